@@ -1,0 +1,95 @@
+// One running program: its loop, its stage and everything that the two share.
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "runtime/clip.h"
+#include "runtime/clock.h"
+#include "runtime/font.h"
+#include "runtime/log.h"
+#include "runtime/mixer.h"
+#include "runtime/random.h"
+#include "runtime/stage.h"
+#include "runtime/timer.h"
+
+namespace runtime {
+
+class Window;
+
+// Facts about the device. Start options override them, so that a phone's branches can be tried on a desktop.
+struct Device {
+  std::string operatingSystem, manufacturer, language;
+  int screenWidth = 1280, screenHeight = 720;
+  bool debug = false;
+
+  static Device here();
+};
+
+class Application {
+ public:
+  enum class Display {
+    none,       // nothing is drawn: tests and tools
+    offscreen,  // drawn into memory, for pictures
+    window
+  };
+  struct Options {
+    std::string title = "Morvane";
+    Display display = Display::none;
+    int width = 1280, height = 720;
+    bool sound = false;
+    std::shared_ptr<Clock> clock;  // none: the system's
+    Device device = Device::here();
+    std::filesystem::path folder;  // none: where the program lies
+  };
+
+  explicit Application(Options options);
+  ~Application();
+  Application(const Application&) = delete;
+
+  // One turn: loads and answers, input, timers, clips and the frame event, sounds, drawing, freeing.
+  void turn();
+  int run();  // turns at the frame rate until quit; gives the exit code
+  void quit(int exitCode = 0);
+
+  // Keeps an object alive until the end of this turn: what ends itself is still on the stack.
+  void release(std::shared_ptr<void> object) { released_.push_back(std::move(object)); }
+  // Runs once everything released in this turn is gone.
+  void afterRelease(std::function<void()> call) { afterRelease_.push_back(std::move(call)); }
+
+  std::filesystem::path file(const std::string& name) const {
+    return folder_ / name;
+  }                                                     // of the application folder
+  std::string readText(const std::string& name) const;  // throws std::runtime_error naming the file
+  PicturePtr snapshot();                                // what the stage shows now; needs a display
+
+  Log log;
+  Errors errors;
+  const Device device;
+  const std::shared_ptr<const Clock> clock;
+  Random random;
+  double frameRate = 60;  // turns a second
+
+  Timers timers;
+  Clips clips;
+  Stage stage;
+  Mixer mixer;
+  Fonts fonts;
+  Signal<> loading;  // dispatched first in each turn, for loads and answers that arrive bit by bit
+
+  bool draws() const { return window_ != nullptr; }
+  int framesDrawn() const;  // a frame in which nothing changed is not drawn
+
+ private:
+  std::filesystem::path folder_;
+  std::unique_ptr<Window> window_;
+  std::vector<std::shared_ptr<void>> released_;
+  std::vector<std::function<void()>> afterRelease_;
+  double lastTurn_;
+  bool running_ = false;
+  int exitCode_ = 0;
+};
+
+}  // namespace runtime

@@ -1,0 +1,55 @@
+// An image that plays textures one after another.
+#pragma once
+
+#include <functional>
+
+#include "runtime/image.h"
+#include "runtime/log.h"
+
+namespace runtime {
+
+class Clips;
+
+class Clip : public Image {
+ public:
+  explicit Clip(std::vector<TexturePtr> frames, double frameRate = 30);
+  ~Clip() override;
+
+  // Moves on with real time while one of these drives it, whatever the game's own speed.
+  void play(Clips& driver);
+  void stop();
+  bool playing() const { return driver_ != nullptr; }
+
+  int numFrames() const { return static_cast<int>(frames_.size()); }
+  int currentFrame() const { return frame_; }  // from 0
+  void setCurrentFrame(int frame);
+  void reverseFrames();
+
+  double frameRate;  // may change while it plays
+  bool loop = true;
+  std::function<void()> completion;  // once the last frame has been shown for its time; not in a loop
+
+ private:
+  friend class Clips;
+  void advance(double seconds);
+
+  std::vector<TexturePtr> frames_;
+  int frame_ = 0;
+  double shown_ = 0;  // seconds since the frame appeared
+  Clips* driver_ = nullptr;
+};
+
+// Drives the clips that play.
+class Clips {
+ public:
+  explicit Clips(Errors& errors) : errors_(errors) {}
+  ~Clips();
+  void advance(double seconds);
+
+ private:
+  friend class Clip;
+  Errors& errors_;
+  std::vector<Clip*> clips_;
+};
+
+}  // namespace runtime

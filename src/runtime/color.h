@@ -1,0 +1,26 @@
+// Colours: 24-bit RGB numbers in tables and calls, wider multipliers on their way to the screen.
+#pragma once
+
+#include <cstdint>
+
+namespace runtime {
+
+using Rgb = std::uint32_t;  // 0xRRGGBB
+
+struct Color {
+  float red = 1, green = 1, blue = 1;
+
+  constexpr Color() = default;
+  constexpr Color(float red, float green, float blue) : red(red), green(green), blue(blue) {}
+  constexpr explicit Color(Rgb rgb)
+      : red(((rgb >> 16) & 255) / 255.f), green(((rgb >> 8) & 255) / 255.f), blue((rgb & 255) / 255.f) {}
+
+  bool operator==(const Color&) const = default;
+  constexpr Color operator*(Color other) const {
+    return {red * other.red, green * other.green, blue * other.blue};
+  }
+};
+
+Rgb mix(Rgb from, Rgb to, double share);  // channel by channel; share 0 gives from, 1 gives to
+
+}  // namespace runtime

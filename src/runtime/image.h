@@ -1,0 +1,23 @@
+// A texture in the display tree.
+#pragma once
+
+#include "runtime/display_object.h"
+#include "runtime/texture.h"
+
+namespace runtime {
+
+class Image : public DisplayObject {
+ public:
+  explicit Image(TexturePtr texture = nullptr) : texture(std::move(texture)) {}
+
+  TexturePtr texture;  // none shows nothing and has no size
+  Rgb tint = 0xFFFFFF;
+  bool smoothing = true;
+
+  void center();  // the pivot goes to the texture's middle
+
+  std::optional<Rectangle> contentBounds(const Matrix& toSpace) const override;
+  void draw(Canvas& canvas) const override;
+};
+
+}  // namespace runtime

@@ -1,0 +1,50 @@
+// A 32-bit picture with alpha in memory.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "runtime/geometry.h"
+
+namespace runtime {
+
+class Picture;
+using PicturePtr = std::shared_ptr<Picture>;
+
+// Its size is known at once; its pixels may be made when they are first needed. So a battle that nobody
+// watches loads hundreds of pictures without decoding one.
+class Picture {
+ public:
+  using Pixel = std::uint32_t;  // 0xAARRGGBB, not premultiplied
+  using Paint = std::function<void(Picture&)>;
+
+  Picture(int width, int height, Pixel fill = 0);
+  Picture(int width, int height, Paint paint);  // paints itself at the first look at a pixel
+
+  static PicturePtr load(const std::filesystem::path& png);  // throws std::runtime_error naming the file
+  static PicturePtr decode(std::vector<std::uint8_t> png, const std::string& name);
+  void save(const std::filesystem::path& png) const;
+
+  int width() const { return width_; }
+  int height() const { return height_; }
+  Pixel pixel(int x, int y) const;
+  const Pixel* pixels() const;  // row by row
+  Pixel* pixels();
+
+  void fill(Pixel color);
+  void fill(int x, int y, int width, int height, Pixel color);
+  void copy(const Picture& source, int x, int y);  // replaces what lies there, alpha included
+  void draw(const Picture& source, int x, int y);  // laid over what lies there
+  PicturePtr scaled(int width, int height) const;
+  PicturePtr mirrored() const;  // left and right change places
+
+ private:
+  int width_, height_;
+  mutable std::vector<Pixel> pixels_;
+  mutable Paint paint_;
+};
+
+}  // namespace runtime

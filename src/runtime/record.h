@@ -1,0 +1,27 @@
+// Records and JSON: one value type, and conversions that are never undefined.
+#pragma once
+
+#include <cstdint>
+#include <nlohmann/json.hpp>
+#include <string>
+#include <string_view>
+
+namespace runtime {
+
+// Keeps the order of insertion. A key is found by walking the record: copy large tables into maps of your
+// own.
+using Record = nlohmann::ordered_json;
+
+const Record& member(const Record& record, std::string_view key);  // an absent key gives null
+
+// Reals are cut toward zero, texts are read as numbers, and whatever is no number gives 0.
+double toNumber(const Record& value);
+std::int32_t toInteger(const Record& value);
+std::uint32_t toUnsigned(const Record& value);
+bool toBoolean(const Record& value);
+std::string toText(const Record& value);  // absent and null give ""
+
+std::int32_t toInteger(double value);
+std::int32_t toInteger(std::string_view text);
+
+}  // namespace runtime

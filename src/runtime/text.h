@@ -1,0 +1,21 @@
+// UTF-8 texts: counted, cut and cased by character, in Latin and Cyrillic.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace runtime {
+
+std::u32string decode(std::string_view utf8);  // a broken byte becomes U+FFFD
+std::string encode(std::u32string_view characters);
+
+std::size_t length(std::string_view text);
+std::string cut(std::string_view text, std::size_t start, std::size_t count = std::string::npos);
+std::string toUpper(std::string_view text);
+std::string toLower(std::string_view text);
+
+std::vector<std::string> split(std::string_view text, std::string_view separator);  // keeps empty pieces
+std::string join(const std::vector<std::string>& pieces, std::string_view separator);
+
+}  // namespace runtime

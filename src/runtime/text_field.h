@@ -1,0 +1,50 @@
+// A text in the display tree.
+#pragma once
+
+#include "runtime/display_object.h"
+#include "runtime/font.h"
+
+namespace runtime {
+
+enum class Align { left, center, right };
+enum class VerticalAlign { top, center, bottom };
+
+// Laid out when it is first measured or drawn after a change, so its size is right at once.
+class TextField : public DisplayObject {
+ public:
+  struct Style {
+    double size = 12;
+    Rgb color = 0xFFFFFF;
+    Align align = Align::left;
+    VerticalAlign verticalAlign = VerticalAlign::top;
+    double boxWidth = 0;   // 0: grows with the text; otherwise lines are aligned in it
+    double boxHeight = 0;  // 0: grows with the text
+    bool wrap = true;      // breaks lines between words where the box has a width
+  };
+
+  TextField(FontPtr font, std::string text, Style style);
+
+  const std::string& text() const { return text_; }
+  void setText(const std::string& text);
+  const Style& style() const { return style_; }
+  void setStyle(const Style& style);
+  void setColor(Rgb color) { style_.color = color; }                   // without a new layout
+  void shrinkToFit(double width, double height, double smallest = 8);  // lowers the size until the text fits
+
+  Point textSize() const;  // of the text itself, whatever the box
+  int numLines() const;
+
+  std::optional<Rectangle> contentBounds(const Matrix& toSpace) const override;  // a text counts with its box
+  void draw(Canvas& canvas) const override;
+
+ private:
+  struct Layout;
+  const Layout& layout() const;
+
+  FontPtr font_;
+  std::string text_;
+  Style style_;
+  mutable std::shared_ptr<const Layout> layout_;
+};
+
+}  // namespace runtime

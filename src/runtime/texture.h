@@ -1,0 +1,73 @@
+// What an image shows: a picture or a part of one.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "runtime/picture.h"
+
+namespace runtime {
+
+class Texture;
+using TexturePtr = std::shared_ptr<const Texture>;
+
+// The renderer packs small pictures into shared pages by itself; nobody else needs to know where one lies.
+class Texture {
+ public:
+  // A scale of 0.5 says that the picture is drawn at half the size at which it is shown.
+  explicit Texture(PicturePtr picture, double scale = 1, bool mipmaps = false);
+  // A part of the picture, in its pixels. A frame places the part in a larger empty box.
+  Texture(const Texture& whole, Rectangle region, Rectangle frame = {});
+
+  double width() const { return frame_.width / scale_; }
+  double height() const { return frame_.height / scale_; }
+
+  const PicturePtr& picture() const { return picture_; }
+  const Rectangle& region() const { return region_; }
+  const Rectangle& frame() const { return frame_; }
+  double scale() const { return scale_; }
+  bool mipmaps() const { return mipmaps_; }
+
+ private:
+  PicturePtr picture_;
+  Rectangle region_, frame_;
+  double scale_;
+  bool mipmaps_;
+};
+
+// Named parts of one picture.
+class TextureAtlas {
+ public:
+  explicit TextureAtlas(Texture whole) : whole_(std::move(whole)) {}
+
+  void add(const std::string& name, Rectangle region, Rectangle frame = {});
+  TexturePtr get(const std::string& name) const;                    // none for an unknown name
+  std::vector<TexturePtr> getAll(const std::string& prefix) const;  // in name order
+  const Texture& whole() const { return whole_; }
+
+ private:
+  Texture whole_;
+  std::map<std::string, TexturePtr> parts_;
+};
+
+// Places rectangles in a fixed area, widest first.
+class RectanglePacker {
+ public:
+  RectanglePacker(int width, int height, int padding);
+
+  void insert(int width, int height, int id);
+  std::vector<int> pack();      // the ids that no longer fitted
+  Rectangle get(int id) const;  // where a placed rectangle lies; throws std::out_of_range for one left out
+
+ private:
+  struct Box {
+    int width, height, id;
+  };
+  int width_, height_, padding_;
+  std::vector<Box> boxes_;
+  std::map<int, Rectangle> placed_;
+};
+
+}  // namespace runtime

@@ -1,0 +1,97 @@
+// Timers and delayed calls. Each ends with the object that holds it.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "runtime/clock.h"
+#include "runtime/log.h"
+
+namespace runtime {
+
+class Timer;
+
+// Lets timers fire and calls run, once in each turn of the loop.
+// Every tick that fell due comes, ordered by due time and then by start; a turn moves them on by 250 ms at
+// most.
+class Timers {
+ public:
+  Timers(const Clock& clock, Errors& errors);
+  ~Timers();
+
+  void turn();
+  double now() const { return now_; }  // inside a tick: the time at which it fell due
+
+ private:
+  friend class Timer;
+  struct Running;
+  void start(Timer& timer);
+  void stop(Timer& timer);
+
+  const Clock& clock_;
+  Errors& errors_;
+  std::vector<std::shared_ptr<Running>> running_;
+  double now_ = 0, lastReading_ = 0;
+  std::uint64_t starts_ = 0, turn_ = 0;
+};
+
+// Ticks every `delay` milliseconds, `repeatCount` times (0: without end). It never ticks in the turn that
+// started it.
+class Timer {
+ public:
+  using Function = std::function<void()>;
+
+  explicit Timer(Timers& timers, double delay = 0, int repeatCount = 0, Function tick = {},
+                 Function completion = {});
+  Timer(const Timer&) = delete;
+  ~Timer();
+
+  void start();  // nothing while it runs
+  void stop();   // keeps the count
+  void reset();  // stops and counts from 0 again
+  bool running() const { return running_ != nullptr; }
+  int currentCount() const { return count_; }
+
+  double delay;
+  int repeatCount;
+  // When a tick is called, the count has grown, and on the last tick the timer has stopped.
+  Function tick;
+  Function completion;  // after the last tick, unless that one started the timer again
+
+ private:
+  friend class Timers;
+  Timers& timers_;
+  std::shared_ptr<Timers::Running> running_;
+  int count_ = 0;
+};
+
+// A call that comes once. Its end or cancel, also from inside the call itself, forgets it.
+class DelayedCall {
+ public:
+  DelayedCall() = default;
+  DelayedCall(Timers& timers, double delay, std::function<void()> call);  // delay 0: in the next turn
+
+  bool pending() const { return timer_ && timer_->running(); }
+  void cancel() { timer_.reset(); }
+
+ private:
+  std::shared_ptr<Timer> timer_;
+};
+
+// Calls that nobody keeps by name but that must end together, as with a battle.
+class DelayedCalls {
+ public:
+  explicit DelayedCalls(Timers& timers) : timers_(timers) {}
+
+  void after(double delay, std::function<void()> call);
+  void next(std::function<void()> call) { after(0, std::move(call)); }
+  void clear() { calls_.clear(); }
+
+ private:
+  Timers& timers_;
+  std::vector<DelayedCall> calls_;
+};
+
+}  // namespace runtime

@@ -1,0 +1,37 @@
+// Pointer and keys as the program sees them.
+#pragma once
+
+#include <vector>
+
+#include "runtime/display_object.h"
+
+namespace runtime {
+
+enum class TouchPhase { hover, began, moved, stationary, ended };
+
+struct Touch {
+  int id = 0;
+  TouchPhase phase = TouchPhase::hover;
+  Point position, previous;  // in stage pixels
+
+  Point positionIn(const DisplayObject& space) const { return space.globalToLocal(position); }
+  Point previousIn(const DisplayObject& space) const { return space.globalToLocal(previous); }
+};
+
+struct TouchEvent {
+  std::vector<Touch> touches;  // may be empty
+
+  const Touch* touch(TouchPhase phase) const;  // the first in that phase, or none
+};
+
+// Codes below 256 are ordinary keys ("1" is 49).
+enum Key : int { keyEscape = 27, keyBack = 0x1000016 };
+
+struct KeyEvent {
+  int code = 0;
+  void cancel() { canceled = true; }  // the runtime's own answer to the key falls away
+  void stop() { stopped = true; }     // later listeners don't hear it
+  bool canceled = false, stopped = false;
+};
+
+}  // namespace runtime
