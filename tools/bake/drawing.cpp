@@ -1,0 +1,134 @@
+#include "drawing.h"
+
+#include <librsvg/rsvg.h>
+
+#include <cstring>
+#include <fstream>
+#include <map>
+#include <pugixml.hpp>
+#include <regex>
+#include <set>
+#include <sstream>
+
+#include "faults.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+/// librsvg draws what it can't find as nothing, without an error. So every reference is followed here.
+class References {
+ public:
+  explicit References(const fs::path& file) { visit(file); }
+
+  std::string source;
+  Faults faults;
+
+ private:
+  struct Ids : pugi::xml_tree_walker {
+    std::set<std::string> ids;
+    std::vector<std::string> references;  // "#id" or "file#id"
+
+    bool for_each(pugi::xml_node& node) override {
+      static const std::regex url(R"(url\(['"]?([^'")]*)['"]?\))");
+      for (const pugi::xml_attribute& attribute : node.attributes()) {
+        const std::string name = attribute.name(), value = attribute.value();
+        if (name == "id") ids.insert(value);
+        if (name == "href" || name == "xlink:href") references.push_back(value);
+        for (std::sregex_iterator i(value.begin(), value.end(), url), end; i != end; ++i)
+          references.push_back((*i)[1]);
+      }
+      return true;
+    }
+  };
+
+  /// The ids that a file defines; reads it and all that it refers to when it is new.
+  const std::set<std::string>& visit(const fs::path& file) {
+    if (const auto known = seen_.find(file); known != seen_.end()) return known->second;
+    std::set<std::string>& ids = seen_[file];
+
+    const std::string text = readText(file);
+    source += text;
+    pugi::xml_document document;
+    if (const auto result = document.load_string(text.c_str()); !result)
+      throw std::runtime_error(file.string() + ": " + result.description());
+    Ids walker;
+    document.traverse(walker);
+    ids = walker.ids;
+    for (const std::string& reference : walker.references) follow(file, reference);
+    return ids;
+  }
+
+  void follow(const fs::path& from, const std::string& reference) {
+    const size_t mark = reference.find('#');
+    const std::string part = reference.substr(0, mark);
+    const fs::path file = part.empty() ? from : from.parent_path() / part;
+    if (part.find("..") != std::string::npos || mark == std::string::npos || !fs::exists(file) ||
+        !visit(file).contains(reference.substr(mark + 1)))
+      faults.add(from.string() + ": '" + reference + "' isn't found");
+  }
+
+  std::map<fs::path, std::set<std::string>> seen_;
+};
+
+[[noreturn]] void fail(const fs::path& file, GError* error) {
+  const std::string message = error ? error->message : "can't be drawn";
+  if (error) g_error_free(error);
+  throw std::runtime_error(file.string() + ": " + message);
+}
+
+}  // namespace
+
+Surface newSurface(int width, int height) {
+  return Surface(cairo_image_surface_create(CAIRO_FORMAT_ARGB32, width, height));
+}
+
+Drawing::Drawing(const fs::path& file) : file_(file) {
+  References references(file);
+  references.faults.raise();
+  source_ = std::move(references.source);
+
+  pugi::xml_document document;
+  document.load_string(source_.c_str(), pugi::parse_default | pugi::parse_fragment);
+  const pugi::xml_node svg = document.child("svg");
+  std::istringstream box(svg.attribute("viewBox").value());
+  double left, top;
+  box >> left >> top >> width_ >> height_;
+  width_ = svg.attribute("width").as_double(width_);
+  height_ = svg.attribute("height").as_double(height_);
+}
+
+Surface Drawing::render(int width, int height) const {
+  if (width_ != width || height_ != height) {
+    std::ostringstream fault;
+    fault << file_.string() << ": is " << width_ << 'x' << height_ << ", not " << width << 'x' << height;
+    throw std::runtime_error(fault.str());
+  }
+  GError* error = nullptr;
+  const std::unique_ptr<RsvgHandle, void (*)(void*)> handle(rsvg_handle_new_from_file(file_.c_str(), &error),
+                                                            g_object_unref);
+  if (!handle) fail(file_, error);
+  Surface surface = newSurface(width, height);
+  const std::unique_ptr<cairo_t, void (*)(cairo_t*)> canvas(cairo_create(surface.get()), cairo_destroy);
+  const RsvgRectangle area{0, 0, static_cast<double>(width), static_cast<double>(height)};
+  if (!rsvg_handle_render_document(handle.get(), canvas.get(), &area, &error)) fail(file_, error);
+  return surface;
+}
+
+void writePicture(const Surface& picture, const fs::path& file) {
+  cairo_surface_flush(picture.get());
+  const unsigned char* pixels = cairo_image_surface_get_data(picture.get());
+  const size_t size = static_cast<size_t>(cairo_image_surface_get_stride(picture.get())) *
+                      cairo_image_surface_get_height(picture.get());
+  // All bytes are zero when the first is and each equals its neighbour.
+  if (pixels[0] == 0 && std::memcmp(pixels, pixels + 1, size - 1) == 0)
+    throw std::runtime_error(file.stem().string() + ": shows nothing");
+  if (const cairo_status_t status = cairo_surface_write_to_png(picture.get(), file.c_str()))
+    throw std::runtime_error(file.string() + ": " + cairo_status_to_string(status));
+}
+
+std::string readText(const fs::path& file) {
+  std::ifstream in(file, std::ios::binary);
+  if (!in) throw std::runtime_error(file.string() + ": can't be read");
+  return {std::istreambuf_iterator<char>(in), {}};
+}

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cairo.h>
+
+#include <filesystem>
+#include <memory>
+#include <string>
+
+struct SurfaceDeleter {
+  void operator()(cairo_surface_t* surface) const { cairo_surface_destroy(surface); }
+};
+using Surface = std::unique_ptr<cairo_surface_t, SurfaceDeleter>;
+
+/// An empty picture.
+Surface newSurface(int width, int height);
+
+/// An SVG drawing and the parts that it uses.
+class Drawing {
+ public:
+  /// Reads the file; throws one error that lists every part and colour that it names and that can't be found.
+  explicit Drawing(const std::filesystem::path& file);
+
+  /// The text of the drawing and all its parts.
+  const std::string& source() const { return source_; }
+
+  /// Throws if the drawing is of another size.
+  Surface render(int width, int height) const;
+
+ private:
+  std::filesystem::path file_;
+  std::string source_;
+  double width_ = 0, height_ = 0;
+};
+
+/// Throws if the picture is fully transparent.
+void writePicture(const Surface& picture, const std::filesystem::path& file);
+
+std::string readText(const std::filesystem::path& file);

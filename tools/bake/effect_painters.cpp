@@ -1,0 +1,3 @@
+#include "painter.h"
+
+std::span<const Painter> effectPainters() { return {}; }

@@ -1,0 +1,112 @@
+#include "manifest.h"
+
+#include <fstream>
+#include <map>
+#include <regex>
+#include <set>
+#include <sstream>
+
+#include "faults.h"
+
+namespace {
+
+/// The pictures that one word names: itself, or the frames of "flame_[0000..0019]".
+std::vector<Picture> expand(const std::string& word, const Picture& like) {
+  static const std::regex clip(R"((\w+)\[(\d+)\.\.(\d+)(?:/(\d+))?\])");
+  static const std::regex plain(R"(\w+)");
+  std::smatch match;
+  if (std::regex_match(word, plain)) {
+    Picture picture = like;
+    picture.name = picture.clip = word;
+    return {picture};
+  }
+  if (!std::regex_match(word, match, clip)) throw std::runtime_error("'" + word + "' is no name");
+
+  const int first = std::stoi(match[2]), last = std::stoi(match[3]),
+            step = match[4].matched ? std::stoi(match[4]) : 1;
+  if (last < first || step < 1) throw std::runtime_error("'" + word + "' has no frames");
+  std::vector<Picture> pictures;
+  for (int number = first; number <= last; number += step) {
+    const std::string digits = std::to_string(number);
+    Picture picture = like;
+    picture.clip = match[1];
+    picture.name = picture.clip +
+                   std::string(match[2].length() - std::min<size_t>(match[2].length(), digits.size()), '0') +
+                   digits;
+    picture.frame = static_cast<int>(pictures.size());
+    picture.frames = (last - first) / step + 1;
+    pictures.push_back(picture);
+  }
+  return pictures;
+}
+
+Picture readKind(const std::string& size, const std::string& kinds) {
+  Picture picture;
+  char cross = 0;
+  std::istringstream sides(size);
+  if (!(sides >> picture.width >> cross >> picture.height) || cross != 'x' || picture.width < 1 ||
+      picture.height < 1)
+    throw std::runtime_error("'" + size + "' is no size");
+  std::istringstream words(kinds);
+  for (std::string word; std::getline(words, word, ',');) {
+    if (word == "painted")
+      picture.painted = true;
+    else if (word == "quarter")
+      picture.quarter = true;
+    else if (word == "tinted")
+      picture.tinted = true;
+    else if (word == "added")
+      picture.added = true;
+    else if (word != "svg")
+      throw std::runtime_error("'" + word + "' is no way to draw");
+  }
+  return picture;
+}
+
+/// All textures share one name space, in which clips are found by prefix.
+void checkNames(const std::vector<Picture>& pictures, Faults& faults) {
+  std::set<std::string> names;
+  std::map<std::string, const Picture*> clips;
+  for (const Picture& picture : pictures) {
+    if (!names.insert(picture.name).second) faults.add(picture.name + ": listed twice");
+    if (picture.frames > 1) clips.emplace(picture.clip, &picture);
+  }
+  for (const Picture& picture : pictures)
+    for (const auto& [prefix, first] : clips)
+      if (picture.clip != prefix && picture.name.starts_with(prefix))
+        faults.add(picture.name + ": would play as a frame of the clip '" + prefix + "'");
+}
+
+}  // namespace
+
+std::vector<Picture> readManifest(const std::filesystem::path& file) {
+  std::ifstream in(file);
+  if (!in) throw std::runtime_error(file.string() + ": can't be read");
+
+  Faults faults;
+  std::vector<Picture> pictures;
+  std::string folder;
+  int number = 0;
+  for (std::string line; std::getline(in, line);) {
+    ++number;
+    std::istringstream words(line);
+    std::string size, kinds;
+    if (!(words >> size) || size[0] == '#') continue;
+    if (size.front() == '[' && size.back() == ']') {
+      folder = size.substr(1, size.size() - 2);
+      continue;
+    }
+    try {
+      words >> kinds;
+      Picture like = readKind(size, kinds);
+      like.folder = folder;
+      for (std::string word; words >> word;)
+        for (Picture& picture : expand(word, like)) pictures.push_back(std::move(picture));
+    } catch (const std::exception& error) {
+      faults.add("manifest line " + std::to_string(number) + ": " + error.what());
+    }
+  }
+  checkNames(pictures, faults);
+  faults.raise();
+  return pictures;
+}
