@@ -1,0 +1,185 @@
+// Every shipped map follows the rules that its battle mode relies on.
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <cmath>
+#include <filesystem>
+#include <map>
+#include <pugixml.hpp>
+#include <regex>
+#include <set>
+#include <string>
+#include <vector>
+
+namespace {
+
+constexpr int PITCH = 360;  // between neighbouring unit cells
+
+struct Position {
+  int y, x;
+  auto operator<=>(const Position&) const = default;  // in reading order
+};
+
+struct Map {
+  std::vector<Position> units, supports;
+  std::vector<int> teams;  // of the unit cells
+  bool hasElements = false;
+
+  std::vector<Position> unitsOf(int team) const {
+    std::vector<Position> found;
+    for (size_t i = 0; i < units.size(); ++i)
+      if (teams[i] == team) found.push_back(units[i]);
+    return found;
+  }
+};
+
+const std::filesystem::path folder = APPLICATION_FOLDER "/assets/maps";
+
+Map load(const std::string& name) {
+  pugi::xml_document document;
+  EXPECT_TRUE(document.load_file((folder / (name + ".xml")).c_str()));
+  Map map;
+  for (const pugi::xml_node cell : document.document_element().child("cells").children("cell")) {
+    const std::string type = cell.attribute("type").value();
+    EXPECT_TRUE(type == "0" || type == "1") << "type " << type;
+    (type == "0" ? map.units : map.supports)
+        .push_back({cell.attribute("y").as_int(1), cell.attribute("x").as_int(1)});
+    if (type == "0") map.teams.push_back(cell.attribute("team").as_int());
+    map.hasElements |= !cell.attribute("element").empty();
+  }
+  EXPECT_FALSE(map.units.empty());
+  return map;
+}
+
+/// The names of all maps that a pattern describes.
+std::vector<std::string> mapNames(const std::string& pattern) {
+  std::vector<std::string> names;
+  for (const auto& entry : std::filesystem::directory_iterator(folder))
+    if (const std::string name = entry.path().stem();
+        entry.is_regular_file() && std::regex_match(name, std::regex(pattern)))
+      names.push_back(name);
+  EXPECT_FALSE(names.empty()) << pattern;
+  return names;
+}
+
+/// The support cells of a full set: wherever at least three unit cells surround a point.
+std::vector<Position> supportsOf(const std::vector<Position>& units) {
+  std::map<Position, int> around;
+  for (const Position& unit : units)
+    for (const int dy : {-PITCH / 2, PITCH / 2})
+      for (const int dx : {-PITCH / 2, PITCH / 2}) ++around[{unit.y + dy, unit.x + dx}];
+  std::vector<Position> supports;
+  for (const auto& [position, count] : around)
+    if (count >= 3) supports.push_back(position);
+  return supports;
+}
+
+size_t connectedTo(const Position& start, const std::vector<Position>& units) {
+  std::vector<Position> reached{start};
+  for (size_t i = 0; i < reached.size(); ++i)
+    for (const Position& unit : units)
+      if (std::abs(unit.x - reached[i].x) + std::abs(unit.y - reached[i].y) == PITCH &&
+          std::ranges::find(reached, unit) == reached.end())
+        reached.push_back(unit);
+  return reached.size();
+}
+
+}  // namespace
+
+TEST(Maps, lieOnTheLatticeAroundTheCentre) {
+  for (const std::string& name : mapNames(".*")) {
+    SCOPED_TRACE(name);
+    const Map map = load(name);
+    std::vector<Position> cells = map.units;
+    cells.insert(cells.end(), map.supports.begin(), map.supports.end());
+    EXPECT_EQ(std::set(cells.begin(), cells.end()).size(), cells.size()) << "a position is used twice";
+
+    const auto [left, right] = std::ranges::minmax(cells, {}, &Position::x);
+    const auto [top, bottom] = std::ranges::minmax(cells, {}, &Position::y);
+    EXPECT_EQ(left.x + right.x, 0);
+    EXPECT_EQ(top.y + bottom.y, 0);
+    const auto offLattice = [&](int offset) {
+      return [&, offset](const Position& cell) {
+        return (cell.x - map.units[0].x - offset) % PITCH != 0 ||
+               (cell.y - map.units[0].y - offset) % PITCH != 0;
+      };
+    };
+    EXPECT_TRUE(std::ranges::none_of(map.units, offLattice(0)));
+    EXPECT_TRUE(std::ranges::none_of(map.supports, offLattice(PITCH / 2)));
+  }
+}
+
+TEST(Maps, ofDuelsAreFairAndFitTheScreen) {
+  for (const std::string& name : mapNames("l\\d_.*|mode_(practice|arena|boss\\d?)")) {
+    SCOPED_TRACE(name);
+    const Map map = load(name);
+    EXPECT_TRUE(std::ranges::is_sorted(map.units)) << "the order of the cells gives their ids";
+    EXPECT_EQ(map.supports, supportsOf(map.units));
+    EXPECT_EQ(connectedTo(map.units[0], map.units), map.units.size());
+    EXPECT_TRUE(map.unitsOf(0).size() == map.units.size() && !map.hasElements)
+        << "any unit may take any cell";
+    // A full board that both sides share evenly is a defeat against the computer.
+    const bool shapeIsGivenByName = name.ends_with("4x4") || name == "l4_hashtag";
+    EXPECT_TRUE(map.units.size() % 2 == 1 || shapeIsGivenByName);
+
+    const auto [left, right] = std::ranges::minmax(map.units, {}, &Position::x);
+    const int height = map.units.back().y - map.units.front().y;
+    EXPECT_LE(height, 5 * PITCH) << "at most six rows";
+    EXPECT_LE(right.x - left.x, height) << "the hands lie left and right";
+  }
+}
+
+TEST(Maps, ofRaidsAreThreeLanes) {
+  const Map rows = load("mode_raid_v"), columns = load("mode_raid_h");
+  EXPECT_EQ(rows.teams, (std::vector{0, 1, 0, 0, 1, 0, 0, 1, 0}));
+  EXPECT_EQ(columns.teams, (std::vector{0, 0, 0, 1, 1, 1, 0, 0, 0}));
+  for (const Map& map : {rows, columns}) {
+    EXPECT_TRUE(std::ranges::is_sorted(map.units));
+    EXPECT_EQ(connectedTo(map.units[0], map.units), 9u);
+    EXPECT_TRUE(map.supports.empty());
+  }
+}
+
+TEST(Maps, ofTheTitanSurroundHim) {
+  const Map map = load("mode_titan");
+  EXPECT_EQ(map.units[0], (Position{0, 0}));
+  EXPECT_EQ(map.unitsOf(0).size(), 1u);
+  const std::vector<Position> enemies = map.unitsOf(1);
+  EXPECT_EQ(enemies.size(), 16u);
+  for (const Position& enemy : enemies) EXPECT_EQ(std::max(std::abs(enemy.x), std::abs(enemy.y)), 2 * PITCH);
+  EXPECT_TRUE(map.supports.empty());
+}
+
+TEST(Maps, ofTheMortalTrialAlternateTheSides) {
+  const Map map = load("mode_mortal");
+  EXPECT_EQ(map.units.size(), 16u);
+  for (size_t i = 0; i < map.units.size(); ++i) EXPECT_EQ(map.teams[i], static_cast<int>(i % 2));
+  EXPECT_TRUE(std::ranges::is_sorted(map.units));
+  EXPECT_EQ(map.supports, supportsOf(map.units));
+}
+
+TEST(Maps, ofThePowerTrialPairTheCellsFromTheBottomUp) {
+  const Map map = load("mode_power");
+  const std::vector<Position> mine = map.unitsOf(0), enemies = map.unitsOf(1);
+  ASSERT_EQ(mine.size(), 20u);
+  ASSERT_EQ(enemies.size(), 20u);
+  for (int k = 0; k < 20; ++k) {
+    EXPECT_EQ(enemies[k], (Position{mine[k].y, mine[k].x + PITCH}));
+    EXPECT_EQ(mine[k], (Position{mine[0].y - k * PITCH, mine[0].x}));
+  }
+  EXPECT_TRUE(map.supports.empty());
+}
+
+TEST(Maps, ofTheTutorialLetItsScriptPlayOut) {
+  const Map map = load("tutorial");
+  ASSERT_EQ(map.units.size(), 5u) << "the script names the support cell 5";
+  ASSERT_EQ(map.supports.size(), 1u);
+  const auto distance = [](const Position& a, const Position& b) { return std::hypot(a.x - b.x, a.y - b.y); };
+  EXPECT_EQ(map.units[1], (Position{map.units[0].y + PITCH, map.units[0].x}))
+      << "the pirate stands below the imp";
+  EXPECT_EQ(map.units[2], (Position{map.units[1].y, map.units[1].x + PITCH}))
+      << "the duelist stands to its right";
+  EXPECT_LE(distance(map.supports[0], map.units[1]), 400) << "the spark reaches the pirate";
+  EXPECT_GT(distance(map.supports[0], map.units[2]), 400) << "and not the duelist";
+}
