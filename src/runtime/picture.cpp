@@ -1,0 +1,227 @@
+#include "runtime/picture.h"
+
+#include <png.h>
+#include <zlib.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <fstream>
+#include <stdexcept>
+#include <utility>
+
+#include "runtime/log.h"
+
+namespace runtime {
+
+namespace {
+
+constexpr int longestSide = 16384;  // what no screen and no graphics chip exceeds
+constexpr Picture::Pixel broken = 0xFFFF00FF;
+
+std::uint32_t bigEndian(const std::uint8_t* bytes) {
+  return std::uint32_t{bytes[0]} << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3];
+}
+
+// Pixels are decoded much later, when nobody can answer for the file any more. So its checksums are compared
+// at once, which takes a fraction of the time.
+bool intact(const std::vector<std::uint8_t>& png) {
+  constexpr std::size_t signature = 8, lengthAndType = 8, checksum = 4;
+  for (std::size_t at = signature; at + lengthAndType + checksum <= png.size();) {
+    const std::uint8_t* chunk = png.data() + at;
+    const std::size_t length = bigEndian(chunk);
+    if (length > png.size() - at - lengthAndType - checksum) return false;
+    const auto sum = crc32(0, chunk + 4, static_cast<uInt>(length + 4));
+    if (sum != bigEndian(chunk + lengthAndType + length)) return false;
+    if (std::memcmp(chunk + 4, "IEND", 4) == 0) return true;
+    at += lengthAndType + length + checksum;
+  }
+  return false;
+}
+
+struct Png : png_image {
+  Png() : png_image{} { version = PNG_IMAGE_VERSION; }
+  ~Png() { png_image_free(this); }
+  Png(const Png&) = delete;
+};
+
+Picture::Pixel over(Picture::Pixel above, Picture::Pixel below) {
+  const unsigned aboveShare = (above >> 24) * 255, belowShare = (below >> 24) * (255 - (above >> 24));
+  const unsigned sum = aboveShare + belowShare;
+  if (sum == 0) return 0;
+  Picture::Pixel result = (sum + 127) / 255 << 24;
+  for (int shift = 0; shift < 24; shift += 8) {
+    const unsigned mixed = (above >> shift & 255) * aboveShare + (below >> shift & 255) * belowShare;
+    result |= (mixed + sum / 2) / sum << shift;
+  }
+  return result;
+}
+
+// The sources of one pixel along an axis of a scaled picture, and their shares.
+struct Mix {
+  int first;
+  std::vector<float> shares;
+};
+
+std::vector<Mix> mixes(int from, int to) {
+  const double step = static_cast<double>(from) / to, reach = std::max(1.0, step);
+  std::vector<Mix> result(to);
+  for (int i = 0; i < to; ++i) {
+    const double center = (i + 0.5) * step - 0.5;
+    Mix& mix = result[i];
+    mix.first = std::max(0, static_cast<int>(std::ceil(center - reach)));
+    const int last = std::min(from - 1, static_cast<int>(std::floor(center + reach)));
+    float sum = 0;
+    for (int source = mix.first; source <= last; ++source) {
+      mix.shares.push_back(static_cast<float>(std::max(0.0, 1 - std::abs(source - center) / reach)));
+      sum += mix.shares.back();
+    }
+    for (float& share : mix.shares) share /= sum;
+  }
+  return result;
+}
+
+}  // namespace
+
+Picture::Picture(int width, int height, Pixel fill) : width_(width), height_(height) {
+  ASSERT(width >= 0 && height >= 0, "a picture has no negative size");
+  pixels_.assign(static_cast<std::size_t>(width) * height, fill);
+}
+
+Picture::Picture(int width, int height, Paint paint)
+    : width_(width), height_(height), paint_(std::move(paint)) {
+  ASSERT(width >= 0 && height >= 0, "a picture has no negative size");
+}
+
+PicturePtr Picture::load(const std::filesystem::path& png) {
+  std::ifstream file(png, std::ios::binary);
+  std::vector<std::uint8_t> bytes{std::istreambuf_iterator<char>(file), {}};
+  if (bytes.empty()) throw std::runtime_error("cannot read picture " + png.string());
+  return decode(std::move(bytes), png.string());
+}
+
+PicturePtr Picture::decode(std::vector<std::uint8_t> png, const std::string& name) {
+  Png header;
+  if (!png_image_begin_read_from_memory(&header, png.data(), png.size()) || !intact(png)) {
+    throw std::runtime_error("broken picture " + name);
+  }
+  if (header.width > longestSide || header.height > longestSide) {
+    throw std::runtime_error("picture too large: " + name);
+  }
+  return std::make_shared<Picture>(
+      static_cast<int>(header.width), static_cast<int>(header.height), [png](Picture& picture) {
+        Png image;
+        png_image_begin_read_from_memory(&image, png.data(), png.size());
+        image.format = PNG_FORMAT_BGRA;
+        if (!png_image_finish_read(&image, nullptr, picture.pixels(), 0, nullptr)) picture.fill(broken);
+      });
+}
+
+void Picture::save(const std::filesystem::path& png) const {
+  Png image;
+  image.width = width_;
+  image.height = height_;
+  image.format = PNG_FORMAT_BGRA;
+  if (!png_image_write_to_file(&image, png.c_str(), 0, pixels(), 0, nullptr)) {
+    throw std::runtime_error("cannot write picture " + png.string() + ": " + image.message);
+  }
+}
+
+Picture::Pixel Picture::pixel(int x, int y) const {
+  if (x < 0 || y < 0 || x >= width_ || y >= height_) return 0;
+  return pixels()[static_cast<std::size_t>(y) * width_ + x];
+}
+
+const Picture::Pixel* Picture::pixels() const { return const_cast<Picture*>(this)->pixels(); }
+
+Picture::Pixel* Picture::pixels() {
+  if (paint_) {
+    const Paint paint = std::exchange(paint_, nullptr);
+    pixels_.assign(static_cast<std::size_t>(width_) * height_, 0);
+    paint(*this);
+  }
+  return pixels_.data();
+}
+
+void Picture::fill(Pixel color) { fill(0, 0, width_, height_, color); }
+
+void Picture::fill(int x, int y, int width, int height, Pixel color) {
+  const int left = std::max(0, x), right = std::min(width_, x + width);
+  for (int row = std::max(0, y); row < std::min(height_, y + height); ++row) {
+    Pixel* line = pixels() + static_cast<std::size_t>(row) * width_;
+    if (left < right) std::fill(line + left, line + right, color);
+  }
+}
+
+void Picture::copy(const Picture& source, int x, int y) {
+  const int left = std::max(0, x), right = std::min(width_, x + source.width_);
+  if (left >= right) return;
+  for (int row = std::max(0, y); row < std::min(height_, y + source.height_); ++row) {
+    const Pixel* from = source.pixels() + static_cast<std::size_t>(row - y) * source.width_ + (left - x);
+    std::copy_n(from, right - left, pixels() + static_cast<std::size_t>(row) * width_ + left);
+  }
+}
+
+void Picture::draw(const Picture& source, int x, int y) {
+  const int left = std::max(0, x), right = std::min(width_, x + source.width_);
+  for (int row = std::max(0, y); row < std::min(height_, y + source.height_); ++row) {
+    const Pixel* from = source.pixels() + static_cast<std::size_t>(row - y) * source.width_;
+    Pixel* to = pixels() + static_cast<std::size_t>(row) * width_;
+    for (int column = left; column < right; ++column) to[column] = over(from[column - x], to[column]);
+  }
+}
+
+PicturePtr Picture::scaled(int width, int height) const {
+  auto result = std::make_shared<Picture>(width, height);
+  if (width_ == 0 || height_ == 0) return result;
+
+  // Clear pixels must not colour their neighbours, so colours are weighted by their alpha.
+  struct Sum {
+    float alpha = 0, red = 0, green = 0, blue = 0;
+    void add(const Sum& other, float share) {
+      alpha += other.alpha * share, red += other.red * share;
+      green += other.green * share, blue += other.blue * share;
+    }
+  };
+  const auto columns = mixes(width_, width);
+  std::vector<Sum> narrow(static_cast<std::size_t>(width) * height_);
+  const Pixel* source = pixels();
+  for (int y = 0; y < height_; ++y, source += width_) {
+    for (int x = 0; x < width; ++x) {
+      Sum& sum = narrow[static_cast<std::size_t>(y) * width + x];
+      for (std::size_t i = 0; i < columns[x].shares.size(); ++i) {
+        const Pixel pixel = source[columns[x].first + i];
+        const float alpha = pixel >> 24;
+        sum.add({1, static_cast<float>(pixel >> 16 & 255), static_cast<float>(pixel >> 8 & 255),
+                 static_cast<float>(pixel & 255)},
+                alpha * columns[x].shares[i]);
+      }
+    }
+  }
+  const auto rows = mixes(height_, height);
+  Pixel* target = result->pixels();
+  for (int y = 0; y < height; ++y) {
+    for (int x = 0; x < width; ++x) {
+      Sum sum;
+      for (std::size_t i = 0; i < rows[y].shares.size(); ++i) {
+        sum.add(narrow[(rows[y].first + i) * width + x], rows[y].shares[i]);
+      }
+      const auto channel = [&](float value) { return static_cast<Pixel>(value / sum.alpha + 0.5f); };
+      const auto alpha = static_cast<Pixel>(sum.alpha + 0.5f);
+      *target++ =
+          alpha == 0 ? 0 : alpha << 24 | channel(sum.red) << 16 | channel(sum.green) << 8 | channel(sum.blue);
+    }
+  }
+  return result;
+}
+
+PicturePtr Picture::mirrored() const {
+  auto result = std::make_shared<Picture>(width_, height_);
+  for (int y = 0; y < height_; ++y) {
+    const Pixel* line = pixels() + static_cast<std::size_t>(y) * width_;
+    std::reverse_copy(line, line + width_, result->pixels() + static_cast<std::size_t>(y) * width_);
+  }
+  return result;
+}
+
+}  // namespace runtime
