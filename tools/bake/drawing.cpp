@@ -16,10 +16,11 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// librsvg draws what it can't find as nothing, without an error. So every reference is followed here.
+/// librsvg draws what it can't find as nothing, without an error. So every reference is followed here, like there
+/// from the drawing, also when it stands in a part.
 class References {
  public:
-  explicit References(const fs::path& file) { visit(file); }
+  explicit References(const fs::path& drawing) : drawing_(drawing) { visit(drawing); }
 
   std::string source;
   Faults faults;
@@ -62,12 +63,13 @@ class References {
   void follow(const fs::path& from, const std::string& reference) {
     const size_t mark = reference.find('#');
     const std::string part = reference.substr(0, mark);
-    const fs::path file = part.empty() ? from : from.parent_path() / part;
+    const fs::path file = part.empty() ? drawing_ : drawing_.parent_path() / part;
     if (part.find("..") != std::string::npos || mark == std::string::npos || !fs::exists(file) ||
         !visit(file).contains(reference.substr(mark + 1)))
       faults.add(from.string() + ": '" + reference + "' isn't found");
   }
 
+  const fs::path drawing_;
   std::map<fs::path, std::set<std::string>> seen_;
 };
 
