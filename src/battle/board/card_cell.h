@@ -1,0 +1,52 @@
+// A place on the board for one card.
+#pragma once
+
+#include <array>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "battle/entity.h"
+#include "runtime/image.h"
+
+namespace battle {
+
+class CardObject;
+class CardObjectSpell;
+
+// Directions are 0 up, 1 right, 2 down, 3 left, like the corners of a unit. The corner that faces back is
+// (direction + 2) % 4.
+class CardCell : public Entity {
+ public:
+  CardCell(Game& game, double x, double y, int type, int team);
+
+  const int type;  // 0 takes units, 1 takes spells
+  int team;        // the owner, in modes with fixed sides
+  std::string element;
+  CardObject* childCard = nullptr;
+  runtime::Image* frame = nullptr;
+
+  // Surroundings, brought up to date by UpdateState; support cells have none.
+  std::array<CardCell*, 4> connections{};
+  int connectionsCount = 0;
+  std::array<int, 4> influencePlayer{}, influenceEnemy{};  // facing corners of each side's neighbours
+  bool influencedByPlayer = false, influencedByEnemy = false;
+  std::map<std::string, int> debuffs;  // element to the power of a spell within reach
+  std::vector<CardObjectSpell*> debuffCards;
+  bool debuffed = false;
+  void UpdateState();
+
+  // The light of a cell that the selected card may take
+  void Glow(bool on);
+  bool isGlowed() const { return glowing_; }
+
+  void Added() override;
+  void Removed() override;
+  void Update(double seconds) override;
+
+ private:
+  runtime::Image* glow_ = nullptr;
+  bool glowing_ = false, rising_ = false, neighboursKnown_ = false;
+};
+
+}  // namespace battle

@@ -1,0 +1,65 @@
+// The cards of the game in the battle's language.
+#pragma once
+
+#include <array>
+#include <map>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "bridge/session.h"
+
+namespace battle {
+
+using bridge::Corners;
+
+namespace Element {
+inline constexpr const char* WATER = "water";
+inline constexpr const char* AIR = "air";
+inline constexpr const char* FIRE = "fire";
+inline constexpr const char* EARTH = "earth";
+inline constexpr const char* CURSE = "curse";  // the look of special cards
+}  // namespace Element
+
+struct CardInfo {
+  enum Kind { ID_FIGHTER = 0, ID_DEBUFF = 1, ID_SPECIAL = 2, ID_WEAPON = 3 };
+  static constexpr const char* TYPE_FIGHTER = "fighter";
+  static constexpr const char* TYPE_DEBUFF = "debuff";
+  static constexpr const char* TYPE_SPECIAL = "special";
+  static constexpr const char* TYPE_WEAPON = "weapon";
+
+  std::string name;     // the card id: kind word, colour word, name
+  Corners params{};     // a unit's corners; a spell's or weapon's power in the first
+  std::string element;  // none for specials
+  int limit = 0;
+  std::string title, description, skillName, skillText;
+  std::string type;
+  int id = ID_WEAPON;    // the kind
+  int targetID = -1;     // specials: the kind they are played on
+  int allowedTeam = -1;  // specials: 0 the own side's cards, 1 the other's, -1 either
+
+  std::string word() const;  // the third part of the id, a special's rule
+};
+
+// Every card by id, read once per start.
+class Cards {
+ public:
+  void FillCardsList(const bridge::CardDatabase& database, unsigned language);
+  const CardInfo* find(const std::string& id) const;  // none for an unknown id
+
+  std::unordered_map<std::string, const CardInfo*> CARDS_LIST;
+  std::vector<const CardInfo*> CARDS_UNITS, CARDS_DEBUFFS, CARDS_SPECIALS, CARDS_WEAPONS;
+
+ private:
+  std::vector<CardInfo> records_;
+};
+
+// Changes every unit of an element, or of every other element. No rule of the game makes one yet.
+struct GlobalEffect {
+  std::string element;
+  int value = 0;
+  bool idSelfElementAffected = false;
+  class CardObject* instigator = nullptr;
+};
+
+}  // namespace battle

@@ -1,0 +1,117 @@
+// A card in a hand, in flight or on the board.
+#pragma once
+
+#include <functional>
+#include <set>
+#include <string>
+
+#include "battle/cards/card_info.h"
+#include "battle/done.h"
+#include "battle/hud/ui_button.h"
+#include "runtime/image.h"
+
+namespace battle {
+
+class CardCell;
+class Skill;
+class UICardsHub;
+
+// How a card is played.
+struct Play {
+  std::string addedCardID;  // what the hand draws in its place; none: from the deck
+  bool canGetCardFromDeck = true;
+  bool calcImmidiatly = true;         // start the resolution on arrival
+  std::function<void()> useCallback;  // on arrival
+};
+
+class CardObject : public UIButton {
+ public:
+  CardObject(Game& game, const CardInfo& cardInfo, double x = 0, double y = 0, int team = 0);
+  ~CardObject() override;
+
+  // What it is
+  const CardInfo* cardInfo;
+  Corners params{};  // a unit's corners; another card's power in the first
+  Corners grinds{};  // upgrades, likewise
+  int level = 1;     // the highest upgrade and 1
+  int team;          // 0 the player's, 1 the opponent's
+  int rank;  // order of making, counted from the side that moves first: equal in both modules of a duel
+  bool isSkilled = false;
+  bool isClone = false;  // a copy doesn't ask the deck whether it is skilled
+  std::unique_ptr<Skill> skill;
+
+  // Where it is
+  UICardsHub* parentHub = nullptr;  // the hand
+  int inHubID = 0;                  // its place there, -1 once it has left
+  CardCell* parentCell = nullptr;
+  int parentCellID() const;  // -1 outside any cell
+
+  // How it is
+  int hitPoints = 1;
+  int damage = 1;  // a unit attacks only while this is above 0
+  bool isDestroyed = false;
+  bool isShowing = false;           // an opponent's card without a cover
+  bool isReplacing = false;         // moves between layers: the next Added or Removed keeps everything
+  bool isPreparedToRemove = false;  // about to leave the board
+  bool isTargeted = false;          // chosen by a skill: others pass it over
+  bool canShowDescription = true, canShowHint = true;
+  bool callSupportPhase = true;  // a spell that settles uses up the support card of the phase
+  bool canBePlaced = true;       // false while blocked
+
+  // Playing. The kinds carry the card to its target.
+  virtual void Use(CardCell* targetCell, const Play& play = {});
+
+  // Moving. A card that is on its way ignores a new destination, except in raids.
+  void SetDestination(double x, double y, bool smooth = false, std::function<void()> reached = {});
+  void StopMove();  // arrives at once
+  bool isMoving() const { return moving_; }
+  double movementSpeed = 5000;  // pixels a second
+  // Leaves the hand, or where it is, for a layer of the scene and keeps its place on the screen.
+  void MoveToLayer(runtime::Container& layer, const Play& play = {});
+
+  // Marker words: "frozen", "ghost", "antimagic" and the words of the special cards
+  void SetAction(const std::string& word) { actions_.insert(word); }
+  void RemoveAction(const std::string& word) { actions_.erase(word); }
+  bool HasAction(const std::string& word) const { return actions_.contains(word); }
+  const std::set<std::string>& actions() const { return actions_; }
+  std::string specialName;  // the marker that it carries
+
+  // Looks
+  virtual void CreateSkilledImages();
+  void SkillContainerVisibility(bool visible);
+  void HideCover();
+  bool isCovered() const;
+  void Glow();
+  void Block();  // dark and not to be played
+  void Unblock();
+  runtime::Image* portraitImage = nullptr;
+
+  void Added() override;
+  void Removed() override;
+  void Update(double seconds) override;
+  void Pressed() override;
+  virtual void Destroy() {}
+
+ protected:
+  virtual void CreateFrame();
+  virtual void CreateParams() {}
+  void CreateCover();
+  const runtime::TextureAtlas& textureAtlas() const;
+
+  runtime::Container* frameContainer = nullptr;
+  runtime::Container* skilledContainer = nullptr;
+  runtime::Container* coverContainer = nullptr;
+
+ private:
+  void Register();
+  void CreatePortrait();
+
+  std::set<std::string> actions_;
+  bool moving_ = false, smooth_ = false;
+  runtime::Point destination_, movementVector_;
+  std::function<void()> reached_;
+  double pressDelay_ = 0;
+  runtime::Image* glow_ = nullptr;
+};
+
+}  // namespace battle

@@ -1,0 +1,33 @@
+// A golden card: shown to both players for a moment, it flies to its target and runs its rule.
+#pragma once
+
+#include "battle/cards/card_object.h"
+#include "runtime/timer.h"
+
+namespace battle {
+
+class CardObjectSpecial : public CardObject {
+ public:
+  CardObjectSpecial(Game& game, const CardInfo& cardInfo, double x = 0, double y = 0, int team = 0);
+
+  void Use(CardCell* targetCell, const Play& play = {}) override;
+  void CreateBlackFrame();  // the look of an upgraded one
+
+  void CreateSkilledImages() override;
+  void StageResized() override;
+  void Removed() override;
+  void Update(double seconds) override;
+
+ protected:
+  void CreateFrame() override;
+
+ private:
+  void MoveToTarget();
+  void ActivateEffect();
+
+  CardObject* targetCard_ = nullptr;
+  runtime::DelayedCall delay_;
+  bool shimmerRises_ = true;
+};
+
+}  // namespace battle

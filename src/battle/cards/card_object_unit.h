@@ -1,0 +1,105 @@
+// The card that fights: four corners, hits, defeat, and everything that changes it.
+#pragma once
+
+#include <map>
+#include <optional>
+
+#include "battle/cards/card_object.h"
+#include "battle/effects/effects.h"
+
+namespace battle {
+
+class CardObjectUnit : public CardObject {
+ public:
+  CardObjectUnit(Game& game, const CardInfo& cardInfo, double x = 0, double y = 0, int team = 0);
+  ~CardObjectUnit() override;
+
+  // Onto the board
+  void Use(CardCell* targetCell, const Play& play = {}) override;
+  void SetupInCell(bool silent = false, bool calcImmediately = true,
+                   std::function<void()> setupCallback = {});
+
+  // Corners. Changes add up in place; taking one away subtracts exactly what it added.
+  void ChangeParams(int value, Done callback = {}, bool canBeNegative = true,
+                    const Corners* separated = nullptr);
+  void CacheParams(const Corners& corners);  // what the card has when it is built anew
+  const std::optional<Corners>& cachedParams() const { return cachedParams_; }
+  void UpdateParamsTexts();
+  int GetPower(bool onlybase = false) const;  // the sum
+
+  // Hits. A hit on the last life queues the unit for its defeat; an attacked unit ignores further hits.
+  void TakeHit(CardObject* instigator, bool autoDefeat = false, bool alwaysCheckResults = false,
+               int subtractedIndex = -1, int subtractableValue = 0);
+  void Defeat(bool forced = false, bool restartCalcs = false);
+  void Destroy() override;  // costs its side health and reports
+  bool isAttacked = false;
+  bool isImmune = false;
+  bool isHealer = false;    // its destruction heals its side
+  bool canHitOwner = true;  // its destruction changes its side's health
+  bool canLooseAssistsOnTakingHit = true;
+  std::string instigatorElement;  // how it is destroyed
+  std::function<void(CardObject* instigator, CardObjectUnit& unit)> specialToggleHandler;  // a mine goes off
+
+  // Spells
+  void Debuff(int value, const std::string& element, Done callback);  // after 500 ms
+  void RemoveDebuff(int value, const std::string& element);
+  void RemoveAllDebuffs();
+  std::map<std::string, bool> inflictedDebuffs;  // by element
+  const std::optional<Corners>& debuffValues() const { return debuffValues_; }
+
+  // Assist links between neighbours of one side, each worth 1 on all corners of both
+  void Assist(Done callback = {});
+  void RemoveAllAssists();
+  void RemoveAssisted(CardObjectUnit& partner);
+  bool canAssist = true;
+  std::vector<CardObjectUnit*> assisted;
+
+  // One place for a weapon or a special's marker: putting one on takes the other off first
+  void EquipWeapon(const CardInfo& weapon, int power);
+  void RemoveWeapon(Done callback = {});
+  int weaponPower = 0;
+  std::string weaponName;
+  void SetMarker(const std::string& action, Done callback = {}, bool silent = false, bool showAnim = true);
+  void CompleteMarkerEquiping();
+  void RemoveMarker(Done callback = {});
+  void SetCoercionValues(const Corners& values);
+  EffectUse frozenFx;
+
+  // Turning over. Who starts a flip says whether the side changes at its end.
+  enum class FlipTo { otherSide, sameSide, face };  // face: an opponent's covered card is shown
+  void Flip(FlipTo to, Done callback = {}, std::function<void()> midflip = {});
+  void ChangeTeam();
+
+  void SetGlobalEffect(GlobalEffect* effect);
+  void RemoveGlobalEffect(GlobalEffect* effect = nullptr);
+
+  // Looks
+  void CreateSkilledImages() override;
+  void CreateEnemyGlow();
+  void RemoveEnemyGlow();
+  void SpecialSelectorTarget(bool show, int allowedTeam = -1);
+  void WeaponSelectorTarget(bool show);
+  void Desaturate();  // grey frame
+  bool isShaking = false;
+  runtime::Container* paramsContainer = nullptr;  // the digits; hidden ones don't tell about changes
+  std::array<runtime::Container*, 4> paramsSprites{};
+  runtime::Container* effectsContainer = nullptr;
+  runtime::Container* markersContainer = nullptr;
+
+  void Added() override;
+  void Removed() override;
+  void Update(double seconds) override;
+
+ protected:
+  void CreateFrame() override;
+  void CreateParams() override;
+
+ private:
+  std::optional<Corners> cachedParams_, debuffValues_, coercionValues_;
+  struct Face;       // pictures that come and go
+  struct Modifiers;  // assists, debuffs and flips under way
+  std::unique_ptr<Face> face_;
+  std::unique_ptr<Modifiers> modifiers_;
+};
+
+}  // namespace battle

@@ -1,0 +1,18 @@
+// A weapon flies to an own unit of its element and raises its corners.
+#pragma once
+
+#include "battle/cards/card_object.h"
+
+namespace battle {
+
+class CardObjectWeapon : public CardObject {
+ public:
+  CardObjectWeapon(Game& game, const CardInfo& cardInfo, double x = 0, double y = 0, int team = 0);
+  void Use(CardCell* targetCell, const Play& play = {}) override;
+
+ protected:
+  void CreateFrame() override;
+  void CreateParams() override;
+};
+
+}  // namespace battle

@@ -1,0 +1,35 @@
+// The completion that a rule waits for.
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "runtime/log.h"
+
+namespace battle {
+
+// Runs at most once, however many hold it, and never after the battle's teardown. When the last holder lets
+// go of one that has not run while the battle lives, that is an error: something would wait for ever.
+class Done {
+ public:
+  // One per battle.
+  struct Guard {
+    runtime::Errors& errors;
+    bool alive = true;
+    int waiting = 0;  // completions that somebody still waits for
+  };
+
+  Done() = default;  // nobody waits
+  Done(std::nullptr_t) {}
+  Done(std::shared_ptr<Guard> guard, std::function<void()> call);
+
+  void operator()() const;
+  void drop() const;               // says by name that it will not be called
+  explicit operator bool() const;  // somebody still waits
+
+ private:
+  struct State;
+  std::shared_ptr<State> state_;
+};
+
+}  // namespace battle

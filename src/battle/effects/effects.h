@@ -1,0 +1,100 @@
+// Everything that bursts, glows and flies in a battle. Effects change no rule: who must wait for one passes a
+// Done, which runs at the moment that the effect is known for, drawn or not.
+#pragma once
+
+#include <string>
+
+#include "battle/done.h"
+#include "runtime/color.h"
+#include "runtime/geometry.h"
+
+namespace runtime {
+class Container;
+}
+
+namespace battle {
+
+class CardObject;
+class CardObjectUnit;
+class Game;
+class IRecycle;
+
+// One use of a pooled effect. Ending it does nothing once the effect has ended by itself, even if somebody
+// else uses the same object by then.
+class EffectUse {
+ public:
+  EffectUse() = default;
+  explicit EffectUse(IRecycle& effect);
+
+  void end();
+  bool running() const;
+  IRecycle* get() const { return running() ? effect_ : nullptr; }
+
+ private:
+  IRecycle* effect_ = nullptr;
+  unsigned use_ = 0;
+};
+
+using runtime::Point;
+
+// Destruction. Elements are "fire", "water", "earth" and "air".
+EffectUse EffectCardDestroy(Game& game, const std::string& element, Point at, Done done = {});
+EffectUse EffectElementBall(const std::string& element,
+                            CardObject& card);  // rides on the card until it has gone
+
+// Corners
+EffectUse EffectParamsChange(CardObject& cardOwner, bool isPositive,
+                             Done done = {});  // a little over a second
+EffectUse EffectCornerBuff(Game& game, Point at, bool isPositive);
+EffectUse EffectDebuff(Game& game, Point at);
+EffectUse EffectParamsVampiric(CardObject& owner, CardObject& target, Done done = {});
+EffectUse EffectGlobalBuffChange(Game& game, runtime::Container& layer, Point at);
+
+// Hits and shots
+EffectUse EffectCompareHit(Game& game, Point at);
+struct SpellAttack {
+  Point start, end;
+  std::string element;
+  bool isCrit = false;
+  double speedMult = 1;
+  Done saveCallback;  // at the impact, in place of the burst
+  Done callback;
+};
+EffectUse EffectDungeonSpellAtttack(Game& game, SpellAttack attack);
+EffectUse EffectTitanBeam(CardObject& owner, CardObject& target, Done done = {});
+EffectUse EffectRocket(CardObject& owner, CardObjectUnit& target, Done done = {});
+
+// Links, weapons, markers and spells
+EffectUse EffectAssistChain(CardObjectUnit& cardOwner, CardObjectUnit& cardAssissted, Done done = {});
+EffectUse EffectWeaponEquip(Game& game, Point at, bool isReverse, Done done = {});
+EffectUse EffectSpellSetup(CardObject& card, Point at, Done done = {});
+EffectUse EffectSpecialActivated(CardObject& target, Done done = {});
+EffectUse EffectFrozen(CardObjectUnit& target, Done done);
+EffectUse EffectGhost(CardObjectUnit& owner);
+EffectUse EffectAntimagicFlash(Game& game, Point at);
+EffectUse EffectCloning(CardObject& master, Done done = {});
+EffectUse EffectCloning(CardObject& master, runtime::Rgb imageColor, Done done = {});
+
+// Skills
+EffectUse EffectSkillT1(CardObject& owner, Done done = {});
+EffectUse EffectCardRitual(CardObject& owner, Done done = {});
+void DecreaseCount(const EffectUse& ritual);  // three calls complete it
+EffectUse EffectOgreRage(CardObject& owner, Done done = {});
+EffectUse EffectMinotaurConterstrike(CardObject& owner, CardObject& target);
+EffectUse EffectCardReturn(CardObject& owner, Done done = {});
+
+// The titan's covered targets
+EffectUse EffectTitanSelection(CardObjectUnit& owner);
+void SetVisibility(const EffectUse& titanSelection, bool visible);
+
+// Rewards; they fly to the corner of the side
+EffectUse EffectGoldCoin(Game& game, Point at, int num, int team);
+EffectUse EffectDiamond(Game& game, Point at, int team);
+EffectUse EffectCatalizator(Game& game, Point at, int team);
+EffectUse EffectScroll(Game& game, Point at, int team);
+EffectUse EffectFireworks(Game& game, double scale);
+
+// An emitter of the preset table, by its name. The layer decides what it moves with.
+EffectUse EmitParticles(Game& game, const std::string& preset, runtime::Container& layer, Point at = {});
+
+}  // namespace battle

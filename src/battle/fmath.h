@@ -1,0 +1,40 @@
+// Math of the battle, and its unseeded chance.
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "runtime/random.h"
+
+namespace battle {
+
+class FMath {
+ public:
+  explicit FMath(runtime::Random& source) : source_(source) {}
+
+  int RandomInt(double max, double min = 0);  // rounded: both ends can come, half as often as an inner value
+  double RandomNumber(double max, double min = 0);
+  int RandomSign();
+
+  // An index into a list of that size with the weights of RandomInt, or -1 for an empty list.
+  int RandomIndex(std::size_t size) { return size == 0 ? -1 : RandomInt(static_cast<double>(size) - 1); }
+
+  static constexpr double DEG = 57.29577951308232, RAD = 0.017453292519943295;
+  static int Dist(double x1, double y1, double x2, double y2);  // cut to its integer part
+
+ private:
+  runtime::Random& source_;
+};
+
+// Sampled values of a sine or cosine; a look-up cuts, it does not round.
+class AngleTable {
+ public:
+  AngleTable(int numDigits, double (*mathFunc)(double));
+  double at(double radians) const;
+
+  const double pow;
+  const std::vector<double> table;
+};
+extern const AngleTable COSINUS_LUT, SINUS_LUT;
+
+}  // namespace battle

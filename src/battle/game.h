@@ -1,0 +1,173 @@
+// The root of a battle: everything that belongs to it hangs here, so two battles can run side by side.
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "battle/done.h"
+#include "battle/fmath.h"
+#include "bridge/lobby_connection.h"
+#include "runtime/application.h"
+#include "runtime/texture.h"
+
+namespace runtime {
+class Assets;
+}
+
+namespace battle {
+
+class AI;
+class CardObject;
+class Cards;
+class Entity;
+class GUI;
+class Grid;
+class IRecycle;
+class Input;
+class ModeBase;
+class PRNG;
+class PlayerInput;
+class ReplayData;
+class Scene;
+class SoundManager;
+class User;
+struct ModeTraits;
+
+// What a battle builds once and shares. A restart keeps it.
+struct Cache {
+  std::map<std::string, std::deque<IRecycle*>, std::less<>> pools;  // idle objects, oldest first
+  std::shared_ptr<const runtime::TextureAtlas> atlasCardsUW;        // units and weapons
+  std::shared_ptr<const runtime::TextureAtlas> atlasCardsDC;        // spells and specials
+};
+
+class Game : public runtime::Container {
+ public:
+  Game(runtime::Application& application, bridge::LobbyConnection& lobby, const bridge::Session& session);
+  ~Game() override;
+
+  // Life of a battle. The constructor runs Init; a replay's restart runs Init and Start again.
+  void Init();
+  void Start(std::shared_ptr<runtime::Assets> assets);
+  void ClearAll(bool restarting = false);
+  std::function<void()> restartFunction;  // forgotten by ClearAll
+
+  bool isDestroying() const {
+    return destroying_;
+  }  // during and after a final teardown: the scene takes nothing
+  bool isDestroyed() const { return destroyed_; }  // after any teardown, until the next Init
+  bool isRestarted = false;
+
+  // Its parts, named after what they hold
+  runtime::Application& application;
+  bridge::LobbyConnection* lobby;            // its commands; detached after a restart
+  bridge::LobbyConnection& interconnection;  // the lobby of the first start, for a restarted replay's exit
+  const bridge::Session& session;
+  std::shared_ptr<runtime::Assets> assetManager;
+  Cache CACHE;
+  Cards& cards;
+  Grid& grid;
+  Scene& scene;
+  GUI& gui;
+  User& user;   // side 0, the player
+  User& enemy;  // side 1
+  ReplayData& replay;
+  AI& ai;
+  Input& input;
+  PlayerInput& playerInput;
+  SoundManager& sounds;
+  std::unique_ptr<ModeBase> mode;
+  std::unique_ptr<PRNG> prng;  // seeded alike in both modules of a duel: only rules draw from it
+  FMath random;                // everything else draws from this one
+  runtime::Events events;      // EVENT_*
+
+  User& side(int team) { return team == 0 ? user : enemy; }
+
+  // The mode
+  std::string current;  // its name
+  const ModeTraits& traits() const;
+  bool isDuel() const;
+  bool isTutorial() const;
+  bool versusAI() const;
+  bool inConnectEmulationMode = false;  // the developers' harness stands in for the lobby
+
+  // Entities live until the battle is freed, so plain pointers to them stay safe.
+  template <class T, class... Arguments>
+  T* make(Arguments&&... arguments) {
+    auto entity = std::make_shared<T>(*this, std::forward<Arguments>(arguments)...);
+    keep(entity);
+    return entity.get();
+  }
+  // Frees one at the end of this turn: only for what nobody else refers to, such as a closed window.
+  void discard(Entity& entity);
+
+  // Takes the oldest idle object of the pool or makes one, lets the caller set it up, and runs its Setup.
+  template <class T>
+  T* CreateObject(std::string_view poolName, const std::function<void(T&)>& initialiser = {}) {
+    auto* object = static_cast<T*>(takeIdle(poolName));
+    if (!object) object = make<T>();
+    if (initialiser) initialiser(*object);
+    object->poolName = poolName;
+    object->Setup();
+    return object;
+  }
+
+  // Time. Whatever is pending ends with the battle.
+  double gamespeed = 1;  // of the scene
+  runtime::Timers& timers;
+  void after(double milliseconds, std::function<void()> call) { calls_.after(milliseconds, std::move(call)); }
+  void next(std::function<void()> call) { calls_.next(std::move(call)); }  // in the next turn of the loop
+  Done done(std::function<void()> call) { return Done(guard_, std::move(call)); }
+
+  // Texts and pictures
+  enum Language : unsigned { LANG_ENG = 0, LANG_RUS = 1 };
+  unsigned language = LANG_RUS;
+  std::string SplitText(
+      const std::string& text) const;  // "English;Russian"; a missing piece gives the English one
+  runtime::PicturePtr GetAssetClass(const std::string& name) const;  // the lobby's picture, or an error
+  runtime::TexturePtr texture(const std::string& name) const;        // of the asset folders
+  runtime::Rgb colorOfElement(const std::string& element) const;
+
+  // The screen, measured on the layout's base
+  static constexpr int screenBaseWidth = 1280, screenBaseHeight = 720;
+  int screenWidth = screenBaseWidth, screenHeight = screenBaseHeight;
+  double screenScaleFactor = 1, assetsScaleFactor = 1, stageScale = 1, stageScaleX = 1, stageScaleY = 1;
+  void StageResized();
+
+  bool isSoundsOn() const { return soundsOn_; }
+  void setSoundsOn(bool on);
+
+  static constexpr int MORV_SIZE = 360;            // pitch of the board's cells
+  static constexpr int CARD_CARD_TEST_SIZE = 400;  // how far neighbours and spells reach
+  static constexpr int MAX_CARDS_IN_HAND = 6, MIN_UNITS_IN_HAND = 3, MAX_TURNS_FOR_PASS = 2;
+  static constexpr double ZOOM_STEP = 1.5;
+  static constexpr int ZOOM_STEPS_MAX = 1;
+  static constexpr const char* FONT_NAME_MAIN = "font_main";
+
+  static constexpr const char* EVENT_CARD_TEAM_0_ATTACKED = "card0Attacked";
+  static constexpr const char* EVENT_CARD_TEAM_1_ATTACKED = "card1Attacked";
+  static constexpr const char* EVENT_FIGHTER_USED = "fighterUsed";
+  static constexpr const char* EVENT_DEBUFF_USED = "debuffUsed";
+  static constexpr const char* EVENT_WEAPON_USED = "weaponUsed";
+  static constexpr const char* EVENT_SPECIAL_USED = "specialUsed";
+  static constexpr const char* EVENT_SELECTION_CHANGED = "selectionChanged";
+
+ private:
+  struct Parts;  // the objects behind the references above
+  Game(runtime::Application&, bridge::LobbyConnection&, const bridge::Session&, std::unique_ptr<Parts>);
+  void keep(std::shared_ptr<Entity> entity);
+  IRecycle* takeIdle(std::string_view poolName);
+  void Update();
+
+  std::unique_ptr<Parts> parts_;
+  std::vector<std::shared_ptr<Entity>> entities_;
+  std::shared_ptr<Done::Guard> guard_;
+  runtime::DelayedCalls calls_;
+  std::vector<runtime::Listener> listeners_;
+  bool destroying_ = false, destroyed_ = false, soundsOn_ = true;
+};
+
+}  // namespace battle

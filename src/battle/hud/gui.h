@@ -1,0 +1,111 @@
+// The battle's interface: both sides' hands and health, the windows, the log, the turn clock.
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "battle/game.h"
+#include "battle/hud/ui_component.h"
+
+namespace battle {
+
+class CardObject;
+class UIAvatar;
+class UICardLoged;
+class UICardsHub;
+class UIHealthBar;
+class UIMessage;
+class UIPlayerName;
+class UITooltip;
+class UITurnTime;
+
+class GUI : public runtime::Container {
+ public:
+  explicit GUI(Game& game);
+
+  void Create();  // what the running mode shows
+  void Clear();
+  void StageResized();
+  // Where the board may lie: hands, clock and tool bar never cover this part of the stage.
+  runtime::Rectangle freeRectangle() const;
+
+  // Components
+  template <class T>
+  T* Add(T* component, runtime::Container* container = nullptr) {
+    add(component, container);
+    return component;
+  }
+  void Remove(UIComponent* component);
+  runtime::Container* playerLayer = nullptr;
+  runtime::Container* enemyLayer = nullptr;  // its origin is the top right corner of the screen
+
+  // Windows by type
+  template <class T, class... Arguments>
+  T* OpenWindow(Arguments&&... arguments) {
+    T* window = game_.make<T>(std::forward<Arguments>(arguments)...);
+    open(window);
+    return window;
+  }
+  template <class T>
+  T* GetWindow() const {  // the oldest open one
+    for (Window* window : windows_) {
+      if (auto* match = dynamic_cast<T*>(window)) return match;
+    }
+    return nullptr;
+  }
+  template <class T>
+  bool HasWindow() const {
+    return GetWindow<T>() != nullptr;
+  }
+  template <class T>
+  void CloseWindow() {
+    if (T* window = GetWindow<T>()) CloseWindow(window);
+  }
+  void CloseWindow(Window* window);
+  void CloseAllWindows(bool forMessageBox = false);
+  bool HasAnyActiveWindow() const;
+
+  // The sides; whatever a mode doesn't show is none
+  UICardsHub* myHub = nullptr;
+  UICardsHub* enemyHub = nullptr;
+  UIHealthBar* myHealth = nullptr;
+  UIHealthBar* enemyHealth = nullptr;
+  UIAvatar* myAvatar = nullptr;
+  UIAvatar* enemyAvatar = nullptr;
+  UIPlayerName* myName = nullptr;
+  UIPlayerName* enemyName = nullptr;
+  std::array<UIMessage*, 2> messages{};  // emote bubbles
+  UICardsHub* hub(int team) const { return team == 0 ? myHub : enemyHub; }
+  UIHealthBar* health(int team) const { return team == 0 ? myHealth : enemyHealth; }
+
+  // The log of played cards
+  void Log(CardObject* card = nullptr, int team = 0,
+           bool skip = false);  // without a card: a pass or a skipped turn
+  void ClearPlayerLog();
+  void ClearEnemyLog();
+  void ReturnToLog(UICardLoged* entry);
+
+  // Turn clock, tooltip, the touch of this frame
+  void StartTurnTime();
+  void StopTurnTime();
+  UITurnTime* turnTime = nullptr;
+  void ShowTooltip(CardObject* card);
+  void HideTooltip();
+  void HideGlobalEffectHint();
+  bool isTouched = false;  // a press on the interface is under way: the board neither pans nor takes a card
+  void CreateDebug();
+
+ private:
+  void add(UIComponent* component, runtime::Container* container);
+  void open(Window* window);
+
+  Game& game_;
+  runtime::Container* componentsLayer_ = nullptr;
+  runtime::Container* windowsLayer_ = nullptr;
+  std::vector<UIComponent*> components_;
+  std::vector<Window*> windows_;  // oldest first
+  std::array<std::vector<UICardLoged*>, 2> logs_;
+  UITooltip* tooltip_ = nullptr;
+};
+
+}  // namespace battle

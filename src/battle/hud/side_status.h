@@ -1,0 +1,68 @@
+// What stands in the upper corners: health, avatar and name of each side, and the count of the power trial.
+#pragma once
+
+#include <string>
+
+#include "battle/hud/ui_component.h"
+#include "runtime/image.h"
+#include "runtime/text_field.h"
+
+namespace battle {
+
+// Shows and changes the health that lies in the side's record.
+class UIHealthBar : public UIComponent {
+ public:
+  UIHealthBar(Game& game, double x, double y, int team);
+
+  int health() const;
+  void Decrease(int value = 1);  // never below 0
+  void Increase(int value = 1);
+
+  void Added() override;
+  void Update(double seconds) override;
+
+ private:
+  const int team_;
+  struct Column;
+  std::shared_ptr<Column> column_;
+};
+
+class UIAvatar : public UIComponent {
+ public:
+  UIAvatar(Game& game, double x, double y, int team);
+
+  void ActivateGlow();  // the player's turn
+  void DeactivateGlow();
+
+  void Added() override;
+  void Update(double seconds) override;
+
+ private:
+  const int team_;
+  runtime::Image* glow_ = nullptr;
+};
+
+class UIPlayerName : public UIComponent {
+ public:
+  UIPlayerName(Game& game, double x, double y, int team);
+  void Added() override;
+
+ private:
+  const int team_;
+};
+
+class UICounter : public UIComponent {
+ public:
+  UICounter(Game& game, double x, double y);
+
+  void Increase();
+
+  void Added() override;
+  void StageResized() override;
+
+ private:
+  int value_ = 0;
+  runtime::TextField* text_ = nullptr;
+};
+
+}  // namespace battle

@@ -1,0 +1,60 @@
+// One side's hand. Its list and the ids in its owner's record change only here, and only together.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "battle/cards/card_info.h"
+#include "battle/hud/ui_component.h"
+
+namespace battle {
+
+class CardObject;
+class User;
+
+class UICardsHub : public UIComponent {
+ public:
+  UICardsHub(Game& game, double x, double y, int team);
+
+  const int team;
+  User* owner = nullptr;
+  std::vector<CardObject*> list;  // a card's place here is its inHubID, by which moves name it
+  CardObject* currentSelected = nullptr;
+  bool isBlocked = false;
+  std::string lastAdded;  // id of the card that the last placement or pass drew; empty when nothing was drawn
+  CardObject* lastAddedCard = nullptr;
+  runtime::Point slot(int index) const;  // in the hand's own units
+
+  void SelectCard(CardObject* card = nullptr);
+
+  struct Adding {
+    bool removeCurrentSelected = false;
+    bool instantlyPosition = false;
+    bool isClone = false;
+    bool updateIndex = true;
+    const Corners* customParams = nullptr;
+  };
+  CardObject* AddCard(const CardInfo* cardInfo = nullptr);  // none: drawn from the deck, if that has any
+  CardObject* AddCard(const CardInfo* cardInfo, const Adding& adding);
+  void RemoveCard(CardObject* card, bool addNew = true, const std::string& addedCardID = "");
+  void ReturnCardToDeck(CardObject* card, std::function<void()> returned = {});
+
+  void Block(bool supportsOnly = false);
+  void Unlock(bool unitsOnly = false, int singleID = -1);
+  void UpdateCardsPositions();
+  void PullOutCards();  // for a new order of drawing
+  void PullInCard(CardObject* card);
+  void SelectionFrameVisibility(bool visible);
+
+  void Added() override;
+  void Removed() override;
+  void Update(double seconds) override;
+  void StageResized() override;
+
+ private:
+  runtime::Container* cardsLayer_ = nullptr;
+  runtime::Container* selectionFrame_ = nullptr;  // the player's only
+};
+
+}  // namespace battle

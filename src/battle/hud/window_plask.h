@@ -1,0 +1,55 @@
+// The message box, and the dark screen behind a special card.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "battle/hud/ui_component.h"
+
+namespace battle {
+
+class WindowPlask : public Window {
+ public:
+  // Texts are shown as given. A new box takes its settings over when it opens.
+  struct Settings {
+    std::string titleText, descriptionText;
+    std::string titleType;  // a label of its purpose: "waiting" or the result of the battle
+    bool noHeader = false;
+    bool isInfoPlask = false;               // one button instead of yes and no
+    bool isExitButton = false;              // that button reads "Exit" instead of "close"
+    bool useAutoclosing = false;            // 5 s after it has settled
+    int buttonsBlockDelay = 0;              // milliseconds before the buttons appear
+    std::function<void()> confirmCallback;  // after the one below
+    std::function<void()> cancelCallback;   // however the player or the time closes it
+  };
+  WindowPlask(Game& game, Settings settings);
+
+  const Settings settings;
+  void Close();
+
+  bool staysUnderMessageBox() const override { return true; }
+  void Added() override;
+  void Removed() override;
+  void Update(double seconds) override;
+  void StageResized() override;
+
+ private:
+  struct Box;
+  std::shared_ptr<Box> box_;
+};
+
+class WindowDarkScreen : public Window {
+ public:
+  explicit WindowDarkScreen(Game& game);
+  void Close();  // fades out first
+
+  void Added() override;
+  void Update(double seconds) override;
+  void StageResized() override;
+
+ private:
+  bool closing_ = false;
+};
+
+}  // namespace battle

@@ -1,0 +1,44 @@
+// The kinds of battle: one row a mode, and the controller of each.
+#pragma once
+
+#include <memory>
+#include <string>
+
+namespace battle {
+
+class Game;
+class ModeBase;
+
+namespace GameMode {
+inline constexpr const char* TUTORIAL = "tutorial";
+inline constexpr const char* PVP = "pvp";
+inline constexpr const char* TEAM_PVP = "team_pvp";
+inline constexpr const char* PVE = "bossduel";
+inline constexpr const char* PRACTICE = "practice";
+inline constexpr const char* RAID = "raid";
+inline constexpr const char* TITAN = "titan";
+inline constexpr const char* MORTAL = "mortal";
+inline constexpr const char* POWER = "power";
+inline constexpr const char* DUNGEON = "dungeon";
+inline constexpr const char* REPLAY = "replay";
+
+// The controller of the battle's mode, or none for a mode without one.
+std::unique_ptr<ModeBase> CreateMode(Game& game);
+}  // namespace GameMode
+
+// What others ask of a mode. Whoever needs another answer adds a column.
+struct ModeTraits {
+  const char* name;
+  const char* map;       // none: the session's, or chosen by the mode
+  bool isDuel;           // opens with the coin toss, which starts the mode
+  bool versusAI;         // the computer plays side 1
+  bool frameByElement;   // unit frames in the element's colour; otherwise in the side's
+  bool spikesByElement;  // likewise the marks of a skilled unit
+  bool hasTools;         // the tool bar is there
+  bool hasHands;
+  bool hasHealth;
+  bool handsRefill;  // a played card is replaced
+};
+const ModeTraits& modeTraits(const std::string& name);  // an unknown mode has none of all this
+
+}  // namespace battle
