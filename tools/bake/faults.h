@@ -1,22 +1,27 @@
 #pragma once
 
 #include <mutex>
+#include <set>
+#include <sstream>
 #include <stdexcept>
 #include <string>
 
 /// Collects what is wrong, so that one run reports everything at once.
 class Faults {
  public:
-  void add(const std::string& fault) {
+  void add(const std::string& lines) {
     std::lock_guard lock(mutex_);
-    text_ += (text_.empty() ? "" : "\n") + fault;
+    std::istringstream text(lines);
+    for (std::string fault; std::getline(text, fault);) faults_.insert(fault);
   }
   /// Throws one error with all faults, if there are any.
   void raise() const {
-    if (!text_.empty()) throw std::runtime_error(text_);
+    std::string text;
+    for (const std::string& fault : faults_) text += (text.empty() ? "" : "\n") + fault;
+    if (!text.empty()) throw std::runtime_error(text);
   }
 
  private:
   std::mutex mutex_;
-  std::string text_;
+  std::set<std::string> faults_;  // once each: drawings share their parts
 };

@@ -1,0 +1,90 @@
+#include "canvas.h"
+
+namespace {
+
+void multiply(cairo_surface_t* surface, unsigned tint) {
+  cairo_surface_flush(surface);
+  auto* pixels = reinterpret_cast<uint32_t*>(cairo_image_surface_get_data(surface));
+  const int count = cairo_image_surface_get_stride(surface) / 4 * cairo_image_surface_get_height(surface);
+  for (int i = 0; i < count; ++i) {
+    uint32_t tinted = pixels[i] & 0xFF000000;
+    for (const int shift : {0, 8, 16})
+      tinted |= (pixels[i] >> shift & 0xFF) * (tint >> shift & 0xFF) / 255 << shift;
+    pixels[i] = tinted;
+  }
+  cairo_surface_mark_dirty(surface);
+}
+
+}  // namespace
+
+Gallery::Gallery(const std::vector<Picture>& pictures, const std::filesystem::path& assets) {
+  for (const Picture& picture : pictures)
+    files_[picture.name] = assets / picture.folder / (picture.name + ".png");
+}
+
+cairo_surface_t* Gallery::get(const std::string& name, unsigned tint) {
+  const auto file = files_.find(name);
+  if (file == files_.end()) return nullptr;
+  Surface& surface = loaded_[{name, tint}];
+  if (!surface) {
+    surface.reset(cairo_image_surface_create_from_png(file->second.c_str()));
+    if (tint != 0xFFFFFF) multiply(surface.get(), tint);
+  }
+  return surface.get();
+}
+
+Canvas::Canvas(Gallery& gallery, int width, int height, unsigned ground)
+    : gallery_(gallery),
+      surface_(newSurface(width, height)),
+      cairo_(cairo_create(surface_.get()), cairo_destroy) {
+  cairo_set_source_rgb(cairo_.get(), (ground >> 16 & 0xFF) / 255.0, (ground >> 8 & 0xFF) / 255.0,
+                       (ground & 0xFF) / 255.0);
+  cairo_paint(cairo_.get());
+}
+
+void Canvas::enter(double x, double y, double scale) {
+  cairo_save(cairo_.get());
+  cairo_translate(cairo_.get(), x, y);
+  cairo_scale(cairo_.get(), scale, scale);
+}
+
+void Canvas::leave() { cairo_restore(cairo_.get()); }
+
+void Canvas::centred(const std::string& name, double x, double y, const Look& look) {
+  cairo_surface_t* picture = gallery_.get(name, look.tint);
+  if (!picture) return;
+  enter(x, y, 1);
+  cairo_rotate(cairo_.get(), look.turn);
+  cairo_scale(cairo_.get(), look.mirrored ? -look.scale : look.scale, look.scale);
+  draw(name, -cairo_image_surface_get_width(picture) / 2.0, -cairo_image_surface_get_height(picture) / 2.0,
+       look);
+  leave();
+}
+
+void Canvas::quarters(const std::string& name, double x, double y, const Look& look) {
+  cairo_surface_t* picture = gallery_.get(name, look.tint);
+  if (!picture) return;
+  for (const int down : {1, -1})
+    for (const int right : {1, -1}) {
+      enter(x, y, 1);
+      cairo_scale(cairo_.get(), right * look.scale, down * look.scale);
+      // The quarters overlap by a pixel, so that no gap shows between them.
+      draw(name, 1 - cairo_image_surface_get_width(picture), 1 - cairo_image_surface_get_height(picture),
+           look);
+      leave();
+    }
+}
+
+void Canvas::draw(const std::string& name, double x, double y, const Look& look) {
+  cairo_set_operator(cairo_.get(), look.added ? CAIRO_OPERATOR_ADD : CAIRO_OPERATOR_OVER);
+  cairo_set_source_surface(cairo_.get(), gallery_.get(name, look.tint), x, y);
+  cairo_paint_with_alpha(cairo_.get(), look.alpha);
+  cairo_set_operator(cairo_.get(), CAIRO_OPERATOR_OVER);
+}
+
+void Canvas::label(const std::string& text, double x, double y) {
+  cairo_set_source_rgb(cairo_.get(), 0.75, 0.7, 0.65);
+  cairo_set_font_size(cairo_.get(), 13);
+  cairo_move_to(cairo_.get(), x, y);
+  cairo_show_text(cairo_.get(), text.c_str());
+}

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "drawing.h"
+#include "manifest.h"
+
+/// The baked pictures by name.
+class Gallery {
+ public:
+  Gallery(const std::vector<Picture>& pictures, const std::filesystem::path& assets);
+
+  /// The picture multiplied by a colour; none if there is no such name.
+  cairo_surface_t* get(const std::string& name, unsigned tint);
+
+ private:
+  std::map<std::string, std::filesystem::path> files_;
+  std::map<std::pair<std::string, unsigned>, Surface> loaded_;
+};
+
+/// How the battle shows a picture.
+struct Look {
+  double scale = 1;
+  unsigned tint = 0xFFFFFF;
+  double alpha = 1;
+  bool added = false;
+  double turn = 0;  // in radians
+  bool mirrored = false;
+};
+
+/// A sheet to lay pictures on as the battle does.
+class Canvas {
+ public:
+  Canvas(Gallery& gallery, int width, int height, unsigned ground);
+
+  void centred(const std::string& name, double x, double y, const Look& look = {});
+  /// A quarter, mirrored into all four quadrants around the point.
+  void quarters(const std::string& name, double x, double y, const Look& look = {});
+  void label(const std::string& text, double x, double y);
+
+  /// Draws what follows around a new origin at another scale, until `leave`.
+  void enter(double x, double y, double scale);
+  void leave();
+
+  void save(const std::filesystem::path& file) const { writePicture(surface_, file); }
+
+ private:
+  void draw(const std::string& name, double x, double y, const Look& look);
+
+  Gallery& gallery_;
+  Surface surface_;
+  std::unique_ptr<cairo_t, void (*)(cairo_t*)> cairo_;
+};

@@ -1,0 +1,74 @@
+#include "card_view.h"
+
+#include <cmath>
+
+namespace {
+
+struct Element {
+  const char* colourWord;
+  const char* name;
+  unsigned colour;
+};
+constexpr Element ELEMENTS[] = {
+    {"_red_", "fire", 0xFF0A24},
+    {"_blue_", "water", 0x0081FF},
+    {"_green_", "earth", 0x30D41E},
+    {"_yellow_", "air", 0xFF9F17},
+};
+
+const Element& elementOf(const std::string& id) {
+  for (const Element& element : ELEMENTS)
+    if (id.find(element.colourWord) != std::string::npos) return element;
+  return ELEMENTS[0];
+}
+
+void drawValue(Canvas& canvas, const std::string& text, double x, double y, const Look& look = {}) {
+  const double step = 0.7 * 44;  // glyphs overlap by a third
+  double at = x - step * (text.size() - 1) / 2 * look.scale;
+  for (const char sign : text) {
+    const std::string name = sign == '-' ? "minus" : sign == '+' ? "plus" : std::string(1, sign);
+    canvas.centred("params_" + name, at, y + (sign == '-' ? 10 : 0) * look.scale, look);
+    at += step * look.scale;
+  }
+}
+
+void drawUnit(Canvas& canvas, const std::string& id, bool enemy) {
+  canvas.quarters("corner_fighter", 0, 0, {.tint = elementColour(id)});
+  canvas.centred(id, 0, 0);
+  canvas.quarters("card_skill_spikes", 0, 0, {.tint = elementColour(id)});
+  const size_t number = std::hash<std::string>()(id);
+  for (int side = 0; side < 4; ++side) {
+    const double angle = side * M_PI / 2;
+    drawValue(canvas, std::to_string((number >> 5 * side) % 11), 142 * std::sin(angle),
+              -142 * std::cos(angle), {.tint = enemy ? 0xFF0000u : 0xFFFFFFu});
+  }
+}
+
+}  // namespace
+
+unsigned elementColour(const std::string& id) { return elementOf(id).colour; }
+
+void drawCard(Canvas& canvas, const std::string& id, double x, double y, double scale, bool enemy) {
+  canvas.enter(x, y, scale);
+  canvas.centred("card_shadow", 0, 0, {.scale = 4.2});
+  if (id.starts_with("c_")) {
+    drawUnit(canvas, id, enemy);
+  } else if (id.starts_with("sp_")) {
+    canvas.quarters("corner_special", 0, 0);
+    canvas.centred(id, 0, 0);
+    canvas.quarters("special_gold_effect", 0, 0, {.scale = 1.05, .alpha = 0.5});
+  } else if (id.starts_with("w_")) {
+    canvas.quarters("corner_weapon", 0, 0, {.tint = elementColour(id)});
+    canvas.centred(id, 0, 0);
+    canvas.centred("weapon_parameter_field", 0, 142);
+    drawValue(canvas, "+3", 0, 142);
+  } else {
+    canvas.quarters("corner_debuff", 0, 0, {.tint = elementColour(id)});
+    canvas.centred(id, 0, 0);
+    canvas.centred("field_spell", 0, -142);
+    canvas.centred(std::string("element_") + elementOf(id).name, 0, -142, {.scale = 0.7});
+    canvas.centred("field_spell", 0, 142);
+    drawValue(canvas, "-3", 0, 142, {.scale = 0.8});
+  }
+  canvas.leave();
+}

@@ -1,0 +1,9 @@
+#pragma once
+
+#include "canvas.h"
+
+/// An assembled card: shadow, frame, portrait, spikes and values, 360 wide around the point.
+void drawCard(Canvas& canvas, const std::string& id, double x, double y, double scale, bool enemy = false);
+
+/// The colour of the element that a card id names.
+unsigned elementColour(const std::string& id);

@@ -1,0 +1,156 @@
+// Writes contact sheets of the baked pictures:  sheets MANIFEST ASSETS_FOLDER OUTPUT_FOLDER [BEGINNING]
+// With a beginning, such as "c_red_" or "setup_", only pictures whose names begin so are shown.
+
+#include <algorithm>
+#include <cstdio>
+#include <pugixml.hpp>
+
+#include "card_view.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr unsigned WALNUT = 0x2A1B14;
+
+class Sheets {
+ public:
+  Sheets(const std::vector<Picture>& pictures, const fs::path& assets, const fs::path& output)
+      : gallery_(pictures, assets), assets_(assets), output_(output) {
+    fs::remove_all(output);
+    fs::create_directories(output);
+  }
+
+  /// Each card as in its description, the hand, on the board and in the log.
+  void cards(const std::vector<std::string>& ids) {
+    constexpr int WIDTH = 580, HEIGHT = 385, PER_SHEET = 9;
+    for (size_t first = 0; first < ids.size(); first += PER_SHEET) {
+      const size_t count = std::min<size_t>(PER_SHEET, ids.size() - first);
+      Canvas sheet(gallery_, 3 * WIDTH, static_cast<int>(count + 2) / 3 * HEIGHT, WALNUT);
+      for (size_t i = 0; i < count; ++i) {
+        const std::string& id = ids[first + i];
+        const double x = i % 3 * WIDTH, y = i / 3 * HEIGHT;
+        drawCard(sheet, id, x + 182, y + 182, 1);
+        drawCard(sheet, id, x + 462, y + 95, 0.5);
+        drawCard(sheet, id, x + 425, y + 250, 1 / 3.0, true);
+        drawCard(sheet, id, x + 530, y + 250, 0.25);
+        sheet.label(id, x + 370, y + 350);
+      }
+      save(sheet, "cards_" + std::to_string(first / PER_SHEET + 1));
+    }
+  }
+
+  /// All cards at board size, without their names: can one say what each is?
+  void overview(const std::vector<std::string>& ids) {
+    if (ids.empty()) return;
+    Canvas sheet(gallery_, 16 * 124, static_cast<int>(ids.size() + 15) / 16 * 124, WALNUT);
+    for (size_t i = 0; i < ids.size(); ++i)
+      drawCard(sheet, ids[i], i % 16 * 124 + 62, i / 16 * 124 + 62, 1 / 3.0);
+    save(sheet, "cards_all");
+  }
+
+  /// A full board on the game's smallest screen.
+  void board(const std::string& setting, const std::vector<std::string>& ids) {
+    pugi::xml_document map;
+    map.load_file((assets_ / "maps/l1_morv_5x5.xml").c_str());
+    Canvas sheet(gallery_, 1280, 720, 0);
+    sheet.centred("env_" + setting, 640, 360, {.scale = 1.25 * 720 / 960});
+    sheet.enter(640, 360, 720 / (5 * 360.0));
+    std::vector<std::string> units, spells;
+    for (const std::string& id : ids) (id.starts_with("c_") ? units : spells).push_back(id);
+    size_t placed = std::hash<std::string>()(setting) % units.size();
+    for (const pugi::xml_node cell : map.document_element().child("cells")) {
+      const double x = cell.attribute("x").as_double(), y = cell.attribute("y").as_double();
+      const bool isSupport = cell.attribute("type").as_int() == 1;
+      sheet.centred(isSupport ? "cell_spell" : "cell_unit", x, y);
+      ++placed;
+      if (!isSupport) {
+        const bool enemy = placed % 2;
+        drawCard(sheet, units[placed * 7 % units.size()], x, y, 1, enemy);
+        for (const bool mirrored : {false, true})
+          if (enemy)
+            sheet.centred("corner_compare_marker_1", mirrored ? x - 100 : x + 100, y,
+                          {.scale = 2, .alpha = 0.5, .mirrored = mirrored});
+      }
+    }
+    sheet.leave();
+    save(sheet, "board_" + setting);
+  }
+
+  /// Pictures side by side as they are, quarters completed, clips frame by frame in rows of their own.
+  void pictures(const std::string& name, const std::vector<Picture>& pictures, unsigned ground) {
+    struct Place {
+      const Picture* picture;
+      double x, y, scale;
+    };
+    constexpr double WIDTH = 1800, GAP = 16;
+    std::vector<Place> places;
+    double x = GAP, y = GAP, rowHeight = 0;
+    for (const Picture& picture : pictures) {
+      const double whole = picture.quarter ? 2 : 1;
+      const double scale =
+          std::min({1.0, 800 / (picture.width * whole), picture.frames > 1 ? 180.0 / picture.width : 1.0});
+      const double width =
+          std::max(picture.width * whole * scale, 7.5 * (picture.frame ? 0 : picture.clip.size()));
+      const bool startsClip = picture.frames > 1 && picture.frame == 0 && picture.frames > 4;
+      if (x + width > WIDTH || startsClip) x = GAP, y += rowHeight + GAP + 18, rowHeight = 0;
+      places.push_back({&picture, x, y, scale});
+      x += width + GAP;
+      rowHeight = std::max(rowHeight, picture.height * whole * scale);
+    }
+    if (places.empty()) return;
+    Canvas sheet(gallery_, static_cast<int>(WIDTH), static_cast<int>(y + rowHeight + GAP + 18), ground);
+    for (const auto& [picture, left, top, scale] : places) {
+      const double whole = picture->quarter ? 2 : 1;
+      const double middle = left + picture->width * whole * scale / 2,
+                   height = picture->height * whole * scale;
+      const Look look{.scale = scale, .added = picture->added};
+      if (picture->quarter)
+        sheet.quarters(picture->name, middle, top + height / 2, look);
+      else
+        sheet.centred(picture->name, middle, top + height / 2, look);
+      if (picture->frame == 0) sheet.label(picture->clip, left, top + height + 14);
+    }
+    save(sheet, name);
+  }
+
+ private:
+  void save(const Canvas& sheet, const std::string& name) {
+    const fs::path file = output_ / (name + ".png");
+    sheet.save(file);
+    std::puts(file.c_str());
+  }
+
+  Gallery gallery_;
+  const fs::path assets_, output_;
+};
+
+bool isPortrait(const Picture& picture) {
+  return picture.folder == "cards" && (picture.name.starts_with("c_") || picture.name.starts_with("d_") ||
+                                       picture.name.starts_with("w_") || picture.name.starts_with("sp_"));
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  if (count < 4)
+    return std::fputs("usage: sheets MANIFEST ASSETS_FOLDER OUTPUT_FOLDER [BEGINNING]\n", stderr), 2;
+  const std::string beginning = count > 4 ? arguments[4] : "";
+  const std::vector<Picture> all = readManifest(arguments[1]);
+  std::vector<std::string> ids;
+  std::map<std::string, std::vector<Picture>> others;
+  for (const Picture& picture : all) {
+    if (!picture.name.starts_with(beginning)) continue;
+    if (isPortrait(picture))
+      ids.push_back(picture.name);
+    else
+      others[picture.name.ends_with("_skill") ? "skills" : picture.sourceFolder()].push_back(picture);
+  }
+  Sheets sheets(all, arguments[2], arguments[3]);
+  for (const auto& [name, pictures] : others)
+    sheets.pictures(name == "cards" ? "card_pictures" : name, pictures, WALNUT);
+  sheets.cards(ids);
+  sheets.overview(ids);
+  if (beginning.empty())
+    for (const char* setting : {"fire", "water", "earth", "air"}) sheets.board(setting, ids);
+}
