@@ -1,0 +1,117 @@
+// What the painters of effects share: light of an element, noise, lightning, splinters and puffs.
+#pragma once
+
+#include <cairo.h>
+
+#include <cmath>
+#include <cstdint>
+#include <initializer_list>
+#include <numbers>
+#include <span>
+#include <vector>
+
+inline constexpr double kTurn = 2 * std::numbers::pi;
+
+struct Point {
+  double x = 0, y = 0;
+};
+Point operator+(Point a, Point b);
+Point operator-(Point a, Point b);
+Point operator*(Point a, double factor);
+double length(Point a);
+Point polar(double angle, double radius);
+
+/// Colour and cover at one point; the colour is already multiplied by the cover.
+struct Ink {
+  double r = 0, g = 0, b = 0, a = 0;
+};
+Ink operator+(Ink a, Ink b);
+Ink operator*(Ink a, double factor);
+Ink over(Ink top, Ink below);
+/// 0xRRGGBB, fully covering.
+Ink solid(std::uint32_t colour);
+
+// ---- Curves -------------------------------------------------------------------------------------
+double mix(double a, double b, double part);
+/// 0 at `from`, 1 at `to`, smooth between, also when `from` lies above `to`.
+double smooth(double from, double to, double value);
+/// Fast at first, then settling.
+double easeOut(double time);
+
+// ---- Chance: the same seed gives the same picture on every machine ---------------------------------
+class Random {
+ public:
+  explicit Random(std::uint32_t seed) : state_(seed) {}
+  double between(double low, double high);
+
+ private:
+  std::uint32_t state_;
+};
+
+/// Clouds in space. With a period the third coordinate repeats, so that a clip can loop.
+class Noise {
+ public:
+  explicit Noise(std::uint32_t seed, int period = 0) : seed_(seed), period_(period) {}
+  double at(double x, double y, double z) const;     ///< one smooth layer, -1 to 1
+  double cloud(double x, double y, double z) const;  ///< four layers, from broad to fine
+
+ private:
+  double layer(double x, double y, double z, int period, std::uint32_t seed) const;
+
+  std::uint32_t seed_;
+  int period_;
+};
+
+// ---- Light ----------------------------------------------------------------------------------------
+/// The colours that an element passes through from dark to white-hot.
+using Ramp = std::span<const std::uint32_t>;
+extern const Ramp kFire, kFrost, kStorm, kToxic;
+/// Light of strength 0 to 1 and more; it covers as much as it shines, so that it also holds up unadded.
+Ink light(Ramp ramp, double strength);
+
+// ---- Painting -------------------------------------------------------------------------------------
+/// Asks `inkAt` for every pixel. Points are measured from the centre, in halves of the shorter side.
+template <class InkAt>
+void shade(cairo_t* canvas, double width, double height, InkAt inkAt);
+
+/// Falls to 0 towards the border of a picture, where light would otherwise end in a visible edge.
+/// `aspect` is width by height; the point is measured as in `shade`.
+double vignette(Point p, double aspect = 1, double margin = 0.25);
+
+/// A filled polygon.
+void facet(cairo_t* canvas, std::span<const Point> corners, Ink fill);
+void facet(cairo_t* canvas, std::initializer_list<Point> corners, Ink fill);
+
+/// Broken lines that shine: lightning, glowing cracks.
+class Bolts {
+ public:
+  /// A line from `from` to `to`, thrown sideways by up to `jitter` of its length, with side branches.
+  void strike(Random& random, Point from, Point to, double jitter, double width, int branches = 0);
+  /// The light at a point, about 1 on a line and falling softly beside it.
+  double at(Point p) const;
+
+ private:
+  struct Segment {
+    Point from, to;
+    double width;
+  };
+  void split(Random& random, Point from, Point to, double jitter, double width, int depth);
+
+  std::vector<Segment> segments_;
+};
+
+// ---- Inline ---------------------------------------------------------------------------------------
+/// Lays pixels on the canvas with its current transformation.
+void layPixels(cairo_t* canvas, int width, int height, const std::vector<Ink>& pixels);
+
+template <class InkAt>
+void shade(cairo_t* canvas, double width, double height, InkAt inkAt) {
+  const int columns = std::lround(width), rows = std::lround(height);
+  const double unit = std::min(width, height) / 2;
+  std::vector<Ink> pixels;
+  pixels.reserve(static_cast<std::size_t>(columns) * rows);
+  for (int row = 0; row < rows; ++row)
+    for (int column = 0; column < columns; ++column)
+      pixels.push_back(inkAt(Point{(column + 0.5 - width / 2) / unit, (row + 0.5 - height / 2) / unit}));
+  layPixels(canvas, columns, rows, pixels);
+}
