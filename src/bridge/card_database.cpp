@@ -12,7 +12,7 @@ namespace {
 
 using Json = nlohmann::ordered_json;
 
-/** Turns the file's arrays into entries and collects every fault on the way. */
+// Turns the file's arrays into entries and collects every fault on the way.
 class CardReader {
  public:
   explicit CardReader(const std::string& source) : source_(source) {}
@@ -40,7 +40,7 @@ class CardReader {
   }
 
  private:
-  /** The JSON library keeps one of two equal keys, so they are noticed while it parses. */
+  // The JSON library keeps one of two equal keys, so they are noticed while it parses.
   Json parse(std::string_view text) {
     std::set<std::string> keys;
     const auto noticeDoubles = [&](int depth, Json::parse_event_t event, const Json& key) {
@@ -119,7 +119,7 @@ class CardReader {
     return 0;
   }
 
-  /** A card without a text leaves both languages empty, never one. */
+  // A card without a text leaves both languages empty, never one.
   TextPair text(const Json& value, const std::string& field, bool mayBeEmpty = false) {
     static const std::array languages{"Russian", "English"};
     TextPair pair;

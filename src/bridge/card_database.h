@@ -1,3 +1,4 @@
+// Every card of the game: its numbers, and its texts in both languages.
 #pragma once
 
 #include <array>
@@ -9,7 +10,7 @@
 
 namespace bridge {
 
-/** A text in both languages: Russian, English. */
+// A text in both languages: Russian, English.
 using TextPair = std::array<std::string, 2>;
 
 struct CardEntry {
@@ -25,7 +26,7 @@ struct UnitEntry : CardEntry {
   TextPair skillText;
 };
 
-/** A spell or a weapon. */
+// A spell or a weapon.
 struct SupportEntry : CardEntry {
   int power = 0;
 };
@@ -35,10 +36,7 @@ struct SpecialEntry : CardEntry {
   int allowedSide = 0;  // the target's: -1 either, 0 the side that plays it, 1 the other
 };
 
-/**
- * Every card of the game, in the order of the file. The programs share one constant database, and each
- * builds its own records by id from it.
- */
+// In the order of the file. Both programs share one constant database and make their own records by id of it.
 struct CardDatabase {
   std::vector<UnitEntry> units;
   std::vector<SupportEntry> spells;
@@ -46,10 +44,10 @@ struct CardDatabase {
   std::vector<SpecialEntry> specials;
 };
 
-/** Reads assets/data/cards.json. Throws one std::runtime_error that names every fault of the file. */
+// Reads assets/data/cards.json. Throws one std::runtime_error that names every fault of the file.
 std::shared_ptr<const CardDatabase> loadCardDatabase(const std::filesystem::path& file);
 
-/** The same for a text; `source` is the name that the faults begin with. */
+// The same for a text; `source` is the name that the faults begin with.
 std::shared_ptr<const CardDatabase> parseCardDatabase(std::string_view text, const std::string& source);
 
 }  // namespace bridge

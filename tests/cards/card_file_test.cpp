@@ -1,0 +1,133 @@
+// The shipped cards: what their numbers and texts have in common.
+#include <gmock/gmock.h>
+
+#include <codecvt>
+#include <locale>
+#include <numeric>
+#include <regex>
+#include <set>
+
+#include "bridge/card_database.h"
+
+namespace {
+
+using bridge::CardDatabase;
+using bridge::CardEntry;
+using bridge::TextPair;
+
+// A text's form in Russian and English. The alphabets are exact, as some of their letters look alike.
+using Form = std::array<std::wregex, 2>;
+const Form name{std::wregex(L"[а-я ]{1,10}"), std::wregex(L"[a-z ]{1,10}")};
+const Form skillName{std::wregex(L"[А-Я ]{1,13}"), std::wregex(L"[A-Z ]{1,13}")};
+const Form sentences{std::wregex(L"(?=.{1,136}$)[А-Я][а-яА-Я0-9 ,:-]+\\.( [А-Я][а-яА-Я0-9 ,:-]+\\.)?"),
+                     std::wregex(L"(?=.{1,136}$)[A-Z][a-zA-Z0-9 ,:'-]+\\.( [A-Z][a-zA-Z0-9 ,:'-]+\\.)?")};
+
+// Lists every text of wrong length, case, alphabet or punctuation.
+class Wording {
+ public:
+  explicit Wording(const CardDatabase& cards) {
+    checkSection(cards.units);
+    checkSection(cards.spells);
+    checkSection(cards.weapons);
+    checkSection(cards.specials);
+    for (const auto& card : cards.units) {
+      check(card, "skill name", card.skillName, skillName);
+      check(card, "skill text", card.skillText, sentences);
+    }
+  }
+
+  std::vector<std::string> faults;
+
+ private:
+  template <class Entry>
+  void checkSection(const std::vector<Entry>& cards) {
+    for (const auto& card : cards) {
+      check(card, "name", card.name, name);
+      check(card, "description", card.description, sentences);
+    }
+  }
+
+  void check(const CardEntry& card, const std::string& field, const TextPair& texts, const Form& form) {
+    std::wstring_convert<std::codecvt_utf8<wchar_t>> wide;
+    for (int i = 0; i < 2; ++i) {
+      if (texts[i].empty() || std::regex_match(wide.from_bytes(texts[i]), form[i])) continue;
+      faults.push_back(card.id + ", " + field + ": " + texts[i]);
+    }
+  }
+};
+
+class CardFile : public testing::Test {
+ protected:
+  const std::shared_ptr<const CardDatabase> cards =
+      bridge::loadCardDatabase(APPLICATION_FOLDER "/assets/data/cards.json");
+};
+
+TEST_F(CardFile, HoldsTheWholeGame) {
+  EXPECT_EQ(cards->units.size(), 89);
+  EXPECT_EQ(cards->spells.size(), 21);
+  EXPECT_EQ(cards->weapons.size(), 20);
+  EXPECT_EQ(cards->specials.size(), 16);
+}
+
+// A slipped digit breaks the balance of a family.
+TEST_F(CardFile, FamiliesAreBalanced) {
+  const std::array colours{"c_red_", "c_blue_", "c_green_", "c_yellow_"};
+  const auto sum = [](const auto& card) {
+    return std::accumulate(card.corners.begin(), card.corners.end(), 0);
+  };
+  for (std::size_t i = 0; i < cards->units.size(); ++i) {
+    const auto& card = cards->units[i];
+    if (card.id == "empty" || card.id.ends_with("_hero")) continue;
+    const auto& first = cards->units[i / 4 * 4];
+    EXPECT_THAT(card.id, testing::StartsWith(colours[i % 4]));
+    EXPECT_EQ(card.limit, first.limit) << card.id;
+    EXPECT_EQ(sum(card), sum(first)) << card.id;
+    EXPECT_NE(card.skillName[0], "") << card.id;
+  }
+}
+
+TEST_F(CardFile, StrongSpellsAndWeaponsAreRare) {
+  const std::array limits{4, 2, 2, 1, 1, 1};
+  for (const auto* section : {&cards->spells, &cards->weapons}) {
+    for (const auto& card : *section) EXPECT_EQ(card.limit, limits.at(card.power - 1)) << card.id;
+  }
+}
+
+TEST_F(CardFile, TextsKeepTheirForm) {
+  EXPECT_THAT(Wording(*cards).faults, testing::IsEmpty());
+
+  CardDatabase lookAlike;
+  lookAlike.weapons.emplace_back();
+  lookAlike.weapons[0].id = "w_red_cleaver";
+  lookAlike.weapons[0].name = {"теcак", "cleaver"};  // with a Latin c
+  EXPECT_THAT(Wording(lookAlike).faults, testing::ElementsAre("w_red_cleaver, name: теcак"));
+}
+
+TEST_F(CardFile, TextsAreSharedOnlyWhereCardsAreAlike) {
+  for (int language = 0; language < 2; ++language) {
+    std::set<std::string> skillNames, skillTexts, descriptions;
+    const auto readSection = [&](const auto& section) {
+      std::set<std::string> names;
+      for (const auto& card : section) {
+        if (!card.description[language].empty()) {
+          descriptions.insert(card.description[language]);
+          EXPECT_TRUE(names.insert(card.name[language]).second) << card.id << " has another card's name";
+        }
+      }
+    };
+    readSection(cards->units);
+    readSection(cards->spells);
+    readSection(cards->weapons);
+    readSection(cards->specials);
+    for (const auto& card : cards->units) {
+      if (card.skillName[language].empty()) continue;
+      skillNames.insert(card.skillName[language]);
+      skillTexts.insert(card.skillText[language]);
+    }
+    EXPECT_EQ(skillNames.size(), 72);
+    EXPECT_EQ(skillTexts.size(), 69);
+    EXPECT_EQ(descriptions.size(), 108);
+  }
+}
+
+}  // namespace
