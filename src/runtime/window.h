@@ -23,6 +23,8 @@ class Window {
 
  private:
   struct Surface;
+  struct Screen;
+  struct Memory;
   std::unique_ptr<Surface> surface_;
 };
 

@@ -1,0 +1,176 @@
+#include "runtime/texture_pages.h"
+
+#include <GLES3/gl3.h>
+
+#include <algorithm>
+#include <bit>
+
+namespace runtime {
+
+namespace {
+
+constexpr int pageSize = 2048;
+constexpr int largestShared = 512;  // sides of a picture
+constexpr int shelfStep = 16;       // shelves of like height are filled again more easily
+
+unsigned makePage(int width, int height, int levels) {
+  unsigned name = 0;
+  glGenTextures(1, &name);
+  glBindTexture(GL_TEXTURE_2D, name);
+  glTexStorage2D(GL_TEXTURE_2D, levels, GL_RGBA8, width, height);
+  return name;
+}
+
+// As OpenGL wants it: red first in memory, and colours multiplied by alpha.
+std::uint32_t premultiplied(Picture::Pixel pixel) {
+  const std::uint32_t alpha = pixel >> 24;
+  const auto channel = [&](int shift) { return ((pixel >> shift & 255) * alpha + 127) / 255; };
+  return channel(16) | channel(8) << 8 | channel(0) << 16 | alpha << 24;
+}
+
+}  // namespace
+
+std::array<float, 4> TexturePages::Place::part(const Rectangle& pixels) const {
+  return {x + static_cast<float>(pixels.x) * unitX, y + static_cast<float>(pixels.y) * unitY,
+          x + static_cast<float>(pixels.right()) * unitX, y + static_cast<float>(pixels.bottom()) * unitY};
+}
+
+TexturePages::~TexturePages() {
+  for (const Page& page : pages_) glDeleteTextures(1, &page.name);
+}
+
+const TexturePages::Place& TexturePages::find(const Texture& texture) {
+  const Picture* picture = texture.picture().get();
+  auto found = entries_.find(picture);
+  if (found == entries_.end()) found = entries_.emplace(picture, upload(texture)).first;
+  return found->second.place;
+}
+
+TexturePages::Entry TexturePages::upload(const Texture& texture) {
+  const Picture& picture = *texture.picture();
+  const int width = picture.width(), height = picture.height();
+  const bool shared = !texture.mipmaps() && std::max(width, height) <= largestShared;
+
+  // Around a picture on a shared page its outermost pixels are repeated. So its edge looks as if it were
+  // alone.
+  const int border = shared ? 1 : 0, fullWidth = width + 2 * border, fullHeight = height + 2 * border;
+  buffer_.resize(static_cast<std::size_t>(fullWidth) * fullHeight);
+  const Picture::Pixel* pixels = picture.pixels();
+  std::uint32_t* target = buffer_.data();
+  for (int y = -border; y < height + border; ++y) {
+    const Picture::Pixel* line = pixels + static_cast<std::size_t>(std::clamp(y, 0, height - 1)) * width;
+    for (int x = -border; x < width + border; ++x) {
+      *target++ = premultiplied(line[std::clamp(x, 0, width - 1)]);
+    }
+  }
+
+  Entry entry{texture.picture(), {}, {}};
+  float pageWidth = pageSize, pageHeight = pageSize;
+  if (shared) {
+    entry.spot = reserve(fullWidth, fullHeight);
+    glBindTexture(GL_TEXTURE_2D, entry.spot.page);
+  } else {
+    const int levels = texture.mipmaps() ? std::bit_width(static_cast<unsigned>(std::max(width, height))) : 1;
+    entry.spot = {makePage(width, height, levels), 0, 0, width};
+    pages_.push_back({entry.spot.page, {}});
+    pageWidth = width, pageHeight = height;
+  }
+  glTexSubImage2D(GL_TEXTURE_2D, 0, entry.spot.x, entry.spot.y, fullWidth, fullHeight, GL_RGBA,
+                  GL_UNSIGNED_BYTE, buffer_.data());
+  if (texture.mipmaps()) glGenerateMipmap(GL_TEXTURE_2D);
+  entry.place = {entry.spot.page,
+                 texture.mipmaps(),
+                 (entry.spot.x + border) / pageWidth,
+                 (entry.spot.y + border) / pageHeight,
+                 1 / pageWidth,
+                 1 / pageHeight};
+  ++uploads_;
+  return entry;
+}
+
+void TexturePages::freeUnused() {
+  std::erase_if(entries_, [this](const auto& item) {
+    if (!item.second.picture.expired()) return false;
+    release(item.second.spot);
+    return true;
+  });
+}
+
+bool TexturePages::Shelf::empty() const { return gaps.size() == 1 && gaps.front().width == pageSize; }
+
+TexturePages::Spot TexturePages::reserve(int width, int height) {
+  height = (height + shelfStep - 1) / shelfStep * shelfStep;
+  // The lowest shelf that does, but one in use only if it isn't much too high; an empty one is cut to size.
+  Page* best = nullptr;
+  std::size_t bestShelf = 0;
+  int leastCost = 0;
+  for (Page& page : pages_) {
+    for (std::size_t i = 0; i < page.shelves.size(); ++i) {
+      const Shelf& shelf = page.shelves[i];
+      const int cost = shelf.empty() ? pageSize + shelf.height : shelf.height;
+      if (shelf.height < height || (!shelf.empty() && shelf.height > height * 3 / 2)) continue;
+      if (best && cost >= leastCost) continue;
+      if (std::none_of(shelf.gaps.begin(), shelf.gaps.end(),
+                       [&](const Gap& gap) { return gap.width >= width; })) {
+        continue;
+      }
+      best = &page, bestShelf = i, leastCost = cost;
+    }
+  }
+  if (best) return take(*best, bestShelf, width, height);
+  pages_.push_back({makePage(pageSize, pageSize, 1), {{0, pageSize, {{0, pageSize}}}}});
+  return take(pages_.back(), 0, width, height);
+}
+
+TexturePages::Spot TexturePages::take(Page& page, std::size_t index, int width, int height) {
+  if (const int rest = page.shelves[index].height - height; rest > 0 && page.shelves[index].empty()) {
+    const int y = page.shelves[index].y + height;
+    page.shelves[index].height = height;
+    page.shelves.insert(page.shelves.begin() + index + 1, {y, rest, {{0, pageSize}}});
+  }
+  Shelf& shelf = page.shelves[index];
+  const auto gap = std::find_if(shelf.gaps.begin(), shelf.gaps.end(),
+                                [&](const Gap& candidate) { return candidate.width >= width; });
+  const Spot spot{page.name, gap->x, shelf.y, width};
+  gap->x += width;
+  gap->width -= width;
+  if (gap->width == 0) shelf.gaps.erase(gap);
+  return spot;
+}
+
+void TexturePages::release(const Spot& spot) {
+  const auto page =
+      std::find_if(pages_.begin(), pages_.end(), [&](const Page& one) { return one.name == spot.page; });
+  auto& shelves = page->shelves;
+  const auto shelf =
+      std::find_if(shelves.begin(), shelves.end(), [&](const Shelf& one) { return one.y == spot.y; });
+  if (shelf != shelves.end()) {
+    auto& gaps = shelf->gaps;
+    auto gap = std::find_if(gaps.begin(), gaps.end(), [&](const Gap& one) { return one.x > spot.x; });
+    gap = gaps.insert(gap, {spot.x, spot.width});
+    if (gap + 1 != gaps.end() && gap->x + gap->width == (gap + 1)->x) {
+      gap->width += (gap + 1)->width;
+      gaps.erase(gap + 1);
+    }
+    if (gap != gaps.begin() && (gap - 1)->x + (gap - 1)->width == gap->x) {
+      (gap - 1)->width += gap->width;
+      gaps.erase(gap);
+    }
+    if (!shelf->empty()) return;
+
+    // Empty neighbours become one shelf again.
+    for (std::size_t i = 0; i + 1 < shelves.size();) {
+      if (shelves[i].empty() && shelves[i + 1].empty()) {
+        shelves[i].height += shelves[i + 1].height;
+        shelves.erase(shelves.begin() + i + 1);
+      } else {
+        ++i;
+      }
+    }
+    if (shelves.size() > 1) return;
+  }
+  glDeleteTextures(1, &page->name);
+  pages_.erase(page);
+}
+
+}  // namespace runtime

@@ -1,0 +1,70 @@
+// Where pictures lie in the graphics memory.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+#include "runtime/texture.h"
+
+namespace runtime {
+
+// Small pictures share pages, so that a screen full of them is drawn in a few batches. Large and mipmapped
+// ones have a page of their own. The OpenGL context must be current whenever this is used.
+class TexturePages {
+ public:
+  struct Place {
+    unsigned page;  // its OpenGL name
+    bool mipmaps;
+    float x, y, unitX, unitY;  // of the picture's top left corner, and the steps from pixel to pixel
+
+    // Left, top, right and bottom of a part of the picture, in the page's coordinates.
+    std::array<float, 4> part(const Rectangle& pixels) const;
+  };
+
+  TexturePages() = default;
+  ~TexturePages();
+  TexturePages(const TexturePages&) = delete;
+
+  const Place& find(const Texture& texture);  // copies a picture here when it is first asked for
+  void freeUnused();                          // gives the room of pictures that are gone to others
+  int uploads() const { return uploads_; }    // pictures copied so far
+
+ private:
+  // A shared page is cut into shelves from top to bottom, without room between them.
+  struct Gap {
+    int x, width;
+  };
+  struct Shelf {
+    int y, height;
+    std::vector<Gap> gaps;
+
+    bool empty() const;
+  };
+  struct Page {
+    unsigned name;
+    std::vector<Shelf> shelves;  // none in a page that a picture has for itself
+  };
+  struct Spot {
+    unsigned page;
+    int x, y, width;
+  };
+  struct Entry {
+    std::weak_ptr<const Picture> picture;
+    Place place;
+    Spot spot;
+  };
+
+  Entry upload(const Texture& texture);
+  Spot reserve(int width, int height);
+  static Spot take(Page& page, std::size_t shelf, int width, int height);
+  void release(const Spot& spot);
+
+  std::vector<Page> pages_;
+  std::unordered_map<const Picture*, Entry> entries_;
+  std::vector<std::uint32_t> buffer_;
+  int uploads_ = 0;
+};
+
+}  // namespace runtime

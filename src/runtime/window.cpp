@@ -1,0 +1,199 @@
+#include "runtime/window.h"
+
+#include <EGL/egl.h>
+#include <EGL/eglext.h>
+#include <SDL.h>
+
+#include <array>
+#include <cstring>
+#include <stdexcept>
+
+#include "runtime/renderer.h"
+#include "runtime/stage.h"
+
+namespace runtime {
+
+// An OpenGL context with something to draw on, and the renderer that lives in it.
+struct Window::Surface {
+  virtual ~Surface() = default;
+  virtual void makeCurrent() = 0;
+  virtual bool pollEvents(Stage&) { return false; }
+  virtual bool visible() const { return true; }
+  virtual void show() {}  // what has been drawn
+
+  std::unique_ptr<Renderer> renderer;  // ends before the context does
+};
+
+namespace {
+
+// The mouse is touch 0, fingers count from 1.
+int touchOf(const SDL_TouchFingerEvent& finger) { return 1 + static_cast<int>(finger.fingerId); }
+
+int codeOf(SDL_Keycode key) {
+  if (key == SDLK_ESCAPE || key == SDLK_AC_BACK) return keyBack;
+  return key >= 'a' && key <= 'z' ? key - 'a' + 'A' : key;
+}
+
+}  // namespace
+
+struct Window::Screen : Window::Surface {
+  Screen(const std::string& title, int width, int height) {
+    SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");  // a finger is no mouse as well
+    SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
+    // Without a display SDL falls back on drivers whose windows nobody sees.
+    if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) throw std::runtime_error("there is no display");
+    const std::string driver = SDL_GetCurrentVideoDriver();
+    if (driver == "offscreen" || driver == "dummy") {
+      SDL_QuitSubSystem(SDL_INIT_VIDEO);
+      throw std::runtime_error("there is no display");
+    }
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 0);
+    window = SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
+                              SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
+    if (window) context = SDL_GL_CreateContext(window);
+    if (!context) {
+      const std::string why = SDL_GetError();
+      close();
+      throw std::runtime_error("cannot open a window: " + why);
+    }
+    SDL_GL_SetSwapInterval(0);  // the loop keeps its own rate
+    renderer = std::make_unique<Renderer>(Renderer::Target::window);
+  }
+  ~Screen() override {
+    makeCurrent();
+    renderer.reset();
+    close();
+  }
+
+  void close() {
+    if (context) SDL_GL_DeleteContext(context);
+    if (window) SDL_DestroyWindow(window);
+    SDL_QuitSubSystem(SDL_INIT_VIDEO);
+  }
+
+  void makeCurrent() override { SDL_GL_MakeCurrent(window, context); }
+  bool visible() const override {
+    return !(SDL_GetWindowFlags(window) & (SDL_WINDOW_HIDDEN | SDL_WINDOW_MINIMIZED));
+  }
+  void show() override { SDL_GL_SwapWindow(window); }
+
+  bool pollEvents(Stage& stage) override {
+    int width = 0, height = 0, pixelWidth = 0, pixelHeight = 0;
+    SDL_GetWindowSize(window, &width, &height);
+    SDL_GL_GetDrawableSize(window, &pixelWidth, &pixelHeight);
+    stage.resize(pixelWidth, pixelHeight);
+    const double pixels = width > 0 ? static_cast<double>(pixelWidth) / width : 1;  // to a unit of the window
+
+    bool leaving = false;
+    for (SDL_Event event; SDL_PollEvent(&event);) {
+      const Point mouse = Point{double(event.motion.x), double(event.motion.y)} * pixels;
+      const Point button = Point{double(event.button.x), double(event.button.y)} * pixels;
+      const Point finger{event.tfinger.x * pixelWidth, event.tfinger.y * pixelHeight};
+      switch (event.type) {
+        case SDL_QUIT:
+          leaving = true;
+          break;
+        case SDL_WINDOWEVENT:
+          if (event.window.event == SDL_WINDOWEVENT_EXPOSED) renderer->redraw();
+          if (event.window.event == SDL_WINDOWEVENT_LEAVE) stage.leave();
+          break;
+        case SDL_MOUSEMOTION:
+          stage.move(mouse);
+          break;
+        case SDL_MOUSEBUTTONDOWN:
+          if (event.button.button == SDL_BUTTON_LEFT) stage.press(button);
+          break;
+        case SDL_MOUSEBUTTONUP:
+          if (event.button.button == SDL_BUTTON_LEFT) stage.release(button);
+          break;
+        case SDL_FINGERDOWN:
+          stage.press(finger, touchOf(event.tfinger));
+          break;
+        case SDL_FINGERMOTION:
+          stage.move(finger, touchOf(event.tfinger));
+          break;
+        case SDL_FINGERUP:
+          stage.release(finger, touchOf(event.tfinger));
+          break;
+        case SDL_KEYDOWN:
+        case SDL_KEYUP:
+          stage.key(codeOf(event.key.keysym.sym), event.type == SDL_KEYDOWN);
+          break;
+        default:
+          break;
+      }
+    }
+    return leaving;
+  }
+
+  SDL_Window* window = nullptr;
+  SDL_GLContext context = nullptr;
+};
+
+// Mesa's software driver: the same pixels on every machine.
+struct Window::Memory : Window::Surface {
+  Memory() {
+    const auto queryDevices =
+        reinterpret_cast<PFNEGLQUERYDEVICESEXTPROC>(eglGetProcAddress("eglQueryDevicesEXT"));
+    const auto queryDevice =
+        reinterpret_cast<PFNEGLQUERYDEVICESTRINGEXTPROC>(eglGetProcAddress("eglQueryDeviceStringEXT"));
+    std::array<EGLDeviceEXT, 16> devices{};
+    EGLint numDevices = 0;
+    if (queryDevices && queryDevice) queryDevices(devices.size(), devices.data(), &numDevices);
+    for (int i = 0; i < numDevices && !context; ++i) {
+      const char* extensions = queryDevice(devices[i], EGL_EXTENSIONS);
+      if (extensions && std::strstr(extensions, "EGL_MESA_device_software")) open(devices[i]);
+    }
+    if (!context) throw std::runtime_error("cannot draw off-screen: Mesa's software driver is missing");
+    makeCurrent();
+    renderer = std::make_unique<Renderer>(Renderer::Target::memory);
+  }
+  ~Memory() override {
+    makeCurrent();
+    renderer.reset();
+    eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+    eglDestroyContext(display, context);  // the display belongs to the whole process
+  }
+
+  void open(EGLDeviceEXT device) {
+    display = eglGetPlatformDisplay(EGL_PLATFORM_DEVICE_EXT, device, nullptr);
+    if (!eglInitialize(display, nullptr, nullptr)) return;
+    eglBindAPI(EGL_OPENGL_ES_API);
+    const EGLint wanted[] = {EGL_SURFACE_TYPE, 0, EGL_RENDERABLE_TYPE, EGL_OPENGL_ES3_BIT, EGL_NONE};
+    const EGLint version[] = {EGL_CONTEXT_MAJOR_VERSION, 3, EGL_NONE};
+    EGLConfig config = nullptr;
+    EGLint numConfigs = 0;
+    if (eglChooseConfig(display, wanted, &config, 1, &numConfigs) && numConfigs > 0) {
+      context = eglCreateContext(display, config, EGL_NO_CONTEXT, version);
+    }
+  }
+
+  void makeCurrent() override { eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, context); }
+
+  EGLDisplay display = EGL_NO_DISPLAY;
+  EGLContext context = EGL_NO_CONTEXT;
+};
+
+Window::Window(const std::string& title, int width, int height)
+    : surface_(std::make_unique<Screen>(title, width, height)) {}
+Window::Window(int, int) : surface_(std::make_unique<Memory>()) {}
+Window::~Window() = default;
+
+bool Window::pollEvents(Stage& stage) { return surface_->pollEvents(stage); }
+
+bool Window::draw(const Stage& stage) {
+  if (!surface_->visible()) return false;
+  surface_->makeCurrent();
+  if (!surface_->renderer->draw(stage)) return false;
+  surface_->show();
+  return true;
+}
+
+PicturePtr Window::snapshot(const Stage& stage) {
+  surface_->makeCurrent();
+  return surface_->renderer->snapshot(stage);
+}
+
+}  // namespace runtime
