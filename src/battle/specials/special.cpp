@@ -1,0 +1,14 @@
+#include "battle/specials/special.h"
+
+#include "runtime/text.h"
+
+namespace battle {
+
+bool Action::Equal(const std::string& cardID, const std::string& word) {
+  const auto pieces = runtime::split(cardID, "_");
+  return pieces.size() > 2 && pieces[2] == word;
+}
+
+std::unique_ptr<ISpecial> makeSpecial(const std::string&) { return nullptr; }
+
+}  // namespace battle
