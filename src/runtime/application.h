@@ -22,7 +22,7 @@ class Window;
 // Facts about the device. Start options override them, so that a phone's branches can be tried on a desktop.
 struct Device {
   std::string operatingSystem, manufacturer, language;
-  int screenWidth = 1280, screenHeight = 720;
+  int screenWidth = 0, screenHeight = 0;  // 0: as the display says, or without one the stage's size
   bool debug = false;
 
   static Device here();
@@ -80,15 +80,18 @@ class Application {
   Signal<> loading;  // dispatched first in each turn, for loads and answers that arrive bit by bit
 
   bool draws() const { return window_ != nullptr; }
-  int framesDrawn() const;  // a frame in which nothing changed is not drawn
+  int framesDrawn() const { return framesDrawn_; }  // a frame in which nothing changed is not drawn
 
  private:
+  void freeEnded();
+
   std::filesystem::path folder_;
   std::unique_ptr<Window> window_;
+  int framesDrawn_ = 0;
   std::vector<std::shared_ptr<void>> released_;
   std::vector<std::function<void()>> afterRelease_;
   double lastTurn_;
-  bool running_ = false;
+  bool quitting_ = false;
   int exitCode_ = 0;
 };
 

@@ -10,6 +10,7 @@
 #include <string>
 
 #include "runtime/mixer.h"
+#include "runtime/signal.h"
 #include "runtime/texture.h"
 
 namespace runtime {
@@ -55,8 +56,8 @@ class Assets {
   std::map<std::string, XmlPtr> documents_;
   std::function<void(double)> progress_;
   std::function<void(const std::string&)> loaded_;
-  std::size_t total_ = 0;
-  std::shared_ptr<void> loading_;
+  std::size_t done_ = 0;
+  std::shared_ptr<Listener> loading_;  // none: nothing is being loaded
 };
 
 }  // namespace runtime

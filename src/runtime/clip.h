@@ -31,11 +31,11 @@ class Clip : public Image {
 
  private:
   friend class Clips;
-  void advance(double seconds);
+  bool advance(double seconds);  // true: the last frame has been shown
 
   std::vector<TexturePtr> frames_;
   int frame_ = 0;
-  double shown_ = 0;  // seconds since the frame appeared
+  double shown_ = 0;  // the share of its time that the frame has been shown
   Clips* driver_ = nullptr;
 };
 

@@ -18,6 +18,7 @@ class Font {
   };
 
   Font(TexturePtr texture, const pugi::xml_document& description);
+  static std::shared_ptr<const Font> standIn();  // shows a box for every character
 
   double size() const { return size_; }  // at which the numbers below hold
   double lineHeight() const { return lineHeight_; }
@@ -36,8 +37,7 @@ class Fonts {
  public:
   void add(const std::string& name, FontPtr font) { fonts_[name] = std::move(font); }
   void remove(const std::string& name) { fonts_.erase(name); }
-  FontPtr get(
-      const std::string& name) const;  // none for an unknown name: texts then take room but show nothing
+  FontPtr get(const std::string& name) const;  // none for an unknown name: a text field then shows boxes
 
  private:
   std::map<std::string, FontPtr> fonts_;

@@ -1,9 +1,11 @@
 // Sounds. Without a sound device everything keeps its time in silence.
 #pragma once
 
+#include <array>
+#include <atomic>
+#include <cstdint>
 #include <filesystem>
 #include <functional>
-#include <list>
 #include <memory>
 #include <vector>
 
@@ -15,7 +17,7 @@ namespace runtime {
 // One recorded sound.
 class Sound {
  public:
-  static std::shared_ptr<const Sound> load(const std::filesystem::path& wav);
+  static std::shared_ptr<const Sound> load(const std::filesystem::path& wav);  // throws std::runtime_error
   double seconds() const { return seconds_; }
 
  private:
@@ -50,6 +52,9 @@ class Mixer {
  public:
   Mixer(const Clock& clock, Errors& errors, bool device);
   ~Mixer();
+  Mixer(const Mixer&) = delete;
+
+  bool silent() const { return !device_; }  // not asked for a device, or there is none
 
   SoundChannelPtr play(SoundPtr sound, double volume = 1);  // none without a sound or when no channel is free
   void completeFinished();
@@ -62,6 +67,7 @@ class Mixer {
   Errors& errors_;
   bool device_;
   std::vector<SoundChannelPtr> playing_;
+  std::array<std::atomic<float>, channels> gains_{};  // read by the device's thread
 };
 
 }  // namespace runtime

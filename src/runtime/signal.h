@@ -1,38 +1,49 @@
 // Listeners: a signal calls everyone who listens, by priority and then in order of registration.
 #pragma once
 
-#include <algorithm>
 #include <functional>
 #include <map>
 #include <memory>
 #include <string>
+#include <tuple>
 #include <vector>
 
 #include "runtime/log.h"
 
 namespace runtime {
 
+struct Registration;
+
 // Whoever listens keeps this; its end (or remove) ends the listening, at once and even during a dispatch.
 class Listener {
  public:
   Listener() = default;
-  explicit Listener(std::shared_ptr<bool> alive) : alive_(std::move(alive)) {}
+  explicit Listener(std::shared_ptr<Registration> registration) : registration_(std::move(registration)) {}
   Listener(Listener&&) noexcept = default;
-  Listener& operator=(Listener&& other) noexcept {
-    remove();
-    alive_ = std::move(other.alive_);
-    return *this;
-  }
+  Listener& operator=(Listener&& other) noexcept;
   ~Listener() { remove(); }
 
-  void remove() {
-    if (alive_) *alive_ = false;
-    alive_.reset();
-  }
-  explicit operator bool() const { return alive_ != nullptr; }
+  void remove();
+  explicit operator bool() const { return registration_ != nullptr; }
 
  private:
-  std::shared_ptr<bool> alive_;
+  std::shared_ptr<Registration> registration_;
+};
+
+// What all signals share. It is compiled here, not in the templates below: a list that a signal keeps for
+// long must not hold code of a module that has been closed.
+class Listeners {
+ public:
+  using Function = std::function<void(void* arguments)>;
+
+  explicit Listeners(Errors& errors) : errors_(errors) {}
+  Listener add(Function function, int priority);
+  void dispatch(void* arguments, const bool* stopped);  // an event that is stopped goes no further
+
+ private:
+  using List = std::vector<std::shared_ptr<Registration>>;
+  std::shared_ptr<const List> list_;  // replaced at every change, so that a dispatch goes on with its own
+  Errors& errors_;
 };
 
 // One that is added during a dispatch waits for the next. An error in one listener is reported; the others go
@@ -42,35 +53,31 @@ class Signal {
  public:
   using Function = std::function<void(Arguments...)>;
 
-  explicit Signal(Errors& errors) : errors_(errors) {}
+  explicit Signal(Errors& errors) : listeners_(errors) {}
   Signal(const Signal&) = delete;
 
   [[nodiscard]] Listener add(Function function, int priority = 0) {
-    auto entry = std::make_shared<Entry>(Entry{std::move(function), priority, std::make_shared<bool>(true)});
-    auto place = std::find_if(entries_.begin(), entries_.end(),
-                              [&](const auto& other) { return other->priority < priority; });
-    Listener listener(entry->alive);
-    entries_.insert(place, std::move(entry));
-    return listener;
+    return listeners_.add(
+        [function = std::move(function)](void* arguments) {
+          std::apply(function, *static_cast<std::tuple<Arguments&...>*>(arguments));
+        },
+        priority);
   }
 
   void dispatch(Arguments... arguments) {
-    std::erase_if(entries_, [](const auto& entry) { return !*entry->alive; });
-    if (entries_.empty()) return;
-    const auto now = entries_;
-    for (const auto& entry : now) {
-      if (*entry->alive) errors_.guard([&] { entry->function(arguments...); });
-    }
+    std::tuple<Arguments&...> all(arguments...);
+    listeners_.dispatch(&all, stopFlag(arguments...));
   }
 
  private:
-  struct Entry {
-    Function function;
-    int priority;
-    std::shared_ptr<bool> alive;
-  };
-  std::vector<std::shared_ptr<Entry>> entries_;
-  Errors& errors_;
+  static const bool* stopFlag(const auto&...) { return nullptr; }
+  static const bool* stopFlag(const auto& event)
+    requires requires { event.stopped; }
+  {
+    return &event.stopped;
+  }
+
+  Listeners listeners_;
 };
 
 // Events by name, for notices that any object may hear.

@@ -26,8 +26,8 @@ class Stage : public Container {
   Signal<> pointerLeft;  // the window
   Signal<KeyEvent&> keyDown, keyUp;
 
-  // Input as it arrives from the window or from a test; it is delivered in the next turns of the loop,
-  // never a press and its release in the same one.
+  // Input as it arrives from the window or from a test. It is delivered in the next turns of the loop, but of a
+  // touch never a press and a release in the same one: what comes behind them waits too.
   void press(Point position, int id = 0);
   void move(Point position, int id = 0);
   void release(Point position, int id = 0);
@@ -36,10 +36,18 @@ class Stage : public Container {
   void deliverInput();
 
  private:
-  struct Input;
+  struct Input {
+    enum Kind { press, move, release, leave, keyDown, keyUp } kind;
+    Point position;
+    int code;  // of the touch or the key
+  };
+  void change(const Input& input);
+  void tellTouches();
+
   int width_, height_;
   std::deque<Input> waiting_;
-  std::vector<Touch> touches_;
+  std::vector<Touch> touches_;  // those that are down or hover
+  std::vector<int> changed_;    // since the last touch event
 };
 
 }  // namespace runtime

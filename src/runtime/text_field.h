@@ -40,6 +40,7 @@ class TextField : public DisplayObject {
  private:
   struct Layout;
   const Layout& layout() const;
+  Point boxSize() const;
 
   FontPtr font_;
   std::string text_;

@@ -21,24 +21,27 @@ class Timers {
   Timers(const Clock& clock, Errors& errors);
   ~Timers();
 
+  void beginTurn();    // what is started from here on waits for the next turn, though this one hasn't fired yet
   void turn();
-  double now() const { return now_; }  // inside a tick: the time at which it fell due
+  double now() const;  // inside a tick: the time at which it fell due
 
  private:
   friend class Timer;
-  struct Running;
-  void start(Timer& timer);
-  void stop(Timer& timer);
+  struct Entry;
+  void fire(Entry& entry);
 
   const Clock& clock_;
   Errors& errors_;
-  std::vector<std::shared_ptr<Running>> running_;
-  double now_ = 0, lastReading_ = 0;
-  std::uint64_t starts_ = 0, turn_ = 0;
+  std::vector<std::shared_ptr<Entry>> running_;
+  double now_ = 0, lastReading_;
+  bool ticking_ = false;
+  std::uint64_t starts_ = 0;
+  std::uint64_t waiting_ = noneWaits;  // timers from this start on don't fire yet
+  static constexpr std::uint64_t noneWaits = ~std::uint64_t{0};
 };
 
-// Ticks every `delay` milliseconds, `repeatCount` times (0: without end). It never ticks in the turn that
-// started it.
+// Ticks every `delay` milliseconds (at least 1 between two ticks), `repeatCount` times (0: without end). It
+// never ticks in the turn that started it.
 class Timer {
  public:
   using Function = std::function<void()>;
@@ -51,7 +54,7 @@ class Timer {
   void start();  // nothing while it runs
   void stop();   // keeps the count
   void reset();  // stops and counts from 0 again
-  bool running() const { return running_ != nullptr; }
+  bool running() const;
   int currentCount() const { return count_; }
 
   double delay;
@@ -63,7 +66,7 @@ class Timer {
  private:
   friend class Timers;
   Timers& timers_;
-  std::shared_ptr<Timers::Running> running_;
+  std::shared_ptr<Timers::Entry> entry_;
   int count_ = 0;
 };
 
@@ -77,7 +80,7 @@ class DelayedCall {
   void cancel() { timer_.reset(); }
 
  private:
-  std::shared_ptr<Timer> timer_;
+  std::unique_ptr<Timer> timer_;
 };
 
 // Calls that nobody keeps by name but that must end together, as with a battle.
@@ -87,7 +90,7 @@ class DelayedCalls {
 
   void after(double delay, std::function<void()> call);
   void next(std::function<void()> call) { after(0, std::move(call)); }
-  void clear() { calls_.clear(); }
+  void clear();
 
  private:
   Timers& timers_;

@@ -29,7 +29,7 @@ enum Key : int { keyEscape = 27, keyBack = 0x1000016 };
 
 struct KeyEvent {
   int code = 0;
-  void cancel() { canceled = true; }  // the runtime's own answer to the key falls away
+  void cancel() { canceled = true; }  // whoever would answer the key by default leaves it alone
   void stop() { stopped = true; }     // later listeners don't hear it
   bool canceled = false, stopped = false;
 };

@@ -1,0 +1,129 @@
+#include "runtime/application.h"
+
+#include <SDL2/SDL.h>
+#include <sys/utsname.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <fstream>
+#include <iterator>
+#include <stdexcept>
+#include <thread>
+#include <utility>
+
+#include "runtime/window.h"
+
+namespace runtime {
+
+Device Device::here() {
+  Device device;
+  utsname system{};
+  uname(&system);
+  device.operatingSystem = system.sysname;
+  std::getline(std::ifstream("/sys/devices/virtual/dmi/id/sys_vendor"), device.manufacturer);
+  device.language = "en";
+  for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
+    const std::string locale = std::getenv(name) ? std::getenv(name) : "";
+    if (locale.empty()) continue;
+    if (locale.size() > 2 && locale[2] == '_') device.language = locale.substr(0, 2);
+    break;
+  }
+#ifndef NDEBUG
+  device.debug = true;
+#endif
+  return device;
+}
+
+static Device completed(const Application::Options& options) {
+  Device device = options.device;
+  if (device.screenWidth > 0 && device.screenHeight > 0) return device;
+  device.screenWidth = options.width;
+  device.screenHeight = options.height;
+  if (options.display == Application::Display::window && SDL_InitSubSystem(SDL_INIT_VIDEO) == 0) {
+    SDL_DisplayMode mode;
+    if (SDL_GetDesktopDisplayMode(0, &mode) == 0) {
+      device.screenWidth = mode.w;
+      device.screenHeight = mode.h;
+    }
+    SDL_QuitSubSystem(SDL_INIT_VIDEO);
+  }
+  return device;
+}
+
+Application::Application(Options options)
+    : errors(log),
+      device(completed(options)),
+      clock(options.clock ? options.clock : std::make_shared<SystemClock>()),
+      timers(*clock, errors),
+      clips(errors),
+      stage(errors, options.width, options.height),
+      mixer(*clock, errors, options.sound),
+      loading(errors),
+      folder_(options.folder.empty() ? std::filesystem::read_symlink("/proc/self/exe").parent_path()
+                                     : options.folder),
+      lastTurn_(clock->milliseconds()) {
+  if (options.sound && mixer.silent()) log.write("No sound device: the game goes on in silence.");
+  if (options.display == Display::window) {
+    window_ = std::make_unique<Window>(options.title, options.width, options.height);
+  } else if (options.display == Display::offscreen) {
+    window_ = std::make_unique<Window>(options.width, options.height);
+  }
+}
+
+Application::~Application() {
+  stage.removeChildren();
+  freeEnded();
+}
+
+void Application::turn() {
+  timers.beginTurn();
+  loading.dispatch();
+  if (window_ && window_->pollEvents(stage)) quit();
+  stage.deliverInput();
+  timers.turn();
+
+  const double now = clock->milliseconds(), seconds = (now - lastTurn_) / 1000;
+  lastTurn_ = now;
+  clips.advance(seconds);
+  stage.frame.dispatch(seconds);
+  mixer.completeFinished();
+  if (window_ && window_->draw(stage)) ++framesDrawn_;
+  freeEnded();
+}
+
+void Application::freeEnded() {
+  while (!released_.empty()) std::exchange(released_, {}).clear();
+  for (const auto& call : std::exchange(afterRelease_, {})) errors.guard(call);
+}
+
+int Application::run() {
+  using namespace std::chrono;
+  auto next = steady_clock::now();
+  while (!quitting_) {
+    turn();
+    next += duration_cast<steady_clock::duration>(duration<double>(1 / std::clamp(frameRate, 1.0, 1000.0)));
+    next = std::max(next, steady_clock::now());  // a late turn is not made up for
+    std::this_thread::sleep_until(next);
+  }
+  quitting_ = false;
+  return exitCode_;
+}
+
+void Application::quit(int exitCode) {
+  quitting_ = true;
+  exitCode_ = exitCode;
+}
+
+std::string Application::readText(const std::string& name) const {
+  std::ifstream stream(file(name), std::ios::binary);
+  std::string text{std::istreambuf_iterator<char>(stream), {}};
+  if (!stream.good() && !stream.eof()) throw std::runtime_error(file(name).string() + ": can't be read");
+  return text;
+}
+
+PicturePtr Application::snapshot() {
+  ASSERT(window_, "a snapshot needs a display");
+  return window_->snapshot(stage);
+}
+
+}  // namespace runtime

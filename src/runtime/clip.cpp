@@ -1,0 +1,68 @@
+#include "runtime/clip.h"
+
+#include <algorithm>
+
+namespace runtime {
+
+Clip::Clip(std::vector<TexturePtr> frames, double frameRate)
+    : Image(frames.empty() ? nullptr : frames.front()), frameRate(frameRate), frames_(std::move(frames)) {}
+
+Clip::~Clip() { stop(); }
+
+void Clip::play(Clips& driver) {
+  if (driver_ == &driver) return;
+  stop();
+  driver_ = &driver;
+  driver.clips_.push_back(this);
+}
+
+void Clip::stop() {
+  if (!driver_) return;
+  std::replace(driver_->clips_.begin(), driver_->clips_.end(), this, static_cast<Clip*>(nullptr));
+  driver_ = nullptr;
+}
+
+void Clip::setCurrentFrame(int frame) {
+  if (frames_.empty()) return;
+  frame_ = std::clamp(frame, 0, numFrames() - 1);
+  shown_ = 0;
+  texture = frames_[frame_];
+}
+
+void Clip::reverseFrames() {
+  std::reverse(frames_.begin(), frames_.end());
+  if (!frames_.empty()) texture = frames_[frame_];
+}
+
+bool Clip::advance(double seconds) {
+  if (frames_.empty()) return !loop;
+  if (!(frameRate > 0)) return false;
+  constexpr double rounding = 1e-6;  // two turns of 1/60 s must make a frame of 1/30 s
+  shown_ += seconds * frameRate;
+  const int steps = static_cast<int>(std::min(shown_ + rounding, 1e9));
+  if (steps == 0) return false;
+  shown_ = std::max(shown_ - steps, 0.0);
+  const bool ended = !loop && steps >= numFrames() - frame_;
+  frame_ = ended ? numFrames() - 1 : static_cast<int>((0L + frame_ + steps) % numFrames());
+  texture = frames_[frame_];
+  return ended;
+}
+
+Clips::~Clips() {
+  for (Clip* clip : clips_) {
+    if (clip) clip->driver_ = nullptr;
+  }
+}
+
+void Clips::advance(double seconds) {
+  const std::size_t count = clips_.size();  // those that start meanwhile wait
+  for (std::size_t i = 0; i < count; ++i) {
+    Clip* clip = clips_[i];
+    if (!clip || !clip->advance(seconds)) continue;
+    clip->stop();
+    if (const auto completion = clip->completion) errors_.guard(completion);  // a copy: the clip may end in it
+  }
+  std::erase(clips_, nullptr);
+}
+
+}  // namespace runtime

@@ -1,0 +1,68 @@
+#include "runtime/display_object.h"
+
+#include <cmath>
+
+#include "runtime/container.h"
+
+namespace runtime {
+
+Stage* DisplayObject::stage() const { return parent_ ? parent_->stage() : nullptr; }
+
+void DisplayObject::removeFromParent() {
+  if (parent_) parent_->removeChild(*this);
+}
+
+void DisplayObject::tellStage(bool added) {
+  if (added) {
+    addedToStage();
+  } else {
+    removedFromStage();
+  }
+}
+
+Matrix DisplayObject::matrix() const {
+  const double cosine = std::cos(rotation), sine = std::sin(rotation);
+  const double a = scaleX * cosine, b = scaleX * sine, c = -scaleY * sine, d = scaleY * cosine;
+  return {a, b, c, d, x - a * pivotX - c * pivotY, y - b * pivotX - d * pivotY};
+}
+
+Matrix DisplayObject::globalMatrix() const {
+  Matrix matrix = this->matrix();
+  for (const DisplayObject* above = parent_; above; above = above->parent_) matrix = above->matrix() * matrix;
+  return matrix;
+}
+
+Rectangle DisplayObject::getBounds(const DisplayObject* space) const {
+  // Straight up where that leads there: an inverse would cost exactness, and rules compare these numbers.
+  Matrix toSpace;
+  const DisplayObject* object = this;
+  for (; object && object != space; object = object->parent_) toSpace = object->matrix() * toSpace;
+  if (object != space) toSpace = space->globalMatrix().inverted() * toSpace;
+
+  if (const auto bounds = contentBounds(toSpace)) return *bounds;
+  const Point origin = toSpace * Point{pivotX, pivotY};
+  return {origin.x, origin.y, 0, 0};
+}
+
+double DisplayObject::width() const {
+  const auto bounds = contentBounds(matrix());
+  return bounds ? bounds->width : 0;
+}
+
+double DisplayObject::height() const {
+  const auto bounds = contentBounds(matrix());
+  return bounds ? bounds->height : 0;
+}
+
+// Measured at full size, so that a size of 0 can grow again. A mirrored object stays mirrored.
+void DisplayObject::setWidth(double width) {
+  scaleX = std::signbit(scaleX) ? -1 : 1;
+  if (const double full = this->width(); full > 0) scaleX *= width / full;
+}
+
+void DisplayObject::setHeight(double height) {
+  scaleY = std::signbit(scaleY) ? -1 : 1;
+  if (const double full = this->height(); full > 0) scaleY *= height / full;
+}
+
+}  // namespace runtime

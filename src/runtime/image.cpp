@@ -1,0 +1,22 @@
+#include "runtime/image.h"
+
+#include "runtime/canvas.h"
+
+namespace runtime {
+
+void Image::center() {
+  if (!texture) return;
+  pivotX = texture->width() / 2;
+  pivotY = texture->height() / 2;
+}
+
+std::optional<Rectangle> Image::contentBounds(const Matrix& toSpace) const {
+  if (!texture) return std::nullopt;
+  return toSpace.boundsOf({0, 0, texture->width(), texture->height()});
+}
+
+void Image::draw(Canvas& canvas) const {
+  if (texture) canvas.draw(*texture, {}, Color(tint), smoothing);
+}
+
+}  // namespace runtime

@@ -1,0 +1,46 @@
+#include "runtime/log.h"
+
+#include <cstdio>
+
+namespace runtime {
+
+void Log::write(const std::string& line) {
+  if (sink) {
+    sink(line);
+  } else {
+    std::fprintf(stderr, "%s\n", line.c_str());
+  }
+}
+
+void Log::once(const std::string& line) {
+  if (seen_.insert(line).second) write(line);
+}
+
+void Errors::report(std::exception_ptr error) noexcept {
+  try {
+    std::string message = "unknown error";
+    try {
+      std::rethrow_exception(error);
+    } catch (const std::exception& exception) {
+      message = exception.what();
+    } catch (...) {
+    }
+    if (handler) {
+      handler(message);
+      return;
+    }
+    const int count = ++counts_[message];
+    if (count == 1) log_.write("Error: " + message);
+    // A listener that fails with every frame tells its number seldom.
+    for (int mark = 10; mark <= count; mark *= 10) {
+      if (mark == count) log_.write("Error, " + std::to_string(count) + " times so far: " + message);
+    }
+  } catch (...) {  // nobody is left to hear of an error in the handler
+  }
+}
+
+void assertionFailed(const char* text) {
+  throw AssertionError(std::string("ASSERT failed: ") + (text ? text : "null"));
+}
+
+}  // namespace runtime

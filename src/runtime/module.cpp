@@ -1,0 +1,29 @@
+#include "runtime/module.h"
+
+#include <dlfcn.h>
+
+#include <stdexcept>
+
+#include "runtime/application.h"
+
+namespace runtime {
+
+Module::Module(Application& application, const std::string& name) : application_(application) {
+  if (name.empty() || name.find('/') != name.npos) {
+    throw std::runtime_error("module \"" + name + "\": not a plain name");
+  }
+  library_ = dlopen(application.file("lib" + name + ".so").c_str(), RTLD_NOW | RTLD_LOCAL);
+  if (!library_) throw std::runtime_error("module \"" + name + "\": " + dlerror());
+}
+
+Module::~Module() {
+  application_.afterRelease([library = library_] { dlclose(library); });
+}
+
+void* Module::address(const char* name) const {
+  void* address = dlsym(library_, name);
+  if (!address) throw std::runtime_error(std::string("module function \"") + name + "\" is missing");
+  return address;
+}
+
+}  // namespace runtime

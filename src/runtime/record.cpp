@@ -1,0 +1,72 @@
+#include "runtime/record.h"
+
+#include <charconv>
+#include <cmath>
+
+namespace runtime {
+
+const Record& member(const Record& record, std::string_view key) {
+  static const Record absent;
+  if (!record.is_object()) return absent;
+  const auto found = record.find(std::string(key));
+  return found == record.end() ? absent : *found;
+}
+
+// The whole text has to be one number, decimal or "0x" and hexadecimal; blanks around it don't matter.
+static double parseNumber(std::string_view text) {
+  const auto blank = " \t\r\n";
+  const auto start = text.find_first_not_of(blank);
+  if (start == text.npos) return 0;
+  text = text.substr(start, text.find_last_not_of(blank) + 1 - start);
+  if (text.size() > 1 && text[0] == '+' && text[1] != '-') text.remove_prefix(1);
+
+  const char* end = text.data() + text.size();
+  if (text.starts_with("0x") || text.starts_with("0X")) {
+    std::uint64_t value = 0;
+    const auto result = std::from_chars(text.data() + 2, end, value, 16);
+    return result.ec == std::errc() && result.ptr == end ? static_cast<double>(value) : 0;
+  }
+  double value = 0;
+  const auto result = std::from_chars(text.data(), end, value);
+  return result.ec == std::errc() && result.ptr == end ? value : 0;
+}
+
+double toNumber(const Record& value) {
+  if (value.is_number()) return value.get<double>();
+  if (value.is_boolean()) return value.get<bool>() ? 1 : 0;
+  if (value.is_string()) return parseNumber(value.get_ref<const std::string&>());
+  return 0;
+}
+
+// Numbers beyond 32 bits keep their low ones, so that seeds and colours survive either sign.
+static std::uint32_t toBits(double value) {
+  if (!std::isfinite(value)) return 0;
+  const double rest = std::fmod(std::trunc(value), 0x1p32);
+  return static_cast<std::uint32_t>(static_cast<std::int64_t>(rest));
+}
+
+std::int32_t toInteger(const Record& value) { return toInteger(toNumber(value)); }
+std::uint32_t toUnsigned(const Record& value) { return toBits(toNumber(value)); }
+std::int32_t toInteger(double value) { return static_cast<std::int32_t>(toBits(value)); }
+std::int32_t toInteger(std::string_view text) { return toInteger(parseNumber(text)); }
+
+bool toBoolean(const Record& value) {
+  if (value.is_string()) return !value.get_ref<const std::string&>().empty();
+  if (value.is_structured()) return true;
+  const double number = toNumber(value);
+  return number != 0 && !std::isnan(number);
+}
+
+std::string toText(const Record& value) {
+  if (value.is_null()) return "";
+  if (value.is_string()) return value.get<std::string>();
+  if (value.is_number_float()) {
+    const double number = value.get<double>();
+    if (std::trunc(number) == number && std::abs(number) < 0x1p53) {
+      return std::to_string(static_cast<std::int64_t>(number));
+    }
+  }
+  return value.dump();
+}
+
+}  // namespace runtime

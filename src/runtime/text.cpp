@@ -1,0 +1,113 @@
+#include "runtime/text.h"
+
+namespace runtime {
+
+static constexpr char32_t unreadable = 0xFFFD;
+
+// Takes the character that begins at `position` and moves on behind it.
+static char32_t next(std::string_view utf8, std::size_t& position) {
+  const auto byte = [&](std::size_t index) { return static_cast<unsigned char>(utf8[index]); };
+  const char32_t first = byte(position++);
+  if (first < 0x80) return first;
+  const int followers = first >= 0xF0 ? 3 : first >= 0xE0 ? 2 : 1;
+  if (first < 0xC2 || first > 0xF4 || position + followers > utf8.size()) return unreadable;
+  char32_t character = first & (0x3F >> followers);
+  for (int i = 0; i < followers; ++i) {
+    if ((byte(position + i) & 0xC0) != 0x80) return unreadable;
+    character = character << 6 | (byte(position + i) & 0x3F);
+  }
+  const char32_t smallest[] = {0x80, 0x800, 0x10000};
+  if (character < smallest[followers - 1] || character > 0x10FFFF || (character >> 11) == 0x1B) {
+    return unreadable;
+  }
+  position += followers;
+  return character;
+}
+
+std::u32string decode(std::string_view utf8) {
+  std::u32string characters;
+  characters.reserve(utf8.size());
+  for (std::size_t position = 0; position < utf8.size();) characters += next(utf8, position);
+  return characters;
+}
+
+std::string encode(std::u32string_view characters) {
+  std::string utf8;
+  utf8.reserve(characters.size());
+  for (char32_t character : characters) {
+    if (character > 0x10FFFF || (character >> 11) == 0x1B) character = unreadable;
+    if (character < 0x80) {
+      utf8 += static_cast<char>(character);
+      continue;
+    }
+    const int followers = character < 0x800 ? 1 : character < 0x10000 ? 2 : 3;
+    utf8 += static_cast<char>((0xF00 >> (followers + 1) & 0xFF) | character >> 6 * followers);
+    for (int i = followers - 1; i >= 0; --i) utf8 += static_cast<char>(0x80 | (character >> 6 * i & 0x3F));
+  }
+  return utf8;
+}
+
+std::size_t length(std::string_view text) {
+  std::size_t count = 0;
+  for (std::size_t position = 0; position < text.size(); ++count) next(text, position);
+  return count;
+}
+
+std::string cut(std::string_view text, std::size_t start, std::size_t count) {
+  std::size_t position = 0;
+  const auto skip = [&](std::size_t characters) {
+    for (; characters > 0 && position < text.size(); --characters) next(text, position);
+    return position;
+  };
+  const std::size_t from = skip(start);
+  return std::string(text.substr(from, skip(count) - from));
+}
+
+static std::string changeCase(std::string_view text, char32_t (*change)(char32_t)) {
+  std::u32string characters = decode(text);
+  for (char32_t& character : characters) character = change(character);
+  return encode(characters);
+}
+
+// Latin and Cyrillic lie in pairs of ranges: 32 apart, except for the Cyrillic extras such as Ё, which lie 80
+// apart.
+std::string toUpper(std::string_view text) {
+  return changeCase(text, [](char32_t c) -> char32_t {
+    if ((c >= 'a' && c <= 'z') || (c >= U'а' && c <= U'я')) return c - 32;
+    if (c >= 0xE0 && c <= 0xFE && c != 0xF7) return c - 32;
+    if (c >= U'ѐ' && c <= U'џ') return c - 80;
+    return c;
+  });
+}
+
+std::string toLower(std::string_view text) {
+  return changeCase(text, [](char32_t c) -> char32_t {
+    if ((c >= 'A' && c <= 'Z') || (c >= U'А' && c <= U'Я')) return c + 32;
+    if (c >= 0xC0 && c <= 0xDE && c != 0xD7) return c + 32;
+    if (c >= U'Ѐ' && c <= U'Џ') return c + 80;
+    return c;
+  });
+}
+
+std::vector<std::string> split(std::string_view text, std::string_view separator) {
+  std::vector<std::string> pieces;
+  std::size_t start = 0;
+  if (!separator.empty()) {
+    for (std::size_t end; (end = text.find(separator, start)) != text.npos; start = end + separator.size()) {
+      pieces.emplace_back(text.substr(start, end - start));
+    }
+  }
+  pieces.emplace_back(text.substr(start));
+  return pieces;
+}
+
+std::string join(const std::vector<std::string>& pieces, std::string_view separator) {
+  std::string text;
+  for (const std::string& piece : pieces) {
+    if (&piece != &pieces.front()) text += separator;
+    text += piece;
+  }
+  return text;
+}
+
+}  // namespace runtime
