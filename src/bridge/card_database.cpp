@@ -19,18 +19,18 @@ class CardReader {
 
   CardDatabase read(std::string_view text) {
     const Json file = parse(text);
+    if (!file.is_object()) throw std::runtime_error(source_ + ": not an object");
     CardDatabase cards;
-    if (!file.is_object()) fault("not an object");
     for (const auto& [section, entries] : file.items()) {
       section_ = section;
       if (section == "units") {
-        readSection(entries, "c", {4, 7}, cards.units, &CardReader::readUnit);
+        readSection(entries, "c", {4, 7}, cards.units);
       } else if (section == "spells") {
-        readSection(entries, "d", {4}, cards.spells, &CardReader::readSupport);
+        readSection(entries, "d", {4}, cards.spells);
       } else if (section == "weapons") {
-        readSection(entries, "w", {4}, cards.weapons, &CardReader::readSupport);
+        readSection(entries, "w", {4}, cards.weapons);
       } else if (section == "special") {
-        readSection(entries, "sp", {5}, cards.specials, &CardReader::readSpecial);
+        readSection(entries, "sp", {5}, cards.specials);
       } else if (!section.starts_with("_")) {
         fault("unknown section");
       }
@@ -52,7 +52,7 @@ class CardReader {
     };
     try {
       return Json::parse(text, noticeDoubles);
-    } catch (const Json::parse_error& error) {
+    } catch (const Json::exception& error) {
       const std::string_view what = error.what();  // "[the library's code] parse error at line …"
       throw std::runtime_error(source_ + ": " + std::string(what.substr(what.find(']') + 2)));
     }
@@ -60,7 +60,7 @@ class CardReader {
 
   template <class Entry>
   void readSection(const Json& entries, const std::string& kind, const std::set<std::size_t>& lengths,
-                   std::vector<Entry>& cards, void (CardReader::*readEntry)(const Json&, Entry&)) {
+                   std::vector<Entry>& cards) {
     if (!entries.is_object()) return fault("not an object");
     const std::regex grammar(kind + "_(red|blue|green|yellow)_[a-z]+" +
                              (kind == "c" ? "(_hero)?|empty" : ""));
@@ -71,13 +71,13 @@ class CardReader {
         fault("wrong number of values");
       } else {
         cards.emplace_back().id = id;
-        (this->*readEntry)(entry, cards.back());
+        readEntry(entry, cards.back());
       }
     }
     card_.clear();
   }
 
-  void readUnit(const Json& entry, UnitEntry& unit) {
+  void readEntry(const Json& entry, UnitEntry& unit) {
     const bool skilled = entry.size() > 4;
     if (entry[0].is_array() && entry[0].size() == 4) {
       for (std::size_t i = 0; i < 4; ++i) {
@@ -98,14 +98,14 @@ class CardReader {
     }
   }
 
-  void readSupport(const Json& entry, SupportEntry& card) {
+  void readEntry(const Json& entry, SupportEntry& card) {
     card.power = number(entry[0], "power", 1, 6);
     card.limit = number(entry[1], "limit", 0, 5);
     card.name = text(entry[2], "name");
     card.description = text(entry[3], "description");
   }
 
-  void readSpecial(const Json& entry, SpecialEntry& card) {
+  void readEntry(const Json& entry, SpecialEntry& card) {
     card.limit = number(entry[0], "limit", 0, 5);
     card.name = text(entry[1], "name");
     card.description = text(entry[2], "description");
@@ -121,23 +121,21 @@ class CardReader {
 
   // A card without a text leaves both languages empty, never one.
   TextPair text(const Json& value, const std::string& field, bool mayBeEmpty = false) {
-    static const std::array languages{"Russian", "English"};
     TextPair pair;
     if (!value.is_array() || value.size() > 2) {
       fault("not a Russian and an English text", field);
       return pair;
     }
-    for (std::size_t i = 0; i < value.size(); ++i) {
-      if (value[i].is_string()) {
-        pair[i] = value[i].get<std::string>();
-      } else {
-        fault("not a text", field + ", " + languages[i]);
-        return pair;
-      }
-    }
-    if (mayBeEmpty && pair[0].empty() && pair[1].empty()) return pair;
+    const bool none = mayBeEmpty && value == Json::array({"", ""});
     for (std::size_t i = 0; i < 2; ++i) {
-      if (pair[i].empty()) fault("missing", field + ", " + languages[i]);
+      const std::string half = field + (i == 0 ? ", Russian" : ", English");
+      if (i >= value.size() || value[i] == "") {
+        if (!none) fault("missing", half);
+      } else if (value[i].is_string()) {
+        pair[i] = value[i];
+      } else {
+        fault("not a text", half);
+      }
     }
     return pair;
   }

@@ -67,6 +67,7 @@ TEST(CardDatabase, NamesCardAndFieldOfAFault) {
   } cases[] = {
       {R"("Trades.")", R"("")", "units, c_red_monk, skill text, English: missing"},
       {R"(, "Trades.")", "", "units, c_red_monk, skill text, English: missing"},
+      {R"(["рыцарь", "knight"])", R"(["", ""])", "units, c_red_knight_hero, name, Russian: missing"},
       {R"("монах")", "7", "units, c_red_monk, name, Russian: not a text"},
       {R"(["Молчит.", "Says nothing."])", R"("Молчит.")",
        "units, c_red_monk, description: not a Russian and an English text"},
@@ -94,6 +95,7 @@ TEST(CardDatabase, ListsAllFaultsAtOnce) {
 TEST(CardDatabase, TellsWhereTheSyntaxIsWrong) {
   EXPECT_THAT(faultsOf("{\n  \"units\": }"),
               testing::StartsWith("cards.json: parse error at line 2, column 12"));
+  EXPECT_EQ(faultsOf("[]"), "cards.json: not an object");
   EXPECT_THROW(bridge::loadCardDatabase("no/such/cards.json"), std::runtime_error);
 }
 
