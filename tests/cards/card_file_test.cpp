@@ -1,13 +1,12 @@
 // The shipped cards: what their numbers and texts have in common.
 #include <gmock/gmock.h>
 
-#include <codecvt>
-#include <locale>
 #include <numeric>
 #include <regex>
 #include <set>
 
 #include "bridge/card_database.h"
+#include "runtime/text.h"
 
 namespace {
 
@@ -48,9 +47,10 @@ class Wording {
   }
 
   void check(const CardEntry& card, const std::string& field, const TextPair& texts, const Form& form) {
-    std::wstring_convert<std::codecvt_utf8<wchar_t>> wide;
     for (int i = 0; i < 2; ++i) {
-      if (texts[i].empty() || std::regex_match(wide.from_bytes(texts[i]), form[i])) continue;
+      const std::u32string letters = runtime::decode(texts[i]);
+      if (letters.empty() || std::regex_match(std::wstring(letters.begin(), letters.end()), form[i]))
+        continue;
       faults.push_back(card.id + ", " + field + ": " + texts[i]);
     }
   }
