@@ -48,7 +48,8 @@ void Assets::loadSome() {
     if (alive.expired()) return;
     if (queue_.empty()) break;
     if (const auto progress = progress_) {
-      errors.guard([&] { progress(static_cast<double>(done_) / static_cast<double>(done_ + queue_.size())); });
+      errors.guard(
+          [&] { progress(static_cast<double>(done_) / static_cast<double>(done_ + queue_.size())); });
     }
     if (alive.expired()) return;
   }
@@ -96,8 +97,8 @@ XmlPtr Assets::xml(const std::string& name) const { return find(documents_, name
 
 std::vector<TexturePtr> Assets::textures(const std::string& prefix) const {
   std::vector<TexturePtr> found;
-  for (auto entry = textures_.lower_bound(prefix); entry != textures_.end() && entry->first.starts_with(prefix);
-       ++entry) {
+  for (auto entry = textures_.lower_bound(prefix);
+       entry != textures_.end() && entry->first.starts_with(prefix); ++entry) {
     found.push_back(entry->second);
   }
   return found;
@@ -105,8 +106,8 @@ std::vector<TexturePtr> Assets::textures(const std::string& prefix) const {
 
 std::vector<std::string> Assets::textureNames(const std::string& prefix) const {
   std::vector<std::string> names;
-  for (auto entry = textures_.lower_bound(prefix); entry != textures_.end() && entry->first.starts_with(prefix);
-       ++entry) {
+  for (auto entry = textures_.lower_bound(prefix);
+       entry != textures_.end() && entry->first.starts_with(prefix); ++entry) {
     names.push_back(entry->first);
   }
   return names;

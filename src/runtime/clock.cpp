@@ -5,7 +5,8 @@
 namespace runtime {
 
 static double steadyMilliseconds() {
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now().time_since_epoch()).count();
+  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now().time_since_epoch())
+      .count();
 }
 
 SystemClock::SystemClock() : start_(steadyMilliseconds()) {}

@@ -77,8 +77,8 @@ DisplayObject* Container::childByName(const std::string& name) const {
 
 int Container::childIndex(const DisplayObject& child) const {
   if (child.parent_ != this) return -1;
-  const auto found =
-      std::find_if(children_.begin(), children_.end(), [&](const auto& other) { return other.get() == &child; });
+  const auto found = std::find_if(children_.begin(), children_.end(),
+                                  [&](const auto& other) { return other.get() == &child; });
   return static_cast<int>(found - children_.begin());
 }
 

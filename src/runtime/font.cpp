@@ -31,7 +31,8 @@ FontPtr Font::standIn() {
         <char id="32" xadvance="8"/>
         <char id="63" width="6" height="12" xoffset="1" yoffset="4" xadvance="8"/>
       </chars></font>)");
-  return std::make_shared<Font>(std::make_shared<Texture>(std::make_shared<Picture>(6, 12, ~0u)), description);
+  return std::make_shared<Font>(std::make_shared<Texture>(std::make_shared<Picture>(6, 12, ~0u)),
+                                description);
 }
 
 const Font::Character* Font::character(char32_t code) const {

@@ -24,9 +24,12 @@ Rectangle Rectangle::united(const Rectangle& other) const {
 
 Matrix Matrix::operator*(const Matrix& inner) const {
   const Point origin = *this * Point{inner.tx, inner.ty};
-  return {a * inner.a + c * inner.b, b * inner.a + d * inner.b,
-          a * inner.c + c * inner.d, b * inner.c + d * inner.d,
-          origin.x,                  origin.y};
+  return {a * inner.a + c * inner.b,
+          b * inner.a + d * inner.b,
+          a * inner.c + c * inner.d,
+          b * inner.c + d * inner.d,
+          origin.x,
+          origin.y};
 }
 
 Matrix Matrix::inverted() const {

@@ -57,7 +57,8 @@ void SoundChannel::stop() {
   if (self != mixer_->playing_.end()) mixer_->playing_.erase(self);  // perhaps the end of this object
 }
 
-Mixer::Mixer(const Clock& clock, Errors& errors, bool device) : clock_(clock), errors_(errors), device_(device) {
+Mixer::Mixer(const Clock& clock, Errors& errors, bool device)
+    : clock_(clock), errors_(errors), device_(device) {
   if (!device_) return;
   device_ = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0 &&
             Mix_OpenAudioDevice(44100, AUDIO_S16SYS, 2, 1024, nullptr, 0) == 0;
@@ -76,7 +77,8 @@ static void amplify(int, void* stream, int bytes, void* gain) {
   const float factor = *static_cast<const std::atomic<float>*>(gain);
   auto* samples = static_cast<std::int16_t*>(stream);
   for (int i = 0; i < bytes / 2; ++i) {
-    samples[i] = static_cast<std::int16_t>(std::clamp(static_cast<float>(samples[i]) * factor, -32768.f, 32767.f));
+    samples[i] =
+        static_cast<std::int16_t>(std::clamp(static_cast<float>(samples[i]) * factor, -32768.f, 32767.f));
   }
 }
 
@@ -92,7 +94,8 @@ SoundChannelPtr Mixer::play(SoundPtr sound, double volume) {
     }
     // One that has ended by itself keeps its place until its completion is told.
     int free = 0;
-    while (std::any_of(playing_.begin(), playing_.end(), [&](const auto& other) { return other->device_ == free; })) {
+    while (std::any_of(playing_.begin(), playing_.end(),
+                       [&](const auto& other) { return other->device_ == free; })) {
       ++free;
     }
     if (auto* chunk = static_cast<Mix_Chunk*>(sound->chunk_.get())) {

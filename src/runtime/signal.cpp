@@ -33,9 +33,9 @@ Listener Listeners::add(Function function, int priority) {
     std::copy_if(list_->begin(), list_->end(), std::back_inserter(*list),
                  [](const auto& other) { return !other->removed; });
   }
-  list->insert(std::find_if(list->begin(), list->end(),
-                            [&](const auto& other) { return other->priority < priority; }),
-               registration);
+  list->insert(
+      std::find_if(list->begin(), list->end(), [&](const auto& other) { return other->priority < priority; }),
+      registration);
   list_ = std::move(list);
   return Listener(std::move(registration));
 }

@@ -71,11 +71,8 @@ class Signal {
 
  private:
   static const bool* stopFlag(const auto&...) { return nullptr; }
-  static const bool* stopFlag(const auto& event)
-    requires requires { event.stopped; }
-  {
-    return &event.stopped;
-  }
+  static const bool* stopFlag(const auto& event) requires requires { event.stopped; }
+  { return &event.stopped; }
 
   Listeners listeners_;
 };

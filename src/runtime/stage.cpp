@@ -55,11 +55,12 @@ void Stage::deliverInput() {
 // Several changes go into one event, as long as it can tell them all.
 void Stage::change(const Input& input) {
   const auto find = [&] {
-    return std::find_if(touches_.begin(), touches_.end(), [&](const Touch& touch) { return touch.id == input.code; });
+    return std::find_if(touches_.begin(), touches_.end(),
+                        [&](const Touch& touch) { return touch.id == input.code; });
   };
   auto touch = find();
-  const bool down = touch != touches_.end() && touch->phase != TouchPhase::hover &&
-                    touch->phase != TouchPhase::ended;
+  const bool down =
+      touch != touches_.end() && touch->phase != TouchPhase::hover && touch->phase != TouchPhase::ended;
   const TouchPhase phase = input.kind == Input::press     ? TouchPhase::began
                            : input.kind == Input::release ? TouchPhase::ended
                            : down                         ? TouchPhase::moved
@@ -74,7 +75,8 @@ void Stage::change(const Input& input) {
     tellTouches();
     touch = find();
   }
-  if (touch == touches_.end()) touch = touches_.insert(touch, {input.code, phase, input.position, input.position});
+  if (touch == touches_.end())
+    touch = touches_.insert(touch, {input.code, phase, input.position, input.position});
   touch->phase = phase;
   touch->previous = touch->position;
   touch->position = input.position;

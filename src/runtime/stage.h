@@ -26,8 +26,8 @@ class Stage : public Container {
   Signal<> pointerLeft;  // the window
   Signal<KeyEvent&> keyDown, keyUp;
 
-  // Input as it arrives from the window or from a test. It is delivered in the next turns of the loop, but of a
-  // touch never a press and a release in the same one: what comes behind them waits too.
+  // Input as it arrives from the window or from a test. It is delivered in the next turns of the loop, but of
+  // a touch never a press and a release in the same one: what comes behind them waits too.
   void press(Point position, int id = 0);
   void move(Point position, int id = 0);
   void release(Point position, int id = 0);

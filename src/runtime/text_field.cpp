@@ -138,7 +138,8 @@ void TextField::draw(Canvas& canvas) const {
   const double top = shift(style_.verticalAlign, room.y - layout.size.y * layout.scale);
   for (std::size_t i = 0; i < layout.lines.size(); ++i) {
     const auto& line = layout.lines[i];
-    const std::size_t end = i + 1 < layout.lines.size() ? layout.lines[i + 1].firstGlyph : layout.glyphs.size();
+    const std::size_t end =
+        i + 1 < layout.lines.size() ? layout.lines[i + 1].firstGlyph : layout.glyphs.size();
     const double left = shift(style_.align, room.x - line.width * layout.scale);
     for (std::size_t j = line.firstGlyph; j < end; ++j) {
       const auto& [character, x, y] = layout.glyphs[j];

@@ -28,7 +28,8 @@ TEST_F(TimerTest, EveryDueTickComesInOrderOfDueTimeThenStart) {
   slow.start();
   fast.start();
   turn(45);
-  EXPECT_THAT(notes, ElementsAre("fast 10", "slow 20", "fast 20", "fast 30", "slow 40", "slow ends 40", "fast 40"));
+  EXPECT_THAT(notes,
+              ElementsAre("fast 10", "slow 20", "fast 20", "fast 30", "slow 40", "slow ends 40", "fast 40"));
   EXPECT_FALSE(slow.running());
   EXPECT_EQ(fast.currentCount(), 4);
 }

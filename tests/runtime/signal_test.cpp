@@ -1,0 +1,65 @@
+#include "runtime/signal.h"
+
+#include <gmock/gmock.h>
+
+namespace runtime {
+
+using testing::ElementsAre;
+
+struct SignalTest : testing::Test {
+  SignalTest() {
+    log.sink = [this](const std::string& line) { notes.push_back(line); };
+  }
+  auto note(const std::string& word) {
+    return [this, word] { notes.push_back(word); };
+  }
+
+  Log log;
+  Errors errors{log};
+  Signal<> signal{errors};
+  std::vector<std::string> notes;
+};
+
+TEST_F(SignalTest, PriorityFirstThenRegistrationAndErrorsStopNobody) {
+  const Listener a = signal.add(note("a")), b = signal.add([] { ASSERT(false); });
+  const Listener c = signal.add(note("c")), d = signal.add(note("d"), 1), e = signal.add(note("e"), -1);
+  signal.dispatch();
+  EXPECT_THAT(notes, ElementsAre("d", "a", "Error: ASSERT failed: null", "c", "e"));
+}
+
+TEST_F(SignalTest, ListenersComeAndGoDuringADispatch) {
+  Listener first, second, late;
+  const std::shared_ptr<int> held = std::make_shared<int>();
+  first = signal.add([&, held] {
+    first.remove();
+    second.remove();
+    late = signal.add(note("late"));
+    notes.push_back("first " + std::to_string(held.use_count()));  // what it holds lives while it runs
+  });
+  second = signal.add(note("second"));
+  signal.dispatch();
+  EXPECT_THAT(notes, ElementsAre("first 2"));
+  EXPECT_EQ(held.use_count(), 1);  // and ends with it, before another dispatch
+  signal.dispatch();
+  EXPECT_THAT(notes, ElementsAre("first 2", "late"));
+}
+
+TEST_F(SignalTest, AHolderMayOutliveTheSignalAndTheSignalItsOwnDispatch) {
+  auto events = std::make_unique<Events>(errors);
+  const Listener end = events->on("end", [&] { events.reset(); });
+  Listener after = events->on("end", note("after"));
+  events->dispatch("unheard");
+  events->dispatch("end");
+  EXPECT_THAT(notes, ElementsAre("after"));
+}
+
+TEST_F(SignalTest, RepeatedErrorsAreCounted) {
+  const Listener listener = signal.add([] { ASSERT(1 > 2, "no card"); });
+  for (int i = 0; i < 12; ++i) signal.dispatch();
+  EXPECT_THAT(notes,
+              ElementsAre("Error: ASSERT failed: no card", "Error, 10 times so far: ASSERT failed: no card"));
+  errors.handler = [](const std::string&) { throw 1; };  // even this one stops nobody
+  signal.dispatch();
+}
+
+}  // namespace runtime

@@ -1,0 +1,127 @@
+#include "runtime/text.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+
+#include "runtime/record.h"
+#include "runtime/text_field.h"
+
+namespace runtime {
+
+using testing::ElementsAre;
+
+TEST(TextTest, CountsCutsAndCasesByCharacter) {
+  EXPECT_EQ(length("Ёж ёл 5"), 7u);
+  EXPECT_EQ(cut("Ёж ёл", 1, 3), "ж ё");
+  EXPECT_EQ(cut("Ёж", 5), "");
+  EXPECT_EQ(toUpper("your turn;ваш ход ёйя é ÷"), "YOUR TURN;ВАШ ХОД ЁЙЯ É ÷");
+  EXPECT_EQ(toLower("DRAW;НИЧЬЯ Ё"), "draw;ничья ё");
+  EXPECT_THAT(split(",a,,б,", ","), ElementsAre("", "a", "", "б", ""));
+  EXPECT_THAT(split("", ";"), ElementsAre(""));
+  EXPECT_EQ(join({"a", "", "b"}, ", "), "a, , b");
+}
+
+TEST(TextTest, BrokenBytesBecomeReplacements) {
+  const std::string all = "aЯ€😀";
+  EXPECT_EQ(encode(decode(all)), all);
+  const std::pair<std::string, std::u32string> cases[] = {
+      {"a\xFFz", U"a\uFFFDz"},
+      {"\xD0", U"\uFFFD"},  // ends too early
+      {"\xD0z", U"\uFFFDz"},
+      {"\xC0\x80", U"\uFFFD\uFFFD"},                      // longer than needed
+      {"\xED\xA0\x80", U"\uFFFD\uFFFD\uFFFD"},            // half of a pair
+      {"\xF4\x90\x80\x80", U"\uFFFD\uFFFD\uFFFD\uFFFD"},  // beyond the last character
+  };
+  for (const auto& [bytes, characters] : cases) EXPECT_TRUE(decode(bytes) == characters) << bytes;
+}
+
+TEST(RecordTest, ConversionsAreNeverUndefined) {
+  const std::pair<const char*, int> cases[] = {{"2.9", 2},
+                                               {"-2.9", -2},
+                                               {"\"17\"", 17},
+                                               {"\" -3.5 \"", -3},
+                                               {"\"\"", 0},
+                                               {"\"12 cards\"", 0},
+                                               {"\"0xFF\"", 255},
+                                               {"true", 1},
+                                               {"null", 0},
+                                               {"[5]", 0},
+                                               {"3000000000", -1294967296},
+                                               {"1e300", 0},
+                                               {"\"nan\"", 0}};
+  for (const auto& [json, expected] : cases) EXPECT_EQ(toInteger(Record::parse(json)), expected) << json;
+  EXPECT_EQ(toInteger(std::nan("")), 0);
+  EXPECT_EQ(toUnsigned(-1), 4294967295u);
+
+  const Record record = Record::parse(R"({"z": null, "a": 1.0, "b": 0.5, "list": [1]})");
+  EXPECT_EQ(toText(member(record, "a")), "1");
+  EXPECT_EQ(toText(member(record, "b")), "0.5");
+  EXPECT_EQ(toText(member(record, "z")), "");
+  EXPECT_TRUE(member(record, "absent").is_null());
+  EXPECT_TRUE(member(member(record, "list"), "deeper").is_null());
+  EXPECT_TRUE(toBoolean(member(record, "list")));
+  EXPECT_FALSE(toBoolean(member(record, "z")));
+}
+
+// Every letter is 10 wide, a blank 5, and "AV" moves together by 2.
+struct TextFieldTest : testing::Test {
+  static FontPtr font() {
+    pugi::xml_document description;
+    std::string characters = "<char id='32' xadvance='5'/>";
+    for (char32_t code : U"ABCV?") {
+      if (code) characters += "<char id='" + std::to_string(code) + "' width='8' height='9' xadvance='10'/>";
+    }
+    description.load_string(
+        ("<font><info size='20'/><common lineHeight='24'/><chars>" + characters +
+         "</chars><kernings><kerning first='65' second='86' amount='-2'/></kernings></font>")
+            .c_str());
+    return std::make_shared<Font>(std::make_shared<Texture>(std::make_shared<Picture>(64, 64)), description);
+  }
+};
+
+TEST_F(TextFieldTest, SizesAreRightAtOnce) {
+  struct Case {
+    const char* text;
+    double size, boxWidth, width, height;
+    int lines;
+  };
+  const Case cases[] = {
+      // text      size  box  width height lines
+      {"", 20, 0, 0, 24, 1},
+      {"AV", 20, 0, 18, 24, 1},
+      {"AV", 30, 0, 27, 36, 1},
+      {"A\nBCA\r\n", 20, 0, 30, 72, 3},
+      {"жЖ", 20, 0, 20, 24, 1},          // unknown ones show the question mark
+      {"AB CA B", 20, 45, 45, 48, 2},    // "AB CA", "B"
+      {"AB CA B", 20, 44.9, 35, 48, 2},  // "AB", "CA B"
+      {"A ABCAB", 20, 35, 30, 72, 3},    // a word longer than the line breaks anywhere
+      {"AB  CA", 20, 25, 20, 48, 2},
+  };
+  for (const Case& one : cases) {
+    const TextField field(font(), one.text, {.size = one.size, .boxWidth = one.boxWidth});
+    EXPECT_DOUBLE_EQ(field.textSize().x, one.width) << one.text << " " << one.boxWidth;
+    EXPECT_DOUBLE_EQ(field.textSize().y, one.height) << one.text;
+    EXPECT_EQ(field.numLines(), one.lines) << one.text;
+  }
+}
+
+TEST_F(TextFieldTest, ABoxCountsAsItStandsAndFollowsChanges) {
+  TextField field(font(), "AB", {.size = 20, .boxWidth = 200, .boxHeight = 50});
+  EXPECT_EQ(field.width(), 200);
+  EXPECT_EQ(field.height(), 50);
+  field.setStyle({.size = 10});
+  EXPECT_EQ(field.width(), 10);
+  field.setText("ABBA");
+  EXPECT_EQ(field.width(), 20);
+
+  field.setStyle({.size = 40, .boxWidth = 30});
+  field.shrinkToFit(30, 20);
+  EXPECT_EQ(field.style().size, 15);  // the largest at which the word stays whole
+  EXPECT_EQ(field.numLines(), 1);
+
+  const TextField lost(nullptr, "A B", {.size = 16});  // shows boxes
+  EXPECT_EQ(lost.width(), 24);
+}
+
+}  // namespace runtime
