@@ -28,13 +28,16 @@ class User {
   std::vector<std::string> skills;               // units whose skill is active
   std::optional<std::vector<std::string>> hand;  // card ids; none until it is filled
 
-  void FillHand();
+  void TakeStartHealth();
+  void FillHand();                    // from the session, the replay or the deck; its cards leave the deck
   const CardInfo* GetCardFromDeck();  // draws one into the hand, or gives none
   void ReturnCardToDeck(const CardInfo& info);
   void RemoveCardFromDeck(int kind, const std::string& id);  // one copy, if there is any
   void Clear();
 
  private:
+  void DrawHand();  // for a duel of the developers' harness
+
   Game& game_;
   const int team_;
   std::optional<std::array<std::vector<const CardInfo*>, 4>>

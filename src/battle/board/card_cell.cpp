@@ -1,16 +1,127 @@
 #include "battle/board/card_cell.h"
 
+#include <algorithm>
+
 #include "battle/board/scene.h"
+#include "battle/cards/card_object_spell.h"
+#include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
+#include "runtime/text_field.h"
 
 namespace battle {
 
+namespace {
+
+constexpr std::array elements{Element::AIR, Element::FIRE, Element::WATER, Element::EARTH};
+
+bool withinReach(const Entity& one, const Entity& other) {
+  return FMath::Dist(one.x, one.y, other.x, other.y) <= Game::CARD_CARD_TEST_SIZE;
+}
+
+}  // namespace
+
 CardCell::CardCell(Game& game, double x, double y, int type, int team)
-    : Entity(game, x, y), type(type), team(team) {}
-void CardCell::UpdateState() {}
-void CardCell::Glow(bool on) { glowing_ = on; }
-void CardCell::Added() { Entity::Added(); }
-void CardCell::Removed() { Entity::Removed(); }
-void CardCell::Update(double) {}
+    : Entity(game, x, y), type(type), team(team) {
+  isCollidable = true;
+  isMorvShape = true;
+  touchable = false;
+}
+
+void CardCell::Added() {
+  Entity::Added();
+  name = "CardCell_" + std::to_string(id);
+  for (const char* element : elements) debuffs[element] = 0;
+
+  frame = &make<runtime::Image>(game.texture(type == 0 ? "cell_unit" : "cell_spell"));
+  frame->center();
+  if (!element.empty()) make<runtime::Image>(game.texture(element)).center();
+  glow_ = &make<runtime::Image>(game.texture(type == 0 ? "cell_units_glow" : "cell_spells_glow"));
+  glow_->center();
+  glow_->setScale(2);
+  glow_->visible = false;
+  setScale(game.assetsScaleFactor);
+  if (game.application.device.debug) {
+    make<runtime::TextField>(game.application.fonts.get(Game::FONT_NAME_MAIN), std::to_string(id),
+                             runtime::TextField::Style{.size = 35});
+  }
+
+  game.scene.cells.push_back(this);
+  (type == 0 ? game.scene.unitCells : game.scene.supportCells).push_back(this);
+}
+
+void CardCell::Removed() {
+  std::erase(game.scene.cells, this);
+  std::erase(game.scene.unitCells, this);
+  std::erase(game.scene.supportCells, this);
+  childCard = nullptr;
+  frame = glow_ = nullptr;
+  Entity::Removed();
+}
+
+void CardCell::FindNeighbours() {
+  neighboursKnown_ = true;
+  for (CardCell* other : game.scene.unitCells) {
+    if (other == this || !withinReach(*this, *other)) continue;
+    const int direction = y > other->y ? 0 : x < other->x ? 1 : y < other->y ? 2 : 3;
+    connections[direction] = other;
+    ++connectionsCount;
+  }
+}
+
+void CardCell::UpdateState() {
+  if (!neighboursKnown_) FindNeighbours();
+
+  // The direction is that between the cells: a card may tremble or still be on its way.
+  influencePlayer.fill(0);
+  influenceEnemy.fill(0);
+  influencedByPlayer = influencedByEnemy = false;
+  for (int direction = 0; direction < 4; ++direction) {
+    const CardObject* card = connections[direction] ? connections[direction]->childCard : nullptr;
+    if (!card) continue;
+    const int corner = card->params[(direction + 2) % 4];
+    if (card->team == 0) {
+      influencePlayer[direction] = corner;
+      influencedByPlayer = true;
+    } else {
+      influenceEnemy[direction] = corner;
+      influencedByEnemy = true;
+    }
+  }
+
+  for (auto& [element, power] : debuffs) power = 0;
+  debuffCards.clear();
+  for (CardObjectSpell* spell : game.scene.spells) {
+    if (!spell->parentCell || !withinReach(*spell->parentCell, *this)) continue;
+    debuffs[spell->cardInfo->element] = spell->params[0];
+    debuffCards.push_back(spell);
+  }
+  debuffed = !debuffCards.empty();
+}
+
+void CardCell::Glow(bool on) {
+  glowing_ = on && isCollidable && !childCard;
+  if (!glowing_ || !glow_) return;
+  setUpdatable(true);
+  glow_->visible = true;
+  rising_ = true;
+}
+
+void CardCell::Update(double seconds) {
+  if (!glow_) return;
+  double& alpha = glow_->alpha;
+  if (!glowing_) {
+    alpha -= 2 * seconds;
+    if (alpha > 0) return;
+    alpha = 0;
+    glow_->visible = false;
+    setUpdatable(false);
+  } else if (rising_) {
+    alpha += (alpha < 0.75 ? 2 : 1) * seconds;
+    rising_ = alpha < 1;
+  } else {
+    alpha -= seconds;
+    rising_ = alpha <= 0.75;
+  }
+}
 
 }  // namespace battle

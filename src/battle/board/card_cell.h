@@ -45,6 +45,8 @@ class CardCell : public Entity {
   void Update(double seconds) override;
 
  private:
+  void FindNeighbours();  // once: cells never move
+
   runtime::Image* glow_ = nullptr;
   bool glowing_ = false, rising_ = false, neighboursKnown_ = false;
 };

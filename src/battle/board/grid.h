@@ -14,7 +14,22 @@ struct CellData {
   int x = 0, y = 0;
   int type = 0;  // 0 a unit cell, 1 a support cell
   int team = 0;
-  std::string element;  // that a unit needs to be placed here
+  std::string element;     // that a unit needs to be placed here
+  std::string encounters;  // in a dungeon: a character for each enemy class that may stand here
+};
+
+// What else a dungeon room holds, as its map states it.
+struct RoomObject {
+  enum Kind { tile, chest, key, boss, trigger, trap };
+  Kind kind = tile;
+  int x = 0, y = 0;
+  int type = 0;  // how a tile's picture lies on its point
+  std::string name;
+  double scaleX = 1, scaleY = 1, rotation = 0;  // degrees
+  std::string light, properties;
+  int width = 0, height = 0;  // of a trigger
+  std::string data;           // a trigger's actions
+  std::string puzzle;         // a key's order of elements
 };
 
 class Grid {
@@ -28,8 +43,14 @@ class Grid {
   // Unit cells first, then support cells, each in the order of the document. The place in this list is the
   // cell's id, by which moves and replays name it.
   std::vector<CellData> points;
+  std::array<std::vector<int>, 4>
+      startPoints;  // places in `points` by side of the room: bottom, right, top, left
+  std::vector<RoomObject> roomObjects;
 
  private:
+  void Read(const std::string& mapName, const pugi::xml_document& document);
+  void ReadObject(const pugi::xml_node& cell);
+
   Game& game_;
 };
 

@@ -75,6 +75,11 @@ class Scene : public runtime::Container {
 
  private:
   bool add(Entity* entity, runtime::Container* container);
+  void WaitForOpponent();
+  void Pulse(double seconds);
+  void UpdatePan(double seconds);
+  void FindTouched();
+  runtime::Rectangle freeScreen() const;
 
   Game& game_;
   std::vector<Entity*> _ENTITY_LIST, _UPDATE_LIST;

@@ -1,0 +1,56 @@
+#include "battle/board/surroundings.h"
+
+#include "battle/board/scene.h"
+#include "battle/effects/effects.h"
+#include "battle/game.h"
+
+namespace battle {
+
+namespace {
+
+struct AmbientEmitter {
+  const char* setting;
+  const char* preset;  // of the particle emitters
+  int layer;
+};
+constexpr AmbientEmitter ambientEmitters[] = {
+    // setting  preset             layer
+    {"fire", "paralaxSmoke", 1},      {"fire", "paralaxFire1", 1},   {"fire", "paralaxFire2", 2},
+    {"water", "paralaxSnowfog", 1},   {"water", "paralaxSnow1", 1},  {"water", "paralaxSnow2", 2},
+    {"earth", "paralaxDirtyLens", 1}, {"earth", "paralaxEarth1", 1}, {"earth", "paralaxEarth2", 2},
+    {"air", "paralaxWind", 1},        {"air", "paralaxSand1", 1},    {"air", "paralaxSand2", 2},
+};
+
+}  // namespace
+
+void Surroundings::Create(Game& game, runtime::Container& world) {
+  const std::string& setting = game.session.map_setting;
+  if (const runtime::TexturePtr texture = game.texture("env_" + setting)) {
+    background->make<runtime::Image>(texture);
+  }
+  ambient1 = &world.make<runtime::Container>();
+  ambient2 = &world.make<runtime::Container>();
+  for (const AmbientEmitter& emitter : ambientEmitters) {
+    if (setting == emitter.setting)
+      EmitParticles(game, emitter.preset, emitter.layer == 1 ? *ambient1 : *ambient2);
+  }
+  Resize(game);
+}
+
+void Surroundings::Resize(const Game& game) {
+  if (background->numChildren() == 0) return;
+  runtime::DisplayObject& picture = background->childAt(0);
+  picture.setScale(1);
+  picture.setScale(1.25 * game.screenHeight / picture.height());
+  picture.x = (game.screenWidth - picture.width()) / 2;
+  picture.y = (game.screenHeight - picture.height()) / 2;
+}
+
+void Surroundings::Pan(int panX, int panY, int width, int height) {
+  const double x = panX - width / 2.0, y = panY - height / 2.0;
+  background->setPosition({x * 0.25, y * 0.25});
+  ambient1->setPosition({-x, -y});
+  ambient2->setPosition({-1.5 * x, -1.5 * y});
+}
+
+}  // namespace battle
