@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "allocations.h"
+
 namespace runtime {
 
 using testing::ElementsAre;
@@ -38,6 +40,41 @@ TEST_F(ApplicationTest, ATurnKeepsItsOrder) {
   clock->advance(20);
   application.turn();
   EXPECT_THAT(notes, ElementsAre("loading", "input", "timer", "clip", "frame", "released", "after release"));
+}
+
+TEST_F(ApplicationTest, ASteadyTurnAllocatesNothing) {
+  const auto texture = std::make_shared<Texture>(std::make_shared<Picture>(8, 8));
+  auto& clip = application.stage.make<Clip>(std::vector<TexturePtr>{texture, texture});
+  clip.play(application.clips);
+  Timer timer(application.timers, 10, 0, [&] { clip.x += 1; });
+  timer.start();
+  const Listener frame = application.stage.frame.add([&](double) { clip.rotation += clip.width() / 100; });
+  application.turn();
+  const int before = allocations;
+  for (int i = 0; i < 100; ++i) {
+    clock->advance(16);
+    application.turn();
+  }
+  EXPECT_EQ(allocations, before);
+  EXPECT_EQ(timer.currentCount(), 160);
+}
+
+TEST_F(ApplicationTest, RunsAtItsRateUntilItQuits) {
+  Application running{{}};
+  running.frameRate = 100;
+  int turns = 0;
+  const Listener frame = running.stage.frame.add([&](double) {
+    if (++turns == 10) running.quit(3);
+  });
+  EXPECT_EQ(running.run(), 3);
+  EXPECT_EQ(turns, 10);
+  EXPECT_GE(running.clock->milliseconds(), 90);
+}
+
+TEST_F(ApplicationTest, ReadsItsOwnFilesAndNamesThoseItCannot) {
+  EXPECT_FALSE(application.readText("runtime_tests").empty());  // the program lies in its folder
+  EXPECT_THAT([&] { application.readText("absent.txt"); },
+              testing::ThrowsMessage<std::runtime_error>(testing::HasSubstr("absent.txt")));
 }
 
 }  // namespace runtime

@@ -1,0 +1,106 @@
+#include "runtime/mixer.h"
+
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <fstream>
+#include <thread>
+
+namespace runtime {
+
+using testing::ElementsAre;
+
+struct MixerTest : testing::Test {
+  MixerTest() {
+    std::string name = testing::TempDir() + "mixerXXXXXX";
+    folder = mkdtemp(name.data());
+  }
+  ~MixerTest() override { std::filesystem::remove_all(folder); }
+
+  // A steady level, as the device plays it: 44100 pairs of 16 bits a second.
+  SoundPtr makeSound(double seconds, std::int16_t level) const {
+    const auto size = static_cast<std::uint32_t>(seconds * 44100) * 4;
+    std::ofstream file(folder / "sound.wav", std::ios::binary);
+    const auto number = [&](std::uint32_t value, int bytes) {
+      for (int i = 0; i < bytes; ++i) file.put(static_cast<char>(value >> 8 * i));
+    };
+    file << "RIFF";
+    number(36 + size, 4);
+    file << "WAVEfmt ";
+    number(16, 4);
+    number(1, 2);
+    number(2, 2);
+    number(44100, 4);
+    number(44100 * 4, 4);
+    number(4, 2);
+    number(16, 2);
+    file << "data";
+    number(size, 4);
+    for (std::uint32_t i = 0; i < size / 2; ++i) number(static_cast<std::uint16_t>(level), 2);
+    file.close();
+    return Sound::load(folder / "sound.wav");
+  }
+
+  std::filesystem::path folder;
+  ManualClock clock;
+  Log log;
+  Errors errors{log};
+};
+
+TEST_F(MixerTest, WithoutADeviceSoundsKeepTheirTime) {
+  Mixer mixer(clock, errors, false);
+  const SoundPtr sound = makeSound(0.5, 0);
+  std::vector<std::string> notes;
+  const auto play = [&](const std::string& name) {
+    const SoundChannelPtr channel = mixer.play(sound);
+    channel->completion = [&notes, name] { notes.push_back(name); };
+    return channel;
+  };
+  const auto first = play("first"), stopped = play("stopped");
+  clock.advance(100);
+  const auto second = play("second");
+  stopped->stop();
+  stopped->stop();
+  clock.advance(400);
+  mixer.completeFinished();
+  EXPECT_THAT(notes, ElementsAre("first"));
+  first->stop();
+  clock.advance(100);
+  mixer.completeFinished();
+  EXPECT_THAT(notes, ElementsAre("first", "second"));
+
+  EXPECT_EQ(mixer.play(nullptr), nullptr);
+  for (int i = 0; i < Mixer::channels; ++i) EXPECT_NE(mixer.play(sound), nullptr);
+  EXPECT_EQ(mixer.play(sound), nullptr);
+}
+
+// SDL's "disk" device writes into a file what others would play.
+TEST_F(MixerTest, ADevicePlaysLouderThanRecorded) {
+  setenv("SDL_AUDIODRIVER", "disk", 1);
+  setenv("SDL_DISKAUDIOFILE", (folder / "played").c_str(), 1);
+  int completed = 0;
+  {
+    Mixer mixer(clock, errors, true);
+    ASSERT_FALSE(mixer.silent());
+    const SoundChannelPtr channel = mixer.play(makeSound(0.1, 1000), 5);
+    channel->completion = [&] { ++completed; };
+    for (int i = 0; i < 500 && completed == 0; ++i) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+      mixer.completeFinished();
+    }
+  }
+  unsetenv("SDL_AUDIODRIVER");
+  EXPECT_EQ(completed, 1);
+  std::ifstream file(folder / "played", std::ios::binary);
+  std::int16_t sample = 0, loudest = 0;
+  while (file.read(reinterpret_cast<char*>(&sample), sizeof sample)) loudest = std::max(loudest, sample);
+  EXPECT_EQ(loudest, 5000);
+}
+
+TEST_F(MixerTest, WhatIsNoSoundSaysSo) {
+  std::ofstream(folder / "text.wav") << "RIFF of nothing";
+  EXPECT_THROW(Sound::load(folder / "text.wav"), std::runtime_error);
+  EXPECT_THROW(Sound::load(folder / "absent.wav"), std::runtime_error);
+}
+
+}  // namespace runtime

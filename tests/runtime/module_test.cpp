@@ -1,0 +1,51 @@
+#include "runtime/module.h"
+
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+
+#include "runtime/application.h"
+
+struct Guest;
+
+namespace runtime {
+
+struct ModuleTest : testing::Test {
+  static Application::Options options() {
+    Application::Options options;
+    options.display = Application::Display::offscreen;  // what has been drawn is remembered, too
+    options.folder = APPLICATION_FOLDER "/tests";
+    return options;
+  }
+  bool loaded() const {
+    void* library = dlopen(application.file("libguest.so").c_str(), RTLD_NOW | RTLD_NOLOAD);
+    if (library) dlclose(library);
+    return library;
+  }
+
+  Application application{options()};
+};
+
+TEST_F(ModuleTest, OpensAndClosesAgainAndAgain) {
+  for (int round = 0; round < 3; ++round) {
+    auto module = std::make_unique<Module>(application, "guest");
+    Guest* guest = module->function<Guest*(Application&)>("createGuest")(application);
+    EXPECT_EQ(module->function<int()>("countGuests")(), 1);  // nothing is left of the last one
+    application.turn();
+    module->function<void(Guest*)>("destroyGuest")(guest);
+    module.reset();
+    EXPECT_TRUE(loaded());
+    application.turn();
+    EXPECT_FALSE(loaded());
+    application.turn();
+  }
+}
+
+TEST_F(ModuleTest, OnlyPlainNamesOfTheApplicationFolderOpen) {
+  for (const char* name : {"", "absent", "../tests/guest", "/usr/lib/guest"}) {
+    EXPECT_THROW(Module(application, name), std::runtime_error) << name;
+  }
+  const Module module(application, "guest");
+  EXPECT_THROW(module.function<void()>("absent"), std::runtime_error);
+}
+
+}  // namespace runtime
