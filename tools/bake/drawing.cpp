@@ -3,7 +3,6 @@
 #include <librsvg/rsvg.h>
 
 #include <cstring>
-#include <fstream>
 #include <map>
 #include <pugixml.hpp>
 #include <regex>
@@ -11,6 +10,7 @@
 #include <sstream>
 
 #include "faults.h"
+#include "files.h"
 
 namespace fs = std::filesystem;
 
@@ -127,10 +127,4 @@ void writePicture(const Surface& picture, const fs::path& file) {
     throw std::runtime_error(file.stem().string() + ": shows nothing");
   if (const cairo_status_t status = cairo_surface_write_to_png(picture.get(), file.c_str()))
     throw std::runtime_error(file.string() + ": " + cairo_status_to_string(status));
-}
-
-std::string readText(const fs::path& file) {
-  std::ifstream in(file, std::ios::binary);
-  if (!in) throw std::runtime_error(file.string() + ": can't be read");
-  return {std::istreambuf_iterator<char>(in), {}};
 }

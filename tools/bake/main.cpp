@@ -1,90 +1,44 @@
-// Bakes art/ into the application's assets:  bake ART_FOLDER ASSETS_FOLDER RECORD_FILE
+// Bakes art/ into the application's assets:  bake PROJECT_FOLDER ASSETS_FOLDER RECORD_FILE
 
 #include <chrono>
 #include <cstdio>
-#include <map>
-#include <set>
 
-#include "batch.h"
-#include "drawing.h"
-#include "faults.h"
-#include "manifest.h"
-#include "painter.h"
-#include "stand_in.h"
+#include "files.h"
+#include "font.h"
+#include "picture_bake.h"
+#include "sound.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
-Surface paint(const Picture& picture, Paint paint) {
-  Surface surface = newSurface(picture.width, picture.height);
-  cairo_t* canvas = cairo_create(surface.get());
-  paint(canvas, picture.width, picture.height, picture.frame, picture.frames);
-  cairo_destroy(canvas);
-  return surface;
+void addFont(const fs::path& texts, std::vector<Product>& products) {
+  const std::u32string characters = fontCharacters(readText(texts));
+  const std::string ingredients = sourceCode("font") + std::string(characters.begin(), characters.end());
+  products.push_back({"fonts/font_main.png", ingredients,
+                      [=](const fs::path& file) { writePicture(makeFont(characters).picture, file); }});
+  products.push_back({"fonts/font_main.fnt", ingredients,
+                      [=](const fs::path& file) { writeText(makeFont(characters).description, file); }});
 }
 
-class PictureBake {
- public:
-  explicit PictureBake(const fs::path& art) : art_(art) {
-    for (const Painter& painter : effectPainters()) painters_[painter.name] = painter.paint;
-  }
-
-  std::vector<Product> products() {
-    Faults faults;
-    std::vector<Product> products;
-    for (const Picture& picture : readManifest(art_ / "manifest")) try {
-        products.push_back(product(picture));
-      } catch (const std::exception& error) {
-        faults.add(error.what());
-      }
-    faults.raise();
-    return products;
-  }
-
-  /// Clips and pictures that nobody has drawn yet.
-  const std::set<std::string>& missing() const { return missing_; }
-
- private:
-  Product product(const Picture& picture) {
-    Product product{picture.folder + "/" + picture.name + ".png",
-                    std::to_string(picture.width) + "x" + std::to_string(picture.height),
-                    {}};
-    const fs::path source = art_ / picture.sourceFolder() / (picture.name + ".svg");
-    const auto painter = painters_.find(picture.clip);
-    if (picture.painted && painter != painters_.end()) {
-      product.ingredients += program_;
-      product.make = [=, paintPicture = painter->second](const fs::path& file) {
-        writePicture(paint(picture, paintPicture), file);
-      };
-    } else if (!picture.painted && fs::exists(source)) {
-      const Drawing drawing(source);
-      product.ingredients += drawing.source();
-      product.make = [=](const fs::path& file) {
-        writePicture(drawing.render(picture.width, picture.height), file);
-      };
-    } else {
-      missing_.insert(picture.clip);
-      product.make = [=](const fs::path& file) { writePicture(standIn(picture), file); };
-    }
-    return product;
-  }
-
-  const fs::path art_;
-  const std::string program_ = readText("/proc/self/exe");  // painted pictures change with the painters
-  std::map<std::string, Paint> painters_;
-  std::set<std::string> missing_;
-};
+void addSounds(const fs::path& recipes, std::vector<Product>& products) {
+  for (const SoundRecipe& recipe : readRecipes(recipes))
+    products.push_back({"sounds/" + recipe.name + ".wav", sourceCode("sound") + recipe.text,
+                        [=](const fs::path& file) { writeSound(makeSound(recipe), file); }});
+}
 
 }  // namespace
 
 int main(int count, char** arguments) {
-  if (count != 4) return std::fputs("usage: bake ART_FOLDER ASSETS_FOLDER RECORD_FILE\n", stderr), 2;
-  const fs::path art = arguments[1], assets = arguments[2], record = arguments[3];
+  if (count != 4) return std::fputs("usage: bake PROJECT_FOLDER ASSETS_FOLDER RECORD_FILE\n", stderr), 2;
+  const fs::path project = arguments[1], assets = arguments[2], record = arguments[3];
   const auto start = std::chrono::steady_clock::now();
   try {
-    PictureBake pictures(art);
-    const int made = makeProducts(pictures.products(), assets, record);
+    PictureBake pictures(project / "art");
+    std::vector<Product> products = pictures.products();
+    addFont(project / "assets/data/cards.json", products);
+    addSounds(project / "art/sounds/recipes", products);
+    const int made = makeProducts(products, assets, record);
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
     std::printf("art: baked %d files in %.1f s\n", made, seconds.count());
     if (!pictures.missing().empty()) {

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+/// A sound is made of layers: struck bodies and noise. Times are in seconds.
+struct SoundRecipe {
+  struct Partial {
+    double ratio, strength, ring;  // of the body's pitch, loudness and time
+  };
+  struct Layer {
+    std::vector<Partial> partials;  // none: noise
+    double at = 0;
+    double pitch = 440, endPitch = 440;
+    double width = 1;                         // of noise, in octaves
+    double attack = 0, hold = 0, ring = 0.1;  // rises, stays, fades to a thousandth
+    double level = 1;
+    int times = 1;    // this often at random moments
+    double over = 0;  // within this time
+    double vary = 0;  // and pitches up to this many octaves away
+  };
+
+  std::string name;
+  double length = 0;
+  double volume = 1;  // against the common loudness
+  std::vector<Layer> layers;
+  std::string text;  // all that the sound depends on
+};
+
+/// Reads art/sounds/recipes. Throws one error that lists every fault.
+std::vector<SoundRecipe> readRecipes(const std::filesystem::path& file);
