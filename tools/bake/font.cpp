@@ -35,8 +35,8 @@ char32_t capital(char32_t code) {
 }
 
 struct Glyph {
-  char32_t code;
-  unsigned index;
+  char32_t code = 0;
+  unsigned index = 0;
   int width = 0, height = 0, left = 0, top = 0;  // left and top from the pen on the base line
   double advance = 0;
   std::vector<uint8_t> coverage;
@@ -65,8 +65,9 @@ class Typeface {
   }
 
   Glyph draw(char32_t code) {
-    Glyph glyph{.code = code, .index = 0};
-    glyph.advance = shape({code}, &glyph.index);
+    Glyph glyph;
+    glyph.code = code;
+    glyph.advance = shape(std::u32string(1, code), &glyph.index);
     if (glyph.index == 0 || FT_Load_Glyph(face_, glyph.index, FT_LOAD_RENDER | FT_LOAD_NO_HINTING)) {
       char name[16];
       std::snprintf(name, sizeof name, "U+%04X", static_cast<unsigned>(code));
@@ -86,7 +87,7 @@ class Typeface {
   }
 
   double kerning(const Glyph& first, const Glyph& second) {
-    return shape({first.code, second.code}) - first.advance - second.advance;
+    return shape(std::u32string{first.code, second.code}) - first.advance - second.advance;
   }
 
  private:

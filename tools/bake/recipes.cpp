@@ -97,7 +97,9 @@ std::vector<SoundRecipe> readRecipes(const std::filesystem::path& file) {
         for (std::string partial; words >> partial;) partials.push_back(readPartial(partial));
         bodyLines += line + '\n';
       } else {
-        SoundRecipe recipe{.name = word, .text = bodyLines + line + '\n'};
+        SoundRecipe recipe;
+        recipe.name = word;
+        recipe.text = bodyLines + line + '\n';
         if (!names.insert(word).second) throw std::runtime_error("'" + word + "' is given twice");
         words >> word;
         recipe.length = number(word) / 1000;
