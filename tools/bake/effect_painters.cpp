@@ -19,6 +19,20 @@ void centre(cairo_t* canvas, double width, double height) {
   cairo_scale(canvas, unit, unit);
 }
 
+void ink(cairo_t* canvas, std::uint32_t colour, double cover = 1) {
+  const Ink paint = solid(colour);
+  cairo_set_source_rgba(canvas, paint.r, paint.g, paint.b, cover);
+}
+
+void disc(cairo_t* canvas, Point at, double radius, double squeeze = 1) {
+  cairo_save(canvas);
+  cairo_translate(canvas, at.x, at.y);
+  cairo_scale(canvas, std::max(squeeze, 0.02), 1);
+  cairo_new_path(canvas);
+  cairo_arc(canvas, 0, 0, radius, 0, kTurn);
+  cairo_restore(canvas);
+}
+
 // ---- Fire -----------------------------------------------------------------------------------------
 void flame(cairo_t* canvas, double width, double height, int frame, int count) {
   const Noise noise(11);
@@ -227,8 +241,8 @@ void setupAir(cairo_t* canvas, double width, double height, int frame, int count
     const double whirl =
         sand * smooth(reach, reach * 0.45, radius) * smooth(0, 0.5, radius + 0.4 * (1 - time));
     const double shine = bolts.at(p) * flash + smooth(0.5, 0, radius) * smooth(0.3, 0, time);
-    return over(light(kStorm, shine * 1.05), light(kStorm, whirl * 1.5) * 0.9) *
-           (smooth(1, 0.8, radius) * (1 - gone));
+    const Ink wind = light(kStorm, whirl * (1.5 - 0.7 * gone)) * 0.9;
+    return over(light(kStorm, shine * 1.05), wind) * (smooth(1, 0.8, radius) * (1 - gone));
   });
 }
 
@@ -378,57 +392,47 @@ void puff(cairo_t* canvas, double width, double height, int, int) {
 }
 
 // ---- Arming ---------------------------------------------------------------------------------------
-/// A leather strap with a stitched seam and a brass tip, `shut` of the way from its edge of the card to the
-/// clasp.
-void strap(cairo_t* canvas, Point edge, Point clasp, double shut) {
-  const Point tip = edge + (clasp - edge) * shut;
-  const auto line = [&](double girth, std::uint32_t colour) {
-    const Ink paint = solid(colour);
-    cairo_set_source_rgb(canvas, paint.r, paint.g, paint.b);
+/// A stitched leather strap that hangs from the card's edge to the clasp in its lower half. Only the piece
+/// between `tail` and `head` shows; `side` is -1 for the left strap, 1 for the right one.
+void strap(cairo_t* canvas, double side, double tail, double head) {
+  const auto draw = [&](double girth, std::uint32_t colour) {
+    cairo_new_path(canvas);
+    for (int step = 0; step <= 12; ++step) {
+      const double part = mix(tail, head, step / 12.0), left = 1 - part;
+      cairo_line_to(canvas, side * (0.9 * left * left + 1.2 * left * part + 0.17 * part * part),
+                    -0.06 * left * left + 0.56 * left * part + 0.32 * part * part);
+    }
+    ink(canvas, colour);
     cairo_set_line_width(canvas, girth);
-    cairo_move_to(canvas, edge.x, edge.y);
-    cairo_line_to(canvas, tip.x, tip.y);
     cairo_stroke(canvas);
   };
-  cairo_set_line_cap(canvas, CAIRO_LINE_CAP_ROUND);
-  line(0.2, 0x1C1013);
-  line(0.165, 0x4E2C1A);
-  line(0.12, 0x8A5430);
-  const double stitch = 0.035;
-  cairo_set_line_cap(canvas, CAIRO_LINE_CAP_BUTT);
+  draw(0.16, 0x1C1013);
+  draw(0.13, 0x55301D);
+  draw(0.09, 0x7A4A2A);
+  const double stitch = 0.04;
   cairo_set_dash(canvas, &stitch, 1, 0);
-  line(0.016, 0xE9C58B);
+  draw(0.018, 0x1C1013);
   cairo_set_dash(canvas, nullptr, 0, 0);
 }
 
 void frameWeapon(cairo_t* canvas, double width, double height, int frame, int count) {
   const double time = played(frame, count);
   const Point clasp = {0, 1.0 / 3};
-  const double shut = std::pow(std::min(time / 0.5, 1.0), 1.6);  // the straps gather speed until they meet
-  const double ring = smooth(0.35, 0.6, time), flash = smooth(0.45, 0.6, time) * smooth(1, 0.65, time);
+  const double ring = smooth(0.3, 0.6, time), flash = smooth(0.45, 0.6, time) * smooth(1, 0.65, time);
   cairo_save(canvas);
   centre(canvas, width, height);
-  for (double side : {-1.0, 1.0}) {
-    strap(canvas, {side * 0.83, -0.17}, clasp, shut);
-    strap(canvas, {side * 0.42, 0.58}, clasp, shut);
-  }
-  if (ring > 0) {  // the clasp falls from above into its place
-    const double size = mix(1.7, 1, ring);
-    for (const auto& [radius, colour] : {std::pair{0.275, 0x1C1013U},
-                                         {0.255, 0x6E4A1CU},
-                                         {0.24, 0xC9993FU},
-                                         {0.2, 0x1C1013U},
-                                         {0.185, 0x2A1B14U}}) {
-      const Ink ink = solid(colour);
-      cairo_set_source_rgba(canvas, ink.r, ink.g, ink.b, ring);
-      cairo_new_path(canvas);
-      cairo_arc(canvas, clasp.x, clasp.y, radius * size, 0, kTurn);
-      cairo_fill(canvas);
-    }
-    cairo_set_source_rgba(canvas, 1, 0.94, 0.78, ring);
-    cairo_set_line_width(canvas, 0.018);
-    cairo_arc(canvas, clasp.x, clasp.y, 0.225 * size, kTurn * 0.5, kTurn * 0.75);
-    cairo_stroke(canvas);
+  for (double side : {-1.0, 1.0})  // shoots in from the edge, then is drawn tight
+    strap(canvas, side, 0.36 * smooth(0.3, 0.75, time),
+          0.12 + 0.88 * std::pow(std::min(time / 0.45, 1.0), 1.4));
+  // The clasp falls from above into its place.
+  for (const auto& [radius, colour] : {std::pair{0.27, 0x1C1013U},
+                                       {0.25, 0x6E4A1CU},
+                                       {0.238, 0xC9993FU},
+                                       {0.205, 0x1C1013U},
+                                       {0.19, 0x2E1B18U}}) {
+    disc(canvas, clasp, radius * mix(1.8, 1, ring));
+    ink(canvas, colour, ring);
+    cairo_fill(canvas);
   }
   cairo_restore(canvas);
   shade(canvas, width, height, [&](Point p) {
@@ -438,20 +442,6 @@ void frameWeapon(cairo_t* canvas, double width, double height, int frame, int co
 }
 
 // ---- Rewards --------------------------------------------------------------------------------------
-void fillWith(cairo_t* canvas, std::uint32_t colour, double cover = 1) {
-  const Ink ink = solid(colour);
-  cairo_set_source_rgba(canvas, ink.r, ink.g, ink.b, cover);
-}
-
-void disc(cairo_t* canvas, Point at, double radius, double squeeze = 1) {
-  cairo_save(canvas);
-  cairo_translate(canvas, at.x, at.y);
-  cairo_scale(canvas, std::max(squeeze, 0.02), 1);
-  cairo_new_path(canvas);
-  cairo_arc(canvas, 0, 0, radius, 0, kTurn);
-  cairo_restore(canvas);
-}
-
 void goldCoin(cairo_t* canvas, double width, double height, int frame, int count) {
   centre(canvas, width, height);
   const double angle = turned(frame, count) * kTurn / 2, face = std::cos(angle), open = std::abs(face);
@@ -461,7 +451,7 @@ void goldCoin(cairo_t* canvas, double width, double height, int frame, int count
     cairo_new_path(canvas);
     for (double x : {-edge, edge}) {
       disc(canvas, {x * facing, 0}, radius, open * 0.96 + 0.02);
-      fillWith(canvas, colour);
+      ink(canvas, colour);
       cairo_fill(canvas);
     }
     cairo_rectangle(canvas, -std::abs(edge), -radius, 2 * std::abs(edge), 2 * radius);
@@ -486,7 +476,7 @@ void goldCoin(cairo_t* canvas, double width, double height, int frame, int count
   cairo_translate(canvas, front, 0);
   cairo_scale(canvas, std::max(open, 0.02), 1);
   cairo_set_line_width(canvas, 0.07);
-  fillWith(canvas, 0x9A6414);
+  ink(canvas, 0x9A6414);
   cairo_new_path(canvas);
   cairo_arc(canvas, 0, 0, 0.66, 0, kTurn);
   cairo_stroke(canvas);
@@ -551,10 +541,10 @@ void flask(cairo_t* canvas, double width, double height, int frame, int count) {
     cairo_close_path(canvas);
   };
   glass(0.1);
-  fillWith(canvas, 0x1C1013);
+  ink(canvas, 0x1C1013);
   cairo_fill(canvas);
   glass(0);
-  fillWith(canvas, 0x5B3038);
+  ink(canvas, 0x5B3038);
   cairo_fill_preserve(canvas);
   cairo_save(canvas);
   cairo_clip(canvas);
@@ -568,11 +558,11 @@ void flask(cairo_t* canvas, double width, double height, int frame, int count) {
                  size = random.between(0.05, 0.1);
     const double way = std::fmod(start + phase, 1.0);
     disc(canvas, {x, mix(0.75, -0.1, way)}, size * (0.6 + 0.6 * way));
-    fillWith(canvas, 0xFFD08A, 0.9);
+    ink(canvas, 0xFFD08A, 0.9);
     cairo_fill(canvas);
   }
   cairo_restore(canvas);
-  fillWith(canvas, 0xFFF4DC, 0.85);
+  ink(canvas, 0xFFF4DC, 0.85);
   cairo_set_line_width(canvas, 0.1);
   cairo_set_line_cap(canvas, CAIRO_LINE_CAP_ROUND);
   cairo_new_path(canvas);
