@@ -14,7 +14,7 @@ struct SoundRecipe {
     double at = 0;
     double pitch = 440, endPitch = 440;
     double width = 1;                         // of noise, in octaves
-    double attack = 0, hold = 0, ring = 0.1;  // rises, stays, fades to a thousandth
+    double attack = 0, hold = 0, ring = 0.1;  // rises, stays, fades to a hundredth
     double level = 1;
     int times = 1;    // this often at random moments
     double over = 0;  // within this time

@@ -13,7 +13,7 @@ namespace {
 constexpr double STEP = 1.0 / SAMPLE_RATE;
 constexpr double TURN = 2 * std::numbers::pi;
 constexpr double PEAK = 0.398;    // -8 dB: some sounds are played at double volume
-constexpr double LOUDNESS = 0.1;  // of the loudest twentieth of a second
+constexpr double LOUDNESS = 0.12;  // of the loudest twentieth of a second
 constexpr double RAMP = 0.003;    // against clicks at both ends
 
 using Layer = SoundRecipe::Layer;
@@ -34,7 +34,7 @@ class Chance {
 
 double envelope(const Layer& layer, double time, double ring) {
   if (time < layer.attack) return std::pow(std::sin(time / layer.attack * TURN / 4), 2);
-  return std::exp(-6.9 * std::max(0.0, time - layer.attack - layer.hold) / ring);
+  return std::exp(-4.6 * std::max(0.0, time - layer.attack - layer.hold) / ring);
 }
 
 /// The pitch glides from its beginning to its end while the layer sounds.
