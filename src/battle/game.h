@@ -1,6 +1,7 @@
 // The root of a battle: everything that belongs to it hangs here, so two battles can run side by side.
 #pragma once
 
+#include <array>
 #include <deque>
 #include <functional>
 #include <map>
@@ -85,6 +86,7 @@ class Game : public runtime::Container {
   runtime::Events events;      // EVENT_*
 
   User& side(int team) { return team == 0 ? user : enemy; }
+  int TakeRank(int team);  // the next place in the order of cards that both modules of a duel agree on
 
   // The mode
   std::string current;  // its name
@@ -167,6 +169,8 @@ class Game : public runtime::Container {
   std::shared_ptr<Done::Guard> guard_;
   runtime::DelayedCalls calls_;
   std::vector<runtime::Listener> listeners_;
+  std::array<int, 3>
+      ranks_{};  // cards made for the hands of the side that begins and of the other, and later ones
   bool destroying_ = false, destroyed_ = false, soundsOn_ = true;
 };
 

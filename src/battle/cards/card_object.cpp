@@ -1,35 +1,269 @@
 #include "battle/cards/card_object.h"
 
+#include <algorithm>
+
 #include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_spell.h"
+#include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/window_card_description.h"
+#include "battle/modes/game_mode.h"
+#include "battle/modes/mode_base.h"
 #include "battle/skills/skill.h"
+#include "battle/sound_manager.h"
+#include "battle/user.h"
 
 namespace battle {
 
-CardObject::CardObject(Game& game, const CardInfo& cardInfo, double x, double y, int team)
-    : UIButton(game, x, y), cardInfo(&cardInfo), team(team), rank(id) {}
-CardObject::~CardObject() = default;
-int CardObject::parentCellID() const { return parentCell ? parentCell->id : -1; }
-void CardObject::Use(CardCell*, const Play&) {}
-void CardObject::SetDestination(double x, double y, bool, std::function<void()> reached) {
-  setPosition({x, y});
-  if (reached) reached();
+namespace {
+
+constexpr double smoothing = 8;    // share of the way left that a smooth movement covers in a second
+constexpr double longPress = 0.5;  // seconds
+constexpr const char* usedEvents[] = {Game::EVENT_FIGHTER_USED, Game::EVENT_DEBUFF_USED,
+                                      Game::EVENT_SPECIAL_USED, Game::EVENT_WEAPON_USED};
+
+template <class List, class Card>
+void addOnce(List& list, Card* card) {
+  if (std::find(list.begin(), list.end(), card) == list.end()) list.push_back(card);
 }
-void CardObject::StopMove() {}
-void CardObject::MoveToLayer(runtime::Container&, const Play&) {}
-void CardObject::CreateSkilledImages() {}
-void CardObject::SkillContainerVisibility(bool) {}
-void CardObject::HideCover() {}
-bool CardObject::isCovered() const { return false; }
-void CardObject::Glow() {}
-void CardObject::Block() { canBePlaced = false; }
-void CardObject::Unblock() { canBePlaced = true; }
-void CardObject::Added() { UIButton::Added(); }
-void CardObject::Removed() { UIButton::Removed(); }
-void CardObject::Update(double) {}
-void CardObject::Pressed() {}
-void CardObject::CreateFrame() {}
-void CardObject::CreateCover() {}
-const runtime::TextureAtlas& CardObject::textureAtlas() const { return *game.CACHE.atlasCardsUW; }
+
+}  // namespace
+
+CardObject::CardObject(Game& game, const CardInfo& cardInfo, double x, double y, int team)
+    : UIButton(game, x, y), cardInfo(&cardInfo), team(team), rank(game.TakeRank(team)) {
+  isCollidable = true;
+  isMorvShape = true;
+  name = cardInfo.name;
+  setUpdatable(true);
+}
+
+CardObject::~CardObject() = default;
+
+int CardObject::parentCellID() const { return parentCell ? parentCell->id : -1; }
+
+// Life
+
+void CardObject::Added() {
+  if (!parentHub) Register();
+  if (isReplacing) {
+    isReplacing = false;
+    return;
+  }
+  UIButton::Added();
+  isShowing = isShowing || parentCell || game.current == GameMode::REPLAY;
+  TakeUpgrades();
+
+  face = &make<CardFace>(game, cardInfo, team);
+  CreateSkilledImages();
+  CreateParams();
+  if (team != 0 && !isShowing) CreateCover();
+  if (team == 0) {
+    const auto& atlas = cardInfo->id == CardInfo::ID_FIGHTER || cardInfo->id == CardInfo::ID_WEAPON
+                            ? game.CACHE.atlasCardsUW
+                            : game.CACHE.atlasCardsDC;
+    glow_ = &make<runtime::Image>(atlas ? atlas->get("glow_effect") : nullptr);
+    glow_->center();
+    glow_->setScale(4);
+    glow_->visible = false;
+  }
+}
+
+void CardObject::Register() {
+  Scene& scene = game.scene;
+  addOnce(scene.cards, this);
+  if (auto* unit = dynamic_cast<CardObjectUnit*>(this)) {
+    addOnce(scene.units, unit);
+    addOnce(team == 0 ? scene.myUnits : scene.enemyUnits, unit);
+  } else if (auto* spell = dynamic_cast<CardObjectSpell*>(this)) {
+    if (callSupportPhase) game.mode->isSupportUsed = true;
+    addOnce(scene.spells, spell);
+  }
+}
+
+void CardObject::TakeUpgrades() {
+  const User& owner = game.side(team);
+  params = cardInfo->params;
+  grinds = {};
+  if (const auto upgrade = owner.GRINDS[cardInfo->id].find(cardInfo->name);
+      upgrade != owner.GRINDS[cardInfo->id].end()) {
+    grinds = upgrade->second;
+  }
+  level = 1 + *std::max_element(grinds.begin(), grinds.end());
+  if (cardInfo->id == CardInfo::ID_SPECIAL) {
+    isSkilled = level > 1;
+  } else if (!isClone) {
+    isSkilled = std::find(owner.skills.begin(), owner.skills.end(), cardInfo->name) != owner.skills.end();
+  }
+}
+
+void CardObject::CreateParams() {
+  for (int i = 0; i < 4; ++i) params[i] += grinds[i];
+  face->ShowValues(params);
+}
+
+void CardObject::Removed() {
+  if (isReplacing) return;
+  Scene& scene = game.scene;
+  std::erase(scene.cards, this);
+  std::erase(scene.units, this);
+  std::erase(scene.myUnits, this);
+  std::erase(scene.enemyUnits, this);
+  std::erase(scene.spells, this);
+  if (parentCell && parentCell->childCard == this) parentCell->childCard = nullptr;
+  parentCell = nullptr;
+  parentHub = nullptr;
+  if (skill) skill->Clear();
+  moving_ = false;
+  reached_ = nullptr;
+  actions_.clear();
+  face = nullptr;
+  cover_ = nullptr;
+  glow_ = nullptr;
+  isDestroyed = true;
+  UIButton::Removed();
+}
+
+// Playing
+
+void CardObject::Use(CardCell*, const Play&) {
+  game.events.dispatch(usedEvents[cardInfo->id]);
+  if (team != 0 && cover_) {
+    cover_->removeFromParent();
+    cover_ = nullptr;
+  }
+}
+
+void CardObject::MoveToLayer(runtime::Container& layer, const Play& play) {
+  const runtime::Point onScreen = localToGlobal({});
+  isReplacing = true;
+  if (parentHub) parentHub->RemoveCard(this, play.canGetCardFromDeck, play.addedCardID);
+  game.scene.Add(this, &layer);
+  setPosition(layer.globalToLocal(onScreen));
+}
+
+// Moving
+
+void CardObject::SetDestination(double dx, double dy, bool smooth, std::function<void()> reached) {
+  if (moving_ && game.current != GameMode::RAID) return;
+  setUpdatable(true);
+  moving_ = true;
+  smooth_ = smooth;
+  destination_ = {dx, dy};
+  const runtime::Point way = destination_ - position();
+  movementVector_ = way.length() > 0 ? way * (1 / way.length()) : runtime::Point{};
+  reached_ = std::move(reached);
+
+  if (!parentHub) game.sounds.PlaySound("card_fly");
+  if (isPreparedToRemove && parentCell) {
+    parentCell->childCard = nullptr;
+    parentCell = nullptr;
+  }
+}
+
+void CardObject::StopMove() {
+  if (!moving_) return;
+  moving_ = false;
+  setPosition(destination_);
+  if (const auto reached = std::exchange(reached_, nullptr)) reached();
+}
+
+void CardObject::Move(double seconds) {
+  const int distance = FMath::Dist(x, y, destination_.x, destination_.y);
+  if (smooth_ && distance > 1) {
+    setPosition(position() + (destination_ - position()) * std::min(1.0, seconds * smoothing));
+  } else if (!smooth_ && distance >= movementSpeed * seconds) {
+    setPosition(position() + movementVector_ * (movementSpeed * seconds));
+  } else {
+    StopMove();
+  }
+}
+
+void CardObject::Update(double seconds) {
+  if (moving_) Move(seconds);
+  if (isDestroyed) return;
+  Hold(seconds);
+  if (glow_ && glow_->visible) {
+    glow_->alpha = std::max(0.0, glow_->alpha - 5 * seconds);
+    glow_->visible = glow_->alpha > 0;
+  }
+}
+
+// Pressing
+
+void CardObject::Pressed() {
+  isPressed = true;
+  if (parentHub) parentHub->SelectCard(this);
+}
+
+void CardObject::Hold(double seconds) {
+  if (isPressed && game.scene.lastClickedEntity != this) isPressed = false;
+  if (!isPressed) {
+    held_ = 0;
+    return;
+  }
+  held_ += seconds;
+  if (held_ < longPress) return;
+
+  isPressed = false;
+  if (isCovered()) return;
+  if (!parentHub) {
+    if (game.current != GameMode::DUNGEON) game.gui.ShowTooltip(this);
+  } else if (canShowDescription && !game.gui.HasAnyActiveWindow()) {
+    game.gui.OpenWindow<WindowCardDescription>()->Set(*this);
+  }
+}
+
+// Looks
+
+void CardObject::CreateSkilledImages() {
+  if (isSkilled) face->ShowSkilled();
+}
+
+void CardObject::SkillContainerVisibility(bool visible) {
+  if (face) face->skillMarks.visible = visible;
+}
+
+void CardObject::CreateCover() {
+  const bool isSpecial = cardInfo->id == CardInfo::ID_SPECIAL;
+  cover_ = &make<runtime::Container>();
+  const auto& atlas = game.CACHE.atlasCardsUW;
+  const auto picture = atlas ? atlas->get(isSpecial ? "card_symbol_R" : "corner_cover_default") : nullptr;
+  if (isSpecial) {
+    cover_->make<runtime::Image>(picture).center();
+  } else {
+    const char* element = team == 0 ? Element::WATER : Element::FIRE;
+    addFourQuadrants(*cover_, picture,
+                     game.colorOfElement(game.traits().frameByElement ? cardInfo->element : element));
+  }
+  SkillContainerVisibility(false);
+}
+
+void CardObject::HideCover() {
+  if (cover_) cover_->visible = false;
+}
+
+bool CardObject::isCovered() const { return cover_ && cover_->visible; }
+
+void CardObject::Glow() {
+  if (!glow_) return;
+  glow_->visible = true;
+  glow_->alpha = 0.8;
+}
+
+void CardObject::Block() {
+  color = {0.5, 0.5, 0.5};
+  canBePlaced = false;
+  if (game.isTutorial()) isCollidable = false;
+}
+
+void CardObject::Unblock() {
+  color = {};
+  canBePlaced = true;
+  if (game.isTutorial()) isCollidable = true;
+  Glow();
+}
 
 }  // namespace battle

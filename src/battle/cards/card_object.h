@@ -5,10 +5,9 @@
 #include <set>
 #include <string>
 
-#include "battle/cards/card_info.h"
+#include "battle/cards/card_face.h"
 #include "battle/done.h"
 #include "battle/hud/ui_button.h"
-#include "runtime/image.h"
 
 namespace battle {
 
@@ -77,6 +76,7 @@ class CardObject : public UIButton {
   std::string specialName;  // the marker that it carries
 
   // Looks
+  CardFace* face = nullptr;  // built when the card first reaches a display
   virtual void CreateSkilledImages();
   void SkillContainerVisibility(bool visible);
   void HideCover();
@@ -84,7 +84,6 @@ class CardObject : public UIButton {
   void Glow();
   void Block();  // dark and not to be played
   void Unblock();
-  runtime::Image* portraitImage = nullptr;
 
   void Added() override;
   void Removed() override;
@@ -93,24 +92,21 @@ class CardObject : public UIButton {
   virtual void Destroy() {}
 
  protected:
-  virtual void CreateFrame();
-  virtual void CreateParams() {}
+  virtual void CreateParams();  // the values, upgrades included
   void CreateCover();
-  const runtime::TextureAtlas& textureAtlas() const;
-
-  runtime::Container* frameContainer = nullptr;
-  runtime::Container* skilledContainer = nullptr;
-  runtime::Container* coverContainer = nullptr;
 
  private:
   void Register();
-  void CreatePortrait();
+  void TakeUpgrades();
+  void Move(double seconds);
+  void Hold(double seconds);  // a long press opens a description
 
   std::set<std::string> actions_;
   bool moving_ = false, smooth_ = false;
   runtime::Point destination_, movementVector_;
   std::function<void()> reached_;
-  double pressDelay_ = 0;
+  double held_ = 0;  // seconds
+  runtime::Container* cover_ = nullptr;
   runtime::Image* glow_ = nullptr;
 };
 

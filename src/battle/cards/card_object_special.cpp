@@ -1,17 +1,115 @@
 #include "battle/cards/card_object_special.h"
 
+#include <algorithm>
+
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/effects/effects.h"
+#include "battle/game.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/window_plask.h"
+#include "battle/modes/mode_base.h"
+#include "battle/sound_manager.h"
+#include "battle/specials/special.h"
+
 namespace battle {
+
+namespace {
+
+constexpr double showingTime = 1000;  // milliseconds at the middle of the screen
+constexpr double uprighting = 10;     // share of the turn that is left, a second
+
+}  // namespace
 
 CardObjectSpecial::CardObjectSpecial(Game& game, const CardInfo& cardInfo, double x, double y, int team)
     : CardObject(game, cardInfo, x, y, team) {}
-void CardObjectSpecial::Use(CardCell*, const Play&) {}
-void CardObjectSpecial::CreateBlackFrame() {}
-void CardObjectSpecial::CreateSkilledImages() {}
-void CardObjectSpecial::StageResized() {}
-void CardObjectSpecial::Removed() { CardObject::Removed(); }
-void CardObjectSpecial::Update(double seconds) { CardObject::Update(seconds); }
-void CardObjectSpecial::CreateFrame() {}
-void CardObjectSpecial::MoveToTarget() {}
-void CardObjectSpecial::ActivateEffect() {}
+
+// Playing: to the middle of the screen, a moment there, then onto the target.
+
+void CardObjectSpecial::Use(CardCell* targetCell, const Play& play) {
+  CardObject::Use(targetCell, play);
+  if (!targetCell) return;
+  game.mode->isSupportUsed = true;
+  targetCard_ = targetCell->childCard;
+  game.gui.OpenWindow<WindowDarkScreen>();
+
+  rotation = FMath::RAD * 180;
+  MoveToLayer(game.gui, play);
+  setScale(game.screenScaleFactor);
+  SetDestination(game.screenWidth / 2.0, game.screenHeight / 2.0, true, [this] {
+    rotation = 0;
+    delay_ = runtime::DelayedCall(game.timers, showingTime, [this] { MoveToTarget(); });
+  });
+}
+
+void CardObjectSpecial::MoveToTarget() {
+  game.gui.CloseWindow<WindowDarkScreen>();
+  if (!targetCard_ || targetCard_->isDestroyed) {
+    game.scene.Remove(this);
+    game.mode->StartCalcs();
+    return;
+  }
+  game.sounds.PlaySound("special_use");
+  EffectSpecialActivated(*targetCard_);
+  MoveToLayer(*game.scene.unitsContainer);
+  setScale(1);
+  SetDestination(targetCard_->x, targetCard_->y, true, [this] { ActivateEffect(); });
+}
+
+void CardObjectSpecial::ActivateEffect() {
+  const Done done = game.done([&game = game] { game.mode->StartCalcs(); });
+  try {
+    const auto special = makeSpecial(cardInfo->word());
+    if (!special) throw std::runtime_error("there is no rule " + cardInfo->word());
+    special->Use(*this, *targetCard_, done);
+  } catch (const std::exception& error) {
+    game.application.log.write(std::string("CardObjectSpecial.ActivateEffect() ") + error.what());
+    done();
+  }
+  game.scene.Remove(this);
+}
+
+void CardObjectSpecial::StageResized() {
+  if (parent() == &game.gui) {
+    setScale(game.screenScaleFactor);
+    setPosition({game.screenWidth / 2.0, game.screenHeight / 2.0});
+  }
+}
+
+void CardObjectSpecial::Removed() {
+  if (isReplacing) return;
+  delay_.cancel();
+  targetCard_ = nullptr;
+  shimmer_ = nullptr;
+  CardObject::Removed();
+}
+
+// Looks
+
+void CardObjectSpecial::CreateSkilledImages() {
+  if (isSkilled) return CreateBlackFrame();
+  const auto& atlas = game.CACHE.atlasCardsDC;
+  shimmer_ = &addFourQuadrants(face->skillMarks, atlas ? atlas->get("special_gold_effect") : nullptr);
+  shimmer_->setScale(1.05);
+  shimmer_->alpha = 0.2;
+}
+
+void CardObjectSpecial::CreateBlackFrame() {
+  shimmer_ = nullptr;
+  face->ShowSkilled();
+}
+
+void CardObjectSpecial::Update(double seconds) {
+  CardObject::Update(seconds);
+  if (isDestroyed) return;
+  if (shimmer_) {
+    shimmer_->alpha += shimmerRises_ ? 0.01 : -0.01;
+    if (shimmer_->alpha >= 0.75) shimmerRises_ = false;
+    if (shimmer_->alpha <= 0.2) shimmerRises_ = true;
+  } else if (face && face->skillMarks.numChildren() > 0) {
+    face->skillMarks.childAt(0).rotation += 0.025;
+  }
+  if (rotation != 0 && isMoving()) rotation -= rotation * std::min(1.0, seconds * uprighting);
+}
 
 }  // namespace battle

@@ -18,15 +18,13 @@ class CardObjectSpecial : public CardObject {
   void Removed() override;
   void Update(double seconds) override;
 
- protected:
-  void CreateFrame() override;
-
  private:
   void MoveToTarget();
   void ActivateEffect();
 
   CardObject* targetCard_ = nullptr;
   runtime::DelayedCall delay_;
+  runtime::Container* shimmer_ = nullptr;  // of a gold card
   bool shimmerRises_ = true;
 };
 

@@ -1,17 +1,107 @@
 #include "battle/cards/card_object_spell.h"
 
+#include <algorithm>
+
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/game.h"
+#include "battle/modes/mode_base.h"
+#include "battle/specials/special.h"
+
 namespace battle {
 
 CardObjectSpell::CardObjectSpell(Game& game, const CardInfo& cardInfo, double x, double y, int team)
     : CardObject(game, cardInfo, x, y, team) {}
-void CardObjectSpell::Use(CardCell*, const Play&) {}
-void CardObjectSpell::SetupInCell(bool) {}
-void CardObjectSpell::Debuff(Done callback) { callback(); }
-void CardObjectSpell::SpecialSelectorTarget(bool, int) {}
-void CardObjectSpell::Added() { CardObject::Added(); }
-void CardObjectSpell::Removed() { CardObject::Removed(); }
-void CardObjectSpell::Update(double seconds) { CardObject::Update(seconds); }
-void CardObjectSpell::CreateFrame() {}
-void CardObjectSpell::CreateParams() {}
+
+void CardObjectSpell::Added() {
+  CardObject::Added();
+  if (target_) return;
+  const auto& atlas = game.CACHE.atlasCardsDC;
+  target_ = &make<runtime::Image>(atlas ? atlas->get("curse_glow") : nullptr);
+  target_->center();
+  target_->setScale(2);
+  target_->visible = false;
+}
+
+void CardObjectSpell::CreateParams() {
+  if (!customParameter) return CardObject::CreateParams();
+  params[0] = *customParameter;
+  face->ShowValues(params);
+}
+
+void CardObjectSpell::Use(CardCell* targetCell, const Play& play) {
+  CardObject::Use(targetCell, play);
+  if (!targetCell || targetCell->type != 1 || targetCell->childCard) return;
+  game.mode->isSupportUsed = true;
+  MoveToLayer(*game.scene.unitsContainer, play);
+  parentCell = targetCell;
+  targetCell->childCard = this;
+  SetDestination(targetCell->x, targetCell->y, false, [this, play] {
+    if (play.calcImmidiatly) SetupInCell();
+    if (play.useCallback) play.useCallback();
+  });
+}
+
+void CardObjectSpell::SetupInCell(bool startCalcs) {
+  face->frame.visible = false;
+  const auto& atlas = game.CACHE.atlasCardsDC;
+  auto glass = std::make_shared<runtime::Image>(atlas ? atlas->get("card_spells_cell_glass") : nullptr);
+  glass->center();
+  face->addChildAt(glass, face->childIndex(face->values));
+  EffectSpellSetup(*this, position());
+  if (startCalcs) game.mode->StartCalcs();
+}
+
+void CardObjectSpell::UpdateState(Done debuffCallback) {
+  std::vector<CardObjectUnit*> reached;
+  for (CardObjectUnit* unit : game.scene.units) {
+    if (!parentCell || !unit->parentCell || unit->isImmune || unit->cardInfo->element == cardInfo->element)
+      continue;
+    if (unit->HasAction(Action::ANTIMAGIC) || unit->HasAction(Action::FROZEN) ||
+        unit->HasAction(Action::GHOST)) {
+      continue;
+    }
+    const auto lists = {&debuffedUnits, &immuneToDebuffUnits};
+    if (std::any_of(lists.begin(), lists.end(), [&](const auto* list) {
+          return std::find(list->begin(), list->end(), unit) != list->end();
+        })) {
+      continue;
+    }
+    const CardCell& cell = *unit->parentCell;
+    if (FMath::Dist(cell.x, cell.y, parentCell->x, parentCell->y) <= Game::CARD_CARD_TEST_SIZE) {
+      reached.push_back(unit);
+    }
+  }
+  DebuffNext(std::move(reached), std::move(debuffCallback));
+}
+
+void CardObjectSpell::DebuffNext(std::vector<CardObjectUnit*> units, Done debuffCallback) {
+  if (units.empty() || isDestroyed) return debuffCallback();
+  CardObjectUnit* unit = units.front();
+  units.erase(units.begin());
+  debuffedUnits.push_back(unit);
+  unit->Debuff(params[0], cardInfo->element, game.done([this, units = std::move(units), debuffCallback] {
+    DebuffNext(units, debuffCallback);
+  }));
+}
+
+void CardObjectSpell::Removed() {
+  if (isReplacing) return;
+  for (CardObjectUnit* unit : std::exchange(debuffedUnits, {}))
+    unit->RemoveDebuff(params[0], cardInfo->element);
+  immuneToDebuffUnits.clear();
+  target_ = nullptr;
+  CardObject::Removed();
+}
+
+void CardObjectSpell::SpecialSelectorTarget(bool show, int allowedTeam) {
+  if (target_) target_->visible = show && (allowedTeam < 0 || allowedTeam == team);
+}
+
+void CardObjectSpell::Update(double seconds) {
+  CardObject::Update(seconds);
+  if (target_ && target_->visible) target_->rotation += seconds;
+}
 
 }  // namespace battle

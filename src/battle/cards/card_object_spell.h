@@ -1,6 +1,8 @@
 // A spell lies in a support cell and weakens the units around it that are not of its element.
 #pragma once
 
+#include <optional>
+
 #include "battle/cards/card_object.h"
 
 namespace battle {
@@ -11,13 +13,13 @@ class CardObjectSpell : public CardObject {
  public:
   CardObjectSpell(Game& game, const CardInfo& cardInfo, double x = 0, double y = 0, int team = 0);
 
-  int customParameter = 0;                     // a power given by the skill that made the spell
+  std::optional<int> customParameter;          // a power given by the skill that made the spell
   std::vector<CardObjectUnit*> debuffedUnits;  // who gets its corners back when the spell goes
   std::vector<CardObjectUnit*> immuneToDebuffUnits;
 
   void Use(CardCell* targetCell, const Play& play = {}) override;
   void SetupInCell(bool startCalcs = true);
-  void Debuff(Done callback);  // the spell step: one unit after another
+  void UpdateState(Done debuffCallback);  // weakens the units that are new within reach, one after another
   void SpecialSelectorTarget(bool show, int allowedTeam = -1);
 
   void Added() override;
@@ -25,10 +27,11 @@ class CardObjectSpell : public CardObject {
   void Update(double seconds) override;
 
  protected:
-  void CreateFrame() override;
   void CreateParams() override;
 
  private:
+  void DebuffNext(std::vector<CardObjectUnit*> units, Done debuffCallback);
+
   runtime::Image* target_ = nullptr;
 };
 

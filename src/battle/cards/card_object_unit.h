@@ -70,6 +70,8 @@ class CardObjectUnit : public CardObject {
   void Flip(FlipTo to, Done callback = {}, std::function<void()> midflip = {});
   void ChangeTeam();
 
+  void SwapCorners(int one, int other, Done callback);  // opposite ones; their values pass each other
+
   void SetGlobalEffect(GlobalEffect* effect);
   void RemoveGlobalEffect(GlobalEffect* effect = nullptr);
 
@@ -81,8 +83,8 @@ class CardObjectUnit : public CardObject {
   void WeaponSelectorTarget(bool show);
   void Desaturate();  // grey frame
   bool isShaking = false;
-  runtime::Container* paramsContainer = nullptr;  // the digits; hidden ones don't tell about changes
-  std::array<runtime::Container*, 4> paramsSprites{};
+  void ShowParams(bool visible);  // hidden values don't tell about changes
+  bool areParamsShown() const { return face && face->values.visible; }
   runtime::Container* effectsContainer = nullptr;
   runtime::Container* markersContainer = nullptr;
 
@@ -91,15 +93,40 @@ class CardObjectUnit : public CardObject {
   void Update(double seconds) override;
 
  protected:
-  void CreateFrame() override;
   void CreateParams() override;
 
  private:
+  void FlyOff();
+  void UpdateFlip(double seconds);
+  void LinkNext();
+  void Link(CardObjectUnit& partner, Done shown);
+  void Unlink(CardObjectUnit& partner);
+  void ShowArmed();
+
   std::optional<Corners> cachedParams_, debuffValues_, coercionValues_;
-  struct Face;       // pictures that come and go
-  struct Modifiers;  // assists, debuffs and flips under way
-  std::unique_ptr<Face> face_;
-  std::unique_ptr<Modifiers> modifiers_;
+  GlobalEffect* globalEffect_ = nullptr;
+  bool isAutodefeated_ = false, alwaysCheckResults_ = false, restartCalcs_ = false;
+
+  // Links under way
+  std::vector<EffectUse> assistChains_;  // one for each partner in `assisted`
+  std::vector<CardObjectUnit*> toAssist_;
+  CardObjectUnit* linking_ = nullptr;
+  Done assistCallback_;
+
+  // A flip under way
+  enum class Half { none, first, second };
+  Half flip_ = Half::none;
+  FlipTo flipTo_ = FlipTo::sameSide;
+  Done flipCallback_;
+  std::function<void()> midflip_;
+
+  // Pictures in the two layers
+  runtime::Container* enemyGlow_ = nullptr;
+  runtime::Image* specialTarget_ = nullptr;
+  runtime::Container* weaponTarget_ = nullptr;
+  runtime::Image* armed_ = nullptr;
+  runtime::Image* marker_ = nullptr;
+  runtime::Image* markerGlow_ = nullptr;
 };
 
 }  // namespace battle

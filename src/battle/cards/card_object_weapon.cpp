@@ -1,11 +1,30 @@
 #include "battle/cards/card_object_weapon.h"
 
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/game.h"
+#include "battle/modes/mode_base.h"
+
 namespace battle {
 
 CardObjectWeapon::CardObjectWeapon(Game& game, const CardInfo& cardInfo, double x, double y, int team)
     : CardObject(game, cardInfo, x, y, team) {}
-void CardObjectWeapon::Use(CardCell*, const Play&) {}
-void CardObjectWeapon::CreateFrame() {}
-void CardObjectWeapon::CreateParams() {}
+
+void CardObjectWeapon::Use(CardCell* targetCell, const Play& play) {
+  CardObject::Use(targetCell, play);
+  if (!targetCell) return;
+  game.mode->isSupportUsed = true;
+  MoveToLayer(*game.scene.unitsContainer, play);
+  SetDestination(targetCell->x, targetCell->y, false, [this, targetCell, play] {
+    if (auto* unit = dynamic_cast<CardObjectUnit*>(targetCell->childCard)) {
+      unit->EquipWeapon(*cardInfo, params[0]);
+    } else {
+      game.mode->StartCalcs();  // the unit has gone meanwhile
+    }
+    game.scene.Remove(this);
+    if (play.useCallback) play.useCallback();
+  });
+}
 
 }  // namespace battle

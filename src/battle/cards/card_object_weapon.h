@@ -9,10 +9,6 @@ class CardObjectWeapon : public CardObject {
  public:
   CardObjectWeapon(Game& game, const CardInfo& cardInfo, double x = 0, double y = 0, int team = 0);
   void Use(CardCell* targetCell, const Play& play = {}) override;
-
- protected:
-  void CreateFrame() override;
-  void CreateParams() override;
 };
 
 }  // namespace battle

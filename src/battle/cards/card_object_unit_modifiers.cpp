@@ -1,0 +1,343 @@
+// What lasts on a unit or changes it: spells, links, weapons, markers, flips.
+#include <algorithm>
+
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_spell.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/game.h"
+#include "battle/modes/mode_base.h"
+#include "battle/skills/skill.h"
+#include "battle/sound_manager.h"
+#include "battle/specials/special.h"
+
+namespace battle {
+
+namespace {
+
+constexpr double debuffDelay = 500;  // milliseconds
+constexpr double flipSpeed = 5;      // of the card's width, a second
+
+template <class List, class Value>
+bool holds(const List& list, const Value& value) {
+  return std::find(list.begin(), list.end(), value) != list.end();
+}
+
+void add(Corners& corners, const Corners& values, int sign = 1) {
+  for (int i = 0; i < 4; ++i) corners[i] += sign * values[i];
+}
+
+Corners evenly(int value) { return {value, value, value, value}; }
+
+}  // namespace
+
+// Spells
+
+void CardObjectUnit::Debuff(int value, const std::string& element, Done callback) {
+  if (!isDestroyed) inflictedDebuffs[element] = true;
+  game.after(debuffDelay, [this, value, callback] {
+    if (!isDestroyed) {
+      if (!debuffValues_) debuffValues_.emplace();
+      add(params, evenly(value), -1);
+      add(*debuffValues_, evenly(value));
+      if (parentCell) {
+        EffectCornerBuff(game, parentCell->position(), false);
+        EffectDebuff(game, parentCell->position());
+        game.sounds.PlaySound("debuff_count_new");
+        UpdateParamsTexts();
+      }
+    }
+    callback();
+  });
+}
+
+void CardObjectUnit::RemoveDebuff(int value, const std::string& element) {
+  if (isDestroyed) return;
+  inflictedDebuffs[element] = false;
+  if (!debuffValues_) debuffValues_.emplace();
+  add(params, evenly(value));
+  add(*debuffValues_, evenly(value), -1);
+  if (parentCell && !game.isRestarted) EffectCornerBuff(game, parentCell->position(), true);
+  UpdateParamsTexts();
+}
+
+void CardObjectUnit::RemoveAllDebuffs() {
+  for (CardObjectSpell* spell : game.scene.spells) std::erase(spell->debuffedUnits, this);
+  for (auto& [element, inflicted] : inflictedDebuffs) inflicted = false;
+  if (!debuffValues_) return;
+  add(params, *debuffValues_);
+  debuffValues_->fill(0);
+  UpdateParamsTexts();
+}
+
+// Links
+
+void CardObjectUnit::Assist(Done callback) {
+  assistCallback_ = std::move(callback);
+  toAssist_.clear();
+  if (!HasAction(Action::FROZEN) && parentCell && canAssist) {
+    for (CardCell* cell : parentCell->connections) {
+      auto* neighbour = cell ? dynamic_cast<CardObjectUnit*>(cell->childCard) : nullptr;
+      if (neighbour && neighbour->team == team && !neighbour->HasAction(Action::FROZEN) &&
+          !neighbour->isAttacked && !neighbour->isImmune && neighbour->canAssist &&
+          !holds(assisted, neighbour)) {
+        toAssist_.push_back(neighbour);
+      }
+    }
+  }
+  LinkNext();
+}
+
+void CardObjectUnit::LinkNext() {
+  linking_ = nullptr;
+  while (!toAssist_.empty() && canAssist && !isDestroyed) {
+    CardObjectUnit* neighbour = toAssist_.front();
+    toAssist_.erase(toAssist_.begin());
+    if (!neighbour->canAssist || neighbour->isDestroyed || holds(assisted, neighbour)) continue;
+    linking_ = neighbour;
+    game.sounds.PlaySound("card_chaining");
+    Link(*neighbour, game.done([this] { LinkNext(); }));
+    neighbour->Link(*this, {});
+    return;
+  }
+  toAssist_.clear();
+  std::exchange(assistCallback_, {})();
+}
+
+void CardObjectUnit::Link(CardObjectUnit& partner, Done shown) {
+  assisted.push_back(&partner);
+  assistChains_.push_back(EffectAssistChain(*this, partner, std::move(shown)));
+}
+
+// A link that breaks while its chain still swings calls nobody, so the unit goes on with its next neighbour
+// itself.
+void CardObjectUnit::Unlink(CardObjectUnit& partner) {
+  const auto place = std::find(assisted.begin(), assisted.end(), &partner);
+  if (place == assisted.end()) return;
+  const auto chain = assistChains_.begin() + (place - assisted.begin());
+  const bool swings = linking_ == &partner;
+  EffectUse use = *chain;
+  assistChains_.erase(chain);
+  assisted.erase(place);
+  use.end();
+  if (swings) {
+    linking_ = nullptr;
+    game.next([this] { LinkNext(); });
+  }
+}
+
+void CardObjectUnit::RemoveAllAssists() {
+  if (assisted.empty()) return;
+  ChangeParams(-static_cast<int>(assisted.size()));
+  game.sounds.PlaySound("card_chain_crush");
+  while (!assisted.empty()) {
+    CardObjectUnit& partner = *assisted.back();
+    partner.RemoveAssisted(*this);
+    Unlink(partner);
+  }
+}
+
+void CardObjectUnit::RemoveAssisted(CardObjectUnit& partner) {
+  if (isDestroyed || !holds(assisted, &partner)) return;
+  ChangeParams(-1);
+  game.sounds.PlaySound("card_chain_crush");
+  Unlink(partner);
+}
+
+// Weapons
+
+void CardObjectUnit::ShowArmed() {
+  if (!armed_) {
+    armed_ = &markersContainer->make<runtime::Image>(game.CACHE.atlasCardsUW->get("card_armed"));
+    armed_->center();
+  }
+  armed_->visible = true;
+}
+
+void CardObjectUnit::EquipWeapon(const CardInfo& weapon, int power) {
+  const auto again = game.done([this, &weapon, power] { EquipWeapon(weapon, power); });
+  if (!specialName.empty()) return RemoveMarker(again);
+  if (weaponPower != 0) return RemoveWeapon(again);
+  again.drop();
+
+  weaponName = weapon.name;
+  weaponPower = power;
+  game.sounds.PlaySound("card_weapon_set");
+  EffectWeaponEquip(game, position(), false, game.done([this] {
+    if (isDestroyed) return game.mode->StartCalcs();
+    ShowArmed();
+    ChangeParams(weaponPower, game.done([this] { game.mode->StartCalcs(); }));
+  }));
+}
+
+void CardObjectUnit::RemoveWeapon(Done callback) {
+  if (weaponPower == 0) return callback.drop();
+  ChangeParams(-weaponPower);
+  weaponPower = 0;
+  weaponName.clear();
+  if (armed_) armed_->visible = false;
+  game.sounds.PlaySound("card_weapon_remove");
+  EffectWeaponEquip(game, position(), true, std::move(callback));
+}
+
+// Markers of special cards
+
+void CardObjectUnit::SetMarker(const std::string& action, Done callback, bool silent, bool showAnim) {
+  const auto again = game.done(
+      [this, action, callback, silent, showAnim] { SetMarker(action, callback, silent, showAnim); });
+  if (!specialName.empty()) return RemoveMarker(again);
+  if (weaponPower != 0) return RemoveWeapon(again);
+  again.drop();
+
+  specialName = action;
+  SetAction(action);
+  if (!silent) game.sounds.PlaySound("card_weapon_set");
+  if (showAnim) {
+    EffectWeaponEquip(game, position(), false, std::move(callback));
+  } else {
+    callback();
+  }
+}
+
+void CardObjectUnit::CompleteMarkerEquiping() {
+  if (isDestroyed || specialName.empty()) return;
+  const auto addPicture = [&](const std::string& picture, double scale, double y) {
+    auto& image = markersContainer->make<runtime::Image>(game.CACHE.atlasCardsUW->get(picture));
+    image.setScale(scale);
+    image.x = -image.width() / 2;
+    image.y = y;
+    return &image;
+  };
+  ShowArmed();
+  marker_ = addPicture("card_marker_" + specialName, 1, 18);
+  markerGlow_ = addPicture("card_marker_glow", 2, 8);
+  markerGlow_->blendMode = runtime::BlendMode::add;
+}
+
+void CardObjectUnit::SetCoercionValues(const Corners& values) {
+  coercionValues_ = values;
+  add(params, values);
+}
+
+void CardObjectUnit::RemoveMarker(Done callback) {
+  if (specialName.empty()) return callback.drop();
+  specialToggleHandler = nullptr;
+
+  if (HasAction(Action::VOODOO) || HasAction(Action::BANISH)) {
+    ChangeTeam();
+    Flip(FlipTo::sameSide);
+  } else if (HasAction(Action::CLOACK)) {
+    ShowParams(true);
+  } else if (HasAction(Action::FROZEN)) {
+    frozenFx.end();
+  } else if (HasAction(Action::MIRROR) || HasAction(Action::HORIZON)) {
+    const int corner = HasAction(Action::MIRROR) ? 1 : 0;
+    RemoveAction(specialName);
+    SwapCorners(corner, corner + 2, game.done([this, callback] { RemoveMarker(callback); }));
+    return;
+  }
+  if (coercionValues_) {
+    add(params, *coercionValues_, -1);
+    coercionValues_.reset();
+    UpdateParamsTexts();
+    if (areParamsShown()) EffectParamsChange(*this, HasAction(Action::TOXIN));
+  }
+  RemoveAction(specialName);
+  specialName.clear();
+  if (armed_) armed_->visible = false;
+  for (runtime::Image** image : {&marker_, &markerGlow_}) {
+    if (*image) (*image)->removeFromParent();
+    *image = nullptr;
+  }
+  game.sounds.PlaySound("card_weapon_remove");
+  EffectWeaponEquip(game, position(), true, std::move(callback));
+}
+
+void CardObjectUnit::SwapCorners(int one, int other, Done callback) {
+  // The two values walk along the line between them until they have passed each other.
+  constexpr double interval = 15, step = 10, distance = 2 * 142;
+  const int steps = static_cast<int>(distance / step) + 1;
+  for (int i = 1; i <= steps; ++i) {
+    game.after(i * interval, [this, one, other, i, steps, callback] {
+      if (isDestroyed) {
+        if (i == steps) callback();
+        return;
+      }
+      const double way = i < steps ? i * step : 0;
+      const bool horizontal = one % 2 == 1;
+      for (const int corner : {one, other}) {
+        runtime::Container* value = face->corners[corner];
+        const double from = corner == 0 || corner == 3 ? -1 : 1;
+        if (value) (horizontal ? value->x : value->y) = from * (distance / 2 - way);
+      }
+      if (i < steps) return;
+      std::swap(params[one], params[other]);
+      UpdateParamsTexts();
+      callback();
+    });
+  }
+}
+
+// Turning over
+
+void CardObjectUnit::Flip(FlipTo to, Done callback, std::function<void()> midflip) {
+  flip_ = Half::first;
+  flipTo_ = to;
+  flipCallback_ = std::move(callback);
+  midflip_ = std::move(midflip);
+  setUpdatable(true);
+}
+
+void CardObjectUnit::UpdateFlip(double seconds) {
+  if (flip_ == Half::first) {
+    if (scaleX > 0.025) {
+      scaleX = std::max(0.0, scaleX - flipSpeed * seconds);
+      return;
+    }
+    scaleX = 0.1;
+    flip_ = Half::second;
+    if (flipTo_ == FlipTo::face) HideCover();
+    if (const auto midflip = std::exchange(midflip_, nullptr)) midflip();
+    return;
+  }
+  scaleX += flipSpeed * seconds;
+  if (scaleX <= 0.95) return;
+  scaleX = 1;
+  flip_ = Half::none;
+  if (flipTo_ == FlipTo::otherSide) ChangeTeam();
+  std::exchange(flipCallback_, {})();
+}
+
+void CardObjectUnit::ChangeTeam() {
+  RemoveAllAssists();
+  Scene& scene = game.scene;
+  std::erase(team == 0 ? scene.myUnits : scene.enemyUnits, this);
+  team = 1 - team;
+  if (holds(scene.units, this)) (team == 0 ? scene.myUnits : scene.enemyUnits).push_back(this);
+  if (face) face->SetTeam(team);
+  if (team == 0) {
+    RemoveEnemyGlow();
+  } else {
+    CreateEnemyGlow();
+  }
+  UpdateParamsTexts();
+}
+
+// Effects of the whole board
+
+void CardObjectUnit::SetGlobalEffect(GlobalEffect* effect) {
+  if (!effect || effect == globalEffect_ || isImmune || isAttacked || isDestroyed) return;
+  if (effect->idSelfElementAffected != (cardInfo->element == effect->element)) return;
+  if (HasAction(Action::FROZEN) || HasAction(Action::ANTIMAGIC) || HasAction(Action::GHOST)) return;
+  RemoveGlobalEffect();
+  globalEffect_ = effect;
+  ChangeParams(effect->value);
+}
+
+void CardObjectUnit::RemoveGlobalEffect(GlobalEffect* effect) {
+  if (!globalEffect_ || (effect && effect != globalEffect_)) return;
+  const int value = std::exchange(globalEffect_, nullptr)->value;
+  ChangeParams(-value);
+}
+
+}  // namespace battle
