@@ -18,6 +18,7 @@ Ink solid(std::uint32_t colour) {
 
 // ---- Curves ---------------------------------------------------------------------------------------
 double mix(double a, double b, double part) { return a + (b - a) * part; }
+Ink mix(Ink a, Ink b, double part) { return a * (1 - part) + b * part; }
 double smooth(double from, double to, double value) {
   const double t = std::clamp((value - from) / (to - from), 0.0, 1.0);
   return t * t * (3 - 2 * t);
@@ -83,8 +84,7 @@ const Ramp kFire = kFireColours, kFrost = kFrostColours, kStorm = kStormColours,
 Ink light(Ramp ramp, double strength) {
   const double place = std::clamp(strength, 0.0, 1.0) * static_cast<double>(ramp.size() - 1);
   const auto step = std::min(static_cast<std::size_t>(place), ramp.size() - 2);
-  const double part = place - static_cast<double>(step);
-  Ink ink = solid(ramp[step]) * (1 - part) + solid(ramp[step + 1]) * part;
+  Ink ink = mix(solid(ramp[step]), solid(ramp[step + 1]), place - static_cast<double>(step));
   ink.a = std::max({ink.r, ink.g, ink.b});
   return ink;
 }
@@ -141,6 +141,15 @@ void Bolts::strike(Random& random, Point from, Point to, double jitter, double w
     const double angle = std::atan2(way.y, way.x) + random.between(0.35, 0.8) * (branch % 2 ? 1 : -1);
     const Point end = root.from + polar(angle, length(way) * random.between(0.2, 0.4));
     split(random, root.from, end, jitter, width * 0.5, 3);
+  }
+}
+
+void Bolts::burst(Random& random, int lines, double shortest, double longest, double jitter, double width,
+                  int branches) {
+  for (int line = 0; line < lines; ++line) {
+    const double angle = (line + random.between(0, 0.7)) * kTurn / lines,
+                 reach = random.between(shortest, longest);
+    strike(random, {0, 0}, polar(angle, reach), jitter, width, branches);
   }
 }
 

@@ -33,6 +33,7 @@ Ink solid(std::uint32_t colour);
 
 // ---- Curves -------------------------------------------------------------------------------------
 double mix(double a, double b, double part);
+Ink mix(Ink a, Ink b, double part);
 /// 0 at `from`, 1 at `to`, smooth between, also when `from` lies above `to`.
 double smooth(double from, double to, double value);
 /// Fast at first, then settling.
@@ -87,6 +88,9 @@ class Bolts {
  public:
   /// A line from `from` to `to`, thrown sideways by up to `jitter` of its length, with side branches.
   void strike(Random& random, Point from, Point to, double jitter, double width, int branches = 0);
+  /// Lines from the centre to all sides, between `shortest` and `longest` long.
+  void burst(Random& random, int lines, double shortest, double longest, double jitter, double width,
+             int branches = 0);
   /// The light at a point, about 1 on a line and falling softly beside it.
   double at(Point p) const;
 

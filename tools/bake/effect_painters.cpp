@@ -19,7 +19,7 @@ void centre(cairo_t* canvas, double width, double height) {
   cairo_scale(canvas, unit, unit);
 }
 
-void ink(cairo_t* canvas, std::uint32_t colour, double cover = 1) {
+void setInk(cairo_t* canvas, std::uint32_t colour, double cover = 1) {
   const Ink paint = solid(colour);
   cairo_set_source_rgba(canvas, paint.r, paint.g, paint.b, cover);
 }
@@ -31,6 +31,17 @@ void disc(cairo_t* canvas, Point at, double radius, double squeeze = 1) {
   cairo_new_path(canvas);
   cairo_arc(canvas, 0, 0, radius, 0, kTurn);
   cairo_restore(canvas);
+}
+
+/// The corners of a splinter around the centre.
+template <std::size_t kCorners>
+std::array<Point, kCorners> brokenRim(Random& random, double turn, double nearest, double farthest) {
+  std::array<Point, kCorners> rim;
+  for (std::size_t i = 0; i < kCorners; ++i) {
+    const double angle = turn + (i + random.between(-0.27, 0.27)) * kTurn / kCorners;
+    rim[i] = polar(angle, random.between(nearest, farthest));
+  }
+  return rim;
 }
 
 // ---- Fire -----------------------------------------------------------------------------------------
@@ -129,11 +140,8 @@ void setupIce(cairo_t* canvas, double width, double height, int frame, int count
 void icePiece(cairo_t* canvas, double width, double height, int index, int) {
   centre(canvas, width, height);
   Random random(50 + index);
-  std::array<Point, 5> rim;
-  for (int i = 0; i < 5; ++i) {
-    const Point corner = polar((i + random.between(-0.3, 0.3)) * kTurn / 5, random.between(0.6, 0.9));
-    rim[i] = {corner.x * (0.45 + 0.1 * (index % 3)), corner.y};
-  }
+  std::array<Point, 5> rim = brokenRim<5>(random, 0, 0.6, 0.9);
+  for (Point& corner : rim) corner.x *= 0.45 + 0.1 * (index % 3);
   const Point ridge = {random.between(-0.12, 0.12), random.between(-0.3, 0.3)};
   for (int i = 0; i < 5; ++i) {
     const Point a = rim[i], b = rim[(i + 1) % 5], out = (a + b) * 0.5 - ridge;
@@ -141,7 +149,7 @@ void icePiece(cairo_t* canvas, double width, double height, int index, int) {
     facet(canvas, {ridge, a, b}, light(kFrost, mix(0.48, 0.95, lit)) * 0.92);
   }
   cairo_set_line_width(canvas, 0.07);
-  cairo_set_source_rgba(canvas, 1, 1, 1, 0.85);
+  setInk(canvas, 0xFFFFFF, 0.85);
   cairo_move_to(canvas, rim[3].x, rim[3].y);
   cairo_line_to(canvas, ridge.x, ridge.y);
   cairo_line_to(canvas, rim[4].x, rim[4].y);
@@ -153,10 +161,8 @@ void icePiece(cairo_t* canvas, double width, double height, int index, int) {
 void stone(cairo_t* canvas, Point at, double size, double turn, std::uint32_t seed, double cover = 1) {
   Random random(seed);
   constexpr int kCorners = 7;
-  std::array<Point, kCorners> rim;
-  for (int i = 0; i < kCorners; ++i)
-    rim[i] = at + polar(turn + (i + random.between(-0.25, 0.25)) * kTurn / kCorners,
-                        size * random.between(0.72, 1));
+  std::array<Point, kCorners> rim = brokenRim<kCorners>(random, turn, size * 0.72, size);
+  for (Point& corner : rim) corner = corner + at;
   const Point top = at + Point{-0.2, -0.22} * size;
   facet(canvas, rim, solid(0x1C1013) * cover);
   for (int i = 0; i < kCorners; ++i) {
@@ -165,7 +171,7 @@ void stone(cairo_t* canvas, Point at, double size, double turn, std::uint32_t se
     const double lit = 0.5 - 0.5 * (out.x * 0.6 + out.y * 0.8) / std::max(length(out), 1e-3);
     const bool mossy = random.between(0, 1) < 0.25;
     const Ink shade = solid(mossy ? 0x274A1B : 0x4A3A35), shine = solid(mossy ? 0xA9D15A : 0xD9C3A0);
-    facet(canvas, {top, a, b}, (shade * (1 - lit) + shine * lit) * cover);
+    facet(canvas, {top, a, b}, mix(shade, shine, lit) * cover);
   }
 }
 
@@ -188,17 +194,15 @@ void setupEarth(cairo_t* canvas, double width, double height, int frame, int cou
   const double time = played(frame, count), gone = smooth(0.6, 1.1, time);
   Random random(73);
   Bolts cracks;
-  for (int i = 0; i < 6; ++i)
-    cracks.strike(random, {0, 0},
-                  polar((i + random.between(0, 0.6)) * kTurn / 6, mix(0.3, 0.85, easeOut(time * 2.5))), 0.14,
-                  0.05, 0);
+  const double cracked = mix(0.3, 0.85, easeOut(time * 2.5));
+  cracks.burst(random, 6, cracked, cracked, 0.14, 0.05);
   shade(canvas, width, height, [&](Point p) {
     const double radius = length(p), front = mix(0.3, 0.8, easeOut(time * 1.1));
     const double billow = noise.cloud(p.x * 1.7, p.y * 1.7, time);
     const double dust = smooth(front + 0.2, front * 0.5, radius + billow * 0.5) *
                         smooth(-0.15, 0.5, billow + 0.35 - 0.5 * time);
     const double lit = std::clamp(0.5 - 0.35 * p.x - 0.45 * p.y + billow, 0.0, 1.0);
-    const Ink cloud = (solid(0x5A452B) * (1 - lit) + solid(0xC9AE74) * lit) * (dust * 0.85);
+    const Ink cloud = mix(solid(0x5A452B), solid(0xC9AE74), lit) * (dust * 0.85);
     // A crack is a dark trench with light from below.
     const double crack = cracks.at(p), taper = smooth(0.9, 0.2, radius);
     const Ink trench = solid(0x1A140C) * (smooth(0.38, 0.5, crack * (0.55 + 0.45 * taper)));
@@ -228,9 +232,7 @@ void setupAir(cairo_t* canvas, double width, double height, int frame, int count
   const double time = played(frame, count), gone = smooth(0.6, 1.05, time);
   Random random(93 + frame / 2);  // each bolt stands for two frames
   Bolts bolts;
-  for (int i = 0; i < 4; ++i)
-    bolts.strike(random, {0, 0}, polar((i + random.between(0, 0.9)) * kTurn / 4, random.between(0.6, 0.9)),
-                 0.2, 0.018, 2);
+  bolts.burst(random, 4, 0.6, 0.9, 0.2, 0.018, 2);
   const double flash = frame % 2 ? 0.7 : 1;
   shade(canvas, width, height, [&](Point p) {
     const double radius = length(p), angle = std::atan2(p.y, p.x);
@@ -307,7 +309,7 @@ void titanBeam(cairo_t* canvas, double width, double height, int frame, int coun
 /// Light of one colour with a white core.
 Ink tinted(std::uint32_t colour, double strength) {
   const double white = smooth(0.55, 1, strength), part = std::clamp(strength * 1.4, 0.0, 1.0);
-  Ink ink = (solid(colour) * (1 - white) + solid(0xFFFFFF) * white) * part;
+  Ink ink = mix(solid(colour), solid(0xFFFFFF), white) * part;
   ink.a = std::max({ink.r, ink.g, ink.b});
   return ink;
 }
@@ -319,7 +321,7 @@ void star(cairo_t* canvas, double width, double height, int, int) {
     const double radius = length(p);
     const auto rays = [&](Point q, double reach) {  // thin along both axes, thick at the root
       const double aside = std::min(std::abs(q.x), std::abs(q.y)), left = std::max(1 - radius / reach, 0.0);
-      return smooth(0.24 * left * left + 0.01, 0, aside) * std::pow(left, 0.7);
+      return smooth(0.2 * left * left + 0.06, 0, aside) * std::pow(left, 0.7);
     };
     const Point slanted = {(p.x + p.y) * 0.7071, (p.x - p.y) * 0.7071};
     const double glow = 0.34 * std::pow(smooth(0.95, 0, radius), 2);
@@ -345,9 +347,7 @@ void hit(cairo_t* canvas, double width, double height, int, int) {
 void airFlash(cairo_t* canvas, double width, double height, int, int) {
   Random random(181);
   Bolts bolts;
-  for (int i = 0; i < 6; ++i)
-    bolts.strike(random, {0, 0}, polar((i + random.between(0, 0.7)) * kTurn / 6, random.between(0.55, 0.85)),
-                 0.2, 0.02, 1);
+  bolts.burst(random, 6, 0.55, 0.85, 0.2, 0.02, 1);
   shade(canvas, width, height, [&](Point p) {
     const double radius = length(p);
     return light(kStorm, bolts.at(p) * 0.7 + std::pow(smooth(0.95, 0, radius), 2) * 0.9) *
@@ -363,7 +363,7 @@ void fireworksFlash(cairo_t* canvas, double width, double height, int, int) {
 void sparkRed(cairo_t* canvas, double width, double height, int, int) {
   shade(canvas, width, height, [](Point p) {
     const double radius = length(p), white = smooth(0.85, 0.6, radius);
-    return (solid(0xFF3A1E) * (1 - white) + solid(0xFFFFFF) * white) * smooth(0.98, 0.72, radius);
+    return mix(solid(0xFF3A1E), solid(0xFFFFFF), white) * smooth(0.98, 0.72, radius);
   });
 }
 
@@ -387,7 +387,7 @@ void puff(cairo_t* canvas, double width, double height, int, int) {
     const double billow = noise.cloud(p.x * 1.5, p.y * 1.5, 0.5), radius = length(p);
     const double cover = smooth(0.95, 0.1, radius + billow * 0.35) * smooth(1, 0.7, radius);
     const double lit = std::clamp(0.5 - p.x * 0.3 - p.y * 0.4 + billow * 0.8, 0.0, 1.0);
-    return (solid(kShade) * (1 - lit) + solid(kLight) * lit) * (cover * 0.95);
+    return mix(solid(kShade), solid(kLight), lit) * (cover * 0.95);
   });
 }
 
@@ -402,7 +402,7 @@ void strap(cairo_t* canvas, double side, double tail, double head) {
       cairo_line_to(canvas, side * (0.9 * left * left + 1.2 * left * part + 0.17 * part * part),
                     -0.06 * left * left + 0.56 * left * part + 0.32 * part * part);
     }
-    ink(canvas, colour);
+    setInk(canvas, colour);
     cairo_set_line_width(canvas, girth);
     cairo_stroke(canvas);
   };
@@ -431,7 +431,7 @@ void frameWeapon(cairo_t* canvas, double width, double height, int frame, int co
                                        {0.205, 0x1C1013U},
                                        {0.19, 0x2E1B18U}}) {
     disc(canvas, clasp, radius * mix(1.8, 1, ring));
-    ink(canvas, colour, ring);
+    setInk(canvas, colour, ring);
     cairo_fill(canvas);
   }
   cairo_restore(canvas);
@@ -451,7 +451,7 @@ void goldCoin(cairo_t* canvas, double width, double height, int frame, int count
     cairo_new_path(canvas);
     for (double x : {-edge, edge}) {
       disc(canvas, {x * facing, 0}, radius, open * 0.96 + 0.02);
-      ink(canvas, colour);
+      setInk(canvas, colour);
       cairo_fill(canvas);
     }
     cairo_rectangle(canvas, -std::abs(edge), -radius, 2 * std::abs(edge), 2 * radius);
@@ -476,7 +476,7 @@ void goldCoin(cairo_t* canvas, double width, double height, int frame, int count
   cairo_translate(canvas, front, 0);
   cairo_scale(canvas, std::max(open, 0.02), 1);
   cairo_set_line_width(canvas, 0.07);
-  ink(canvas, 0x9A6414);
+  setInk(canvas, 0x9A6414);
   cairo_new_path(canvas);
   cairo_arc(canvas, 0, 0, 0.66, 0, kTurn);
   cairo_stroke(canvas);
@@ -486,47 +486,42 @@ void goldCoin(cairo_t* canvas, double width, double height, int frame, int count
 }
 
 void gem(cairo_t* canvas, double width, double height, int frame, int count) {
-  centre(canvas, width, height);
   constexpr int kSides = 8;
-  const double turn = turned(frame, count) * kTurn / kSides;  // by one side: the next loop begins alike
-  const auto corner = [&](double side, double radius, double y) {
-    const Point flat = polar(turn + side * kTurn / kSides, radius);
+  constexpr double kTable = 0.49, kGirdle = 0.84;
+  const double turn = turned(frame, count);  // by one side only: the gem looks the same again
+  const auto angle = [&](double side) { return (side + turn) * kTurn / kSides; };
+  const auto corner = [&](double side, double radius, double y) {  // seen slightly from above
+    const Point flat = polar(angle(side), radius);
     return Point{flat.x, y + flat.y * 0.3};
   };
-  const auto side = [&](double place) {  // how a face that looks to `place` takes the light
-    const double angle = turn + place * kTurn / kSides;
-    return std::pow(std::max(0.0, std::cos(angle - kTurn * 0.36)), 3) * 0.9 + 0.22 +
-           0.12 * std::cos(angle * 5);
+  const auto facing = [&](double side) {  // the light that a face takes
+    return std::pow(std::max(0.0, std::cos(angle(side) - kTurn * 0.36)), 3) * 0.9 +
+           0.12 * std::cos(angle(side) * 5);
   };
-  const auto green = [](double lit) { return light(kToxic, 0.22 + 0.62 * std::clamp(lit, 0.0, 1.0)); };
-  const auto covering = [](Ink ink) {
+  const auto cut = [&](double size, auto green) {
+    cairo_save(canvas);
+    cairo_scale(canvas, size, size);
+    std::array<Point, kSides> table;
+    for (int i = 0; i < kSides; ++i) {
+      const Point a = corner(i, kGirdle, -0.18), b = corner(i + 1, kGirdle, -0.18);
+      if (a.x > b.x) facet(canvas, {a, b, {0, 0.86}}, green(0.18 + 0.8 * facing(i + 0.5)));
+      table[i] = corner(i + 0.5, kTable, -0.5);
+    }
+    for (int i = 0; i < kSides; ++i) {
+      const Point a = corner(i, kGirdle, -0.18), b = corner(i + 1, kGirdle, -0.18);
+      facet(canvas, {a, b, table[i]}, green(0.37 + facing(i + 0.5)));
+      facet(canvas, {a, table[i], table[(i + kSides - 1) % kSides]}, green(0.52 + facing(i)));
+    }
+    facet(canvas, table, green(0.95));
+    cairo_restore(canvas);
+  };
+  centre(canvas, width, height);
+  cut(1.09, [](double) { return solid(0x0C2A12); });
+  cut(0.99, [](double lit) {
+    Ink ink = light(kToxic, 0.22 + 0.62 * std::clamp(lit, 0.0, 1.0));
     ink.a = 1;
     return ink;
-  };
-  std::vector<Point> outline;
-  constexpr double kTable = 0.5, kGirdle = 0.86, kTop = -0.5, kMiddle = -0.18, kFoot = 0.88;
-  const auto faces = [&](double grow, bool flatly) {
-    const auto paint = [&](std::span<const Point> corners, double lit) {
-      std::vector<Point> grown;
-      for (Point p : corners) grown.push_back({p.x * grow, 0.05 + (p.y - 0.05) * grow});
-      facet(canvas, grown, flatly ? solid(0x0C2A12) : covering(green(lit)));
-    };
-    for (int i = 0; i < kSides; ++i) {
-      const Point a = corner(i, kGirdle, kMiddle), b = corner(i + 1, kGirdle, kMiddle);
-      if (a.x > b.x) paint(std::array{a, b, Point{0, kFoot}}, side(i + 0.5) * 0.8);
-    }
-    for (int i = 0; i < kSides; ++i) {
-      const Point a = corner(i, kGirdle, kMiddle), b = corner(i + 1, kGirdle, kMiddle);
-      const Point c = corner(i + 0.5, kTable, kTop), d = corner(i - 0.5, kTable, kTop);
-      paint(std::array{a, b, c}, side(i + 0.5) + 0.15);
-      paint(std::array{a, c, d}, side(i) + 0.3);
-    }
-    std::array<Point, kSides> table;
-    for (int i = 0; i < kSides; ++i) table[i] = corner(i + 0.5, kTable, kTop);
-    paint(table, 0.95);
-  };
-  faces(1.08, true);
-  faces(0.98, false);
+  });
 }
 
 void flask(cairo_t* canvas, double width, double height, int frame, int count) {
@@ -541,10 +536,10 @@ void flask(cairo_t* canvas, double width, double height, int frame, int count) {
     cairo_close_path(canvas);
   };
   glass(0.1);
-  ink(canvas, 0x1C1013);
+  setInk(canvas, 0x1C1013);
   cairo_fill(canvas);
   glass(0);
-  ink(canvas, 0x5B3038);
+  setInk(canvas, 0x5B3038);
   cairo_fill_preserve(canvas);
   cairo_save(canvas);
   cairo_clip(canvas);
@@ -558,11 +553,11 @@ void flask(cairo_t* canvas, double width, double height, int frame, int count) {
                  size = random.between(0.05, 0.1);
     const double way = std::fmod(start + phase, 1.0);
     disc(canvas, {x, mix(0.75, -0.1, way)}, size * (0.6 + 0.6 * way));
-    ink(canvas, 0xFFD08A, 0.9);
+    setInk(canvas, 0xFFD08A, 0.9);
     cairo_fill(canvas);
   }
   cairo_restore(canvas);
-  ink(canvas, 0xFFF4DC, 0.85);
+  setInk(canvas, 0xFFF4DC, 0.85);
   cairo_set_line_width(canvas, 0.1);
   cairo_set_line_cap(canvas, CAIRO_LINE_CAP_ROUND);
   cairo_new_path(canvas);
