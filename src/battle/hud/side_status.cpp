@@ -1,27 +1,233 @@
 #include "battle/hud/side_status.h"
 
+#include <algorithm>
+#include <vector>
+
+#include "battle/board/scene.h"
+#include "battle/game.h"
+#include "battle/modes/game_mode.h"
+#include "battle/modes/replay_data.h"
+#include "battle/user.h"
+#include "runtime/text.h"
+
 namespace battle {
 
-struct UIHealthBar::Column {};
+namespace {
+
+constexpr double barWidth = 35, barHeight = 235;
+constexpr double nameWidth = 235;  // the log's first card reaches over the end of the strip
+constexpr double glowSpeed = 2, avatarGlow = 0.5;
+
+runtime::TextField& addText(runtime::Container& parent, const Game& game, const std::string& text,
+                            runtime::TextField::Style style) {
+  return parent.make<runtime::TextField>(game.application.fonts.get(Game::FONT_NAME_MAIN), text, style);
+}
+
+// Turns a text of a mirrored component back, in place.
+void mirrorBack(runtime::TextField& text, double boxWidth) {
+  text.scaleX = -1;
+  text.x += boxWidth;
+}
+
+}  // namespace
+
+// Health
+
+struct UIHealthBar::Column {
+  struct Piece {
+    runtime::Image* filled;
+    runtime::Image* frame;
+  };
+  std::vector<Piece> pieces;  // from the lowest up
+  runtime::Container* layer = nullptr;
+  runtime::TextField* number = nullptr;
+  runtime::Image* glow = nullptr;
+};
+
 UIHealthBar::UIHealthBar(Game& game, double x, double y, int team) : UIComponent(game, x, y), team_(team) {}
-int UIHealthBar::health() const { return {}; }
-void UIHealthBar::Decrease(int) {}
-void UIHealthBar::Increase(int) {}
-void UIHealthBar::Added() { UIComponent::Added(); }
-void UIHealthBar::Update(double) {}
+
+int UIHealthBar::health() const { return game.side(team_).health.value_or(0); }
+
+void UIHealthBar::Added() {
+  UIComponent::Added();
+  if (team_ != 0) scaleX = -1;
+  column_ = std::make_shared<Column>();
+  make<runtime::Image>(game.texture("hud_element_health_field"));
+  column_->layer = &make<runtime::Container>();
+  column_->number = &addText(
+      *this, game, "", {.size = 25, .align = runtime::Align::center, .boxWidth = barWidth, .boxHeight = 30});
+  column_->number->y = barHeight - 36;
+  if (team_ != 0) mirrorBack(*column_->number, barWidth);
+  Show();
+}
+
+void UIHealthBar::Removed() {
+  column_.reset();
+  UIComponent::Removed();
+}
+
+// One piece for each point that the bar has ever held; above fourteen they move closer together.
+void UIHealthBar::Show() {
+  Column& column = *column_;
+  const int points = health();
+  while (static_cast<int>(column.pieces.size()) < points) {
+    const std::string picture = "hud_elements_health_" + std::to_string(team_);
+    auto& filled = column.layer->make<runtime::Image>(game.texture(picture));
+    auto& frame = column.layer->make<runtime::Image>(game.texture("hud_elements_health_frame"));
+    filled.center();
+    frame.center();
+    column.pieces.push_back({&filled, &frame});
+  }
+  constexpr double lowest = barHeight - 50, room = barHeight - 66;
+  const double step = column.pieces.size() < 2 ? 16 : std::min(16.0, room / (column.pieces.size() - 1.0));
+  for (std::size_t i = 0; i < column.pieces.size(); ++i) {
+    const Column::Piece& piece = column.pieces[i];
+    piece.filled->setPosition({barWidth / 2, lowest - i * step});
+    piece.frame->setPosition(piece.filled->position());
+    piece.filled->visible = static_cast<int>(i) < points;
+  }
+  column.number->setText(std::to_string(points));
+}
+
+void UIHealthBar::Decrease(int value) { Change(-value); }
+void UIHealthBar::Increase(int value) { Change(value); }
+
+void UIHealthBar::Change(int value) {
+  if (!column_ || !game.side(team_).health) return;
+  int& points = *game.side(team_).health;
+  points = std::max(0, points + value);
+  Show();
+  if (column_->glow) return;
+  column_->glow = &make<runtime::Image>(game.texture(value > 0 ? "hp_glow_inc" : "hp_glow_dec"));
+  column_->glow->center();
+  column_->glow->setScale(4);
+  column_->glow->setPosition({barWidth / 2, barHeight / 2});
+  column_->glow->blendMode = runtime::BlendMode::add;
+  setUpdatable(true);
+}
+
+void UIHealthBar::Update(double seconds) {
+  if (!column_ || !column_->glow) return;
+  column_->glow->alpha -= glowSpeed * seconds;
+  if (column_->glow->alpha > 0) return;
+  column_->glow->removeFromParent();
+  column_->glow = nullptr;
+  setUpdatable(false);
+}
+
+// Avatar
 
 UIAvatar::UIAvatar(Game& game, double x, double y, int team) : UIComponent(game, x, y), team_(team) {}
-void UIAvatar::ActivateGlow() {}
-void UIAvatar::DeactivateGlow() {}
-void UIAvatar::Added() { UIComponent::Added(); }
-void UIAvatar::Update(double) {}
+
+void UIAvatar::Added() {
+  UIComponent::Added();
+  runtime::PicturePtr picture = team_ == 0 ? game.session.my_avatar : game.session.enemy_avatar;
+  if (const auto& replayed = game.replay.players[team_].avatar;
+      game.current == GameMode::REPLAY && replayed) {
+    picture = replayed;
+  }
+  const double side = team_ == 0 ? 1 : -1;
+  if (picture) {
+    auto& image = make<runtime::Image>(std::make_shared<runtime::Texture>(picture));
+    image.scaleX = side;
+    image.x = side * 35;
+    image.y = 35;
+  }
+  auto& rating = addText(*this, game, "R" + std::to_string(game.side(team_).rating),
+                         {.size = 25, .color = 0xFF0000, .align = runtime::Align::center, .boxWidth = 100});
+  rating.x = side * 85 - 50;
+  rating.y = 38;
+
+  glow_ = &make<runtime::Image>(game.texture("avatar_glow"));
+  glow_->setScale(2);
+  glow_->scaleX *= side;
+  glow_->x = side * 25;
+  glow_->y = 25;
+  glow_->blendMode = runtime::BlendMode::add;
+  glow_->visible = false;
+}
+
+void UIAvatar::Removed() {
+  glow_ = nullptr;
+  UIComponent::Removed();
+}
+
+void UIAvatar::ActivateGlow() {
+  if (!glow_) return;
+  glow_->visible = true;
+  glow_->alpha = 0;
+  setUpdatable(true);
+}
+
+void UIAvatar::DeactivateGlow() {
+  if (glow_) glow_->visible = false;
+  setUpdatable(false);
+}
+
+void UIAvatar::Update(double seconds) {
+  if (!glow_) return;
+  glow_->alpha = std::clamp(glow_->alpha + (glowRises_ ? seconds : -seconds), 0.0, avatarGlow);
+  if (glow_->alpha == 0 || glow_->alpha == avatarGlow) glowRises_ = glow_->alpha == 0;
+}
+
+// Name
 
 UIPlayerName::UIPlayerName(Game& game, double x, double y, int team) : UIComponent(game, x, y), team_(team) {}
-void UIPlayerName::Added() { UIComponent::Added(); }
 
-UICounter::UICounter(Game& game, double x, double y) : UIComponent(game, x, y) {}
-void UICounter::Increase() {}
-void UICounter::Added() { UIComponent::Added(); }
-void UICounter::StageResized() {}
+void UIPlayerName::Added() {
+  UIComponent::Added();
+  if (team_ != 0) scaleX = -1;
+  make<runtime::Image>(game.texture("hud_element_name_field"));
+
+  // The lobby draws names in every alphabet, the opponent's mirrored.
+  const auto& images = game.session.gameplayImages;
+  const auto drawn = images.find(team_ == 0 ? "my_name" : "enemy_name");
+  if (drawn != images.end() && !game.inConnectEmulationMode) {
+    make<runtime::Image>(std::make_shared<runtime::Texture>(drawn->second)).setScale(0.5);
+    return;
+  }
+  auto& text = addText(*this, game, runtime::toUpper(game.side(team_).name),
+                       {.size = 25,
+                        .align = runtime::Align::center,
+                        .verticalAlign = runtime::VerticalAlign::center,
+                        .boxWidth = nameWidth,
+                        .boxHeight = 35});
+  text.shrinkToFit(nameWidth - 10, 35);
+  if (team_ != 0) mirrorBack(text, nameWidth);
+}
+
+// Count of the power trial
+
+UICounter::UICounter(Game& game, double x, double y) : UIComponent(game, x, y) { touchable = false; }
+
+void UICounter::Added() {
+  UIComponent::Added();
+  make<runtime::Image>(game.texture("turnTextPlask")).center();
+  text_ = &addText(*this, game, "",
+                   {.size = 30,
+                    .align = runtime::Align::center,
+                    .verticalAlign = runtime::VerticalAlign::center,
+                    .boxWidth = 460,
+                    .boxHeight = 60});
+  text_->x = -230;
+  text_->y = -30;
+  Show();
+}
+
+void UICounter::Increase() {
+  ++value_;
+  Show();
+}
+
+void UICounter::Show() {
+  const std::string words = runtime::toUpper(game.SplitText("enemies defeated ;врагов побеждено "));
+  text_->setText(words + std::to_string(value_) + "/20");
+}
+
+void UICounter::StageResized() {
+  setScale(game.screenScaleFactor);
+  x = game.screenWidth / 2.0;
+  y = 30 * game.screenScaleFactor;
+}
 
 }  // namespace battle

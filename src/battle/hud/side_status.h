@@ -19,9 +19,13 @@ class UIHealthBar : public UIComponent {
   void Increase(int value = 1);
 
   void Added() override;
+  void Removed() override;
   void Update(double seconds) override;
 
  private:
+  void Show();
+  void Change(int value);
+
   const int team_;
   struct Column;
   std::shared_ptr<Column> column_;
@@ -35,11 +39,13 @@ class UIAvatar : public UIComponent {
   void DeactivateGlow();
 
   void Added() override;
+  void Removed() override;
   void Update(double seconds) override;
 
  private:
   const int team_;
   runtime::Image* glow_ = nullptr;
+  bool glowRises_ = true;
 };
 
 class UIPlayerName : public UIComponent {
@@ -61,6 +67,8 @@ class UICounter : public UIComponent {
   void StageResized() override;
 
  private:
+  void Show();
+
   int value_ = 0;
   runtime::TextField* text_ = nullptr;
 };

@@ -64,6 +64,8 @@ class UITurnTime : public UIComponent {
   void Update(double seconds) override;
 
  private:
+  void Tick();
+
   struct Clock;
   std::shared_ptr<Clock> clock_;
 };

@@ -1,13 +1,72 @@
 #include "battle/hud/ui_button.h"
 
+#include "battle/game.h"
+#include "battle/input.h"
+
 namespace battle {
 
+namespace {
+
+constexpr double growth = 0.15;
+constexpr int longPressFrames = 60;
+constexpr double longestTap = 0.2;  // seconds, for a button that also knows a long press
+
+}  // namespace
+
 UIButton::UIButton(Game& game, double x, double y, runtime::TexturePtr texture)
-    : UIComponent(game, x, y), texture_(std::move(texture)) {}
-void UIButton::Pressed() {}
-void UIButton::Released(bool, bool) {}
-void UIButton::Added() { UIComponent::Added(); }
-void UIButton::Removed() { UIComponent::Removed(); }
-void UIButton::Update(double) {}
+    : UIComponent(game, x, y), texture_(std::move(texture)) {
+  isCollidable = true;
+  setUpdatable(true);
+}
+
+void UIButton::Added() {
+  UIComponent::Added();
+  if (texture_ && !image) {
+    image = &make<runtime::Image>(texture_);
+    image->center();
+  }
+  baseScale_ = scaleX;
+}
+
+void UIButton::Removed() {
+  callback = delayedCallback = nullptr;
+  image = nullptr;
+  UIComponent::Removed();
+}
+
+void UIButton::Pressed() {
+  isPressed = true;
+  pressedFrames_ = 0;
+  pressedSeconds_ = 0;
+  if (scaleX <= baseScale_) setScale(scaleX + growth);
+}
+
+void UIButton::Released(bool callCallback, bool calledByOther) {
+  const bool wasHeld = isPressed && delayedCallback && pressedSeconds_ > longestTap;
+  isPressed = false;
+  pressedFrames_ = 0;
+  if (wasHeld || (isSwitchable && isTriggered && !calledByOther)) return;
+
+  if (isTrigger) isTriggered = !isTriggered;
+  const auto call = callback;  // it may remove the button
+  if (call && callCallback && (!isTrigger || isTriggered)) call();
+}
+
+void UIButton::Update(double seconds) {
+  const bool moved = game.playerInput.MOUSE_DELTA != runtime::Point{};
+  if ((!isPressed || moved) && scaleX > baseScale_ && !isFreezeSize) {
+    setScale(std::max(baseScale_, scaleX - seconds));
+    pressedFrames_ = 0;
+  }
+  if (!isPressed) return;
+  pressedSeconds_ += seconds;
+  if (pressedFrames_ < longPressFrames) {
+    ++pressedFrames_;
+    return;
+  }
+  isPressed = delayedCallback == nullptr;  // a button without a long press waits for its release
+  pressedFrames_ = 0;
+  if (const auto call = delayedCallback) call();
+}
 
 }  // namespace battle

@@ -30,6 +30,7 @@ class UIButton : public UIComponent {
   runtime::TexturePtr texture_;
   double baseScale_ = 1;
   int pressedFrames_ = 0;
+  double pressedSeconds_ = 0;
 };
 
 }  // namespace battle

@@ -1,22 +1,238 @@
 #include "battle/hud/ui_cards_hub.h"
 
+#include <algorithm>
+
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_special.h"
+#include "battle/cards/card_object_spell.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/cards/card_object_weapon.h"
+#include "battle/game.h"
+#include "battle/modes/game_mode.h"
+#include "battle/sound_manager.h"
+#include "battle/user.h"
+
 namespace battle {
 
+namespace {
+
+constexpr int lastSlot = Game::MAX_CARDS_IN_HAND - 1;
+
+CardObject* makeCard(Game& game, const CardInfo& info, runtime::Point at, int team) {
+  switch (info.id) {
+    case CardInfo::ID_FIGHTER:
+      return game.make<CardObjectUnit>(info, at.x, at.y, team);
+    case CardInfo::ID_DEBUFF:
+      return game.make<CardObjectSpell>(info, at.x, at.y, team);
+    case CardInfo::ID_SPECIAL:
+      return game.make<CardObjectSpecial>(info, at.x, at.y, team);
+    default:
+      return game.make<CardObjectWeapon>(info, at.x, at.y, team);
+  }
+}
+
+}  // namespace
+
 UICardsHub::UICardsHub(Game& game, double x, double y, int team) : UIComponent(game, x, y), team(team) {}
-runtime::Point UICardsHub::slot(int) const { return {}; }
-void UICardsHub::SelectCard(CardObject*) {}
-CardObject* UICardsHub::AddCard(const CardInfo*) { return {}; }
-CardObject* UICardsHub::AddCard(const CardInfo*, const Adding&) { return {}; }
-void UICardsHub::RemoveCard(CardObject*, bool, const std::string&) {}
-void UICardsHub::Block(bool) {}
-void UICardsHub::Unlock(bool, int) {}
-void UICardsHub::UpdateCardsPositions() {}
-void UICardsHub::PullOutCards() {}
-void UICardsHub::PullInCard(CardObject*) {}
-void UICardsHub::SelectionFrameVisibility(bool) {}
-void UICardsHub::Added() { UIComponent::Added(); }
-void UICardsHub::Removed() { UIComponent::Removed(); }
-void UICardsHub::Update(double) {}
-void UICardsHub::StageResized() {}
+
+runtime::Point UICardsHub::slot(int index) const {
+  return {(index % 2 == 0 ? 435.0 : 245.0) * (team == 0 ? 1 : -1), 300.0 + 190 * index};
+}
+
+void UICardsHub::Added() {
+  UIComponent::Added();
+  setUpdatable(true);
+  owner = &game.side(team);
+  cardsLayer_ = &make<runtime::Container>();
+  if (team == 0) {
+    selectionFrame_ = &make<runtime::Container>();
+    const auto texture = game.texture("selection_frame");
+    for (int side = 0; side < 4; ++side) {
+      auto& bracket = selectionFrame_->make<runtime::Image>(texture);
+      bracket.center();
+      bracket.pivotY += Game::MORV_SIZE / 2;
+      bracket.rotation = side * FMath::RAD * 90;
+    }
+  }
+  StageResized();
+
+  owner->FillHand();
+  for (std::size_t i = 0; i < owner->hand->size() && list.size() < Game::MAX_CARDS_IN_HAND; ++i) {
+    const CardInfo* info = game.cards.find((*owner->hand)[i]);
+    if (!info) {
+      game.application.log.write("There is no card " + (*owner->hand)[i] + " for the hand");
+      owner->hand->erase(owner->hand->begin() + static_cast<std::ptrdiff_t>(i--));
+      continue;
+    }
+    const int index = static_cast<int>(list.size());
+    PutIn(*makeCard(game, *info, {slot(index).x, 0}, team), index);
+  }
+  SelectCard();
+  Block();
+}
+
+void UICardsHub::PutIn(CardObject& card, int index) {
+  card.parentHub = this;
+  card.isSelectable = true;
+  card.inHubID = index;
+  list.push_back(&card);
+  Add(&card, cardsLayer_);
+  card.SetDestination(slot(index).x, slot(index).y, true);
+}
+
+void UICardsHub::Removed() {
+  list.clear();
+  owner = nullptr;
+  currentSelected = lastAddedCard = nullptr;
+  cardsLayer_ = selectionFrame_ = nullptr;
+  UIComponent::Removed();
+}
+
+void UICardsHub::StageResized() {
+  const auto& insets = game.session.safeAreaInsets;
+  const double scale = game.screenScaleFactor;
+  setScale(0.5 * scale * (1 - 0.5 * insets[3] / game.screenHeight));
+  if (team == 0) x = insets[0];
+}
+
+void UICardsHub::Update(double) {
+  if (selectionFrame_ && currentSelected) selectionFrame_->setPosition(currentSelected->position());
+}
+
+// Selection
+
+void UICardsHub::SelectCard(CardObject* card) {
+  if (list.empty()) return SelectionFrameVisibility(false);
+  if (team != 0) return;
+  if (card) game.sounds.PlaySound("card_select");
+  if (!card) card = list.front();
+  if (!card->isCollidable) {
+    const auto pressable =
+        std::find_if(list.begin(), list.end(), [](const auto* other) { return other->isCollidable; });
+    card = pressable == list.end() ? list.back() : *pressable;
+  }
+  currentSelected = card;
+  Update(0);
+  game.scene.lastClickedEntity = card;
+  game.scene.ToggleCellsGlow();
+  game.events.dispatch(Game::EVENT_SELECTION_CHANGED);
+}
+
+void UICardsHub::SelectionFrameVisibility(bool visible) {
+  if (selectionFrame_) selectionFrame_->visible = visible;
+}
+
+// Cards come and go
+
+CardObject* UICardsHub::AddCard(const CardInfo* cardInfo) { return AddCard(cardInfo, {}); }
+
+CardObject* UICardsHub::AddCard(const CardInfo* cardInfo, const Adding& adding) {
+  if (cardInfo) {
+    owner->hand->push_back(cardInfo->name);
+    owner->RemoveCardFromDeck(cardInfo->id, cardInfo->name);
+  } else if (!(cardInfo = owner->GetCardFromDeck())) {
+    return nullptr;
+  }
+  if (adding.removeCurrentSelected && currentSelected) RemoveCard(currentSelected, false);
+
+  const int index = std::min(static_cast<int>(list.size()), lastSlot);
+  CardObject* card = makeCard(game, *cardInfo, {slot(lastSlot).x, 0}, team);
+  card->isClone = adding.isClone;
+  if (auto* unit = dynamic_cast<CardObjectUnit*>(card); unit && adding.customParams) {
+    unit->CacheParams(*adding.customParams);
+  }
+  PutIn(*card, index);
+  if (adding.instantlyPosition) card->StopMove();
+  if (isBlocked) card->Block();
+  Renumber();
+  if (!adding.updateIndex) card->inHubID = index;
+  lastAdded = card->name;
+  lastAddedCard = card;
+  return card;
+}
+
+bool UICardsHub::TakeOut(CardObject& card) {
+  const auto place = std::find(list.begin(), list.end(), &card);
+  if (place == list.end()) return false;
+  owner->hand->erase(owner->hand->begin() + (place - list.begin()));
+  list.erase(place);
+  Forget(&card);
+  card.parentHub = nullptr;
+  card.inHubID = -1;
+  Renumber();
+  currentSelected = list.empty() ? nullptr : list.front();
+  if (list.empty()) SelectionFrameVisibility(false);
+  return true;
+}
+
+void UICardsHub::RemoveCard(CardObject* card, bool addNew, const std::string& addedCardID) {
+  if (!card || !TakeOut(*card)) return;
+  lastAdded.clear();
+  if (list.empty()) return;
+  if (addNew && game.traits().handsRefill) AddCard(game.cards.find(addedCardID));
+  UpdateCardsPositions();
+}
+
+void UICardsHub::ReturnCardToDeck(CardObject* card, std::function<void()> returned) {
+  if (card && TakeOut(*card)) {
+    owner->ReturnCardToDeck(*card->cardInfo);
+    UpdateCardsPositions();
+    card->isReplacing = false;
+    game.scene.Remove(card);
+  }
+  if (returned) returned();
+}
+
+void UICardsHub::Renumber() {
+  for (std::size_t i = 0; i < list.size(); ++i) list[i]->inHubID = static_cast<int>(i);
+}
+
+void UICardsHub::UpdateCardsPositions() {
+  for (std::size_t i = 0; i < list.size(); ++i) {
+    const runtime::Point place = slot(std::min(static_cast<int>(i), lastSlot));
+    if (list[i]->isMoving()) list[i]->StopMove();
+    list[i]->SetDestination(place.x, place.y, true);
+  }
+}
+
+void UICardsHub::PullOutCards() {
+  for (CardObject* card : list) {
+    card->isReplacing = true;
+    card->removeFromParent();
+  }
+}
+
+void UICardsHub::PullInCard(CardObject* card) {
+  cardsLayer_->addChild(*card);
+  card->isReplacing = false;
+}
+
+// Locking
+
+void UICardsHub::Block(bool supportsOnly) {
+  for (CardObject* card : list) {
+    if (!supportsOnly || card->cardInfo->id != CardInfo::ID_FIGHTER) card->Block();
+  }
+  SelectionFrameVisibility(false);
+  isBlocked = true;
+}
+
+void UICardsHub::Unlock(bool unitsOnly, int singleID) {
+  // An offering costs health: the last point can't be offered.
+  const auto canBePaid = [&](const CardObject& card) {
+    if (!game.isDuel()) return true;
+    const int health = game.user.health.value_or(0);
+    return health > 1 || (health == 1 && card.name != "sp_green_offering");
+  };
+  for (CardObject* card : list) {
+    const bool isUnit = card->cardInfo->id == CardInfo::ID_FIGHTER;
+    const bool released = singleID >= 0 ? card->inHubID == singleID : !unitsOnly || isUnit;
+    if (released && ((unitsOnly && isUnit) || canBePaid(*card))) card->Unblock();
+  }
+  SelectionFrameVisibility(true);
+  isBlocked = false;
+  game.scene.lastClickedEntity = currentSelected;
+  SelectCard(currentSelected);
+}
 
 }  // namespace battle

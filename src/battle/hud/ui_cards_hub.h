@@ -53,6 +53,10 @@ class UICardsHub : public UIComponent {
   void StageResized() override;
 
  private:
+  void PutIn(CardObject& card, int index);
+  bool TakeOut(CardObject& card);
+  void Renumber();
+
   runtime::Container* cardsLayer_ = nullptr;
   runtime::Container* selectionFrame_ = nullptr;  // the player's only
 };

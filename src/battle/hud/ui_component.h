@@ -16,6 +16,9 @@ class UIComponent : public Entity {
   void Remove(UIComponent* component);
   void Removed() override;  // with everything it holds
 
+ protected:
+  void Forget(UIComponent* component);  // it stays in the scene, but elsewhere
+
  private:
   std::vector<UIComponent*> components_;
 };

@@ -37,6 +37,9 @@ struct ModeTraits {
   bool hasTools;         // the tool bar is there
   bool hasHands;
   bool hasHealth;
+  bool hasSides;      // avatars and names
+  bool hasEmotes;
+  bool hasTurnClock;
   bool handsRefill;  // a played card is replaced
 };
 const ModeTraits& modeTraits(const std::string& name);  // an unknown mode has none of all this
