@@ -437,7 +437,8 @@ void frameWeapon(cairo_t* canvas, double width, double height, int frame, int co
   cairo_restore(canvas);
   shade(canvas, width, height, [&](Point p) {
     const double away = length(p - clasp), wave = mix(0.2, 0.62, smooth(0.5, 1, time));
-    return light(kStorm, smooth(0.14, 0, std::abs(away - wave)) * 0.9 + smooth(0.45, 0, away) * 0.6) * flash;
+    return light(kStorm,
+                 flash * (smooth(0.14, 0, std::abs(away - wave)) * 0.9 + smooth(0.45, 0, away) * 0.6));
   });
 }
 
