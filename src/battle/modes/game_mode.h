@@ -28,19 +28,19 @@ std::unique_ptr<ModeBase> CreateMode(Game& game);
 
 // What others ask of a mode. Whoever needs another answer adds a column.
 struct ModeTraits {
-  const char* name;
-  const char* map;       // none: the session's, or chosen by the mode
-  bool isDuel;           // opens with the coin toss, which starts the mode
-  bool versusAI;         // the computer plays side 1
-  bool frameByElement;   // unit frames in the element's colour; otherwise in the side's
-  bool spikesByElement;  // likewise the marks of a skilled unit
-  bool hasTools;         // the tool bar is there
-  bool hasHands;
-  bool hasHealth;
-  bool hasSides;      // avatars and names
-  bool hasEmotes;
-  bool hasTurnClock;
-  bool handsRefill;  // a played card is replaced
+  const char* name = "";
+  const char* map = "";       // none: the session's, or chosen by the mode
+  bool isDuel = false;           // opens with the coin toss, which starts the mode
+  bool versusAI = false;         // the computer plays side 1
+  bool frameByElement = false;   // unit frames in the element's colour; otherwise in the side's
+  bool spikesByElement = false;  // likewise the marks of a skilled unit
+  bool hasTools = false;         // the tool bar is there
+  bool hasHands = false;
+  bool hasHealth = false;
+  bool hasSides = false;      // avatars and names
+  bool hasEmotes = false;
+  bool hasTurnClock = false;
+  bool handsRefill = false;  // a played card is replaced
 };
 const ModeTraits& modeTraits(const std::string& name);  // an unknown mode has none of all this
 
