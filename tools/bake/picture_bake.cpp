@@ -18,7 +18,8 @@ Surface paint(const Picture& picture, Paint paint) {
 
 }  // namespace
 
-PictureBake::PictureBake(const fs::path& art) : art_(art), program_(readText("/proc/self/exe")) {
+PictureBake::PictureBake(const fs::path& art)
+    : art_(art), program_(std::to_string(std::hash<std::string>()(readText("/proc/self/exe")))) {
   for (const Painter& painter : effectPainters()) painters_[painter.name] = painter.paint;
 }
 
