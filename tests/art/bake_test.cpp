@@ -1,0 +1,144 @@
+// The bake finds every fault of the sources, and makes only what changed.
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <fstream>
+
+#include "batch.h"
+#include "drawing.h"
+#include "files.h"
+#include "manifest.h"
+#include "recipes.h"
+#include "sound.h"
+
+using testing::AllOf;
+using testing::HasSubstr;
+namespace fs = std::filesystem;
+
+namespace {
+
+class Bake : public testing::Test {
+ protected:
+  Bake() {
+    fs::remove_all(folder);
+    fs::create_directories(folder / "parts");
+  }
+  ~Bake() override { fs::remove_all(folder); }
+
+  fs::path write(const std::string& name, const std::string& text) const {
+    writeText(text, folder / name);
+    return folder / name;
+  }
+
+  const fs::path folder =
+      fs::temp_directory_path() /
+      ("bake_" + std::string(testing::UnitTest::GetInstance()->current_test_info()->name()));
+};
+
+/// The message of the error that an action ends with.
+template <typename Action>
+std::string faultsOf(Action action) {
+  try {
+    action();
+  } catch (const std::exception& error) {
+    return error.what();
+  }
+  return "none";
+}
+
+std::string svg(const std::string& content) {
+  return "<svg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 8 4'>" + content + "</svg>";
+}
+
+}  // namespace
+
+TEST_F(Bake, readsTheFramesOfClips) {
+  const auto pictures =
+      readManifest(write("manifest", "[effects/1x]\n90x80 painted,added ball[0001..0007/3] fire\n"));
+  ASSERT_EQ(pictures.size(), 4u);
+  EXPECT_EQ(pictures[2].name, "ball0007");
+  EXPECT_EQ(pictures[2].frame, 2);
+  EXPECT_EQ(pictures[2].frames, 3);
+  EXPECT_EQ(pictures[3].height, 80);
+  EXPECT_TRUE(pictures[3].painted && pictures[3].added && !pictures[3].tinted);
+}
+
+TEST_F(Bake, listsAllFaultsOfTheManifest) {
+  const fs::path manifest =
+      write("manifest",
+            "[ui]\n8x8 svg coin coin\n8 svg star\n8x8 oil sun\n8x8 svg a-b\n8x8 svg fly[0..3] flytrap\n");
+  EXPECT_THAT(
+      faultsOf([&] { readManifest(manifest); }),
+      AllOf(HasSubstr("'8' is no size"), HasSubstr("'oil' is no way to draw"), HasSubstr("'a-b' is no name"),
+            HasSubstr("coin: listed twice"), HasSubstr("flytrap: would play")));
+}
+
+TEST_F(Bake, drawsPartsInTheColourOfTheirUser) {
+  write("parts/box.svg", svg("<rect id='box' width='8' height='4' fill='currentColor'/>"));
+  const Drawing drawing(write("a.svg", svg("<use href='parts/box.svg#box' color='#FF0000'/>")));
+  const Surface picture = drawing.render(8, 4);
+  EXPECT_EQ(*reinterpret_cast<uint32_t*>(cairo_image_surface_get_data(picture.get())), 0xFFFF0000u);
+}
+
+TEST_F(Bake, refusesDrawingsWithFaults) {
+  write("parts/box.svg", svg("<g id='box'><rect width='8' height='4' fill='url(#sky)'/></g>"));
+  const fs::path broken = write("a.svg", svg("<use href='parts/box.svg#box'/><use href='parts/box.svg#lid'/>"
+                                             "<use href='parts/no.svg#x'/><use href='../a.svg#x'/>"));
+  EXPECT_THAT(
+      faultsOf([&] { Drawing drawing(broken); }),
+      AllOf(HasSubstr("'#sky'"), HasSubstr("box.svg#lid"), HasSubstr("no.svg#x"), HasSubstr("../a.svg#x")));
+  const Drawing empty(write("b.svg", svg("")));
+  EXPECT_THAT(faultsOf([&] { empty.render(8, 8); }), HasSubstr("is 8x4, not 8x8"));
+  EXPECT_THAT(faultsOf([&] { writePicture(empty.render(8, 4), folder / "b.png"); }),
+              HasSubstr("b: shows nothing"));
+}
+
+TEST_F(Bake, makesOnlyWhatChanged) {
+  const auto make = [](const std::string& name, const std::string& text) {
+    return Product{name, text, [=](const fs::path& file) { writeText(text, file); }};
+  };
+  const auto run = [&](const std::vector<Product>& products) {
+    return makeProducts(products, folder / "out", folder / "record");
+  };
+  EXPECT_EQ(run({make("a", "1"), make("b", "1")}), 2);
+  EXPECT_EQ(run({make("a", "1"), make("b", "2")}), 1);
+  EXPECT_EQ(readText(folder / "out/b"), "2");
+  fs::remove(folder / "out/a");
+  EXPECT_EQ(run({make("a", "1")}), 1);
+  EXPECT_FALSE(fs::exists(folder / "out/b")) << "no longer listed";
+
+  const Product broken{"c", "", [](const fs::path&) { throw std::runtime_error("c is broken"); }};
+  const Product worse{"d", "", [](const fs::path&) { throw std::runtime_error("d is broken"); }};
+  for (int i = 0; i < 2; ++i)  // it stays broken
+    EXPECT_EQ(faultsOf([&] { run({broken, make("a", "3"), worse}); }), "c is broken\nd is broken");
+  EXPECT_EQ(readText(folder / "out/a"), "3") << "the others are made all the same";
+}
+
+TEST_F(Bake, listsAllFaultsOfTheRecipes) {
+  const fs::path recipes =
+      write("recipes",
+            "body wood 1:1:1 2:x:1\nknock 60\n  wood pitch\n  tin ring 20\n  noise colour 3\nknock 60\n");
+  EXPECT_THAT(faultsOf([&] { readRecipes(recipes); }),
+              AllOf(HasSubstr("line 1: 'x' is no number"), HasSubstr("line 3: 'pitch' has no value"),
+                    HasSubstr("line 4: 'tin' is no body"), HasSubstr("line 5: 'colour' is unknown"),
+                    HasSubstr("line 6: 'knock' is given twice")));
+}
+
+TEST(Sounds, areEquallyLoudAndNeverClick) {
+  for (const SoundRecipe& recipe : readRecipes(fs::path(PROJECT_FOLDER) / "art/sounds/recipes")) {
+    SCOPED_TRACE(recipe.name);
+    const std::vector<float> samples = makeSound(recipe);
+    EXPECT_NEAR(samples.size() / 44100.0, recipe.length, 0.001);
+    double peak = 0, energy = 0, loudest = 0;
+    for (size_t i = 0; i < samples.size(); ++i) {
+      peak = std::max(peak, std::abs(static_cast<double>(samples[i])));
+      energy += samples[i] * samples[i] - (i >= 2205 ? samples[i - 2205] * samples[i - 2205] : 0);
+      loudest = std::max(loudest, energy / 2205);
+    }
+    EXPECT_LE(peak, 0.3985) << "some are played at double volume";
+    EXPECT_GT(std::sqrt(loudest) / recipe.volume, 0.1);
+    EXPECT_EQ(samples.front(), 0);
+    EXPECT_NEAR(samples.back(), 0, 1e-6);
+  }
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+/// A string literal of the program.
+struct SourceText {
+  std::string text;
+  std::string place;            // file:line
+  std::vector<std::string> in;  // the functions in whose arguments it stands, outermost first
+  bool continues = false;       // something is joined to its end
+  bool joined = false;          // it is joined to something
+};
+
+/// All string literals of the C++ files in a folder.
+std::vector<SourceText> readSourceTexts(const std::filesystem::path& folder);
