@@ -10,6 +10,8 @@ Font::Font(TexturePtr texture, const pugi::xml_document& description) {
   const pugi::xml_node font = description.child("font");
   if (const double size = std::abs(font.child("info").attribute("size").as_double()); size > 0) size_ = size;
   lineHeight_ = font.child("common").attribute("lineHeight").as_double(size_);
+  // Texts are shown much smaller than the characters lie here.
+  if (texture) texture = std::make_shared<Texture>(texture->picture(), texture->scale(), true);
 
   for (pugi::xml_node node : font.child("chars").children("char")) {
     const auto number = [&](const char* name) { return node.attribute(name).as_double(); };

@@ -63,31 +63,30 @@ std::string cut(std::string_view text, std::size_t start, std::size_t count) {
   return std::string(text.substr(from, skip(count) - from));
 }
 
+// Latin and Cyrillic lie in pairs of ranges: 32 apart, except for the Cyrillic extras such as Ё, which lie 80
+// apart.
+char32_t toUpper(char32_t c) {
+  if ((c >= 'a' && c <= 'z') || (c >= U'а' && c <= U'я')) return c - 32;
+  if (c >= 0xE0 && c <= 0xFE && c != 0xF7) return c - 32;
+  if (c >= U'ѐ' && c <= U'џ') return c - 80;
+  return c;
+}
+
+char32_t toLower(char32_t c) {
+  if ((c >= 'A' && c <= 'Z') || (c >= U'А' && c <= U'Я')) return c + 32;
+  if (c >= 0xC0 && c <= 0xDE && c != 0xD7) return c + 32;
+  if (c >= U'Ѐ' && c <= U'Џ') return c + 80;
+  return c;
+}
+
 static std::string changeCase(std::string_view text, char32_t (*change)(char32_t)) {
   std::u32string characters = decode(text);
   for (char32_t& character : characters) character = change(character);
   return encode(characters);
 }
 
-// Latin and Cyrillic lie in pairs of ranges: 32 apart, except for the Cyrillic extras such as Ё, which lie 80
-// apart.
-std::string toUpper(std::string_view text) {
-  return changeCase(text, [](char32_t c) -> char32_t {
-    if ((c >= 'a' && c <= 'z') || (c >= U'а' && c <= U'я')) return c - 32;
-    if (c >= 0xE0 && c <= 0xFE && c != 0xF7) return c - 32;
-    if (c >= U'ѐ' && c <= U'џ') return c - 80;
-    return c;
-  });
-}
-
-std::string toLower(std::string_view text) {
-  return changeCase(text, [](char32_t c) -> char32_t {
-    if ((c >= 'A' && c <= 'Z') || (c >= U'А' && c <= U'Я')) return c + 32;
-    if (c >= 0xC0 && c <= 0xDE && c != 0xD7) return c + 32;
-    if (c >= U'Ѐ' && c <= U'Џ') return c + 80;
-    return c;
-  });
-}
+std::string toUpper(std::string_view text) { return changeCase(text, toUpper); }
+std::string toLower(std::string_view text) { return changeCase(text, toLower); }
 
 std::vector<std::string> split(std::string_view text, std::string_view separator) {
   std::vector<std::string> pieces;

@@ -12,6 +12,8 @@ std::string encode(std::u32string_view characters);
 
 std::size_t length(std::string_view text);
 std::string cut(std::string_view text, std::size_t start, std::size_t count = std::string::npos);
+char32_t toUpper(char32_t character);
+char32_t toLower(char32_t character);
 std::string toUpper(std::string_view text);
 std::string toLower(std::string_view text);
 

@@ -87,7 +87,7 @@ const TextField::Layout& TextField::layout() const {
 
   const std::u32string characters = decode(text_);
   for (std::size_t i = 0; i < characters.size(); ++i) {
-    const char32_t code = characters[i] == '\t' ? ' ' : characters[i];
+    char32_t code = characters[i] == '\t' ? ' ' : characters[i];
     if (code == '\r' && i + 1 < characters.size() && characters[i + 1] == '\n') continue;
     if (code == '\n' || code == '\r') {
       const double width = x;
@@ -96,8 +96,10 @@ const TextField::Layout& TextField::layout() const {
       previous = 0;
       continue;
     }
+    for (char32_t instead : {toUpper(code), U'?'}) {
+      if (!font_->character(code)) code = instead;
+    }
     const Font::Character* character = font_->character(code);
-    if (!character) character = font_->character('?');
     if (!character) continue;
     x += font_->kerning(previous, code);
     if (code == ' ') {

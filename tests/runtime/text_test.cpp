@@ -93,6 +93,7 @@ TEST_F(TextFieldTest, SizesAreRightAtOnce) {
       {"AV", 30, 0, 27, 36, 1},
       {"A\nBCA\r\n", 20, 0, 30, 72, 3},
       {"жЖ", 20, 0, 20, 24, 1},          // unknown ones show the question mark
+      {"av", 20, 0, 18, 24, 1},          // small ones that the font lacks show their capitals
       {"AB CA B", 20, 45, 45, 48, 2},    // "AB CA", "B"
       {"AB CA B", 20, 44.9, 35, 48, 2},  // "AB", "CA B"
       {"A ABCAB", 20, 35, 30, 72, 3},    // a word longer than the line breaks anywhere
