@@ -8,6 +8,7 @@
 #include <fstream>
 #include <iterator>
 #include <stdexcept>
+#include <string_view>
 #include <thread>
 #include <utility>
 
@@ -23,7 +24,8 @@ Device Device::here() {
   std::getline(std::ifstream("/sys/devices/virtual/dmi/id/sys_vendor"), device.manufacturer);
   device.language = "en";
   for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
-    const std::string locale = std::getenv(name) ? std::getenv(name) : "";
+    const char* value = std::getenv(name);
+    const std::string_view locale = value ? value : "";
     if (locale.empty()) continue;
     if (locale.size() > 2 && locale[2] == '_') device.language = locale.substr(0, 2);
     break;
@@ -53,7 +55,7 @@ static Device completed(const Application::Options& options) {
 Application::Application(Options options)
     : errors(log),
       device(completed(options)),
-      clock(options.clock ? options.clock : std::make_shared<SystemClock>()),
+      clock(options.clock ? std::move(options.clock) : std::make_shared<SystemClock>()),
       timers(*clock, errors),
       clips(errors),
       stage(errors, options.width, options.height),

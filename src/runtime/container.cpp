@@ -25,8 +25,10 @@ void Container::addChildAt(std::shared_ptr<DisplayObject> child, int index) {
   ASSERT(!container || !container->contains(*this), "an object can't be put into itself");
   child->removeFromParent();
   child->parent_ = this;
-  children_.insert(children_.begin() + std::clamp(index, 0, numChildren()), child);
-  if (stage()) child->tellStage(true);
+  const auto place = children_.begin() + std::clamp(index, 0, numChildren());
+  const auto added =
+      *children_.insert(place, std::move(child));  // it may leave as soon as it hears of the stage
+  if (stage()) added->tellStage(true);
 }
 
 void Container::removeChild(DisplayObject& child) {

@@ -16,7 +16,7 @@ void Log::once(const std::string& line) {
   if (seen_.insert(line).second) write(line);
 }
 
-void Errors::report(std::exception_ptr error) noexcept {
+void Errors::report(const std::exception_ptr& error) noexcept {
   try {
     std::string message = "unknown error";
     try {

@@ -34,7 +34,7 @@ class Errors {
       report(std::current_exception());
     }
   }
-  void report(std::exception_ptr error) noexcept;
+  void report(const std::exception_ptr& error) noexcept;
 
   // Gets the message of each uncaught error; the built-in handler logs one once and counts its repeats.
   std::function<void(const std::string& message)> handler;

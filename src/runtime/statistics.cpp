@@ -8,7 +8,8 @@ namespace runtime {
 
 Statistics::Statistics(Application& application, FontPtr font)
     : TextField(std::move(font), "", {}),
-      frame_(application.stage.frame.add([this, &application](double seconds) { count(application, seconds); })) {
+      frame_(application.stage.frame.add(
+          [this, &application](double seconds) { count(application, seconds); })) {
   touchable = false;
 }
 
