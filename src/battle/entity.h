@@ -1,7 +1,9 @@
 // Everything that lives in the battle's scene.
 #pragma once
 
+#include <memory>
 #include <string>
+#include <vector>
 
 #include "runtime/container.h"
 
@@ -29,7 +31,7 @@ class Entity : public runtime::Container {
 
   // Called by the scene
   virtual void Added();
-  virtual void Removed();  // an entity that waits in its pool keeps its display children
+  virtual void Removed();  // takes off what it shows, unless it waits in its pool
   virtual void Update(double /*seconds*/) {}
   virtual void StageResized() {}
 
@@ -40,6 +42,7 @@ class Entity : public runtime::Container {
 
  private:
   bool updatable_ = false;
+  std::vector<std::shared_ptr<runtime::DisplayObject>> shed_;  // pointers to what it showed stay safe
 };
 
 // An entity that goes back to a pool when its work is done. Game::CreateObject hands it out.
@@ -51,7 +54,7 @@ class IRecycle : public Entity {
   unsigned uses = 0;  // counts how often it was handed out, to tell one use from the next
 
   virtual void Setup() = 0;  // at every take, once its fields are set
-  virtual void Recycle();    // does nothing when it is already back
+  virtual void Recycle();    // hides it until its next use; does nothing when it is already back
   bool isRecycled() const { return bRecycled; }
 };
 

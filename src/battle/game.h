@@ -6,6 +6,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -38,7 +39,7 @@ class SoundManager;
 class User;
 struct ModeTraits;
 
-// What a battle builds once and shares. A restart keeps it.
+// What a battle builds once and shares.
 struct Cache {
   std::map<std::string, std::deque<IRecycle*>, std::less<>> pools;  // idle objects, oldest first
   std::shared_ptr<const runtime::TextureAtlas> atlasCardsUW;        // units and weapons
@@ -50,7 +51,8 @@ class Game : public runtime::Container {
   Game(runtime::Application& application, bridge::LobbyConnection& lobby, const bridge::Session& session);
   ~Game() override;
 
-  // Life of a battle. The constructor runs Init; a replay's restart runs Init and Start again.
+  // Life of a battle. The constructor runs Init; a replay's restart runs Init and Start again. Everything else
+  // that a teardown ends can still be called until the end of its turn, and does nothing.
   void Init();
   void Start(std::shared_ptr<runtime::Assets> assets);
   void ClearAll(bool restarting = false);
@@ -62,13 +64,21 @@ class Game : public runtime::Container {
   bool isDestroyed() const { return destroyed_; }  // after any teardown, until the next Init
   bool isRestarted = false;
 
-  // Its parts, named after what they hold
+  // Where it runs
   runtime::Application& application;
+  runtime::Timers& timers;
   bridge::LobbyConnection* lobby;            // its commands; detached after a restart
   bridge::LobbyConnection& interconnection;  // the lobby of the first start, for a restarted replay's exit
   const bridge::Session& session;
   std::shared_ptr<runtime::Assets> assetManager;
   Cache CACHE;
+
+ private:
+  struct Parts;
+  const std::unique_ptr<Parts> parts_;  // owns what the next references name
+
+ public:
+  // Its parts, named after what they hold
   Cards& cards;
   Grid& grid;
   Scene& scene;
@@ -97,6 +107,7 @@ class Game : public runtime::Container {
   bool inConnectEmulationMode = false;  // the developers' harness stands in for the lobby
 
   // Entities live until the battle is freed, so plain pointers to them stay safe.
+  int entitiesMade = 0;
   template <class T, class... Arguments>
   T* make(Arguments&&... arguments) {
     auto entity = std::make_shared<T>(*this, std::forward<Arguments>(arguments)...);
@@ -113,13 +124,13 @@ class Game : public runtime::Container {
     if (!object) object = make<T>();
     if (initialiser) initialiser(*object);
     object->poolName = poolName;
+    ++object->uses;
     object->Setup();
     return object;
   }
 
   // Time. Whatever is pending ends with the battle.
   double gamespeed = 1;  // of the scene
-  runtime::Timers& timers;
   void after(double milliseconds, std::function<void()> call) { calls_.after(milliseconds, std::move(call)); }
   void next(std::function<void()> call) { calls_.next(std::move(call)); }  // in the next turn of the loop
   Done done(std::function<void()> call) { return Done(guard_, std::move(call)); }
@@ -158,19 +169,21 @@ class Game : public runtime::Container {
   static constexpr const char* EVENT_SELECTION_CHANGED = "selectionChanged";
 
  private:
-  struct Parts;  // the objects behind the references above
-  Game(runtime::Application&, bridge::LobbyConnection&, const bridge::Session&, std::unique_ptr<Parts>);
   void keep(std::shared_ptr<Entity> entity);
   IRecycle* takeIdle(std::string_view poolName);
   void Update();
+  void StageTouched(const runtime::TouchEvent& event);
+  void FocusLost();
+  void ReleaseLast();
 
-  std::unique_ptr<Parts> parts_;
   std::vector<std::shared_ptr<Entity>> entities_;
   std::shared_ptr<Done::Guard> guard_;
   runtime::DelayedCalls calls_;
   std::vector<runtime::Listener> listeners_;
   std::array<int, 3>
       ranks_{};  // cards made for the hands of the side that begins and of the other, and later ones
+  std::optional<double> lastUpdate_;
+  runtime::FontPtr font_;
   bool destroying_ = false, destroyed_ = false, soundsOn_ = true;
 };
 

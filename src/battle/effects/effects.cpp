@@ -35,4 +35,66 @@ EffectUse EffectCatalizator(Game&, Point, int) { return {}; }
 EffectUse EffectScroll(Game&, Point, int) { return {}; }
 EffectUse EffectFireworks(Game&, double) { return {}; }
 
+EffectUse EffectCardDestroy(Game&, const std::string&, Point, Done done) {
+  done();
+  return {};
+}
+EffectUse EffectParamsChange(CardObject&, bool, Done done) {
+  done();
+  return {};
+}
+EffectUse EffectParamsVampiric(CardObject&, CardObject&, Done done) {
+  done();
+  return {};
+}
+EffectUse EffectTitanBeam(CardObject&, CardObject&, Done done) {
+  done();
+  return {};
+}
+EffectUse EffectRocket(CardObject&, CardObjectUnit&, Done done) {
+  done();
+  return {};
+}
+EffectUse EffectAssistChain(CardObjectUnit&, CardObjectUnit&, Done done) {
+  done();
+  return {};
+}
+EffectUse EffectWeaponEquip(Game&, Point, bool, Done done) {
+  done();
+  return {};
+}
+EffectUse EffectSpellSetup(CardObject&, Point, Done done) {
+  done();
+  return {};
+}
+EffectUse EffectSpecialActivated(CardObject&, Done done) {
+  done();
+  return {};
+}
+EffectUse EffectCloning(CardObject&, Done done) {
+  done();
+  return {};
+}
+EffectUse EffectCloning(CardObject&, runtime::Rgb, Done done) {
+  done();
+  return {};
+}
+EffectUse EffectSkillT1(CardObject&, Done done) {
+  done();
+  return {};
+}
+EffectUse EffectCardRitual(CardObject&, Done done) {
+  done();
+  return {};
+}
+EffectUse EffectOgreRage(CardObject&, Done done) {
+  done();
+  return {};
+}
+EffectUse EffectCardReturn(CardObject&, Done done) {
+  done();
+  return {};
+}
+EffectUse EmitParticles(Game&, const std::string&, runtime::Container&, Point) { return {}; }
+
 }  // namespace battle

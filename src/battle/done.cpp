@@ -1,0 +1,49 @@
+#include "battle/done.h"
+
+#include <stdexcept>
+#include <utility>
+
+namespace battle {
+
+struct Done::State {
+  State(std::shared_ptr<Guard> guard, std::function<void()> call)
+      : guard(std::move(guard)), call(std::move(call)) {
+    ++this->guard->waiting;
+  }
+  ~State() {
+    if (!waits) return;
+    end();
+    if (guard->alive) {
+      guard->errors.report(
+          std::make_exception_ptr(std::logic_error("a completion was dropped that somebody waits for")));
+    }
+  }
+  void end() {
+    waits = false;
+    --guard->waiting;
+  }
+
+  const std::shared_ptr<Guard> guard;
+  std::function<void()> call;
+  bool waits = true;
+};
+
+Done::Done(std::shared_ptr<Guard> guard, std::function<void()> call)
+    : state_(std::make_shared<State>(std::move(guard), std::move(call))) {}
+
+void Done::operator()() const {
+  if (!*this) return;
+  state_->end();
+  const auto call = std::exchange(state_->call, nullptr);
+  call();
+}
+
+void Done::drop() const {
+  if (!state_ || !state_->waits) return;
+  state_->end();
+  state_->call = nullptr;
+}
+
+Done::operator bool() const { return state_ && state_->waits && state_->guard->alive; }
+
+}  // namespace battle

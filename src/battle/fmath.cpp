@@ -1,0 +1,42 @@
+#include "battle/fmath.h"
+
+#include <cmath>
+#include <numbers>
+
+namespace battle {
+
+int FMath::RandomInt(double max, double min) {
+  return static_cast<int>(std::floor(RandomNumber(max, min) + 0.5));
+}
+
+double FMath::RandomNumber(double max, double min) { return min + source_.next() * (max - min); }
+
+int FMath::RandomSign() { return RandomInt(1) == 1 ? 1 : -1; }
+
+int FMath::Dist(double x1, double y1, double x2, double y2) {
+  return static_cast<int>(std::sqrt((x2 - x1) * (x2 - x1) + (y2 - y1) * (y2 - y1)));
+}
+
+static constexpr double twoPi = 2 * std::numbers::pi;
+
+static std::vector<double> samples(double pow, double (*mathFunc)(double)) {
+  std::vector<double> table(static_cast<std::size_t>(1 + twoPi * pow));
+  double angle = 0;
+  for (double& value : table) {
+    value = mathFunc(angle);
+    angle += 1 / pow;
+  }
+  return table;
+}
+
+AngleTable::AngleTable(int numDigits, double (*mathFunc)(double))
+    : pow(std::pow(10, numDigits)), table(samples(pow, mathFunc)) {}
+
+double AngleTable::at(double radians) const {
+  const double turned = std::fmod(radians, twoPi);
+  return table[static_cast<std::size_t>((radians >= 0 ? turned : twoPi + turned) * pow)];
+}
+
+const AngleTable COSINUS_LUT(2, std::cos), SINUS_LUT(2, std::sin);
+
+}  // namespace battle

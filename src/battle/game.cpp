@@ -1,0 +1,266 @@
+#include "battle/game.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "battle/ai/ai.h"
+#include "battle/board/grid.h"
+#include "battle/board/scene.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/side_status.h"
+#include "battle/input.h"
+#include "battle/modes/game_mode.h"
+#include "battle/modes/mode_base.h"
+#include "battle/modes/replay_data.h"
+#include "battle/prng.h"
+#include "battle/sound_manager.h"
+#include "battle/user.h"
+#include "runtime/assets.h"
+#include "runtime/text.h"
+
+namespace battle {
+
+struct Game::Parts {
+  explicit Parts(Game& game)
+      : grid(game),
+        scene(std::make_shared<Scene>(game)),
+        gui(std::make_shared<GUI>(game)),
+        user(game, 0),
+        enemy(game, 1),
+        replay(game),
+        ai(game),
+        input(game),
+        playerInput(game),
+        sounds(game) {}
+
+  bridge::LobbyConnection nobody;
+  Cards cards;
+  Grid grid;
+  std::shared_ptr<Scene> scene;
+  std::shared_ptr<GUI> gui;
+  User user, enemy;
+  ReplayData replay;
+  AI ai;
+  Input input;
+  PlayerInput playerInput;
+  SoundManager sounds;
+};
+
+Game::Game(runtime::Application& application, bridge::LobbyConnection& lobby, const bridge::Session& session)
+    : application(application),
+      timers(application.timers),
+      lobby(&lobby),
+      interconnection(lobby),
+      session(session),
+      parts_(std::make_unique<Parts>(*this)),
+      cards(parts_->cards),
+      grid(parts_->grid),
+      scene(*parts_->scene),
+      gui(*parts_->gui),
+      user(parts_->user),
+      enemy(parts_->enemy),
+      replay(parts_->replay),
+      ai(parts_->ai),
+      input(parts_->input),
+      playerInput(parts_->playerInput),
+      sounds(parts_->sounds),
+      random(application.random),
+      events(application.errors),
+      current(session.gameMode),
+      calls_(application.timers) {
+  Init();
+}
+
+Game::~Game() {
+  ClearAll();
+  removeChildren();
+  mode.reset();
+  entities_.clear();
+}
+
+// Life
+
+void Game::Init() {
+  if (isRestarted) ReleaseLast();
+  gamespeed = 1;
+  language = session.language == "ru" ? LANG_RUS : LANG_ENG;
+  if (current != GameMode::REPLAY) prng = std::make_unique<PRNG>(session.initial_seed);
+  if (!isRestarted) setSoundsOn(lobby->sound_on());
+  inConnectEmulationMode = false;
+  screenScaleFactor = assetsScaleFactor = stageScale = stageScaleX = stageScaleY = 1;
+  destroying_ = destroyed_ = false;
+  ranks_ = {};
+  guard_ = std::make_shared<Done::Guard>(application.errors);
+}
+
+void Game::Start(std::shared_ptr<runtime::Assets> assets) {
+  assetManager = std::move(assets);
+  StageResized();
+  const auto texture = assetManager->texture(FONT_NAME_MAIN);
+  const auto description = assetManager->xml(FONT_NAME_MAIN);
+  if (!isRestarted && texture && description) {
+    font_ = std::make_shared<runtime::Font>(texture, *description);
+    application.fonts.add(FONT_NAME_MAIN, font_);
+  }
+
+  mode = GameMode::CreateMode(*this);
+  if (!mode) throw std::runtime_error("no battle mode is named \"" + current + "\"");
+  if (current == GameMode::PVP && !inConnectEmulationMode) {
+    mode->opponentReady = lobby->enemyBootstrapAlreadyFinished();
+    lobby->MultiplayerPvPSession_BootstrapFinished();
+  }
+
+  addChild(scene);
+  scene.Create();
+  input.enable();
+  runtime::Stage& stage = application.stage;
+  listeners_.push_back(
+      stage.touched.add([this](const runtime::TouchEvent& event) { StageTouched(event); }));
+  listeners_.push_back(stage.resized.add([this] { StageResized(); }));
+  listeners_.push_back(stage.frame.add([this](double) { Update(); }));
+  listeners_.push_back(stage.pointerLeft.add([this] { FocusLost(); }));
+
+  if (isRestarted) return;
+  lobby->LoadingProcess_OnFinish([battle = weak_from_this()](const bridge::Event& event) {
+    const auto self = std::static_pointer_cast<Game>(battle.lock());
+    if (self && !self->isDestroyed()) self->mode->ServerNotify(event);
+  });
+}
+
+void Game::ClearAll(bool restarting) {
+  if (destroying_) return;
+  isRestarted = restarting;
+  restartFunction = nullptr;
+  destroying_ = !restarting;
+
+  if (mode) mode->Clear();
+  scene.Destroy();
+  removeChildren();
+  listeners_.clear();
+  sounds.Clear();
+  if (current == GameMode::REPLAY) replay.Clear(restarting);
+  destroyed_ = true;
+  guard_->alive = false;
+  calls_.clear();
+  if (restarting) {
+    lobby = &parts_->nobody;
+    return;
+  }
+
+  input.disable();
+  if (application.fonts.get(FONT_NAME_MAIN) == font_) application.fonts.remove(FONT_NAME_MAIN);
+  CACHE = {};
+  removeFromParent();
+}
+
+// What the battle before the restart has left. The button that restarts it is one of them.
+void Game::ReleaseLast() {
+  application.release(std::shared_ptr<ModeBase>(std::move(mode)));
+  CACHE.pools.clear();
+  for (auto& entity : entities_) application.release(std::move(entity));
+  entities_.clear();
+}
+
+// The frame
+
+void Game::Update() {
+  const double now = application.clock->milliseconds();
+  const auto last = std::exchange(lastUpdate_, now);
+  if (last) {
+    const double seconds = std::max((now - *last) / 1000, 0.001);
+    scene.Update(seconds * gamespeed);
+    if (isDestroyed()) return;
+    if (!playerInput.isBlocked) playerInput.Update(seconds);
+  }
+  input.update();
+}
+
+void Game::StageTouched(const runtime::TouchEvent& event) {
+  if (event.touches.empty()) return;
+  if (gui.myAvatar && gui.myAvatar->isUpdatable()) gui.myAvatar->DeactivateGlow();
+  if (event.touch(runtime::TouchPhase::ended)) scene.StageTouched();
+}
+
+void Game::FocusLost() {
+  input.mousePressed = input.mouseReleased = input.mouseDown = input.mouseUp = false;
+}
+
+void Game::StageResized() {
+  screenWidth = application.stage.stageWidth();
+  screenHeight = application.stage.stageHeight();
+  stageScaleX = double(screenWidth) / screenBaseWidth;
+  stageScaleY = double(screenHeight) / screenBaseHeight;
+  stageScale = stageScaleX * stageScaleY;
+  screenScaleFactor = std::min(stageScaleX, stageScaleY);
+  scene.StageResized();
+  if (mode) mode->StageResized();
+}
+
+// Entities
+
+void Game::keep(std::shared_ptr<Entity> entity) { entities_.push_back(std::move(entity)); }
+
+void Game::discard(Entity& entity) {
+  const auto place = std::find_if(entities_.rbegin(), entities_.rend(),
+                                  [&](const auto& other) { return other.get() == &entity; });
+  if (place == entities_.rend()) return;
+  application.release(std::move(*place));
+  entities_.erase(std::next(place).base());
+}
+
+IRecycle* Game::takeIdle(std::string_view poolName) {
+  const auto pool = CACHE.pools.find(poolName);
+  if (pool == CACHE.pools.end() || pool->second.empty()) return nullptr;
+  IRecycle* object = pool->second.front();
+  pool->second.pop_front();
+  object->visible = true;
+  return object;
+}
+
+int Game::TakeRank(int team) {
+  constexpr int most = 1000;  // cards made for one hand before the battle begins
+  if (mode && mode->isStarted) return 2 * most + ranks_[2]++;
+  const int begins = current == GameMode::REPLAY ? replay.firstTurn : session.first_turn_is_mine ? 0 : 1;
+  const int place = team == begins ? 0 : 1;
+  return place * most + ranks_[place]++;
+}
+
+// The mode
+
+const ModeTraits& Game::traits() const { return modeTraits(current); }
+bool Game::isDuel() const { return traits().isDuel; }
+bool Game::isTutorial() const { return current == GameMode::TUTORIAL; }
+bool Game::versusAI() const { return traits().versusAI; }
+
+// Texts, pictures and sounds
+
+std::string Game::SplitText(const std::string& text) const {
+  const auto pieces = runtime::split(text, ";");
+  return pieces[language < pieces.size() ? language : LANG_ENG];
+}
+
+runtime::PicturePtr Game::GetAssetClass(const std::string& name) const {
+  for (const auto* images : {&session.gameplayImages, &session.cardImages}) {
+    if (const auto image = images->find(name); image != images->end()) return image->second;
+  }
+  throw std::runtime_error("GetAssetClass: asset '" + name + "' not found!");
+}
+
+runtime::TexturePtr Game::texture(const std::string& name) const {
+  return assetManager ? assetManager->texture(name) : nullptr;
+}
+
+runtime::Rgb Game::colorOfElement(const std::string& element) const {
+  if (element == Element::FIRE) return 0xFF0A24;
+  if (element == Element::AIR) return 0xFF9F17;
+  if (element == Element::WATER) return 0x0081FF;
+  if (element == Element::EARTH) return 0x30D41E;
+  return 0xFFFF00;
+}
+
+void Game::setSoundsOn(bool on) {
+  soundsOn_ = on;
+  sounds.SwitchSoundVolume(on);
+}
+
+}  // namespace battle

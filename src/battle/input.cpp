@@ -1,0 +1,78 @@
+#include "battle/input.h"
+
+#include <algorithm>
+
+#include "battle/board/scene.h"
+#include "battle/game.h"
+#include "battle/hud/gui.h"
+
+namespace battle {
+
+void Input::enable() {
+  if (!listeners_.empty()) return;
+  runtime::Stage& stage = game_.application.stage;
+  listeners_.push_back(stage.touched.add([this](const runtime::TouchEvent& event) { touched(event); }));
+  if (!game_.application.device.debug) return;
+  const auto listen = [this](auto& signal, bool down, std::vector<int>& changed) {
+    listeners_.push_back(signal.add([this, down, &changed](const runtime::KeyEvent& key) {
+      if (key.code < 0 || key.code >= static_cast<int>(down_.size()) || down_[key.code] == down) return;
+      down_[key.code] = down;
+      changed.push_back(key.code);
+    }));
+  };
+  listen(stage.keyDown, true, pressed_);
+  listen(stage.keyUp, false, released_);
+}
+
+void Input::disable() { listeners_.clear(); }
+
+void Input::touched(const runtime::TouchEvent& event) {
+  if (event.touches.empty()) return;
+  const runtime::Touch& touch = event.touches.front();
+  mouseX = static_cast<int>(touch.position.x);
+  mouseY = static_cast<int>(touch.position.y);
+  if (touch.phase == runtime::TouchPhase::ended) {
+    mouseDown = false;
+    mouseUp = mouseReleased = true;
+  } else if (touch.phase == runtime::TouchPhase::began || touch.phase == runtime::TouchPhase::moved) {
+    if (mouseDown) return;
+    mouseDown = mousePressed = true;
+    mouseUp = false;
+  }
+}
+
+void Input::update() {
+  pressed_.clear();
+  released_.clear();
+  mousePressed = mouseReleased = false;
+}
+
+bool Input::check(int code) const {
+  if (code < 0) return std::find(down_.begin(), down_.end(), true) != down_.end();
+  return code < static_cast<int>(down_.size()) && down_[code];
+}
+
+static bool has(const std::vector<int>& codes, int code) {
+  return code < 0 ? !codes.empty() : std::find(codes.begin(), codes.end(), code) != codes.end();
+}
+bool Input::pressed(int code) const { return has(pressed_, code); }
+bool Input::released(int code) const { return has(released_, code); }
+
+void PlayerInput::Update(double seconds) {
+  constexpr double delayMax = 5, delayPerSecond = 25;  // a press that is held for 0.2 s is a drag
+  const runtime::Point position{double(game_.input.mouseX), double(game_.input.mouseY)};
+  MOUSE_DELTA = previous_ - position;
+  previous_ = position;
+  if (isBlocked || !game_.input.mouseDown || game_.gui.isTouched) {
+    isDrag = false;
+    clickDelay_ = 0;
+  } else if (clickDelay_ < delayMax) {
+    isDrag = false;
+    clickDelay_ += seconds * delayPerSecond;
+  } else if (clickDelay_ > delayMax || MOUSE_DELTA != runtime::Point{}) {
+    isDrag = true;
+    game_.scene.SceneMoved(MOUSE_DELTA.x, MOUSE_DELTA.y);
+  }
+}
+
+}  // namespace battle
