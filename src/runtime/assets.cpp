@@ -1,6 +1,7 @@
 #include "runtime/assets.h"
 
 #include <algorithm>
+#include <ranges>
 #include <set>
 #include <stdexcept>
 #include <utility>
@@ -95,21 +96,22 @@ TexturePtr Assets::texture(const std::string& name) const { return find(textures
 SoundPtr Assets::sound(const std::string& name) const { return find(sounds_, name); }
 XmlPtr Assets::xml(const std::string& name) const { return find(documents_, name); }
 
+static auto withPrefix(const std::map<std::string, TexturePtr>& textures, const std::string& prefix) {
+  const auto first = textures.lower_bound(prefix);
+  const auto last = std::find_if(first, textures.end(),
+                                 [&](const auto& entry) { return !entry.first.starts_with(prefix); });
+  return std::ranges::subrange(first, last);
+}
+
 std::vector<TexturePtr> Assets::textures(const std::string& prefix) const {
   std::vector<TexturePtr> found;
-  for (auto entry = textures_.lower_bound(prefix);
-       entry != textures_.end() && entry->first.starts_with(prefix); ++entry) {
-    found.push_back(entry->second);
-  }
+  for (const auto& [name, texture] : withPrefix(textures_, prefix)) found.push_back(texture);
   return found;
 }
 
 std::vector<std::string> Assets::textureNames(const std::string& prefix) const {
   std::vector<std::string> names;
-  for (auto entry = textures_.lower_bound(prefix);
-       entry != textures_.end() && entry->first.starts_with(prefix); ++entry) {
-    names.push_back(entry->first);
-  }
+  for (const auto& [name, texture] : withPrefix(textures_, prefix)) names.push_back(name);
   return names;
 }
 

@@ -21,7 +21,7 @@ class Timers {
   Timers(const Clock& clock, Errors& errors);
   ~Timers();
 
-  void beginTurn();  // what is started from here on waits for the next turn, though this one hasn't fired yet
+  void beginTurn();  // where a turn of the loop begins: what is started from here on waits for the next one
   void turn();
   double now() const;  // inside a tick: the time at which it fell due
 
