@@ -2,6 +2,11 @@
 
 namespace {
 
+void setColour(cairo_t* cairo, unsigned colour) {
+  cairo_set_source_rgb(cairo, (colour >> 16 & 0xFF) / 255.0, (colour >> 8 & 0xFF) / 255.0,
+                       (colour & 0xFF) / 255.0);
+}
+
 void multiply(cairo_surface_t* surface, unsigned tint) {
   cairo_surface_flush(surface);
   auto* pixels = reinterpret_cast<uint32_t*>(cairo_image_surface_get_data(surface));
@@ -37,8 +42,7 @@ Canvas::Canvas(Gallery& gallery, int width, int height, unsigned ground)
     : gallery_(gallery),
       surface_(newSurface(width, height)),
       cairo_(cairo_create(surface_.get()), cairo_destroy) {
-  cairo_set_source_rgb(cairo_.get(), (ground >> 16 & 0xFF) / 255.0, (ground >> 8 & 0xFF) / 255.0,
-                       (ground & 0xFF) / 255.0);
+  setColour(cairo_.get(), ground);
   cairo_paint(cairo_.get());
 }
 
@@ -75,6 +79,20 @@ void Canvas::quarters(const std::string& name, double x, double y, const Look& l
     }
 }
 
+void Canvas::stretched(const std::string& name, double left, double top, double width, double height) {
+  cairo_surface_t* picture = gallery_.get(name, 0xFFFFFF);
+  if (!picture) return;
+  enter(left, top, 1);
+  cairo_rectangle(cairo_.get(), 0, 0, width, height);
+  cairo_clip(cairo_.get());
+  cairo_scale(cairo_.get(), width / cairo_image_surface_get_width(picture),
+              height / cairo_image_surface_get_height(picture));
+  cairo_set_source_surface(cairo_.get(), picture, 0, 0);
+  cairo_pattern_set_extend(cairo_get_source(cairo_.get()), CAIRO_EXTEND_PAD);
+  cairo_paint(cairo_.get());
+  leave();
+}
+
 void Canvas::draw(const std::string& name, double x, double y, const Look& look) {
   cairo_set_operator(cairo_.get(), look.added ? CAIRO_OPERATOR_ADD : CAIRO_OPERATOR_OVER);
   cairo_set_source_surface(cairo_.get(), gallery_.get(name, look.tint), x, y);
@@ -82,9 +100,24 @@ void Canvas::draw(const std::string& name, double x, double y, const Look& look)
   cairo_set_operator(cairo_.get(), CAIRO_OPERATOR_OVER);
 }
 
+void Canvas::text(const std::string& text, double x, double y, double size, unsigned colour) {
+  cairo_select_font_face(cairo_.get(), "Vollkorn SemiBold", CAIRO_FONT_SLANT_NORMAL,
+                         CAIRO_FONT_WEIGHT_NORMAL);
+  cairo_set_font_size(cairo_.get(), size);
+  cairo_text_extents_t extents;
+  cairo_text_extents(cairo_.get(), text.c_str(), &extents);
+  setColour(cairo_.get(), colour);
+  enter(x, y, 1);
+  cairo_scale(cairo_.get(), 0.95, 1);
+  cairo_move_to(cairo_.get(), -extents.x_advance / 2, 0.34 * size);
+  cairo_show_text(cairo_.get(), text.c_str());
+  leave();
+}
+
 void Canvas::label(const std::string& text, double x, double y) {
-  cairo_set_source_rgb(cairo_.get(), 0.75, 0.7, 0.65);
+  cairo_select_font_face(cairo_.get(), "sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_NORMAL);
   cairo_set_font_size(cairo_.get(), 13);
+  setColour(cairo_.get(), 0xBFB3A6);
   cairo_move_to(cairo_.get(), x, y);
   cairo_show_text(cairo_.get(), text.c_str());
 }

@@ -37,6 +37,10 @@ class Canvas {
   void centred(const std::string& name, double x, double y, const Look& look = {});
   /// A quarter, mirrored into all four quadrants around the point.
   void quarters(const std::string& name, double x, double y, const Look& look = {});
+  void stretched(const std::string& name, double left, double top, double width, double height);
+  /// A line in the game's font, centred on the point.
+  void text(const std::string& text, double x, double y, double size, unsigned colour = 0xFFFFFF);
+  /// The name of a picture, from the point to the right.
   void label(const std::string& text, double x, double y);
 
   /// Draws what follows around a new origin at another scale, until `leave`.

@@ -6,6 +6,7 @@
 #include <pugixml.hpp>
 
 #include "card_view.h"
+#include "panel_view.h"
 
 namespace fs = std::filesystem;
 
@@ -75,6 +76,16 @@ class Sheets {
     }
     sheet.leave();
     save(sheet, "board_" + setting);
+  }
+
+  /// Interface pictures put together as the battle does.
+  void panels() {
+    Canvas sheet(gallery_, 1800, 1000, 0x3F5A2C);
+    drawMessage(sheet, "victory", 450, 240);
+    drawMessage(sheet, "defeat", 1350, 240);
+    drawDescription(sheet, "c_red_phoenix", 450, 730);
+    drawStatus(sheet, 1350, 730);
+    save(sheet, "panels");
   }
 
   /// Pictures side by side as they are, quarters completed, clips frame by frame in rows of their own.
@@ -151,6 +162,7 @@ int main(int count, char** arguments) {
     sheets.pictures(name == "cards" ? "card_pictures" : name, pictures, WALNUT);
   sheets.cards(ids);
   sheets.overview(ids);
-  if (beginning.empty())
-    for (const char* setting : {"fire", "water", "earth", "air"}) sheets.board(setting, ids);
+  if (!beginning.empty()) return 0;
+  sheets.panels();
+  for (const char* setting : {"fire", "water", "earth", "air"}) sheets.board(setting, ids);
 }

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "canvas.h"
+
+/// The message box at the end of a battle: "victory" or "defeat".
+void drawMessage(Canvas& canvas, const std::string& result, double x, double y);
+
+/// The plaque that describes a card.
+void drawDescription(Canvas& canvas, const std::string& id, double x, double y);
+
+/// Health, name, phases, turn and emotes.
+void drawStatus(Canvas& canvas, double x, double y);
