@@ -68,7 +68,7 @@ Application::Application(Options options)
   if (options.display == Display::window) {
     window_ = std::make_unique<Window>(options.title, options.width, options.height);
   } else if (options.display == Display::offscreen) {
-    window_ = std::make_unique<Window>(options.width, options.height);
+    window_ = std::make_unique<Window>();
   }
 }
 
@@ -89,7 +89,7 @@ void Application::turn() {
   clips.advance(seconds);
   stage.frame.dispatch(seconds);
   mixer.completeFinished();
-  if (window_ && window_->draw(stage)) ++framesDrawn_;
+  if (window_) errors.guard([this] { framesDrawn_ += window_->draw(stage); });
   freeEnded();
 }
 

@@ -40,9 +40,9 @@ class Application {
     Display display = Display::none;
     int width = 1280, height = 720;
     bool sound = false;
-    std::shared_ptr<Clock> clock;  // none: the system's
+    std::shared_ptr<Clock> clock = {};  // none: the system's
     Device device = Device::here();
-    std::filesystem::path folder;  // none: where the program lies
+    std::filesystem::path folder = {};  // none: where the program lies
   };
 
   explicit Application(Options options);

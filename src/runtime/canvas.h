@@ -41,7 +41,7 @@ class Canvas {
     bool operator==(const Displacement&) const = default;
   };
   struct Batch {
-    static constexpr int maxPages = 8;
+    static constexpr int maxPages = 4;  // the software driver looks into all of them for every pixel
 
     int firstQuad = 0, numQuads = 0;
     int layer = 0;        // 0 is the target itself; each filter around an object opens the next one

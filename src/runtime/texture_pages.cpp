@@ -65,7 +65,7 @@ TexturePages::Entry TexturePages::upload(const Texture& texture) {
   }
 
   Entry entry{texture.picture(), {}, {}};
-  float pageWidth = pageSize, pageHeight = pageSize;
+  float unitX = 1.f / pageSize, unitY = 1.f / pageSize;
   if (shared) {
     entry.spot = reserve(fullWidth, fullHeight);
     glBindTexture(GL_TEXTURE_2D, entry.spot.page);
@@ -73,17 +73,17 @@ TexturePages::Entry TexturePages::upload(const Texture& texture) {
     const int levels = texture.mipmaps() ? std::bit_width(static_cast<unsigned>(std::max(width, height))) : 1;
     entry.spot = {makePage(width, height, levels), 0, 0, width};
     pages_.push_back({entry.spot.page, {}});
-    pageWidth = width, pageHeight = height;
+    unitX = 1.f / width, unitY = 1.f / height;
   }
   glTexSubImage2D(GL_TEXTURE_2D, 0, entry.spot.x, entry.spot.y, fullWidth, fullHeight, GL_RGBA,
                   GL_UNSIGNED_BYTE, buffer_.data());
   if (texture.mipmaps()) glGenerateMipmap(GL_TEXTURE_2D);
   entry.place = {entry.spot.page,
                  texture.mipmaps(),
-                 (entry.spot.x + border) / pageWidth,
-                 (entry.spot.y + border) / pageHeight,
-                 1 / pageWidth,
-                 1 / pageHeight};
+                 (entry.spot.x + border) * unitX,
+                 (entry.spot.y + border) * unitY,
+                 unitX,
+                 unitY};
   ++uploads_;
   return entry;
 }

@@ -178,7 +178,7 @@ struct Window::Memory : Window::Surface {
 
 Window::Window(const std::string& title, int width, int height)
     : surface_(std::make_unique<Screen>(title, width, height)) {}
-Window::Window(int, int) : surface_(std::make_unique<Memory>()) {}
+Window::Window() : surface_(std::make_unique<Memory>()) {}
 Window::~Window() = default;
 
 bool Window::pollEvents(Stage& stage) { return surface_->pollEvents(stage); }

@@ -13,7 +13,7 @@ class Stage;
 class Window {
  public:
   Window(const std::string& title, int width, int height);  // throws std::runtime_error without a display
-  Window(int width, int height);                            // off-screen, on the processor: needs no display
+  Window();                                                 // off-screen, drawn by the processor
   ~Window();
   Window(const Window&) = delete;
 

@@ -1,0 +1,207 @@
+// What reaches the screen, drawn off-screen on the software driver.
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <new>
+#include <numbers>
+
+#include "runtime/application.h"
+#include "runtime/filter.h"
+#include "runtime/image.h"
+
+namespace {
+std::size_t allocations = 0;
+}
+
+// Counts what the program takes from the heap.
+void* operator new(std::size_t size) {
+  ++allocations;
+  if (void* memory = std::malloc(size)) return memory;
+  throw std::bad_alloc();
+}
+void operator delete(void* memory) noexcept { std::free(memory); }
+void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+
+namespace runtime {
+namespace {
+
+constexpr Picture::Pixel red = 0xFFFF0000, green = 0xFF00FF00, blue = 0xFF0000FF, black = 0xFF000000;
+
+TexturePtr plain(int width, int height, Picture::Pixel color, bool mipmaps = false) {
+  return std::make_shared<Texture>(std::make_shared<Picture>(width, height, color), 1, mipmaps);
+}
+
+class Drawing : public testing::Test {
+ protected:
+  // The colour at a point of the stage.
+  Picture::Pixel at(int x, int y) { return application.snapshot()->pixel(x, y); }
+
+  int framesDrawnBy(int turns) {
+    const int before = application.framesDrawn();
+    for (int i = 0; i < turns; ++i) application.turn();
+    return application.framesDrawn() - before;
+  }
+
+  Application application{{.display = Application::Display::offscreen, .width = 64, .height = 48}};
+  Stage& stage = application.stage;
+};
+
+MATCHER_P(Near, color, "") {
+  for (int shift = 0; shift < 32; shift += 8) {
+    if (std::abs(static_cast<int>(arg >> shift & 255) - static_cast<int>(color >> shift & 255)) > 2)
+      return false;
+  }
+  return true;
+}
+
+TEST_F(Drawing, PutsEachPixelWhereTheTreeSays) {
+  auto picture = std::make_shared<Picture>(2, 1, red);
+  picture->pixels()[1] = green;
+  auto& group = stage.make<Container>();
+  group.x = 10;
+  group.scaleX = -4;  // mirrored
+  group.scaleY = 4;
+  auto& image = group.make<Image>(std::make_shared<Texture>(picture));
+  image.y = 2;
+  image.smoothing = false;
+  stage.clearColor = 0x0000FF;
+  const auto shown = application.snapshot();
+  EXPECT_EQ(shown->width(), 64);
+  EXPECT_EQ(shown->pixel(9, 8), red);
+  EXPECT_EQ(shown->pixel(6, 11), red);
+  EXPECT_EQ(shown->pixel(5, 8), green);
+  EXPECT_EQ(shown->pixel(2, 11), green);
+  for (const Point outside : {Point{10, 8}, {1, 8}, {9, 7}, {9, 12}}) {
+    EXPECT_EQ(shown->pixel(outside.x, outside.y), blue);
+  }
+  image.rotation = std::numbers::pi;  // around its top left corner: up and to the left of it
+  EXPECT_EQ(at(12, 6), red);
+  EXPECT_EQ(at(16, 6), green);
+}
+
+TEST_F(Drawing, MixesColoursByBlendModeAlphaAndTint) {
+  struct Row {
+    BlendMode groupMode, imageMode;
+    double alpha;
+    Rgb tint;
+    Picture::Pixel result;
+  };
+  stage.clearColor = 0x804000;
+  const auto texture = plain(4, 4, 0xFF80FF80);
+  for (const auto& [groupMode, imageMode, alpha, tint, result] : {
+           Row{BlendMode::inherit, BlendMode::inherit, 1, 0xFFFFFF, 0xFF80FF80},
+           Row{BlendMode::inherit, BlendMode::inherit, 0.5, 0xFFFFFF, 0xFF80A040},
+           Row{BlendMode::inherit, BlendMode::inherit, 1, 0xFF0080, 0xFF800040},
+           Row{BlendMode::add, BlendMode::inherit, 1, 0xFFFFFF, 0xFFFFFF80},
+           Row{BlendMode::add, BlendMode::inherit, 0.5, 0xFFFFFF, 0xFFC0C040},
+           Row{BlendMode::screen, BlendMode::inherit, 1, 0xFFFFFF, 0xFFC0FF80},
+           Row{BlendMode::add, BlendMode::normal, 0.5, 0xFFFFFF, 0xFF80A040},
+       }) {
+    stage.removeChildren();
+    auto& group = stage.make<Container>();
+    group.blendMode = groupMode;
+    group.alpha = alpha;
+    auto& image = group.make<Image>(texture);
+    image.blendMode = imageMode;
+    image.tint = tint;
+    EXPECT_THAT(at(1, 1), Near(result))
+        << int(groupMode) << ' ' << int(imageMode) << ' ' << alpha << ' ' << tint;
+  }
+}
+
+TEST_F(Drawing, KeepsEveryPictureApartFromItsNeighbours) {
+  // More pictures than one batch takes pages, large and small ones in turn.
+  for (int i = 0; i < 24; ++i) {
+    const bool large = i % 2;
+    const Picture::Pixel color = black | (i * 10) << 16 | (255 - i * 10);
+    auto& image = stage.make<Image>(large ? plain(600, 8, color, i % 3 == 0) : plain(3, 3, color));
+    image.x = i % 6 * 10;
+    image.y = i / 6 * 10;
+    image.setWidth(9.5);
+    image.setHeight(9.5);
+  }
+  const auto shown = application.snapshot();
+  for (int i = 0; i < 24; ++i) {
+    const Picture::Pixel color = black | (i * 10) << 16 | (255 - i * 10);
+    for (const int inside : {0, 4, 8}) {
+      EXPECT_THAT(shown->pixel(i % 6 * 10 + inside, i / 6 * 10 + inside), Near(color)) << i;
+    }
+  }
+}
+
+TEST_F(Drawing, ShowsANewPictureWhereAnOldOneWentAway) {
+  auto& image = stage.make<Image>(plain(4, 4, red));
+  EXPECT_EQ(framesDrawnBy(2), 1);
+  image.texture = plain(4, 4, green);  // takes the same place on its page
+  EXPECT_EQ(framesDrawnBy(2), 1);
+  EXPECT_EQ(at(1, 1), green);
+}
+
+TEST_F(Drawing, HappensOnlyWhenSomethingChanged) {
+  auto& group = stage.make<Container>();
+  auto& image = group.make<Image>(plain(4, 4, red));
+  EXPECT_EQ(framesDrawnBy(3), 1);
+  const std::pair<const char*, std::function<void()>> changes[] = {
+      {"place", [&] { group.x = 0.25; }},
+      {"alpha", [&] { group.alpha = 0.5; }},
+      {"tint", [&] { image.tint = 0x123456; }},
+      {"blend mode", [&] { group.blendMode = BlendMode::screen; }},
+      {"smoothing", [&] { image.smoothing = false; }},
+      {"background", [&] { stage.clearColor = 0xFFFFFF; }},
+      {"visibility", [&] { group.visible = false; }},
+      {"size", [&] { stage.resize(32, 32); }},
+  };
+  for (const auto& [what, change] : changes) {
+    change();
+    EXPECT_EQ(framesDrawnBy(3), 1) << what;
+  }
+  application.snapshot();
+  image.x = 5;  // hidden
+  EXPECT_EQ(framesDrawnBy(1), 0);
+}
+
+TEST_F(Drawing, TakesNothingFromTheHeapWhileAScenePlays) {
+  const TexturePtr textures[] = {plain(4, 4, red), plain(8, 8, green), plain(600, 8, blue)};
+  for (int i = 0; i < 500; ++i) stage.make<Image>(textures[i % 3]).x = i;
+  const auto play = [&] {
+    for (const auto& child : stage.children()) child->rotation += 0.1;
+    return framesDrawnBy(1);
+  };
+  for (int i = 0; i < 3; ++i) play();
+  const std::size_t before = allocations;
+  EXPECT_EQ(play(), 1);
+  EXPECT_EQ(allocations - before, 0);
+}
+
+TEST_F(Drawing, LeavesOutWhatHasNoPlace) {
+  auto& image = stage.make<Image>(plain(4, 4, red));
+  image.x = std::nan("");
+  stage.make<Image>(plain(0, 0, red));
+  stage.make<Image>(plain(4, 4, green)).scaleX = 0;
+  stage.make<Image>();
+  EXPECT_EQ(at(0, 0), black);
+}
+
+TEST_F(Drawing, DisplacesASubtreeByItsMap) {
+  // Left half red, right half blue; the map's left half asks for what lies 8 to the right.
+  auto& group = stage.make<Container>();
+  group.x = 10;
+  group.scaleX = group.scaleY = 2;
+  group.alpha = 0.5;
+  group.make<Image>(plain(10, 10, red));
+  group.make<Image>(plain(10, 10, blue)).x = 10;
+  auto map = std::make_shared<Picture>(20, 10, 0xFF808080);
+  map->fill(0, 0, 10, 10, 0xFFFF8080);
+  group.filter = std::make_shared<Filter>(Filter{std::make_shared<Texture>(map), {}, 16, 0});
+  EXPECT_THAT(at(12, 5), Near(0xFF800000));
+  EXPECT_THAT(at(26, 5), Near(0xFF000080)) << "moved in the subtree's own scale";
+  EXPECT_THAT(at(40, 5), Near(0xFF000080));
+  EXPECT_EQ(at(52, 5), black);
+  group.filter->mapOffset.x = -8;  // the map's grey half comes to lie there
+  EXPECT_THAT(at(26, 5), Near(0xFF800000));
+  group.filter = nullptr;
+  EXPECT_THAT(at(26, 5), Near(0xFF800000));
+}
+
+}  // namespace
+}  // namespace runtime
