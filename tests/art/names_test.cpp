@@ -39,9 +39,10 @@ struct Names {
   }
 };
 
-/// Words that the battle puts behind a name's beginning: with one of a table, all must be there.
+/// Words that the battle puts behind a name's beginning. Where most of a table fit, all must be there.
 const std::vector<std::vector<std::string>> TABLES = {
     {"fire", "water", "earth", "air"},
+    {"fire", "ice", "earth", "air"},
     {"0", "1", "2", "3", "4", "5", "6", "7", "8", "9"},
     {"antimagic", "berserk", "cloack", "horizon", "mirror", "suicide", "toxin", "voodoo", "banish", "frozen"},
 };
@@ -62,13 +63,16 @@ std::string faultOf(const SourceText& text, const Names& names) {
   if (names.all.contains(text.text)) return {};
   if (text.joined) return names.anyEndsWith(text.text) ? "" : "no name ends so";
   if (!names.anyBeginsWith(text.text)) return "there is no such name";
+  std::string missing;
   for (const std::vector<std::string>& table : TABLES) {
-    const auto exists = [&](const std::string& word) { return names.all.contains(text.text + word); };
-    if (text.continues && std::ranges::count_if(table, exists) > 1)
-      for (const std::string& word : table)
-        if (!exists(word)) return "'" + text.text + word + "' is missing";
+    std::string absent;
+    size_t present = 0;
+    for (const std::string& word : table)
+      names.anyBeginsWith(text.text + word) ? ++present : (absent += " " + text.text + word, 0);
+    if (present == table.size()) return {};
+    if (present * 2 > table.size()) missing = "missing:" + absent;
   }
-  return {};
+  return text.continues ? missing : "";
 }
 
 }  // namespace

@@ -155,7 +155,8 @@ int main(int count, char** arguments) {
     if (isPortrait(picture))
       ids.push_back(picture.name);
     else
-      others[picture.name.ends_with("_skill") ? "skills" : picture.sourceFolder()].push_back(picture);
+      others[picture.folder == "ui" && picture.name.ends_with("_skill") ? "skills" : picture.sourceFolder()]
+          .push_back(picture);
   }
   Sheets sheets(all, arguments[2], arguments[3]);
   for (const auto& [name, pictures] : others)

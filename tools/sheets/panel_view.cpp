@@ -9,7 +9,7 @@ namespace {
 constexpr double HALF = std::numbers::pi;
 
 void drawButton(Canvas& canvas, const std::string& colour, const std::string& text, double x, double y,
-                double scale) {
+                double scale, double size) {
   canvas.centred("button_small_decorated_" + colour + "1", x, y, {.scale = scale});
   canvas.text(text, x, y, size * scale);
 }
