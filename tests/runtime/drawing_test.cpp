@@ -1,26 +1,12 @@
 // What reaches the screen, drawn off-screen on the software driver.
 #include <gmock/gmock.h>
 
-#include <cstdlib>
-#include <new>
 #include <numbers>
 
+#include "allocations.h"
 #include "runtime/application.h"
 #include "runtime/filter.h"
 #include "runtime/image.h"
-
-namespace {
-std::size_t allocations = 0;
-}
-
-// Counts what the program takes from the heap.
-void* operator new(std::size_t size) {
-  ++allocations;
-  if (void* memory = std::malloc(size)) return memory;
-  throw std::bad_alloc();
-}
-void operator delete(void* memory) noexcept { std::free(memory); }
-void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
 
 namespace runtime {
 namespace {
@@ -168,7 +154,7 @@ TEST_F(Drawing, TakesNothingFromTheHeapWhileAScenePlays) {
     return framesDrawnBy(1);
   };
   for (int i = 0; i < 3; ++i) play();
-  const std::size_t before = allocations;
+  const int before = allocations;
   EXPECT_EQ(play(), 1);
   EXPECT_EQ(allocations - before, 0);
 }
