@@ -84,8 +84,6 @@ class Sdl {
   explicit Sdl(int size) : sprites_(makeSprites()), size_(size) {
     setenv("SDL_VIDEODRIVER", "offscreen", 1);
     setenv("LIBGL_ALWAYS_SOFTWARE", "1", 1);
-    SDL_SetHint(SDL_HINT_RENDER_DRIVER, "opengles2");
-    SDL_SetHint(SDL_HINT_RENDER_BATCHING, "1");
     SDL_Init(SDL_INIT_VIDEO);
     window_ = SDL_CreateWindow("", 0, 0, width, height, SDL_WINDOW_OPENGL);
     renderer_ = SDL_CreateRenderer(window_, -1, SDL_RENDERER_ACCELERATED);
@@ -100,6 +98,7 @@ class Sdl {
       const SDL_Rect part = partOf(i);
       SDL_UpdateTexture(texture_, &part, pixels.data(), size * 4);
     }
+    SDL_GL_MakeCurrent(window_, nullptr);
   }
   ~Sdl() {
     SDL_GL_MakeCurrent(window_, context_);
