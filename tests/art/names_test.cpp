@@ -68,9 +68,12 @@ std::string faultOf(const SourceText& text, const Names& names) {
     std::string absent;
     size_t present = 0;
     for (const std::string& word : table)
-      names.anyBeginsWith(text.text + word) ? ++present : (absent += " " + text.text + word, 0);
+      if (names.anyBeginsWith(text.text + word))
+        ++present;
+      else
+        absent += " " + text.text + word;
     if (present == table.size()) return {};
-    if (present * 2 > table.size()) missing = "missing:" + absent;
+    if (missing.empty() && present * 2 > table.size()) missing = "missing:" + absent;
   }
   return text.continues ? missing : "";
 }
@@ -90,6 +93,9 @@ TEST(Names, thatDoNotExistAreNoticed) {
   EXPECT_NE(fault({"flash", "", {"make", "texture"}}), "");        // in a look-up
   EXPECT_NE(fault({"card_markers_", "", {"texture"}, true}), "");  // a beginning
   EXPECT_NE(fault({"_skil", "", {"texture"}, false, true}), "");   // an end
+  Names gapped;
+  gapped.all.erase("element_water");
+  EXPECT_EQ(faultOf({"element_", "", {"texture"}, true}, gapped), "missing: element_water");
   EXPECT_EQ(fault({"card_marker_", "", {"texture"}, true}), "");
   EXPECT_EQ(fault({"setup_fire", "", {"textures"}}), "");  // a clip
   EXPECT_EQ(fault({"fire", "", {"switchElement"}}), "");   // an ordinary word

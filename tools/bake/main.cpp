@@ -23,7 +23,8 @@ void addFont(const fs::path& texts, std::vector<Product>& products) {
 
 void addSounds(const fs::path& recipes, std::vector<Product>& products) {
   for (const SoundRecipe& recipe : readRecipes(recipes))
-    products.push_back({"sounds/" + recipe.name + ".wav", sourceCode("sound") + recipe.text,
+    products.push_back({"sounds/" + recipe.name + ".wav",
+                        sourceCode("recipes") + sourceCode("sound") + recipe.text,
                         [=](const fs::path& file) { writeSound(makeSound(recipe), file); }});
 }
 
