@@ -75,8 +75,9 @@ void Stage::change(const Input& input) {
     tellTouches();
     touch = find();
   }
-  if (touch == touches_.end())
+  if (touch == touches_.end()) {
     touch = touches_.insert(touch, {input.code, phase, input.position, input.position});
+  }
   touch->phase = phase;
   touch->previous = touch->position;
   touch->position = input.position;

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "allocations.h"
+#include "runtime/statistics.h"
 
 namespace runtime {
 
@@ -69,6 +70,15 @@ TEST_F(ApplicationTest, RunsAtItsRateUntilItQuits) {
   EXPECT_EQ(running.run(), 3);
   EXPECT_EQ(turns, 10);
   EXPECT_GE(running.clock->milliseconds(), 90);
+}
+
+TEST_F(ApplicationTest, CountsItsTurnsForDevelopers) {
+  auto& statistics = application.stage.make<Statistics>(application, nullptr);
+  for (int i = 0; i < 25; ++i) {
+    clock->advance(50);
+    application.turn();
+  }
+  EXPECT_EQ(statistics.text(), "20 turns a second, 0 drawn");
 }
 
 TEST_F(ApplicationTest, ReadsItsOwnFilesAndNamesThoseItCannot) {
