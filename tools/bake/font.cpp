@@ -86,12 +86,15 @@ class Typeface {
     return glyph;
   }
 
+  /// Words stay apart as far as the blank is wide: capitals need it.
   double kerning(const Glyph& first, const Glyph& second) {
+    if (first.width == 0 || second.width == 0) return 0;
     return shape(std::u32string{first.code, second.code}) - first.advance - second.advance;
   }
 
  private:
-  /// The width of a text, and its first glyph. Digits are all as high as capitals and equally wide.
+  /// The width of a text, and its first glyph. The shaper doesn't know that the typeface is narrowed. Digits
+  /// are all as high as capitals and equally wide.
   double shape(std::u32string_view text, unsigned* firstGlyph = nullptr) {
     static const hb_feature_t features[] = {{HB_TAG('l', 'n', 'u', 'm'), 1, 0, ~0u},
                                             {HB_TAG('t', 'n', 'u', 'm'), 1, 0, ~0u},
@@ -106,7 +109,7 @@ class Typeface {
     const hb_glyph_position_t* positions = hb_buffer_get_glyph_positions(buffer_, &count);
     double width = 0;
     for (unsigned i = 0; i < count; ++i) width += positions[i].x_advance / 64.0;
-    return width;
+    return width * WIDTH;
   }
 
   FT_Library library_ = nullptr;
