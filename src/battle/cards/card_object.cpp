@@ -115,7 +115,7 @@ void CardObject::Removed() {
   if (parentCell && parentCell->childCard == this) parentCell->childCard = nullptr;
   parentCell = nullptr;
   parentHub = nullptr;
-  if (skill) skill->Clear();
+  if (skill && !game.mode->isSaved(*skill)) skill->Clear();
   moving_ = false;
   reached_ = nullptr;
   actions_.clear();
@@ -139,6 +139,7 @@ void CardObject::Use(CardCell*, const Play&) {
 void CardObject::MoveToLayer(runtime::Container& layer, const Play& play) {
   const runtime::Point onScreen = localToGlobal({});
   isReplacing = true;
+  moving_ = false;  // it may still have been sliding to its slot
   if (parentHub) parentHub->RemoveCard(this, play.canGetCardFromDeck, play.addedCardID);
   game.scene.Add(this, &layer);
   setPosition(layer.globalToLocal(onScreen));

@@ -17,10 +17,10 @@ class UICardsHub;
 
 // How a card is played.
 struct Play {
-  std::string addedCardID;  // what the hand draws in its place; none: from the deck
+  std::string addedCardID = {};  // what the hand draws in its place; none: from the deck
   bool canGetCardFromDeck = true;
-  bool calcImmidiatly = true;         // start the resolution on arrival
-  std::function<void()> useCallback;  // on arrival
+  bool calcImmidiatly = true;              // start the resolution on arrival
+  std::function<void()> useCallback = {};  // on arrival
 };
 
 class CardObject : public UIButton {
@@ -79,6 +79,7 @@ class CardObject : public UIButton {
   CardFace* face = nullptr;  // built when the card first reaches a display
   virtual void CreateSkilledImages();
   void SkillContainerVisibility(bool visible);
+  void CreateCover();
   void HideCover();
   bool isCovered() const;
   void Glow();
@@ -93,7 +94,6 @@ class CardObject : public UIButton {
 
  protected:
   virtual void CreateParams();  // the values, upgrades included
-  void CreateCover();
 
  private:
   void Register();

@@ -61,6 +61,7 @@ void CardObjectUnit::Removed() {
   effectsContainer = markersContainer = enemyGlow_ = weaponTarget_ = nullptr;
   specialTarget_ = armed_ = marker_ = markerGlow_ = nullptr;
   CardObject::Removed();
+  game.mode->UnitHasGone();
 }
 
 void CardObjectUnit::CreateSkilledImages() {
@@ -201,9 +202,12 @@ void CardObjectUnit::Destroy() {
   if (UIHealthBar* health = game.gui.health(team); health && canHitOwner) {
     isHealer ? health->Increase() : health->Decrease();
   }
-  if (!restartCalcs_ && (!isAutodefeated_ || alwaysCheckResults_)) game.mode->CheckComparingResults(this);
-  game.scene.Remove(this);
-  if (restartCalcs_) game.mode->StartCalcs();
+  if (restartCalcs_) {
+    game.mode->StartCalcs();
+  } else if (!isAutodefeated_ || alwaysCheckResults_) {
+    game.mode->CheckComparingResults(this);
+  }
+  game.scene.Remove(this);  // a pass waits for this too
 }
 
 // Looks

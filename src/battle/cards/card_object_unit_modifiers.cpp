@@ -78,9 +78,9 @@ void CardObjectUnit::Assist(Done callback) {
   if (!HasAction(Action::FROZEN) && parentCell && canAssist) {
     for (CardCell* cell : parentCell->connections) {
       auto* neighbour = cell ? dynamic_cast<CardObjectUnit*>(cell->childCard) : nullptr;
-      if (neighbour && neighbour->team == team && !neighbour->HasAction(Action::FROZEN) &&
-          !neighbour->isAttacked && !neighbour->isImmune && neighbour->canAssist &&
-          !holds(assisted, neighbour)) {
+      if (neighbour && neighbour->visible && neighbour->team == team &&
+          !neighbour->HasAction(Action::FROZEN) && !neighbour->isAttacked && !neighbour->isImmune &&
+          neighbour->canAssist && !holds(assisted, neighbour)) {
         toAssist_.push_back(neighbour);
       }
     }

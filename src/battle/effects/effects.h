@@ -57,9 +57,8 @@ struct SpellAttack {
   std::string element;
   bool isCrit = false;
   double speedMult = 1;
-  // One of the two, at the impact
-  Done saveCallback{};  // the hit is blocked: nothing bursts
-  Done callback{};
+  Done saveCallback = {};  // at the impact, in place of the burst
+  Done callback = {};
 };
 EffectUse EffectDungeonSpellAtttack(Game& game, SpellAttack attack);
 EffectUse EffectTitanBeam(CardObject& owner, CardObject& target, Done done = {});

@@ -10,6 +10,7 @@
 namespace battle {
 
 class CardObject;
+class DebugProcs;
 class UIAvatar;
 class UICardLoged;
 class UICardsHub;
@@ -94,6 +95,7 @@ class GUI : public runtime::Container {
   void HideGlobalEffectHint();
   bool isTouched = false;  // a press on the interface is under way: the board neither pans nor takes a card
   void CreateDebug();
+  DebugProcs* debugProcs = nullptr;  // developers see it
 
  private:
   void add(UIComponent* component, runtime::Container* container);

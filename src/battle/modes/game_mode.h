@@ -29,7 +29,7 @@ std::unique_ptr<ModeBase> CreateMode(Game& game);
 // What others ask of a mode. Whoever needs another answer adds a column.
 struct ModeTraits {
   const char* name = "";
-  const char* map = "";       // none: the session's, or chosen by the mode
+  const char* map = "";          // none: the session's, or chosen by the mode
   bool isDuel = false;           // opens with the coin toss, which starts the mode
   bool versusAI = false;         // the computer plays side 1
   bool frameByElement = false;   // unit frames in the element's colour; otherwise in the side's
@@ -37,10 +37,13 @@ struct ModeTraits {
   bool hasTools = false;         // the tool bar is there
   bool hasHands = false;
   bool hasHealth = false;
-  bool hasSides = false;      // avatars and names
+  bool hasSides = false;  // avatars and names
   bool hasEmotes = false;
   bool hasTurnClock = false;
-  bool handsRefill = false;  // a played card is replaced
+  bool handsRefill = false;    // a played card is replaced
+  bool unitsAssist = false;    // neighbours of one side link
+  bool resolvesAgain = false;  // once a beaten unit has gone
+  bool enemyWinsTies = false;  // and its winning corner loses what it beat
 };
 const ModeTraits& modeTraits(const std::string& name);  // an unknown mode has none of all this
 

@@ -1,44 +1,344 @@
 #include "battle/modes/mode_base.h"
 
+#include <algorithm>
+
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/effects/effects.h"
+#include "battle/hud/debug_procs.h"
+#include "battle/hud/emotes.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/side_status.h"
+#include "battle/hud/turn_banner.h"
+#include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/window_card_description.h"
+#include "battle/hud/window_plask.h"
+#include "battle/hud/window_tools.h"
+#include "battle/input.h"
+#include "battle/modes/battle_results.h"
+#include "battle/modes/game_mode.h"
 #include "battle/skills/skill.h"
+#include "battle/specials/special.h"
+#include "battle/user.h"
+#include "runtime/text.h"
 
 namespace battle {
 
-struct ModeBase::Pipeline {};
-
-ModeBase::ModeBase(Game& game) : game(game) {}
+ModeBase::ModeBase(Game& game) : game(game), resolution_(*this) {}
 ModeBase::~ModeBase() = default;
-void ModeBase::Start() { isStarted = true; }
-void ModeBase::Clear() {}
-bool ModeBase::isAtRest() const { return true; }
-CardCell* ModeBase::CheckCellAccessibility(Entity*) const { return nullptr; }
-CardCell* ModeBase::CheckCellAccessibility(const CardObject&, Entity*) { return nullptr; }
-void ModeBase::AddCardToLog(CardObject*) {}
-void ModeBase::RebuildHubs() {}
-void ModeBase::UpdateCells() {}
-void ModeBase::Pass() {}
-void ModeBase::Skip() {}
-void ModeBase::NextTurn() {}
-void ModeBase::ContinueBattle() {}
-void ModeBase::ServerNotify(const bridge::Event&) {}
-void ModeBase::Endgame(const std::string&, std::function<void()>, int) {}
-void ModeBase::CompleteEndgame(bool, const runtime::Record&) {}
-void ModeBase::StartCalcs() {}
-void ModeBase::PredebuffProcessSkills() {}
-void ModeBase::PredebuffSkillsStep() {}
-void ModeBase::ProcessDebuf() {}
-void ModeBase::DebufStep() {}
-void ModeBase::ProcessAssist() {}
-void ModeBase::AssistingStep() {}
-void ModeBase::ProcessSkills() {}
-void ModeBase::SkillsStep() {}
-void ModeBase::ProcessCompare() {}
-void ModeBase::CompareStep() {}
-void ModeBase::CheckComparingResults(CardObjectUnit*) {}
-void ModeBase::ProcessEndSkills() {}
-void ModeBase::SkillsEndStep() {}
-void ModeBase::EndCalcs() {}
-void ModeBase::AddSavedSkill(Skill&) {}
-void ModeBase::RemoveSkillFromLists(Skill&) {}
+
+// Life
+
+void ModeBase::Start() {
+  nextTurnMssage_ = game.gui.Add(game.make<UINextTurnMessage>());
+  nextTurnMssage_->showingEndCallback = [this] { ContinueBattle(); };
+  isStarted = true;
+  game.playerInput.isBlocked = false;
+  if (tools()) tools()->UnblockButtons();
+}
+
+void ModeBase::Clear() {
+  life_.reset();
+  resolution_.Clear();
+  EFFECTS_COUNTERS.clear();
+  CARDS_TO_DESTROY.clear();
+  waiting_.clear();
+  frames_.remove();
+}
+
+bool ModeBase::isAtRest() const { return isEnded || (!moveIsOpen_ && !resolution_.isRunning()); }
+
+WindowTools* ModeBase::tools() const { return game.gui.GetWindow<WindowTools>(); }
+
+std::string ModeBase::heading(const char* text) const { return runtime::toUpper(game.SplitText(text)); }
+
+// Placing
+
+bool ModeBase::Fits(const CardObject& card, const CardCell* cell) {
+  if (!cell) return false;
+  const int kind = card.cardInfo->id;
+  const bool takesCell = kind == CardInfo::ID_FIGHTER || kind == CardInfo::ID_DEBUFF;
+  return takesCell ? cell->type == kind && !cell->childCard : cell->childCard != nullptr;
+}
+
+CardCell* ModeBase::CheckCellAccessibility(Entity* entity) const {
+  const UICardsHub* hand = game.gui.myHub;
+  if (hand && hand->isBlocked) hand = game.gui.enemyHub;
+  const CardObject* card = hand ? hand->currentSelected : nullptr;
+  return card && card->canBePlaced ? CheckCellAccessibility(*card, entity) : nullptr;
+}
+
+CardCell* ModeBase::CheckCellAccessibility(const CardObject& card, Entity* entity) {
+  const CardInfo& info = *card.cardInfo;
+  if (auto* cell = dynamic_cast<CardCell*>(entity)) {
+    const bool admits = cell->element.empty() || cell->element == info.element;
+    return info.id == cell->type && Fits(card, cell) && admits ? cell : nullptr;
+  }
+
+  const auto* target = dynamic_cast<const CardObject*>(entity);
+  const auto* unit = dynamic_cast<const CardObjectUnit*>(entity);
+  if (!target || !target->parentCell || (unit && unit->isImmune)) return nullptr;
+  if (info.name == "sp_red_smash") return unit ? unit->parentCell : nullptr;
+  for (const char* marker : {Action::FROZEN, Action::GHOST, Action::ANTIMAGIC}) {
+    if (target->HasAction(marker)) return nullptr;
+  }
+  bool admits = false;
+  if (info.id == CardInfo::ID_SPECIAL) {
+    const bool admitsSide = card.team != 0 || info.allowedTeam < 0 || info.allowedTeam == target->team;
+    admits =
+        info.targetID == target->cardInfo->id && admitsSide && !Action::Equal(info.name, target->specialName);
+  } else if (info.id == CardInfo::ID_WEAPON) {
+    admits = unit && unit->cardInfo->element == info.element && unit->team == card.team;
+  }
+  return admits ? target->parentCell : nullptr;
+}
+
+void ModeBase::Place(CardObject& card, CardCell& cell, const Play& play) {
+  moveIsOpen_ = true;
+  game.scene.ToggleCellsGlow(true);
+  AddCardToLog(card);
+  card.Use(&cell, play);
+}
+
+CardObjectUnit& ModeBase::PutOnBoard(const CardInfo& info, CardCell& cell) {
+  auto* unit = game.make<CardObjectUnit>(info, cell.x, cell.y, cell.team);
+  unit->parentCell = &cell;
+  cell.childCard = unit;
+  game.scene.Add(unit, game.scene.unitsContainer);
+  unit->SetupInCell(true, false);
+  return *unit;
+}
+
+const CardInfo* ModeBase::RandomUnit(int team) const {
+  const auto& units = game.side(team).DECK[CardInfo::ID_FIGHTER];
+  const int index = game.random.RandomIndex(units.size());
+  return index < 0 ? nullptr : units[index];
+}
+
+// Each side's log shows the cards of its turn.
+void ModeBase::AddCardToLog(CardObject& card) {
+  if (phase == 1) card.team == 0 ? game.gui.ClearPlayerLog() : game.gui.ClearEnemyLog();
+  game.gui.Log(&card, card.team);
+}
+
+// Spells and specials are drawn over units and weapons.
+void ModeBase::RebuildHubs() {
+  for (UICardsHub* hand : {game.gui.myHub, game.gui.enemyHub}) {
+    if (!hand) continue;
+    hand->PullOutCards();
+    for (const bool above : {false, true}) {
+      for (CardObject* card : hand->list) {
+        const int kind = card->cardInfo->id;
+        if ((kind == CardInfo::ID_DEBUFF || kind == CardInfo::ID_SPECIAL) == above) hand->PullInCard(card);
+      }
+    }
+  }
+}
+
+void ModeBase::UpdateCells() {
+  for (CardCell* cell : game.scene.unitCells) cell->UpdateState();
+}
+
+void ModeBase::ShowStage(int stage) {
+  if (game.gui.debugProcs) game.gui.debugProcs->Switch(stage);
+}
+
+// Turns
+
+void ModeBase::Announce(const std::string& text, runtime::Rgb color, const std::string& phaseText) {
+  nextTurnMssage_->Show(text, phaseText, color);
+}
+
+void ModeBase::NextTurn() {
+  ShowStage(-1);
+  UpdateCells();
+}
+
+void ModeBase::ContinueBattle() {
+  ++turnsTotal;
+  moveIsOpen_ = false;
+  if (isPlayerTurn && game.gui.myAvatar) game.gui.myAvatar->ActivateGlow();
+}
+
+void ModeBase::Pass() {
+  moveIsOpen_ = true;
+  extraPhases = 0;
+  game.gui.Log();
+  game.scene.ToggleCellsGlow(true);
+}
+
+void ModeBase::Skip() {
+  moveIsOpen_ = true;
+  extraPhases = 0;
+  game.gui.Log(nullptr, 0, true);
+  if (tools()) tools()->BlockPass();
+  game.scene.ToggleCellsGlow(true);
+}
+
+void ModeBase::EndCalcs() {
+  ShowStage(5);
+  calcsCompleted = true;
+  if (moveIsOpen_ && !isEnded) NextTurn();
+}
+
+void ModeBase::CheckComparingResults(CardObjectUnit*) {
+  if (game.traits().resolvesAgain) StartCalcs();
+}
+
+void ModeBase::Keep(std::unique_ptr<Skill> skill) { formerSkills_.push_back(std::move(skill)); }
+
+// The lobby's events
+
+void ModeBase::ServerNotify(const bridge::Event& event) {
+  const bool isMove =
+      std::holds_alternative<bridge::EnemyTurn>(event) || std::holds_alternative<bridge::EnemySkip>(event);
+  const bool isEnd = std::holds_alternative<bridge::Endgame>(event);
+  if ((isMove && !isAtRest()) || ((isMove || isEnd) && !waiting_.empty())) {
+    waiting_.push_back(event);
+    if (!frames_) frames_ = game.application.stage.frame.add([this](double) { HandleWaiting(); });
+  } else {
+    Handle(event);
+  }
+}
+
+void ModeBase::HandleWaiting() {
+  if (!isAtRest()) return;
+  const bridge::Event event = waiting_.front();
+  waiting_.pop_front();
+  if (waiting_.empty()) frames_.remove();
+  Handle(event);
+}
+
+void ModeBase::Handle(const bridge::Event& event) {
+  if (const auto* move = std::get_if<bridge::EnemyTurn>(&event)) {
+    if (!isEnded) EnemyMove(*move);
+  } else if (std::holds_alternative<bridge::EnemySkip>(event)) {
+    if (!isEnded) EnemySkip();
+  } else if (const auto* end = std::get_if<bridge::Endgame>(&event)) {
+    Endgame(end->type);
+  } else if (const auto* chat = std::get_if<bridge::Chat>(&event)) {
+    if (game.gui.messages[1]) game.gui.messages[1]->Show(chat->smile_id);
+  } else if (const auto* error = std::get_if<bridge::GameplayError>(&event)) {
+    const std::string line = " -------- ServerNotify error_type=" + error->type;
+    game.application.log.write(line);
+    game.lobby->LogToConsole(line);
+  } else {
+    opponentReady = true;
+    auto* box = game.gui.GetWindow<WindowPlask>();
+    if (!box || box->settings.titleType != "waiting") return;
+    game.gui.CloseWindow(box);
+    game.gui.OpenWindow<WindowTurnSelection>();
+    game.playerInput.isBlocked = true;
+  }
+}
+
+CardObject* ModeBase::cardOf(const UICardsHub& hand, const std::string& id, int index) const {
+  const auto card = std::find_if(hand.list.rbegin(), hand.list.rend(), [&](const CardObject* card) {
+    return card->cardInfo->name == id && card->inHubID == index;
+  });
+  return card == hand.list.rend() ? nullptr : *card;
+}
+
+// The server owns the rules, so a move is only checked for what the board can't hold.
+void ModeBase::EnemyMove(const bridge::EnemyTurn& move) {
+  UICardsHub& hand = *game.gui.enemyHub;
+  const CardInfo* fetched = game.cards.find(move.fetched_card_id);
+  const bool isPass = move.card_id.empty() || move.card_id == "null";
+  CardObject* card = isPass ? cardOf(hand, move.pass_card_id, move.pass_card_index)
+                            : cardOf(hand, move.card_id, move.card_index);
+  if (!isPass) {
+    const auto& cells = game.scene.cells;
+    CardCell* cell =
+        move.cell_id >= 0 && move.cell_id < static_cast<int>(cells.size()) ? cells[move.cell_id] : nullptr;
+    if (card && Fits(*card, cell)) return UseCard(nullptr, {cell, card, fetched});
+    game.application.log.write("The opponent's move can't be played: " + move.card_id + " to cell " +
+                               std::to_string(move.cell_id));
+    return;
+  }
+
+  moveIsOpen_ = true;
+  game.gui.Log(nullptr, 1);
+  game.gui.StopTurnTime();
+  hand.Block();
+  turn = move.turn_index;
+  phase = 1;
+  isPlayerTurn = true;
+  extraPhases = 0;
+  if (card) DiscardCard(hand, *card, fetched != nullptr, move.fetched_card_id);
+  NextTurn();
+}
+
+void ModeBase::EnemySkip() {
+  moveIsOpen_ = true;
+  game.gui.Log(nullptr, 1, true);
+  game.gui.StopTurnTime();
+  ++turn;
+  phase = 1;
+  game.gui.enemyHub->Block();
+  isPlayerTurn = true;
+  NextTurn();
+}
+
+void ModeBase::DiscardCard(UICardsHub& hand, CardObject& card, bool draws, const std::string& drawnCardID) {
+  hand.RemoveCard(&card, draws, drawnCardID);
+  game.scene.Remove(&card);
+}
+
+// End
+
+ModeBase::Field ModeBase::CountField() const {
+  Field field;
+  for (const CardCell* cell : game.scene.unitCells) {
+    const CardObject* card = cell->childCard;
+    if (card && card->visible && !card->isDestroyed) {
+      ++field.units[card->team];
+    } else {
+      ++field.free;
+    }
+  }
+  return field;
+}
+
+int ModeBase::healthOf(int team) const { return game.side(team).health.value_or(0); }
+
+void ModeBase::EndBy(int mine, int theirs, const runtime::Record& extra) {
+  Endgame(mine > theirs ? bridge::result::VICTORY : bridge::result::DEFEAT, extra);
+}
+
+void ModeBase::Endgame(const std::string& type, const runtime::Record& extra, const std::string& text) {
+  if (isEnded) return;
+  if (tools()) tools()->BlockAll();
+  game.gui.CloseWindow<WindowCardDescription>();
+  game.gui.CloseWindow<WindowCardLogDescription>();
+  if (auto* box = game.gui.GetWindow<WindowPlask>(); box && box->settings.titleType == "waiting") {
+    game.gui.CloseWindow(box);
+  }
+  isEnded = true;
+  battleResult = type;
+  if (type == bridge::result::VICTORY) EffectFireworks(game, game.scene.zoom);
+
+  const BattleResult& result = resultOf(type);
+  const bool isFull = result.fullFieldText && CountField().free == 0;
+  WindowPlask::Settings box;
+  box.titleType = type;
+  box.titleText = heading(result.title);
+  box.descriptionText = text.empty() ? heading(isFull ? result.fullFieldText : result.text) : text;
+  box.isInfoPlask = true;
+  box.useAutoclosing = true;
+  box.cancelCallback = [this, victory = result.victory, extra] { CompleteEndgame(victory, extra); };
+  game.gui.OpenWindow<WindowPlask>(std::move(box));
+}
+
+void ModeBase::CompleteEndgame(bool victory, const runtime::Record& extra) {
+  if (game.isDestroyed()) return;
+  const runtime::Record report = extra;  // the caller's may end with the battle
+  game.ClearAll();
+  Report(victory, report);
+}
+
+void ModeBase::Report(bool victory, const runtime::Record& extra) {
+  game.lobby->LocalSession_Finish(victory, extra);
+}
 
 }  // namespace battle

@@ -1,21 +1,23 @@
-// The controller of a battle: whose turn it is, what may go where, and the resolution after every placement.
+// The controller of a battle: whose turn it is, what may go where, and how the battle ends.
 #pragma once
 
+#include <deque>
+#include <memory>
 #include <string>
 #include <vector>
 
-#include "battle/done.h"
+#include "battle/cards/card_info.h"
 #include "battle/game.h"
-#include "runtime/timer.h"
+#include "battle/modes/resolution.h"
+#include "runtime/color.h"
 
 namespace battle {
 
 class CardCell;
-class CardObjectSpell;
-class CardObjectUnit;
-class EffectComparer;
-class Skill;
+class UICardsHub;
 class UINextTurnMessage;
+class WindowTools;
+struct Play;
 
 // Something that counts the starts of the resolution, such as a freeze.
 class TurnCounter {
@@ -28,7 +30,7 @@ class TurnCounter {
 struct Placement {
   CardCell* targetCell = nullptr;
   CardObject* enemyCard = nullptr;
-  std::string addedCardID;  // drawn by the opponent
+  const CardInfo* addedCard = nullptr;  // none: nothing was drawn
 };
 
 class ModeBase {
@@ -48,22 +50,21 @@ class ModeBase {
   int turnsForPass = 0;
   int extraPhases = 0;
   std::string battleResult = bridge::result::VICTORY;
-  std::vector<TurnCounter*> EFFECTS_COUNTERS;
-  std::vector<CardObjectUnit*> CARDS_TO_DESTROY;  // hit on their last life, waiting for their defeat
 
   // Life
   virtual void Start();
   virtual void Clear();
   virtual void StageResized() {}
-  virtual bool isAtRest() const;  // nothing is open that a rule waits for; players and servers don't count
+  // Nothing is open that a rule waits for. Waiting for a player or for the server's verdict is rest.
+  virtual bool isAtRest() const;
 
   // Placing. The player's card comes with the tapped entity, the opponent's with its cell and card.
-  virtual void UseCard(Entity* entity, const Placement& enemy = {}) { (void)entity, (void)enemy; }
+  virtual void UseCard(Entity* entity, const Placement& enemy = {}) = 0;
   CardCell* CheckCellAccessibility(Entity* entity) const;                           // for the selected card
   static CardCell* CheckCellAccessibility(const CardObject& card, Entity* entity);  // the rule itself
-  void AddCardToLog(CardObject* enemyCard = nullptr);
   void RebuildHubs();
   void UpdateCells();
+  void ShowStage(int stage);  // of the resolution, to developers
 
   // Turns
   virtual void Pass();
@@ -71,38 +72,80 @@ class ModeBase {
   virtual void NextTurn();
   virtual void ContinueBattle();  // the turn banner has been shown
 
-  // The lobby's events
+  // The lobby's events. The opponent's moves, and an end that follows one, wait until the board is at rest.
   void ServerNotify(const bridge::Event& event);
 
   // End
-  void Endgame(const std::string& type, std::function<void()> closeCallback = {}, int count = 0);
-  void CompleteEndgame(bool victory = true, const runtime::Record& extra = {});
+  // Shows the result; closing it completes the battle. Without a text the player reads the result's own.
+  virtual void Endgame(const std::string& type, const runtime::Record& extra = {},
+                       const std::string& text = "");
+  void CompleteEndgame(bool victory = true, const runtime::Record& extra = {});  // acts once
+  // What the lobby gets with an end that isn't the mode's own, such as a retreat.
+  virtual runtime::Record ResultRecord(const std::string& /*result*/) const { return nullptr; }
 
-  // Resolution, step by step; each one goes on by call-backs
-  virtual void StartCalcs();
-  void PredebuffProcessSkills();
-  void PredebuffSkillsStep();
-  void ProcessDebuf();
-  virtual void DebufStep();
-  void ProcessAssist();
-  void AssistingStep();
-  virtual void ProcessSkills();
-  void SkillsStep();
-  virtual void ProcessCompare();
-  virtual void CompareStep();
-  virtual void CheckComparingResults(CardObjectUnit* card);  // a defeated unit has gone, or stays after all
-  virtual void ProcessEndSkills();
-  void SkillsEndStep();
-  virtual void EndCalcs();
-  void AddSavedSkill(Skill& skill);  // completed in the end step, whatever becomes of its card
-  void RemoveSkillFromLists(Skill& skill);
+  // Resolution. During a pass, StartCalcs asks for another one after it.
+  virtual void StartCalcs() { resolution_.Start(); }
+  void CheckComparingResults(CardObjectUnit* card);  // a defeated unit has gone, or stays after all
+  void UnitHasGone() { resolution_.UnitHasGone(); }  // from the board's lists
+  virtual void EndCalcs();                           // the board is resolved
+  std::vector<TurnCounter*> EFFECTS_COUNTERS;
+  std::vector<CardObjectUnit*> CARDS_TO_DESTROY;  // hit on their last life, waiting for their defeat
+
+  // Skills that act in the end step, whatever becomes of their card
+  void AddSavedSkill(Skill& skill) { resolution_.AddSavedSkill(skill); }
+  void RemoveSkillFromLists(Skill& skill) { resolution_.RemoveSkillFromLists(skill); }
+  bool isSaved(const Skill& skill) const { return resolution_.isSaved(skill); }
+  void Keep(std::unique_ptr<Skill> skill);  // it has left its card, but call-backs may still come to it
 
   Game& game;
 
  protected:
-  struct Pipeline;
-  std::unique_ptr<Pipeline> pipeline;
-  UINextTurnMessage* nextTurnMssage = nullptr;
+  void Place(CardObject& card, CardCell& cell, const Play& play);
+  static bool Fits(const CardObject& card, const CardCell* cell);    // by kind and room alone
+  CardObjectUnit& PutOnBoard(const CardInfo& info, CardCell& cell);  // for the cell's side, before the battle
+  const CardInfo* RandomUnit(int team) const;                        // of the side's deck, which keeps it
+  void AddCardToLog(CardObject& card);
+  // The turn banner; its end calls ContinueBattle
+  void Announce(const std::string& text, runtime::Rgb color = white, const std::string& phaseText = "");
+  std::string heading(const char* text) const;  // "English;Russian", in capitals
+  static constexpr runtime::Rgb white = 0xFFFFFF, red = 0xFF0000;
+
+  virtual void EnemyMove(const bridge::EnemyTurn& move);
+  void EnemySkip();
+  CardObject* cardOf(const UICardsHub& hand, const std::string& id, int index) const;
+  void DiscardCard(UICardsHub& hand, CardObject& card, bool draws, const std::string& drawnCardID = "");
+
+  struct Field {
+    int free = 0;
+    std::array<int, 2> units{};  // of each side
+  };
+  Field CountField() const;
+  int healthOf(int team) const;
+  bool isAnyoneBeaten() const { return healthOf(0) <= 0 || healthOf(1) <= 0; }
+  void EndBy(int mine, int theirs, const runtime::Record& extra = {});  // only more of it wins
+
+  virtual void Report(bool victory, const runtime::Record& extra);  // closes the battle in the lobby
+  // For the lobby to call whenever it likes, also after the battle.
+  template <class Call>
+  auto whileAlive(Call call) const {
+    return [life = std::weak_ptr(life_), call](auto argument) {
+      if (!life.expired()) call(argument);
+    };
+  }
+  WindowTools* tools() const;
+
+  bool moveIsOpen_ = true;  // from a placement to the end of the banner that follows
+
+ private:
+  void Handle(const bridge::Event& event);
+  void HandleWaiting();
+
+  std::shared_ptr<bool> life_ = std::make_shared<bool>();  // ends with the battle
+  Resolution resolution_;
+  std::vector<std::unique_ptr<Skill>> formerSkills_;
+  std::deque<bridge::Event> waiting_;
+  runtime::Listener frames_;  // while events wait
+  UINextTurnMessage* nextTurnMssage_ = nullptr;
 };
 
 }  // namespace battle

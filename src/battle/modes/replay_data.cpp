@@ -1,8 +1,121 @@
 #include "battle/modes/replay_data.h"
 
+#include <ctime>
+#include <stdexcept>
+
+#include "battle/game.h"
+#include "battle/prng.h"
+#include "runtime/text.h"
+
 namespace battle {
 
-void ReplayData::Init(const runtime::Record& record) { content = record; }
-void ReplayData::Clear(bool) { log.clear(); }
+namespace {
+
+using runtime::Record;
+
+const Record& needed(const Record& record, const std::string& key) {
+  const Record& value = runtime::member(record, key);
+  if (value.is_null()) throw std::runtime_error("the replay record has no \"" + key + "\"");
+  return value;
+}
+
+std::string textOf(const Record& record, const std::string& key) {
+  const Record& value = needed(record, key);
+  if (!value.is_string()) throw std::runtime_error("\"" + key + "\" of the replay record is no text");
+  return value.get<std::string>();
+}
+
+// A unit has an upgrade for each corner, any other card has one.
+bridge::Grinds grindsOf(const Record& record) {
+  constexpr const char* sections[] = {"units", "spells", "special", "weapons"};
+  bridge::Grinds grinds;
+  for (std::size_t kind = 0; kind < grinds.size(); ++kind) {
+    for (const auto& [card, levels] : runtime::member(record, sections[kind]).items()) {
+      bridge::Corners& corners = grinds[kind][card];
+      if (!levels.is_array()) {
+        corners[0] = runtime::toInteger(levels);
+        continue;
+      }
+      for (std::size_t i = 0; i < corners.size() && i < levels.size(); ++i) {
+        corners[i] = runtime::toInteger(levels[i]);
+      }
+    }
+  }
+  return grinds;
+}
+
+std::string dateOf(const Record& creation) {
+  const auto seconds = static_cast<std::time_t>(runtime::toNumber(creation) / 1000);
+  std::tm date{};
+  localtime_r(&seconds, &date);
+  return std::to_string(date.tm_mday) + "." + std::to_string(date.tm_mon + 1) + "." +
+         std::to_string(date.tm_year + 1900) + " " + std::to_string(date.tm_hour) + ":" +
+         std::to_string(date.tm_min);
+}
+
+}  // namespace
+
+void ReplayData::Init(const Record& record) {
+  content = record;
+  const Record& start = needed(content, "gamestart");
+  for (std::size_t i = 0; i < players.size(); ++i) {
+    const std::string prefix = i == 0 ? "p1_init_" : "p2_init_";
+    const auto atStart = [&](const char* key) {
+      const Record& pair = needed(start, key);
+      return pair.is_array() && i < pair.size() ? pair[i] : Record();
+    };
+    Player& player = players[i];
+    player.name = runtime::toText(atStart("nm"));
+    player.hp = runtime::toInteger(atStart("hp"));
+    player.rating = runtime::toInteger(atStart("r"));
+    player.hand = runtime::split(textOf(content, prefix + "hand"), ",");
+    player.skills = runtime::split(textOf(content, prefix + "skills"), ";");
+    player.grinds = grindsOf(runtime::member(content, prefix + "grinds"));
+    player.drawn.clear();
+    if (!player.avatar) player.avatar = i == 0 ? game_.session.my_avatar : game_.session.enemy_avatar;
+  }
+  timeData = dateOf(runtime::member(content, "creation"));
+  seed = runtime::toUnsigned(needed(content, "initial_seed"));
+  map = textOf(content, "map");
+  firstTurn = runtime::toInteger(needed(content, "first_turn"));
+  result = textOf(content, "result");
+  ReadLog(textOf(content, "log"));
+  game_.prng = std::make_unique<PRNG>(seed);
+}
+
+// Moves are separated by ";", their fields by ",": turn, player, event, card, its place in the hand, then the
+// cell of a placed card, then the card that was drawn.
+void ReplayData::ReadLog(const std::string& text) {
+  log.clear();
+  for (const std::string& entry : runtime::split(text, ";")) {
+    const auto fields = runtime::split(entry, ",");
+    if (fields.size() < 2) continue;
+    std::size_t next = 0;
+    const auto field = [&] { return next < fields.size() ? fields[next++] : std::string(); };
+    const auto number = [&] { return runtime::toInteger(std::string_view(field())); };
+
+    Move move;
+    move.turn = number();
+    move.player = number() == 0 ? 0 : 1;
+    move.event = field();
+    if (move.event == "turn" || move.event == "pass") {
+      move.cardID = field();
+      move.cardIndex = number();
+      if (move.event == "turn") move.cellID = number();
+      move.fetchedCardID = field();
+      if (!move.fetchedCardID.empty()) players[move.player].drawn.push_back(move.fetchedCardID);
+    }
+    log.push_back(std::move(move));
+  }
+}
+
+void ReplayData::Clear(bool restarting) {
+  for (Player& player : players) {
+    const runtime::PicturePtr avatar = restarting ? player.avatar : nullptr;
+    player = {};
+    player.avatar = avatar;
+  }
+  log.clear();
+}
 
 }  // namespace battle

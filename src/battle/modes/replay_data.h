@@ -22,30 +22,32 @@ class ReplayData {
     std::vector<std::string> hand, skills;
     std::vector<std::string> drawn;  // every card that the player drew, in order
     bridge::Grinds grinds;
-    runtime::PicturePtr avatar;
+    runtime::PicturePtr avatar;  // kept over a restart
   };
   struct Move {
+    int turn = 0;
     int player = 0;
-    bool pass = false, skip = false;
-    std::string cardID;
-    int cardIndex = 0, cellID = 0;
+    std::string event;   // "turn", "pass" or "skip"; another one can't be played
+    std::string cardID;  // that left the hand
+    int cardIndex = 0;
+    int cellID = 0;
     std::string fetchedCardID;  // none: nothing was drawn
-    int passCardIndex = 0;
-    std::string passCardID;
   };
 
-  // Throws std::runtime_error for a record that can't be read.
-  void Init(const runtime::Record& content);
+  // Seeds the battle's generator. Throws std::runtime_error for a record that can't be read.
+  void Init(const runtime::Record& record);
   void Clear(bool restarting);
 
-  runtime::Record content;
+  runtime::Record content;  // as given, for a restart
   std::array<Player, 2> players;
   std::vector<Move> log;
-  std::string map, setting, timeData;
+  std::string map, result, timeData;
   std::uint32_t seed = 0;
   int firstTurn = 0;
 
  private:
+  void ReadLog(const std::string& text);
+
   Game& game_;
 };
 

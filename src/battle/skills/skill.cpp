@@ -1,5 +1,7 @@
 #include "battle/skills/skill.h"
 
+#include <utility>
+
 #include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
 #include "battle/modes/mode_base.h"
@@ -7,11 +9,22 @@
 namespace battle {
 
 ModeBase& Skill::mode() const { return *owner_->game.mode; }
-void Skill::Use() {}
-void Skill::Complete() {}
+
+void Skill::Use(Hold hold) { hold.goOn(); }
+
+void Skill::Complete(Hold hold) {
+  if (isUsed) Clear();
+  hold.goOn();
+}
+
 void Skill::OwnerHit(CardObjectUnit& target, CardCell*) { hitTarget_ = &target; }
 void Skill::OwnerTakeDamage(CardObjectUnit& instigator, CardCell*) { damageInstigator_ = &instigator; }
-void Skill::Clear() { owner_ = nullptr; }
-void SkillsData::Get(CardObjectUnit&) {}
+
+void Skill::Clear() {
+  if (!owner_) return;
+  CardObjectUnit& owner = *std::exchange(owner_, nullptr);
+  hitTarget_ = damageInstigator_ = nullptr;
+  if (owner.skill.get() == this) owner.game.mode->Keep(std::move(owner.skill));
+}
 
 }  // namespace battle

@@ -1,6 +1,8 @@
 // What a skilled unit can do, and when the resolution asks it to.
 #pragma once
 
+#include "battle/modes/hold.h"
+
 namespace battle {
 
 class CardCell;
@@ -27,13 +29,13 @@ class Skill {
   bool isUsed = false;  // it has acted: the next Complete takes it off its card
 
   virtual void Activate() {}
-  // Either goes on with the step (as here), or holds it and ends the hold with going on or a restart.
-  virtual void Use();
-  virtual void Complete();
-  // Inside a hit: neither may go on with a step.
+  // Each ends the hold once, at once or after an animation. These go on with the step.
+  virtual void Use(Hold hold);
+  virtual void Complete(Hold hold);
+  // Inside a hit. Whoever wants to act on it asks the mode for a Complete with AddSavedSkill.
   virtual void OwnerHit(CardObjectUnit& target, CardCell* targetCell);
   virtual void OwnerTakeDamage(CardObjectUnit& instigator, CardCell* instigatorCell);
-  virtual void Clear();  // leaves its card
+  virtual void Clear();  // leaves its card; it can still be called until the battle ends
 
  protected:
   ModeBase& mode() const;
@@ -45,7 +47,7 @@ class Skill {
 };
 
 namespace SkillsData {
-void Get(CardObjectUnit& owner);  // gives the card its skill, if its id has one; clears an old one first
+void Get(CardObjectUnit& owner);  // gives the card its skill, if its name has one; clears an old one first
 }
 
 }  // namespace battle

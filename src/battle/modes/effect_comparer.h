@@ -1,0 +1,44 @@
+// Two corners that are compared, shown between their units.
+#pragma once
+
+#include "battle/entity.h"
+#include "runtime/image.h"
+#include "runtime/text_field.h"
+
+namespace battle {
+
+class CardObjectUnit;
+
+// Two neighbours of different sides, and the corners with which they face each other.
+struct Comparison {
+  CardObjectUnit* me = nullptr;        // the stronger one
+  CardObjectUnit* opposite = nullptr;  // its prey
+  int myParam = 0, enemyParam = 0;
+  int myIndex = 0, enemyIndex = 0;
+};
+
+class EffectComparer : public IRecycle {
+ public:
+  explicit EffectComparer(Game& game);
+
+  Comparison data;
+  void Hit();  // the prey's corner breaks
+
+  void Setup() override;
+  void Update(double seconds) override;
+
+ private:
+  struct Corner {
+    runtime::Image* whole = nullptr;
+    runtime::Image* broken = nullptr;
+    runtime::TextField* value = nullptr;
+    runtime::Image* glow = nullptr;
+  };
+  void Build(Corner& corner, int side);
+
+  runtime::Container* pair_ = nullptr;
+  Corner mine_, theirs_;
+  bool isHit_ = false;
+};
+
+}  // namespace battle

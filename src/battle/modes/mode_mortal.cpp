@@ -1,0 +1,72 @@
+#include "battle/modes/mode_mortal.h"
+
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/ui_cards_hub.h"
+
+namespace battle {
+
+namespace {
+
+constexpr double openingPause = 2000;  // milliseconds
+constexpr int highestCorner = 5;
+
+}  // namespace
+
+void ModeMortal::Start() {
+  isPlayerTurn = false;
+  ModeBase::Start();
+  FillBoard();
+  game.after(openingPause, [this] { Announce(heading("attack!;в атаку!")); });
+}
+
+// The enemy's corners are random; the player's equal what they face.
+void ModeMortal::FillBoard() {
+  for (CardCell* cell : game.scene.unitCells) {
+    const CardInfo* info = RandomUnit(cell->team);
+    if (!info) continue;
+    CardObjectUnit& unit = PutOnBoard(*info, *cell);
+    cell->isCollidable = false;
+    for (int& corner : unit.params) corner = game.random.RandomInt(highestCorner);
+  }
+  UpdateCells();
+  for (CardObjectUnit* unit : game.scene.units) {
+    const CardCell& cell = *unit->parentCell;
+    for (int direction = 0; direction < 4 && unit->team == 0; ++direction) {
+      if (cell.connections[direction]) unit->params[direction] = cell.influenceEnemy[direction];
+    }
+    unit->UpdateParamsTexts();
+  }
+}
+
+void ModeMortal::ContinueBattle() {
+  isPlayerTurn = true;
+  ModeBase::ContinueBattle();
+  for (CardCell* cell : game.scene.unitCells) {
+    if (cell->team != 1 || cell->childCard) continue;
+    cell->isCollidable = false;
+    cell->Glow(false);
+  }
+  game.gui.myHub->Unlock();
+}
+
+void ModeMortal::UseCard(Entity* entity, const Placement&) {
+  CardCell* cell = CheckCellAccessibility(entity);
+  if (!cell) return;
+  UICardsHub& hand = *game.gui.myHub;
+  Place(*hand.currentSelected, *cell, {.canGetCardFromDeck = false});
+  hand.Block();
+}
+
+void ModeMortal::NextTurn() {
+  ModeBase::NextTurn();
+  if (isAnyoneBeaten()) {
+    EndBy(healthOf(0), healthOf(1));
+  } else {
+    Announce(heading("attack!;в атаку!"));
+  }
+}
+
+}  // namespace battle

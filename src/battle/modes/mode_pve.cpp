@@ -1,0 +1,152 @@
+#include "battle/modes/mode_pve.h"
+
+#include <algorithm>
+
+#include "battle/ai/ai.h"
+#include "battle/board/card_cell.h"
+#include "battle/cards/card_object.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/window_tools.h"
+#include "battle/sound_manager.h"
+
+namespace battle {
+
+namespace {
+
+constexpr int skippedTurnsMax = 2;
+constexpr double timerControllerDelay = 3000;  // milliseconds beyond the computer's turn
+constexpr std::array loyaltyCards{"c_red_robo", "c_blue_miner", "c_green_hulk", "c_yellow_historian"};
+
+}  // namespace
+
+ModePVE::ModePVE(Game& game, bool posesAsPlayer)
+    : ModeDuel(game),
+      posesAsPlayer_(posesAsPlayer),
+      aiTurnTimerController_(game.timers, game.session.turn_timeout * 1000.0 + timerControllerDelay, 1,
+                             [this] { AiTimeOver(); }) {
+  game.ai.isFakePlayer = posesAsPlayer;
+}
+
+void ModePVE::Start() {
+  ModeDuel::Start();
+  UpdateCells();
+  game.ai.Init();
+  AnnounceTurn();
+}
+
+void ModePVE::Clear() {
+  aiTurnTimerController_.reset();
+  game.ai.Clear();
+  ModeDuel::Clear();
+}
+
+// Turns
+
+void ModePVE::UseCard(Entity* entity, const Placement& enemy) {
+  if (isEnded) return;
+  CardObject* card = enemy.enemyCard;
+  CardCell* cell = enemy.targetCell;
+  if (!entity) {
+    if (!card || !Fits(*card, cell)) return game.ai.StupidMove();
+    aiTurnTimerController_.reset();
+  } else {
+    cell = CheckCellAccessibility(entity);
+    if (!cell) return;
+    card = game.gui.myHub->currentSelected;
+    const std::string& id = card->cardInfo->name;
+    if (card->cardInfo->id == CardInfo::ID_SPECIAL) special_cards.push_back(id);
+    if (std::find(loyaltyCards.begin(), loyaltyCards.end(), id) != loyaltyCards.end()) {
+      loyalty_cards.push_back(id);
+    }
+  }
+
+  const int cardIndex = card->inHubID;
+  PlaceFromHand(*card, *cell, {});
+  if (!posesAsPlayer_) return;
+  bridge::LobbyConnection::Move move;
+  move.turn = static_cast<unsigned>(turn);
+  move.cardID = card->cardInfo->name;
+  move.cardIndex = static_cast<unsigned>(cardIndex);
+  move.cellID = cell->id;
+  move.myHealth = static_cast<unsigned>(healthOf(0));
+  move.enemyHealth = static_cast<unsigned>(healthOf(1));
+  move.turnIsOver = isPlayerTurn == (card->team != 0);
+  move.drawnCardID = game.gui.hub(card->team)->lastAdded;
+  game.lobby->MultiplayerPvPSession_MyMove(move, [](bool) {});
+}
+
+void ModePVE::Pass() {
+  ModeDuel::Pass();
+  UICardsHub& hand = *game.gui.myHub;
+  hand.Block();
+  game.gui.StopTurnTime();
+  game.sounds.PlaySound("element_swing_2");
+  GiveTurnAway();
+  turnsForPass = 0;
+
+  bridge::LobbyConnection::PassedTurn report;
+  report.turn = static_cast<unsigned>(turn);
+  report.turnIsOver = true;
+  if (CardObject* card = hand.currentSelected) {
+    report.cardID = card->cardInfo->name;
+    report.cardIndex = static_cast<unsigned>(card->inHubID);
+    DiscardCard(hand, *card, true);
+    report.drawnCardID = hand.lastAdded;
+  }
+  if (posesAsPlayer_) game.lobby->MultiplayerPvPSession_PassMyTurn(report, [](bool) {});
+  if (tools()) tools()->BlockPass();
+  NextTurn();
+}
+
+void ModePVE::Skip() {
+  if (isEnded) return;
+  ModeDuel::Skip();
+  if (posesAsPlayer_) game.lobby->MultiplayerPvPSession_SkipTurnOnTimeout([](bool) {});
+  ++skippedTurnsByPlayer_;
+  game.gui.myHub->Block();
+  GiveTurnAway();
+  NextTurn();
+}
+
+void ModePVE::NextTurn() {
+  ModeDuel::NextTurn();
+  if (CheckEnd()) return;
+  game.ai.canSandEmote = true;
+  AnnounceTurn();
+}
+
+void ModePVE::ContinueBattle() {
+  ModeDuel::ContinueBattle();
+  if (isPlayerTurn) return;
+  if (posesAsPlayer_) aiTurnTimerController_.start();
+  game.ai.StartSolve();
+}
+
+// End
+
+// An even field is lost, and so is even health; only the record says "draw".
+bool ModePVE::CheckEnd() {
+  const Field field = CountField();
+  const bool isFull = field.free == 0;
+  const bool skippedTooOften = skippedTurnsByPlayer_ > skippedTurnsMax;
+  if (!isFull && !isAnyoneBeaten() && !skippedTooOften) return false;
+
+  int mine = isFull ? field.units[0] : healthOf(0), theirs = isFull ? field.units[1] : healthOf(1);
+  std::string result = mine == theirs ? "draw" : mine > theirs ? "victory" : "defeat";
+  if (skippedTooOften) {
+    result = "skip_turn_limit";
+    if (posesAsPlayer_) mine = 0, theirs = 1;
+  }
+  EndBy(mine, theirs, ResultRecord(result));
+  return true;
+}
+
+void ModePVE::AiTimeOver() { Endgame(bridge::result::ENEMY_RETREAT, ResultRecord("boss_retreat")); }
+
+runtime::Record ModePVE::ResultRecord(const std::string& result) const {
+  if (!posesAsPlayer_) return nullptr;
+  return {{"special_cards", special_cards}, {"loyalty_cards", loyalty_cards}, {"result", result}};
+}
+
+}  // namespace battle

@@ -1,0 +1,202 @@
+#include "battle/modes/mode_pvp.h"
+
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_object.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/turn_banner.h"
+#include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/window_card_description.h"
+#include "battle/hud/window_plask.h"
+#include "battle/hud/window_tools.h"
+#include "battle/modes/battle_results.h"
+#include "battle/prng.h"
+#include "battle/sound_manager.h"
+#include "battle/user.h"
+#include "runtime/text.h"
+
+namespace battle {
+
+namespace {
+
+constexpr double maxWaitingTime = 1000;  // milliseconds
+constexpr int maxSendingTryes = 3;
+
+}  // namespace
+
+ModePVP::ModePVP(Game& game)
+    : ModeDuel(game), waitingTimer_(game.timers, maxWaitingTime, 1, [this] { WaitingTimerComplete(); }) {}
+
+void ModePVP::Start() {
+  ModeDuel::Start();
+  AnnounceTurn();
+}
+
+void ModePVP::Clear() {
+  waitingTimer_.reset();
+  ModeDuel::Clear();
+}
+
+// Turns
+
+void ModePVP::UseCard(Entity* entity, const Placement& enemy) {
+  if (enemy.enemyCard) {
+    const CardInfo* drawn = enemy.addedCard;
+    PlaceFromHand(*enemy.enemyCard, *enemy.targetCell,
+                  {.addedCardID = drawn ? drawn->name : "", .canGetCardFromDeck = drawn != nullptr});
+    return;
+  }
+  CardCell* cell = CheckCellAccessibility(entity);
+  if (!cell) return;
+  UICardsHub& hand = *game.gui.myHub;
+  CardObject& card = *hand.currentSelected;
+  const int cardIndex = card.inHubID;
+  PlaceFromHand(card, *cell, {});
+  SendMove(card, cardIndex, *cell, hand.lastAdded);
+}
+
+void ModePVP::SendMove(const CardObject& card, int cardIndex, const CardCell& cell,
+                       const std::string& drawnCardID) {
+  isServerResponded_ = false;
+  bridge::LobbyConnection::Move move;
+  move.turn = static_cast<unsigned>(turn);
+  move.cardID = card.cardInfo->name;
+  move.cardIndex = static_cast<unsigned>(cardIndex);
+  move.cellID = cell.id;
+  move.myHealth = static_cast<unsigned>(healthOf(0));
+  move.enemyHealth = static_cast<unsigned>(healthOf(1));
+  move.turnIsOver = !isPlayerTurn;
+  move.drawnCardID = drawnCardID;
+  move.extra = Diagnosis();
+  game.lobby->MultiplayerPvPSession_MyMove(move, acknowledgement());
+}
+
+runtime::Record ModePVP::Diagnosis() const {
+  std::string cells;
+  for (const CardCell* cell : game.scene.cells) {
+    cells += std::to_string(cell->id) + ":" + std::to_string(static_cast<int>(cell->x)) + "," +
+             std::to_string(static_cast<int>(cell->y)) + ";";
+  }
+  const UITurnTime* clock = game.gui.turnTime;
+  return {{"cells", cells},
+          {"myHand", *game.user.hand},
+          {"mySkills", game.user.skills},
+          {"enemyHand", *game.enemy.hand},
+          {"enemySkills", game.enemy.skills},
+          {"prng", game.prng->toString()},
+          {"turnTime", clock ? clock->turnTimer.currentCount() : 0},
+          {"turnPhase", phase}};
+}
+
+void ModePVP::Pass() {
+  if (isPassedOrSkipped_) return;
+  isPassedOrSkipped_ = true;
+  ModeDuel::Pass();
+  if (tools()) tools()->BlockPass();
+  game.sounds.PlaySound("element_swing_2");
+  UICardsHub& hand = *game.gui.myHub;
+  hand.Block();
+  game.gui.StopTurnTime();
+  GiveTurnAway();
+
+  bridge::LobbyConnection::PassedTurn report;
+  report.turn = static_cast<unsigned>(turn);
+  report.turnIsOver = true;
+  if (CardObject* card = hand.currentSelected) {
+    report.cardID = card->cardInfo->name;
+    report.cardIndex = static_cast<unsigned>(card->inHubID);
+    std::vector<const CardInfo*> deck;
+    for (const auto& category : game.user.DECK) deck.insert(deck.end(), category.begin(), category.end());
+    const int drawn = game.random.RandomIndex(deck.size());
+    DiscardCard(hand, *card, drawn >= 0, drawn >= 0 ? deck[drawn]->name : "");
+    report.drawnCardID = hand.lastAdded;
+  }
+  game.lobby->MultiplayerPvPSession_PassMyTurn(report, whileAlive([this](bool success) {
+                                                 moveIsOpen_ = success;
+                                                 if (!success) return;
+                                                 turnsForPass = 0;
+                                                 NextTurn();
+                                               }));
+}
+
+void ModePVP::Skip() {
+  if (isEnded) return;
+  isPassedOrSkipped_ = true;
+  ModeDuel::Skip();
+  game.gui.myHub->Block();
+  game.lobby->MultiplayerPvPSession_SkipTurnOnTimeout(whileAlive([this](bool success) {
+    moveIsOpen_ = success;
+    if (!success || isEnded) return;
+    GiveTurnAway();
+    NextTurn();
+  }));
+}
+
+void ModePVP::NextTurn() {
+  ModeDuel::NextTurn();
+  if (!IsBattleEnded()) AnnounceTurn();
+}
+
+void ModePVP::ContinueBattle() {
+  if (!std::exchange(isPassedOrSkipped_, false)) {
+    game.lobby->MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent();
+  }
+  ModeDuel::ContinueBattle();
+}
+
+// Acknowledgement
+
+bridge::LobbyConnection::Answer ModePVP::acknowledgement() {
+  return whileAlive([this](bool success) { isServerResponded_ = success; });
+}
+
+void ModePVP::StartCalcs() {
+  if (isServerResponded_) {
+    ModeDuel::StartCalcs();
+  } else {
+    waitingTimer_.start();
+  }
+}
+
+void ModePVP::WaitingTimerComplete() {
+  waitingTimer_.reset();
+  if (isServerResponded_) return StartCalcs();
+  if (dataSendTryes_ < maxSendingTryes) {
+    ++dataSendTryes_;
+    waitingTimer_.start();
+    return;
+  }
+  game.gui.CloseWindow<WindowCardDescription>();
+  game.gui.CloseWindow<WindowCardLogDescription>();
+  battleResult = bridge::result::LOST_CONNECTION;
+  const BattleResult& result = resultOf(battleResult);
+  WindowPlask::Settings box;
+  box.titleType = battleResult;
+  box.titleText = heading(result.title);
+  box.descriptionText = heading(result.text);
+  box.isInfoPlask = true;
+  box.useAutoclosing = true;
+  box.cancelCallback = [this] { CompleteEndgame(); };
+  game.gui.OpenWindow<WindowPlask>(std::move(box));
+}
+
+// End
+
+bool ModePVP::IsBattleEnded() {
+  const Field field = CountField();
+  int mine = healthOf(0), theirs = healthOf(1);
+  if (field.free == 0) {
+    mine = field.units[0] >= field.units[1];
+    theirs = field.units[1] >= field.units[0];
+  } else if (!isAnyoneBeaten()) {
+    return false;
+  }
+  moveIsOpen_ = false;  // the server decides
+  game.lobby->MultiplayerPvPSession_CheckEndgameState(static_cast<unsigned>(mine),
+                                                      static_cast<unsigned>(theirs), acknowledgement());
+  return true;
+}
+
+void ModePVP::Report(bool, const runtime::Record&) { game.lobby->MultiplayerPvPSession_OnFinish(); }
+
+}  // namespace battle

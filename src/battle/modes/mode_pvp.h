@@ -1,0 +1,36 @@
+// A duel against another player. Both play in modules of their own; the server relays moves and decides the
+// end.
+#pragma once
+
+#include "battle/modes/mode_duel.h"
+
+namespace battle {
+
+class ModePVP : public ModeDuel {
+ public:
+  explicit ModePVP(Game& game);
+
+  void Start() override;
+  void Clear() override;
+  void UseCard(Entity* entity, const Placement& enemy = {}) override;
+  void Pass() override;
+  void Skip() override;
+  void NextTurn() override;
+  void ContinueBattle() override;
+  void StartCalcs() override;  // waits for the acknowledgement of the player's move
+
+ private:
+  void SendMove(const CardObject& card, int cardIndex, const CardCell& cell, const std::string& drawnCardID);
+  runtime::Record Diagnosis() const;
+  bridge::LobbyConnection::Answer acknowledgement();
+  void WaitingTimerComplete();
+  bool IsBattleEnded();
+  void Report(bool victory, const runtime::Record& extra) override;
+
+  bool isServerResponded_ = true;
+  bool isPassedOrSkipped_ = false;  // in the turn that is ending
+  int dataSendTryes_ = 0;           // over the whole battle
+  runtime::Timer waitingTimer_;
+};
+
+}  // namespace battle

@@ -1,0 +1,146 @@
+#include "battle/modes/mode_raid.h"
+
+#include <algorithm>
+#include <map>
+
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/ui_cards_hub.h"
+
+namespace battle {
+
+namespace {
+
+constexpr double pause = 1000;  // milliseconds before a banner, and between reveal and comparison
+
+}  // namespace
+
+void ModeRaid::Start() {
+  isPlayerTurn = false;
+  ModeBase::Start();
+  BuildLanes(&Entity::y);
+  AnnounceRound();
+}
+
+void ModeRaid::Clear() {
+  playerCells_.clear();
+  ModeBase::Clear();
+}
+
+// Lanes are rows on the first board and columns on the others.
+void ModeRaid::BuildLanes(double Entity::*place) {
+  std::map<double, std::vector<CardCell*>> lanes;
+  for (CardCell* cell : game.scene.unitCells) {
+    if (cell->team == 0) lanes[cell->*place].push_back(cell);
+  }
+  playerCells_.clear();
+  for (auto& [where, lane] : lanes) playerCells_.push_back(std::move(lane));
+}
+
+void ModeRaid::AnnounceRound() {
+  game.after(pause, [this] { Announce(heading("round ;раунд ") + std::to_string(round_)); });
+}
+
+void ModeRaid::ContinueBattle() {
+  ModeBase::ContinueBattle();
+  if (isPlayerTurn) {
+    game.gui.myHub->Unlock();
+  } else {
+    LayEnemyCards();
+  }
+}
+
+void ModeRaid::LayEnemyCards() {
+  moveIsOpen_ = true;
+  std::vector<CardCell*> cells;
+  for (CardCell* cell : game.scene.unitCells) {
+    if (cell->team == 1) cells.push_back(cell);
+  }
+  // From the last one down, so that the others keep their places in the hand.
+  const auto& hand = game.gui.enemyHub->list;
+  const std::size_t count = std::min({cardsInRound, cells.size(), hand.size()});
+  const auto flying = std::make_shared<std::size_t>(count);
+  for (std::size_t i = count; i-- > 0;) {
+    CardObject& card = *hand[i];
+    card.isShowing = false;
+    card.Unblock();
+    card.Use(cells[i], {.canGetCardFromDeck = false, .calcImmidiatly = false, .useCallback = [this, flying] {
+                          if (--*flying == 0) NextTurn();
+                        }});
+  }
+}
+
+void ModeRaid::NextTurn() {
+  ModeBase::NextTurn();
+  if (isPlayerTurn && round_ == 2) return EndBy(healthOf(0), healthOf(1));
+  isPlayerTurn = !isPlayerTurn;
+  if (isPlayerTurn) {
+    game.after(pause, [this] { Announce(heading("attack!;в атаку!"), red); });
+  } else {
+    round_ = 2;
+    AnnounceRound();
+  }
+}
+
+// The player's cards: one in each lane
+
+void ModeRaid::UseCard(Entity* entity, const Placement&) {
+  CardCell* cell = CheckCellAccessibility(entity);
+  if (!cell) return;
+  UICardsHub& hand = *game.gui.myHub;
+  CardObject& card = *hand.currentSelected;
+  const bool isLast = ++playerCardsCount_ == static_cast<int>(cardsInRound);
+  card.isShowing = true;
+  Place(card, *cell, {.canGetCardFromDeck = false, .calcImmidiatly = false, .useCallback = [this, isLast] {
+                        if (!isLast) moveIsOpen_ = false;
+                      }});
+  for (const auto& lane : playerCells_) {
+    const bool isTaken = std::any_of(lane.begin(), lane.end(), [](auto* cell) { return cell->childCard; });
+    for (CardCell* place : lane) {
+      if (isTaken && !place->childCard) place->isCollidable = false;
+      place->Glow(!isTaken);
+    }
+  }
+  if (isLast) {
+    playerCardsCount_ = 0;
+    hand.Block();
+    RebuildHubs();
+    Reveal();
+  }
+  card.Unblock();
+}
+
+void ModeRaid::Reveal() {
+  const auto covered = std::make_shared<std::size_t>(game.scene.enemyUnits.size());
+  for (CardObjectUnit* unit : game.scene.enemyUnits) {
+    unit->Flip(CardObjectUnit::FlipTo::face, game.done([this, covered] {
+      if (--*covered == 0) game.after(pause, [this] { StartCalcs(); });
+    }));
+  }
+}
+
+// Whoever is left flies off, and the next board comes.
+void ModeRaid::EndCalcs() {
+  calcsCompleted = true;
+  if (isEnded) return;
+  const auto units = game.scene.units;
+  for (CardObjectUnit* unit : units) {
+    const double edge = unit->team == 0 ? 0 : game.screenWidth;
+    const runtime::Point way = game.scene.toWorld({edge, game.screenHeight / 2.0});
+    unit->SetDestination(way.x, way.y, false, [this, unit] {
+      game.scene.Remove(unit);
+      if (game.scene.units.empty()) BuildNextBoard();
+    });
+  }
+  if (units.empty()) BuildNextBoard();
+}
+
+void ModeRaid::BuildNextBoard() {
+  game.scene.CreateField("mode_raid_h");
+  BuildLanes(&Entity::x);
+  NextTurn();
+}
+
+}  // namespace battle

@@ -1,0 +1,32 @@
+// Two rounds on two boards: the enemy lays three covered units, the player answers in each lane.
+#pragma once
+
+#include "battle/modes/mode_base.h"
+
+namespace battle {
+
+class ModeRaid : public ModeBase {
+ public:
+  using ModeBase::ModeBase;
+
+  void Start() override;
+  void Clear() override;
+  void UseCard(Entity* entity, const Placement& enemy = {}) override;
+  void NextTurn() override;
+  void ContinueBattle() override;
+  void EndCalcs() override;
+
+ private:
+  void BuildLanes(double Entity::*place);
+  void AnnounceRound();
+  void LayEnemyCards();
+  void Reveal();
+  void BuildNextBoard();
+
+  static constexpr std::size_t cardsInRound = 3;
+  int round_ = 1;
+  int playerCardsCount_ = 0;                         // laid in this round
+  std::vector<std::vector<CardCell*>> playerCells_;  // two cells in each lane
+};
+
+}  // namespace battle

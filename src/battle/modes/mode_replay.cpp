@@ -1,0 +1,160 @@
+#include "battle/modes/mode_replay.h"
+
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/window_plask.h"
+#include "battle/hud/window_tools.h"
+#include "battle/sound_manager.h"
+#include "battle/specials/special.h"
+#include "runtime/text.h"
+
+namespace battle {
+
+void ModeReplay::Start() {
+  ModeDuel::Start();
+  const ReplayData& replay = game.replay;
+  WriteLine("Replay started, total turns: " + std::to_string(replay.log.size()) +
+            ", first turn: " + std::to_string(replay.firstTurn) + ", battle result: " + replay.result);
+  AnnounceTurn();
+}
+
+void ModeReplay::ContinueBattle() {
+  ModeBase::ContinueBattle();
+  isSupportUsed = false;
+  if (!tools()) return;
+  tools()->UnblockZoom();
+  tools()->UnblockPlay();
+}
+
+void ModeReplay::NextTurn() {
+  ModeDuel::NextTurn();
+  if (step_ < game.replay.log.size()) return AnnounceTurn();
+  moveIsOpen_ = false;
+  WriteLine("Replay ended on step " + std::to_string(step_) + " with result: " + game.replay.result);
+  ShowResult();
+}
+
+void ModeReplay::WriteLine(const std::string& line) {
+  game.application.log.write(line);
+  game.lobby->LogToConsole(line);
+}
+
+void ModeReplay::LogStep(const ReplayData::Move& move, const std::string& detail) {
+  WriteLine("Replay step " + std::to_string(step_) + " by player_" + std::to_string(move.player) +
+            " at turn " + std::to_string(turnIndex_) + ": " + detail);
+}
+
+// Moves
+
+void ModeReplay::NextStep() {
+  if (tools()) tools()->BlockPlay();
+  if (step_ < game.replay.log.size()) Play(game.replay.log[step_++]);
+}
+
+// A move that can't be played ends the playback; Play stays blocked.
+void ModeReplay::Play(const ReplayData::Move& move) {
+  UICardsHub& hand = *game.gui.hub(move.player);
+  CardObject* card = cardOf(hand, move.cardID, move.cardIndex);
+  const bool isSkip = move.event == "skip";
+  if (!card && !isSkip) return LogStep(move, "can't find " + move.cardID + " in hand");
+  turnIndex_ = move.turn;
+  if (move.event == "turn") return PlayTurn(move, *card);
+
+  LogStep(move, isSkip ? "skiped" : "passed");
+  moveIsOpen_ = true;
+  extraPhases = 0;
+  game.gui.Log(nullptr, move.player, isSkip);
+  game.scene.ToggleCellsGlow(true);
+  game.gui.myHub->Block();
+  ++turn;
+  phase = 1;
+  isPlayerTurn = move.player != 0;
+  if (!isSkip) {
+    game.sounds.PlaySound("element_swing_2");
+    DiscardCard(hand, *card, game.cards.find(move.fetchedCardID), move.fetchedCardID);
+    turnsForPass = 0;
+  }
+  NextTurn();
+}
+
+void ModeReplay::PlayTurn(const ReplayData::Move& move, CardObject& card) {
+  const auto& cells = game.scene.cells;
+  const bool exists = move.cellID >= 0 && move.cellID < static_cast<int>(cells.size());
+  CardCell* const named = exists ? cells[move.cellID] : nullptr;
+  const std::string cellName = "CardCell_" + std::to_string(move.cellID);
+  CardCell* cell = ReplayCheckCellAccessibility(card, named);
+  if (!cell) {
+    LogStep(move, "can't set " + move.cardID + " to " + cellName);
+    if (named && named->childCard) {
+      LogStep(move, cellName + " has child " + named->childCard->cardInfo->name);
+    }
+    return;
+  }
+  LogStep(move, move.cardID + " to " + cellName);
+  card.Unblock();
+  const CardInfo* drawn = game.cards.find(move.fetchedCardID);
+  PlaceFromHand(card, *cell, {.addedCardID = move.fetchedCardID, .canGetCardFromDeck = drawn != nullptr});
+  if (phase == 1) turnIndex_ = move.turn + 1;
+}
+
+// Looser than the rule for players: elements of cells and the markers "frozen" and "ghost" don't matter.
+CardCell* ModeReplay::ReplayCheckCellAccessibility(const CardObject& card, CardCell* cell) {
+  if (!Fits(card, cell)) return nullptr;
+  const CardInfo& info = *card.cardInfo;
+  if (info.id == CardInfo::ID_FIGHTER || info.id == CardInfo::ID_DEBUFF || info.name == "sp_red_smash") {
+    return cell;
+  }
+  const CardObject& target = *cell->childCard;
+  const auto* unit = dynamic_cast<const CardObjectUnit*>(&target);
+  if (target.HasAction(Action::ANTIMAGIC) || (unit && unit->isImmune)) return nullptr;
+  const bool admits = info.id == CardInfo::ID_SPECIAL
+                          ? info.targetID == target.cardInfo->id &&
+                                !Action::Equal(info.name, target.specialName) &&
+                                (card.team != 0 || info.allowedTeam < 0 || info.allowedTeam == target.team)
+                          : info.element == target.cardInfo->element && card.team == target.team;
+  return admits ? cell : nullptr;
+}
+
+// End
+
+void ModeReplay::ShowResult() {
+  WindowPlask::Settings box;
+  box.titleType = bridge::result::DRAW;
+  box.titleText = heading("Battle result;Итог боя");
+  box.descriptionText = resultText();
+  box.confirmCallback = [this] { Exit(); };
+  game.gui.OpenWindow<WindowPlask>(std::move(box));
+}
+
+std::string ModeReplay::resultText() const {
+  struct Ending {
+    const char* code;
+    const char* fate;  // of the player that the code names
+  };
+  static constexpr Ending endings[] = {
+      {"VICTORY", " wins.; победил."},
+      {"RETREAT", " retreat.; сбежал."},
+      {"AFK", " defeated due to 3 timeouts.; получил техническое поражение за 3 таймаута."},
+      {"GONE", " gone.; отключен."},
+  };
+  const std::string& result = game.replay.result;
+  if (result == "NOT_STARTED") return heading("the battle was not started;бой не был начат");
+  const std::string question = heading(" Exit?; Выйти?");
+  for (const Ending& ending : endings) {
+    if (result.find(ending.code) == std::string::npos) continue;
+    const auto& player = game.replay.players[result.find("P1") == std::string::npos ? 1 : 0];
+    return heading("Player ;Игрок ") + runtime::toUpper(player.name) + heading(ending.fate) + question;
+  }
+  return heading("draw;ничья") + question;
+}
+
+void ModeReplay::Exit() {
+  bridge::LobbyConnection& lobby = game.interconnection;  // a restart detaches the battle from it
+  game.ClearAll();
+  lobby.LocalSession_Finish(true, nullptr);
+}
+
+}  // namespace battle

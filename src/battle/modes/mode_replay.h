@@ -1,0 +1,35 @@
+// A finished duel played again, one logged move at a press of the Play button.
+#pragma once
+
+#include "battle/modes/mode_duel.h"
+#include "battle/modes/replay_data.h"
+
+namespace battle {
+
+class ModeReplay : public ModeDuel {
+ public:
+  using ModeDuel::ModeDuel;
+
+  void NextStep();  // the Play button
+  void Exit();
+
+  void Start() override;
+  void UseCard(Entity*, const Placement& = {}) override {}  // taps play nothing
+  void NextTurn() override;
+  void ContinueBattle() override;
+  void Endgame(const std::string&, const runtime::Record& = {}, const std::string& = "") override {}
+
+ private:
+  void Play(const ReplayData::Move& move);
+  void PlayTurn(const ReplayData::Move& move, CardObject& card);
+  static CardCell* ReplayCheckCellAccessibility(const CardObject& card, CardCell* cell);
+  void LogStep(const ReplayData::Move& move, const std::string& detail);
+  void WriteLine(const std::string& line);
+  void ShowResult();
+  std::string resultText() const;
+
+  std::size_t step_ = 0;
+  int turnIndex_ = 0;
+};
+
+}  // namespace battle

@@ -1,0 +1,102 @@
+#include "battle/modes/mode_titan.h"
+
+#include <stdexcept>
+
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/side_status.h"
+#include "battle/skills/skill_titan.h"
+#include "battle/sound_manager.h"
+#include "battle/specials/special.h"
+
+namespace battle {
+
+namespace {
+
+constexpr int minesCount = 5;
+constexpr double openingPause = 2000;  // milliseconds
+
+}  // namespace
+
+void ModeTitan::Start() {
+  isPlayerTurn = false;
+  ModeBase::Start();
+  const CardInfo* titan = game.cards.find("c_blue_titan");
+  if (!titan) throw std::runtime_error("the card database has no titan");
+  titan_ = &PutOnBoard(*titan, *game.scene.unitCells.at(0));
+  titan_->name += "_moded";
+  titan_->ShowParams(false);
+  SkillsData::Get(*titan_);
+
+  std::vector<CardObjectUnit*> targets;
+  for (CardCell* cell : game.scene.unitCells) {
+    const CardInfo* info = cell->team == 1 ? RandomUnit(1) : nullptr;
+    if (!info) continue;
+    CardObjectUnit& unit = PutOnBoard(*info, *cell);
+    unit.CreateCover();
+    unit.ShowParams(false);
+    unit.effectsContainer->visible = false;
+    targets.push_back(&unit);
+    selections_.push_back(EffectTitanSelection(unit));
+  }
+  for (int i = 0; i < minesCount && !targets.empty(); ++i) {
+    const auto mine = targets.begin() + game.random.RandomIndex(targets.size());
+    LayMine(**mine);
+    targets.erase(mine);
+  }
+  Aim(false);
+  game.after(openingPause, [this] { Announce(heading("attack!;в атаку!")); });
+}
+
+void ModeTitan::LayMine(CardObjectUnit& unit) {
+  unit.SetMarker(Action::SUICIDE, {}, true, false);
+  unit.CompleteMarkerEquiping();
+  unit.markersContainer->visible = false;
+  unit.specialToggleHandler = [this](CardObject*, CardObjectUnit& mine) { Toggle(mine); };
+  unit.canHitOwner = false;
+}
+
+void ModeTitan::Aim(bool canFire) {
+  canFire_ = canFire;
+  for (const EffectUse& selection : selections_) SetVisibility(selection, canFire);
+}
+
+void ModeTitan::ContinueBattle() {
+  isPlayerTurn = true;
+  ModeBase::ContinueBattle();
+  Aim(true);
+}
+
+void ModeTitan::UseCard(Entity* entity, const Placement&) {
+  auto* target = dynamic_cast<CardObjectUnit*>(entity);
+  if (!canFire_ || !target || target->team != 1 || target->hitPoints <= 0) return;
+  moveIsOpen_ = true;
+  Aim(false);
+  target->hitPoints = 0;  // it can't be chosen again
+  target->Flip(CardObjectUnit::FlipTo::face,
+               game.done([this, target] { static_cast<Skill_Titan&>(*titan_->skill).Fire(*target); }),
+               [target] { target->markersContainer->visible = true; });
+}
+
+// A mine goes off and costs the player health.
+void ModeTitan::Toggle(CardObjectUnit& mine) {
+  EffectCardDestroy(game, Element::FIRE, mine.position());
+  EffectDungeonSpellAtttack(game, {.start = mine.position(),
+                                   .end = game.scene.toWorld({0, 0}),
+                                   .element = Element::FIRE,
+                                   .speedMult = 3});
+  game.sounds.PlaySound("mekka_explosion");
+  game.gui.myHealth->Decrease();
+}
+
+void ModeTitan::EndCalcs() {
+  calcsCompleted = true;
+  UpdateCells();
+  if (isAnyoneBeaten()) return EndBy(healthOf(0), healthOf(1));
+  moveIsOpen_ = false;
+  Aim(true);
+}
+
+}  // namespace battle

@@ -1,0 +1,29 @@
+// A shooting trial: the titan fires at covered cards, and five of them are mines.
+#pragma once
+
+#include "battle/modes/mode_base.h"
+
+namespace battle {
+
+class Skill_Titan;
+
+class ModeTitan : public ModeBase {
+ public:
+  using ModeBase::ModeBase;
+
+  void Start() override;
+  void UseCard(Entity* entity, const Placement& enemy = {}) override;
+  void ContinueBattle() override;
+  void EndCalcs() override;
+
+ private:
+  void LayMine(CardObjectUnit& unit);
+  void Toggle(CardObjectUnit& mine);
+  void Aim(bool canFire);
+
+  CardObjectUnit* titan_ = nullptr;
+  bool canFire_ = false;
+  std::vector<EffectUse> selections_;  // a marker for each target
+};
+
+}  // namespace battle

@@ -1,0 +1,213 @@
+#include "battle/modes/mode_tutorial.h"
+
+#include <algorithm>
+
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/window_card_description.h"
+#include "battle/input.h"
+
+namespace battle {
+
+namespace {
+
+constexpr double timeToLook = 1000;  // milliseconds between a placement and its report
+
+}  // namespace
+
+void ModeTutorial::Start() {
+  isPlayerTurn = isStarted = true;
+  moveIsOpen_ = false;
+  game.playerInput.isBlocked = true;
+  game.scene.FitToView();
+  game.scene.FocusTo(0, 0);
+  game.scene.canPan = game.scene.canZoom = false;
+  game.gui.myHub->Block();
+  frames_ = game.application.stage.frame.add([this](double) { Update(); });
+  game.lobby->Tutorial_RegisterNextStepHandler(whileAlive([this](int step) { NextStep(step); }));
+}
+
+void ModeTutorial::Clear() {
+  frames_.remove();
+  ModeBase::Clear();
+}
+
+void ModeTutorial::StageResized() {
+  game.scene.FitToView();
+  game.scene.FocusTo(0, 0);
+  constexpr std::array highlightSteps{3, 5, 8, 10, 12};
+  if (std::find(highlightSteps.begin(), highlightSteps.end(), tutorialStep) != highlightSteps.end()) {
+    SendArrow(true);
+  }
+}
+
+// The player's moves
+
+void ModeTutorial::UseCard(Entity* entity, const Placement&) {
+  auto* cell = dynamic_cast<CardCell*>(entity);
+  if (const auto* unit = dynamic_cast<CardObjectUnit*>(entity);
+      unit && unit->team == 0 && !unit->weaponPower) {
+    cell = unit->parentCell;
+  }
+  UICardsHub& hand = *game.gui.myHub;
+  CardObject* card = hand.currentSelected;
+  if (!card || !Fits(*card, cell)) return;
+  Place(*card, *cell, {.canGetCardFromDeck = false});
+  hand.Block();
+  cell->isCollidable = false;
+}
+
+void ModeTutorial::NextTurn() {
+  ModeBase::NextTurn();
+  moveIsOpen_ = false;
+}
+
+// Steps
+
+void ModeTutorial::NextStep(int step) {
+  tutorialStep = step;
+  isReported_ = false;
+  UICardsHub& hand = *game.gui.myHub;
+  for (CardObject* card : hand.list) card->canShowDescription = card->inHubID == 0 && step < 5;
+
+  switch (step) {
+    case 0:  // the last tip has been read
+      return CompleteEndgame();
+    case 1:
+      hand.Block();
+      game.gui.enemyHub->Block();
+      for (CardCell* cell : game.scene.cells) cell->isCollidable = false;
+      break;
+    case 2:
+      hand.Block();
+      PointAt(*hand.list.at(0));
+      break;
+    case 3:  // hold a card to read it
+      Unlock("c_yellow_imp");
+      break;
+    case 4:
+      PointAt(unitCell(0));
+      break;
+    case 5:  // place it
+      if (auto* window = game.gui.GetWindow<WindowCardDescription>()) window->Close();
+      Open(unitCell(0));
+      Unlock("c_yellow_imp");
+      break;
+    case 6:
+      pirate_ = EnemyPlays(unitCell(1));
+      break;
+    case 7:
+      Unlock("d_yellow_spark");
+      PointAt(*game.scene.supportCells.at(0));
+      break;
+    case 8:  // weaken the pirate
+      Open(*game.scene.supportCells.at(0));
+      Unlock("d_yellow_spark");
+      break;
+    case 9:
+      PointAt(unitCell(1));
+      break;
+    case 10:  // place the second unit
+      Open(unitCell(1));
+      Unlock("c_yellow_imp");
+      break;
+    case 11:
+      EnemyPlays(unitCell(2));
+      PointAt(unitCell(1));
+      break;
+    case 12:  // arm it: the first unit counts as armed already
+      if (auto* armed = dynamic_cast<CardObjectUnit*>(unitCell(0).childCard)) {
+        armed->weaponPower = 1;
+        armed->weaponName = "weapon";
+        armed->canShowHint = false;
+      }
+      Open(unitCell(1));
+      Unlock("w_yellow_catpaw");
+      break;
+    case 13:  // a golden card
+      EnemyPlays(unitCell(1));
+      break;
+    default:
+      break;
+  }
+}
+
+CardCell& ModeTutorial::unitCell(int index) const { return *game.scene.unitCells.at(index); }
+
+void ModeTutorial::Open(CardCell& cell) { cell.isCollidable = true; }
+
+void ModeTutorial::Unlock(const std::string& cardID) {
+  UICardsHub& hand = *game.gui.myHub;
+  const auto card = std::find_if(hand.list.begin(), hand.list.end(),
+                                 [&](const CardObject* card) { return card->cardInfo->name == cardID; });
+  if (card == hand.list.end()) return;
+  hand.Block();
+  hand.Unlock(false, (*card)->inHubID);
+  hand.SelectCard(*card);
+}
+
+CardObjectUnit* ModeTutorial::EnemyPlays(CardCell& cell) {
+  CardObject& card = *game.gui.enemyHub->list.at(0);
+  card.Unblock();
+  Place(card, cell, {.canGetCardFromDeck = false});
+  return dynamic_cast<CardObjectUnit*>(&card);
+}
+
+void ModeTutorial::PointAt(Entity& object) {
+  object_ = &object;
+  SendArrow(false);
+}
+
+void ModeTutorial::SendArrow(bool onlyAfterResize) {
+  if (!object_ || !object_->parent()) return;
+  runtime::Point place = object_->position();
+  if (const auto* card = dynamic_cast<CardObject*>(object_); card && card->parentHub) {
+    place = card->parentHub->slot(card->inHubID);  // it may still be on its way there
+  }
+  place = object_->parent()->localToGlobal(place);
+  game.lobby->Tutorial_SetArrow(place.x, place.y, onlyAfterResize);
+}
+
+// Reports
+
+void ModeTutorial::Update() {
+  if (const bool on = game.lobby->sound_on(); on != game.isSoundsOn()) game.setSoundsOn(on);
+  if (isReported_ || !IsActionDone()) return;
+  isReported_ = true;
+  const bool isPlacement = tutorialStep == 5 || tutorialStep == 10;
+  const auto report = [this] { game.lobby->Tutorial_NotifyLobbyThatActionIsComplete(); };
+  if (isPlacement) {
+    game.after(timeToLook, report);
+  } else {
+    report();
+  }
+}
+
+bool ModeTutorial::IsActionDone() const {
+  const auto& units = game.scene.units;
+  switch (tutorialStep) {
+    case 3: {
+      const auto* window = game.gui.GetWindow<WindowCardDescription>();
+      return window && window->openingComplete;
+    }
+    case 5:
+      return unitCell(0).childCard != nullptr;
+    case 8:
+      return units.size() == 1 && isAtRest();
+    case 9:
+      return pirate_ && pirate_->isDestroyed;
+    case 10:
+      return unitCell(1).childCard != nullptr;
+    case 11:
+      return unitCell(2).childCard != nullptr;
+    case 12:
+      return units.size() == 2 && !unitCell(2).childCard;
+    default:
+      return false;
+  }
+}
+
+}  // namespace battle

@@ -1,0 +1,39 @@
+// The first duel of a new player. The lobby leads through its steps; here the board opens what each one asks
+// for, plays the enemy's moves and reports what has happened.
+#pragma once
+
+#include "battle/modes/mode_base.h"
+
+namespace battle {
+
+class ModeTutorial : public ModeBase {
+ public:
+  using ModeBase::ModeBase;
+
+  void NextStep(int step);  // the lobby's; 0 ends the battle
+
+  void Start() override;
+  void Clear() override;
+  void StageResized() override;
+  void UseCard(Entity* entity, const Placement& enemy = {}) override;
+  void NextTurn() override;
+
+ private:
+  void Update();
+  bool IsActionDone() const;
+
+  void Open(CardCell& cell);
+  void Unlock(const std::string& cardID);  // alone, and selected
+  void PointAt(Entity& object);
+  void SendArrow(bool onlyAfterResize);
+  CardObjectUnit* EnemyPlays(CardCell& cell);
+  CardCell& unitCell(int index) const;
+
+  int tutorialStep = 0;
+  bool isReported_ = false;   // the action of this step
+  Entity* object_ = nullptr;  // a hand card or a cell that the arrow points at
+  CardObjectUnit* pirate_ = nullptr;
+  runtime::Listener frames_;
+};
+
+}  // namespace battle

@@ -1,0 +1,315 @@
+#include "battle/modes/resolution.h"
+
+#include <algorithm>
+
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_spell.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/game.h"
+#include "battle/modes/game_mode.h"
+#include "battle/modes/mode_base.h"
+#include "battle/skills/skill.h"
+#include "battle/specials/special.h"
+
+namespace battle {
+
+namespace {
+
+constexpr double comparerStep = 500;  // milliseconds
+
+template <class Value>
+Value takeFirst(std::vector<Value>& list) {
+  Value first = std::move(list.front());
+  list.erase(list.begin());
+  return first;
+}
+
+template <class List, class Value>
+bool holds(const List& list, const Value& value) {
+  return std::find(list.begin(), list.end(), value) != list.end();
+}
+
+CardObjectUnit* unitOn(const CardCell* cell) {
+  return cell ? dynamic_cast<CardObjectUnit*>(cell->childCard) : nullptr;
+}
+
+}  // namespace
+
+Resolution::Resolution(ModeBase& mode)
+    : mode_(mode), comparersStepTimer_(mode.game.timers, comparerStep, 0, [this] { CompareStep(); }) {}
+
+void Resolution::Start() {
+  if (running_) {
+    again_ = true;
+    return;
+  }
+  running_ = true;
+  mode_.calcsCompleted = false;
+  const auto counters = mode_.EFFECTS_COUNTERS;  // one that runs out leaves the list
+  for (TurnCounter* counter : counters) counter->NextTurn();
+  PredebuffProcessSkills();
+}
+
+void Resolution::EndSteps() {
+  stepsDone_ = true;
+  Finish();
+}
+
+void Resolution::Finish() {
+  if (!stepsDone_ || isAnyoneFalling()) return;
+  running_ = stepsDone_ = false;
+  if (std::exchange(again_, false)) {
+    Start();
+  } else {
+    mode_.EndCalcs();
+  }
+}
+
+bool Resolution::isAnyoneFalling() const {
+  const auto& units = mode_.game.scene.units;
+  return std::any_of(units.begin(), units.end(),
+                     [](const CardObjectUnit* unit) { return !unit->visible && !unit->parentCell; });
+}
+
+void Resolution::Clear() {
+  running_ = stepsDone_ = again_ = false;
+  comparersStepTimer_.reset();
+  skills_.clear(), saved_.clear(), spells_.clear(), assisting_.clear();
+  toShow_.clear(), toHit_.clear();
+}
+
+// Skills: the unit that came last acts first
+
+void Resolution::CollectSkills(Collect which) {
+  mode_.UpdateCells();
+  skills_.clear();
+  for (const CardObjectUnit* unit : mode_.game.scene.units) {
+    Skill* skill = unit->skill.get();
+    if (!skill || !skill->owner() || !unit->parentCell || unit->HasAction(Action::FROZEN)) continue;
+    const bool actsBefore = skill->useCondition == Skill::U_DEBUFF;
+    if (which == Collect::beforeSpells ? actsBefore && !unit->HasAction(Action::GHOST)
+                                       : !actsBefore && skill->useCondition != Skill::U_ASSIST) {
+      skills_.push_back(skill);
+    }
+  }
+}
+
+Skill* Resolution::TakeSkill() {
+  while (!skills_.empty()) {
+    Skill* skill = skills_.back();
+    skills_.pop_back();
+    if (skill->owner()) return skill;
+  }
+  return nullptr;
+}
+
+// A skill that fails leaves its card, and the step goes on.
+void Resolution::Ask(Skill& skill, void (Skill::*act)(Hold), void (Resolution::*next)()) {
+  const Hold hold(
+      mode_.game, [this, next] { (this->*next)(); },
+      [this] {
+        again_ = true;
+        EndSteps();
+      });
+  try {
+    (skill.*act)(hold);
+  } catch (...) {
+    mode_.game.application.errors.report(std::current_exception());
+    skill.Clear();
+    hold.goOn();
+  }
+}
+
+void Resolution::PredebuffProcessSkills() {
+  CollectSkills(Collect::beforeSpells);
+  PredebuffSkillsStep();
+}
+
+void Resolution::PredebuffSkillsStep() {
+  if (Skill* skill = TakeSkill()) return Ask(*skill, &Skill::Use, &Resolution::PredebuffSkillsStep);
+  ProcessDebuf();
+}
+
+void Resolution::ProcessSkills() {
+  mode_.ShowStage(2);
+  CollectSkills(Collect::later);
+  SkillsStep();
+}
+
+void Resolution::SkillsStep() {
+  if (Skill* skill = TakeSkill()) return Ask(*skill, &Skill::Use, &Resolution::SkillsStep);
+  ProcessCompare();
+}
+
+void Resolution::ProcessEndSkills() {
+  mode_.ShowStage(4);
+  CollectSkills(Collect::later);
+  for (Skill* skill : saved_) {
+    if (skill->owner() && !holds(skills_, skill)) skills_.push_back(skill);
+  }
+  SkillsEndStep();
+}
+
+void Resolution::SkillsEndStep() {
+  if (Skill* skill = TakeSkill()) return Ask(*skill, &Skill::Complete, &Resolution::SkillsEndStep);
+
+  for (Skill* skill : std::exchange(saved_, {})) {
+    if (skill->owner() && skill->isUsed) {
+      saved_.push_back(skill);
+    } else if (skill->owner() && skill->owner()->isDestroyed) {
+      skill->Clear();
+    }
+  }
+  if (saved_.empty()) {
+    EndSteps();
+  } else {
+    ProcessEndSkills();
+  }
+}
+
+void Resolution::RemoveSkillFromLists(Skill& skill) {
+  std::erase(saved_, &skill);
+  std::erase(skills_, &skill);
+}
+
+bool Resolution::isSaved(const Skill& skill) const { return holds(saved_, &skill); }
+
+// Spells
+
+void Resolution::ProcessDebuf() {
+  mode_.ShowStage(0);
+  mode_.UpdateCells();
+  spells_ = mode_.game.scene.spells;
+  DebufStep();
+}
+
+void Resolution::DebufStep() {
+  if (spells_.empty()) return ProcessAssist();
+  takeFirst(spells_)->UpdateState(mode_.game.done([this] { DebufStep(); }));
+}
+
+// Links between neighbours
+
+void Resolution::ProcessAssist() {
+  mode_.ShowStage(1);
+  mode_.UpdateCells();
+  assisting_.clear();
+  if (mode_.game.traits().unitsAssist) {
+    for (const CardCell* cell : mode_.game.scene.unitCells) {
+      CardObjectUnit* unit = unitOn(cell);
+      if (!unit || !unit->visible || unit->HasAction(Action::FROZEN) || unit->isAttacked || unit->isImmune ||
+          !unit->canAssist) {
+        continue;
+      }
+      if (unit->team == 0 ? cell->influencedByPlayer : cell->influencedByEnemy) assisting_.push_back(unit);
+    }
+  }
+  AssistingStep();
+}
+
+void Resolution::AssistingStep() {
+  while (!assisting_.empty()) {
+    CardObjectUnit* unit = takeFirst(assisting_);
+    if (unit->isAttacked || unit->isDestroyed) continue;
+    return unit->Assist(mode_.game.done([this] { AssistingStep(); }));
+  }
+  ProcessSkills();
+}
+
+// Comparison: every one is shown, then every one strikes, then the beaten units fall, one at each step
+
+std::vector<Comparison> Resolution::FindComparisons() const {
+  const bool enemyWinsTies = mode_.game.traits().enemyWinsTies;
+  const auto fights = [](const CardObjectUnit& unit) {
+    return !unit.isImmune && !unit.isAttacked && !unit.isDestroyed && unit.visible &&
+           !unit.HasAction(Action::FROZEN);
+  };
+  std::vector<Comparison> comparisons;
+  std::vector<const CardObjectUnit*> taken;
+  for (const CardCell* cell : mode_.game.scene.unitCells) {
+    CardObjectUnit* me = unitOn(cell);
+    if (!me || !fights(*me) || me->damage <= 0) continue;
+    for (int direction = 0; direction < 4; ++direction) {
+      CardObjectUnit* opposite = unitOn(cell->connections[direction]);
+      if (!opposite || opposite->team == me->team || !fights(*opposite)) continue;
+      if (opposite->isPreparedToRemove || opposite->hitPoints <= 0 || holds(taken, opposite)) continue;
+      const int facing = (direction + 2) % 4;
+      const int mine = me->params[direction], theirs = opposite->params[facing];
+      if (mine < theirs || (mine == theirs && !(enemyWinsTies && me->team == 1))) continue;
+      taken.push_back(opposite);
+      comparisons.push_back({me, opposite, mine, theirs, direction, facing});
+    }
+  }
+  return comparisons;
+}
+
+// The timer ticks once for each comparison. So when all their preys fall, it runs out with the last of them
+// and no end step comes: the board is resolved anew once they have gone.
+void Resolution::ProcessCompare() {
+  mode_.ShowStage(3);
+  mode_.UpdateCells();
+  toHit_.clear();
+  toShow_ = FindComparisons();
+  std::erase_if(mode_.CARDS_TO_DESTROY, [](const auto* unit) { return !unit->parentCell; });
+  const std::size_t steps = toShow_.empty() ? mode_.CARDS_TO_DESTROY.size() : toShow_.size();
+  if (steps == 0) return ProcessEndSkills();
+  comparersStepTimer_.reset();
+  comparersStepTimer_.repeatCount = static_cast<int>(steps);
+  comparersStepTimer_.start();
+}
+
+void Resolution::CompareStep() {
+  const auto countAnew = [&] {
+    comparersStepTimer_.reset();
+    comparersStepTimer_.start();
+  };
+  if (!toShow_.empty()) {
+    const Comparison comparison = takeFirst(toShow_);
+    if (toShow_.empty()) countAnew();
+    const auto set = [&](EffectComparer& effect) { effect.data = comparison; };
+    toHit_.push_back(
+        {comparison, EffectUse(*mode_.game.CreateObject<EffectComparer>("EffectComparer", set))});
+  } else if (!toHit_.empty()) {
+    countAnew();
+    const Shown shown = takeFirst(toHit_);
+    if (auto* effect = static_cast<EffectComparer*>(shown.effect.get())) effect->Hit();
+    Hit(shown.comparison);
+  } else if (CardObjectUnit* unit = TakeUnitToDestroy()) {
+    unit->Defeat();
+    if (comparersStepTimer_.running()) return;
+    again_ = again_ || !mode_.CARDS_TO_DESTROY.empty();
+    EndSteps();
+  } else {
+    comparersStepTimer_.reset();
+    ProcessEndSkills();
+  }
+}
+
+void Resolution::Hit(const Comparison& comparison) {
+  CardObjectUnit& winner = *comparison.me;
+  CardObjectUnit& loser = *comparison.opposite;
+  CardCell* const winnerCell = winner.parentCell;
+  CardCell* const loserCell = loser.parentCell;
+  if (!loserCell) return;  // it has left the board since
+
+  loser.TakeHit(&winner);
+  if (mode_.game.traits().enemyWinsTies && winner.team == 1) {
+    winner.TakeHit(&loser, false, false, comparison.myIndex, comparison.enemyParam);
+  }
+  if (winner.skill && winner.skill->useCondition == Skill::U_HIT) winner.skill->OwnerHit(loser, loserCell);
+  if (loser.skill && loser.skill->useCondition == Skill::U_TAKE_DAMAGE) {
+    loser.skill->OwnerTakeDamage(winner, winnerCell);
+  }
+}
+
+CardObjectUnit* Resolution::TakeUnitToDestroy() {
+  auto& units = mode_.CARDS_TO_DESTROY;
+  while (!units.empty()) {
+    CardObjectUnit* unit = takeFirst(units);
+    if (unit->parentCell) return unit;  // others have fallen already
+  }
+  return nullptr;
+}
+
+}  // namespace battle

@@ -1,0 +1,76 @@
+// The resolution of the board: passes over it, one at a time, until nothing more falls.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "battle/effects/effects.h"
+#include "battle/modes/effect_comparer.h"
+#include "battle/modes/hold.h"
+#include "runtime/timer.h"
+
+namespace battle {
+
+class CardObjectSpell;
+class CardObjectUnit;
+class ModeBase;
+class Skill;
+
+// The steps of a pass go on by call-backs. A pass is over when its last step is done and every unit that fell
+// has left the board. Then the next one starts, if anything asked for it, or the turn is handed over.
+class Resolution {
+ public:
+  explicit Resolution(ModeBase& mode);
+
+  void Start();  // during a pass: another one after it
+  bool isRunning() const { return running_; }
+  void UnitHasGone() { Finish(); }
+  void Clear();
+
+  void AddSavedSkill(Skill& skill) { saved_.push_back(&skill); }
+  void RemoveSkillFromLists(Skill& skill);
+  bool isSaved(const Skill& skill) const;
+
+ private:
+  // The steps, in order
+  void PredebuffProcessSkills();
+  void PredebuffSkillsStep();
+  void ProcessDebuf();
+  void DebufStep();
+  void ProcessAssist();
+  void AssistingStep();
+  void ProcessSkills();
+  void SkillsStep();
+  void ProcessCompare();
+  void CompareStep();
+  void ProcessEndSkills();
+  void SkillsEndStep();
+  void EndSteps();
+  void Finish();
+
+  enum class Collect { beforeSpells, later };
+  void CollectSkills(Collect which);
+  Skill* TakeSkill();
+  void Ask(Skill& skill, void (Skill::*act)(Hold), void (Resolution::*next)());
+
+  std::vector<Comparison> FindComparisons() const;
+  void Hit(const Comparison& comparison);
+  CardObjectUnit* TakeUnitToDestroy();
+  bool isAnyoneFalling() const;
+
+  ModeBase& mode_;
+  bool running_ = false, stepsDone_ = false, again_ = false;
+  std::vector<Skill*> skills_;  // of the step, taken from the end
+  std::vector<Skill*> saved_;   // wait for the end step
+  std::vector<CardObjectSpell*> spells_;
+  std::vector<CardObjectUnit*> assisting_;
+  std::vector<Comparison> toShow_;
+  struct Shown {
+    Comparison comparison;
+    EffectUse effect;
+  };
+  std::vector<Shown> toHit_;
+  runtime::Timer comparersStepTimer_;
+};
+
+}  // namespace battle

@@ -1,0 +1,22 @@
+#include "battle/skills/skill_titan.h"
+
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/game.h"
+#include "battle/modes/mode_base.h"
+#include "battle/specials/special.h"
+
+namespace battle {
+
+void Skill_Titan::Fire(CardObjectUnit& target) {
+  Game& game = owner()->game;
+  target.isPreparedToRemove = true;
+  EffectTitanBeam(*owner(), target, game.done([this, &game, &target] {
+    if (!target.HasAction(Action::SUICIDE)) return target.TakeHit(owner(), true, true);
+    if (target.specialToggleHandler) target.specialToggleHandler(nullptr, target);
+    game.scene.Remove(&target);
+    game.mode->StartCalcs();
+  }));
+}
+
+}  // namespace battle

@@ -1,0 +1,14 @@
+// The titan of the shooting trial destroys what the player taps.
+#pragma once
+
+#include "battle/skills/skill.h"
+
+namespace battle {
+
+class Skill_Titan : public Skill {
+ public:
+  using Skill::Skill;
+  void Fire(CardObjectUnit& target);
+};
+
+}  // namespace battle
