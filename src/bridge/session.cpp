@@ -10,14 +10,10 @@ Session Session::standAlone() {
   session.initial_seed = 123456789;
   session.turn_timeout = 20;
   session.first_turn_is_mine = true;
-  session.dungeonConfig = runtime::Record{{"boss_encounter_room", -1},
-                                          {"boss_reward", "recipe"},
-                                          {"chest_encounter_room", -1},
-                                          {"boss", "c_blue_unicorn"},
-                                          {"fire_power", 100},
-                                          {"earth_power", 100},
-                                          {"air_power", 100},
-                                          {"water_power", 100}};
+  session.dungeonConfig =
+      runtime::Record{{"boss_encounter_room", -1}, {"boss_reward", "recipe"}, {"chest_encounter_room", -1},
+                      {"boss", "c_blue_unicorn"},  {"fire_power", 100},       {"earth_power", 100},
+                      {"air_power", 100},          {"water_power", 100}};
 
   session.my_name = "It's me";
   session.enemy_name = "Local Enemy";
@@ -25,7 +21,8 @@ Session Session::standAlone() {
   session.my_rating = session.enemy_rating = 100;
   session.my_avatar = std::make_shared<runtime::Picture>(200, 200);
   session.enemy_avatar = std::make_shared<runtime::Picture>(200, 200);
-  session.my_cards[0] = {{"c_blue_sprite", 5}, {"c_green_driad", 5}, {"c_red_musketer", 5}, {"c_yellow_imp", 5}};
+  session.my_cards[0] = {
+      {"c_blue_sprite", 5}, {"c_green_driad", 5}, {"c_red_musketer", 5}, {"c_yellow_imp", 5}};
   session.my_cards[3] = {{"w_green_needler", 2}, {"w_blue_wand", 5}, {"w_red_hatchet", 5}};
   session.enemy_cards = session.my_cards;
   session.my_grinds[0] = {{"c_green_driad", {3, 0, 0, 4}}, {"c_red_musketer", {5, 5, 5, 5}}};

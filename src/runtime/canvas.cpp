@@ -62,7 +62,7 @@ void Canvas::draw(const DisplayObject& child) {
   state_ = outer;
 }
 
-void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool smoothing) {
+void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool smoothing, float alpha) {
   const Rectangle& region = texture.region();
   if (region.empty()) return;
   const TexturePages::Place& page = pages_.find(texture);
@@ -70,7 +70,7 @@ void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool
   const Rectangle box{-texture.frame().x * unit, -texture.frame().y * unit, region.width * unit,
                       region.height * unit};
   const Page::Sampling sampling = !smoothing ? Page::sharp : page.mipmaps ? Page::mipmapped : Page::smooth;
-  add(makeQuad(state_.place * place, box, page.part(region)), color, slot({page.page, sampling}));
+  add(makeQuad(state_.place * place, box, page.part(region)), color, alpha, slot({page.page, sampling}));
 }
 
 void Canvas::drawFiltered(const DisplayObject& child) {
@@ -101,7 +101,7 @@ void Canvas::drawFiltered(const DisplayObject& child) {
                         {shift(state.place.a * filter.scaleX), shift(state.place.b * filter.scaleX),
                          shift(state.place.c * filter.scaleY), shift(state.place.d * filter.scaleY)}};
   batch.pages[batch.numPages++] = {page.page, Page::smooth};
-  add(makeQuad(state.place, box, page.part(onMap)), {}, 0);
+  add(makeQuad(state.place, box, page.part(onMap)), {}, 1, 0);
 }
 
 Canvas::Batch& Canvas::startBatch() {
@@ -133,14 +133,15 @@ std::uint32_t Canvas::slot(Page page) {
   return 0;
 }
 
-void Canvas::add(Quad quad, Color color, std::uint32_t slot) {
+void Canvas::add(Quad quad, Color color, float alpha, std::uint32_t slot) {
   if (!std::isfinite(quad[0].x + quad[0].y + quad[3].x + quad[3].y)) return;
+  alpha *= state_.alpha;
   for (Corner& corner : quad) {
-    corner.red = state_.color.red * color.red * state_.alpha;
-    corner.green = state_.color.green * color.green * state_.alpha;
-    corner.blue = state_.color.blue * color.blue * state_.alpha;
+    corner.red = state_.color.red * color.red * alpha;
+    corner.green = state_.color.green * color.green * alpha;
+    corner.blue = state_.color.blue * color.blue * alpha;
     // Without alpha of its own, a quad adds its light and covers nothing.
-    corner.alpha = state_.blendMode == BlendMode::add ? 0 : state_.alpha;
+    corner.alpha = state_.blendMode == BlendMode::add ? 0 : alpha;
     corner.slot = slot;
   }
   if (numQuads_ == quads_.size()) quads_.resize(std::max<std::size_t>(256, 2 * numQuads_));

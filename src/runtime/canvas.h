@@ -18,7 +18,8 @@ class Canvas {
   // colour and blend mode.
   void draw(const DisplayObject& child);
   // The texture's frame has its top left corner at the origin of `place`.
-  void draw(const Texture& texture, const Matrix& place = {}, Color color = {}, bool smoothing = true);
+  void draw(const Texture& texture, const Matrix& place = {}, Color color = {}, bool smoothing = true,
+            float alpha = 1);
 
   // For the renderer
   struct Corner {
@@ -70,7 +71,7 @@ class Canvas {
   void drawFiltered(const DisplayObject& child);
   Batch& startBatch();
   std::uint32_t slot(Page page);
-  void add(Quad quad, Color color, std::uint32_t slot);
+  void add(Quad quad, Color color, float alpha, std::uint32_t slot);
 
   TexturePages& pages_;
   State state_;

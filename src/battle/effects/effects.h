@@ -57,8 +57,9 @@ struct SpellAttack {
   std::string element;
   bool isCrit = false;
   double speedMult = 1;
-  Done saveCallback = {};  // at the impact, in place of the burst
-  Done callback = {};
+  // One of the two, at the impact
+  Done saveCallback{};  // the hit is blocked: nothing bursts
+  Done callback{};
 };
 EffectUse EffectDungeonSpellAtttack(Game& game, SpellAttack attack);
 EffectUse EffectTitanBeam(CardObject& owner, CardObject& target, Done done = {});

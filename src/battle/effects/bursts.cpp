@@ -1,0 +1,105 @@
+// The burst in which a card ends, in the element that beat it, and the spark of a hit.
+#include <vector>
+
+#include "battle/cards/card_info.h"
+#include "battle/effects/effect_base.h"
+#include "battle/sound_manager.h"
+
+namespace battle {
+
+namespace {
+
+struct BurstLook {
+  const char* pieces;  // when the last of them has gone, the burst has ended
+  const char* dust;
+  const char* sound;
+};
+constexpr BurstLook fire{"fireBurst", "hitSparks", "card_spell_fire_fadeIn"};
+constexpr BurstLook water{"iceBurst", "iceBurstDust", "card_spell_ice_fadeIn"};
+constexpr BurstLook earth{"earthBurst", "earthBurstDust", "card_spell_earth_fadeIn"};
+
+class ParticleBurst : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  const BurstLook* look = nullptr;
+
+  void Update(double) override {
+    if (!pieces_.running()) Recycle();
+  }
+
+ protected:
+  void Start() override {
+    pieces_ = EmitParticles(game, look->pieces, *layer, position());
+    EmitParticles(game, look->dust, *layer, position());
+    game.sounds.PlaySound(look->sound);
+  }
+
+ private:
+  EffectUse pieces_;
+};
+
+// Lightning at random angles around a flash.
+class AirBurst : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  void Update(double seconds) override {
+    flash_->rotation = game.random.RandomNumber(4);
+    flash_->alpha = game.random.RandomNumber(1, 0.25);
+    if (flash_->scaleX > 3) flash_->setScale(flash_->scaleX - 10 * seconds);
+    for (runtime::Image* bolt : bolts_) {
+      if (bolt->alpha > 0) {
+        bolt->alpha -= 5 * seconds;
+      } else {
+        Strike(*bolt);
+      }
+    }
+    FadeOut(seconds);
+  }
+
+ protected:
+  void Build() override {
+    blendMode = runtime::BlendMode::add;
+    flash_ = &AddImage("air_flash");
+    for (const auto& picture : Pictures("light_bolts_")) {
+      auto& bolt = make<runtime::Image>(picture);
+      if (picture) bolt.pivotY = picture->height() / 2;
+      bolts_.push_back(&bolt);
+    }
+  }
+
+  void Start() override {
+    flash_->setScale(5);
+    for (runtime::Image* bolt : bolts_) Strike(*bolt);
+    Own(EmitParticles(game, "airBurstDust", *layer, position()));
+    game.sounds.PlaySound("card_spell_air_fadeIn");
+  }
+
+ private:
+  void Strike(runtime::Image& bolt) {
+    bolt.alpha = 1;
+    bolt.rotation = game.random.RandomNumber(4);
+    bolt.setScale(game.random.RandomInt(2, 1));
+    bolt.scaleY *= game.random.RandomSign();
+  }
+
+  runtime::Image* flash_ = nullptr;
+  std::vector<runtime::Image*> bolts_;
+};
+
+}  // namespace
+
+EffectUse EffectCardDestroy(Game& game, const std::string& element, Point at, Done done) {
+  if (element == Element::AIR) return Play<AirBurst>(game, "airBurst", at, std::move(done));
+  return Play<ParticleBurst>(game, "burst", at, std::move(done), [&](ParticleBurst& burst) {
+    burst.look = element == Element::WATER ? &water : element == Element::EARTH ? &earth : &fire;
+  });
+}
+
+EffectUse EffectCompareHit(Game& game, Point at) {
+  EmitParticles(game, "hitFlash", *game.scene.CONTAINER_EFFECTS, at);
+  return EmitParticles(game, "hitSparks", *game.scene.CONTAINER_EFFECTS, at);
+}
+
+}  // namespace battle

@@ -1,0 +1,105 @@
+#include "battle/effects/effect_base.h"
+
+#include <utility>
+
+#include "runtime/assets.h"
+
+namespace battle {
+
+EffectUse::EffectUse(IRecycle& effect) : effect_(&effect), use_(effect.uses) {}
+void EffectUse::end() {
+  if (running()) effect_->Recycle();
+}
+bool EffectUse::running() const { return effect_ && effect_->uses == use_ && !effect_->isRecycled(); }
+
+void EffectBase::Setup() {
+  rotation = 0;
+  alpha = 1;
+  setScale(1);
+  color = {};
+  game.scene.Add(this, layer);
+}
+
+void EffectBase::Added() {
+  IRecycle::Added();
+  setUpdatable(true);
+  if (!std::exchange(isBuilt_, true)) Build();
+  for (runtime::Clip* clip : clips_) {
+    clip->setCurrentFrame(0);
+    clip->play(game.application.clips);
+  }
+  Start();
+}
+
+void EffectBase::Recycle() {
+  if (isRecycled()) return;
+  for (runtime::Clip* clip : clips_) clip->stop();
+  for (EffectUse& part : parts_) part.end();
+  parts_.clear();
+  IRecycle::Recycle();
+  game.scene.Remove(this);
+  std::exchange(callback, {})();
+}
+
+void EffectBase::Finish() {
+  const Done done = std::exchange(callback, {});
+  Recycle();
+  done();
+}
+
+void EffectBase::FadeOut(double step) {
+  if (alpha > 0) {
+    alpha -= step;
+  } else {
+    Recycle();
+  }
+}
+
+void EffectBase::MoveParts(Point to) {
+  for (const EffectUse& part : parts_) {
+    if (IRecycle* effect = part.get()) effect->setPosition(to);
+  }
+}
+
+// Pictures
+
+static runtime::TexturePtr logged(const Game& game, runtime::TexturePtr texture, const std::string& name) {
+  if (!texture) game.application.log.once("missing picture " + name);
+  return texture;
+}
+
+runtime::TexturePtr EffectBase::Picture(const std::string& name) const {
+  return logged(game, game.texture(name), name);
+}
+
+std::vector<runtime::TexturePtr> EffectBase::Pictures(const std::string& prefix, int standIns) const {
+  std::vector<runtime::TexturePtr> pictures;
+  if (game.assetManager) pictures = game.assetManager->textures(prefix);
+  if (pictures.empty()) pictures.assign(standIns, logged(game, nullptr, prefix));
+  return pictures;
+}
+
+static runtime::Image& addCentred(runtime::Container& parent, runtime::TexturePtr texture) {
+  auto& image = parent.make<runtime::Image>(std::move(texture));
+  image.center();
+  return image;
+}
+
+runtime::Image& EffectBase::AddImage(const std::string& texture, runtime::Container& parent) {
+  return addCentred(parent, Picture(texture));
+}
+
+runtime::Image& EffectBase::AddCardImage(const std::string& texture) {
+  const auto& atlas = game.CACHE.atlasCardsUW;
+  return addCentred(*this, logged(game, atlas ? atlas->get(texture) : nullptr, texture));
+}
+
+runtime::Clip& EffectBase::AddClip(const std::string& prefix, int frames, double frameRate, bool loop) {
+  auto& clip = make<runtime::Clip>(Pictures(prefix, frames), frameRate);
+  clip.loop = loop;
+  clip.center();
+  clips_.push_back(&clip);
+  return clip;
+}
+
+}  // namespace battle

@@ -1,0 +1,138 @@
+// The ball of an element: it carries a beaten card off the board, or is thrown at one.
+#include <array>
+
+#include "battle/cards/card_object.h"
+#include "battle/effects/effect_base.h"
+#include "battle/sound_manager.h"
+
+namespace battle {
+
+namespace {
+
+class ElementBall : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  std::string element;  // one pool for each
+
+  void Update(double) override {
+    rotation += spin_;
+    if (element != Element::AIR) return;
+    for (runtime::Image* bolt : bolts_) {
+      bolt->rotation = game.random.RandomNumber(4);
+      bolt->setScale(game.random.RandomNumber(0.5, 0.1));
+      bolt->scaleX *= game.random.RandomSign();
+      bolt->scaleY *= game.random.RandomSign();
+      bolt->alpha = game.random.RandomNumber(1, 0.25);
+    }
+  }
+
+ protected:
+  void Build() override {
+    if (element == Element::EARTH) {
+      AddImage("stoneball");
+    } else if (element == Element::WATER) {
+      AddImage("iceball");
+    } else if (element == Element::AIR) {
+      blendMode = runtime::BlendMode::add;
+      const double width = AddClip("airball", 1, 30, true).width();
+      for (runtime::Image*& bolt : bolts_) {
+        bolt = &AddImage("thunderbolt");
+        bolt->pivotX = -0.4 * width;  // strikes from near the edge outwards
+      }
+    } else {
+      AddClip("fireball", 1, 30, true);
+    }
+  }
+
+  void Start() override {
+    if (element != Element::WATER && element != Element::EARTH) setScale(2);
+    spin_ = element == Element::EARTH ? game.random.RandomSign() * game.random.RandomNumber(0.2, 0.1) : 0;
+  }
+
+ private:
+  double spin_ = 0;  // radians in each update
+  std::array<runtime::Image*, 3> bolts_{};
+};
+
+class CarryingBall : public ElementBall {
+ public:
+  using ElementBall::ElementBall;
+
+  CardObject* card = nullptr;
+
+  void Update(double seconds) override {
+    if (!card->stage()) return Recycle();
+    ElementBall::Update(seconds);
+    setPosition(card->position());
+    MoveParts(position());
+  }
+
+ protected:
+  void Start() override {
+    ElementBall::Start();
+    const auto trail = [&](const char* preset) { Own(EmitParticles(game, preset, *layer, position())); };
+    if (element == Element::AIR) return trail("airBallSparks");
+    if (element == Element::WATER) return trail("iceBallDust");
+    if (element != Element::EARTH) return trail("fireBallSparks");
+    trail("stoneBallPieces");
+    trail("stoneBallDirt");
+  }
+};
+
+class Projectile : public ElementBall {
+ public:
+  using ElementBall::ElementBall;
+
+  Point end;
+  bool isCrit = false, isSaved = false;
+  double speed = 0;
+
+  void Update(double seconds) override {
+    ElementBall::Update(seconds);
+    const double step = speed * seconds;
+    if (FMath::Dist(x, y, end.x, end.y) > 2 * step) {
+      setPosition(position() + direction_ * step);
+      return;
+    }
+    if (!isSaved) {
+      EffectCardDestroy(game, element, position());
+      if (isCrit) game.sounds.PlaySound("card_comparing_hit");
+    }
+    Recycle();
+  }
+
+ protected:
+  void Start() override {
+    ElementBall::Start();
+    const Point way = end - position();
+    direction_ = way.length() > 0 ? way * (1 / way.length()) : Point{};
+    game.sounds.PlaySound("spell_cast");
+  }
+
+ private:
+  Point direction_;
+};
+
+}  // namespace
+
+EffectUse EffectElementBall(const std::string& element, CardObject& card) {
+  return Play<CarryingBall>(card.game, "ball_" + element, card.position(), {}, [&](CarryingBall& ball) {
+    ball.element = element;
+    ball.card = &card;
+  });
+}
+
+EffectUse EffectDungeonSpellAtttack(Game& game, SpellAttack attack) {
+  const bool isSaved{attack.saveCallback};
+  return Play<Projectile>(game, "projectile_" + attack.element, attack.start,
+                          isSaved ? attack.saveCallback : attack.callback, [&](Projectile& projectile) {
+                            projectile.element = attack.element;
+                            projectile.end = attack.end;
+                            projectile.isCrit = attack.isCrit;
+                            projectile.isSaved = isSaved;
+                            projectile.speed = 1500 * attack.speedMult;
+                          });
+}
+
+}  // namespace battle

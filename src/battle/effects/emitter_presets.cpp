@@ -1,0 +1,130 @@
+// Every emitter of the game. What a row doesn't name keeps its default.
+#include <algorithm>
+
+#include "battle/effects/particle_emitter.h"
+
+namespace battle {
+
+namespace {
+
+constexpr Range anyAngle{0, 359};
+
+// clang-format off
+constexpr EmitterPreset presets[] = {
+    // Destruction
+    {.name = "iceBurst", .picture = "ice_piece_", .scale = {0.025, 1.5}, .initialRotation = anyAngle,
+     .count = 100, .life = {10, 30}, .spawn = {10, 70}, .direction = anyAngle, .speed = {10, 25},
+     .speedFade = {0.5, 1}},
+    {.name = "iceBurstDust", .picture = "ice_dust", .opacity = 0.5, .scale = {1.5, 2},
+     .initialRotation = anyAngle, .count = 70, .life = {10, 30}, .spawn = {50, 70}, .direction = anyAngle,
+     .speed = {10, 15}, .speedFade = {0.5, 1}, .rotation = {1, 10}},
+    {.name = "earthBurst", .picture = "earth_fragment_", .scale = {0.25, 1.5}, .initialRotation = anyAngle,
+     .count = 100, .life = {10, 30}, .spawn = {10, 70}, .direction = anyAngle, .speed = {10, 25},
+     .speedFade = {1, 2}},
+    {.name = "earthBurstDust", .picture = "earth_dust", .opacity = 0.5, .scale = {1.5, 2},
+     .initialRotation = anyAngle, .count = 70, .life = {10, 30}, .spawn = {50, 70}, .direction = anyAngle,
+     .speed = {10, 15}, .speedFade = {0.5, 1}, .rotation = {1, 10}},
+    {.name = "fireBurst", .picture = "flame_", .clipFrames = 20, .additive = true, .scale = {1, 3},
+     .initialRotation = anyAngle, .count = 50, .life = {15, 40}, .spawn = {0, 150}, .direction = anyAngle,
+     .speed = {10, 15}, .speedFade = {0.2, 0.7}},
+    {.name = "airBurstDust", .picture = "earth_dust", .additive = true, .opacity = 0.75, .scale = {2, 4},
+     .initialRotation = anyAngle, .count = 50, .life = {10, 30}, .spawn = {0, 100}, .direction = anyAngle,
+     .speed = {15, 20}},
+
+    // Trails of the balls that carry a card off
+    {.name = "iceBallDust", .picture = "ice_dust", .scale = {1, 2}, .initialRotation = anyAngle, .count = 50,
+     .autoDestroy = false, .life = {10, 20}, .spawn = {0, 10}, .direction = anyAngle, .speed = {10, 15},
+     .speedFade = {1, 1.5}},
+    {.name = "stoneBallPieces", .picture = "earth_fragment_0", .opacity = 0.5, .scale = {0.75, 1.25},
+     .rotateToDirection = true, .autoDestroy = false, .life = {15, 20}, .spawn = {50, 70},
+     .direction = anyAngle, .speed = {7, 12}, .speedFade = {0, 0.5}},
+    {.name = "stoneBallDirt", .picture = "dirt", .opacity = 0.5, .scale = {1.5, 3},
+     .initialRotation = anyAngle, .count = 20, .autoDestroy = false, .life = {10, 20}, .spawn = {0, 10},
+     .direction = anyAngle, .speed = {10, 15}, .speedFade = {1, 1.5}},
+    {.name = "fireBallSparks", .picture = "fire_spark_image", .additive = true, .scale = {0.75, 1.25},
+     .rotateToDirection = true, .count = 30, .autoDestroy = false, .life = {10, 20}, .spawn = {0, 100},
+     .direction = anyAngle, .speed = {10, 15}, .speedFade = {0, 0.5}},
+    {.name = "airBallSparks", .picture = "electric_spark_image", .additive = true, .scale = {0.75, 1.25},
+     .rotateToDirection = true, .count = 30, .autoDestroy = false, .life = {10, 20}, .direction = anyAngle,
+     .speed = {30, 50}},
+
+    // Hits
+    {.name = "hitFlash", .picture = "hit", .additive = true, .scale = {0.8, 1.25}, .initialRotation = anyAngle,
+     .count = 1, .life = {20, 20}},
+    {.name = "smallFlash", .picture = "hit", .additive = true, .scale = {0.5, 1}, .initialRotation = anyAngle,
+     .count = 1, .life = {20, 20}},
+    {.name = "hitSparks", .picture = "spark_red", .additive = true, .scale = {0.5, 1}, .count = 50,
+     .life = {30, 60}, .spawn = {0, 10}, .direction = anyAngle, .speed = {5, 15}, .speedFade = {0.1, 0.25}},
+
+    // Spells that settle in their cell or leave it
+    {.name = "fireSetup", .picture = "fire_spark_image", .additive = true, .scale = {0.75, 1.25},
+     .rotateToDirection = true, .count = 30, .life = {20, 60}, .spawn = {0, 100}, .direction = anyAngle,
+     .speed = {10, 15}, .speedFade = {0, 0.5}},
+    {.name = "iceSetup", .picture = "ice_piece_", .scale = {1, 1.5}, .initialRotation = anyAngle, .count = 20,
+     .flowTime = 50, .life = {10, 40}, .spawn = {0, 100}, .direction = anyAngle, .speed = {10, 15},
+     .speedFade = {0.5, 2}, .scaleFade = {0.05, 0.1}},
+    {.name = "earthSetup", .picture = "earth_fragment_", .scale = {0.75, 1.25}, .rotateToDirection = true,
+     .count = 20, .life = {20, 60}, .spawn = {50, 70}, .direction = anyAngle, .speed = {7, 12},
+     .speedFade = {0, 0.5}},
+
+    // Skills
+    {.name = "skillSparks", .picture = "toxic_spark_image", .scale = {1, 2}, .rotateToDirection = true,
+     .count = 20, .autoDestroy = false, .life = {5, 15}, .burst = 100, .spawn = {0, 90},
+     .radialPosition = {180, 288}, .magnet = true, .speed = {7, 10}, .speedFade = {0, 0.02}},
+    {.name = "beamSparks", .picture = "spark_purple", .additive = true, .scale = {2, 3},
+     .rotateToDirection = true, .count = 30, .autoDestroy = false, .life = {3, 5}, .spawn = {0, 100},
+     .direction = anyAngle, .speed = {30, 50}, .speedFade = {0, 0.5}},
+
+    // A unit that takes its place
+    {.name = "pe_cardset", .picture = "dust", .opacity = 0.5, .scale = {1.5, 2}, .initialRotation = anyAngle,
+     .count = 70, .life = {10, 30}, .spawn = {50, 70}, .direction = anyAngle, .speed = {10, 15},
+     .speedFade = {0.5, 1}},
+
+    // Surroundings
+    {.name = "paralaxSmoke", .picture = "paralax_smoke", .scale = {5, 7}, .count = 15, .autoDestroy = false,
+     .life = {50, 120}, .fadeInSpeed = 0.025, .spawnScreens = 1.5, .direction = anyAngle, .speed = {1, 3},
+     .speedFade = {0, 0.0025}},
+    {.name = "paralaxFire1", .picture = "paralax_fire_", .additive = true, .scale = {0.75, 1.25},
+     .rotateToDirection = true, .count = 20, .autoDestroy = false, .life = {30, 100}, .fadeInSpeed = 0.025,
+     .spawnScreens = 1.5, .direction = anyAngle, .speed = {2, 5}, .speedFade = {0, 0.01}},
+    {.name = "paralaxFire2", .picture = "paralax_fire_", .additive = true, .scale = {1, 2},
+     .rotateToDirection = true, .count = 20, .autoDestroy = false, .life = {50, 120}, .fadeInSpeed = 0.025,
+     .spawnScreens = 1.5, .direction = anyAngle, .speed = {1, 3}, .speedFade = {0, 0.0025}},
+    {.name = "paralaxSnowfog", .picture = "paralax_sfog", .scale = {5, 7}, .count = 15, .autoDestroy = false,
+     .life = {50, 100}, .fadeInSpeed = 0.025, .spawnScreens = 1.5, .speed = {10, 15}},
+    {.name = "paralaxSnow1", .picture = "paralax_snow_", .scale = {0.75, 1.25}, .count = 20,
+     .autoDestroy = false, .life = {30, 100}, .fadeInSpeed = 0.025, .spawnScreens = 1.5,
+     .direction = {90, 90}, .speed = {2, 5}, .turbulence = {0, 5}, .directionLimit = {1, 30}},
+    {.name = "paralaxSnow2", .picture = "paralax_snow_", .scale = {1, 2}, .count = 20, .autoDestroy = false,
+     .life = {50, 120}, .fadeInSpeed = 0.025, .spawnScreens = 1.5, .direction = {90, 90}, .speed = {1, 3},
+     .turbulence = {0, 5}, .directionLimit = {1, 30}},
+    {.name = "paralaxDirtyLens", .picture = "paralax_bokeh_", .additive = true, .scale = {2, 5},
+     .initialRotation = anyAngle, .count = 5, .autoDestroy = false, .life = {50, 120}, .fadeInSpeed = 0.025,
+     .spawnScreens = 1},
+    {.name = "paralaxEarth1", .picture = "paralax_leaves_", .scale = {0.75, 1.25}, .count = 20,
+     .autoDestroy = false, .life = {30, 100}, .fadeInSpeed = 0.025, .spawnScreens = 1.5,
+     .direction = {60, 120}, .speed = {2, 5}},
+    {.name = "paralaxEarth2", .picture = "paralax_leaves_", .scale = {1, 2}, .count = 20,
+     .autoDestroy = false, .life = {50, 120}, .fadeInSpeed = 0.025, .spawnScreens = 1.5,
+     .direction = {60, 120}, .speed = {1, 3}},
+    {.name = "paralaxWind", .picture = "paralax_wind", .scale = {8, 10}, .count = 15, .autoDestroy = false,
+     .life = {50, 100}, .fadeInSpeed = 0.025, .spawnScreens = 1.5, .speed = {10, 15}},
+    {.name = "paralaxSand1", .picture = "paralax_sand", .scale = {1, 1.5}, .initialRotation = anyAngle,
+     .count = 20, .autoDestroy = false, .life = {30, 100}, .fadeInSpeed = 0.025, .spawnScreens = 1.5,
+     .direction = anyAngle, .speed = {10, 20}},
+    {.name = "paralaxSand2", .picture = "paralax_sand", .scale = {2, 3}, .initialRotation = anyAngle,
+     .count = 20, .autoDestroy = false, .life = {50, 120}, .fadeInSpeed = 0.025, .spawnScreens = 1.5,
+     .direction = anyAngle, .speed = {10, 20}},
+};
+// clang-format on
+
+}  // namespace
+
+const EmitterPreset& emitterPreset(std::string_view name) {
+  const auto row = std::find_if(std::begin(presets), std::end(presets),
+                                [&](const EmitterPreset& preset) { return preset.name == name; });
+  ASSERT(row != std::end(presets), "no emitter has that name");
+  return *row;
+}
+
+}  // namespace battle

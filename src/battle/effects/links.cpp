@@ -1,0 +1,138 @@
+// The chain between two units that assist each other, and the burst of a spell.
+#include "battle/board/card_cell.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/effects/effect_base.h"
+#include "battle/sound_manager.h"
+
+namespace battle {
+
+namespace {
+
+// Swings shut and raises the corners of its own card. Each unit of a pair has one.
+class AssistChain : public HeldEffect {
+ public:
+  using HeldEffect::HeldEffect;
+
+  CardObjectUnit* cardOwner = nullptr;
+  CardObjectUnit* cardAssissted = nullptr;
+
+  void Update(double seconds) override {
+    if (cardOwner->isDestroyed) return Finish();
+    chain_->rotation -= 5 * seconds;
+    if (chain_->rotation > 0) return;
+    chain_->rotation = 0;
+    setUpdatable(false);
+    cardOwner->ChangeParams(1, std::exchange(callback, {}));
+  }
+
+ protected:
+  void Build() override {
+    chain_ = &AddCardImage("card_chain");
+    chain_->pivotY = 115;
+    const double height = chain_->height();
+    chain_->setPosition({33, 115 - height / 2});  // the two chains of a pair lie side by side
+  }
+  void Start() override {
+    chain_->rotation = 90 * FMath::RAD;
+    const CardCell* from = cardOwner->parentCell;
+    const CardCell* to = cardAssissted->parentCell;
+    if (!from || !to) return;
+    setPosition((from->position() + to->position()) * 0.5);
+    const double angle = from->x == to->x ? (from->y > to->y ? 180 : 0) : (from->x > to->x ? -90 : 90);
+    rotation = angle * FMath::RAD;
+  }
+
+ private:
+  runtime::Image* chain_ = nullptr;
+};
+
+// How a spell comes and goes.
+struct SpellLook {
+  const char* element;
+  const char* clip;
+  const char* particles;
+  const char* sound;
+};
+constexpr SpellLook spellLooks[] = {
+    // element       clip           particles     sound
+    {Element::FIRE, "setup_fire", "fireSetup", "card_spell_fire_fadeIn"},
+    {Element::WATER, "setup_ice", "iceSetup", "card_spell_ice_fadeIn"},
+    {Element::EARTH, "setup_earth", "earthSetup", "card_spell_earth_fadeIn"},
+    {Element::AIR, "setup_air", nullptr, "card_spell_air_fadeIn"},
+};
+
+// A bolt that flashes at random angles for 40 updates.
+class Thunderbolts : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  void Update(double seconds) override {
+    if (bolt_->alpha > 0) {
+      bolt_->alpha -= fading_ * seconds * 20;
+    } else if (game.random.RandomSign() > 0) {
+      bolt_->alpha = 1;
+      setScale(game.random.RandomNumber(2, 1));
+      rotation = game.random.RandomNumber(4);
+      fading_ = game.random.RandomNumber(1, 0.1);
+    }
+    FadeOut(0.025);
+  }
+
+ protected:
+  void Build() override {
+    bolt_ = &AddImage("thunderbolt");
+    bolt_->pivotX = 0;
+  }
+  void Start() override { bolt_->alpha = 0; }
+
+ private:
+  runtime::Image* bolt_ = nullptr;
+  double fading_ = 0;
+};
+
+class SpellBurst : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  const SpellLook* look = nullptr;  // one pool for each
+
+  void Update(double) override {
+    if (!clip_->playing()) Recycle();
+  }
+
+ protected:
+  void Build() override { clip_ = &AddClip(look->clip, 15); }
+  void Start() override {
+    setScale(2);
+    if (look->particles) {
+      EmitParticles(game, look->particles, *layer, position());
+    } else {
+      Play<Thunderbolts>(game, "thunderbolts", position());
+    }
+    game.sounds.PlaySound(look->sound);
+  }
+
+ private:
+  runtime::Clip* clip_ = nullptr;
+};
+
+}  // namespace
+
+EffectUse EffectAssistChain(CardObjectUnit& cardOwner, CardObjectUnit& cardAssissted, Done done) {
+  return Play<AssistChain>(cardOwner.game, "chain", {}, std::move(done), [&](AssistChain& chain) {
+    chain.cardOwner = &cardOwner;
+    chain.cardAssissted = &cardAssissted;
+    chain.layer = nullptr;
+  });
+}
+
+EffectUse EffectSpellSetup(CardObject& card, Point at, Done done) {
+  const SpellLook* look = spellLooks;
+  for (const SpellLook& row : spellLooks) {
+    if (row.element == card.cardInfo->element) look = &row;
+  }
+  return Play<SpellBurst>(card.game, look->clip, at, std::move(done),
+                          [&](SpellBurst& burst) { burst.look = look; });
+}
+
+}  // namespace battle

@@ -1,0 +1,254 @@
+// What marks a card while something holds it, or shows that this begins.
+#include <algorithm>
+#include <array>
+
+#include "battle/board/card_cell.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/effects/effect_base.h"
+
+namespace battle {
+
+namespace {
+
+// A harness that closes around a unit, or opens again.
+class Harness : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  bool isReverse = false;  // one pool for each
+
+  void Update(double) override {
+    if (!clip_->playing()) Recycle();
+  }
+
+ protected:
+  void Build() override {
+    clip_ = &AddClip("frame_weapon", 15);
+    if (isReverse) clip_->reverseFrames();
+  }
+
+ private:
+  runtime::Clip* clip_ = nullptr;
+};
+
+// Rules go on when the ice has covered the unit; it stays as long as the unit is frozen.
+class IceCover : public HeldEffect {
+ public:
+  using HeldEffect::HeldEffect;
+
+  CardObjectUnit* target = nullptr;
+
+  void Update(double seconds) override {
+    if (target->isDestroyed) return Finish();
+    if (alpha < 0.5) {
+      alpha += seconds;
+    } else {
+      alpha = 0.5;
+      std::exchange(callback, {})();
+    }
+  }
+
+ protected:
+  void Build() override { AddImage("freezing_effect"); }
+  void Start() override {
+    setScale(2);
+    alpha = 0;
+    parent()->swapChildren(*this, parent()->childAt(0));
+  }
+};
+
+// Arrows that point at a covered card of the titan's enemy from all sides.
+class SelectionArrows : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  CardObjectUnit* owner = nullptr;
+
+  bool isOver() const {
+    return !owner->parentCell || owner->isAttacked || owner->isDestroyed || owner->isPreparedToRemove;
+  }
+  void Update(double seconds) override {
+    if (isOver()) return Recycle();
+    distance_ -= sign_ * 50 * seconds;
+    if (distance_ <= 50) {
+      sign_ = -1;
+    } else if (sign_ < 0 && distance_ >= 100) {
+      sign_ = 1;
+    }
+    Place();
+  }
+
+ protected:
+  void Build() override {
+    blendMode = runtime::BlendMode::add;
+    for (int i = 0; i < 4; ++i) {
+      arrows_[i] = &AddImage("conter_effect");
+      arrows_[i]->rotation = i * 90 * FMath::RAD;
+      arrows_[i]->tint = 0xFF6464;
+      arrows_[i]->alpha = 0.75;
+      arrows_[i]->setScale(0.75);
+    }
+  }
+  void Start() override {
+    distance_ = 126;
+    sign_ = 1;
+    Place();
+  }
+
+ private:
+  void Place() {
+    constexpr Point sides[] = {{-1, 0}, {0, -1}, {1, 0}, {0, 1}};
+    for (int i = 0; i < 4; ++i) arrows_[i]->setPosition(sides[i] * (0.75 * distance_));
+  }
+
+  std::array<runtime::Image*, 4> arrows_{};
+  double distance_ = 0;  // from the middle
+  int sign_ = 1;         // 1: they close in
+};
+
+// Hovers over a unit that stays on the board after its end, while the unit itself pulses.
+class Ghost : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  CardObjectUnit* owner = nullptr;
+
+  void Update(double) override {
+    if (!owner->parentCell || !owner->visible) return Recycle();
+    owner->alpha = 0.5 * game.scene.tick;
+  }
+
+ protected:
+  void Build() override {
+    blendMode = runtime::BlendMode::add;
+    AddImage("ghost").setScale(2);
+  }
+  void Start() override {
+    alpha = 0.25;
+    owner->alpha = 0.5;
+  }
+};
+
+// The throbbing curse on the target of a special card.
+class SpecialFlash : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  void Update(double seconds) override {
+    if (burst_->scaleX < 2) {
+      burst_->setScale(std::min(2.0, burst_->scaleX + 30 * seconds));
+    } else {
+      burst_->setScale(1);
+      burst_->rotation = game.random.RandomNumber(4);
+    }
+    burst_->alpha = burst_->scaleX / 4;
+    if (time_ < 10) {
+      time_ += 60 * seconds;
+    } else {
+      FadeOut(3 * seconds);
+    }
+  }
+
+ protected:
+  void Build() override {
+    burst_ = &AddImage("curse");
+    burst_->blendMode = runtime::BlendMode::add;
+  }
+  void Start() override {
+    time_ = 0;
+    burst_->setScale(1);
+    burst_->rotation = game.random.RandomNumber(4);
+    burst_->alpha = 0;
+  }
+
+ private:
+  runtime::Image* burst_ = nullptr;
+  double time_ = 0;  // frames
+};
+
+// What a card leaves behind on its way to another cell.
+class Afterimages : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  CardObject* master = nullptr;
+  runtime::Rgb color = 0xFFFFFF;
+
+  void Update(double seconds) override {
+    if (time_ < 1) {
+      time_ += 50 * seconds;
+    } else if (shown_ < images_.size()) {
+      time_ = 0;
+      images_[shown_]->setPosition(master->position());
+      images_[shown_]->visible = true;
+      ++shown_;
+    }
+    for (runtime::Image* image : images_) image->alpha -= 0.5 * seconds;
+    if (images_[0]->alpha <= 0) Recycle();
+  }
+
+ protected:
+  void Build() override {
+    for (runtime::Image*& image : images_) (image = &AddImage("clone_effect"))->setScale(4);
+  }
+  void Start() override {
+    time_ = 0;
+    shown_ = 0;
+    for (runtime::Image* image : images_) {
+      image->visible = false;
+      image->alpha = 0.5;
+      image->tint = color;
+    }
+  }
+
+ private:
+  std::array<runtime::Image*, 5> images_{};
+  std::size_t shown_ = 0;
+  double time_ = 0;
+};
+
+}  // namespace
+
+EffectUse EffectWeaponEquip(Game& game, Point at, bool isReverse, Done done) {
+  return Play<Harness>(game, isReverse ? "harnessOff" : "harnessOn", at, std::move(done),
+                       [&](Harness& harness) { harness.isReverse = isReverse; });
+}
+
+EffectUse EffectFrozen(CardObjectUnit& target, Done done) {
+  return Play<IceCover>(target.game, "iceCover", {}, std::move(done), [&](IceCover& ice) {
+    ice.target = &target;
+    ice.layer = target.markersContainer ? target.markersContainer : &target;
+  });
+}
+
+EffectUse EffectTitanSelection(CardObjectUnit& owner) {
+  return Play<SelectionArrows>(owner.game, "selectionArrows", owner.position(), {},
+                               [&](SelectionArrows& arrows) { arrows.owner = &owner; });
+}
+
+void SetVisibility(const EffectUse& titanSelection, bool visible) {
+  auto* arrows = static_cast<SelectionArrows*>(titanSelection.get());
+  if (arrows && !arrows->isOver()) arrows->visible = visible;
+}
+
+EffectUse EffectGhost(CardObjectUnit& owner) {
+  return Play<Ghost>(owner.game, "ghost", owner.position(), {}, [&](Ghost& ghost) { ghost.owner = &owner; });
+}
+
+EffectUse EffectSpecialActivated(CardObject& target, Done done) {
+  return Play<SpecialFlash>(target.game, "specialFlash", target.position(), std::move(done),
+                            [](SpecialFlash& flash) { flash.layer = nullptr; });
+}
+
+EffectUse EffectCloning(CardObject& master, Done done) {
+  return EffectCloning(master, 0xFFFFFF, std::move(done));
+}
+
+EffectUse EffectCloning(CardObject& master, runtime::Rgb imageColor, Done done) {
+  return Play<Afterimages>(master.game, "afterimages", {}, std::move(done), [&](Afterimages& images) {
+    images.master = &master;
+    images.color = imageColor;
+  });
+}
+
+}  // namespace battle

@@ -1,0 +1,220 @@
+#include "battle/effects/particle_emitter.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "runtime/canvas.h"
+
+namespace battle {
+
+namespace {
+
+constexpr double framesPerSecond = 60;
+constexpr double margin = 1.05;  // of the view, for particles that leave it
+
+int degrees(Point way) { return static_cast<int>(std::atan2(way.y, way.x) * FMath::DEG); }
+
+// What can be seen, in the emitter's own space.
+class View {
+ public:
+  explicit View(const ParticleEmitter& emitter) {
+    const Game& game = emitter.game;
+    const double width = game.screenWidth, height = game.screenHeight;
+    camera_ = emitter.globalMatrix().inverted().boundsOf(
+        {width * (1 - margin) / 2, height * (1 - margin) / 2, width * margin, height * margin});
+
+    // Particles near their emitter live on, also when it stands a little outside.
+    const Scene& scene = game.scene;
+    const auto whole = [](double value) { return std::trunc(value); };
+    const double halfWidth = whole(width / 2 / scene.zoom), halfHeight = whole(height / 2 / scene.zoom);
+    const double x = whole((scene.worldX() - width / 2) * scene.zoom);
+    const double y = whole((scene.worldY() - height / 2) * scene.zoom);
+    near_ = {x - margin * halfWidth, y - margin * halfHeight, 2 * margin * halfWidth,
+             2 * margin * halfHeight};
+  }
+  bool shows(Point point) const { return isInside(near_, point) || isInside(camera_, point); }
+
+ private:
+  static bool isInside(const runtime::Rectangle& box, Point point) {
+    return box.x < point.x && point.x < box.right() && box.y < point.y && point.y < box.bottom();
+  }
+  runtime::Rectangle near_, camera_;
+};
+
+}  // namespace
+
+void ParticleEmitter::Build() {
+  const std::string name(preset->picture);
+  if (name.ends_with('_')) {
+    pictures_ = Pictures(name, std::max(1, preset->clipFrames));
+  } else {
+    pictures_ = {Picture(name)};
+  }
+  blendMode = preset->additive ? runtime::BlendMode::add : runtime::BlendMode::inherit;
+  particles_.resize(preset->count);
+}
+
+void ParticleEmitter::Start() {
+  alpha = preset->opacity;
+  spawnInstant = true;
+  flowTime_ = preset->flowTime;
+  previousX_ = static_cast<int>(x);
+  previousY_ = static_cast<int>(y);
+  for (Particle& particle : particles_) Make(particle);
+}
+
+void ParticleEmitter::Make(Particle& particle) {
+  Spawn(particle);
+  particle.startDirection = particle.direction;
+  particle.baseLife = static_cast<int>(particle.life);
+  particle.burst = -1;
+  particle.maxAlpha = Draw(preset->alpha);
+  particle.scaleX = particle.scaleY = Draw(preset->scale);
+  if (preset->randomScale) {
+    particle.scaleX *= game.random.RandomSign();
+    particle.scaleY *= game.random.RandomSign();
+  }
+  particle.rotation = Draw(preset->initialRotation) * FMath::RAD;
+  particle.spin = static_cast<int>(Draw(preset->rotation));
+  particle.speedFade = Draw(preset->speedFade);
+  particle.turbulence = Draw(preset->turbulence);
+  particle.turbulenceFade = Draw(preset->turbulenceFade);
+  particle.turbulenceSign = game.random.RandomSign();
+  particle.gravityPower = Draw(preset->gravityPower);
+  particle.gravityDirection = Draw(preset->gravityDirection);
+  particle.scaleFade = Draw(preset->scaleFade);
+  particle.picture = game.random.RandomIndex(pictures_.size());
+}
+
+void ParticleEmitter::Spawn(Particle& particle) {
+  Range spawnX = preset->spawn, spawnY = preset->spawn;
+  if (preset->spawnScreens > 0) {
+    spawnX.max = preset->spawnScreens * game.screenWidth;
+    spawnY.max = preset->spawnScreens * game.screenHeight;
+  }
+  Point place{double(DrawInt(spawnX) * game.random.RandomSign()),
+              double(DrawInt(spawnY) * game.random.RandomSign())};
+  if (preset->radialPosition.max > 0) {
+    double distance = place.length();
+    if (distance == 0) {
+      const double angle = Draw({0, 360}) * FMath::RAD;
+      place = {std::cos(angle), std::sin(angle)};
+      distance = 1;
+    }
+    place.x *= DrawInt(preset->radialPosition) * game.random.RandomSign() / distance;
+    place.y *= DrawInt(preset->radialPosition) * game.random.RandomSign() / distance;
+  }
+  particle.x = place.x;
+  particle.y = place.y;
+  particle.direction = preset->spray    ? degrees(place)
+                       : preset->magnet ? degrees(place * -1)
+                                        : DrawInt(preset->direction);
+  particle.directionLimit = DrawInt(preset->directionLimit);
+  particle.speed = Draw(preset->speed) * preset->directionSign;
+  particle.life = Draw(preset->life);
+  particle.isFadedIn = preset->fadeInSpeed <= 0;
+  particle.alpha = particle.isFadedIn ? 1 : 0;
+  particle.burst = preset->burst;
+  particle.frame = 0;
+  particle.visible = true;
+  particle.isCompleted = particle.isBurstCompleted = false;
+}
+
+void ParticleEmitter::Update(double seconds) {
+  if (flowTime_ > 0) flowTime_ -= seconds * framesPerSecond;
+  const View view(*this);
+  const Point moved{x - previousX_, y - previousY_};
+  std::size_t ended = 0;
+  for (Particle& particle : particles_) {
+    if (!particle.isCompleted && !particle.isBurstCompleted && view.shows({particle.x, particle.y})) {
+      Step(particle, seconds, moved);
+      continue;
+    }
+    ++ended;
+    const bool comesAgain = !preset->autoDestroy || flowTime_ > 0 || particle.isBurstCompleted;
+    if (comesAgain && spawnInstant) Spawn(particle);
+  }
+  previousX_ = static_cast<int>(x);
+  previousY_ = static_cast<int>(y);
+  if (ended == particles_.size() && preset->autoDestroy && flowTime_ <= 0) Recycle();
+}
+
+void ParticleEmitter::Step(Particle& particle, double seconds, Point moved) {
+  Particle& p = particle;
+  const double frames = seconds * framesPerSecond;
+
+  if (p.burst > 0 && --p.burst == 0) p.isBurstCompleted = true;
+  if (preset->clipFrames > 0) {  // at its own pace, whatever the game's speed
+    p.frame += seconds / game.gamespeed * preset->animationSpeed;
+    if (p.frame >= static_cast<double>(pictures_.size())) p.isCompleted = true;
+  }
+
+  const double turn = p.turbulence * p.turbulenceSign;
+  const int limit = p.startDirection + p.turbulenceSign * p.directionLimit;
+  if (p.turbulenceSign > 0 ? p.direction + turn < limit : p.direction + turn > limit) {
+    p.direction = static_cast<int>(p.direction + turn * frames);
+  }
+  if (p.gravityPower != 0) p.direction = static_cast<int>((p.direction + p.gravityDirection) / 2);
+  if (p.direction > 360) p.direction -= 360;
+  if (p.direction < 0) p.direction += 360;
+
+  const double angle = p.direction * FMath::RAD;
+  if (p.speed != 0) {
+    const double pull = p.gravityPower * frames;
+    p.x += (p.speed * COSINUS_LUT.at(angle) * frames + pull - moved.x) * frames;
+    p.y += (p.speed * SINUS_LUT.at(angle) * frames + pull - moved.y) * frames;
+  }
+  if (p.spin != 0) {
+    p.rotation += p.spin * frames;
+  } else if (preset->rotateToDirection) {
+    p.rotation = angle;
+  }
+
+  if (!p.isFadedIn) {
+    p.alpha += preset->fadeInSpeed * frames;
+    p.isFadedIn = p.alpha >= p.maxAlpha;
+  } else {
+    p.alpha = p.life / p.baseLife * p.maxAlpha;
+  }
+  p.alpha = std::min(p.alpha, p.maxAlpha);
+  if (p.isFadedIn) {
+    if (p.life > 0) {
+      p.life -= frames;
+    } else {
+      p.isCompleted = true;
+      p.visible = false;
+    }
+  }
+
+  if (p.speedFade > 0) p.speed = std::max(0.0, p.speed - p.speedFade * frames);
+  if (p.turbulenceFade > 0) p.turbulence = std::max(0.0, p.turbulence - p.turbulenceFade);
+  if (p.scaleFade != 0 && p.scaleX > 0) {
+    p.scaleX -= p.scaleFade * frames;
+    p.scaleY -= p.scaleFade * frames;
+  }
+}
+
+void ParticleEmitter::draw(runtime::Canvas& canvas) const {
+  for (const Particle& particle : particles_) {
+    const int last = static_cast<int>(pictures_.size()) - 1;
+    const auto& picture = pictures_[preset->clipFrames > 0 ? std::min(static_cast<int>(particle.frame), last)
+                                                           : particle.picture];
+    if (!picture || !particle.visible || !(particle.alpha > 0)) continue;
+    const double cosine = std::cos(particle.rotation), sine = std::sin(particle.rotation);
+    const double a = particle.scaleX * cosine, b = particle.scaleX * sine;
+    const double c = -particle.scaleY * sine, d = particle.scaleY * cosine;
+    const double middleX = picture->width() / 2, middleY = picture->height() / 2;
+    canvas.draw(*picture,
+                {a, b, c, d, particle.x - a * middleX - c * middleY, particle.y - b * middleX - d * middleY},
+                {}, true, static_cast<float>(particle.alpha));
+  }
+}
+
+EffectUse EmitParticles(Game& game, const std::string& preset, runtime::Container& layer, Point at) {
+  return Play<ParticleEmitter>(game, preset, at, {}, [&](ParticleEmitter& emitter) {
+    emitter.preset = &emitterPreset(preset);
+    emitter.layer = &layer;
+  });
+}
+
+}  // namespace battle

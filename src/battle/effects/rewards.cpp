@@ -1,0 +1,260 @@
+// Treasure that pops out of a card and flies to its side's corner, and the fireworks of a victory.
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <vector>
+
+#include "battle/effects/particle_emitter.h"
+#include "battle/sound_manager.h"
+
+namespace battle {
+
+namespace {
+
+struct RewardLook {
+  const char* picture;  // one that ends in "_" spins
+  double size;
+  const char* star;  // glows behind it
+  const char* flash;
+  runtime::Rgb color;  // of flash and sparks
+  Range velocity;      // of the pop, on each axis
+  double rotation;     // at most, radians in a frame
+  double swelling;
+  const char* dropSound;
+  const char* getSound;
+  double volume;
+};
+constexpr RewardLook coin{
+    "goldcoin_rotating_", 1, nullptr, "hitFlash", 0xFFFF00, {0.2, 1}, 0.5, 1, "goldcoins_drop",
+    "goldcoins_get",      1};
+constexpr RewardLook diamond{"diamond_", 1, "star_green",   "hitFlash",    0x3FFF5B, {1, 2},
+                             0.5,        1, "diamond_drop", "diamond_get", 2};
+constexpr RewardLook catalyst{"catal_", 1.5, "star_red",   "smallFlash", 0xFF5F3F, {1, 2},
+                              0.5,      0.5, "catal_drop", "catal_get",  2};
+constexpr RewardLook scroll{"scroll", 2,   "star_yellow", "hitFlash",   0xFFC83F, {1, 2},
+                            0.3,      0.5, "scroll_drop", "scroll_get", 2};
+
+class Reward : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  const RewardLook* look = nullptr;  // one pool for each
+  int num = 0;                       // only the first of a drop sparkles
+  int team = 0;
+
+  void Update(double seconds) override {
+    const double frames = 60 * seconds;
+    if (star_) star_->setScale(3 * (1 + game.scene.tick));
+    if (speed_ > 0) {
+      Pop(seconds);
+    } else if (waiting_ > 0) {
+      setScale(1);
+      if (clip_) {
+        clip_->stop();
+        clip_->setCurrentFrame(0);
+      }
+      waiting_ -= frames;
+    } else {
+      Fly(frames);
+    }
+  }
+
+ protected:
+  void Build() override {
+    if (look->star) {
+      star_ = &AddImage(look->star);
+      star_->blendMode = runtime::BlendMode::add;
+    }
+    const std::string picture = look->picture;
+    if (picture.ends_with('_')) {
+      item_ = clip_ = &AddClip(picture, 1, game.random.RandomInt(20, 10), true);
+    } else {
+      item_ = &AddImage(picture);
+    }
+    item_->setScale(look->size);
+  }
+
+  void Start() override {
+    if (num == 0) {
+      for (const char* preset : {look->flash, "hitSparks"}) {
+        const EffectUse emitter = Own(EmitParticles(game, preset, *this));
+        if (emitter.running()) emitter.get()->color = runtime::Color(look->color);
+      }
+      game.sounds.PlaySound(look->dropSound, look->volume);
+    }
+    const auto either = [&](Range range) {
+      return game.random.RandomNumber(range.max, range.min) * game.random.RandomSign();
+    };
+    item_->rotation = 0;
+    rotationRate_ = either({0.1, look->rotation});
+    velocity_ = {either(look->velocity), either(look->velocity)};
+    speed_ = firstSpeed_ = swelling_ = game.random.RandomInt(3, 1);
+    waiting_ = 60;
+    isFlying_ = false;
+  }
+
+ private:
+  // Tumbles out of the card, swells and shrinks back.
+  void Pop(double seconds) {
+    const double frames = 60 * seconds;
+    item_->rotation += rotationRate_ * frames;
+    setPosition(position() + velocity_ * (speed_ * frames));
+    speed_ -= 3 * seconds;
+    const int growth = speed_ > firstSpeed_ / 2 ? 1 : -1;
+    setScale(scaleX + growth * swelling_ * look->swelling * seconds);
+    swelling_ -= growth * 3 * seconds;
+  }
+
+  // The corner moves with the view, so every step aims anew.
+  void Fly(double frames) {
+    if (!std::exchange(isFlying_, true)) game.sounds.PlaySound(look->getSound, look->volume);
+    const Point corner = game.scene.toWorld({team == 0 ? 0.0 : game.screenWidth, 0});
+    const Point way = corner - position();
+    if (way.length() <= 150 * frames) return Recycle();
+    setPosition(position() + way * (100 * frames / way.length()));
+  }
+
+  runtime::Image* item_ = nullptr;
+  runtime::Clip* clip_ = nullptr;
+  runtime::Image* star_ = nullptr;
+  double speed_ = 0, firstSpeed_ = 0, swelling_ = 0, rotationRate_ = 0;
+  double waiting_ = 0;  // frames
+  Point velocity_;
+  bool isFlying_ = false;
+};
+
+// A star that shoots through the sky with a trail behind it.
+class Star {
+ public:
+  Star(runtime::Container& sky, const runtime::TexturePtr& star, const runtime::TexturePtr& trail)
+      : image_(&sky.make<runtime::Image>(star)) {
+    image_->center();
+    for (Segment& segment : trail_) {
+      segment.image = &sky.make<runtime::Image>(trail);
+      segment.image->center();
+      segment.image->pivotX *= 1.5;
+    }
+  }
+
+  void Launch(Point from, FMath& random) {
+    life_ = random.RandomInt(40, 30);
+    segmentLife_ = std::floor(life_ / 2);
+    const Point way{random.RandomNumber(1, -1), random.RandomNumber(1, -1)};
+    velocity_ = way * (random.RandomInt(30, 25) / std::max(way.length(), 0.001));
+    image_->setPosition(from);
+    image_->rotation = random.RandomNumber(359);
+    for (std::size_t i = 0; i < trail_.size(); ++i) {
+      trail_[i].life = segmentLife_ * static_cast<double>(i) / static_cast<double>(trail_.size());
+      trail_[i].image->setPosition(from);
+      trail_[i].image->rotation = std::atan2(way.y, way.x);
+    }
+  }
+
+  void Update(double seconds, FMath& random) {
+    const double steps = 25 * seconds;
+    life_ -= steps;
+    image_->visible = life_ > 0;
+    image_->setPosition(image_->position() + velocity_ * steps);
+    image_->setScale(random.RandomInt(5, 2));
+    for (auto& [image, life] : trail_) {
+      if (life > 0) {
+        life -= steps;
+      } else {
+        image->setPosition(image_->position());
+        life = segmentLife_;
+      }
+      const double share = std::max(0.0, life / segmentLife_);
+      image->visible = image_->visible;
+      image->alpha = share;
+      image->setScale(1);
+      if (!image->texture) continue;
+      image->scaleX = 150 * share / image->texture->width();
+      image->scaleY = 30 * share / image->texture->height();
+    }
+  }
+
+ private:
+  struct Segment {
+    runtime::Image* image;
+    double life;
+  };
+  runtime::Image* image_;
+  std::array<Segment, 10> trail_{};
+  Point velocity_;                     // in a 25th of a second
+  double life_ = 0, segmentLife_ = 0;  // in 25ths of a second
+};
+
+// Goes on until the battle is closed.
+class Fireworks : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  double size = 1;
+
+  void Update(double seconds) override {
+    if (pause_ <= 0) {
+      Explode();
+    } else {
+      pause_ -= 25 * seconds;
+    }
+    if (flash_->alpha > 0) flash_->alpha -= 10 * seconds;
+    for (Star& star : stars_) star.Update(seconds, game.random);
+  }
+
+ protected:
+  void Build() override {
+    flash_ = &AddImage("fireworks_flash");
+    flash_->blendMode = runtime::BlendMode::add;
+    constexpr const char* pictures[] = {"star_yellow", "star_red", "star_blue", "star_purple", "star_ocean"};
+    const runtime::TexturePtr trail = Picture("trail");
+    for (int count = game.random.RandomInt(15, 10); count > 0; --count) {
+      stars_.emplace_back(*this, Picture(pictures[game.random.RandomInt(4)]), trail);
+    }
+  }
+  void Start() override {
+    flash_->setScale(30 * size);
+    pause_ = 0;
+  }
+
+ private:
+  void Explode() {
+    const double reach = game.screenHeight / 2.0;
+    const Point place{double(game.random.RandomInt(reach, -reach)),
+                      double(game.random.RandomInt(reach, -reach))};
+    flash_->setPosition(place);
+    flash_->alpha = 1;
+    for (Star& star : stars_) star.Launch(place, game.random);
+    constexpr const char* sounds[] = {"fireworks_0", "fireworks_1", "fireworks_2"};
+    game.sounds.PlaySound(sounds[game.random.RandomInt(2)]);
+    pause_ = game.random.RandomInt(40, 10);
+  }
+
+  runtime::Image* flash_ = nullptr;
+  std::vector<Star> stars_;
+  double pause_ = 0;  // 25ths of a second until the next burst
+};
+
+EffectUse PlayReward(Game& game, const RewardLook& look, Point at, int num, int team) {
+  return Play<Reward>(game, look.picture, at, {}, [&](Reward& reward) {
+    reward.look = &look;
+    reward.num = num;
+    reward.team = team;
+  });
+}
+
+}  // namespace
+
+EffectUse EffectGoldCoin(Game& game, Point at, int num, int team) {
+  return PlayReward(game, coin, at, num, team);
+}
+EffectUse EffectDiamond(Game& game, Point at, int team) { return PlayReward(game, diamond, at, 0, team); }
+EffectUse EffectCatalizator(Game& game, Point at, int team) {
+  return PlayReward(game, catalyst, at, 0, team);
+}
+EffectUse EffectScroll(Game& game, Point at, int team) { return PlayReward(game, scroll, at, 0, team); }
+
+EffectUse EffectFireworks(Game& game, double scale) {
+  return Play<Fireworks>(game, "fireworks", {}, {}, [&](Fireworks& fireworks) { fireworks.size = scale; });
+}
+
+}  // namespace battle

@@ -1,0 +1,310 @@
+// What single cards do on the board while their rule waits.
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "battle/board/card_cell.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/effects/effect_base.h"
+#include "battle/sound_manager.h"
+#include "battle/specials/special.h"
+#include "runtime/text_field.h"
+
+namespace battle {
+
+namespace {
+
+double angleTo(Point from, Point to) { return std::atan2(to.y - from.y, to.x - from.x); }
+
+// Sparks that gather in a card.
+class GatheringSparks : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  void Update(double) override {
+    if (updatesLeft_ == 0) return Recycle();
+    if (IRecycle* sparks = sparks_.get()) sparks->alpha = updatesLeft_ * 0.01;
+    --updatesLeft_;
+  }
+
+ protected:
+  void Start() override {
+    updatesLeft_ = 30;
+    sparks_ = Own(EmitParticles(game, "skillSparks", *this));
+    game.sounds.PlaySound("heal");
+  }
+
+ private:
+  int updatesLeft_ = 0;
+  EffectUse sparks_;
+};
+
+// Counts down on its card.
+class Ritual : public HeldEffect {
+ public:
+  using HeldEffect::HeldEffect;
+
+  CardObject* owner = nullptr;
+  int remainCount = 3;
+
+  void Update(double) override {
+    if (owner->isDestroyed) return Finish();
+    setPosition(owner->position());
+    alpha = game.scene.tick;
+  }
+  void Count() {
+    ShowCount(remainCount - 1);
+    if (remainCount == 0) Finish();
+  }
+
+ protected:
+  void Build() override {
+    sign_ = &AddImage("ritual_effect");
+    auto& disc = AddImage("spark_red");
+    disc.tint = 0;
+    disc.setWidth(100);
+    disc.setHeight(100);
+    runtime::TextField::Style style;
+    style.size = 40;
+    style.align = runtime::Align::center;
+    style.verticalAlign = runtime::VerticalAlign::center;
+    style.boxWidth = style.boxHeight = 50;
+    count_ = &make<runtime::TextField>(game.application.fonts.get(Game::FONT_NAME_MAIN), "", style);
+    count_->setPosition({-25, -25});
+  }
+  void Start() override {
+    const std::string& element = owner->cardInfo->element;
+    sign_->tint = element == Element::FIRE    ? 0xFF7C7C
+                  : element == Element::WATER ? 0x7C7CFF
+                  : element == Element::AIR   ? 0xFFE57C
+                                              : 0x7FFF7C;
+    setScale(2);
+    ShowCount(3);
+  }
+
+ private:
+  void ShowCount(int count) {
+    remainCount = count;
+    count_->setText(std::to_string(count));
+  }
+
+  runtime::Image* sign_ = nullptr;
+  runtime::TextField* count_ = nullptr;
+};
+
+// A sign that grows out of its card: rage, or spells that bounce off.
+class GrowingFlash : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  bool isRage = false;  // one pool for each
+
+  void Update(double seconds) override {
+    setScale(scaleX + 3 * seconds);
+    if (scaleX > 2.5) Recycle();
+  }
+
+ protected:
+  void Build() override {
+    blendMode = runtime::BlendMode::add;
+    isRage ? AddImage("ogre_skill") : AddCardImage("card_marker_antimagic");
+  }
+};
+
+// Arrows that stream towards an attacker until somebody ends them.
+class StreamingArrows : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  CardObject* target = nullptr;
+
+  void Update(double) override {
+    if (target->isDestroyed) return Recycle();
+    for (std::size_t i = 0; i < arrows_.size(); ++i) {
+      arrows_[i]->x += 5;
+      if (arrows_[i]->x >= 180) arrows_[i]->x = start(i);
+    }
+  }
+
+ protected:
+  void Build() override {
+    for (runtime::Image*& arrow : arrows_) arrow = &AddImage("conter_effect");
+  }
+  void Start() override {
+    setScale(2);
+    rotation = angleTo(position(), target->position());
+    for (std::size_t i = 0; i < arrows_.size(); ++i) {
+      arrows_[i]->x = start(i);
+      arrows_[i]->alpha = i == 3 ? 1 : i / 4.0;
+    }
+  }
+
+ private:
+  double start(std::size_t i) const { return i * arrows_[i]->width() / 2; }
+  std::array<runtime::Image*, 4> arrows_{};
+};
+
+class Beam : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  Point end;
+
+  void Update(double seconds) override {
+    if (life_ <= 0) return Recycle();
+    life_ = static_cast<int>(life_ - 30 * seconds);
+  }
+
+ protected:
+  void Build() override {
+    beam_ = &AddClip("titan_beam_", 1, 20, true);
+    beam_->pivotX = 0;
+  }
+  void Start() override {
+    life_ = 60;  // updates, as long as a frame takes no more than 1/30 s
+    rotation = angleTo(position(), end);
+    beam_->scaleX = 1;
+    if (const double length = beam_->width(); length > 0) {
+      beam_->scaleX = FMath::Dist(x, y, end.x, end.y) / length;
+    }
+    Own(EmitParticles(game, "beamSparks", *layer, end));
+    game.sounds.PlaySound("titan_beam");
+  }
+
+ private:
+  runtime::Clip* beam_ = nullptr;
+  int life_ = 0;
+};
+
+// Rises out of the picture and comes down on its target.
+class Rocket : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  CardObject* owner = nullptr;
+  CardObjectUnit* target = nullptr;
+
+  void Update(double seconds) override {
+    if (!isTargetValid()) return Recycle();
+    exhaust_->alpha = game.random.RandomInt(1, 0.25);
+    const double step = 2000 * seconds;
+    if (!isFalling_) {
+      if (y > -(game.screenHeight - 50) / game.scene.zoom) {
+        y -= step;
+      } else {
+        isFalling_ = true;
+        rocket_->rotation = 90 * FMath::RAD;
+        x = target->x;
+      }
+    } else if (y < target->y) {
+      y = std::min(y + step, target->y);
+    } else {
+      Explode(seconds);
+    }
+  }
+
+ protected:
+  void Build() override {
+    rocket_ = &make<runtime::Container>();
+    const runtime::Image& body = AddImage("rocket", *rocket_);
+    exhaust_ = &AddImage("star_yellow", *rocket_);
+    exhaust_->x = -body.width() / 2;
+    exhaust_->blendMode = runtime::BlendMode::add;
+    explosion_ = &AddImage("fireworks_flash");
+    explosion_->setScale(5);
+    explosion_->blendMode = runtime::BlendMode::add;
+  }
+  void Start() override {
+    setScale(2);
+    isFalling_ = false;
+    rocket_->visible = true;
+    rocket_->rotation = 270 * FMath::RAD;
+    explosion_->visible = false;
+    explosion_->alpha = 1;
+    game.sounds.PlaySound("missile");
+  }
+
+ private:
+  bool isTargetValid() const {
+    return target->parentCell && !target->isAttacked && !target->isDestroyed && !target->isImmune &&
+           !target->HasAction(Action::FROZEN) && !target->HasAction(Action::GHOST) &&
+           target->team != owner->team && !target->isPreparedToRemove;
+  }
+  void Explode(double seconds) {
+    if (!explosion_->visible) {
+      explosion_->visible = true;
+      rocket_->visible = false;
+      game.sounds.PlaySound("mekka_explosion");
+    }
+    explosion_->alpha -= 3 * seconds;
+    if (explosion_->alpha <= 0) Recycle();
+  }
+
+  runtime::Container* rocket_ = nullptr;
+  runtime::Image* exhaust_ = nullptr;
+  runtime::Image* explosion_ = nullptr;
+  bool isFalling_ = false;
+};
+
+// Turns over a card that goes back to its hand, until a second after it has left its cell.
+class ReturnArrows : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  CardObject* owner = nullptr;
+
+  void Update(double seconds) override {
+    rotation += 10 * seconds;
+    if (!owner->parentCell) FadeOut(seconds);
+  }
+
+ protected:
+  void Build() override { AddImage("card_return_arrows"); }
+  void Start() override { setScale(2); }
+};
+
+}  // namespace
+
+EffectUse EffectSkillT1(CardObject& owner, Done done) {
+  return Play<GatheringSparks>(owner.game, "gatheringSparks", owner.position(), std::move(done));
+}
+
+EffectUse EffectCardRitual(CardObject& owner, Done done) {
+  return Play<Ritual>(owner.game, "ritual", owner.position(), std::move(done),
+                      [&](Ritual& ritual) { ritual.owner = &owner; });
+}
+
+void DecreaseCount(const EffectUse& ritual) {
+  if (IRecycle* effect = ritual.get()) static_cast<Ritual*>(effect)->Count();
+}
+
+EffectUse EffectOgreRage(CardObject& owner, Done done) {
+  return Play<GrowingFlash>(owner.game, "rage", owner.position(), std::move(done),
+                            [](GrowingFlash& flash) { flash.isRage = true; });
+}
+
+EffectUse EffectAntimagicFlash(Game& game, Point at) { return Play<GrowingFlash>(game, "antimagic", at); }
+
+EffectUse EffectMinotaurConterstrike(CardObject& owner, CardObject& target) {
+  return Play<StreamingArrows>(owner.game, "streamingArrows", owner.position(), {},
+                               [&](StreamingArrows& arrows) { arrows.target = &target; });
+}
+
+EffectUse EffectTitanBeam(CardObject& owner, CardObject& target, Done done) {
+  return Play<Beam>(owner.game, "beam", owner.position(), std::move(done),
+                    [&](Beam& beam) { beam.end = target.position(); });
+}
+
+EffectUse EffectRocket(CardObject& owner, CardObjectUnit& target, Done done) {
+  return Play<Rocket>(owner.game, "rocket", owner.position(), std::move(done), [&](Rocket& rocket) {
+    rocket.owner = &owner;
+    rocket.target = &target;
+  });
+}
+
+EffectUse EffectCardReturn(CardObject& owner, Done done) {
+  return Play<ReturnArrows>(owner.game, "returnArrows", owner.position(), std::move(done),
+                            [&](ReturnArrows& arrows) { arrows.owner = &owner; });
+}
+
+}  // namespace battle

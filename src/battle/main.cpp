@@ -1,0 +1,242 @@
+#include "battle/main.h"
+
+#include <algorithm>
+#include <limits>
+#include <stdexcept>
+
+#include "battle/cards/card_info.h"
+#include "battle/game.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/window_tools.h"
+#include "battle/modes/game_mode.h"
+#include "battle/modes/replay_data.h"
+#include "battle/prng.h"
+#include "battle/textureAtlas/card_atlas_builder.h"
+#include "battle/textureAtlas/card_pictures.h"
+#include "battle/user.h"
+#include "bridge/battle_module.h"
+
+namespace battle {
+
+namespace {
+
+constexpr const char* assetFolders[] = {"assets/effects/1x", "assets/enviroment", "assets/ui", "assets/maps",
+                                        "assets/fonts"};
+
+const std::vector<std::string> dungeonHeroes = {"c_red_knight_hero", "c_blue_mage_hero",
+                                                "c_green_ranger_hero", "c_yellow_assassin_hero"};
+const std::vector<std::string> dungeonEnemies = {
+    "c_red_dwarf",      "c_blue_naga",     "c_green_golem",     "c_yellow_revenant", "c_red_goblin",
+    "c_blue_sprite",    "c_green_druid",   "c_yellow_posessed", "c_red_pirate",      "c_blue_titan",
+    "c_green_kentaur",  "c_yellow_lich",   "c_red_duelist",     "c_blue_valkyrie",   "c_green_lizard",
+    "c_yellow_mummy",   "c_red_cerberus",  "c_blue_unicorn",    "c_green_cobra",     "c_yellow_skeleton",
+    "c_red_pyroman",    "c_blue_captain",  "c_green_fetish",    "c_yellow_faceless", "c_red_ifrit",
+    "c_blue_spymaster", "c_green_berserk", "c_yellow_succubus", "c_red_blacksmith",  "c_blue_poseidon",
+    "c_green_sentinel", "c_yellow_viking", "c_red_phoenix",     "c_blue_angel",      "c_green_kong",
+    "c_yellow_queen"};
+
+bridge::CardCounts counted(const std::vector<std::string>& ids) {
+  bridge::CardCounts counts;
+  for (const std::string& id : ids) {
+    const std::string word = id.substr(0, id.find('_'));
+    const int kind = word == "c" ? 0 : word == "d" ? 1 : word == "sp" ? 2 : word == "w" ? 3 : -1;
+    if (kind < 0) continue;
+    auto& list = counts[kind];
+    const auto known =
+        std::find_if(list.begin(), list.end(), [&](const auto& card) { return card.id == id; });
+    if (known == list.end()) {
+      list.push_back({id, 1});
+    } else {
+      ++known->count;
+    }
+  }
+  return counts;
+}
+
+}  // namespace
+
+Main::Main(runtime::Application& application, runtime::Container& display, bridge::LobbyConnection& lobby,
+           const bridge::Session& session, Loaded loaded)
+    : game_(std::make_shared<Game>(application, lobby, session)), loaded_(std::move(loaded)) {
+  display.addChild(game_);
+  WatchBackKey();
+  game_->next([this] { Step(&Main::Init); });
+}
+
+Main::~Main() { game_->ClearAll(); }
+
+Main::Loaded Main::loaded() const {
+  return {game_->assetManager, game_->CACHE.atlasCardsUW, game_->CACHE.atlasCardsDC};
+}
+
+void Main::Step(void (Main::*step)()) {
+  if (game_->isDestroyed()) return;
+  try {
+    (this->*step)();
+  } catch (const std::exception& error) {
+    game_->application.log.write(std::string("The battle can't start: ") + error.what());
+    game_->ClearAll();
+    game_->interconnection.LocalSession_Retreat({});
+  }
+}
+
+void Main::Init() {
+  const bridge::Session& session = game_->session;
+  if (game_->current == GameMode::REPLAY) game_->replay.Init(session.replayContent);
+  if (loaded_.assets) {
+    SetDecks();
+  } else {
+    LoadAssets();
+  }
+}
+
+void Main::LoadAssets() {
+  runtime::Application& application = game_->application;
+  loaded_.assets =
+      std::make_shared<runtime::Assets>(application, game_->assetsScaleFactor, game_->session.useMipmapping);
+  for (const char* folder : assetFolders) loaded_.assets->enqueue(folder);
+  game_->lobby->LoadingProcess_OnStart(loaded_.assets->queued() + 1);
+  if (game_->isDestroyed()) return;
+  loaded_.assets->load(
+      [this](double progress) {
+        if (progress == 1) Step(&Main::SetDecks);
+      },
+      [this](const std::string&) {
+        if (!game_->isDestroyed()) game_->lobby->LoadingProcess_OnResourceLoaded();
+      });
+}
+
+void Main::SetDecks() {
+  const bridge::Session& session = game_->session;
+  for (const auto& [name, sound] : session.sounds) loaded_.assets->addSound(name, sound);
+  if (!session.cardDatabase) throw std::runtime_error("the session has no card database");
+  game_->cards.FillCardsList(*session.cardDatabase, game_->language);
+
+  User &user = game_->user, &enemy = game_->enemy;
+  bridge::CardCounts mine = session.my_cards, others = session.enemy_cards;
+  user.skills = session.my_skilled_units;
+  enemy.skills = session.enemy_skilled_units;
+  user.GRINDS = session.my_grinds;
+  enemy.GRINDS = session.enemy_grinds;
+  if (game_->current == GameMode::REPLAY) {
+    TakeReplay();
+    const auto cards = [](const ReplayData::Player& player) {
+      std::vector<std::string> ids = player.drawn;
+      ids.insert(ids.end(), player.hand.begin(), player.hand.end());
+      return counted(ids);
+    };
+    mine = cards(game_->replay.players[0]);
+    others = cards(game_->replay.players[1]);
+    user.GRINDS = game_->replay.players[0].grinds;
+    enemy.GRINDS = game_->replay.players[1].grinds;
+  } else if (game_->current == GameMode::DUNGEON) {
+    user.hand = dungeonHeroes;
+    enemy.hand.emplace();
+    mine = counted(dungeonHeroes);
+    others = counted(dungeonEnemies);
+  } else if (game_->isTutorial()) {
+    mine = counted({"w_yellow_catpaw", "c_yellow_imp", "c_yellow_imp", "d_yellow_spark"});
+    others = counted({"c_red_pirate", "c_red_duelist", "sp_yellow_deathcall"});
+  }
+
+  CardPictures pictures(*game_);
+  Fill(user, mine, "my_cards", pictures);
+  Fill(enemy, others, "enemy_cards", pictures);
+  game_->CACHE.atlasCardsUW = Atlas(pictures.ATLAS_CLASSES_CARDS_UW, loaded_.atlasCardsUW);
+  game_->CACHE.atlasCardsDC = Atlas(pictures.ATLAS_CLASSES_CARDS_DC, loaded_.atlasCardsDC);
+  Start();
+}
+
+void Main::Fill(User& player, const bridge::CardCounts& counts, const char* source, CardPictures& pictures) {
+  for (std::size_t kind = 0; kind < counts.size(); ++kind) {
+    for (const bridge::CardCount& entry : counts[kind]) {
+      const CardInfo* card = game_->cards.find(entry.id);
+      if (!card) {
+        game_->application.log.write("Main.SetDecks() not found card " + entry.id + " in LobbyConnection." +
+                                     source);
+        continue;
+      }
+      player.DECK[kind].insert(player.DECK[kind].end(), std::max(0, entry.count), card);
+      pictures.add(*card);
+    }
+  }
+}
+
+std::shared_ptr<const runtime::TextureAtlas> Main::Atlas(
+    const std::vector<std::string>& names,
+    const std::shared_ptr<const runtime::TextureAtlas>& earlier) const {
+  const auto held = [&](const std::string& name) { return earlier->get(name) != nullptr; };
+  if (earlier && std::all_of(names.begin(), names.end(), held)) return earlier;
+  std::vector<AtlasPicture> pictures;
+  for (const std::string& name : names) pictures.push_back({name, game_->GetAssetClass(name)});
+  return CardAtlasBuilder::fromPictureEntries(pictures, game_->session.useMipmapping);
+}
+
+void Main::Start() {
+  game_->restartFunction = [this] { Step(&Main::Restart); };
+  game_->Start(std::exchange(loaded_, {}).assets);
+}
+
+// Restart of a replay
+
+void Main::Restart() {
+  game_->Init();
+  game_->replay.Init(game_->replay.content);
+  game_->inConnectEmulationMode = true;
+  TakeReplay();
+  loaded_ = loaded();
+  Start();
+}
+
+void Main::TakeReplay() {
+  for (int team : {0, 1}) {
+    const ReplayData::Player& player = game_->replay.players[team];
+    User& side = game_->side(team);
+    side.name = player.name;
+    side.rating = player.rating;
+    side.hand = player.hand;
+    side.skills = player.skills;
+  }
+}
+
+// A phone's back key asks to retreat, and the lobby never hears of it.
+void Main::WatchBackKey() {
+  constexpr int first = std::numeric_limits<int>::max();
+  const auto swallow = [](runtime::KeyEvent& key) {
+    if (key.code != runtime::keyBack) return false;
+    key.cancel();
+    key.stop();
+    return true;
+  };
+  runtime::Stage& stage = game_->application.stage;
+  listeners_.push_back(stage.keyUp.add([swallow](runtime::KeyEvent& key) { swallow(key); }, first));
+  listeners_.push_back(stage.keyDown.add(
+      [this, swallow](runtime::KeyEvent& key) {
+        if (!swallow(key) || game_->isTutorial()) return;
+        if (auto* tools = game_->gui.GetWindow<WindowTools>()) tools->Surrender();
+      },
+      first));
+}
+
+}  // namespace battle
+
+// The module's two exported functions
+
+extern "C" {
+
+bridge::CreateBattle createBattle;
+bridge::DestroyBattle destroyBattle;
+
+void* createBattle(int interfaceVersion, runtime::Application& application, runtime::Container& display,
+                   bridge::LobbyConnection& lobby, const bridge::Session& session) {
+  if (interfaceVersion != bridge::battleInterfaceVersion) return nullptr;
+  return new battle::Main(application, display, lobby, session);
+}
+
+void destroyBattle(void* battle) {
+  std::shared_ptr<battle::Main> main(static_cast<battle::Main*>(battle));
+  runtime::Application& application = main->game().application;
+  main->game().ClearAll();
+  application.release(std::move(main));
+}
+}

@@ -1,0 +1,68 @@
+#include "battle/textureAtlas/card_atlas_builder.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <stdexcept>
+
+namespace battle {
+
+namespace {
+
+constexpr int padding = 2;
+
+int scaled(int size, double scale) { return std::max(1, static_cast<int>(std::ceil(size * scale))); }
+
+// Where each picture lies; nothing when they don't all fit.
+std::vector<runtime::Rectangle> placed(const std::vector<AtlasPicture>& pictures, double scale) {
+  constexpr int side = CardAtlasBuilder::DEFAULT_CANVAS_WIDTH;
+  runtime::RectanglePacker packer(side, side, padding);
+  for (std::size_t i = 0; i < pictures.size(); ++i) {
+    const runtime::Picture& picture = *pictures[i].graphic;
+    packer.insert(scaled(picture.width(), scale), scaled(picture.height(), scale), static_cast<int>(i));
+  }
+  if (!packer.pack().empty()) return {};
+  std::vector<runtime::Rectangle> places;
+  for (std::size_t i = 0; i < pictures.size(); ++i) places.push_back(packer.get(static_cast<int>(i)));
+  return places;
+}
+
+}  // namespace
+
+std::shared_ptr<const runtime::TextureAtlas> CardAtlasBuilder::fromPictureEntries(
+    const std::vector<AtlasPicture>& pictures, bool mipmaps) {
+  for (const AtlasPicture& picture : pictures) {
+    if (!picture.graphic || picture.graphic->width() <= 0 || picture.graphic->height() <= 0) {
+      throw std::runtime_error(picture.textureName + " size is 0");
+    }
+  }
+
+  double scale = 1;
+  std::vector<runtime::Rectangle> places;
+  while ((places = placed(pictures, scale)).empty() && !pictures.empty()) scale /= 2;
+
+  unsigned width = 1, height = 1;
+  for (const runtime::Rectangle& place : places) {
+    width = std::max(width, static_cast<unsigned>(place.right()));
+    height = std::max(height, static_cast<unsigned>(place.bottom()));
+  }
+  if (mipmaps) width = std::bit_ceil(width), height = std::bit_ceil(height);
+
+  const auto paint = [pictures, places](runtime::Picture& canvas) {
+    for (std::size_t i = 0; i < pictures.size(); ++i) {
+      const runtime::Rectangle& place = places[i];
+      const int w = static_cast<int>(place.width), h = static_cast<int>(place.height);
+      const runtime::Picture& picture = *pictures[i].graphic;
+      const bool full = w == picture.width() && h == picture.height();
+      canvas.copy(full ? picture : *picture.scaled(w, h), static_cast<int>(place.x),
+                  static_cast<int>(place.y));
+    }
+  };
+  const auto canvas =
+      std::make_shared<runtime::Picture>(static_cast<int>(width), static_cast<int>(height), paint);
+  const auto atlas = std::make_shared<runtime::TextureAtlas>(runtime::Texture(canvas, scale, mipmaps));
+  for (std::size_t i = 0; i < pictures.size(); ++i) atlas->add(pictures[i].textureName, places[i]);
+  return atlas;
+}
+
+}  // namespace battle

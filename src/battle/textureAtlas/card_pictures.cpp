@@ -1,0 +1,99 @@
+#include "battle/textureAtlas/card_pictures.h"
+
+#include <algorithm>
+
+#include "battle/cards/card_info.h"
+#include "battle/game.h"
+#include "battle/modes/game_mode.h"
+
+namespace battle {
+
+namespace {
+
+constexpr const char* values[] = {"params_0", "params_1", "params_2",     "params_3",
+                                  "params_4", "params_5", "params_6",     "params_7",
+                                  "params_8", "params_9", "params_minus", "params_plus"};
+constexpr const char* bothAtlases[] = {
+    "card_symbol_R", "corner_cover_default", "field_spell", "element_air", "element_earth",
+    "element_fire",  "element_water",        "curse_glow",  "card_shadow", "glow_effect"};
+constexpr const char* unitsAndWeapons[] = {"card_armed",
+                                           "card_chain",
+                                           "card_corner",
+                                           "card_corner_broken",
+                                           "card_corner_powerdown",
+                                           "card_corner_powerup",
+                                           "card_marker_antimagic",
+                                           "card_marker_berserk",
+                                           "card_marker_cloack",
+                                           "card_marker_horizon",
+                                           "card_marker_mirror",
+                                           "card_marker_suicide",
+                                           "card_marker_toxin",
+                                           "card_marker_voodoo",
+                                           "card_marker_banish",
+                                           "card_marker_frozen",
+                                           "corner_best_glow",
+                                           "corner_fighter",
+                                           "corner_weapon",
+                                           "enemy_glow_border",
+                                           "weapon_glow",
+                                           "weapon_parameter_field",
+                                           "corner_compare_marker_0",
+                                           "corner_compare_marker_1",
+                                           "card_skill_spikes",
+                                           "magic_invul",
+                                           "pglow",
+                                           "card_marker_glow"};
+constexpr const char* dungeon[] = {"hpbar",          "hpbar_container", "class_0_border",
+                                   "class_1_border", "class_2_border",  "class_3_border"};
+constexpr const char* spellsAndSpecials[] = {"log_pass_icon", "log_skip_icon",      "card_spells_cell_glass",
+                                             "corner_debuff", "corner_special",     "corner_special_black",
+                                             "element_curse", "special_gold_effect"};
+
+// Pictures that cards need beside their own. In a dungeon the boss decides, elsewhere the card.
+struct Companion {
+  const char* card;
+  const char* boss;
+  const char* picture;
+  bool isUnit;
+};
+constexpr Companion companions[] = {
+    // card             boss              picture             unit
+    {"c_red_mekka", "", "c_red_mekka_hulk", true},       {"c_green_troll", "", "d_green_stench", false},
+    {"c_yellow_cowgirl", "", "d_yellow_tornado", false}, {"", "c_yellow_queen", "c_yellow_vampire", true},
+    {"", "c_red_ifrit", "d_red_fireball", false},
+};
+
+void addOnce(std::vector<std::string>& names, const std::string& name) {
+  if (std::find(names.begin(), names.end(), name) == names.end()) names.push_back(name);
+}
+
+}  // namespace
+
+CardPictures::CardPictures(const Game& game) : game_(game) {
+  for (auto* names : {&ATLAS_CLASSES_CARDS_UW, &ATLAS_CLASSES_CARDS_DC}) {
+    names->insert(names->end(), std::begin(values), std::end(values));
+    names->insert(names->end(), std::begin(bothAtlases), std::end(bothAtlases));
+  }
+  auto& units = ATLAS_CLASSES_CARDS_UW;
+  units.insert(units.end(), std::begin(unitsAndWeapons), std::end(unitsAndWeapons));
+  if (game.current == GameMode::DUNGEON) units.insert(units.end(), std::begin(dungeon), std::end(dungeon));
+  auto& spells = ATLAS_CLASSES_CARDS_DC;
+  spells.insert(spells.end(), std::begin(spellsAndSpecials), std::end(spellsAndSpecials));
+}
+
+void CardPictures::add(const CardInfo& card) {
+  const bool isUnit = card.id == CardInfo::ID_FIGHTER || card.id == CardInfo::ID_WEAPON;
+  addOnce(isUnit ? ATLAS_CLASSES_CARDS_UW : ATLAS_CLASSES_CARDS_DC, card.name);
+  if (!isUnit) return;
+
+  const auto& dungeonConfig = game_.session.dungeonConfig;
+  const std::string boss = dungeonConfig ? runtime::toText(runtime::member(*dungeonConfig, "boss")) : "";
+  for (const Companion& companion : companions) {
+    if (companion.card != card.name && (boss.empty() || companion.boss != boss)) continue;
+    addOnce(companion.isUnit ? ATLAS_CLASSES_CARDS_UW : ATLAS_CLASSES_CARDS_DC, companion.picture);
+  }
+  if (card.name == "c_red_pyroman" && !dungeonConfig) addOnce(ATLAS_CLASSES_CARDS_DC, "d_red_flame");
+}
+
+}  // namespace battle

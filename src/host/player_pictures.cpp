@@ -1,0 +1,52 @@
+#include "host/player_pictures.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "runtime/text.h"
+
+namespace host {
+
+runtime::PicturePtr drawNamePlate(const runtime::Font& font, const std::string& name, bool mirrored) {
+  constexpr int width = 538, height = 70, textWidth = 430, textHeight = 50;
+  const std::u32string characters = runtime::decode(runtime::toUpper(name));
+  double length = 1;
+  for (const char32_t code : characters) {
+    if (const auto* character = font.character(code)) length += character->advance;
+  }
+  const double scale = std::min(textWidth / length, textHeight / font.lineHeight());
+
+  auto plate = std::make_shared<runtime::Picture>(width, height);
+  double x = (470 - length * scale) / 2;  // the strip's other end is slanted
+  const double y = (height - font.lineHeight() * scale) / 2;
+  for (const char32_t code : characters) {
+    const auto* character = font.character(code);
+    if (!character) continue;
+    if (const auto& texture = character->texture) {
+      const runtime::Rectangle& part = texture->region();
+      runtime::Picture glyph(std::max(1, int(part.width)), std::max(1, int(part.height)));
+      for (int row = 0; row < glyph.height(); ++row) {
+        for (int column = 0; column < glyph.width(); ++column) {
+          glyph.pixels()[row * glyph.width() + column] =
+              texture->picture()->pixel(int(part.x) + column, int(part.y) + row);
+        }
+      }
+      plate->draw(*glyph.scaled(std::max(1, int(std::lround(glyph.width() * scale))),
+                                std::max(1, int(std::lround(glyph.height() * scale)))),
+                  int(std::lround(x + character->offsetX * scale)),
+                  int(std::lround(y + character->offsetY * scale)));
+    }
+    x += character->advance * scale;
+  }
+  return mirrored ? plate->mirrored() : plate;
+}
+
+// Fills the triangle in the corner of the screen that the hand leaves free.
+runtime::PicturePtr drawAvatar(const runtime::Picture& portrait, bool mirrored) {
+  constexpr int size = 200, inscribed = 117;
+  auto avatar = std::make_shared<runtime::Picture>(size, size);
+  avatar->copy(*portrait.scaled(inscribed, inscribed), 0, 0);
+  return mirrored ? avatar->mirrored() : avatar;
+}
+
+}  // namespace host

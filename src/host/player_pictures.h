@@ -1,0 +1,15 @@
+// The pictures of the two players that the lobby draws for a battle.
+#pragma once
+
+#include <string>
+
+#include "runtime/font.h"
+#include "runtime/picture.h"
+
+namespace host {
+
+// The opponent's are mirrored: the battle shows that side mirrored as a whole.
+runtime::PicturePtr drawNamePlate(const runtime::Font& font, const std::string& name, bool mirrored);
+runtime::PicturePtr drawAvatar(const runtime::Picture& portrait, bool mirrored);
+
+}  // namespace host

@@ -1,0 +1,14 @@
+// Reads a battle's session from a JSON file.
+#pragma once
+
+#include <filesystem>
+
+#include "bridge/session.h"
+
+namespace host {
+
+// Each key of the file replaces that value of the session; the other values stay. Pictures and sounds can't
+// be named. Throws std::runtime_error that says file and key.
+void readSessionFile(const std::filesystem::path& file, bridge::Session& session);
+
+}  // namespace host

@@ -1,0 +1,267 @@
+#include "host/sessions.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "host/player_pictures.h"
+#include "runtime/assets.h"
+
+namespace host {
+
+namespace {
+
+using Cards = std::vector<std::string>;
+
+// Every unit that has a tier, 1 to 5: four that anybody can have, then four of each fusion.
+const std::array<Cards, 5> tiers = {{
+    {"c_red_musketer", "c_blue_sprite", "c_green_driad", "c_yellow_imp", "c_red_exorcist", "c_blue_fairy",
+     "c_green_lizard", "c_yellow_nomad", "c_red_cerberus", "c_blue_unicorn", "c_green_cobra",
+     "c_yellow_skeleton"},
+    {"c_red_duelist", "c_blue_archer", "c_green_woodelf", "c_yellow_assassin", "c_red_pirate",
+     "c_blue_jeenie", "c_green_kentaur", "c_yellow_posessed", "c_red_pyroman", "c_blue_captain",
+     "c_green_fetish", "c_yellow_faceless"},
+    {"c_red_monk", "c_blue_valkyrie", "c_green_harpy", "c_yellow_banshee", "c_red_goblin", "c_blue_oracle",
+     "c_green_fawn", "c_yellow_mummy", "c_red_ifrit", "c_blue_spymaster", "c_green_berserk",
+     "c_yellow_succubus"},
+    {"c_red_alchemist", "c_blue_wizard", "c_green_druid", "c_yellow_lich", "c_red_dwarf", "c_blue_naga",
+     "c_green_spriggan", "c_yellow_vampire", "c_red_blacksmith", "c_blue_poseidon", "c_green_sentinel",
+     "c_yellow_viking"},
+    {"c_red_knight", "c_blue_archont", "c_green_golem", "c_yellow_revenant", "c_red_mekka", "c_blue_titan",
+     "c_green_minotaur", "c_yellow_ogre", "c_red_phoenix", "c_blue_angel", "c_green_kong", "c_yellow_queen"},
+}};
+
+// A complete deck with cards of every kind and element
+const Cards deckUnits = {"c_red_duelist",   "c_blue_archer",   "c_green_woodelf",  "c_yellow_posessed",
+                         "c_red_pirate",    "c_blue_valkyrie", "c_green_harpy",    "c_yellow_mummy",
+                         "c_red_goblin",    "c_blue_wizard",   "c_green_druid",    "c_yellow_lich",
+                         "c_red_alchemist", "c_blue_naga",     "c_green_minotaur", "c_yellow_revenant",
+                         "c_red_knight",    "c_blue_titan",    "c_green_golem",    "c_yellow_viking"};
+const Cards deckSupports = {"d_red_flame",      "d_blue_icespear", "d_green_spikes", "d_yellow_lightning",
+                            "d_red_fireball",   "d_green_vines",   "w_red_cleaver",  "w_blue_staff",
+                            "w_green_arbalest", "w_yellow_claws",  "w_red_hatchet",  "w_blue_unicorn"};
+const Cards deckSpecials = {"sp_red_smash", "sp_green_toxin", "sp_blue_clone"};
+
+struct Kind {
+  const char* mode;
+  const char* map;
+  const char* setting;  // none: any of the four elements'
+  unsigned health, turnTimeout;
+};
+constexpr Kind kinds[] = {
+    // mode      map             setting    health  seconds a turn
+    {"practice", "mode_practice", "earth", 3, 1800}, {"pvp", "l1_morv_5x5", "", 4, 120},
+    {"tutorial", "tutorial", "earth", 2, 120},       {"raid", "", "", 6, 120},
+    {"bossduel", "mode_boss1", "fire", 4, 120},      {"titan", "mode_titan", "water", 4, 1800},
+    {"mortal", "mode_mortal", "earth", 4, 1800},     {"power", "mode_power", "fire", 4, 1800},
+    {"replay", "mode_practice", "earth", 4, 1800},   {"dungeon", "mode_practice", "dungeon", 2, 120},
+};
+
+int kindOf(const std::string& id) {
+  return id.starts_with("c_") ? 0 : id.starts_with("d_") ? 1 : id.starts_with("sp_") ? 2 : 3;
+}
+
+void add(bridge::CardCounts& deck, const Cards& cards, int copies = 1) {
+  for (const std::string& id : cards) {
+    auto& list = deck[kindOf(id)];
+    const auto known =
+        std::find_if(list.begin(), list.end(), [&](const auto& card) { return card.id == id; });
+    if (known == list.end()) {
+      list.push_back({id, copies});
+    } else {
+      known->count += copies;
+    }
+  }
+}
+
+Cards baseUnits() {
+  Cards units;
+  for (const Cards& tier : tiers) units.insert(units.end(), tier.begin(), tier.begin() + 4);
+  return units;
+}
+
+}  // namespace
+
+Sessions::Sessions(runtime::Application& application) : application_(application) {
+  base_.language = application.device.language;
+  base_.cardDatabase = bridge::loadCardDatabase(application.file("assets/data/cards.json"));
+
+  const auto files = [&](const char* folder) {
+    return std::filesystem::directory_iterator(application.file(folder));
+  };
+  for (const auto& entry : files("assets/cards")) {
+    const std::string name = entry.path().stem();
+    const bool isCard =
+        name.starts_with("c_") || name.starts_with("d_") || name.starts_with("w_") || name.starts_with("sp_");
+    (isCard ? base_.cardImages : base_.gameplayImages)[name] = runtime::Picture::load(entry.path());
+  }
+  base_.gameplayImages["c_red_mekka_hulk"] = base_.cardImages["c_red_mekka_hulk"];
+  for (const auto& entry : files("assets/sounds")) {
+    base_.sounds[entry.path().stem()] = runtime::Sound::load(entry.path());
+  }
+
+  const auto letters = runtime::Picture::load(application.file("assets/fonts/font_main.png"));
+  pugi::xml_document description;
+  const auto read = description.load_file(application.file("assets/fonts/font_main.fnt").c_str());
+  if (!read) throw std::runtime_error("assets/fonts/font_main.fnt: " + std::string(read.description()));
+  font_ = std::make_shared<runtime::Font>(std::make_shared<runtime::Texture>(letters), description);
+}
+
+bridge::Session Sessions::make(const std::string& mode) {
+  const auto kind =
+      std::find_if(std::begin(kinds), std::end(kinds), [&](const Kind& k) { return mode == k.mode; });
+  if (kind == std::end(kinds)) throw std::runtime_error("there is no battle mode \"" + mode + "\"");
+  constexpr const char* elements[] = {"air", "earth", "fire", "water"};
+
+  bridge::Session session = base_;
+  const bool russian = session.language == "ru";
+  session.gameMode = mode;
+  session.map_filename = kind->map;
+  session.map_setting = *kind->setting ? kind->setting : elements[between(0, 3)];
+  session.my_hp = session.enemy_hp = kind->health;
+  session.turn_timeout = kind->turnTimeout;
+  session.initial_seed = between(0, 9999999);
+  session.first_turn_is_mine = true;
+  session.my_name = russian ? "Я" : "Me";
+  session.enemy_name = russian ? "Противник" : "Rival";
+  session.enemy_rating = 10;
+
+  if (mode == "raid") {
+    raid(session);
+  } else if (mode == "titan") {
+    titan(session);
+  } else if (mode == "mortal") {
+    mortal(session);
+  } else if (mode == "power") {
+    power(session);
+  } else if (mode == "dungeon") {
+    session.dungeonConfig = {{"boss_encounter_room", -1},
+                             {"chest_encounter_room", -1},
+                             {"boss_reward", "recipe"},
+                             {"difficulty", 1},
+                             {"fire_power", 100},
+                             {"water_power", 100},
+                             {"earth_power", 100},
+                             {"air_power", 100},
+                             {"hp", 400},
+                             {"heroes", {"fire", "water", "earth", "air"}}};
+  } else if (mode != "tutorial") {
+    practice(session);
+  }
+  return session;
+}
+
+void Sessions::drawPlayers(bridge::Session& session) {
+  session.gameplayImages["my_name"] = drawNamePlate(*font_, session.my_name, false);
+  session.gameplayImages["enemy_name"] = drawNamePlate(*font_, session.enemy_name, true);
+  const auto portrait = [&](const char* card) { return *session.cardImages.at(card); };
+  session.my_avatar = drawAvatar(portrait("c_red_knight"), false);
+  session.enemy_avatar = drawAvatar(portrait("c_green_driad"), true);
+}
+
+// Decks and hands
+
+void Sessions::practice(bridge::Session& session) {
+  add(session.my_cards, deckUnits);
+  add(session.my_cards, deckSupports);
+  add(session.my_cards, deckSpecials);
+  session.enemy_cards = session.my_cards;
+  session.my_hand = openingHand(deckUnits, deckSupports);
+  session.enemy_hand = openingHand(deckUnits, deckSupports);
+  session.stupidMoveChance = 0.25;
+}
+
+void Sessions::raid(bridge::Session& session) {
+  session.my_hand = raidHand();
+  session.enemy_hand = raidHand();
+  add(session.my_cards, session.my_hand);
+  add(session.enemy_cards, session.enemy_hand);
+}
+
+void Sessions::titan(bridge::Session& session) {
+  add(session.my_cards, {"c_blue_titan"}, 20);
+  session.my_hand.assign(6, "c_blue_titan");
+  session.my_skilled_units = {"c_blue_titan"};
+  const Cards units = baseUnits();
+  add(session.enemy_cards, units, 2);
+  for (int i = 0; i < 6; ++i) session.enemy_hand.push_back(units[between(0, 19)]);
+}
+
+void Sessions::mortal(bridge::Session& session) {
+  Cards spells;
+  for (const auto& spell : session.cardDatabase->spells) spells.insert(spells.end(), 2, spell.id);
+  add(session.my_cards, spells);
+  add(session.my_cards, baseUnits());
+  for (int i = 0; i < 6; ++i) session.my_hand.push_back(draw(spells));
+  add(session.enemy_cards, baseUnits());
+  session.enemy_hand.assign(6, "c_red_musketer");
+}
+
+void Sessions::power(bridge::Session& session) {
+  add(session.my_cards, deckUnits);
+  add(session.my_cards, deckSpecials);
+  for (Cards left = deckUnits; session.my_hand.size() < 6;) session.my_hand.push_back(draw(left));
+
+  constexpr std::array levels{std::array{0, 2}, std::array{2, 4}, std::array{4, 7}, std::array{8, 8}};
+  for (std::size_t i = 0; i < levels.size(); ++i) {
+    Cards left = tiers[i + 1];
+    for (int n = 0; n < 5; ++n) {
+      const std::string id = draw(left);
+      const int level = between(levels[i][0], levels[i][1]);
+      session.enemy_hand.push_back(id);
+      add(session.enemy_cards, {id});
+      for (const auto& unit : session.cardDatabase->units) {
+        if (unit.id != id) continue;
+        bridge::Corners& grind = session.enemy_grinds[0][id];
+        for (int corner = 0; corner < 4; ++corner) grind[corner] = unit.corners[corner] != 0 ? level : 0;
+      }
+    }
+  }
+}
+
+// Three or four units, the rest spells and weapons, no card twice
+Sessions::Cards Sessions::openingHand(Cards units, Cards supports) {
+  Cards hand;
+  const std::size_t numUnits = between(3, 4);
+  while (hand.size() < numUnits) hand.push_back(draw(units));
+  while (hand.size() < 6) hand.push_back(draw(supports));
+  return hand;
+}
+
+// The best units by left and right corners, then by top and bottom
+Sessions::Cards Sessions::raidHand() {
+  std::vector<bridge::UnitEntry> left;
+  for (const auto& unit : base_.cardDatabase->units) {
+    if (std::find(deckUnits.begin(), deckUnits.end(), unit.id) != deckUnits.end()) left.push_back(unit);
+  }
+  const auto best = [&](int corner) {
+    const auto unit = std::max_element(left.begin(), left.end(), [&](const auto& one, const auto& other) {
+      return one.corners[corner] < other.corners[corner];
+    });
+    const std::string id = unit->id;
+    left.erase(unit);
+    return id;
+  };
+  const auto trio = [&](int first, int last) {
+    Cards cards{best(first)};
+    cards.push_back(best(between(0, 1) == 0 ? first : last));
+    cards.push_back(best(last));
+    return cards;
+  };
+  const Cards vertical = trio(0, 2);
+  Cards hand = trio(3, 1);
+  hand.insert(hand.end(), vertical.begin(), vertical.end());
+  return hand;
+}
+
+std::string Sessions::draw(Cards& from) {
+  const auto card = from.begin() + between(0, static_cast<int>(from.size()) - 1);
+  const std::string id = *card;
+  from.erase(card);
+  return id;
+}
+
+int Sessions::between(int least, int most) {
+  return least + static_cast<int>(application_.random.next() * (most - least + 1));
+}
+
+}  // namespace host

@@ -1,0 +1,146 @@
+#include "host/willing_lobby.h"
+
+#include <cstdio>
+#include <type_traits>
+#include <utility>
+
+namespace host {
+
+namespace {
+
+std::string shown(const std::string& value) { return value.empty() ? "-" : value; }
+std::string shown(const runtime::Record& value) { return value.dump(); }
+std::string shown(bool value) { return value ? "true" : "false"; }
+template <class Number>
+std::string shown(Number value) requires(std::is_arithmetic_v<Number> && !std::is_same_v<Number, bool>) {
+  return runtime::Record(value).dump();
+}
+
+}  // namespace
+
+WillingLobby::WillingLobby(runtime::Application& application) : calls_(application.timers) {
+  print = [](const std::string& line) {
+    std::printf("%s\n", line.c_str());
+    std::fflush(stdout);
+  };
+}
+
+template <class... Values>
+void WillingLobby::say(const char* command, const Values&... values) {
+  std::string line = command;
+  ((line += ' ', line += shown(values)), ...);
+  print(line);
+}
+
+void WillingLobby::agree(Answer answer) {
+  calls_.next([answer = std::move(answer)] { answer(true); });
+}
+
+void WillingLobby::close() {
+  calls_.clear();
+  events_ = nullptr;
+  nextStep_ = nullptr;
+  if (closed) closed();
+}
+
+// Loading
+
+void WillingLobby::LoadingProcess_OnStart(unsigned resources) { say("loading.start", resources); }
+void WillingLobby::LoadingProcess_OnResourceLoaded() { say("loading.resource_loaded"); }
+void WillingLobby::LoadingProcess_OnFinish(std::function<void(const bridge::Event&)> events) {
+  events_ = std::move(events);
+  say("loading.finish");
+}
+bool WillingLobby::enemyBootstrapAlreadyFinished() {
+  say("check.enemy_bootstrap");
+  return true;
+}
+void WillingLobby::MultiplayerPvPSession_BootstrapFinished() { say("bootstrap.finished"); }
+
+// A duel against a player
+
+void WillingLobby::MultiplayerPvPSession_MyMove(const Move& move, Answer answer) {
+  say("multiplayerpvp.turn", move.turn, move.cardID, move.cardIndex, move.cellID, move.myHealth,
+      move.enemyHealth, move.turnIsOver, move.drawnCardID, move.extra);
+  agree(std::move(answer));
+}
+void WillingLobby::MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, Answer answer) {
+  say("multiplayerpvp.pass", pass.turn, pass.turnIsOver, pass.cardID, pass.cardIndex, pass.drawnCardID);
+  agree(std::move(answer));
+}
+void WillingLobby::MultiplayerPvPSession_SkipTurnOnTimeout(Answer answer) {
+  say("multiplayerpvp.skip_turn");
+  agree(std::move(answer));
+}
+void WillingLobby::MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, unsigned enemyHealth,
+                                                           Answer answer) {
+  say("multiplayerpvp.endgame_check", myHealth, enemyHealth);
+  agree(std::move(answer));
+}
+void WillingLobby::MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() { say("multiplayerpvp.anim_done"); }
+void WillingLobby::MultiplayerPvPSession_Chat(int emote) { say("multiplayerpvp.chat", emote); }
+void WillingLobby::MultiplayerPvPSession_Retreat() {
+  retreated = true;
+  say("multiplayerpvp.retreat");
+}
+void WillingLobby::MultiplayerPvPSession_OnFinish() {
+  say("multiplayerpvp.finish");
+  close();
+}
+
+// Every other battle
+
+void WillingLobby::LocalSession_Finish(bool won, const runtime::Record& extra) {
+  victory = won;
+  say("localsession.finish", won, extra);
+  close();
+}
+void WillingLobby::LocalSession_Retreat(const runtime::Record& extra) {
+  retreated = true;
+  say("localsession.retreat", extra);
+  close();
+}
+
+// The tutorial. A step ends with the battle's report when an arrow asks for an action or the tip is locked;
+// the other tips end by themselves.
+
+void WillingLobby::Tutorial_RegisterNextStepHandler(std::function<void(int)> handler) {
+  say("tutorial.setup");
+  nextStep_ = std::move(handler);
+  runStep(1);
+}
+void WillingLobby::Tutorial_SetArrow(double x, double y, bool onlyAfterResize) {
+  say("tutorial.setarrow", x, y, onlyAfterResize);
+  if (!onlyAfterResize) hasArrow_ = true;
+}
+void WillingLobby::Tutorial_NotifyLobbyThatActionIsComplete() {
+  say("tutorial.stepactioncomplete");
+  runStep(step_ + 1);
+}
+
+void WillingLobby::runStep(int step) {
+  constexpr int lastStep = 14;
+  constexpr double readingTime = 3000;
+  step_ = step;
+  const bool waits = std::exchange(hasArrow_, false) || step == 9 || step == 11;
+  const auto handler = nextStep_;
+  if (step != 0 && !waits) {
+    calls_.after(readingTime, [this, step] { runStep(step == lastStep ? 0 : step + 1); });
+  }
+  if (handler) handler(step);
+}
+
+// Sound switch and console
+
+bool WillingLobby::sound_on() { return soundOn_; }  // unsaid: the tutorial asks with every frame
+void WillingLobby::set_sound_on(bool on) {
+  soundOn_ = on;
+  say("set.sound_on", on);
+}
+void WillingLobby::RegisterConsoleCommand(const std::string& word,
+                                          std::function<void(const std::vector<std::string>&)>) {
+  say("console.register_callback", word);
+}
+void WillingLobby::LogToConsole(const std::string& text) { say("console.log", text); }
+
+}  // namespace host

@@ -1,0 +1,68 @@
+// A lobby that agrees to everything and says what it was asked.
+#pragma once
+
+#include <functional>
+
+#include "bridge/lobby_connection.h"
+#include "runtime/application.h"
+
+namespace host {
+
+class WillingLobby : public bridge::LobbyConnection {
+ public:
+  explicit WillingLobby(runtime::Application& application);
+
+  std::function<void(const std::string& line)> print;  // each command with its arguments; standard output
+  std::function<void()> closed;  // after a closing command has been printed; destroys the battle
+
+  // Results, for tools
+  bool victory = false, retreated = false;
+
+  bool isEmulation() const override { return false; }
+  void LoadingProcess_OnStart(unsigned resources) override;
+  void LoadingProcess_OnResourceLoaded() override;
+  void LoadingProcess_OnFinish(std::function<void(const bridge::Event&)> events) override;
+  bool enemyBootstrapAlreadyFinished() override;
+  void MultiplayerPvPSession_BootstrapFinished() override;
+
+  void MultiplayerPvPSession_MyMove(const Move& move, Answer answer) override;
+  void MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, Answer answer) override;
+  void MultiplayerPvPSession_SkipTurnOnTimeout(Answer answer) override;
+  void MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, unsigned enemyHealth,
+                                               Answer answer) override;
+  void MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() override;
+  void MultiplayerPvPSession_Chat(int emote) override;
+  void MultiplayerPvPSession_Retreat() override;
+  void MultiplayerPvPSession_OnFinish() override;
+
+  void LocalSession_Finish(bool victory, const runtime::Record& extra) override;
+  void LocalSession_Retreat(const runtime::Record& extra) override;
+
+  void Tutorial_RegisterNextStepHandler(std::function<void(int step)> handler) override;
+  void Tutorial_SetArrow(double x, double y, bool onlyAfterResize) override;
+  void Tutorial_NotifyLobbyThatActionIsComplete() override;
+
+  bool sound_on() override;
+  void set_sound_on(bool on) override;
+  void RegisterConsoleCommand(const std::string& word,
+                              std::function<void(const std::vector<std::string>&)> call) override;
+  void LogToConsole(const std::string& text) override;
+
+ protected:
+  std::function<void(const bridge::Event&)> events_;
+
+ private:
+  template <class... Values>
+  void say(const char* command, const Values&... values);
+  void agree(Answer answer);
+  void close();
+  void runStep(int step);
+
+  runtime::DelayedCalls calls_;
+  bool soundOn_ = true;
+  std::function<void(int)> nextStep_;
+  int step_ = 0;
+  bool hasArrow_ = false;  // since the last step
+};
+
+}  // namespace host
