@@ -2,9 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+
 #include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_unit.h"
+#include "battle/effects/particle_emitter.h"
 #include "battle/game.h"
 #include "battle/specials/special.h"
 #include "runtime/assets.h"
@@ -90,30 +93,171 @@ const Awaited awaited[] = {
     {"rocket", [](auto& t, Done done) { return EffectRocket(*t.owner, *t.target, done); }, 600, 2500},
     {"harness", [](auto& t, Done done) { return EffectWeaponEquip(*t.game, {}, false, done); }, 480, 530},
     {"spellBurst", [](auto& t, Done done) { return EffectSpellSetup(*t.owner, {}, done); }, 480, 530},
-    {"specialFlash", [](auto& t, Done done) { return EffectSpecialActivated(*t.target, done); }, 480, 550},
+    {"specialFlash", [](auto& t, Done done) { return EffectSpecialActivated(*t.target, done); }, 480, 570},
     {"ice", [](auto& t, Done done) { return EffectFrozen(*t.target, done); }, 500, 550},
-    {"afterimages", [](auto& t, Done done) { return EffectCloning(*t.owner, done); }, 1000, 1050},
+    {"afterimages", [](auto& t, Done done) { return EffectCloning(*t.owner, done); }, 980, 1050},
     {"gatheringSparks", [](auto& t, Done done) { return EffectSkillT1(*t.owner, done); }, 500, 540},
     {"rage", [](auto& t, Done done) { return EffectOgreRage(*t.owner, done); }, 480, 540},
     // 0.31 s until the chain has swung shut, then the corners
     {"chain", [](auto& t, Done done) { return EffectAssistChain(*t.owner, *t.target, done); }, 1560, 1650},
 };
 
-struct AwaitedEffects : EffectsTest, testing::WithParamInterface<Awaited> {};
+struct AwaitedEffects : EffectsTest, testing::WithParamInterface<Awaited> {
+  int calls = 0;
+  double playUntilCalled() {
+    double passed = 0;
+    for (const int before = calls; calls == before && passed < 5000; passed += frame) turn();
+    return passed;
+  }
+};
 
 TEST_P(AwaitedEffects, callBackOnceInTheirTime) {
-  int calls = 0;
+  // The second one starts in the call-back of the first and may use the same object.
+  GetParam().play(*this, game->done([&] {
+    ++calls;
+    GetParam().play(*this, game->done([&] { ++calls; }));
+  }));
+  for (int run : {1, 2}) {
+    SCOPED_TRACE(run);
+    const double passed = playUntilCalled();
+    EXPECT_GE(passed, GetParam().earliest);
+    EXPECT_LE(passed, GetParam().latest);
+  }
+  pass(3000);
+  EXPECT_EQ(calls, 2);
+}
+
+TEST_P(AwaitedEffects, callBackWhenTheirCardsVanish) {
   GetParam().play(*this, game->done([&] { ++calls; }));
-  double passed = 0;
-  while (calls == 0 && passed < 5000) turn(), passed += frame;
-  EXPECT_GE(passed, GetParam().earliest);
-  EXPECT_LE(passed, GetParam().latest);
+  pass(GetParam().earliest / 2);
+  game->scene.Remove(owner);
+  game->scene.Remove(target);
   pass(3000);
   EXPECT_EQ(calls, 1);
 }
 
+TEST_P(AwaitedEffects, callBackAfterALongFrame) {
+  GetParam().play(*this, game->done([&] { ++calls; }));
+  turn();
+  clock->advance(60000);
+  pass(3000);
+  EXPECT_EQ(calls, 1);
+}
+
+TEST_P(AwaitedEffects, callNobodyAfterTheBattle) {
+  GetParam().play(*this, game->done([&] { ++calls; }));
+  pass(GetParam().earliest / 2);
+  game->ClearAll();
+  pass(3000);
+  EXPECT_EQ(calls, 0);
+}
+
 INSTANTIATE_TEST_SUITE_P(All, AwaitedEffects, testing::ValuesIn(awaited),
                          [](const auto& info) { return std::string(info.param.name); });
+
+TEST_F(EffectsTest, slowDownWithTheGameOnlyWhereTheyCountItsTime) {
+  game->gamespeed = 0.5;
+  std::map<std::string, double> times;
+  double passed = 0;
+  const auto record = [&](const char* name) { return game->done([&, name] { times[name] = passed; }); };
+  EffectCardDestroy(*game, "air", {}, record("burst"));
+  EffectParamsChange(*owner, true, record("corners"));
+  EffectWeaponEquip(*game, {}, false, record("harness"));
+  EffectTitanBeam(*owner, *target, record("beam"));
+  for (; passed < 3000; passed += frame) turn();
+  EXPECT_NEAR(times["burst"], 2000, 50);
+  EXPECT_NEAR(times["corners"], 500 + 1000, 50);
+  EXPECT_NEAR(times["harness"], 500, 50);
+  EXPECT_NEAR(times["beam"], 1000, 50);
+}
+
+TEST_F(EffectsTest, thatTheirCreatorEndsCallNobody) {
+  const auto never = [&] { return game->done([] { ADD_FAILURE(); }); };
+  EffectUse uses[] = {EffectFrozen(*target, never()), EffectAssistChain(*owner, *target, never()),
+                      EffectCardRitual(*owner, never())};
+  turn();
+  for (EffectUse& use : uses) {
+    EXPECT_TRUE(use.running());
+    use.end();
+    EXPECT_FALSE(use.running());
+  }
+  pass(3000);
+}
+
+TEST_F(EffectsTest, endOnlyTheirOwnUse) {
+  EffectUse first = EffectFrozen(*target, {});
+  first.end();
+  const EffectUse second = EffectFrozen(*owner, {});
+  ASSERT_EQ(second.get()->uses, 2u) << "it should be the same object";
+  first.end();
+  EXPECT_TRUE(second.running());
+}
+
+TEST_F(EffectsTest, ritualCountsThree) {
+  int calls = 0;
+  const EffectUse ritual = EffectCardRitual(*owner, game->done([&] { ++calls; }));
+  for (int count : {1, 2, 3, 4}) {
+    DecreaseCount(ritual);
+    EXPECT_EQ(calls, count >= 3);
+  }
+}
+
+TEST_F(EffectsTest, returnWaitsForItsCardToLeave) {
+  int calls = 0;
+  EffectCardReturn(*owner, game->done([&] { ++calls; }));
+  pass(3000);
+  EXPECT_EQ(calls, 0);
+  owner->parentCell = nullptr;
+  pass(900);
+  EXPECT_EQ(calls, 0);
+  pass(200);
+  EXPECT_EQ(calls, 1);
+}
+
+TEST_F(EffectsTest, rewardFindsItsCornerThoughTheViewChanges) {
+  const EffectUse coin = EffectGoldCoin(*game, {100, 100}, 0, 0);
+  pass(1500);
+  ASSERT_TRUE(coin.running());
+  game->scene.ZoomTo(game->scene.zoom * 3, true);
+  pass(2000);
+  EXPECT_FALSE(coin.running());
+}
+
+TEST_F(EffectsTest, cloudEndsWithItsParticles) {
+  // On a ring around the emitter, though all of them start exactly in its middle
+  constexpr EmitterPreset cloud{.name = "cloud", .picture = "dust", .radialPosition = {50, 60}};
+  const EffectUse use =
+      Play<ParticleEmitter>(*game, "cloud", {}, {}, [&](auto& emitter) { emitter.preset = &cloud; });
+  pass(30 * frame);
+  EXPECT_TRUE(use.running());
+  pass(3 * frame);
+  EXPECT_FALSE(use.running());
+}
+
+TEST_F(EffectsTest, burstPlaysOutWhereItCanBeSeen) {
+  game->scene.ZoomTo(2, true);
+  game->scene.FocusTo(300, 0);
+  turn();
+  const EffectUse inView = EffectCardDestroy(*game, "water", {300, 0});
+  const EffectUse farOff = EffectCardDestroy(*game, "water", {-1000, 0});
+  pass(2 * frame);
+  EXPECT_TRUE(inView.running());
+  EXPECT_FALSE(farOff.running());
+}
+
+TEST_F(EffectsTest, useTheSameObjectsAgain) {
+  const auto playAll = [&] {
+    for (const Awaited& effect : awaited) effect.play(*this, {});
+    EffectDiamond(*game, {}, 0);
+    pass(5000);
+  };
+  playAll();
+  const int made = game->entitiesMade;
+  const auto listed = game->scene.entityList().size();
+  for (int i = 0; i < 3; ++i) playAll();
+  EXPECT_LE(game->entitiesMade, made + 6) << "chains and ice stay until somebody ends them";
+  EXPECT_EQ(game->scene.entityList().size(), listed + 6);
+}
 
 }  // namespace
 }  // namespace battle

@@ -189,8 +189,9 @@ class Rocket : public EffectBase {
     exhaust_->alpha = game.random.RandomInt(1, 0.25);
     const double step = 2000 * seconds;
     if (!isFalling_) {
-      if (y > -(game.screenHeight - 50) / game.scene.zoom) {
-        y -= step;
+      const double top = -(game.screenHeight - 50) / game.scene.zoom;
+      if (y > top) {
+        y = std::max(y - step, top);
       } else {
         isFalling_ = true;
         rocket_->rotation = 90 * FMath::RAD;

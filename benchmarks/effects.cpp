@@ -1,0 +1,54 @@
+// What a frame costs on a full board with 12 clouds of 100 particles, without drawing.
+#include <benchmark/benchmark.h>
+
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/effects/particle_emitter.h"
+#include "battle/main.h"
+#include "host/sessions.h"
+#include "host/willing_lobby.h"
+#include "tests/runtime/allocations.h"
+
+static void playClouds(benchmark::State& state) {
+  using namespace battle;
+  const auto clock = std::make_shared<runtime::ManualClock>();
+  runtime::Application application({.clock = clock, .folder = APPLICATION_FOLDER});
+  bridge::Session session = host::Sessions(application).make();
+  session.map_filename = "l1_morv_5x5";
+  host::WillingLobby lobby(application);
+  lobby.print = [](const std::string&) {};
+  const auto main = std::make_shared<Main>(application, application.stage, lobby, session);
+  Game& game = main->game();
+  const auto turn = [&] {
+    clock->advance(1000.0 / 60);
+    application.turn();
+  };
+  while (!game.mode) turn();
+
+  for (CardCell* cell : game.scene.unitCells) {
+    auto* card = game.make<CardObjectUnit>(*game.cards.CARDS_UNITS[0], cell->x, cell->y, cell->id % 2);
+    card->parentCell = cell;
+    cell->childCard = card;
+    game.scene.Add(card, game.scene.unitsContainer);
+  }
+  constexpr EmitterPreset cloud{.name = "cloud",
+                                .picture = "ice_piece_",
+                                .count = 100,
+                                .autoDestroy = false,
+                                .life = {10, 60},
+                                .spawn = {0, 100},
+                                .direction = {0, 359},
+                                .speed = {5, 10}};
+  for (int i = 0; i < 12; ++i) {
+    Play<ParticleEmitter>(game, "cloud", game.scene.unitCells[i]->position(), {},
+                          [&](ParticleEmitter& emitter) { emitter.preset = &cloud; });
+  }
+  for (int i = 0; i < 600; ++i) turn();
+
+  const int before = allocations;
+  for (auto _ : state) turn();
+  state.counters["allocations"] =
+      benchmark::Counter(allocations - before, benchmark::Counter::kAvgIterations);
+}
+BENCHMARK(playClouds)->Unit(benchmark::kMillisecond);

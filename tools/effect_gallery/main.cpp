@@ -1,0 +1,304 @@
+// effect_gallery [EFFECT]: plays the effects of a battle one after another, or again and again those whose
+// names
+//   begin so. Keys: N next, A again, H half speed.
+// effect_gallery --pictures FOLDER [EFFECT]: also without a display; pictures from start to end of each
+// effect.
+#include <algorithm>
+#include <cstdio>
+#include <optional>
+
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_spell.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/effects/effects.h"
+#include "battle/game.h"
+#include "battle/hud/gui.h"
+#include "battle/main.h"
+#include "battle/modes/mode_base.h"
+#include "host/sessions.h"
+#include "host/willing_lobby.h"
+#include "runtime/text_field.h"
+
+namespace {
+
+using namespace battle;
+
+struct NobodyPlays : ModeBase {
+  using ModeBase::ModeBase;
+  void UseCard(Entity*, const Placement&) override {}
+};
+
+// Two allies and an enemy side by side.
+struct Board {
+  Game& game;
+  CardObjectUnit* ally;
+  CardObjectUnit* owner;
+  CardObjectUnit* target;
+
+  explicit Board(Game& game) : game(game) {
+    game.gui.CloseAllWindows();
+    game.gui.visible = false;
+    game.mode->Clear();
+    game.mode = std::make_unique<NobodyPlays>(game);
+    ally = Place("c_green_druid", 1, 0);
+    owner = Place("c_red_knight", 2, 0);
+    target = Place("c_blue_titan", 3, 1);
+  }
+
+  CardObjectUnit* Place(const char* id, int cell, int team) {
+    auto* card = game.make<CardObjectUnit>(*game.cards.find(id), 0.0, 0.0, team);
+    card->parentCell = game.scene.unitCells[cell];
+    card->parentCell->childCard = card;
+    card->setPosition(card->parentCell->position());
+    game.scene.Add(card, game.scene.unitsContainer);
+    return card;
+  }
+  Point middle() const { return owner->position(); }
+};
+
+using Play = std::function<void(Board&)>;
+
+Play burst(const char* element) {
+  return [=](Board& board) {
+    board.owner->visible = false;
+    EffectCardDestroy(board.game, element, board.middle());
+  };
+}
+Play ball(const char* element) {
+  return [=](Board& board) {
+    board.target->visible = false;
+    board.target->movementSpeed = 2000;
+    EffectElementBall(element, *board.target);
+    const Point corner = board.game.scene.toWorld({0, 0});
+    board.target->SetDestination(corner.x, corner.y, false, [&] { board.game.scene.Remove(board.target); });
+  };
+}
+Play projectile(const char* element) {
+  return [=](Board& board) {
+    EffectDungeonSpellAtttack(
+        board.game, {.start = board.ally->position(), .end = board.target->position(), .element = element});
+  };
+}
+Play spell(const char* id) {
+  return [=](Board& board) {
+    auto* card = board.game.make<CardObjectSpell>(*board.game.cards.find(id));
+    card->isShowing = true;
+    card->setPosition(board.game.scene.supportCells[0]->position());
+    board.game.scene.Add(card, board.game.scene.unitsContainer);
+    card->SetupInCell(false);
+  };
+}
+
+struct Exhibit {
+  const char* name;
+  double seconds;
+  Play play;
+};
+const Exhibit exhibits[] = {
+    {"EffectCardDestroy fire", 0.9, burst("fire")},
+    {"EffectCardDestroy water", 0.9, burst("water")},
+    {"EffectCardDestroy earth", 0.9, burst("earth")},
+    {"EffectCardDestroy air", 1.1, burst("air")},
+    {"EffectElementBall fire", 0.7, ball("fire")},
+    {"EffectElementBall water", 0.7, ball("water")},
+    {"EffectElementBall earth", 0.7, ball("earth")},
+    {"EffectElementBall air", 0.7, ball("air")},
+    {"EffectDungeonSpellAtttack fire", 1, projectile("fire")},
+    {"EffectDungeonSpellAtttack water", 1, projectile("water")},
+    {"EffectDungeonSpellAtttack earth", 1, projectile("earth")},
+    {"EffectDungeonSpellAtttack air", 1, projectile("air")},
+    {"EffectCompareHit", 0.9,
+     [](Board& board) {
+       EffectCompareHit(board.game, board.middle() + Point{180, 0});
+     }},
+    {"EffectParamsChange rise", 1.6, [](Board& board) { EffectParamsChange(*board.owner, true); }},
+    {"EffectParamsChange drop", 1.6, [](Board& board) { EffectParamsChange(*board.owner, false); }},
+    {"EffectCornerBuff rise", 1, [](Board& board) { EffectCornerBuff(board.game, board.middle(), true); }},
+    {"EffectCornerBuff drop", 1, [](Board& board) { EffectCornerBuff(board.game, board.middle(), false); }},
+    {"EffectDebuff", 1, [](Board& board) { EffectDebuff(board.game, board.middle()); }},
+    {"EffectParamsVampiric", 2, [](Board& board) { EffectParamsVampiric(*board.owner, *board.target); }},
+    {"EffectGlobalBuffChange", 0.5,
+     [](Board& board) {
+       EffectGlobalBuffChange(board.game, *board.game.scene.CONTAINER_EFFECTS, board.middle());
+     }},
+    {"EffectTitanBeam", 1.1, [](Board& board) { EffectTitanBeam(*board.owner, *board.target); }},
+    {"EffectRocket", 2.4, [](Board& board) { EffectRocket(*board.owner, *board.target); }},
+    {"EffectAssistChain", 1.9,
+     [](Board& board) {
+       EffectAssistChain(*board.owner, *board.ally);
+       EffectAssistChain(*board.ally, *board.owner);
+     }},
+    {"EffectWeaponEquip", 0.6, [](Board& board) { EffectWeaponEquip(board.game, board.middle(), false); }},
+    {"EffectWeaponEquip reverse", 0.6,
+     [](Board& board) { EffectWeaponEquip(board.game, board.middle(), true); }},
+    {"EffectSpellSetup fire", 1, spell("d_red_flame")},
+    {"EffectSpellSetup water", 1.5, spell("d_blue_icespear")},
+    {"EffectSpellSetup earth", 1, spell("d_green_spikes")},
+    {"EffectSpellSetup air", 0.9, spell("d_yellow_lightning")},
+    {"EffectSpecialActivated", 0.6, [](Board& board) { EffectSpecialActivated(*board.target); }},
+    {"EffectFrozen", 1, [](Board& board) { EffectFrozen(*board.target, {}); }},
+    {"EffectGhost", 2, [](Board& board) { EffectGhost(*board.target); }},
+    {"EffectAntimagicFlash", 0.6, [](Board& board) { EffectAntimagicFlash(board.game, board.middle()); }},
+    {"EffectCloning", 1.1,
+     [](Board& board) {
+       board.owner->movementSpeed = 2000;
+       board.owner->SetDestination(0, -360);
+       EffectCloning(*board.owner);
+     }},
+    {"EffectSkillT1", 0.6, [](Board& board) { EffectSkillT1(*board.owner); }},
+    {"EffectCardRitual", 3.5,
+     [](Board& board) {
+       const EffectUse ritual = EffectCardRitual(*board.owner);
+       for (const double second : {1, 2, 3}) board.game.after(1000 * second, [=] { DecreaseCount(ritual); });
+     }},
+    {"EffectOgreRage", 0.6, [](Board& board) { EffectOgreRage(*board.owner); }},
+    {"EffectMinotaurConterstrike", 1,
+     [](Board& board) { EffectMinotaurConterstrike(*board.owner, *board.target); }},
+    {"EffectCardReturn", 1.5,
+     [](Board& board) {
+       EffectCardReturn(*board.owner);
+       board.game.after(400, [&] { board.owner->parentCell = nullptr; });
+     }},
+    {"EffectTitanSelection", 2, [](Board& board) { EffectTitanSelection(*board.target); }},
+    {"EffectGoldCoin", 2.4,
+     [](Board& board) {
+       for (int i = 0; i < 10; ++i) {
+         const Point off{double(board.game.random.RandomInt(36, -36)),
+                         double(board.game.random.RandomInt(36, -36))};
+         EffectGoldCoin(board.game, board.middle() + off, i, 0);
+       }
+     }},
+    {"EffectDiamond", 2.4, [](Board& board) { EffectDiamond(board.game, board.middle(), 0); }},
+    {"EffectCatalizator", 2.4, [](Board& board) { EffectCatalizator(board.game, board.middle(), 0); }},
+    {"EffectScroll", 2.4, [](Board& board) { EffectScroll(board.game, board.middle(), 1); }},
+    {"EffectFireworks", 3, [](Board& board) { EffectFireworks(board.game, board.game.scene.zoom); }},
+    {"EmitParticles pe_cardset", 0.7,
+     [](Board& board) {
+       EmitParticles(board.game, "pe_cardset", *board.game.scene.CONTAINER_EFFECTS, board.middle());
+     }},
+};
+
+// Each effect gets a battle of its own, so that nothing is left of the one before.
+class Gallery {
+ public:
+  Gallery(runtime::Application& application, const std::string& wanted)
+      : application_(application), lobby_(application), session_(host::Sessions(application).make()) {
+    for (const Exhibit& exhibit : exhibits) {
+      if (std::string_view(exhibit.name).starts_with(wanted)) shown_.push_back(&exhibit);
+    }
+    if (shown_.empty()) throw std::runtime_error("there is no effect " + wanted);
+    lobby_.print = [](const std::string&) {};
+    session_.map_filename = "l1_one_three_one";
+  }
+
+  std::size_t size() const { return shown_.size(); }
+  const Exhibit& current() const { return *shown_[place_]; }
+  double passed() const { return passed_; }  // seconds since it began
+  bool isHalfSpeed = false;
+
+  void Show(std::size_t place) {
+    place_ = place % size();
+    passed_ = 0;
+    application_.random.seed(1);
+    const auto loaded = battle_ ? battle_->loaded() : battle::Main::Loaded{};
+    board_.reset();
+    application_.release(std::exchange(battle_, nullptr));
+    battle_ = std::make_shared<battle::Main>(application_, application_.stage, lobby_, session_, loaded);
+  }
+  void Next() { Show(place_ + 1); }
+  void Again() { Show(place_); }
+
+  // In each frame; false until the board stands
+  bool Update(double seconds) {
+    Game& game = battle_->game();
+    if (!game.mode) return false;
+    if (!board_) {
+      board_.emplace(game);
+      passed_ = 0;
+      const runtime::TextField::Style style{.size = 24};
+      caption_ =
+          std::make_shared<runtime::TextField>(application_.fonts.get(Game::FONT_NAME_MAIN), "", style);
+      caption_->setPosition({20, 20});
+      game.addChild(caption_);
+      current().play(*board_);
+    }
+    game.gamespeed = isHalfSpeed ? 0.5 : 1;
+    passed_ += seconds;
+    char text[100];
+    std::snprintf(text, sizeof text, "%s  %.2f", current().name, passed_);
+    caption_->setText(text);
+    return true;
+  }
+
+ private:
+  runtime::Application& application_;
+  host::WillingLobby lobby_;
+  bridge::Session session_;
+  std::shared_ptr<battle::Main> battle_;
+  std::optional<Board> board_;
+  std::shared_ptr<runtime::TextField> caption_;
+  std::vector<const Exhibit*> shown_;
+  std::size_t place_ = 0;
+  double passed_ = 0;
+};
+
+// Without a window, on a clock turned by hand.
+void paint(const std::string& folder, const std::string& wanted) {
+  constexpr double frame = 1000.0 / 60;
+  constexpr int moments = 8;
+  const auto clock = std::make_shared<runtime::ManualClock>();
+  runtime::Application application({.display = runtime::Application::Display::offscreen, .clock = clock});
+  Gallery gallery(application, wanted);
+  std::filesystem::create_directories(folder);
+  const auto turn = [&] {
+    clock->advance(frame);
+    application.turn();
+    return gallery.Update(frame / 1000);
+  };
+  for (std::size_t i = 0; i < gallery.size(); ++i) {
+    gallery.Show(i);
+    while (!turn()) continue;
+    for (int moment = 0; moment < moments; ++moment) {
+      while (gallery.passed() < gallery.current().seconds * moment / (moments - 1)) turn();
+      std::string name = gallery.current().name;
+      std::replace(name.begin(), name.end(), ' ', '_');
+      application.snapshot()->save(std::filesystem::path(folder) /
+                                   (name + "_" + std::to_string(moment) + ".png"));
+    }
+  }
+}
+
+void play(const std::string& wanted) {
+  runtime::Application application(
+      {.title = "Effects", .display = runtime::Application::Display::window, .sound = true});
+  Gallery gallery(application, wanted);
+  gallery.Show(0);
+  const auto frame = application.stage.frame.add([&](double seconds) {
+    constexpr double rest = 0.7;
+    if (gallery.Update(seconds) && gallery.passed() > gallery.current().seconds + rest) gallery.Next();
+  });
+  const auto key = application.stage.keyDown.add([&](const runtime::KeyEvent& event) {
+    if (event.code == 'N') gallery.Next();
+    if (event.code == 'A') gallery.Again();
+    if (event.code == 'H') gallery.isHalfSpeed = !gallery.isHalfSpeed;
+  });
+  application.run();
+}
+
+}  // namespace
+
+int main(int count, char** words) {
+  const std::vector<std::string> arguments(words + 1, words + count);
+  const auto argument = [&](std::size_t i) { return i < arguments.size() ? arguments[i] : ""; };
+  try {
+    if (argument(0) == "--pictures") {
+      paint(argument(1), argument(2));
+    } else {
+      play(argument(0));
+    }
+  } catch (const std::exception& error) {
+    std::fprintf(stderr, "effect_gallery: %s\n", error.what());
+    return 2;
+  }
+}
