@@ -6,6 +6,7 @@
 #include "battle/ai/ai.h"
 #include "battle/board/grid.h"
 #include "battle/board/scene.h"
+#include "battle/bounds_overlay.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/side_status.h"
 #include "battle/input.h"
@@ -16,6 +17,7 @@
 #include "battle/sound_manager.h"
 #include "battle/user.h"
 #include "runtime/assets.h"
+#include "runtime/statistics.h"
 #include "runtime/text.h"
 
 namespace battle {
@@ -112,6 +114,9 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
 
   addChild(scene);
   scene.Create();
+  if (application.device.debug && application.draws()) {
+    Container::make<runtime::Statistics>(application, font_).setScale(2);
+  }
   input.enable();
   runtime::Stage& stage = application.stage;
   listeners_.push_back(
@@ -136,6 +141,7 @@ void Game::ClearAll(bool restarting) {
   if (mode) mode->Clear();
   scene.Destroy();
   removeChildren();
+  boundsOverlay_.reset();
   listeners_.clear();
   sounds.Clear();
   if (current == GameMode::REPLAY) replay.Clear(restarting);
@@ -163,7 +169,14 @@ void Game::ReleaseLast() {
 
 // The frame
 
+void Game::DebugRender() {
+  if (!boundsOverlay_) boundsOverlay_ = std::make_shared<BoundsOverlay>();
+  addChild(boundsOverlay_);
+  boundsOverlay_->visible = !boundsOverlay_->visible;
+}
+
 void Game::Update() {
+  if (boundsOverlay_) boundsOverlay_->Update(*this);
   const double now = application.clock->milliseconds();
   const auto last = std::exchange(lastUpdate_, now);
   if (last) {

@@ -23,6 +23,7 @@ class Assets;
 namespace battle {
 
 class AI;
+class BoundsOverlay;
 class CardObject;
 class Cards;
 class Entity;
@@ -150,6 +151,8 @@ class Game : public runtime::Container {
   double screenScaleFactor = 1, assetsScaleFactor = 1, stageScale = 1, stageScaleX = 1, stageScaleY = 1;
   void StageResized();
 
+  void DebugRender();  // shows or hides the bounds of everything, for developers
+
   bool isSoundsOn() const { return soundsOn_; }
   void setSoundsOn(bool on);
 
@@ -183,6 +186,7 @@ class Game : public runtime::Container {
   std::array<int, 3>
       ranks_{};  // cards made for the hands of the side that begins and of the other, and later ones
   std::optional<double> lastUpdate_;
+  std::shared_ptr<BoundsOverlay> boundsOverlay_;
   runtime::FontPtr font_;
   bool destroying_ = false, destroyed_ = false, soundsOn_ = true;
 };

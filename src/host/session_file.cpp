@@ -150,15 +150,18 @@ const std::map<std::string, Reader> readers = {
 void readSessionFile(const std::filesystem::path& file, Session& session) {
   std::ifstream stream(file);
   if (!stream) throw std::runtime_error(file.string() + ": can't be read");
-  const Record record = Record::parse(stream, nullptr, false);
-  if (!record.is_object()) throw std::runtime_error(file.string() + ": not a JSON object");
+  readSession(Record::parse(stream, nullptr, false), file.string(), session);
+}
+
+void readSession(const Record& record, const std::string& source, Session& session) {
+  if (!record.is_object()) throw std::runtime_error(source + ": not a JSON object");
   for (const auto& [key, value] : record.items()) {
     const auto reader = readers.find(key);
-    if (reader == readers.end()) throw std::runtime_error(file.string() + ": \"" + key + "\" is unknown");
+    if (reader == readers.end()) throw std::runtime_error(source + ": \"" + key + "\" is unknown");
     try {
       reader->second(value, session);
     } catch (const std::invalid_argument& error) {
-      throw std::runtime_error(file.string() + ": \"" + key + "\": " + error.what());
+      throw std::runtime_error(source + ": \"" + key + "\": " + error.what());
     }
   }
 }

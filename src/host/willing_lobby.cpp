@@ -1,25 +1,17 @@
 #include "host/willing_lobby.h"
 
 #include <cstdio>
-#include <type_traits>
 #include <utility>
 
 namespace host {
 
-namespace {
-
-std::string shown(const std::string& value) { return value.empty() ? "-" : value; }
-std::string shown(const runtime::Record& value) { return value.dump(); }
-std::string shown(bool value) { return value ? "true" : "false"; }
-template <class Number>
-std::string shown(Number value) requires(std::is_arithmetic_v<Number> && !std::is_same_v<Number, bool>) {
-  return runtime::Record(value).dump();
-}
-
-}  // namespace
-
 WillingLobby::WillingLobby(runtime::Application& application) : calls_(application.timers) {
-  print = [](const std::string& line) {
+  heard = [](const std::string& command, const runtime::Record& arguments) {
+    std::string line = command;
+    for (const auto& argument : arguments) {
+      const std::string text = argument.is_string() ? argument.get<std::string>() : argument.dump();
+      line += " " + (text.empty() ? "-" : text);
+    }
     std::printf("%s\n", line.c_str());
     std::fflush(stdout);
   };
@@ -27,9 +19,9 @@ WillingLobby::WillingLobby(runtime::Application& application) : calls_(applicati
 
 template <class... Values>
 void WillingLobby::say(const char* command, const Values&... values) {
-  std::string line = command;
-  ((line += ' ', line += shown(values)), ...);
-  print(line);
+  runtime::Record arguments = runtime::Record::array();
+  (arguments.push_back(values), ...);
+  heard(command, arguments);
 }
 
 void WillingLobby::agree(Answer answer) {
@@ -76,6 +68,10 @@ void WillingLobby::MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, un
                                                            Answer answer) {
   say("multiplayerpvp.endgame_check", myHealth, enemyHealth);
   agree(std::move(answer));
+  const char* type = myHealth == enemyHealth  ? bridge::result::DRAW
+                     : myHealth > enemyHealth ? bridge::result::VICTORY
+                                              : bridge::result::DEFEAT;
+  calls_.next([this, type] { events_(bridge::Endgame{type}); });  // the server's verdict
 }
 void WillingLobby::MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() { say("multiplayerpvp.anim_done"); }
 void WillingLobby::MultiplayerPvPSession_Chat(int emote) { say("multiplayerpvp.chat", emote); }

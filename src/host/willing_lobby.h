@@ -12,7 +12,8 @@ class WillingLobby : public bridge::LobbyConnection {
  public:
   explicit WillingLobby(runtime::Application& application);
 
-  std::function<void(const std::string& line)> print;  // each command with its arguments; standard output
+  // Each command with its arguments; prints them unless somebody else listens.
+  std::function<void(const std::string& command, const runtime::Record& arguments)> heard;
   std::function<void()> closed;  // after a closing command has been printed; destroys the battle
 
   // Results, for tools
@@ -49,12 +50,12 @@ class WillingLobby : public bridge::LobbyConnection {
   void LogToConsole(const std::string& text) override;
 
  protected:
+  virtual void agree(Answer answer);
   std::function<void(const bridge::Event&)> events_;
 
  private:
   template <class... Values>
   void say(const char* command, const Values&... values);
-  void agree(Answer answer);
   void close();
   void runStep(int step);
 

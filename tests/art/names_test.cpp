@@ -3,10 +3,11 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
-#include <map>
+#include <numeric>
 #include <pugixml.hpp>
 #include <regex>
 #include <set>
+#include <utility>
 
 #include "bridge/card_database.h"
 #include "font.h"
@@ -18,17 +19,25 @@ namespace {
 
 const std::filesystem::path project = PROJECT_FOLDER;
 
+/// How many letters must be changed, added or dropped to turn one text into the other.
+size_t difference(const std::string& a, const std::string& b) {
+  std::vector<size_t> row(b.size() + 1);
+  std::iota(row.begin(), row.end(), 0);
+  for (size_t i = 0; i < a.size(); ++i) {
+    size_t corner = std::exchange(row[0], i + 1);
+    for (size_t k = 0; k < b.size(); ++k)
+      corner = std::exchange(row[k + 1], std::min({row[k] + 1, row[k + 1] + 1, corner + (a[i] != b[k])}));
+  }
+  return row.back();
+}
+
 struct Names {
   std::set<std::string> all;
-  std::map<std::string, int> families;  // first words ("card_") and how many names begin with them
 
   Names() {
     for (const Picture& picture : readManifest(project / "art/manifest")) all.insert(picture.name);
     for (const SoundRecipe& recipe : readRecipes(project / "art/sounds/recipes")) all.insert(recipe.name);
-    for (const std::string& name : all) ++families[family(name)];
   }
-
-  static std::string family(const std::string& name) { return name.substr(0, name.find('_') + 1); }
 
   bool anyBeginsWith(const std::string& beginning) const {
     const auto next = all.lower_bound(beginning);
@@ -36,6 +45,10 @@ struct Names {
   }
   bool anyEndsWith(const std::string& end) const {
     return std::ranges::any_of(all, [&](const std::string& name) { return name.ends_with(end); });
+  }
+  bool anyIsLike(const std::string& text) const {
+    return text.size() > 8 &&
+           std::ranges::any_of(all, [&](const std::string& name) { return difference(name, text) <= 2; });
   }
 };
 
@@ -47,18 +60,16 @@ const std::vector<std::vector<std::string>> TABLES = {
     {"antimagic", "berserk", "cloack", "horizon", "mirror", "suicide", "toxin", "voodoo", "banish", "frozen"},
 };
 
-/// What is wrong with a text that names a picture or sound, or begins or ends such a name; else nothing.
+/// What is wrong with a text that is looked up as a picture or sound, or that stands in a table and is nearly
+/// the name of one; else nothing.
 std::string faultOf(const SourceText& text, const Names& names) {
   static const std::regex word("\\w+");
-  static const std::set<std::string> LOOKUPS = {"texture", "textures", "textureNames", "GetAssetClass",
-                                                "PlaySound"};
+  static const std::regex lookup("GetAssetClass|\\w*([Tt]exture|[Pp]icture|Image|Clip|Plaque|Sound)s?");
   if (!std::regex_match(text.text, word)) return {};
   const bool isLookedUp =
-      std::ranges::any_of(text.in, [](const std::string& call) { return LOOKUPS.contains(call); });
-  const auto family = names.families.find(Names::family(text.text));
-  const bool looksLikeOne =
-      text.text.find('_', 1) != std::string::npos && family != names.families.end() && family->second > 1;
-  if (!isLookedUp && !looksLikeOne) return {};
+      std::ranges::any_of(text.in, [](const std::string& call) { return std::regex_match(call, lookup); });
+  const bool isWord = text.text.find('_') == std::string::npos;  // ordinary words resemble short names
+  if (!isLookedUp && (isWord || !names.anyIsLike(text.text))) return {};
 
   if (names.all.contains(text.text)) return {};
   if (text.joined) return names.anyEndsWith(text.text) ? "" : "no name ends so";
@@ -88,7 +99,7 @@ TEST(Names, thatTheBattleAsksForHavePicturesOrSounds) {
 
 TEST(Names, thatDoNotExistAreNoticed) {
   const Names names;
-  const auto fault = [&](SourceText text) { return faultOf(text, names); };
+  const auto fault = [&](const SourceText& text) { return faultOf(text, names); };
   EXPECT_NE(fault({"card_corner_powrup", "", {}}), "");            // in a table
   EXPECT_NE(fault({"flash", "", {"make", "texture"}}), "");        // in a look-up
   EXPECT_NE(fault({"card_markers_", "", {"texture"}, true}), "");  // a beginning

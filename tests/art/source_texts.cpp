@@ -39,6 +39,7 @@ class Reader {
 
   void readText() {
     SourceText text{{}, file_ + ":" + std::to_string(line_), calls_, false, last_ == '+'};
+    if (last_ == '=') text.in.push_back(word_);
     for (++at_; at_ < code_.size() && code_[at_] != '"'; ++at_) {
       if (code_[at_] == '\\') ++at_;
       text.text += code_[at_];

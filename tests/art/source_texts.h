@@ -8,7 +8,7 @@
 struct SourceText {
   std::string text;
   std::string place;            // file:line
-  std::vector<std::string> in;  // the functions in whose arguments it stands, outermost first
+  std::vector<std::string> in;  // the functions and members that it is given to, outermost first
   bool continues = false;       // something is joined to its end
   bool joined = false;          // it is joined to something
 };

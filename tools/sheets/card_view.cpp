@@ -32,6 +32,13 @@ void drawValue(Canvas& canvas, const std::string& text, double x, double y, cons
   }
 }
 
+void drawSpellValues(Canvas& canvas, const std::string& id) {
+  canvas.centred("field_spell", 0, -142);
+  drawValue(canvas, "-3", 0, -142, {.scale = 0.8});
+  canvas.centred("field_spell", 0, 142);
+  canvas.centred(std::string("element_") + elementOf(id).name, 0, 142, {.scale = 0.7});
+}
+
 void drawUnit(Canvas& canvas, const std::string& id, bool enemy) {
   canvas.quarters("corner_fighter", 0, 0, {.tint = elementColour(id)});
   canvas.centred(id, 0, 0);
@@ -61,14 +68,19 @@ void drawCard(Canvas& canvas, const std::string& id, double x, double y, double 
     canvas.quarters("corner_weapon", 0, 0, {.tint = elementColour(id)});
     canvas.centred(id, 0, 0);
     canvas.centred("weapon_parameter_field", 0, 142);
-    drawValue(canvas, "+3", 0, 142);
+    drawValue(canvas, "+3", 0, 142, {.scale = 0.8});
   } else {
     canvas.quarters("corner_debuff", 0, 0, {.tint = elementColour(id)});
     canvas.centred(id, 0, 0);
-    canvas.centred("field_spell", 0, -142);
-    canvas.centred(std::string("element_") + elementOf(id).name, 0, -142, {.scale = 0.7});
-    canvas.centred("field_spell", 0, 142);
-    drawValue(canvas, "-3", 0, 142, {.scale = 0.8});
+    drawSpellValues(canvas, id);
   }
+  canvas.leave();
+}
+
+void drawSpellInCell(Canvas& canvas, const std::string& id, double x, double y) {
+  canvas.enter(x, y, 1);
+  canvas.centred(id, 0, 0);
+  drawSpellValues(canvas, id);
+  canvas.centred("card_spells_cell_glass", 0, 0);
   canvas.leave();
 }

@@ -30,7 +30,7 @@ class Sheets {
       Canvas sheet(gallery_, 3 * WIDTH, static_cast<int>(count + 2) / 3 * HEIGHT, WALNUT);
       for (size_t i = 0; i < count; ++i) {
         const std::string& id = ids[first + i];
-        const double x = i % 3 * WIDTH, y = i / 3 * HEIGHT;
+        const int x = static_cast<int>(i) % 3 * WIDTH, y = static_cast<int>(i) / 3 * HEIGHT;
         drawCard(sheet, id, x + 182, y + 182, 1);
         drawCard(sheet, id, x + 462, y + 95, 0.5);
         drawCard(sheet, id, x + 425, y + 250, 1 / 3.0, true);
@@ -45,8 +45,11 @@ class Sheets {
   void overview(const std::vector<std::string>& ids) {
     if (ids.empty()) return;
     Canvas sheet(gallery_, 16 * 124, static_cast<int>(ids.size() + 15) / 16 * 124, WALNUT);
-    for (size_t i = 0; i < ids.size(); ++i)
-      drawCard(sheet, ids[i], i % 16 * 124 + 62, i / 16 * 124 + 62, 1 / 3.0);
+    int x = 62, y = 62;
+    for (const std::string& id : ids) {
+      drawCard(sheet, id, x, y, 1 / 3.0);
+      if ((x += 124) > 16 * 124) x = 62, y += 124;
+    }
     save(sheet, "cards_all");
   }
 
@@ -58,21 +61,21 @@ class Sheets {
     sheet.centred("env_" + setting, 640, 360, {.scale = 1.25 * 720 / 960});
     sheet.enter(640, 360, 720 / (5 * 360.0));
     std::vector<std::string> units, spells;
-    for (const std::string& id : ids) (id.starts_with("c_") ? units : spells).push_back(id);
-    size_t placed = std::hash<std::string>()(setting) % units.size();
+    for (const std::string& id : ids) {
+      if (id.starts_with("c_")) units.push_back(id);
+      if (id.starts_with("d_")) spells.push_back(id);
+    }
+    size_t number = std::hash<std::string>()(setting) % 100;
     for (const pugi::xml_node cell : map.document_element().child("cells")) {
       const double x = cell.attribute("x").as_double(), y = cell.attribute("y").as_double();
-      const bool isSupport = cell.attribute("type").as_int() == 1;
+      const bool isSupport = cell.attribute("type").as_int() == 1, isEnemys = ++number % 2;
       sheet.centred(isSupport ? "cell_spell" : "cell_unit", x, y);
-      ++placed;
-      if (!isSupport) {
-        const bool enemy = placed % 2;
-        drawCard(sheet, units[placed * 7 % units.size()], x, y, 1, enemy);
-        for (const bool mirrored : {false, true})
-          if (enemy)
-            sheet.centred("corner_compare_marker_1", mirrored ? x - 100 : x + 100, y,
-                          {.scale = 2, .alpha = 0.5, .mirrored = mirrored});
-      }
+      if (isSupport && number % 3 == 0) drawSpellInCell(sheet, spells[number * 5 % spells.size()], x, y);
+      if (isSupport) continue;
+      drawCard(sheet, units[number * 7 % units.size()], x, y, 1, isEnemys);
+      if (!isEnemys) continue;
+      sheet.centred("corner_compare_marker_1", x + 100, y, {.scale = 2, .alpha = 0.5});
+      sheet.centred("corner_compare_marker_1", x - 100, y, {.scale = 2, .alpha = 0.5, .mirrored = true});
     }
     sheet.leave();
     save(sheet, "board_" + setting);

@@ -14,6 +14,7 @@ class AI {
 
   bool isFakePlayer = false;  // poses as a human: pauses and emotes
   bool canSandEmote = false;  // may answer the player's next one
+  bool isSilent = false;      // a tool moves side 1 itself
 
   void Init();        // at the start of the first turn
   void StartSolve();  // chooses one move and plays it

@@ -147,6 +147,7 @@ void ModeBase::ShowStage(int stage) {
 // Turns
 
 void ModeBase::Announce(const std::string& text, runtime::Rgb color, const std::string& phaseText) {
+  moveIsOpen_ = true;
   nextTurnMssage_->Show(text, phaseText, color);
 }
 

@@ -11,6 +11,7 @@ class ModeTutorial : public ModeBase {
   using ModeBase::ModeBase;
 
   void NextStep(int step);  // the lobby's; 0 ends the battle
+  int tutorialStep = 0;
 
   void Start() override;
   void Clear() override;
@@ -29,7 +30,6 @@ class ModeTutorial : public ModeBase {
   CardObjectUnit* EnemyPlays(CardCell& cell);
   CardCell& unitCell(int index) const;
 
-  int tutorialStep = 0;
   bool isReported_ = false;   // the action of this step
   Entity* object_ = nullptr;  // a hand card or a cell that the arrow points at
   CardObjectUnit* pirate_ = nullptr;

@@ -1,0 +1,35 @@
+#include "battle/bounds_overlay.h"
+
+#include "battle/board/scene.h"
+#include "battle/game.h"
+
+namespace battle {
+
+BoundsOverlay::BoundsOverlay()
+    : red_(std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(1, 1, 0xFFFF0000))) {
+  visible = touchable = false;
+}
+
+void BoundsOverlay::Update(const Game& game) {
+  if (!visible || framesToWait_-- > 0) return;
+  framesToWait_ = 10;
+  removeChildren();
+  for (const Entity* entity : game.scene.entityList()) {
+    if (entity->stage() && !entity->notForDebugRender) Outline(entity->getBounds(this));
+  }
+}
+
+void BoundsOverlay::Outline(const runtime::Rectangle& bounds) {
+  const runtime::Rectangle sides[] = {{bounds.x, bounds.y, bounds.width, 1},
+                                      {bounds.x, bounds.bottom() - 1, bounds.width, 1},
+                                      {bounds.x, bounds.y, 1, bounds.height},
+                                      {bounds.right() - 1, bounds.y, 1, bounds.height}};
+  for (const runtime::Rectangle& side : sides) {
+    auto& line = make<runtime::Image>(red_);
+    line.setPosition({side.x, side.y});
+    line.scaleX = side.width;
+    line.scaleY = side.height;
+  }
+}
+
+}  // namespace battle

@@ -1,0 +1,23 @@
+// Developers see the bounds of everything in the scene.
+#pragma once
+
+#include "runtime/container.h"
+#include "runtime/image.h"
+
+namespace battle {
+
+class Game;
+
+class BoundsOverlay : public runtime::Container {
+ public:
+  BoundsOverlay();
+  void Update(const Game& game);  // draws anew in every eleventh frame
+
+ private:
+  void Outline(const runtime::Rectangle& bounds);
+
+  const runtime::TexturePtr red_;
+  int framesToWait_ = 0;
+};
+
+}  // namespace battle

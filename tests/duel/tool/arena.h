@@ -1,0 +1,74 @@
+// A battle without a window, on a clock that is turned by hand.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "battle/game.h"
+#include "battle/main.h"
+#include "host/willing_lobby.h"
+
+namespace duel {
+
+using runtime::Record;
+
+// What every battle of the process shares: cards, maps, and empty pictures with the names of the real ones.
+class Library {
+ public:
+  explicit Library(const std::filesystem::path& applicationFolder);
+  battle::Main::Loaded loadedFor(runtime::Application& application) const;
+
+  const std::filesystem::path folder;
+  const std::shared_ptr<const bridge::CardDatabase> cards;
+
+ private:
+  std::map<std::string, runtime::XmlPtr> maps_;
+  std::shared_ptr<runtime::TextureAtlas> pictures_;
+};
+
+// In what the two ends of a duel may differ.
+struct Machine {
+  double frame = 1000.0 / 60;  // milliseconds
+  int width = 1280, height = 720;
+  std::uint64_t random = 1;  // seed of what is left to chance
+};
+
+class Arena {
+ public:
+  Arena(const Library& library, bridge::Session session, const Machine& machine = {});
+  ~Arena();
+
+  void turn();  // one frame
+  double seconds() const { return clock_->milliseconds() / 1000; }
+
+  battle::Game& game() const { return main_->game(); }
+  bool hasStarted() const;
+  bool isOver() const { return isClosed_; }  // the closing command has been sent
+  std::vector<std::string> errors;           // that nobody caught
+
+  // The lobby
+  struct Lobby : host::WillingLobby {
+    using WillingLobby::WillingLobby;
+    void push(const bridge::Event& event) {
+      if (events_) events_(event);
+    }
+    void agree(Answer answer) override {
+      if (acknowledges) WillingLobby::agree(std::move(answer));
+    }
+    bool acknowledges = true;
+  };
+  Lobby& lobby() { return *lobby_; }
+
+ private:
+  const std::shared_ptr<runtime::ManualClock> clock_ = std::make_shared<runtime::ManualClock>();
+  const double frame_;
+  const bridge::Session session_;
+  runtime::Application application_;
+  std::unique_ptr<Lobby> lobby_;
+  std::unique_ptr<battle::Main> main_;
+  bool isClosed_ = false;
+};
+
+}  // namespace duel

@@ -1,0 +1,408 @@
+#include "scenario.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <ostream>
+
+#include "battle/ai/ai.h"
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_spell.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/window_tools.h"
+#include "battle/modes/battle_results.h"
+#include "battle/modes/game_mode.h"
+#include "battle/modes/mode_replay.h"
+#include "battle/modes/mode_tutorial.h"
+#include "battle/prng.h"
+#include "battle/user.h"
+#include "host/session_file.h"
+
+namespace duel {
+
+using namespace battle;
+using runtime::member;
+
+namespace {
+
+constexpr double restLimit = 120, endLimit = 30;  // seconds
+
+const Record& needed(const Record& record, const char* key) {
+  const Record& value = member(record, key);
+  if (value.is_null()) throw Failure(std::string("\"") + key + "\" is missing in " + record.dump());
+  return value;
+}
+
+std::string textOf(const Record& record, const char* key) { return runtime::toText(needed(record, key)); }
+int numberOf(const Record& record, const char* key) { return runtime::toInteger(needed(record, key)); }
+
+const CardInfo& cardNamed(const Game& game, const std::string& id) {
+  const CardInfo* info = game.cards.find(id);
+  if (!info) throw Failure("there is no card " + id);
+  return *info;
+}
+
+CardCell& cellNumber(const Game& game, int id) {
+  if (id < 0 || id >= static_cast<int>(game.scene.cells.size())) {
+    throw Failure("there is no cell " + std::to_string(id));
+  }
+  return *game.scene.cells[id];
+}
+
+bridge::Event eventOf(const Record& record) {
+  const std::string kind = textOf(record, "__gameplay_event");
+  const auto text = [&](const char* key) { return runtime::toText(member(record, key)); };
+  const auto number = [&](const char* key) { return runtime::toInteger(member(record, key)); };
+  if (kind == "opponent_bootstrapped") return bridge::OpponentBootstrapped{};
+  if (kind == "endgame") return bridge::Endgame{text("type")};
+  if (kind == "chat") return bridge::Chat{number("smile_id")};
+  if (kind == "enemy_skip") return bridge::EnemySkip{number("turn_index")};
+  if (kind != "enemy_turn") throw Failure("there is no event " + kind);
+  return bridge::EnemyTurn{number("turn_index"),
+                           text("card_id"),
+                           number("card_index"),
+                           number("cell_id"),
+                           runtime::toBoolean(member(record, "enemy_turn_is_over")),
+                           text("fetched_card_id"),
+                           text("pass_card_id"),
+                           number("pass_card_index")};
+}
+
+}  // namespace
+
+bridge::Session sessionOf(const Record& scenario, const Library& library) {
+  bridge::Session session = bridge::Session::standAlone();
+  session.gameMode = GameMode::PVP;
+  session.map_filename.clear();
+  session.cardDatabase = library.cards;
+  if (const Record& values = member(scenario, "session"); !values.is_null()) {
+    host::readSession(values, "\"session\"", session);
+  }
+  return session;
+}
+
+Record stateOf(Game& game, bool mirrored) {
+  const ModeBase& mode = *game.mode;
+  const int mine = mirrored ? 1 : 0, theirs = 1 - mine;
+  const auto sideOf = [&](const CardObject& card) { return mirrored ? 1 - card.team : card.team; };
+  Record units = Record::array(), spells = Record::array(), hands = Record::array();
+  for (const CardCell* cell : game.scene.cells) {
+    if (const auto* unit = dynamic_cast<const CardObjectUnit*>(cell->childCard)) {
+      units.push_back({{"cell", cell->id},
+                       {"card", unit->cardInfo->name},
+                       {"side", sideOf(*unit)},
+                       {"corners", unit->params},
+                       {"lives", unit->hitPoints},
+                       {"marks", unit->actions()},
+                       {"weapon", unit->weaponName},
+                       {"skilled", unit->isSkilled}});
+    } else if (const CardObject* card = cell->childCard) {
+      spells.push_back({{"cell", cell->id},
+                        {"card", card->cardInfo->name},
+                        {"side", sideOf(*card)},
+                        {"power", card->params[0]}});
+    }
+  }
+  for (const int team : {mine, theirs}) {
+    Record hand = Record::array();
+    if (const UICardsHub* hub = game.gui.hub(team)) {
+      for (const CardObject* card : hub->list) hand.push_back(card->cardInfo->name);
+    }
+    hands.push_back(hand);
+  }
+  const auto& health = game.side(mine).health;
+  return {{"turn", mode.turn},
+          {"phase", mode.phase},
+          {"to_move", mode.isPlayerTurn == (mine == 0) ? 0 : 1},
+          {"hp", health ? Record{*health, *game.side(theirs).health} : Record()},
+          {"units", units},
+          {"spells", spells},
+          {"hands", hands},
+          {"rng", runtime::toUnsigned(Record(game.prng->toString()))}};
+}
+
+// Waiting
+
+Player::Player(Arena& arena, const Record& scenario)
+    : arena_(arena), game_(arena.game()), scenario_(scenario) {
+  arena.lobby().acknowledges = member(scenario, "ack") != false;
+  arena.lobby().heard = [this](const std::string& command, const Record& arguments) {
+    if (command == "localsession.finish") finish_ = arguments;
+    Record& entry = sent_.emplace_back(Record::array({command}));
+    for (const Record& argument : arguments) entry.push_back(argument);
+  };
+  for (const Record& move : member(scenario, "moves")) {
+    if (member(move, "side") == 1) computerIsSilent_ = true;
+  }
+}
+
+void Player::run(const std::function<bool()>& until, double limit) {
+  const double end = arena_.seconds() + limit;
+  while (!until()) {
+    if (arena_.seconds() > end) throw Failure("the battle doesn't come to rest");
+    arena_.turn();
+    if (!arena_.errors.empty()) throw Failure(arena_.errors.front());
+  }
+}
+
+bool Player::isAtRest() const {
+  const ModeBase& mode = *game_.mode;
+  if (!mode.isAtRest()) return false;
+  if (const auto* tutorial = dynamic_cast<const ModeTutorial*>(&mode)) {
+    constexpr std::array asksForCard{5, 8, 10, 12};
+    return !game_.gui.myHub->isBlocked &&
+           std::find(asksForCard.begin(), asksForCard.end(), tutorial->tutorialStep) != asksForCard.end();
+  }
+  return mode.isEnded || !game_.versusAI() || computerIsSilent_ || mode.isPlayerTurn;
+}
+
+// In the tutorial the lobby reads its tips; the player holds a card where one asks for it.
+void Player::playTips() {
+  const auto* tutorial = dynamic_cast<const ModeTutorial*>(game_.mode.get());
+  if (!tutorial || tutorial->tutorialStep != 3 || game_.gui.HasAnyActiveWindow()) return;
+  CardObject* card = game_.gui.myHub->list.at(0);
+  card->isPressed = true;
+  game_.scene.lastClickedEntity = card;
+}
+
+void Player::begin() {
+  run([&] { return arena_.isOver() || (game_.mode && !game_.scene.cells.empty()); }, restLimit);
+  if (arena_.isOver()) throw Failure("the battle can't start");
+  game_.ai.isSilent = computerIsSilent_;
+  for (const Record& card : member(scenario_, "board")) setUp(card);
+  settle();
+}
+
+void Player::settle() {
+  run(
+      [&] {
+        if (arena_.isOver()) return true;
+        playTips();
+        return game_.mode->isStarted && isAtRest();
+      },
+      restLimit);
+}
+
+void Player::finish() {
+  run([&] { return arena_.isOver(); }, endLimit);
+}
+
+// The board
+
+void Player::setUp(const Record& card) {
+  const CardInfo& info = cardNamed(game_, textOf(card, "card"));
+  CardCell& cell = cellNumber(game_, numberOf(card, "cell"));
+  const int side = numberOf(card, "side");
+  if (cell.childCard || info.id != cell.type) throw Failure("the board can't hold " + card.dump());
+
+  // Its side's records say how a card is made.
+  User& owner = game_.side(side);
+  const auto grinds = owner.GRINDS;
+  const auto skills = owner.skills;
+  if (const Record& level = member(card, "level"); !level.is_null()) {
+    Corners& grind = owner.GRINDS[info.id][info.name];
+    for (int i = 0; i < 4; ++i) grind[i] = info.params[i] != 0 ? runtime::toInteger(level) - 1 : 0;
+  }
+  if (member(card, "skilled") == true) owner.skills.push_back(info.name);
+
+  const auto put = [&](auto* object) {
+    object->parentCell = &cell;
+    cell.childCard = object;
+    game_.scene.Add(object, game_.scene.unitsContainer);
+  };
+  if (info.id == CardInfo::ID_FIGHTER) {
+    auto* unit = game_.make<CardObjectUnit>(info, cell.x, cell.y, side);
+    if (const Record& corners = member(card, "corners"); !corners.is_null()) {
+      unit->CacheParams(corners.get<Corners>());
+    }
+    put(unit);
+    unit->SetupInCell(true, false);
+  } else {
+    auto* spell = game_.make<CardObjectSpell>(info, cell.x, cell.y, side);
+    spell->callSupportPhase = false;
+    put(spell);
+    spell->SetupInCell(false);
+  }
+  owner.GRINDS = grinds;
+  owner.skills = skills;
+}
+
+// Moves
+
+std::string Player::act(const Record& move) {
+  if (const Record& seconds = member(move, "wait"); !seconds.is_null()) {
+    const double end = arena_.seconds() + runtime::toNumber(seconds);
+    run([&] { return arena_.isOver() || arena_.seconds() >= end; }, restLimit + runtime::toNumber(seconds));
+    return "";
+  }
+  if (const Record& event = member(move, "event"); !event.is_null()) {
+    arena_.lobby().push(eventOf(event));
+    return "";
+  }
+  if (game_.current == GameMode::TITAN) return tap(cellNumber(game_, numberOf(move, "cell")).childCard);
+
+  const int side = numberOf(move, "side");
+  if (game_.isDuel()) giveTurnTo(side);
+  if (member(move, "pass") == true) return pass(side);
+  return place(side, textOf(move, "card"), numberOf(move, "cell"));
+}
+
+void Player::giveTurnTo(int side) {
+  ModeBase& mode = *game_.mode;
+  if (mode.isPlayerTurn == (side == 0)) return;
+  game_.gui.hub(1 - side)->Block();
+  mode.isPlayerTurn = side == 0;
+  mode.extraPhases = 0;
+  mode.phase = 1;
+  ++mode.turn;
+  supportWasLast_ = false;
+  mode.NextTurn();
+  settle();
+}
+
+// One that the hand lacks is dealt.
+CardObject& Player::cardInHand(int side, const CardInfo& info) {
+  UICardsHub& hand = *game_.gui.hub(side);
+  for (CardObject* card : hand.list) {
+    if (card->cardInfo == &info) return *card;
+  }
+  if (hand.list.size() == Game::MAX_CARDS_IN_HAND) hand.ReturnCardToDeck(hand.list.back());
+  CardObject& card = *hand.AddCard(&info);
+  const bool unitsOnly = game_.isDuel() && (game_.mode->phase > 2 || supportWasLast_);
+  if (unitsOnly && info.id != CardInfo::ID_FIGHTER) card.Block();
+  return card;
+}
+
+std::string Player::place(int side, const std::string& cardID, int cellID) {
+  if (!game_.gui.hub(side)) return "the side has no hand";
+  CardCell& cell = cellNumber(game_, cellID);
+  CardObject& card = cardInHand(side, cardNamed(game_, cardID));
+  if (!card.canBePlaced) return "only units may be played now";
+  Entity* target = cell.childCard ? static_cast<Entity*>(cell.childCard) : &cell;
+
+  std::string refusal;
+  if (side == 0) {
+    game_.gui.myHub->SelectCard(&card);
+    refusal = tap(target);
+  } else {
+    refusal = moveEnemy(card, cell);
+  }
+  if (refusal.empty()) supportWasLast_ = card.cardInfo->id != CardInfo::ID_FIGHTER;
+  return refusal;
+}
+
+std::string Player::tap(Entity* entity) {
+  if (!entity) return "the cell is empty";
+  game_.scene.lastClickedEntity = entity;
+  game_.scene.StageTouched();
+  return game_.mode->isAtRest() ? "the cell doesn't take the card" : "";
+}
+
+std::string Player::moveEnemy(CardObject& card, CardCell& cell) {
+  const CardInfo& info = *card.cardInfo;
+  Entity* target = cell.childCard ? static_cast<Entity*>(cell.childCard) : &cell;
+  // The other module sees its own cards as side 0.
+  const bool fitsSide = info.id != CardInfo::ID_SPECIAL || info.allowedTeam < 0 || !cell.childCard ||
+                        info.allowedTeam == 1 - cell.childCard->team;
+  if (!ModeBase::CheckCellAccessibility(card, target) || !fitsSide) return "the cell doesn't take the card";
+  if (game_.current == GameMode::PVP) {
+    bridge::EnemyTurn move;
+    move.card_id = info.name;
+    move.card_index = card.inHubID;
+    move.cell_id = cell.id;
+    move.fetched_card_id = drawFor(1, info.name);
+    arena_.lobby().push(move);
+    return "";
+  }
+  if (!game_.versusAI()) return "side 1 has no moves in this mode";
+  game_.mode->UseCard(nullptr, {&cell, &card});
+  return "";
+}
+
+// What the other module would draw
+std::string Player::drawFor(int side, const std::string& playedID) const {
+  User player = game_.side(side);
+  if (player.hand->size() < 2) return "";
+  player.hand->erase(std::find(player.hand->begin(), player.hand->end(), playedID));
+  const CardInfo* drawn = player.GetCardFromDeck();
+  return drawn ? drawn->name : "";
+}
+
+std::string Player::pass(int side) {
+  UICardsHub& hand = *game_.gui.hub(side);
+  if (side == 0) {
+    const auto* tools = game_.gui.GetWindow<WindowTools>();
+    if (!tools || !tools->canPass()) return "the player may not pass now";
+    if (!hand.list.empty()) hand.SelectCard(hand.list.front());
+    game_.mode->Pass();
+    return "";
+  }
+  if (game_.current != GameMode::PVP) return "the computer never passes";
+  bridge::EnemyTurn move;
+  move.turn_index = game_.mode->turn + 1;
+  if (!hand.list.empty()) {
+    move.pass_card_id = hand.list.front()->cardInfo->name;
+    move.fetched_card_id = drawFor(1, move.pass_card_id);
+  }
+  arena_.lobby().push(move);
+  return "";
+}
+
+// Lines
+
+Record Player::line() {
+  Record line{{"t", std::round(arena_.seconds() * 100) / 100}};
+  line.update(stateOf(game_));
+  line["sent"] = std::exchange(sent_, Record::array());
+  return line;
+}
+
+Record Player::result() {
+  const std::string& type = game_.mode->battleResult;
+  const bool reports = !finish_.is_null();
+  const bool readsVictory = std::strncmp(resultOf(type).title, "victory", 7) == 0;
+  return {{"ended", type},
+          {"victory", reports ? finish_[0] : Record(readsVictory)},
+          {"extra", reports ? finish_[1] : Record()}};
+}
+
+void playScenario(const Library& library, const Record& scenario, std::ostream& out) {
+  Machine machine;
+  if (const Record& seed = member(scenario, "random"); !seed.is_null()) {
+    machine.random = runtime::toUnsigned(seed);
+  }
+  Arena arena(library, sessionOf(scenario, library), machine);
+  Player player(arena, scenario);
+  player.begin();
+  out << player.line() << std::endl;
+
+  if (auto* replay = dynamic_cast<ModeReplay*>(arena.game().mode.get())) {
+    for (std::size_t step = 0; step < arena.game().replay.log.size() && !arena.isOver(); ++step) {
+      replay->NextStep();
+      player.settle();
+      out << player.line() << std::endl;
+    }
+    replay->Exit();
+  }
+  int index = 0;
+  for (const Record& move : member(scenario, "moves")) {
+    if (arena.isOver() || arena.game().mode->isEnded) break;
+    const std::string refusal = player.act(move);
+    if (refusal.empty()) {
+      player.settle();
+      if (!arena.isOver()) out << player.line() << std::endl;
+    } else {
+      out << Record{{"refused", index}, {"why", refusal}} << std::endl;
+    }
+    ++index;
+  }
+  if (arena.isOver() || arena.game().mode->isEnded) {
+    player.finish();
+    out << player.result() << std::endl;
+  }
+}
+
+}  // namespace duel

@@ -1,0 +1,65 @@
+// Plays a scenario and writes down what happens.
+#pragma once
+
+#include <functional>
+#include <iosfwd>
+
+#include "arena.h"
+
+namespace battle {
+class CardCell;
+class CardObject;
+class Entity;
+struct CardInfo;
+}  // namespace battle
+
+namespace duel {
+
+// What a scenario gets wrong, or a battle that doesn't come to rest.
+struct Failure : std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+
+bridge::Session sessionOf(const Record& scenario, const Library& library);
+
+// The battle as it stands. Mirrored: as the other end sees it.
+Record stateOf(battle::Game& game, bool mirrored = false);
+
+// One battle on its way through a scenario.
+class Player {
+ public:
+  Player(Arena& arena, const Record& scenario);
+
+  void begin();   // sets the board up and waits for the first turn
+  void settle();  // until the board is at rest, the battle has ended or a player is asked
+  void finish();  // until the battle is closed
+
+  // Each gives the reason of a refusal, or nothing.
+  std::string act(const Record& move);
+  std::string place(int side, const std::string& cardID, int cellID);
+  std::string pass(int side);
+  void giveTurnTo(int side);
+
+  Record line();    // the state, with time and the commands since the last line
+  Record result();  // of a closed battle
+
+ private:
+  void run(const std::function<bool()>& until, double limit);
+  bool isAtRest() const;
+  void playTips();
+  void setUp(const Record& card);
+  battle::CardObject& cardInHand(int side, const battle::CardInfo& info);
+  std::string tap(battle::Entity* entity);
+  std::string moveEnemy(battle::CardObject& card, battle::CardCell& cell);
+  std::string drawFor(int side, const std::string& playedID) const;
+
+  Arena& arena_;
+  battle::Game& game_;
+  const Record& scenario_;
+  bool computerIsSilent_ = false, supportWasLast_ = false;
+  Record sent_ = Record::array(), finish_;
+};
+
+void playScenario(const Library& library, const Record& scenario, std::ostream& out);
+
+}  // namespace duel
