@@ -119,8 +119,7 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
   }
   input.enable();
   runtime::Stage& stage = application.stage;
-  listeners_.push_back(
-      stage.touched.add([this](const runtime::TouchEvent& event) { StageTouched(event); }));
+  listeners_.push_back(stage.touched.add([this](const runtime::TouchEvent& event) { StageTouched(event); }));
   listeners_.push_back(stage.resized.add([this] { StageResized(); }));
   listeners_.push_back(stage.frame.add([this](double) { Update(); }));
   listeners_.push_back(stage.pointerLeft.add([this] { FocusLost(); }));
@@ -134,9 +133,9 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
 
 void Game::ClearAll(bool restarting) {
   if (destroying_) return;
+  destroying_ = true;
   isRestarted = restarting;
   restartFunction = nullptr;
-  destroying_ = !restarting;
 
   if (mode) mode->Clear();
   scene.Destroy();
@@ -150,6 +149,7 @@ void Game::ClearAll(bool restarting) {
   calls_.clear();
   if (restarting) {
     lobby = &parts_->nobody;
+    destroying_ = false;
     return;
   }
 
@@ -194,9 +194,7 @@ void Game::StageTouched(const runtime::TouchEvent& event) {
   if (event.touch(runtime::TouchPhase::ended)) scene.StageTouched();
 }
 
-void Game::FocusLost() {
-  input.mousePressed = input.mouseReleased = input.mouseDown = input.mouseUp = false;
-}
+void Game::FocusLost() { input.mousePressed = input.mouseReleased = input.mouseDown = input.mouseUp = false; }
 
 void Game::StageResized() {
   screenWidth = application.stage.stageWidth();

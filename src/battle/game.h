@@ -52,16 +52,15 @@ class Game : public runtime::Container {
   Game(runtime::Application& application, bridge::LobbyConnection& lobby, const bridge::Session& session);
   ~Game() override;
 
-  // Life of a battle. The constructor runs Init; a replay's restart runs Init and Start again. Everything else
-  // that a teardown ends can still be called until the end of its turn, and does nothing.
+  // Life of a battle. The constructor runs Init; a replay's restart runs Init and Start again. Everything
+  // else that a teardown ends can still be called until the end of its turn, and does nothing.
   void Init();
   void Start(std::shared_ptr<runtime::Assets> assets);
   void ClearAll(bool restarting = false);
   std::function<void()> restartFunction;  // forgotten by ClearAll
 
-  bool isDestroying() const {
-    return destroying_;
-  }  // during and after a final teardown: the scene takes nothing
+  // The scene takes nothing during a teardown, and after a final one.
+  bool isDestroying() const { return destroying_; }
   bool isDestroyed() const { return destroyed_; }  // after any teardown, until the next Init
   bool isRestarted = false;
 

@@ -69,7 +69,7 @@ void PlayerInput::Update(double seconds) {
   } else if (clickDelay_ < delayMax) {
     isDrag = false;
     clickDelay_ += seconds * delayPerSecond;
-  } else if (clickDelay_ > delayMax || MOUSE_DELTA != runtime::Point{}) {
+  } else {
     isDrag = true;
     game_.scene.SceneMoved(MOUSE_DELTA.x, MOUSE_DELTA.y);
   }

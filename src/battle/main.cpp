@@ -70,7 +70,7 @@ Main::Loaded Main::loaded() const {
 }
 
 void Main::Step(void (Main::*step)()) {
-  if (game_->isDestroyed()) return;
+  if (game_->isDestroying()) return;
   try {
     (this->*step)();
   } catch (const std::exception& error) {
@@ -181,7 +181,7 @@ void Main::Start() {
 
 void Main::Restart() {
   game_->Init();
-  game_->replay.Init(game_->replay.content);
+  game_->replay.Init(runtime::Record(game_->replay.content));
   game_->inConnectEmulationMode = true;
   TakeReplay();
   loaded_ = loaded();

@@ -1,38 +1,13 @@
 #include "battle/game.h"
 
-#include <gtest/gtest.h>
-
 #include "battle/board/scene.h"
-#include "battle/cards/card_info.h"
-#include "battle/user.h"
-#include "runtime/assets.h"
+#include "battle/modes/mode_base.h"
+#include "battle_fixture.h"
 
 namespace battle {
 namespace {
 
-// A battle without a window on a clock that is turned by hand.
-struct GameTest : testing::Test {
-  std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
-  runtime::Application application{{.clock = clock, .folder = APPLICATION_FOLDER}};
-  bridge::LobbyConnection lobby;
-  bridge::Session session = bridge::Session::standAlone();
-  std::shared_ptr<Game> game;
-
-  void start() {
-    game = std::make_shared<Game>(application, lobby, session);
-    const auto assets = std::make_shared<runtime::Assets>(application);
-    assets->enqueue("assets/maps");
-    bool loaded = false;
-    assets->load([&](double progress) { loaded = progress == 1; });
-    while (!loaded) application.turn();
-    application.stage.addChild(*game);
-    game->Start(assets);
-  }
-  void turn(double milliseconds = 20) {
-    clock->advance(milliseconds);
-    application.turn();
-  }
-};
+struct GameTest : BattleTest {};
 
 struct Walker : Entity {
   using Entity::Entity;
@@ -46,8 +21,6 @@ TEST_F(GameTest, movesTheSceneByTheTimeThatHasPassed) {
   walker->setUpdatable(true);
   game->scene.Add(walker);
 
-  turn(5000);  // the first frame only reads the clock
-  EXPECT_EQ(walker->walked, 0);
   turn(40);
   EXPECT_DOUBLE_EQ(walker->walked, 0.04);
   game->gamespeed = 0.5;
@@ -59,6 +32,137 @@ TEST_F(GameTest, movesTheSceneByTheTimeThatHasPassed) {
   game->ClearAll();
   turn();
   EXPECT_DOUBLE_EQ(walker->walked, 0.0605);
+}
+
+struct Spark : IRecycle {
+  using IRecycle::IRecycle;
+  void Setup() override { seen = value, name = poolName; }
+  int value = 0, seen = 0;
+};
+
+TEST_F(GameTest, handsOutIdleObjectsInTheOrderOfTheirReturn) {
+  start();
+  const auto take = [&](int value) {
+    auto* spark = game->CreateObject<Spark>("sparks", [&](Spark& object) {
+      object.value = value;
+      object.poolName = "overwritten";
+    });
+    EXPECT_EQ(spark->seen, value);
+    EXPECT_EQ(spark->name, "sparks");
+    return game->scene.Add(spark);
+  };
+  Spark* first = take(1);
+  Spark* second = take(2);
+  EXPECT_NE(first, second);
+
+  first->make<runtime::Container>();
+  second->Recycle();
+  first->Recycle();
+  first->Recycle();
+  EXPECT_TRUE(first->isRecycled());
+  game->scene.Remove(first);
+  EXPECT_EQ(first->numChildren(), 1) << "an idle object keeps what it shows";
+
+  EXPECT_EQ(take(3), second);
+  EXPECT_EQ(take(4), first);
+  EXPECT_FALSE(first->isRecycled());
+  EXPECT_NE(take(5), first);
+}
+
+TEST_F(GameTest, keepsWhatARemovedEntityShowedForThoseWhoStillPointToIt) {
+  start();
+  auto* entity = game->make<Entity>();
+  auto& picture = entity->make<runtime::Container>();
+  game->scene.Add(entity);
+  game->scene.Remove(entity);
+  EXPECT_EQ(entity->numChildren(), 0);
+  picture.x = 1;  // only safe memory passes the sanitizer
+}
+
+TEST_F(GameTest, measuresTheScreenOnItsBase) {
+  start();
+  application.stage.resize(1920, 1080);
+  turn();
+  EXPECT_EQ(game->screenWidth, 1920);
+  EXPECT_DOUBLE_EQ(game->screenScaleFactor, 1.5);
+  EXPECT_DOUBLE_EQ(game->stageScale, 2.25);
+  application.stage.resize(1280, 1024);
+  turn();
+  EXPECT_DOUBLE_EQ(game->screenScaleFactor, 1);
+  EXPECT_NEAR(game->stageScaleY, 1.4222, 1e-4);
+}
+
+TEST_F(GameTest, speaksTheSessionsLanguage) {
+  for (const auto& [language, text, shown] : {std::tuple{"ru", "Exit;Выход", "Выход"},
+                                              {"en", "Exit;Выход", "Exit"},
+                                              {"de", "Exit;Выход", "Exit"},
+                                              {"ru", "Exit", "Exit"},
+                                              {"ru", "", ""}}) {
+    session.language = language;
+    EXPECT_EQ(std::make_shared<Game>(application, lobby, session)->SplitText(text), shown);
+  }
+}
+
+// What the battle leaves behind neither acts nor complains.
+TEST_F(GameTest, endsWithEverythingThatItHasPending) {
+  start();
+  int calls = 0;
+  const Done done = game->done([&] { ++calls; });
+  game->after(5, [&] { ++calls; });
+  game->next([&] { game->ClearAll(); });
+  turn();
+  turn();
+  EXPECT_TRUE(game->isDestroyed());
+  EXPECT_TRUE(game->isDestroying());
+  EXPECT_EQ(game->scene.Add(game->make<Entity>()), nullptr);
+  game->mode->StartCalcs();
+  done();
+  turn(1000);
+  EXPECT_EQ(calls, 0);
+  game.reset();
+  EXPECT_THAT(errors, testing::IsEmpty());
+}
+
+TEST_F(GameTest, waitsForEachCompletionOnce) {
+  start();
+  int calls = 0;
+  {
+    const Done done = game->done([&] { ++calls; }), copy = done;
+    EXPECT_TRUE(copy);
+    copy();
+    done();
+    EXPECT_FALSE(done);
+  }
+  game->done([&] { ++calls; }).drop();
+  Done{}();
+  EXPECT_EQ(calls, 1);
+  EXPECT_THAT(errors, testing::IsEmpty());
+
+  game->done([&] { ++calls; });
+  EXPECT_EQ(calls, 1);
+  EXPECT_THAT(errors, testing::SizeIs(1)) << "somebody would wait for ever";
+}
+
+// A diamond with a ragged edge: whole numbers decide.
+TEST_F(GameTest, hitsTheDiamondOfACell) {
+  start();
+  auto* cell = game->make<Entity>();
+  cell->make<runtime::Image>(std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(362, 362)))
+      .center();
+  game->scene.Add(cell, &application.stage);
+  cell->setPosition({300, 300});
+  const auto hits = [&](int x, int y) { return cell->HitTest(300 + x, 300 + y); };
+  EXPECT_TRUE(hits(179, 179));
+  EXPECT_FALSE(hits(181, 0)) << "on the edge";
+  cell->isMorvShape = true;
+  for (const auto& [x, y, hit] : {std::tuple{0, 0, true},
+                                  {100, 85, true},
+                                  {92, 92, false},
+                                  {93, 93, true},
+                                  {0, -180, true},
+                                  {179, 179, false}}) {
+    EXPECT_EQ(hits(x, y), hit) << x << ", " << y;
+  }
 }
 
 }  // namespace

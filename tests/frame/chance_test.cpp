@@ -1,0 +1,44 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <map>
+
+#include "battle/fmath.h"
+#include "battle/prng.h"
+
+namespace battle {
+namespace {
+
+// Both modules of a duel and every replay rely on these numbers.
+TEST(Chance, seededDrawsAreAlwaysTheSame) {
+  PRNG prng(1);
+  EXPECT_EQ(prng.toString(), "2647438197");
+  EXPECT_EQ(prng.nextUnsignedInt(), 2647438197u);
+  EXPECT_EQ(prng.nextUnsignedInt(), 3169357253u);
+  EXPECT_EQ(prng.Inclusive(0), 0u);
+  EXPECT_NE(prng.toString(), "4170493015") << "a draw without a choice counts, too";
+}
+
+TEST(Chance, roundsSoThatTheEndsComeHalfAsOften) {
+  runtime::Random source(1);
+  FMath math(source);
+  constexpr int draws = 60000;
+  std::map<int, int> counts;
+  for (int i = 0; i < draws; ++i) ++counts[math.RandomInt(3)];
+  for (const auto& [value, share] : {std::pair{0, 1 / 6.0}, {1, 1 / 3.0}, {2, 1 / 3.0}, {3, 1 / 6.0}}) {
+    EXPECT_NEAR(counts[value] / double(draws), share, 0.02) << value;
+  }
+  EXPECT_EQ(counts.size(), 4u);
+  EXPECT_EQ(math.RandomIndex(0), -1);
+  EXPECT_EQ(math.RandomIndex(1), 0);
+}
+
+TEST(Chance, looksUpAnglesByCuttingThem) {
+  EXPECT_EQ(COSINUS_LUT.table.size(), 629u);
+  EXPECT_NEAR(COSINUS_LUT.at(1.2399), std::cos(1.23), 1e-9);
+  EXPECT_EQ(SINUS_LUT.at(-0.5), SINUS_LUT.at(2 * std::acos(-1.0) - 0.5));
+  EXPECT_NO_THROW(SINUS_LUT.at(-1e-18));
+}
+
+}  // namespace
+}  // namespace battle

@@ -1,0 +1,213 @@
+#include "battle/main.h"
+
+#include "battle/board/scene.h"
+#include "battle/cards/card_info.h"
+#include "battle/modes/mode_base.h"
+#include "battle/modes/replay_data.h"
+#include "battle/user.h"
+#include "battle_fixture.h"
+#include "host/sessions.h"
+#include "host/willing_lobby.h"
+
+namespace battle {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+struct MainTest : BattleTest {
+  host::Sessions sessions{application};
+  host::WillingLobby lobby{application};
+  std::vector<std::string> said;
+  std::unique_ptr<Main> main;
+
+  MainTest() {
+    lobby.print = [this](const std::string& line) { said.push_back(line); };
+    lobby.closed = [this] { main.reset(); };
+  }
+  void start(const std::string& mode = "practice") {
+    session = sessions.make(mode);
+    start(session);
+  }
+  void start(const bridge::Session& given, Main::Loaded loaded = {}) {
+    main = std::make_unique<Main>(application, application.stage, lobby, given, std::move(loaded));
+  }
+  bool finished() const { return std::find(said.begin(), said.end(), "loading.finish") != said.end(); }
+  void load() {
+    for (int i = 0; i < 1000 && main && !finished(); ++i) turn();
+  }
+};
+
+TEST_F(MainTest, reportsEachAssetToTheLobby) {
+  start();
+  EXPECT_THAT(said, IsEmpty()) << "the lobby has no handle yet";
+  load();
+  ASSERT_TRUE(finished());
+  const auto loaded = std::count(said.begin(), said.end(), "loading.resource_loaded");
+  EXPECT_GT(loaded, 100);
+  EXPECT_EQ(said.front(), "loading.start " + std::to_string(loaded + 1));
+  EXPECT_EQ(said.back(), "loading.finish");
+  EXPECT_THAT(errors, IsEmpty());
+}
+
+TEST_F(MainTest, startsEveryMode) {
+  for (const char* mode : {"practice", "pvp", "tutorial", "raid", "bossduel", "titan", "mortal", "power"}) {
+    said.clear();
+    start(mode);
+    load();
+    ASSERT_TRUE(main && finished()) << mode << ": " << testing::PrintToString(log);
+    EXPECT_FALSE(main->game().scene.cells.empty()) << mode;
+    for (int i = 0; i < 100; ++i) turn();
+    main.reset();
+    EXPECT_EQ(application.stage.numChildren(), 0) << mode;
+    EXPECT_THAT(errors, IsEmpty()) << mode;
+  }
+}
+
+TEST_F(MainTest, endsCleanlyInAnyTurn) {
+  for (int turns = 0; !finished(); ++turns) {
+    said.clear();
+    start();
+    for (int i = 0; i < turns; ++i) turn();
+    main.reset();
+    const std::size_t before = said.size();
+    turn();
+    EXPECT_EQ(said.size(), before);
+  }
+  EXPECT_THAT(errors, IsEmpty());
+}
+
+TEST_F(MainTest, aStartThatFailsSaysWhyAndRetreats) {
+  struct Fault {
+    const char* said;
+    void (*make)(bridge::Session&);
+  };
+  for (const Fault& fault :
+       {Fault{"card database", [](auto& session) { session.cardDatabase = nullptr; }},
+        Fault{"card_armed", [](auto& session) { session.gameplayImages.erase("card_armed"); }},
+        Fault{"team_pvp", [](auto& session) { session.gameMode = "team_pvp"; }},
+        Fault{"replay", [](auto& session) { session.gameMode = "replay"; }}}) {
+    said.clear(), log.clear();
+    session = sessions.make();
+    fault.make(session);
+    start(session);
+    load();
+    EXPECT_FALSE(main) << fault.said;
+    EXPECT_THAT(said, Not(Contains("loading.finish")));
+    EXPECT_THAT(said.back(), HasSubstr("localsession.retreat"));
+    EXPECT_THAT(log, Contains(HasSubstr(fault.said)));
+  }
+}
+
+TEST_F(MainTest, fillsTheDecksFromTheSession) {
+  session = sessions.make();
+  session.my_cards = {};
+  session.my_cards[0] = {{"c_red_pyroman", 2}, {"c_unknown", 1}};
+  session.my_cards[3] = {{"w_red_hatchet", 1}};
+  session.my_hand = {"c_red_pyroman"};
+  session.my_grinds[0]["c_blue_naga"] = {1, 2, 3, 4};
+  start(session);
+  load();
+  const User& user = main->game().user;
+  EXPECT_THAT(user.DECK[0], testing::SizeIs(1)) << "two copies, one of them in the hand";
+  EXPECT_THAT(user.DECK[3], testing::SizeIs(1));
+  EXPECT_EQ(user.GRINDS[0].at("c_blue_naga")[3], 4);
+  EXPECT_THAT(log, Contains("Main.SetDecks() not found card c_unknown in LobbyConnection.my_cards"));
+
+  const Cache& cache = main->game().CACHE;
+  EXPECT_TRUE(cache.atlasCardsUW->get("c_red_pyroman"));
+  EXPECT_TRUE(cache.atlasCardsUW->get("params_7") && cache.atlasCardsDC->get("params_7"));
+  EXPECT_TRUE(cache.atlasCardsDC->get("d_red_flame")) << "comes with the pyromancer";
+  EXPECT_FALSE(cache.atlasCardsUW->get("my_name"));
+}
+
+TEST_F(MainTest, startsAtOnceOnWhatAnEarlierBattleHasLoaded) {
+  start();
+  load();
+  const Main::Loaded loaded = main->loaded();
+  main.reset();
+  said.clear();
+  start(session, loaded);
+  turn();
+  EXPECT_THAT(said, ElementsAre("loading.finish"));
+  EXPECT_EQ(main->game().CACHE.atlasCardsUW, loaded.atlasCardsUW);
+}
+
+TEST_F(MainTest, twoBattlesRunSideBySide) {
+  start();
+  load();
+  host::WillingLobby other(application);
+  other.print = [](const std::string&) {};
+  auto second = std::make_unique<Main>(application, application.stage, other, session, main->loaded());
+  turn();
+  turn();
+  EXPECT_FALSE(second->game().scene.cells.empty());
+  main.reset();
+  for (int i = 0; i < 200; ++i) turn();
+  EXPECT_FALSE(second->game().isDestroyed());
+  EXPECT_FALSE(second->game().scene.cells.empty());
+  EXPECT_THAT(errors, IsEmpty());
+}
+
+TEST_F(MainTest, thePhonesBackKeyNeverReachesTheLobby) {
+  start();
+  load();
+  int heard = 0;
+  const auto listener = application.stage.keyDown.add([&](runtime::KeyEvent&) { ++heard; });
+  application.stage.key(runtime::keyBack, true);
+  application.stage.key('a', true);
+  turn();
+  EXPECT_EQ(heard, 1);
+  main.reset();
+  application.stage.key(runtime::keyBack, true);
+  turn();
+  EXPECT_EQ(heard, 2);
+}
+
+TEST_F(MainTest, restartsAReplayInPlace) {
+  session = sessions.make("replay");
+  session.language = "en";
+  session.replayContent = {{"gamestart", {{"nm", {"Ann", "Bob"}}, {"hp", {3, 4}}, {"r", {5, 6}}}},
+                           {"p1_init_hand", "c_red_pirate,c_blue_naga"},
+                           {"p2_init_hand", "c_green_golem"},
+                           {"p1_init_skills", ""},
+                           {"p2_init_skills", ""},
+                           {"p1_init_grinds", {{"units", runtime::Record::object()}}},
+                           {"p2_init_grinds", {{"units", runtime::Record::object()}}},
+                           {"creation", 0},
+                           {"initial_seed", 7},
+                           {"map", "l1_morv_5x5"},
+                           {"first_turn", 0},
+                           {"result", "P1_VICTORY"},
+                           {"log", ""}};
+  start(session);
+  load();
+  ASSERT_TRUE(finished()) << testing::PrintToString(log);
+  Game& game = main->game();
+  const auto atlas = game.CACHE.atlasCardsUW;
+  for (int i = 0; i < 2; ++i) {
+    said.clear();
+    const auto restart = game.restartFunction;
+    game.ClearAll(true);
+    EXPECT_TRUE(game.isDestroyed() && !game.isDestroying());
+    restart();
+    turn();
+    EXPECT_THAT(said, IsEmpty());
+    EXPECT_TRUE(game.lobby->isEmulation());
+    EXPECT_FALSE(game.isDestroyed());
+    EXPECT_EQ(game.user.name, "Ann");
+    EXPECT_EQ(game.SplitText("Exit;Выход"), "Exit");
+    EXPECT_EQ(game.CACHE.atlasCardsUW, atlas);
+    EXPECT_FALSE(game.scene.cells.empty());
+  }
+  game.ClearAll();
+  game.interconnection.LocalSession_Retreat({});
+  EXPECT_FALSE(main);
+  EXPECT_THAT(errors, IsEmpty());
+}
+
+}  // namespace
+}  // namespace battle
