@@ -2,18 +2,20 @@
 
 namespace battle {
 
-struct WindowTools::Bar {};
-WindowTools::WindowTools(Game& game) : Window(game) {}
+struct WindowTools::Bar {
+  bool pass = false;
+};
+WindowTools::WindowTools(Game& game) : Window(game), bar_(std::make_shared<Bar>()) {}
 void WindowTools::BlockAll() {}
 void WindowTools::UnblockButtons() {}
-void WindowTools::BlockPass() {}
-void WindowTools::UnblockPass() {}
+void WindowTools::BlockPass() { bar_->pass = false; }
+void WindowTools::UnblockPass() { bar_->pass = true; }
 void WindowTools::UnlockEmotions() {}
 void WindowTools::BlockPlay() {}
 void WindowTools::UnblockPlay() {}
 void WindowTools::UnblockZoom() {}
 void WindowTools::ResetZoomStep() {}
-bool WindowTools::canPass() const { return {}; }
+bool WindowTools::canPass() const { return bar_->pass; }
 void WindowTools::Surrender() {}
 void WindowTools::Added() { Window::Added(); }
 void WindowTools::Removed() { Window::Removed(); }

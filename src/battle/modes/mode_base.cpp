@@ -44,7 +44,7 @@ void ModeBase::Clear() {
   EFFECTS_COUNTERS.clear();
   CARDS_TO_DESTROY.clear();
   waiting_.clear();
-  frames_.remove();
+  arrivals_.remove();
 }
 
 bool ModeBase::isAtRest() const { return isEnded || (!moveIsOpen_ && !resolution_.isRunning()); }
@@ -197,7 +197,7 @@ void ModeBase::ServerNotify(const bridge::Event& event) {
   const bool isEnd = std::holds_alternative<bridge::Endgame>(event);
   if ((isMove && !isAtRest()) || ((isMove || isEnd) && !waiting_.empty())) {
     waiting_.push_back(event);
-    if (!frames_) frames_ = game.application.stage.frame.add([this](double) { HandleWaiting(); });
+    if (!arrivals_) arrivals_ = game.application.loading.add([this] { HandleWaiting(); });
   } else {
     Handle(event);
   }
@@ -207,7 +207,7 @@ void ModeBase::HandleWaiting() {
   if (!isAtRest()) return;
   const bridge::Event event = waiting_.front();
   waiting_.pop_front();
-  if (waiting_.empty()) frames_.remove();
+  if (waiting_.empty()) arrivals_.remove();
   Handle(event);
 }
 

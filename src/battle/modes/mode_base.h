@@ -144,7 +144,7 @@ class ModeBase {
   Resolution resolution_;
   std::vector<std::unique_ptr<Skill>> formerSkills_;
   std::deque<bridge::Event> waiting_;
-  runtime::Listener frames_;  // while events wait
+  runtime::Listener arrivals_;  // while events wait
   UINextTurnMessage* nextTurnMssage_ = nullptr;
 };
 

@@ -1,17 +1,62 @@
-// duel [scenario.json]: plays a battle without a window and prints what happens, a JSON object a line.
+// Plays battles without a window and prints what happens, a JSON object a line.
+#include <cstring>
 #include <fstream>
 #include <iostream>
 
-#include "scenario.h"
+#include "peers.h"
+
+namespace {
+
+constexpr const char* usage =
+    "duel [scenario.json]          plays a scenario, by default from standard input\n"
+    "duel --peers [scenario.json]  plays it at both ends of a duel and compares them\n"
+    "duel --random N [--seed S]    plays N duels with random decks and moves at both ends\n";
+
+int play(int count, char** words) {
+  bool withPeers = false;
+  int duels = 0;
+  std::uint64_t seed = 1;
+  std::string path;
+  for (int i = 1; i < count; ++i) {
+    const std::string word = words[i];
+    if (word == "--peers") {
+      withPeers = true;
+    } else if (word == "--random" && i + 1 < count) {
+      duels = std::stoi(words[++i]);
+    } else if (word == "--seed" && i + 1 < count) {
+      seed = std::stoull(words[++i]);
+    } else if (word.starts_with("--")) {
+      std::cerr << usage;
+      return 2;
+    } else {
+      path = word;
+    }
+  }
+
+  const duel::Library library(std::filesystem::read_symlink("/proc/self/exe").parent_path());
+  if (duels > 0) return duel::playRandom(library, duels, seed, std::cout) > 0;
+
+  std::ifstream file(path);
+  if (!path.empty() && !file) throw duel::Failure(path + " can't be read");
+  const duel::Record scenario = duel::Record::parse(path.empty() ? std::cin : file);
+  if (!withPeers) {
+    duel::playScenario(library, scenario, std::cout);
+    return 0;
+  }
+  try {
+    duel::playPeers(library, scenario, std::cout);
+    return 0;
+  } catch (const duel::Difference& difference) {
+    std::cout << difference.what() << std::endl;
+    return 1;
+  }
+}
+
+}  // namespace
 
 int main(int count, char** words) {
   try {
-    const duel::Library library(std::filesystem::read_symlink("/proc/self/exe").parent_path());
-    std::ifstream file;
-    if (count > 1) file.open(words[1]);
-    if (count > 1 && !file) throw duel::Failure(std::string(words[1]) + " can't be read");
-    const duel::Record scenario = duel::Record::parse(count > 1 ? file : std::cin);
-    duel::playScenario(library, scenario, std::cout);
+    return play(count, words);
   } catch (const std::exception& error) {
     std::cerr << "duel: " << error.what() << std::endl;
     return 2;

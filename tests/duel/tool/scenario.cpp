@@ -133,6 +133,7 @@ Player::Player(Arena& arena, const Record& scenario)
     if (command == "localsession.finish") finish_ = arguments;
     Record& entry = sent_.emplace_back(Record::array({command}));
     for (const Record& argument : arguments) entry.push_back(argument);
+    if (overheard) overheard(command, arguments);
   };
   for (const Record& move : member(scenario, "moves")) {
     if (member(move, "side") == 1) computerIsSilent_ = true;
@@ -148,9 +149,10 @@ void Player::run(const std::function<bool()>& until, double limit) {
   }
 }
 
-bool Player::isAtRest() const {
+bool Player::isSettled() const {
+  if (arena_.isOver()) return true;
   const ModeBase& mode = *game_.mode;
-  if (!mode.isAtRest()) return false;
+  if (!mode.isStarted || !mode.isAtRest()) return false;
   if (const auto* tutorial = dynamic_cast<const ModeTutorial*>(&mode)) {
     constexpr std::array asksForCard{5, 8, 10, 12};
     return !game_.gui.myHub->isBlocked &&
@@ -173,15 +175,13 @@ void Player::begin() {
   if (arena_.isOver()) throw Failure("the battle can't start");
   game_.ai.isSilent = computerIsSilent_;
   for (const Record& card : member(scenario_, "board")) setUp(card);
-  settle();
 }
 
 void Player::settle() {
   run(
       [&] {
-        if (arena_.isOver()) return true;
-        playTips();
-        return game_.mode->isStarted && isAtRest();
+        if (!arena_.isOver()) playTips();
+        return isSettled();
       },
       restLimit);
 }
@@ -245,14 +245,14 @@ std::string Player::act(const Record& move) {
   if (game_.current == GameMode::TITAN) return tap(cellNumber(game_, numberOf(move, "cell")).childCard);
 
   const int side = numberOf(move, "side");
-  if (game_.isDuel()) giveTurnTo(side);
+  if (game_.isDuel() && giveTurnTo(side)) settle();
   if (member(move, "pass") == true) return pass(side);
   return place(side, textOf(move, "card"), numberOf(move, "cell"));
 }
 
-void Player::giveTurnTo(int side) {
+bool Player::giveTurnTo(int side) {
   ModeBase& mode = *game_.mode;
-  if (mode.isPlayerTurn == (side == 0)) return;
+  if (mode.isPlayerTurn == (side == 0)) return false;
   game_.gui.hub(1 - side)->Block();
   mode.isPlayerTurn = side == 0;
   mode.extraPhases = 0;
@@ -260,10 +260,9 @@ void Player::giveTurnTo(int side) {
   ++mode.turn;
   supportWasLast_ = false;
   mode.NextTurn();
-  settle();
+  return true;
 }
 
-// One that the hand lacks is dealt.
 CardObject& Player::cardInHand(int side, const CardInfo& info) {
   UICardsHub& hand = *game_.gui.hub(side);
   for (CardObject* card : hand.list) {
@@ -377,6 +376,7 @@ void playScenario(const Library& library, const Record& scenario, std::ostream& 
   Arena arena(library, sessionOf(scenario, library), machine);
   Player player(arena, scenario);
   player.begin();
+  player.settle();
   out << player.line() << std::endl;
 
   if (auto* replay = dynamic_cast<ModeReplay*>(arena.game().mode.get())) {

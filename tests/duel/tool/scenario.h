@@ -29,26 +29,27 @@ Record stateOf(battle::Game& game, bool mirrored = false);
 class Player {
  public:
   Player(Arena& arena, const Record& scenario);
+  std::function<void(const std::string& command, const Record& arguments)> overheard;  // by the lobby
 
-  void begin();   // sets the board up and waits for the first turn
-  void settle();  // until the board is at rest, the battle has ended or a player is asked
+  void begin();   // until the scene stands; then sets the board up
+  void settle();  // until a move can be made or the battle has ended
   void finish();  // until the battle is closed
+  bool isSettled() const;
 
   // Each gives the reason of a refusal, or nothing.
   std::string act(const Record& move);
   std::string place(int side, const std::string& cardID, int cellID);
   std::string pass(int side);
-  void giveTurnTo(int side);
+  bool giveTurnTo(int side);                                               // true: the banner is under way
+  battle::CardObject& cardInHand(int side, const battle::CardInfo& info);  // one that it lacks is dealt
 
   Record line();    // the state, with time and the commands since the last line
   Record result();  // of a closed battle
 
  private:
   void run(const std::function<bool()>& until, double limit);
-  bool isAtRest() const;
   void playTips();
   void setUp(const Record& card);
-  battle::CardObject& cardInHand(int side, const battle::CardInfo& info);
   std::string tap(battle::Entity* entity);
   std::string moveEnemy(battle::CardObject& card, battle::CardCell& cell);
   std::string drawFor(int side, const std::string& playedID) const;

@@ -1,0 +1,287 @@
+#include "peers.h"
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+#include <ostream>
+#include <random>
+#include <thread>
+
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_object.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/window_tools.h"
+#include "battle/modes/mode_base.h"
+
+namespace duel {
+
+using namespace battle;
+
+namespace {
+
+bridge::Session mirrored(bridge::Session session) {
+  std::swap(session.my_name, session.enemy_name);
+  std::swap(session.my_hp, session.enemy_hp);
+  std::swap(session.my_rating, session.enemy_rating);
+  std::swap(session.my_cards, session.enemy_cards);
+  std::swap(session.my_grinds, session.enemy_grinds);
+  std::swap(session.my_skilled_units, session.enemy_skilled_units);
+  std::swap(session.my_hand, session.enemy_hand);
+  session.first_turn_is_mine = !session.first_turn_is_mine;
+  return session;
+}
+
+Record mirrored(Record scenario) {
+  for (Record& card : scenario["board"]) card["side"] = 1 - runtime::toInteger(card["side"]);
+  return scenario;
+}
+
+class Peers {
+ public:
+  Peers(const Library& library, const bridge::Session& session, const Record& scenario, std::uint64_t seed)
+      : scenarios_{scenario, mirrored(scenario)},
+        ends_{End(library, session, {1000.0 / 30, 1280, 720, seed}, scenarios_[0]),
+              End(library, mirrored(session), {1000.0 / 23, 1600, 900, seed + 1}, scenarios_[1])} {
+    for (const int side : {0, 1}) {
+      ends_[side].player.overheard = [this, side](const std::string& command, const Record& arguments) {
+        Relay(side, command, arguments);
+      };
+      ends_[side].player.begin();
+    }
+  }
+
+  Player& player(int side) { return ends_[side].player; }
+  Game& game(int side) { return ends_[side].arena.game(); }
+  bool isOver() const { return ends_[0].arena.isOver() && ends_[1].arena.isOver(); }
+  bool hasEnded() { return game(0).mode->isEnded || game(1).mode->isEnded; }
+
+  // Moves on the end that is behind, and compares what both have come to.
+  void turn() {
+    End& end = ends_[ends_[1].arena.seconds() < ends_[0].arena.seconds()];
+    end.arena.turn();
+    if (!end.arena.errors.empty()) throw Failure(end.arena.errors.front());
+    const bool settled = end.player.isSettled();
+    if (settled && !end.wasSettled && !end.arena.isOver()) {
+      end.states.push_back(stateOf(end.arena.game(), &end == &ends_[1]));
+      Compare();
+    }
+    end.wasSettled = settled;
+  }
+
+  template <class Condition>
+  void run(Condition until) {
+    const double end = ends_[0].arena.seconds() + 120;
+    while (!until()) {
+      if (ends_[0].arena.seconds() > end) throw Failure("the duel doesn't come to rest");
+      turn();
+    }
+  }
+  void settle() {
+    run([&] { return player(0).isSettled() && player(1).isSettled(); });
+  }
+
+ private:
+  struct End {
+    End(const Library& library, bridge::Session session, const Machine& machine, const Record& scenario)
+        : arena(library, std::move(session), machine), player(arena, scenario) {}
+    Arena arena;
+    Player player;
+    std::vector<Record> states;  // at each rest
+    bool wasSettled = false;
+  };
+
+  void Relay(int from, const std::string& command, const Record& arguments) {
+    Arena::Lobby& other = ends_[1 - from].arena.lobby();
+    const auto number = [&](int i) { return runtime::toInteger(arguments[i]); };
+    const auto text = [&](int i) { return runtime::toText(arguments[i]); };
+    if (command == "multiplayerpvp.turn") {
+      skips_[from] = 0;
+      other.push(
+          bridge::EnemyTurn{number(0), text(1), number(2), number(3), arguments[6] == true, text(7), "", 0});
+    } else if (command == "multiplayerpvp.pass") {
+      skips_[from] = 0;
+      other.push(bridge::EnemyTurn{number(0), "", 0, 0, true, text(4), text(2), number(3)});
+    } else if (command == "multiplayerpvp.skip_turn") {
+      other.push(bridge::EnemySkip{game(from).mode->turn + 1});
+      if (++skips_[from] < 3) return;
+      other.push(bridge::Endgame{bridge::result::ENEMY_AFK});
+      ends_[from].arena.lobby().push(bridge::Endgame{bridge::result::AFK});
+    }
+  }
+
+  void Compare() {
+    const std::size_t number = std::min(ends_[0].states.size(), ends_[1].states.size());
+    if (number == compared_) return;
+    compared_ = number;
+    const Record &one = ends_[0].states[number - 1], &other = ends_[1].states[number - 1];
+    if (one != other) {
+      throw Difference("the ends differ after move " + std::to_string(number - 1) + ":\n" + one.dump() +
+                       "\n" + other.dump());
+    }
+  }
+
+  const Record scenarios_[2];
+  End ends_[2];
+  int skips_[2]{};
+  std::size_t compared_ = 0;
+};
+
+}  // namespace
+
+void playPeers(const Library& library, const Record& scenario, std::ostream& out) {
+  Peers peers(library, sessionOf(scenario, library), scenario, 1);
+  peers.settle();
+  out << peers.player(0).line() << std::endl;
+  int index = 0;
+  for (const Record& move : runtime::member(scenario, "moves")) {
+    if (peers.hasEnded()) break;
+    const int side = runtime::toInteger(runtime::member(move, "side"));
+    const std::string card = runtime::toText(runtime::member(move, "card"));
+    // What the scenario arranges must be the same at both ends.
+    const bool mine = peers.player(side).giveTurnTo(0), theirs = peers.player(1 - side).giveTurnTo(1);
+    if (mine || theirs) peers.settle();
+    if (const CardInfo* info = peers.game(side).cards.find(card)) peers.player(1 - side).cardInHand(1, *info);
+
+    const std::string refusal =
+        runtime::member(move, "pass") == true
+            ? peers.player(side).pass(0)
+            : peers.player(side).place(0, card, runtime::toInteger(runtime::member(move, "cell")));
+    if (refusal.empty()) {
+      peers.settle();
+      out << peers.player(0).line() << std::endl;
+    } else {
+      out << Record{{"refused", index}, {"why", refusal}} << std::endl;
+    }
+    ++index;
+  }
+  if (!peers.hasEnded()) return;
+  peers.run([&] { return peers.isOver(); });
+  out << peers.player(0).result() << std::endl;
+}
+
+// Random duels
+
+namespace {
+
+class RandomDuel {
+ public:
+  RandomDuel(const Library& library, std::uint64_t seed) : library_(library), random_(seed), seed_(seed) {}
+
+  int play() {  // gives the number of moves
+    Peers peers(library_, session(), Record::object(), seed_);
+    int moves = 0;
+    while (!peers.isOver()) {
+      peers.turn();
+      for (const int side : {0, 1}) {
+        // A side moves as soon as its own end is at rest.
+        Game& game = peers.game(side);
+        if (peers.isOver() || !peers.player(side).isSettled() || game.mode->isEnded ||
+            !game.mode->isPlayerTurn || game.gui.myHub->isBlocked) {
+          continue;
+        }
+        move(game);
+        if (++moves > 1000) throw Failure("the duel doesn't end");
+      }
+    }
+    return moves;
+  }
+
+ private:
+  std::size_t below(std::size_t limit) {
+    return std::uniform_int_distribution<std::size_t>(0, limit - 1)(random_);
+  }
+
+  template <class Entry>
+  std::vector<std::string> deal(const std::vector<Entry>& from, int count, bridge::CardCounts& deck,
+                                int kind) {
+    std::vector<std::string> ids;
+    while (static_cast<int>(ids.size()) < count) {
+      const Entry& card = from[below(from.size())];
+      if (card.limit <= 0 || card.name[0].empty()) continue;
+      ids.push_back(card.id);
+      deck[kind].push_back({card.id, 1});
+    }
+    return ids;
+  }
+
+  std::vector<std::string> dealHand(bridge::CardCounts& deck) {
+    const bridge::CardDatabase& cards = *library_.cards;
+    const auto units = deal(cards.units, 20, deck, 0);
+    const auto spells = deal(cards.spells, 6, deck, 1);
+    const auto specials = deal(cards.specials, 3, deck, 2);
+    const auto weapons = deal(cards.weapons, 6, deck, 3);
+    return {units[0], units[1], units[2], spells[0], weapons[0], specials[0]};
+  }
+
+  bridge::Session session() {
+    bridge::Session session = bridge::Session::standAlone();
+    session.gameMode = "pvp";
+    session.cardDatabase = library_.cards;
+    session.map_filename = maps[below(std::size(maps))];
+    session.initial_seed = static_cast<std::uint32_t>(random_());
+    session.first_turn_is_mine = below(2) == 0;
+    session.my_cards = session.enemy_cards = {};
+    session.my_grinds = session.enemy_grinds = {};
+    session.my_hand = dealHand(session.my_cards);
+    session.enemy_hand = dealHand(session.enemy_cards);
+    for (const auto& unit : library_.cards->units) {
+      session.my_skilled_units.push_back(unit.id);
+      session.enemy_skilled_units.push_back(unit.id);
+    }
+    return session;
+  }
+
+  void move(Game& game) {
+    UICardsHub& hand = *game.gui.myHub;
+    const auto* tools = game.gui.GetWindow<WindowTools>();
+    if (tools && tools->canPass() && below(5) == 0) return game.mode->Pass();
+
+    std::vector<std::pair<CardObject*, Entity*>> moves;
+    for (CardObject* card : hand.list) {
+      for (CardCell* cell : game.scene.cells) {
+        Entity* target = cell->childCard ? static_cast<Entity*>(cell->childCard) : cell;
+        if (card->canBePlaced && ModeBase::CheckCellAccessibility(*card, target))
+          moves.push_back({card, target});
+      }
+    }
+    if (moves.empty()) return game.mode->Skip();  // the clock would run out
+    const auto [card, target] = moves[below(moves.size())];
+    hand.SelectCard(card);
+    game.scene.lastClickedEntity = target;
+    game.scene.StageTouched();
+  }
+
+  static constexpr const char* maps[] = {"l1_morv_4x4", "l1_morv_5x5",  "l1_one_three_one", "l2_crossroad",
+                                         "l2_spidy",    "l3_snowflake", "l4_flower",        "l5_swiss"};
+
+  const Library& library_;
+  std::mt19937_64 random_;
+  const std::uint64_t seed_;
+};
+
+}  // namespace
+
+int playRandom(const Library& library, int duels, std::uint64_t seed, std::ostream& out) {
+  std::atomic<int> next = 0, moves = 0, differences = 0;
+  std::mutex printing;
+  const auto work = [&] {
+    for (int i = next++; i < duels; i = next++) {
+      try {
+        moves += RandomDuel(library, seed + i).play();
+      } catch (const std::exception& error) {
+        ++differences;
+        const std::scoped_lock lock(printing);
+        out << "seed " << seed + i << ": " << error.what() << std::endl;
+      }
+    }
+  };
+  std::vector<std::jthread> workers;
+  for (unsigned i = 0; i < std::max(1u, std::thread::hardware_concurrency()); ++i) workers.emplace_back(work);
+  workers.clear();
+  out << duels << " duels, " << moves << " moves, " << differences << " differences" << std::endl;
+  return differences;
+}
+
+}  // namespace duel
