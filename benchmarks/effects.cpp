@@ -7,7 +7,6 @@
 #include "battle/effects/particle_emitter.h"
 #include "battle/main.h"
 #include "host/sessions.h"
-#include "host/willing_lobby.h"
 #include "tests/runtime/allocations.h"
 
 static void playClouds(benchmark::State& state) {
@@ -16,8 +15,7 @@ static void playClouds(benchmark::State& state) {
   runtime::Application application({.clock = clock, .folder = APPLICATION_FOLDER});
   bridge::Session session = host::Sessions(application).make();
   session.map_filename = "l1_morv_5x5";
-  host::WillingLobby lobby(application);
-  lobby.print = [](const std::string&) {};
+  bridge::LobbyConnection lobby;
   const auto main = std::make_shared<Main>(application, application.stage, lobby, session);
   Game& game = main->game();
   const auto turn = [&] {

@@ -17,7 +17,6 @@
 #include "battle/main.h"
 #include "battle/modes/mode_base.h"
 #include "host/sessions.h"
-#include "host/willing_lobby.h"
 #include "runtime/text_field.h"
 
 namespace {
@@ -183,12 +182,11 @@ const Exhibit exhibits[] = {
 class Gallery {
  public:
   Gallery(runtime::Application& application, const std::string& wanted)
-      : application_(application), lobby_(application), session_(host::Sessions(application).make()) {
+      : application_(application), session_(host::Sessions(application).make()) {
     for (const Exhibit& exhibit : exhibits) {
       if (std::string_view(exhibit.name).starts_with(wanted)) shown_.push_back(&exhibit);
     }
     if (shown_.empty()) throw std::runtime_error("there is no effect " + wanted);
-    lobby_.print = [](const std::string&) {};
     session_.map_filename = "l1_one_three_one";
   }
 
@@ -233,7 +231,7 @@ class Gallery {
 
  private:
   runtime::Application& application_;
-  host::WillingLobby lobby_;
+  bridge::LobbyConnection lobby_;
   bridge::Session session_;
   std::shared_ptr<battle::Main> battle_;
   std::optional<Board> board_;
