@@ -52,8 +52,20 @@ static Device completed(const Application::Options& options) {
   return device;
 }
 
+static std::unique_ptr<Window> makeWindow(const Application::Options& options) {
+  switch (options.display) {
+    case Application::Display::window:
+      return std::make_unique<Window>(options.title, options.width, options.height);
+    case Application::Display::offscreen:
+      return std::make_unique<Window>();
+    default:
+      return nullptr;
+  }
+}
+
 Application::Application(Options options)
-    : errors(log),
+    : window_(makeWindow(options)),
+      errors(log),
       device(completed(options)),
       clock(options.clock ? std::move(options.clock) : std::make_shared<SystemClock>()),
       timers(*clock, errors),
@@ -65,11 +77,6 @@ Application::Application(Options options)
                                      : options.folder),
       lastTurn_(clock->milliseconds()) {
   if (options.sound && mixer.silent()) log.write("No sound device: the game goes on in silence.");
-  if (options.display == Display::window) {
-    window_ = std::make_unique<Window>(options.title, options.width, options.height);
-  } else if (options.display == Display::offscreen) {
-    window_ = std::make_unique<Window>();
-  }
 }
 
 Application::~Application() {

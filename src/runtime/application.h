@@ -29,6 +29,8 @@ struct Device {
 };
 
 class Application {
+  std::unique_ptr<Window> window_;  // comes first: without a display nothing else has to start
+
  public:
   enum class Display {
     none,       // nothing is drawn: tests and tools
@@ -86,7 +88,6 @@ class Application {
   void freeEnded();
 
   std::filesystem::path folder_;
-  std::unique_ptr<Window> window_;
   int framesDrawn_ = 0;
   std::vector<std::shared_ptr<void>> released_;
   std::vector<std::function<void()>> afterRelease_;

@@ -5,6 +5,7 @@
 #include <SDL.h>
 
 #include <array>
+#include <cstdlib>
 #include <cstring>
 #include <stdexcept>
 
@@ -40,12 +41,14 @@ struct Window::Screen : Window::Surface {
   Screen(const std::string& title, int width, int height) {
     SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");  // a finger is no mouse as well
     SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
+    // Where there can't be a Wayland, its library would say so in the log.
+    if (!std::getenv("XDG_RUNTIME_DIR")) SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,KMSDRM");
     // Without a display SDL falls back on drivers whose windows nobody sees.
-    if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) throw std::runtime_error("there is no display");
-    const std::string driver = SDL_GetCurrentVideoDriver();
+    const bool started = SDL_InitSubSystem(SDL_INIT_VIDEO) == 0;
+    const std::string driver = started ? SDL_GetCurrentVideoDriver() : "dummy";
     if (driver == "offscreen" || driver == "dummy") {
-      SDL_QuitSubSystem(SDL_INIT_VIDEO);
-      throw std::runtime_error("there is no display");
+      if (started) SDL_QuitSubSystem(SDL_INIT_VIDEO);
+      throw std::runtime_error("no display to open a window on");
     }
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);

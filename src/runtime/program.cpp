@@ -1,0 +1,100 @@
+#include "runtime/program.h"
+
+#include <cstdio>
+#include <iostream>
+#include <map>
+#include <stdexcept>
+
+namespace runtime {
+
+namespace {
+
+struct StartOptions {
+  Application::Options application;
+  std::filesystem::path picture;
+  double seconds = 1;  // until the picture
+  std::vector<std::string> others;
+};
+
+StartOptions parse(const std::vector<std::string>& arguments) {
+  StartOptions options;
+  Application::Options& application = options.application;
+  const auto text = [](auto& target) {
+    return [&target](const std::string& value) { return !(target = value).empty(); };
+  };
+  const std::map<std::string, std::function<bool(const std::string& value)>> known{
+      {"--size",
+       [&](const std::string& value) {
+         char rest = 0;
+         return std::sscanf(value.c_str(), "%5dx%5d%c", &application.width, &application.height, &rest) ==
+                    2 &&
+                application.width > 0 && application.height > 0;
+       }},
+      {"--picture", text(options.picture)},
+      {"--after",
+       [&](const std::string& value) {
+         char rest = 0;
+         return std::sscanf(value.c_str(), "%lf%c", &options.seconds, &rest) == 1 && options.seconds >= 0;
+       }},
+      {"--system", text(application.device.operatingSystem)},
+      {"--manufacturer", text(application.device.manufacturer)},
+      {"--language", text(application.device.language)},
+  };
+  for (std::size_t i = 0; i < arguments.size(); ++i) {
+    const auto option = known.find(arguments[i]);
+    if (option == known.end()) {
+      options.others.push_back(arguments[i]);
+    } else if (const std::string value = ++i < arguments.size() ? arguments[i] : ""; !option->second(value)) {
+      throw std::runtime_error(option->first + " doesn't take \"" + value + "\"");
+    }
+  }
+  return options;
+}
+
+int draw(StartOptions options, const Scene& scene) {
+  constexpr double turn = 1000 / 60.;
+  const auto clock = std::make_shared<ManualClock>();
+  clock->date = SystemClock().calendar();
+  options.application.display = Application::Display::offscreen;
+  options.application.clock = clock;
+  Application application(options.application);
+  const auto owner = scene(application, options.others);
+  for (double time = 0; time <= options.seconds * 1000; time += turn) {
+    application.turn();
+    clock->advance(turn);
+  }
+  application.snapshot()->save(options.picture);
+  return 0;
+}
+
+std::unique_ptr<Application> open(const Application::Options& options) {
+  try {
+    return std::make_unique<Application>(options);
+  } catch (const std::runtime_error& error) {
+    throw std::runtime_error(std::string(error.what()) +
+                             "; start with --picture FILE.png to draw into a file instead");
+  }
+}
+
+int play(StartOptions options, const Scene& scene) {
+  options.application.display = Application::Display::window;
+  options.application.sound = true;
+  const auto application = open(options.application);
+  const auto owner = scene(*application, options.others);
+  return application->run();
+}
+
+}  // namespace
+
+int runProgram(int argc, char** argv, const std::string& title, const Scene& scene) {
+  try {
+    StartOptions options = parse({argv + 1, argv + argc});
+    options.application.title = title;
+    return options.picture.empty() ? play(std::move(options), scene) : draw(std::move(options), scene);
+  } catch (const std::exception& error) {
+    std::cerr << title << ": " << error.what() << std::endl;
+    return 1;
+  }
+}
+
+}  // namespace runtime

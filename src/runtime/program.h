@@ -1,0 +1,25 @@
+// The way into every program with a window: its start options, and what becomes of it without a display.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "runtime/application.h"
+
+namespace runtime {
+
+// Makes what the program shows and returns its owner, who lives until the program ends. Gets the arguments
+// that are no start options.
+using Scene =
+    std::function<std::shared_ptr<void>(Application& application, const std::vector<std::string>& arguments)>;
+
+// Gives the exit code. Start options:
+//   --size 1920x1080      of the window
+//   --picture FILE.png    draws into this file instead, which needs no display
+//   --after 2.5           draws it that many seconds after the start
+//   --system, --manufacturer, --language     play another device
+int runProgram(int argc, char** argv, const std::string& title, const Scene& scene);
+
+}  // namespace runtime
