@@ -22,10 +22,14 @@ struct MainTest : BattleTest {
   host::Sessions sessions{application};
   host::WillingLobby lobby{application};
   std::vector<std::string> said;
+  runtime::Record first;  // arguments of the first of them
   std::unique_ptr<Main> main;
 
   MainTest() {
-    lobby.print = [this](const std::string& line) { said.push_back(line); };
+    lobby.heard = [this](const std::string& command, const runtime::Record& arguments) {
+      said.push_back(command);
+      if (said.size() == 1) first = arguments;
+    };
     lobby.closed = [this] { main.reset(); };
   }
   void start(const std::string& mode = "practice") {
@@ -48,7 +52,8 @@ TEST_F(MainTest, reportsEachAssetToTheLobby) {
   ASSERT_TRUE(finished());
   const auto loaded = std::count(said.begin(), said.end(), "loading.resource_loaded");
   EXPECT_GT(loaded, 100);
-  EXPECT_EQ(said.front(), "loading.start " + std::to_string(loaded + 1));
+  EXPECT_EQ(said.front(), "loading.start");
+  EXPECT_EQ(first, runtime::Record::array({loaded + 1}));
   EXPECT_EQ(said.back(), "loading.finish");
   EXPECT_THAT(errors, IsEmpty());
 }
@@ -97,7 +102,7 @@ TEST_F(MainTest, aStartThatFailsSaysWhyAndRetreats) {
     load();
     EXPECT_FALSE(main) << fault.said;
     EXPECT_THAT(said, Not(Contains("loading.finish")));
-    EXPECT_THAT(said.back(), HasSubstr("localsession.retreat"));
+    EXPECT_EQ(said.back(), "localsession.retreat");
     EXPECT_THAT(log, Contains(HasSubstr(fault.said)));
   }
 }
@@ -140,7 +145,7 @@ TEST_F(MainTest, twoBattlesRunSideBySide) {
   start();
   load();
   host::WillingLobby other(application);
-  other.print = [](const std::string&) {};
+  other.heard = [](const std::string&, const runtime::Record&) {};
   auto second = std::make_unique<Main>(application, application.stage, other, session, main->loaded());
   turn();
   turn();
