@@ -131,6 +131,7 @@ Player::Player(Arena& arena, const Record& scenario)
   arena.lobby().acknowledges = member(scenario, "ack") != false;
   arena.lobby().heard = [this](const std::string& command, const Record& arguments) {
     if (command == "localsession.finish") finish_ = arguments;
+    if (command == "multiplayerpvp.endgame_check") awaitsVerdict_ = true;
     Record& entry = sent_.emplace_back(Record::array({command}));
     for (const Record& argument : arguments) entry.push_back(argument);
     if (overheard) overheard(command, arguments);
@@ -158,6 +159,7 @@ bool Player::isSettled() const {
     return !game_.gui.myHub->isBlocked &&
            std::find(asksForCard.begin(), asksForCard.end(), tutorial->tutorialStep) != asksForCard.end();
   }
+  if (awaitsVerdict_ && !mode.isEnded) return false;
   return mode.isEnded || !game_.versusAI() || computerIsSilent_ || mode.isPlayerTurn;
 }
 
@@ -295,6 +297,7 @@ std::string Player::place(int side, const std::string& cardID, int cellID) {
 
 std::string Player::tap(Entity* entity) {
   if (!entity) return "the cell is empty";
+  if (!entity->isCollidable) return "a tap doesn't reach it";
   game_.scene.lastClickedEntity = entity;
   game_.scene.StageTouched();
   return game_.mode->isAtRest() ? "the cell doesn't take the card" : "";

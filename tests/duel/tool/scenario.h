@@ -57,7 +57,7 @@ class Player {
   Arena& arena_;
   battle::Game& game_;
   const Record& scenario_;
-  bool computerIsSilent_ = false, supportWasLast_ = false;
+  bool computerIsSilent_ = false, supportWasLast_ = false, awaitsVerdict_ = false;
   Record sent_ = Record::array(), finish_;
 };
 
