@@ -28,10 +28,18 @@ void WillingLobby::agree(Answer answer) {
   calls_.next([answer = std::move(answer)] { answer(true); });
 }
 
-void WillingLobby::close() {
+void WillingLobby::push(const bridge::Event& event) {
+  if (const auto events = events_) events(event);
+}
+
+void WillingLobby::forget() {
   calls_.clear();
   events_ = nullptr;
   nextStep_ = nullptr;
+}
+
+void WillingLobby::close() {
+  forget();
   if (closed) closed();
 }
 
@@ -71,7 +79,7 @@ void WillingLobby::MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, un
   const char* type = myHealth == enemyHealth  ? bridge::result::DRAW
                      : myHealth > enemyHealth ? bridge::result::VICTORY
                                               : bridge::result::DEFEAT;
-  calls_.next([this, type] { events_(bridge::Endgame{type}); });  // the server's verdict
+  calls_.next([this, type] { push(bridge::Endgame{type}); });  // the server's verdict
 }
 void WillingLobby::MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() { say("multiplayerpvp.anim_done"); }
 void WillingLobby::MultiplayerPvPSession_Chat(int emote) { say("multiplayerpvp.chat", emote); }

@@ -19,6 +19,9 @@ class WillingLobby : public bridge::LobbyConnection {
   // Results, for tools
   bool victory = false, retreated = false;
 
+  void push(const bridge::Event& event);  // to the battle, if there is one
+  void forget();                          // what the battle has handed over: it ends
+
   bool isEmulation() const override { return false; }
   void LoadingProcess_OnStart(unsigned resources) override;
   void LoadingProcess_OnResourceLoaded() override;
@@ -51,7 +54,6 @@ class WillingLobby : public bridge::LobbyConnection {
 
  protected:
   virtual void agree(Answer answer);
-  std::function<void(const bridge::Event&)> events_;
 
  private:
   template <class... Values>
@@ -60,6 +62,7 @@ class WillingLobby : public bridge::LobbyConnection {
   void runStep(int step);
 
   runtime::DelayedCalls calls_;
+  std::function<void(const bridge::Event&)> events_;
   bool soundOn_ = true;
   std::function<void(int)> nextStep_;
   int step_ = 0;

@@ -1,5 +1,7 @@
 #include "battle/main.h"
 
+#include <malloc.h>
+
 #include "battle/board/scene.h"
 #include "battle/cards/card_info.h"
 #include "battle/modes/mode_base.h"
@@ -155,6 +157,25 @@ TEST_F(MainTest, twoBattlesRunSideBySide) {
   EXPECT_FALSE(second->game().isDestroyed());
   EXPECT_FALSE(second->game().scene.cells.empty());
   EXPECT_THAT(errors, IsEmpty());
+}
+
+TEST_F(MainTest, aHundredBattlesLeaveMemoryWhereTheSecondLeftIt) {
+  start();
+  load();
+  const Main::Loaded loaded = main->loaded();
+  std::size_t afterTheSecond = 0;
+  for (int i = 1; i <= 100; ++i) {
+    main.reset();
+    said.clear();
+    log.clear();
+    turn();
+    if (i == 2) afterTheSecond = mallinfo2().uordblks;
+    if (i == 100) {
+      EXPECT_LT(mallinfo2().uordblks, afterTheSecond + 50000);
+    }
+    start(session, loaded);
+    for (int frame = 0; frame < 50; ++frame) turn();
+  }
 }
 
 TEST_F(MainTest, thePhonesBackKeyNeverReachesTheLobby) {

@@ -3,11 +3,9 @@
 #include <cstring>
 #include <optional>
 
-#include "bridge/battle_module.h"
+#include "host/hosted_battle.h"
 #include "host/session_file.h"
 #include "host/sessions.h"
-#include "host/willing_lobby.h"
-#include "runtime/module.h"
 
 namespace {
 
@@ -53,17 +51,9 @@ bridge::Session session(runtime::Application& application, const Arguments& argu
 
 int play(runtime::Application& application, const bridge::Session& session) {
   host::WillingLobby lobby(application);
-  std::optional<runtime::Module> module(std::in_place, application, bridge::battleModuleName);
-  auto* create = module->function<bridge::CreateBattle>(bridge::createBattleName);
-  auto* destroy = module->function<bridge::DestroyBattle>(bridge::destroyBattleName);
-  void* battle = create(bridge::battleInterfaceVersion, application, application.stage, lobby, session);
-
-  const auto close = [&] {
-    if (battle) destroy(std::exchange(battle, nullptr));
-    module.reset();
-  };
+  std::optional<host::HostedBattle> battle(std::in_place, application, lobby, session);
   lobby.closed = [&] {
-    close();
+    battle.reset();
     application.quit();
   };
   // A desktop's stand-in for a phone's back key
@@ -76,7 +66,7 @@ int play(runtime::Application& application, const bridge::Session& session) {
   const auto released = application.stage.keyUp.add(forward(false));
 
   const int exitCode = application.run();
-  close();
+  battle.reset();
   application.turn();  // frees the battle while the lobby is still there
   return exitCode;
 }
@@ -86,12 +76,12 @@ int play(runtime::Application& application, const bridge::Session& session) {
 int main(int count, char** words) {
   try {
     const Arguments arguments = read(count, words);
-    runtime::Application application(
-        {.display = arguments.picture.empty() ? runtime::Application::Display::window
-                                              : runtime::Application::Display::offscreen,
-         .width = arguments.width,
-         .height = arguments.height,
-         .sound = true});
+    runtime::Application application({.display = arguments.picture.empty()
+                                                     ? runtime::Application::Display::window
+                                                     : runtime::Application::Display::offscreen,
+                                      .width = arguments.width,
+                                      .height = arguments.height,
+                                      .sound = true});
     std::optional<bridge::Session> given;
     given.emplace(session(application, arguments));
     runtime::DelayedCall picture;

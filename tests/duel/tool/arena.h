@@ -51,9 +51,6 @@ class Arena {
   // The lobby
   struct Lobby : host::WillingLobby {
     using WillingLobby::WillingLobby;
-    void push(const bridge::Event& event) {
-      if (events_) events_(event);
-    }
     void agree(Answer answer) override {
       if (acknowledges) WillingLobby::agree(std::move(answer));
     }

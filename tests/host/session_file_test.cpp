@@ -1,0 +1,57 @@
+#include "host/session_file.h"
+
+#include <gtest/gtest.h>
+
+namespace host {
+namespace {
+
+using runtime::Record;
+
+TEST(SessionFile, replacesWhatItNames) {
+  bridge::Session session = bridge::Session::standAlone();
+  readSession(Record::parse(R"({
+    "my_hp": 9, "enemy_name": "Ann", "duel_bot_mode": true, "stupid_move_chance": 0.5, "low_end": false,
+    "my_hand": ["c_red_imp"], "safearea_insets": [1, 2, 3, 4],
+    "my_cards": {"units": {"c_red_imp": 2}, "special": {"sp_red_smash": 1}},
+    "my_grinds": {"units": {"c_red_imp": [1, 0, 0, 2]}, "spells": {"d_red_flame": 3}},
+    "replay_content": {"log": ""}
+  })"),
+              "test", session);
+  EXPECT_EQ(session.my_hp, 9u);
+  EXPECT_EQ(session.enemy_hp, 6u);
+  EXPECT_EQ(session.enemy_name, "Ann");
+  EXPECT_TRUE(session.duelBotMode);
+  EXPECT_TRUE(session.lowEndDevice) << "being there is enough";
+  EXPECT_EQ(session.stupidMoveChance, 0.5);
+  EXPECT_EQ(session.my_hand, std::vector<std::string>{"c_red_imp"});
+  EXPECT_EQ(session.safeAreaInsets[3], 4u);
+  EXPECT_EQ(session.my_cards[0].at(0).count, 2);
+  EXPECT_EQ(session.my_cards[2].at(0).id, "sp_red_smash");
+  EXPECT_TRUE(session.my_cards[3].empty());
+  EXPECT_EQ(session.my_grinds[0].at("c_red_imp"), (bridge::Corners{1, 0, 0, 2}));
+  EXPECT_EQ(session.my_grinds[1].at("d_red_flame")[0], 3);
+  EXPECT_TRUE(session.replayContent.is_object());
+}
+
+TEST(SessionFile, namesFileAndKeyOfAFault) {
+  for (const auto& [text, fault] :
+       {std::pair{"{", "x.json: not a JSON object"},
+        {"[]", "x.json: not a JSON object"},
+        {R"({"hp": 3})", R"(x.json: "hp" is unknown)"},
+        {R"({"my_hp": -3})", R"(x.json: "my_hp": a whole number from 0 is needed)"},
+        {R"({"seed": 4294967296})", R"(x.json: "seed": a whole number from 0 is needed)"},
+        {R"({"map": null})", R"(x.json: "map": a text is needed)"},
+        {R"({"my_cards": {"units": {"c_red_imp": "2"}}})",
+         R"(x.json: "my_cards": a whole number from 0 is needed)"}}) {
+    bridge::Session session;
+    try {
+      readSession(Record::parse(text, nullptr, false), "x.json", session);
+      ADD_FAILURE() << text;
+    } catch (const std::runtime_error& error) {
+      EXPECT_STREQ(error.what(), fault);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace host
