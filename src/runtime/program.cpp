@@ -93,7 +93,7 @@ int runProgram(int argc, char** argv, const std::string& title, const Scene& sce
     return options.picture.empty() ? play(std::move(options), scene) : draw(std::move(options), scene);
   } catch (const std::exception& error) {
     std::cerr << title << ": " << error.what() << std::endl;
-    return 1;
+    return 2;
   }
 }
 

@@ -15,7 +15,7 @@ namespace runtime {
 using Scene =
     std::function<std::shared_ptr<void>(Application& application, const std::vector<std::string>& arguments)>;
 
-// Gives the exit code. Start options:
+// Gives the exit code, 2 for what can't start. Start options:
 //   --size 1920x1080      of the window
 //   --picture FILE.png    draws into this file instead, which needs no display
 //   --after 2.5           draws it that many seconds after the start

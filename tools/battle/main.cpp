@@ -1,99 +1,67 @@
 // battle [mode] [session.json]: plays a battle without the lobby, which it stands in for.
-#include <cstdio>
-#include <cstring>
 #include <optional>
 
 #include "host/hosted_battle.h"
 #include "host/session_file.h"
 #include "host/sessions.h"
+#include "runtime/program.h"
 
 namespace {
 
-struct Arguments {
-  std::string mode = "practice";
-  std::string sessionFile;
-  std::string picture;  // drawn without a display, after so many seconds
-  double seconds = 3;
-  int width = 1280, height = 720;
-};
-
-Arguments read(int count, char** words) {
-  Arguments arguments;
-  for (int i = 1; i < count; ++i) {
-    const std::string word = words[i];
-    if (word == "--picture" && i + 1 < count) {
-      arguments.picture = words[++i];
-      continue;
-    }
-    if (word == "--after" && i + 1 < count) {
-      arguments.seconds = std::atof(words[++i]);
-      continue;
-    }
-    if (word == "--size" && i + 1 < count) {
-      std::sscanf(words[++i], "%dx%d", &arguments.width, &arguments.height);
-      continue;
-    }
-    (word.ends_with(".json") ? arguments.sessionFile : arguments.mode) = word;
-  }
-  return arguments;
-}
-
-bridge::Session session(runtime::Application& application, const Arguments& arguments) {
-  host::Sessions sessions(application);
-  bridge::Session session = sessions.make(arguments.mode);
-  if (!arguments.sessionFile.empty()) host::readSessionFile(arguments.sessionFile, session);
-  if (session.gameMode == "replay" && session.replayContent.is_null()) {
-    throw std::runtime_error("a replay needs a session file with \"replay_content\"");
-  }
-  sessions.drawPlayers(session);
-  return session;
-}
-
-int play(runtime::Application& application, const bridge::Session& session) {
-  host::WillingLobby lobby(application);
-  std::optional<host::HostedBattle> battle(std::in_place, application, lobby, session);
-  lobby.closed = [&] {
-    battle.reset();
-    application.quit();
-  };
-  // A desktop's stand-in for a phone's back key
-  const auto forward = [&](bool down) {
-    return [&application, down](const runtime::KeyEvent& key) {
-      if (key.code == runtime::keyEscape) application.stage.key(runtime::keyBack, down);
+class Play {
+ public:
+  Play(runtime::Application& application, const std::vector<std::string>& arguments)
+      : application_(application),
+        session_(std::make_shared<bridge::Session>(sessionFor(application, arguments))),
+        lobby_(std::make_shared<host::WillingLobby>(application)),
+        battle_(std::in_place, application, *lobby_, *session_) {
+    lobby_->closed = [this] {
+      battle_.reset();
+      application_.quit();
     };
-  };
-  const auto pressed = application.stage.keyDown.add(forward(true));
-  const auto released = application.stage.keyUp.add(forward(false));
+    listeners_.push_back(
+        application.stage.keyDown.add([this](runtime::KeyEvent& key) { forward(key, true); }));
+    listeners_.push_back(
+        application.stage.keyUp.add([this](runtime::KeyEvent& key) { forward(key, false); }));
+  }
 
-  const int exitCode = application.run();
-  battle.reset();
-  application.turn();  // frees the battle while the lobby is still there
-  return exitCode;
-}
+  ~Play() {
+    battle_.reset();
+    application_.release(lobby_);  // after the battle
+    application_.release(session_);
+  }
+
+ private:
+  static bridge::Session sessionFor(runtime::Application& application,
+                                    const std::vector<std::string>& arguments) {
+    std::string mode = "practice", file;
+    for (const std::string& argument : arguments) (argument.ends_with(".json") ? file : mode) = argument;
+    host::Sessions sessions(application);
+    bridge::Session session = sessions.make(mode);
+    if (!file.empty()) host::readSessionFile(file, session);
+    if (session.gameMode == "replay" && session.replayContent.is_null()) {
+      throw std::runtime_error("a replay needs a session file with \"replay_content\"");
+    }
+    sessions.drawPlayers(session);
+    return session;
+  }
+
+  // A desktop has no back key, so that its escape key stands in.
+  void forward(const runtime::KeyEvent& key, bool down) {
+    if (key.code == runtime::keyEscape) application_.stage.key(runtime::keyBack, down);
+  }
+
+  runtime::Application& application_;
+  const std::shared_ptr<bridge::Session> session_;
+  const std::shared_ptr<host::WillingLobby> lobby_;
+  std::optional<host::HostedBattle> battle_;
+  std::vector<runtime::Listener> listeners_;
+};
 
 }  // namespace
 
 int main(int count, char** words) {
-  try {
-    const Arguments arguments = read(count, words);
-    runtime::Application application({.display = arguments.picture.empty()
-                                                     ? runtime::Application::Display::window
-                                                     : runtime::Application::Display::offscreen,
-                                      .width = arguments.width,
-                                      .height = arguments.height,
-                                      .sound = true});
-    std::optional<bridge::Session> given;
-    given.emplace(session(application, arguments));
-    runtime::DelayedCall picture;
-    if (!arguments.picture.empty()) {
-      picture = runtime::DelayedCall(application.timers, arguments.seconds * 1000, [&] {
-        application.snapshot()->save(arguments.picture);
-        application.quit();
-      });
-    }
-    return play(application, *given);
-  } catch (const std::exception& error) {
-    std::fprintf(stderr, "battle: %s\n", error.what());
-    return 2;
-  }
+  return runtime::runProgram(count, words, "Morvane", [](auto& application, const auto& arguments) {
+    return std::make_shared<Play>(application, arguments);
+  });
 }
