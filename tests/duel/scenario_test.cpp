@@ -5,16 +5,11 @@
 #include <fstream>
 #include <sstream>
 
-#include "peers.h"
+#include "shared.h"
 
 namespace {
 
 using duel::Record;
-
-const duel::Library& library() {
-  static const duel::Library shared(APPLICATION_FOLDER);
-  return shared;
-}
 
 // What is named is there; what isn't named doesn't matter.
 bool matches(const Record& found, const Record& named) {
@@ -32,7 +27,7 @@ bool matches(const Record& found, const Record& named) {
 
 std::vector<Record> linesOf(const Record& scenario) {
   std::stringstream out;
-  duel::playScenario(library(), scenario, out);
+  duel::playScenario(duel::library(), scenario, out);
   std::vector<Record> lines;
   for (std::string line; std::getline(out, line);) lines.push_back(Record::parse(line));
   return lines;

@@ -1,11 +1,13 @@
 #include "battle/hud/window_card_description.h"
 
+#include "battle/hud/gui.h"
+
 namespace battle {
 
 struct WindowCardDescription::Plaque {};
 WindowCardDescription::WindowCardDescription(Game& game) : Window(game) {}
-void WindowCardDescription::Set(const CardObject&) {}
-void WindowCardDescription::Close() {}
+void WindowCardDescription::Set(const CardObject&) { openingComplete = true; }
+void WindowCardDescription::Close() { game.gui.CloseWindow(this); }
 void WindowCardDescription::Added() { Window::Added(); }
 void WindowCardDescription::Removed() { Window::Removed(); }
 void WindowCardDescription::Update(double) {}

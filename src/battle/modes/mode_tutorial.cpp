@@ -1,6 +1,7 @@
 #include "battle/modes/mode_tutorial.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 #include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
@@ -97,7 +98,7 @@ void ModeTutorial::NextStep(int step) {
       Unlock("c_yellow_imp");
       break;
     case 6:
-      pirate_ = EnemyPlays(unitCell(1));
+      pirate_ = EnemyPlays("c_red_pirate", unitCell(1));
       break;
     case 7:
       Unlock("d_yellow_spark");
@@ -115,7 +116,7 @@ void ModeTutorial::NextStep(int step) {
       Unlock("c_yellow_imp");
       break;
     case 11:
-      EnemyPlays(unitCell(2));
+      EnemyPlays("c_red_duelist", unitCell(2));
       PointAt(unitCell(1));
       break;
     case 12:  // arm it: the first unit counts as armed already
@@ -128,7 +129,7 @@ void ModeTutorial::NextStep(int step) {
       Unlock("w_yellow_catpaw");
       break;
     case 13:  // a golden card
-      EnemyPlays(unitCell(1));
+      EnemyPlays("sp_yellow_deathcall", unitCell(1));
       break;
     default:
       break;
@@ -141,19 +142,24 @@ void ModeTutorial::Open(CardCell& cell) { cell.isCollidable = true; }
 
 void ModeTutorial::Unlock(const std::string& cardID) {
   UICardsHub& hand = *game.gui.myHub;
-  const auto card = std::find_if(hand.list.begin(), hand.list.end(),
-                                 [&](const CardObject* card) { return card->cardInfo->name == cardID; });
-  if (card == hand.list.end()) return;
+  CardObject& card = cardNamed(hand, cardID);
   hand.Block();
-  hand.Unlock(false, (*card)->inHubID);
-  hand.SelectCard(*card);
+  hand.Unlock(false, card.inHubID);
+  hand.SelectCard(&card);
 }
 
-CardObjectUnit* ModeTutorial::EnemyPlays(CardCell& cell) {
-  CardObject& card = *game.gui.enemyHub->list.at(0);
+CardObjectUnit* ModeTutorial::EnemyPlays(const std::string& cardID, CardCell& cell) {
+  CardObject& card = cardNamed(*game.gui.enemyHub, cardID);
   card.Unblock();
   Place(card, cell, {.canGetCardFromDeck = false});
   return dynamic_cast<CardObjectUnit*>(&card);
+}
+
+CardObject& ModeTutorial::cardNamed(const UICardsHub& hand, const std::string& id) {
+  const auto card = std::find_if(hand.list.begin(), hand.list.end(),
+                                 [&](const CardObject* card) { return card->cardInfo->name == id; });
+  if (card == hand.list.end()) throw std::runtime_error("the tutorial lacks " + id);
+  return **card;
 }
 
 void ModeTutorial::PointAt(Entity& object) {

@@ -27,7 +27,8 @@ class ModeTutorial : public ModeBase {
   void Unlock(const std::string& cardID);  // alone, and selected
   void PointAt(Entity& object);
   void SendArrow(bool onlyAfterResize);
-  CardObjectUnit* EnemyPlays(CardCell& cell);
+  CardObjectUnit* EnemyPlays(const std::string& cardID, CardCell& cell);
+  static CardObject& cardNamed(const UICardsHub& hand, const std::string& id);
   CardCell& unitCell(int index) const;
 
   bool isReported_ = false;   // the action of this step

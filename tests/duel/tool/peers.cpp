@@ -14,6 +14,7 @@
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/window_tools.h"
 #include "battle/modes/mode_base.h"
+#include "runtime/text.h"
 
 namespace duel {
 
@@ -55,6 +56,9 @@ class Peers {
   Player& player(int side) { return ends_[side].player; }
   Game& game(int side) { return ends_[side].arena.game(); }
   bool isOver() const { return ends_[0].arena.isOver() && ends_[1].arena.isOver(); }
+  double seconds() const { return ends_[0].arena.seconds() + ends_[1].arena.seconds(); }
+  const std::string& log() const { return log_; }  // of a replay
+  const Record& lastState() const { return ends_[0].states.back(); }
   bool hasEnded() { return game(0).mode->isEnded || game(1).mode->isEnded; }
 
   // Moves on the end that is behind, and compares what both have come to.
@@ -96,14 +100,22 @@ class Peers {
     Arena::Lobby& other = ends_[1 - from].arena.lobby();
     const auto number = [&](int i) { return runtime::toInteger(arguments[i]); };
     const auto text = [&](int i) { return runtime::toText(arguments[i]); };
+    const auto write = [&](const char* event, std::initializer_list<int> fields) {
+      log_ += std::to_string(game(from).mode->turn) + "," + std::to_string(from) + "," + event;
+      for (const int field : fields) log_ += "," + text(field);
+      log_ += ";";
+    };
     if (command == "multiplayerpvp.turn") {
       skips_[from] = 0;
+      write("turn", {1, 2, 3, 7});
       other.push(
           bridge::EnemyTurn{number(0), text(1), number(2), number(3), arguments[6] == true, text(7), "", 0});
     } else if (command == "multiplayerpvp.pass") {
       skips_[from] = 0;
+      write("pass", {2, 3, 4});
       other.push(bridge::EnemyTurn{number(0), "", 0, 0, true, text(4), text(2), number(3)});
     } else if (command == "multiplayerpvp.skip_turn") {
+      write("skip", {});
       other.push(bridge::EnemySkip{game(from).mode->turn + 1});
       if (++skips_[from] < 3) return;
       other.push(bridge::Endgame{bridge::result::ENEMY_AFK});
@@ -126,6 +138,7 @@ class Peers {
   End ends_[2];
   int skips_[2]{};
   std::size_t compared_ = 0;
+  std::string log_;
 };
 
 }  // namespace
@@ -169,8 +182,9 @@ class RandomDuel {
  public:
   RandomDuel(const Library& library, std::uint64_t seed) : library_(library), random_(seed), seed_(seed) {}
 
-  int play() {  // gives the number of moves
-    Peers peers(library_, session(), Record::object(), seed_);
+  PlayedDuel play() {
+    const bridge::Session session = makeSession();
+    Peers peers(library_, session, Record::object(), seed_);
     int moves = 0;
     while (!peers.isOver()) {
       peers.turn();
@@ -185,7 +199,19 @@ class RandomDuel {
         if (++moves > 1000) throw Failure("the duel doesn't end");
       }
     }
-    return moves;
+    Record replay{
+        {"gamestart", {{"nm", {"One", "Two"}}, {"hp", {session.my_hp, session.enemy_hp}}, {"r", {1, 2}}}},
+        {"p1_init_hand", runtime::join(session.my_hand, ",")},
+        {"p2_init_hand", runtime::join(session.enemy_hand, ",")},
+        {"p1_init_skills", runtime::join(session.my_skilled_units, ";")},
+        {"p2_init_skills", runtime::join(session.enemy_skilled_units, ";")},
+        {"creation", 0},
+        {"initial_seed", session.initial_seed},
+        {"map", session.map_filename},
+        {"first_turn", session.first_turn_is_mine ? 0 : 1},
+        {"result", "P1_VICTORY"},
+        {"log", peers.log()}};
+    return {moves, peers.seconds(), std::move(replay), peers.lastState()};
   }
 
  private:
@@ -215,7 +241,7 @@ class RandomDuel {
     return {units[0], units[1], units[2], spells[0], weapons[0], specials[0]};
   }
 
-  bridge::Session session() {
+  bridge::Session makeSession() {
     bridge::Session session = bridge::Session::standAlone();
     session.gameMode = "pvp";
     session.cardDatabase = library_.cards;
@@ -263,13 +289,17 @@ class RandomDuel {
 
 }  // namespace
 
+PlayedDuel playRandomDuel(const Library& library, std::uint64_t seed) {
+  return RandomDuel(library, seed).play();
+}
+
 int playRandom(const Library& library, int duels, std::uint64_t seed, std::ostream& out) {
   std::atomic<int> next = 0, moves = 0, differences = 0;
   std::mutex printing;
   const auto work = [&] {
     for (int i = next++; i < duels; i = next++) {
       try {
-        moves += RandomDuel(library, seed + i).play();
+        moves += playRandomDuel(library, seed + i).moves;
       } catch (const std::exception& error) {
         ++differences;
         const std::scoped_lock lock(printing);

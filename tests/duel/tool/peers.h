@@ -12,7 +12,16 @@ struct Difference : Failure {
 // Prints the lines of side 0's end. Throws a Difference where the ends differ.
 void playPeers(const Library& library, const Record& scenario, std::ostream& out);
 
-// Whole duels with random decks and moves, on all cores. Gives the number of those whose ends differed.
+// A duel with random decks and moves.
+struct PlayedDuel {
+  int moves = 0;
+  double seconds = 0;  // of game time, both ends together
+  Record replay;       // as the server keeps it
+  Record lastState;    // at the end of side 0
+};
+PlayedDuel playRandomDuel(const Library& library, std::uint64_t seed);
+
+// Many of them, on all cores. Gives the number of those whose ends differed.
 int playRandom(const Library& library, int duels, std::uint64_t seed, std::ostream& out);
 
 }  // namespace duel

@@ -1,0 +1,13 @@
+// How much faster than real time whole duels run, both ends counted, without drawing.
+#include <benchmark/benchmark.h>
+
+#include "peers.h"
+
+static void playDuels(benchmark::State& state) {
+  const duel::Library library(APPLICATION_FOLDER);
+  double seconds = 0;
+  std::uint64_t seed = 1;
+  for (auto _ : state) seconds += duel::playRandomDuel(library, seed++).seconds;
+  state.counters["times_real_time"] = benchmark::Counter(seconds, benchmark::Counter::kIsRate);
+}
+BENCHMARK(playDuels)->Unit(benchmark::kMillisecond);

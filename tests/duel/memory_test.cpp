@@ -1,0 +1,23 @@
+// Battles played one after another leave nothing behind.
+
+#include <gtest/gtest.h>
+#include <malloc.h>
+
+#include "peers.h"
+#include "shared.h"
+
+namespace {
+
+TEST(MemoryTest, doesNotGrowWithTheNumberOfBattles) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizer watches leaks itself";
+#endif
+  const auto used = [](int battles) {
+    for (int seed = 0; seed < battles; ++seed) duel::playRandomDuel(duel::library(), seed);
+    return static_cast<long>(mallinfo2().uordblks);
+  };
+  const long first = used(10);
+  EXPECT_LT(used(20) - first, 10'000);
+}
+
+}  // namespace

@@ -1,0 +1,17 @@
+// Both ends of a duel hold the same board, however different their pace.
+
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+#include "peers.h"
+#include "shared.h"
+
+namespace {
+
+TEST(PeersTest, agreeInRandomDuels) {
+  std::stringstream out;
+  EXPECT_EQ(duel::playRandom(duel::library(), 36, 1, out), 0) << out.str();
+}
+
+}  // namespace

@@ -1,0 +1,64 @@
+// A replay ends on the board of the duel that it recorded.
+
+#include <gtest/gtest.h>
+
+#include "battle/modes/mode_replay.h"
+#include "peers.h"
+#include "shared.h"
+
+namespace {
+
+using battle::ModeReplay;
+
+struct Replay {
+  explicit Replay(const duel::Record& record)
+      : scenario{{"session", {{"game_mode", "replay"}, {"replay_content", record}}}},
+        arena(duel::library(), duel::sessionOf(scenario, duel::library())),
+        player(arena, scenario) {
+    player.begin();
+    player.settle();
+  }
+  void play(std::size_t moves) {
+    for (std::size_t i = 0; i < moves; ++i) {
+      dynamic_cast<ModeReplay&>(*arena.game().mode).NextStep();
+      player.settle();
+    }
+  }
+  // As the tool bar does it
+  void restart() {
+    const auto again = arena.game().restartFunction;
+    arena.game().ClearAll(true);
+    again();
+    player.settle();
+  }
+
+  const duel::Record scenario;
+  duel::Arena arena;
+  duel::Player player;
+};
+
+TEST(ReplayTest, endsOnTheBoardOfTheDuelAlsoAfterARestart) {
+  for (const int seed : {11, 12, 13, 14}) {
+    const duel::PlayedDuel duel = duel::playRandomDuel(duel::library(), seed);
+    Replay replay(duel.replay);
+    const std::size_t moves = replay.arena.game().replay.log.size();
+    replay.play(moves / 2);
+    replay.restart();
+    replay.play(moves);
+    EXPECT_EQ(duel::stateOf(replay.arena.game()), duel.lastState) << "seed " << seed;
+    EXPECT_TRUE(replay.arena.errors.empty());
+  }
+}
+
+TEST(ReplayTest, stopsAtAMoveThatCantBePlayed) {
+  duel::Record record = duel::playRandomDuel(duel::library(), 11).replay;
+  record["log"] = "0,0,dance,c_yellow_imp,0,0,;" + record["log"].get<std::string>();
+  Replay replay(record);
+  const duel::Record before = duel::stateOf(replay.arena.game());
+  replay.play(1);
+  EXPECT_EQ(duel::stateOf(replay.arena.game()), before);
+  dynamic_cast<ModeReplay&>(*replay.arena.game().mode).Exit();
+  EXPECT_TRUE(replay.arena.isOver());
+}
+
+}  // namespace

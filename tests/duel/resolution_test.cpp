@@ -1,0 +1,187 @@
+// One resolution at a time: the turn is handed over once, when everything that fell has gone.
+
+#include <gmock/gmock.h>
+
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/ui_cards_hub.h"
+#include "battle/modes/mode_base.h"
+#include "battle/skills/skill.h"
+#include "battle/user.h"
+#include "shared.h"
+
+namespace {
+
+using namespace battle;
+using duel::Record;
+
+class Resolution : public testing::Test {
+ protected:
+  // Enemies above, beside and below the cell in the middle of the map
+  const Record scenario_ = Record::parse(R"({
+    "session": {"map": "tutorial", "my_cards": {}, "enemy_cards": {}, "enemy_hand": ["c_yellow_imp"]},
+    "board": [{"cell": 0, "card": "c_yellow_imp", "side": 1, "corners": [1, 1, 1, 1]},
+              {"cell": 2, "card": "c_red_pirate", "side": 1, "corners": [1, 1, 1, 1]}]})");
+  duel::Arena arena_{duel::library(), duel::sessionOf(scenario_, duel::library())};
+  duel::Player player_{arena_, scenario_};
+  Game& game_ = arena_.game();
+
+  void SetUp() override {
+    player_.begin();
+    player_.settle();
+  }
+  void TearDown() override { EXPECT_THAT(arena_.errors, testing::IsEmpty()); }
+
+  CardObjectUnit& unitOn(int cell) {
+    return dynamic_cast<CardObjectUnit&>(*game_.scene.cells[cell]->childCard);
+  }
+  std::array<int, 2> health() { return {*game_.user.health, *game_.enemy.health}; }
+  void attack() { EXPECT_EQ(player_.place(0, "c_green_golem", 1), ""); }
+  void enemyMovesTo(int cell) {
+    bridge::EnemyTurn move;
+    move.card_id = "c_yellow_imp";
+    move.cell_id = cell;
+    arena_.lobby().push(move);
+  }
+  void run(double seconds) {
+    for (const double end = arena_.seconds() + seconds; arena_.seconds() < end;) arena_.turn();
+  }
+  // Plays on until well after the hand-over, which is the only one.
+  void expectOneHandOver() {
+    const int before = game_.mode->turnsTotal;
+    player_.settle();
+    const auto final = health();
+    run(10);
+    EXPECT_EQ(game_.mode->turnsTotal, before + 1);
+    EXPECT_EQ(health(), final);
+  }
+};
+
+TEST_F(Resolution, waitsForTheFallenWhenAnotherUnitSurvivesItsHit) {
+  unitOn(0).hitPoints = 3;
+  attack();
+  expectOneHandOver();
+  EXPECT_EQ(health(), (std::array{6, 5}));
+  EXPECT_EQ(unitOn(0).hitPoints, 1);  // hit again in the pass that the fallen one asked for
+}
+
+TEST_F(Resolution, waitsForWhoFellOutsideTheComparison) {
+  unitOn(0).specialToggleHandler = [](CardObject* attacker, CardObjectUnit&) {
+    dynamic_cast<CardObjectUnit&>(*attacker).Defeat();
+  };
+  attack();
+  expectOneHandOver();
+  EXPECT_EQ(health(), (std::array{5, 4}));
+}
+
+TEST_F(Resolution, countsAUnitAsGoneThatLeavesByAnotherRoad) {
+  attack();
+  CardObjectUnit& falling = unitOn(2);
+  while (falling.parentCell) arena_.turn();
+  falling.isReplacing = false;
+  game_.scene.Remove(&falling);
+  expectOneHandOver();
+  EXPECT_EQ(health(), (std::array{6, 5}));
+}
+
+TEST_F(Resolution, letsTheOpponentsMoveAndTheEndAfterItWait) {
+  attack();
+  run(0.5);
+  enemyMovesTo(4);
+  arena_.lobby().push(bridge::Endgame{bridge::result::VICTORY});
+  run(0.5);
+  EXPECT_EQ(game_.scene.cells[4]->childCard, nullptr);
+  EXPECT_FALSE(game_.mode->isEnded);
+
+  while (!game_.mode->isEnded) arena_.turn();
+  EXPECT_EQ(health(), (std::array{6, 3}));  // all three enemies have fallen by then
+  EXPECT_TRUE(game_.gui.enemyHub->list.empty());
+}
+
+TEST_F(Resolution, ignoresMovesThatTheBoardCantHold) {
+  for (const int cell : {-1, 0, 5, 6}) {
+    enemyMovesTo(cell);
+    EXPECT_TRUE(game_.mode->isAtRest()) << cell;
+  }
+  EXPECT_EQ(game_.gui.enemyHub->list.size(), 1u);
+}
+
+// Skills
+
+struct Passes : TurnCounter {
+  void NextTurn() override { ++count; }
+  int count = 0;
+};
+
+struct TestSkill : Skill {
+  TestSkill(CardObjectUnit& owner, std::function<void(TestSkill&, Hold)> act)
+      : Skill(owner), act(std::move(act)) {}
+  void Use(Hold hold) override { act(*this, hold); }
+  void Complete(Hold hold) override {
+    ++completed;
+    Skill::Complete(hold);
+  }
+  std::function<void(TestSkill&, Hold)> act;
+  int used = 0, completed = 0;
+};
+
+class SkillStep : public Resolution {
+ protected:
+  Passes passes_;
+
+  // On a unit that nobody can beat
+  TestSkill& give(std::function<void(TestSkill&, Hold)> act) {
+    CardObjectUnit& unit = unitOn(0);
+    unit.hitPoints = 99;
+    auto skill = std::make_unique<TestSkill>(unit, std::move(act));
+    TestSkill& reference = *skill;
+    unit.skill = std::move(skill);
+    game_.mode->EFFECTS_COUNTERS.push_back(&passes_);
+    return reference;
+  }
+};
+
+TEST_F(SkillStep, canRestartThePass) {
+  TestSkill& skill = give([this](TestSkill& self, Hold hold) {
+    game_.after(700, [&self, hold] { self.used++ == 0 ? hold.restart() : hold.goOn(); });
+  });
+  EXPECT_EQ(player_.place(0, "c_yellow_imp", 4), "");
+  expectOneHandOver();
+  EXPECT_EQ(skill.used, 2);
+  EXPECT_EQ(passes_.count, 2);
+  EXPECT_EQ(skill.completed, 1);
+}
+
+TEST_F(SkillStep, goesOnWhenASkillFails) {
+  give([](TestSkill&, Hold) { throw std::runtime_error("broken"); });
+  EXPECT_EQ(player_.place(0, "c_yellow_imp", 4), "");
+  run(5);
+  EXPECT_TRUE(game_.mode->isAtRest());
+  EXPECT_EQ(unitOn(0).skill, nullptr);
+  EXPECT_THAT(arena_.errors, testing::ElementsAre("broken"));
+  arena_.errors.clear();
+}
+
+TEST_F(SkillStep, goesOnWhenASkillLetsGoOfIt) {
+  give([](TestSkill&, Hold) {});
+  EXPECT_EQ(player_.place(0, "c_yellow_imp", 4), "");
+  run(5);
+  EXPECT_TRUE(game_.mode->isAtRest());
+  EXPECT_EQ(arena_.errors.size(), 1u);
+  arena_.errors.clear();
+}
+
+TEST_F(SkillStep, completesASavedSkillWhoseUnitHasFallen) {
+  TestSkill& skill = give([](TestSkill&, Hold hold) { hold.goOn(); });
+  unitOn(0).hitPoints = 1;
+  skill.isUsed = true;
+  game_.mode->AddSavedSkill(skill);
+  attack();
+  expectOneHandOver();
+  EXPECT_EQ(skill.completed, 1);
+  EXPECT_EQ(skill.owner(), nullptr);
+}
+
+}  // namespace
