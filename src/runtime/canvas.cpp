@@ -28,8 +28,7 @@ Canvas::Quad makeQuad(const Matrix& place, const Rectangle& box, const std::arra
                1,
                1,
                1,
-               1,
-               0};
+               1};
   }
   return quad;
 }
@@ -70,7 +69,7 @@ void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool
   const Rectangle box{-texture.frame().x * unit, -texture.frame().y * unit, region.width * unit,
                       region.height * unit};
   const Page::Sampling sampling = !smoothing ? Page::sharp : page.mipmaps ? Page::mipmapped : Page::smooth;
-  add(makeQuad(state_.place * place, box, page.part(region)), color, alpha, slot({page.page, sampling}));
+  add(makeQuad(state_.place * place, box, page.part(region)), color, alpha, {page.page, sampling});
 }
 
 void Canvas::drawFiltered(const DisplayObject& child) {
@@ -96,44 +95,14 @@ void Canvas::drawFiltered(const DisplayObject& child) {
                         map.region().y - (reachY + filter.mapOffset.y) * map.scale(), box.width * map.scale(),
                         box.height * map.scale()};
   const auto shift = [](double value) { return static_cast<float>(value); };
-  Batch& batch = startBatch();
-  batch.displacement = {page.part(map.region()),
-                        {shift(state.place.a * filter.scaleX), shift(state.place.b * filter.scaleX),
-                         shift(state.place.c * filter.scaleY), shift(state.place.d * filter.scaleY)}};
-  batch.pages[batch.numPages++] = {page.page, Page::smooth};
-  add(makeQuad(state.place, box, page.part(onMap)), {}, 1, 0);
+  add(makeQuad(state.place, box, page.part(onMap)), {}, 1, {page.page, Page::smooth},
+      Displacement{page.part(map.region()),
+                   {shift(state.place.a * filter.scaleX), shift(state.place.b * filter.scaleX),
+                    shift(state.place.c * filter.scaleY), shift(state.place.d * filter.scaleY)}});
 }
 
-Canvas::Batch& Canvas::startBatch() {
-  Batch& batch = batches_.emplace_back();
-  batch.firstQuad = static_cast<int>(numQuads_);
-  batch.layer = layer_;
-  batch.screen = state_.blendMode == BlendMode::screen;
-  return batch;
-}
-
-std::uint32_t Canvas::slot(Page page) {
-  if (!batches_.empty()) {
-    Batch& batch = batches_.back();
-    const bool open = batch.layer == layer_ && !batch.displacement &&
-                      batch.screen == (state_.blendMode == BlendMode::screen);
-    if (open) {
-      for (int i = 0; i < batch.numPages; ++i) {
-        if (batch.pages[i] == page) return i;
-      }
-      if (batch.numPages < Batch::maxPages) {
-        batch.pages[batch.numPages] = page;
-        return batch.numPages++;
-      }
-    }
-  }
-  Batch& batch = startBatch();
-  batch.pages[0] = page;
-  batch.numPages = 1;
-  return 0;
-}
-
-void Canvas::add(Quad quad, Color color, float alpha, std::uint32_t slot) {
+void Canvas::add(Quad quad, Color color, float alpha, Page page,
+                 const std::optional<Displacement>& displacement) {
   if (!std::isfinite(quad[0].x + quad[0].y + quad[3].x + quad[3].y)) return;
   alpha *= state_.alpha;
   for (Corner& corner : quad) {
@@ -142,15 +111,20 @@ void Canvas::add(Quad quad, Color color, float alpha, std::uint32_t slot) {
     corner.blue = state_.color.blue * color.blue * alpha;
     // Without alpha of its own, a quad adds its light and covers nothing.
     corner.alpha = state_.blendMode == BlendMode::add ? 0 : alpha;
-    corner.slot = slot;
   }
+  const bool screen = state_.blendMode == BlendMode::screen;
+  const Batch* last = batches_.empty() ? nullptr : &batches_.back();
+  if (!last || last->page != page || last->screen != screen || last->layer != layer_ || displacement ||
+      last->displacement) {
+    batches_.push_back({static_cast<int>(numQuads_), 0, layer_, screen, page, displacement});
+  }
+  ++batches_.back().numQuads;
   if (numQuads_ == quads_.size()) quads_.resize(std::max<std::size_t>(256, 2 * numQuads_));
   Quad& place = quads_[numQuads_++];
   if (std::memcmp(&place, &quad, sizeof quad) != 0) {
     place = quad;
     changed_ = true;
   }
-  ++batches_.back().numQuads;
 }
 
 }  // namespace runtime

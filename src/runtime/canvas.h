@@ -26,7 +26,6 @@ class Canvas {
     float x, y;                     // in pixels of the stage
     float u, v;                     // in the page
     float red, green, blue, alpha;  // multiply the premultiplied colours of the page
-    std::uint32_t slot;             // the page's place in the batch
   };
   using Quad = std::array<Corner, 4>;  // top left, top right, bottom left, bottom right
 
@@ -42,13 +41,10 @@ class Canvas {
     bool operator==(const Displacement&) const = default;
   };
   struct Batch {
-    static constexpr int maxPages = 4;  // the software driver looks into all of them for every pixel
-
     int firstQuad = 0, numQuads = 0;
     int layer = 0;        // 0 is the target itself; each filter around an object opens the next one
     bool screen = false;  // otherwise normal; "add" is normal with alpha 0
-    int numPages = 0;
-    std::array<Page, maxPages> pages;
+    Page page;
     std::optional<Displacement> displacement;
     bool operator==(const Batch&) const = default;
   };
@@ -69,9 +65,8 @@ class Canvas {
   };
 
   void drawFiltered(const DisplayObject& child);
-  Batch& startBatch();
-  std::uint32_t slot(Page page);
-  void add(Quad quad, Color color, float alpha, std::uint32_t slot);
+  void add(Quad quad, Color color, float alpha, Page page,
+           const std::optional<Displacement>& displacement = {});
 
   TexturePages& pages_;
   State state_;

@@ -2,7 +2,6 @@
 
 #include <GLES3/gl3.h>
 
-#include <bit>
 #include <cstddef>
 #include <stdexcept>
 #include <string>
@@ -18,52 +17,41 @@ uniform vec4 view;  // what brings pixels of the stage to the target: factors, t
 layout(location = 0) in vec2 place;
 layout(location = 1) in vec2 cornerOnPage;
 layout(location = 2) in vec4 cornerColor;
-layout(location = 3) in uint cornerSlot;
 out vec2 onPage;
 out vec2 onLayer;
 out vec4 color;
-flat out uint slot;
 
 void main() {
   gl_Position = vec4(place * view.xy + view.zw, 0.0, 1.0);
   onPage = cornerOnPage;
   onLayer = place * abs(view.xy) * 0.5;
   color = cornerColor;
-  slot = cornerSlot;
 }
 )";
 
 const char* const fragmentHead = R"(#version 300 es
 precision highp float;
-uniform sampler2D pages[PAGES];
+uniform sampler2D page;
 in vec2 onPage;
 in vec2 onLayer;
 in vec4 color;
-flat in uint slot;
 out vec4 pixel;
 )";
 
+const char* const quadShader = R"(
+void main() { pixel = color * texture(page, onPage); }
+)";
+
 const char* const displacementShader = R"(
+uniform sampler2D layer;
 uniform vec4 map;
 uniform vec4 shift;
 
 void main() {
-  vec2 amount = texture(pages[0], clamp(onPage, map.xy, map.zw)).rg - 128.0 / 255.0;
-  pixel = color * texture(pages[1], onLayer + shift.xy * amount.r + shift.zw * amount.g);
+  vec2 amount = texture(page, clamp(onPage, map.xy, map.zw)).rg - 128.0 / 255.0;
+  pixel = color * texture(layer, onLayer + shift.xy * amount.r + shift.zw * amount.g);
 }
 )";
-
-// A program for the pages of a whole batch. Fewer pages make faster programs.
-std::string quadShader(int pages) {
-  std::string code = "void main() {\n  ";
-  for (int i = 0; i < pages; ++i) {
-    const std::string index = std::to_string(i);
-    if (i + 1 < pages) code += "if (slot == " + index + "u) ";
-    code += "pixel = color * texture(pages[" + index + "], onPage);\n";
-    if (i + 1 < pages) code += "  else ";
-  }
-  return code + "}\n";
-}
 
 unsigned compile(unsigned type, const std::string& code) {
   const unsigned shader = glCreateShader(type);
@@ -73,12 +61,10 @@ unsigned compile(unsigned type, const std::string& code) {
   return shader;
 }
 
-unsigned link(int pages, const std::string& fragmentShader) {
-  std::string head = fragmentHead;
-  head.replace(head.find("PAGES"), 5, std::to_string(pages));
+unsigned link(const std::string& fragmentShader) {
   const unsigned program = glCreateProgram();
-  for (const unsigned shader :
-       {compile(GL_VERTEX_SHADER, vertexShader), compile(GL_FRAGMENT_SHADER, head + fragmentShader)}) {
+  for (const unsigned shader : {compile(GL_VERTEX_SHADER, vertexShader),
+                                compile(GL_FRAGMENT_SHADER, fragmentHead + fragmentShader)}) {
     glAttachShader(program, shader);
     glDeleteShader(shader);  // once the program has gone
   }
@@ -91,15 +77,22 @@ unsigned link(int pages, const std::string& fragmentShader) {
     throw std::runtime_error("the graphics driver refuses a shader: " + std::string(why));
   }
   glUseProgram(program);
-  for (int i = 0; i < pages; ++i) {
-    glUniform1i(glGetUniformLocation(program, ("pages[" + std::to_string(i) + "]").c_str()), i);
-  }
+  glUniform1i(glGetUniformLocation(program, "page"), 0);
+  glUniform1i(glGetUniformLocation(program, "layer"), 1);
   return program;
 }
 
 }  // namespace
 
 Renderer::Renderer(Target target) : target_(target) {
+  const auto makeProgram = [](const char* fragmentShader) {
+    const unsigned name = link(fragmentShader);
+    return Program{name, glGetUniformLocation(name, "view"), glGetUniformLocation(name, "map"),
+                   glGetUniformLocation(name, "shift")};
+  };
+  quads_ = makeProgram(quadShader);
+  displacement_ = makeProgram(displacementShader);
+
   glGenVertexArrays(1, &vertexArray_);
   glBindVertexArray(vertexArray_);
   glGenBuffers(1, &corners_);
@@ -108,11 +101,10 @@ Renderer::Renderer(Target target) : target_(target) {
   glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, indices_);
   using Corner = Canvas::Corner;
   const auto offset = [](std::size_t bytes) { return reinterpret_cast<const void*>(bytes); };
-  for (unsigned attribute = 0; attribute < 4; ++attribute) glEnableVertexAttribArray(attribute);
+  for (unsigned attribute = 0; attribute < 3; ++attribute) glEnableVertexAttribArray(attribute);
   glVertexAttribPointer(0, 2, GL_FLOAT, false, sizeof(Corner), offset(offsetof(Corner, x)));
   glVertexAttribPointer(1, 2, GL_FLOAT, false, sizeof(Corner), offset(offsetof(Corner, u)));
   glVertexAttribPointer(2, 4, GL_FLOAT, false, sizeof(Corner), offset(offsetof(Corner, red)));
-  glVertexAttribIPointer(3, 1, GL_UNSIGNED_INT, sizeof(Corner), offset(offsetof(Corner, slot)));
 
   glGenSamplers(3, samplers_);
   struct Sampler {
@@ -133,7 +125,7 @@ Renderer::Renderer(Target target) : target_(target) {
 }
 
 Renderer::~Renderer() {
-  for (const auto& [pages, program] : programs_) glDeleteProgram(program.name);
+  for (const Program& program : {quads_, displacement_}) glDeleteProgram(program.name);
   for (const Layer& layer : layers_) {
     glDeleteFramebuffers(1, &layer.frameBuffer);
     glDeleteTextures(1, &layer.texture);
@@ -227,15 +219,13 @@ void Renderer::paint(unsigned frameBuffer, bool upsideDown) {
 }
 
 void Renderer::paint(const Canvas::Batch& batch, bool upsideDown) {
-  const Program& program = this->program(batch);
+  const Program& program = batch.displacement ? displacement_ : quads_;
   glUseProgram(program.name);
   const float flip = upsideDown ? -1 : 1;
   glUniform4f(program.view, 2.f / width_, flip * 2.f / height_, -1, -flip);
-  for (int i = 0; i < batch.numPages; ++i) {
-    glActiveTexture(GL_TEXTURE0 + i);
-    glBindTexture(GL_TEXTURE_2D, batch.pages[i].name);
-    glBindSampler(i, samplers_[batch.pages[i].sampling]);
-  }
+  glActiveTexture(GL_TEXTURE0);
+  glBindTexture(GL_TEXTURE_2D, batch.page.name);
+  glBindSampler(0, samplers_[batch.page.sampling]);
   if (batch.displacement) {
     glActiveTexture(GL_TEXTURE1);
     glBindTexture(GL_TEXTURE_2D, layer(batch.layer + 1).texture);
@@ -261,21 +251,6 @@ const Renderer::Layer& Renderer::layer(int index) {
     layers_.push_back(layer);
   }
   return layers_[index];
-}
-
-const Renderer::Program& Renderer::program(const Canvas::Batch& batch) {
-  constexpr int displacement = 0;
-  const int pages = static_cast<int>(std::bit_ceil(static_cast<unsigned>(batch.numPages)));
-  const int key = batch.displacement ? displacement : pages;
-  auto found = programs_.find(key);
-  if (found == programs_.end()) {
-    const unsigned name = key == displacement ? link(2, displacementShader) : link(pages, quadShader(pages));
-    found = programs_
-                .emplace(key, Program{name, glGetUniformLocation(name, "view"),
-                                      glGetUniformLocation(name, "map"), glGetUniformLocation(name, "shift")})
-                .first;
-  }
-  return found->second;
 }
 
 }  // namespace runtime

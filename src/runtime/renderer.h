@@ -1,7 +1,6 @@
 // Draws the display tree with OpenGL ES 3.0.
 #pragma once
 
-#include <map>
 #include <vector>
 
 #include "runtime/canvas.h"
@@ -29,14 +28,13 @@ class Renderer {
   };
   struct Program {
     unsigned name;
-    int view, map, shift;  // its uniforms
+    int view, map, shift;  // its uniforms; -1 for those that it lacks
   };
 
   void collect(const Stage& stage);
   void paint(unsigned frameBuffer, bool upsideDown);
   void paint(const Canvas::Batch& batch, bool upsideDown);
   const Layer& layer(int index);
-  const Program& program(const Canvas::Batch& batch);
 
   const Target target_;
   TexturePages pages_;
@@ -46,7 +44,7 @@ class Renderer {
   int width_ = 0, height_ = 0;
   Rgb clearColor_ = 0;
 
-  std::map<int, Program> programs_;  // by the number of pages that they look into
+  Program quads_, displacement_;
   std::vector<Layer> layers_;
   unsigned vertexArray_ = 0, corners_ = 0, indices_ = 0, samplers_[3] = {};
   std::size_t numIndexed_ = 0;  // quads

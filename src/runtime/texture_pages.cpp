@@ -9,9 +9,7 @@ namespace runtime {
 
 namespace {
 
-constexpr int pageSize = 2048;
-constexpr int largestShared = 512;  // sides of a picture
-constexpr int shelfStep = 16;       // shelves of like height are filled again more easily
+constexpr int shelfStep = 16;  // shelves of like height are filled again more easily
 
 unsigned makePage(int width, int height, int levels) {
   unsigned name = 0;
@@ -35,6 +33,11 @@ std::array<float, 4> TexturePages::Place::part(const Rectangle& pixels) const {
           x + static_cast<float>(pixels.right()) * unitX, y + static_cast<float>(pixels.bottom()) * unitY};
 }
 
+TexturePages::TexturePages() {
+  glGetIntegerv(GL_MAX_TEXTURE_SIZE, &pageSize_);
+  pageSize_ = std::min(pageSize_, 4096);
+}
+
 TexturePages::~TexturePages() {
   for (const Page& page : pages_) glDeleteTextures(1, &page.name);
 }
@@ -49,7 +52,7 @@ const TexturePages::Place& TexturePages::find(const Texture& texture) {
 TexturePages::Entry TexturePages::upload(const Texture& texture) {
   const Picture& picture = *texture.picture();
   const int width = picture.width(), height = picture.height();
-  const bool shared = !texture.mipmaps() && std::max(width, height) <= largestShared;
+  const bool shared = !texture.mipmaps() && std::max(width, height) <= pageSize_ / 2;
 
   // Around a picture on a shared page its outermost pixels are repeated. So its edge looks as if it were
   // alone.
@@ -65,7 +68,7 @@ TexturePages::Entry TexturePages::upload(const Texture& texture) {
   }
 
   Entry entry{texture.picture(), {}, {}};
-  float unitX = 1.f / pageSize, unitY = 1.f / pageSize;
+  float unitX = 1.f / pageSize_, unitY = 1.f / pageSize_;
   if (shared) {
     entry.spot = reserve(fullWidth, fullHeight);
     glBindTexture(GL_TEXTURE_2D, entry.spot.page);
@@ -96,7 +99,9 @@ void TexturePages::freeUnused() {
   });
 }
 
-bool TexturePages::Shelf::empty() const { return gaps.size() == 1 && gaps.front().width == pageSize; }
+bool TexturePages::empty(const Shelf& shelf) const {
+  return shelf.gaps.size() == 1 && shelf.gaps.front().width == pageSize_;
+}
 
 TexturePages::Spot TexturePages::reserve(int width, int height) {
   height = (height + shelfStep - 1) / shelfStep * shelfStep;
@@ -107,8 +112,8 @@ TexturePages::Spot TexturePages::reserve(int width, int height) {
   for (Page& page : pages_) {
     for (std::size_t i = 0; i < page.shelves.size(); ++i) {
       const Shelf& shelf = page.shelves[i];
-      const int cost = shelf.empty() ? pageSize + shelf.height : shelf.height;
-      if (shelf.height < height || (!shelf.empty() && shelf.height > height * 3 / 2)) continue;
+      const int cost = empty(shelf) ? pageSize_ + shelf.height : shelf.height;
+      if (shelf.height < height || (!empty(shelf) && shelf.height > height * 3 / 2)) continue;
       if (best && cost >= leastCost) continue;
       if (std::none_of(shelf.gaps.begin(), shelf.gaps.end(),
                        [&](const Gap& gap) { return gap.width >= width; })) {
@@ -118,15 +123,15 @@ TexturePages::Spot TexturePages::reserve(int width, int height) {
     }
   }
   if (best) return take(*best, bestShelf, width, height);
-  pages_.push_back({makePage(pageSize, pageSize, 1), {{0, pageSize, {{0, pageSize}}}}});
+  pages_.push_back({makePage(pageSize_, pageSize_, 1), {{0, pageSize_, {{0, pageSize_}}}}});
   return take(pages_.back(), 0, width, height);
 }
 
 TexturePages::Spot TexturePages::take(Page& page, std::size_t index, int width, int height) {
-  if (const int rest = page.shelves[index].height - height; rest > 0 && page.shelves[index].empty()) {
+  if (const int rest = page.shelves[index].height - height; rest > 0 && empty(page.shelves[index])) {
     const int y = page.shelves[index].y + height;
     page.shelves[index].height = height;
-    page.shelves.insert(page.shelves.begin() + index + 1, {y, rest, {{0, pageSize}}});
+    page.shelves.insert(page.shelves.begin() + index + 1, {y, rest, {{0, pageSize_}}});
   }
   Shelf& shelf = page.shelves[index];
   const auto gap = std::find_if(shelf.gaps.begin(), shelf.gaps.end(),
@@ -156,11 +161,11 @@ void TexturePages::release(const Spot& spot) {
       (gap - 1)->width += gap->width;
       gaps.erase(gap);
     }
-    if (!shelf->empty()) return;
+    if (!empty(*shelf)) return;
 
     // Empty neighbours become one shelf again.
     for (std::size_t i = 0; i + 1 < shelves.size();) {
-      if (shelves[i].empty() && shelves[i + 1].empty()) {
+      if (empty(shelves[i]) && empty(shelves[i + 1])) {
         shelves[i].height += shelves[i + 1].height;
         shelves.erase(shelves.begin() + i + 1);
       } else {

@@ -10,8 +10,8 @@
 
 namespace runtime {
 
-// Small pictures share pages, so that a screen full of them is drawn in a few batches. Large and mipmapped
-// ones have a page of their own. The OpenGL context must be current whenever this is used.
+// Pictures share large pages, so that a screen full of them is drawn in a few batches. Mipmapped and very
+// large ones have a page of their own. The OpenGL context must be current whenever this is used.
 class TexturePages {
  public:
   struct Place {
@@ -23,7 +23,7 @@ class TexturePages {
     std::array<float, 4> part(const Rectangle& pixels) const;
   };
 
-  TexturePages() = default;
+  TexturePages();
   ~TexturePages();
   TexturePages(const TexturePages&) = delete;
 
@@ -39,8 +39,6 @@ class TexturePages {
   struct Shelf {
     int y, height;
     std::vector<Gap> gaps;
-
-    bool empty() const;
   };
   struct Page {
     unsigned name;
@@ -58,9 +56,11 @@ class TexturePages {
 
   Entry upload(const Texture& texture);
   Spot reserve(int width, int height);
-  static Spot take(Page& page, std::size_t shelf, int width, int height);
+  Spot take(Page& page, std::size_t shelf, int width, int height);
   void release(const Spot& spot);
+  bool empty(const Shelf& shelf) const;
 
+  int pageSize_ = 0;
   std::vector<Page> pages_;
   std::unordered_map<const Picture*, Entry> entries_;
   std::vector<std::uint32_t> buffer_;

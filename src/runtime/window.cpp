@@ -2,6 +2,7 @@
 
 #include <EGL/egl.h>
 #include <EGL/eglext.h>
+#include <GLES3/gl3.h>
 #include <SDL.h>
 
 #include <array>
@@ -174,6 +175,7 @@ struct Window::Memory : Window::Surface {
   }
 
   void makeCurrent() override { eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, context); }
+  void show() override { glFinish(); }  // or frames would pile up
 
   EGLDisplay display = EGL_NO_DISPLAY;
   EGLContext context = EGL_NO_CONTEXT;
