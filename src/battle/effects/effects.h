@@ -37,14 +37,13 @@ class EffectUse {
 
 using runtime::Point;
 
-// Destruction. Elements are "fire", "water", "earth" and "air".
+// Destruction. Elements are "fire", "water", "earth" and "air". The ball rides on its card until that has
+// gone.
 EffectUse EffectCardDestroy(Game& game, const std::string& element, Point at, Done done = {});
-EffectUse EffectElementBall(const std::string& element,
-                            CardObject& card);  // rides on the card until it has gone
+EffectUse EffectElementBall(const std::string& element, CardObject& card);
 
-// Corners
-EffectUse EffectParamsChange(CardObject& cardOwner, bool isPositive,
-                             Done done = {});  // a little over a second
+// Corners. A change calls back after a little over a second.
+EffectUse EffectParamsChange(CardObject& cardOwner, bool isPositive, Done done = {});
 EffectUse EffectCornerBuff(Game& game, Point at, bool isPositive);
 EffectUse EffectDebuff(Game& game, Point at);
 EffectUse EffectParamsVampiric(CardObject& owner, CardObject& target, Done done = {});

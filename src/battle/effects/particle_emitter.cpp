@@ -74,7 +74,7 @@ void ParticleEmitter::Make(Particle& particle) {
     particle.scaleX *= game.random.RandomSign();
     particle.scaleY *= game.random.RandomSign();
   }
-  particle.rotation = Draw(preset->initialRotation) * FMath::RAD;
+  if (!preset->rotateToDirection) particle.rotation = Draw(preset->initialRotation) * FMath::RAD;
   particle.spin = static_cast<int>(Draw(preset->rotation));
   particle.speedFade = Draw(preset->speedFade);
   particle.turbulence = Draw(preset->turbulence);
@@ -109,6 +109,7 @@ void ParticleEmitter::Spawn(Particle& particle) {
   particle.direction = preset->spray    ? degrees(place)
                        : preset->magnet ? degrees(place * -1)
                                         : DrawInt(preset->direction);
+  if (preset->rotateToDirection) particle.rotation = particle.direction * FMath::RAD;
   particle.directionLimit = DrawInt(preset->directionLimit);
   particle.speed = Draw(preset->speed) * preset->directionSign;
   particle.life = Draw(preset->life);

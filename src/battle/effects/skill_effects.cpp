@@ -23,7 +23,7 @@ class GatheringSparks : public EffectBase {
 
   void Update(double) override {
     if (updatesLeft_ == 0) return Recycle();
-    if (IRecycle* sparks = sparks_.get()) sparks->alpha = updatesLeft_ * 0.01;
+    Dim();
     --updatesLeft_;
   }
 
@@ -31,10 +31,15 @@ class GatheringSparks : public EffectBase {
   void Start() override {
     updatesLeft_ = 30;
     sparks_ = Own(EmitParticles(game, "skillSparks", *this));
+    Dim();
     game.sounds.PlaySound("heal");
   }
 
  private:
+  void Dim() {
+    if (IRecycle* sparks = sparks_.get()) sparks->alpha = updatesLeft_ * 0.01;
+  }
+
   int updatesLeft_ = 0;
   EffectUse sparks_;
 };
