@@ -9,7 +9,6 @@
 #include "battle/cards/card_object_unit.h"
 #include "battle/effects/particle_emitter.h"
 #include "battle/game.h"
-#include "battle/specials/special.h"
 #include "runtime/assets.h"
 
 namespace battle {
@@ -191,6 +190,23 @@ TEST_F(EffectsTest, endOnlyTheirOwnUse) {
   ASSERT_EQ(second.get()->uses, 2u) << "it should be the same object";
   first.end();
   EXPECT_TRUE(second.running());
+}
+
+TEST_F(EffectsTest, weaponReplacesAnother) {
+  game->CACHE.atlasCardsUW =
+      std::make_shared<runtime::TextureAtlas>(runtime::Texture(std::make_shared<runtime::Picture>(1, 1)));
+  CardInfo weapon;
+  weapon.name = "w_red_hatchet";
+  owner->EquipWeapon(weapon, 1);
+  pass(600);
+  EXPECT_EQ(owner->params[0], 1);
+  pass(1500);
+  owner->EquipWeapon(weapon, 3);
+  EXPECT_EQ(owner->params[0], 0);
+  pass(900);
+  EXPECT_EQ(owner->params[0], 0) << "one harness opens, then the other closes";
+  pass(200);
+  EXPECT_EQ(owner->params[0], 3);
 }
 
 TEST_F(EffectsTest, ritualCountsThree) {

@@ -192,7 +192,7 @@ class Gallery {
 
   std::size_t size() const { return shown_.size(); }
   const Exhibit& current() const { return *shown_[place_]; }
-  double passed() const { return passed_; }  // seconds since it began
+  double passed() const { return passed_; }  // seconds of the game since it began
   bool isHalfSpeed = false;
 
   void Show(std::size_t place) {
@@ -210,6 +210,7 @@ class Gallery {
   // In each frame; false until the board stands
   bool Update(double seconds) {
     Game& game = battle_->game();
+    if (game.isDestroyed()) throw std::runtime_error("the battle can't start");
     if (!game.mode) return false;
     if (!board_) {
       board_.emplace(game);
@@ -222,7 +223,7 @@ class Gallery {
       current().play(*board_);
     }
     game.gamespeed = isHalfSpeed ? 0.5 : 1;
-    passed_ += seconds;
+    passed_ += seconds * game.gamespeed;
     char text[100];
     std::snprintf(text, sizeof text, "%s  %.2f", current().name, passed_);
     caption_->setText(text);
