@@ -1,0 +1,74 @@
+#include "runtime/program.h"
+
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <fstream>
+
+#include "runtime/image.h"
+
+namespace runtime {
+namespace {
+
+class Program : public testing::Test {
+ protected:
+  Program() { setenv("SDL_VIDEODRIVER", "dummy", 1); }  // as on a machine without a display
+  ~Program() override {
+    unsetenv("SDL_VIDEODRIVER");
+    std::filesystem::remove(picture);
+  }
+
+  // The exit code; what was said on standard error is in `said`.
+  int run(std::vector<std::string> arguments, const Scene& scene) {
+    arguments.insert(arguments.begin(), "program");
+    std::vector<char*> words;
+    for (std::string& argument : arguments) words.push_back(argument.data());
+    testing::internal::CaptureStderr();
+    const int exitCode = runProgram(static_cast<int>(words.size()), words.data(), "Title", scene);
+    said = testing::internal::GetCapturedStderr();
+    return exitCode;
+  }
+
+  const std::string picture = testing::TempDir() + "program_" + std::to_string(getpid()) + ".png";
+  std::string said;
+};
+
+TEST_F(Program, DrawsIntoAFileWithoutADisplay) {
+  std::vector<std::string> others;
+  std::string language;
+  double shownAfter = 0;
+  const Scene scene = [&](Application& application, const std::vector<std::string>& arguments) {
+    others = arguments;
+    language = application.device.language;
+    application.stage.clearColor = 0x112233;
+    return std::make_shared<Listener>(
+        application.stage.frame.add([&](double) { shownAfter = application.clock->milliseconds(); }));
+  };
+  const int exitCode =
+      run({"duel", "--size", "40x30", "--picture", picture, "--after", "2.5", "--language", "ru"}, scene);
+  EXPECT_EQ(exitCode, 0) << said;
+  EXPECT_THAT(others, testing::ElementsAre("duel"));
+  EXPECT_EQ(language, "ru");
+  EXPECT_NEAR(shownAfter, 2500, 20);
+  const PicturePtr drawn = Picture::load(picture);
+  EXPECT_EQ(drawn->width(), 40);
+  EXPECT_EQ(drawn->pixel(39, 29), 0xFF112233);
+}
+
+TEST_F(Program, SaysInOneLineWhyItCannotStart) {
+  const Scene never = [](Application&, const auto&) -> std::shared_ptr<void> {
+    throw std::runtime_error("began");
+  };
+  const std::pair<std::vector<std::string>, const char*> faults[] = {
+      {{}, "--picture FILE.png"},       {{"--size", "40"}, "--size"}, {{"--size", "0x30"}, "--size"},
+      {{"--after", "soon"}, "--after"}, {{"--picture"}, "--picture"},
+  };
+  for (const auto& [arguments, reason] : faults) {
+    EXPECT_NE(run(arguments, never), 0);
+    EXPECT_THAT(said, testing::AllOf(testing::HasSubstr(reason), testing::Not(testing::HasSubstr("began"))));
+    EXPECT_EQ(std::count(said.begin(), said.end(), '\n'), 1) << said;
+  }
+}
+
+}  // namespace
+}  // namespace runtime
