@@ -209,6 +209,18 @@ TEST_F(EffectsTest, weaponReplacesAnother) {
   EXPECT_EQ(owner->params[0], 3);
 }
 
+TEST_F(EffectsTest, linkingGoesOnWhenItsUnitLeaves) {
+  place(3, 0);  // a neighbour
+  int calls = 0;
+  for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
+  owner->Assist(game->done([&] { ++calls; }));
+  pass(200);
+  ASSERT_EQ(owner->assisted.size(), 1u);
+  game->scene.Remove(owner);
+  pass(100);
+  EXPECT_EQ(calls, 1);
+}
+
 TEST_F(EffectsTest, ritualCountsThree) {
   int calls = 0;
   const EffectUse ritual = EffectCardRitual(*owner, game->done([&] { ++calls; }));

@@ -58,6 +58,7 @@ void CardObjectUnit::Removed() {
   assistChains_.clear();
   assisted.clear();
   toAssist_.clear();
+  if (assistCallback_) game.next([this] { LinkNext(); });  // its chains call nobody
   effectsContainer = markersContainer = enemyGlow_ = weaponTarget_ = nullptr;
   specialTarget_ = armed_ = marker_ = markerGlow_ = nullptr;
   CardObject::Removed();
