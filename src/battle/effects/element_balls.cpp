@@ -17,14 +17,7 @@ class ElementBall : public EffectBase {
 
   void Update(double) override {
     rotation += spin_;
-    if (element != Element::AIR) return;
-    for (runtime::Image* bolt : bolts_) {
-      bolt->rotation = game.random.RandomNumber(4);
-      bolt->setScale(game.random.RandomNumber(0.5, 0.1));
-      bolt->scaleX *= game.random.RandomSign();
-      bolt->scaleY *= game.random.RandomSign();
-      bolt->alpha = game.random.RandomNumber(1, 0.25);
-    }
+    if (element == Element::AIR) Crackle();
   }
 
  protected:
@@ -48,9 +41,20 @@ class ElementBall : public EffectBase {
   void Start() override {
     if (element != Element::WATER && element != Element::EARTH) setScale(2);
     spin_ = element == Element::EARTH ? game.random.RandomSign() * game.random.RandomNumber(0.2, 0.1) : 0;
+    if (element == Element::AIR) Crackle();
   }
 
  private:
+  void Crackle() {
+    for (runtime::Image* bolt : bolts_) {
+      bolt->rotation = game.random.RandomNumber(4);
+      bolt->setScale(game.random.RandomNumber(0.5, 0.1));
+      bolt->scaleX *= game.random.RandomSign();
+      bolt->scaleY *= game.random.RandomSign();
+      bolt->alpha = game.random.RandomNumber(1, 0.25);
+    }
+  }
+
   double spin_ = 0;  // radians in each update
   std::array<runtime::Image*, 3> bolts_{};
 };

@@ -213,6 +213,7 @@ class Fireworks : public EffectBase {
   }
   void Start() override {
     flash_->setScale(30 * size);
+    visible = false;
     pause_ = 0;
   }
 
@@ -223,6 +224,7 @@ class Fireworks : public EffectBase {
                       double(game.random.RandomInt(reach, -reach))};
     flash_->setPosition(place);
     flash_->alpha = 1;
+    visible = true;
     for (Star& star : stars_) star.Launch(place, game.random);
     constexpr const char* sounds[] = {"fireworks_0", "fireworks_1", "fireworks_2"};
     game.sounds.PlaySound(sounds[game.random.RandomInt(2)]);

@@ -84,6 +84,7 @@ class Ritual : public HeldEffect {
                   : element == Element::AIR   ? 0xFFE57C
                                               : 0x7FFF7C;
     setScale(2);
+    alpha = game.scene.tick;
     ShowCount(3);
   }
 
