@@ -1,4 +1,5 @@
-// Blood that streams from one card to another.
+// Blood that streams from one card to another, which drinks it.
+#include <algorithm>
 #include <array>
 #include <cmath>
 
@@ -41,7 +42,7 @@ void paintClouds(runtime::Picture& picture) {
   }
 }
 
-// Blood that streams from the target to who drinks it. Rules go on at its fullest.
+// Rules go on when it is at its fullest.
 class LifeDrain : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -60,13 +61,11 @@ class LifeDrain : public EffectBase {
     if (offset.x >= 50 || offset.x <= 0) swing_ = offset.x > 0 ? -2 : 2;
 
     if (isFading_) {
-      if (const Done done = std::exchange(callback, {})) {
-        alpha -= seconds;
-        return done();
-      }
+      const Done done = std::exchange(callback, {});
       FadeOut(seconds);
+      done();
     } else if (alpha < 1) {
-      alpha += seconds;
+      alpha = std::min(1.0, alpha + seconds);
     } else {
       isFading_ = true;
     }
