@@ -24,15 +24,13 @@ struct RewardLook {
   const char* getSound;
   double volume;
 };
-constexpr RewardLook coin{
-    "goldcoin_rotating_", 1, nullptr, "hitFlash", 0xFFFF00, {0.2, 1}, 0.5, 1, "goldcoins_drop",
-    "goldcoins_get",      1};
-constexpr RewardLook diamond{"diamond_", 1, "star_green",   "hitFlash",    0x3FFF5B, {1, 2},
-                             0.5,        1, "diamond_drop", "diamond_get", 2};
-constexpr RewardLook catalyst{"catal_", 1.5, "star_red",   "smallFlash", 0xFF5F3F, {1, 2},
-                              0.5,      0.5, "catal_drop", "catal_get",  2};
-constexpr RewardLook scroll{"scroll", 2,   "star_yellow", "hitFlash",   0xFFC83F, {1, 2},
-                            0.3,      0.5, "scroll_drop", "scroll_get", 2};
+// clang-format off
+//                            picture               size  star           flash         colour    velocity  turn  swelling  drop              get              volume
+constexpr RewardLook coin    {"goldcoin_rotating_", 1,    nullptr,       "hitFlash",   0xFFFF00, {0.2, 1}, 0.5,  1,        "goldcoins_drop", "goldcoins_get", 1};
+constexpr RewardLook diamond {"diamond_",           1,    "star_green",  "hitFlash",   0x3FFF5B, {1, 2},   0.5,  1,        "diamond_drop",   "diamond_get",   2};
+constexpr RewardLook catalyst{"catal_",             1.5,  "star_red",    "smallFlash", 0xFF5F3F, {1, 2},   0.5,  0.5,      "catal_drop",     "catal_get",     2};
+constexpr RewardLook scroll  {"scroll",             2,    "star_yellow", "hitFlash",   0xFFC83F, {1, 2},   0.3,  0.5,      "scroll_drop",    "scroll_get",    2};
+// clang-format on
 
 class Reward : public EffectBase {
  public:
