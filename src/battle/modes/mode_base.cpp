@@ -32,7 +32,9 @@ ModeBase::~ModeBase() = default;
 
 void ModeBase::Start() {
   nextTurnMssage_ = game.gui.Add(game.make<UINextTurnMessage>());
-  nextTurnMssage_->showingEndCallback = [this] { ContinueBattle(); };
+  nextTurnMssage_->showingEndCallback = [this] {
+    if (!isEnded) ContinueBattle();
+  };
   isStarted = true;
   game.playerInput.isBlocked = false;
   if (tools()) tools()->UnblockButtons();

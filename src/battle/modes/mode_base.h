@@ -56,7 +56,7 @@ class ModeBase {
   virtual void Clear();
   virtual void StageResized() {}
   // Nothing is open that a rule waits for. Waiting for a player or for the server's verdict is rest.
-  virtual bool isAtRest() const;
+  bool isAtRest() const;
 
   // Placing. The player's card comes with the tapped entity, the opponent's with its cell and card.
   virtual void UseCard(Entity* entity, const Placement& enemy = {}) = 0;
@@ -110,8 +110,6 @@ class ModeBase {
   std::string heading(const char* text) const;  // "English;Russian", in capitals
   static constexpr runtime::Rgb white = 0xFFFFFF, red = 0xFF0000;
 
-  virtual void EnemyMove(const bridge::EnemyTurn& move);
-  void EnemySkip();
   CardObject* cardOf(const UICardsHub& hand, const std::string& id, int index) const;
   void DiscardCard(UICardsHub& hand, CardObject& card, bool draws, const std::string& drawnCardID = "");
 
@@ -138,6 +136,8 @@ class ModeBase {
 
  private:
   void Handle(const bridge::Event& event);
+  void EnemyMove(const bridge::EnemyTurn& move);
+  void EnemySkip();
   void HandleWaiting();
 
   std::shared_ptr<bool> life_ = std::make_shared<bool>();  // ends with the battle

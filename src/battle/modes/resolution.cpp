@@ -267,9 +267,10 @@ void Resolution::CompareStep() {
   if (!toShow_.empty()) {
     const Comparison comparison = takeFirst(toShow_);
     if (toShow_.empty()) countAnew();
-    const auto set = [&](EffectComparer& effect) { effect.data = comparison; };
-    toHit_.push_back(
-        {comparison, EffectUse(*mode_.game.CreateObject<EffectComparer>("EffectComparer", set))});
+    Shown& shown = toHit_.emplace_back(Shown{comparison, {}});
+    if (!comparison.me->parentCell || !comparison.opposite->parentCell) return;
+    shown.effect = EffectUse(*mode_.game.CreateObject<EffectComparer>(
+        "EffectComparer", [&](EffectComparer& effect) { effect.data = comparison; }));
   } else if (!toHit_.empty()) {
     countAnew();
     const Shown shown = takeFirst(toHit_);
