@@ -35,18 +35,12 @@ int main(int count, char** arguments) {
   const fs::path project = arguments[1], assets = arguments[2], record = arguments[3];
   const auto start = std::chrono::steady_clock::now();
   try {
-    PictureBake pictures(project / "art");
-    std::vector<Product> products = pictures.products();
+    std::vector<Product> products = PictureBake(project / "art").products();
     addFont(project / "assets/data/cards.json", products);
     addSounds(project / "art/sounds/recipes", products);
     const int made = makeProducts(products, assets, record);
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
     std::printf("art: baked %d files in %.1f s\n", made, seconds.count());
-    if (!pictures.missing().empty()) {
-      std::printf("art: %zu stand-ins for:", pictures.missing().size());
-      for (const std::string& name : pictures.missing()) std::printf(" %s", name.c_str());
-      std::puts("");
-    }
   } catch (const std::exception& error) {
     return std::fprintf(stderr, "art: the bake found faults\n%s\n", error.what()), 1;
   }

@@ -2,7 +2,6 @@
 
 #include "drawing.h"
 #include "files.h"
-#include "stand_in.h"
 
 namespace fs = std::filesystem;
 
@@ -38,22 +37,19 @@ Product PictureBake::product(const Picture& picture) {
   Product product{picture.folder + "/" + picture.name + ".png",
                   std::to_string(picture.width) + "x" + std::to_string(picture.height),
                   {}};
-  const fs::path source = art_ / picture.sourceFolder() / (picture.name + ".svg");
-  const auto painter = painters_.find(picture.clip);
-  if (picture.painted && painter != painters_.end()) {
+  if (picture.painted) {
+    const auto painter = painters_.find(picture.clip);
+    if (painter == painters_.end()) throw std::runtime_error(picture.clip + ": nothing paints it");
     product.ingredients += program_;
     product.make = [=, paintPicture = painter->second](const fs::path& file) {
       writePicture(paint(picture, paintPicture), file);
     };
-  } else if (!picture.painted && fs::exists(source)) {
-    const Drawing drawing(source);
+  } else {
+    const Drawing drawing(art_ / picture.sourceFolder() / (picture.name + ".svg"));
     product.ingredients += sourceCode("drawing") + drawing.source();
     product.make = [=](const fs::path& file) {
       writePicture(drawing.render(picture.width, picture.height), file);
     };
-  } else {
-    missing_.insert(picture.clip);
-    product.make = [=](const fs::path& file) { writePicture(standIn(picture), file); };
   }
   return product;
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <map>
-#include <set>
 
 #include "batch.h"
 #include "manifest.h"
@@ -14,14 +13,10 @@ class PictureBake {
 
   std::vector<Product> products();
 
-  /// Clips and pictures that nobody has drawn yet; a flat shape stands in for them.
-  const std::set<std::string>& missing() const { return missing_; }
-
  private:
   Product product(const Picture& picture);
 
   const std::filesystem::path art_;
   const std::string program_;  // painted pictures change with the painters
   std::map<std::string, Paint> painters_;
-  std::set<std::string> missing_;
 };
