@@ -68,8 +68,20 @@ void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool
   const double unit = 1 / texture.scale();
   const Rectangle box{-texture.frame().x * unit, -texture.frame().y * unit, region.width * unit,
                       region.height * unit};
-  const Page::Sampling sampling = !smoothing ? Page::sharp : page.mipmaps ? Page::mipmapped : Page::smooth;
-  add(makeQuad(state_.place * place, box, page.part(region)), color, alpha, {page.page, sampling});
+  const Matrix toStage = state_.place * place;
+  const Page::Sampling sampling = smoothing ? samplingOf(toStage, box, unit, page.page) : Page::sharp;
+  add(makeQuad(toStage, box, page.part(region)), color, alpha, {page.page, sampling});
+}
+
+Canvas::Page::Sampling Canvas::samplingOf(const Matrix& toStage, const Rectangle& box, double pixel,
+                                          unsigned page) const {
+  const double width = toStage.a * toStage.a + toStage.b * toStage.b;
+  const double height = toStage.c * toStage.c + toStage.d * toStage.d;
+  if (std::min(width, height) * pixel * pixel < 0.5) return Page::reduced;
+  // Looks the same either way. A batch less is worth more than the faster way, unless there is much to fill.
+  constexpr double much = 128 * 128;
+  const bool joins = !batches_.empty() && batches_.back().page == Page{page, Page::reduced};
+  return joins && std::sqrt(width * height) * box.width * box.height < much ? Page::reduced : Page::smooth;
 }
 
 void Canvas::drawFiltered(const DisplayObject& child) {

@@ -31,7 +31,11 @@ class Canvas {
 
   struct Page {
     unsigned name = 0;
-    enum Sampling : unsigned { sharp, smooth, mipmapped } sampling = sharp;
+    enum Sampling : unsigned {
+      sharp,
+      smooth,
+      reduced
+    } sampling = sharp;  // reduced looks into smaller sizes too
     bool operator==(const Page&) const = default;
   };
   // Moves the pixels of the layer above, see Filter.
@@ -65,6 +69,7 @@ class Canvas {
   };
 
   void drawFiltered(const DisplayObject& child);
+  Page::Sampling samplingOf(const Matrix& toStage, const Rectangle& box, double pixel, unsigned page) const;
   void add(Quad quad, Color color, float alpha, Page page,
            const std::optional<Displacement>& displacement = {});
 

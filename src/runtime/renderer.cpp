@@ -39,7 +39,8 @@ out vec4 pixel;
 )";
 
 const char* const quadShader = R"(
-void main() { pixel = color * texture(page, onPage); }
+// Reduced pictures look sharper when taken a little larger than they are shown.
+void main() { pixel = color * texture(page, onPage, -0.5); }
 )";
 
 const char* const displacementShader = R"(
@@ -107,17 +108,13 @@ Renderer::Renderer(Target target) : target_(target) {
   glVertexAttribPointer(2, 4, GL_FLOAT, false, sizeof(Corner), offset(offsetof(Corner, red)));
 
   glGenSamplers(3, samplers_);
-  struct Sampler {
-    Canvas::Page::Sampling sampling;
-    int enlarged, reduced;
-  };
-  for (const auto& [sampling, enlarged, reduced] :
-       {Sampler{Canvas::Page::sharp, GL_NEAREST, GL_NEAREST},
-        Sampler{Canvas::Page::smooth, GL_LINEAR, GL_LINEAR},
-        Sampler{Canvas::Page::mipmapped, GL_LINEAR, GL_LINEAR_MIPMAP_LINEAR}}) {
+  using Page = Canvas::Page;
+  for (const auto sampling : {Page::sharp, Page::smooth, Page::reduced}) {
     const unsigned sampler = samplers_[sampling];
-    glSamplerParameteri(sampler, GL_TEXTURE_MAG_FILTER, enlarged);
-    glSamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER, reduced);
+    const int filter = sampling == Page::sharp ? GL_NEAREST : GL_LINEAR;
+    glSamplerParameteri(sampler, GL_TEXTURE_MAG_FILTER, filter);
+    glSamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER,
+                        sampling == Page::reduced ? GL_LINEAR_MIPMAP_LINEAR : filter);
     glSamplerParameteri(sampler, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
     glSamplerParameteri(sampler, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
   }
@@ -126,10 +123,7 @@ Renderer::Renderer(Target target) : target_(target) {
 
 Renderer::~Renderer() {
   for (const Program& program : {quads_, displacement_}) glDeleteProgram(program.name);
-  for (const Layer& layer : layers_) {
-    glDeleteFramebuffers(1, &layer.frameBuffer);
-    glDeleteTextures(1, &layer.texture);
-  }
+  freeLayers();
   glDeleteSamplers(3, samplers_);
   glDeleteBuffers(1, &corners_);
   glDeleteBuffers(1, &indices_);
@@ -163,11 +157,7 @@ PicturePtr Renderer::snapshot(const Stage& stage) {
 
 void Renderer::collect(const Stage& stage) {
   if (width_ != stage.stageWidth() || height_ != stage.stageHeight()) {
-    for (const Layer& layer : layers_) {
-      glDeleteFramebuffers(1, &layer.frameBuffer);
-      glDeleteTextures(1, &layer.texture);
-    }
-    layers_.clear();
+    freeLayers();
     width_ = stage.stageWidth();
     height_ = stage.stageHeight();
     changed_ = true;
@@ -237,6 +227,14 @@ void Renderer::paint(const Canvas::Batch& batch, bool upsideDown) {
   glBlendFunc(GL_ONE, batch.screen ? GL_ONE_MINUS_SRC_COLOR : GL_ONE_MINUS_SRC_ALPHA);
   glDrawElements(GL_TRIANGLES, 6 * batch.numQuads, GL_UNSIGNED_INT,
                  reinterpret_cast<const void*>(batch.firstQuad * sizeof(std::array<std::uint32_t, 6>)));
+}
+
+void Renderer::freeLayers() {
+  for (const Layer& layer : layers_) {
+    glDeleteFramebuffers(1, &layer.frameBuffer);
+    glDeleteTextures(1, &layer.texture);
+  }
+  layers_.clear();
 }
 
 const Renderer::Layer& Renderer::layer(int index) {

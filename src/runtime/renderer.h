@@ -19,7 +19,6 @@ class Renderer {
   bool draw(const Stage& stage);            // false: nothing had changed, so nothing was drawn
   PicturePtr snapshot(const Stage& stage);  // into a picture
   void redraw() { changed_ = true; }        // next time in any case: the window has lost its content
-  int batches() const { return static_cast<int>(canvas_.batches().size()); }  // of the last frame
 
  private:
   // A texture as large as the stage, to draw into: the first is what memory shows, the others serve filters.
@@ -35,6 +34,7 @@ class Renderer {
   void paint(unsigned frameBuffer, bool upsideDown);
   void paint(const Canvas::Batch& batch, bool upsideDown);
   const Layer& layer(int index);
+  void freeLayers();
 
   const Target target_;
   TexturePages pages_;

@@ -10,6 +10,10 @@ namespace runtime {
 namespace {
 
 constexpr int shelfStep = 16;  // shelves of like height are filled again more easily
+constexpr int levels = 3;      // of a shared page: full, half and quarter size
+constexpr int border = 4;      // around a picture on it: a pixel at quarter size
+
+int rounded(int size, int step) { return (size + step - 1) / step * step; }
 
 unsigned makePage(int width, int height, int levels) {
   unsigned name = 0;
@@ -24,6 +28,28 @@ std::uint32_t premultiplied(Picture::Pixel pixel) {
   const std::uint32_t alpha = pixel >> 24;
   const auto channel = [&](int shift) { return ((pixel >> shift & 255) * alpha + 127) / 255; };
   return channel(16) | channel(8) << 8 | channel(0) << 16 | alpha << 24;
+}
+
+// The average of each channel, two at a time.
+std::uint32_t average(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d) {
+  constexpr std::uint32_t even = 0x00FF00FF, half = 0x00020002;
+  const auto pair = [&](int shift) {
+    const std::uint32_t sum =
+        (a >> shift & even) + (b >> shift & even) + (c >> shift & even) + (d >> shift & even) + half;
+    return (sum >> 2 & even) << shift;
+  };
+  return pair(0) | pair(8);
+}
+
+// Halves a picture in its place.
+void halve(std::vector<std::uint32_t>& pixels, int width, int height) {
+  std::uint32_t* target = pixels.data();
+  for (int y = 0; y < height; y += 2) {
+    const std::uint32_t* line = pixels.data() + static_cast<std::size_t>(y) * width;
+    for (int x = 0; x < width; x += 2) {
+      *target++ = average(line[x], line[x + 1], line[x + width], line[x + width + 1]);
+    }
+  }
 }
 
 }  // namespace
@@ -52,43 +78,44 @@ const TexturePages::Place& TexturePages::find(const Texture& texture) {
 TexturePages::Entry TexturePages::upload(const Texture& texture) {
   const Picture& picture = *texture.picture();
   const int width = picture.width(), height = picture.height();
-  const bool shared = !texture.mipmaps() && std::max(width, height) <= pageSize_ / 2;
+  ++uploads_;
+  if (texture.mipmaps() || std::max(width, height) > pageSize_ / 2) {
+    copy(picture, 0, width, height);
+    const unsigned page =
+        makePage(width, height, std::bit_width(static_cast<unsigned>(std::max(width, height))));
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, buffer_.data());
+    glGenerateMipmap(GL_TEXTURE_2D);
+    pages_.push_back({page, {}});
+    return {texture.picture(), {page, 0, 0, 1.f / width, 1.f / height}, {page, 0, 0, width}};
+  }
+  int fullWidth = rounded(width, border) + 2 * border, fullHeight = rounded(height, border) + 2 * border;
+  copy(picture, border, fullWidth, fullHeight);
+  const Spot spot = reserve(fullWidth, fullHeight);
+  glBindTexture(GL_TEXTURE_2D, spot.page);
+  for (int level = 0; level < levels; ++level) {
+    if (level > 0) halve(buffer_, fullWidth * 2, fullHeight * 2);
+    glTexSubImage2D(GL_TEXTURE_2D, level, spot.x >> level, spot.y >> level, fullWidth, fullHeight, GL_RGBA,
+                    GL_UNSIGNED_BYTE, buffer_.data());
+    fullWidth /= 2, fullHeight /= 2;
+  }
+  const float unit = 1.f / pageSize_;
+  return {
+      texture.picture(), {spot.page, (spot.x + border) * unit, (spot.y + border) * unit, unit, unit}, spot};
+}
 
-  // Around a picture on a shared page its outermost pixels are repeated. So its edge looks as if it were
-  // alone.
-  const int border = shared ? 1 : 0, fullWidth = width + 2 * border, fullHeight = height + 2 * border;
+// Into the buffer. The outermost pixels are repeated on the border, so that the picture's edge looks as if it
+// were alone.
+void TexturePages::copy(const Picture& picture, int border, int fullWidth, int fullHeight) {
   buffer_.resize(static_cast<std::size_t>(fullWidth) * fullHeight);
+  const int width = picture.width(), height = picture.height();
   const Picture::Pixel* pixels = picture.pixels();
   std::uint32_t* target = buffer_.data();
-  for (int y = -border; y < height + border; ++y) {
+  for (int y = -border; y < fullHeight - border; ++y) {
     const Picture::Pixel* line = pixels + static_cast<std::size_t>(std::clamp(y, 0, height - 1)) * width;
-    for (int x = -border; x < width + border; ++x) {
+    for (int x = -border; x < fullWidth - border; ++x) {
       *target++ = premultiplied(line[std::clamp(x, 0, width - 1)]);
     }
   }
-
-  Entry entry{texture.picture(), {}, {}};
-  float unitX = 1.f / pageSize_, unitY = 1.f / pageSize_;
-  if (shared) {
-    entry.spot = reserve(fullWidth, fullHeight);
-    glBindTexture(GL_TEXTURE_2D, entry.spot.page);
-  } else {
-    const int levels = texture.mipmaps() ? std::bit_width(static_cast<unsigned>(std::max(width, height))) : 1;
-    entry.spot = {makePage(width, height, levels), 0, 0, width};
-    pages_.push_back({entry.spot.page, {}});
-    unitX = 1.f / width, unitY = 1.f / height;
-  }
-  glTexSubImage2D(GL_TEXTURE_2D, 0, entry.spot.x, entry.spot.y, fullWidth, fullHeight, GL_RGBA,
-                  GL_UNSIGNED_BYTE, buffer_.data());
-  if (texture.mipmaps()) glGenerateMipmap(GL_TEXTURE_2D);
-  entry.place = {entry.spot.page,
-                 texture.mipmaps(),
-                 (entry.spot.x + border) * unitX,
-                 (entry.spot.y + border) * unitY,
-                 unitX,
-                 unitY};
-  ++uploads_;
-  return entry;
 }
 
 void TexturePages::freeUnused() {
@@ -104,7 +131,7 @@ bool TexturePages::empty(const Shelf& shelf) const {
 }
 
 TexturePages::Spot TexturePages::reserve(int width, int height) {
-  height = (height + shelfStep - 1) / shelfStep * shelfStep;
+  height = rounded(height, shelfStep);
   // The lowest shelf that does, but one in use only if it isn't much too high; an empty one is cut to size.
   Page* best = nullptr;
   std::size_t bestShelf = 0;
@@ -123,7 +150,7 @@ TexturePages::Spot TexturePages::reserve(int width, int height) {
     }
   }
   if (best) return take(*best, bestShelf, width, height);
-  pages_.push_back({makePage(pageSize_, pageSize_, 1), {{0, pageSize_, {{0, pageSize_}}}}});
+  pages_.push_back({makePage(pageSize_, pageSize_, levels), {{0, pageSize_, {{0, pageSize_}}}}});
   return take(pages_.back(), 0, width, height);
 }
 

@@ -10,13 +10,13 @@
 
 namespace runtime {
 
-// Pictures share large pages, so that a screen full of them is drawn in a few batches. Mipmapped and very
-// large ones have a page of their own. The OpenGL context must be current whenever this is used.
+// Pictures share large pages, so that a screen full of them is drawn in a few batches. A page also holds them
+// at half and at quarter size. Very large ones, and mipmapped ones with all their sizes, have a page of their
+// own. The OpenGL context must be current whenever this is used.
 class TexturePages {
  public:
   struct Place {
-    unsigned page;  // its OpenGL name
-    bool mipmaps;
+    unsigned page;             // its OpenGL name
     float x, y, unitX, unitY;  // of the picture's top left corner, and the steps from pixel to pixel
 
     // Left, top, right and bottom of a part of the picture, in the page's coordinates.
@@ -55,6 +55,7 @@ class TexturePages {
   };
 
   Entry upload(const Texture& texture);
+  void copy(const Picture& picture, int border, int fullWidth, int fullHeight);
   Spot reserve(int width, int height);
   Spot take(Page& page, std::size_t shelf, int width, int height);
   void release(const Spot& spot);

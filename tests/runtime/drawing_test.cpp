@@ -115,6 +115,17 @@ TEST_F(Drawing, KeepsEveryPictureApartFromItsNeighbours) {
   }
 }
 
+TEST_F(Drawing, BlendsThePixelsOfAReducedPicture) {
+  const auto board = std::make_shared<Picture>(48, 48, black);
+  for (int i = 0; i < 48 * 48; ++i) {
+    if ((i + i / 48) % 2) board->pixels()[i] = 0xFFFFFFFF;
+  }
+  auto& image = stage.make<Image>(std::make_shared<Texture>(board));
+  image.setScale(1 / 3.);
+  const auto shown = application.snapshot();
+  for (int i = 0; i < 16; ++i) EXPECT_THAT(shown->pixel(i, 8), Near(0xFF808080)) << i;
+}
+
 TEST_F(Drawing, ShowsANewPictureWhereAnOldOneWentAway) {
   auto& image = stage.make<Image>(plain(4, 4, red));
   EXPECT_EQ(framesDrawnBy(2), 1);
