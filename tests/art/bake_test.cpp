@@ -3,14 +3,13 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
-#include <fstream>
+#include <cstring>
 
 #include "batch.h"
 #include "drawing.h"
 #include "files.h"
 #include "manifest.h"
 #include "recipes.h"
-#include "sound.h"
 
 using testing::AllOf;
 using testing::HasSubstr;
@@ -128,17 +127,23 @@ TEST_F(Bake, listsAllFaultsOfTheRecipes) {
 TEST(Sounds, areEquallyLoudAndNeverClick) {
   for (const SoundRecipe& recipe : readRecipes(fs::path(PROJECT_FOLDER) / "art/sounds/recipes")) {
     SCOPED_TRACE(recipe.name);
-    const std::vector<float> samples = makeSound(recipe);
+    const std::string file = readText(APPLICATION_FOLDER "/assets/sounds/" + recipe.name + ".wav");
+    constexpr size_t HEADER = 44;
+    ASSERT_GT(file.size(), HEADER);
+    std::vector<int16_t> samples((file.size() - HEADER) / 2);
+    std::memcpy(samples.data(), file.data() + HEADER, samples.size() * 2);
+
     EXPECT_NEAR(samples.size() / 44100.0, recipe.length, 0.001);
     double peak = 0, energy = 0, loudest = 0;
+    const auto square = [&](size_t i) { return std::pow(samples[i] / 32767.0, 2); };
     for (size_t i = 0; i < samples.size(); ++i) {
-      peak = std::max(peak, std::abs(static_cast<double>(samples[i])));
-      energy += samples[i] * samples[i] - (i >= 2205 ? samples[i - 2205] * samples[i - 2205] : 0);
+      peak = std::max(peak, std::sqrt(square(i)));
+      energy += square(i) - (i >= 2205 ? square(i - 2205) : 0);
       loudest = std::max(loudest, energy / 2205);
     }
     EXPECT_LE(peak, 0.3985) << "some are played at double volume";
     EXPECT_GT(std::sqrt(loudest) / recipe.volume, 0.1);
     EXPECT_EQ(samples.front(), 0);
-    EXPECT_NEAR(samples.back(), 0, 1e-6);
+    EXPECT_EQ(samples.back(), 0);
   }
 }
