@@ -10,6 +10,7 @@
 #include "files.h"
 #include "manifest.h"
 #include "recipes.h"
+#include "sound.h"
 
 using testing::AllOf;
 using testing::HasSubstr;
@@ -122,6 +123,8 @@ TEST_F(Bake, listsAllFaultsOfTheRecipes) {
               AllOf(HasSubstr("line 1: 'x' is no number"), HasSubstr("line 3: 'pitch' has no value"),
                     HasSubstr("line 4: 'tin' is no body"), HasSubstr("line 5: 'colour' is unknown"),
                     HasSubstr("line 6: 'knock' is given twice")));
+  const fs::path silence = write("silence", "hush 60\n");
+  EXPECT_EQ(faultsOf([&] { makeSound(readRecipes(silence)[0]); }), "hush: is silent");
 }
 
 TEST(Sounds, areEquallyLoudAndNeverClick) {

@@ -34,37 +34,42 @@ void writeRecord(const fs::path& file, const Record& record) {
 }  // namespace
 
 int makeProducts(const std::vector<Product>& products, const fs::path& folder, const fs::path& record) {
-  Record before = readRecord(record), after;
-  std::vector<const Product*> due;
+  struct Work {
+    const Product* product;
+    size_t hash;
+    bool done = false;
+  };
+  Record before = readRecord(record), made;
+  std::vector<Work> due;
   for (const Product& product : products) {
     const size_t hash = std::hash<std::string>()(product.ingredients);
-    const auto known = before.find(product.file);
-    if (known == before.end() || known->second != hash || !fs::exists(folder / product.file))
-      due.push_back(&product);
-    after[product.file] = hash;
+    const auto known = before.extract(product.file);
+    if (!known.empty() && known.mapped() == hash && fs::exists(folder / product.file))
+      made[product.file] = hash;
+    else
+      due.push_back({&product, hash});
     fs::create_directories((folder / product.file).parent_path());
   }
-  for (const auto& [file, hash] : before)
-    if (!after.contains(file)) fs::remove(folder / file);
+  for (const auto& [file, hash] : before) fs::remove(folder / file);
+  writeRecord(record, made);  // whatever is half made when the bake is interrupted is made again
 
   Faults faults;
-  std::vector<char> failed(due.size());
   std::atomic<size_t> next = 0;
   {
     std::vector<std::jthread> workers;
     for (unsigned i = 0; i < std::max(1u, std::thread::hardware_concurrency()); ++i)
       workers.emplace_back([&] {
         for (size_t i; (i = next++) < due.size();) try {
-            due[i]->make(folder / due[i]->file);
+            due[i].product->make(folder / due[i].product->file);
+            due[i].done = true;
           } catch (const std::exception& error) {
-            failed[i] = true;
             faults.add(error.what());
           }
       });
   }
-  for (size_t i = 0; i < due.size(); ++i)
-    if (failed[i]) after.erase(due[i]->file);
-  writeRecord(record, after);
+  for (const Work& work : due)
+    if (work.done) made[work.product->file] = work.hash;
+  writeRecord(record, made);
   faults.raise();
   return static_cast<int>(due.size());
 }

@@ -12,9 +12,9 @@ namespace {
 
 constexpr double STEP = 1.0 / SAMPLE_RATE;
 constexpr double TURN = 2 * std::numbers::pi;
-constexpr double PEAK = 0.398;    // -8 dB: some sounds are played at double volume
+constexpr double PEAK = 0.398;     // -8 dB: some sounds are played at double volume
 constexpr double LOUDNESS = 0.12;  // of the loudest twentieth of a second
-constexpr double RAMP = 0.003;    // against clicks at both ends
+constexpr double RAMP = 0.003;     // against clicks at both ends
 
 using Layer = SoundRecipe::Layer;
 using Samples = std::vector<double>;
@@ -145,6 +145,7 @@ std::vector<float> makeSound(const SoundRecipe& recipe) {
       one.partials.empty() ? addNoise(samples, one, chance) : addBody(samples, one, chance);
     }
   addRoom(samples);
+  if (loudness(samples) <= 0) throw std::runtime_error(recipe.name + ": is silent");
   level(samples);
 
   std::vector<float> result(samples.size());
