@@ -73,7 +73,7 @@ void Scene::Create() {
 
   addChild(game_.gui);
   game_.gui.Create();
-  if (game_.traits().hasTools) game_.gui.OpenWindow<WindowTools>();
+  if (game_.traits().tools != ToolSet::none) game_.gui.OpenWindow<WindowTools>();
 
   ModeBase& mode = *game_.mode;
   const bool livesDuel = game_.current == GameMode::PVP && !game_.inConnectEmulationMode;

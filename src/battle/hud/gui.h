@@ -55,6 +55,14 @@ class GUI : public runtime::Container {
     return nullptr;
   }
   template <class T>
+  std::vector<T*> GetWindows() const {  // oldest first
+    std::vector<T*> matches;
+    for (Window* window : windows_) {
+      if (auto* match = dynamic_cast<T*>(window)) matches.push_back(match);
+    }
+    return matches;
+  }
+  template <class T>
   bool HasWindow() const {
     return GetWindow<T>() != nullptr;
   }

@@ -35,6 +35,7 @@ void UIButton::Removed() {
 }
 
 void UIButton::Pressed() {
+  if (isBlocked) return;
   isPressed = true;
   pressedFrames_ = 0;
   pressedSeconds_ = 0;
@@ -45,7 +46,7 @@ void UIButton::Released(bool callCallback, bool calledByOther) {
   const bool wasHeld = isPressed && delayedCallback && pressedSeconds_ > longestTap;
   isPressed = false;
   pressedFrames_ = 0;
-  if (wasHeld || (isSwitchable && isTriggered && !calledByOther)) return;
+  if (isBlocked || wasHeld || (isSwitchable && isTriggered && !calledByOther)) return;
 
   if (isTrigger) isTriggered = !isTriggered;
   const auto call = callback;  // it may remove the button
@@ -67,6 +68,29 @@ void UIButton::Update(double seconds) {
   isPressed = delayedCallback == nullptr;  // a button without a long press waits for its release
   pressedFrames_ = 0;
   if (const auto call = delayedCallback) call();
+}
+
+// Labels
+
+void UIButtonVariantA::Added() {
+  UIButton::Added();
+  AddSkin(buttonColor == 0xFF0000 ? "button_small_decorated_red1" : "button_small_decorated_green1", 70);
+}
+
+void UIButtonVariantB::Added() {
+  UIButton::Added();
+  AddSkin("button_small_decorated_red1", 50);
+}
+
+void UIButtonVariantA::AddSkin(const char* picture, double textSize) {
+  constexpr double labelWidth = 300, labelHeight = 100;  // between the ornaments
+  make<runtime::Image>(game.texture(picture)).center();
+  AddText(buttonText, {.size = textSize,
+                       .align = runtime::Align::center,
+                       .verticalAlign = runtime::VerticalAlign::center,
+                       .boxWidth = labelWidth,
+                       .boxHeight = labelHeight})
+      .setPosition({-labelWidth / 2, -labelHeight / 2});
 }
 
 }  // namespace battle

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <string>
 
 #include "battle/hud/ui_component.h"
 #include "runtime/image.h"
@@ -18,6 +19,7 @@ class UIButton : public UIComponent {
   bool isPressed = false;
   bool isTrigger = false, isTriggered = false, isSwitchable = false;
   bool isFreezeSize = false;
+  bool isBlocked = false;  // a touch does nothing, but ends here
 
   virtual void Pressed();
   void Released(bool callCallback = true, bool calledByOther = false);
@@ -31,6 +33,26 @@ class UIButton : public UIComponent {
   double baseScale_ = 1;
   int pressedFrames_ = 0;
   double pressedSeconds_ = 0;
+};
+
+// A green or a red button with a label, which is set before the button is added.
+class UIButtonVariantA : public UIButton {
+ public:
+  using UIButton::UIButton;
+  runtime::Rgb buttonColor = 0xFFFFFF;  // 0xFF0000: red
+  std::string buttonText;
+
+  void Added() override;
+
+ protected:
+  void AddSkin(const char* picture, double textSize);
+};
+
+// The only button of a window, with room for a longer word
+class UIButtonVariantB : public UIButtonVariantA {
+ public:
+  using UIButtonVariantA::UIButtonVariantA;
+  void Added() override;
 };
 
 }  // namespace battle

@@ -20,9 +20,31 @@ void UIComponent::Remove(UIComponent* component) {
 
 void UIComponent::Forget(UIComponent* component) { std::erase(components_, component); }
 
+runtime::TextField& UIComponent::AddText(const std::string& text, const runtime::TextField::Style& style,
+                                         runtime::Container* container) {
+  auto& field = (container ? *container : *this)
+                    .make<runtime::TextField>(game.application.fonts.get(Game::FONT_NAME_MAIN), text, style);
+  if (style.boxWidth > 0 && style.boxHeight > 0) field.shrinkToFit(style.boxWidth, style.boxHeight);
+  return field;
+}
+
 void UIComponent::Removed() {
   for (UIComponent* component : std::exchange(components_, {})) game.scene.Remove(component);
   Entity::Removed();
+}
+
+runtime::Image* Window::AddDarkness() {
+  auto& image = make<runtime::Image>(game.texture("pixel_black_alpha"));
+  image.smoothing = false;
+  CoverScreen(image);
+  return &image;
+}
+
+void Window::CoverScreen(runtime::DisplayObject& darkness) const {
+  constexpr double margin = 10;
+  darkness.setPosition({-margin, -margin});
+  darkness.setWidth(game.screenWidth + 2 * margin);
+  darkness.setHeight(game.screenHeight + 2 * margin);
 }
 
 }  // namespace battle

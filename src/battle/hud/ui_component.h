@@ -1,9 +1,12 @@
 // A part of the battle's interface that may hold other parts.
 #pragma once
 
+#include <string>
 #include <vector>
 
 #include "battle/entity.h"
+#include "runtime/image.h"
+#include "runtime/text_field.h"
 
 namespace battle {
 
@@ -19,6 +22,11 @@ class UIComponent : public Entity {
  protected:
   void Forget(UIComponent* component);  // it stays in the scene, but elsewhere
 
+  // A text in the battle's font, here or in a container of this component. One in a box of fixed size is made
+  // smaller until it fits.
+  runtime::TextField& AddText(const std::string& text, const runtime::TextField::Style& style,
+                              runtime::Container* container = nullptr);
+
  private:
   std::vector<UIComponent*> components_;
 };
@@ -29,9 +37,12 @@ class Window : public UIComponent {
   explicit Window(Game& game) : UIComponent(game) {}
 
   virtual bool staysUnderMessageBox() const { return false; }
-  virtual bool countsAsActive() const {
-    return true;
-  }  // an active window keeps cards from showing their description
+  // An active window keeps cards from showing their description.
+  virtual bool countsAsActive() const { return true; }
+
+ protected:
+  runtime::Image* AddDarkness();                             // for the whole screen
+  void CoverScreen(runtime::DisplayObject& darkness) const;  // after a change of its size
 };
 
 }  // namespace battle

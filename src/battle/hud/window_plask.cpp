@@ -1,29 +1,193 @@
 #include "battle/hud/window_plask.h"
 
+#include <algorithm>
+
+#include "battle/ai/ai.h"
 #include "battle/game.h"
 #include "battle/hud/gui.h"
+#include "battle/modes/game_mode.h"
+#include "battle/modes/mode_base.h"
+#include "runtime/text.h"
 
 namespace battle {
 
-struct WindowPlask::Box {};
-WindowPlask::WindowPlask(Game& game, Settings settings) : Window(game), settings(std::move(settings)) {}
-void WindowPlask::Close() {
-  const auto callback = settings.cancelCallback;
-  game.gui.CloseWindow(this);
-  if (callback) callback();
-}
-void WindowPlask::Added() {
-  Window::Added();
-  if (settings.useAutoclosing) game.after(5000, [this] { Close(); });
-}
-void WindowPlask::Removed() { Window::Removed(); }
-void WindowPlask::Update(double) {}
-void WindowPlask::StageResized() {}
+namespace {
 
-WindowDarkScreen::WindowDarkScreen(Game& game) : Window(game) {}
-void WindowDarkScreen::Close() {}
-void WindowDarkScreen::Added() { Window::Added(); }
-void WindowDarkScreen::Update(double) {}
-void WindowDarkScreen::StageResized() {}
+constexpr double bodyHeight = 250, headerY = -185, buttonY = 190;
+constexpr double textWidth = 600, textHeight = 200;
+constexpr double autoclosingDelay = 5000;  // milliseconds
+
+enum class Header { plain, victory, defeat };
+
+Header headerOf(const Game& game) {
+  using namespace bridge::result;
+  const std::string& result = game.mode->battleResult;
+  if (game.current == GameMode::REPLAY) return Header::plain;
+  if (result == VICTORY || result == ENEMY_AFK) return Header::victory;
+  const bool isDefeat = !game.versusAI()       ? result == DEFEAT || result == AFK
+                        : game.ai.isFakePlayer ? result == DEFEAT
+                                               : result == DRAW;
+  return isDefeat ? Header::defeat : Header::plain;
+}
+
+}  // namespace
+
+WindowPlask::WindowPlask(Game& game, Settings settings) : PanelWindow(game), settings(std::move(settings)) {}
+
+void WindowPlask::Added() {
+  game.gui.CloseAllWindows(true);
+  PanelWindow::Added();
+
+  auto& body = AddImage("pixel_black_alpha", 0, 0);
+  const double width = AddImage("msgbox_decor_bottom1", 0, -bodyHeight / 2).width();
+  AddImage("msgbox_decor_bottom1", 0, bodyHeight / 2).scaleY = -1;
+  body.setWidth(width);
+  body.setHeight(bodyHeight);
+  if (!settings.noHeader) AddTitle();
+  AddText(settings.descriptionText,
+          {.size = 25,
+           .align = runtime::Align::center,
+           .verticalAlign = runtime::VerticalAlign::center,
+           .boxWidth = textWidth,
+           .boxHeight = textHeight},
+          panel_)
+      .setPosition({-textWidth / 2, -textHeight / 2});
+
+  AddButtons();
+  if (settings.buttonsBlockDelay > 0) {
+    ShowButtons(false);
+    buttonsDelay_ =
+        runtime::DelayedCall(game.timers, settings.buttonsBlockDelay, [this] { ShowButtons(true); });
+  }
+  ShowNewestOnly();
+}
+
+void WindowPlask::AddTitle() {
+  constexpr double titleWidth = 320, titleHeight = 60;
+  switch (headerOf(game)) {
+    case Header::victory:
+      AddImage("victory_header", -130, headerY);
+      AddImage("victory_header", 130, headerY).scaleX = -1;
+      break;
+    case Header::defeat:
+      AddImage("defeat_header", 0, headerY);
+      AddImage("img_defeat_sculls", -265, headerY, 0.75);
+      AddImage("img_defeat_sculls", 265, headerY, 0.75).scaleX *= -1;
+      break;
+    case Header::plain:
+      AddImage("msgbox_header_pad3", 0, headerY);
+  }
+  AddText(settings.titleText,
+          {.size = 40,
+           .align = runtime::Align::center,
+           .verticalAlign = runtime::VerticalAlign::center,
+           .boxWidth = titleWidth,
+           .boxHeight = titleHeight},
+          panel_)
+      .setPosition({-titleWidth / 2, headerY - titleHeight / 2});
+}
+
+void WindowPlask::AddButtons() {
+  if (settings.isInfoPlask) {
+    const double y = settings.titleType == "waiting" ? buttonY + 30 : buttonY;
+    buttons_ = {AddCloseButton(
+        y, runtime::toUpper(game.SplitText(settings.isExitButton ? "Exit;Выход" : "close;закрыть")),
+        [this] { Close(); })};
+    return;
+  }
+  const auto addAnswer = [this](double x, runtime::Rgb color, const char* word,
+                                void (WindowPlask::*answer)()) {
+    auto* button = game.make<UIButtonVariantA>(x, buttonY);
+    button->buttonColor = color;
+    button->buttonText = runtime::toUpper(game.SplitText(word));
+    button->setScale(0.5);
+    button->callback = [this, answer] { (this->*answer)(); };
+    buttons_.push_back(AddButton(button));
+  };
+  addAnswer(-130, 0x00FF00, "yes;да", &WindowPlask::Confirm);
+  addAnswer(130, 0xFF0000, "no;нет", &WindowPlask::Close);
+}
+
+void WindowPlask::ShowButtons(bool visible) {
+  for (UIButton* button : buttons_) {
+    button->visible = visible;
+    button->isBlocked = !visible;
+  }
+}
+
+void WindowPlask::ShowNewestOnly() {
+  const auto boxes = game.gui.GetWindows<WindowPlask>();
+  for (WindowPlask* box : boxes) {
+    box->visible = box == boxes.back();
+    box->isCollidable = box->visible;
+    for (UIButton* button : box->buttons_) button->isCollidable = box->visible;
+  }
+}
+
+// Closing
+
+void WindowPlask::Settled() {
+  if (settings.useAutoclosing) {
+    autoclosing_ = runtime::DelayedCall(game.timers, autoclosingDelay, [this] { Close(); });
+  }
+}
+
+void WindowPlask::Close() {
+  if (isLeaving() || buttonsDelay_.pending()) return;
+  autoclosing_.cancel();
+  FlyOut();
+  if (settings.cancelCallback) settings.cancelCallback();
+}
+
+void WindowPlask::Confirm() {
+  if (isLeaving()) return;
+  Close();
+  if (settings.confirmCallback) settings.confirmCallback();
+}
+
+void WindowPlask::Removed() {
+  buttonsDelay_.cancel();
+  autoclosing_.cancel();
+  buttons_.clear();
+  PanelWindow::Removed();
+  ShowNewestOnly();
+}
+
+// The dark screen
+
+namespace {
+
+constexpr double darkening = 5, brightening = 10;  // a second
+
+}  // namespace
+
+WindowDarkScreen::WindowDarkScreen(Game& game) : Window(game) {
+  isCollidable = true;
+  setUpdatable(true);
+}
+
+void WindowDarkScreen::Added() {
+  Window::Added();
+  AddDarkness();
+  alpha = 0;
+}
+
+void WindowDarkScreen::StageResized() {
+  if (numChildren() > 0) CoverScreen(childAt(0));
+}
+
+void WindowDarkScreen::Close() {
+  closing_ = true;
+  setUpdatable(true);
+}
+
+void WindowDarkScreen::Update(double seconds) {
+  alpha = std::clamp(alpha + (closing_ ? -brightening : darkening) * seconds, 0.0, 1.0);
+  if (closing_ && alpha == 0) {
+    game.gui.CloseWindow(this);
+  } else if (!closing_ && alpha == 1) {
+    setUpdatable(false);
+  }
+}
 
 }  // namespace battle

@@ -2,14 +2,15 @@
 #pragma once
 
 #include <functional>
-#include <memory>
 #include <string>
+#include <vector>
 
-#include "battle/hud/ui_component.h"
+#include "battle/hud/panel_window.h"
+#include "runtime/timer.h"
 
 namespace battle {
 
-class WindowPlask : public Window {
+class WindowPlask : public PanelWindow {
  public:
   // Texts are shown as given. A new box takes its settings over when it opens.
   struct Settings {
@@ -31,12 +32,17 @@ class WindowPlask : public Window {
   bool staysUnderMessageBox() const override { return true; }
   void Added() override;
   void Removed() override;
-  void Update(double seconds) override;
-  void StageResized() override;
 
  private:
-  struct Box;
-  std::shared_ptr<Box> box_;
+  void AddTitle();
+  void AddButtons();
+  void ShowButtons(bool visible);
+  void Confirm();
+  void Settled() override;
+  void ShowNewestOnly();  // boxes below the newest wait, unseen and untouched
+
+  std::vector<UIButton*> buttons_;
+  runtime::DelayedCall buttonsDelay_, autoclosing_;
 };
 
 class WindowDarkScreen : public Window {

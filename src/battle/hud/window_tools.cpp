@@ -1,25 +1,233 @@
 #include "battle/hud/window_tools.h"
 
+#include <algorithm>
+#include <cmath>
+
+#include "battle/ai/ai.h"
+#include "battle/board/scene.h"
+#include "battle/game.h"
+#include "battle/hud/emotes.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/window_plask.h"
+#include "battle/modes/game_mode.h"
+#include "battle/modes/mode_replay.h"
+#include "battle/sound_manager.h"
+#include "runtime/text.h"
+
 namespace battle {
 
-struct WindowTools::Bar {
-  bool pass = false;
-};
-WindowTools::WindowTools(Game& game) : Window(game), bar_(std::make_shared<Bar>()) {}
-void WindowTools::BlockAll() {}
-void WindowTools::UnblockButtons() {}
-void WindowTools::BlockPass() { bar_->pass = false; }
-void WindowTools::UnblockPass() { bar_->pass = true; }
-void WindowTools::UnlockEmotions() {}
-void WindowTools::BlockPlay() {}
-void WindowTools::UnblockPlay() {}
-void WindowTools::UnblockZoom() {}
-void WindowTools::ResetZoomStep() {}
-bool WindowTools::canPass() const { return bar_->pass; }
-void WindowTools::Surrender() {}
-void WindowTools::Added() { Window::Added(); }
-void WindowTools::Removed() { Window::Removed(); }
-void WindowTools::Update(double) {}
-void WindowTools::StageResized() {}
+namespace {
+
+constexpr double pitch = 200;  // of the buttons
+constexpr runtime::Rgb yellow = 0xFFFF00;
+
+}  // namespace
+
+WindowTools::WindowTools(Game& game) : Window(game) {}
+
+// Buttons
+
+void WindowTools::Added() {
+  Window::Added();
+  const ToolSet tools = game.traits().tools;
+  const bool isReplay = tools == ToolSet::replay, isDuel = tools == ToolSet::duel;
+  if (tools != ToolSet::trial) {
+    AddTool("ZoomIn", "btn_magnify_a", [this] { Zoom(1); });
+    AddTool("ZoomOut", "btn_magnify_b", [this] { Zoom(-1); });
+  }
+  if (!isReplay) AddTool("Surrender", "btn_surrender", [this] { Surrender(); });
+  AddTool("SoundSwitch", "btn_sound", [this] { SwitchSound(); });
+  if (isDuel && (!game.versusAI() || game.ai.isFakePlayer)) {
+    AddTool("Emotions", "btn_emotes", [this] { game.gui.OpenWindow<WindowEmotes>(); });
+  }
+  if (isDuel) AddTool("Pass", "btn_pass", [this] { game.mode->Pass(); });
+  if (isReplay) {
+    auto& replay = dynamic_cast<ModeReplay&>(*game.mode);
+    AddTool("Play", "btn_play", [&replay] { replay.NextStep(); });
+    AddTool("Restart", "btn_restart", [this] {
+      Ask("Restart", "defeat", "Restart;Перезапуск",
+          "Do you really want to restart?;Вы действительно хотите перезапустить?", [&game = game] {
+            const auto restart = game.restartFunction;
+            game.ClearAll(true);
+            restart();
+          });
+    });
+    AddTool("Exit", "btn_close", [this] { AskToExit(); });
+  }
+  soundOff_ = &button("SoundSwitch")->make<runtime::Image>(game.texture("btn_sound_off"));
+  soundOff_->center();
+  soundOff_->visible = !game.isSoundsOn();
+  BlockPass();
+  BlockEmotions();
+  BlockPlay();
+  StageResized();
+}
+
+void WindowTools::AddTool(const char* name, const char* picture, std::function<void()> press) {
+  auto* tool = game.make<UIButton>(pitch * buttons_.size(), -100, game.texture(picture));
+  tool->callback = std::move(press);
+  tool->isBlocked = true;
+  tool->layer = layer + 100;
+  Add(tool);
+  buttons_[name] = tool;
+}
+
+void WindowTools::Removed() {
+  buttons_.clear();
+  soundOff_ = passGlow_ = nullptr;
+  passText_ = nullptr;
+  Window::Removed();
+}
+
+void WindowTools::StageResized() {
+  const auto& insets = game.session.safeAreaInsets;
+  setScale(0.5 * game.screenScaleFactor);
+  pivotX = pitch * (buttons_.size() - 1.0) / 2;
+  setPosition({(game.screenWidth + insets[0]) / 2.0, double(game.screenHeight) - insets[3]});
+  zoomStep_ = 0;
+  zoomBase_ = game.scene.zoom;
+}
+
+// Blocking
+
+UIButton* WindowTools::button(const std::string& name) const {
+  const auto place = buttons_.find(name);
+  return place == buttons_.end() ? nullptr : place->second;
+}
+
+void WindowTools::Block(const std::string& name) {
+  UIButton* tool = button(name);
+  if (!tool) return;
+  tool->isBlocked = true;
+  tool->color = {0.5, 0.5, 0.5};
+}
+
+void WindowTools::Unblock(const std::string& name) {
+  UIButton* tool = button(name);
+  if (!tool) return;
+  tool->isBlocked = false;
+  tool->color = {};
+}
+
+void WindowTools::BlockAll() {
+  for (const auto& [name, tool] : buttons_) tool->isBlocked = true;
+}
+void WindowTools::UnblockButtons() {
+  for (const auto& [name, tool] : buttons_) tool->isBlocked = false;
+}
+void WindowTools::BlockPass() { Block("Pass"); }
+void WindowTools::BlockEmotions() { Block("Emotions"); }
+void WindowTools::UnlockEmotions() { Unblock("Emotions"); }
+void WindowTools::BlockPlay() { Block("Play"); }
+void WindowTools::UnblockPlay() { Unblock("Play"); }
+void WindowTools::UnblockZoom() { Unblock("ZoomIn"); }
+
+bool WindowTools::canPass() const {
+  const UIButton* pass = button("Pass");
+  return pass && !pass->isBlocked;
+}
+
+// Pass
+
+void WindowTools::UnblockPass() {
+  UIButton* pass = button("Pass");
+  if (!pass || game.mode->turnsForPass == 0) return;
+  Unblock("Pass");
+  if (!passGlow_) {
+    passGlow_ = &make<runtime::Image>(game.texture("hp_glow_dec"));
+    passGlow_->center();
+    passGlow_->tint = yellow;
+    passGlow_->blendMode = runtime::BlendMode::add;
+    passGlow_->setWidth(2.5 * pass->width());
+    passGlow_->setHeight(2.5 * pass->height());
+    passText_ =
+        &AddText(runtime::toUpper(game.SplitText("available;доступен")), {.size = 50, .color = yellow});
+  }
+  passGlow_->setPosition(pass->position());
+  passText_->setPosition({pass->x - passText_->width() / 2, pass->y});
+  passGlow_->alpha = passText_->alpha = 1;
+  passGlow_->visible = passText_->visible = true;
+  setUpdatable(true);
+}
+
+void WindowTools::Update(double seconds) {
+  passGlow_->alpha = std::max(0.0, passGlow_->alpha - 10 * seconds);
+  passGlow_->visible = passGlow_->alpha > 0;
+  passText_->y -= 200 * seconds;
+  passText_->alpha = std::max(0.0, passText_->alpha - 2 * seconds);
+  passText_->visible = passText_->alpha > 0;
+  if (!passText_->visible) setUpdatable(false);
+}
+
+// Zoom and sound
+
+void WindowTools::Zoom(int direction) {
+  zoomStep_ += direction;
+  game.scene.ZoomTo(zoomBase_ * std::pow(Game::ZOOM_STEP, zoomStep_));
+  game.sounds.PlaySound("tool_button_click");
+  button("ZoomIn")->isBlocked = zoomStep_ >= Game::ZOOM_STEPS_MAX;
+  button("ZoomOut")->isBlocked = zoomStep_ <= -Game::ZOOM_STEPS_MAX;
+}
+
+void WindowTools::ResetZoomStep() {
+  zoomStep_ = 0;
+  for (const char* name : {"ZoomIn", "ZoomOut"}) {
+    if (UIButton* tool = button(name)) tool->isBlocked = false;
+  }
+}
+
+void WindowTools::SwitchSound() {
+  const bool on = !game.isSoundsOn();
+  game.setSoundsOn(on);
+  soundOff_->visible = !on;
+  game.lobby->set_sound_on(on);
+  game.sounds.PlaySound("tool_button_click");
+}
+
+// Questions
+
+void WindowTools::Ask(const std::string& name, const char* titleType, const char* title, const char* text,
+                      std::function<void()> confirmed) {
+  UIButton* tool = button(name);
+  if (!tool || tool->isBlocked) return;
+  tool->isBlocked = true;
+
+  WindowPlask::Settings box;
+  box.titleType = titleType;
+  box.titleText = runtime::toUpper(game.SplitText(title));
+  box.descriptionText = runtime::toUpper(game.SplitText(text));
+  box.cancelCallback = [tool] { tool->isBlocked = false; };
+  box.confirmCallback = std::move(confirmed);
+  game.gui.OpenWindow<WindowPlask>(std::move(box));
+}
+
+// In a replay the back key retreats too. A restart has detached the replay from the lobby, so it exits then.
+void WindowTools::Surrender() {
+  if (game.isRestarted) return AskToExit();
+  const char* name = button("Exit") ? "Exit" : "Surrender";
+  if (!button(name) || button(name)->isBlocked) return;
+  game.mode->battleResult = bridge::result::DRAW;
+  Ask(name, "draw", "Retreat;Бегство",
+      "Do you really want to retreat? Your battle will be lost;Вы действительно хотите сбежать? Вам "
+      "засчитают "
+      "поражение",
+      [this] { Retreat(); });
+}
+
+void WindowTools::Retreat() {
+  const runtime::Record record = game.mode->ResultRecord(bridge::result::RETREAT);
+  game.ClearAll();
+  if (game.current == GameMode::PVP) {
+    game.lobby->MultiplayerPvPSession_Retreat();
+    game.lobby->MultiplayerPvPSession_OnFinish();
+  } else {
+    game.lobby->LocalSession_Retreat(record);
+  }
+}
+
+void WindowTools::AskToExit() {
+  Ask("Exit", "defeat", "Exit;Выход", "Do you really want to exit?;Вы действительно хотите выйти?",
+      [this] { dynamic_cast<ModeReplay&>(*game.mode).Exit(); });
+}
 
 }  // namespace battle

@@ -1,9 +1,10 @@
 // The tool bar: zoom, retreat, sound, emotes, pass, and the replay's buttons.
 #pragma once
 
-#include <memory>
+#include <map>
+#include <string>
 
-#include "battle/hud/ui_component.h"
+#include "battle/hud/ui_button.h"
 
 namespace battle {
 
@@ -11,10 +12,12 @@ class WindowTools : public Window {
  public:
   explicit WindowTools(Game& game);
 
+  // A blocked button does nothing; whether it looks dark is another matter.
   void BlockAll();
   void UnblockButtons();
   void BlockPass();
   void UnblockPass();  // tells the player, unless a pass isn't due
+  void BlockEmotions();
   void UnlockEmotions();
   void BlockPlay();
   void UnblockPlay();
@@ -32,8 +35,28 @@ class WindowTools : public Window {
   void StageResized() override;
 
  private:
-  struct Bar;
-  std::shared_ptr<Bar> bar_;
+  UIButton* button(const std::string& name) const;  // none that the mode doesn't have
+  void Block(const std::string& name);
+  void Unblock(const std::string& name);
+  void AddTool(const char* name, const char* picture, std::function<void()> press);
+
+  void Zoom(int direction);
+  void SwitchSound();
+  void ShowSound();
+  void Ask(const std::string& name, const char* titleType, const char* title, const char* text,
+           std::function<void()> confirmed);
+  void AskToExit();
+  void Retreat();
+
+  std::map<std::string, UIButton*> buttons_;
+  runtime::Image* soundOff_ = nullptr;
+
+  int zoomStep_ = 0;
+  double zoomBase_ = 1;  // at step 0
+
+  // Rise from the Pass button when it becomes available
+  runtime::Image* passGlow_ = nullptr;
+  runtime::TextField* passText_ = nullptr;
 };
 
 }  // namespace battle

@@ -18,22 +18,23 @@ namespace battle {
 namespace {
 
 using namespace GameMode;
+using enum ToolSet;
 
 // clang-format off
 constexpr std::array traits{
-    //         name      map            duel   versus  element's  element's  tools  hands  health  sides  emotes  clock  hands     units  falls    enemy
-    //                                         AI      frames     spikes                                                 refilled  link   start a  wins
-    //                                                                                                                                    new pass ties
-    ModeTraits{PVP,      "",            true,  false,  true,      true,      true,  true,  true,   true,  true,   true,  true,     true,  true,    false},
-    ModeTraits{PVE,      "",            true,  true,   true,      true,      true,  true,  true,   true,  true,   true,  true,     true,  true,    false},
-    ModeTraits{PRACTICE, "",            true,  true,   true,      true,      true,  true,  true,   true,  true,   true,  true,     true,  true,    false},
-    ModeTraits{REPLAY,   "",            true,  false,  true,      true,      true,  true,  true,   true,  true,   false, true,     true,  true,    false},
-    ModeTraits{TUTORIAL, "tutorial",    false, false,  false,     false,     false, true,  true,   true,  true,   false, false,    true,  true,    false},
-    ModeTraits{RAID,     "mode_raid_v", false, false,  false,     false,     true,  true,  true,   true,  true,   false, false,    false, false,   false},
-    ModeTraits{TITAN,    "mode_titan",  false, false,  true,      false,     true,  false, true,   true,  true,   false, true,     false, true,    false},
-    ModeTraits{MORTAL,   "mode_mortal", false, false,  true,      true,      true,  true,  true,   true,  true,   false, false,    true,  false,   false},
-    ModeTraits{POWER,    "mode_power",  false, false,  false,     false,     true,  true,  false,  true,  false,  false, true,     true,  true,    true},
-    ModeTraits{DUNGEON,  "",            false, false,  false,     false,     true,  false, false,  false, false,  false, false,    false, false,   false},
+    //         name      map            duel   versus  element's  element's  tools   hands  health  sides  emotes  clock  hands     units  falls    enemy
+    //                                         AI      frames     spikes                                                  refilled  link   start a  wins
+    //                                                                                                                                     new pass ties
+    ModeTraits{PVP,      "",            true,  false,  true,      true,      duel,   true,  true,   true,  true,   true,  true,     true,  true,    false},
+    ModeTraits{PVE,      "",            true,  true,   true,      true,      duel,   true,  true,   true,  true,   true,  true,     true,  true,    false},
+    ModeTraits{PRACTICE, "",            true,  true,   true,      true,      duel,   true,  true,   true,  true,   true,  true,     true,  true,    false},
+    ModeTraits{REPLAY,   "",            true,  false,  true,      true,      replay, true,  true,   true,  true,   false, true,     true,  true,    false},
+    ModeTraits{TUTORIAL, "tutorial",    false, false,  false,     false,     none,   true,  true,   true,  true,   false, false,    true,  true,    false},
+    ModeTraits{RAID,     "mode_raid_v", false, false,  false,     false,     board,  true,  true,   true,  true,   false, false,    false, false,   false},
+    ModeTraits{TITAN,    "mode_titan",  false, false,  true,      false,     board,  false, true,   true,  true,   false, true,     false, true,    false},
+    ModeTraits{MORTAL,   "mode_mortal", false, false,  true,      true,      board,  true,  true,   true,  true,   false, false,    true,  false,   false},
+    ModeTraits{POWER,    "mode_power",  false, false,  false,     false,     trial,  true,  false,  true,  false,  false, true,     true,  true,    true},
+    ModeTraits{DUNGEON,  "",            false, false,  false,     false,     board,  false, false,  false, false,  false, false,    false, false,   false},
 };
 // clang-format on
 constexpr ModeTraits unknownMode{};

@@ -26,6 +26,9 @@ inline constexpr const char* REPLAY = "replay";
 std::unique_ptr<ModeBase> CreateMode(Game& game);
 }  // namespace GameMode
 
+// The buttons of the tool bar
+enum class ToolSet { none, trial, board, duel, replay };
+
 // What others ask of a mode. Whoever needs another answer adds a column.
 struct ModeTraits {
   const char* name = "";
@@ -34,7 +37,7 @@ struct ModeTraits {
   bool versusAI = false;         // the computer plays side 1
   bool frameByElement = false;   // unit frames in the element's colour; otherwise in the side's
   bool spikesByElement = false;  // likewise the marks of a skilled unit
-  bool hasTools = false;         // the tool bar is there
+  ToolSet tools = ToolSet::none;
   bool hasHands = false;
   bool hasHealth = false;
   bool hasSides = false;  // avatars and names

@@ -1,0 +1,46 @@
+// What message box, emote window and card descriptions share: a panel in the middle of a darkened screen,
+// which takes every touch.
+#pragma once
+
+#include "battle/hud/ui_button.h"
+
+namespace battle {
+
+class PanelWindow : public Window {
+ public:
+  void Added() override;
+  void Removed() override;
+  void Update(double seconds) override;  // the panel shrinks into place, or flies out to the corner
+  void StageResized() override;
+
+ protected:
+  explicit PanelWindow(Game& game, double zoom = 1.5);  // of the panel at first
+
+  // Parts of the panel, whose origin is its middle
+  runtime::Image& AddImage(const char* picture, double x, double y, double scale = 1);
+  void AddBody();  // a large frame with ornaments
+  runtime::TextField& AddHeader(const std::string& title, double size = 40, runtime::Rgb color = 0xFFFFFF);
+  template <class Button>
+  Button* AddButton(Button* button) {
+    panel_->Add(button);
+    button->layer = layer + 100;
+    return button;
+  }
+  UIButton* AddCloseButton(double y, const std::string& text, std::function<void()> close);
+
+  void FlyOut();  // and close
+  bool isLeaving() const { return isLeaving_; }
+  virtual void Settled() {}  // the panel stands still
+
+  UIComponent* panel_ = nullptr;
+  runtime::Image* darkness_ = nullptr;
+
+ private:
+  runtime::Point middle() const;
+  void Fly(double seconds);
+
+  double zoom_;
+  bool isLeaving_ = false;
+};
+
+}  // namespace battle
