@@ -17,7 +17,8 @@ TEST(MemoryTest, doesNotGrowWithTheNumberOfBattles) {
     return static_cast<long>(mallinfo2().uordblks);
   };
   const long first = used(10);
-  EXPECT_LT(used(20) - first, 10'000);
+  constexpr long caches = 50'000;  // which fill up during the first battles; one battle takes far more
+  EXPECT_LT(used(20) - first, caches);
 }
 
 }  // namespace
