@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <stdexcept>
 #include <string>
+#include <utility>
 
 #include "runtime/stage.h"
 
@@ -167,11 +168,12 @@ void Renderer::collect(const Stage& stage) {
     changed_ = true;
   }
   pages_.freeUnused();
-  if (canvas_.collect(stage)) changed_ = true;
-  if (uploads_ != pages_.uploads()) {  // perhaps to where another picture lay
-    uploads_ = pages_.uploads();
-    changed_ = true;
-  }
+  const bool changedBefore =
+      std::exchange(changed_, true);  // and it stays so if an object fails to draw itself
+  const bool differs = canvas_.collect(stage);
+  // A new picture may lie where another one lay.
+  const bool uploaded = std::exchange(uploads_, pages_.uploads()) != pages_.uploads();
+  changed_ = changedBefore || differs || uploaded;
 }
 
 void Renderer::paint(unsigned frameBuffer, bool upsideDown) {

@@ -25,7 +25,7 @@ struct TouchEvent {
 };
 
 // Codes below 256 are ordinary keys ("1" is 49).
-enum Key : int { keyEscape = 27, keyBack = 0x1000016 };
+enum Key : int { keyBack = 0x1000016 };  // on a desktop the escape key
 
 struct KeyEvent {
   int code = 0;

@@ -157,6 +157,20 @@ TEST_F(Drawing, HappensOnlyWhenSomethingChanged) {
   EXPECT_EQ(framesDrawnBy(1), 0);
 }
 
+TEST_F(Drawing, GoesOnAfterAnObjectFailedToDrawItself) {
+  struct Faulty : Image {
+    void draw(Canvas&) const override { throw std::runtime_error("faulty"); }
+  };
+  application.log.sink = [](const std::string&) {};
+  auto& image = stage.make<Image>(plain(4, 4, red));
+  EXPECT_EQ(framesDrawnBy(2), 1);
+  image.x = 10;
+  auto& faulty = stage.make<Faulty>();
+  EXPECT_EQ(framesDrawnBy(2), 0);
+  faulty.removeFromParent();
+  EXPECT_EQ(framesDrawnBy(2), 1) << "the image has moved since the last frame";
+}
+
 TEST_F(Drawing, TakesNothingFromTheHeapWhileAScenePlays) {
   const TexturePtr textures[] = {plain(4, 4, red), plain(8, 8, green), plain(600, 8, blue)};
   for (int i = 0; i < 500; ++i) stage.make<Image>(textures[i % 3]).x = i;

@@ -19,10 +19,6 @@ class Play {
       battle_.reset();
       application_.quit();
     };
-    listeners_.push_back(
-        application.stage.keyDown.add([this](runtime::KeyEvent& key) { forward(key, true); }));
-    listeners_.push_back(
-        application.stage.keyUp.add([this](runtime::KeyEvent& key) { forward(key, false); }));
   }
 
   ~Play() {
@@ -46,16 +42,10 @@ class Play {
     return session;
   }
 
-  // A desktop has no back key, so that its escape key stands in.
-  void forward(const runtime::KeyEvent& key, bool down) {
-    if (key.code == runtime::keyEscape) application_.stage.key(runtime::keyBack, down);
-  }
-
   runtime::Application& application_;
   const std::shared_ptr<bridge::Session> session_;
   const std::shared_ptr<host::WillingLobby> lobby_;
   std::optional<host::HostedBattle> battle_;
-  std::vector<runtime::Listener> listeners_;
 };
 
 }  // namespace
