@@ -13,7 +13,7 @@ namespace runtime {
 class Texture;
 using TexturePtr = std::shared_ptr<const Texture>;
 
-// The renderer packs small pictures into shared pages by itself; nobody else needs to know where one lies.
+// The renderer copies a picture when it first draws it; pixels that change later don't show.
 class Texture {
  public:
   // A scale of 0.5 says that the picture is drawn at half the size at which it is shown.
