@@ -1,43 +1,95 @@
 #include "battle/ai/ai.h"
 
-#include <vector>
-
-#include "battle/board/card_cell.h"
-#include "battle/board/scene.h"
-#include "battle/cards/card_object.h"
-#include "battle/hud/gui.h"
-#include "battle/hud/ui_cards_hub.h"
-#include "battle/modes/mode_base.h"
+#include "battle/ai/mind.h"
+#include "battle/ai/small_talk.h"
+#include "battle/game.h"
+#include "battle/user.h"
 
 namespace battle {
 
-struct AI::Mind {};
-
 AI::AI(Game& game) : game_(game) {}
 AI::~AI() = default;
-void AI::Init() {}
+
+void AI::Init() {
+  isSolving_ = false;
+  isFirstTurn_ = canSandEmote = true;
+  mind_ = std::make_unique<Mind>(game_);
+  talk_ = std::make_unique<SmallTalk>(game_, [this] {
+    if (isSolving_) Solve();
+  });
+}
+
+void AI::Clear() {
+  move_.cancel();
+  talk_.reset();
+  mind_.reset();
+}
+
+void AI::AnswerToEmote(int emote) {
+  if (canSandEmote && talk_) talk_->AnswerToEmote(emote);
+}
+
+// Deciding
 
 void AI::StartSolve() {
-  if (!isSilent) game_.after(1000, [this] { StupidMove(); });
+  if (isSilent || !mind_) return;
+  isSolving_ = true;
+  if (talk_->isEmoting()) return;
+  talk_->CommentOnHealth();
+  Solve();
+}
+
+void AI::Solve() {
+  isSolving_ = false;
+  Move(mind_->Solve());
 }
 
 void AI::StupidMove() {
-  std::vector<Placement> moves;
-  for (CardObject* card : game_.gui.enemyHub->list) {
-    for (CardCell* cell : game_.scene.unitCells) {
-      if (card->cardInfo->id == CardInfo::ID_FIGHTER && ModeBase::CheckCellAccessibility(*card, cell)) {
-        moves.push_back({cell, card});
-      }
-    }
-  }
-  if (const int index = game_.random.RandomIndex(moves.size()); index >= 0) {
-    game_.mode->UseCard(nullptr, moves[index]);
-  } else {
-    game_.mode->Endgame(bridge::result::VICTORY, game_.mode->ResultRecord("skip_turn_limit"));
-  }
+  if (mind_) Move(mind_->StupidMove());
 }
 
-void AI::AnswerToEmote(int) {}
-void AI::Clear() {}
+// Playing
+
+void AI::Move(const Placement& move) {
+  const CardObject* target = move.targetCell ? move.targetCell->childCard : nullptr;
+  if (!isFakePlayer) return SafeUseCard(move, target);
+  move_ = runtime::DelayedCall(game_.timers, pause(move.enemyCard),
+                               [this, move, target] { SafeUseCard(move, target); });
+}
+
+// Milliseconds that a human would take, by the time that a turn has.
+int AI::pause(bool hasIdea) const {
+  FMath& random = game_.random;
+  const int shortest = 2000;
+  const int medium = static_cast<int>(game_.session.turn_timeout * 58.333);
+  const int longest = static_cast<int>(game_.session.turn_timeout * 333.33);
+  if (!hasIdea) return random.RandomInt(longest, longest / 2);
+  const bool isFast = random.RandomNumber(1) < 0.8;
+  const int from = isFast ? shortest : medium, to = isFast ? medium : longest;
+  return isFirstTurn_ || game_.mode->phase > 1 ? random.RandomInt(from, from / 2)
+                                               : random.RandomInt(to, from);
+}
+
+// During the pause the board may have changed: the target may be gone, or the cell taken.
+void AI::SafeUseCard(Placement move, const CardObject* target) {
+  ModeBase& mode = *game_.mode;
+  if (mode.isEnded) return;
+  const bool stands = move.enemyCard && move.enemyCard->parentHub && move.targetCell->childCard == target;
+  if (!stands) {
+    auto* unit = dynamic_cast<CardObjectUnit*>(move.enemyCard);
+    if (move.enemyCard && !unit) return StupidMove();
+    if (game_.user.health <= 0) return mode.NextTurn();  // which ends the battle
+
+    const Situation now = mind_->look();
+    move = unit && unit->parentHub ? now.placeAnywhere(*unit) : Placement{};
+    if (!move.enemyCard) unit = now.pick(now.placeableUnits());
+    if (!move.enemyCard && unit) move = now.placeAnywhere(*unit);
+    if (!move.enemyCard || game_.enemy.health <= 0) {
+      return mode.Endgame(bridge::result::VICTORY, mode.ResultRecord("skip_turn_limit"));
+    }
+  }
+  isFirstTurn_ = false;
+  mode.UseCard(nullptr, move);
+}
 
 }  // namespace battle

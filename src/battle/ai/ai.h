@@ -1,18 +1,24 @@
-// The computer opponent: plays side 1 through the same placement as a player.
+// The computer opponent: plays side 1 as soon as its phase begins, or with the pauses and emotes of a human.
 #pragma once
 
 #include <memory>
 
+#include "runtime/timer.h"
+
 namespace battle {
 
+class CardObject;
 class Game;
+class Mind;
+class SmallTalk;
+struct Placement;
 
 class AI {
  public:
   explicit AI(Game& game);
   ~AI();
 
-  bool isFakePlayer = false;  // poses as a human: pauses and emotes
+  bool isFakePlayer = false;  // poses as a human
   bool canSandEmote = false;  // may answer the player's next one
   bool isSilent = false;      // a tool moves side 1 itself
 
@@ -23,9 +29,17 @@ class AI {
   void Clear();
 
  private:
-  struct Mind;
+  void Solve();
+  void Move(const Placement& move);
+  void SafeUseCard(Placement move, const CardObject* target);
+  int pause(bool hasIdea) const;
+
   Game& game_;
-  std::unique_ptr<Mind> mind_;
+  std::unique_ptr<Mind> mind_;  // these two live from Init to Clear
+  std::unique_ptr<SmallTalk> talk_;
+  runtime::DelayedCall move_;
+  bool isSolving_ = false;   // a move is due, but an emote comes first
+  bool isFirstTurn_ = true;  // it hasn't played yet
 };
 
 }  // namespace battle

@@ -14,11 +14,15 @@ namespace {
 
 constexpr std::array elements{Element::AIR, Element::FIRE, Element::WATER, Element::EARTH};
 
-bool withinReach(const Entity& one, const Entity& other) {
-  return FMath::Dist(one.x, one.y, other.x, other.y) <= Game::CARD_CARD_TEST_SIZE;
+}  // namespace
+
+CardObjectUnit* unitOn(const CardCell* cell) {
+  return cell ? dynamic_cast<CardObjectUnit*>(cell->childCard) : nullptr;
 }
 
-}  // namespace
+bool withinReach(const CardCell& one, const CardCell& other) {
+  return FMath::Dist(one.x, one.y, other.x, other.y) <= Game::CARD_CARD_TEST_SIZE;
+}
 
 CardCell::CardCell(Game& game, double x, double y, int type, int team)
     : Entity(game, x, y), type(type), team(team) {

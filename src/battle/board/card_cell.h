@@ -13,6 +13,7 @@ namespace battle {
 
 class CardObject;
 class CardObjectSpell;
+class CardObjectUnit;
 
 // Directions are 0 up, 1 right, 2 down, 3 left, like the corners of a unit. The corner that faces back is
 // (direction + 2) % 4.
@@ -50,5 +51,8 @@ class CardCell : public Entity {
   runtime::Image* glow_ = nullptr;
   bool glowing_ = false, rising_ = false, neighboursKnown_ = false;
 };
+
+CardObjectUnit* unitOn(const CardCell* cell);  // none also for no cell
+bool withinReach(const CardCell& one, const CardCell& other);  // for neighbours and spells
 
 }  // namespace battle

@@ -68,10 +68,7 @@ void CardObjectSpell::UpdateState(Done debuffCallback) {
         })) {
       continue;
     }
-    const CardCell& cell = *unit->parentCell;
-    if (FMath::Dist(cell.x, cell.y, parentCell->x, parentCell->y) <= Game::CARD_CARD_TEST_SIZE) {
-      reached.push_back(unit);
-    }
+    if (withinReach(*unit->parentCell, *parentCell)) reached.push_back(unit);
   }
   DebuffNext(std::move(reached), std::move(debuffCallback));
 }

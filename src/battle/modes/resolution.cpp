@@ -30,10 +30,6 @@ bool holds(const List& list, const Value& value) {
   return std::find(list.begin(), list.end(), value) != list.end();
 }
 
-CardObjectUnit* unitOn(const CardCell* cell) {
-  return cell ? dynamic_cast<CardObjectUnit*>(cell->childCard) : nullptr;
-}
-
 }  // namespace
 
 Resolution::Resolution(ModeBase& mode)

@@ -4,17 +4,20 @@
 #include <iostream>
 
 #include "peers.h"
+#include "practice.h"
 
 namespace {
 
 constexpr const char* usage =
     "duel [scenario.json]          plays a scenario, by default from standard input\n"
     "duel --peers [scenario.json]  plays it at both ends of a duel and compares them\n"
-    "duel --random N [--seed S]    plays N duels with random decks and moves at both ends\n";
+    "duel --random N [--seed S]    plays N duels with random decks and moves at both ends\n"
+    "duel --random-player [--count N] [--seed S] [scenario.json]\n"
+    "                              plays N duels of the computer against a player who plays at random\n";
 
 int play(int count, char** words) {
-  bool withPeers = false;
-  int duels = 0;
+  bool withPeers = false, withRandomPlayer = false;
+  int duels = 0, practices = 1;
   std::uint64_t seed = 1;
   std::string path;
   for (int i = 1; i < count; ++i) {
@@ -23,6 +26,10 @@ int play(int count, char** words) {
       withPeers = true;
     } else if (word == "--random" && i + 1 < count) {
       duels = std::stoi(words[++i]);
+    } else if (word == "--random-player") {
+      withRandomPlayer = true;
+    } else if (word == "--count" && i + 1 < count) {
+      practices = std::stoi(words[++i]);
     } else if (word == "--seed" && i + 1 < count) {
       seed = std::stoull(words[++i]);
     } else if (word.starts_with("--")) {
@@ -39,6 +46,7 @@ int play(int count, char** words) {
   std::ifstream file(path);
   if (!path.empty() && !file) throw duel::Failure(path + " can't be read");
   const duel::Record scenario = duel::Record::parse(path.empty() ? std::cin : file);
+  if (withRandomPlayer) return duel::playPractices(library, scenario, practices, seed, std::cout) > 0;
   if (!withPeers) {
     duel::playScenario(library, scenario, std::cout);
     return 0;

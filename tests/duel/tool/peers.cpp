@@ -2,10 +2,8 @@
 
 #include <algorithm>
 #include <atomic>
-#include <mutex>
 #include <ostream>
 #include <random>
-#include <thread>
 
 #include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
@@ -195,7 +193,7 @@ class RandomDuel {
             !game.mode->isPlayerTurn || game.gui.myHub->isBlocked) {
           continue;
         }
-        move(game);
+        move(peers.player(side), game);
         if (++moves > 1000) throw Failure("the duel doesn't end");
       }
     }
@@ -259,24 +257,11 @@ class RandomDuel {
     return session;
   }
 
-  void move(Game& game) {
-    UICardsHub& hand = *game.gui.myHub;
+  void move(Player& player, Game& game) {
     const auto* tools = game.gui.GetWindow<WindowTools>();
     if (tools && tools->canPass() && below(5) == 0) return game.mode->Pass();
 
-    std::vector<std::pair<CardObject*, Entity*>> moves;
-    for (CardObject* card : hand.list) {
-      for (CardCell* cell : game.scene.cells) {
-        Entity* target = cell->childCard ? static_cast<Entity*>(cell->childCard) : cell;
-        if (card->canBePlaced && ModeBase::CheckCellAccessibility(*card, target))
-          moves.push_back({card, target});
-      }
-    }
-    if (moves.empty()) return game.mode->Skip();  // the clock would run out
-    const auto [card, target] = moves[below(moves.size())];
-    hand.SelectCard(card);
-    game.scene.lastClickedEntity = target;
-    game.scene.StageTouched();
+    if (!player.placeAny(random_)) game.mode->Skip();  // the clock would run out
   }
 
   static constexpr const char* maps[] = {"l1_morv_4x4", "l1_morv_5x5",  "l1_one_three_one", "l2_crossroad",
@@ -294,22 +279,9 @@ PlayedDuel playRandomDuel(const Library& library, std::uint64_t seed) {
 }
 
 int playRandom(const Library& library, int duels, std::uint64_t seed, std::ostream& out) {
-  std::atomic<int> next = 0, moves = 0, differences = 0;
-  std::mutex printing;
-  const auto work = [&] {
-    for (int i = next++; i < duels; i = next++) {
-      try {
-        moves += playRandomDuel(library, seed + i).moves;
-      } catch (const std::exception& error) {
-        ++differences;
-        const std::scoped_lock lock(printing);
-        out << "seed " << seed + i << ": " << error.what() << std::endl;
-      }
-    }
-  };
-  std::vector<std::jthread> workers;
-  for (unsigned i = 0; i < std::max(1u, std::thread::hardware_concurrency()); ++i) workers.emplace_back(work);
-  workers.clear();
+  std::atomic<int> moves = 0;
+  const int differences = playMany(
+      duels, seed, [&](std::uint64_t each) { moves += playRandomDuel(library, each).moves; }, out);
   out << duels << " duels, " << moves << " moves, " << differences << " differences" << std::endl;
   return differences;
 }

@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cstring>
+#include <mutex>
 #include <ostream>
+#include <thread>
 
 #include "battle/ai/ai.h"
 #include "battle/board/card_cell.h"
@@ -353,6 +356,22 @@ std::string Player::pass(int side) {
   return "";
 }
 
+bool Player::placeAny(std::mt19937_64& random) {
+  std::vector<std::pair<CardObject*, Entity*>> moves;
+  for (CardObject* card : game_.gui.myHub->list) {
+    for (CardCell* cell : game_.scene.cells) {
+      Entity* target = cell->childCard ? static_cast<Entity*>(cell->childCard) : cell;
+      if (card->canBePlaced && ModeBase::CheckCellAccessibility(*card, target))
+        moves.emplace_back(card, target);
+    }
+  }
+  if (moves.empty()) return false;
+  const auto [card, target] = moves[std::uniform_int_distribution<std::size_t>(0, moves.size() - 1)(random)];
+  game_.gui.myHub->SelectCard(card);
+  tap(target);
+  return true;
+}
+
 // Lines
 
 Record Player::line() {
@@ -406,6 +425,27 @@ void playScenario(const Library& library, const Record& scenario, std::ostream& 
     player.finish();
     out << player.result() << std::endl;
   }
+}
+
+int playMany(int duels, std::uint64_t seed, const std::function<void(std::uint64_t seed)>& play,
+             std::ostream& out) {
+  std::atomic<int> next = 0, failures = 0;
+  std::mutex printing;
+  const auto work = [&] {
+    for (int i = next++; i < duels; i = next++) {
+      try {
+        play(seed + i);
+      } catch (const std::exception& error) {
+        ++failures;
+        const std::scoped_lock lock(printing);
+        out << "seed " << seed + i << ": " << error.what() << std::endl;
+      }
+    }
+  };
+  std::vector<std::jthread> workers;
+  for (unsigned i = 0; i < std::max(1u, std::thread::hardware_concurrency()); ++i) workers.emplace_back(work);
+  workers.clear();
+  return failures;
 }
 
 }  // namespace duel

@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <iosfwd>
+#include <random>
 
 #include "arena.h"
 
@@ -40,7 +41,8 @@ class Player {
   std::string act(const Record& move);
   std::string place(int side, const std::string& cardID, int cellID);
   std::string pass(int side);
-  bool giveTurnTo(int side);                                               // true: the banner is under way
+  bool placeAny(std::mt19937_64& random);  // side 0 plays any card on any target; false: none has one
+  bool giveTurnTo(int side);               // true: the banner is under way
   battle::CardObject& cardInHand(int side, const battle::CardInfo& info);  // one that it lacks is dealt
 
   Record line();    // the state, with time and the commands since the last line
@@ -62,5 +64,9 @@ class Player {
 };
 
 void playScenario(const Library& library, const Record& scenario, std::ostream& out);
+
+// Plays duels with successive seeds on all cores. Prints why any failed, and gives their number.
+int playMany(int duels, std::uint64_t seed, const std::function<void(std::uint64_t seed)>& play,
+             std::ostream& out);
 
 }  // namespace duel

@@ -1,0 +1,281 @@
+// Which golden card to play, and on what. The placement rule doesn't bind the computer: these are all checks.
+#include <algorithm>
+#include <functional>
+#include <numeric>
+
+#include "battle/ai/strategies.h"
+#include "battle/cards/card_object_spell.h"
+#include "battle/game.h"
+#include "battle/specials/special.h"
+#include "battle/user.h"
+
+namespace battle {
+
+namespace {
+
+using Units = std::vector<CardObjectUnit*>;
+using Cells = std::vector<CardCell*>;
+
+// Terms of the rules
+
+bool IsAcceptableForGold(const CardObjectUnit* unit) {
+  return unit && !unit->isImmune && !unit->HasAction(Action::FROZEN) && !unit->HasAction(Action::GHOST);
+}
+
+template <class Condition>
+Units acceptable(const Units& units, Condition condition) {
+  Units found;
+  std::ranges::copy_if(units, std::back_inserter(found),
+                       [&](CardObjectUnit* unit) { return IsAcceptableForGold(unit) && condition(*unit); });
+  return found;
+}
+Units acceptable(const Units& units) {
+  return acceptable(units, [](const auto&) { return true; });
+}
+
+Cells cellsOf(const Units& units) {
+  Cells cells;
+  std::ranges::transform(units, std::back_inserter(cells), &CardObjectUnit::parentCell);
+  return cells;
+}
+
+// Those with the greatest measure of at least `least`
+template <class Measure>
+Units greatest(Units units, Measure measure, int least = 0) {
+  for (const auto* unit : units) least = std::max(least, measure(*unit));
+  std::erase_if(units, [&](const auto* unit) { return measure(*unit) != least; });
+  return units;
+}
+
+bool touches(const CardObjectUnit& unit, int side) {
+  return side == ownSide ? unit.parentCell->influencedByEnemy : unit.parentCell->influencedByPlayer;
+}
+
+// Some unit beside this one is acceptable and fulfils the condition.
+template <class Condition>
+bool anyBeside(const CardObjectUnit& unit, int side, Condition condition) {
+  return std::ranges::any_of(neighbours(*unit.parentCell, side), [&](const Neighbour& other) {
+    return IsAcceptableForGold(other.unit) && condition(other, unit.params[other.direction]);
+  });
+}
+
+bool isOpen(const CardCell* next) {
+  return next && (!next->childCard || next->childCard->team == playersSide);
+}
+int openSides(const CardObjectUnit& unit) {
+  return static_cast<int>(std::ranges::count_if(unit.parentCell->connections, isOpen));
+}
+int emptySidesOf(const CardObjectUnit& unit) { return emptySides(*unit.parentCell); }
+int powerOf(const CardObjectUnit& unit) { return unit.GetPower(); }
+int assistsOf(const CardObjectUnit& unit) { return static_cast<int>(unit.assisted.size()); }
+
+// What the spells around the cell would take from the unit
+int spellTotal(const CardObjectUnit& unit, const CardCell& cell) {
+  int total = 0;
+  for (const auto& [element, power] : cell.debuffs) total += element == unit.cardInfo->element ? 0 : power;
+  return total;
+}
+
+// The rules, each with the cells that are worth the card. A cell that comes twice is twice as likely.
+
+// Whoever shows the highest corner to a cell that the computer may want
+Cells forStrongest(const Situation& now) {
+  Cells cells;
+  int highest = 0;
+  for (const CardCell* danger : now.dangerCells) {
+    for (const Neighbour& opponent : neighbours(*danger, playersSide)) {
+      if (opponent.corner < highest) continue;
+      if (opponent.corner > highest) cells.clear();
+      highest = opponent.corner;
+      if (IsAcceptableForGold(opponent.unit)) cells.push_back(opponent.unit->parentCell);
+    }
+  }
+  return cells;
+}
+
+// The strongest unit whose copy would hold every cell beside it
+Cells forClone(const Situation& now) {
+  int highest = -1;
+  for (const CardObjectUnit* unit : now.ownUnits) {
+    const bool isSafe = std::ranges::all_of(unit->parentCell->connections, [&](const CardCell* next) {
+      if (!next || next->childCard) return true;
+      const int change = 1 - spellTotal(*unit, *next);
+      for (int direction = 0; direction < 4; ++direction) {
+        if (next->influencePlayer[direction] > unit->params[direction] + change) return false;
+      }
+      return true;
+    });
+    if (isSafe) highest = std::max(highest, unit->GetPower());
+  }
+  return cellsOf(acceptable(now.ownUnits, [&](const CardObjectUnit& unit) {
+    return emptySidesOf(unit) > 0 && unit.GetPower() == highest;
+  }));
+}
+
+// The strongest spells on an own unit, if that matters in its fight
+Cells forEvaporate(const Situation& now) {
+  Cells cells;
+  for (const CardObjectUnit* unit : now.ownUnits) {
+    const CardCell& cell = *unit->parentCell;
+    const auto opponents = neighbours(cell, playersSide);
+    const bool matters = opponents.empty() || std::ranges::any_of(opponents, [&](const Neighbour& opponent) {
+                           return opponent.corner >= unit->params[opponent.direction];
+                         });
+    if (!matters) continue;
+    std::vector<CardObjectSpell*> spells = cell.debuffCards;
+    std::erase_if(spells,
+                  [&](const auto* spell) { return spell->cardInfo->element == unit->cardInfo->element; });
+    if (spells.empty()) continue;
+    const auto power = [](const CardObjectSpell* spell) { return spell->params[0]; };
+    const int strongest = power(std::ranges::max(spells, {}, power));
+    for (CardObjectSpell* spell : spells) {
+      if (power(spell) == strongest) cells.push_back(spell->parentCell);
+    }
+  }
+  return cells;
+}
+
+// The most open unit among those that a stronger corner would let win, and one more
+Cells forBerserk(const Situation& now) {
+  Units units;
+  for (CardObjectUnit* unit : acceptable(now.ownUnits)) {
+    if (unit->weaponPower > 0 || unit->HasAction(Action::BERSERK)) continue;
+    const bool ties = anyBeside(*unit, playersSide, [&](const Neighbour& opponent, int corner) {
+      return opponent.corner == corner && std::ranges::max(unit->params) > corner;
+    });
+    if (ties || (units.empty() && openSides(*unit) > 0)) units.push_back(unit);
+  }
+  const auto mostOpen =
+      std::ranges::max_element(units, {}, [](const auto* unit) { return openSides(*unit); });
+  return mostOpen == units.end() || openSides(**mostOpen) == 0 ? Cells{} : Cells{(*mostOpen)->parentCell};
+}
+
+// Opponents that an own unit beats once their two corners on this line have changed places
+Cells forSwap(const Situation& now, int oneDirection) {
+  Cells cells;
+  for (const CardObjectUnit* unit : acceptable(now.ownUnits)) {
+    for (const Neighbour& opponent : neighbours(*unit->parentCell, playersSide)) {
+      const int corner = unit->params[opponent.direction];
+      if (opponent.direction % 2 == oneDirection && IsAcceptableForGold(opponent.unit) &&
+          opponent.corner >= corner && opponent.unit->params[opponent.direction] < corner) {
+        cells.push_back(opponent.unit->parentCell);
+      }
+    }
+  }
+  return cells;
+}
+Cells forMirror(const Situation& now) { return forSwap(now, 1); }
+Cells forHorizon(const Situation& now) { return forSwap(now, 0); }
+
+// An opponent that would beat its own neighbours, else the strongest that stands alone
+Cells forVoodoo(const Situation& now) {
+  const Units winners = acceptable(now.playerUnits, [](const CardObjectUnit& unit) {
+    return !unit.HasAction(Action::VOODOO) && touches(unit, playersSide) &&
+           !anyBeside(unit, playersSide, [&](const Neighbour& other, int corner) {
+             return other.corner > corner - assistsOf(unit);
+           });
+  });
+  if (!winners.empty()) return cellsOf(winners);
+  return cellsOf(greatest(acceptable(now.playerUnits,
+                                     [](const CardObjectUnit& unit) {
+                                       return !unit.HasAction(Action::VOODOO) && !touches(unit, playersSide);
+                                     }),
+                          powerOf));
+}
+
+// An own unit that would lose against all its neighbours, so that it comes back
+Cells forBanish(const Situation& now) {
+  return cellsOf(acceptable(now.ownUnits, [](const CardObjectUnit& unit) {
+    return !unit.HasAction(Action::BANISH) && touches(unit, ownSide) && !touches(unit, playersSide) &&
+           std::ranges::all_of(neighbours(*unit.parentCell, ownSide), [&](const Neighbour& other) {
+             return other.corner > unit.params[other.direction] - assistsOf(unit);
+           });
+  }));
+}
+
+// The best corner towards an open side, among the most open units
+Cells forCloack(const Situation& now) {
+  Cells best;
+  int highest = 0;
+  for (const CardObjectUnit* unit : greatest(acceptable(now.ownUnits), openSides)) {
+    for (int direction = 0; direction < 4; ++direction) {
+      if (!isOpen(unit->parentCell->connections[direction]) || unit->params[direction] <= highest) continue;
+      highest = unit->params[direction];
+      best = {unit->parentCell};
+    }
+  }
+  return best;
+}
+
+// A weakened unit that wins its fight without the spells, else the one with the most room around
+Cells forAntimagic(const Situation& now) {
+  const auto gain = [](const CardObjectUnit& unit) { return spellTotal(unit, *unit.parentCell); };
+  const Units winners = acceptable(now.ownUnits, [&](const CardObjectUnit& unit) {
+    return gain(unit) > 0 && touches(unit, playersSide) &&
+           !anyBeside(unit, playersSide, [&](const Neighbour& opponent, int corner) {
+             return opponent.corner >= corner + gain(unit);
+           });
+  });
+  if (!winners.empty()) return cellsOf(winners);
+  Units roomiest = greatest(acceptable(now.ownUnits), emptySidesOf);
+  std::erase_if(roomiest, [&](const auto* unit) { return gain(*unit) <= 0 || touches(*unit, playersSide); });
+  return cellsOf(roomiest);
+}
+
+// Costs one health each: worth it for the last blows
+Cells forOffering(const Situation& now) {
+  if (now.game.enemy.health <= 1 || now.game.user.health > 2) return {};
+  Cells cells = cellsOf(acceptable(now.ownUnits));
+  if (cells.size() > 1) cells.resize(1);
+  return cells;
+}
+
+Cells forSuicide(const Situation& now) { return cellsOf(greatest(acceptable(now.ownUnits), emptySidesOf)); }
+
+// Heals when little is left: a unit with nothing more to do, else the one with the weakest corners
+Cells forSacrifice(const Situation& now) {
+  if (now.game.enemy.health > 2) return {};
+  const Units idle = acceptable(now.ownUnits, [](const CardObjectUnit& unit) {
+    return !touches(unit, playersSide) && emptySidesOf(unit) == 0 &&
+           std::ranges::none_of(neighbours(*unit.parentCell, ownSide), [&](const Neighbour& other) {
+             return other.corner < unit.params[other.direction];
+           });
+  });
+  if (!idle.empty()) return cellsOf(idle);
+  return cellsOf(greatest(acceptable(now.ownUnits), [](const CardObjectUnit& unit) {
+    return static_cast<int>(std::ranges::count_if(unit.params, [](int corner) { return corner <= 3; }));
+  }));
+}
+
+struct Rule {
+  const char* cardID;
+  Cells (*targets)(const Situation&);
+};
+constexpr Rule rules[] = {
+    {"sp_yellow_deathcall", forStrongest}, {"sp_red_smash", forStrongest},
+    {"sp_green_toxin", forStrongest},      {"sp_blue_frozen", forStrongest},
+    {"sp_blue_clone", forClone},           {"sp_yellow_evaporate", forEvaporate},
+    {"sp_red_berserk", forBerserk},        {"sp_blue_mirror", forMirror},
+    {"sp_blue_horizon", forHorizon},       {"sp_green_voodoo", forVoodoo},
+    {"sp_red_banish", forBanish},          {"sp_yellow_cloack", forCloack},
+    {"sp_blue_antimagic", forAntimagic},   {"sp_green_offering", forOffering},
+    {"sp_red_suicide", forSuicide},        {"sp_yellow_sacrifice", forSacrifice},
+};
+
+}  // namespace
+
+std::vector<CardCell*> targetsForGold(const Situation& now, const std::string& cardID) {
+  const Rule* rule = std::ranges::find(rules, cardID, &Rule::cardID);
+  return rule == std::end(rules) ? Cells{} : rule->targets(now);
+}
+
+// One card by chance: if it finds no target, the others aren't tried.
+Placement TryToUseGold(const Situation& now) {
+  std::vector<CardObject*> cards = now.handGold;
+  // A card that does nothing yet would be thrown away.
+  std::erase_if(cards, [](const CardObject* card) { return !makeSpecial(card->cardInfo->word()); });
+  CardObject* card = now.pick(cards);
+  return card ? Placement{now.pick(targetsForGold(now, card->cardInfo->name)), card} : Placement{};
+}
+
+}  // namespace battle

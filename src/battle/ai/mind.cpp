@@ -1,0 +1,64 @@
+#include "battle/ai/mind.h"
+
+#include <algorithm>
+
+#include "battle/ai/ai.h"
+#include "battle/game.h"
+#include "battle/user.h"
+
+namespace battle {
+
+struct Mind::Step {
+  Strategy strategy;
+  bool (*isDue)(Mind& mind);
+};
+
+// The first step that is due and hasn't been tried comes next. Supports are for the first phase.
+// clang-format off
+const Mind::Step Mind::steps[] = {
+    // strategy      when
+    {PlaceAnyUnit,   [](Mind& mind) { return mind.isFresh() && mind.chance(mind.game_.session.stupidMoveChance); }},
+    {TryToUseGold,   [](Mind& mind) { return mind.isFirstPhase() && mind.isFresh() && mind.useDifficultCheck(); }},
+    {TryToUseDebuff, [](Mind& mind) { return mind.isFirstPhase() && (!mind.isFresh() || mind.useDifficultCheck()); }},
+    {TryToUseWeapon, [](Mind& mind) { return mind.isFirstPhase(); }},
+    {TryToAttack,    [](Mind& mind) { return mind.tried(TryToDefend) || mind.useDifficultCheck(); }},
+    {TryToExchange,  [](Mind& mind) { return mind.tried(TryToDefend) && mind.game_.enemy.health != 1; }},
+    {TryToAssist,    [](Mind& mind) { return !mind.isFresh() && !mind.tried(TryToDefend); }},
+    {TryToDefend,    [](Mind&) { return true; }},
+    {DiscardWeakest, [](Mind& mind) { return !mind.game_.ai.isFakePlayer; }},
+};
+// clang-format on
+
+Mind::Mind(Game& game) : game_(game), startHealth_(game.enemy.health.value_or(0)) {}
+
+Placement Mind::Solve() {
+  tried_.clear();
+  return Escalate();
+}
+
+Placement Mind::StupidMove() {
+  tried_.push_back(PlaceAnyUnit);
+  const Placement move = PlaceAnyUnit(look());
+  return move.enemyCard ? move : Escalate();
+}
+
+Placement Mind::Escalate() {
+  const Situation now = look();
+  for (;;) {
+    const auto step = std::ranges::find_if(
+        steps, [&](const Step& step) { return !tried(step.strategy) && step.isDue(*this); });
+    if (step == std::end(steps)) return {};
+    tried_.push_back(step->strategy);
+    if (const Placement move = step->strategy(now); move.enemyCard && move.targetCell) return move;
+  }
+}
+
+bool Mind::tried(Strategy strategy) const { return std::ranges::find(tried_, strategy) != tried_.end(); }
+
+bool Mind::isFirstPhase() const { return game_.mode->phase == 1; }
+
+bool Mind::chance(double probability) { return game_.random.RandomNumber(1) < probability; }
+
+bool Mind::useDifficultCheck() { return game_.random.RandomInt(10) < startHealth_ + 2; }
+
+}  // namespace battle

@@ -1,0 +1,105 @@
+#include "battle/ai/situation.h"
+
+#include <algorithm>
+#include <array>
+#include <numeric>
+#include <ranges>
+
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_spell.h"
+#include "battle/game.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/ui_cards_hub.h"
+#include "battle/specials/special.h"
+
+namespace battle {
+
+namespace {
+
+constexpr std::array dangerousCards{"c_green_minotaur", "c_red_spidy", "c_blue_mermaid", "c_green_troll",
+                                    "c_yellow_shadow"};
+
+}  // namespace
+
+Situation::Situation(Game& game, int startHealth) : game(game), startHealth(startHealth) {
+  game.mode->UpdateCells();
+  for (CardCell* cell : std::views::reverse(game.scene.cells)) {
+    if (CardObjectUnit* unit = unitOn(cell)) {
+      (unit->team == ownSide ? ownUnits : playerUnits).push_back(unit);
+    } else if (!cell->childCard && cell->type == 0) {
+      emptyUnitsCells.push_back(cell);
+      (cell->influencedByPlayer ? dangerCells : safeCells).push_back(cell);
+    } else if (!cell->childCard) {
+      emptySpellsCells.push_back(cell);
+    }
+  }
+  for (CardObject* card : std::views::reverse(game.gui.enemyHub->list)) {
+    if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
+      handUnits.push_back(unit);
+    } else {
+      const int kind = card->cardInfo->id;
+      (kind == CardInfo::ID_DEBUFF    ? handSpells
+       : kind == CardInfo::ID_SPECIAL ? handGold
+                                      : handWeapons)
+          .push_back(card);
+    }
+  }
+}
+
+std::vector<CardObjectUnit*> Situation::placeableUnits() const {
+  std::vector<CardObjectUnit*> units;
+  std::ranges::copy_if(handUnits, std::back_inserter(units),
+                       [&](CardObjectUnit* unit) { return placeAnywhere(*unit).targetCell; });
+  return units;
+}
+
+Placement Situation::placeAnywhere(CardObjectUnit& unit) const {
+  std::vector<CardCell*> cells;
+  std::ranges::copy_if(emptyUnitsCells, std::back_inserter(cells),
+                       [&](CardCell* cell) { return ModeBase::CheckCellAccessibility(unit, cell); });
+  return cells.empty() ? Placement{} : Placement{pick(cells), &unit};
+}
+
+bool Situation::CellProtectedByMyCards(const CardCell* cell) const {
+  const auto& corners = cell->influenceEnemy;
+  return std::accumulate(corners.begin(), corners.end(), 0) >= startHealth;
+}
+
+std::vector<Neighbour> neighbours(const CardCell& cell, int side) {
+  std::vector<Neighbour> found;
+  for (int direction = 0; direction < 4; ++direction) {
+    CardObjectUnit* unit = unitOn(cell.connections[direction]);
+    if (unit && unit->team == side) found.push_back({direction, unit, unit->params[(direction + 2) % 4]});
+  }
+  return found;
+}
+
+int emptySides(const CardCell& cell) {
+  return static_cast<int>(std::count_if(cell.connections.begin(), cell.connections.end(),
+                                        [](const CardCell* next) { return next && !next->childCard; }));
+}
+
+Corners projectedCorners(const CardObjectUnit& unit, const CardCell& cell) {
+  int change = static_cast<int>(neighbours(cell, ownSide).size());
+  for (const CardObjectSpell* spell : cell.debuffCards) {
+    if (spell->cardInfo->element != unit.cardInfo->element) change -= spell->params[0];
+  }
+  Corners corners = unit.params;
+  for (int& corner : corners) corner += change;
+  return corners;
+}
+
+bool IsSafeCard(const CardObjectUnit* unit) {
+  return !unit || unit->isImmune || unit->HasAction(Action::FROZEN);
+}
+
+bool IsDangerousCard(const CardObjectUnit* unit) {
+  if (!unit) return false;
+  if (unit->HasAction(Action::SUICIDE)) return true;
+  if (!unit->isSkilled || std::ranges::find(dangerousCards, unit->cardInfo->name) == dangerousCards.end()) {
+    return false;
+  }
+  return unit->cardInfo->name != "c_green_minotaur" || std::ranges::min(unit->params) < 0;
+}
+
+}  // namespace battle

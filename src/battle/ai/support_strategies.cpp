@@ -1,0 +1,119 @@
+#include <algorithm>
+
+#include "battle/ai/strategies.h"
+#include "battle/board/scene.h"
+#include "battle/game.h"
+#include "battle/specials/special.h"
+
+namespace battle {
+
+namespace {
+
+// How many units of the list a spell of the element would weaken from the cell
+auto countWeakened(const std::vector<CardObjectUnit*>& units, const std::string& element,
+                   const CardCell& cell) {
+  return std::ranges::count_if(units, [&](const CardObjectUnit* unit) {
+    return unit->cardInfo->element != element && withinReach(*unit->parentCell, cell);
+  });
+}
+
+bool isAwake(const CardObjectUnit* unit) {
+  return !unit->HasAction(Action::FROZEN) && !unit->HasAction(Action::GHOST);
+}
+
+std::vector<CardObjectUnit*> unitsToArm(const Situation& now) {
+  std::vector<CardObjectUnit*> units;
+  std::ranges::copy_if(now.ownUnits, std::back_inserter(units), [](const CardObjectUnit* unit) {
+    return !unit->isImmune && !unit->isDestroyed && unit->visible && isAwake(unit);
+  });
+  return units;
+}
+
+// For the units that face the most opponents
+std::vector<Placement> GetWeaponForHit(const Situation& now) {
+  std::vector<Placement> found;
+  std::size_t most = 1;
+  for (const CardObjectUnit* unit : unitsToArm(now)) {
+    const std::size_t opponents = neighbours(*unit->parentCell, playersSide).size();
+    if (opponents < most) continue;
+    if (opponents > most) found.clear();
+    most = opponents;
+    for (CardObject* weapon : now.handWeapons) {
+      if (weapon->cardInfo->element == unit->cardInfo->element) found.push_back({unit->parentCell, weapon});
+    }
+  }
+  return found;
+}
+
+// For an unarmed unit with weak corners towards many empty cells
+Placement GetWeaponForDefend(const Situation& now) {
+  Placement best;
+  int mostEmpty = -1, weakest = 9999;
+  for (const CardObjectUnit* unit : unitsToArm(now)) {
+    if (unit->weaponPower > 0) continue;
+    CardObject* strongest = nullptr;
+    for (CardObject* weapon : now.handWeapons) {
+      if (weapon->cardInfo->element != unit->cardInfo->element) continue;
+      if (weapon->params[0] > (strongest ? strongest->params[0] : 0)) strongest = weapon;
+    }
+    const CardCell& cell = *unit->parentCell;
+    int corners = 0;
+    for (int direction = 0; direction < 4; ++direction) {
+      const CardCell* next = cell.connections[direction];
+      if (next && !next->childCard) corners += unit->params[direction];
+    }
+    if (!strongest || emptySides(cell) <= mostEmpty || corners >= weakest) continue;
+    mostEmpty = emptySides(cell);
+    weakest = corners;
+    best = {unit->parentCell, strongest};
+  }
+  return best;
+}
+
+}  // namespace
+
+Placement TryToUseWeapon(const Situation& now) {
+  const Placement forHit = now.pick(GetWeaponForHit(now));
+  return forHit.enemyCard ? forHit : GetWeaponForDefend(now);
+}
+
+// Where it weakens the most opponents and none of its own, one that threatens an own unit among them
+Placement TryToUseDebuff(const Situation& now) {
+  Placement best;
+  std::ptrdiff_t most = 0;
+  for (const CardObjectUnit* threatened : now.ownUnits) {
+    for (CardObject* spell : now.handSpells) {
+      const std::string& element = spell->cardInfo->element;
+      for (const Neighbour& opponent : neighbours(*threatened->parentCell, playersSide)) {
+        if (!isAwake(opponent.unit)) continue;
+        for (CardCell* cell : now.game.scene.supportCells) {
+          if (cell->childCard || countWeakened({opponent.unit}, element, *cell) == 0) continue;
+          const auto weakened = countWeakened(now.playerUnits, element, *cell);
+          if (weakened <= most || countWeakened(now.ownUnits, element, *cell) > 0) continue;
+          most = weakened;
+          best = {cell, spell};
+        }
+      }
+    }
+  }
+  return best;
+}
+
+Placement GetDebuffForAttack(const Situation& now, const CardCell& cellForMyCard,
+                             const std::string& myElement, int myCorner, const Neighbour& target) {
+  std::vector<Placement> found;
+  for (CardObject* spell : now.handSpells) {
+    const std::string& element = spell->cardInfo->element;
+    if (myCorner <= target.corner - spell->params[0]) continue;
+    for (CardCell* cell : now.emptySpellsCells) {
+      const bool sparesMine = element == myElement || !withinReach(cellForMyCard, *cell);
+      if (sparesMine && countWeakened({target.unit}, element, *cell) > 0 &&
+          countWeakened(now.ownUnits, element, *cell) == 0) {
+        found.push_back({cell, spell});
+      }
+    }
+  }
+  return now.pick(found);
+}
+
+}  // namespace battle

@@ -1,0 +1,218 @@
+#include <algorithm>
+#include <limits>
+#include <numeric>
+
+#include "battle/ai/strategies.h"
+
+namespace battle {
+
+namespace {
+
+int sum(const Corners& corners) { return std::accumulate(corners.begin(), corners.end(), 0); }
+
+// A hand unit that can hold a cell, and its best corner there.
+struct DefendData {
+  CardCell* cell;
+  CardObjectUnit* unit;
+  int corner;
+};
+
+// `holds` judges each corner that faces a neighbouring cell. A unit needs all of them.
+template <class Holds>
+std::vector<DefendData> holdersOf(const Situation& now, const std::vector<CardCell*>& cells, Holds holds) {
+  std::vector<DefendData> found;
+  for (CardCell* cell : cells) {
+    for (CardObjectUnit* unit : now.handUnits) {
+      if (!ModeBase::CheckCellAccessibility(*unit, cell)) continue;
+      const Corners corners = projectedCorners(*unit, *cell);
+      bool holdsAll = true;
+      int best = std::numeric_limits<int>::min();
+      for (int direction = 0; direction < 4; ++direction) {
+        if (!cell->connections[direction]) continue;
+        holdsAll = holdsAll && holds(*cell, direction, corners[direction]);
+        best = std::max(best, corners[direction]);
+      }
+      if (holdsAll) found.push_back({cell, unit, best});
+    }
+  }
+  return found;
+}
+
+std::vector<DefendData> GetDefendData(const Situation& now, const std::vector<CardCell*>& cells, bool alt) {
+  return holdersOf(now, cells, [&](const CardCell& cell, int direction, int corner) {
+    return alt || corner > 0 || now.CellProtectedByMyCards(cell.connections[direction]);
+  });
+}
+
+std::vector<DefendData> GetDangerousDefendData(const Situation& now, const std::vector<CardCell*>& cells) {
+  return holdersOf(now, cells, [](const CardCell& cell, int direction, int corner) {
+    const CardObjectUnit* opponent = neighbours(cell, playersSide).back().unit;
+    const int facing = cell.influencePlayer[direction];
+    if (opponent->cardInfo->name == "c_yellow_ogre") return corner > facing;
+    return corner == facing || (corner > facing ? !IsDangerousCard(opponent) : IsSafeCard(opponent));
+  });
+}
+
+// Corners and edges of the board first, and beside own units
+std::vector<DefendData> CollectDefendData(const Situation& now, int allowableCellsNumber, bool altMethod) {
+  std::vector<CardCell*> cells = now.safeCells;
+  std::ranges::stable_sort(cells, {}, &CardCell::connectionsCount);
+  std::vector<CardCell*> besideOwn, alone;
+  for (CardCell* cell : cells) {
+    const int freeSides = cell->connectionsCount - static_cast<int>(neighbours(*cell, ownSide).size());
+    if (freeSides > cells.front()->connectionsCount + allowableCellsNumber) continue;
+    (cell->influencedByEnemy ? besideOwn : alone).push_back(cell);
+  }
+  return GetDefendData(now, besideOwn.empty() ? alone : besideOwn, altMethod);
+}
+
+// The best corner in the cells with the fewest neighbouring cells, and beside the player's units in those
+// that own units back least.
+Placement leastExposed(const std::vector<DefendData>& data) {
+  Placement best;
+  int connections = 4, support = std::numeric_limits<int>::max(), corner = 0;
+  for (const DefendData& entry : data) {
+    const CardCell& cell = *entry.cell;
+    const int supportHere = cell.influencedByPlayer ? sum(cell.influenceEnemy) : 0;
+    if (cell.connectionsCount > connections || supportHere > support) continue;
+    connections = cell.connectionsCount;
+    support = supportHere;
+    if (best.enemyCard && entry.corner <= corner) continue;
+    corner = entry.corner;
+    best = {entry.cell, entry.unit};
+  }
+  return best;
+}
+
+// The danger cells with the fewest of the player's units around, if possible beside own units
+std::vector<CardCell*> leastDangerous(const Situation& now) {
+  const auto opponents = [](const CardCell* cell) { return neighbours(*cell, playersSide).size(); };
+  std::vector<CardCell*> cells = now.dangerCells;
+  if (cells.empty()) return cells;
+  const auto fewest = std::ranges::min(cells, {}, opponents);
+  std::erase_if(
+      cells, [least = opponents(fewest), &opponents](const auto* cell) { return opponents(cell) > least; });
+  std::vector<CardCell*> besideOwn;
+  std::ranges::copy_if(cells, std::back_inserter(besideOwn), &CardCell::influencedByEnemy);
+  return besideOwn.empty() ? cells : besideOwn;
+}
+
+// Beside the threatened unit: an empty cell that danger doesn't surround itself
+CardCell* cellToAssist(const CardObjectUnit& threatened) {
+  CardCell* target = nullptr;
+  for (CardCell* cell : threatened.parentCell->connections) {
+    if (!cell || cell->childCard) continue;
+    const bool hasRelief = std::ranges::any_of(cell->connections, [](const CardCell* next) {
+      return !IsDangerousCard(unitOn(next)) || IsSafeCard(unitOn(next));
+    });
+    if (!cell->influencedByPlayer || sum(cell->influencePlayer) <= 1 || hasRelief) target = cell;
+  }
+  return target;
+}
+
+// The unit, or the spell that first weakens what the unit can't beat; nothing where an opponent would remain.
+// The first opponent decides which.
+Placement attackFrom(const Situation& now, CardCell& cell, CardObjectUnit& unit,
+                     const std::vector<Neighbour>& opponents) {
+  const Corners corners = projectedCorners(unit, cell);
+  Placement first;
+  for (const Neighbour& opponent : opponents) {
+    const CardObjectUnit& target = *opponent.unit;
+    if (IsSafeCard(&target) || IsDangerousCard(&target)) return {};
+    Placement hit{&cell, &unit};
+    if (const int corner = corners[opponent.direction]; corner <= opponent.corner) {
+      const bool takesOver = target.cardInfo->name == "c_yellow_posessed" && target.skill;
+      if (now.game.mode->phase > 1 || takesOver) return {};
+      hit = GetDebuffForAttack(now, cell, unit.cardInfo->element, corner, opponent);
+      if (!hit.enemyCard) return {};
+    }
+    if (!first.enemyCard) first = hit;
+  }
+  return first;
+}
+
+}  // namespace
+
+Placement TryToDefend(const Situation& now) {
+  if (now.safeCells.empty()) return leastExposed(GetDangerousDefendData(now, leastDangerous(now)));
+  std::vector<DefendData> data = CollectDefendData(now, 0, false);
+  if (data.empty()) data = CollectDefendData(now, 1, false);
+  if (data.empty()) data = CollectDefendData(now, 0, true);
+  return leastExposed(data);
+}
+
+Placement TryToAssist(const Situation& now) {
+  const auto threats = [](const CardObjectUnit* unit) {
+    return neighbours(*unit->parentCell, playersSide).size();
+  };
+  std::vector<CardObjectUnit*> threatened = now.ownUnits;
+  std::erase_if(threatened, [&](const auto* unit) { return threats(unit) == 0; });
+  std::ranges::stable_sort(threatened, std::greater{}, threats);
+  CardCell* target = nullptr;
+  for (std::size_t i = 0; i < threatened.size() && !target; ++i) target = cellToAssist(*threatened[i]);
+  if (!target) return {};
+
+  Placement best;
+  int power = -1;
+  const auto opponents = neighbours(*target, playersSide);
+  for (CardObjectUnit* unit : now.handUnits) {
+    const Corners corners = projectedCorners(*unit, *target);
+    const bool isThreatened = std::ranges::any_of(opponents, [&](const Neighbour& opponent) {
+      return !IsSafeCard(opponent.unit) &&
+             (IsDangerousCard(opponent.unit) || opponent.corner > corners[opponent.direction]);
+    });
+    if (isThreatened || sum(corners) <= power || !ModeBase::CheckCellAccessibility(*unit, target)) continue;
+    power = sum(corners);
+    best = {target, unit};
+  }
+  return best;
+}
+
+Placement TryToAttack(const Situation& now) {
+  Placement best;
+  std::size_t most = 0;
+  for (CardCell* cell : now.dangerCells) {
+    const auto opponents = neighbours(*cell, playersSide);
+    for (CardObjectUnit* unit : now.handUnits) {
+      if (opponents.size() <= most || !ModeBase::CheckCellAccessibility(*unit, cell)) continue;
+      const Placement attack = attackFrom(now, *cell, *unit, opponents);
+      if (!attack.enemyCard) continue;
+      most = opponents.size();
+      best = attack;
+    }
+  }
+  return best;
+}
+
+Placement TryToExchange(const Situation& now) {
+  Placement best;
+  std::ptrdiff_t most = 0;
+  for (CardCell* cell : now.dangerCells) {
+    const auto opponents = neighbours(*cell, playersSide);
+    for (CardObjectUnit* unit : now.handUnits) {
+      if (!ModeBase::CheckCellAccessibility(*unit, cell)) continue;
+      const Corners corners = projectedCorners(*unit, *cell);
+      const auto hits = std::ranges::count_if(opponents, [&](const Neighbour& opponent) {
+        return IsSafeCard(opponent.unit) ||
+               (corners[opponent.direction] > opponent.corner && !IsDangerousCard(opponent.unit));
+      });
+      if (hits <= most) continue;
+      most = hits;
+      best = {cell, unit};
+    }
+  }
+  return best;
+}
+
+Placement DiscardWeakest(const Situation& now) {
+  const auto units = now.placeableUnits();
+  const auto weakest = std::ranges::min_element(units, {}, [](auto* unit) { return unit->GetPower(); });
+  return weakest == units.end() ? Placement{} : now.placeAnywhere(**weakest);
+}
+
+Placement PlaceAnyUnit(const Situation& now) {
+  CardObjectUnit* unit = now.pick(now.handUnits);
+  return unit ? now.placeAnywhere(*unit) : Placement{};
+}
+
+}  // namespace battle

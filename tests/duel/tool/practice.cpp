@@ -1,0 +1,93 @@
+#include "practice.h"
+
+#include <algorithm>
+#include <mutex>
+#include <ostream>
+
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/modes/mode_base.h"
+#include "battle/user.h"
+
+namespace duel {
+
+using namespace battle;
+
+namespace {
+
+// Three or four units and what else the deck has, up to six cards.
+std::vector<std::string> dealHand(const bridge::CardCounts& deck, std::mt19937_64& random) {
+  std::vector<std::string> units, supports, hand;
+  for (std::size_t kind = 0; kind < deck.size(); ++kind) {
+    for (const auto& card : deck[kind]) {
+      auto& pile = kind == CardInfo::ID_FIGHTER ? units : supports;
+      pile.insert(pile.end(), card.count, card.id);
+    }
+  }
+  std::ranges::shuffle(units, random);
+  std::ranges::shuffle(supports, random);
+  const std::size_t supportCards = std::min<std::size_t>(supports.size(), 2 + random() % 2);
+  hand.assign(supports.begin(), supports.begin() + static_cast<std::ptrdiff_t>(supportCards));
+  while (hand.size() < Game::MAX_CARDS_IN_HAND && !units.empty()) {
+    hand.push_back(units.back());
+    units.pop_back();
+  }
+  return hand;
+}
+
+std::string reasonOf(const Game& game) {
+  if (game.user.health <= 0) return "the player has no health left";
+  if (game.enemy.health <= 0) return "the computer has no health left";
+  const bool isFull = std::ranges::all_of(game.scene.unitCells, &CardCell::childCard);
+  return isFull ? "the field is full" : "a side can't go on";
+}
+
+}  // namespace
+
+Outcome playPractice(const Library& library, const Record& scenario, std::uint64_t seed) {
+  std::mt19937_64 random(seed);
+  bridge::Session session = sessionOf(scenario, library);
+  session.initial_seed = static_cast<std::uint32_t>(random());
+  session.first_turn_is_mine = random() % 2 == 0;
+  if (session.my_hand.empty()) session.my_hand = dealHand(session.my_cards, random);
+  if (session.enemy_hand.empty()) session.enemy_hand = dealHand(session.enemy_cards, random);
+
+  Arena arena(library, std::move(session), {.random = seed});
+  const Game& game = arena.game();
+  Player player(arena, scenario);
+  player.begin();
+  for (player.settle(); !game.mode->isEnded; player.settle()) {
+    if (!player.placeAny(random)) game.mode->Skip();  // the clock would run out
+  }
+  Outcome outcome{false, reasonOf(game), game.mode->turn};
+  player.finish();
+  outcome.playerWins = player.result()["victory"] == true;
+  return outcome;
+}
+
+int playPractices(const Library& library, const Record& scenario, int duels, std::uint64_t seed,
+                  std::ostream& out) {
+  std::mutex counting;
+  int playerWins = 0, turns = 0;
+  std::map<std::string, int> reasons;
+  const int failures = playMany(
+      duels, seed,
+      [&](std::uint64_t each) {
+        const Outcome outcome = playPractice(library, scenario, each);
+        const std::scoped_lock lock(counting);
+        playerWins += outcome.playerWins;
+        turns += outcome.turns;
+        ++reasons[outcome.reason];
+      },
+      out);
+  out << Record{{"duels", duels},
+                {"computer_wins", duels - failures - playerWins},
+                {"player_wins", playerWins},
+                {"failures", failures},
+                {"turns", turns},
+                {"ends", reasons}}
+      << std::endl;
+  return failures;
+}
+
+}  // namespace duel

@@ -1,0 +1,19 @@
+// The computer opponent against a player who plays at random.
+#pragma once
+
+#include "scenario.h"
+
+namespace duel {
+
+struct Outcome {
+  bool playerWins = false;
+  std::string reason;  // what ended the duel
+  int turns = 0;
+};
+Outcome playPractice(const Library& library, const Record& scenario, std::uint64_t seed);
+
+// Many of them. Prints who won and how; gives the number of those that failed.
+int playPractices(const Library& library, const Record& scenario, int duels, std::uint64_t seed,
+                  std::ostream& out);
+
+}  // namespace duel
