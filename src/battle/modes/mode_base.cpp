@@ -268,7 +268,7 @@ void ModeBase::EnemyMove(const bridge::EnemyTurn& move) {
   phase = 1;
   isPlayerTurn = true;
   extraPhases = 0;
-  if (card) DiscardCard(hand, *card, fetched != nullptr, move.fetched_card_id);
+  if (card) DiscardCard(hand, *card, drawing(fetched));
   NextTurn();
 }
 
@@ -283,9 +283,13 @@ void ModeBase::EnemySkip() {
   NextTurn();
 }
 
-void ModeBase::DiscardCard(UICardsHub& hand, CardObject& card, bool draws, const std::string& drawnCardID) {
-  hand.RemoveCard(&card, draws, drawnCardID);
+void ModeBase::DiscardCard(UICardsHub& hand, CardObject& card, const Play& play) {
+  hand.RemoveCard(&card, play.canGetCardFromDeck, play.addedCardID);
   game.scene.Remove(&card);
+}
+
+Play ModeBase::drawing(const CardInfo* card) {
+  return {.addedCardID = card ? card->name : "", .canGetCardFromDeck = card != nullptr};
 }
 
 // End

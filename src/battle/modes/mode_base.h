@@ -111,7 +111,8 @@ class ModeBase {
   static constexpr runtime::Rgb white = 0xFFFFFF, red = 0xFF0000;
 
   CardObject* cardOf(const UICardsHub& hand, const std::string& id, int index) const;
-  void DiscardCard(UICardsHub& hand, CardObject& card, bool draws, const std::string& drawnCardID = "");
+  void DiscardCard(UICardsHub& hand, CardObject& card, const Play& play);
+  static Play drawing(const CardInfo* card);  // exactly that one, or none
 
   struct Field {
     int free = 0;

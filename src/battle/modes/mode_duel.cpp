@@ -1,9 +1,11 @@
 #include "battle/modes/mode_duel.h"
 
+#include "battle/board/card_cell.h"
 #include "battle/cards/card_object.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/window_tools.h"
+#include "battle/sound_manager.h"
 
 namespace battle {
 
@@ -29,10 +31,15 @@ void ModeDuel::ContinueBattle() {
 }
 
 // A support card keeps the turn and leaves units to play; a unit ends the turn unless phases are left over.
-void ModeDuel::PlaceFromHand(CardObject& card, CardCell& cell, const Play& play) {
+bridge::LobbyConnection::Move ModeDuel::PlaceFromHand(CardObject& card, CardCell& cell, const Play& play) {
   if (tools()) tools()->BlockPass();
+  UICardsHub& hand = *game.gui.hub(card.team);
+  bridge::LobbyConnection::Move report;
+  report.cardID = card.cardInfo->name;
+  report.cardIndex = static_cast<unsigned>(card.inHubID);
+  report.cellID = cell.id;
   Place(card, cell, play);
-  game.gui.hub(card.team)->Block();
+  hand.Block();
   RebuildHubs();
   if (card.team != 0) card.Unblock();
 
@@ -48,6 +55,34 @@ void ModeDuel::PlaceFromHand(CardObject& card, CardCell& cell, const Play& play)
     ++turn;
   }
   game.gui.StopTurnTime();
+
+  report.turn = static_cast<unsigned>(turn);
+  report.myHealth = static_cast<unsigned>(healthOf(0));
+  report.enemyHealth = static_cast<unsigned>(healthOf(1));
+  report.turnIsOver = isPlayerTurn == (card.team != 0);
+  report.drawnCardID = hand.lastAdded;
+  return report;
+}
+
+bridge::LobbyConnection::PassedTurn ModeDuel::PassTurn(const Play& play) {
+  ModeBase::Pass();
+  if (tools()) tools()->BlockPass();
+  game.sounds.PlaySound("element_swing_2");
+  UICardsHub& hand = *game.gui.myHub;
+  hand.Block();
+  game.gui.StopTurnTime();
+  GiveTurnAway();
+
+  bridge::LobbyConnection::PassedTurn report;
+  report.turn = static_cast<unsigned>(turn);
+  report.turnIsOver = true;
+  if (CardObject* card = hand.currentSelected) {
+    report.cardID = card->cardInfo->name;
+    report.cardIndex = static_cast<unsigned>(card->inHubID);
+    DiscardCard(hand, *card, play);
+    report.drawnCardID = hand.lastAdded;
+  }
+  return report;
 }
 
 void ModeDuel::GiveTurnAway() {

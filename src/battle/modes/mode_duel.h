@@ -13,8 +13,10 @@ class ModeDuel : public ModeBase {
   void ContinueBattle() override;
 
  protected:
-  // Plays the card from its hand, which draws what `drawn` says, and moves phase and turn on.
-  void PlaceFromHand(CardObject& card, CardCell& cell, const Play& play);
+  // Either plays or gives up a card, lets its hand draw what `play` says, moves phase and turn on, and gives
+  // what the lobby may hear of it.
+  bridge::LobbyConnection::Move PlaceFromHand(CardObject& card, CardCell& cell, const Play& play);
+  bridge::LobbyConnection::PassedTurn PassTurn(const Play& play);
   void GiveTurnAway();  // after a pass or a skipped turn
   void AnnounceTurn();
 };

@@ -87,7 +87,7 @@ void ModePower::UseCard(Entity* entity, const Placement&) {
   lastCard_ = dynamic_cast<CardObjectUnit*>(hand.currentSelected);
   const CardInfo* drawn = cardsConsumed_ < cardsInStock ? RandomUnit(0) : nullptr;
   ++cardsConsumed_;
-  Place(*lastCard_, *cell, {.addedCardID = drawn ? drawn->name : "", .canGetCardFromDeck = drawn != nullptr});
+  Place(*lastCard_, *cell, drawing(drawn));
   hand.Block();
   cell->isCollidable = false;
 }

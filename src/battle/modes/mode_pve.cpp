@@ -7,8 +7,6 @@
 #include "battle/cards/card_object.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/ui_cards_hub.h"
-#include "battle/hud/window_tools.h"
-#include "battle/sound_manager.h"
 
 namespace battle {
 
@@ -61,41 +59,14 @@ void ModePVE::UseCard(Entity* entity, const Placement& enemy) {
     }
   }
 
-  const int cardIndex = card->inHubID;
-  PlaceFromHand(*card, *cell, {});
-  if (!posesAsPlayer_) return;
-  bridge::LobbyConnection::Move move;
-  move.turn = static_cast<unsigned>(turn);
-  move.cardID = card->cardInfo->name;
-  move.cardIndex = static_cast<unsigned>(cardIndex);
-  move.cellID = cell->id;
-  move.myHealth = static_cast<unsigned>(healthOf(0));
-  move.enemyHealth = static_cast<unsigned>(healthOf(1));
-  move.turnIsOver = isPlayerTurn == (card->team != 0);
-  move.drawnCardID = game.gui.hub(card->team)->lastAdded;
-  game.lobby->MultiplayerPvPSession_MyMove(move, [](bool) {});
+  const auto move = PlaceFromHand(*card, *cell, {});
+  if (posesAsPlayer_) game.lobby->MultiplayerPvPSession_MyMove(move, [](bool) {});
 }
 
 void ModePVE::Pass() {
-  ModeDuel::Pass();
-  UICardsHub& hand = *game.gui.myHub;
-  hand.Block();
-  game.gui.StopTurnTime();
-  game.sounds.PlaySound("element_swing_2");
-  GiveTurnAway();
+  const auto pass = PassTurn({});
   turnsForPass = 0;
-
-  bridge::LobbyConnection::PassedTurn report;
-  report.turn = static_cast<unsigned>(turn);
-  report.turnIsOver = true;
-  if (CardObject* card = hand.currentSelected) {
-    report.cardID = card->cardInfo->name;
-    report.cardIndex = static_cast<unsigned>(card->inHubID);
-    DiscardCard(hand, *card, true);
-    report.drawnCardID = hand.lastAdded;
-  }
-  if (posesAsPlayer_) game.lobby->MultiplayerPvPSession_PassMyTurn(report, [](bool) {});
-  if (tools()) tools()->BlockPass();
+  if (posesAsPlayer_) game.lobby->MultiplayerPvPSession_PassMyTurn(pass, [](bool) {});
   NextTurn();
 }
 

@@ -11,7 +11,6 @@
 #include "battle/hud/window_tools.h"
 #include "battle/modes/battle_results.h"
 #include "battle/prng.h"
-#include "battle/sound_manager.h"
 #include "battle/user.h"
 #include "runtime/text.h"
 
@@ -41,33 +40,14 @@ void ModePVP::Clear() {
 
 void ModePVP::UseCard(Entity* entity, const Placement& enemy) {
   if (enemy.enemyCard) {
-    const CardInfo* drawn = enemy.addedCard;
-    PlaceFromHand(*enemy.enemyCard, *enemy.targetCell,
-                  {.addedCardID = drawn ? drawn->name : "", .canGetCardFromDeck = drawn != nullptr});
+    PlaceFromHand(*enemy.enemyCard, *enemy.targetCell, drawing(enemy.addedCard));
     return;
   }
   CardCell* cell = CheckCellAccessibility(entity);
   if (!cell) return;
-  UICardsHub& hand = *game.gui.myHub;
-  CardObject& card = *hand.currentSelected;
-  const int cardIndex = card.inHubID;
-  PlaceFromHand(card, *cell, {});
-  SendMove(card, cardIndex, *cell, hand.lastAdded);
-}
-
-void ModePVP::SendMove(const CardObject& card, int cardIndex, const CardCell& cell,
-                       const std::string& drawnCardID) {
-  isServerResponded_ = false;
-  bridge::LobbyConnection::Move move;
-  move.turn = static_cast<unsigned>(turn);
-  move.cardID = card.cardInfo->name;
-  move.cardIndex = static_cast<unsigned>(cardIndex);
-  move.cellID = cell.id;
-  move.myHealth = static_cast<unsigned>(healthOf(0));
-  move.enemyHealth = static_cast<unsigned>(healthOf(1));
-  move.turnIsOver = !isPlayerTurn;
-  move.drawnCardID = drawnCardID;
+  auto move = PlaceFromHand(*game.gui.myHub->currentSelected, *cell, {});
   move.extra = Diagnosis();
+  isServerResponded_ = false;
   game.lobby->MultiplayerPvPSession_MyMove(move, acknowledgement());
 }
 
@@ -91,27 +71,11 @@ runtime::Record ModePVP::Diagnosis() const {
 void ModePVP::Pass() {
   if (isPassedOrSkipped_) return;
   isPassedOrSkipped_ = true;
-  ModeDuel::Pass();
-  if (tools()) tools()->BlockPass();
-  game.sounds.PlaySound("element_swing_2");
-  UICardsHub& hand = *game.gui.myHub;
-  hand.Block();
-  game.gui.StopTurnTime();
-  GiveTurnAway();
-
-  bridge::LobbyConnection::PassedTurn report;
-  report.turn = static_cast<unsigned>(turn);
-  report.turnIsOver = true;
-  if (CardObject* card = hand.currentSelected) {
-    report.cardID = card->cardInfo->name;
-    report.cardIndex = static_cast<unsigned>(card->inHubID);
-    std::vector<const CardInfo*> deck;
-    for (const auto& category : game.user.DECK) deck.insert(deck.end(), category.begin(), category.end());
-    const int drawn = game.random.RandomIndex(deck.size());
-    DiscardCard(hand, *card, drawn >= 0, drawn >= 0 ? deck[drawn]->name : "");
-    report.drawnCardID = hand.lastAdded;
-  }
-  game.lobby->MultiplayerPvPSession_PassMyTurn(report, whileAlive([this](bool success) {
+  std::vector<const CardInfo*> deck;
+  for (const auto& category : game.user.DECK) deck.insert(deck.end(), category.begin(), category.end());
+  const int drawn = game.random.RandomIndex(deck.size());
+  game.lobby->MultiplayerPvPSession_PassMyTurn(PassTurn(drawing(drawn < 0 ? nullptr : deck[drawn])),
+                                               whileAlive([this](bool success) {
                                                  moveIsOpen_ = success;
                                                  if (!success) return;
                                                  turnsForPass = 0;

@@ -20,7 +20,6 @@ class ModePVP : public ModeDuel {
   void StartCalcs() override;  // waits for the acknowledgement of the player's move
 
  private:
-  void SendMove(const CardObject& card, int cardIndex, const CardCell& cell, const std::string& drawnCardID);
   runtime::Record Diagnosis() const;
   bridge::LobbyConnection::Answer acknowledgement();
   void WaitingTimerComplete();

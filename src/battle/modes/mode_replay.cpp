@@ -74,7 +74,7 @@ void ModeReplay::Play(const ReplayData::Move& move) {
   isPlayerTurn = move.player != 0;
   if (!isSkip) {
     game.sounds.PlaySound("element_swing_2");
-    DiscardCard(hand, *card, game.cards.find(move.fetchedCardID), move.fetchedCardID);
+    DiscardCard(hand, *card, drawing(game.cards.find(move.fetchedCardID)));
     turnsForPass = 0;
   }
   NextTurn();
@@ -95,8 +95,7 @@ void ModeReplay::PlayTurn(const ReplayData::Move& move, CardObject& card) {
   }
   LogStep(move, move.cardID + " to " + cellName);
   card.Unblock();
-  const CardInfo* drawn = game.cards.find(move.fetchedCardID);
-  PlaceFromHand(card, *cell, {.addedCardID = move.fetchedCardID, .canGetCardFromDeck = drawn != nullptr});
+  PlaceFromHand(card, *cell, drawing(game.cards.find(move.fetchedCardID)));
   if (phase == 1) turnIndex_ = move.turn + 1;
 }
 
