@@ -1,0 +1,100 @@
+// What a battle without a window costs: its start, and one frame on a full board.
+#include <benchmark/benchmark.h>
+
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/game.h"
+#include "battle/main.h"
+#include "host/sessions.h"
+#include "host/willing_lobby.h"
+
+namespace {
+
+struct Table {
+  std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
+  runtime::Application application{{.clock = clock, .folder = APPLICATION_FOLDER}};
+  host::Sessions sessions{application};
+  bridge::Session session = sessions.make();
+  host::WillingLobby lobby{application};
+  bool finished = false;
+  std::unique_ptr<battle::Main> main;
+
+  Table() {
+    session.map_filename = "l1_morv_5x5";
+    lobby.heard = [this](const std::string& command, const auto&) {
+      finished |= command == "loading.finish";
+    };
+  }
+  void turn() {
+    clock->advance(16);
+    application.turn();
+  }
+  void start(battle::Main::Loaded loaded = {}) {
+    finished = false;
+    main = std::make_unique<battle::Main>(application, application.stage, lobby, session, std::move(loaded));
+    while (!finished) turn();
+  }
+  void end() {
+    main.reset();
+    turn();
+  }
+};
+
+void startFromFiles(benchmark::State& state) {
+  Table table;
+  for (auto _ : state) {
+    table.start();
+    table.end();
+  }
+}
+BENCHMARK(startFromFiles)->Unit(benchmark::kMillisecond);
+
+void startOnLoadedAssets(benchmark::State& state) {
+  Table table;
+  table.start();
+  const battle::Main::Loaded loaded = table.main->loaded();
+  table.end();
+  for (auto _ : state) {
+    table.start(loaded);
+    table.end();
+  }
+}
+BENCHMARK(startOnLoadedAssets)->Unit(benchmark::kMillisecond);
+
+// With a window both atlases are painted, from pictures that nobody has decoded yet.
+void paintAtlases(benchmark::State& state) {
+  for (auto _ : state) {
+    state.PauseTiming();
+    Table table;
+    table.start();
+    const battle::Main::Loaded loaded = table.main->loaded();
+    table.end();
+    state.ResumeTiming();
+    for (const auto& atlas : {loaded.atlasCardsUW, loaded.atlasCardsDC}) {
+      benchmark::DoNotOptimize(std::as_const(*atlas->whole().picture()).pixels());
+    }
+  }
+}
+BENCHMARK(paintAtlases)->Unit(benchmark::kMillisecond);
+
+void frameOfAFullBoard(benchmark::State& state) {
+  Table table;
+  table.start();
+  battle::Game& game = table.main->game();
+  for (int i = 0; i < 300; ++i) table.turn();
+  for (battle::CardCell* cell : game.scene.unitCells) {
+    auto* card = game.make<battle::CardObjectUnit>(*game.cards.CARDS_UNITS[cell->id], 0.0, 0.0, cell->id % 2);
+    card->parentCell = cell;
+    cell->childCard = card;
+    card->setPosition(cell->position());
+    game.scene.Add(card, game.scene.unitsContainer);
+  }
+  for (auto _ : state) {
+    table.clock->advance(0.01);  // so little that nobody's turn ends
+    table.application.turn();
+  }
+}
+BENCHMARK(frameOfAFullBoard)->Unit(benchmark::kMicrosecond);
+
+}  // namespace
