@@ -7,6 +7,7 @@
 #include "battle/board/grid.h"
 #include "battle/board/scene.h"
 #include "battle/bounds_overlay.h"
+#include "battle/harness/tcp.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/side_status.h"
 #include "battle/input.h"
@@ -88,6 +89,7 @@ void Game::Init() {
   language = session.language == "ru" ? LANG_RUS : LANG_ENG;
   if (current != GameMode::REPLAY) prng = std::make_unique<PRNG>(session.initial_seed);
   if (!isRestarted) setSoundsOn(lobby->sound_on());
+  environmentID = session.map_setting;
   inConnectEmulationMode = false;
   screenScaleFactor = assetsScaleFactor = stageScale = stageScaleX = stageScaleY = 1;
   destroying_ = destroyed_ = false;
@@ -143,6 +145,7 @@ void Game::ClearAll(bool restarting) {
   boundsOverlay_.reset();
   listeners_.clear();
   sounds.Clear();
+  application.release(std::move(tcp));
   if (current == GameMode::REPLAY) replay.Clear(restarting);
   destroyed_ = true;
   guard_->alive = false;
@@ -231,7 +234,12 @@ IRecycle* Game::takeIdle(std::string_view poolName) {
 int Game::TakeRank(int team) {
   constexpr int most = 1000;  // cards made for one hand before the battle begins
   if (mode && mode->isStarted) return 2 * most + ranks_[2]++;
-  const int begins = current == GameMode::REPLAY ? replay.firstTurn : session.first_turn_is_mine ? 0 : 1;
+  int begins = session.first_turn_is_mine ? 0 : 1;
+  if (current == GameMode::REPLAY) {
+    begins = replay.firstTurn;
+  } else if (tcp) {
+    begins = user.playerID < enemy.playerID ? 0 : 1;
+  }
   const int place = team == begins ? 0 : 1;
   return place * most + ranks_[place]++;
 }

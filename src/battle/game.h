@@ -37,6 +37,7 @@ class PlayerInput;
 class ReplayData;
 class Scene;
 class SoundManager;
+class TCP;
 class User;
 struct ModeTraits;
 
@@ -104,7 +105,11 @@ class Game : public runtime::Container {
   bool isDuel() const;
   bool isTutorial() const;
   bool versusAI() const;
-  bool inConnectEmulationMode = false;  // the developers' harness stands in for the lobby
+  std::string environmentID;  // its surroundings: "fire", "water", "earth", "air" or "dungeon"
+
+  // The developers' harness, in which another module on this machine is the opponent
+  bool inConnectEmulationMode = false;  // also after a restart, without any harness
+  std::shared_ptr<TCP> tcp;
 
   // Entities live until the battle is freed, so plain pointers to them stay safe.
   int entitiesMade = 0;

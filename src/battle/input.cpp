@@ -12,7 +12,7 @@ void Input::enable() {
   if (!listeners_.empty()) return;
   runtime::Stage& stage = game_.application.stage;
   listeners_.push_back(stage.touched.add([this](const runtime::TouchEvent& event) { touched(event); }));
-  if (!game_.application.device.debug) return;
+  if (!game_.application.device.debug && !game_.inConnectEmulationMode) return;
   const auto listen = [this](auto& signal, bool down, std::vector<int>& changed) {
     listeners_.push_back(signal.add([this, down, &changed](const runtime::KeyEvent& key) {
       if (key.code < 0 || key.code >= static_cast<int>(down_.size()) || down_[key.code] == down) return;

@@ -6,6 +6,8 @@
 
 #include "battle/cards/card_info.h"
 #include "battle/game.h"
+#include "battle/harness/server_emulator.h"
+#include "battle/harness/tcp.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/window_tools.h"
 #include "battle/modes/game_mode.h"
@@ -35,7 +37,8 @@ const std::vector<std::string> dungeonEnemies = {
     "c_green_sentinel", "c_yellow_viking", "c_red_phoenix",     "c_blue_angel",      "c_green_kong",
     "c_yellow_queen"};
 
-bridge::CardCounts counted(const std::vector<std::string>& ids) {
+bridge::CardCounts counted(std::vector<std::string> ids, const std::vector<std::string>& hand = {}) {
+  ids.insert(ids.end(), hand.begin(), hand.end());
   bridge::CardCounts counts;
   for (const std::string& id : ids) {
     const std::string word = id.substr(0, id.find('_'));
@@ -84,7 +87,7 @@ void Main::Init() {
   const bridge::Session& session = game_->session;
   if (game_->current == GameMode::REPLAY) game_->replay.Init(session.replayContent);
   if (loaded_.assets) {
-    SetDecks();
+    ReadCards();
   } else {
     LoadAssets();
   }
@@ -99,34 +102,42 @@ void Main::LoadAssets() {
   if (game_->isDestroyed()) return;
   loaded_.assets->load(
       [this](double progress) {
-        if (progress == 1) Step(&Main::SetDecks);
+        if (progress == 1) Step(&Main::ReadCards);
       },
       [this](const std::string&) {
         if (!game_->isDestroyed()) game_->lobby->LoadingProcess_OnResourceLoaded();
       });
 }
 
-void Main::SetDecks() {
+void Main::ReadCards() {
   const bridge::Session& session = game_->session;
   for (const auto& [name, sound] : session.sounds) loaded_.assets->addSound(name, sound);
   if (!session.cardDatabase) throw std::runtime_error("the session has no card database");
   game_->cards.FillCardsList(*session.cardDatabase, game_->language);
+  if (session.harnessPort != 0 && game_->current == GameMode::PVP) {
+    Connect();
+  } else {
+    SetDecks();
+  }
+}
 
+void Main::SetDecks() {
+  const bridge::Session& session = game_->session;
   User &user = game_->user, &enemy = game_->enemy;
   bridge::CardCounts mine = session.my_cards, others = session.enemy_cards;
   user.skills = session.my_skilled_units;
   enemy.skills = session.enemy_skilled_units;
   user.GRINDS = session.my_grinds;
   enemy.GRINDS = session.enemy_grinds;
-  if (game_->current == GameMode::REPLAY) {
+  if (deal_) {
+    TakeDeal(*deal_);
+    mine = counted(deal_->cards[0].deck, deal_->cards[0].hand);
+    others = counted(deal_->cards[1].deck, deal_->cards[1].hand);
+  } else if (game_->current == GameMode::REPLAY) {
     TakeReplay();
-    const auto cards = [](const ReplayData::Player& player) {
-      std::vector<std::string> ids = player.drawn;
-      ids.insert(ids.end(), player.hand.begin(), player.hand.end());
-      return counted(ids);
-    };
-    mine = cards(game_->replay.players[0]);
-    others = cards(game_->replay.players[1]);
+    const auto& players = game_->replay.players;
+    mine = counted(players[0].drawn, players[0].hand);
+    others = counted(players[1].drawn, players[1].hand);
     user.GRINDS = game_->replay.players[0].grinds;
     enemy.GRINDS = game_->replay.players[1].grinds;
   } else if (game_->current == GameMode::DUNGEON) {
@@ -175,6 +186,29 @@ std::shared_ptr<const runtime::TextureAtlas> Main::Atlas(
 void Main::Start() {
   game_->restartFunction = [this] { Step(&Main::Restart); };
   game_->Start(std::exchange(loaded_, {}).assets);
+}
+
+// The developers' harness
+
+void Main::Connect() {
+  emulator_ = std::make_unique<ServerEmulator>(*game_, game_->interconnection);
+  const auto dealt = [this](const Deal& deal) {
+    deal_ = std::make_unique<Deal>(deal);
+    Step(&Main::SetDecks);
+  };
+  const auto moved = [this](const std::vector<std::string>& fields) { emulator_->Send(fields); };
+  game_->tcp = std::make_shared<TCP>(*game_, game_->session.harnessPort, dealt, moved);
+}
+
+void Main::TakeDeal(const Deal& deal) {
+  game_->lobby = emulator_.get();
+  game_->inConnectEmulationMode = true;
+  game_->environmentID = deal.environment;
+  for (int team : {0, 1}) {
+    game_->side(team).playerID = deal.playerIDs[team];
+    game_->side(team).hand = deal.cards[team].hand;
+  }
+  game_->prng = std::make_unique<PRNG>(deal.playerIDs[0] + deal.playerIDs[1]);  // alike in both modules
 }
 
 // Restart of a replay

@@ -12,7 +12,9 @@ namespace battle {
 
 class CardPictures;
 class Game;
+class ServerEmulator;
 class User;
+struct Deal;
 
 class Main {
  public:
@@ -35,10 +37,13 @@ class Main {
   void Step(void (Main::*step)());
   void Init();
   void LoadAssets();
+  void ReadCards();
   void SetDecks();
   void Start();
   void Restart();
 
+  void Connect();
+  void TakeDeal(const Deal& deal);
   void TakeReplay();
   void Fill(User& player, const bridge::CardCounts& counts, const char* source, CardPictures& pictures);
   std::shared_ptr<const runtime::TextureAtlas> Atlas(
@@ -48,6 +53,8 @@ class Main {
 
   const std::shared_ptr<Game> game_;
   Loaded loaded_;
+  std::unique_ptr<Deal> deal_;  // from the developers' harness
+  std::unique_ptr<ServerEmulator> emulator_;
   std::vector<runtime::Listener> listeners_;
 };
 

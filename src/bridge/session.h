@@ -41,6 +41,7 @@ struct Session {
   double stupidMoveChance = 0;  // of a random move of the computer opponent
   runtime::Record replayContent;
   std::optional<runtime::Record> dungeonConfig;
+  std::uint16_t harnessPort = 0;  // of the developers' relay on this machine; the lobby never names one
 
   // The sides
   std::string my_name, enemy_name;

@@ -1,4 +1,5 @@
-// battle [mode] [session.json]: plays a battle without the lobby, which it stands in for.
+// battle [mode] [session.json]: plays a battle without the lobby, which it stands in for. The keys of the
+// file replace the values that the lobby would send.
 #include <optional>
 
 #include "host/hosted_battle.h"
@@ -34,7 +35,11 @@ class Play {
     for (const std::string& argument : arguments) (argument.ends_with(".json") ? file : mode) = argument;
     host::Sessions sessions(application);
     bridge::Session session = sessions.make(mode);
-    if (!file.empty()) host::readSessionFile(file, session);
+    if (!file.empty()) {
+      host::readSessionFile(file, session);
+    } else if (mode == "pvp") {
+      session.harnessPort = 7777;  // the opponent is another one of these, see tools/relay
+    }
     if (session.gameMode == "replay" && session.replayContent.is_null()) {
       throw std::runtime_error("a replay needs a session file with \"replay_content\"");
     }

@@ -24,7 +24,7 @@ constexpr AmbientEmitter ambientEmitters[] = {
 }  // namespace
 
 void Surroundings::Create(Game& game, runtime::Container& world) {
-  const std::string& setting = game.session.map_setting;
+  const std::string& setting = game.environmentID;
   if (const runtime::TexturePtr texture = game.texture("env_" + setting)) {
     background->make<runtime::Image>(texture);
   }

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "battle/game.h"
+#include "battle/harness/tcp.h"
 #include "battle/hud/gui.h"
 #include "battle/input.h"
 #include "battle/modes/game_mode.h"
@@ -92,8 +93,14 @@ void WindowTurnSelection::SetTurnSide(int side) {
 void WindowTurnSelection::Update(double seconds) {
   Toss& toss = *toss_;
   if (!toss.isChosen) {
-    if (game.input.pressed('1')) SetTurnSide(0);
-    if (game.input.pressed('2')) SetTurnSide(1);
+    for (int side : {0, 1}) {
+      if (!game.input.pressed('1' + side)) continue;
+      if (game.tcp) {
+        game.tcp->Send("COMMAND*T*" + std::to_string(side));  // comes back to both modules
+      } else {
+        SetTurnSide(side);
+      }
+    }
     return;
   }
   runtime::Clip& coin = *toss.coin;

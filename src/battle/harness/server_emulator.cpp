@@ -1,0 +1,117 @@
+#include "battle/harness/server_emulator.h"
+
+#include <stdexcept>
+
+#include "battle/game.h"
+#include "battle/harness/tcp.h"
+#include "runtime/text.h"
+
+namespace battle {
+
+// One field of the text for each member, in this order
+struct ServerEmulator::Message {
+  std::string event{};
+  unsigned turn = 0;
+  std::string cardID{};
+  unsigned cardIndex = 0;
+  int cellID = 0;
+  bool turnIsOver = false;
+  std::string drawnCardID{}, passedCardID{};
+  unsigned passedCardIndex = 0;
+  std::string result{};
+  int emote = 0;
+};
+
+ServerEmulator::ServerEmulator(Game& game, bridge::LobbyConnection& host) : game_(game), host_(host) {}
+
+// From this module
+
+void ServerEmulator::Report(const Message& message) {
+  const auto text = [](const std::string& value) { return value.empty() ? "null" : value; };
+  const auto number = [](auto value) { return std::to_string(value); };
+  if (!game_.tcp) return;
+  game_.tcp->Send(
+      runtime::join({text(message.event), number(message.turn), text(message.cardID),
+                     number(message.cardIndex), number(message.cellID), message.turnIsOver ? "1" : "0",
+                     text(message.drawnCardID), text(message.passedCardID), number(message.passedCardIndex),
+                     text(message.result), number(message.emote)},
+                    "|"));
+}
+
+void ServerEmulator::LoadingProcess_OnFinish(std::function<void(const bridge::Event&)> events) {
+  events_ = events;
+  host_.LoadingProcess_OnFinish(std::move(events));
+}
+
+void ServerEmulator::MultiplayerPvPSession_MyMove(const Move& move, Answer answer) {
+  turn_ = move.turn;
+  answer(true);
+  Report({.event = "enemy_turn",
+          .turn = turn_,
+          .cardID = move.cardID,
+          .cardIndex = move.cardIndex,
+          .cellID = move.cellID,
+          .turnIsOver = move.turnIsOver,
+          .drawnCardID = move.drawnCardID});
+}
+
+void ServerEmulator::MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, Answer answer) {
+  turn_ = pass.turn;
+  answer(true);
+  Report({.event = "enemy_turn",
+          .turn = turn_,
+          .turnIsOver = pass.turnIsOver,
+          .drawnCardID = pass.drawnCardID,
+          .passedCardID = pass.cardID,
+          .passedCardIndex = pass.cardIndex});
+}
+
+void ServerEmulator::MultiplayerPvPSession_SkipTurnOnTimeout(Answer answer) {
+  answer(true);
+  Report({.event = "enemy_skip", .turn = ++turn_});
+}
+
+// Results are told as the other module sees them.
+void ServerEmulator::MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, unsigned enemyHealth,
+                                                             Answer answer) {
+  if (myHealth > 0 && enemyHealth > 0) return;
+  answer(true);
+  Report({.event = "endgame",
+          .result = myHealth == enemyHealth  ? bridge::result::DRAW
+                    : myHealth < enemyHealth ? bridge::result::VICTORY
+                                             : bridge::result::DEFEAT});
+}
+
+void ServerEmulator::MultiplayerPvPSession_Chat(int emote) { Report({.event = "chat", .emote = emote}); }
+
+void ServerEmulator::MultiplayerPvPSession_Retreat() {
+  Report({.event = "endgame", .result = bridge::result::VICTORY});
+}
+
+// From the other module. Its emotes come one field further on than they are sent.
+
+void ServerEmulator::Send(const std::vector<std::string>& fields) {
+  const std::string& kind = fields.at(0);
+  const auto text = [&](std::size_t i) { return fields.at(i) == "null" ? "" : fields[i]; };
+  const auto number = [&](std::size_t i) { return runtime::toInteger(std::string_view(fields.at(i))); };
+  if (!events_) throw std::runtime_error("the battle has not begun");
+  if (kind == "enemy_turn") {
+    events_(bridge::EnemyTurn{.turn_index = number(1),
+                              .card_id = text(2),
+                              .card_index = number(3),
+                              .cell_id = number(4),
+                              .enemy_turn_is_over = number(5) > 0,
+                              .fetched_card_id = text(6),
+                              .pass_card_id = text(7),
+                              .pass_card_index = number(8)});
+    if (!text(9).empty()) events_(bridge::Endgame{text(9)});
+  } else if (kind == "endgame") {
+    events_(bridge::Endgame{text(9)});
+  } else if (kind == "chat") {
+    events_(bridge::Chat{number(11)});
+  } else if (kind == "enemy_skip") {
+    events_(bridge::EnemySkip{number(1)});
+  }
+}
+
+}  // namespace battle

@@ -1,0 +1,50 @@
+// Stands in for the lobby in the developers' harness: sends the moves of a duel to the other module.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "bridge/lobby_connection.h"
+
+namespace battle {
+
+class Game;
+
+class ServerEmulator : public bridge::LobbyConnection {
+ public:
+  ServerEmulator(Game& game, bridge::LobbyConnection& host);  // the host hears of everything but the moves
+
+  void Send(const std::vector<std::string>& fields);  // a move of the other module, to this one
+
+  bool isEmulation() const override { return false; }
+  void LoadingProcess_OnFinish(std::function<void(const bridge::Event&)> events) override;
+
+  void MultiplayerPvPSession_MyMove(const Move& move, Answer answer) override;
+  void MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, Answer answer) override;
+  void MultiplayerPvPSession_SkipTurnOnTimeout(Answer answer) override;
+  void MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, unsigned enemyHealth,
+                                               Answer answer) override;
+  void MultiplayerPvPSession_Chat(int emote) override;
+  void MultiplayerPvPSession_Retreat() override;
+  void MultiplayerPvPSession_OnFinish() override { host_.MultiplayerPvPSession_OnFinish(); }
+
+  void LocalSession_Finish(bool victory, const runtime::Record& extra) override {
+    host_.LocalSession_Finish(victory, extra);
+  }
+  void LocalSession_Retreat(const runtime::Record& extra) override { host_.LocalSession_Retreat(extra); }
+
+  bool sound_on() override { return host_.sound_on(); }
+  void set_sound_on(bool on) override { host_.set_sound_on(on); }
+  void LogToConsole(const std::string& text) override { host_.LogToConsole(text); }
+
+ private:
+  struct Message;
+  void Report(const Message& message);
+
+  Game& game_;
+  bridge::LobbyConnection& host_;
+  std::function<void(const bridge::Event&)> events_;
+  unsigned turn_ = 0;
+};
+
+}  // namespace battle

@@ -1,0 +1,154 @@
+#include "battle/harness/tcp.h"
+
+#include <stdexcept>
+
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_special.h"
+#include "battle/cards/card_object_spell.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/game.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/turn_banner.h"
+#include "battle/hud/ui_cards_hub.h"
+#include "runtime/text.h"
+
+namespace battle {
+
+namespace {
+
+using runtime::split;
+constexpr const char* host = "127.0.0.1";
+
+int number(const std::string& text) { return runtime::toInteger(std::string_view(text)); }
+
+std::vector<std::string> ids(const std::string& text) {
+  return text.empty() ? std::vector<std::string>() : split(text, ",");
+}
+
+Deal::Cards cards(const std::string& text) {
+  const auto pieces = split(text, "|");
+  if (pieces.size() != 2) throw std::runtime_error("deck and hand are needed");
+  return {ids(pieces[0]), ids(pieces[1])};
+}
+
+}  // namespace
+
+TCP::TCP(Game& game, std::uint16_t port, std::function<void(const Deal&)> dealt,
+         std::function<void(const std::vector<std::string>&)> moved)
+    : game_(game), client_(game.application, host, port), dealt_(std::move(dealt)), moved_(std::move(moved)) {
+  runtime::Log& log = game.application.log;
+  log.write("TCP: connecting to " + std::string(host) + ":" + std::to_string(port));
+  client_.opened = [this, &log] {
+    log.write("TCP: connected");
+    Send("@подключился");
+  };
+  client_.received = [this](const std::string& bytes) { Arrived(bytes); };
+  client_.closed = [&log](const std::string& reason) { log.write("TCP: " + reason); };
+}
+
+void TCP::Send(const std::string& text) {
+  if (text.starts_with("null|")) return;
+  if (Connected()) {
+    client_.send(text + "\n");
+  } else {
+    game_.application.log.write("TCP: not connected, so this is not sent: " + text);
+  }
+}
+
+// A relay may leave out the line break: then the silence after the text ends it.
+void TCP::Arrived(const std::string& bytes) {
+  constexpr double silence = 100;
+  begun_ += bytes;
+  for (std::size_t end; (end = begun_.find('\n')) != std::string::npos && !game_.isDestroyed();) {
+    const std::string message = begun_.substr(0, end);
+    begun_.erase(0, end + 1);
+    Recive(message);
+  }
+  unended_.cancel();
+  if (begun_.empty()) return;
+  unended_ = runtime::DelayedCall(game_.timers, silence, [this] { Recive(std::exchange(begun_, {})); });
+}
+
+void TCP::Recive(const std::string& message) {
+  if (message.empty() || game_.isDestroyed()) return;
+  try {
+    if (message.find("COMMAND") == std::string::npos) {
+      moved_(split(message, "|"));
+    } else {
+      Command(split(message, "*"));
+    }
+  } catch (const std::exception& error) {
+    game_.application.log.write("TCP: " + std::string(error.what()) + ": " + message);
+  }
+}
+
+void TCP::Command(const std::vector<std::string>& fields) {
+  const std::string& kind = fields.at(1);
+  if (kind == "T") {
+    auto* toss = game_.gui.GetWindow<WindowTurnSelection>();
+    if (toss) toss->SetTurnSide(number(fields.at(2)));
+  } else if (kind == "DATA") {
+    Deal deal;
+    deal.cards = {cards(fields.at(2)), cards(fields.at(3))};
+    deal.environment = fields.at(4);
+    for (int i : {0, 1}) {
+      deal.playerIDs[i] = static_cast<unsigned>(number(fields.at(5 + static_cast<std::size_t>(i))));
+    }
+    if (const auto dealt = std::exchange(dealt_, nullptr)) dealt(deal);
+  } else if (kind == "DEBUGCARD") {
+    DebugCard(fields);
+  } else if (kind == "PREDEFINE") {
+    PredefineCards(fields.at(3));
+  }
+}
+
+// The other side has put a card into its hand: id, raise of its corners, whether it is skilled, its place.
+void TCP::DebugCard(const std::vector<std::string>& fields) {
+  const CardInfo* info = game_.cards.find(fields.at(2));
+  if (!info || !game_.gui.enemyHub) throw std::runtime_error("unknown card");
+  UICardsHub& hand = *game_.gui.enemyHub;
+  CardObject* old = hand.list.at(static_cast<std::size_t>(number(fields.at(5))));
+  const int raise = number(fields.at(3));
+  const bool isSkilled = fields.at(4) != "0";
+
+  hand.currentSelected = old;
+  CardObject* card = hand.AddCard(info, {.removeCurrentSelected = true});
+  old->isReplacing = false;
+  game_.scene.Remove(old);
+  if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
+    for (int& corner : unit->params) corner += raise;
+  }
+  if (!isSkilled || info->id == CardInfo::ID_DEBUFF || info->id == CardInfo::ID_WEAPON) return;
+  card->isSkilled = true;
+  if (auto* special = dynamic_cast<CardObjectSpecial*>(card)) special->CreateBlackFrame();
+  card->CreateSkilledImages();
+}
+
+// Cards that lie on the board from the start, as the other side sees them: id, cell, side, corners.
+void TCP::PredefineCards(const std::string& entries) {
+  for (const std::string& entry : split(entries, "@")) {
+    const auto parts = split(entry, "&");
+    const auto corners = split(parts.at(3), ",");
+    const CardInfo* info = game_.cards.find(parts.at(0));
+    CardCell* cell = game_.scene.unitCells.at(static_cast<std::size_t>(number(parts.at(1))));
+    if (!info || cell->childCard || corners.size() != 4) throw std::runtime_error("can't be placed");
+
+    const int team = parts.at(2) == "0" ? 1 : 0;
+    const bool isUnit = info->id == CardInfo::ID_FIGHTER;
+    CardObject* card =
+        isUnit ? static_cast<CardObject*>(game_.make<CardObjectUnit>(*info, cell->x, cell->y, team))
+               : game_.make<CardObjectSpell>(*info, cell->x, cell->y, team);
+    card->parentCell = cell;
+    cell->childCard = card;
+    game_.scene.Add(card, isUnit ? game_.scene.unitsContainer : game_.scene.spellsContainer);
+    for (std::size_t i = 0; i < corners.size(); ++i) card->params[i] = number(corners[i]);
+    if (team == 1) card->HideCover();
+    if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
+      unit->UpdateParamsTexts();
+      if (team == 1) unit->CreateEnemyGlow();
+    }
+  }
+}
+
+}  // namespace battle

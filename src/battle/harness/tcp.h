@@ -1,0 +1,50 @@
+// The developers' harness: over a relay on this machine two battle modules play each other.
+#pragma once
+
+#include <array>
+#include <string>
+#include <vector>
+
+#include "runtime/tcp_client.h"
+#include "runtime/timer.h"
+
+namespace battle {
+
+class Game;
+
+// What the relay deals before the battle, the player's cards first.
+struct Deal {
+  struct Cards {
+    std::vector<std::string> deck, hand;
+  };
+  std::array<Cards, 2> cards;
+  std::string environment;
+  std::array<unsigned, 2> playerIDs{};
+};
+
+// The module's link to the relay. Messages are texts that end with a line break.
+class TCP {
+ public:
+  // `moved` gets the fields of the opponent's moves.
+  TCP(Game& game, std::uint16_t port, std::function<void(const Deal&)> dealt,
+      std::function<void(const std::vector<std::string>&)> moved);
+
+  bool Connected() const { return client_.connected(); }
+  void Send(const std::string& text);  // a move without an event is not sent
+
+ private:
+  void Arrived(const std::string& bytes);
+  void Recive(const std::string& message);
+  void Command(const std::vector<std::string>& fields);
+  void DebugCard(const std::vector<std::string>& fields);
+  void PredefineCards(const std::string& entries);
+
+  Game& game_;
+  runtime::TcpClient client_;
+  std::function<void(const Deal&)> dealt_;
+  std::function<void(const std::vector<std::string>&)> moved_;
+  std::string begun_;  // of a message
+  runtime::DelayedCall unended_;
+};
+
+}  // namespace battle

@@ -1,0 +1,91 @@
+#include "runtime/tcp_client.h"
+
+#include <netdb.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+
+#include "runtime/application.h"
+
+namespace runtime {
+
+TcpClient::TcpClient(Application& application, const std::string& host, std::uint16_t port)
+    : turn_(application.loading.add([this] { advance(); })) {
+  addrinfo wanted{}, *found = nullptr;
+  wanted.ai_socktype = SOCK_STREAM;
+  if (const int error = getaddrinfo(host.c_str(), std::to_string(port).c_str(), &wanted, &found)) {
+    fault_ = gai_strerror(error);
+    return;
+  }
+  socket_ = socket(found->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+  if (socket_ < 0 || (connect(socket_, found->ai_addr, found->ai_addrlen) != 0 && errno != EINPROGRESS)) {
+    fault_ = std::strerror(errno);
+  }
+  freeaddrinfo(found);
+}
+
+TcpClient::~TcpClient() {
+  if (socket_ >= 0) ::close(socket_);
+}
+
+void TcpClient::send(std::string_view bytes) {
+  if (state_ == State::closed) return;
+  unsent_ += bytes;
+  if (state_ == State::open) transmit();
+}
+
+void TcpClient::advance() {
+  if (!fault_.empty()) return close(fault_);
+  pollfd ready{socket_, POLLIN | POLLOUT, 0};
+  if (poll(&ready, 1, 0) <= 0) return;
+  if (state_ == State::opening) return open();
+  if (ready.revents & POLLOUT) transmit();
+  if (ready.revents & (POLLIN | POLLHUP | POLLERR)) receive();
+}
+
+void TcpClient::open() {
+  int error = 0;
+  socklen_t size = sizeof error;
+  getsockopt(socket_, SOL_SOCKET, SO_ERROR, &error, &size);
+  if (error != 0) return close(std::strerror(error));
+  const int yes = 1;
+  setsockopt(socket_, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);  // short messages leave at once
+  state_ = State::open;
+  transmit();
+  if (const auto call = opened) call();
+}
+
+void TcpClient::transmit() {
+  while (!unsent_.empty()) {
+    const ssize_t sent = ::send(socket_, unsent_.data(), unsent_.size(), MSG_NOSIGNAL);
+    if (sent < 0) {
+      if (errno != EAGAIN && errno != EINTR) fault_ = std::strerror(errno);
+      return;
+    }
+    unsent_.erase(0, static_cast<std::size_t>(sent));
+  }
+}
+
+void TcpClient::receive() {
+  char buffer[16384];
+  const ssize_t size = recv(socket_, buffer, sizeof buffer, 0);
+  if (size > 0) {
+    if (const auto call = received) call(std::string(buffer, static_cast<std::size_t>(size)));
+  } else if (size == 0) {
+    close("closed by the other side");
+  } else if (errno != EAGAIN && errno != EINTR) {
+    close(std::strerror(errno));
+  }
+}
+
+void TcpClient::close(const std::string& reason) {
+  state_ = State::closed;
+  turn_.remove();
+  if (const auto call = closed) call(reason);
+}
+
+}  // namespace runtime

@@ -1,0 +1,104 @@
+// Two modules play each other over the developers' relay.
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_object.h"
+#include "battle/harness/tcp.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/ui_cards_hub.h"
+#include "battle/main.h"
+#include "battle/modes/mode_base.h"
+#include "battle/user.h"
+#include "battle_fixture.h"
+#include "host/sessions.h"
+#include "host/willing_lobby.h"
+#include "relay.h"
+
+namespace battle {
+namespace {
+
+struct Player {
+  std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
+  runtime::Application application{{.clock = clock, .folder = APPLICATION_FOLDER}};
+  bridge::Session session;
+  host::WillingLobby lobby{application};
+  std::vector<std::string> said, log;
+  std::unique_ptr<Main> main;
+
+  Player(bridge::Session given, std::uint16_t port) : session(std::move(given)) {
+    session.harnessPort = port;
+    application.log.sink = [this](const std::string& line) { log.push_back(line); };
+    lobby.heard = [this](const std::string& command, const runtime::Record&) { said.push_back(command); };
+    lobby.closed = [this] { main.reset(); };
+    main = std::make_unique<Main>(application, application.stage, lobby, session);
+  }
+  Game& game() const { return main->game(); }
+  bool plays() const { return main && game().mode && game().mode->isStarted; }
+};
+
+struct HarnessTest : testing::Test {
+  runtime::Application application{{.folder = APPLICATION_FOLDER}};
+  host::Sessions sessions{application};
+  bridge::Session session = sessions.make("pvp");
+  Relay relay{0, session};
+  Player one{session, relay.port()}, two{session, relay.port()};
+
+  bool runUntil(const std::function<bool()>& reached) {
+    for (int i = 0; i < 3000 && !reached(); ++i) {
+      for (Player* player : {&one, &two}) {
+        player->clock->advance(20);
+        player->application.turn();
+        relay.turn(0);
+      }
+    }
+    return reached();
+  }
+};
+
+TEST_F(HarnessTest, playsADuelFromTheTossToARetreat) {
+  const auto dealt = [](const Player& player) { return player.main && player.game().mode; };
+  ASSERT_TRUE(runUntil([&] { return dealt(one) && dealt(two); }));
+  EXPECT_EQ(*one.game().user.hand, *two.game().enemy.hand);
+  EXPECT_EQ(one.game().environmentID, session.map_setting);
+
+  EXPECT_FALSE(runUntil([&] { return one.plays() || two.plays(); }))
+      << "the coin spins until somebody chooses";
+  one.application.stage.key('1', true);
+  ASSERT_TRUE(runUntil([&] { return one.plays() && two.plays() && !one.game().gui.myHub->isBlocked; }));
+  EXPECT_TRUE(one.game().mode->isPlayerTurn);
+  EXPECT_FALSE(two.game().mode->isPlayerTurn);
+
+  CardObject* card = one.game().gui.myHub->list[0];
+  one.game().gui.myHub->SelectCard(card);
+  one.game().mode->UseCard(one.game().scene.unitCells[3]);
+  const auto& cell = *two.game().scene.unitCells[3];
+  ASSERT_TRUE(runUntil([&] { return cell.childCard; }));
+  EXPECT_EQ(cell.childCard->name, card->name);
+  EXPECT_EQ(cell.childCard->team, 1);
+  EXPECT_EQ(cell.childCard->rank, card->rank);
+
+  one.game().lobby->MultiplayerPvPSession_Retreat();
+  ASSERT_TRUE(runUntil([&] { return two.game().mode->isEnded; }));
+  EXPECT_EQ(two.game().mode->battleResult, bridge::result::VICTORY);
+}
+
+TEST_F(HarnessTest, staysCalmWhenTheRelaySendsNonsense) {
+  const auto dealt = [](const Player& player) { return player.main && player.game().mode; };
+  ASSERT_TRUE(runUntil([&] { return dealt(one) && dealt(two); }));
+  for (const char* text : {"COMMAND", "COMMAND*T", "COMMAND*T*x*y", "COMMAND*DEBUGCARD*c_red_pirate*0*0*0*99",
+                           "COMMAND*PREDEFINE**c_red_pirate&-1&0&1,2,3,4",
+                           "COMMAND*PREDEFINE**c_red_pirate&1&0&1,2", "COMMAND*DATA*a*b*c*d*e"}) {
+    one.game().tcp->Send(text);
+  }
+  one.game().tcp->Send("COMMAND*PREDEFINE**c_red_pirate&2&0&1,2,3,4@d_red_flame&1&1&5,0,0,0");
+  one.game().tcp->Send("COMMAND*DEBUGCARD*c_red_pirate*0*2*1*3");
+  const auto& cells = two.game().scene.unitCells;
+  ASSERT_TRUE(
+      runUntil([&] { return cells[2]->childCard && two.game().gui.enemyHub->list.back()->isSkilled; }));
+  EXPECT_EQ(cells[2]->childCard->team, 1);
+  EXPECT_EQ(cells[2]->childCard->params, (Corners{1, 2, 3, 4}));
+  EXPECT_EQ(two.game().gui.enemyHub->list.size(), 6u);
+  EXPECT_EQ(two.game().gui.enemyHub->list.back()->params, (Corners{7, 3, 2, 3}));
+}
+
+}  // namespace
+}  // namespace battle

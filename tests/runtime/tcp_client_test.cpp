@@ -1,0 +1,119 @@
+#include "runtime/tcp_client.h"
+
+#include <arpa/inet.h>
+#include <gmock/gmock.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <optional>
+#include <thread>
+
+#include "runtime/application.h"
+
+namespace runtime {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+struct TcpClientTest : testing::Test {
+  Application application{{}};
+  int listener = socket(AF_INET, SOCK_STREAM, 0), peer = -1;
+  std::uint16_t port = 0;
+  std::optional<TcpClient> client;
+  std::vector<std::string> events;
+
+  TcpClientTest() {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof address;
+    bind(listener, reinterpret_cast<sockaddr*>(&address), size);
+    listen(listener, 1);
+    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+    port = ntohs(address.sin_port);
+  }
+  ~TcpClientTest() override {
+    close(listener);
+    close(peer);
+  }
+  void connect(const std::string& host = "127.0.0.1") {
+    client.emplace(application, host, port);
+    client->opened = [this] { events.push_back("opened"); };
+    client->received = [this](const std::string& bytes) { events.push_back(bytes); };
+    client->closed = [this](const std::string&) { events.push_back("closed"); };
+  }
+  void turnUntil(std::size_t numEvents) {
+    for (int i = 0; i < 2000 && events.size() < numEvents; ++i) {
+      application.turn();
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+  }
+};
+
+TEST_F(TcpClientTest, talksOnceTheConnectionStands) {
+  connect();
+  client->send("early ");
+  EXPECT_THAT(events, IsEmpty());
+  turnUntil(1);
+  peer = accept(listener, nullptr, nullptr);
+  client->send("late");
+  std::string heard(10, ' ');
+  EXPECT_EQ(recv(peer, heard.data(), heard.size(), MSG_WAITALL), 10);
+  EXPECT_EQ(heard, "early late");
+
+  send(peer, "hello", 5, 0);
+  turnUntil(2);
+  close(std::exchange(peer, -1));
+  turnUntil(3);
+  EXPECT_THAT(events, ElementsAre("opened", "hello", "closed"));
+  EXPECT_FALSE(client->connected());
+  client->send("nobody hears this");
+}
+
+TEST_F(TcpClientTest, maySendMoreThanTheLineTakesAtOnce) {
+  connect();
+  turnUntil(1);
+  peer = accept(listener, nullptr, nullptr);
+  const std::string much(20'000'000, 'x');
+  client->send(much);
+  std::atomic<std::size_t> arrived = 0;
+  std::thread reader([&] {
+    std::string buffer(1 << 16, ' ');
+    for (ssize_t size; arrived < much.size() && (size = recv(peer, buffer.data(), buffer.size(), 0)) > 0;) {
+      arrived += static_cast<std::size_t>(size);
+    }
+  });
+  for (int i = 0; i < 5000 && arrived < much.size(); ++i) {
+    application.turn();
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  client.reset();
+  reader.join();
+  EXPECT_EQ(arrived, much.size());
+}
+
+TEST_F(TcpClientTest, tellsWhenNobodyAnswers) {
+  close(listener);
+  connect();
+  turnUntil(1);
+  EXPECT_THAT(events, ElementsAre("closed"));
+
+  connect("no such host");
+  turnUntil(2);
+  EXPECT_THAT(events, ElementsAre("closed", "closed"));
+}
+
+TEST_F(TcpClientTest, mayEndInsideItsOwnCalls) {
+  connect();
+  client->opened = [this] {
+    events.push_back("opened");
+    client.reset();
+  };
+  turnUntil(1);
+  application.turn();
+  EXPECT_THAT(events, SizeIs(1));
+}
+
+}  // namespace runtime

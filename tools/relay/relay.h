@@ -1,0 +1,39 @@
+// Lets two battle modules on this machine play each other.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+
+#include "bridge/session.h"
+
+class Relay {
+ public:
+  // Deals the decks, hands and setting of this session to the first two modules that come. Port 0: any free
+  // one.
+  Relay(std::uint16_t port, const bridge::Session& session);  // throws std::runtime_error
+  ~Relay();
+  Relay(const Relay&) = delete;
+
+  std::uint16_t port() const;
+  void turn(int milliseconds);  // passes on what has come, or waits for something to come
+
+ private:
+  struct Module {
+    int socket = -1;
+    std::string begun;  // of a message
+    bool greeted = false;
+  };
+
+  void accept();
+  void receive(int index);
+  void take(int index, const std::string& message);
+  void deal();
+  void send(int index, const std::string& message);
+  void endDuel();
+
+  int listener_;
+  std::array<Module, 2> modules_;
+  std::array<std::string, 2> cards_;
+  const std::string setting_;
+};
