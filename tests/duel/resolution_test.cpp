@@ -8,7 +8,7 @@
 #include "battle/hud/gui.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/modes/mode_base.h"
-#include "battle/skills/skill.h"
+#include "battle/skills/rules.h"
 #include "battle/user.h"
 #include "shared.h"
 
@@ -115,9 +115,11 @@ struct Passes : TurnCounter {
   int count = 0;
 };
 
+constexpr SkillRow plainRow{"", nullptr, Skill::U_SETUP, "", 0, NOBODY};
+
 struct TestSkill : Skill {
   TestSkill(CardObjectUnit& owner, std::function<void(TestSkill&, Hold)> act)
-      : Skill(owner), act(std::move(act)) {}
+      : Skill(owner, plainRow), act(std::move(act)) {}
   void Use(Hold hold) override { act(*this, hold); }
   void Complete(Hold hold) override {
     ++completed;

@@ -49,7 +49,7 @@ TEST_P(Scenarios, endAsTheySay) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Duel, Scenarios, testing::Values("resolution", "turns", "modes"),
+INSTANTIATE_TEST_SUITE_P(Duel, Scenarios, testing::Values("resolution", "turns", "modes", "elements"),
                          [](const auto& file) { return file.param; });
 
 }  // namespace

@@ -114,6 +114,17 @@ runtime::Container& CardFace::AddPlaque(const char* picture, double y) {
   return plaque;
 }
 
+void CardFace::MarkValues(runtime::Rgb color) {
+  for (const auto& direction : directions) {
+    const auto glow = std::make_shared<runtime::Image>(texture("glow_effect"));
+    glow->center();
+    glow->setPosition({direction[0] * valueDistance, direction[1] * valueDistance});
+    glow->tint = color;
+    glow->alpha = 0.35;
+    values.addChildAt(glow, 0);
+  }
+}
+
 void CardFace::ShowValues(const Corners& numbers) {
   const auto drawPower = [&](runtime::Container& plaque, const std::string& power) {
     auto& group = plaque.make<runtime::Container>();

@@ -24,6 +24,7 @@ class CardFace : public runtime::Container {
 
   void ShowSkilled(bool isBlack = true);  // a unit's spikes; a special's disc and black frame
   void ShowValues(const Corners& values);
+  void MarkValues(runtime::Rgb color);      // a unit's, for good: a glow behind each
   void SetTeam(int team) { team_ = team; }  // the colour of the values drawn from then on
   void Tint(runtime::Rgb color);            // of the frame alone
 

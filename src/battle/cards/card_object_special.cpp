@@ -59,9 +59,9 @@ void CardObjectSpecial::MoveToTarget() {
 void CardObjectSpecial::ActivateEffect() {
   const Done done = game.done([&game = game] { game.mode->StartCalcs(); });
   try {
-    const auto special = makeSpecial(cardInfo->word());
+    ISpecial* special = makeSpecial(cardInfo->word());
     if (!special) throw std::runtime_error("there is no rule " + cardInfo->word());
-    special->Use(*this, *targetCard_, done);
+    special(*this, *targetCard_, done);
   } catch (const std::exception& error) {
     game.application.log.write(std::string("CardObjectSpecial.ActivateEffect() ") + error.what());
     done();

@@ -142,6 +142,23 @@ void CardObjectUnit::ChangeParams(int value, Done callback, bool canBeNegative, 
   }
 }
 
+void CardObjectUnit::Raise(const Corners& values, Until until) {
+  Corners& raised = raises_[static_cast<std::size_t>(until)];
+  for (int i = 0; i < 4; ++i) {
+    params[i] += values[i];
+    raised[i] += values[i];
+  }
+}
+
+void CardObjectUnit::EndRaises(Until until) {
+  for (std::size_t end = 0; end <= static_cast<std::size_t>(until); ++end) {
+    const Corners raised = std::exchange(raises_[end], {});
+    if (raised == Corners{}) continue;
+    for (int i = 0; i < 4; ++i) params[i] -= raised[i];
+    UpdateParamsTexts();
+  }
+}
+
 // Hits, defeat, destruction
 
 void CardObjectUnit::TakeHit(CardObject* instigator, bool autoDefeat, bool alwaysCheckResults,

@@ -22,6 +22,10 @@ class CardObjectUnit : public CardObject {
   // Corners. Changes add up in place; taking one away subtracts exactly what it added.
   void ChangeParams(int value, Done callback = {}, bool canBeNegative = true,
                     const Corners* separated = nullptr);
+  // For one pass. Whoever takes the corners along ends this first.
+  enum class Until { comparison, endStep };
+  void Raise(const Corners& values, Until until);
+  void EndRaises(Until until = Until::endStep);  // those of the comparison end with the others
   void CacheParams(const Corners& corners);  // what the card has when it is built anew
   const std::optional<Corners>& cachedParams() const { return cachedParams_; }
   void UpdateParamsTexts();
@@ -104,6 +108,7 @@ class CardObjectUnit : public CardObject {
   void ShowArmed();
 
   std::optional<Corners> cachedParams_, debuffValues_, coercionValues_;
+  std::array<Corners, 2> raises_{};  // by their end
   GlobalEffect* globalEffect_ = nullptr;
   bool isAutodefeated_ = false, alwaysCheckResults_ = false, restartCalcs_ = false;
 

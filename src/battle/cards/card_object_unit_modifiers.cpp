@@ -320,6 +320,7 @@ void CardObjectUnit::ChangeTeam() {
   } else {
     CreateEnemyGlow();
   }
+  if (HasAction(Action::CLOACK)) ShowParams(team == 0);
   UpdateParamsTexts();
 }
 

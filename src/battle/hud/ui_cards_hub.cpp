@@ -145,7 +145,6 @@ CardObject* UICardsHub::AddCard(const CardInfo* cardInfo, const Adding& adding) 
   if (adding.instantlyPosition) card->StopMove();
   if (isBlocked) card->Block();
   Renumber();
-  if (!adding.updateIndex) card->inHubID = index;
   lastAdded = card->name;
   lastAddedCard = card;
   return card;

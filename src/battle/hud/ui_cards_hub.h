@@ -32,7 +32,6 @@ class UICardsHub : public UIComponent {
     bool removeCurrentSelected = false;
     bool instantlyPosition = false;
     bool isClone = false;
-    bool updateIndex = true;
     const Corners* customParams = nullptr;
   };
   CardObject* AddCard(const CardInfo* cardInfo = nullptr);  // none: drawn from the deck, if that has any

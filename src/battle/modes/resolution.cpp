@@ -30,6 +30,10 @@ bool holds(const List& list, const Value& value) {
   return std::find(list.begin(), list.end(), value) != list.end();
 }
 
+void endRaises(const Scene& scene, CardObjectUnit::Until until) {
+  for (CardObjectUnit* unit : scene.units) unit->EndRaises(until);
+}
+
 }  // namespace
 
 Resolution::Resolution(ModeBase& mode)
@@ -140,6 +144,7 @@ void Resolution::SkillsStep() {
 
 void Resolution::ProcessEndSkills() {
   mode_.ShowStage(4);
+  endRaises(mode_.game.scene, CardObjectUnit::Until::endStep);
   CollectSkills(Collect::later);
   for (Skill* skill : saved_) {
     if (skill->owner() && !holds(skills_, skill)) skills_.push_back(skill);
@@ -247,6 +252,7 @@ void Resolution::ProcessCompare() {
   mode_.UpdateCells();
   toHit_.clear();
   toShow_ = FindComparisons();
+  endRaises(mode_.game.scene, CardObjectUnit::Until::comparison);
   std::erase_if(mode_.CARDS_TO_DESTROY, [](const auto* unit) { return !unit->parentCell; });
   const std::size_t steps = toShow_.empty() ? mode_.CARDS_TO_DESTROY.size() : toShow_.size();
   if (steps == 0) return ProcessEndSkills();

@@ -2,13 +2,19 @@
 
 #include <utility>
 
+#include "battle/board/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
 #include "battle/modes/mode_base.h"
+#include "battle/skills/rules.h"
+#include "battle/specials/special.h"
 
 namespace battle {
 
-ModeBase& Skill::mode() const { return *owner_->game.mode; }
+Skill::Skill(CardObjectUnit& owner, const SkillRow& row)
+    : row(row), useCondition(row.acts), game(owner.game), owner_(&owner) {}
+
+ModeBase& Skill::mode() const { return *game.mode; }
 
 void Skill::Use(Hold hold) { hold.goOn(); }
 
@@ -17,14 +23,37 @@ void Skill::Complete(Hold hold) {
   hold.goOn();
 }
 
-void Skill::OwnerHit(CardObjectUnit& target, CardCell*) { hitTarget_ = &target; }
-void Skill::OwnerTakeDamage(CardObjectUnit& instigator, CardCell*) { damageInstigator_ = &instigator; }
+void Skill::OwnerHit(CardObjectUnit&, CardCell*) {}
+void Skill::OwnerTakeDamage(CardObjectUnit&, CardCell*) {}
 
 void Skill::Clear() {
   if (!owner_) return;
   CardObjectUnit& owner = *std::exchange(owner_, nullptr);
-  hitTarget_ = damageInstigator_ = nullptr;
-  if (owner.skill.get() == this) owner.game.mode->Keep(std::move(owner.skill));
+  if (owner.skill.get() == this) mode().Keep(std::move(owner.skill));
+}
+
+void Skill::Spend() {
+  isUsed = true;
+  owner_->SkillContainerVisibility(false);
+}
+
+void Skill::Finish(const Hold& hold) {
+  Clear();
+  hold.restart();
+}
+
+CardObjectUnit* Skill::Foe(int direction) const {
+  const CardCell* next = owner_->parentCell ? owner_->parentCell->connections[direction] : nullptr;
+  auto* unit = next ? dynamic_cast<CardObjectUnit*>(next->childCard) : nullptr;
+  return unit && unit->team != owner_->team ? unit : nullptr;
+}
+
+bool Skill::PassesOver(const CardObjectUnit& unit) const {
+  const auto any = [&](PassedOver kind, bool isSuch) { return (row.passesOver & kind) != 0 && isSuch; };
+  return any(IMMUNE, unit.isImmune) || any(FROZEN, unit.HasAction(Action::FROZEN)) ||
+         any(GHOST, unit.HasAction(Action::GHOST)) || any(ANTIMAGIC, unit.HasAction(Action::ANTIMAGIC)) ||
+         any(BEATEN, unit.isAttacked || unit.isDestroyed) || any(LEAVING, unit.isPreparedToRemove) ||
+         any(HARMLESS, unit.damage <= 0);
 }
 
 }  // namespace battle

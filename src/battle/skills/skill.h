@@ -9,6 +9,7 @@ class CardCell;
 class CardObject;
 class CardObjectUnit;
 class ModeBase;
+struct SkillRow;
 
 class Skill {
  public:
@@ -21,11 +22,12 @@ class Skill {
     U_AFTER_CALCS = 5
   };
 
-  explicit Skill(CardObjectUnit& owner) : owner_(&owner) {}
+  Skill(CardObjectUnit& owner, const SkillRow& row);
   virtual ~Skill() = default;
 
   CardObjectUnit* owner() const { return owner_; }  // none once it has been cleared
-  Condition useCondition = U_SETUP;
+  const SkillRow& row;
+  Condition useCondition;
   bool isUsed = false;  // it has acted: the next Complete takes it off its card
 
   virtual void Activate() {}
@@ -38,9 +40,14 @@ class Skill {
   virtual void Clear();  // leaves its card; it can still be called until the battle ends
 
  protected:
+  void Spend();                   // it has acted, which its card shows
+  void Finish(const Hold& hold);  // leaves its card, and the board is resolved anew
+  // The opponent's unit in the next cell of that direction, if there is one.
+  CardObjectUnit* Foe(int direction) const;
+  bool PassesOver(const CardObjectUnit& unit) const;  // as its row says
+
+  Game& game;
   ModeBase& mode() const;
-  CardObjectUnit* hitTarget_ = nullptr;
-  CardObjectUnit* damageInstigator_ = nullptr;
 
  private:
   CardObjectUnit* owner_;

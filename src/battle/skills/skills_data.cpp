@@ -1,75 +1,151 @@
-#include <array>
-#include <memory>
-#include <string>
-
+// Which card has which rule.
 #include "battle/cards/card_object_unit.h"
-#include "battle/skills/skill.h"
+#include "battle/skills/rules.h"
 #include "battle/skills/skill_titan.h"
 
 namespace battle {
 
 namespace {
 
-using Maker = std::unique_ptr<Skill> (*)(CardObjectUnit& owner);
+using enum Skill::Condition;
 
-template <class T>
-std::unique_ptr<Skill> makeSkill(CardObjectUnit& owner) {
-  return std::make_unique<T>(owner);
+std::unique_ptr<Skill> TitanOfTheTrial(CardObjectUnit& owner, const SkillRow& row) {
+  return std::make_unique<Skill_Titan>(owner, row);
 }
 
-struct Family {
-  Maker make;  // none: the cards of this family act as plain cards
-  std::array<const char*, 4> cards;
-};
-
 // clang-format off
-constexpr Family families[] = {
-    // base, tiers 1 to 5
-    {nullptr, {"c_red_musketer", "c_blue_sprite", "c_green_driad", "c_yellow_imp"}},
-    {nullptr, {"c_red_duelist", "c_blue_archer", "c_green_woodelf", "c_yellow_assassin"}},
-    {nullptr, {"c_red_monk", "c_blue_valkyrie", "c_green_harpy", "c_yellow_banshee"}},
-    {nullptr, {"c_red_alchemist", "c_blue_wizard", "c_green_druid", "c_yellow_lich"}},
-    {nullptr, {"c_red_knight", "c_blue_archont", "c_green_golem", "c_yellow_revenant"}},
-    // first fusion, tiers 1 to 5
-    {nullptr, {"c_red_exorcist", "c_blue_fairy", "c_green_lizard", "c_yellow_nomad"}},
-    {nullptr, {"c_red_pirate", "c_blue_jeenie", "c_green_kentaur", "c_yellow_posessed"}},
-    {nullptr, {"c_red_goblin", "c_blue_oracle", "c_green_fawn", "c_yellow_mummy"}},
-    {nullptr, {"c_red_dwarf", "c_blue_naga", "c_green_spriggan", "c_yellow_vampire"}},
-    {nullptr, {"c_red_mekka", "c_blue_titan", "c_green_minotaur", "c_yellow_ogre"}},
-    // second fusion, tiers 1 to 5
-    {nullptr, {"c_red_cerberus", "c_blue_unicorn", "c_green_cobra", "c_yellow_skeleton"}},
-    {nullptr, {"c_red_pyroman", "c_blue_captain", "c_green_fetish", "c_yellow_faceless"}},
-    {nullptr, {"c_red_ifrit", "c_blue_spymaster", "c_green_berserk", "c_yellow_succubus"}},
-    {nullptr, {"c_red_blacksmith", "c_blue_poseidon", "c_green_sentinel", "c_yellow_viking"}},
-    {nullptr, {"c_red_phoenix", "c_blue_angel", "c_green_kong", "c_yellow_queen"}},
-    // third fusion, tiers 1 to 5
-    {nullptr, {"c_red_elemental", "c_green_elemental", "c_yellow_elemental", "c_blue_elemental"}},
-    {nullptr, {"c_red_hellboar", "c_blue_kingtoad", "c_green_centipede", "c_yellow_darkhorse"}},
-    {nullptr, {"c_red_spymaster", "c_blue_chinadragon", "c_green_dino", "c_yellow_stryga"}},
-    {nullptr, {"c_red_construct", "c_green_sniper", "c_yellow_giant", "c_blue_yeti"}},
-    {nullptr, {"c_red_dragon", "c_green_hydra", "c_yellow_beholder", "c_blue_kraken"}},
-    // bosses, portals, events, loyalty, clan, trial of the titan
-    {nullptr, {"c_green_medusa", "c_red_scorpio", "c_blue_gryphon", "c_yellow_wyvern"}},
-    {nullptr, {"c_red_spidy", "c_blue_mermaid", "c_green_troll", "c_yellow_shadow"}},
-    {nullptr, {"c_red_commi", "c_green_lepricon", "c_yellow_scarecrow", "c_blue_snowman"}},
-    {nullptr, {"c_red_hammerite", "c_blue_construct", "c_green_chupa", "c_yellow_cowgirl"}},
-    {nullptr, {"c_red_general", "c_blue_frost", "c_green_nymph", "c_yellow_warlock"}},
-    {nullptr, {"c_red_robo", "c_blue_miner", "c_green_hulk", "c_yellow_historian"}},
-    {nullptr, {"c_red_executor", "c_blue_octopus", "c_green_crock", "c_yellow_mercenary"}},
-    {makeSkill<Skill_Titan>, {"c_blue_titan_moded", "", "", ""}},
+constexpr SkillRow rows[] = {
+    // card, rule, acts, element, amount, passes over
+    // Base, tiers 1 to 5. The amount of tier 1 is its strong corner.
+    {"c_red_musketer",     nullptr,         U_SETUP,       "",        3, NOBODY},
+    {"c_blue_sprite",      nullptr,         U_SETUP,       "",        1, NOBODY},
+    {"c_green_driad",      nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_yellow_imp",       nullptr,         U_SETUP,       "",        2, NOBODY},
+    {"c_red_duelist",      nullptr,         U_SETUP,       "",       +3, IMMUNE | FROZEN | GHOST},
+    {"c_blue_archer",      nullptr,         U_SETUP,       "",       +3, IMMUNE | FROZEN | GHOST},
+    {"c_green_woodelf",    nullptr,         U_SETUP,       "",       +3, IMMUNE | FROZEN | GHOST},
+    {"c_yellow_assassin",  nullptr,         U_SETUP,       "",       +3, IMMUNE | FROZEN | GHOST},
+    {"c_red_monk",         nullptr,         U_TAKE_DAMAGE, "",        0, LEAVING},
+    {"c_blue_valkyrie",    nullptr,         U_TAKE_DAMAGE, "",        0, LEAVING},
+    {"c_green_harpy",      nullptr,         U_TAKE_DAMAGE, "",        0, LEAVING},
+    {"c_yellow_banshee",   nullptr,         U_TAKE_DAMAGE, "",        0, LEAVING},
+    {"c_red_alchemist",    nullptr,         U_SETUP,       "water",   0, IMMUNE | FROZEN | GHOST},
+    {"c_blue_wizard",      nullptr,         U_SETUP,       "fire",    0, IMMUNE | FROZEN | GHOST},
+    {"c_green_druid",      nullptr,         U_SETUP,       "air",     0, IMMUNE | FROZEN | GHOST},
+    {"c_yellow_lich",      nullptr,         U_SETUP,       "earth",   0, IMMUNE | FROZEN | GHOST},
+    {"c_red_knight",       nullptr,         U_SETUP,       "water",  99, IMMUNE | FROZEN | GHOST},
+    {"c_blue_archont",     nullptr,         U_SETUP,       "fire",   99, IMMUNE | FROZEN | GHOST},
+    {"c_green_golem",      nullptr,         U_SETUP,       "air",    99, IMMUNE | FROZEN | GHOST},
+    {"c_yellow_revenant",  nullptr,         U_SETUP,       "earth",  99, IMMUNE | FROZEN | GHOST},
+    // First fusion, tiers 1 to 5
+    {"c_red_exorcist",     nullptr,         U_SETUP,       "water",   0, NOBODY},
+    {"c_blue_fairy",       nullptr,         U_SETUP,       "fire",    0, NOBODY},
+    {"c_green_lizard",     nullptr,         U_SETUP,       "air",     0, NOBODY},
+    {"c_yellow_nomad",     nullptr,         U_SETUP,       "earth",   0, NOBODY},
+    {"c_red_pirate",       nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_blue_jeenie",      nullptr,         U_SETUP,       "",        0, IMMUNE | FROZEN | HARMLESS},
+    {"c_green_kentaur",    nullptr,         U_HIT,         "",        0, NOBODY},
+    {"c_yellow_posessed",  nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_red_goblin",       ShiftElement,    U_SETUP,       "fire",   +1, IMMUNE | FROZEN | GHOST | ANTIMAGIC},
+    {"c_blue_oracle",      ShiftElement,    U_SETUP,       "water",  +1, IMMUNE | FROZEN | GHOST | ANTIMAGIC},
+    {"c_green_fawn",       ShiftElement,    U_SETUP,       "earth",  +1, IMMUNE | FROZEN | GHOST | ANTIMAGIC},
+    {"c_yellow_mummy",     ShiftElement,    U_SETUP,       "air",    +1, IMMUNE | FROZEN | GHOST | ANTIMAGIC},
+    {"c_red_dwarf",        nullptr,         U_SETUP,       "fire",    0, NOBODY},
+    {"c_blue_naga",        nullptr,         U_SETUP,       "water",   0, NOBODY},
+    {"c_green_spriggan",   nullptr,         U_TAKE_DAMAGE, "earth",   0, NOBODY},
+    {"c_yellow_vampire",   nullptr,         U_HIT,         "air",     0, NOBODY},
+    {"c_red_mekka",        nullptr,         U_TAKE_DAMAGE, "",        0, IMMUNE | FROZEN | GHOST | BEATEN | LEAVING},
+    {"c_blue_titan",       nullptr,         U_SETUP,       "",        0, IMMUNE | FROZEN | GHOST | LEAVING},
+    {"c_green_minotaur",   nullptr,         U_TAKE_DAMAGE, "",        0, IMMUNE | BEATEN | LEAVING},
+    {"c_yellow_ogre",      nullptr,         U_SETUP,       "",        0, IMMUNE | FROZEN | GHOST},
+    // Second fusion, tiers 1 to 5
+    {"c_red_cerberus",     nullptr,         U_HIT,         "water",  +1, NOBODY},
+    {"c_blue_unicorn",     nullptr,         U_HIT,         "fire",   +1, NOBODY},
+    {"c_green_cobra",      nullptr,         U_HIT,         "air",    +1, NOBODY},
+    {"c_yellow_skeleton",  nullptr,         U_HIT,         "earth",  +1, NOBODY},
+    {"c_red_pyroman",      nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_blue_captain",     nullptr,         U_SETUP,       "",        0, IMMUNE | FROZEN | GHOST | BEATEN | HARMLESS},
+    {"c_green_fetish",     nullptr,         U_SETUP,       "",        0, IMMUNE | GHOST | BEATEN},
+    {"c_yellow_faceless",  nullptr,         U_DEBUFF,      "",        0, NOBODY},
+    {"c_red_ifrit",        ShiftElement,    U_SETUP,       "water",  -3, IMMUNE | FROZEN | GHOST | ANTIMAGIC},
+    {"c_blue_spymaster",   ShiftElement,    U_SETUP,       "fire",   -3, IMMUNE | FROZEN | GHOST | ANTIMAGIC},
+    {"c_green_berserk",    ShiftElement,    U_SETUP,       "air",    -3, IMMUNE | FROZEN | GHOST | ANTIMAGIC},
+    {"c_yellow_succubus",  ShiftElement,    U_SETUP,       "earth",  -3, IMMUNE | FROZEN | GHOST | ANTIMAGIC},
+    {"c_red_blacksmith",   nullptr,         U_SETUP,       "",       +5, NOBODY},
+    {"c_blue_poseidon",    nullptr,         U_SETUP,       "",       +5, NOBODY},
+    {"c_green_sentinel",   nullptr,         U_SETUP,       "",       +5, NOBODY},
+    {"c_yellow_viking",    nullptr,         U_SETUP,       "",       +5, NOBODY},
+    {"c_red_phoenix",      nullptr,         U_TAKE_DAMAGE, "fire",    0, NOBODY},
+    {"c_blue_angel",       nullptr,         U_TAKE_DAMAGE, "water",   0, NOBODY},
+    {"c_green_kong",       nullptr,         U_TAKE_DAMAGE, "earth",   0, NOBODY},
+    {"c_yellow_queen",     nullptr,         U_TAKE_DAMAGE, "air",     0, NOBODY},
+    // Third fusion, tiers 1 to 5
+    {"c_red_elemental",    nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_blue_elemental",   nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_green_elemental",  nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_yellow_elemental", nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_red_hellboar",     nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_blue_kingtoad",    nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_green_centipede",  nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_yellow_darkhorse", nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_red_spymaster",    nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_blue_chinadragon", nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_green_dino",       nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_yellow_stryga",    nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_red_construct",    nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_blue_yeti",        nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_green_sniper",     nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_yellow_giant",     nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_red_dragon",       nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_blue_kraken",      nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_green_hydra",      nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_yellow_beholder",  nullptr,         U_SETUP,       "",        0, NOBODY},
+    // Bosses
+    {"c_red_scorpio",      ShiftOthers,     U_SETUP,       "fire",   -5, IMMUNE | FROZEN | GHOST | ANTIMAGIC},
+    {"c_blue_gryphon",     ShiftOthers,     U_SETUP,       "water",  -5, IMMUNE | FROZEN | GHOST | ANTIMAGIC},
+    {"c_green_medusa",     ShiftOthers,     U_SETUP,       "earth",  -5, IMMUNE | FROZEN | GHOST | ANTIMAGIC},
+    {"c_yellow_wyvern",    ShiftOthers,     U_SETUP,       "air",    -5, IMMUNE | FROZEN | GHOST | ANTIMAGIC},
+    // Portals
+    {"c_red_spidy",        nullptr,         U_TAKE_DAMAGE, "",        0, NOBODY},
+    {"c_blue_mermaid",     nullptr,         U_TAKE_DAMAGE, "",        0, NOBODY},
+    {"c_green_troll",      nullptr,         U_TAKE_DAMAGE, "",        0, NOBODY},
+    {"c_yellow_shadow",    nullptr,         U_TAKE_DAMAGE, "",        0, NOBODY},
+    // Events
+    {"c_red_commi",        nullptr,         U_DEBUFF,      "",        0, NOBODY},
+    {"c_blue_snowman",     nullptr,         U_DEBUFF,      "",        0, NOBODY},
+    {"c_green_lepricon",   nullptr,         U_DEBUFF,      "",        0, NOBODY},
+    {"c_yellow_scarecrow", nullptr,         U_DEBUFF,      "",        0, NOBODY},
+    {"c_red_hammerite",    nullptr,         U_DEBUFF,      "",        0, NOBODY},
+    {"c_blue_construct",   nullptr,         U_DEBUFF,      "",        0, NOBODY},
+    {"c_green_chupa",      nullptr,         U_DEBUFF,      "",        0, NOBODY},
+    {"c_yellow_cowgirl",   nullptr,         U_DEBUFF,      "",        0, NOBODY},
+    {"c_red_general",      nullptr,         U_DEBUFF,      "",       +3, NOBODY},
+    {"c_blue_frost",       nullptr,         U_DEBUFF,      "",       +2, NOBODY},
+    {"c_green_nymph",      nullptr,         U_DEBUFF,      "",       +4, NOBODY},
+    {"c_yellow_warlock",   nullptr,         U_DEBUFF,      "",       +2, NOBODY},
+    // Loyalty
+    {"c_red_robo",         nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_blue_miner",       nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_green_hulk",       nullptr,         U_SETUP,       "",        0, NOBODY},
+    {"c_yellow_historian", nullptr,         U_SETUP,       "",        0, NOBODY},
+    // Clan
+    {"c_red_executor",     nullptr,         U_HIT,         "fire",    0, IMMUNE | GHOST},
+    {"c_blue_octopus",     nullptr,         U_SETUP,       "water",   0, NOBODY},
+    {"c_green_crock",      nullptr,         U_SETUP,       "earth",   0, IMMUNE | FROZEN | GHOST | BEATEN | LEAVING},
+    {"c_yellow_mercenary", nullptr,         U_SETUP,       "air",     0, IMMUNE | FROZEN | GHOST | BEATEN | LEAVING},
+    // The trial of the titan
+    {"c_blue_titan_moded", TitanOfTheTrial, U_SETUP,       "",        0, NOBODY},
 };
 // clang-format on
 
 }  // namespace
 
 void SkillsData::Get(CardObjectUnit& owner) {
-  for (const Family& family : families) {
-    for (const char* card : family.cards) {
-      if (!family.make || owner.name != card) continue;
-      if (owner.skill) owner.skill->Clear();
-      owner.skill = family.make(owner);
-      owner.skill->Activate();
-    }
+  for (const SkillRow& row : rows) {
+    if (owner.name != row.card) continue;
+    if (owner.skill) owner.skill->Clear();
+    owner.skill = row.rule ? row.rule(owner, row) : std::make_unique<Skill>(owner, row);
+    owner.skill->Activate();
   }
 }
 

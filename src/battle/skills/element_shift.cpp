@@ -1,0 +1,46 @@
+// Units that change the corners of whole elements when they arrive.
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/game.h"
+#include "battle/skills/rules.h"
+
+namespace battle {
+
+namespace {
+
+class ElementShift : public Skill {
+ public:
+  ElementShift(CardObjectUnit& owner, const SkillRow& row, bool sparesElement)
+      : Skill(owner, row), sparesElement_(sparesElement) {}
+
+  void Use(Hold hold) override {
+    if (!isUsed) Shift();
+    hold.goOn();
+  }
+
+ private:
+  void Shift() {
+    constexpr runtime::Rgb yellow = 0xFFFF00, red = 0xFF0000;
+    for (CardObjectUnit* unit : game.scene.units) {
+      if ((unit->cardInfo->element == row.element) == sparesElement_ || PassesOver(*unit)) continue;
+      for (int& corner : unit->params) corner += row.amount;
+      unit->UpdateParamsTexts();
+      unit->face->MarkValues(row.amount > 0 ? yellow : red);
+    }
+    Spend();
+  }
+
+  const bool sparesElement_;
+};
+
+}  // namespace
+
+std::unique_ptr<Skill> ShiftElement(CardObjectUnit& owner, const SkillRow& row) {
+  return std::make_unique<ElementShift>(owner, row, false);
+}
+
+std::unique_ptr<Skill> ShiftOthers(CardObjectUnit& owner, const SkillRow& row) {
+  return std::make_unique<ElementShift>(owner, row, true);
+}
+
+}  // namespace battle

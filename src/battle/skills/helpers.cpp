@@ -1,0 +1,126 @@
+#include "battle/skills/helpers.h"
+
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_spell.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/effects/effects.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/ui_cards_hub.h"
+#include "battle/modes/mode_base.h"
+#include "battle/sound_manager.h"
+
+namespace battle {
+
+// Cells
+
+bool Admits(const CardCell& cell, const std::string& element) {
+  return cell.element.empty() || cell.element == element;
+}
+
+std::vector<CardCell*> FreeCells(const std::vector<CardCell*>& among, const CardCell& near,
+                                 const std::string& element) {
+  std::vector<CardCell*> cells;
+  for (CardCell* cell : among) {
+    if (cell != &near && !cell->childCard && (element.empty() || Admits(*cell, element)) &&
+        FMath::Dist(cell->x, cell->y, near.x, near.y) <= Game::CARD_CARD_TEST_SIZE) {
+      cells.push_back(cell);
+    }
+  }
+  return cells;
+}
+
+// Units that move, and cards that no hand has held
+
+void Glide(CardObjectUnit& unit, CardCell& cell, Done arrived) {
+  unit.StopMove();
+  if (unit.parentCell && unit.parentCell->childCard == &unit) unit.parentCell->childCard = nullptr;
+  unit.parentCell = &cell;
+  cell.childCard = &unit;
+  unit.blendMode = runtime::BlendMode::screen;
+  EffectCloning(unit);
+  unit.SetDestination(cell.x, cell.y, true, [&unit, arrived] {
+    unit.blendMode = runtime::BlendMode::inherit;
+    arrived();
+  });
+}
+
+CardObjectUnit& SendCopy(const CardObjectUnit& original, runtime::Point from, CardCell& cell, Done arrived) {
+  Game& game = original.game;
+  auto& copy = *game.make<CardObjectUnit>(*original.cardInfo, from.x, from.y, original.team);
+  copy.isClone = true;
+  copy.parentCell = &cell;
+  game.scene.Add(&copy, game.scene.unitsContainer);
+  if (copy.team != 0) copy.CreateEnemyGlow();
+  Glide(copy, cell, std::move(arrived));
+  return copy;
+}
+
+CardObjectSpell& MakeSpell(Game& game, const char* card, CardCell& cell, int team, int power) {
+  auto& spell = *game.make<CardObjectSpell>(*game.cards.find(card), cell.x, cell.y, team);
+  spell.customParameter = power;
+  spell.callSupportPhase = false;
+  spell.parentCell = &cell;
+  cell.childCard = &spell;
+  game.scene.Add(&spell, game.scene.unitsContainer);
+  spell.SetupInCell(false);
+  return spell;
+}
+
+// Back to a hand
+
+void FlyToHand(CardObject& card, int team, Done arrived) {
+  Game& game = card.game;
+  if (auto* unit = dynamic_cast<CardObjectUnit*>(&card)) {
+    unit->isShaking = false;
+    unit->EndRaises();
+    unit->RemoveAllAssists();
+  }
+  runtime::Point place{team == 0 ? 0.0 : game.screenWidth, 0};
+  if (const UICardsHub* hand = game.gui.hub(team)) {
+    const CardObject* newest = hand->lastAddedCard;
+    place = newest && newest->parentHub == hand
+                ? newest->localToGlobal({})
+                : hand->localToGlobal(hand->slot(Game::MAX_CARDS_IN_HAND - 1));
+  }
+  place = game.scene.toWorld(place);
+  card.StopMove();
+  card.isPreparedToRemove = true;
+  card.SetDestination(place.x, place.y, false, [arrived] { arrived(); });
+}
+
+void MakeRoomInHand(Game& game, int team) {
+  if (UICardsHub* hand = game.gui.hub(team)) hand->ReturnCardToDeck(hand->lastAddedCard);
+}
+
+void PutIntoHand(CardObject& card, int team, const Remake& remake) {
+  const auto* unit = dynamic_cast<const CardObjectUnit*>(&card);
+  if (UICardsHub* hand = card.game.gui.hub(team)) {
+    const Corners* cached = unit && unit->cachedParams() ? &*unit->cachedParams() : nullptr;
+    CardObject& made =
+        *hand->AddCard(card.cardInfo, {.instantlyPosition = true, .isClone = true, .customParams = cached});
+    if (remake.corners) {
+      made.params = *remake.corners;
+      made.grinds = card.grinds;
+      if (made.face) made.face->ShowValues(made.params);
+    }
+    if (remake.withSkill) {
+      made.isClone = false;
+      made.isSkilled = true;
+      made.CreateSkilledImages();
+    }
+  }
+  card.game.scene.Remove(&card);
+}
+
+// Phases
+
+PhaseCountdown::PhaseCountdown(const ModeBase& mode, int phases) : left(phases), turn_(mode.turnsTotal) {}
+
+bool PhaseCountdown::Step(const ModeBase& mode) {
+  if (left == 0 || turn_ == mode.turnsTotal) return false;
+  turn_ = mode.turnsTotal;
+  --left;
+  return true;
+}
+
+}  // namespace battle

@@ -1,0 +1,100 @@
+// The special cards that stay on their unit. Another marker or a weapon undoes them.
+#include <algorithm>
+
+#include "battle/cards/card_object_unit.h"
+#include "battle/game.h"
+#include "battle/sound_manager.h"
+#include "battle/specials/special.h"
+
+namespace battle {
+
+namespace {
+
+// What is on the unit comes off first. Then the marker shows, and its rule goes on.
+void mark(CardObject& target, const char* word, std::function<void(CardObjectUnit& unit)> next) {
+  auto& unit = static_cast<CardObjectUnit&>(target);
+  unit.SetMarker(word, unit.game.done([&unit, next = std::move(next)] {
+    unit.CompleteMarkerEquiping();
+    next(unit);
+  }));
+}
+
+void level(CardObjectUnit& unit, int height, Done done) {
+  Corners missing = unit.params;
+  for (int& corner : missing) corner = height - corner;
+  unit.SetCoercionValues(missing);
+  unit.UpdateParamsTexts();
+  EffectParamsChange(unit, unit.HasAction(Action::BERSERK), std::move(done));
+}
+
+void changeSide(CardObject& target, const char* word, Done done) {
+  auto& unit = static_cast<CardObjectUnit&>(target);
+  unit.Flip(CardObjectUnit::FlipTo::otherSide,
+            unit.game.done([&unit, word, done] { mark(unit, word, [done](CardObjectUnit&) { done(); }); }));
+}
+
+}  // namespace
+
+void Special_berserk(CardObject&, CardObject& target, Done done) {
+  mark(target, Action::BERSERK,
+       [done](CardObjectUnit& unit) { level(unit, *std::ranges::max_element(unit.params), done); });
+}
+
+void Special_toxin(CardObject&, CardObject& target, Done done) {
+  mark(target, Action::TOXIN,
+       [done](CardObjectUnit& unit) { level(unit, *std::ranges::min_element(unit.params), done); });
+}
+
+void Special_mirror(CardObject&, CardObject& target, Done done) {
+  mark(target, Action::MIRROR, [done](CardObjectUnit& unit) { unit.SwapCorners(1, 3, done); });
+}
+
+void Special_horizon(CardObject&, CardObject& target, Done done) {
+  mark(target, Action::HORIZON, [done](CardObjectUnit& unit) { unit.SwapCorners(0, 2, done); });
+}
+
+void Special_voodoo(CardObject&, CardObject& target, Done done) {
+  changeSide(target, Action::VOODOO, std::move(done));
+}
+
+void Special_banish(CardObject&, CardObject& target, Done done) {
+  changeSide(target, Action::BANISH, std::move(done));
+}
+
+void Special_cloack(CardObject&, CardObject& target, Done done) {
+  mark(target, Action::CLOACK, [done](CardObjectUnit& unit) {
+    unit.ShowParams(unit.team == 0);
+    EffectParamsChange(unit, true, done);
+  });
+}
+
+void Special_frozen(CardObject&, CardObject& target, Done done) {
+  mark(target, Action::FROZEN, [done](CardObjectUnit& unit) {
+    unit.game.sounds.PlaySound("card_spell_ice_fadeIn");
+    unit.frozenFx = EffectFrozen(unit, done);
+    unit.RemoveAllAssists();
+    unit.RemoveAllDebuffs();
+  });
+}
+
+void Special_antimagic(CardObject&, CardObject& target, Done done) {
+  mark(target, Action::ANTIMAGIC, [done](CardObjectUnit& unit) {
+    unit.RemoveAllDebuffs();
+    done();
+  });
+}
+
+void Special_suicide(CardObject&, CardObject& target, Done done) {
+  mark(target, Action::SUICIDE, [done](CardObjectUnit& unit) {
+    unit.specialToggleHandler = [](CardObject* instigator, CardObjectUnit&) {
+      auto* enemy = dynamic_cast<CardObjectUnit*>(instigator);
+      if (!enemy) return;
+      enemy->RemoveAllAssists();
+      enemy->instigatorElement = Element::FIRE;
+      enemy->Defeat();
+    };
+    done();
+  });
+}
+
+}  // namespace battle

@@ -1,0 +1,81 @@
+// The special cards that leave nothing behind on their target.
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/game.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/side_status.h"
+#include "battle/modes/mode_base.h"
+#include "battle/skills/helpers.h"
+#include "battle/skills/skill.h"
+#include "battle/sound_manager.h"
+#include "battle/specials/special.h"
+
+namespace battle {
+
+void Special_smash(CardObject&, CardObject& target, Done done) {
+  FlyToHand(target, target.team, target.game.done([&target, done] {
+    PutIntoHand(target, target.team, {.withSkill = target.skill != nullptr});
+    done();
+  }));
+  MakeRoomInHand(target.game, target.team);
+}
+
+void Special_evaporate(CardObject&, CardObject& target, Done done) {
+  Game& game = target.game;
+  target.visible = false;
+  if (target.name == "d_green_stench") {  // no deck has it
+    EffectSpellSetup(target, target.position());
+    game.scene.Remove(&target);
+    return done();
+  }
+  game.sounds.PlaySound("card_fly");
+  MakeRoomInHand(game, target.team);
+  EffectSpellSetup(target, target.position(), game.done([&target, done] {
+    PutIntoHand(target, target.team);
+    done();
+  }));
+}
+
+// Neither a hit nor a defeat: no skill, no bomb and no shield answers it.
+void Special_deathcall(CardObject&, CardObject& target, Done done) {
+  auto& unit = static_cast<CardObjectUnit&>(target);
+  Game& game = unit.game;
+  game.sounds.PlaySound("card_fly");
+  unit.isShaking = false;
+  unit.RemoveAllAssists();
+  unit.visible = false;
+  EffectElementBall(unit.cardInfo->element, unit);
+  EffectCardDestroy(game, unit.cardInfo->element, unit.position(), game.done([&unit, &game, done] {
+    const runtime::Point corner = game.scene.toWorld({unit.team == 0 ? 0.0 : game.screenWidth, 0});
+    unit.SetDestination(corner.x, corner.y, false, [&unit, &game, done] {
+      if (UIHealthBar* health = game.gui.health(unit.team)) health->Decrease();
+      game.scene.Remove(&unit);
+      done();
+    });
+  }));
+}
+
+void Special_sacrifice(CardObject&, CardObject& target, Done done) {
+  auto& unit = static_cast<CardObjectUnit&>(target);
+  unit.game.sounds.PlaySound("card_fly");
+  unit.isHealer = true;
+  unit.hitPoints = 1;  // a shield doesn't save it
+  unit.RemoveAllAssists();
+  done.drop();  // its destruction starts the resolution
+  unit.Defeat(false, true);
+}
+
+void Special_clone(CardObject&, CardObject& target, Done done) {
+  Game& game = target.game;
+  CardCell* cell = Pick(game, FreeCells(game.scene.unitCells, *target.parentCell), &CardCell::id);
+  if (!cell) return done();
+  SendCopy(static_cast<CardObjectUnit&>(target), target.position(), *cell, std::move(done));
+}
+
+void Special_offering(CardObject& user, CardObject&, Done done) {
+  if (UIHealthBar* health = user.game.gui.health(user.team)) health->Decrease();
+  ++user.game.mode->extraPhases;
+  done();
+}
+
+}  // namespace battle
