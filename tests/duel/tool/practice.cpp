@@ -44,7 +44,7 @@ std::string reasonOf(const Game& game) {
 
 }  // namespace
 
-Outcome playPractice(const Library& library, const Record& scenario, std::uint64_t seed) {
+Outcome playPractice(const Library& library, const Record& scenario, std::uint64_t seed, std::ostream& out) {
   std::mt19937_64 random(seed);
   bridge::Session session = sessionOf(scenario, library);
   session.initial_seed = static_cast<std::uint32_t>(random());
@@ -57,8 +57,10 @@ Outcome playPractice(const Library& library, const Record& scenario, std::uint64
   Player player(arena, scenario);
   player.begin();
   for (player.settle(); !game.mode->isEnded; player.settle()) {
+    out << player.line() << std::endl;
     if (!player.placeAny(random)) game.mode->Skip();  // the clock would run out
   }
+  out << player.line() << std::endl;
   Outcome outcome{false, reasonOf(game), game.mode->turn};
   player.finish();
   outcome.playerWins = player.result()["victory"] == true;
@@ -73,7 +75,8 @@ int playPractices(const Library& library, const Record& scenario, int duels, std
   const int failures = playMany(
       duels, seed,
       [&](std::uint64_t each) {
-        const Outcome outcome = playPractice(library, scenario, each);
+        std::ostream silence(nullptr);
+        const Outcome outcome = playPractice(library, scenario, each, duels == 1 ? out : silence);
         const std::scoped_lock lock(counting);
         playerWins += outcome.playerWins;
         turns += outcome.turns;

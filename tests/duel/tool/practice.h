@@ -10,9 +10,10 @@ struct Outcome {
   std::string reason;  // what ended the duel
   int turns = 0;
 };
-Outcome playPractice(const Library& library, const Record& scenario, std::uint64_t seed);
+// Prints the board before every move of the player.
+Outcome playPractice(const Library& library, const Record& scenario, std::uint64_t seed, std::ostream& out);
 
-// Many of them. Prints who won and how; gives the number of those that failed.
+// Many of them. Prints only who won and how; gives the number of those that failed.
 int playPractices(const Library& library, const Record& scenario, int duels, std::uint64_t seed,
                   std::ostream& out);
 

@@ -1,0 +1,110 @@
+// Whole duels against the computer: it always plays on, and plays well.
+
+#include "battle/ai/ai.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "battle/hud/gui.h"
+#include "battle/hud/ui_cards_hub.h"
+#include "battle/user.h"
+#include "practice.h"
+#include "table.h"
+
+namespace ai {
+namespace {
+
+Record practice(const Record& session = Record::object()) {
+  std::ifstream file(SCENARIO_FOLDER "/practice.json");
+  Record scenario = Record::parse(file);
+  scenario["session"].update(session);
+  return scenario;
+}
+
+TEST(Practice, theComputerBeatsRandomPlay) {
+  std::stringstream out;
+  EXPECT_EQ(duel::playPractices(library(), practice(), 100, 1, out), 0) << out.str();
+  EXPECT_GE(Record::parse(out)["computer_wins"], 90);
+}
+
+TEST(Practice, endsWhateverTheComputerHolds) {
+  const Record nothing = Record::object();
+  const Record supports = {{"spells", {{"d_red_flame", 9u}}}, {"weapons", {{"w_red_cleaver", 9u}}}};
+  for (const Record& cards : {nothing, supports}) {
+    std::stringstream out;
+    EXPECT_EQ(duel::playPractices(library(), practice({{"enemy_cards", cards}}), 10, 1, out), 0) << out.str();
+    EXPECT_EQ(Record::parse(out)["player_wins"], 10);
+  }
+}
+
+const Record posing = {{"game_mode", "bossduel"}, {"duel_bot_mode", true}, {"turn_timeout", 30u}};
+
+Record with(Record session, const Record& more) {
+  session.update(more);
+  return session;
+}
+
+TEST(Posing, isNeverTooSlow) {
+  std::stringstream out;
+  EXPECT_EQ(duel::playPractices(library(), practice(posing), 50, 1, out), 0) << out.str();
+  EXPECT_FALSE(Record::parse(out)["ends"].contains("a side can't go on"));
+}
+
+TEST(Posing, answersAGreetingBeforeItPlays) {
+  Table table({}, {"c_green_driad", "c_blue_sprite"}, posing);
+  table.player.settle();
+  table.game().ai.AnswerToEmote(0);
+  table.player.place(0, "c_red_musketer", 6);
+  table.run([&] { return table.game().mode->turnsTotal == 2; });  // the computer's phase
+  EXPECT_TRUE(table.game().ai.canSandEmote);
+  table.run([&] { return !table.game().ai.canSandEmote; });
+  EXPECT_EQ(table.game().mode->turn, 1);
+  table.player.settle();
+  EXPECT_EQ(table.game().mode->turn, 2);
+  EXPECT_FALSE(table.game().mode->isEnded);
+}
+
+TEST(Posing, thinksAgainWhenItsTargetHasGone) {
+  Table table({{6, own, "c_red_knight"}, {7, player, "c_red_musketer"}}, {"w_red_cleaver", "c_green_driad"},
+              with(posing, {{"first_turn_is_mine", false}}));
+  table.run([&] { return table.game().mode->turnsTotal == 1; });
+  const auto& cells = table.game().scene.cells;
+  table.game().scene.Remove(cells[6]->childCard);
+  std::swap(cells[6]->childCard, cells[7]->childCard);
+  cells[6]->childCard->parentCell = cells[6];
+  table.player.settle();
+  EXPECT_THAT(*table.game().enemy.hand, testing::Contains("w_red_cleaver"));
+  EXPECT_EQ(table.game().mode->turn, 1);
+}
+
+TEST(Posing, takesAnotherCellWhenItsOwnIsTaken) {
+  for (const int taken : {3, 4}) {
+    Table table({{0, own, "c_red_knight"}, {1, own, "c_red_knight"}, {2, own, "c_red_knight"}},
+                {"c_green_driad"},
+                with(posing, {{"first_turn_is_mine", false}, {"map", "l1_one_three_one"}}));
+    table.run([&] { return table.game().mode->turnsTotal == 1; });
+    const auto& cells = table.game().scene.cells;
+    auto* blocker = table.game().make<CardObjectUnit>(*table.game().cards.find("c_red_knight"),
+                                                      cells[taken]->x, cells[taken]->y, own);
+    blocker->parentCell = cells[taken];
+    cells[taken]->childCard = table.game().scene.Add(blocker, table.game().scene.unitsContainer);
+    table.player.settle();
+    EXPECT_EQ(cells[taken]->childCard, blocker);
+    EXPECT_EQ(cells[7 - taken]->childCard->name, "c_green_driad");
+  }
+}
+
+TEST(Practice, isLostByAPlayerWithoutHealthEvenIfTheComputerCantMove) {
+  Table table({}, {}, {{"first_turn_is_mine", false}});
+  table.game().ai.isSilent = true;
+  table.run([&] { return table.game().mode->turnsTotal == 1; });
+  table.game().user.health = 0;
+  table.game().ai.isSilent = false;
+  table.game().ai.StartSolve();
+  EXPECT_TRUE(table.game().mode->isEnded);
+  EXPECT_EQ(table.game().mode->battleResult, "defeat");
+}
+
+}  // namespace
+}  // namespace ai

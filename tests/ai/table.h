@@ -1,0 +1,84 @@
+// A board and the computer's hand, before the battle begins.
+#pragma once
+
+#include "battle/ai/strategies.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_spell.h"
+#include "battle/specials/special.h"
+#include "scenario.h"
+
+namespace ai {
+
+using namespace battle;
+using duel::Record;
+
+inline const duel::Library& library() {
+  static const duel::Library shared(APPLICATION_FOLDER);
+  return shared;
+}
+
+constexpr int player = 0, own = 1;
+struct Piece {
+  int cell;
+  int side;
+  const char* card;
+  std::optional<Corners> corners = {};  // none: the card's own
+  std::string mark = {};                // an action word, or "immune"
+};
+
+// The cells of the middle row of the 5x5 map are 4 to 8, of the column 0, 2, 6, 10, 12.
+class Table {
+ public:
+  Table(const std::vector<Piece>& board, const std::vector<std::string>& hand,
+        const Record& session = Record::object())
+      : scenario_(describe(board, hand, session)),
+        arena_(library(), duel::sessionOf(scenario_, library())),
+        player(arena_, scenario_) {
+    player.begin();
+    for (const Piece& piece : board) {
+      auto* unit = unitOn(game().scene.cells[piece.cell]);
+      if (piece.mark == "immune") {
+        unit->isImmune = true;
+      } else if (!piece.mark.empty()) {
+        unit->SetAction(piece.mark);
+      }
+    }
+  }
+
+  Game& game() const { return arena_.game(); }
+  Situation look() const { return {game(), 3}; }
+
+  template <class Condition>
+  void run(Condition until) {
+    for (const double end = arena_.seconds() + 60; !until() && arena_.seconds() < end;) arena_.turn();
+    if (!until()) throw duel::Failure("the battle doesn't get there");
+  }
+
+ private:
+  static Record describe(const std::vector<Piece>& board, const std::vector<std::string>& hand,
+                         const Record& session) {
+    Record scenario{{"session",
+                     {{"game_mode", "practice"},
+                      {"map", "l1_morv_5x5"},
+                      {"my_hp", 3u},
+                      {"enemy_hp", 3u},
+                      {"my_grinds", Record::object()},
+                      {"enemy_hand", hand}}},
+                    {"board", Record::array()}};
+    scenario["session"].update(session);
+    for (const Piece& piece : board) {
+      Record card{{"cell", piece.cell}, {"side", piece.side}, {"card", piece.card}};
+      if (piece.corners) card["corners"] = *piece.corners;
+      scenario["board"].push_back(card);
+    }
+    return scenario;
+  }
+
+  const Record scenario_;
+  duel::Arena arena_;
+
+ public:
+  duel::Player player;  // starts the battle with settle
+};
+
+}  // namespace ai
