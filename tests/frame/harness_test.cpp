@@ -2,6 +2,7 @@
 #include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
 #include "battle/cards/card_object.h"
+#include "battle/harness/predefined_cards.h"
 #include "battle/harness/tcp.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/ui_cards_hub.h"
@@ -89,13 +90,16 @@ TEST_F(HarnessTest, staysCalmWhenTheRelaySendsNonsense) {
                            "COMMAND*PREDEFINE**c_red_pirate&1&0&1,2", "COMMAND*DATA*a*b*c*d*e"}) {
     one.game().tcp->Send(text);
   }
-  one.game().tcp->Send("COMMAND*PREDEFINE**c_red_pirate&2&0&1,2,3,4@d_red_flame&1&1&5,0,0,0");
+  PredefineCardsOnFieldForDebugger(one.game(),
+                                   {{"c_red_pirate", 2, 0, Corners{1, 2, 3, 4}}, {"d_red_flame", 1, 1}},
+                                   one.game().user.playerID);
   one.game().tcp->Send("COMMAND*DEBUGCARD*c_red_pirate*0*2*1*3");
   const auto& cells = two.game().scene.unitCells;
   ASSERT_TRUE(
       runUntil([&] { return cells[2]->childCard && two.game().gui.enemyHub->list.back()->isSkilled; }));
   EXPECT_EQ(cells[2]->childCard->team, 1);
   EXPECT_EQ(cells[2]->childCard->params, (Corners{1, 2, 3, 4}));
+  EXPECT_EQ(cells[1]->childCard->team, 0);
   EXPECT_EQ(two.game().gui.enemyHub->list.size(), 6u);
   EXPECT_EQ(two.game().gui.enemyHub->list.back()->params, (Corners{7, 3, 2, 3}));
 }

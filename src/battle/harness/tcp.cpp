@@ -2,12 +2,11 @@
 
 #include <stdexcept>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_special.h"
-#include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
+#include "battle/harness/predefined_cards.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/turn_banner.h"
 #include "battle/hud/ui_cards_hub.h"
@@ -125,29 +124,14 @@ void TCP::DebugCard(const std::vector<std::string>& fields) {
   card->CreateSkilledImages();
 }
 
-// Cards that lie on the board from the start, as the other side sees them: id, cell, side, corners.
+// What the other side has laid on the board, as it sees it: id, cell, side, corners.
 void TCP::PredefineCards(const std::string& entries) {
   for (const std::string& entry : split(entries, "@")) {
     const auto parts = split(entry, "&");
-    const auto corners = split(parts.at(3), ",");
-    const CardInfo* info = game_.cards.find(parts.at(0));
-    CardCell* cell = game_.scene.unitCells.at(static_cast<std::size_t>(number(parts.at(1))));
-    if (!info || cell->childCard || corners.size() != 4) throw std::runtime_error("can't be placed");
-
-    const int team = parts.at(2) == "0" ? 1 : 0;
-    const bool isUnit = info->id == CardInfo::ID_FIGHTER;
-    CardObject* card =
-        isUnit ? static_cast<CardObject*>(game_.make<CardObjectUnit>(*info, cell->x, cell->y, team))
-               : game_.make<CardObjectSpell>(*info, cell->x, cell->y, team);
-    card->parentCell = cell;
-    cell->childCard = card;
-    game_.scene.Add(card, isUnit ? game_.scene.unitsContainer : game_.scene.spellsContainer);
-    for (std::size_t i = 0; i < corners.size(); ++i) card->params[i] = number(corners[i]);
-    if (team == 1) card->HideCover();
-    if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
-      unit->UpdateParamsTexts();
-      if (team == 1) unit->CreateEnemyGlow();
-    }
+    const auto texts = split(parts.at(3), ",");
+    Corners corners{};
+    for (std::size_t i = 0; i < corners.size(); ++i) corners[i] = number(texts.at(i));
+    PlacePredefined(game_, {parts[0], number(parts[1]), parts[2] == "0" ? 1 : 0, corners});
   }
 }
 
