@@ -110,11 +110,6 @@ TEST_F(Resolution, ignoresMovesThatTheBoardCantHold) {
 
 // Skills
 
-struct Passes : TurnCounter {
-  void NextTurn() override { ++count; }
-  int count = 0;
-};
-
 constexpr SkillRow plainRow{"", nullptr, Skill::U_SETUP, "", 0, NOBODY};
 
 struct TestSkill : Skill {
@@ -131,7 +126,7 @@ struct TestSkill : Skill {
 
 class SkillStep : public Resolution {
  protected:
-  Passes passes_;
+  int passes_ = 0;
 
   // On a unit that nobody can beat
   TestSkill& give(std::function<void(TestSkill&, Hold)> act) {
@@ -140,7 +135,7 @@ class SkillStep : public Resolution {
     auto skill = std::make_unique<TestSkill>(unit, std::move(act));
     TestSkill& reference = *skill;
     unit.skill = std::move(skill);
-    game_.mode->EFFECTS_COUNTERS.push_back(&passes_);
+    game_.mode->EFFECTS_COUNTERS.push_back({0, [this](int) { return ++passes_; }});
     return reference;
   }
 };
@@ -152,7 +147,7 @@ TEST_F(SkillStep, canRestartThePass) {
   EXPECT_EQ(player_.place(0, "c_yellow_imp", 4), "");
   expectOneHandOver();
   EXPECT_EQ(skill.used, 2);
-  EXPECT_EQ(passes_.count, 2);
+  EXPECT_EQ(passes_, 2);
   EXPECT_EQ(skill.completed, 1);
 }
 

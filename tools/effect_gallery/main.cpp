@@ -89,6 +89,14 @@ Play spell(const char* id) {
   };
 }
 
+// One less every second
+Play counting(std::function<EffectUse(Board&)> play) {
+  return [=](Board& board) {
+    const EffectUse counter = play(board);
+    for (const double second : {1, 2, 3}) board.game.after(1000 * second, [=] { DecreaseCount(counter); });
+  };
+}
+
 struct Exhibit {
   const char* name;
   double seconds;
@@ -146,11 +154,18 @@ const Exhibit exhibits[] = {
        EffectCloning(*board.owner);
      }},
     {"EffectSkillT1", 0.6, [](Board& board) { EffectSkillT1(*board.owner); }},
-    {"EffectCardRitual", 3.5,
+    {"EffectCardRitual", 3.5, counting([](Board& board) { return EffectCardRitual(*board.owner); })},
+    {"EffectCardTargeted", 3.5,
+     counting([](Board& board) { return EffectCardTargeted(*board.owner, *board.target); })},
+    {"EffectTemporaryFreezing", 3.5,
+     counting([](Board& board) { return EffectTemporaryFreezing(*board.target, 4); })},
+    {"EffectEnergyShield", 3,
      [](Board& board) {
-       const EffectUse ritual = EffectCardRitual(*board.owner);
-       for (const double second : {1, 2, 3}) board.game.after(1000 * second, [=] { DecreaseCount(ritual); });
+       ++board.owner->hitPoints;
+       EffectEnergyShield(*board.owner);
+       board.game.after(1000, [&] { board.owner->TakeHit(board.target); });
      }},
+    {"EffectFacelessCopying", 1.2, [](Board& board) { EffectFacelessCopying(*board.owner); }},
     {"EffectOgreRage", 0.6, [](Board& board) { EffectOgreRage(*board.owner); }},
     {"EffectMinotaurConterstrike", 1,
      [](Board& board) { EffectMinotaurConterstrike(*board.owner, *board.target); }},

@@ -77,11 +77,17 @@ EffectUse EffectCloning(CardObject& master, runtime::Rgb imageColor, Done done =
 
 // Skills
 EffectUse EffectSkillT1(CardObject& owner, Done done = {});
-EffectUse EffectCardRitual(CardObject& owner, Done done = {});
-void DecreaseCount(const EffectUse& ritual);  // three calls complete it
 EffectUse EffectOgreRage(CardObject& owner, Done done = {});
 EffectUse EffectMinotaurConterstrike(CardObject& owner, CardObject& target);
 EffectUse EffectCardReturn(CardObject& owner, Done done = {});
+
+// What lasts on a unit. Its rule lies in a skill, which ends the picture unless the unit leaves first.
+EffectUse EffectCardRitual(CardObject& owner, Done done = {});
+EffectUse EffectCardTargeted(CardObject& owner, CardObjectUnit& target);
+EffectUse EffectTemporaryFreezing(CardObjectUnit& owner, int count);
+void DecreaseCount(const EffectUse& counter);         // of these three; at 0 the ritual is complete
+EffectUse EffectEnergyShield(CardObjectUnit& owner);  // until its last life is gone
+EffectUse EffectFacelessCopying(CardObjectUnit& copy, Done done = {});  // the copy takes shape
 
 // The titan's covered targets
 EffectUse EffectTitanSelection(CardObjectUnit& owner);

@@ -8,7 +8,6 @@
 #include "battle/effects/effect_base.h"
 #include "battle/sound_manager.h"
 #include "battle/specials/special.h"
-#include "runtime/text_field.h"
 
 namespace battle {
 
@@ -42,60 +41,6 @@ class GatheringSparks : public EffectBase {
 
   int updatesLeft_ = 0;
   EffectUse sparks_;
-};
-
-// Counts down on its card.
-class Ritual : public HeldEffect {
- public:
-  using HeldEffect::HeldEffect;
-
-  CardObject* owner = nullptr;
-  int remainCount = 3;
-
-  void Update(double) override {
-    if (owner->isDestroyed) return Finish();
-    setPosition(owner->position());
-    alpha = game.scene.tick;
-  }
-  void Count() {
-    ShowCount(remainCount - 1);
-    if (remainCount == 0) Finish();
-  }
-
- protected:
-  void Build() override {
-    sign_ = &AddImage("ritual_effect");
-    auto& disc = AddImage("spark_red");
-    disc.tint = 0;
-    disc.setWidth(100);
-    disc.setHeight(100);
-    runtime::TextField::Style style;
-    style.size = 40;
-    style.align = runtime::Align::center;
-    style.verticalAlign = runtime::VerticalAlign::center;
-    style.boxWidth = style.boxHeight = 50;
-    count_ = &make<runtime::TextField>(game.application.fonts.get(Game::FONT_NAME_MAIN), "", style);
-    count_->setPosition({-25, -25});
-  }
-  void Start() override {
-    const std::string& element = owner->cardInfo->element;
-    sign_->tint = element == Element::FIRE    ? 0xFF7C7C
-                  : element == Element::WATER ? 0x7C7CFF
-                  : element == Element::AIR   ? 0xFFE57C
-                                              : 0x7FFF7C;
-    setScale(2);
-    alpha = game.scene.tick;
-    ShowCount(3);
-  }
-
- private:
-  void ShowCount(int count) {
-    remainCount = count;
-    count_->setText(std::to_string(count));
-  }
-
-  runtime::Image* sign_ = nullptr;
-  runtime::TextField* count_ = nullptr;
 };
 
 // A sign that grows out of its card: rage, or spells that bounce off.
@@ -274,15 +219,6 @@ class ReturnArrows : public EffectBase {
 
 EffectUse EffectSkillT1(CardObject& owner, Done done) {
   return Play<GatheringSparks>(owner.game, "gatheringSparks", owner.position(), std::move(done));
-}
-
-EffectUse EffectCardRitual(CardObject& owner, Done done) {
-  return Play<Ritual>(owner.game, "ritual", owner.position(), std::move(done),
-                      [&](Ritual& ritual) { ritual.owner = &owner; });
-}
-
-void DecreaseCount(const EffectUse& ritual) {
-  if (IRecycle* effect = ritual.get()) static_cast<Ritual*>(effect)->Count();
 }
 
 EffectUse EffectOgreRage(CardObject& owner, Done done) {

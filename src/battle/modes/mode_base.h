@@ -19,11 +19,10 @@ class UINextTurnMessage;
 class WindowTools;
 struct Play;
 
-// Something that counts the starts of the resolution, such as a freeze.
-class TurnCounter {
- public:
-  virtual ~TurnCounter() = default;
-  virtual void NextTurn() = 0;
+// Counts the starts of the resolution, such as a freeze.
+struct TurnCounter {
+  int left;
+  std::function<bool(int left)> NextTurn;  // false: it is over
 };
 
 // The opponent's card, where it goes and what the opponent drew for it.
@@ -88,7 +87,7 @@ class ModeBase {
   void CheckComparingResults(CardObjectUnit* card);  // a defeated unit has gone, or stays after all
   void UnitHasGone() { resolution_.UnitHasGone(); }  // from the board's lists
   virtual void EndCalcs();                           // the board is resolved
-  std::vector<TurnCounter*> EFFECTS_COUNTERS;
+  std::vector<TurnCounter> EFFECTS_COUNTERS;
   std::vector<CardObjectUnit*> CARDS_TO_DESTROY;  // hit on their last life, waiting for their defeat
 
   // Skills that act in the end step, whatever becomes of their card

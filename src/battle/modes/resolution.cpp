@@ -46,8 +46,8 @@ void Resolution::Start() {
   }
   running_ = true;
   mode_.calcsCompleted = false;
-  const auto counters = mode_.EFFECTS_COUNTERS;  // one that runs out leaves the list
-  for (TurnCounter* counter : counters) counter->NextTurn();
+  std::erase_if(mode_.EFFECTS_COUNTERS,
+                [](TurnCounter& counter) { return !counter.NextTurn(--counter.left); });
   PredebuffProcessSkills();
 }
 

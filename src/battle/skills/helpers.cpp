@@ -66,6 +66,43 @@ CardObjectSpell& MakeSpell(Game& game, const char* card, CardCell& cell, int tea
   return spell;
 }
 
+CardObjectUnit& TakeShape(CardObjectUnit& unit, const CardObjectUnit& other) {
+  Game& game = unit.game;
+  CardCell& cell = *std::exchange(unit.parentCell, nullptr);
+  auto& copy = *game.make<CardObjectUnit>(*other.cardInfo, cell.x, cell.y, unit.team);
+  copy.parentCell = &cell;
+  cell.childCard = &copy;
+  game.scene.Add(&copy, game.scene.unitsContainer);
+  if (copy.team != 0) copy.CreateEnemyGlow();
+  for (int i = 0; i < 4; ++i) copy.params[i] += other.grinds[i];
+  copy.UpdateParamsTexts();
+  if (other.skill && !copy.skill) {
+    copy.isSkilled = true;
+    copy.CreateSkilledImages();
+  }
+  return copy;
+}
+
+// What lasts on a unit
+
+void Freeze(CardObjectUnit& unit) {
+  constexpr int passes = 4;  // the last one only ends it
+  unit.damage = 0;
+  EffectUse ice = EffectTemporaryFreezing(unit, passes);
+  unit.game.mode->EFFECTS_COUNTERS.push_back({passes, [&unit, ice](int left) mutable {
+                                                DecreaseCount(ice);
+                                                if (left > 0 && !unit.isDestroyed) return true;
+                                                unit.damage = 1;
+                                                ice.end();
+                                                return false;
+                                              }});
+}
+
+void Shield(CardObjectUnit& unit) {
+  ++unit.hitPoints;
+  EffectEnergyShield(unit);
+}
+
 // Back to a hand
 
 void FlyToHand(CardObject& card, int team, Done arrived) {

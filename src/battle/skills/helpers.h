@@ -40,6 +40,14 @@ CardObjectUnit& SendCopy(const CardObjectUnit& original, runtime::Point from, Ca
 // A spell that no hand has held: face up, in its cell at once. It takes effect in the next spell step.
 CardObjectSpell& MakeSpell(Game& game, const char* card, CardCell& cell, int team, int power);
 
+// What lasts on a unit
+void Freeze(CardObjectUnit& unit);  // it can't attack until the fourth pass from now
+void Shield(CardObjectUnit& unit);  // it survives one more hit
+
+// A unit takes the shape of another: a fresh card on its side and its cell, with the upgrades of both. It has
+// a skill if the other still has one. The first unit is left without a cell.
+CardObjectUnit& TakeShape(CardObjectUnit& unit, const CardObjectUnit& other);
+
 // Back to a hand. On its way the card has left its cell; a unit has lost its links and what lasts one pass.
 // The hand's newest card makes room for it.
 void FlyToHand(CardObject& card, int team, Done arrived);  // to the place of the newest card

@@ -43,8 +43,7 @@ void Skill::Finish(const Hold& hold) {
 }
 
 CardObjectUnit* Skill::Foe(int direction) const {
-  const CardCell* next = owner_->parentCell ? owner_->parentCell->connections[direction] : nullptr;
-  auto* unit = next ? dynamic_cast<CardObjectUnit*>(next->childCard) : nullptr;
+  CardObjectUnit* unit = owner_->parentCell ? unitOn(owner_->parentCell->connections[direction]) : nullptr;
   return unit && unit->team != owner_->team ? unit : nullptr;
 }
 

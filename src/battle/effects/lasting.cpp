@@ -1,0 +1,244 @@
+// What stays with a unit over several turns and shows how much of it is left.
+#include <algorithm>
+#include <array>
+
+#include "battle/board/card_cell.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/effects/effect_base.h"
+#include "runtime/text_field.h"
+
+namespace battle {
+
+namespace {
+
+class Counter : public HeldEffect {
+ public:
+  using HeldEffect::HeldEffect;
+
+  CardObject* owner = nullptr;
+  int remainCount = 3;
+
+  void Update(double) override {
+    if (owner->isDestroyed) return Finish();
+    setPosition(owner->position());
+    visible = owner->visible;
+  }
+  virtual void Count() { ShowCount(remainCount - 1); }
+
+ protected:
+  void AddCount(int size) {
+    const double box = 1.25 * size;
+    runtime::TextField::Style style;
+    style.size = size;
+    style.align = runtime::Align::center;
+    style.verticalAlign = runtime::VerticalAlign::center;
+    style.boxWidth = style.boxHeight = static_cast<int>(box);
+    count_ = &make<runtime::TextField>(game.application.fonts.get(Game::FONT_NAME_MAIN), "", style);
+    count_->setPosition({-box / 2, -box / 2});
+  }
+  void Start() override {
+    setScale(2);
+    ShowCount(remainCount);
+  }
+  void ShowCount(int count) {
+    remainCount = count;
+    count_->setText(std::to_string(count));
+  }
+
+ private:
+  runtime::TextField* count_ = nullptr;
+};
+
+// The sign of a unit that gathers its strength.
+class Ritual : public Counter {
+ public:
+  using Counter::Counter;
+
+  void Update(double seconds) override {
+    Counter::Update(seconds);
+    alpha = game.scene.tick;
+  }
+  void Count() override {
+    Counter::Count();
+    if (remainCount == 0) Finish();
+  }
+
+ protected:
+  void Build() override {
+    sign_ = &AddImage("ritual_effect");
+    auto& disc = AddImage("spark_red");
+    disc.tint = 0;
+    disc.setWidth(100);
+    disc.setHeight(100);
+    AddCount(40);
+  }
+  void Start() override {
+    const std::string& element = owner->cardInfo->element;
+    sign_->tint = element == Element::FIRE    ? 0xFF7C7C
+                  : element == Element::WATER ? 0x7C7CFF
+                  : element == Element::AIR   ? 0xFFE57C
+                                              : 0x7FFF7C;
+    Counter::Start();
+    alpha = game.scene.tick;
+  }
+
+ private:
+  runtime::Image* sign_ = nullptr;
+};
+
+// The same on a wreck that takes aim, with arrows that close in on its target.
+class Targeting : public Ritual {
+ public:
+  using Ritual::Ritual;
+
+  CardObjectUnit* target = nullptr;
+
+  void Update(double seconds) override {
+    Ritual::Update(seconds);
+    distance_ -= 100 * seconds;
+    if (distance_ < 50) distance_ = 126;
+    alpha = distance_ / 126;
+    Place();
+  }
+
+ protected:
+  void Build() override {
+    Ritual::Build();
+    for (std::size_t i = 0; i < arrows_.size(); ++i) {
+      arrows_[i] = &AddImage("conter_effect");
+      arrows_[i]->rotation = static_cast<double>(i) * 90 * FMath::RAD;
+      arrows_[i]->tint = 0xFF6464;
+    }
+  }
+  void Start() override {
+    Ritual::Start();
+    distance_ = 126;
+    Place();
+  }
+
+ private:
+  void Place() {
+    constexpr Point sides[] = {{-1, 0}, {0, -1}, {1, 0}, {0, 1}};
+    const Point middle = (target->position() - position()) * (1 / scaleX);
+    for (std::size_t i = 0; i < arrows_.size(); ++i) arrows_[i]->setPosition(middle + sides[i] * distance_);
+  }
+
+  std::array<runtime::Image*, 4> arrows_{};
+  double distance_ = 0;  // from the middle of the target
+};
+
+// Thins out as it counts.
+class ThawingIce : public Counter {
+ public:
+  using Counter::Counter;
+
+  void Count() override {
+    Counter::Count();
+    flake_->alpha -= 0.2;
+    EffectCardDestroy(game, Element::WATER, position());
+  }
+
+ protected:
+  void Build() override {
+    AddImage("freezing_effect").alpha = 0.8;
+    flake_ = &AddImage("iceflake_icon");
+    AddCount(40);
+  }
+  void Start() override {
+    Counter::Start();
+    flake_->alpha = 0.8;
+  }
+
+ private:
+  runtime::Image* flake_ = nullptr;
+};
+
+// Reads 1 until it has caught a blow.
+class EnergyShield : public Counter {
+ public:
+  using Counter::Counter;
+
+  void Update(double seconds) override {
+    Counter::Update(seconds);
+    if (owner->hitPoints <= 0) return Recycle();
+    if (owner->hitPoints > 1) return;
+    if (remainCount > 0) {
+      ShowCount(0);
+      EffectCardDestroy(game, Element::AIR, position());
+    }
+    edges_->alpha = 0.8 * game.scene.tick;
+  }
+
+ protected:
+  void Build() override {
+    edges_ = &addFourQuadrants(*this, Picture("energy_shield"));
+    edges_->setScale(0.5);
+    AddImage("shield").alpha = 0.8;
+    AddCount(40);
+  }
+  void Start() override {
+    Counter::Start();
+    edges_->alpha = 0.5;
+  }
+
+ private:
+  runtime::Container* edges_ = nullptr;
+};
+
+// A copy that comes out of thin air.
+class TakingShape : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  CardObjectUnit* copy = nullptr;
+
+  void Update(double seconds) override {
+    copy->alpha = std::min(1.0, copy->alpha + seconds);
+    if (copy->alpha == 1) Recycle();
+  }
+
+ protected:
+  void Start() override {
+    copy->alpha = 0;
+    EffectCardDestroy(game, Element::AIR, position());
+  }
+};
+
+template <class T>
+EffectUse count(const char* pool, CardObject& owner, int count, Done done,
+                const std::function<void(T&)>& set = {}) {
+  return Play<T>(owner.game, pool, owner.position(), std::move(done), [&](T& counter) {
+    counter.owner = &owner;
+    counter.remainCount = count;
+    if (set) set(counter);
+  });
+}
+
+}  // namespace
+
+EffectUse EffectCardRitual(CardObject& owner, Done done) {
+  return count<Ritual>("ritual", owner, 3, std::move(done));
+}
+
+EffectUse EffectCardTargeted(CardObject& owner, CardObjectUnit& target) {
+  return count<Targeting>("targeting", owner, 3, {}, [&](Targeting& aim) { aim.target = &target; });
+}
+
+EffectUse EffectTemporaryFreezing(CardObjectUnit& owner, int passes) {
+  return count<ThawingIce>("thawingIce", owner, passes, {});
+}
+
+EffectUse EffectEnergyShield(CardObjectUnit& owner) {
+  return count<EnergyShield>("energyShield", owner, 1, {});
+}
+
+void DecreaseCount(const EffectUse& counter) {
+  if (IRecycle* effect = counter.get()) static_cast<Counter*>(effect)->Count();
+}
+
+EffectUse EffectFacelessCopying(CardObjectUnit& copy, Done done) {
+  return Play<TakingShape>(copy.game, "takingShape", copy.position(), std::move(done),
+                           [&](TakingShape& shape) { shape.copy = &copy; });
+}
+
+}  // namespace battle
