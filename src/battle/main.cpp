@@ -66,7 +66,10 @@ Main::Main(runtime::Application& application, runtime::Container& display, bridg
   game_->next([this] { Step(&Main::Init); });
 }
 
-Main::~Main() { game_->ClearAll(); }
+Main::~Main() {
+  game_->ClearAll();
+  game_->application.release(game_);  // which may be what ends this
+}
 
 Main::Loaded Main::loaded() const {
   return {game_->assetManager, game_->CACHE.atlasCardsUW, game_->CACHE.atlasCardsDC};
@@ -138,8 +141,8 @@ void Main::SetDecks() {
     const auto& players = game_->replay.players;
     mine = counted(players[0].drawn, players[0].hand);
     others = counted(players[1].drawn, players[1].hand);
-    user.GRINDS = game_->replay.players[0].grinds;
-    enemy.GRINDS = game_->replay.players[1].grinds;
+    user.GRINDS = players[0].grinds;
+    enemy.GRINDS = players[1].grinds;
   } else if (game_->current == GameMode::DUNGEON) {
     user.hand = dungeonHeroes;
     enemy.hand.emplace();

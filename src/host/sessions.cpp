@@ -46,15 +46,24 @@ struct Kind {
   const char* map;
   const char* setting;  // none: any of the four elements'
   unsigned health, turnTimeout;
+  const char* opponent[2];  // English, Russian
+  unsigned rating;
 };
+// clang-format off
 constexpr Kind kinds[] = {
-    // mode      map             setting    health  seconds a turn
-    {"practice", "mode_practice", "earth", 3, 1800}, {"pvp", "l1_morv_5x5", "", 4, 120},
-    {"tutorial", "tutorial", "earth", 2, 120},       {"raid", "", "", 6, 120},
-    {"bossduel", "mode_boss1", "fire", 4, 120},      {"titan", "mode_titan", "water", 4, 1800},
-    {"mortal", "mode_mortal", "earth", 4, 1800},     {"power", "mode_power", "fire", 4, 1800},
-    {"replay", "mode_practice", "earth", 4, 1800},   {"dungeon", "mode_practice", "dungeon", 2, 120},
+    // mode       map              setting   health  turn  opponent                                     rating
+    {"practice",  "mode_practice", "earth",   3,     1800, {"Spirit of Knowledge", "Дух Обучения"},     10},
+    {"pvp",       "l1_morv_5x5",   "",        4,     120,  {"Rival", "Противник"},                      100},
+    {"tutorial",  "tutorial",      "earth",   2,     120,  {"Shaman Girl", "Шаманка"},                  0},
+    {"raid",      "",              "",        6,     120,  {"Rival", "Противник"},                      100},
+    {"bossduel",  "mode_boss1",    "fire",    4,     120,  {"Boss", "Босс"},                            1000},
+    {"titan",     "mode_titan",    "water",   4,     1800, {"Spirit of Luck", "Дух Удачи"},             10},
+    {"mortal",    "mode_mortal",   "earth",   4,     1800, {"Spirit of Mastery", "Дух Мастерства"},     10},
+    {"power",     "mode_power",    "fire",    4,     1800, {"Spirit of Power", "Дух Силы"},             9000},
+    {"replay",    "mode_practice", "earth",   4,     1800, {"Rival", "Противник"},                      100},
+    {"dungeon",   "mode_practice", "dungeon", 2,     120,  {"", ""},                                    0},
 };
+// clang-format on
 
 int kindOf(const std::string& id) {
   return id.starts_with("c_") ? 0 : id.starts_with("d_") ? 1 : id.starts_with("sp_") ? 2 : 3;
@@ -122,8 +131,9 @@ bridge::Session Sessions::make(const std::string& mode) {
   session.initial_seed = between(0, 9999999);
   session.first_turn_is_mine = true;
   session.my_name = russian ? "Я" : "Me";
-  session.enemy_name = russian ? "Противник" : "Rival";
-  session.enemy_rating = 10;
+  session.enemy_name = kind->opponent[russian];
+  session.my_rating = 100;
+  session.enemy_rating = kind->rating;
 
   if (mode == "raid") {
     raid(session);
@@ -153,9 +163,8 @@ bridge::Session Sessions::make(const std::string& mode) {
 void Sessions::drawPlayers(bridge::Session& session) {
   session.gameplayImages["my_name"] = drawNamePlate(*font_, session.my_name, false);
   session.gameplayImages["enemy_name"] = drawNamePlate(*font_, session.enemy_name, true);
-  const auto portrait = [&](const char* card) { return *session.cardImages.at(card); };
-  session.my_avatar = drawAvatar(portrait("c_red_knight"), false);
-  session.enemy_avatar = drawAvatar(portrait("c_green_driad"), true);
+  session.my_avatar = drawAvatar(*session.cardImages.at("c_red_knight"), false);
+  session.enemy_avatar = drawAvatar(*session.cardImages.at("c_green_driad"), true);
 }
 
 // Decks and hands

@@ -83,10 +83,7 @@ void WillingLobby::MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, un
 }
 void WillingLobby::MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() { say("multiplayerpvp.anim_done"); }
 void WillingLobby::MultiplayerPvPSession_Chat(int emote) { say("multiplayerpvp.chat", emote); }
-void WillingLobby::MultiplayerPvPSession_Retreat() {
-  retreated = true;
-  say("multiplayerpvp.retreat");
-}
+void WillingLobby::MultiplayerPvPSession_Retreat() { say("multiplayerpvp.retreat"); }
 void WillingLobby::MultiplayerPvPSession_OnFinish() {
   say("multiplayerpvp.finish");
   close();
@@ -95,12 +92,10 @@ void WillingLobby::MultiplayerPvPSession_OnFinish() {
 // Every other battle
 
 void WillingLobby::LocalSession_Finish(bool won, const runtime::Record& extra) {
-  victory = won;
   say("localsession.finish", won, extra);
   close();
 }
 void WillingLobby::LocalSession_Retreat(const runtime::Record& extra) {
-  retreated = true;
   say("localsession.retreat", extra);
   close();
 }

@@ -16,9 +16,6 @@ class WillingLobby : public bridge::LobbyConnection {
   std::function<void(const std::string& command, const runtime::Record& arguments)> heard;
   std::function<void()> closed;  // after a closing command has been printed; destroys the battle
 
-  // Results, for tools
-  bool victory = false, retreated = false;
-
   void push(const bridge::Event& event);  // to the battle, if there is one
   void forget();                          // what the battle has handed over: it ends
 
