@@ -271,10 +271,7 @@ std::vector<CardCell*> targetsForGold(const Situation& now, const std::string& c
 
 // One card by chance: if it finds no target, the others aren't tried.
 Placement TryToUseGold(const Situation& now) {
-  std::vector<CardObject*> cards = now.handGold;
-  // A card that does nothing yet would be thrown away.
-  std::erase_if(cards, [](const CardObject* card) { return !makeSpecial(card->cardInfo->word()); });
-  CardObject* card = now.pick(cards);
+  CardObject* card = now.pick(now.handGold);
   return card ? Placement{now.pick(targetsForGold(now, card->cardInfo->name)), card} : Placement{};
 }
 

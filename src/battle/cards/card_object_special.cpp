@@ -59,7 +59,7 @@ void CardObjectSpecial::MoveToTarget() {
 void CardObjectSpecial::ActivateEffect() {
   const Done done = game.done([&game = game] { game.mode->StartCalcs(); });
   try {
-    ISpecial* special = makeSpecial(cardInfo->word());
+    ISpecial* special = specialOf(cardInfo->word());
     if (!special) throw std::runtime_error("there is no rule " + cardInfo->word());
     special(*this, *targetCard_, done);
   } catch (const std::exception& error) {

@@ -26,7 +26,7 @@ class Counter : public HeldEffect {
   virtual void Count() { ShowCount(remainCount - 1); }
 
  protected:
-  void AddCount(int size) {
+  void AddCount(int size, Point at = {}) {
     const double box = 1.25 * size;
     runtime::TextField::Style style;
     style.size = size;
@@ -34,7 +34,16 @@ class Counter : public HeldEffect {
     style.verticalAlign = runtime::VerticalAlign::center;
     style.boxWidth = style.boxHeight = static_cast<int>(box);
     count_ = &make<runtime::TextField>(game.application.fonts.get(Game::FONT_NAME_MAIN), "", style);
-    count_->setPosition({-box / 2, -box / 2});
+    count_->setPosition(at - Point{box / 2, box / 2});
+  }
+  // Beside the middle, where the face and the corners of the unit stay readable
+  runtime::Image& AddIcon(const char* picture, double x) {
+    runtime::Image& icon = AddImage(picture);
+    icon.setPosition({x, 0});
+    icon.setScale(0.6);
+    icon.alpha = 0.8;
+    AddCount(28, icon.position());
+    return icon;
   }
   void Start() override {
     setScale(2);
@@ -140,9 +149,8 @@ class ThawingIce : public Counter {
 
  protected:
   void Build() override {
-    AddImage("freezing_effect").alpha = 0.8;
-    flake_ = &AddImage("iceflake_icon");
-    AddCount(40);
+    AddImage("freezing_effect").alpha = 0.4;
+    flake_ = &AddIcon("iceflake_icon", -34);
   }
   void Start() override {
     Counter::Start();
@@ -166,15 +174,14 @@ class EnergyShield : public Counter {
       ShowCount(0);
       EffectCardDestroy(game, Element::AIR, position());
     }
-    edges_->alpha = 0.8 * game.scene.tick;
+    edges_->alpha = 0.4 * game.scene.tick;
   }
 
  protected:
   void Build() override {
     edges_ = &addFourQuadrants(*this, Picture("energy_shield"));
     edges_->setScale(0.5);
-    AddImage("shield").alpha = 0.8;
-    AddCount(40);
+    AddIcon("shield", 34);
   }
   void Start() override {
     Counter::Start();

@@ -95,6 +95,7 @@ class ModeBase {
   void RemoveSkillFromLists(Skill& skill) { resolution_.RemoveSkillFromLists(skill); }
   bool isSaved(const Skill& skill) const { return resolution_.isSaved(skill); }
   void Keep(std::unique_ptr<Skill> skill);  // it has left its card, but call-backs may still come to it
+  const std::vector<std::unique_ptr<Skill>>& formerSkills() const { return formerSkills_; }
 
   Game& game;
 

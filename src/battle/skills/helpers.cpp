@@ -149,15 +149,4 @@ void PutIntoHand(CardObject& card, int team, const Remake& remake) {
   card.game.scene.Remove(&card);
 }
 
-// Phases
-
-PhaseCountdown::PhaseCountdown(const ModeBase& mode, int phases) : left(phases), turn_(mode.turnsTotal) {}
-
-bool PhaseCountdown::Step(const ModeBase& mode) {
-  if (left == 0 || turn_ == mode.turnsTotal) return false;
-  turn_ = mode.turnsTotal;
-  --left;
-  return true;
-}
-
 }  // namespace battle

@@ -58,16 +58,4 @@ struct Remake {
 };
 void PutIntoHand(CardObject& card, int team, const Remake& remake = {});  // and takes it off the board
 
-// Counts phases, but only those in which the board is resolved, and each of them once.
-class PhaseCountdown {
- public:
-  explicit PhaseCountdown(const ModeBase& mode, int phases = 3);
-  bool Step(const ModeBase& mode);  // for every pass; true when a phase has gone by
-
-  int left;
-
- private:
-  int turn_;
-};
-
 }  // namespace battle

@@ -42,6 +42,18 @@ void Skill::Finish(const Hold& hold) {
   hold.restart();
 }
 
+void Skill::StartCountdown(int phases) {
+  phasesLeft = phases;
+  countedTurn_ = mode().turnsTotal;
+}
+
+bool Skill::CountPhase() {
+  if (phasesLeft == 0 || countedTurn_ == mode().turnsTotal) return false;
+  countedTurn_ = mode().turnsTotal;
+  --phasesLeft;
+  return true;
+}
+
 CardObjectUnit* Skill::Foe(int direction) const {
   CardObjectUnit* unit = owner_->parentCell ? unitOn(owner_->parentCell->connections[direction]) : nullptr;
   return unit && unit->team != owner_->team ? unit : nullptr;

@@ -29,6 +29,7 @@ class Skill {
   const SkillRow& row;
   Condition useCondition;
   bool isUsed = false;  // it has acted: the next Complete takes it off its card
+  int phasesLeft = 0;   // of a countdown
 
   virtual void Activate() {}
   // Each ends the hold once, at once or after an animation. These go on with the step.
@@ -42,6 +43,9 @@ class Skill {
  protected:
   void Spend();                   // it has acted, which its card shows
   void Finish(const Hold& hold);  // leaves its card, and the board is resolved anew
+  // Only phases in which the board is resolved count, and each of them once.
+  void StartCountdown(int phases = 3);
+  bool CountPhase();  // asked in every pass; true when one has gone by
   // The opponent's unit in the next cell of that direction, if there is one.
   CardObjectUnit* Foe(int direction) const;
   bool PassesOver(const CardObjectUnit& unit) const;  // as its row says
@@ -51,6 +55,7 @@ class Skill {
 
  private:
   CardObjectUnit* owner_;
+  int countedTurn_ = 0;
 };
 
 namespace SkillsData {

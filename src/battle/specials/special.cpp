@@ -9,7 +9,7 @@ bool Action::Equal(const std::string& cardID, const std::string& word) {
   return pieces.size() > 2 && pieces[2] == word;
 }
 
-ISpecial* makeSpecial(const std::string& word) {
+ISpecial* specialOf(const std::string& word) {
   constexpr struct {
     const char* word;
     ISpecial* rule;

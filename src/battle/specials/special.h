@@ -42,6 +42,6 @@ ISpecial Special_deathcall, Special_sacrifice;  // costs a health, heals one
 ISpecial Special_clone;
 ISpecial Special_offering;  // a health for a phase
 
-ISpecial* makeSpecial(const std::string& word);  // none for a word without a rule
+ISpecial* specialOf(const std::string& word);  // none for a word without a rule
 
 }  // namespace battle

@@ -1,17 +1,18 @@
 #include "peers.h"
 
 #include <algorithm>
-#include <atomic>
+#include <mutex>
 #include <ostream>
 #include <random>
 
 #include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
-#include "battle/cards/card_object.h"
+#include "battle/cards/card_object_unit.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/window_tools.h"
 #include "battle/modes/mode_base.h"
+#include "battle/skills/rules.h"
 #include "runtime/text.h"
 
 namespace duel {
@@ -184,8 +185,10 @@ class RandomDuel {
     const bridge::Session session = makeSession();
     Peers peers(library_, session, Record::object(), seed_);
     int moves = 0;
+    std::set<std::string> acted;
     while (!peers.isOver()) {
       peers.turn();
+      if (acted.empty() && !peers.isOver() && peers.hasEnded()) acted = CardsThatActed(peers);
       for (const int side : {0, 1}) {
         // A side moves as soon as its own end is at rest.
         Game& game = peers.game(side);
@@ -209,7 +212,7 @@ class RandomDuel {
         {"first_turn", session.first_turn_is_mine ? 0 : 1},
         {"result", "P1_VICTORY"},
         {"log", peers.log()}};
-    return {moves, peers.seconds(), std::move(replay), peers.lastState()};
+    return {moves, peers.seconds(), std::move(replay), peers.lastState(), std::move(acted)};
   }
 
  private:
@@ -230,11 +233,25 @@ class RandomDuel {
     return ids;
   }
 
+  std::set<std::string> CardsThatActed(Peers& peers) const {
+    std::set<std::string> cards;
+    const Game& game = peers.game(0);
+    const auto take = [&](const Skill* skill) {
+      if (skill && skill->isUsed) cards.insert(skill->row.card);
+    };
+    for (const auto& skill : game.mode->formerSkills()) take(skill.get());
+    for (const CardObjectUnit* unit : game.scene.units) take(unit->skill.get());
+    for (const auto& special : library_.cards->specials) {
+      if (peers.log().find(special.id) != std::string::npos) cards.insert(special.id);
+    }
+    return cards;
+  }
+
   std::vector<std::string> dealHand(bridge::CardCounts& deck) {
     const bridge::CardDatabase& cards = *library_.cards;
     const auto units = deal(cards.units, 20, deck, 0);
     const auto spells = deal(cards.spells, 6, deck, 1);
-    const auto specials = deal(cards.specials, 3, deck, 2);
+    const auto specials = deal(cards.specials, 6, deck, 2);
     const auto weapons = deal(cards.weapons, 6, deck, 3);
     return {units[0], units[1], units[2], spells[0], weapons[0], specials[0]};
   }
@@ -247,14 +264,25 @@ class RandomDuel {
     session.initial_seed = static_cast<std::uint32_t>(random_());
     session.first_turn_is_mine = below(2) == 0;
     session.my_cards = session.enemy_cards = {};
-    session.my_grinds = session.enemy_grinds = {};
     session.my_hand = dealHand(session.my_cards);
     session.enemy_hand = dealHand(session.enemy_cards);
     for (const auto& unit : library_.cards->units) {
       session.my_skilled_units.push_back(unit.id);
       session.enemy_skilled_units.push_back(unit.id);
     }
+    session.my_grinds = upgrade(session.my_cards);
+    session.enemy_grinds = upgrade(session.enemy_cards);
     return session;
+  }
+
+  bridge::Grinds upgrade(const bridge::CardCounts& deck) {
+    bridge::Grinds grinds;
+    for (std::size_t kind = 0; kind < deck.size(); ++kind) {
+      for (const auto& card : deck[kind]) {
+        for (int& value : grinds[kind][card.id]) value = static_cast<int>(below(3));
+      }
+    }
+    return grinds;
   }
 
   void move(Player& player, Game& game) {
@@ -279,9 +307,25 @@ PlayedDuel playRandomDuel(const Library& library, std::uint64_t seed) {
 }
 
 int playRandom(const Library& library, int duels, std::uint64_t seed, std::ostream& out) {
-  std::atomic<int> moves = 0;
+  std::mutex counting;
+  int moves = 0;
+  std::set<std::string> idle;
+  for (const auto& unit : library.cards->units) {
+    if (!unit.skillName[0].empty()) idle.insert(unit.id);
+  }
+  for (const auto& special : library.cards->specials) idle.insert(special.id);
   const int differences = playMany(
-      duels, seed, [&](std::uint64_t each) { moves += playRandomDuel(library, each).moves; }, out);
+      duels, seed,
+      [&](std::uint64_t each) {
+        const PlayedDuel duel = playRandomDuel(library, each);
+        const std::scoped_lock lock(counting);
+        moves += duel.moves;
+        for (const std::string& card : duel.acted) idle.erase(card);
+      },
+      out);
+  if (!idle.empty()) {
+    out << "never acted: " << runtime::join({idle.begin(), idle.end()}, ", ") << std::endl;
+  }
   out << duels << " duels, " << moves << " moves, " << differences << " differences" << std::endl;
   return differences;
 }

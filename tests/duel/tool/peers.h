@@ -1,6 +1,8 @@
 // The two ends of one duel, each the other's opponent. They never run at the same pace.
 #pragma once
 
+#include <set>
+
 #include "scenario.h"
 
 namespace duel {
@@ -15,13 +17,15 @@ void playPeers(const Library& library, const Record& scenario, std::ostream& out
 // A duel with random decks and moves.
 struct PlayedDuel {
   int moves = 0;
-  double seconds = 0;  // of game time, both ends together
-  Record replay;       // as the server keeps it
-  Record lastState;    // at the end of side 0
+  double seconds = 0;           // of game time, both ends together
+  Record replay;                // as the server keeps it
+  Record lastState;             // at the end of side 0
+  std::set<std::string> acted;  // the special cards played, and the units whose skill has acted
 };
 PlayedDuel playRandomDuel(const Library& library, std::uint64_t seed);
 
-// Many of them, on all cores. Gives the number of those whose ends differed.
+// Many of them, on all cores. Gives the number of those whose ends differed, and names the cards whose rule
+// never acted.
 int playRandom(const Library& library, int duels, std::uint64_t seed, std::ostream& out);
 
 }  // namespace duel

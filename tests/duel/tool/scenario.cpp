@@ -21,6 +21,7 @@
 #include "battle/modes/mode_replay.h"
 #include "battle/modes/mode_tutorial.h"
 #include "battle/prng.h"
+#include "battle/skills/skill.h"
 #include "battle/user.h"
 #include "host/session_file.h"
 
@@ -91,7 +92,9 @@ Record stateOf(Game& game, bool mirrored) {
   const ModeBase& mode = *game.mode;
   const int mine = mirrored ? 1 : 0, theirs = 1 - mine;
   const auto sideOf = [&](const CardObject& card) { return mirrored ? 1 - card.team : card.team; };
-  Record units = Record::array(), spells = Record::array(), hands = Record::array();
+  Record units = Record::array(), spells = Record::array(), hands = Record::array(),
+         counters = Record::array();
+  for (const TurnCounter& counter : mode.EFFECTS_COUNTERS) counters.push_back(counter.left);
   for (const CardCell* cell : game.scene.cells) {
     if (const auto* unit = dynamic_cast<const CardObjectUnit*>(cell->childCard)) {
       units.push_back({{"cell", cell->id},
@@ -99,9 +102,11 @@ Record stateOf(Game& game, bool mirrored) {
                        {"side", sideOf(*unit)},
                        {"corners", unit->params},
                        {"lives", unit->hitPoints},
+                       {"damage", unit->damage},
                        {"marks", unit->actions()},
                        {"weapon", unit->weaponName},
-                       {"skilled", unit->isSkilled}});
+                       {"skilled", unit->isSkilled},
+                       {"countdown", unit->skill ? unit->skill->phasesLeft : 0}});
     } else if (const CardObject* card = cell->childCard) {
       spells.push_back({{"cell", cell->id},
                         {"card", card->cardInfo->name},
@@ -124,6 +129,7 @@ Record stateOf(Game& game, bool mirrored) {
           {"units", units},
           {"spells", spells},
           {"hands", hands},
+          {"counters", counters},
           {"rng", runtime::toUnsigned(Record(game.prng->toString()))}};
 }
 
