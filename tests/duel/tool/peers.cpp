@@ -206,6 +206,8 @@ class RandomDuel {
         {"p2_init_hand", runtime::join(session.enemy_hand, ",")},
         {"p1_init_skills", runtime::join(session.my_skilled_units, ";")},
         {"p2_init_skills", runtime::join(session.enemy_skilled_units, ";")},
+        {"p1_init_grinds", recordOf(session.my_grinds)},
+        {"p2_init_grinds", recordOf(session.enemy_grinds)},
         {"creation", 0},
         {"initial_seed", session.initial_seed},
         {"map", session.map_filename},
@@ -279,10 +281,16 @@ class RandomDuel {
     bridge::Grinds grinds;
     for (std::size_t kind = 0; kind < deck.size(); ++kind) {
       for (const auto& card : deck[kind]) {
-        for (int& value : grinds[kind][card.id]) value = static_cast<int>(below(3));
+        bridge::Corners& values = grinds[kind][card.id];
+        for (std::size_t i = 0; i < (kind == 0 ? values.size() : 1); ++i)
+          values[i] = static_cast<int>(below(3));
       }
     }
     return grinds;
+  }
+
+  static Record recordOf(const bridge::Grinds& grinds) {
+    return {{"units", grinds[0]}, {"spells", grinds[1]}, {"special", grinds[2]}, {"weapons", grinds[3]}};
   }
 
   void move(Player& player, Game& game) {
