@@ -2,9 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
 #include <fstream>
 #include <sstream>
 
+#include "peers.h"
 #include "shared.h"
 
 namespace {
@@ -33,11 +35,29 @@ std::vector<Record> linesOf(const Record& scenario) {
   return lines;
 }
 
-class Scenarios : public testing::TestWithParam<std::string> {};
+// Files without their ending, within the folder of scenarios
+std::vector<std::string> filesIn(const std::string& folder) {
+  std::vector<std::string> files;
+  for (const auto& file : std::filesystem::directory_iterator(SCENARIO_FOLDER "/" + folder)) {
+    if (file.path().extension() == ".json") files.push_back(folder + file.path().stem().string());
+  }
+  std::ranges::sort(files);
+  return files;
+}
+
+std::string nameOf(const testing::TestParamInfo<std::string>& file) {
+  return std::filesystem::path(file.param).filename();
+}
+
+struct Scenarios : testing::TestWithParam<std::string> {
+  const Record scenarios = [] {
+    std::ifstream file(SCENARIO_FOLDER "/" + GetParam() + ".json");
+    return Record::parse(file);
+  }();
+};
 
 TEST_P(Scenarios, endAsTheySay) {
-  std::ifstream file(SCENARIO_FOLDER "/" + GetParam() + ".json");
-  for (const Record& scenario : Record::parse(file)) {
+  for (const Record& scenario : scenarios) {
     SCOPED_TRACE(scenario["shows"].get<std::string>());
     const auto lines = linesOf(scenario);
     const Record& ends = scenario["ends"];
@@ -49,7 +69,19 @@ TEST_P(Scenarios, endAsTheySay) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Duel, Scenarios, testing::Values("resolution", "turns", "modes", "elements"),
-                         [](const auto& file) { return file.param; });
+INSTANTIATE_TEST_SUITE_P(Duel, Scenarios, testing::ValuesIn(filesIn("")), nameOf);
+INSTANTIATE_TEST_SUITE_P(Cards, Scenarios, testing::ValuesIn(filesIn("cards/")), nameOf);
+
+// Both players see the same come of a card.
+using CardScenarios = Scenarios;
+
+TEST_P(CardScenarios, areEqualAtBothEnds) {
+  for (const Record& scenario : scenarios) {
+    std::ostringstream out;
+    EXPECT_NO_THROW(duel::playPeers(duel::library(), scenario, out)) << scenario["shows"];
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Duel, CardScenarios, testing::ValuesIn(filesIn("cards/")), nameOf);
 
 }  // namespace

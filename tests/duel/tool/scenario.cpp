@@ -231,6 +231,7 @@ void Player::setUp(const Record& card) {
     }
     put(unit);
     unit->SetupInCell(true, false);
+    if (const Record& lives = member(card, "lives"); !lives.is_null()) unit->hitPoints = runtime::toInteger(lives);
   } else {
     auto* spell = game_.make<CardObjectSpell>(info, cell.x, cell.y, side);
     spell->callSupportPhase = false;
