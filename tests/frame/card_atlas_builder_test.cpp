@@ -1,0 +1,55 @@
+#include "battle/textureAtlas/card_atlas_builder.h"
+
+#include <gtest/gtest.h>
+
+#include <bit>
+#include <stdexcept>
+
+namespace battle {
+namespace {
+
+runtime::PicturePtr picture(int width, int height, runtime::Picture::Pixel color = 0xFF112233) {
+  return std::make_shared<runtime::Picture>(width, height, color);
+}
+
+TEST(CardAtlasBuilder, halvesAllPicturesUntilTheyFit) {
+  struct Case {
+    std::vector<AtlasPicture> pictures;
+    double scale;
+  };
+  const Case cases[] = {{{{"a", picture(224, 224)}, {"b", picture(84, 84)}}, 1},
+                        {{{"a", picture(3000, 100)}, {"b", picture(84, 84)}}, 0.5},
+                        {{{"a", picture(2048, 4096)}, {"b", picture(2048, 4096)}}, 0.25}};
+  for (const auto& [pictures, scale] : cases) {
+    const auto atlas = CardAtlasBuilder::fromPictureEntries(pictures);
+    EXPECT_EQ(atlas->whole().scale(), scale);
+    for (const AtlasPicture& entry : pictures) {
+      const auto texture = atlas->get(entry.textureName);
+      EXPECT_EQ(texture->width(), entry.graphic->width()) << "as large on the screen";
+      EXPECT_EQ(texture->height(), entry.graphic->height());
+    }
+  }
+}
+
+TEST(CardAtlasBuilder, paintsEachPictureIntoItsPlace) {
+  const auto atlas = CardAtlasBuilder::fromPictureEntries(
+      {{"red", picture(300, 40, 0xFFFF0000)}, {"clear", picture(20, 70, 0)}}, true);
+  const runtime::Picture& canvas = *atlas->whole().picture();
+  EXPECT_TRUE(std::has_single_bit(unsigned(canvas.width())) &&
+              std::has_single_bit(unsigned(canvas.height())));
+  const auto at = [&](const char* name) {
+    const runtime::Point middle = atlas->get(name)->region().center();
+    return canvas.pixel(int(middle.x), int(middle.y));
+  };
+  EXPECT_EQ(at("red"), 0xFFFF0000);
+  EXPECT_EQ(at("clear"), 0u);
+}
+
+TEST(CardAtlasBuilder, refusesAPictureWithoutPixels) {
+  for (const runtime::PicturePtr& none : {runtime::PicturePtr(), picture(0, 10)}) {
+    EXPECT_THROW(CardAtlasBuilder::fromPictureEntries({{"c_none", none}}), std::runtime_error);
+  }
+}
+
+}  // namespace
+}  // namespace battle
