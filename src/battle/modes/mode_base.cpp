@@ -243,46 +243,6 @@ CardObject* ModeBase::cardOf(const UICardsHub& hand, const std::string& id, int 
   return card == hand.list.rend() ? nullptr : *card;
 }
 
-// The server owns the rules, so a move is only checked for what the board can't hold.
-void ModeBase::EnemyMove(const bridge::EnemyTurn& move) {
-  UICardsHub& hand = *game.gui.enemyHub;
-  const CardInfo* fetched = game.cards.find(move.fetched_card_id);
-  const bool isPass = move.card_id.empty() || move.card_id == "null";
-  CardObject* card = isPass ? cardOf(hand, move.pass_card_id, move.pass_card_index)
-                            : cardOf(hand, move.card_id, move.card_index);
-  if (!isPass) {
-    const auto& cells = game.scene.cells;
-    CardCell* cell =
-        move.cell_id >= 0 && move.cell_id < static_cast<int>(cells.size()) ? cells[move.cell_id] : nullptr;
-    if (card && Fits(*card, cell)) return UseCard(nullptr, {cell, card, fetched});
-    game.application.log.write("The opponent's move can't be played: " + move.card_id + " to cell " +
-                               std::to_string(move.cell_id));
-    return;
-  }
-
-  moveIsOpen_ = true;
-  game.gui.Log(nullptr, 1);
-  game.gui.StopTurnTime();
-  hand.Block();
-  turn = move.turn_index;
-  phase = 1;
-  isPlayerTurn = true;
-  extraPhases = 0;
-  if (card) DiscardCard(hand, *card, drawing(fetched));
-  NextTurn();
-}
-
-void ModeBase::EnemySkip() {
-  moveIsOpen_ = true;
-  game.gui.Log(nullptr, 1, true);
-  game.gui.StopTurnTime();
-  ++turn;
-  phase = 1;
-  game.gui.enemyHub->Block();
-  isPlayerTurn = true;
-  NextTurn();
-}
-
 void ModeBase::DiscardCard(UICardsHub& hand, CardObject& card, const Play& play) {
   hand.RemoveCard(&card, play.canGetCardFromDeck, play.addedCardID);
   game.scene.Remove(&card);

@@ -110,6 +110,8 @@ class ModeBase {
   std::string heading(const char* text) const;  // "English;Russian", in capitals
   static constexpr runtime::Rgb white = 0xFFFFFF, red = 0xFF0000;
 
+  virtual void EnemyMove(const bridge::EnemyTurn& /*move*/) {}
+  virtual void EnemySkip() {}
   CardObject* cardOf(const UICardsHub& hand, const std::string& id, int index) const;
   void DiscardCard(UICardsHub& hand, CardObject& card, const Play& play);
   static Play drawing(const CardInfo* card);  // exactly that one, or none
@@ -137,8 +139,6 @@ class ModeBase {
 
  private:
   void Handle(const bridge::Event& event);
-  void EnemyMove(const bridge::EnemyTurn& move);
-  void EnemySkip();
   void HandleWaiting();
 
   std::shared_ptr<bool> life_ = std::make_shared<bool>();  // ends with the battle

@@ -20,6 +20,8 @@ class ModePVP : public ModeDuel {
   void StartCalcs() override;  // waits for the acknowledgement of the player's move
 
  private:
+  void EnemyMove(const bridge::EnemyTurn& move) override;
+  void EnemySkip() override;
   runtime::Record Diagnosis() const;
   bridge::LobbyConnection::Answer acknowledgement();
   void WaitingTimerComplete();
