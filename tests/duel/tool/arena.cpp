@@ -1,6 +1,7 @@
 #include "arena.h"
 
 #include "battle/modes/mode_base.h"
+#include "host/sessions.h"
 
 namespace duel {
 
@@ -31,8 +32,11 @@ static runtime::Device plainDevice() {
 
 Arena::Arena(const Library& library, bridge::Session session, const Machine& machine)
     : frame_(machine.frame),
+      film_(machine.film),
       session_(std::move(session)),
-      application_({.width = machine.width,
+      application_({.display = film_.empty() ? runtime::Application::Display::none
+                                             : runtime::Application::Display::offscreen,
+                    .width = machine.width,
                     .height = machine.height,
                     .clock = clock_,
                     .device = plainDevice(),
@@ -43,8 +47,18 @@ Arena::Arena(const Library& library, bridge::Session session, const Machine& mac
   application_.errors.handler = [this](const std::string& message) { errors.push_back(message); };
   lobby_->heard = [](const std::string&, const Record&) {};
   lobby_->closed = [this] { isClosed_ = true; };
-  main_ = std::make_unique<battle::Main>(application_, application_.stage, *lobby_, session_,
-                                         library.loadedFor(application_));
+  if (!film_.empty()) {
+    host::Sessions sessions(application_);
+    bridge::Session pictured = sessions.make();
+    session_.cardImages = std::move(pictured.cardImages);
+    session_.gameplayImages = std::move(pictured.gameplayImages);
+    session_.sounds = std::move(pictured.sounds);
+    session_.map_setting = pictured.map_setting;
+    sessions.drawPlayers(session_);
+  }
+  main_ = std::make_unique<battle::Main>(
+      application_, application_.stage, *lobby_, session_,
+      film_.empty() ? library.loadedFor(application_) : battle::Main::Loaded{});
 }
 
 Arena::~Arena() {
@@ -55,6 +69,11 @@ Arena::~Arena() {
 void Arena::turn() {
   clock_->advance(frame_);
   application_.turn();
+  if (film_.empty() || isClosed_ || seconds() < nextPicture_) return;
+  char name[20];
+  std::snprintf(name, sizeof name, "%06.2f.png", seconds());
+  application_.snapshot()->save(film_ / name);
+  nextPicture_ += 0.25;
 }
 
 bool Arena::hasStarted() const { return game().mode && game().mode->isStarted; }

@@ -32,7 +32,8 @@ class Library {
 struct Machine {
   double frame = 1000.0 / 60;  // milliseconds
   int width = 1280, height = 720;
-  std::uint64_t random = 1;  // seed of what is left to chance
+  std::uint64_t random = 1;         // seed of what is left to chance
+  std::filesystem::path film = {};  // folder for a picture of every quarter of a second
 };
 
 class Arena {
@@ -61,7 +62,9 @@ class Arena {
  private:
   const std::shared_ptr<runtime::ManualClock> clock_ = std::make_shared<runtime::ManualClock>();
   const double frame_;
-  const bridge::Session session_;
+  const std::filesystem::path film_;
+  double nextPicture_ = 0;
+  bridge::Session session_;
   runtime::Application application_;
   std::unique_ptr<Lobby> lobby_;
   std::unique_ptr<battle::Main> main_;

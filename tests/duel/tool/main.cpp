@@ -10,6 +10,7 @@ namespace {
 
 constexpr const char* usage =
     "duel [scenario.json]          plays a scenario, by default from standard input\n"
+    "duel --pictures FOLDER [scenario.json]  also draws it, four times a second\n"
     "duel --peers [scenario.json]  plays it at both ends of a duel and compares them\n"
     "duel --random N [--seed S]    plays N duels with random decks and moves at both ends\n"
     "duel --random-player [--count N] [--seed S] [scenario.json]\n"
@@ -19,11 +20,13 @@ int play(int count, char** words) {
   bool withPeers = false, withRandomPlayer = false;
   int duels = 0, practices = 1;
   std::uint64_t seed = 1;
-  std::string path;
+  std::string path, film;
   for (int i = 1; i < count; ++i) {
     const std::string word = words[i];
     if (word == "--peers") {
       withPeers = true;
+    } else if (word == "--pictures" && i + 1 < count) {
+      std::filesystem::create_directories(film = words[++i]);
     } else if (word == "--random" && i + 1 < count) {
       duels = std::stoi(words[++i]);
     } else if (word == "--random-player") {
@@ -48,7 +51,7 @@ int play(int count, char** words) {
   const duel::Record scenario = duel::Record::parse(path.empty() ? std::cin : file);
   if (withRandomPlayer) return duel::playPractices(library, scenario, practices, seed, std::cout) > 0;
   if (!withPeers) {
-    duel::playScenario(library, scenario, std::cout);
+    duel::playScenario(library, scenario, std::cout, film);
     return 0;
   }
   try {

@@ -231,7 +231,8 @@ void Player::setUp(const Record& card) {
     }
     put(unit);
     unit->SetupInCell(true, false);
-    if (const Record& lives = member(card, "lives"); !lives.is_null()) unit->hitPoints = runtime::toInteger(lives);
+    if (const Record& lives = member(card, "lives"); !lives.is_null())
+      unit->hitPoints = runtime::toInteger(lives);
   } else {
     auto* spell = game_.make<CardObjectSpell>(info, cell.x, cell.y, side);
     spell->callSupportPhase = false;
@@ -397,8 +398,11 @@ Record Player::result() {
           {"extra", reports ? finish_[1] : Record()}};
 }
 
-void playScenario(const Library& library, const Record& scenario, std::ostream& out) {
+void playScenario(const Library& library, const Record& scenario, std::ostream& out,
+                  const std::filesystem::path& film) {
   Machine machine;
+  machine.film = film;
+  if (!film.empty()) machine.frame = 50;  // each is drawn
   if (const Record& seed = member(scenario, "random"); !seed.is_null()) {
     machine.random = runtime::toUnsigned(seed);
   }

@@ -63,7 +63,8 @@ class Player {
   Record sent_ = Record::array(), finish_;
 };
 
-void playScenario(const Library& library, const Record& scenario, std::ostream& out);
+void playScenario(const Library& library, const Record& scenario, std::ostream& out,
+                  const std::filesystem::path& film = {});
 
 // Plays duels with successive seeds on all cores. Prints why any failed, and gives their number.
 int playMany(int duels, std::uint64_t seed, const std::function<void(std::uint64_t seed)>& play,
