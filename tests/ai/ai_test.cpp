@@ -28,6 +28,23 @@ TEST(Practice, theComputerBeatsRandomPlay) {
   EXPECT_GE(Record::parse(out)["computer_wins"], 90);
 }
 
+TEST(Practice, theComputerUsesEveryGoldenCard) {
+  // Units that often hold each other in check: some golden cards wait for that.
+  Record cards = {
+      {"units",
+       {{"c_red_knight", 5u}, {"c_blue_archont", 5u}, {"c_green_golem", 5u}, {"c_yellow_revenant", 5u}}},
+      {"spells", {{"d_red_flame", 2u}}}};
+  for (const auto& special : library().cards->specials) {
+    cards["special"] = {{special.id, 6u}};
+    std::stringstream out;
+    EXPECT_EQ(
+        duel::playPractices(library(), practice({{"my_cards", cards}, {"enemy_cards", cards}}), 20, 1, out),
+        0)
+        << out.str();
+    EXPECT_EQ(Record::parse(out)["computer_played"], Record::array({special.id}));
+  }
+}
+
 TEST(Practice, endsWhateverTheComputerHolds) {
   const Record nothing = Record::object();
   const Record supports = {{"spells", {{"d_red_flame", 9u}}}, {"weapons", {{"w_red_cleaver", 9u}}}};

@@ -42,6 +42,16 @@ std::string reasonOf(const Game& game) {
   return isFull ? "the field is full" : "a side can't go on";
 }
 
+std::set<std::string> playedSpecials(const bridge::CardCounts& deck, const User& owner) {
+  std::set<std::string> played;
+  for (const auto& card : deck[CardInfo::ID_SPECIAL]) {
+    const auto left = std::ranges::count(*owner.hand, card.id) +
+                      std::ranges::count(owner.DECK[CardInfo::ID_SPECIAL], card.id, &CardInfo::name);
+    if (left < card.count) played.insert(card.id);
+  }
+  return played;
+}
+
 }  // namespace
 
 Outcome playPractice(const Library& library, const Record& scenario, std::uint64_t seed, std::ostream& out) {
@@ -52,6 +62,8 @@ Outcome playPractice(const Library& library, const Record& scenario, std::uint64
   if (session.my_hand.empty()) session.my_hand = dealHand(session.my_cards, random);
   if (session.enemy_hand.empty()) session.enemy_hand = dealHand(session.enemy_cards, random);
 
+  const bridge::CardCounts deck = session.enemy_cards;
+
   Arena arena(library, std::move(session), {.random = seed});
   const Game& game = arena.game();
   Player player(arena, scenario);
@@ -61,7 +73,7 @@ Outcome playPractice(const Library& library, const Record& scenario, std::uint64
     if (!player.placeAny(random)) game.mode->Skip();  // the clock would run out
   }
   out << player.line() << std::endl;
-  Outcome outcome{false, reasonOf(game), game.mode->turn};
+  Outcome outcome{false, reasonOf(game), game.mode->turn, playedSpecials(deck, game.enemy)};
   player.finish();
   outcome.playerWins = player.result()["victory"] == true;
   return outcome;
@@ -72,6 +84,7 @@ int playPractices(const Library& library, const Record& scenario, int duels, std
   std::mutex counting;
   int playerWins = 0, turns = 0;
   std::map<std::string, int> reasons;
+  std::set<std::string> specials;
   const int failures = playMany(
       duels, seed,
       [&](std::uint64_t each) {
@@ -81,6 +94,7 @@ int playPractices(const Library& library, const Record& scenario, int duels, std
         playerWins += outcome.playerWins;
         turns += outcome.turns;
         ++reasons[outcome.reason];
+        specials.insert(outcome.specials.begin(), outcome.specials.end());
       },
       out);
   out << Record{{"duels", duels},
@@ -88,7 +102,8 @@ int playPractices(const Library& library, const Record& scenario, int duels, std
                 {"player_wins", playerWins},
                 {"failures", failures},
                 {"turns", turns},
-                {"ends", reasons}}
+                {"ends", reasons},
+                {"computer_played", specials}}
       << std::endl;
   return failures;
 }

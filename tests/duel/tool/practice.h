@@ -1,6 +1,8 @@
 // The computer opponent against a player who plays at random.
 #pragma once
 
+#include <set>
+
 #include "scenario.h"
 
 namespace duel {
@@ -9,6 +11,7 @@ struct Outcome {
   bool playerWins = false;
   std::string reason;  // what ended the duel
   int turns = 0;
+  std::set<std::string> specials;  // that the computer has played
 };
 // Prints the board before every move of the player.
 Outcome playPractice(const Library& library, const Record& scenario, std::uint64_t seed, std::ostream& out);
