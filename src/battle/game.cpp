@@ -10,6 +10,7 @@
 #include "battle/harness/tcp.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/side_status.h"
+#include "battle/hud/text_bank.h"
 #include "battle/input.h"
 #include "battle/modes/game_mode.h"
 #include "battle/modes/mode_base.h"
@@ -32,6 +33,7 @@ struct Game::Parts {
         enemy(game, 1),
         replay(game),
         ai(game),
+        texts(game.application),
         input(game),
         playerInput(game),
         sounds(game) {}
@@ -44,6 +46,7 @@ struct Game::Parts {
   User user, enemy;
   ReplayData replay;
   AI ai;
+  TextBank texts;
   Input input;
   PlayerInput playerInput;
   SoundManager sounds;
@@ -252,6 +255,10 @@ bool Game::isTutorial() const { return current == GameMode::TUTORIAL; }
 bool Game::versusAI() const { return traits().versusAI; }
 
 // Texts, pictures and sounds
+
+std::string Game::Text(const std::string& key) const {
+  return runtime::toUpper(SplitText(parts_->texts.find(key)));
+}
 
 std::string Game::SplitText(const std::string& text) const {
   const auto pieces = runtime::split(text, ";");

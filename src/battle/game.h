@@ -143,6 +143,7 @@ class Game : public runtime::Container {
   // Texts and pictures
   enum Language : unsigned { LANG_ENG = 0, LANG_RUS = 1 };
   unsigned language = LANG_RUS;
+  std::string Text(const std::string& key) const;  // of the text bank, in capitals
   std::string SplitText(
       const std::string& text) const;  // "English;Russian"; a missing piece gives the English one
   runtime::PicturePtr GetAssetClass(const std::string& name) const;  // the lobby's picture, or an error

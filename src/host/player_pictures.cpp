@@ -17,7 +17,8 @@ runtime::PicturePtr drawNamePlate(const runtime::Font& font, const std::string& 
   const double scale = std::min(textWidth / length, textHeight / font.lineHeight());
 
   auto plate = std::make_shared<runtime::Picture>(width, height);
-  double x = (470 - length * scale) / 2;  // the strip's other end is slanted
+  // The strip's other end is slanted. A mirrored plate is turned back when it is shown.
+  double x = (470 - length * scale) / 2 + (mirrored ? width - 470 : 0);
   const double y = (height - font.lineHeight() * scale) / 2;
   for (const char32_t code : characters) {
     const auto* character = font.character(code);
@@ -45,8 +46,9 @@ runtime::PicturePtr drawNamePlate(const runtime::Font& font, const std::string& 
 runtime::PicturePtr drawAvatar(const runtime::Picture& portrait, bool mirrored) {
   constexpr int size = 200, inscribed = 117;
   auto avatar = std::make_shared<runtime::Picture>(size, size);
-  avatar->copy(*portrait.scaled(inscribed, inscribed), 0, 0);
-  return mirrored ? avatar->mirrored() : avatar;
+  const auto picture = portrait.scaled(inscribed, inscribed);
+  avatar->copy(mirrored ? *picture->mirrored() : *picture, 0, 0);
+  return avatar;
 }
 
 }  // namespace host

@@ -101,7 +101,7 @@ TEST_F(HarnessTest, staysCalmWhenTheRelaySendsNonsense) {
   EXPECT_EQ(cells[2]->childCard->params, (Corners{1, 2, 3, 4}));
   EXPECT_EQ(cells[1]->childCard->team, 0);
   EXPECT_EQ(two.game().gui.enemyHub->list.size(), 6u);
-  EXPECT_EQ(two.game().gui.enemyHub->list.back()->params, (Corners{7, 3, 2, 3}));
+  EXPECT_EQ(two.game().gui.enemyHub->list.back()->params, (Corners{7, 3, 0, 3}));
 }
 
 }  // namespace

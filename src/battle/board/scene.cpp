@@ -10,6 +10,7 @@
 #include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
 #include "battle/hud/gui.h"
+#include "battle/hud/text_bank.h"
 #include "battle/hud/turn_banner.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/window_plask.h"
@@ -95,8 +96,7 @@ void Scene::WaitForOpponent() {
   WindowPlask::Settings box;
   box.titleType = "waiting";
   box.noHeader = true;
-  box.descriptionText =
-      runtime::toUpper(game_.SplitText("waiting for opponent..;ожидание второго соперника.."));
+  box.descriptionText = game_.Text(TextBank::OPPONENT_WAITING);
   box.isInfoPlask = true;
   box.isExitButton = true;
   box.buttonsBlockDelay = 4000;

@@ -2,14 +2,12 @@
 
 #include <stdexcept>
 
-#include "battle/board/scene.h"
-#include "battle/cards/card_object_special.h"
-#include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
 #include "battle/harness/predefined_cards.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/turn_banner.h"
 #include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/window_debug_card_setter.h"
 #include "runtime/text.h"
 
 namespace battle {
@@ -108,20 +106,7 @@ void TCP::DebugCard(const std::vector<std::string>& fields) {
   if (!info || !game_.gui.enemyHub) throw std::runtime_error("unknown card");
   UICardsHub& hand = *game_.gui.enemyHub;
   CardObject* old = hand.list.at(static_cast<std::size_t>(number(fields.at(5))));
-  const int raise = number(fields.at(3));
-  const bool isSkilled = fields.at(4) != "0";
-
-  hand.currentSelected = old;
-  CardObject* card = hand.AddCard(info, {.removeCurrentSelected = true});
-  old->isReplacing = false;
-  game_.scene.Remove(old);
-  if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
-    for (int& corner : unit->params) corner += raise;
-  }
-  if (!isSkilled || info->id == CardInfo::ID_DEBUFF || info->id == CardInfo::ID_WEAPON) return;
-  card->isSkilled = true;
-  if (auto* special = dynamic_cast<CardObjectSpecial*>(card)) special->CreateBlackFrame();
-  card->CreateSkilledImages();
+  replaceCard(hand, *old, *info, number(fields.at(3)), fields.at(4) != "0");
 }
 
 // What the other side has laid on the board, as it sees it: id, cell, side, corners.

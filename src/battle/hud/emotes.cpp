@@ -1,18 +1,107 @@
 #include "battle/hud/emotes.h"
 
+#include <algorithm>
+#include <array>
+
+#include "battle/ai/ai.h"
+#include "battle/game.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/text_bank.h"
+#include "battle/hud/window_tools.h"
+
 namespace battle {
 
-struct UIMessage::Bubble {};
-UIMessage::UIMessage(Game& game, double x, double y, int team) : UIComponent(game, x, y), team_(team) {}
-void UIMessage::Show(int) {}
-void UIMessage::Added() { UIComponent::Added(); }
-void UIMessage::Update(double) {}
+namespace {
 
-struct WindowEmotes::Panel {};
-WindowEmotes::WindowEmotes(Game& game) : Window(game) {}
-void WindowEmotes::Close() {}
-void WindowEmotes::Added() { Window::Added(); }
-void WindowEmotes::Update(double) {}
-void WindowEmotes::StageResized() {}
+struct Emote {
+  const char* picture;
+  const char* name;
+};
+constexpr std::array emotes{Emote{"smile_hello", "HELLO"}, Emote{"snile_rofl", "ROFL"},
+                            Emote{"smile_cool", "COOL"},   Emote{"smile_sad", "SAD"},
+                            Emote{"smile_dis", "DIS"},     Emote{"smile_angry", "ANGRY"}};
+
+constexpr double rising = 0.5, standing = 2.4, falling = 1;  // seconds of a bubble's life
+constexpr double textLeft = 175, textWidth = 260, textHeight = 120;
+
+}  // namespace
+
+// Bubble
+
+UIMessage::UIMessage(Game& game, double x, double y, int team) : UIComponent(game, x, y), team_(team) {
+  notForDebugRender = true;
+  visible = false;
+}
+
+void UIMessage::Added() {
+  UIComponent::Added();
+  const double side = team_ == 0 ? 1 : -1;
+  auto& bubble = make<runtime::Image>(game.texture("dialog_plask"));
+  bubble.center();
+  bubble.scaleX = -side;
+  bubble.x = side * bubble.width() / 2;
+  face_ = &make<runtime::Image>();
+  face_->setScale(0.5);
+  face_->x = side * 110;
+  text_ = &AddText("", {.size = 25,
+                        .align = team_ == 0 ? runtime::Align::left : runtime::Align::right,
+                        .verticalAlign = runtime::VerticalAlign::center,
+                        .boxWidth = textWidth,
+                        .boxHeight = textHeight});
+  text_->setPosition({team_ == 0 ? textLeft : -textLeft - textWidth, -textHeight / 2});
+}
+
+void UIMessage::Removed() {
+  face_ = nullptr;
+  text_ = nullptr;
+  UIComponent::Removed();
+}
+
+void UIMessage::Show(int emote) {
+  if (emote < 0 || emote >= static_cast<int>(emotes.size())) {
+    game.application.log.write("There is no emote " + std::to_string(emote));
+    return;
+  }
+  if (!face_) return;
+  face_->texture = game.texture(emotes[emote].picture);
+  face_->center();
+  SetText(*text_, game.Text(std::string(TextBank::EMOTION) + emotes[emote].name), 25);
+  life_ = 0;
+  alpha = 0;
+  visible = true;
+  setUpdatable(true);
+}
+
+void UIMessage::Update(double seconds) {
+  life_ += seconds;
+  alpha = std::clamp(std::min(life_ / rising, (rising + standing + falling - life_) / falling), 0.0, 1.0);
+  if (life_ < rising + standing + falling) return;
+  visible = false;
+  setUpdatable(false);
+}
+
+// Window
+
+void WindowEmotes::Added() {
+  PanelWindow::Added();
+  AddBody();
+  AddTitle(game.Text(TextBank::EMOTIONS), -210, 35);
+  for (int i = 0; i < static_cast<int>(emotes.size()); ++i) {
+    auto* face = game.make<UIButton>(220 * (i % 3 - 1), i < 3 ? -75 : 80, game.texture(emotes[i].picture));
+    face->setScale(0.75);
+    face->callback = [this, i] { ShowDialog(i); };
+    AddButton(face);
+  }
+  AddCloseButton([this] { FlyOut(); });
+}
+
+void WindowEmotes::ShowDialog(int emote) {
+  if (isLeaving()) return;
+  game.lobby->MultiplayerPvPSession_Chat(emote);
+  if (auto* tools = game.gui.GetWindow<WindowTools>()) tools->BlockEmotions();
+  if (game.gui.messages[0]) game.gui.messages[0]->Show(emote);
+  if (game.versusAI() && game.ai.isFakePlayer) game.ai.AnswerToEmote(emote);
+  FlyOut();
+}
 
 }  // namespace battle

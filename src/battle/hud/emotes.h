@@ -1,38 +1,34 @@
 // Six faces for the opponent to see.
 #pragma once
 
-#include <memory>
-
-#include "battle/hud/ui_component.h"
+#include "battle/hud/panel_window.h"
 
 namespace battle {
 
+// The speech bubble beside a side's avatar
 class UIMessage : public UIComponent {
  public:
   UIMessage(Game& game, double x, double y, int team);
   void Show(int emote);  // 0 to 5; others are logged and ignored
 
   void Added() override;
+  void Removed() override;
   void Update(double seconds) override;
 
  private:
   const int team_;
-  struct Bubble;
-  std::shared_ptr<Bubble> bubble_;
+  runtime::Image* face_ = nullptr;
+  runtime::TextField* text_ = nullptr;
+  double life_ = 0;  // seconds since it was shown
 };
 
-class WindowEmotes : public Window {
+class WindowEmotes : public PanelWindow {
  public:
-  explicit WindowEmotes(Game& game);
-  void Close();
-
+  explicit WindowEmotes(Game& game) : PanelWindow(game) {}
   void Added() override;
-  void Update(double seconds) override;
-  void StageResized() override;
 
  private:
-  struct Panel;
-  std::shared_ptr<Panel> panel_;
+  void ShowDialog(int emote);  // sends it, too
 };
 
 }  // namespace battle

@@ -4,19 +4,25 @@
 
 #include "battle/board/scene.h"
 #include "battle/cards/card_object.h"
+#include "battle/hud/debug_procs.h"
+#include "battle/hud/debug_tools.h"
 #include "battle/hud/emotes.h"
+#include "battle/hud/hints.h"
 #include "battle/hud/side_status.h"
 #include "battle/hud/turn_banner.h"
+#include "battle/hud/ui_card_loged.h"
 #include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/window_card_description.h"
 #include "battle/modes/game_mode.h"
 #include "battle/modes/mode_base.h"
+#include "battle/modes/replay_data.h"
 
 namespace battle {
 
 namespace {
 
 // What hands, clock and tool bar take of the screen, on the layout's base
-constexpr double handWidth = 312, clockHeight = 62, toolsHeight = 84;
+constexpr double handWidth = 312, clockHeight = 68, toolsHeight = 92;
 
 }  // namespace
 
@@ -29,10 +35,11 @@ void GUI::Create() {
   playerLayer = &make<runtime::Container>();
   enemyLayer = &make<runtime::Container>();
   windowsLayer_ = &make<runtime::Container>();
-  StageResized();
 
+  tooltip_ = Add(game_.make<UITooltip>());
   const ModeTraits& mode = game_.traits();
   if (mode.hasSides) {
+    globalEffectHint_ = Add(game_.make<UIGlobalEffectHint>());
     CreateSide(0);
     CreateSide(1);
   }
@@ -42,6 +49,14 @@ void GUI::Create() {
   }
   game_.mode->RebuildHubs();
   if (mode.hasTurnClock) turnTime = Add(game_.make<UITurnTime>(game_.screenWidth / 2.0, 0));
+  if (game_.current == GameMode::REPLAY) {
+    replayDate_ = &make<runtime::TextField>(
+        game_.application.fonts.get(Game::FONT_NAME_MAIN), game_.replay.timeData,
+        runtime::TextField::Style{
+            .size = 25, .align = runtime::Align::center, .boxWidth = 400, .boxHeight = 50});
+  }
+  if (game_.application.device.debug && mode.hasSides) debugProcs = Add(game_.make<DebugProcs>());
+  StageResized();
 }
 
 void GUI::CreateSide(int team) {
@@ -70,6 +85,10 @@ void GUI::Clear() {
   messages = {};
   turnTime = nullptr;
   tooltip_ = nullptr;
+  debugProcs = nullptr;
+  globalEffectHint_ = nullptr;
+  globalEffectIcon_ = nullptr;
+  replayDate_ = nullptr;
   componentsLayer_ = windowsLayer_ = playerLayer = enemyLayer = nullptr;
   isTouched = false;
 }
@@ -86,14 +105,20 @@ void GUI::StageResized() {
     turnTime->setScale(game_.screenScaleFactor);
     turnTime->x = (game_.screenWidth + game_.session.safeAreaInsets[0]) / 2.0;
   }
+  if (replayDate_) {
+    replayDate_->setScale(game_.screenScaleFactor);
+    replayDate_->setPosition({(game_.screenWidth - replayDate_->width()) / 2, 2});
+  }
 }
 
 runtime::Rectangle GUI::freeRectangle() const {
   const double scale = game_.screenScaleFactor;
   const double side = game_.traits().hasHands ? handWidth * scale : 0;
   const double top = clockHeight * scale;
-  const double left = side + game_.session.safeAreaInsets[0];
-  return {left, top, game_.screenWidth - left - side, game_.screenHeight - top - toolsHeight * scale};
+  const auto& insets = game_.session.safeAreaInsets;
+  const double left = side + insets[0];
+  return {left, top, game_.screenWidth - left - side,
+          game_.screenHeight - top - toolsHeight * scale - insets[3]};
 }
 
 // Components and windows
@@ -122,10 +147,10 @@ void GUI::CloseWindow(Window* window) {
   game_.discard(*window);
 }
 
-void GUI::CloseAllWindows(bool forMessageBox) {
+void GUI::CloseAllWindows(bool forMessageBox, const Window* except) {
   const auto open = windows_;
   for (Window* window : open) {
-    if (!forMessageBox || !window->staysUnderMessageBox()) CloseWindow(window);
+    if (window != except && (!forMessageBox || !window->staysUnderMessageBox())) CloseWindow(window);
   }
 }
 
@@ -136,13 +161,35 @@ bool GUI::HasAnyActiveWindow() const {
 
 // The log
 
-void GUI::Log(CardObject*, int, bool) {}
+void GUI::Log(CardObject* card, int team, bool skip) {
+  if (!playerLayer) return;
+  if (card) {
+    team = card->team;
+  } else {
+    for (int side : {0, 1}) {
+      if (logs_[side].size() == 2) ClearLog(side);
+    }
+  }
+  constexpr double first = 274, next = 25;
+  const double x = first + next * logs_[team].size();
+  auto* entry = game_.make<UICardLoged>(card ? card->cardInfo : nullptr, team == 0 ? x + leftInset() : -x,
+                                        50.0, team, card && card->isSkilled, skip);
+  logs_[team].push_back(Add(entry, team == 0 ? playerLayer : enemyLayer));
+}
+
 void GUI::ClearPlayerLog() { ClearLog(0); }
 void GUI::ClearEnemyLog() { ClearLog(1); }
-void GUI::ClearLog(int team) { logs_[team].clear(); }
-void GUI::ReturnToLog(UICardLoged*) {}
 
-// Clock and tooltip
+void GUI::ClearLog(int team) {
+  for (UICardLoged* entry : std::exchange(logs_[team], {})) {
+    auto* plaque = GetWindow<WindowCardLogDescription>();
+    if (plaque && plaque->currentSelected == entry) plaque->Close();
+    Remove(entry);
+    game_.discard(*entry);
+  }
+}
+
+// Clock and hints
 
 void GUI::StartTurnTime() {
   if (turnTime) turnTime->Start();
@@ -150,9 +197,30 @@ void GUI::StartTurnTime() {
 void GUI::StopTurnTime() {
   if (turnTime) turnTime->Stop();
 }
-void GUI::ShowTooltip(CardObject*) {}
-void GUI::HideTooltip() {}
-void GUI::HideGlobalEffectHint() {}
-void GUI::CreateDebug() {}
+void GUI::ShowTooltip(CardObject* card) {
+  if (tooltip_ && card && tooltip_->target != card) tooltip_->Show(*card);
+}
+void GUI::HideTooltip() {
+  if (tooltip_) tooltip_->Hide();
+}
+
+void GUI::AddGlobalEffectIcon(const std::string& cardID) {
+  const CardInfo* card = game_.cards.find(cardID);
+  if (!card || (globalEffectIcon_ && &globalEffectIcon_->card == card)) return;
+  RemoveGlobalEffectIcon();
+  globalEffectIcon_ = Add(game_.make<UIGlobalIcon>(*card));
+}
+void GUI::RemoveGlobalEffectIcon() {
+  if (globalEffectIcon_) Remove(std::exchange(globalEffectIcon_, nullptr));
+}
+void GUI::ShowGlobalHint(UIGlobalIcon* icon) {
+  if (globalEffectHint_ && icon && globalEffectHint_->target != icon) globalEffectHint_->Show(*icon);
+}
+void GUI::HideGlobalEffectHint() {
+  if (globalEffectHint_) globalEffectHint_->Hide();
+}
+void GUI::CreateDebug() {
+  if (game_.application.device.debug && game_.traits().hasSides) Add(game_.make<DebugTools>(), playerLayer);
+}
 
 }  // namespace battle

@@ -14,6 +14,8 @@ class DebugProcs;
 class UIAvatar;
 class UICardLoged;
 class UICardsHub;
+class UIGlobalEffectHint;
+class UIGlobalIcon;
 class UIHealthBar;
 class UIMessage;
 class UIPlayerName;
@@ -71,7 +73,7 @@ class GUI : public runtime::Container {
     if (T* window = GetWindow<T>()) CloseWindow(window);
   }
   void CloseWindow(Window* window);
-  void CloseAllWindows(bool forMessageBox = false);
+  void CloseAllWindows(bool forMessageBox = false, const Window* except = nullptr);
   bool HasAnyActiveWindow() const;
 
   // The sides; whatever a mode doesn't show is none
@@ -92,7 +94,6 @@ class GUI : public runtime::Container {
            bool skip = false);  // without a card: a pass or a skipped turn
   void ClearPlayerLog();
   void ClearEnemyLog();
-  void ReturnToLog(UICardLoged* entry);
 
   // Turn clock, tooltip, the touch of this frame
   void StartTurnTime();
@@ -100,6 +101,9 @@ class GUI : public runtime::Container {
   UITurnTime* turnTime = nullptr;
   void ShowTooltip(CardObject* card);
   void HideTooltip();
+  void AddGlobalEffectIcon(const std::string& cardID);  // of a skill that changes the whole board
+  void RemoveGlobalEffectIcon();
+  void ShowGlobalHint(UIGlobalIcon* icon);
   void HideGlobalEffectHint();
   bool isTouched = false;  // a press on the interface is under way: the board neither pans nor takes a card
   void CreateDebug();
@@ -119,6 +123,9 @@ class GUI : public runtime::Container {
   std::vector<Window*> windows_;  // oldest first
   std::array<std::vector<UICardLoged*>, 2> logs_;
   UITooltip* tooltip_ = nullptr;
+  UIGlobalEffectHint* globalEffectHint_ = nullptr;
+  UIGlobalIcon* globalEffectIcon_ = nullptr;
+  runtime::TextField* replayDate_ = nullptr;
 };
 
 }  // namespace battle

@@ -65,27 +65,27 @@ void PanelWindow::AddBody() {
       corner.scaleY = -down;
     }
   }
+  AddImage("msgbox_header_pad3", 0, -210);
 }
 
-runtime::TextField& PanelWindow::AddHeader(const std::string& title, double size, runtime::Rgb color) {
-  constexpr double width = 380, height = 60;
-  auto& pad = AddImage("msgbox_header_pad3", 0, -210);
-  auto& text = AddText(title,
-                       {.size = size,
-                        .color = color,
-                        .align = runtime::Align::center,
-                        .verticalAlign = runtime::VerticalAlign::center,
-                        .boxWidth = width,
-                        .boxHeight = height},
-                       panel_);
-  text.setPosition({-width / 2, pad.y - height / 2});
-  return text;
+void PanelWindow::AddTitle(const std::string& title, double y, double size, runtime::Rgb color,
+                           runtime::Container* container) {
+  constexpr double width = 340, height = 60;
+  AddText(title,
+          {.size = size,
+           .color = color,
+           .align = runtime::Align::center,
+           .verticalAlign = runtime::VerticalAlign::center,
+           .boxWidth = width,
+           .boxHeight = height},
+          container ? container : panel_)
+      .setPosition({-width / 2, y - height / 2});
 }
 
-UIButton* PanelWindow::AddCloseButton(double y, const std::string& text, std::function<void()> close) {
+UIButton* PanelWindow::AddCloseButton(std::function<void()> close, double y, const char* word) {
   auto* button = game.make<UIButtonVariantB>(0, y);
   button->setScale(0.7);
-  button->buttonText = text;
+  button->buttonText = game.Text(word);
   button->callback = std::move(close);
   return AddButton(button);
 }

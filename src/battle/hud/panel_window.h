@@ -2,6 +2,7 @@
 // which takes every touch.
 #pragma once
 
+#include "battle/hud/text_bank.h"
 #include "battle/hud/ui_button.h"
 
 namespace battle {
@@ -18,15 +19,16 @@ class PanelWindow : public Window {
 
   // Parts of the panel, whose origin is its middle
   runtime::Image& AddImage(const char* picture, double x, double y, double scale = 1);
-  void AddBody();  // a large frame with ornaments
-  runtime::TextField& AddHeader(const std::string& title, double size = 40, runtime::Rgb color = 0xFFFFFF);
+  void AddBody();  // a large frame with ornaments and a plate for the title
+  void AddTitle(const std::string& title, double y = -210, double size = 40, runtime::Rgb color = 0xFFFFFF,
+                runtime::Container* container = nullptr);
   template <class Button>
   Button* AddButton(Button* button) {
     panel_->Add(button);
     button->layer = layer + 100;
     return button;
   }
-  UIButton* AddCloseButton(double y, const std::string& text, std::function<void()> close);
+  UIButton* AddCloseButton(std::function<void()> close, double y = 222, const char* word = TextBank::CLOSE);
 
   void FlyOut();  // and close
   bool isLeaving() const { return isLeaving_; }

@@ -5,6 +5,7 @@
 
 #include "battle/board/scene.h"
 #include "battle/game.h"
+#include "battle/hud/text_bank.h"
 #include "battle/modes/game_mode.h"
 #include "battle/modes/replay_data.h"
 #include "battle/user.h"
@@ -17,11 +18,6 @@ namespace {
 constexpr double barWidth = 35, barHeight = 235;
 constexpr double nameWidth = 235;  // the log's first card reaches over the end of the strip
 constexpr double glowSpeed = 2, avatarGlow = 0.5;
-
-runtime::TextField& addText(runtime::Container& parent, const Game& game, const std::string& text,
-                            runtime::TextField::Style style) {
-  return parent.make<runtime::TextField>(game.application.fonts.get(Game::FONT_NAME_MAIN), text, style);
-}
 
 // Turns a text of a mirrored component back, in place.
 void mirrorBack(runtime::TextField& text, double boxWidth) {
@@ -54,8 +50,8 @@ void UIHealthBar::Added() {
   column_ = std::make_shared<Column>();
   make<runtime::Image>(game.texture("hud_element_health_field"));
   column_->layer = &make<runtime::Container>();
-  column_->number = &addText(
-      *this, game, "", {.size = 25, .align = runtime::Align::center, .boxWidth = barWidth, .boxHeight = 30});
+  column_->number =
+      &AddText("", {.size = 25, .align = runtime::Align::center, .boxWidth = barWidth, .boxHeight = 30});
   column_->number->y = barHeight - 36;
   if (team_ != 0) mirrorBack(*column_->number, barWidth);
   Show();
@@ -133,10 +129,19 @@ void UIAvatar::Added() {
     image.x = side * 35;
     image.y = 35;
   }
-  auto& rating = addText(*this, game, "R" + std::to_string(game.side(team_).rating),
-                         {.size = 25, .color = 0xFF0000, .align = runtime::Align::center, .boxWidth = 100});
-  rating.x = side * 85 - 50;
-  rating.y = 38;
+  // Between the picture and the first card of the hand
+  constexpr double ratingX = 165, ratingWidth = 58, ratingHeight = 24;
+  auto& ground = make<runtime::Image>(game.texture("pixel_black_alpha"));
+  ground.setWidth(ratingWidth + 4);
+  ground.setHeight(ratingHeight);
+  ground.setPosition({side * ratingX - ratingWidth / 2 - 2, 35});
+  AddText("R" + std::to_string(game.side(team_).rating), {.size = 25,
+                                                          .color = 0xFF0000,
+                                                          .align = runtime::Align::center,
+                                                          .verticalAlign = runtime::VerticalAlign::center,
+                                                          .boxWidth = ratingWidth,
+                                                          .boxHeight = ratingHeight})
+      .setPosition({side * ratingX - ratingWidth / 2, 35});
 
   glow_ = &make<runtime::Image>(game.texture("avatar_glow"));
   glow_->setScale(2);
@@ -186,13 +191,12 @@ void UIPlayerName::Added() {
     make<runtime::Image>(std::make_shared<runtime::Texture>(drawn->second)).setScale(0.5);
     return;
   }
-  auto& text = addText(*this, game, runtime::toUpper(game.side(team_).name),
-                       {.size = 25,
-                        .align = runtime::Align::center,
-                        .verticalAlign = runtime::VerticalAlign::center,
-                        .boxWidth = nameWidth,
-                        .boxHeight = 35});
-  text.shrinkToFit(nameWidth - 10, 35);
+  auto& text =
+      AddText(runtime::toUpper(game.side(team_).name), {.size = 25,
+                                                        .align = runtime::Align::center,
+                                                        .verticalAlign = runtime::VerticalAlign::center,
+                                                        .boxWidth = nameWidth,
+                                                        .boxHeight = 35});
   if (team_ != 0) mirrorBack(text, nameWidth);
 }
 
@@ -203,12 +207,11 @@ UICounter::UICounter(Game& game, double x, double y) : UIComponent(game, x, y) {
 void UICounter::Added() {
   UIComponent::Added();
   make<runtime::Image>(game.texture("turnTextPlask")).center();
-  text_ = &addText(*this, game, "",
-                   {.size = 30,
-                    .align = runtime::Align::center,
-                    .verticalAlign = runtime::VerticalAlign::center,
-                    .boxWidth = 460,
-                    .boxHeight = 60});
+  text_ = &AddText("", {.size = 30,
+                        .align = runtime::Align::center,
+                        .verticalAlign = runtime::VerticalAlign::center,
+                        .boxWidth = 460,
+                        .boxHeight = 60});
   text_->x = -230;
   text_->y = -30;
   Show();
@@ -220,8 +223,7 @@ void UICounter::Increase() {
 }
 
 void UICounter::Show() {
-  const std::string words = runtime::toUpper(game.SplitText("enemies defeated ;врагов побеждено "));
-  text_->setText(words + std::to_string(value_) + "/20");
+  text_->setText(game.Text(TextBank::BATTLE_POWER_COUNTER_TEXT) + std::to_string(value_) + "/20");
 }
 
 void UICounter::StageResized() {

@@ -26,10 +26,6 @@ runtime::Point screenCentre(const Game& game) {
   return {(game.screenWidth + insets[0]) / 2.0, (game.screenHeight - insets[3]) / 2.0};
 }
 
-runtime::TextField& addText(runtime::Container& parent, const Game& game, runtime::TextField::Style style) {
-  return parent.make<runtime::TextField>(game.application.fonts.get(Game::FONT_NAME_MAIN), "", style);
-}
-
 }  // namespace
 
 // Coin toss
@@ -163,16 +159,21 @@ UINextTurnMessage::UINextTurnMessage(Game& game, double x, double y)
 
 void UINextTurnMessage::Added() {
   UIComponent::Added();
+  // A band across the screen keeps the words apart from the board.
+  auto& band = make<runtime::Image>(game.texture("pixel_black_alpha"));
+  band.center();
+  band.setWidth(4 * Game::screenBaseWidth);
+  band.setHeight(160);
+  band.y = -10;
+  band.alpha = 0.8;
   using runtime::Align, runtime::VerticalAlign;
-  banner_->turn = &addText(*this, game,
-                           {.size = 50,
-                            .align = Align::center,
-                            .verticalAlign = VerticalAlign::bottom,
-                            .boxWidth = 900,
-                            .boxHeight = 70});
+  banner_->turn = &AddText("", {.size = 50,
+                                .align = Align::center,
+                                .verticalAlign = VerticalAlign::bottom,
+                                .boxWidth = 900,
+                                .boxHeight = 70});
   banner_->turn->setPosition({-450, -80});
-  banner_->phase =
-      &addText(*this, game, {.size = 40, .color = 0xCCCCCC, .align = Align::center, .boxWidth = 900});
+  banner_->phase = &AddText("", {.size = 40, .color = 0xCCCCCC, .align = Align::center, .boxWidth = 900});
   banner_->phase->setPosition({-450, 10});
   StageResized();
 }
@@ -284,12 +285,11 @@ void UITurnTime::Added() {
   }
   auto& field = make<runtime::Image>(game.texture("timer_field"));
   field.x = -field.width() / 2;
-  clock.text = &addText(*this, game,
-                        {.size = 25,
-                         .align = runtime::Align::center,
-                         .verticalAlign = runtime::VerticalAlign::center,
-                         .boxWidth = 130,
-                         .boxHeight = 54});
+  clock.text = &AddText("", {.size = 25,
+                             .align = runtime::Align::center,
+                             .verticalAlign = runtime::VerticalAlign::center,
+                             .boxWidth = 130,
+                             .boxHeight = 54});
   clock.text->x = -65;
   clock.text->setText("00:00");
   clock.circle = &make<runtime::Image>(game.texture("timer_circle"));

@@ -37,13 +37,15 @@ void UIButton::Removed() {
 void UIButton::Pressed() {
   if (isBlocked) return;
   isPressed = true;
+  hasCalledLong_ = false;
   pressedFrames_ = 0;
   pressedSeconds_ = 0;
   if (scaleX <= baseScale_) setScale(scaleX + growth);
 }
 
 void UIButton::Released(bool callCallback, bool calledByOther) {
-  const bool wasHeld = isPressed && delayedCallback && pressedSeconds_ > longestTap;
+  const bool wasHeld = std::exchange(hasCalledLong_, false) ||
+                       (isPressed && delayedCallback && pressedSeconds_ > longestTap);
   isPressed = false;
   pressedFrames_ = 0;
   if (isBlocked || wasHeld || (isSwitchable && isTriggered && !calledByOther)) return;
@@ -67,6 +69,7 @@ void UIButton::Update(double seconds) {
   }
   isPressed = delayedCallback == nullptr;  // a button without a long press waits for its release
   pressedFrames_ = 0;
+  hasCalledLong_ = !isPressed;
   if (const auto call = delayedCallback) call();
 }
 

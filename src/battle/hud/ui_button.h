@@ -33,6 +33,7 @@ class UIButton : public UIComponent {
   double baseScale_ = 1;
   int pressedFrames_ = 0;
   double pressedSeconds_ = 0;
+  bool hasCalledLong_ = false;  // the release that follows does nothing
 };
 
 // A green or a red button with a label, which is set before the button is added.

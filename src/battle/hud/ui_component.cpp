@@ -23,9 +23,17 @@ void UIComponent::Forget(UIComponent* component) { std::erase(components_, compo
 runtime::TextField& UIComponent::AddText(const std::string& text, const runtime::TextField::Style& style,
                                          runtime::Container* container) {
   auto& field = (container ? *container : *this)
-                    .make<runtime::TextField>(game.application.fonts.get(Game::FONT_NAME_MAIN), text, style);
-  if (style.boxWidth > 0 && style.boxHeight > 0) field.shrinkToFit(style.boxWidth, style.boxHeight);
+                    .make<runtime::TextField>(game.application.fonts.get(Game::FONT_NAME_MAIN), "", style);
+  SetText(field, text, style.size);
   return field;
+}
+
+void UIComponent::SetText(runtime::TextField& field, const std::string& text, double size) {
+  auto style = field.style();
+  style.size = size;
+  field.setStyle(style);
+  field.setText(text);
+  if (style.boxWidth > 0 && style.boxHeight > 0) field.shrinkToFit(style.boxWidth, style.boxHeight);
 }
 
 void UIComponent::Removed() {

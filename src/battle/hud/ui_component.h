@@ -22,10 +22,11 @@ class UIComponent : public Entity {
  protected:
   void Forget(UIComponent* component);  // it stays in the scene, but elsewhere
 
-  // A text in the battle's font, here or in a container of this component. One in a box of fixed size is made
-  // smaller until it fits.
+  // A text in the battle's font, here or in a container of this component. In a box of fixed size the text
+  // size is an upper limit.
   runtime::TextField& AddText(const std::string& text, const runtime::TextField::Style& style,
                               runtime::Container* container = nullptr);
+  static void SetText(runtime::TextField& field, const std::string& text, double size);
 
  private:
   std::vector<UIComponent*> components_;

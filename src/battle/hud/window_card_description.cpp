@@ -1,25 +1,182 @@
 #include "battle/hud/window_card_description.h"
 
+#include <algorithm>
+
+#include "battle/cards/card_object.h"
+#include "battle/game.h"
 #include "battle/hud/gui.h"
+#include "battle/hud/text_bank.h"
+#include "battle/hud/ui_card_loged.h"
+#include "runtime/text.h"
 
 namespace battle {
 
-struct WindowCardDescription::Plaque {};
-WindowCardDescription::WindowCardDescription(Game& game) : Window(game) {}
-void WindowCardDescription::Set(const CardObject&) { openingComplete = true; }
-void WindowCardDescription::Close() { game.gui.CloseWindow(this); }
-void WindowCardDescription::Added() { Window::Added(); }
-void WindowCardDescription::Removed() { Window::Removed(); }
-void WindowCardDescription::Update(double) {}
-void WindowCardDescription::StageResized() {}
+namespace {
 
-struct WindowCardLogDescription::Plaque {};
-WindowCardLogDescription::WindowCardLogDescription(Game& game) : Window(game) {}
-void WindowCardLogDescription::Set(UICardLoged&) {}
-void WindowCardLogDescription::Close() {}
-void WindowCardLogDescription::Added() { Window::Added(); }
-void WindowCardLogDescription::Removed() { Window::Removed(); }
-void WindowCardLogDescription::Update(double) {}
-void WindowCardLogDescription::StageResized() {}
+constexpr double fadeSpeed = 5, flightSpeed = 8;  // shares a second
+constexpr double left = -15;                      // of the texts
+constexpr runtime::Rgb yellow = 0xFFFF00, grey = 0xCCCCCC;
+
+}  // namespace
+
+// What both share
+
+void CardPlaque::Added() {
+  PanelWindow::Added();
+  AddBody();
+  texts_ = &panel_->make<runtime::Container>();
+  pictures_ = &make<runtime::Container>();
+  panel_->alpha = darkness_->alpha = 0;
+  StageResized();
+  setUpdatable(false);
+}
+
+void CardPlaque::Removed() {
+  texts_ = pictures_ = nullptr;
+  picture_ = nullptr;
+  PanelWindow::Removed();
+}
+
+void CardPlaque::StageResized() {
+  if (!pictures_) return;
+  const double alpha = panel_->alpha;
+  PanelWindow::StageResized();
+  panel_->alpha = alpha;
+  pictures_->setPosition(panel_->position());
+  pictures_->setScale(panel_->scaleX);
+}
+
+void CardPlaque::Fill(const CardInfo& info, int team, bool isSkilled) {
+  pictures_->removeChildren();
+  picture_ = &addFace(game, *pictures_, info, team, isSkilled);
+  picture_->x = pictureX;
+  if (info.id == CardInfo::ID_SPECIAL) picture_->skillMarks.visible = false;
+  texts_->removeChildren();
+  AddTexts(info, isSkilled);
+}
+
+void CardPlaque::AddTexts(const CardInfo& info, bool isSkilled) {
+  const bool isSpecial = info.id == CardInfo::ID_SPECIAL;
+  const runtime::Rgb color = !isSpecial ? game.colorOfElement(info.element) : isSkilled ? grey : yellow;
+  const std::string element = isSpecial ? Element::CURSE : info.element;
+  const auto addText = [&](const std::string& text, runtime::Rgb color, double size, double y, double width,
+                           double height, runtime::VerticalAlign align) {
+    AddText(runtime::toUpper(text),
+            {.size = size, .color = color, .verticalAlign = align, .boxWidth = width, .boxHeight = height},
+            texts_)
+        .setPosition({left, y});
+  };
+
+  AddTitle(runtime::toUpper(info.title), -210, 40, color, texts_);
+  const std::string word = isSpecial && isSkilled
+                               ? game.Text(TextBank::CARD_ELEMENT_BLACK)
+                               : game.Text(TextBank::CARD_ELEMENT + runtime::toUpper(element));
+  addText(game.Text(TextBank::CARD_TYPES + std::to_string(info.id)) + ", " + word, 0xFFFFFF, 20, -140, 340,
+          30, runtime::VerticalAlign::top);
+  addText(info.description, 0xFFFFFF, 25, -105, 380, 185, runtime::VerticalAlign::top);
+
+  auto& sign = texts_->make<runtime::Container>();
+  sign.setPosition({-72, -145});
+  const auto& atlas = info.id == CardInfo::ID_FIGHTER || info.id == CardInfo::ID_WEAPON
+                          ? game.CACHE.atlasCardsUW
+                          : game.CACHE.atlasCardsDC;
+  for (const std::string& picture : {std::string("field_spell"), "element_" + element}) {
+    sign.make<runtime::Image>(atlas ? atlas->get(picture) : nullptr).center();
+  }
+
+  if (!isSkilled || isSpecial) return;
+  constexpr double skillY = 126;
+  auto& skill = texts_->make<runtime::Image>(game.texture(info.name + "_skill"));
+  skill.center();
+  skill.setScale(0.7);
+  skill.setPosition({-72, skillY});
+  addText(info.skillText, color, 20, skillY - 50, 350, 100, runtime::VerticalAlign::center);
+}
+
+void CardPlaque::Show() {
+  fading_ = 1;
+  setUpdatable(true);
+}
+
+void CardPlaque::Hide() {
+  pictures_->removeChildren();
+  picture_ = nullptr;
+  fading_ = -1;
+  setUpdatable(true);
+}
+
+void CardPlaque::Update(double seconds) {
+  panel_->alpha = darkness_->alpha = std::clamp(panel_->alpha + fading_ * fadeSpeed * seconds, 0.0, 1.0);
+  const bool isDone = panel_->alpha == (fading_ > 0 ? 1 : 0);
+  if (!isDone) return;
+  setUpdatable(false);
+  fading_ > 0 ? Shown() : Hidden();
+}
+
+// A card of the hand
+
+void WindowCardDescription::Added() {
+  CardPlaque::Added();
+  if (!game.isTutorial()) AddCloseButton([this] { Close(); });
+}
+
+void WindowCardDescription::Set(const CardObject& card) {
+  Fill(*card.cardInfo, card.team, card.isSkilled);
+  picture_->setPosition(picture_->parent()->globalToLocal(card.localToGlobal({})));
+  isFlying_ = true;
+  setUpdatable(true);
+}
+
+void WindowCardDescription::Update(double seconds) {
+  if (!isFlying_) return CardPlaque::Update(seconds);
+  const runtime::Point way = runtime::Point{pictureX, 0} - picture_->position();
+  isFlying_ = way.length() > 1;
+  picture_->setPosition(picture_->position() + way * (isFlying_ ? std::min(1.0, flightSpeed * seconds) : 1));
+  if (!isFlying_) Show();
+}
+
+void WindowCardDescription::Close() {
+  if (!picture_) return;
+  isFlying_ = false;
+  Hide();
+}
+
+void WindowCardDescription::Hidden() { game.gui.CloseWindow(this); }
+
+// A card of the log
+
+void WindowCardLogDescription::Added() {
+  CardPlaque::Added();
+  close_ = AddCloseButton([this] { Close(); });
+}
+
+void WindowCardLogDescription::Removed() {
+  currentSelected = nullptr;
+  close_ = nullptr;
+  CardPlaque::Removed();
+}
+
+void WindowCardLogDescription::Set(UICardLoged& entry) {
+  if (currentSelected) currentSelected->visible = true;
+  currentSelected = &entry;
+  entry.visible = false;
+  Fill(*entry.cardInfo, entry.team, entry.isSkilled);
+  visible = true;
+  TakeTouches(true);
+  Show();
+}
+
+void WindowCardLogDescription::Close() {
+  if (!currentSelected) return;
+  std::exchange(currentSelected, nullptr)->visible = true;
+  Hide();
+}
+
+void WindowCardLogDescription::Hidden() {
+  visible = false;
+  TakeTouches(false);
+}
+
+void WindowCardLogDescription::TakeTouches(bool takes) { isCollidable = close_->isCollidable = takes; }
 
 }  // namespace battle

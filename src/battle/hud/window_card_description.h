@@ -1,53 +1,82 @@
 // What a card is and does, large: for a card of the hand and for one of the log.
 #pragma once
 
-#include <memory>
+#include <functional>
 
-#include "battle/cards/card_info.h"
-#include "battle/hud/ui_component.h"
+#include "battle/cards/card_face.h"
+#include "battle/hud/panel_window.h"
 
 namespace battle {
 
 class CardObject;
 class UICardLoged;
 
-class WindowCardDescription : public Window {
+// What the two share: a picture on the left, texts on the right, and how they come and go.
+class CardPlaque : public PanelWindow {
  public:
-  explicit WindowCardDescription(Game& game);
+  virtual void Close() = 0;
 
-  void Set(const CardObject& card);  // comes from the card's place
-  void Close();                      // sends the card back and fades
-
-  bool openingComplete = false;
   bool staysUnderMessageBox() const override { return true; }
   void Added() override;
   void Removed() override;
   void Update(double seconds) override;
   void StageResized() override;
 
+ protected:
+  explicit CardPlaque(Game& game) : PanelWindow(game, 1) {}
+  void Fill(const CardInfo& info, int team, bool isSkilled);
+  void Show();  // the panel fades in
+  void Hide();  // the picture goes, the panel fades out
+  virtual void Shown() {}
+  virtual void Hidden() = 0;
+
+  static constexpr double pictureX = -205.2;
+  CardFace* picture_ = nullptr;  // drawn over the panel
+
  private:
-  struct Plaque;
-  std::shared_ptr<Plaque> plaque_;
+  void AddTexts(const CardInfo& info, bool isSkilled);
+
+  runtime::Container* texts_ = nullptr;  // of the card that is shown
+  runtime::Container* pictures_ = nullptr;
+  double fading_ = 0;  // 1 in, -1 out
 };
 
-class WindowCardLogDescription : public Window {
+class WindowCardDescription : public CardPlaque {
  public:
-  explicit WindowCardLogDescription(Game& game);
+  explicit WindowCardDescription(Game& game) : CardPlaque(game) {}
+
+  void Set(const CardObject& card);  // its picture flies in from the card's place
+  void Close() override;
+
+  bool openingComplete = false;
+  void Added() override;
+  void Update(double seconds) override;
+
+ private:
+  void Shown() override { openingComplete = true; }
+  void Hidden() override;
+
+  bool isFlying_ = false;
+};
+
+// Hides instead of closing, and waits for the next card of the log.
+class WindowCardLogDescription : public CardPlaque {
+ public:
+  explicit WindowCardLogDescription(Game& game) : CardPlaque(game) {}
 
   void Set(UICardLoged& entry);
-  void Close();
+  void Close() override;
   UICardLoged* currentSelected = nullptr;
 
-  bool staysUnderMessageBox() const override { return true; }
   bool countsAsActive() const override { return false; }
   void Added() override;
   void Removed() override;
-  void Update(double seconds) override;
-  void StageResized() override;
 
  private:
-  struct Plaque;
-  std::shared_ptr<Plaque> plaque_;
+  void Hidden() override;
+  void TakeTouches(bool takes);
+
+  UIButton* close_ = nullptr;
 };
 
 }  // namespace battle

@@ -5,9 +5,9 @@
 #include "battle/ai/ai.h"
 #include "battle/game.h"
 #include "battle/hud/gui.h"
+#include "battle/hud/text_bank.h"
 #include "battle/modes/game_mode.h"
 #include "battle/modes/mode_base.h"
-#include "runtime/text.h"
 
 namespace battle {
 
@@ -43,7 +43,7 @@ void WindowPlask::Added() {
   AddImage("msgbox_decor_bottom1", 0, bodyHeight / 2).scaleY = -1;
   body.setWidth(width);
   body.setHeight(bodyHeight);
-  if (!settings.noHeader) AddTitle();
+  if (!settings.noHeader) AddHeader();
   AddText(settings.descriptionText,
           {.size = 25,
            .align = runtime::Align::center,
@@ -62,8 +62,7 @@ void WindowPlask::Added() {
   ShowNewestOnly();
 }
 
-void WindowPlask::AddTitle() {
-  constexpr double titleWidth = 320, titleHeight = 60;
+void WindowPlask::AddHeader() {
   switch (headerOf(game)) {
     case Header::victory:
       AddImage("victory_header", -130, headerY);
@@ -77,35 +76,27 @@ void WindowPlask::AddTitle() {
     case Header::plain:
       AddImage("msgbox_header_pad3", 0, headerY);
   }
-  AddText(settings.titleText,
-          {.size = 40,
-           .align = runtime::Align::center,
-           .verticalAlign = runtime::VerticalAlign::center,
-           .boxWidth = titleWidth,
-           .boxHeight = titleHeight},
-          panel_)
-      .setPosition({-titleWidth / 2, headerY - titleHeight / 2});
+  AddTitle(settings.titleText, headerY);
 }
 
 void WindowPlask::AddButtons() {
   if (settings.isInfoPlask) {
     const double y = settings.titleType == "waiting" ? buttonY + 30 : buttonY;
-    buttons_ = {AddCloseButton(
-        y, runtime::toUpper(game.SplitText(settings.isExitButton ? "Exit;Выход" : "close;закрыть")),
-        [this] { Close(); })};
+    buttons_ = {AddCloseButton([this] { Close(); }, y,
+                               settings.isExitButton ? TextBank::EXIT_TITLE : TextBank::CLOSE)};
     return;
   }
   const auto addAnswer = [this](double x, runtime::Rgb color, const char* word,
                                 void (WindowPlask::*answer)()) {
     auto* button = game.make<UIButtonVariantA>(x, buttonY);
     button->buttonColor = color;
-    button->buttonText = runtime::toUpper(game.SplitText(word));
+    button->buttonText = game.Text(word);
     button->setScale(0.5);
     button->callback = [this, answer] { (this->*answer)(); };
     buttons_.push_back(AddButton(button));
   };
-  addAnswer(-130, 0x00FF00, "yes;да", &WindowPlask::Confirm);
-  addAnswer(130, 0xFF0000, "no;нет", &WindowPlask::Close);
+  addAnswer(-130, 0x00FF00, TextBank::YES, &WindowPlask::Confirm);
+  addAnswer(130, 0xFF0000, TextBank::NO, &WindowPlask::Close);
 }
 
 void WindowPlask::ShowButtons(bool visible) {

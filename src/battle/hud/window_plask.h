@@ -14,15 +14,15 @@ class WindowPlask : public PanelWindow {
  public:
   // Texts are shown as given. A new box takes its settings over when it opens.
   struct Settings {
-    std::string titleText, descriptionText;
-    std::string titleType;  // a label of its purpose: "waiting" or the result of the battle
+    std::string titleText = {}, descriptionText = {};
+    std::string titleType = {};  // a label of its purpose: "waiting" or the result of the battle
     bool noHeader = false;
-    bool isInfoPlask = false;               // one button instead of yes and no
-    bool isExitButton = false;              // that button reads "Exit" instead of "close"
-    bool useAutoclosing = false;            // 5 s after it has settled
-    int buttonsBlockDelay = 0;              // milliseconds before the buttons appear
-    std::function<void()> confirmCallback;  // after the one below
-    std::function<void()> cancelCallback;   // however the player or the time closes it
+    bool isInfoPlask = false;                    // one button instead of yes and no
+    bool isExitButton = false;                   // that button reads "Exit" instead of "close"
+    bool useAutoclosing = false;                 // 5 s after it has settled
+    int buttonsBlockDelay = 0;                   // milliseconds before the buttons appear
+    std::function<void()> confirmCallback = {};  // after the one below
+    std::function<void()> cancelCallback = {};   // however the player or the time closes it
   };
   WindowPlask(Game& game, Settings settings);
 
@@ -34,7 +34,7 @@ class WindowPlask : public PanelWindow {
   void Removed() override;
 
  private:
-  void AddTitle();
+  void AddHeader();
   void AddButtons();
   void ShowButtons(bool visible);
   void Confirm();

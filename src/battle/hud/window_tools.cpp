@@ -8,11 +8,11 @@
 #include "battle/game.h"
 #include "battle/hud/emotes.h"
 #include "battle/hud/gui.h"
+#include "battle/hud/text_bank.h"
 #include "battle/hud/window_plask.h"
 #include "battle/modes/game_mode.h"
 #include "battle/modes/mode_replay.h"
 #include "battle/sound_manager.h"
-#include "runtime/text.h"
 
 namespace battle {
 
@@ -45,12 +45,11 @@ void WindowTools::Added() {
     auto& replay = dynamic_cast<ModeReplay&>(*game.mode);
     AddTool("Play", "btn_play", [&replay] { replay.NextStep(); });
     AddTool("Restart", "btn_restart", [this] {
-      Ask("Restart", "defeat", "Restart;Перезапуск",
-          "Do you really want to restart?;Вы действительно хотите перезапустить?", [&game = game] {
-            const auto restart = game.restartFunction;
-            game.ClearAll(true);
-            restart();
-          });
+      Ask("Restart", "defeat", TextBank::RESTART_TITLE, TextBank::RESTART_CONFIRM, [&game = game] {
+        const auto restart = game.restartFunction;
+        game.ClearAll(true);
+        restart();
+      });
     });
     AddTool("Exit", "btn_close", [this] { AskToExit(); });
   }
@@ -140,8 +139,7 @@ void WindowTools::UnblockPass() {
     passGlow_->blendMode = runtime::BlendMode::add;
     passGlow_->setWidth(2.5 * pass->width());
     passGlow_->setHeight(2.5 * pass->height());
-    passText_ =
-        &AddText(runtime::toUpper(game.SplitText("available;доступен")), {.size = 50, .color = yellow});
+    passText_ = &AddText(game.Text(TextBank::PASS_ACTIVED), {.size = 50, .color = yellow});
   }
   passGlow_->setPosition(pass->position());
   passText_->setPosition({pass->x - passText_->width() / 2, pass->y});
@@ -194,8 +192,8 @@ void WindowTools::Ask(const std::string& name, const char* titleType, const char
 
   WindowPlask::Settings box;
   box.titleType = titleType;
-  box.titleText = runtime::toUpper(game.SplitText(title));
-  box.descriptionText = runtime::toUpper(game.SplitText(text));
+  box.titleText = game.Text(title);
+  box.descriptionText = game.Text(text);
   box.cancelCallback = [tool] { tool->isBlocked = false; };
   box.confirmCallback = std::move(confirmed);
   game.gui.OpenWindow<WindowPlask>(std::move(box));
@@ -207,11 +205,7 @@ void WindowTools::Surrender() {
   const char* name = button("Exit") ? "Exit" : "Surrender";
   if (!button(name) || button(name)->isBlocked) return;
   game.mode->battleResult = bridge::result::DRAW;
-  Ask(name, "draw", "Retreat;Бегство",
-      "Do you really want to retreat? Your battle will be lost;Вы действительно хотите сбежать? Вам "
-      "засчитают "
-      "поражение",
-      [this] { Retreat(); });
+  Ask(name, "draw", TextBank::RETREAT_TITLE, TextBank::RETREAT_CONFIRM, [this] { Retreat(); });
 }
 
 void WindowTools::Retreat() {
@@ -226,7 +220,7 @@ void WindowTools::Retreat() {
 }
 
 void WindowTools::AskToExit() {
-  Ask("Exit", "defeat", "Exit;Выход", "Do you really want to exit?;Вы действительно хотите выйти?",
+  Ask("Exit", "defeat", TextBank::EXIT_TITLE, TextBank::EXIT_CONFIRM,
       [this] { dynamic_cast<ModeReplay&>(*game.mode).Exit(); });
 }
 

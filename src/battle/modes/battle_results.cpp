@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "battle/hud/text_bank.h"
 #include "bridge/lobby_connection.h"
 
 namespace battle {
@@ -14,35 +15,24 @@ using namespace bridge::result;
 // clang-format off
 constexpr std::array results{
     // type, victory, title, text, text on a full field
-    BattleResult{DEFEAT, false, "defeat;поражение",
-     "Unfortunately you're out of luck. Maybe next time you'll be victorious;"
-     "К сожалению, сегодня удача не на вашей стороне. Возможно, повезет в следующий раз",
-     "Battlefield is full. But your enemy has placed more units than you. Defeat is imminent.;"
-     "Поле заполнено, однако врагу удалось разместить больше карт бойцов на поле боя. Поражение."},
-    BattleResult{VICTORY, true, "victory;победа",
-     "Your strategic genious is triumphant, you win this match easily!;"
-     "Ваш стратегический гений позволил вам с легкостью одержать победу!",
-     "Battlefield is full. But you managed to place more unit cards on the battlefield, than your enemy. "
-     "Victory is yours!;"
-     "Поле заполнено, но вам удалось разместить больше карт бойцов на поле боя, чем противник. "
-     "Победа за вами."},
-    BattleResult{DRAW, true, "draw;ничья",
-     "It turns out that your opponent is a hard nut to crack. This match ends in draw;"
-     "Ваши силы и силы врага оказались равны. Боги смилостивились и остановили это бессмысленное сражение",
-     "There is even quantity of unit cards on the filled battlefield. It's a draw.;"
-     "Противник и вы поровну заполнили поле боя картами бойцов. Это ничья."},
-    BattleResult{ENEMY_RETREAT, true, "victory;победа",
-     "Enemy fled from the battlefield;Противник бесславно бежал с поля боя", nullptr},
-    BattleResult{LOST_CONNECTION, false, "error;ошибка",
-     "You've lost connection with server;Вы потеряли связь с сервером", nullptr},
-    BattleResult{ENEMY_LOST_CONNECTION, false, "victory;победа",
-     "Enemy fled from the battlefield;Противник бежал с поля боя", nullptr},
-    BattleResult{AFK, false, "defeat;поражение",
-     "technical defeat due to 3 timeouts;вы получили техническое поражение за 3 таймаута", nullptr},
-    BattleResult{ENEMY_AFK, true, "victory;победа",
-     "enemy defeated due to 3 timeouts;ваш соперник получил техническое поражение за 3 таймаута", nullptr},
-    BattleResult{NOT_STARTED, false, "error;ошибка",
-     "the opponent had an initialization error;ошибка инициализации игры у соперника", nullptr},
+    BattleResult{DEFEAT, false, TextBank::BATTLE_RESULT_DEFEAT, TextBank::BATTLE_DEFEAT_TEXT,
+                 TextBank::BATTLE_DEFEAT_FULL_FIELD_TEXT},
+    BattleResult{VICTORY, true, TextBank::BATTLE_RESULT_VICTORY, TextBank::BATTLE_VICTORY_TEXT,
+                 TextBank::BATTLE_VICTORY_FULL_FIELD_TEXT},
+    BattleResult{DRAW, true, TextBank::BATTLE_RESULT_DRAW, TextBank::BATTLE_DRAW_TEXT,
+                 TextBank::BATTLE_DRAW_FULL_FIELD_TEXT},
+    BattleResult{ENEMY_RETREAT, true, TextBank::BATTLE_RESULT_ENEMY_RETREAT,
+                 TextBank::BATTLE_ENEMY_RETREAT_TEXT, nullptr},
+    BattleResult{LOST_CONNECTION, false, TextBank::BATTLE_RESULT_LOST_CONNECTION,
+                 TextBank::BATTLE_LOST_CONNECTION_TEXT, nullptr},
+    BattleResult{ENEMY_LOST_CONNECTION, false, TextBank::BATTLE_RESULT_ENEMY_LOST_CONNECTION,
+                 TextBank::BATTLE_ENEMY_LOST_CONNECTION_TEXT, nullptr},
+    BattleResult{AFK, false, TextBank::BATTLE_RESULT_DEFEAT,
+                 TextBank::BATTLE_AUTO_DEFEAT, nullptr},
+    BattleResult{ENEMY_AFK, true, TextBank::BATTLE_RESULT_VICTORY,
+                 TextBank::BATTLE_ENEMY_AUTO_DEFEAT, nullptr},
+    BattleResult{NOT_STARTED, false, TextBank::BATTLE_RESULT_LOST_CONNECTION,
+                 TextBank::OPPONENT_NOT_LOADED, nullptr},
 };
 // clang-format on
 

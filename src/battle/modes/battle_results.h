@@ -5,7 +5,7 @@
 
 namespace battle {
 
-// Texts are "English;Russian".
+// Texts are keys of the text bank.
 struct BattleResult {
   const char* type;
   bool victory;  // reported to the lobby

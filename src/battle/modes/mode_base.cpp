@@ -53,8 +53,6 @@ bool ModeBase::isAtRest() const { return isEnded || (!moveIsOpen_ && !resolution
 
 WindowTools* ModeBase::tools() const { return game.gui.GetWindow<WindowTools>(); }
 
-std::string ModeBase::heading(const char* text) const { return runtime::toUpper(game.SplitText(text)); }
-
 // Placing
 
 bool ModeBase::Fits(const CardObject& card, const CardCell* cell) {
@@ -289,8 +287,8 @@ void ModeBase::Endgame(const std::string& type, const runtime::Record& extra, co
   const bool isFull = result.fullFieldText && CountField().free == 0;
   WindowPlask::Settings box;
   box.titleType = type;
-  box.titleText = heading(result.title);
-  box.descriptionText = text.empty() ? heading(isFull ? result.fullFieldText : result.text) : text;
+  box.titleText = game.Text(result.title);
+  box.descriptionText = text.empty() ? game.Text(isFull ? result.fullFieldText : result.text) : text;
   box.isInfoPlask = true;
   box.useAutoclosing = true;
   box.cancelCallback = [this, victory = result.victory, extra] { CompleteEndgame(victory, extra); };

@@ -107,7 +107,6 @@ class ModeBase {
   void AddCardToLog(CardObject& card);
   // The turn banner; its end calls ContinueBattle
   void Announce(const std::string& text, runtime::Rgb color = white, const std::string& phaseText = "");
-  std::string heading(const char* text) const;  // "English;Russian", in capitals
   static constexpr runtime::Rgb white = 0xFFFFFF, red = 0xFF0000;
 
   virtual void EnemyMove(const bridge::EnemyTurn& /*move*/) {}

@@ -3,6 +3,7 @@
 #include "battle/board/card_cell.h"
 #include "battle/cards/card_object.h"
 #include "battle/hud/gui.h"
+#include "battle/hud/text_bank.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/window_tools.h"
 #include "battle/sound_manager.h"
@@ -15,8 +16,8 @@ void ModeDuel::Start() {
 }
 
 void ModeDuel::AnnounceTurn() {
-  Announce(heading(isPlayerTurn ? "your turn;ваш ход" : "enemy turn;ход противника"),
-           isPlayerTurn ? white : red, heading("phase ;фаза ") + std::to_string(phase));
+  Announce(game.Text(isPlayerTurn ? TextBank::BATTLE_TURN_SWITCH_MY : TextBank::BATTLE_TURN_SWITCH_ENEMY),
+           isPlayerTurn ? white : red, game.Text(TextBank::BATTLE_TURN_PHASE) + std::to_string(phase));
 }
 
 void ModeDuel::ContinueBattle() {

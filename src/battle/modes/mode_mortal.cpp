@@ -4,6 +4,7 @@
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/hud/gui.h"
+#include "battle/hud/text_bank.h"
 #include "battle/hud/ui_cards_hub.h"
 
 namespace battle {
@@ -19,7 +20,7 @@ void ModeMortal::Start() {
   isPlayerTurn = false;
   ModeBase::Start();
   FillBoard();
-  game.after(openingPause, [this] { Announce(heading("attack!;в атаку!")); });
+  game.after(openingPause, [this] { Announce(game.Text(TextBank::MODE_TITAN_BATTLE)); });
 }
 
 // The enemy's corners are random; the player's equal what they face.
@@ -65,7 +66,7 @@ void ModeMortal::NextTurn() {
   if (isAnyoneBeaten()) {
     EndBy(healthOf(0), healthOf(1));
   } else {
-    Announce(heading("attack!;в атаку!"));
+    Announce(game.Text(TextBank::MODE_TITAN_BATTLE));
   }
 }
 

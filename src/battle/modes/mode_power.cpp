@@ -7,6 +7,7 @@
 #include "battle/cards/card_object_unit.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/side_status.h"
+#include "battle/hud/text_bank.h"
 #include "battle/hud/ui_cards_hub.h"
 
 namespace battle {
@@ -41,7 +42,7 @@ void ModePower::Start() {
   OpenPair();
   game.scene.canFitView = game.scene.autoFitView = game.scene.canPan = game.scene.canZoom = false;
   StageResized();
-  game.after(openingPause, [this] { Announce(heading("attack!;в атаку!")); });
+  game.after(openingPause, [this] { Announce(game.Text(TextBank::MODE_TITAN_BATTLE)); });
 }
 
 void ModePower::Clear() {
@@ -66,9 +67,8 @@ void ModePower::OpenPair() {
 void ModePower::ContinueBattle() {
   if (cardsConsumed_ == cardsInTrial) {
     const int beaten = static_cast<int>(current_);
-    const std::string text = heading("You've managed to defeat ;Вам удалось одолеть ") +
-                             std::to_string(beaten) + "/20" +
-                             heading(" enemies on the path of trials.; врагов на тропе испытаний.");
+    const std::string text = game.Text(TextBank::BATTLE_VICTORY_POWER_TEXT) + std::to_string(beaten) + "/20" +
+                             game.Text(TextBank::BATTLE_VICTORY_POWER_TEXT_END);
     return Endgame(bridge::result::VICTORY, {{"progress", beaten + 1}}, text);
   }
   isPlayerTurn = true;

@@ -178,8 +178,8 @@ void ModePVP::WaitingTimerComplete() {
   const BattleResult& result = resultOf(battleResult);
   WindowPlask::Settings box;
   box.titleType = battleResult;
-  box.titleText = heading(result.title);
-  box.descriptionText = heading(result.text);
+  box.titleText = game.Text(result.title);
+  box.descriptionText = game.Text(result.text);
   box.isInfoPlask = true;
   box.useAutoclosing = true;
   box.cancelCallback = [this] { CompleteEndgame(); };

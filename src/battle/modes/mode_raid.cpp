@@ -7,6 +7,7 @@
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/hud/gui.h"
+#include "battle/hud/text_bank.h"
 #include "battle/hud/ui_cards_hub.h"
 
 namespace battle {
@@ -40,7 +41,7 @@ void ModeRaid::BuildLanes(double Entity::*place) {
 }
 
 void ModeRaid::AnnounceRound() {
-  game.after(pause, [this] { Announce(heading("round ;раунд ") + std::to_string(round_)); });
+  game.after(pause, [this] { Announce(game.Text(TextBank::RAID_ROUND) + std::to_string(round_)); });
 }
 
 void ModeRaid::ContinueBattle() {
@@ -77,7 +78,7 @@ void ModeRaid::NextTurn() {
   if (isPlayerTurn && round_ == 2) return EndBy(healthOf(0), healthOf(1));
   isPlayerTurn = !isPlayerTurn;
   if (isPlayerTurn) {
-    game.after(pause, [this] { Announce(heading("attack!;в атаку!"), red); });
+    game.after(pause, [this] { Announce(game.Text(TextBank::RAID_ATTACK), red); });
   } else {
     round_ = 2;
     AnnounceRound();

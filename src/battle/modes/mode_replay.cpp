@@ -4,6 +4,7 @@
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/hud/gui.h"
+#include "battle/hud/text_bank.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/window_plask.h"
 #include "battle/hud/window_tools.h"
@@ -122,7 +123,7 @@ CardCell* ModeReplay::ReplayCheckCellAccessibility(const CardObject& card, CardC
 void ModeReplay::ShowResult() {
   WindowPlask::Settings box;
   box.titleType = bridge::result::DRAW;
-  box.titleText = heading("Battle result;Итог боя");
+  box.titleText = game.Text(TextBank::REPLAY_RESULT);
   box.descriptionText = resultText();
   box.confirmCallback = [this] { Exit(); };
   game.gui.OpenWindow<WindowPlask>(std::move(box));
@@ -132,22 +133,24 @@ std::string ModeReplay::resultText() const {
   struct Ending {
     const char* code;
     const char* fate;  // of the player that the code names
+    const char* stop = "";
   };
   static constexpr Ending endings[] = {
-      {"VICTORY", " wins.; победил."},
-      {"RETREAT", " retreat.; сбежал."},
-      {"AFK", " defeated due to 3 timeouts.; получил техническое поражение за 3 таймаута."},
-      {"GONE", " gone.; отключен."},
+      {"VICTORY", TextBank::REPLAY_WINS},
+      {"RETREAT", TextBank::REPLAY_RETREAT},
+      {"AFK", TextBank::REPLAY_AUTO_DEFEAT, "."},
+      {"GONE", TextBank::REPLAY_GONE},
   };
   const std::string& result = game.replay.result;
-  if (result == "NOT_STARTED") return heading("the battle was not started;бой не был начат");
-  const std::string question = heading(" Exit?; Выйти?");
+  if (result == "NOT_STARTED") return game.Text(TextBank::REPLAY_NOT_STARTED);
+  const std::string question = game.Text(TextBank::REPLAY_EXIT);
   for (const Ending& ending : endings) {
     if (result.find(ending.code) == std::string::npos) continue;
     const auto& player = game.replay.players[result.find("P1") == std::string::npos ? 1 : 0];
-    return heading("Player ;Игрок ") + runtime::toUpper(player.name) + heading(ending.fate) + question;
+    return game.Text(TextBank::REPLAY_PLAYER) + runtime::toUpper(player.name) + game.Text(ending.fate) +
+           ending.stop + question;
   }
-  return heading("draw;ничья") + question;
+  return game.Text(TextBank::BATTLE_RESULT_DRAW) + question;
 }
 
 void ModeReplay::Exit() {

@@ -7,6 +7,7 @@
 #include "battle/cards/card_object_unit.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/side_status.h"
+#include "battle/hud/text_bank.h"
 #include "battle/skills/skill_titan.h"
 #include "battle/sound_manager.h"
 #include "battle/specials/special.h"
@@ -47,7 +48,7 @@ void ModeTitan::Start() {
     targets.erase(mine);
   }
   Aim(false);
-  game.after(openingPause, [this] { Announce(heading("attack!;в атаку!")); });
+  game.after(openingPause, [this] { Announce(game.Text(TextBank::MODE_TITAN_BATTLE)); });
 }
 
 void ModeTitan::LayMine(CardObjectUnit& unit) {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <cstring>
 #include <mutex>
 #include <ostream>
 #include <thread>
@@ -14,6 +13,7 @@
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/hud/gui.h"
+#include "battle/hud/text_bank.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/window_tools.h"
 #include "battle/modes/battle_results.h"
@@ -392,7 +392,7 @@ Record Player::line() {
 Record Player::result() {
   const std::string& type = game_.mode->battleResult;
   const bool reports = !finish_.is_null();
-  const bool readsVictory = std::strncmp(resultOf(type).title, "victory", 7) == 0;
+  const bool readsVictory = game_.Text(resultOf(type).title) == game_.Text(TextBank::BATTLE_RESULT_VICTORY);
   return {{"ended", type},
           {"victory", reports ? finish_[0] : Record(readsVictory)},
           {"extra", reports ? finish_[1] : Record()}};

@@ -1,0 +1,109 @@
+#include "battle/hud/debug_tools.h"
+
+#include <cmath>
+
+#include "battle/game.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/side_status.h"
+#include "battle/hud/turn_banner.h"
+#include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/window_debug_card_setter.h"
+#include "battle/hud/window_tools.h"
+#include "battle/modes/mode_base.h"
+
+namespace battle {
+
+namespace {
+
+constexpr runtime::Picture::Pixel grey = 0xFFCCCCCC;
+constexpr const char *running = "||", *paused = ">";
+
+runtime::PicturePtr triangle() {
+  constexpr int width = 50, height = 100;
+  auto picture = std::make_shared<runtime::Picture>(width, height);
+  for (int y = 0; y < height; ++y) {
+    picture->fill(0, y, width - std::abs(2 * y - height) * width / height, 1, grey);
+  }
+  return picture;
+}
+
+}  // namespace
+
+DebugButton::DebugButton(Game& game, runtime::Point place, runtime::PicturePtr picture, std::string label,
+                         double textSize, std::function<void()> press)
+    : UIButton(game, place.x, place.y, std::make_shared<runtime::Texture>(std::move(picture))),
+      label_(std::move(label)),
+      textSize_(textSize) {
+  callback = std::move(press);
+  layer = 200;
+}
+
+runtime::PicturePtr DebugButton::plate(int width, int height) {
+  return std::make_shared<runtime::Picture>(width, height, grey);
+}
+
+void DebugButton::Added() {
+  UIButton::Added();
+  text_ = &AddText("", {.size = textSize_});
+  SetLabel(label_);
+}
+
+void DebugButton::SetLabel(const std::string& label) {
+  text_->setText(label);
+  text_->setPosition({-text_->width() / 2, -text_->height() / 2});
+}
+
+void DebugTools::Added() {
+  UIComponent::Added();
+  GUI& gui = game.gui;
+  const auto add = [&](UIComponent* owner, runtime::Point place, runtime::PicturePtr picture,
+                       const char* label, double size, std::function<void()> press) {
+    auto* button = game.make<DebugButton>(place, std::move(picture), label, size, std::move(press));
+    (owner ? owner : this)->Add(button);
+    return button;
+  };
+  const auto set = [this](int team) { this->game.gui.OpenWindow<WindowDebugCardSetter>(team); };
+
+  add(nullptr, {25, 330}, triangle(), "[]", 40, [&game = game] { game.DebugRender(); });
+  add(nullptr, {25, 440}, triangle(), "+", 40, [set] { set(0); });
+  Add(game.make<DebugButton>(runtime::Point{-25, 440}, triangle()->mirrored(), "+", 40, [set] { set(1); }),
+      gui.enemyLayer);
+
+  clock_ = add(gui.turnTime, {-50, 75}, DebugButton::plate(30, 30), running, 20, [this] { SwitchClock(); });
+  add(gui.turnTime, {50, 75}, DebugButton::plate(30, 30), "<>", 20, [this] { ForceTurn(); });
+  for (const int team : {0, 1}) {
+    UIHealthBar* bar = gui.health(team);
+    add(bar, {50, 20}, DebugButton::plate(30, 30), "+", 20, [bar] {
+      if (bar) bar->Increase();
+    });
+    add(bar, {50, 60}, DebugButton::plate(30, 30), "-", 20, [bar] {
+      if (bar) bar->Decrease();
+    });
+  }
+  add(gui.GetWindow<WindowTools>(), {-150, -100}, DebugButton::plate(60, 60), "R", 20, [&game = game] {
+    game.mode->turnsForPass = Game::MAX_TURNS_FOR_PASS;
+    if (auto* tools = game.gui.GetWindow<WindowTools>()) tools->UnblockPass();
+  });
+}
+
+void DebugTools::Removed() {
+  clock_ = nullptr;
+  UIComponent::Removed();
+}
+
+void DebugTools::SwitchClock() {
+  isPaused_ = !isPaused_;
+  clock_->SetLabel(isPaused_ ? paused : running);
+  UITurnTime* time = game.gui.turnTime;
+  if (time) isPaused_ ? time->Pause() : time->Resume();
+}
+
+void DebugTools::ForceTurn() {
+  SwitchClock();
+  for (UICardsHub* hand : {game.gui.myHub, game.gui.enemyHub}) {
+    if (hand) hand->Block();
+  }
+  game.mode->NextTurn();
+}
+
+}  // namespace battle

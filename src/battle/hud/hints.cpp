@@ -1,0 +1,217 @@
+#include "battle/hud/hints.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/effects/effect_base.h"
+#include "battle/effects/effects.h"
+#include "battle/game.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/text_bank.h"
+#include "battle/specials/special.h"
+#include "runtime/text.h"
+
+namespace battle {
+
+namespace {
+
+constexpr double fadeSpeed = 10;  // a second
+constexpr double margin = 15, paragraphWidth = 450;
+constexpr runtime::Rgb white = 0xFFFFFF, grey = 0xB0B0B0, yellow = 0xFFFF00, orange = 0xFF774D;
+
+// A dark ground with soft edges
+runtime::TexturePtr softGround() {
+  constexpr int size = 240, edge = 6;
+  auto picture = std::make_shared<runtime::Picture>(size, size);
+  for (int y = 0; y < size; ++y) {
+    for (int x = 0; x < size; ++x) {
+      const int inside = std::min({x + 1, y + 1, size - x, size - y, edge});
+      picture->pixels()[y * size + x] = static_cast<runtime::Picture::Pixel>(255 * inside / edge) << 24;
+    }
+  }
+  return std::make_shared<runtime::Texture>(picture);
+}
+
+}  // namespace
+
+void UIHint::Added() {
+  UIComponent::Added();
+  ground_ = &make<runtime::Image>(softGround());
+  ground_->center();
+  ground_->alpha = 0.75;
+  lines_ = &make<runtime::Container>();
+  visible = false;
+  StageResized();
+}
+
+void UIHint::Removed() {
+  lines_ = nullptr;
+  ground_ = nullptr;
+  UIComponent::Removed();
+}
+
+void UIHint::StageResized() { setScale(game.screenScaleFactor); }
+
+// Writing
+
+void UIHint::Clear() {
+  lines_->removeChildren();
+  height_ = 0;
+}
+
+runtime::Container& UIHint::AddLine(double gap) {
+  height_ = lines_->numChildren() > 0 ? lines_->getBounds(lines_).height + gap : 0;
+  auto& line = lines_->make<runtime::Container>();
+  line.y = height_;
+  return line;
+}
+
+void UIHint::AddWords(runtime::Container& line, const std::string& words, double size, runtime::Rgb color) {
+  const double x = line.width();
+  AddText(words, {.size = size, .color = color}, &line).x = x;
+}
+
+void UIHint::AddPicture(runtime::Container& line, const std::string& name, double scale) {
+  const double x = line.width();
+  const auto& atlas = game.CACHE.atlasCardsUW;
+  const auto ofCards = atlas ? atlas->get(name) : nullptr;
+  auto& picture = line.make<runtime::Image>(ofCards ? ofCards : game.texture(name));
+  picture.setScale(scale);
+  picture.x = x + 4;
+}
+
+void UIHint::AddParagraph(const std::string& words, double size, runtime::Rgb color) {
+  runtime::TextField::Style style{.size = size, .color = color, .align = runtime::Align::center};
+  auto& text = AddText(words, style, &AddLine());
+  if (text.width() <= paragraphWidth) return;
+  style.boxWidth = paragraphWidth;
+  text.setStyle(style);
+}
+
+void UIHint::Show() {
+  const runtime::Rectangle bounds = lines_->getBounds(lines_);
+  for (const auto& child : lines_->children()) {
+    const auto& line = static_cast<const runtime::Container&>(*child);
+    const double height = line.height();
+    for (const auto& part : line.children()) part->y = (height - part->height()) / 2;
+    child->x = -child->width() / 2;
+  }
+  lines_->y = -bounds.height / 2;
+  ground_->setWidth(bounds.width + 2 * margin);
+  ground_->setHeight(bounds.height + 2 * margin);
+  alpha = 0;
+  visible = true;
+  isHidden_ = false;
+  setUpdatable(true);
+  Follow();
+}
+
+void UIHint::Update(double seconds) {
+  if (!Follow()) Hide();
+  alpha = std::clamp(alpha + (isHidden_ ? -fadeSpeed : fadeSpeed) * seconds, 0.0, 1.0);
+  if (!isHidden_ || alpha > 0) return;
+  visible = false;
+  setUpdatable(false);
+  Hidden();
+}
+
+// A card of the board
+
+void UITooltip::Show(CardObject& card) {
+  if (!card.canShowHint || !card.cardInfo || card.cardInfo->element.empty()) return;
+  target = &card;
+  Clear();
+  auto& title = AddLine();
+  AddWords(title, runtime::toUpper(card.cardInfo->title), 20, game.colorOfElement(card.cardInfo->element));
+  AddPicture(title, "element_" + card.cardInfo->element, 0.5);
+  AddWords(title, " " + game.Text(TextBank::CARD_LEVEL) + std::to_string(card.level), 18, white);
+  if (const auto* unit = dynamic_cast<const CardObjectUnit*>(&card)) AddUnit(*unit);
+  UIHint::Show();
+}
+
+void UITooltip::AddUnit(const CardObjectUnit& unit) {
+  const CardInfo& info = *unit.cardInfo;
+  if (info.skillText.empty()) {
+    AddParagraph(game.Text(TextBank::CARD_NO_SKILL), 15, grey);
+  } else if (unit.isSkilled) {
+    AddParagraph(game.Text(TextBank::CARD_SKILL) + "\n" + runtime::toUpper(info.skillText), 15,
+                 game.colorOfElement(info.element));
+  } else {
+    AddParagraph(game.Text(TextBank::CARD_SKILL_LOCKED), 15, grey);
+  }
+
+  const CardInfo* weapon = unit.weaponPower > 0 ? game.cards.find(unit.weaponName) : nullptr;
+  const auto& specials = game.cards.CARDS_SPECIALS;
+  const auto special = std::find_if(specials.rbegin(), specials.rend(),
+                                    [&](const CardInfo* card) { return card->word() == unit.specialName; });
+  if (weapon || (unit.weaponPower == 0 && special != specials.rend())) {
+    const CardInfo& cause = weapon ? *weapon : **special;
+    auto& line = AddLine(10);
+    AddWords(line, game.Text(TextBank::UNDER_CURSE_TEXT) + runtime::toUpper(cause.title), 20,
+             weapon ? game.colorOfElement(cause.element) : yellow);
+    if (!weapon) AddPicture(line, "icon_special", 0.5);
+  }
+
+  const auto& weakened = unit.debuffValues();
+  if (!weakened || std::accumulate(weakened->begin(), weakened->end(), 0) <= 0) return;
+  auto& line = AddLine(5);
+  AddWords(line,
+           game.Text(TextBank::UNDER_DEBUFFS_TEXT) + std::to_string((*weakened)[0]) +
+               game.Text(TextBank::UNDER_DEBUFFS_TEXT_ADD),
+           15, orange);
+  for (const auto& [element, isInflicted] : unit.inflictedDebuffs) {
+    if (isInflicted) AddPicture(line, "element_" + element, 0.35);
+  }
+}
+
+bool UITooltip::Follow() {
+  if (!target || !target->visible || target->alpha == 0 || !target->stage()) return false;
+  // Over the card, but beside the hands
+  const runtime::Point place = game.scene.toStage(target->position());
+  const runtime::Rectangle free = game.gui.freeRectangle();
+  const double halfWidth = width() / 2, halfHeight = height() / 2;
+  x = std::clamp(place.x, free.x + halfWidth, std::max(free.x, free.right() - 2 * halfWidth) + halfWidth);
+  y = std::clamp(place.y, free.y + halfHeight, std::max(free.y, free.bottom() - 2 * halfHeight) + halfHeight);
+  return true;
+}
+
+// A change of the whole board
+
+UIGlobalIcon::UIGlobalIcon(Game& game, const CardInfo& card)
+    : UIButton(game, 0, 0, game.texture(card.name + "_skill")), card(card) {
+  callback = [this] { this->game.gui.ShowGlobalHint(this); };
+}
+
+void UIGlobalIcon::Added() {
+  UIButton::Added();
+  StageResized();
+  EffectGlobalBuffChange(game, *parent(), position());
+}
+
+void UIGlobalIcon::Update(double) {
+  if (image) image->alpha = game.scene.tick;
+}
+
+void UIGlobalIcon::StageResized() {
+  constexpr double fromTop = 110;  // below the turn clock
+  setScale(0.5 * game.screenScaleFactor);
+  setPosition({game.screenWidth / 2.0, fromTop * game.screenScaleFactor});
+}
+
+void UIGlobalEffectHint::Show(UIGlobalIcon& icon) {
+  target = &icon;
+  Clear();
+  AddWords(AddLine(), runtime::toUpper(icon.card.skillName), 20, game.colorOfElement(icon.card.element));
+  AddParagraph(runtime::toUpper(icon.card.skillText), 15, 0xDDDDDD);
+  UIHint::Show();
+}
+
+bool UIGlobalEffectHint::Follow() {
+  if (!target || !target->stage()) return false;
+  setPosition({target->x, target->y + (target->height() + height()) / 2});
+  return true;
+}
+
+}  // namespace battle

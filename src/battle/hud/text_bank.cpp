@@ -1,0 +1,31 @@
+#include "battle/hud/text_bank.h"
+
+#include "runtime/record.h"
+
+namespace battle {
+
+TextBank::TextBank(runtime::Application& application) : log_(application.log) {
+  constexpr const char* file = "assets/data/battle_texts.json";
+  try {
+    const auto bank = runtime::Record::parse(application.readText(file));
+    for (const auto& [key, text] : bank.items()) {
+      if (text.is_array()) {
+        for (std::size_t i = 0; i < text.size(); ++i) texts_[key + "_" + std::to_string(i)] = text[i];
+      } else {
+        texts_[key] = text;
+      }
+    }
+  } catch (const std::exception& error) {
+    log_.write(std::string("The battle has no texts: ") + error.what());
+  }
+}
+
+const std::string& TextBank::find(const std::string& key) const {
+  static const std::string nothing;
+  const auto text = texts_.find(key);
+  if (text != texts_.end()) return text->second;
+  log_.once("There is no text " + key);
+  return nothing;
+}
+
+}  // namespace battle

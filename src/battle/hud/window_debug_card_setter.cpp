@@ -1,0 +1,185 @@
+#include "battle/hud/window_debug_card_setter.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_special.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/game.h"
+#include "battle/harness/tcp.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/turn_banner.h"
+#include "battle/hud/ui_cards_hub.h"
+#include "battle/input.h"
+#include "runtime/text.h"
+
+namespace battle {
+
+namespace {
+
+constexpr int topLayer = 1'000'000'000;
+constexpr double pitch = 180;
+constexpr int columns = 4;
+constexpr double aTap = 10;  // pixels that a finger may slide
+
+}  // namespace
+
+CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info, int level, bool isSkilled) {
+  hand.currentSelected = &old;
+  CardObject* card = hand.AddCard(&info, {.removeCurrentSelected = true});
+  old.isReplacing = false;
+  hand.game.scene.Remove(&old);
+  if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
+    for (std::size_t i = 0; i < unit->params.size(); ++i) {
+      unit->params[i] = info.params[i] == 0 ? 0 : std::max(0, info.params[i] + level);
+    }
+    unit->grinds.fill(level);
+    unit->level = level + 1;
+    unit->UpdateParamsTexts();
+  }
+  if (!isSkilled || info.id == CardInfo::ID_DEBUFF || info.id == CardInfo::ID_WEAPON) return card;
+  card->isSkilled = true;
+  if (auto* special = dynamic_cast<CardObjectSpecial*>(card)) special->CreateBlackFrame();
+  card->CreateSkilledImages();
+  return card;
+}
+
+WindowDebugCardSetter::WindowDebugCardSetter(Game& game, int team) : Window(game), team_(team) {
+  layer = topLayer;
+  isCollidable = true;
+  setUpdatable(true);
+}
+
+void WindowDebugCardSetter::Added() {
+  Window::Added();
+  game.gui.CloseAllWindows(true, this);
+  if (game.gui.turnTime) game.gui.turnTime->Pause();
+  auto& ground = make<runtime::Image>(game.texture("hud_elements_health_" + std::to_string(team_)));
+  ground.smoothing = false;
+  ground.alpha = 0.5;
+  tiles_ = Add(game.make<UIComponent>());
+
+  const auto add = [this](double y, const char* label, std::function<void()> press) {
+    auto* button = game.make<DebugButton>(runtime::Point{60, y}, DebugButton::plate(100, 25), label, 20,
+                                          std::move(press));
+    button->layer = topLayer + 100;
+    Add(button);
+  };
+  const Cards& cards = game.cards;
+  add(100, "UNITS", [this, &cards] { ShowSection(cards.CARDS_UNITS); });
+  add(130, "SPELLS", [this, &cards] { ShowSection(cards.CARDS_DEBUFFS); });
+  add(160, "WEAPONS", [this, &cards] { ShowSection(cards.CARDS_WEAPONS); });
+  add(190, "SPECIALS", [this, &cards] { ShowSection(cards.CARDS_SPECIALS); });
+  add(Game::screenBaseHeight - 20, "CLOSE", [this] {
+    if (game.gui.turnTime) game.gui.turnTime->Resume();
+    game.gui.CloseWindow(this);
+  });
+  ShowSection(cards.CARDS_UNITS);
+  StageResized();
+}
+
+void WindowDebugCardSetter::Removed() {
+  shown_.clear();
+  tiles_ = nullptr;
+  Window::Removed();
+}
+
+void WindowDebugCardSetter::StageResized() {
+  setScale(game.screenScaleFactor);
+  if (numChildren() == 0) return;
+  runtime::DisplayObject& ground = childAt(0);
+  ground.setPosition({-10, -10});
+  ground.setWidth(game.screenWidth / scaleX + 20);
+  ground.setHeight(game.screenHeight / scaleY + 20);
+}
+
+// Tiles
+
+void WindowDebugCardSetter::ShowSection(const std::vector<const CardInfo*>& cards) {
+  while (!shown_.empty()) {
+    tiles_->Remove(shown_.back()->button);
+    shown_.pop_back();
+  }
+  tiles_->y = 0;
+  for (std::size_t i = 0; i < cards.size(); ++i) {
+    AddTile(*cards[i], {375 + pitch * (i % columns), 200 + pitch * (i / columns)});
+  }
+}
+
+void WindowDebugCardSetter::AddTile(const CardInfo& info, runtime::Point place) {
+  Tile& tile = *shown_.emplace_back(std::make_unique<Tile>());
+  tile.info = &info;
+  tile.values = info.params;
+  tile.button = game.make<UIButton>(place.x, place.y);
+  tile.button->isMorvShape = true;
+  tile.button->setScale(0.5);
+  tile.button->layer = topLayer + 100;
+  tile.button->callback = [this, &tile] { Pick(tile); };
+  tiles_->Add(tile.button);
+  Draw(tile);
+
+  const auto add = [&](runtime::Point at, int width, const char* label, std::function<void()> press) {
+    auto* button = game.make<DebugButton>(at, DebugButton::plate(width, 40), label, 30, std::move(press));
+    button->layer = topLayer + 200;
+    button->alpha = 0.75;
+    tile.button->Add(button);
+  };
+  const bool isUnit = info.id == CardInfo::ID_FIGHTER;
+  if (isUnit) {
+    add({-130, -130}, 40, "-", [this, &tile] { Raise(tile, -1); });
+    add({130, -130}, 40, "+", [this, &tile] { Raise(tile, 1); });
+  }
+  if (isUnit ? !info.skillText.empty() : info.id == CardInfo::ID_SPECIAL) {
+    add({0, 170}, 240, isUnit ? "TOGGLE SKILL" : "TOGGLE BLACK", [this, &tile] {
+      tile.isSkilled = !tile.isSkilled;
+      Draw(tile);
+    });
+  }
+}
+
+// Its face lies below its buttons.
+void WindowDebugCardSetter::Draw(const Tile& tile) {
+  if (auto* last = tile.button->childByName("face")) last->removeFromParent();
+  auto picture = std::make_shared<runtime::Container>();
+  picture->name = "face";
+  tile.button->addChildAt(picture, 0);
+  auto& face = picture->make<CardFace>(game, tile.info, team_);
+  if (tile.info->id == CardInfo::ID_FIGHTER) face.Tint(game.colorOfElement(tile.info->element));
+  if (tile.isSkilled) face.ShowSkilled();
+  face.ShowValues(tile.values);
+  auto& name = AddText(runtime::toUpper(tile.info->name), {.size = 36}, picture.get());
+  name.setPosition({-name.width() / 2, -215});
+}
+
+void WindowDebugCardSetter::Raise(Tile& tile, int by) {
+  for (int& value : tile.values) {
+    if (value != 0) value += by;
+  }
+  tile.level += by;
+  Draw(tile);
+}
+
+void WindowDebugCardSetter::Pick(const Tile& tile) {
+  UICardsHub* hand = game.gui.hub(team_);
+  if (scrolled_ > aTap || !hand || !hand->currentSelected) return;
+  const int place = hand->currentSelected->inHubID;
+  replaceCard(*hand, *hand->currentSelected, *tile.info, tile.level, tile.isSkilled);
+  if (!game.tcp || !game.tcp->Connected()) return;
+  game.tcp->Send(
+      runtime::join({"COMMAND", "DEBUGCARD", tile.info->name, std::to_string(team_),
+                     std::to_string(tile.level), tile.isSkilled ? "1" : "0", std::to_string(place)},
+                    "*"));
+}
+
+void WindowDebugCardSetter::Update(double) {
+  if (game.input.mousePressed) scrolled_ = 0;
+  const double way = -game.playerInput.MOUSE_DELTA.y / scaleY;
+  if (!game.input.mouseDown || way == 0 || shown_.empty()) return;
+  scrolled_ += std::abs(way);
+  const double height = tiles_->getBounds(tiles_).bottom();
+  tiles_->y = std::clamp(tiles_->y + way, std::min(0.0, pitch - height),
+                         std::max(0.0, game.screenHeight / scaleY - 2 * pitch));
+}
+
+}  // namespace battle

@@ -1,0 +1,45 @@
+// Developers put any card of the game into a hand.
+#pragma once
+
+#include <vector>
+
+#include "battle/cards/card_face.h"
+#include "battle/hud/debug_tools.h"
+
+namespace battle {
+
+class UICardsHub;
+
+// In place of one that the hand holds; its corners raised by a level, and skilled or not
+CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info, int level, bool isSkilled);
+
+class WindowDebugCardSetter : public Window {
+ public:
+  WindowDebugCardSetter(Game& game, int team);
+
+  void Added() override;
+  void Removed() override;
+  void Update(double seconds) override;
+  void StageResized() override;
+
+ private:
+  struct Tile {
+    UIButton* button = nullptr;
+    const CardInfo* info = nullptr;
+    Corners values{};
+    int level = 0;
+    bool isSkilled = false;
+  };
+  void ShowSection(const std::vector<const CardInfo*>& cards);
+  void AddTile(const CardInfo& info, runtime::Point place);
+  void Draw(const Tile& tile);
+  void Raise(Tile& tile, int by);
+  void Pick(const Tile& tile);
+
+  const int team_;
+  UIComponent* tiles_ = nullptr;
+  std::vector<std::unique_ptr<Tile>> shown_;
+  double scrolled_ = 0;  // since the press began
+};
+
+}  // namespace battle
