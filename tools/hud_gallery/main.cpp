@@ -1,0 +1,371 @@
+// hud_gallery: shows the interface of real battles scene by scene. Keys: N next, L the other language.
+// hud_gallery --pictures FOLDER [SCENE]: also without a display; PNG files of the scenes whose names begin
+// so, in both languages and three proportions.
+#include <cstdio>
+
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/game.h"
+#include "battle/hud/emotes.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/side_status.h"
+#include "battle/hud/ui_card_loged.h"
+#include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/window_tools.h"
+#include "battle/main.h"
+#include "battle/modes/mode_base.h"
+#include "battle/user.h"
+#include "host/sessions.h"
+#include "host/willing_lobby.h"
+#include "runtime/text.h"
+
+namespace {
+
+using namespace battle;
+
+constexpr double frame = 1000.0 / 60;
+
+// A battle that is led to a scene.
+class Stage {
+ public:
+  Stage(runtime::Application& application, runtime::ManualClock& clock, const bridge::Session& session,
+        const Main::Loaded& loaded)
+      : application_(application), clock_(clock), lobby_(application) {
+    lobby_.heard = [](const std::string&, const runtime::Record&) {};
+    application.random.seed(2);
+    main_ = std::make_shared<Main>(application, application.stage, lobby_, session, loaded);
+    game().visible = false;  // saves drawing on the way
+  }
+  ~Stage() {
+    application_.release(std::move(main_));
+    application_.turn();
+  }
+
+  Game& game() { return main_->game(); }
+  Main::Loaded loaded() const { return main_->loaded(); }
+
+  void Run(double seconds) {
+    for (int turns = static_cast<int>(seconds * 1000 / frame); turns > 0; --turns) Turn();
+  }
+  void Until(const std::function<bool()>& reached) {
+    for (int turns = 0; !reached(); ++turns) {
+      if (turns > 3600 || game().isDestroyed()) throw std::runtime_error("the scene isn't reached");
+      Turn();
+    }
+  }
+  void UntilBuilt() {
+    Until([this] { return game().gui.playerLayer != nullptr; });
+  }
+  void UntilTurn() {
+    Until([this] { return game().mode && game().mode->turnsTotal > 0; });
+    Run(0.5);
+  }
+
+  void Press(runtime::Point place) {
+    application_.stage.press(place);
+    Run(0.05);
+  }
+  void Release(runtime::Point place) {
+    application_.stage.release(place);
+    Run(0.05);
+  }
+  void Tap(runtime::Point place) {
+    Press(place);
+    Release(place);
+  }
+  static runtime::Point placeOf(const Entity& entity) { return entity.localToGlobal({}); }
+
+  CardObjectUnit& Put(const char* id, int cell, int team) {
+    auto* unit = game().make<CardObjectUnit>(*game().cards.find(id), 0.0, 0.0, team);
+    unit->parentCell = game().scene.unitCells.at(cell);
+    unit->parentCell->childCard = unit;
+    unit->setPosition(unit->parentCell->position());
+    game().scene.Add(unit, game().scene.unitsContainer);
+    unit->SetupInCell(true, false);
+    return *unit;
+  }
+
+ private:
+  void Turn() {
+    clock_.advance(frame);
+    application_.turn();
+  }
+
+  runtime::Application& application_;
+  runtime::ManualClock& clock_;
+  host::WillingLobby lobby_;
+  std::shared_ptr<Main> main_;
+};
+
+struct Exhibit {
+  const char* name;
+  const char* mode;
+  std::function<void(Stage&)> lead;
+  std::function<void(bridge::Session&)> prepare = {};
+};
+
+const std::vector<std::string> wordyCards = {"c_red_musketer",  "c_red_knight",      "d_green_vines",
+                                             "w_green_needler", "sp_green_offering", "c_green_druid"};
+
+void holdWordyCards(bridge::Session& session) {
+  session.my_hand = wordyCards;
+  session.my_skilled_units = wordyCards;
+  for (const std::string& id : wordyCards) {
+    const int kind = id[0] == 'c' ? 0 : id[0] == 'd' ? 1 : id[0] == 's' ? 2 : 3;
+    session.my_cards[kind].push_back({id, 1});
+  }
+}
+
+// Held until its description has opened
+std::function<void(Stage&)> describe(int card) {
+  return [card](Stage& stage) {
+    stage.UntilTurn();
+    stage.Press(Stage::placeOf(*stage.game().gui.myHub->list.at(card)));
+    stage.Run(2);
+  };
+}
+
+std::function<void(Stage&)> result(const char* type) {
+  return [type](Stage& stage) {
+    stage.UntilTurn();
+    stage.game().mode->Endgame(type);
+    stage.Run(1.5);
+  };
+}
+
+void fightOn(Stage& stage) {
+  stage.UntilTurn();
+  Game& game = stage.game();
+  CardObjectUnit* held = nullptr;
+  constexpr const char* cards[] = {"c_red_knight",  "c_blue_titan", "c_green_druid",
+                                   "c_yellow_lich", "c_red_pirate", "c_blue_naga"};
+  for (int i = 0; i < 6; ++i) {
+    auto& unit = stage.Put(cards[i], i + 1, i % 2);
+    game.gui.Log(&unit);
+    if (!held) held = &unit;
+  }
+  game.gui.Log(game.gui.myHub->list[3]);
+  game.gui.health(0)->Decrease();
+  game.mode->turnsForPass = 2;
+  game.gui.GetWindow<WindowTools>()->UnblockPass();
+  stage.Run(1);
+  stage.Press(Stage::placeOf(*held));
+  stage.Run(1);
+}
+
+void begin(Stage& stage) {
+  stage.UntilTurn();
+  stage.Run(1);
+}
+
+void enemyBegins(bridge::Session& session) { session.first_turn_is_mine = false; }
+
+void posing(bridge::Session& session) {
+  session.duelBotMode = true;
+  session.my_name = "Morgan of the Northern Marches";
+}
+
+void recorded(bridge::Session& session) {
+  const auto join = [](const std::vector<std::string>& cards) { return runtime::join(cards, ","); };
+  session.replayContent = {{"gamestart", {{"nm", {"Ann", "Bob"}}, {"hp", {4, 4}}, {"r", {120, 1345}}}},
+                           {"p1_init_hand", join(session.my_hand)},
+                           {"p2_init_hand", join(session.enemy_hand)},
+                           {"p1_init_skills", ""},
+                           {"p2_init_skills", ""},
+                           {"creation", 1766400000000},
+                           {"initial_seed", 5},
+                           {"map", "l1_morv_5x5"},
+                           {"first_turn", 0},
+                           {"result", "P1_VICTORY"},
+                           {"log", ""}};
+}
+
+const Exhibit exhibits[] = {
+    {"coin_mine", "practice",
+     [](Stage& stage) {
+       stage.UntilBuilt();
+       stage.Run(3);
+     }},
+    {"coin_enemys", "practice",
+     [](Stage& stage) {
+       stage.UntilBuilt();
+       stage.Run(3);
+     },
+     enemyBegins},
+    {"banner_mine", "practice",
+     [](Stage& stage) {
+       stage.Until([&] { return stage.game().mode && stage.game().mode->isStarted; });
+       stage.Run(0.8);
+     }},
+    {"banner_enemys", "practice",
+     [](Stage& stage) {
+       stage.Until([&] { return stage.game().mode && stage.game().mode->isStarted; });
+       stage.Run(0.8);
+     },
+     enemyBegins},
+    {"duel", "bossduel", fightOn, posing},
+    {"describe_unit", "practice", describe(0), holdWordyCards},
+    {"describe_unit2", "practice", describe(1), holdWordyCards},
+    {"describe_spell", "practice", describe(2), holdWordyCards},
+    {"describe_weapon", "practice", describe(3), holdWordyCards},
+    {"describe_special", "practice", describe(4), holdWordyCards},
+    {"describe_log", "practice",
+     [](Stage& stage) {
+       stage.UntilTurn();
+       Game& game = stage.game();
+       game.gui.Log(game.gui.myHub->list[5]);
+       stage.Run(0.1);
+       stage.Tap(
+           {278 * game.screenScaleFactor + game.session.safeAreaInsets[0], 50 * game.screenScaleFactor});
+       stage.Run(1);
+     },
+     holdWordyCards},
+    {"box_retreat", "practice",
+     [](Stage& stage) {
+       stage.UntilTurn();
+       stage.game().gui.GetWindow<WindowTools>()->Surrender();
+       stage.Run(1.5);
+     }},
+    {"box_pass", "practice",
+     [](Stage& stage) {
+       stage.UntilTurn();
+       Game& game = stage.game();
+       game.gui.Log(nullptr, 1);
+       stage.Run(0.1);
+       stage.Tap({game.screenWidth - 278 * game.screenScaleFactor, 50 * game.screenScaleFactor});
+       stage.Run(1.5);
+     }},
+    {"result_victory", "practice", result("victory")},
+    {"result_defeat", "pvp", result("defeat")},
+    {"result_draw", "practice", result("draw")},
+    {"result_connection", "pvp", result("lost_connection")},
+    {"result_afk", "pvp", result("afk")},
+    {"result_enemy_afk", "pvp", result("enemy_afk")},
+    {"emote_window", "bossduel",
+     [](Stage& stage) {
+       stage.UntilTurn();
+       stage.game().gui.OpenWindow<WindowEmotes>();
+       stage.Run(1.5);
+     },
+     posing},
+    {"emote_bubbles", "bossduel",
+     [](Stage& stage) {
+       stage.UntilTurn();
+       stage.game().gui.messages[0]->Show(3);
+       stage.game().gui.messages[1]->Show(5);
+       stage.Run(1);
+     },
+     posing},
+    {"replay", "replay", begin, recorded},
+    {"power", "power", begin},
+    {"raid", "raid", begin},
+    {"titan", "titan", begin},
+    {"mortal", "mortal", begin},
+    {"tutorial", "tutorial",
+     [](Stage& stage) {
+       stage.UntilBuilt();
+       stage.Run(3);
+     }},
+};
+
+// Sessions of all scenes in both languages
+class Gallery {
+ public:
+  Gallery(runtime::Application& application, std::shared_ptr<runtime::ManualClock> clock)
+      : application_(application), clock_(std::move(clock)), sessions_(application) {}
+
+  Stage& Show(const Exhibit& exhibit, const std::string& language, std::array<unsigned, 4> insets = {}) {
+    if (stage_) loaded_ = stage_->loaded();
+    stage_.reset();
+    application_.random.seed(1);
+    session_ = sessions_.make(exhibit.mode);
+    session_.language = language;
+    session_.my_name = language == "ru" ? "Следопыт" : "Pathfinder";
+    session_.enemy_name = language == "ru" ? "Хранитель леса" : "Keeper of the Grove";
+    session_.my_rating = 1204;
+    session_.enemy_rating = 987;
+    session_.safeAreaInsets = insets;
+    if (exhibit.prepare) exhibit.prepare(session_);
+    sessions_.drawPlayers(session_);
+    stage_ = std::make_unique<Stage>(application_, *clock_, session_, loaded_);
+    exhibit.lead(*stage_);
+    stage_->game().visible = true;
+    return *stage_;
+  }
+
+ private:
+  runtime::Application& application_;
+  const std::shared_ptr<runtime::ManualClock> clock_;
+  host::Sessions sessions_;
+  bridge::Session session_;
+  Main::Loaded loaded_;
+  std::unique_ptr<Stage> stage_;
+};
+
+struct Screen {
+  int width, height;
+  std::array<unsigned, 4> insets;
+};
+constexpr Screen screens[] = {{1280, 720, {}}, {1024, 768, {}}, {1600, 720, {80, 0, 80, 40}}};
+
+void paint(const std::filesystem::path& folder, const std::string& wanted) {
+  const auto clock = std::make_shared<runtime::ManualClock>();
+  runtime::Application application({.display = runtime::Application::Display::offscreen, .clock = clock});
+  Gallery gallery(application, clock);
+  std::filesystem::create_directories(folder);
+  for (const Screen& screen : screens) {
+    application.stage.resize(screen.width, screen.height);
+    for (const Exhibit& exhibit : exhibits) {
+      if (!std::string(exhibit.name).starts_with(wanted)) continue;
+      for (const char* language : {"en", "ru"}) {
+        gallery.Show(exhibit, language, screen.insets);
+        application.snapshot()->save(folder / (std::string(exhibit.name) + "_" + language + "_" +
+                                               std::to_string(screen.width) + "x" +
+                                               std::to_string(screen.height) + ".png"));
+      }
+    }
+  }
+}
+
+void show() {
+  const auto clock = std::make_shared<runtime::ManualClock>();
+  runtime::Application application({.title = "Interface",
+                                    .display = runtime::Application::Display::window,
+                                    .sound = true,
+                                    .clock = clock});
+  Gallery gallery(application, clock);
+  std::size_t place = 0;
+  bool isRussian = false, goesOn = true;
+  const auto key = application.stage.keyDown.add([&](const runtime::KeyEvent& event) {
+    if (event.code != 'N' && event.code != 'L') return;
+    if (event.code == 'N') place = (place + 1) % std::size(exhibits);
+    if (event.code == 'L') isRussian = !isRussian;
+    goesOn = true;
+    application.quit();
+  });
+  while (std::exchange(goesOn, false)) {
+    gallery.Show(exhibits[place], isRussian ? "ru" : "en");
+    const auto time = application.loading.add([&] { clock->advance(frame); });
+    application.run();
+  }
+}
+
+}  // namespace
+
+int main(int count, char** words) {
+  const std::vector<std::string> arguments(words + 1, words + count);
+  try {
+    if (arguments.empty()) {
+      show();
+    } else if (arguments[0] == "--pictures" && arguments.size() > 1) {
+      paint(arguments[1], arguments.size() > 2 ? arguments[2] : "");
+    } else {
+      std::fprintf(stderr, "hud_gallery [--pictures FOLDER [SCENE]]\n");
+      return 2;
+    }
+  } catch (const std::exception& error) {
+    std::fprintf(stderr, "hud_gallery: %s\n", error.what());
+    return 2;
+  }
+}
