@@ -1,0 +1,151 @@
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/hud/ui_button.h"
+#include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/window_plask.h"
+#include "battle/hud/window_tools.h"
+#include "hud_fixture.h"
+
+namespace battle {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+struct ButtonTest : HudTest {
+  UIButton* add() {
+    startTurn();
+    auto* button = game().make<UIButton>(640, 360, game().texture("btn_sound"));
+    button->layer = 500;
+    button->callback = [this] { calls.push_back("tap"); };
+    return gui().Add(button);
+  }
+  std::vector<std::string> calls;
+};
+
+TEST_F(ButtonTest, answersTheReleaseHoweverLongItWasHeld) {
+  UIButton* button = add();
+  application.stage.press({640, 360});
+  turn();
+  turn();
+  EXPECT_GT(button->scaleX, 1) << "the press shows at once";
+  application.stage.release({640, 360});
+  run(0.05);
+  tap({640, 360}, 3);
+  EXPECT_THAT(calls, ElementsAre("tap", "tap"));
+  run(0.3);
+  EXPECT_EQ(button->scaleX, 1);
+}
+
+TEST_F(ButtonTest, tellsATapFromALongPress) {
+  add()->delayedCallback = [this] { calls.push_back("long"); };
+  tap({640, 360}, 0.1);
+  EXPECT_THAT(calls, ElementsAre("tap"));
+  tap({640, 360}, 0.5);  // neither: and the finger's end is the press's end
+  run(2);
+  EXPECT_THAT(calls, ElementsAre("tap"));
+  tap({640, 360}, 1.5);
+  EXPECT_THAT(calls, ElementsAre("tap", "long"));
+}
+
+TEST_F(ButtonTest, switches) {
+  UIButton* button = add();
+  button->isTrigger = true;
+  const auto release = [&](bool byOther = false) {
+    button->Released(true, byOther);
+    return button->isTriggered;
+  };
+  EXPECT_TRUE(release());
+  EXPECT_FALSE(release());
+  EXPECT_TRUE(release());
+  EXPECT_EQ(calls.size(), 2u) << "switching off calls nobody";
+  button->isSwitchable = true;
+  EXPECT_TRUE(release());
+  EXPECT_FALSE(release(true));
+  EXPECT_EQ(calls.size(), 2u);
+}
+
+TEST_F(HudTest, aBlockedButtonKeepsTheTouchFromTheBoardBehindIt) {
+  startTurn();
+  auto& tools = *gui().GetWindow<WindowTools>();
+  ASSERT_FALSE(tools.canPass());
+  gui().myHub->SelectCard(gui().myHub->list[0]);
+
+  // The board lies so that a free cell is behind the dimmed button.
+  const runtime::Point pass{640 + 200, 720 - 50};
+  CardCell& cell = *game().scene.unitCells[0];
+  const auto moveBoard = [&] {
+    const runtime::Point behind = pass * (1 / game().scene.zoom);
+    cell.setPosition(behind - runtime::Point{double(game().scene.worldX()), double(game().scene.worldY())} *
+                                  (1 / game().scene.zoom));
+  };
+  moveBoard();
+  tap(pass);
+  EXPECT_EQ(cell.childCard, nullptr);
+  EXPECT_TRUE(game().mode->isPlayerTurn);
+
+  gui().CloseWindow<WindowTools>();
+  tap(pass);
+  EXPECT_NE(cell.childCard, nullptr) << "without the button the same tap plays the card";
+}
+
+// The tool bar
+
+TEST_F(HudTest, passesOnlyWhenItIsDueAndOnce) {
+  startTurn();
+  auto& tools = *gui().GetWindow<WindowTools>();
+  tools.UnblockPass();
+  EXPECT_FALSE(tools.canPass());
+  game().mode->turnsForPass = 2;
+  tools.UnblockPass();
+  tap({840, 670});
+  EXPECT_FALSE(game().mode->isPlayerTurn);
+  EXPECT_FALSE(tools.canPass());
+}
+
+TEST_F(HudTest, zoomsOneStepEachWayFromWhatFits) {
+  startTurn();
+  const double fitting = game().scene.zoom;
+  const runtime::Point in{440, 670}, out{540, 670};
+  struct Step {
+    runtime::Point button;
+    double zoom;
+  };
+  for (const Step& step : {Step{in, 1.5}, {in, 1.5}, {out, 1}, {out, 1 / 1.5}, {out, 1 / 1.5}, {in, 1}}) {
+    tap(step.button);
+    run(3);
+    EXPECT_NEAR(game().scene.zoom / fitting, step.zoom, 0.01);
+  }
+}
+
+// Questions
+
+TEST_F(HudTest, theResultOfABattleReportsOnceOverARefusedRetreat) {
+  startTurn();
+  gui().GetWindow<WindowTools>()->Surrender();
+  run(1.5);
+  tap({770, 550});  // no
+  ASSERT_TRUE(gui().HasWindow<WindowPlask>()) << "the question still flies out";
+  commands.clear();
+  game().mode->Endgame("victory");
+  run(2);
+  ASSERT_EQ(gui().GetWindows<WindowPlask>().size(), 1u);
+  tap({640, 550});
+  run(10);
+  EXPECT_THAT(commands, ElementsAre("localsession.finish"));
+}
+
+TEST_F(HudTest, retreatsWhenThePlayerConfirms) {
+  startTurn();
+  auto& tools = *gui().GetWindow<WindowTools>();
+  tools.Surrender();
+  tools.Surrender();  // the back key again
+  EXPECT_EQ(gui().GetWindows<WindowPlask>().size(), 1u);
+  commands.clear();
+  run(1.5);
+  tap({510, 550});
+  EXPECT_THAT(commands, ElementsAre("localsession.retreat"));
+}
+
+}  // namespace
+}  // namespace battle

@@ -1,0 +1,135 @@
+#include <algorithm>
+
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/hud/ui_cards_hub.h"
+#include "hud_fixture.h"
+
+namespace battle {
+namespace {
+
+using testing::IsEmpty;
+
+struct HandTest : HudTest {
+  UICardsHub& hand() { return *gui().myHub; }
+
+  // Hand, the ids in its owner's record and the numbers that moves name agree, and no card is lost or
+  // doubled.
+  void expectInStep(std::size_t cards) {
+    const auto& ids = *hand().owner->hand;
+    ASSERT_EQ(ids.size(), hand().list.size());
+    for (std::size_t i = 0; i < ids.size(); ++i) {
+      EXPECT_EQ(ids[i], hand().list[i]->name);
+      EXPECT_EQ(hand().list[i]->inHubID, static_cast<int>(i));
+      EXPECT_EQ(hand().list[i]->parentHub, &hand());
+    }
+    std::size_t total = ids.size();
+    for (const auto& kind : hand().owner->DECK) total += kind.size();
+    EXPECT_EQ(total, cards);
+  }
+};
+
+TEST_F(HandTest, staysInStepHoweverCardsComeAndGo) {
+  startTurn();
+  std::size_t cards = 13;  // of the deck
+  expectInStep(cards);
+
+  CardObject* played = hand().list[2];
+  hand().RemoveCard(played);
+  --cards;
+  expectInStep(cards);
+  EXPECT_EQ(hand().list.size(), 6u);
+  EXPECT_EQ(hand().lastAddedCard, hand().list.back());
+  EXPECT_EQ(hand().lastAdded, hand().list.back()->name);
+  EXPECT_EQ(played->inHubID, -1);
+
+  hand().RemoveCard(hand().list[0], true, "c_green_druid");
+  --cards;
+  EXPECT_EQ(hand().lastAdded, "c_green_druid");
+  expectInStep(cards);
+
+  hand().ReturnCardToDeck(hand().lastAddedCard);
+  EXPECT_EQ(hand().list.size(), 5u);
+  expectInStep(cards);
+  const Corners corners{1, 2, 3, 4};
+  auto* added = hand().AddCard(game().cards.find("c_red_musketer"),
+                               {.instantlyPosition = true, .customParams = &corners});
+  expectInStep(++cards);  // it came from the board, not from the deck
+  EXPECT_EQ(added->params, corners);
+  EXPECT_EQ(added->position(), hand().slot(5));
+
+  hand().RemoveCard(played);
+  bool called = false;
+  hand().ReturnCardToDeck(played, [&] { called = true; });
+  EXPECT_TRUE(called);
+  expectInStep(cards);
+}
+
+TEST_F(HandTest, reportsNoCardThatNobodyDrew) {
+  startTurn();
+  for (auto& kind : hand().owner->DECK) kind.clear();
+  hand().RemoveCard(hand().list[0]);
+  EXPECT_EQ(hand().lastAdded, "");
+  while (!hand().list.empty()) hand().RemoveCard(hand().list[0]);
+  EXPECT_EQ(hand().currentSelected, nullptr);
+  hand().SelectCard();
+  expectInStep(0);
+  ASSERT_TRUE(hand().AddCard(game().cards.find("c_red_knight")));
+  expectInStep(1);
+}
+
+TEST_F(HandTest, shrinksWhereCardsAreNotReplacedAndShowsSixAtMost) {
+  session.my_hand.push_back("c_red_knight");
+  session.my_hand.push_back("c_blue_titan");
+  startTurn("mortal");
+  EXPECT_EQ(hand().list.size(), 6u);
+  EXPECT_EQ(hand().owner->hand->size(), 8u);
+  hand().RemoveCard(hand().list[0]);
+  EXPECT_EQ(hand().list.size(), 5u);
+}
+
+TEST_F(HandTest, unlocksWhatMayBePlayed) {
+  startTurn();
+  const auto playable = [&] {
+    std::string marks;
+    for (const CardObject* card : hand().list) marks += card->canBePlaced ? '+' : '-';
+    return marks;
+  };
+  struct Case {
+    int health;
+    bool unitsOnly;
+    int single;
+    const char* playable;  // three units, a spell, a weapon and the offering
+  };
+  for (const Case& c : {Case{3, false, -1, "++++++"},
+                        {3, true, -1, "+++---"},
+                        {1, false, -1, "+++++-"},
+                        {3, false, 3, "---+--"},
+                        {1, false, 5, "------"},
+                        {3, false, 9, "------"}}) {
+    hand().Block();
+    EXPECT_EQ(playable(), "------");
+    game().user.health = c.health;
+    hand().Unlock(c.unitsOnly, c.single);
+    EXPECT_EQ(playable(), c.playable);
+  }
+}
+
+TEST_F(HandTest, aTappedCardGoesToTheTappedCell) {
+  startTurn();
+  CardObject* card = hand().list[1];
+  CardCell* cell = game().scene.unitCells[4];
+  tap(card->localToGlobal({}));
+  EXPECT_EQ(hand().currentSelected, card);
+  EXPECT_TRUE(cell->isGlowed());
+  gui().enemyHub->SelectCard(gui().enemyHub->list[3]);
+  EXPECT_EQ(gui().enemyHub->currentSelected, nullptr);
+  tap(cell->localToGlobal({}));
+  run(1);
+  EXPECT_EQ(cell->childCard, card);
+  expectInStep(12);
+}
+
+}  // namespace
+}  // namespace battle

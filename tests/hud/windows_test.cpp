@@ -1,0 +1,175 @@
+#include "battle/cards/card_object.h"
+#include "battle/hud/emotes.h"
+#include "battle/hud/ui_card_loged.h"
+#include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/window_card_description.h"
+#include "battle/hud/window_plask.h"
+#include "battle/hud/window_tools.h"
+#include "hud_fixture.h"
+
+namespace battle {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+struct BoxTest : HudTest {
+  std::vector<std::string> calls;
+  WindowPlask& open(WindowPlask::Settings settings = {}) {
+    settings.confirmCallback = [this] { calls.push_back("confirmed"); };
+    settings.cancelCallback = [this] { calls.push_back("closed"); };
+    return *gui().OpenWindow<WindowPlask>(std::move(settings));
+  }
+  static constexpr runtime::Point yes{510, 550}, no{770, 550}, close{640, 550};
+};
+
+TEST_F(BoxTest, answersOnceAndGoes) {
+  startTurn();
+  for (const auto& [place, answer] :
+       {std::pair{yes, std::vector<std::string>{"closed", "confirmed"}}, {no, {"closed"}}, {close, {}}}) {
+    WindowPlask& box = open();
+    run(1.5);
+    tap(place);
+    tap(place);
+    EXPECT_EQ(calls, answer);
+    run(1);
+    EXPECT_EQ(gui().HasWindow<WindowPlask>(), answer.empty());
+    if (answer.empty()) gui().CloseWindow(&box);
+    EXPECT_EQ(calls, answer) << "closed from outside it tells nobody";
+    calls.clear();
+  }
+}
+
+TEST_F(BoxTest, closesItselfAndHidesItsButtonsForAWhile) {
+  startTurn();
+  open({.isInfoPlask = true, .useAutoclosing = true});
+  run(5);
+  EXPECT_THAT(calls, IsEmpty());
+  run(3);
+  EXPECT_THAT(calls, ElementsAre("closed"));
+
+  calls.clear();
+  open({.isInfoPlask = true, .buttonsBlockDelay = 4000});
+  run(3.8);
+  tap(close);
+  EXPECT_THAT(calls, IsEmpty());
+  run(0.2);
+  tap(close);
+  EXPECT_THAT(calls, ElementsAre("closed"));
+}
+
+TEST_F(BoxTest, aLowerBoxWaitsUnseenForTheUpperOne) {
+  startTurn();
+  WindowPlask& question = open();
+  WindowPlask& notice = open({.isInfoPlask = true, .buttonsBlockDelay = 10'000});
+  run(1.5);
+  EXPECT_FALSE(question.visible);
+  tap(yes);
+  tap(no);
+  EXPECT_THAT(calls, IsEmpty());
+  gui().CloseWindow(&notice);
+  EXPECT_TRUE(question.visible);
+  tap(yes);
+  EXPECT_THAT(calls, ElementsAre("closed", "confirmed"));
+}
+
+TEST_F(BoxTest, leavesOpenWhatMayStayBelow) {
+  startTurn();
+  gui().OpenWindow<WindowEmotes>();
+  EXPECT_TRUE(gui().HasAnyActiveWindow());
+  open();
+  EXPECT_FALSE(gui().HasWindow<WindowEmotes>());
+  EXPECT_TRUE(gui().HasWindow<WindowTools>());
+}
+
+int countObjects(const runtime::DisplayObject& object) {
+  int count = 1;
+  if (const auto* container = dynamic_cast<const runtime::Container*>(&object)) {
+    for (const auto& child : container->children()) count += countObjects(*child);
+  }
+  return count;
+}
+
+TEST_F(BoxTest, aThousandWindowsLeaveNothingBehind) {
+  startTurn();
+  const int before = countObjects(gui());
+  for (int i = 0; i < 1000; ++i) {
+    gui().CloseWindow(&open());
+    gui().CloseWindow(gui().OpenWindow<WindowEmotes>());
+    auto* plaque = gui().OpenWindow<WindowCardDescription>();
+    plaque->Set(*gui().myHub->list[i % 6]);
+    gui().CloseWindow(plaque);
+    if (i % 100 == 0) turn();
+  }
+  EXPECT_EQ(countObjects(gui()), before);
+}
+
+// Cards in full
+
+TEST_F(HudTest, aHeldCardShowsItsDescriptionUntilItIsClosed) {
+  startTurn();
+  application.stage.press(gui().myHub->list[1]->localToGlobal({}));
+  run(0.4);
+  EXPECT_FALSE(gui().HasWindow<WindowCardDescription>());
+  run(1.5);
+  auto* plaque = gui().GetWindow<WindowCardDescription>();
+  ASSERT_TRUE(plaque);
+  EXPECT_TRUE(plaque->openingComplete);
+  application.stage.release({0, 0});
+  run(0.1);
+  tap({640, 582});
+  run(0.5);
+  EXPECT_FALSE(gui().HasWindow<WindowCardDescription>());
+}
+
+TEST_F(HudTest, theLogShowsATurnAndLendsItsCards) {
+  startTurn();
+  const auto& hand = gui().myHub->list;
+  gui().Log(hand[0]);
+  gui().Log(hand[1]);
+  const runtime::Point first{274, 50}, second{305, 50};
+  run(0.1);
+  tap(second);
+  run(0.5);
+  auto* plaque = gui().GetWindow<WindowCardLogDescription>();
+  ASSERT_TRUE(plaque && plaque->currentSelected);
+  EXPECT_EQ(plaque->currentSelected->cardInfo, hand[1]->cardInfo);
+  EXPECT_FALSE(gui().HasAnyActiveWindow());
+
+  // A pass joins a short log and replaces one of two entries; what is shown then closes.
+  gui().Log();
+  run(0.5);
+  EXPECT_EQ(plaque->currentSelected, nullptr);
+  EXPECT_EQ(gui().GetWindow<WindowCardLogDescription>(), plaque);
+  tap(first);
+  EXPECT_TRUE(gui().HasWindow<WindowPlask>()) << "the hidden plaque takes no touch";
+}
+
+// Emotes
+
+TEST_F(HudTest, sendsOneEmoteATurnAndIgnoresUnknownOnes) {
+  session.duelBotMode = true;
+  startTurn("bossduel");
+  commands.clear();
+  gui().OpenWindow<WindowEmotes>();
+  run(1.5);
+  tap({420, 285});
+  EXPECT_THAT(commands, ElementsAre("multiplayerpvp.chat"));
+  EXPECT_TRUE(gui().messages[0]->visible);
+  run(1);
+  EXPECT_FALSE(gui().HasWindow<WindowEmotes>());
+  tap({790, 670});
+  EXPECT_FALSE(gui().HasWindow<WindowEmotes>());
+
+  log.clear();
+  for (const int emote : {-1, 6}) game().mode->ServerNotify(bridge::Chat{emote});
+  EXPECT_FALSE(gui().messages[1]->visible);
+  EXPECT_EQ(log.size(), 2u);
+  game().mode->ServerNotify(bridge::Chat{5});
+  EXPECT_TRUE(gui().messages[1]->visible);
+  run(4);
+  EXPECT_FALSE(gui().messages[1]->visible);
+}
+
+}  // namespace
+}  // namespace battle
