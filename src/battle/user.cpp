@@ -14,14 +14,14 @@ User::User(Game& game, int team)
       game_(game),
       team_(team) {}
 
+int User::startHealth() const {
+  if (game_.current == GameMode::REPLAY) return game_.replay.players[team_].hp;
+  return static_cast<int>(team_ == 0 ? game_.session.my_hp : game_.session.enemy_hp);
+}
+
 void User::TakeStartHealth() {
-  if (!game_.traits().hasHealth) {
-    health.reset();
-  } else if (game_.current == GameMode::REPLAY) {
-    health = game_.replay.players[team_].hp;
-  } else {
-    health = static_cast<int>(team_ == 0 ? game_.session.my_hp : game_.session.enemy_hp);
-  }
+  health.reset();
+  if (game_.traits().hasHealth) health = startHealth();
 }
 
 void User::FillHand() {

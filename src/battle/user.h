@@ -28,6 +28,7 @@ class User {
   std::vector<std::string> skills;               // units whose skill is active
   std::optional<std::vector<std::string>> hand;  // card ids; none until it is filled
 
+  int startHealth() const;
   void TakeStartHealth();
   void FillHand();                    // from the session, the replay or the deck; its cards leave the deck
   const CardInfo* GetCardFromDeck();  // draws one into the hand, or gives none

@@ -62,6 +62,14 @@ void CardCell::Removed() {
   Entity::Removed();
 }
 
+void CardCell::SetElement(const std::string& word) {
+  element = word;
+  frame->visible = false;
+  const auto ground = std::make_shared<runtime::Image>(game.texture("cell_" + word));
+  ground->center();
+  addChildAt(ground, 0);
+}
+
 void CardCell::FindNeighbours() {
   neighboursKnown_ = true;
   for (CardCell* other : game.scene.unitCells) {

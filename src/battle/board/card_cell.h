@@ -24,6 +24,7 @@ class CardCell : public Entity {
   const int type;  // 0 takes units, 1 takes spells
   int team;        // the owner, in modes with fixed sides
   std::string element;
+  void SetElement(const std::string& word);
   CardObject* childCard = nullptr;
   runtime::Image* frame = nullptr;
 

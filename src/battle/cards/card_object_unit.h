@@ -37,6 +37,7 @@ class CardObjectUnit : public CardObject {
   void Defeat(bool forced = false, bool restartCalcs = false);
   void Destroy() override;  // costs its side health and reports
   bool isAttacked = false;
+  bool isFalling() const { return !visible && !parentCell; }  // on its way off the board, not yet paid for
   bool isImmune = false;
   bool isHealer = false;    // its destruction heals its side
   bool canHitOwner = true;  // its destruction changes its side's health

@@ -87,6 +87,7 @@ EffectUse EffectCardTargeted(CardObject& owner, CardObjectUnit& target);
 EffectUse EffectTemporaryFreezing(CardObjectUnit& owner, int count);
 void DecreaseCount(const EffectUse& counter);         // of these three; at 0 the ritual is complete
 EffectUse EffectEnergyShield(CardObjectUnit& owner);  // until its last life is gone
+EffectUse EffectSoughtElement(CardObjectUnit& owner, const std::string& element);
 EffectUse EffectFacelessCopying(CardObjectUnit& copy, Done done = {});  // the copy takes shape
 
 // The titan's covered targets

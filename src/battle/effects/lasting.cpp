@@ -192,6 +192,26 @@ class EnergyShield : public Counter {
   runtime::Container* edges_ = nullptr;
 };
 
+// The element that a healer waits to beat.
+class SoughtElement : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  CardObjectUnit* owner = nullptr;
+  std::string element;  // one pool for each
+
+  void Update(double) override {
+    if (owner->isDestroyed) return Recycle();
+    setPosition(owner->position() + Point{0, 60});
+    visible = owner->visible;
+    alpha = game.scene.tick;
+  }
+
+ protected:
+  void Build() override { AddCardImage("element_" + element).setScale(2); }
+  void Start() override { Update(0); }
+};
+
 // A copy that comes out of thin air.
 class TakingShape : public EffectBase {
  public:
@@ -237,6 +257,13 @@ EffectUse EffectTemporaryFreezing(CardObjectUnit& owner, int passes) {
 
 EffectUse EffectEnergyShield(CardObjectUnit& owner) {
   return count<EnergyShield>("energyShield", owner, 1, {});
+}
+
+EffectUse EffectSoughtElement(CardObjectUnit& owner, const std::string& element) {
+  return Play<SoughtElement>(owner.game, "sought_" + element, {}, {}, [&](SoughtElement& sought) {
+    sought.owner = &owner;
+    sought.element = element;
+  });
 }
 
 void DecreaseCount(const EffectUse& counter) {

@@ -68,8 +68,7 @@ void Resolution::Finish() {
 
 bool Resolution::isAnyoneFalling() const {
   const auto& units = mode_.game.scene.units;
-  return std::any_of(units.begin(), units.end(),
-                     [](const CardObjectUnit* unit) { return !unit->visible && !unit->parentCell; });
+  return std::ranges::any_of(units, &CardObjectUnit::isFalling);
 }
 
 void Resolution::Clear() {

@@ -5,6 +5,7 @@
 #include "battle/cards/card_object_unit.h"
 #include "battle/effects/effects.h"
 #include "battle/hud/gui.h"
+#include "battle/hud/side_status.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/modes/mode_base.h"
 #include "battle/sound_manager.h"
@@ -101,6 +102,13 @@ void Freeze(CardObjectUnit& unit) {
 void Shield(CardObjectUnit& unit) {
   ++unit.hitPoints;
   EffectEnergyShield(unit);
+}
+
+void StayBeaten(CardObjectUnit& unit) {
+  std::erase(unit.game.mode->CARDS_TO_DESTROY, &unit);
+  unit.isAttacked = unit.isShaking = false;
+  unit.setPosition(unit.parentCell->position());
+  if (UIHealthBar* health = unit.game.gui.health(unit.team)) health->Decrease();
 }
 
 // Back to a hand

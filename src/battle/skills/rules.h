@@ -16,9 +16,12 @@ enum PassedOver : unsigned {
   FROZEN = 2,  // these three by marker word
   GHOST = 4,
   ANTIMAGIC = 8,
-  BEATEN = 16,   // attacked or destroyed
-  LEAVING = 32,  // about to leave the board
-  HARMLESS = 64  // can't attack
+  BEATEN = 16,    // attacked or destroyed
+  LEAVING = 32,   // about to leave the board
+  HARMLESS = 64,  // can't attack
+  MEKKA = 128,
+  MINOTAUR = 256,
+  RAGING = 512  // an ogre or a golem that still has its skill
 };
 
 struct SkillRow {
@@ -33,5 +36,34 @@ struct SkillRow {
 // Whole elements
 Rule ShiftElement;  // every unit of the element, once
 Rule ShiftOthers;   // every unit of another element, once
+
+// Once, on arrival. Spells are those in reach; growth counts the whole board and adds the amount for each.
+Rule IgnoreSpells, DispelSpells, DevourSpells, RecastSpells;
+Rule GrowByUnits, GrowByRoom;        // cells with a unit, cells without
+Rule GrowBySpells, GrowBySpellRoom;  // the same for spells
+Rule EarnCoins, EarnCatalyst, EarnDiamond, EarnScroll;
+
+// When beaten
+Rule ShieldFriends, FreezeFoes, LeaveStench;  // around the cell of the first pass
+Rule HauntCell;                               // stays as a ghost
+Rule SplitInTwo;                              // leaves copies nearby
+Rule Reborn;                                  // comes back elsewhere; the old cell takes on the element
+
+// A copy of itself, without the skill
+Rule CopyNextToSpell, CopyNextToUnit, CopyOntoBeaten;
+
+// Destroying a foe
+Rule ShootWhenAlone, ShootAsWreck, StrikeBack;
+
+// In a clash
+Rule RageAtFoe;      // the corner towards a strong foe, alone beside it, is the amount
+Rule HealByBeating;  // units of the element
+
+// After a ritual of three phases
+Rule CastFlames, CastFreeze, CastDrain, CastLikeness;
+
+// Growing by the amount, once
+Rule GrowByWeapon, GrowBySpell;  // when either side plays one
+Rule GrowByLoss, GrowByKill;     // when a unit falls
 
 }  // namespace battle

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
 #include "battle/modes/mode_base.h"
@@ -28,6 +29,7 @@ void Skill::OwnerTakeDamage(CardObjectUnit&, CardCell*) {}
 
 void Skill::Clear() {
   if (!owner_) return;
+  sign.end();
   CardObjectUnit& owner = *std::exchange(owner_, nullptr);
   if (owner.skill.get() == this) mode().Keep(std::move(owner.skill));
 }
@@ -64,7 +66,17 @@ bool Skill::PassesOver(const CardObjectUnit& unit) const {
   return any(IMMUNE, unit.isImmune) || any(FROZEN, unit.HasAction(Action::FROZEN)) ||
          any(GHOST, unit.HasAction(Action::GHOST)) || any(ANTIMAGIC, unit.HasAction(Action::ANTIMAGIC)) ||
          any(BEATEN, unit.isAttacked || unit.isDestroyed) || any(LEAVING, unit.isPreparedToRemove) ||
-         any(HARMLESS, unit.damage <= 0);
+         any(HARMLESS, unit.damage <= 0) || any(MEKKA, unit.name == "c_red_mekka") ||
+         any(MINOTAUR, unit.name == "c_green_minotaur") ||
+         any(RAGING, unit.skill && (unit.name == "c_yellow_ogre" || unit.name == "c_green_golem"));
+}
+
+std::vector<CardObjectUnit*> Skill::Foes() const {
+  std::vector<CardObjectUnit*> foes;
+  for (CardObjectUnit* unit : game.scene.units) {
+    if (unit->parentCell && unit->team != owner_->team && !PassesOver(*unit)) foes.push_back(unit);
+  }
+  return foes;
 }
 
 }  // namespace battle

@@ -1,6 +1,9 @@
 // What a skilled unit can do, and when the resolution asks it to.
 #pragma once
 
+#include <vector>
+
+#include "battle/effects/effects.h"
 #include "battle/modes/hold.h"
 
 namespace battle {
@@ -38,6 +41,8 @@ class Skill {
   // Inside a hit. Whoever wants to act on it asks the mode for a Complete with AddSavedSkill.
   virtual void OwnerHit(CardObjectUnit& target, CardCell* targetCell);
   virtual void OwnerTakeDamage(CardObjectUnit& instigator, CardCell* instigatorCell);
+  // A beam, a rocket or a counterstrike is about to destroy its owner. True: the owner stays after all.
+  virtual bool OwnerStruck(CardObjectUnit& /*striker*/) { return false; }
   virtual void Clear();  // leaves its card; it can still be called until the battle ends
 
  protected:
@@ -49,8 +54,10 @@ class Skill {
   // The opponent's unit in the next cell of that direction, if there is one.
   CardObjectUnit* Foe(int direction) const;
   bool PassesOver(const CardObjectUnit& unit) const;  // as its row says
+  std::vector<CardObjectUnit*> Foes() const;  // the opponent's units on cells that it doesn't pass over
 
   Game& game;
+  EffectUse sign;  // a picture that ends with the skill
   ModeBase& mode() const;
 
  private:

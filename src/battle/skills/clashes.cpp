@@ -1,0 +1,79 @@
+// Units that make more of a clash: the raging ogre and the healers.
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/side_status.h"
+#include "battle/skills/rules.h"
+#include "battle/user.h"
+
+namespace battle {
+
+namespace {
+
+class Fury : public Skill {
+ public:
+  using Skill::Skill;
+
+  void Use(Hold hold) override {
+    if (!isUsed) Rage();
+    hold.goOn();
+  }
+
+ private:
+  void Rage() {
+    int neighbours = 0, direction = 0;
+    for (int each = 0; each < 4; ++each) {
+      if (!unitOn(owner()->parentCell->connections[each])) continue;
+      ++neighbours;
+      direction = each;
+    }
+    const CardObjectUnit* foe = neighbours == 1 ? Foe(direction) : nullptr;
+    const int mine = owner()->params[direction];
+    if (!foe || PassesOver(*foe) || foe->params[(direction + 2) % 4] < mine) return;
+    Corners missing{};
+    missing[direction] = row.amount - mine;
+    owner()->Raise(missing, CardObjectUnit::Until::comparison);
+    EffectOgreRage(*owner());
+    Spend();
+  }
+};
+
+class Healer : public Skill {
+ public:
+  using Skill::Skill;
+
+  void Use(Hold hold) override {
+    if (!isUsed && !sign.running()) sign = EffectSoughtElement(*owner(), row.element);
+    hold.goOn();
+  }
+  void OwnerHit(CardObjectUnit& target, CardCell*) override {
+    if (target.cardInfo->element != row.element || Health() >= game.side(owner()->team).startHealth()) return;
+    game.gui.health(owner()->team)->Increase(row.amount);
+    sign.end();
+    Spend();
+  }
+
+ private:
+  // Who falls has yet to cost its health.
+  int Health() const {
+    const int team = owner()->team;
+    const UIHealthBar* bar = game.gui.health(team);
+    if (!bar) return std::numeric_limits<int>::max();
+    return bar->health() - static_cast<int>(std::ranges::count_if(game.scene.units, [&](const auto* unit) {
+             return unit->team == team && unit->isFalling() && unit->canHitOwner && !unit->isHealer;
+           }));
+  }
+};
+
+}  // namespace
+
+std::unique_ptr<Skill> RageAtFoe(CardObjectUnit& owner, const SkillRow& row) {
+  return std::make_unique<Fury>(owner, row);
+}
+
+std::unique_ptr<Skill> HealByBeating(CardObjectUnit& owner, const SkillRow& row) {
+  return std::make_unique<Healer>(owner, row);
+}
+
+}  // namespace battle

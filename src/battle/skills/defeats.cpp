@@ -1,0 +1,129 @@
+// Units that answer their defeat: on the cells around theirs, or by staying as a ghost.
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/modes/mode_base.h"
+#include "battle/skills/helpers.h"
+#include "battle/skills/rules.h"
+#include "battle/sound_manager.h"
+#include "battle/specials/special.h"
+
+namespace battle {
+
+namespace {
+
+class Legacy : public Skill {
+ public:
+  using Skill::Skill;
+
+  void Use(Hold hold) override {
+    if (!home_) home_ = owner()->parentCell;
+    hold.goOn();
+  }
+  void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
+    isBeaten_ = true;
+    mode().AddSavedSkill(*this);
+  }
+  void Complete(Hold hold) override {
+    if (!isBeaten_ || !Leave()) return hold.goOn();
+    Spend();
+    Finish(hold);
+  }
+
+ protected:
+  virtual bool Leave() = 0;  // false: to nobody; one that a shield has saved goes on trying
+
+  CardCell* home_ = nullptr;  // where it stood in its first pass
+
+ private:
+  bool isBeaten_ = false;
+};
+
+class LegacyToNeighbours : public Legacy {
+ public:
+  using Give = void(CardObjectUnit& unit);
+  LegacyToNeighbours(CardObjectUnit& owner, const SkillRow& row, bool toFriends, Give* give,
+                     const char* sound)
+      : Legacy(owner, row), toFriends_(toFriends), give_(give), sound_(sound) {}
+
+ private:
+  bool Leave() override {
+    bool isAny = false;
+    for (const CardCell* cell : home_->connections) {
+      CardObjectUnit* unit = unitOn(cell);
+      if (!unit || (unit->team == owner()->team) != toFriends_) continue;
+      give_(*unit);
+      isAny = true;
+    }
+    if (isAny) game.sounds.PlaySound(sound_);
+    return isAny;
+  }
+
+  const bool toFriends_;
+  Give* const give_;
+  const char* const sound_;
+};
+
+class LegacyOfStench : public Legacy {
+ public:
+  using Legacy::Legacy;
+
+  void OwnerTakeDamage(CardObjectUnit& instigator, CardCell* instigatorCell) override {
+    cells_ = FreeCells(game.scene.supportCells, *home_);
+    Legacy::OwnerTakeDamage(instigator, instigatorCell);
+  }
+  bool OwnerStruck(CardObjectUnit& striker) override {
+    OwnerTakeDamage(striker, striker.parentCell);
+    return false;
+  }
+
+ private:
+  bool Leave() override {
+    for (CardCell* cell : cells_) {
+      if (!cell->childCard) MakeSpell(game, "d_green_stench", *cell, owner()->team, row.amount);
+    }
+    return true;
+  }
+
+  std::vector<CardCell*> cells_;
+};
+
+class Haunting : public Skill {
+ public:
+  using Skill::Skill;
+
+  void Use(Hold hold) override {
+    owner()->canLooseAssistsOnTakingHit = false;
+    hold.goOn();
+  }
+  void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
+    CardObjectUnit& ghost = *owner();
+    StayBeaten(ghost);
+    ghost.hitPoints = 0;  // so nobody can beat it again
+    ghost.SetAction(Action::GHOST);
+    EffectGhost(ghost);
+    game.sounds.PlaySound("card_fly");
+    Spend();
+    mode().AddSavedSkill(*this);
+  }
+  void Complete(Hold hold) override { isUsed ? Finish(hold) : hold.goOn(); }
+};
+
+}  // namespace
+
+std::unique_ptr<Skill> ShieldFriends(CardObjectUnit& owner, const SkillRow& row) {
+  return std::make_unique<LegacyToNeighbours>(owner, row, true, Shield, "card_spell_air_fadeIn");
+}
+
+std::unique_ptr<Skill> FreezeFoes(CardObjectUnit& owner, const SkillRow& row) {
+  return std::make_unique<LegacyToNeighbours>(owner, row, false, Freeze, "card_spell_ice_fadeIn");
+}
+
+std::unique_ptr<Skill> LeaveStench(CardObjectUnit& owner, const SkillRow& row) {
+  return std::make_unique<LegacyOfStench>(owner, row);
+}
+
+std::unique_ptr<Skill> HauntCell(CardObjectUnit& owner, const SkillRow& row) {
+  return std::make_unique<Haunting>(owner, row);
+}
+
+}  // namespace battle

@@ -1,0 +1,60 @@
+// Units that come back on another cell when they are beaten.
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/modes/mode_base.h"
+#include "battle/skills/helpers.h"
+#include "battle/skills/rules.h"
+
+namespace battle {
+
+namespace {
+
+class Rebirth : public Skill {
+ public:
+  using Skill::Skill;
+
+  // Its defeat costs no health, but one that a shield prevents leaves the next one at its price.
+  void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
+    if (owner()->isAttacked) owner()->canHitOwner = false;
+    CardCell* cell = DrawCell();
+    if (!cell) return;
+    newCell_ = cell;
+    oldCell_ = owner()->parentCell;
+    oldCell_->SetElement(row.element);
+    mode().AddSavedSkill(*this);
+  }
+
+  void Complete(Hold hold) override {
+    if (!newCell_) return hold.goOn();
+    Spend();
+    if (newCell_->childCard) newCell_ = DrawCell();
+    if (!newCell_) return Finish(hold);
+    EffectCardDestroy(game, row.element, oldCell_->position());
+    CardObjectUnit& copy = SendCopy(*owner(), oldCell_->position(), *newCell_, game.done([this, hold] {
+      newCell_->childCard->alpha = 1;
+      EffectCardDestroy(game, row.element, newCell_->position());
+      Finish(hold);
+    }));
+    copy.alpha = 0;
+    sign = EffectElementBall(row.element, copy);
+  }
+
+ private:
+  CardCell* DrawCell() {
+    std::vector<CardCell*> cells = game.scene.unitCells;
+    std::erase_if(cells,
+                  [&](const CardCell* cell) { return cell->childCard || !Admits(*cell, row.element); });
+    return Pick(game, std::move(cells), &CardCell::id);
+  }
+
+  CardCell* oldCell_ = nullptr;
+  CardCell* newCell_ = nullptr;
+};
+
+}  // namespace
+
+std::unique_ptr<Skill> Reborn(CardObjectUnit& owner, const SkillRow& row) {
+  return std::make_unique<Rebirth>(owner, row);
+}
+
+}  // namespace battle

@@ -1,0 +1,123 @@
+// Units that gather their strength for three phases and then cast it once.
+#include <ranges>
+
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/skills/helpers.h"
+#include "battle/skills/rules.h"
+#include "battle/specials/special.h"
+
+namespace battle {
+
+namespace {
+
+class Ritual : public Skill {
+ public:
+  using Skill::Skill;
+
+  void Use(Hold hold) override {
+    if (phasesLeft == 0) {
+      StartCountdown();
+      sign = EffectCardRitual(*owner());
+    } else if (CountPhase()) {
+      DecreaseCount(sign);
+      if (phasesLeft == 0) {
+        Spend();
+        return Cast(hold);
+      }
+    }
+    hold.goOn();
+  }
+
+ protected:
+  virtual void Cast(const Hold& hold) = 0;  // finishes when all is done
+};
+
+class FlameRitual : public Ritual {
+ public:
+  using Ritual::Ritual;
+
+ private:
+  void Cast(const Hold& hold) override {
+    for (int flames = 0; flames < 4; ++flames) {
+      CardCell* cell = Pick(game, FreeCells(game.scene.supportCells, *owner()->parentCell), &CardCell::id);
+      if (cell) MakeSpell(game, "d_red_flame", *cell, owner()->team, row.amount);
+    }
+    Finish(hold);
+  }
+};
+
+class FreezeRitual : public Ritual {
+ public:
+  using Ritual::Ritual;
+
+ private:
+  void Cast(const Hold& hold) override {
+    CardObjectUnit* target = Pick(game, Foes(), &CardObject::rank);
+    if (!target) return Finish(hold);
+    const auto freeze = [this, target, hold] {
+      Special_frozen(*owner(), *target, game.done([this, hold] { Finish(hold); }));
+    };
+    EffectDungeonSpellAtttack(game, {.start = owner()->position(),
+                                     .end = target->position(),
+                                     .element = Element::WATER,
+                                     .speedMult = 2,
+                                     .callback = game.done(freeze)});
+  }
+};
+
+class DrainRitual : public Ritual {
+ public:
+  using Ritual::Ritual;
+
+ private:
+  void Cast(const Hold& hold) override {
+    CardObjectUnit* target = Pick(game, Foes(), &CardObject::rank);
+    if (!target) return Finish(hold);
+    EffectParamsVampiric(*owner(), *target, game.done([this, target, hold] {
+      target->EndRaises();
+      const Corners drained = target->params;
+      target->ChangeParams(-9999, {}, false);
+      owner()->ChangeParams(+1, {}, true, &drained);
+      Finish(hold);
+    }));
+  }
+};
+
+class LikenessRitual : public Ritual {
+ public:
+  using Ritual::Ritual;
+
+ private:
+  void Cast(const Hold& hold) override {
+    CardObjectUnit& self = *owner();
+    const auto foes = Foes();
+    if (foes.empty()) return Finish(hold);
+    self.RemoveAllAssists();
+    EffectFacelessCopying(TakeShape(self, *foes.back()), game.done([this, &self, hold] {
+      Clear();
+      game.scene.Remove(&self);
+      hold.restart();
+    }));
+  }
+};
+
+}  // namespace
+
+std::unique_ptr<Skill> CastFlames(CardObjectUnit& owner, const SkillRow& row) {
+  return std::make_unique<FlameRitual>(owner, row);
+}
+
+std::unique_ptr<Skill> CastFreeze(CardObjectUnit& owner, const SkillRow& row) {
+  return std::make_unique<FreezeRitual>(owner, row);
+}
+
+std::unique_ptr<Skill> CastDrain(CardObjectUnit& owner, const SkillRow& row) {
+  return std::make_unique<DrainRitual>(owner, row);
+}
+
+std::unique_ptr<Skill> CastLikeness(CardObjectUnit& owner, const SkillRow& row) {
+  return std::make_unique<LikenessRitual>(owner, row);
+}
+
+}  // namespace battle
