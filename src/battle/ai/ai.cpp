@@ -70,20 +70,20 @@ int AI::pause(bool hasIdea) const {
                                                : random.RandomInt(to, from);
 }
 
-// During the pause the board may have changed: the target may be gone, or the cell taken.
+// During the pause the card may have left the hand, the target the board, or another unit may have taken the
+// cell.
 void AI::SafeUseCard(Placement move, const CardObject* target) {
   ModeBase& mode = *game_.mode;
   if (mode.isEnded) return;
-  const bool stands = move.enemyCard && move.enemyCard->parentHub && move.targetCell->childCard == target;
-  if (!stands) {
-    auto* unit = dynamic_cast<CardObjectUnit*>(move.enemyCard);
-    if (move.enemyCard && !unit) return StupidMove();
+  const bool isInHand = move.enemyCard && move.enemyCard->parentHub;
+  if (!isInHand || move.targetCell->childCard != target) {
+    auto* unit = isInHand ? dynamic_cast<CardObjectUnit*>(move.enemyCard) : nullptr;
+    if (isInHand && !unit) return StupidMove();
     if (game_.user.health <= 0) return mode.NextTurn();  // which ends the battle
 
     const Situation now = mind_->look();
-    move = unit && unit->parentHub ? now.placeAnywhere(*unit) : Placement{};
-    if (!move.enemyCard) unit = now.pick(now.placeableUnits());
-    if (!move.enemyCard && unit) move = now.placeAnywhere(*unit);
+    move = now.placeAnywhere(unit);
+    if (!move.enemyCard) move = now.placeAnywhere(now.pick(now.placeableUnits()));
     if (!move.enemyCard || game_.enemy.health <= 0) {
       return mode.Endgame(bridge::result::VICTORY, mode.ResultRecord("skip_turn_limit"));
     }

@@ -1,7 +1,5 @@
-// Which golden card to play, and on what. The placement rule doesn't bind the computer: these are all checks.
+// Which golden card to play, and on what. No other rule checks the computer's target.
 #include <algorithm>
-#include <functional>
-#include <numeric>
 
 #include "battle/ai/strategies.h"
 #include "battle/cards/card_object_spell.h"
@@ -135,7 +133,7 @@ Cells forEvaporate(const Situation& now) {
   return cells;
 }
 
-// The most open unit among those that a stronger corner would let win, and one more
+// Whoever has the most open sides of those that tie with an opponent; without one, of the first that has any
 Cells forBerserk(const Situation& now) {
   Units units;
   for (CardObjectUnit* unit : acceptable(now.ownUnits)) {
@@ -167,7 +165,8 @@ Cells forSwap(const Situation& now, int oneDirection) {
 Cells forMirror(const Situation& now) { return forSwap(now, 1); }
 Cells forHorizon(const Situation& now) { return forSwap(now, 0); }
 
-// An opponent that holds against its own neighbours, else the strongest that stands alone
+// It changes sides: an opponent that then holds against its former friends, else the strongest that stands
+// alone
 Cells forVoodoo(const Situation& now) {
   const Units winners = acceptable(now.playerUnits, [](const CardObjectUnit& unit) {
     return !unit.HasAction(Action::VOODOO) && touches(unit, playersSide) &&
@@ -183,7 +182,7 @@ Cells forVoodoo(const Situation& now) {
                           powerOf));
 }
 
-// An own unit that would lose against all its neighbours, so that it comes back
+// It changes sides: an own unit that all its former friends then beat
 Cells forBanish(const Situation& now) {
   return cellsOf(acceptable(now.ownUnits, [](const CardObjectUnit& unit) {
     return !unit.HasAction(Action::BANISH) && touches(unit, ownSide) && !touches(unit, playersSide) &&
@@ -222,7 +221,7 @@ Cells forAntimagic(const Situation& now) {
   return cellsOf(roomiest);
 }
 
-// Costs one health each: worth it for the last blows
+// Pays with health for another unit, to finish the player
 Cells forOffering(const Situation& now) {
   if (now.game.enemy.health <= 1 || now.game.user.health > 2) return {};
   Cells cells = cellsOf(acceptable(now.ownUnits));
@@ -230,9 +229,10 @@ Cells forOffering(const Situation& now) {
   return cells;
 }
 
+// It takes along who hits it: where most can come
 Cells forSuicide(const Situation& now) { return cellsOf(greatest(acceptable(now.ownUnits), emptySidesOf)); }
 
-// Heals when little is left: a unit with nothing more to do, else the one with the weakest corners
+// Gives a unit for health when little is left: one with nothing more to do, else one with weak corners
 Cells forSacrifice(const Situation& now) {
   if (now.game.enemy.health > 2) return {};
   const Units idle = acceptable(now.ownUnits, [](const CardObjectUnit& unit) {

@@ -49,15 +49,16 @@ Situation::Situation(Game& game, int startHealth) : game(game), startHealth(star
 std::vector<CardObjectUnit*> Situation::placeableUnits() const {
   std::vector<CardObjectUnit*> units;
   std::ranges::copy_if(handUnits, std::back_inserter(units),
-                       [&](CardObjectUnit* unit) { return placeAnywhere(*unit).targetCell; });
+                       [&](CardObjectUnit* unit) { return placeAnywhere(unit).targetCell; });
   return units;
 }
 
-Placement Situation::placeAnywhere(CardObjectUnit& unit) const {
+Placement Situation::placeAnywhere(CardObjectUnit* unit) const {
+  if (!unit) return {};
   std::vector<CardCell*> cells;
   std::ranges::copy_if(emptyUnitsCells, std::back_inserter(cells),
-                       [&](CardCell* cell) { return ModeBase::CheckCellAccessibility(unit, cell); });
-  return cells.empty() ? Placement{} : Placement{pick(cells), &unit};
+                       [&](CardCell* cell) { return ModeBase::CheckCellAccessibility(*unit, cell); });
+  return cells.empty() ? Placement{} : Placement{pick(cells), unit};
 }
 
 bool Situation::CellProtectedByMyCards(const CardCell* cell) const {

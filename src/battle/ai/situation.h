@@ -27,7 +27,7 @@ struct Situation {
 
   // Placing a unit without a thought
   std::vector<CardObjectUnit*> placeableUnits() const;  // hand units that some empty cell admits
-  Placement placeAnywhere(CardObjectUnit& unit) const;  // an empty one without such a cell
+  Placement placeAnywhere(CardObjectUnit* unit) const;  // empty without such a cell, or without a unit
 
   bool CellProtectedByMyCards(const CardCell* cell) const;  // by corners worth all its health
 

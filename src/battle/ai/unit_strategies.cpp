@@ -87,14 +87,13 @@ Placement leastExposed(const std::vector<DefendData>& data) {
 // The danger cells with the fewest of the player's units around, if possible beside own units
 std::vector<CardCell*> leastDangerous(const Situation& now) {
   const auto opponents = [](const CardCell* cell) { return neighbours(*cell, playersSide).size(); };
-  std::vector<CardCell*> cells = now.dangerCells;
-  if (cells.empty()) return cells;
-  const auto fewest = std::ranges::min(cells, {}, opponents);
-  std::erase_if(
-      cells, [least = opponents(fewest), &opponents](const auto* cell) { return opponents(cell) > least; });
-  std::vector<CardCell*> besideOwn;
-  std::ranges::copy_if(cells, std::back_inserter(besideOwn), &CardCell::influencedByEnemy);
-  return besideOwn.empty() ? cells : besideOwn;
+  std::size_t fewest = 4;
+  for (const CardCell* cell : now.dangerCells) fewest = std::min(fewest, opponents(cell));
+  std::vector<CardCell*> besideOwn, alone;
+  for (CardCell* cell : now.dangerCells) {
+    if (opponents(cell) == fewest) (cell->influencedByEnemy ? besideOwn : alone).push_back(cell);
+  }
+  return besideOwn.empty() ? alone : besideOwn;
 }
 
 // Beside the threatened unit: an empty cell that danger doesn't surround itself
@@ -207,12 +206,9 @@ Placement TryToExchange(const Situation& now) {
 Placement DiscardWeakest(const Situation& now) {
   const auto units = now.placeableUnits();
   const auto weakest = std::ranges::min_element(units, {}, [](auto* unit) { return unit->GetPower(); });
-  return weakest == units.end() ? Placement{} : now.placeAnywhere(**weakest);
+  return weakest == units.end() ? Placement{} : now.placeAnywhere(*weakest);
 }
 
-Placement PlaceAnyUnit(const Situation& now) {
-  CardObjectUnit* unit = now.pick(now.handUnits);
-  return unit ? now.placeAnywhere(*unit) : Placement{};
-}
+Placement PlaceAnyUnit(const Situation& now) { return now.placeAnywhere(now.pick(now.handUnits)); }
 
 }  // namespace battle
