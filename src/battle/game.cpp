@@ -276,6 +276,12 @@ runtime::TexturePtr Game::texture(const std::string& name) const {
   return assetManager ? assetManager->texture(name) : nullptr;
 }
 
+runtime::TexturePtr Game::cardTexture(int kind, const std::string& name) const {
+  const bool isUnitOrWeapon = kind == CardInfo::ID_FIGHTER || kind == CardInfo::ID_WEAPON;
+  const auto& atlas = isUnitOrWeapon ? CACHE.atlasCardsUW : CACHE.atlasCardsDC;
+  return atlas ? atlas->get(name) : nullptr;
+}
+
 runtime::Rgb Game::colorOfElement(const std::string& element) const {
   if (element == Element::FIRE) return 0xFF0A24;
   if (element == Element::AIR) return 0xFF9F17;

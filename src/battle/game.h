@@ -148,6 +148,8 @@ class Game : public runtime::Container {
       const std::string& text) const;  // "English;Russian"; a missing piece gives the English one
   runtime::PicturePtr GetAssetClass(const std::string& name) const;  // the lobby's picture, or an error
   runtime::TexturePtr texture(const std::string& name) const;        // of the asset folders
+  // From the atlas for that kind of card; none in a battle without card pictures
+  runtime::TexturePtr cardTexture(int kind, const std::string& name) const;
   runtime::Rgb colorOfElement(const std::string& element) const;
 
   // The screen, measured on the layout's base

@@ -66,10 +66,7 @@ CardFace::CardFace(Game& game, const CardInfo* info, int team, bool isSkipped)
 }
 
 runtime::TexturePtr CardFace::texture(const std::string& name) const {
-  const bool isUnitOrWeapon =
-      info_ && (info_->id == CardInfo::ID_FIGHTER || info_->id == CardInfo::ID_WEAPON);
-  const auto& atlas = isUnitOrWeapon ? game_.CACHE.atlasCardsUW : game_.CACHE.atlasCardsDC;
-  return atlas ? atlas->get(name) : nullptr;
+  return game_.cardTexture(info_ ? info_->id : CardInfo::ID_DEBUFF, name);
 }
 
 runtime::Rgb CardFace::SideColour(bool byElement) const {

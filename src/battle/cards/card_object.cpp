@@ -61,10 +61,7 @@ void CardObject::Added() {
   CreateParams();
   if (team != 0 && !isShowing) CreateCover();
   if (team == 0) {
-    const auto& atlas = cardInfo->id == CardInfo::ID_FIGHTER || cardInfo->id == CardInfo::ID_WEAPON
-                            ? game.CACHE.atlasCardsUW
-                            : game.CACHE.atlasCardsDC;
-    glow_ = &make<runtime::Image>(atlas ? atlas->get("glow_effect") : nullptr);
+    glow_ = &make<runtime::Image>(texture("glow_effect"));
     glow_->center();
     glow_->setScale(4);
     glow_->visible = false;
@@ -219,6 +216,10 @@ void CardObject::Hold(double seconds) {
 
 // Looks
 
+runtime::TexturePtr CardObject::texture(const std::string& name) const {
+  return game.cardTexture(cardInfo->id, name);
+}
+
 void CardObject::CreateSkilledImages() {
   if (isSkilled) face->ShowSkilled();
 }
@@ -230,8 +231,7 @@ void CardObject::SkillContainerVisibility(bool visible) {
 void CardObject::CreateCover() {
   const bool isSpecial = cardInfo->id == CardInfo::ID_SPECIAL;
   cover_ = &make<runtime::Container>();
-  const auto& atlas = game.CACHE.atlasCardsUW;
-  const auto picture = atlas ? atlas->get(isSpecial ? "card_symbol_R" : "corner_cover_default") : nullptr;
+  const auto picture = texture(isSpecial ? "card_symbol_R" : "corner_cover_default");
   if (isSpecial) {
     cover_->make<runtime::Image>(picture).center();
   } else {

@@ -93,7 +93,8 @@ class CardObject : public UIButton {
   virtual void Destroy() {}
 
  protected:
-  virtual void CreateParams();  // the values, upgrades included
+  runtime::TexturePtr texture(const std::string& name) const;  // from the atlas of its kind
+  virtual void CreateParams();                                 // the values, upgrades included
 
  private:
   void Register();

@@ -88,8 +88,7 @@ void CardObjectSpecial::Removed() {
 
 void CardObjectSpecial::CreateSkilledImages() {
   if (isSkilled) return CreateBlackFrame();
-  const auto& atlas = game.CACHE.atlasCardsDC;
-  shimmer_ = &addFourQuadrants(face->skillMarks, atlas ? atlas->get("special_gold_effect") : nullptr);
+  shimmer_ = &addFourQuadrants(face->skillMarks, texture("special_gold_effect"));
   shimmer_->setScale(1.05);
   shimmer_->alpha = 0.2;
 }

@@ -17,8 +17,7 @@ CardObjectSpell::CardObjectSpell(Game& game, const CardInfo& cardInfo, double x,
 void CardObjectSpell::Added() {
   CardObject::Added();
   if (target_) return;
-  const auto& atlas = game.CACHE.atlasCardsDC;
-  target_ = &make<runtime::Image>(atlas ? atlas->get("curse_glow") : nullptr);
+  target_ = &make<runtime::Image>(texture("curse_glow"));
   target_->center();
   target_->setScale(2);
   target_->visible = false;
@@ -45,8 +44,7 @@ void CardObjectSpell::Use(CardCell* targetCell, const Play& play) {
 
 void CardObjectSpell::SetupInCell(bool startCalcs) {
   face->frame.visible = false;
-  const auto& atlas = game.CACHE.atlasCardsDC;
-  auto glass = std::make_shared<runtime::Image>(atlas ? atlas->get("card_spells_cell_glass") : nullptr);
+  auto glass = std::make_shared<runtime::Image>(texture("card_spells_cell_glass"));
   glass->center();
   face->addChildAt(glass, face->childIndex(face->values));
   EffectSpellSetup(*this, position());

@@ -20,10 +20,6 @@ namespace {
 
 constexpr double shaking = 5;  // pixels to each side
 
-runtime::TexturePtr cardTexture(const Game& game, const char* name) {
-  return game.CACHE.atlasCardsUW ? game.CACHE.atlasCardsUW->get(name) : nullptr;
-}
-
 }  // namespace
 
 CardObjectUnit::CardObjectUnit(Game& game, const CardInfo& cardInfo, double x, double y, int team)
@@ -38,11 +34,11 @@ void CardObjectUnit::Added() {
   markersContainer = &make<runtime::Container>();
   effectsContainer = &make<runtime::Container>();
 
-  specialTarget_ = &effectsContainer->make<runtime::Image>(cardTexture(game, "curse_glow"));
+  specialTarget_ = &effectsContainer->make<runtime::Image>(texture("curse_glow"));
   specialTarget_->center();
   specialTarget_->setScale(2);
   specialTarget_->visible = false;
-  weaponTarget_ = &addFourQuadrants(*effectsContainer, cardTexture(game, "weapon_glow"));
+  weaponTarget_ = &addFourQuadrants(*effectsContainer, texture("weapon_glow"));
   weaponTarget_->setScale(2);
   weaponTarget_->visible = false;
 }
@@ -236,13 +232,13 @@ void CardObjectUnit::CreateEnemyGlow() {
   enemyGlow_ = &effectsContainer->make<runtime::Container>();
   enemyGlow_->setScale(2);
   enemyGlow_->alpha = 0.5;
-  const auto texture = cardTexture(game, "corner_compare_marker_1");
-  const double width = texture ? texture->width() : 0, height = texture ? texture->height() : 0;
+  const auto half = texture("corner_compare_marker_1");
+  const double width = half ? half->width() : 0, height = half ? half->height() : 0;
   for (const int right : {1, -1}) {
-    auto& half = enemyGlow_->make<runtime::Image>(texture);
-    half.scaleX = right;
-    half.x = right * (Game::MORV_SIZE / 2 - 1.8 * width);
-    half.y = -height / 2;
+    auto& image = enemyGlow_->make<runtime::Image>(half);
+    image.scaleX = right;
+    image.x = right * (Game::MORV_SIZE / 2 - 1.8 * width);
+    image.y = -height / 2;
   }
   setUpdatable(true);
 }

@@ -26,7 +26,7 @@ class CardObjectUnit : public CardObject {
   enum class Until { comparison, endStep };
   void Raise(const Corners& values, Until until);
   void EndRaises(Until until = Until::endStep);  // those of the comparison end with the others
-  void CacheParams(const Corners& corners);  // what the card has when it is built anew
+  void CacheParams(const Corners& corners);      // what the card has when it is built anew
   const std::optional<Corners>& cachedParams() const { return cachedParams_; }
   void UpdateParamsTexts();
   int GetPower(bool onlybase = false) const;  // the sum

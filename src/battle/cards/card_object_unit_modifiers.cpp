@@ -148,7 +148,7 @@ void CardObjectUnit::RemoveAssisted(CardObjectUnit& partner) {
 
 void CardObjectUnit::ShowArmed() {
   if (!armed_) {
-    armed_ = &markersContainer->make<runtime::Image>(game.CACHE.atlasCardsUW->get("card_armed"));
+    armed_ = &markersContainer->make<runtime::Image>(texture("card_armed"));
     armed_->center();
   }
   armed_->visible = true;
@@ -202,7 +202,7 @@ void CardObjectUnit::SetMarker(const std::string& action, Done callback, bool si
 void CardObjectUnit::CompleteMarkerEquiping() {
   if (isDestroyed || specialName.empty()) return;
   const auto addPicture = [&](const std::string& picture, double scale, double y) {
-    auto& image = markersContainer->make<runtime::Image>(game.CACHE.atlasCardsUW->get(picture));
+    auto& image = markersContainer->make<runtime::Image>(texture(picture));
     image.setScale(scale);
     image.x = -image.width() / 2;
     image.y = y;

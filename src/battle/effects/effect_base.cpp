@@ -90,8 +90,7 @@ runtime::Image& EffectBase::AddImage(const std::string& texture, runtime::Contai
 }
 
 runtime::Image& EffectBase::AddCardImage(const std::string& texture) {
-  const auto& atlas = game.CACHE.atlasCardsUW;
-  return addCentred(*this, logged(game, atlas ? atlas->get(texture) : nullptr, texture));
+  return addCentred(*this, logged(game, game.cardTexture(CardInfo::ID_FIGHTER, texture), texture));
 }
 
 runtime::Clip& EffectBase::AddClip(const std::string& prefix, int frames, double frameRate, bool loop) {

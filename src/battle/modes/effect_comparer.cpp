@@ -25,8 +25,7 @@ void EffectComparer::Build(Corner& corner, int side) {
   auto& half = pair_->make<runtime::Container>();
   half.scaleY = side;
   const auto add = [&](const char* picture, double y) {
-    const auto& atlas = game.CACHE.atlasCardsUW;
-    auto& image = half.make<runtime::Image>(atlas ? atlas->get(picture) : nullptr);
+    auto& image = half.make<runtime::Image>(game.cardTexture(CardInfo::ID_FIGHTER, picture));
     image.center();
     image.pivotY = y;
     return &image;

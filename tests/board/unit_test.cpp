@@ -1,0 +1,85 @@
+#include "board_fixture.h"
+
+namespace battle {
+namespace {
+
+using testing::ElementsAre;
+
+struct UnitTest : BoardTest {
+  CardObjectUnit* imp = nullptr;
+  void SetUp() override {
+    BoardTest::SetUp();
+    imp = place<CardObjectUnit>("c_red_imp", unitCell(4));
+  }
+};
+
+TEST_F(UnitTest, aWeaponTakesTheMarkersCornersOffFirst) {
+  imp->SetMarker("berserk", game->done([&] {
+    imp->CompleteMarkerEquiping();
+    imp->SetCoercionValues({1, 0, -2, 3});
+  }));
+  pass(1);
+  EXPECT_THAT(imp->params, ElementsAre(5, 3, 3, 5));
+
+  imp->EquipWeapon(*game->cards.find("w_red_axe"), 2);
+  EXPECT_THAT(imp->params, ElementsAre(4, 3, 5, 2));
+  pass(2.5);
+  EXPECT_THAT(imp->params, ElementsAre(6, 5, 7, 4));
+  EXPECT_EQ(imp->weaponName, "w_red_axe");
+  EXPECT_FALSE(imp->HasAction("berserk"));
+}
+
+TEST_F(UnitTest, aSpellGivesBackWhatItTookWhenItGoes) {
+  auto* rain = place<CardObjectSpell>("d_blue_rain", supportCell(0));
+  bool done = false;
+  rain->UpdateState(game->done([&] { done = true; }));
+  EXPECT_TRUE(imp->inflictedDebuffs["water"]);
+  pass(0.6);
+  EXPECT_TRUE(done);
+  EXPECT_THAT(imp->params, ElementsAre(2, 1, 3, 0));
+
+  rain->UpdateState(game->done([] {}));  // once is enough
+  pass(0.6);
+  EXPECT_THAT(imp->params, ElementsAre(2, 1, 3, 0));
+  game->scene.Remove(rain);
+  EXPECT_THAT(imp->params, ElementsAre(4, 3, 5, 2));
+}
+
+TEST_F(UnitTest, linksRaiseBothAndBreakForBoth) {
+  auto* friendly = place<CardObjectUnit>("c_blue_imp", unitCell(5));
+  for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
+  int ends = 0;
+  imp->Assist(game->done([&] { ++ends; }));
+  pass(2.5);
+  EXPECT_EQ(ends, 1);
+  EXPECT_THAT(imp->params, ElementsAre(5, 4, 6, 3));
+  EXPECT_THAT(friendly->params, ElementsAre(2, 3, 4, 5));
+
+  friendly->TakeHit(nullptr);
+  EXPECT_THAT(imp->params, ElementsAre(4, 3, 5, 2));
+  EXPECT_TRUE(imp->assisted.empty());
+}
+
+TEST_F(UnitTest, aUnitThatTurnsOverFightsForTheOtherSide) {
+  bool done = false;
+  imp->Flip(CardObjectUnit::FlipTo::otherSide, game->done([&] { done = true; }));
+  pass(1);
+  EXPECT_TRUE(done);
+  EXPECT_EQ(imp->team, 1);
+  EXPECT_THAT(game->scene.enemyUnits, ElementsAre(imp));
+  EXPECT_TRUE(game->scene.myUnits.empty());
+}
+
+TEST_F(UnitTest, onlyTheLastLifeIsLostToADefeat) {
+  imp->hitPoints = 2;
+  imp->TakeHit(nullptr);
+  EXPECT_FALSE(imp->isAttacked);
+  imp->TakeHit(nullptr);
+  EXPECT_TRUE(imp->isAttacked);
+  EXPECT_THAT(game->mode->CARDS_TO_DESTROY, ElementsAre(imp));
+  imp->TakeHit(nullptr);  // ignored
+  EXPECT_EQ(game->mode->CARDS_TO_DESTROY.size(), 1u);
+}
+
+}  // namespace
+}  // namespace battle
