@@ -1,10 +1,12 @@
-// What a battle without a window costs: its start, and one frame on a full board.
+// What a battle without a window costs: its start, its frames and its interface.
 #include <benchmark/benchmark.h>
 
 #include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/window_plask.h"
 #include "battle/main.h"
 #include "host/sessions.h"
 #include "host/willing_lobby.h"
@@ -96,5 +98,41 @@ void frameOfAFullBoard(benchmark::State& state) {
   }
 }
 BENCHMARK(frameOfAFullBoard)->Unit(benchmark::kMicrosecond);
+
+// The interface
+
+void clearAndBuildTheInterface(benchmark::State& state) {
+  Table table;
+  table.start();
+  battle::GUI& gui = table.main->game().gui;
+  for (auto _ : state) {
+    gui.Clear();
+    gui.Create();
+  }
+}
+BENCHMARK(clearAndBuildTheInterface)->Unit(benchmark::kMillisecond)->Iterations(200);
+
+void frameOfAnIdleDuel(benchmark::State& state) {
+  Table table;
+  table.start();
+  for (int i = 0; i < 600; ++i) table.turn();
+  for (auto _ : state) {
+    table.clock->advance(0.01);
+    table.application.turn();
+  }
+}
+BENCHMARK(frameOfAnIdleDuel)->Unit(benchmark::kMicrosecond);
+
+void openTheLongestMessage(benchmark::State& state) {
+  Table table;
+  table.session.language = "ru";
+  table.start();
+  battle::Game& game = table.main->game();
+  battle::WindowPlask::Settings box;
+  box.titleText = game.Text(battle::TextBank::BATTLE_RESULT_DEFEAT);
+  box.descriptionText = game.Text("DUNGEON_BOSS_SKILL_ANGEL");
+  for (auto _ : state) game.gui.CloseWindow(game.gui.OpenWindow<battle::WindowPlask>(box));
+}
+BENCHMARK(openTheLongestMessage)->Unit(benchmark::kMicrosecond);
 
 }  // namespace

@@ -16,13 +16,14 @@ namespace battle {
 
 struct HudTest : testing::Test {
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
-  runtime::Application application{{.clock = clock, .folder = APPLICATION_FOLDER}};
+  runtime::Application application;
   host::WillingLobby lobby{application};
   std::vector<std::string> commands, errors, log;
   bridge::Session session = bridge::Session::standAlone();
   std::unique_ptr<Main> main;
 
-  HudTest() {
+  explicit HudTest(bool forDevelopers = false)
+      : application({.clock = clock, .device = device(forDevelopers), .folder = APPLICATION_FOLDER}) {
     application.random.seed(1);
     application.errors.handler = [this](const std::string& message) { errors.push_back(message); };
     application.log.sink = [this](const std::string& line) { log.push_back(line); };
@@ -41,6 +42,11 @@ struct HudTest : testing::Test {
       (*deck)[2] = {{"sp_green_offering", 1}};
       (*deck)[3] = {{"w_red_cleaver", 2}};
     }
+  }
+  static runtime::Device device(bool forDevelopers) {
+    runtime::Device device;
+    device.debug = forDevelopers;
+    return device;
   }
   ~HudTest() override {
     main.reset();

@@ -1,5 +1,6 @@
 #include <nlohmann/json.hpp>
 
+#include "allocations.h"
 #include "battle/board/scene.h"
 #include "battle/cards/card_object.h"
 #include "battle/hud/gui.h"
@@ -67,6 +68,17 @@ TEST_F(HudTest, theBoardLiesWhereNothingCoversIt) {
     }
     main.reset();
   }
+}
+
+TEST_F(HudTest, anIdleFrameTakesNothingFromTheHeap) {
+  startTurn();
+  run(10);
+  gui().StartTurnTime();
+  run(0.2);
+  const int before = allocations;
+  ASSERT_GT(before, 0) << "they are counted";
+  for (int i = 0; i < 30; ++i) turn();
+  EXPECT_EQ(allocations, before);
 }
 
 // Texts

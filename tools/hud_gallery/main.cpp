@@ -137,20 +137,25 @@ std::function<void(Stage&)> result(const char* type) {
 void fightOn(Stage& stage) {
   stage.UntilTurn();
   Game& game = stage.game();
-  CardObjectUnit* held = nullptr;
+  std::vector<CardObjectUnit*> units;
   constexpr const char* cards[] = {"c_red_knight",  "c_blue_titan", "c_green_druid",
                                    "c_yellow_lich", "c_red_pirate", "c_blue_naga"};
   for (int i = 0; i < 6; ++i) {
     auto& unit = stage.Put(cards[i], i + 1, i % 2);
     game.gui.Log(&unit);
-    if (!held) held = &unit;
+    units.push_back(&unit);
   }
   game.gui.Log(game.gui.myHub->list[3]);
   game.gui.health(0)->Decrease();
   game.mode->turnsForPass = 2;
   game.gui.GetWindow<WindowTools>()->UnblockPass();
+  CardObjectUnit& held = *units[2];
+  held.EquipWeapon(*game.cards.find("w_green_needler"), 2);
+  held.Debuff(2, "fire", {});
   stage.Run(1);
-  stage.Press(Stage::placeOf(*held));
+  held.Debuff(1, "water", {});
+  stage.Run(1);
+  stage.Press(Stage::placeOf(held));
   stage.Run(1);
 }
 
@@ -162,6 +167,7 @@ void begin(Stage& stage) {
 void enemyBegins(bridge::Session& session) { session.first_turn_is_mine = false; }
 
 void posing(bridge::Session& session) {
+  session.my_skilled_units = {"c_green_druid"};
   session.duelBotMode = true;
   session.my_name = "Morgan of the Northern Marches";
 }

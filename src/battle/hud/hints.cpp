@@ -40,7 +40,7 @@ void UIHint::Added() {
   UIComponent::Added();
   ground_ = &make<runtime::Image>(softGround());
   ground_->center();
-  ground_->alpha = 0.75;
+  ground_->alpha = 0.85;
   lines_ = &make<runtime::Container>();
   visible = false;
   StageResized();
@@ -52,7 +52,8 @@ void UIHint::Removed() {
   UIComponent::Removed();
 }
 
-void UIHint::StageResized() { setScale(game.screenScaleFactor); }
+// Its small texts don't shrink with the screen.
+void UIHint::StageResized() { setScale(std::max(1.0, game.screenScaleFactor)); }
 
 // Writing
 

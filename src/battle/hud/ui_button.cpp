@@ -44,8 +44,8 @@ void UIButton::Pressed() {
 }
 
 void UIButton::Released(bool callCallback, bool calledByOther) {
-  const bool wasHeld = std::exchange(hasCalledLong_, false) ||
-                       (isPressed && delayedCallback && pressedSeconds_ > longestTap);
+  const bool wasHeld =
+      std::exchange(hasCalledLong_, false) || (isPressed && delayedCallback && pressedSeconds_ > longestTap);
   isPressed = false;
   pressedFrames_ = 0;
   if (isBlocked || wasHeld || (isSwitchable && isTriggered && !calledByOther)) return;

@@ -131,7 +131,7 @@ void WindowDebugCardSetter::AddTile(const CardInfo& info, runtime::Point place) 
     add({130, -130}, 40, "+", [this, &tile] { Raise(tile, 1); });
   }
   if (isUnit ? !info.skillText.empty() : info.id == CardInfo::ID_SPECIAL) {
-    add({0, 170}, 240, isUnit ? "TOGGLE SKILL" : "TOGGLE BLACK", [this, &tile] {
+    add({0, 130}, 240, isUnit ? "TOGGLE SKILL" : "TOGGLE BLACK", [this, &tile] {
       tile.isSkilled = !tile.isSkilled;
       Draw(tile);
     });
@@ -148,8 +148,13 @@ void WindowDebugCardSetter::Draw(const Tile& tile) {
   if (tile.info->id == CardInfo::ID_FIGHTER) face.Tint(game.colorOfElement(tile.info->element));
   if (tile.isSkilled) face.ShowSkilled();
   face.ShowValues(tile.values);
+  const auto& images = game.session.cardImages;  // of all cards; the atlas holds those of the decks
+  if (const auto image = images.find(tile.info->name); !face.portrait.texture && image != images.end()) {
+    face.portrait.texture = std::make_shared<runtime::Texture>(image->second);
+    face.portrait.center();
+  }
   auto& name = AddText(runtime::toUpper(tile.info->name), {.size = 36}, picture.get());
-  name.setPosition({-name.width() / 2, -215});
+  name.setPosition({-name.width() / 2, -205});
 }
 
 void WindowDebugCardSetter::Raise(Tile& tile, int by) {
