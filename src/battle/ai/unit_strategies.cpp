@@ -109,10 +109,31 @@ CardCell* cellToAssist(const CardObjectUnit& threatened) {
   return target;
 }
 
-// The unit, or the spell that first weakens what the unit can't beat; nothing where an opponent would remain.
-// The first opponent decides which.
-Placement attackFrom(const Situation& now, CardCell& cell, CardObjectUnit& unit,
-                     const std::vector<Neighbour>& opponents) {
+// How many of the player's units a move beats, and the move.
+struct Attack {
+  std::size_t beaten = 0;
+  Placement move;
+};
+
+// The attack that beats the most, from the highest cell and with the newest unit that can.
+template <class FindAttack>
+Placement strongestAttack(const Situation& now, FindAttack find) {
+  Attack best;
+  for (CardCell* cell : now.dangerCells) {
+    const auto opponents = neighbours(*cell, playersSide);
+    for (CardObjectUnit* unit : now.handUnits) {
+      if (opponents.size() <= best.beaten || !ModeBase::CheckCellAccessibility(*unit, cell)) continue;
+      const Attack attack = find(*cell, *unit, opponents);
+      if (attack.beaten > best.beaten) best = attack;
+    }
+  }
+  return best.move;
+}
+
+// All opponents fall or none. The first decides whether the unit comes at once, or after a spell that weakens
+// what the unit can't beat.
+Attack attackAll(const Situation& now, CardCell& cell, CardObjectUnit& unit,
+                 const std::vector<Neighbour>& opponents) {
   const Corners corners = projectedCorners(unit, cell);
   Placement first;
   for (const Neighbour& opponent : opponents) {
@@ -127,7 +148,7 @@ Placement attackFrom(const Situation& now, CardCell& cell, CardObjectUnit& unit,
     }
     if (!first.enemyCard) first = hit;
   }
-  return first;
+  return {opponents.size(), first};
 }
 
 }  // namespace
@@ -168,39 +189,20 @@ Placement TryToAssist(const Situation& now) {
 }
 
 Placement TryToAttack(const Situation& now) {
-  Placement best;
-  std::size_t most = 0;
-  for (CardCell* cell : now.dangerCells) {
-    const auto opponents = neighbours(*cell, playersSide);
-    for (CardObjectUnit* unit : now.handUnits) {
-      if (opponents.size() <= most || !ModeBase::CheckCellAccessibility(*unit, cell)) continue;
-      const Placement attack = attackFrom(now, *cell, *unit, opponents);
-      if (!attack.enemyCard) continue;
-      most = opponents.size();
-      best = attack;
-    }
-  }
-  return best;
+  return strongestAttack(now, [&](CardCell& cell, CardObjectUnit& unit, const auto& opponents) {
+    return attackAll(now, cell, unit, opponents);
+  });
 }
 
 Placement TryToExchange(const Situation& now) {
-  Placement best;
-  std::ptrdiff_t most = 0;
-  for (CardCell* cell : now.dangerCells) {
-    const auto opponents = neighbours(*cell, playersSide);
-    for (CardObjectUnit* unit : now.handUnits) {
-      if (!ModeBase::CheckCellAccessibility(*unit, cell)) continue;
-      const Corners corners = projectedCorners(*unit, *cell);
-      const auto hits = std::ranges::count_if(opponents, [&](const Neighbour& opponent) {
-        return IsSafeCard(opponent.unit) ||
-               (corners[opponent.direction] > opponent.corner && !IsDangerousCard(opponent.unit));
-      });
-      if (hits <= most) continue;
-      most = hits;
-      best = {cell, unit};
-    }
-  }
-  return best;
+  return strongestAttack(now, [](CardCell& cell, CardObjectUnit& unit, const auto& opponents) {
+    const Corners corners = projectedCorners(unit, cell);
+    const auto beaten = std::ranges::count_if(opponents, [&](const Neighbour& opponent) {
+      return IsSafeCard(opponent.unit) ||
+             (corners[opponent.direction] > opponent.corner && !IsDangerousCard(opponent.unit));
+    });
+    return Attack{static_cast<std::size_t>(beaten), {&cell, &unit}};
+  });
 }
 
 Placement DiscardWeakest(const Situation& now) {

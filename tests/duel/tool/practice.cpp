@@ -59,9 +59,10 @@ Outcome playPractice(const Library& library, const Record& scenario, std::uint64
   bridge::Session session = sessionOf(scenario, library);
   session.initial_seed = static_cast<std::uint32_t>(random());
   session.first_turn_is_mine = random() % 2 == 0;
+  const Record& given = runtime::member(scenario, "session");
+  if (runtime::member(given, "enemy_cards").is_null()) session.enemy_cards = session.my_cards;
   if (session.my_hand.empty()) session.my_hand = dealHand(session.my_cards, random);
   if (session.enemy_hand.empty()) session.enemy_hand = dealHand(session.enemy_cards, random);
-
   const bridge::CardCounts deck = session.enemy_cards;
 
   Arena arena(library, std::move(session), {.random = seed});
