@@ -154,7 +154,8 @@ void playPeers(const Library& library, const Record& scenario, std::ostream& out
     // What the scenario arranges must be the same at both ends.
     const bool mine = peers.player(side).giveTurnTo(0), theirs = peers.player(1 - side).giveTurnTo(1);
     if (mine || theirs) peers.settle();
-    if (const CardInfo* info = peers.game(side).cards.find(card)) peers.player(1 - side).cardInHand(1, *info);
+    if (const CardInfo* info = peers.game(1 - side).cards.find(card))
+      peers.player(1 - side).cardInHand(1, *info);
 
     const std::string refusal =
         runtime::member(move, "pass") == true
