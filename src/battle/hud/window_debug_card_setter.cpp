@@ -178,8 +178,12 @@ void WindowDebugCardSetter::Pick(const Tile& tile) {
 }
 
 void WindowDebugCardSetter::Update(double) {
-  if (game.input.mousePressed) scrolled_ = 0;
-  const double way = -game.playerInput.MOUSE_DELTA.y / scaleY;
+  const int y = game.input.mouseY;
+  if (game.input.mousePressed) {
+    scrolled_ = 0;
+    lastY_ = y;
+  }
+  const double way = (y - std::exchange(lastY_, y)) / scaleY;
   if (!game.input.mouseDown || way == 0 || shown_.empty()) return;
   scrolled_ += std::abs(way);
   const double height = tiles_->getBounds(tiles_).bottom();

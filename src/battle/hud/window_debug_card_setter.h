@@ -40,6 +40,7 @@ class WindowDebugCardSetter : public Window {
   UIComponent* tiles_ = nullptr;
   std::vector<std::unique_ptr<Tile>> shown_;
   double scrolled_ = 0;  // since the press began
+  int lastY_ = 0;        // of the pointer
 };
 
 }  // namespace battle
