@@ -6,8 +6,6 @@
 
 #include <fstream>
 
-#include "battle/hud/gui.h"
-#include "battle/hud/ui_cards_hub.h"
 #include "battle/user.h"
 #include "practice.h"
 #include "table.h"
@@ -23,8 +21,10 @@ Record practice(const Record& session = Record::object()) {
 }
 
 TEST(Practice, theComputerBeatsRandomPlay) {
-  std::stringstream out;
+  std::stringstream out, again;
   EXPECT_EQ(duel::playPractices(library(), practice(), 100, 1, out), 0) << out.str();
+  duel::playPractices(library(), practice(), 100, 1, again);
+  EXPECT_EQ(out.str(), again.str());
   EXPECT_GE(Record::parse(out)["computer_wins"], 90);
 }
 
@@ -36,7 +36,7 @@ TEST(Practice, theComputerUsesEveryGoldenCard) {
       {"spells", {{"d_red_flame", 2u}}}};
   for (const auto& special : library().cards->specials) {
     cards["special"] = {{special.id, 6u}};
-    const Record session = {{"my_cards", cards}, {"enemy_cards", cards}};
+    const Record session = {{"my_cards", cards}};
     bool isPlayed = false;
     for (int seed = 1; !isPlayed && seed < 100; seed += 10) {
       std::stringstream out;
@@ -62,6 +62,15 @@ const Record posing = {{"game_mode", "bossduel"}, {"duel_bot_mode", true}, {"tur
 Record with(Record session, const Record& more) {
   session.update(more);
   return session;
+}
+
+TEST(Posing, hesitatesLikeAHuman) {
+  Table table({}, {"c_green_driad"}, with(posing, {{"first_turn_is_mine", false}}));
+  const ModeBase& mode = *table.game().mode;
+  table.run([&] { return mode.turnsTotal == 1; });
+  const double pause = table.run([&] { return mode.turn == 1; });
+  EXPECT_GT(pause, 0.8);
+  EXPECT_LT(pause, 2.1);
 }
 
 TEST(Posing, isNeverTooSlow) {

@@ -49,9 +49,11 @@ class Table {
   Situation look() const { return {game(), 3}; }
 
   template <class Condition>
-  void run(Condition until) {
-    for (const double end = arena_.seconds() + 60; !until() && arena_.seconds() < end;) arena_.turn();
+  double run(Condition until) {  // gives the seconds that it took
+    const double begin = arena_.seconds();
+    while (!until() && arena_.seconds() < begin + 60) arena_.turn();
     if (!until()) throw duel::Failure("the battle doesn't get there");
+    return arena_.seconds() - begin;
   }
 
  private:

@@ -141,8 +141,8 @@ Attack attackAll(const Situation& now, CardCell& cell, CardObjectUnit& unit,
     if (IsSafeCard(&target) || IsDangerousCard(&target)) return {};
     Placement hit{&cell, &unit};
     if (const int corner = corners[opponent.direction]; corner <= opponent.corner) {
-      const bool takesOver = target.cardInfo->name == "c_yellow_posessed" && target.skill;
-      if (now.game.mode->phase > 1 || takesOver) return {};
+      const bool removesSpell = target.cardInfo->name == "c_yellow_posessed" && target.skill;
+      if (now.game.mode->phase > 1 || removesSpell) return {};
       hit = GetDebuffForAttack(now, cell, unit.cardInfo->element, corner, opponent);
       if (!hit.enemyCard) return {};
     }
