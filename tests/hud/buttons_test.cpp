@@ -147,5 +147,34 @@ TEST_F(HudTest, retreatsWhenThePlayerConfirms) {
   EXPECT_THAT(commands, ElementsAre("localsession.retreat"));
 }
 
+TEST_F(HudTest, aRestartedReplayStillLeavesThroughTheBackKey) {
+  session.replayContent = {{"gamestart", {{"nm", {"Ann", "Bob"}}, {"hp", {4, 4}}, {"r", {1, 2}}}},
+                           {"p1_init_hand", "c_red_knight,c_blue_titan"},
+                           {"p2_init_hand", "c_red_knight,c_blue_titan"},
+                           {"p1_init_skills", ""},
+                           {"p2_init_skills", ""},
+                           {"initial_seed", 5},
+                           {"map", "mode_practice"},
+                           {"first_turn", 0},
+                           {"result", "P1_VICTORY"},
+                           {"log", "1,0,skip"}};
+  startTurn("replay");
+  const runtime::Point play{690, 670}, restart{790, 670}, yes{510, 550};
+  tap(play);
+  EXPECT_FALSE(game().mode->isPlayerTurn);
+  run(5);
+  gui().CloseWindow<WindowPlask>();  // the result
+  tap(restart);
+  run(1.5);
+  tap(yes);
+  ASSERT_TRUE(until([this] { return game().mode && game().mode->turnsTotal == 1; }));
+  EXPECT_TRUE(game().mode->isPlayerTurn);
+  commands.clear();
+  gui().GetWindow<WindowTools>()->Surrender();
+  run(1.5);
+  tap(yes);
+  EXPECT_THAT(commands, ElementsAre("localsession.finish"));
+}
+
 }  // namespace
 }  // namespace battle

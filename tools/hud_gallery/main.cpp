@@ -45,6 +45,13 @@ class Stage {
   Game& game() { return main_->game(); }
   Main::Loaded loaded() const { return main_->loaded(); }
 
+  struct Lobby : host::WillingLobby {
+    using WillingLobby::WillingLobby;
+    bool enemyBootstrapAlreadyFinished() override { return isOpponentReady; }
+    bool isOpponentReady = true;
+  };
+  Lobby& lobby() { return lobby_; }
+
   void Run(double seconds) {
     for (int turns = static_cast<int>(seconds * 1000 / frame); turns > 0; --turns) Turn();
   }
@@ -74,6 +81,10 @@ class Stage {
     Press(place);
     Release(place);
   }
+  void TapTool(int place) {
+    Tap(game().gui.GetWindow<WindowTools>()->childAt(place).localToGlobal({}));
+    Run(1.5);
+  }
   static runtime::Point placeOf(const Entity& entity) { return entity.localToGlobal({}); }
 
   CardObjectUnit& Put(const char* id, int cell, int team) {
@@ -94,7 +105,7 @@ class Stage {
 
   runtime::Application& application_;
   runtime::ManualClock& clock_;
-  host::WillingLobby lobby_;
+  Lobby lobby_;
   std::shared_ptr<Main> main_;
 };
 
@@ -131,6 +142,14 @@ std::function<void(Stage&)> result(const char* type) {
     stage.UntilTurn();
     stage.game().mode->Endgame(type);
     stage.Run(1.5);
+  };
+}
+
+std::function<void(Stage&)> pressTool(int place, double seconds = 0) {
+  return [=](Stage& stage) {
+    stage.UntilTurn();
+    stage.TapTool(place);
+    stage.Run(seconds);
   };
 }
 
@@ -184,7 +203,7 @@ void recorded(bridge::Session& session) {
                            {"map", "l1_morv_5x5"},
                            {"first_turn", 0},
                            {"result", "P1_VICTORY"},
-                           {"log", ""}};
+                           {"log", "1,0,skip"}};
 }
 
 const Exhibit exhibits[] = {
@@ -227,12 +246,16 @@ const Exhibit exhibits[] = {
        stage.Run(1);
      },
      holdWordyCards},
-    {"box_retreat", "practice",
+    {"box_waiting", "pvp",
      [](Stage& stage) {
-       stage.UntilTurn();
-       stage.game().gui.GetWindow<WindowTools>()->Surrender();
-       stage.Run(1.5);
+       stage.lobby().isOpponentReady = false;
+       stage.UntilBuilt();
+       stage.Run(5);
      }},
+    {"box_retreat", "practice", pressTool(2)},
+    {"box_restart", "replay", pressTool(4), recorded},
+    {"box_exit", "replay", pressTool(5), recorded},
+    {"box_replay_result", "replay", pressTool(3, 4), recorded},
     {"box_pass", "practice",
      [](Stage& stage) {
        stage.UntilTurn();
@@ -243,7 +266,16 @@ const Exhibit exhibits[] = {
        stage.Run(1.5);
      }},
     {"result_victory", "practice", result("victory")},
+    {"result_full_board", "practice",
+     [](Stage& stage) {
+       stage.UntilTurn();
+       for (int cell = 0; cell < 9; ++cell) stage.Put("c_red_knight", cell, cell % 2);
+       stage.game().mode->Endgame("victory");
+       stage.Run(1.5);
+     }},
     {"result_defeat", "pvp", result("defeat")},
+    {"result_enemy_retreat", "pvp", result("enemy_retreat")},
+    {"result_not_started", "pvp", result("not_started")},
     {"result_draw", "practice", result("draw")},
     {"result_connection", "pvp", result("lost_connection")},
     {"result_afk", "pvp", result("afk")},

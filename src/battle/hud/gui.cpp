@@ -61,11 +61,10 @@ void GUI::Create() {
 
 void GUI::CreateSide(int team) {
   runtime::Container* layer = team == 0 ? playerLayer : enemyLayer;
-  const double x = team == 0 ? leftInset() : 0;
-  (team == 0 ? myAvatar : enemyAvatar) = Add(game_.make<UIAvatar>(x, 0, team), layer);
-  (team == 0 ? myName : enemyName) = Add(game_.make<UIPlayerName>(x, 0, team), layer);
+  (team == 0 ? myAvatar : enemyAvatar) = Add(game_.make<UIAvatar>(0, 0, team), layer);
+  (team == 0 ? myName : enemyName) = Add(game_.make<UIPlayerName>(0, 0, team), layer);
   if (game_.traits().hasHealth) {
-    (team == 0 ? myHealth : enemyHealth) = Add(game_.make<UIHealthBar>(x, 35, team), layer);
+    (team == 0 ? myHealth : enemyHealth) = Add(game_.make<UIHealthBar>(0, 35, team), layer);
   }
   if (game_.traits().hasEmotes) {
     messages[team] = Add(game_.make<UIMessage>(team == 0 ? 100 : -100, 100, team), layer);
@@ -93,10 +92,9 @@ void GUI::Clear() {
   isTouched = false;
 }
 
-double GUI::leftInset() const { return game_.session.safeAreaInsets[0] / game_.screenScaleFactor; }
-
 void GUI::StageResized() {
   if (!playerLayer) return;
+  playerLayer->x = game_.session.safeAreaInsets[0];
   playerLayer->setScale(game_.screenScaleFactor);
   enemyLayer->setScale(game_.screenScaleFactor);
   enemyLayer->x = game_.screenWidth;
@@ -172,8 +170,8 @@ void GUI::Log(CardObject* card, int team, bool skip) {
   }
   constexpr double first = 274, next = 25;
   const double x = first + next * logs_[team].size();
-  auto* entry = game_.make<UICardLoged>(card ? card->cardInfo : nullptr, team == 0 ? x + leftInset() : -x,
-                                        50.0, team, card && card->isSkilled, skip);
+  auto* entry = game_.make<UICardLoged>(card ? card->cardInfo : nullptr, team == 0 ? x : -x, 50.0, team,
+                                        card && card->isSkilled, skip);
   logs_[team].push_back(Add(entry, team == 0 ? playerLayer : enemyLayer));
 }
 

@@ -113,7 +113,6 @@ class GUI : public runtime::Container {
   void add(UIComponent* component, runtime::Container* container);
   void CreateSide(int team);
   void ClearLog(int team);
-  double leftInset() const;  // in the units of the side layers
   void open(Window* window);
 
   Game& game_;

@@ -57,15 +57,12 @@ void UIHint::StageResized() { setScale(std::max(1.0, game.screenScaleFactor)); }
 
 // Writing
 
-void UIHint::Clear() {
-  lines_->removeChildren();
-  height_ = 0;
-}
+void UIHint::Clear() { lines_->removeChildren(); }
 
 runtime::Container& UIHint::AddLine(double gap) {
-  height_ = lines_->numChildren() > 0 ? lines_->getBounds(lines_).height + gap : 0;
+  const double y = lines_->numChildren() > 0 ? lines_->getBounds(lines_).height + gap : 0;
   auto& line = lines_->make<runtime::Container>();
-  line.y = height_;
+  line.y = y;
   return line;
 }
 

@@ -35,7 +35,6 @@ class UIHint : public UIComponent {
  private:
   runtime::Container* lines_ = nullptr;
   runtime::Image* ground_ = nullptr;
-  double height_ = 0;
   bool isHidden_ = true;
 };
 
