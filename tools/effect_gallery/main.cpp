@@ -165,6 +165,8 @@ const Exhibit exhibits[] = {
        EffectEnergyShield(*board.owner);
        board.game.after(1000, [&] { board.owner->TakeHit(board.target); });
      }},
+    {"EffectSoughtElement", 2,
+     [](Board& board) { EffectSoughtElement(*board.owner, board.target->cardInfo->element); }},
     {"EffectFacelessCopying", 1.2, [](Board& board) { EffectFacelessCopying(*board.owner); }},
     {"EffectOgreRage", 0.6, [](Board& board) { EffectOgreRage(*board.owner); }},
     {"EffectMinotaurConterstrike", 1,

@@ -202,7 +202,7 @@ class SoughtElement : public EffectBase {
 
   void Update(double) override {
     if (owner->isDestroyed) return Recycle();
-    setPosition(owner->position() + Point{0, 60});
+    setPosition(owner->position() + Point{0, 45});
     visible = owner->visible;
     alpha = game.scene.tick;
   }

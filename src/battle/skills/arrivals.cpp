@@ -38,11 +38,13 @@ std::vector<CardObjectSpell*> spellsAround(const CardObjectUnit& unit) {
   return spells;
 }
 
-void grow(CardObjectUnit& unit, const SkillRow& row, const std::vector<CardCell*>& cells, bool taken) {
-  const auto count = std::ranges::count_if(
-      cells, [taken](const CardCell* cell) { return (cell->childCard != nullptr) == taken; });
-  if (count == 0) return;
-  const int bonus = row.amount * static_cast<int>(count);
+template <std::vector<CardCell*> Scene::*cells, bool taken>
+void grow(CardObjectUnit& unit, const SkillRow& row) {
+  const int bonus =
+      row.amount * static_cast<int>(std::ranges::count_if(unit.game.scene.*cells, [](const CardCell* cell) {
+        return (cell->childCard != nullptr) == taken;
+      }));
+  if (bonus == 0) return;
   unit.CacheParams({bonus, bonus, bonus, bonus});
   unit.ChangeParams(bonus);
 }
@@ -100,27 +102,19 @@ SkillPtr RecastSpells(CardObjectUnit& owner, const SkillRow& row) {
 // The whole board
 
 SkillPtr GrowByUnits(CardObjectUnit& owner, const SkillRow& row) {
-  return once(owner, row, [](CardObjectUnit& unit, const SkillRow& row) {
-    grow(unit, row, unit.game.scene.unitCells, true);
-  });
+  return once(owner, row, grow<&Scene::unitCells, true>);
 }
 
 SkillPtr GrowByRoom(CardObjectUnit& owner, const SkillRow& row) {
-  return once(owner, row, [](CardObjectUnit& unit, const SkillRow& row) {
-    grow(unit, row, unit.game.scene.unitCells, false);
-  });
+  return once(owner, row, grow<&Scene::unitCells, false>);
 }
 
 SkillPtr GrowBySpells(CardObjectUnit& owner, const SkillRow& row) {
-  return once(owner, row, [](CardObjectUnit& unit, const SkillRow& row) {
-    grow(unit, row, unit.game.scene.supportCells, true);
-  });
+  return once(owner, row, grow<&Scene::supportCells, true>);
 }
 
 SkillPtr GrowBySpellRoom(CardObjectUnit& owner, const SkillRow& row) {
-  return once(owner, row, [](CardObjectUnit& unit, const SkillRow& row) {
-    grow(unit, row, unit.game.scene.supportCells, false);
-  });
+  return once(owner, row, grow<&Scene::supportCells, false>);
 }
 
 // Rewards. The server pays them out after the battle; here they only fly.

@@ -50,7 +50,7 @@ class LegacyToNeighbours : public Legacy {
     bool isAny = false;
     for (const CardCell* cell : home_->connections) {
       CardObjectUnit* unit = unitOn(cell);
-      if (!unit || (unit->team == owner()->team) != toFriends_) continue;
+      if (!unit || (unit->team == owner()->team) != toFriends_ || PassesOver(*unit)) continue;
       give_(*unit);
       isAny = true;
     }

@@ -1,6 +1,4 @@
 // Units that gather their strength for three phases and then cast it once.
-#include <ranges>
-
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/skills/helpers.h"
@@ -47,38 +45,46 @@ class FlameRitual : public Ritual {
   }
 };
 
-class FreezeRitual : public Ritual {
+class RitualOnFoe : public Ritual {
  public:
   using Ritual::Ritual;
 
  private:
   void Cast(const Hold& hold) override {
     CardObjectUnit* target = Pick(game, Foes(), &CardObject::rank);
-    if (!target) return Finish(hold);
-    const auto freeze = [this, target, hold] {
-      Special_frozen(*owner(), *target, game.done([this, hold] { Finish(hold); }));
+    target ? CastOn(*target, hold) : Finish(hold);
+  }
+  virtual void CastOn(CardObjectUnit& target, const Hold& hold) = 0;
+};
+
+class FreezeRitual : public RitualOnFoe {
+ public:
+  using RitualOnFoe::RitualOnFoe;
+
+ private:
+  void CastOn(CardObjectUnit& target, const Hold& hold) override {
+    const auto freeze = [this, &target, hold] {
+      Special_frozen(*owner(), target, game.done([this, hold] { Finish(hold); }));
     };
     EffectDungeonSpellAtttack(game, {.start = owner()->position(),
-                                     .end = target->position(),
+                                     .end = target.position(),
                                      .element = Element::WATER,
                                      .speedMult = 2,
                                      .callback = game.done(freeze)});
   }
 };
 
-class DrainRitual : public Ritual {
+class DrainRitual : public RitualOnFoe {
  public:
-  using Ritual::Ritual;
+  using RitualOnFoe::RitualOnFoe;
 
  private:
-  void Cast(const Hold& hold) override {
-    CardObjectUnit* target = Pick(game, Foes(), &CardObject::rank);
-    if (!target) return Finish(hold);
-    EffectParamsVampiric(*owner(), *target, game.done([this, target, hold] {
-      target->EndRaises();
-      const Corners drained = target->params;
-      target->ChangeParams(-9999, {}, false);
-      owner()->ChangeParams(+1, {}, true, &drained);
+  void CastOn(CardObjectUnit& target, const Hold& hold) override {
+    EffectParamsVampiric(*owner(), target, game.done([this, &target, hold] {
+      target.EndRaises();
+      const Corners drained = target.params;
+      target.ChangeParams(-9999, {}, false);
+      owner()->ChangeParams(+1, {}, true, &drained);  // shown as a rise
       Finish(hold);
     }));
   }

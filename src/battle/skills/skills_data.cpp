@@ -106,7 +106,7 @@ constexpr SkillRow rows[] = {
     {"c_green_medusa",     ShiftOthers,     U_SETUP,       "earth",  -5, IMMUNE | FROZEN | GHOST | ANTIMAGIC},
     {"c_yellow_wyvern",    ShiftOthers,     U_SETUP,       "air",    -5, IMMUNE | FROZEN | GHOST | ANTIMAGIC},
     // Portals
-    {"c_red_spidy",        ShieldFriends,   U_TAKE_DAMAGE, "",        0, NOBODY},
+    {"c_red_spidy",        ShieldFriends,   U_TAKE_DAMAGE, "",        0, GHOST},
     {"c_blue_mermaid",     FreezeFoes,      U_TAKE_DAMAGE, "",        0, NOBODY},
     {"c_green_troll",      LeaveStench,     U_TAKE_DAMAGE, "",        6, NOBODY},
     {"c_yellow_shadow",    HauntCell,       U_TAKE_DAMAGE, "",        0, NOBODY},
