@@ -1,5 +1,12 @@
+#include <algorithm>
+
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_object.h"
 #include "battle/hud/side_status.h"
 #include "battle/hud/turn_banner.h"
+#include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/window_plask.h"
 #include "hud_fixture.h"
 
 namespace battle {
@@ -46,21 +53,47 @@ TEST_F(HudTest, theBannerHandsOverOnceForEachShow) {
   EXPECT_FALSE(banner->visible);
 }
 
+TEST_F(HudTest, aDuelIsPlayedByTapsFromTheTossToTheResult) {
+  startTurn();
+  const auto playUnit = [this] {
+    const auto& hand = gui().myHub->list;
+    const auto unit = std::find_if(hand.begin(), hand.end(), [](const CardObject* card) {
+      return card->canBePlaced && card->cardInfo->id == CardInfo::ID_FIGHTER;
+    });
+    const auto& cells = game().scene.unitCells;
+    const auto cell =
+        std::find_if(cells.begin(), cells.end(), [](const CardCell* cell) { return !cell->childCard; });
+    if (unit == hand.end() || cell == cells.end()) return;
+    tap((*unit)->localToGlobal({}));
+    tap((*cell)->localToGlobal({}));
+  };
+  ASSERT_TRUE(until(
+      [&] {
+        if (!game().mode->isEnded && game().mode->isPlayerTurn && !gui().myHub->isBlocked) playUnit();
+        return game().mode->isEnded;
+      },
+      600));
+  EXPECT_TRUE(gui().HasWindow<WindowPlask>());
+  commands.clear();
+  run(8);
+  EXPECT_THAT(commands, testing::ElementsAre("localsession.finish"));
+}
+
 // The turn clock
 
 TEST_F(HudTest, timeThatRunsOutSkipsOnlyThePlayersTurn) {
   session.turn_timeout = 12;
-  startTurn();
-  run(11);
-  EXPECT_TRUE(game().mode->isPlayerTurn);
-  run(1.1);
-  EXPECT_FALSE(game().mode->isPlayerTurn);
-
-  game().mode->isPlayerTurn = false;
-  gui().StartTurnTime();
-  const int turn = game().mode->turn;
-  for (double left = 13; left > 0 && game().mode->turn == turn; left -= 0.5) run(0.5);
-  EXPECT_FALSE(gui().turnTime->turnTimer.running());
+  for (const bool mine : {true, false}) {
+    session.first_turn_is_mine = mine;
+    startTurn("pvp");
+    commands.clear();
+    run(11);
+    EXPECT_EQ(game().mode->isPlayerTurn, mine);
+    run(20);
+    EXPECT_FALSE(game().mode->isPlayerTurn) << "the opponent's turn lasts until he moves";
+    EXPECT_EQ(std::count(commands.begin(), commands.end(), "multiplayerpvp.skip_turn"), mine ? 1 : 0);
+    main.reset();
+  }
 }
 
 TEST_F(HudTest, withoutALimitTheTurnLasts) {

@@ -123,6 +123,7 @@ void WindowCardDescription::Added() {
 void WindowCardDescription::Set(const CardObject& card) {
   Fill(*card.cardInfo, card.team, card.isSkilled);
   picture_->setPosition(picture_->parent()->globalToLocal(card.localToGlobal({})));
+  picture_->setScale(0.5);
   isFlying_ = true;
   setUpdatable(true);
 }
@@ -131,7 +132,9 @@ void WindowCardDescription::Update(double seconds) {
   if (!isFlying_) return CardPlaque::Update(seconds);
   const runtime::Point way = runtime::Point{pictureX, 0} - picture_->position();
   isFlying_ = way.length() > 1;
-  picture_->setPosition(picture_->position() + way * (isFlying_ ? std::min(1.0, flightSpeed * seconds) : 1));
+  const double share = isFlying_ ? std::min(1.0, flightSpeed * seconds) : 1;
+  picture_->setPosition(picture_->position() + way * share);
+  picture_->setScale(picture_->scaleX + (1 - picture_->scaleX) * share);
   if (!isFlying_) Show();
 }
 

@@ -169,6 +169,7 @@ void WindowTools::Zoom(int direction) {
 
 void WindowTools::ResetZoomStep() {
   zoomStep_ = 0;
+  zoomBase_ = game.scene.zoom;
   for (const char* name : {"ZoomIn", "ZoomOut"}) {
     if (UIButton* tool = button(name)) tool->isBlocked = false;
   }
