@@ -53,7 +53,7 @@ class IceCover : public HeldEffect {
   void Start() override {
     setScale(2);
     alpha = 0;
-    parent()->swapChildren(*this, parent()->childAt(0));
+    parent()->setChildIndex(*this, 0);  // beneath the marker
   }
 };
 
