@@ -1,4 +1,6 @@
 // Units that make more of a clash: the raging ogre and the healers.
+#include <limits>
+
 #include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_unit.h"
