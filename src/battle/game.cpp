@@ -221,6 +221,7 @@ void Game::discard(Entity& entity) {
   const auto place = std::find_if(entities_.rbegin(), entities_.rend(),
                                   [&](const auto& other) { return other.get() == &entity; });
   if (place == entities_.rend()) return;
+  scene.Forget(entity);
   application.release(std::move(*place));
   entities_.erase(std::next(place).base());
 }

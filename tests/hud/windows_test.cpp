@@ -1,3 +1,4 @@
+#include "battle/board/scene.h"
 #include "battle/cards/card_object.h"
 #include "battle/hud/emotes.h"
 #include "battle/hud/ui_card_loged.h"
@@ -77,7 +78,12 @@ TEST_F(BoxTest, leavesOpenWhatMayStayBelow) {
   startTurn();
   gui().OpenWindow<WindowEmotes>();
   EXPECT_TRUE(gui().HasAnyActiveWindow());
+  run(0.1);
+  application.stage.press({100, 600});
+  run(0.1);
+  ASSERT_NE(game().scene.lastClickedEntity, nullptr);
   open();
+  EXPECT_EQ(game().scene.lastClickedEntity, nullptr) << "the window that was touched has gone";
   EXPECT_FALSE(gui().HasWindow<WindowEmotes>());
   EXPECT_TRUE(gui().HasWindow<WindowTools>());
 }
@@ -93,6 +99,13 @@ int countObjects(const runtime::DisplayObject& object) {
 TEST_F(BoxTest, aThousandWindowsLeaveNothingBehind) {
   startTurn();
   const int before = countObjects(gui());
+  WindowPlask& box = open();
+  const auto button =
+      static_cast<const runtime::Container&>(box.childAt(1)).children().back()->weak_from_this();
+  EXPECT_FALSE(button.expired());
+  gui().CloseWindow(&box);
+  turn();
+  EXPECT_TRUE(button.expired()) << "it is freed, not only hidden";
   for (int i = 0; i < 1000; ++i) {
     gui().CloseWindow(&open());
     gui().CloseWindow(gui().OpenWindow<WindowEmotes>());

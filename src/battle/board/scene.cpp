@@ -163,6 +163,11 @@ void Scene::Remove(Entity* entity) {
   if (!entity->isRemoved) entity->Removed();
 }
 
+void Scene::Forget(const Entity& entity) {
+  if (lastClickedEntity == &entity) lastClickedEntity = nullptr;
+  if (view_->pressed == &entity) view_->pressed = nullptr;
+}
+
 void Scene::AddToUpdate(Entity& entity) {
   if (std::find(_UPDATE_LIST.begin(), _UPDATE_LIST.end(), &entity) == _UPDATE_LIST.end()) {
     _UPDATE_LIST.push_back(&entity);

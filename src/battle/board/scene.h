@@ -30,6 +30,7 @@ class Scene : public runtime::Container {
     return add(entity, container) ? entity : nullptr;
   }
   void Remove(Entity* entity);
+  void Forget(const Entity& entity);  // it is about to be freed
   void AddToUpdate(Entity& entity);
   void RemoveFromUpdate(Entity& entity);
   const std::vector<Entity*>& entityList() const { return _ENTITY_LIST; }

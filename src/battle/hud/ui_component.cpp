@@ -9,6 +9,7 @@ UIComponent::UIComponent(Game& game, double x, double y) : Entity(game, x, y) { 
 
 UIComponent* UIComponent::Add(UIComponent* component, runtime::Container* container) {
   components_.push_back(component);
+  component->partsEndToo |= partsEndToo;
   game.scene.Add(component, container ? container : this);
   return component;
 }
@@ -37,7 +38,10 @@ void UIComponent::SetText(runtime::TextField& field, const std::string& text, do
 }
 
 void UIComponent::Removed() {
-  for (UIComponent* component : std::exchange(components_, {})) game.scene.Remove(component);
+  for (UIComponent* component : std::exchange(components_, {})) {
+    game.scene.Remove(component);
+    if (partsEndToo && !game.isDestroying()) game.discard(*component);
+  }
   Entity::Removed();
 }
 
