@@ -21,7 +21,9 @@ enum PassedOver : unsigned {
   HARMLESS = 64,  // can't attack
   MEKKA = 128,
   MINOTAUR = 256,
-  RAGING = 512  // an ogre or a golem that still has its skill
+  RAGING = 512,  // an ogre or a golem that still has its skill
+  HYPNOTIST = 1024,
+  RIVAL = 2048  // can still use the same rule
 };
 
 struct SkillRow {
@@ -32,6 +34,12 @@ struct SkillRow {
   int amount;
   unsigned passesOver;
 };
+
+// Against the foes beside it, once
+Rule TurnCorner;     // the corner that the amount names, for good, towards one that would win
+Rule GrowAmongFoes;  // all corners by the amount for one pass, if there are two or more
+Rule TakeOverFoe;    // one of the element that has a corner of 0
+Rule GuardCorner;    // for one pass the amount, towards one of the element that it can't beat
 
 // Whole elements
 Rule ShiftElement;  // every unit of the element, once

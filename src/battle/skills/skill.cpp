@@ -68,7 +68,10 @@ bool Skill::PassesOver(const CardObjectUnit& unit) const {
          any(BEATEN, unit.isAttacked || unit.isDestroyed) || any(LEAVING, unit.isPreparedToRemove) ||
          any(HARMLESS, unit.damage <= 0) || any(MEKKA, unit.name == "c_red_mekka") ||
          any(MINOTAUR, unit.name == "c_green_minotaur") ||
-         any(RAGING, unit.skill && (unit.name == "c_yellow_ogre" || unit.name == "c_green_golem"));
+         any(RAGING, unit.skill && (unit.name == "c_yellow_ogre" || unit.name == "c_green_golem")) ||
+         any(HYPNOTIST, unit.name == "c_red_alchemist" || unit.name == "c_blue_wizard" ||
+                            unit.name == "c_green_druid" || unit.name == "c_yellow_lich") ||
+         any(RIVAL, unit.skill && !unit.skill->isUsed && unit.skill->row.rule == row.rule);
 }
 
 std::vector<CardObjectUnit*> Skill::Foes() const {

@@ -1,0 +1,137 @@
+// Units that answer the foes beside them, once.
+#include <algorithm>
+
+#include "battle/cards/card_object_unit.h"
+#include "battle/skills/helpers.h"
+#include "battle/skills/rules.h"
+
+namespace battle {
+
+namespace {
+
+// Draws one of the foes beside it that fit, and acts in that direction.
+class AnswerToOne : public Skill {
+ public:
+  using Skill::Skill;
+
+  void Use(Hold hold) override {
+    if (isUsed) return hold.goOn();
+    std::vector<CardCell*> cells;
+    for (int direction = 0; direction < 4; ++direction) {
+      const CardObjectUnit* foe = Foe(direction);
+      if (foe && !PassesOver(*foe) && Fits(*foe, direction)) cells.push_back(foe->parentCell);
+    }
+    const CardCell* cell = Pick(game, std::move(cells), &CardCell::id);
+    if (!cell) return hold.goOn();
+    const auto& connections = owner()->parentCell->connections;
+    Answer(static_cast<int>(std::ranges::find(connections, cell) - connections.begin()), hold);
+  }
+
+ private:
+  virtual bool Fits(const CardObjectUnit& foe, int direction) const = 0;
+  virtual void Answer(int direction, const Hold& hold) = 0;  // ends the hold
+};
+
+class Impudence : public AnswerToOne {
+ public:
+  using AnswerToOne::AnswerToOne;
+
+ private:
+  bool Fits(const CardObjectUnit& foe, int direction) const override {
+    const Corners& mine = owner()->params;
+    const int theirs = foe.params[(direction + 2) % 4];
+    return direction != row.amount && theirs > mine[direction] && theirs <= mine[row.amount];
+  }
+  void Answer(int direction, const Hold& hold) override {
+    EffectSkillT1(*owner(), game.done([this, direction, hold] {
+      std::swap(owner()->params[row.amount], owner()->params[direction]);
+      owner()->UpdateParamsTexts();
+      Spend();
+      hold.goOn();
+    }));
+  }
+};
+
+class Hypnosis : public AnswerToOne {
+ public:
+  using AnswerToOne::AnswerToOne;
+
+ private:
+  bool Fits(const CardObjectUnit& foe, int) const override {
+    return foe.cardInfo->element == row.element && std::ranges::count(foe.params, 0) > 0;
+  }
+  void Answer(int direction, const Hold& hold) override {
+    Spend();
+    Foe(direction)->Flip(CardObjectUnit::FlipTo::otherSide, game.done([this, hold] { Finish(hold); }));
+  }
+};
+
+class Guard : public AnswerToOne {
+ public:
+  using AnswerToOne::AnswerToOne;
+
+ private:
+  bool Fits(const CardObjectUnit& foe, int) const override { return foe.cardInfo->element == row.element; }
+  // Whoever is drawn and needs no answer leaves it waiting, and so does an ogre that can still rage.
+  void Answer(int direction, const Hold& hold) override {
+    const CardObjectUnit& foe = *Foe(direction);
+    const int mine = owner()->params[direction];
+    if (mine <= foe.params[(direction + 2) % 4] && !(foe.name == "c_yellow_ogre" && foe.skill)) {
+      Corners missing{};
+      missing[direction] = row.amount - mine;
+      owner()->Raise(missing, CardObjectUnit::Until::endStep);
+      Spend();
+    }
+    hold.goOn();
+  }
+};
+
+class Brawl : public Skill {
+ public:
+  using Skill::Skill;
+
+  void Use(Hold hold) override {
+    int foes = 0;
+    for (int direction = 0; direction < 4; ++direction) {
+      const CardObjectUnit* foe = Foe(direction);
+      if (foe && !PassesOver(*foe)) ++foes;
+    }
+    if (!isUsed && foes >= 2) {
+      const int more = row.amount;
+      owner()->Raise({more, more, more, more}, CardObjectUnit::Until::endStep);
+      owner()->UpdateParamsTexts();
+      ShowChange(true);
+      Spend();
+    }
+    hold.goOn();
+  }
+  void Complete(Hold hold) override {
+    if (isUsed) ShowChange(false);
+    Skill::Complete(hold);
+  }
+
+ private:
+  void ShowChange(bool isPositive) {
+    if (owner()->areParamsShown()) EffectParamsChange(*owner(), isPositive);
+  }
+};
+
+}  // namespace
+
+std::unique_ptr<Skill> TurnCorner(CardObjectUnit& owner, const SkillRow& row) {
+  return std::make_unique<Impudence>(owner, row);
+}
+
+std::unique_ptr<Skill> GrowAmongFoes(CardObjectUnit& owner, const SkillRow& row) {
+  return std::make_unique<Brawl>(owner, row);
+}
+
+std::unique_ptr<Skill> TakeOverFoe(CardObjectUnit& owner, const SkillRow& row) {
+  return std::make_unique<Hypnosis>(owner, row);
+}
+
+std::unique_ptr<Skill> GuardCorner(CardObjectUnit& owner, const SkillRow& row) {
+  return std::make_unique<Guard>(owner, row);
+}
+
+}  // namespace battle
