@@ -56,15 +56,17 @@ TEST_F(BoardTest, showsTheWholeBoardWhereTheInterfaceLeavesRoom) {
     application.stage.resize(width, height);
     pass(0.1);
     const runtime::Rectangle room = game->gui.freeRectangle();
-    const runtime::Rectangle board = game->scene.cellsContainer->getBounds(nullptr);
-    EXPECT_GE(board.x, room.x - 2) << width;
-    EXPECT_GE(board.y, room.y - 2) << width;
-    EXPECT_LE(board.right(), room.right() + 2) << width;
-    EXPECT_LE(board.bottom(), room.bottom() + 2) << width;
+    const runtime::Point first = game->scene.toStage(unitCell(0)->position() - runtime::Point{180, 180});
+    const runtime::Point last = game->scene.toStage(unitCell(8)->position() + runtime::Point{180, 180});
+    EXPECT_GE(first.x, room.x - 2) << width;
+    EXPECT_GE(first.y, room.y - 2) << width;
+    EXPECT_LE(last.x, room.right() + 2) << width;
+    EXPECT_LE(last.y, room.bottom() + 2) << width;
   }
 }
 
 TEST_F(BoardTest, theViewSettlesAfterALongFrame) {
+  turn();  // fits the view a last time
   game->scene.ZoomTo(0.6);
   turn(5000);
   turn(5000);

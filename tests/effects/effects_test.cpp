@@ -263,6 +263,7 @@ TEST_F(EffectsTest, cloudEndsWithItsParticles) {
 }
 
 TEST_F(EffectsTest, burstPlaysOutWhereItCanBeSeen) {
+  turn();  // fits the view a last time
   game->scene.ZoomTo(2, true);
   game->scene.FocusTo(300, 0);
   turn();

@@ -264,9 +264,12 @@ void Scene::ZoomTo(double value, bool immediately) {
 }
 
 void Scene::FitToView() {
-  if (!canFitView || !view_->world) return;
-  const runtime::Rectangle board = cellsContainer->getBounds(view_->world);
-  if (board.empty()) return;
+  if (!canFitView || !view_->world || cells.empty()) return;
+  constexpr double half = Game::MORV_SIZE / 2.0;
+  runtime::Rectangle board;
+  for (const CardCell* cell : cells) {
+    board = board.united({cell->x - half, cell->y - half, 2 * half, 2 * half});
+  }
   const runtime::Rectangle free = freeScreen();
   ZoomTo(std::min(free.width / board.width, free.height / board.height), true);
   if (auto* tools = game_.gui.GetWindow<WindowTools>()) tools->ResetZoomStep();
