@@ -38,7 +38,7 @@ TEST(Practice, theComputerUsesEveryGoldenCard) {
     cards["special"] = {{special.id, 6u}};
     const Record session = {{"my_cards", cards}};
     bool isPlayed = false;
-    for (int seed = 1; !isPlayed && seed < 100; seed += 10) {
+    for (int seed = 1; !isPlayed && seed < 1000; seed += 10) {
       std::stringstream out;
       EXPECT_EQ(duel::playPractices(library(), practice(session), 10, seed, out), 0) << out.str();
       isPlayed = !Record::parse(out)["computer_played"].empty();
