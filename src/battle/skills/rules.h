@@ -52,6 +52,7 @@ Rule GrowBySpells, GrowBySpellRoom;  // the same for spells
 Rule EarnCoins, EarnCatalyst, EarnDiamond, EarnScroll;
 
 // When beaten
+Rule TradeWithVictor;                         // each goes to the other's hand
 Rule ShieldFriends, FreezeFoes, LeaveStench;  // around the cell of the first pass
 Rule HauntCell;                               // stays as a ghost
 Rule SplitInTwo;                              // leaves copies nearby

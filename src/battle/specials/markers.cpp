@@ -88,7 +88,7 @@ void Special_suicide(CardObject&, CardObject& target, Done done) {
   mark(target, Action::SUICIDE, [done](CardObjectUnit& unit) {
     unit.specialToggleHandler = [](CardObject* instigator, CardObjectUnit&) {
       auto* enemy = dynamic_cast<CardObjectUnit*>(instigator);
-      if (!enemy) return;
+      if (!enemy || !enemy->parentCell) return;  // it has left the board since
       enemy->RemoveAllAssists();
       enemy->instigatorElement = Element::FIRE;
       enemy->Defeat();

@@ -1,0 +1,64 @@
+// Units that change hands with whoever beats them.
+#include "battle/cards/card_object_unit.h"
+#include "battle/modes/mode_base.h"
+#include "battle/skills/helpers.h"
+#include "battle/skills/rules.h"
+
+namespace battle {
+
+namespace {
+
+class FairTrade : public Skill {
+ public:
+  using Skill::Skill;
+
+  void OwnerTakeDamage(CardObjectUnit& victor, CardCell*) override {
+    if (!victor.parentCell || PassesOver(victor)) return;
+    victor_ = &victor;
+    StayBeaten(*owner());
+    Leave(*owner());
+    Leave(victor);
+    Spend();
+    mode().AddSavedSkill(*this);
+  }
+  void Complete(Hold hold) override {
+    if (!victor_) return hold.goOn();
+    owner()->RemoveWeapon();
+    flying_ = 2;
+    for (CardObjectUnit* unit : {owner(), victor_}) {
+      FlyToHand(*unit, unit->team, game.done([this, hold] {
+        if (--flying_ > 0) return;
+        Arrive(*victor_, victor_->skill != nullptr);
+        Arrive(*owner(), false);
+        Finish(hold);
+      }));
+    }
+  }
+
+ private:
+  // It lies there until the end step, but it is out of reach for every other rule.
+  static void Leave(CardObjectUnit& unit) {
+    unit.parentCell->childCard = nullptr;
+    unit.parentCell = nullptr;
+    unit.ChangeTeam();
+    EffectCardReturn(unit);
+  }
+  void Arrive(CardObjectUnit& unit, bool withSkill) {
+    Corners corners = unit.cardInfo->params;
+    for (int i = 0; i < 4; ++i) corners[i] += unit.grinds[i];
+    if (unit.cachedParams()) corners = *unit.cachedParams();
+    MakeRoomInHand(game, unit.team);
+    PutIntoHand(unit, unit.team, {.withSkill = withSkill, .corners = &corners});
+  }
+
+  CardObjectUnit* victor_ = nullptr;
+  int flying_ = 0;
+};
+
+}  // namespace
+
+std::unique_ptr<Skill> TradeWithVictor(CardObjectUnit& owner, const SkillRow& row) {
+  return std::make_unique<FairTrade>(owner, row);
+}
+
+}  // namespace battle
