@@ -58,6 +58,17 @@ Rule HauntCell;                               // stays as a ghost
 Rule SplitInTwo;                              // leaves copies nearby
 Rule Reborn;                                  // comes back elsewhere; the old cell takes on the element
 
+// Back to the hand, without the skill
+Rule ReturnWithFoe;    // one beside it that has a skill, and loses it
+Rule ReturnFromFoe;    // one beside it that would win
+Rule ReturnByBeating;  // anybody
+Rule ReturnWithSpell;  // one in reach of another element, which ends
+
+// To another cell
+Rule MoveOntoBeaten;        // that of the first unit that it has destroyed
+Rule MoveAway;              // from foes that would win
+Rule PushFoe, SwapWithFoe;  // that would win
+
 // A copy of itself, without the skill
 Rule CopyNextToSpell, CopyNextToUnit, CopyOntoBeaten;
 
@@ -65,6 +76,7 @@ Rule CopyNextToSpell, CopyNextToUnit, CopyOntoBeaten;
 Rule ShootWhenAlone, ShootAsWreck, StrikeBack;
 
 // In a clash
+Rule DoubleCorners;  // for one pass, towards foes of the element that only this beats
 Rule RageAtFoe;      // the corner towards a strong foe, alone beside it, is the amount
 Rule HealByBeating;  // units of the element
 

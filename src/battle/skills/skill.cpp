@@ -61,6 +61,11 @@ CardObjectUnit* Skill::Foe(int direction) const {
   return unit && unit->team != owner_->team ? unit : nullptr;
 }
 
+int Skill::FacingCorner(int direction) const {
+  const CardCell& cell = *owner_->parentCell;
+  return (owner_->team == 0 ? cell.influenceEnemy : cell.influencePlayer)[direction];
+}
+
 bool Skill::PassesOver(const CardObjectUnit& unit) const {
   const auto any = [&](PassedOver kind, bool isSuch) { return (row.passesOver & kind) != 0 && isSuch; };
   return any(IMMUNE, unit.isImmune) || any(FROZEN, unit.HasAction(Action::FROZEN)) ||

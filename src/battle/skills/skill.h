@@ -53,6 +53,7 @@ class Skill {
   bool CountPhase();  // asked in every pass; true when one has gone by
   // The opponent's unit in the next cell of that direction, if there is one.
   CardObjectUnit* Foe(int direction) const;
+  int FacingCorner(int direction) const;              // of that unit when the step began
   bool PassesOver(const CardObjectUnit& unit) const;  // as its row says
   std::vector<CardObjectUnit*> Foes() const;  // the opponent's units on cells that it doesn't pass over
 

@@ -1,0 +1,166 @@
+// Units that go back to their hand and lose their skill.
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_spell.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/modes/mode_base.h"
+#include "battle/skills/helpers.h"
+#include "battle/skills/rules.h"
+
+namespace battle {
+
+namespace {
+
+class Return : public Skill {
+ public:
+  using Skill::Skill;
+
+  void Complete(Hold hold) override {
+    if (!isUsed) return hold.goOn();
+    std::erase_if(leaving_, [](const CardObjectUnit* unit) { return !unit->parentCell; });  // fallen since
+    if (leaving_.empty()) return Finish(hold);
+    flying_ = leaving_.size();
+    for (CardObjectUnit* unit : leaving_) {
+      FlyToHand(*unit, unit->team, game.done([this, hold] {
+        if (--flying_ == 0) Arrive(hold);
+      }));
+    }
+  }
+
+ protected:
+  void Leave(CardObjectUnit& unit) {
+    unit.isPreparedToRemove = true;
+    EffectCardReturn(unit);
+    leaving_.push_back(&unit);
+  }
+  void LeaveAlone() {
+    Leave(*owner());
+    Spend();
+  }
+  // What it takes along goes even if it falls before.
+  void LeaveWithOther() {
+    LeaveAlone();
+    mode().AddSavedSkill(*this);
+  }
+
+ private:
+  // All at once: both modules of a duel must make the new cards in the same order.
+  void Arrive(const Hold& hold) {
+    for (CardObjectUnit* unit : leaving_) {
+      unit->RemoveAllDebuffs();
+      MakeRoomInHand(game, unit->team);
+      PutIntoHand(*unit, unit->team, {.corners = &unit->params});
+    }
+    Finish(hold);
+  }
+
+  std::vector<CardObjectUnit*> leaving_;
+  std::size_t flying_ = 0;
+};
+
+class ReturnBesideFoe : public Return {
+ public:
+  using Return::Return;
+
+  void Use(Hold hold) override {
+    for (int direction = 0; direction < 4 && !owner()->isPreparedToRemove; ++direction) {
+      CardObjectUnit* foe = Foe(direction);
+      if (foe && !PassesOver(*foe)) Meet(*foe, direction);
+    }
+    hold.goOn();
+  }
+
+ private:
+  virtual void Meet(CardObjectUnit& foe, int direction) = 0;
+};
+
+class Boarding : public ReturnBesideFoe {
+ public:
+  using ReturnBesideFoe::ReturnBesideFoe;
+
+ private:
+  void Meet(CardObjectUnit& foe, int) override {
+    if (!foe.skill) return;
+    LeaveWithOther();
+    Leave(foe);
+    foe.SkillContainerVisibility(false);
+    const bool isReturning = foe.skill->isUsed && dynamic_cast<Return*>(foe.skill.get());
+    if (!isReturning) foe.skill->Clear();  // otherwise it still has to take somebody along
+  }
+};
+
+class Escape : public ReturnBesideFoe {
+ public:
+  using ReturnBesideFoe::ReturnBesideFoe;
+
+ private:
+  void Meet(CardObjectUnit&, int direction) override {
+    if (FacingCorner(direction) > owner()->params[direction]) LeaveAlone();
+  }
+};
+
+class Raid : public Return {
+ public:
+  using Return::Return;
+
+  // It escapes an earlier hit. A later one destroys it, but costs no health.
+  void OwnerHit(CardObjectUnit&, CardCell*) override {
+    CardObjectUnit& self = *owner();
+    self.canHitOwner = false;
+    if (!self.parentCell) return;  // it has set off a bomb
+    self.isShaking = self.isAttacked = false;
+    self.hitPoints = 1;
+    std::erase(mode().CARDS_TO_DESTROY, &self);
+    if (!isUsed) LeaveAlone();
+  }
+};
+
+class Exorcism : public Return {
+ public:
+  using Return::Return;
+
+  void Use(Hold hold) override {
+    if (!isUsed) Bind();
+    hold.goOn();
+  }
+  void Complete(Hold hold) override {
+    if (CardObjectSpell* spell = std::exchange(spell_, nullptr)) {
+      EffectSpellSetup(*spell, spell->position());
+      game.scene.Remove(spell);
+    }
+    Return::Complete(hold);
+  }
+
+ private:
+  void Bind() {
+    std::vector<CardObjectSpell*> spells = owner()->parentCell->debuffCards;
+    std::erase_if(spells, [&](const CardObjectSpell* spell) {
+      return !spell->parentCell || spell->cardInfo->element == owner()->cardInfo->element;
+    });
+    spell_ = Pick(game, std::move(spells), &CardObject::parentCellID);
+    if (!spell_) return;
+    std::exchange(spell_->parentCell, nullptr)->childCard = nullptr;
+    LeaveWithOther();
+  }
+
+  CardObjectSpell* spell_ = nullptr;  // off its cell, until the end step
+};
+
+}  // namespace
+
+std::unique_ptr<Skill> ReturnWithFoe(CardObjectUnit& owner, const SkillRow& row) {
+  return std::make_unique<Boarding>(owner, row);
+}
+
+std::unique_ptr<Skill> ReturnFromFoe(CardObjectUnit& owner, const SkillRow& row) {
+  return std::make_unique<Escape>(owner, row);
+}
+
+std::unique_ptr<Skill> ReturnByBeating(CardObjectUnit& owner, const SkillRow& row) {
+  return std::make_unique<Raid>(owner, row);
+}
+
+std::unique_ptr<Skill> ReturnWithSpell(CardObjectUnit& owner, const SkillRow& row) {
+  return std::make_unique<Exorcism>(owner, row);
+}
+
+}  // namespace battle
