@@ -56,7 +56,7 @@ class Evasion : public Move {
  public:
   using Move::Move;
 
-  // Each threat makes it think again.
+  // It draws a cell for each threat and takes the last.
   void Use(Hold hold) override {
     CardCell* cell = nullptr;
     for (int direction = 0; direction < 4; ++direction) {

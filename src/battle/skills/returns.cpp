@@ -36,7 +36,7 @@ class Return : public Skill {
     Leave(*owner());
     Spend();
   }
-  // What it takes along goes even if it falls before.
+  // Whom or what it takes along leaves even if the owner falls first.
   void LeaveWithOther() {
     LeaveAlone();
     mode().AddSavedSkill(*this);
@@ -98,7 +98,7 @@ class Escape : public ReturnBesideFoe {
   }
 };
 
-class Raid : public Return {
+class HitAndRun : public Return {
  public:
   using Return::Return;
 
@@ -114,7 +114,7 @@ class Raid : public Return {
   }
 };
 
-class Exorcism : public Return {
+class SpellTaker : public Return {
  public:
   using Return::Return;
 
@@ -132,10 +132,11 @@ class Exorcism : public Return {
 
  private:
   void Bind() {
-    std::vector<CardObjectSpell*> spells = owner()->parentCell->debuffCards;
-    std::erase_if(spells, [&](const CardObjectSpell* spell) {
-      return !spell->parentCell || spell->cardInfo->element == owner()->cardInfo->element;
-    });
+    std::vector<CardObjectSpell*> spells;
+    for (CardObjectSpell* spell : owner()->parentCell->debuffCards) {
+      if (spell->parentCell && spell->cardInfo->element != owner()->cardInfo->element)
+        spells.push_back(spell);
+    }
     spell_ = Pick(game, std::move(spells), &CardObject::parentCellID);
     if (!spell_) return;
     std::exchange(spell_->parentCell, nullptr)->childCard = nullptr;
@@ -156,11 +157,11 @@ std::unique_ptr<Skill> ReturnFromFoe(CardObjectUnit& owner, const SkillRow& row)
 }
 
 std::unique_ptr<Skill> ReturnByBeating(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<Raid>(owner, row);
+  return std::make_unique<HitAndRun>(owner, row);
 }
 
 std::unique_ptr<Skill> ReturnWithSpell(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<Exorcism>(owner, row);
+  return std::make_unique<SpellTaker>(owner, row);
 }
 
 }  // namespace battle
