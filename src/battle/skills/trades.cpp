@@ -15,6 +15,8 @@ class FairTrade : public Skill {
   void OwnerTakeDamage(CardObjectUnit& victor, CardCell*) override {
     if (!victor.parentCell || PassesOver(victor)) return;
     victor_ = &victor;
+    victorHasSkill_ = victor.skill != nullptr;
+    if (victor.skill) victor.skill->Clear();  // it does nothing more on this board
     StayBeaten(*owner());
     Leave(*owner());
     Leave(victor);
@@ -28,7 +30,7 @@ class FairTrade : public Skill {
     for (CardObjectUnit* unit : {owner(), victor_}) {
       FlyToHand(*unit, unit->team, game.done([this, hold] {
         if (--flying_ > 0) return;
-        Arrive(*victor_, victor_->skill != nullptr);
+        Arrive(*victor_, victorHasSkill_);
         Arrive(*owner(), false);
         Finish(hold);
       }));
@@ -52,6 +54,7 @@ class FairTrade : public Skill {
   }
 
   CardObjectUnit* victor_ = nullptr;
+  bool victorHasSkill_ = false;
   int flying_ = 0;
 };
 
