@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <memory>
+#include <memory_resource>
 
 #include "runtime/log.h"
 
@@ -17,6 +18,23 @@ class Done {
     runtime::Errors& errors;
     bool alive = true;
     int waiting = 0;  // completions that somebody still waits for
+    std::pmr::unsynchronized_pool_resource memory = {};
+  };
+  // For what every pass makes anew: it uses the battle's memory again, and keeps it that long.
+  template <class T>
+  struct Memory {
+    using value_type = T;
+    explicit Memory(std::shared_ptr<Guard> guard) : guard(std::move(guard)) {}
+    template <class Other>
+    Memory(const Memory<Other>& other) : guard(other.guard) {}
+    T* allocate(std::size_t count) {
+      return static_cast<T*>(guard->memory.allocate(count * sizeof(T), alignof(T)));
+    }
+    void deallocate(T* place, std::size_t count) {
+      guard->memory.deallocate(place, count * sizeof(T), alignof(T));
+    }
+    bool operator==(const Memory&) const = default;
+    std::shared_ptr<Guard> guard;
   };
 
   Done() = default;  // nobody waits

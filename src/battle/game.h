@@ -139,6 +139,7 @@ class Game : public runtime::Container {
   void after(double milliseconds, std::function<void()> call) { calls_.after(milliseconds, std::move(call)); }
   void next(std::function<void()> call) { calls_.next(std::move(call)); }  // in the next turn of the loop
   Done done(std::function<void()> call) { return Done(guard_, std::move(call)); }
+  const std::shared_ptr<Done::Guard>& guard() const { return guard_; }
 
   // Texts and pictures
   enum Language : unsigned { LANG_ENG = 0, LANG_RUS = 1 };

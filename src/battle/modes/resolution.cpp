@@ -105,8 +105,9 @@ Skill* Resolution::TakeSkill() {
 
 // A skill that fails leaves its card, and the step goes on.
 void Resolution::Ask(Skill& skill, void (Skill::*act)(Hold), void (Resolution::*next)()) {
+  next_ = next;
   const Hold hold(
-      mode_.game, [this, next] { (this->*next)(); },
+      mode_.game, [this] { (this->*next_)(); },
       [this] {
         again_ = true;
         EndSteps();

@@ -60,8 +60,9 @@ class Resolution {
 
   ModeBase& mode_;
   bool running_ = false, stepsDone_ = false, again_ = false;
-  std::vector<Skill*> skills_;  // of the step, taken from the end
-  std::vector<Skill*> saved_;   // wait for the end step
+  std::vector<Skill*> skills_;            // of the step, taken from the end
+  void (Resolution::*next_)() = nullptr;  // once the skill that was asked goes on
+  std::vector<Skill*> saved_;             // wait for the end step
   std::vector<CardObjectSpell*> spells_;
   std::vector<CardObjectUnit*> assisting_;
   std::vector<Comparison> toShow_;
