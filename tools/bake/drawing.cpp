@@ -16,8 +16,9 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// librsvg draws what it can't find as nothing, without an error. So every reference is followed here. It looks
-/// from the drawing also for what a part refers to: a part names its own shapes as "parts/helm.svg#visor".
+/// librsvg draws what it can't find as nothing, without an error. So every reference is followed here. It
+/// looks from the drawing also for what a part refers to: a part names its own shapes as
+/// "parts/helm.svg#visor".
 class References {
  public:
   explicit References(const fs::path& drawing) : drawing_(drawing) { visit(drawing); }

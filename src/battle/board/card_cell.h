@@ -53,7 +53,7 @@ class CardCell : public Entity {
   bool glowing_ = false, rising_ = false, neighboursKnown_ = false;
 };
 
-CardObjectUnit* unitOn(const CardCell* cell);  // none also for no cell
+CardObjectUnit* unitOn(const CardCell* cell);                  // none also for no cell
 bool withinReach(const CardCell& one, const CardCell& other);  // for neighbours and spells
 
 }  // namespace battle

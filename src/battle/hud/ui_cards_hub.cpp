@@ -230,8 +230,13 @@ void UICardsHub::Unlock(bool unitsOnly, int singleID) {
   }
   SelectionFrameVisibility(true);
   isBlocked = false;
-  game.scene.lastClickedEntity = currentSelected;
-  SelectCard(currentSelected);
+
+  // Begin with a card that can be played, so that its cells light up at once.
+  const auto playable = std::ranges::find_if(list, &CardObject::canBePlaced);
+  CardObject* selected = currentSelected;
+  if (playable != list.end() && !(selected && selected->canBePlaced)) selected = *playable;
+  game.scene.lastClickedEntity = selected;
+  SelectCard(selected);
 }
 
 }  // namespace battle
