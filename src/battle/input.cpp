@@ -5,6 +5,7 @@
 #include "battle/board/scene.h"
 #include "battle/game.h"
 #include "battle/hud/gui.h"
+#include "runtime/lists.h"
 
 namespace battle {
 
@@ -48,12 +49,12 @@ void Input::update() {
 }
 
 bool Input::check(int code) const {
-  if (code < 0) return std::find(down_.begin(), down_.end(), true) != down_.end();
+  if (code < 0) return runtime::holds(down_, true);
   return code < static_cast<int>(down_.size()) && down_[code];
 }
 
 static bool has(const std::vector<int>& codes, int code) {
-  return code < 0 ? !codes.empty() : std::find(codes.begin(), codes.end(), code) != codes.end();
+  return code < 0 ? !codes.empty() : runtime::holds(codes, code);
 }
 bool Input::pressed(int code) const { return has(pressed_, code); }
 bool Input::released(int code) const { return has(released_, code); }

@@ -5,6 +5,7 @@
 
 #include "host/player_pictures.h"
 #include "runtime/assets.h"
+#include "runtime/lists.h"
 
 namespace host {
 
@@ -240,7 +241,7 @@ Sessions::Cards Sessions::openingHand(Cards units, Cards supports) {
 Sessions::Cards Sessions::raidHand() {
   std::vector<bridge::UnitEntry> left;
   for (const auto& unit : base_.cardDatabase->units) {
-    if (std::find(deckUnits.begin(), deckUnits.end(), unit.id) != deckUnits.end()) left.push_back(unit);
+    if (runtime::holds(deckUnits, unit.id)) left.push_back(unit);
   }
   const auto best = [&](int corner) {
     const auto unit = std::max_element(left.begin(), left.end(), [&](const auto& one, const auto& other) {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "runtime/lists.h"
+
 namespace runtime {
 
 Stage::Stage(Errors& errors, int width, int height)
@@ -32,7 +34,7 @@ void Stage::deliverInput() {
   while (!waiting_.empty()) {
     const Input input = waiting_.front();
     if (input.kind == Input::press || input.kind == Input::release) {
-      if (std::find(switched.begin(), switched.end(), input.code) != switched.end()) break;
+      if (holds(switched, input.code)) break;
       switched.push_back(input.code);
     }
     waiting_.pop_front();
@@ -67,7 +69,7 @@ void Stage::change(const Input& input) {
                                                           : TouchPhase::hover;
   if (input.kind == Input::release && !down) return;  // it was pressed somewhere else
 
-  if (std::find(changed_.begin(), changed_.end(), input.code) != changed_.end()) {
+  if (holds(changed_, input.code)) {
     if (touch->phase == phase && input.kind == Input::move) {
       touch->position = input.position;
       return;

@@ -5,6 +5,7 @@
 #include "battle/ai/ai.h"
 #include "battle/game.h"
 #include "battle/user.h"
+#include "runtime/lists.h"
 
 namespace battle {
 
@@ -53,7 +54,7 @@ Placement Mind::Escalate() {
   }
 }
 
-bool Mind::tried(Strategy strategy) const { return std::ranges::find(tried_, strategy) != tried_.end(); }
+bool Mind::tried(Strategy strategy) const { return runtime::holds(tried_, strategy); }
 
 bool Mind::isFirstPhase() const { return game_.mode->phase == 1; }
 

@@ -11,6 +11,7 @@
 #include "battle/hud/gui.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/specials/special.h"
+#include "runtime/lists.h"
 
 namespace battle {
 
@@ -97,7 +98,7 @@ bool IsSafeCard(const CardObjectUnit* unit) {
 bool IsDangerousCard(const CardObjectUnit* unit) {
   if (!unit) return false;
   if (unit->HasAction(Action::SUICIDE)) return true;
-  if (!unit->isSkilled || std::ranges::find(dangerousCards, unit->cardInfo->name) == dangerousCards.end()) {
+  if (!unit->isSkilled || !runtime::holds(dangerousCards, unit->cardInfo->name)) {
     return false;
   }
   return unit->cardInfo->name != "c_green_minotaur" || std::ranges::min(unit->params) < 0;

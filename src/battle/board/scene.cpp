@@ -20,6 +20,7 @@
 #include "battle/modes/mode_base.h"
 #include "battle/specials/special.h"
 #include "battle/user.h"
+#include "runtime/lists.h"
 #include "runtime/text.h"
 
 namespace battle {
@@ -169,7 +170,7 @@ void Scene::Forget(const Entity& entity) {
 }
 
 void Scene::AddToUpdate(Entity& entity) {
-  if (std::find(_UPDATE_LIST.begin(), _UPDATE_LIST.end(), &entity) == _UPDATE_LIST.end()) {
+  if (!runtime::holds(_UPDATE_LIST, &entity)) {
     _UPDATE_LIST.push_back(&entity);
   }
 }
@@ -360,7 +361,7 @@ void Scene::ToggleCellsGlow(bool alloff, const std::vector<CardCell*>* listToGlo
 
   for (CardCell* cell : cells) {
     const bool admits = listToGlow
-                            ? std::find(listToGlow->begin(), listToGlow->end(), cell) != listToGlow->end()
+                            ? runtime::holds(*listToGlow, cell)
                             : selected && selected->cardInfo->id == cell->type &&
                                   (cell->element.empty() || cell->element == selected->cardInfo->element);
     cell->Glow(!alloff && started && admits);

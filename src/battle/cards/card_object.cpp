@@ -15,6 +15,7 @@
 #include "battle/skills/skill.h"
 #include "battle/sound_manager.h"
 #include "battle/user.h"
+#include "runtime/lists.h"
 
 namespace battle {
 
@@ -27,7 +28,7 @@ constexpr const char* usedEvents[] = {Game::EVENT_FIGHTER_USED, Game::EVENT_DEBU
 
 template <class List, class Card>
 void addOnce(List& list, Card* card) {
-  if (std::find(list.begin(), list.end(), card) == list.end()) list.push_back(card);
+  if (!runtime::holds(list, card)) list.push_back(card);
 }
 
 }  // namespace
@@ -92,7 +93,7 @@ void CardObject::TakeUpgrades() {
   if (cardInfo->id == CardInfo::ID_SPECIAL) {
     isSkilled = level > 1;
   } else if (!isClone) {
-    isSkilled = std::find(owner.skills.begin(), owner.skills.end(), cardInfo->name) != owner.skills.end();
+    isSkilled = runtime::holds(owner.skills, cardInfo->name);
   }
 }
 

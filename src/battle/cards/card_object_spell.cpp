@@ -8,6 +8,7 @@
 #include "battle/game.h"
 #include "battle/modes/mode_base.h"
 #include "battle/specials/special.h"
+#include "runtime/lists.h"
 
 namespace battle {
 
@@ -60,12 +61,7 @@ void CardObjectSpell::UpdateState(Done debuffCallback) {
         unit->HasAction(Action::GHOST)) {
       continue;
     }
-    const auto lists = {&debuffedUnits, &immuneToDebuffUnits};
-    if (std::any_of(lists.begin(), lists.end(), [&](const auto* list) {
-          return std::find(list->begin(), list->end(), unit) != list->end();
-        })) {
-      continue;
-    }
+    if (runtime::holds(debuffedUnits, unit) || runtime::holds(immuneToDebuffUnits, unit)) continue;
     if (withinReach(*unit->parentCell, *parentCell)) reached.push_back(unit);
   }
   DebuffNext(std::move(reached), std::move(debuffCallback));

@@ -10,6 +10,7 @@
 #include "battle/skills/skill.h"
 #include "battle/sound_manager.h"
 #include "battle/specials/special.h"
+#include "runtime/lists.h"
 
 namespace battle {
 
@@ -17,11 +18,6 @@ namespace {
 
 constexpr double debuffDelay = 500;  // milliseconds
 constexpr double flipSpeed = 5;      // of the card's width, a second
-
-template <class List, class Value>
-bool holds(const List& list, const Value& value) {
-  return std::find(list.begin(), list.end(), value) != list.end();
-}
 
 void add(Corners& corners, const Corners& values, int sign = 1) {
   for (int i = 0; i < 4; ++i) corners[i] += sign * values[i];
@@ -80,7 +76,7 @@ void CardObjectUnit::Assist(Done callback) {
       auto* neighbour = cell ? dynamic_cast<CardObjectUnit*>(cell->childCard) : nullptr;
       if (neighbour && neighbour->visible && neighbour->team == team &&
           !neighbour->HasAction(Action::FROZEN) && !neighbour->isAttacked && !neighbour->isImmune &&
-          neighbour->canAssist && !holds(assisted, neighbour)) {
+          neighbour->canAssist && !runtime::holds(assisted, neighbour)) {
         toAssist_.push_back(neighbour);
       }
     }
@@ -93,7 +89,7 @@ void CardObjectUnit::LinkNext() {
   while (!toAssist_.empty() && canAssist && !isDestroyed) {
     CardObjectUnit* neighbour = toAssist_.front();
     toAssist_.erase(toAssist_.begin());
-    if (!neighbour->canAssist || neighbour->isDestroyed || holds(assisted, neighbour)) continue;
+    if (!neighbour->canAssist || neighbour->isDestroyed || runtime::holds(assisted, neighbour)) continue;
     linking_ = neighbour;
     game.sounds.PlaySound("card_chaining");
     Link(*neighbour, game.done([this] { LinkNext(); }));
@@ -138,7 +134,7 @@ void CardObjectUnit::RemoveAllAssists() {
 }
 
 void CardObjectUnit::RemoveAssisted(CardObjectUnit& partner) {
-  if (isDestroyed || !holds(assisted, &partner)) return;
+  if (isDestroyed || !runtime::holds(assisted, &partner)) return;
   ChangeParams(-1);
   game.sounds.PlaySound("card_chain_crush");
   Unlink(partner);
@@ -313,7 +309,7 @@ void CardObjectUnit::ChangeTeam() {
   Scene& scene = game.scene;
   std::erase(team == 0 ? scene.myUnits : scene.enemyUnits, this);
   team = 1 - team;
-  if (holds(scene.units, this)) (team == 0 ? scene.myUnits : scene.enemyUnits).push_back(this);
+  if (runtime::holds(scene.units, this)) (team == 0 ? scene.myUnits : scene.enemyUnits).push_back(this);
   if (face) face->SetTeam(team);
   if (team == 0) {
     RemoveEnemyGlow();

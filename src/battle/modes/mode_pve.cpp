@@ -7,6 +7,7 @@
 #include "battle/cards/card_object.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/ui_cards_hub.h"
+#include "runtime/lists.h"
 
 namespace battle {
 
@@ -54,7 +55,7 @@ void ModePVE::UseCard(Entity* entity, const Placement& enemy) {
     card = game.gui.myHub->currentSelected;
     const std::string& id = card->cardInfo->name;
     if (card->cardInfo->id == CardInfo::ID_SPECIAL) special_cards.push_back(id);
-    if (std::find(loyaltyCards.begin(), loyaltyCards.end(), id) != loyaltyCards.end()) {
+    if (runtime::holds(loyaltyCards, id)) {
       loyalty_cards.push_back(id);
     }
   }

@@ -10,6 +10,7 @@
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/window_card_description.h"
 #include "battle/input.h"
+#include "runtime/lists.h"
 
 namespace battle {
 
@@ -40,7 +41,7 @@ void ModeTutorial::StageResized() {
   game.scene.FitToView();
   game.scene.FocusTo(0, 0);
   constexpr std::array highlightSteps{3, 5, 8, 10, 12};
-  if (std::find(highlightSteps.begin(), highlightSteps.end(), tutorialStep) != highlightSteps.end()) {
+  if (runtime::holds(highlightSteps, tutorialStep)) {
     SendArrow(true);
   }
 }

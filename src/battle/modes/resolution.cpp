@@ -11,6 +11,7 @@
 #include "battle/modes/mode_base.h"
 #include "battle/skills/skill.h"
 #include "battle/specials/special.h"
+#include "runtime/lists.h"
 
 namespace battle {
 
@@ -23,11 +24,6 @@ Value takeFirst(std::vector<Value>& list) {
   Value first = std::move(list.front());
   list.erase(list.begin());
   return first;
-}
-
-template <class List, class Value>
-bool holds(const List& list, const Value& value) {
-  return std::find(list.begin(), list.end(), value) != list.end();
 }
 
 void endRaises(const Scene& scene, CardObjectUnit::Until until) {
@@ -147,7 +143,7 @@ void Resolution::ProcessEndSkills() {
   endRaises(mode_.game.scene, CardObjectUnit::Until::endStep);
   CollectSkills(Collect::later);
   for (Skill* skill : saved_) {
-    if (skill->owner() && !holds(skills_, skill)) skills_.push_back(skill);
+    if (skill->owner() && !runtime::holds(skills_, skill)) skills_.push_back(skill);
   }
   SkillsEndStep();
 }
@@ -174,7 +170,7 @@ void Resolution::RemoveSkillFromLists(Skill& skill) {
   std::erase(skills_, &skill);
 }
 
-bool Resolution::isSaved(const Skill& skill) const { return holds(saved_, &skill); }
+bool Resolution::isSaved(const Skill& skill) const { return runtime::holds(saved_, &skill); }
 
 // Spells
 
@@ -234,7 +230,8 @@ std::vector<Comparison> Resolution::FindComparisons() const {
     for (int direction = 0; direction < 4; ++direction) {
       CardObjectUnit* opposite = unitOn(cell->connections[direction]);
       if (!opposite || opposite->team == me->team || !fights(*opposite)) continue;
-      if (opposite->isPreparedToRemove || opposite->hitPoints <= 0 || holds(taken, opposite)) continue;
+      if (opposite->isPreparedToRemove || opposite->hitPoints <= 0 || runtime::holds(taken, opposite))
+        continue;
       const int facing = (direction + 2) % 4;
       const int mine = me->params[direction], theirs = opposite->params[facing];
       if (mine < theirs || (mine == theirs && !(enemyWinsTies && me->team == 1))) continue;

@@ -5,6 +5,7 @@
 #include "battle/modes/mode_base.h"
 #include "battle/skills/helpers.h"
 #include "battle/skills/rules.h"
+#include "runtime/lists.h"
 
 namespace battle {
 
@@ -60,7 +61,7 @@ class Splitter : public Skill {
     cells_.clear();
     for (int search = 0; search < 4; ++search) {
       CardCell* cell = Pick(game, FreeCells(game.scene.unitCells, *home_), &CardCell::id);
-      if (cell && Admits(*cell, row.element) && std::ranges::find(cells_, cell) == cells_.end()) {
+      if (cell && Admits(*cell, row.element) && !runtime::holds(cells_, cell)) {
         cells_.push_back(cell);
       }
     }

@@ -5,6 +5,7 @@
 #include "battle/cards/card_info.h"
 #include "battle/game.h"
 #include "battle/modes/game_mode.h"
+#include "runtime/lists.h"
 
 namespace battle {
 
@@ -65,7 +66,7 @@ constexpr Companion companions[] = {
 };
 
 void addOnce(std::vector<std::string>& names, const std::string& name) {
-  if (std::find(names.begin(), names.end(), name) == names.end()) names.push_back(name);
+  if (!runtime::holds(names, name)) names.push_back(name);
 }
 
 }  // namespace
