@@ -273,6 +273,7 @@ void ModeBase::EndBy(int mine, int theirs, const runtime::Record& extra) {
 
 void ModeBase::Endgame(const std::string& type, const runtime::Record& extra, const std::string& text) {
   if (isEnded) return;
+  ShowStage(5);
   if (tools()) tools()->BlockAll();
   game.gui.CloseWindow<WindowCardDescription>();
   game.gui.CloseWindow<WindowCardLogDescription>();

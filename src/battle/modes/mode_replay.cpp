@@ -16,6 +16,7 @@ namespace battle {
 
 void ModeReplay::Start() {
   ModeDuel::Start();
+  if (tools()) tools()->BlockPlay();  // until the banner has gone
   const ReplayData& replay = game.replay;
   WriteLine("Replay started, total turns: " + std::to_string(replay.log.size()) +
             ", first turn: " + std::to_string(replay.firstTurn) + ", battle result: " + replay.result);
