@@ -77,6 +77,7 @@ class LoneShooter : public Shooter {
     if (target_) {
       target_->isPreparedToRemove = true;  // nobody else takes it meanwhile
       Spend();
+      mode().AddSavedSkill(*this);  // the beam strikes even if its titan falls first
       EffectTitanBeam(*owner(), *target_, Shoot());
     }
     hold.goOn();
