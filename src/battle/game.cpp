@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <stdexcept>
+#include <utility>
 
 #include "battle/ai/ai.h"
 #include "battle/board/grid.h"

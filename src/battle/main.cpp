@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 #include <stdexcept>
+#include <utility>
 
 #include "battle/cards/card_info.h"
 #include "battle/game.h"
@@ -218,7 +219,7 @@ void Main::TakeDeal(const Deal& deal) {
 
 void Main::Restart() {
   game_->Init();
-  game_->replay.Init(runtime::Record(game_->replay.content));
+  game_->replay.Init(game_->replay.content);
   game_->inConnectEmulationMode = true;
   TakeReplay();
   loaded_ = loaded();

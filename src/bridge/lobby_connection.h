@@ -74,7 +74,7 @@ class LobbyConnection {
     unsigned myHealth = 0, enemyHealth = 0;
     bool turnIsOver = false;
     std::string drawnCardID;
-    runtime::Record extra;  // for diagnosis
+    runtime::RecordPtr extra;  // for diagnosis
   };
   struct PassedTurn {
     unsigned turn = 0;
@@ -96,8 +96,8 @@ class LobbyConnection {
   virtual void MultiplayerPvPSession_OnFinish() {}  // closing
 
   // Every other battle
-  virtual void LocalSession_Finish(bool /*victory*/, const runtime::Record& /*extra*/) {}  // closing
-  virtual void LocalSession_Retreat(const runtime::Record& /*extra*/) {}                   // closing
+  virtual void LocalSession_Finish(bool /*victory*/, runtime::RecordPtr /*extra*/) {}  // closing
+  virtual void LocalSession_Retreat(runtime::RecordPtr /*extra*/) {}                   // closing
 
   // The tutorial
   virtual void Tutorial_RegisterNextStepHandler(std::function<void(int step)>) {}

@@ -1,5 +1,7 @@
 #include "bridge/session.h"
 
+#include <nlohmann/json.hpp>
+
 namespace bridge {
 
 Session Session::standAlone() {
@@ -10,10 +12,14 @@ Session Session::standAlone() {
   session.initial_seed = 123456789;
   session.turn_timeout = 20;
   session.first_turn_is_mine = true;
-  session.dungeonConfig =
-      runtime::Record{{"boss_encounter_room", -1}, {"boss_reward", "recipe"}, {"chest_encounter_room", -1},
-                      {"boss", "c_blue_unicorn"},  {"fire_power", 100},       {"earth_power", 100},
-                      {"air_power", 100},          {"water_power", 100}};
+  session.dungeonConfig = runtime::share({{"boss_encounter_room", -1},
+                                          {"boss_reward", "recipe"},
+                                          {"chest_encounter_room", -1},
+                                          {"boss", "c_blue_unicorn"},
+                                          {"fire_power", 100},
+                                          {"earth_power", 100},
+                                          {"air_power", 100},
+                                          {"water_power", 100}});
 
   session.my_name = "It's me";
   session.enemy_name = "Local Enemy";

@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -38,9 +37,8 @@ struct Session {
   std::uint32_t initial_seed = 0;
   unsigned turn_timeout = 0;  // seconds
   bool first_turn_is_mine = false;
-  double stupidMoveChance = 0;  // of a random move of the computer opponent
-  runtime::Record replayContent;
-  std::optional<runtime::Record> dungeonConfig;
+  double stupidMoveChance = 0;                      // of a random move of the computer opponent
+  runtime::RecordPtr replayContent, dungeonConfig;  // none in other battles
   std::uint16_t harnessPort = 0;  // of the developers' relay on this machine; the lobby never names one
 
   // The sides

@@ -3,6 +3,7 @@
 #include <fstream>
 #include <functional>
 #include <limits>
+#include <nlohmann/json.hpp>
 #include <stdexcept>
 
 namespace host {
@@ -45,12 +46,10 @@ void read(const Record& value, int& into) {
   into = static_cast<int>(number);
 }
 
-void read(const Record& value, Record& into) {
+void read(const Record& value, runtime::RecordPtr& into) {
   if (!value.is_object()) wrong("a record");
-  into = value;
+  into = runtime::share(value);
 }
-
-void read(const Record& value, std::optional<Record>& into) { read(value, into.emplace()); }
 
 template <class Item>
 void read(const Record& value, std::vector<Item>& into) {

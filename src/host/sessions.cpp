@@ -1,6 +1,7 @@
 #include "host/sessions.h"
 
 #include <algorithm>
+#include <nlohmann/json.hpp>
 #include <stdexcept>
 
 #include "host/player_pictures.h"
@@ -145,16 +146,16 @@ bridge::Session Sessions::make(const std::string& mode) {
   } else if (mode == "power") {
     power(session);
   } else if (mode == "dungeon") {
-    session.dungeonConfig = {{"boss_encounter_room", -1},
-                             {"chest_encounter_room", -1},
-                             {"boss_reward", "recipe"},
-                             {"difficulty", 1},
-                             {"fire_power", 100},
-                             {"water_power", 100},
-                             {"earth_power", 100},
-                             {"air_power", 100},
-                             {"hp", 400},
-                             {"heroes", {"fire", "water", "earth", "air"}}};
+    session.dungeonConfig = runtime::share({{"boss_encounter_room", -1},
+                                            {"chest_encounter_room", -1},
+                                            {"boss_reward", "recipe"},
+                                            {"difficulty", 1},
+                                            {"fire_power", 100},
+                                            {"water_power", 100},
+                                            {"earth_power", 100},
+                                            {"air_power", 100},
+                                            {"hp", 400},
+                                            {"heroes", {"fire", "water", "earth", "air"}}});
   } else if (mode != "tutorial") {
     practice(session);
   }

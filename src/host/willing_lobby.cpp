@@ -1,6 +1,7 @@
 #include "host/willing_lobby.h"
 
 #include <cstdio>
+#include <nlohmann/json.hpp>
 #include <utility>
 
 namespace host {
@@ -16,6 +17,8 @@ WillingLobby::WillingLobby(runtime::Application& application) : calls_(applicati
     std::fflush(stdout);
   };
 }
+
+static runtime::Record contentOf(const runtime::RecordPtr& record) { return record ? *record : nullptr; }
 
 template <class... Values>
 void WillingLobby::say(const char* command, const Values&... values) {
@@ -61,7 +64,7 @@ void WillingLobby::MultiplayerPvPSession_BootstrapFinished() { say("bootstrap.fi
 
 void WillingLobby::MultiplayerPvPSession_MyMove(const Move& move, Answer answer) {
   say("multiplayerpvp.turn", move.turn, move.cardID, move.cardIndex, move.cellID, move.myHealth,
-      move.enemyHealth, move.turnIsOver, move.drawnCardID, move.extra);
+      move.enemyHealth, move.turnIsOver, move.drawnCardID, contentOf(move.extra));
   agree(std::move(answer));
 }
 void WillingLobby::MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, Answer answer) {
@@ -91,12 +94,12 @@ void WillingLobby::MultiplayerPvPSession_OnFinish() {
 
 // Every other battle
 
-void WillingLobby::LocalSession_Finish(bool won, const runtime::Record& extra) {
-  say("localsession.finish", won, extra);
+void WillingLobby::LocalSession_Finish(bool won, runtime::RecordPtr extra) {
+  say("localsession.finish", won, contentOf(extra));
   close();
 }
-void WillingLobby::LocalSession_Retreat(const runtime::Record& extra) {
-  say("localsession.retreat", extra);
+void WillingLobby::LocalSession_Retreat(runtime::RecordPtr extra) {
+  say("localsession.retreat", contentOf(extra));
   close();
 }
 

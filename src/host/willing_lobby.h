@@ -36,8 +36,8 @@ class WillingLobby : public bridge::LobbyConnection {
   void MultiplayerPvPSession_Retreat() override;
   void MultiplayerPvPSession_OnFinish() override;
 
-  void LocalSession_Finish(bool victory, const runtime::Record& extra) override;
-  void LocalSession_Retreat(const runtime::Record& extra) override;
+  void LocalSession_Finish(bool victory, runtime::RecordPtr extra) override;
+  void LocalSession_Retreat(runtime::RecordPtr extra) override;
 
   void Tutorial_RegisterNextStepHandler(std::function<void(int step)> handler) override;
   void Tutorial_SetArrow(double x, double y, bool onlyAfterResize) override;

@@ -2,8 +2,11 @@
 
 #include <charconv>
 #include <cmath>
+#include <nlohmann/json.hpp>
 
 namespace runtime {
+
+RecordPtr share(Record record) { return std::make_shared<const Record>(std::move(record)); }
 
 const Record& member(const Record& record, std::string_view key) {
   static const Record absent;

@@ -2,15 +2,18 @@
 #pragma once
 
 #include <cstdint>
-#include <nlohmann/json.hpp>
+#include <memory>
+#include <nlohmann/json_fwd.hpp>
 #include <string>
 #include <string_view>
 
 namespace runtime {
 
 // Keeps the order of insertion. A key is found by walking the record: copy large tables into maps of your
-// own.
+// own. Headers only name records; sources that make or read one include <nlohmann/json.hpp>.
 using Record = nlohmann::ordered_json;
+using RecordPtr = std::shared_ptr<const Record>;
+RecordPtr share(Record record);
 
 const Record& member(const Record& record, std::string_view key);  // an absent key gives null
 

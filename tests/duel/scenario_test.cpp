@@ -1,6 +1,7 @@
 // Every scenario of the folder ends on the lines that it names.
 
 #include <gmock/gmock.h>
+#include <algorithm>
 
 #include <filesystem>
 #include <fstream>

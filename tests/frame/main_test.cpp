@@ -1,6 +1,7 @@
 #include "battle/main.h"
 
 #include <malloc.h>
+#include <nlohmann/json.hpp>
 
 #include "battle/board/scene.h"
 #include "battle/cards/card_info.h"
@@ -196,19 +197,20 @@ TEST_F(MainTest, thePhonesBackKeyNeverReachesTheLobby) {
 TEST_F(MainTest, restartsAReplayInPlace) {
   session = sessions.make("replay");
   session.language = "en";
-  session.replayContent = {{"gamestart", {{"nm", {"Ann", "Bob"}}, {"hp", {3, 4}}, {"r", {5, 6}}}},
-                           {"p1_init_hand", "c_red_pirate,c_blue_naga"},
-                           {"p2_init_hand", "c_green_golem"},
-                           {"p1_init_skills", ""},
-                           {"p2_init_skills", ""},
-                           {"p1_init_grinds", {{"units", runtime::Record::object()}}},
-                           {"p2_init_grinds", {{"units", runtime::Record::object()}}},
-                           {"creation", 0},
-                           {"initial_seed", 7},
-                           {"map", "l1_morv_5x5"},
-                           {"first_turn", 0},
-                           {"result", "P1_VICTORY"},
-                           {"log", ""}};
+  session.replayContent =
+      runtime::share({{"gamestart", {{"nm", {"Ann", "Bob"}}, {"hp", {3, 4}}, {"r", {5, 6}}}},
+                      {"p1_init_hand", "c_red_pirate,c_blue_naga"},
+                      {"p2_init_hand", "c_green_golem"},
+                      {"p1_init_skills", ""},
+                      {"p2_init_skills", ""},
+                      {"p1_init_grinds", {{"units", runtime::Record::object()}}},
+                      {"p2_init_grinds", {{"units", runtime::Record::object()}}},
+                      {"creation", 0},
+                      {"initial_seed", 7},
+                      {"map", "l1_morv_5x5"},
+                      {"first_turn", 0},
+                      {"result", "P1_VICTORY"},
+                      {"log", ""}});
   start(session);
   load();
   ASSERT_TRUE(finished()) << testing::PrintToString(log);

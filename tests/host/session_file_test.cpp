@@ -1,6 +1,7 @@
 #include "host/session_file.h"
 
 #include <gtest/gtest.h>
+#include <nlohmann/json.hpp>
 
 namespace host {
 namespace {
@@ -30,7 +31,7 @@ TEST(SessionFile, replacesWhatItNames) {
   EXPECT_TRUE(session.my_cards[3].empty());
   EXPECT_EQ(session.my_grinds[0].at("c_red_imp"), (bridge::Corners{1, 0, 0, 2}));
   EXPECT_EQ(session.my_grinds[1].at("d_red_flame")[0], 3);
-  EXPECT_TRUE(session.replayContent.is_object());
+  ASSERT_TRUE(session.replayContent);
 }
 
 TEST(SessionFile, namesFileAndKeyOfAFault) {

@@ -1,3 +1,5 @@
+#include <nlohmann/json.hpp>
+
 #include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
 #include "battle/hud/ui_button.h"
@@ -148,16 +150,17 @@ TEST_F(HudTest, retreatsWhenThePlayerConfirms) {
 }
 
 TEST_F(HudTest, aRestartedReplayStillLeavesThroughTheBackKey) {
-  session.replayContent = {{"gamestart", {{"nm", {"Ann", "Bob"}}, {"hp", {4, 4}}, {"r", {1, 2}}}},
-                           {"p1_init_hand", "c_red_knight,c_blue_titan"},
-                           {"p2_init_hand", "c_red_knight,c_blue_titan"},
-                           {"p1_init_skills", ""},
-                           {"p2_init_skills", ""},
-                           {"initial_seed", 5},
-                           {"map", "mode_practice"},
-                           {"first_turn", 0},
-                           {"result", "P1_VICTORY"},
-                           {"log", "1,0,skip"}};
+  session.replayContent =
+      runtime::share({{"gamestart", {{"nm", {"Ann", "Bob"}}, {"hp", {4, 4}}, {"r", {1, 2}}}},
+                      {"p1_init_hand", "c_red_knight,c_blue_titan"},
+                      {"p2_init_hand", "c_red_knight,c_blue_titan"},
+                      {"p1_init_skills", ""},
+                      {"p2_init_skills", ""},
+                      {"initial_seed", 5},
+                      {"map", "mode_practice"},
+                      {"first_turn", 0},
+                      {"result", "P1_VICTORY"},
+                      {"log", "1,0,skip"}});
   startTurn("replay");
   const runtime::Point play{690, 670}, restart{790, 670}, yes{510, 550};
   tap(play);

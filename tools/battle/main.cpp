@@ -40,7 +40,7 @@ class Play {
     } else if (mode == "pvp") {
       session.harnessPort = 7777;  // the opponent is another one of these, see tools/relay
     }
-    if (session.gameMode == "replay" && session.replayContent.is_null()) {
+    if (session.gameMode == "replay" && !session.replayContent) {
       throw std::runtime_error("a replay needs a session file with \"replay_content\"");
     }
     sessions.drawPlayers(session);

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <optional>
+#include <utility>
 
 #include "battle/board/card_cell.h"
 #include "battle/board/scene.h"

@@ -2,6 +2,8 @@
 // hud_gallery --pictures FOLDER [SCENE]: also without a display; PNG files of the scenes whose names begin
 // so, in both languages and three proportions.
 #include <cstdio>
+#include <nlohmann/json.hpp>
+#include <utility>
 
 #include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
@@ -193,17 +195,18 @@ void posing(bridge::Session& session) {
 
 void recorded(bridge::Session& session) {
   const auto join = [](const std::vector<std::string>& cards) { return runtime::join(cards, ","); };
-  session.replayContent = {{"gamestart", {{"nm", {"Ann", "Bob"}}, {"hp", {4, 4}}, {"r", {120, 1345}}}},
-                           {"p1_init_hand", join(session.my_hand)},
-                           {"p2_init_hand", join(session.enemy_hand)},
-                           {"p1_init_skills", ""},
-                           {"p2_init_skills", ""},
-                           {"creation", 1766400000000},
-                           {"initial_seed", 5},
-                           {"map", "l1_morv_5x5"},
-                           {"first_turn", 0},
-                           {"result", "P1_VICTORY"},
-                           {"log", "1,0,skip"}};
+  session.replayContent =
+      runtime::share({{"gamestart", {{"nm", {"Ann", "Bob"}}, {"hp", {4, 4}}, {"r", {120, 1345}}}},
+                      {"p1_init_hand", join(session.my_hand)},
+                      {"p2_init_hand", join(session.enemy_hand)},
+                      {"p1_init_skills", ""},
+                      {"p2_init_skills", ""},
+                      {"creation", 1766400000000},
+                      {"initial_seed", 5},
+                      {"map", "l1_morv_5x5"},
+                      {"first_turn", 0},
+                      {"result", "P1_VICTORY"},
+                      {"log", "1,0,skip"}});
 }
 
 const Exhibit exhibits[] = {

@@ -1,5 +1,7 @@
 #include "battle/ai/small_talk.h"
 
+#include <utility>
+
 #include "battle/ai/ai.h"
 #include "battle/game.h"
 #include "battle/hud/emotes.h"

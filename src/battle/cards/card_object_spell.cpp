@@ -1,6 +1,7 @@
 #include "battle/cards/card_object_spell.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "battle/board/card_cell.h"
 #include "battle/board/scene.h"

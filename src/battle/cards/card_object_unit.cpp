@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "battle/board/card_cell.h"
 #include "battle/board/scene.h"

@@ -1,5 +1,6 @@
 // What lasts on a unit or changes it: spells, links, weapons, markers, flips.
 #include <algorithm>
+#include <utility>
 
 #include "battle/board/card_cell.h"
 #include "battle/board/scene.h"

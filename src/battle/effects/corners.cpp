@@ -1,6 +1,7 @@
 // What shows that the corners of a unit change.
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "battle/cards/card_object_unit.h"
 #include "battle/effects/effect_base.h"

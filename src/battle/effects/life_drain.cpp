@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 
 #include "battle/cards/card_object.h"
 #include "battle/effects/effect_base.h"

@@ -1,6 +1,7 @@
 // What marks a card while something holds it, or shows that this begins.
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "battle/board/card_cell.h"
 #include "battle/cards/card_object_unit.h"

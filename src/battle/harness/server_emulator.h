@@ -28,10 +28,10 @@ class ServerEmulator : public bridge::LobbyConnection {
   void MultiplayerPvPSession_Retreat() override;
   void MultiplayerPvPSession_OnFinish() override { host_.MultiplayerPvPSession_OnFinish(); }
 
-  void LocalSession_Finish(bool victory, const runtime::Record& extra) override {
+  void LocalSession_Finish(bool victory, runtime::RecordPtr extra) override {
     host_.LocalSession_Finish(victory, extra);
   }
-  void LocalSession_Retreat(const runtime::Record& extra) override { host_.LocalSession_Retreat(extra); }
+  void LocalSession_Retreat(runtime::RecordPtr extra) override { host_.LocalSession_Retreat(extra); }
 
   bool sound_on() override { return host_.sound_on(); }
   void set_sound_on(bool on) override { host_.set_sound_on(on); }

@@ -1,6 +1,7 @@
 #include "battle/harness/tcp.h"
 
 #include <stdexcept>
+#include <utility>
 
 #include "battle/game.h"
 #include "battle/harness/predefined_cards.h"

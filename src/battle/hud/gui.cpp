@@ -1,6 +1,7 @@
 #include "battle/hud/gui.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "battle/board/scene.h"
 #include "battle/cards/card_object.h"

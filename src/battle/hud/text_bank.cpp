@@ -1,5 +1,7 @@
 #include "battle/hud/text_bank.h"
 
+#include <nlohmann/json.hpp>
+
 #include "runtime/record.h"
 
 namespace battle {

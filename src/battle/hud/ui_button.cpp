@@ -1,5 +1,7 @@
 #include "battle/hud/ui_button.h"
 
+#include <utility>
+
 #include "battle/game.h"
 #include "battle/input.h"
 

@@ -1,5 +1,7 @@
 #include "battle/hud/ui_component.h"
 
+#include <utility>
+
 #include "battle/board/scene.h"
 #include "battle/game.h"
 

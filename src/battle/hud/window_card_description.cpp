@@ -1,6 +1,7 @@
 #include "battle/hud/window_card_description.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "battle/cards/card_object.h"
 #include "battle/game.h"

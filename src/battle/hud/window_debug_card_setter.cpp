@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_special.h"

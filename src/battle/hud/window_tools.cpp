@@ -210,7 +210,7 @@ void WindowTools::Surrender() {
 }
 
 void WindowTools::Retreat() {
-  const runtime::Record record = game.mode->ResultRecord(bridge::result::RETREAT);
+  const runtime::RecordPtr record = game.mode->ResultRecord(bridge::result::RETREAT);
   game.ClearAll();
   if (game.current == GameMode::PVP) {
     game.lobby->MultiplayerPvPSession_Retreat();

@@ -1,6 +1,7 @@
 #include "battle/modes/hold.h"
 
 #include <stdexcept>
+#include <utility>
 
 #include "battle/game.h"
 

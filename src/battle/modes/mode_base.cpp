@@ -267,11 +267,11 @@ ModeBase::Field ModeBase::CountField() const {
 
 int ModeBase::healthOf(int team) const { return game.side(team).health.value_or(0); }
 
-void ModeBase::EndBy(int mine, int theirs, const runtime::Record& extra) {
-  Endgame(mine > theirs ? bridge::result::VICTORY : bridge::result::DEFEAT, extra);
+void ModeBase::EndBy(int mine, int theirs, runtime::RecordPtr extra) {
+  Endgame(mine > theirs ? bridge::result::VICTORY : bridge::result::DEFEAT, std::move(extra));
 }
 
-void ModeBase::Endgame(const std::string& type, const runtime::Record& extra, const std::string& text) {
+void ModeBase::Endgame(const std::string& type, runtime::RecordPtr extra, const std::string& text) {
   if (isEnded) return;
   ShowStage(5);
   if (tools()) tools()->BlockAll();
@@ -296,15 +296,14 @@ void ModeBase::Endgame(const std::string& type, const runtime::Record& extra, co
   game.gui.OpenWindow<WindowPlask>(std::move(box));
 }
 
-void ModeBase::CompleteEndgame(bool victory, const runtime::Record& extra) {
+void ModeBase::CompleteEndgame(bool victory, runtime::RecordPtr extra) {
   if (game.isDestroyed()) return;
-  const runtime::Record report = extra;  // the caller's may end with the battle
   game.ClearAll();
-  Report(victory, report);
+  Report(victory, std::move(extra));
 }
 
-void ModeBase::Report(bool victory, const runtime::Record& extra) {
-  game.lobby->LocalSession_Finish(victory, extra);
+void ModeBase::Report(bool victory, runtime::RecordPtr extra) {
+  game.lobby->LocalSession_Finish(victory, std::move(extra));
 }
 
 }  // namespace battle

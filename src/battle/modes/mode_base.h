@@ -76,11 +76,10 @@ class ModeBase {
 
   // End
   // Shows the result; closing it completes the battle. Without a text the player reads the result's own.
-  virtual void Endgame(const std::string& type, const runtime::Record& extra = {},
-                       const std::string& text = "");
-  void CompleteEndgame(bool victory = true, const runtime::Record& extra = {});  // acts once
+  virtual void Endgame(const std::string& type, runtime::RecordPtr extra = {}, const std::string& text = "");
+  void CompleteEndgame(bool victory = true, runtime::RecordPtr extra = {});  // acts once
   // What the lobby gets with an end that isn't the mode's own, such as a retreat.
-  virtual runtime::Record ResultRecord(const std::string& /*result*/) const { return nullptr; }
+  virtual runtime::RecordPtr ResultRecord(const std::string& /*result*/) const { return nullptr; }
 
   // Resolution. During a pass, StartCalcs asks for another one after it.
   virtual void StartCalcs() { resolution_.Start(); }
@@ -122,9 +121,9 @@ class ModeBase {
   Field CountField() const;
   int healthOf(int team) const;
   bool isAnyoneBeaten() const { return healthOf(0) <= 0 || healthOf(1) <= 0; }
-  void EndBy(int mine, int theirs, const runtime::Record& extra = {});  // only more of it wins
+  void EndBy(int mine, int theirs, runtime::RecordPtr extra = {});  // only more of it wins
 
-  virtual void Report(bool victory, const runtime::Record& extra);  // closes the battle in the lobby
+  virtual void Report(bool victory, runtime::RecordPtr extra);  // closes the battle in the lobby
   // For the lobby to call whenever it likes, also after the battle.
   template <class Call>
   auto whileAlive(Call call) const {

@@ -1,6 +1,7 @@
 #include "battle/modes/mode_power.h"
 
 #include <algorithm>
+#include <nlohmann/json.hpp>
 
 #include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
@@ -69,7 +70,7 @@ void ModePower::ContinueBattle() {
     const int beaten = static_cast<int>(current_);
     const std::string text = game.Text(TextBank::BATTLE_VICTORY_POWER_TEXT) + std::to_string(beaten) + "/20" +
                              game.Text(TextBank::BATTLE_VICTORY_POWER_TEXT_END);
-    return Endgame(bridge::result::VICTORY, {{"progress", beaten + 1}}, text);
+    return Endgame(bridge::result::VICTORY, runtime::share({{"progress", beaten + 1}}), text);
   }
   isPlayerTurn = true;
   ModeBase::ContinueBattle();

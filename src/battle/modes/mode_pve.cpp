@@ -1,6 +1,7 @@
 #include "battle/modes/mode_pve.h"
 
 #include <algorithm>
+#include <nlohmann/json.hpp>
 
 #include "battle/ai/ai.h"
 #include "battle/board/card_cell.h"
@@ -116,9 +117,10 @@ bool ModePVE::CheckEnd() {
 
 void ModePVE::AiTimeOver() { Endgame(bridge::result::ENEMY_RETREAT, ResultRecord("boss_retreat")); }
 
-runtime::Record ModePVE::ResultRecord(const std::string& result) const {
+runtime::RecordPtr ModePVE::ResultRecord(const std::string& result) const {
   if (!posesAsPlayer_) return nullptr;
-  return {{"special_cards", special_cards}, {"loyalty_cards", loyalty_cards}, {"result", result}};
+  return runtime::share(
+      {{"special_cards", special_cards}, {"loyalty_cards", loyalty_cards}, {"result", result}});
 }
 
 }  // namespace battle

@@ -19,7 +19,8 @@ class ModePVE : public ModeDuel {
   void NextTurn() override;
   void ContinueBattle() override;
 
-  runtime::Record ResultRecord(const std::string& result) const override;  // none unless the computer poses
+  runtime::RecordPtr ResultRecord(
+      const std::string& result) const override;  // none unless the computer poses
 
  private:
   bool CheckEnd();

@@ -1,5 +1,8 @@
 #include "battle/modes/mode_pvp.h"
 
+#include <nlohmann/json.hpp>
+#include <utility>
+
 #include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
 #include "battle/cards/card_object.h"
@@ -51,21 +54,21 @@ void ModePVP::UseCard(Entity* entity, const Placement& enemy) {
   game.lobby->MultiplayerPvPSession_MyMove(move, acknowledgement());
 }
 
-runtime::Record ModePVP::Diagnosis() const {
+runtime::RecordPtr ModePVP::Diagnosis() const {
   std::string cells;
   for (const CardCell* cell : game.scene.cells) {
     cells += std::to_string(cell->id) + ":" + std::to_string(static_cast<int>(cell->x)) + "," +
              std::to_string(static_cast<int>(cell->y)) + ";";
   }
   const UITurnTime* clock = game.gui.turnTime;
-  return {{"cells", cells},
-          {"myHand", *game.user.hand},
-          {"mySkills", game.user.skills},
-          {"enemyHand", *game.enemy.hand},
-          {"enemySkills", game.enemy.skills},
-          {"prng", game.prng->toString()},
-          {"turnTime", clock ? clock->turnTimer.currentCount() : 0},
-          {"turnPhase", phase}};
+  return runtime::share({{"cells", cells},
+                         {"myHand", *game.user.hand},
+                         {"mySkills", game.user.skills},
+                         {"enemyHand", *game.enemy.hand},
+                         {"enemySkills", game.enemy.skills},
+                         {"prng", game.prng->toString()},
+                         {"turnTime", clock ? clock->turnTimer.currentCount() : 0},
+                         {"turnPhase", phase}});
 }
 
 void ModePVP::Pass() {
@@ -204,6 +207,6 @@ bool ModePVP::IsBattleEnded() {
   return true;
 }
 
-void ModePVP::Report(bool, const runtime::Record&) { game.lobby->MultiplayerPvPSession_OnFinish(); }
+void ModePVP::Report(bool, runtime::RecordPtr) { game.lobby->MultiplayerPvPSession_OnFinish(); }
 
 }  // namespace battle

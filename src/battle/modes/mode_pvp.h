@@ -22,11 +22,11 @@ class ModePVP : public ModeDuel {
  private:
   void EnemyMove(const bridge::EnemyTurn& move) override;
   void EnemySkip() override;
-  runtime::Record Diagnosis() const;
+  runtime::RecordPtr Diagnosis() const;
   bridge::LobbyConnection::Answer acknowledgement();
   void WaitingTimerComplete();
   bool IsBattleEnded();
-  void Report(bool victory, const runtime::Record& extra) override;
+  void Report(bool victory, runtime::RecordPtr extra) override;
 
   bool isServerResponded_ = true;
   bool isPassedOrSkipped_ = false;  // in the turn that is ending

@@ -17,7 +17,7 @@ class ModeReplay : public ModeDuel {
   void UseCard(Entity*, const Placement& = {}) override {}  // taps play nothing
   void NextTurn() override;
   void ContinueBattle() override;
-  void Endgame(const std::string&, const runtime::Record& = {}, const std::string& = "") override {}
+  void Endgame(const std::string&, runtime::RecordPtr = {}, const std::string& = "") override {}
 
  private:
   void Play(const ReplayData::Move& move);

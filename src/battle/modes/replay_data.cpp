@@ -1,6 +1,7 @@
 #include "battle/modes/replay_data.h"
 
 #include <ctime>
+#include <nlohmann/json.hpp>
 #include <stdexcept>
 
 #include "battle/game.h"
@@ -55,9 +56,10 @@ std::string dateOf(const Record& creation) {
 
 }  // namespace
 
-void ReplayData::Init(const Record& record) {
-  content = record;
-  const Record& start = needed(content, "gamestart");
+void ReplayData::Init(runtime::RecordPtr record) {
+  if (!record) throw std::runtime_error("the session has no replay record");
+  content = std::move(record);
+  const Record& start = needed(*content, "gamestart");
   for (std::size_t i = 0; i < players.size(); ++i) {
     const std::string prefix = i == 0 ? "p1_init_" : "p2_init_";
     const auto atStart = [&](const char* key) {
@@ -68,18 +70,18 @@ void ReplayData::Init(const Record& record) {
     player.name = runtime::toText(atStart("nm"));
     player.hp = runtime::toInteger(atStart("hp"));
     player.rating = runtime::toInteger(atStart("r"));
-    player.hand = runtime::split(textOf(content, prefix + "hand"), ",");
-    player.skills = runtime::split(textOf(content, prefix + "skills"), ";");
-    player.grinds = grindsOf(runtime::member(content, prefix + "grinds"));
+    player.hand = runtime::split(textOf(*content, prefix + "hand"), ",");
+    player.skills = runtime::split(textOf(*content, prefix + "skills"), ";");
+    player.grinds = grindsOf(runtime::member(*content, prefix + "grinds"));
     player.drawn.clear();
     if (!player.avatar) player.avatar = i == 0 ? game_.session.my_avatar : game_.session.enemy_avatar;
   }
-  timeData = dateOf(runtime::member(content, "creation"));
-  seed = runtime::toUnsigned(needed(content, "initial_seed"));
-  map = textOf(content, "map");
-  firstTurn = runtime::toInteger(needed(content, "first_turn"));
-  result = textOf(content, "result");
-  ReadLog(textOf(content, "log"));
+  timeData = dateOf(runtime::member(*content, "creation"));
+  seed = runtime::toUnsigned(needed(*content, "initial_seed"));
+  map = textOf(*content, "map");
+  firstTurn = runtime::toInteger(needed(*content, "first_turn"));
+  result = textOf(*content, "result");
+  ReadLog(textOf(*content, "log"));
   game_.prng = std::make_unique<PRNG>(seed);
 }
 

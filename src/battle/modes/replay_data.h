@@ -35,10 +35,10 @@ class ReplayData {
   };
 
   // Seeds the battle's generator. Throws std::runtime_error for a record that can't be read.
-  void Init(const runtime::Record& record);
+  void Init(runtime::RecordPtr record);
   void Clear(bool restarting);
 
-  runtime::Record content;  // as given, for a restart
+  runtime::RecordPtr content;  // as given, for a restart
   std::array<Player, 2> players;
   std::vector<Move> log;
   std::string map, result, timeData;

@@ -1,4 +1,6 @@
 // Units that act once, as soon as they lie on the board, and keep nobody waiting.
+#include <algorithm>
+
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"

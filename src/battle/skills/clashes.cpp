@@ -1,4 +1,5 @@
 // Units that make more of a clash: the raging ogre and the healers.
+#include <algorithm>
 #include <limits>
 
 #include "battle/board/card_cell.h"

@@ -1,5 +1,7 @@
 #include "battle/skills/helpers.h"
 
+#include <utility>
+
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"

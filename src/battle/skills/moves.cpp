@@ -1,4 +1,6 @@
 // Units that change places on the board, once.
+#include <utility>
+
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/skills/helpers.h"

@@ -1,4 +1,6 @@
 // Units that go back to their hand and lose their skill.
+#include <utility>
+
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"

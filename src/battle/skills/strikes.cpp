@@ -1,5 +1,6 @@
 // Units that destroy a foe from afar.
 #include <optional>
+#include <utility>
 
 #include "battle/board/card_cell.h"
 #include "battle/cards/card_object_unit.h"

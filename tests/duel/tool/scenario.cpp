@@ -6,6 +6,7 @@
 #include <mutex>
 #include <ostream>
 #include <thread>
+#include <utility>
 
 #include "battle/ai/ai.h"
 #include "battle/board/card_cell.h"
