@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "battle/board/scene.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/window_plask.h"
 #include "battle/modes/mode_replay.h"
 #include "peers.h"
 #include "shared.h"
@@ -48,6 +51,24 @@ TEST(ReplayTest, endsOnTheBoardOfTheDuelAlsoAfterARestart) {
     EXPECT_EQ(duel::stateOf(replay.arena.game()), duel.lastState) << "seed " << seed;
     EXPECT_TRUE(replay.arena.errors.empty());
   }
+}
+
+TEST(ReplayTest, playsAMoveAfterTheFirstBannerIfAskedEarlier) {
+  duel::Record record = duel::playRandomDuel(duel::library(), 11).replay;
+  const std::string log = record["log"];
+  record["log"] = log.substr(0, log.find(';'));
+  const duel::Record scenario{{"session", {{"game_mode", "replay"}, {"replay_content", record}}}};
+  duel::Arena arena(duel::library(), duel::sessionOf(scenario, duel::library()));
+  duel::Player player(arena, scenario);
+  player.begin();
+  auto& mode = dynamic_cast<ModeReplay&>(*arena.game().mode);
+  while (!mode.isStarted) arena.turn();
+  for (const double end = arena.seconds() + 1.1; arena.seconds() < end;) arena.turn();
+  ASSERT_EQ(mode.turnsTotal, 0) << "the banner still stands";
+  mode.NextStep();
+  player.settle();
+  EXPECT_EQ(arena.game().scene.units.size(), 1u);
+  EXPECT_TRUE(arena.game().gui.HasWindow<battle::WindowPlask>()) << "the result follows the only move";
 }
 
 TEST(ReplayTest, stopsAtAMoveThatCantBePlayed) {

@@ -170,10 +170,8 @@ TEST_F(HudTest, aRestartedReplayStillLeavesThroughTheBackKey) {
   tap(restart);
   run(1.5);
   tap(yes);
-  ASSERT_TRUE(until([this] { return game().mode && game().mode->isStarted; }));
-  tap(play);
-  ASSERT_TRUE(until([this] { return game().mode->turnsTotal == 1; }));
-  EXPECT_TRUE(game().mode->isPlayerTurn) << "Play waits for the first banner";
+  ASSERT_TRUE(until([this] { return game().mode && game().mode->turnsTotal == 1; }));
+  EXPECT_TRUE(game().mode->isPlayerTurn);
   commands.clear();
   gui().GetWindow<WindowTools>()->Surrender();
   run(1.5);

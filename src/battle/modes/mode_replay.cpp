@@ -16,7 +16,6 @@ namespace battle {
 
 void ModeReplay::Start() {
   ModeDuel::Start();
-  if (tools()) tools()->BlockPlay();  // until the banner has gone
   const ReplayData& replay = game.replay;
   WriteLine("Replay started, total turns: " + std::to_string(replay.log.size()) +
             ", first turn: " + std::to_string(replay.firstTurn) + ", battle result: " + replay.result);
@@ -26,9 +25,11 @@ void ModeReplay::Start() {
 void ModeReplay::ContinueBattle() {
   ModeBase::ContinueBattle();
   isSupportUsed = false;
-  if (!tools()) return;
-  tools()->UnblockZoom();
-  tools()->UnblockPlay();
+  if (tools()) {
+    tools()->UnblockZoom();
+    tools()->UnblockPlay();
+  }
+  if (std::exchange(isAskedToPlay_, false)) NextStep();
 }
 
 void ModeReplay::NextTurn() {
@@ -53,6 +54,10 @@ void ModeReplay::LogStep(const ReplayData::Move& move, const std::string& detail
 
 void ModeReplay::NextStep() {
   if (tools()) tools()->BlockPlay();
+  if (!isAtRest()) {
+    isAskedToPlay_ = true;
+    return;
+  }
   if (step_ < game.replay.log.size()) Play(game.replay.log[step_++]);
 }
 

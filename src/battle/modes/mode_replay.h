@@ -30,6 +30,7 @@ class ModeReplay : public ModeDuel {
 
   std::size_t step_ = 0;
   int turnIndex_ = 0;
+  bool isAskedToPlay_ = false;  // during the first banner: the move follows it
 };
 
 }  // namespace battle
