@@ -1,5 +1,7 @@
 #include "battle/modes/mode_replay.h"
 
+#include <utility>
+
 #include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_unit.h"
