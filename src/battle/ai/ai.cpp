@@ -3,6 +3,7 @@
 #include "battle/ai/mind.h"
 #include "battle/ai/small_talk.h"
 #include "battle/game.h"
+#include "battle/modes/mode_pve.h"
 #include "battle/user.h"
 
 namespace battle {
@@ -85,7 +86,7 @@ void AI::SafeUseCard(Placement move, const CardObject* target) {
     move = now.placeAnywhere(unit);
     if (!move.enemyCard) move = now.placeAnywhere(now.pick(now.placeableUnits()));
     if (!move.enemyCard || game_.enemy.health <= 0) {
-      return mode.Endgame(bridge::result::VICTORY, mode.ResultRecord("skip_turn_limit"));
+      return dynamic_cast<ModePVE&>(mode).GiveUp();
     }
   }
   isFirstTurn_ = false;

@@ -117,8 +117,13 @@ bool ModePVE::CheckEnd() {
 
 void ModePVE::AiTimeOver() { Endgame(bridge::result::ENEMY_RETREAT, ResultRecord("boss_retreat")); }
 
+void ModePVE::GiveUp() { Endgame(bridge::result::VICTORY, Tally("skip_turn_limit")); }
+
 runtime::RecordPtr ModePVE::ResultRecord(const std::string& result) const {
-  if (!posesAsPlayer_) return nullptr;
+  return posesAsPlayer_ ? Tally(result) : nullptr;
+}
+
+runtime::RecordPtr ModePVE::Tally(const std::string& result) const {
   return runtime::share(
       {{"special_cards", special_cards}, {"loyalty_cards", loyalty_cards}, {"result", result}});
 }

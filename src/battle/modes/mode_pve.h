@@ -19,11 +19,13 @@ class ModePVE : public ModeDuel {
   void NextTurn() override;
   void ContinueBattle() override;
 
-  runtime::RecordPtr ResultRecord(
-      const std::string& result) const override;  // none unless the computer poses
+  void GiveUp();  // the computer can't place any unit
+  // None unless the computer poses
+  runtime::RecordPtr ResultRecord(const std::string& result) const override;
 
  private:
   bool CheckEnd();
+  runtime::RecordPtr Tally(const std::string& result) const;
   void AiTimeOver();
 
   const bool posesAsPlayer_;
