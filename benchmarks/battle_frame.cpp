@@ -87,8 +87,7 @@ void frameOfAFullBoard(benchmark::State& state) {
   for (int i = 0; i < 300; ++i) table.turn();
   for (battle::CardCell* cell : game.scene.unitCells) {
     auto* card = game.make<battle::CardObjectUnit>(*game.cards.CARDS_UNITS[cell->id], 0.0, 0.0, cell->id % 2);
-    card->parentCell = cell;
-    cell->childCard = card;
+    card->TakeCell(*cell);
     card->setPosition(cell->position());
     game.scene.Add(card, game.scene.unitsContainer);
   }

@@ -26,8 +26,7 @@ static void playClouds(benchmark::State& state) {
 
   for (CardCell* cell : game.scene.unitCells) {
     auto* card = game.make<CardObjectUnit>(*game.cards.CARDS_UNITS[0], cell->x, cell->y, cell->id % 2);
-    card->parentCell = cell;
-    cell->childCard = card;
+    card->TakeCell(*cell);
     game.scene.Add(card, game.scene.unitsContainer);
   }
   constexpr EmitterPreset cloud{.name = "cloud",

@@ -35,8 +35,7 @@ static void resolve(benchmark::State& state) {
     game.user.skills = game.enemy.skills = {cards[cell->id]};
     auto* unit = game.make<CardObjectUnit>(*game.cards.find(cards[cell->id]), cell->x, cell->y, side);
     unit->CacheParams({5, 5, 5, 5});
-    unit->parentCell = cell;
-    cell->childCard = unit;
+    unit->TakeCell(*cell);
     game.scene.Add(unit, game.scene.unitsContainer);
   }
   const auto& passes = static_cast<OnlyResolves&>(*game.mode).passes;

@@ -4,10 +4,12 @@
 
 namespace runtime {
 
-void Image::center() {
-  if (!texture) return;
-  pivotX = texture->width() / 2;
-  pivotY = texture->height() / 2;
+Image& Image::center() {
+  if (texture) {
+    pivotX = texture->width() / 2;
+    pivotY = texture->height() / 2;
+  }
+  return *this;
 }
 
 std::optional<Rectangle> Image::contentBounds(const Matrix& toSpace) const {

@@ -14,7 +14,7 @@ class Image : public DisplayObject {
   Rgb tint = 0xFFFFFF;
   bool smoothing = true;
 
-  void center();  // the pivot goes to the texture's middle
+  Image& center();  // the pivot goes to the texture's middle
 
   std::optional<Rectangle> contentBounds(const Matrix& toSpace) const override;
   void draw(Canvas& canvas) const override;

@@ -3,12 +3,26 @@
 
 #include <algorithm>
 #include <ranges>
+#include <utility>
+#include <vector>
 
 namespace runtime {
 
 template <std::ranges::input_range List, class Value>
 bool holds(const List& list, const Value& value) {
   return std::ranges::find(list, value) != std::ranges::end(list);
+}
+
+template <class Value, class Same>
+void addOnce(std::vector<Value>& list, const Same& value) {
+  if (!holds(list, value)) list.push_back(value);
+}
+
+template <class Value>
+Value takeFirst(std::vector<Value>& list) {
+  Value first = std::move(list.front());
+  list.erase(list.begin());
+  return first;
 }
 
 }  // namespace runtime

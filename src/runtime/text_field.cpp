@@ -25,6 +25,10 @@ struct TextField::Layout {
   bool wordBroken = false;  // one was longer than a line
 };
 
+TextField::Style TextField::Style::centered(double size, double boxWidth, double boxHeight, Rgb color) {
+  return {size, color, Align::center, VerticalAlign::center, boxWidth, boxHeight};
+}
+
 TextField::TextField(FontPtr font, std::string text, Style style)
     : font_(font ? std::move(font) : Font::standIn()), text_(std::move(text)), style_(style) {}
 

@@ -20,6 +20,9 @@ class TextField : public DisplayObject {
     double boxWidth = 0;   // 0: grows with the text; otherwise lines are aligned in it
     double boxHeight = 0;  // 0: grows with the text
     bool wrap = true;      // breaks lines between words where the box has a width
+
+    // In the middle of a box
+    static Style centered(double size, double boxWidth, double boxHeight, Rgb color = 0xFFFFFF);
   };
 
   TextField(FontPtr font, std::string text, Style style);

@@ -47,8 +47,7 @@ struct BoardTest : BattleTest {
   template <class Card>
   Card* place(const char* id, CardCell* cell, int team = 0) {
     auto* card = game->make<Card>(*game->cards.find(id), cell->x, cell->y, team);
-    card->parentCell = cell;
-    cell->childCard = card;
+    card->TakeCell(*cell);
     game->scene.Add(card, game->scene.unitsContainer);
     return card;
   }

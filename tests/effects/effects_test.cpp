@@ -51,8 +51,7 @@ struct EffectsTest : testing::Test {
   CardObjectUnit* place(int cell, int team) {
     auto* card = game->make<CardObjectUnit>(unit, 0.0, 0.0, team);
     game->scene.Add(card, game->scene.unitsContainer);
-    card->parentCell = game->scene.unitCells[cell];
-    card->parentCell->childCard = card;
+    card->TakeCell(*game->scene.unitCells[cell]);
     card->setPosition(card->parentCell->position());
     return card;
   }

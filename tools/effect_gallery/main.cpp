@@ -1,6 +1,5 @@
 // effect_gallery [EFFECT]: plays the effects of a battle one after another, or again and again those whose
-// names
-//   begin so. Keys: N next, A again, H half speed.
+// names begin so. Keys: N next, A again, H half speed.
 // effect_gallery --pictures FOLDER [EFFECT]: also without a display; pictures from start to end of each
 // effect.
 #include <algorithm>
@@ -48,8 +47,7 @@ struct Board {
 
   CardObjectUnit* Place(const char* id, int cell, int team) {
     auto* card = game.make<CardObjectUnit>(*game.cards.find(id), 0.0, 0.0, team);
-    card->parentCell = game.scene.unitCells[cell];
-    card->parentCell->childCard = card;
+    card->TakeCell(*game.scene.unitCells[cell]);
     card->setPosition(card->parentCell->position());
     game.scene.Add(card, game.scene.unitsContainer);
     return card;

@@ -91,8 +91,7 @@ class Stage {
 
   CardObjectUnit& Put(const char* id, int cell, int team) {
     auto* unit = game().make<CardObjectUnit>(*game().cards.find(id), 0.0, 0.0, team);
-    unit->parentCell = game().scene.unitCells.at(cell);
-    unit->parentCell->childCard = unit;
+    unit->TakeCell(*game().scene.unitCells.at(cell));
     unit->setPosition(unit->parentCell->position());
     game().scene.Add(unit, game().scene.unitsContainer);
     unit->SetupInCell(true, false);

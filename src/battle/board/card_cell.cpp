@@ -36,11 +36,9 @@ void CardCell::Added() {
   name = "CardCell_" + std::to_string(id);
   for (const char* element : elements) debuffs[element] = 0;
 
-  frame = &make<runtime::Image>(game.texture(type == 0 ? "cell_unit" : "cell_spell"));
-  frame->center();
+  frame = &make<runtime::Image>(game.texture(type == 0 ? "cell_unit" : "cell_spell")).center();
   if (!element.empty()) make<runtime::Image>(game.texture(element)).center();
-  glow_ = &make<runtime::Image>(game.texture(type == 0 ? "cell_units_glow" : "cell_spells_glow"));
-  glow_->center();
+  glow_ = &make<runtime::Image>(game.texture(type == 0 ? "cell_units_glow" : "cell_spells_glow")).center();
   glow_->setScale(2);
   glow_->visible = false;
   setScale(game.assetsScaleFactor);

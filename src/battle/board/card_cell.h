@@ -25,6 +25,7 @@ class CardCell : public Entity {
   int team;        // the owner, in modes with fixed sides
   std::string element;
   void SetElement(const std::string& word);
+  bool Admits(const std::string& unitsElement) const { return element.empty() || element == unitsElement; }
   CardObject* childCard = nullptr;
   runtime::Image* frame = nullptr;
 

@@ -169,11 +169,7 @@ void Scene::Forget(const Entity& entity) {
   if (view_->pressed == &entity) view_->pressed = nullptr;
 }
 
-void Scene::AddToUpdate(Entity& entity) {
-  if (!runtime::holds(_UPDATE_LIST, &entity)) {
-    _UPDATE_LIST.push_back(&entity);
-  }
-}
+void Scene::AddToUpdate(Entity& entity) { runtime::addOnce(_UPDATE_LIST, &entity); }
 
 void Scene::RemoveFromUpdate(Entity& entity) { std::erase(_UPDATE_LIST, &entity); }
 
@@ -298,6 +294,7 @@ runtime::Point Scene::toWorld(runtime::Point stagePoint) const {
 runtime::Point Scene::toStage(runtime::Point worldPoint) const {
   return view_->world ? view_->world->localToGlobal(worldPoint) : worldPoint;
 }
+runtime::Point Scene::cornerOf(int team) const { return toWorld({team == 0 ? 0.0 : game_.screenWidth, 0}); }
 
 // Taps
 
@@ -360,10 +357,9 @@ void Scene::ToggleCellsGlow(bool alloff, const std::vector<CardCell*>* listToGlo
   }
 
   for (CardCell* cell : cells) {
-    const bool admits = listToGlow
-                            ? runtime::holds(*listToGlow, cell)
-                            : selected && selected->cardInfo->id == cell->type &&
-                                  (cell->element.empty() || cell->element == selected->cardInfo->element);
+    const bool admits = listToGlow ? runtime::holds(*listToGlow, cell)
+                                   : selected && selected->cardInfo->id == cell->type &&
+                                         cell->Admits(selected->cardInfo->element);
     cell->Glow(!alloff && started && admits);
   }
 

@@ -61,6 +61,7 @@ class Scene : public runtime::Container {
   int worldY() const;
   runtime::Point toWorld(runtime::Point stagePoint) const;
   runtime::Point toStage(runtime::Point worldPoint) const;
+  runtime::Point cornerOf(int team) const;  // in the world: where beaten cards and rewards fly
   void StageResized();
 
   // Taps

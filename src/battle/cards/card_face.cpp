@@ -44,8 +44,7 @@ CardFace::CardFace(Game& game, const CardInfo* info, int team, bool isSkipped)
       game_(game),
       info_(info),
       team_(team) {
-  auto& shadow = frame.make<runtime::Image>(texture("card_shadow"));
-  shadow.center();
+  auto& shadow = frame.make<runtime::Image>(texture("card_shadow")).center();
   shadow.setScale(4.2);
 
   if (!info) {
@@ -85,8 +84,7 @@ void CardFace::ShowSkilled(bool isBlack) {
     for (const auto& quadrant : edges_->children()) {
       static_cast<runtime::Image&>(*quadrant).texture = texture("corner_special_black");
     }
-    auto& disc = skillMarks.make<runtime::Image>(texture("field_spell"));
-    disc.center();
+    auto& disc = skillMarks.make<runtime::Image>(texture("field_spell")).center();
     disc.setScale(3.5);
     disc.alpha = 0.25;
   }

@@ -27,11 +27,6 @@ constexpr double longPress = 0.5;  // seconds
 constexpr const char* usedEvents[] = {Game::EVENT_FIGHTER_USED, Game::EVENT_DEBUFF_USED,
                                       Game::EVENT_SPECIAL_USED, Game::EVENT_WEAPON_USED};
 
-template <class List, class Card>
-void addOnce(List& list, Card* card) {
-  if (!runtime::holds(list, card)) list.push_back(card);
-}
-
 }  // namespace
 
 CardObject::CardObject(Game& game, const CardInfo& cardInfo, double x, double y, int team)
@@ -45,6 +40,17 @@ CardObject::CardObject(Game& game, const CardInfo& cardInfo, double x, double y,
 CardObject::~CardObject() = default;
 
 int CardObject::parentCellID() const { return parentCell ? parentCell->id : -1; }
+
+void CardObject::TakeCell(CardCell& cell) {
+  LeaveCell();
+  parentCell = &cell;
+  cell.childCard = this;
+}
+
+void CardObject::LeaveCell() {
+  if (parentCell && parentCell->childCard == this) parentCell->childCard = nullptr;
+  parentCell = nullptr;
+}
 
 // Life
 
@@ -63,8 +69,7 @@ void CardObject::Added() {
   CreateParams();
   if (team != 0 && !isShowing) CreateCover();
   if (team == 0) {
-    glow_ = &make<runtime::Image>(texture("glow_effect"));
-    glow_->center();
+    glow_ = &make<runtime::Image>(texture("glow_effect")).center();
     glow_->setScale(4);
     glow_->visible = false;
   }
@@ -72,13 +77,13 @@ void CardObject::Added() {
 
 void CardObject::Register() {
   Scene& scene = game.scene;
-  addOnce(scene.cards, this);
+  runtime::addOnce(scene.cards, this);
   if (auto* unit = dynamic_cast<CardObjectUnit*>(this)) {
-    addOnce(scene.units, unit);
-    addOnce(team == 0 ? scene.myUnits : scene.enemyUnits, unit);
+    runtime::addOnce(scene.units, unit);
+    runtime::addOnce(team == 0 ? scene.myUnits : scene.enemyUnits, unit);
   } else if (auto* spell = dynamic_cast<CardObjectSpell*>(this)) {
     if (callSupportPhase) game.mode->isSupportUsed = true;
-    addOnce(scene.spells, spell);
+    runtime::addOnce(scene.spells, spell);
   }
 }
 
@@ -111,8 +116,7 @@ void CardObject::Removed() {
   std::erase(scene.myUnits, this);
   std::erase(scene.enemyUnits, this);
   std::erase(scene.spells, this);
-  if (parentCell && parentCell->childCard == this) parentCell->childCard = nullptr;
-  parentCell = nullptr;
+  LeaveCell();
   parentHub = nullptr;
   if (skill && !game.mode->isSaved(*skill)) skill->Clear();
   moving_ = false;
@@ -157,10 +161,7 @@ void CardObject::SetDestination(double dx, double dy, bool smooth, std::function
   reached_ = std::move(reached);
 
   if (!parentHub) game.sounds.PlaySound("card_fly");
-  if (isPreparedToRemove && parentCell) {
-    parentCell->childCard = nullptr;
-    parentCell = nullptr;
-  }
+  if (isPreparedToRemove) LeaveCell();
 }
 
 void CardObject::StopMove() {

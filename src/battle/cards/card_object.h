@@ -43,7 +43,9 @@ class CardObject : public UIButton {
   UICardsHub* parentHub = nullptr;  // the hand
   int inHubID = 0;                  // its place there, -1 once it has left
   CardCell* parentCell = nullptr;
-  int parentCellID() const;  // -1 outside any cell
+  int parentCellID() const;       // -1 outside any cell
+  void TakeCell(CardCell& cell);  // and leaves the last one
+  void LeaveCell();
 
   // How it is
   int hitPoints = 1;

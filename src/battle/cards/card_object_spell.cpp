@@ -19,8 +19,7 @@ CardObjectSpell::CardObjectSpell(Game& game, const CardInfo& cardInfo, double x,
 void CardObjectSpell::Added() {
   CardObject::Added();
   if (target_) return;
-  target_ = &make<runtime::Image>(texture("curse_glow"));
-  target_->center();
+  target_ = &make<runtime::Image>(texture("curse_glow")).center();
   target_->setScale(2);
   target_->visible = false;
 }
@@ -36,8 +35,7 @@ void CardObjectSpell::Use(CardCell* targetCell, const Play& play) {
   if (!targetCell || targetCell->type != 1 || targetCell->childCard) return;
   game.mode->isSupportUsed = true;
   MoveToLayer(*game.scene.unitsContainer, play);
-  parentCell = targetCell;
-  targetCell->childCard = this;
+  TakeCell(*targetCell);
   SetDestination(targetCell->x, targetCell->y, false, [this, play] {
     if (play.calcImmidiatly) SetupInCell();
     if (play.useCallback) play.useCallback();
@@ -70,8 +68,7 @@ void CardObjectSpell::UpdateState(Done debuffCallback) {
 
 void CardObjectSpell::DebuffNext(std::vector<CardObjectUnit*> units, Done debuffCallback) {
   if (units.empty() || isDestroyed) return debuffCallback();
-  CardObjectUnit* unit = units.front();
-  units.erase(units.begin());
+  CardObjectUnit* unit = runtime::takeFirst(units);
   debuffedUnits.push_back(unit);
   unit->Debuff(params[0], cardInfo->element, game.done([this, units = std::move(units), debuffCallback] {
     DebuffNext(units, debuffCallback);

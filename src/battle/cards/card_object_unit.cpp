@@ -35,8 +35,7 @@ void CardObjectUnit::Added() {
   markersContainer = &make<runtime::Container>();
   effectsContainer = &make<runtime::Container>();
 
-  specialTarget_ = &effectsContainer->make<runtime::Image>(texture("curse_glow"));
-  specialTarget_->center();
+  specialTarget_ = &effectsContainer->make<runtime::Image>(texture("curse_glow")).center();
   specialTarget_->setScale(2);
   specialTarget_->visible = false;
   weaponTarget_ = &addFourQuadrants(*effectsContainer, texture("weapon_glow"));
@@ -84,8 +83,7 @@ void CardObjectUnit::Use(CardCell* targetCell, const Play& play) {
   if (targetCell->type != 0 || targetCell->childCard || !game.scene.unitsContainer) return;
 
   MoveToLayer(*game.scene.unitsContainer, play);
-  parentCell = targetCell;
-  targetCell->childCard = this;
+  TakeCell(*targetCell);
   if (game.current == GameMode::RAID && !isShowing) CreateCover();
   SetDestination(targetCell->x, targetCell->y, false,
                  [this, play] { SetupInCell(false, play.calcImmidiatly, play.useCallback); });
@@ -198,17 +196,14 @@ void CardObjectUnit::Defeat(bool forced, bool restartCalcs) {
 
   game.events.dispatch(team == 0 ? Game::EVENT_CARD_TEAM_0_ATTACKED : Game::EVENT_CARD_TEAM_1_ATTACKED);
   visible = false;
-  if (parentCell) {
-    parentCell->childCard = nullptr;
-    parentCell = nullptr;
-  }
+  LeaveCell();
   EffectElementBall(instigatorElement, *this);
   EffectCardDestroy(game, instigatorElement, position(), game.done([this] { FlyOff(); }));
 }
 
 void CardObjectUnit::FlyOff() {
   StopMove();  // one that was on its way when it fell has arrived
-  const runtime::Point corner = game.scene.toWorld({team == 0 ? 0.0 : game.screenWidth, 0});
+  const runtime::Point corner = game.scene.cornerOf(team);
   SetDestination(corner.x, corner.y, false, [this] { Destroy(); });
 }
 

@@ -74,7 +74,7 @@ void CardObjectUnit::Assist(Done callback) {
   toAssist_.clear();
   if (!HasAction(Action::FROZEN) && parentCell && canAssist) {
     for (CardCell* cell : parentCell->connections) {
-      auto* neighbour = cell ? dynamic_cast<CardObjectUnit*>(cell->childCard) : nullptr;
+      CardObjectUnit* neighbour = unitOn(cell);
       if (neighbour && neighbour->visible && neighbour->team == team &&
           !neighbour->HasAction(Action::FROZEN) && !neighbour->isAttacked && !neighbour->isImmune &&
           neighbour->canAssist && !runtime::holds(assisted, neighbour)) {
@@ -88,8 +88,7 @@ void CardObjectUnit::Assist(Done callback) {
 void CardObjectUnit::LinkNext() {
   linking_ = nullptr;
   while (!toAssist_.empty() && canAssist && !isDestroyed) {
-    CardObjectUnit* neighbour = toAssist_.front();
-    toAssist_.erase(toAssist_.begin());
+    CardObjectUnit* neighbour = runtime::takeFirst(toAssist_);
     if (!neighbour->canAssist || neighbour->isDestroyed || runtime::holds(assisted, neighbour)) continue;
     linking_ = neighbour;
     game.sounds.PlaySound("card_chaining");
@@ -145,8 +144,7 @@ void CardObjectUnit::RemoveAssisted(CardObjectUnit& partner) {
 
 void CardObjectUnit::ShowArmed() {
   if (!armed_) {
-    armed_ = &markersContainer->make<runtime::Image>(texture("card_armed"));
-    armed_->center();
+    armed_ = &markersContainer->make<runtime::Image>(texture("card_armed")).center();
   }
   armed_->visible = true;
 }

@@ -79,18 +79,13 @@ std::vector<runtime::TexturePtr> EffectBase::Pictures(const std::string& prefix,
   return pictures;
 }
 
-static runtime::Image& addCentred(runtime::Container& parent, runtime::TexturePtr texture) {
-  auto& image = parent.make<runtime::Image>(std::move(texture));
-  image.center();
-  return image;
-}
-
 runtime::Image& EffectBase::AddImage(const std::string& texture, runtime::Container& parent) {
-  return addCentred(parent, Picture(texture));
+  return parent.make<runtime::Image>(Picture(texture)).center();
 }
 
 runtime::Image& EffectBase::AddCardImage(const std::string& texture) {
-  return addCentred(*this, logged(game, game.cardTexture(CardInfo::ID_FIGHTER, texture), texture));
+  const auto picture = game.cardTexture(CardInfo::ID_FIGHTER, texture);
+  return make<runtime::Image>(logged(game, picture, texture)).center();
 }
 
 runtime::Clip& EffectBase::AddClip(const std::string& prefix, int frames, double frameRate, bool loop) {

@@ -28,12 +28,8 @@ class Counter : public HeldEffect {
  protected:
   void AddCount(int size, Point at = {}) {
     const double box = 1.25 * size;
-    runtime::TextField::Style style;
-    style.size = size;
-    style.align = runtime::Align::center;
-    style.verticalAlign = runtime::VerticalAlign::center;
-    style.boxWidth = style.boxHeight = static_cast<int>(box);
-    count_ = &make<runtime::TextField>(game.application.fonts.get(Game::FONT_NAME_MAIN), "", style);
+    count_ = &make<runtime::TextField>(game.application.fonts.get(Game::FONT_NAME_MAIN), "",
+                                       runtime::TextField::Style::centered(size, box, box));
     count_->setPosition(at - Point{box / 2, box / 2});
   }
   // Beside the middle, where the face and the corners of the unit stay readable

@@ -107,7 +107,7 @@ class Reward : public EffectBase {
   // The corner moves with the view, so every step aims anew.
   void Fly(double frames) {
     if (!std::exchange(isFlying_, true)) game.sounds.PlaySound(look->getSound, look->volume);
-    const Point corner = game.scene.toWorld({team == 0 ? 0.0 : game.screenWidth, 0});
+    const Point corner = game.scene.cornerOf(team);
     const Point way = corner - position();
     if (way.length() <= 150 * frames) return Recycle();
     setPosition(position() + way * (100 * frames / way.length()));
@@ -129,8 +129,7 @@ class Star {
       : image_(&sky.make<runtime::Image>(star)) {
     image_->center();
     for (Segment& segment : trail_) {
-      segment.image = &sky.make<runtime::Image>(trail);
-      segment.image->center();
+      segment.image = &sky.make<runtime::Image>(trail).center();
       segment.image->pivotX *= 1.5;
     }
   }

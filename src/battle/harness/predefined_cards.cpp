@@ -49,8 +49,7 @@ void PlacePredefined(Game& game, const PredefinedCard& predefined) {
   } else {
     card = game.make<CardObjectSpell>(*info, cell.x, cell.y, predefined.team);
   }
-  card->parentCell = &cell;
-  cell.childCard = card;
+  card->TakeCell(cell);
   game.scene.Add(card, isUnit ? game.scene.unitsContainer : game.scene.spellsContainer);
   if (predefined.corners) card->params = *predefined.corners;
   if (predefined.team == 1) card->HideCover();

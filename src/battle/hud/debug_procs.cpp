@@ -14,8 +14,7 @@ void DebugProcs::Added() {
   for (std::size_t i = 0; i < lights_.size(); ++i) {
     for (auto [image, picture] :
          {std::pair{&lights_[i].icon, pictures[i]}, {&lights_[i].flash, "phase_buble"}}) {
-      *image = &make<runtime::Image>(game.texture(picture));
-      (*image)->center();
+      *image = &make<runtime::Image>(game.texture(picture)).center();
       (*image)->x = pitch * (static_cast<double>(i) - 2.5);
     }
     lights_[i].flash->blendMode = runtime::BlendMode::add;

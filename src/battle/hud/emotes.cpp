@@ -36,8 +36,7 @@ UIMessage::UIMessage(Game& game, double x, double y, int team) : UIComponent(gam
 void UIMessage::Added() {
   UIComponent::Added();
   const double side = team_ == 0 ? 1 : -1;
-  auto& bubble = make<runtime::Image>(game.texture("dialog_plask"));
-  bubble.center();
+  auto& bubble = make<runtime::Image>(game.texture("dialog_plask")).center();
   bubble.scaleX = -side;
   bubble.x = side * bubble.width() / 2;
   face_ = &make<runtime::Image>();

@@ -38,8 +38,7 @@ runtime::TexturePtr softGround() {
 
 void UIHint::Added() {
   UIComponent::Added();
-  ground_ = &make<runtime::Image>(softGround());
-  ground_->center();
+  ground_ = &make<runtime::Image>(softGround()).center();
   ground_->alpha = 0.85;
   lines_ = &make<runtime::Container>();
   visible = false;
@@ -73,8 +72,7 @@ void UIHint::AddWords(runtime::Container& line, const std::string& words, double
 
 void UIHint::AddPicture(runtime::Container& line, const std::string& name, double scale) {
   const double x = line.width();
-  const auto& atlas = game.CACHE.atlasCardsUW;
-  const auto ofCards = atlas ? atlas->get(name) : nullptr;
+  const auto ofCards = game.cardTexture(CardInfo::ID_FIGHTER, name);
   auto& picture = line.make<runtime::Image>(ofCards ? ofCards : game.texture(name));
   picture.setScale(scale);
   picture.x = x + 4;

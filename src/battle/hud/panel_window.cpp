@@ -48,8 +48,7 @@ void PanelWindow::StageResized() {
 // Parts
 
 runtime::Image& PanelWindow::AddImage(const char* picture, double x, double y, double scale) {
-  auto& image = panel_->make<runtime::Image>(game.texture(picture));
-  image.center();
+  auto& image = panel_->make<runtime::Image>(game.texture(picture)).center();
   image.setPosition({x, y});
   image.setScale(scale);
   return image;
@@ -71,13 +70,7 @@ void PanelWindow::AddBody() {
 void PanelWindow::AddTitle(const std::string& title, double y, double size, runtime::Rgb color,
                            runtime::Container* container) {
   constexpr double width = 340, height = 60;
-  AddText(title,
-          {.size = size,
-           .color = color,
-           .align = runtime::Align::center,
-           .verticalAlign = runtime::VerticalAlign::center,
-           .boxWidth = width,
-           .boxHeight = height},
+  AddText(title, runtime::TextField::Style::centered(size, width, height, color),
           container ? container : panel_)
       .setPosition({-width / 2, y - height / 2});
 }

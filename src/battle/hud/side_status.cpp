@@ -68,10 +68,8 @@ void UIHealthBar::Show() {
   const int points = health();
   while (static_cast<int>(column.pieces.size()) < points) {
     const std::string picture = "hud_elements_health_" + std::to_string(team_);
-    auto& filled = column.layer->make<runtime::Image>(game.texture(picture));
-    auto& frame = column.layer->make<runtime::Image>(game.texture("hud_elements_health_frame"));
-    filled.center();
-    frame.center();
+    auto& filled = column.layer->make<runtime::Image>(game.texture(picture)).center();
+    auto& frame = column.layer->make<runtime::Image>(game.texture("hud_elements_health_frame")).center();
     column.pieces.push_back({&filled, &frame});
   }
   constexpr double lowest = barHeight - 50, room = barHeight - 66;
@@ -94,8 +92,7 @@ void UIHealthBar::Change(int value) {
   points = std::max(0, points + value);
   Show();
   if (column_->glow) return;
-  column_->glow = &make<runtime::Image>(game.texture(value > 0 ? "hp_glow_inc" : "hp_glow_dec"));
-  column_->glow->center();
+  column_->glow = &make<runtime::Image>(game.texture(value > 0 ? "hp_glow_inc" : "hp_glow_dec")).center();
   column_->glow->setScale(4);
   column_->glow->setPosition({barWidth / 2, barHeight / 2});
   column_->glow->blendMode = runtime::BlendMode::add;
@@ -135,12 +132,8 @@ void UIAvatar::Added() {
   ground.setWidth(ratingWidth + 4);
   ground.setHeight(ratingHeight);
   ground.setPosition({side * ratingX - ratingWidth / 2 - 2, 35});
-  AddText("R" + std::to_string(game.side(team_).rating), {.size = 25,
-                                                          .color = 0xFF0000,
-                                                          .align = runtime::Align::center,
-                                                          .verticalAlign = runtime::VerticalAlign::center,
-                                                          .boxWidth = ratingWidth,
-                                                          .boxHeight = ratingHeight})
+  AddText("R" + std::to_string(game.side(team_).rating),
+          runtime::TextField::Style::centered(25, ratingWidth, ratingHeight, 0xFF0000))
       .setPosition({side * ratingX - ratingWidth / 2, 35});
 
   glow_ = &make<runtime::Image>(game.texture("avatar_glow"));
@@ -191,12 +184,8 @@ void UIPlayerName::Added() {
     make<runtime::Image>(std::make_shared<runtime::Texture>(drawn->second)).setScale(0.5);
     return;
   }
-  auto& text =
-      AddText(runtime::toUpper(game.side(team_).name), {.size = 25,
-                                                        .align = runtime::Align::center,
-                                                        .verticalAlign = runtime::VerticalAlign::center,
-                                                        .boxWidth = nameWidth,
-                                                        .boxHeight = 35});
+  auto& text = AddText(runtime::toUpper(game.side(team_).name),
+                       runtime::TextField::Style::centered(25, nameWidth, 35));
   if (team_ != 0) mirrorBack(text, nameWidth);
 }
 
@@ -207,11 +196,7 @@ UICounter::UICounter(Game& game, double x, double y) : UIComponent(game, x, y) {
 void UICounter::Added() {
   UIComponent::Added();
   make<runtime::Image>(game.texture("turnTextPlask")).center();
-  text_ = &AddText("", {.size = 30,
-                        .align = runtime::Align::center,
-                        .verticalAlign = runtime::VerticalAlign::center,
-                        .boxWidth = 460,
-                        .boxHeight = 60});
+  text_ = &AddText("", runtime::TextField::Style::centered(30, 460, 60));
   text_->x = -230;
   text_->y = -30;
   Show();

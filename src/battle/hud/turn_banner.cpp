@@ -56,10 +56,8 @@ WindowTurnSelection::WindowTurnSelection(Game& game) : Window(game), toss_(std::
 void WindowTurnSelection::Added() {
   Window::Added();
   Toss& toss = *toss_;
-  toss.darkness = &make<runtime::Image>(game.texture("pixel_black_alpha"));
-  toss.darkness->center();
-  auto& shadow = make<runtime::Image>(game.texture("coin_shadow"));
-  shadow.center();
+  toss.darkness = &make<runtime::Image>(game.texture("pixel_black_alpha")).center();
+  auto& shadow = make<runtime::Image>(game.texture("coin_shadow")).center();
   shadow.setScale(5);
   toss.coin = &make<runtime::Clip>(game.assetManager->textures("coin0"), startRate);
   toss.coin->center();
@@ -160,8 +158,7 @@ UINextTurnMessage::UINextTurnMessage(Game& game, double x, double y)
 void UINextTurnMessage::Added() {
   UIComponent::Added();
   // A band across the screen keeps the words apart from the board.
-  auto& band = make<runtime::Image>(game.texture("pixel_black_alpha"));
-  band.center();
+  auto& band = make<runtime::Image>(game.texture("pixel_black_alpha")).center();
   band.setWidth(4 * Game::screenBaseWidth);
   band.setHeight(160);
   band.y = -10;
@@ -285,15 +282,10 @@ void UITurnTime::Added() {
   }
   auto& field = make<runtime::Image>(game.texture("timer_field"));
   field.x = -field.width() / 2;
-  clock.text = &AddText("", {.size = 25,
-                             .align = runtime::Align::center,
-                             .verticalAlign = runtime::VerticalAlign::center,
-                             .boxWidth = 130,
-                             .boxHeight = 54});
+  clock.text = &AddText("", runtime::TextField::Style::centered(25, 130, 54));
   clock.text->x = -65;
   clock.text->setText("00:00");
-  clock.circle = &make<runtime::Image>(game.texture("timer_circle"));
-  clock.circle->center();
+  clock.circle = &make<runtime::Image>(game.texture("timer_circle")).center();
   clock.circle->y = 27;
   clock.circle->visible = false;
 }

@@ -24,8 +24,7 @@ UIButton::UIButton(Game& game, double x, double y, runtime::TexturePtr texture)
 void UIButton::Added() {
   UIComponent::Added();
   if (texture_ && !image) {
-    image = &make<runtime::Image>(texture_);
-    image->center();
+    image = &make<runtime::Image>(texture_).center();
   }
   baseScale_ = scaleX;
 }
@@ -90,11 +89,7 @@ void UIButtonVariantB::Added() {
 void UIButtonVariantA::AddSkin(const char* picture, double textSize) {
   constexpr double labelWidth = 300, labelHeight = 100;  // between the ornaments
   make<runtime::Image>(game.texture(picture)).center();
-  AddText(buttonText, {.size = textSize,
-                       .align = runtime::Align::center,
-                       .verticalAlign = runtime::VerticalAlign::center,
-                       .boxWidth = labelWidth,
-                       .boxHeight = labelHeight})
+  AddText(buttonText, runtime::TextField::Style::centered(textSize, labelWidth, labelHeight))
       .setPosition({-labelWidth / 2, -labelHeight / 2});
 }
 

@@ -48,8 +48,7 @@ void UICardsHub::Added() {
     selectionFrame_ = &make<runtime::Container>();
     const auto texture = game.texture("selection_frame");
     for (int side = 0; side < 4; ++side) {
-      auto& bracket = selectionFrame_->make<runtime::Image>(texture);
-      bracket.center();
+      auto& bracket = selectionFrame_->make<runtime::Image>(texture).center();
       bracket.pivotY += Game::MORV_SIZE / 2;
       bracket.rotation = side * FMath::RAD * 90;
     }

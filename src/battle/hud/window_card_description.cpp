@@ -78,17 +78,13 @@ void CardPlaque::AddTexts(const CardInfo& info, bool isSkilled) {
 
   auto& sign = texts_->make<runtime::Container>();
   sign.setPosition({-72, -145});
-  const auto& atlas = info.id == CardInfo::ID_FIGHTER || info.id == CardInfo::ID_WEAPON
-                          ? game.CACHE.atlasCardsUW
-                          : game.CACHE.atlasCardsDC;
   for (const std::string& picture : {std::string("field_spell"), "element_" + element}) {
-    sign.make<runtime::Image>(atlas ? atlas->get(picture) : nullptr).center();
+    sign.make<runtime::Image>(game.cardTexture(info.id, picture)).center();
   }
 
   if (!isSkilled || isSpecial) return;
   constexpr double skillY = 126;
-  auto& skill = texts_->make<runtime::Image>(game.texture(info.name + "_skill"));
-  skill.center();
+  auto& skill = texts_->make<runtime::Image>(game.texture(info.name + "_skill")).center();
   skill.setScale(0.7);
   skill.setPosition({-72, skillY});
   addText(info.skillText, color, 20, skillY - 50, 350, 100, runtime::VerticalAlign::center);

@@ -44,13 +44,7 @@ void WindowPlask::Added() {
   body.setWidth(width);
   body.setHeight(bodyHeight);
   if (!settings.noHeader) AddHeader();
-  AddText(settings.descriptionText,
-          {.size = 25,
-           .align = runtime::Align::center,
-           .verticalAlign = runtime::VerticalAlign::center,
-           .boxWidth = textWidth,
-           .boxHeight = textHeight},
-          panel_)
+  AddText(settings.descriptionText, runtime::TextField::Style::centered(25, textWidth, textHeight), panel_)
       .setPosition({-textWidth / 2, -textHeight / 2});
 
   AddButtons();

@@ -53,8 +53,7 @@ void WindowTools::Added() {
     });
     AddTool("Exit", "btn_close", [this] { AskToExit(); });
   }
-  soundOff_ = &button("SoundSwitch")->make<runtime::Image>(game.texture("btn_sound_off"));
-  soundOff_->center();
+  soundOff_ = &button("SoundSwitch")->make<runtime::Image>(game.texture("btn_sound_off")).center();
   soundOff_->visible = !game.isSoundsOn();
   BlockPass();
   BlockEmotions();
@@ -133,8 +132,7 @@ void WindowTools::UnblockPass() {
   if (!pass || game.mode->turnsForPass == 0) return;
   Unblock("Pass");
   if (!passGlow_) {
-    passGlow_ = &make<runtime::Image>(game.texture("hp_glow_dec"));
-    passGlow_->center();
+    passGlow_ = &make<runtime::Image>(game.texture("hp_glow_dec")).center();
     passGlow_->tint = yellow;
     passGlow_->blendMode = runtime::BlendMode::add;
     passGlow_->setWidth(2.5 * pass->width());

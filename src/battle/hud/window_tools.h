@@ -42,7 +42,6 @@ class WindowTools : public Window {
 
   void Zoom(int direction);
   void SwitchSound();
-  void ShowSound();
   void Ask(const std::string& name, const char* titleType, const char* title, const char* text,
            std::function<void()> confirmed);
   void AskToExit();

@@ -25,8 +25,7 @@ void EffectComparer::Build(Corner& corner, int side) {
   auto& half = pair_->make<runtime::Container>();
   half.scaleY = side;
   const auto add = [&](const char* picture, double y) {
-    auto& image = half.make<runtime::Image>(game.cardTexture(CardInfo::ID_FIGHTER, picture));
-    image.center();
+    auto& image = half.make<runtime::Image>(game.cardTexture(CardInfo::ID_FIGHTER, picture)).center();
     image.pivotY = y;
     return &image;
   };
@@ -34,13 +33,8 @@ void EffectComparer::Build(Corner& corner, int side) {
   corner.glow->blendMode = runtime::BlendMode::add;
   corner.whole = add("card_corner", 0);
   corner.broken = add("card_corner_broken", 0);
-  corner.value = &pair_->make<runtime::TextField>(
-      game.application.fonts.get(Game::FONT_NAME_MAIN), "",
-      runtime::TextField::Style{.size = 50,
-                                .align = runtime::Align::center,
-                                .verticalAlign = runtime::VerticalAlign::center,
-                                .boxWidth = 100,
-                                .boxHeight = 60});
+  corner.value = &pair_->make<runtime::TextField>(game.application.fonts.get(Game::FONT_NAME_MAIN), "",
+                                                  runtime::TextField::Style::centered(50, 100, 60));
   corner.value->pivotX = 50;
   corner.value->pivotY = 30;
   corner.value->y = side * valueDistance;

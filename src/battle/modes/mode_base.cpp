@@ -72,8 +72,7 @@ CardCell* ModeBase::CheckCellAccessibility(Entity* entity) const {
 CardCell* ModeBase::CheckCellAccessibility(const CardObject& card, Entity* entity) {
   const CardInfo& info = *card.cardInfo;
   if (auto* cell = dynamic_cast<CardCell*>(entity)) {
-    const bool admits = cell->element.empty() || cell->element == info.element;
-    return info.id == cell->type && Fits(card, cell) && admits ? cell : nullptr;
+    return info.id == cell->type && Fits(card, cell) && cell->Admits(info.element) ? cell : nullptr;
   }
 
   const auto* target = dynamic_cast<const CardObject*>(entity);
@@ -103,8 +102,7 @@ void ModeBase::Place(CardObject& card, CardCell& cell, const Play& play) {
 
 CardObjectUnit& ModeBase::PutOnBoard(const CardInfo& info, CardCell& cell) {
   auto* unit = game.make<CardObjectUnit>(info, cell.x, cell.y, cell.team);
-  unit->parentCell = &cell;
-  cell.childCard = unit;
+  unit->TakeCell(cell);
   game.scene.Add(unit, game.scene.unitsContainer);
   unit->SetupInCell(true, false);
   return *unit;

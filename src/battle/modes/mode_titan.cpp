@@ -84,10 +84,9 @@ void ModeTitan::UseCard(Entity* entity, const Placement&) {
 // A mine goes off and costs the player health.
 void ModeTitan::Toggle(CardObjectUnit& mine) {
   EffectCardDestroy(game, Element::FIRE, mine.position());
-  EffectDungeonSpellAtttack(game, {.start = mine.position(),
-                                   .end = game.scene.toWorld({0, 0}),
-                                   .element = Element::FIRE,
-                                   .speedMult = 3});
+  EffectDungeonSpellAtttack(
+      game,
+      {.start = mine.position(), .end = game.scene.cornerOf(0), .element = Element::FIRE, .speedMult = 3});
   game.sounds.PlaySound("mekka_explosion");
   game.gui.myHealth->Decrease();
 }

@@ -20,13 +20,6 @@ namespace {
 
 constexpr double comparerStep = 500;  // milliseconds
 
-template <class Value>
-Value takeFirst(std::vector<Value>& list) {
-  Value first = std::move(list.front());
-  list.erase(list.begin());
-  return first;
-}
-
 void endRaises(const Scene& scene, CardObjectUnit::Until until) {
   for (CardObjectUnit* unit : scene.units) unit->EndRaises(until);
 }
@@ -184,7 +177,7 @@ void Resolution::ProcessDebuf() {
 
 void Resolution::DebufStep() {
   if (spells_.empty()) return ProcessAssist();
-  takeFirst(spells_)->UpdateState(mode_.game.done([this] { DebufStep(); }));
+  runtime::takeFirst(spells_)->UpdateState(mode_.game.done([this] { DebufStep(); }));
 }
 
 // Links between neighbours
@@ -208,7 +201,7 @@ void Resolution::ProcessAssist() {
 
 void Resolution::AssistingStep() {
   while (!assisting_.empty()) {
-    CardObjectUnit* unit = takeFirst(assisting_);
+    CardObjectUnit* unit = runtime::takeFirst(assisting_);
     if (unit->isAttacked || unit->isDestroyed) continue;
     return unit->Assist(mode_.game.done([this] { AssistingStep(); }));
   }
@@ -265,7 +258,7 @@ void Resolution::CompareStep() {
     comparersStepTimer_.start();
   };
   if (!toShow_.empty()) {
-    const Comparison comparison = takeFirst(toShow_);
+    const Comparison comparison = runtime::takeFirst(toShow_);
     if (toShow_.empty()) countAnew();
     Shown& shown = toHit_.emplace_back(Shown{comparison, {}});
     if (!comparison.me->parentCell || !comparison.opposite->parentCell) return;
@@ -273,7 +266,7 @@ void Resolution::CompareStep() {
         "EffectComparer", [&](EffectComparer& effect) { effect.data = comparison; }));
   } else if (!toHit_.empty()) {
     countAnew();
-    const Shown shown = takeFirst(toHit_);
+    const Shown shown = runtime::takeFirst(toHit_);
     if (auto* effect = static_cast<EffectComparer*>(shown.effect.get())) effect->Hit();
     Hit(shown.comparison);
   } else if (CardObjectUnit* unit = TakeUnitToDestroy()) {
@@ -307,7 +300,7 @@ void Resolution::Hit(const Comparison& comparison) {
 CardObjectUnit* Resolution::TakeUnitToDestroy() {
   auto& units = mode_.CARDS_TO_DESTROY;
   while (!units.empty()) {
-    CardObjectUnit* unit = takeFirst(units);
+    CardObjectUnit* unit = runtime::takeFirst(units);
     if (unit->parentCell) return unit;  // others have fallen already
   }
   return nullptr;

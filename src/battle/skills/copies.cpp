@@ -61,7 +61,7 @@ class Splitter : public Skill {
     cells_.clear();
     for (int search = 0; search < 4; ++search) {
       CardCell* cell = Pick(game, FreeCells(game.scene.unitCells, *home_), &CardCell::id);
-      if (cell && Admits(*cell, row.element) && !runtime::holds(cells_, cell)) {
+      if (cell && cell->Admits(row.element) && !runtime::holds(cells_, cell)) {
         cells_.push_back(cell);
       }
     }
@@ -75,7 +75,7 @@ class Splitter : public Skill {
     if (cells_.empty()) return hold.goOn();
     Spend();
     std::erase_if(cells_,
-                  [&](const CardCell* cell) { return cell->childCard || !Admits(*cell, row.element); });
+                  [&](const CardCell* cell) { return cell->childCard || !cell->Admits(row.element); });
     if (cells_.empty()) return Finish(hold);
     std::ranges::sort(cells_, std::greater(), &CardCell::id);
     cells_.resize(std::min<std::size_t>(cells_.size(), row.amount));
@@ -102,14 +102,14 @@ class Usurper : public Skill {
     hold.goOn();
   }
   void OwnerHit(CardObjectUnit& target, CardCell* targetCell) override {
-    if (PassesOver(target) || !Admits(*targetCell, row.element)) return;
+    if (PassesOver(target) || !targetCell->Admits(row.element)) return;
     cell_ = targetCell;
     Spend();
     mode().AddSavedSkill(*this);
   }
   void Complete(Hold hold) override {
     if (!cell_) return hold.goOn();
-    if (cell_->childCard || !Admits(*cell_, row.element)) return Finish(hold);
+    if (cell_->childCard || !cell_->Admits(row.element)) return Finish(hold);
     SendCopy(*owner(), home_->position(), *cell_, game.done([this, hold] { Finish(hold); }));
   }
 

@@ -14,18 +14,12 @@
 
 namespace battle {
 
-// Cells
-
-bool Admits(const CardCell& cell, const std::string& element) {
-  return cell.element.empty() || cell.element == element;
-}
-
 std::vector<CardCell*> FreeCells(const std::vector<CardCell*>& among, const CardCell& near,
                                  const std::string& element) {
   std::vector<CardCell*> cells;
   for (CardCell* cell : among) {
-    if (cell != &near && !cell->childCard && (element.empty() || Admits(*cell, element)) &&
-        FMath::Dist(cell->x, cell->y, near.x, near.y) <= Game::CARD_CARD_TEST_SIZE) {
+    if (cell != &near && !cell->childCard && (element.empty() || cell->Admits(element)) &&
+        withinReach(*cell, near)) {
       cells.push_back(cell);
     }
   }
@@ -36,9 +30,7 @@ std::vector<CardCell*> FreeCells(const std::vector<CardCell*>& among, const Card
 
 void Glide(CardObjectUnit& unit, CardCell& cell, Done arrived) {
   unit.StopMove();
-  if (unit.parentCell && unit.parentCell->childCard == &unit) unit.parentCell->childCard = nullptr;
-  unit.parentCell = &cell;
-  cell.childCard = &unit;
+  unit.TakeCell(cell);
   unit.blendMode = runtime::BlendMode::screen;
   EffectCloning(unit);
   unit.SetDestination(cell.x, cell.y, true, [&unit, arrived] {
@@ -51,7 +43,7 @@ CardObjectUnit& SendCopy(const CardObjectUnit& original, runtime::Point from, Ca
   Game& game = original.game;
   auto& copy = *game.make<CardObjectUnit>(*original.cardInfo, from.x, from.y, original.team);
   copy.isClone = true;
-  copy.parentCell = &cell;
+  copy.TakeCell(cell);
   game.scene.Add(&copy, game.scene.unitsContainer);
   if (copy.team != 0) copy.CreateEnemyGlow();
   Glide(copy, cell, std::move(arrived));
@@ -62,8 +54,7 @@ CardObjectSpell& MakeSpell(Game& game, const char* card, CardCell& cell, int tea
   auto& spell = *game.make<CardObjectSpell>(*game.cards.find(card), cell.x, cell.y, team);
   spell.customParameter = power;
   spell.callSupportPhase = false;
-  spell.parentCell = &cell;
-  cell.childCard = &spell;
+  spell.TakeCell(cell);
   game.scene.Add(&spell, game.scene.unitsContainer);
   spell.SetupInCell(false);
   return spell;
@@ -73,8 +64,7 @@ CardObjectUnit& TakeShape(CardObjectUnit& unit, const CardObjectUnit& other) {
   Game& game = unit.game;
   CardCell& cell = *std::exchange(unit.parentCell, nullptr);
   auto& copy = *game.make<CardObjectUnit>(*other.cardInfo, cell.x, cell.y, unit.team);
-  copy.parentCell = &cell;
-  cell.childCard = &copy;
+  copy.TakeCell(cell);
   game.scene.Add(&copy, game.scene.unitsContainer);
   if (copy.team != 0) copy.CreateEnemyGlow();
   for (int i = 0; i < 4; ++i) copy.params[i] += other.grinds[i];

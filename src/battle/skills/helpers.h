@@ -29,7 +29,6 @@ T* Pick(Game& game, std::vector<T*> candidates, Order order) {
 // The free ones among these cells that lie within reach of a cell and, if an element is named, admit it.
 std::vector<CardCell*> FreeCells(const std::vector<CardCell*>& among, const CardCell& near,
                                  const std::string& element = "");
-bool Admits(const CardCell& cell, const std::string& element);
 
 // Moves a unit smoothly and visibly. It takes the cell as it sets off.
 void Glide(CardObjectUnit& unit, CardCell& cell, Done arrived);

@@ -44,7 +44,7 @@ class Advance : public Move {
   }
   void Complete(Hold hold) override {
     for (CardCell* cell : std::exchange(beaten_, {})) {
-      if (cell->childCard || !Admits(*cell, row.element) || owner()->isPreparedToRemove) continue;
+      if (cell->childCard || !cell->Admits(row.element) || owner()->isPreparedToRemove) continue;
       return SetOff(*owner(), *cell, hold);
     }
     hold.goOn();

@@ -42,8 +42,7 @@ class Rebirth : public Skill {
  private:
   CardCell* DrawCell() {
     std::vector<CardCell*> cells = game.scene.unitCells;
-    std::erase_if(cells,
-                  [&](const CardCell* cell) { return cell->childCard || !Admits(*cell, row.element); });
+    std::erase_if(cells, [&](const CardCell* cell) { return cell->childCard || !cell->Admits(row.element); });
     return Pick(game, std::move(cells), &CardCell::id);
   }
 

@@ -141,7 +141,7 @@ class SpellTaker : public Return {
     }
     spell_ = Pick(game, std::move(spells), &CardObject::parentCellID);
     if (!spell_) return;
-    std::exchange(spell_->parentCell, nullptr)->childCard = nullptr;
+    spell_->LeaveCell();
     LeaveWithOther();
   }
 

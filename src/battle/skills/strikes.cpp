@@ -102,7 +102,7 @@ class Wreck : public Shooter {
     StayBeaten(wreck);
     wreck.isImmune = true;
     wreck.ShowParams(false);
-    wreck.face->portrait.texture = game.CACHE.atlasCardsUW->get("c_red_mekka_hulk");
+    wreck.face->portrait.texture = game.cardTexture(CardInfo::ID_FIGHTER, "c_red_mekka_hulk");
     EffectCardDestroy(game, Element::FIRE, wreck.position());
     game.sounds.PlaySound("mekka_explosion");
     Spend();

@@ -40,8 +40,7 @@ class FairTrade : public Skill {
  private:
   // It lies there until the end step, but it is out of reach for every other rule.
   static void Leave(CardObjectUnit& unit) {
-    unit.parentCell->childCard = nullptr;
-    unit.parentCell = nullptr;
+    unit.LeaveCell();
     unit.ChangeTeam();
     EffectCardReturn(unit);
   }

@@ -46,7 +46,7 @@ void Special_deathcall(CardObject&, CardObject& target, Done done) {
   unit.visible = false;
   EffectElementBall(unit.cardInfo->element, unit);
   EffectCardDestroy(game, unit.cardInfo->element, unit.position(), game.done([&unit, &game, done] {
-    const runtime::Point corner = game.scene.toWorld({unit.team == 0 ? 0.0 : game.screenWidth, 0});
+    const runtime::Point corner = game.scene.cornerOf(unit.team);
     unit.SetDestination(corner.x, corner.y, false, [&unit, &game, done] {
       if (UIHealthBar* health = game.gui.health(unit.team)) health->Decrease();
       game.scene.Remove(&unit);

@@ -65,10 +65,6 @@ constexpr Companion companions[] = {
     {"", "c_red_ifrit", "d_red_fireball", false},
 };
 
-void addOnce(std::vector<std::string>& names, const std::string& name) {
-  if (!runtime::holds(names, name)) names.push_back(name);
-}
-
 }  // namespace
 
 CardPictures::CardPictures(const Game& game) : game_(game) {
@@ -85,16 +81,16 @@ CardPictures::CardPictures(const Game& game) : game_(game) {
 
 void CardPictures::add(const CardInfo& card) {
   const bool isUnit = card.id == CardInfo::ID_FIGHTER || card.id == CardInfo::ID_WEAPON;
-  addOnce(isUnit ? ATLAS_CLASSES_CARDS_UW : ATLAS_CLASSES_CARDS_DC, card.name);
+  runtime::addOnce(isUnit ? ATLAS_CLASSES_CARDS_UW : ATLAS_CLASSES_CARDS_DC, card.name);
   if (!isUnit) return;
 
   const auto& dungeonConfig = game_.session.dungeonConfig;
   const std::string boss = dungeonConfig ? runtime::toText(runtime::member(*dungeonConfig, "boss")) : "";
   for (const Companion& companion : companions) {
     if (companion.card != card.name && (boss.empty() || companion.boss != boss)) continue;
-    addOnce(companion.isUnit ? ATLAS_CLASSES_CARDS_UW : ATLAS_CLASSES_CARDS_DC, companion.picture);
+    runtime::addOnce(companion.isUnit ? ATLAS_CLASSES_CARDS_UW : ATLAS_CLASSES_CARDS_DC, companion.picture);
   }
-  if (card.name == "c_red_pyroman" && !dungeonConfig) addOnce(ATLAS_CLASSES_CARDS_DC, "d_red_flame");
+  if (card.name == "c_red_pyroman" && !dungeonConfig) runtime::addOnce(ATLAS_CLASSES_CARDS_DC, "d_red_flame");
 }
 
 }  // namespace battle

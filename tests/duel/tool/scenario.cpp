@@ -221,8 +221,7 @@ void Player::setUp(const Record& card) {
   if (member(card, "skilled") == true) owner.skills.push_back(info.name);
 
   const auto put = [&](auto* object) {
-    object->parentCell = &cell;
-    cell.childCard = object;
+    object->TakeCell(cell);
     game_.scene.Add(object, game_.scene.unitsContainer);
   };
   if (info.id == CardInfo::ID_FIGHTER) {
