@@ -38,21 +38,10 @@ const std::vector<std::string> dungeonEnemies = {
     "c_green_sentinel", "c_yellow_viking", "c_red_phoenix",     "c_blue_angel",      "c_green_kong",
     "c_yellow_queen"};
 
-bridge::CardCounts counted(std::vector<std::string> ids, const std::vector<std::string>& hand = {}) {
-  ids.insert(ids.end(), hand.begin(), hand.end());
+bridge::CardCounts counted(const std::vector<std::string>& ids, const std::vector<std::string>& hand = {}) {
   bridge::CardCounts counts;
-  for (const std::string& id : ids) {
-    const std::string word = id.substr(0, id.find('_'));
-    const int kind = word == "c" ? 0 : word == "d" ? 1 : word == "sp" ? 2 : word == "w" ? 3 : -1;
-    if (kind < 0) continue;
-    auto& list = counts[kind];
-    const auto known =
-        std::find_if(list.begin(), list.end(), [&](const auto& card) { return card.id == id; });
-    if (known == list.end()) {
-      list.push_back({id, 1});
-    } else {
-      ++known->count;
-    }
+  for (const auto* list : {&ids, &hand}) {
+    for (const std::string& id : *list) bridge::add(counts, id);
   }
   return counts;
 }

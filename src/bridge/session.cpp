@@ -1,8 +1,27 @@
 #include "bridge/session.h"
 
+#include <algorithm>
 #include <nlohmann/json.hpp>
 
 namespace bridge {
+
+int kindOf(const std::string& cardID) {
+  constexpr const char* words[] = {"c_", "d_", "sp_", "w_"};
+  const auto word = std::ranges::find_if(words, [&](const char* word) { return cardID.starts_with(word); });
+  return word == std::end(words) ? -1 : static_cast<int>(word - words);
+}
+
+void add(CardCounts& deck, const std::string& cardID, int copies) {
+  const int kind = kindOf(cardID);
+  if (kind < 0) return;
+  auto& cards = deck[kind];
+  const auto known = std::ranges::find(cards, cardID, &CardCount::id);
+  if (known == cards.end()) {
+    cards.push_back({cardID, copies});
+  } else {
+    known->count += copies;
+  }
+}
 
 Session Session::standAlone() {
   Session session;

@@ -20,6 +20,8 @@ struct CardCount {
   int count = 0;
 };
 using CardCounts = std::array<std::vector<CardCount>, 4>;
+int kindOf(const std::string& cardID);  // -1 for what is no card
+void add(CardCounts& deck, const std::string& cardID, int copies = 1);
 using Corners =
     std::array<int, 4>;  // top, right, bottom, left; other cards keep their one value in the first
 using Grinds = std::array<std::map<std::string, Corners>, 4>;

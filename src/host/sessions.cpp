@@ -67,21 +67,8 @@ constexpr Kind kinds[] = {
 };
 // clang-format on
 
-int kindOf(const std::string& id) {
-  return id.starts_with("c_") ? 0 : id.starts_with("d_") ? 1 : id.starts_with("sp_") ? 2 : 3;
-}
-
-void add(bridge::CardCounts& deck, const Cards& cards, int copies = 1) {
-  for (const std::string& id : cards) {
-    auto& list = deck[kindOf(id)];
-    const auto known =
-        std::find_if(list.begin(), list.end(), [&](const auto& card) { return card.id == id; });
-    if (known == list.end()) {
-      list.push_back({id, copies});
-    } else {
-      known->count += copies;
-    }
-  }
+void addAll(bridge::CardCounts& deck, const Cards& cards, int copies = 1) {
+  for (const std::string& id : cards) bridge::add(deck, id, copies);
 }
 
 Cards baseUnits() {
@@ -101,9 +88,8 @@ Sessions::Sessions(runtime::Application& application) : application_(application
   };
   for (const auto& entry : files("assets/cards")) {
     const std::string name = entry.path().stem();
-    const bool isCard =
-        name.starts_with("c_") || name.starts_with("d_") || name.starts_with("w_") || name.starts_with("sp_");
-    (isCard ? base_.cardImages : base_.gameplayImages)[name] = runtime::Picture::load(entry.path());
+    (bridge::kindOf(name) >= 0 ? base_.cardImages : base_.gameplayImages)[name] =
+        runtime::Picture::load(entry.path());
   }
   base_.gameplayImages["c_red_mekka_hulk"] = base_.cardImages["c_red_mekka_hulk"];
   for (const auto& entry : files("assets/sounds")) {
@@ -172,9 +158,9 @@ void Sessions::drawPlayers(bridge::Session& session) {
 // Decks and hands
 
 void Sessions::practice(bridge::Session& session) {
-  add(session.my_cards, deckUnits);
-  add(session.my_cards, deckSupports);
-  add(session.my_cards, deckSpecials);
+  addAll(session.my_cards, deckUnits);
+  addAll(session.my_cards, deckSupports);
+  addAll(session.my_cards, deckSpecials);
   session.enemy_cards = session.my_cards;
   session.my_hand = openingHand(deckUnits, deckSupports);
   session.enemy_hand = openingHand(deckUnits, deckSupports);
@@ -184,32 +170,32 @@ void Sessions::practice(bridge::Session& session) {
 void Sessions::raid(bridge::Session& session) {
   session.my_hand = raidHand();
   session.enemy_hand = raidHand();
-  add(session.my_cards, session.my_hand);
-  add(session.enemy_cards, session.enemy_hand);
+  addAll(session.my_cards, session.my_hand);
+  addAll(session.enemy_cards, session.enemy_hand);
 }
 
 void Sessions::titan(bridge::Session& session) {
-  add(session.my_cards, {"c_blue_titan"}, 20);
+  bridge::add(session.my_cards, "c_blue_titan", 20);
   session.my_hand.assign(6, "c_blue_titan");
   session.my_skilled_units = {"c_blue_titan"};
   const Cards units = baseUnits();
-  add(session.enemy_cards, units, 2);
+  addAll(session.enemy_cards, units, 2);
   for (int i = 0; i < 6; ++i) session.enemy_hand.push_back(units[between(0, 19)]);
 }
 
 void Sessions::mortal(bridge::Session& session) {
   Cards spells;
   for (const auto& spell : session.cardDatabase->spells) spells.insert(spells.end(), 2, spell.id);
-  add(session.my_cards, spells);
-  add(session.my_cards, baseUnits());
+  addAll(session.my_cards, spells);
+  addAll(session.my_cards, baseUnits());
   for (int i = 0; i < 6; ++i) session.my_hand.push_back(draw(spells));
-  add(session.enemy_cards, baseUnits());
+  addAll(session.enemy_cards, baseUnits());
   session.enemy_hand.assign(6, "c_red_musketer");
 }
 
 void Sessions::power(bridge::Session& session) {
-  add(session.my_cards, deckUnits);
-  add(session.my_cards, deckSpecials);
+  addAll(session.my_cards, deckUnits);
+  addAll(session.my_cards, deckSpecials);
   for (Cards left = deckUnits; session.my_hand.size() < 6;) session.my_hand.push_back(draw(left));
 
   constexpr std::array levels{std::array{0, 2}, std::array{2, 4}, std::array{4, 7}, std::array{8, 8}};
@@ -219,7 +205,7 @@ void Sessions::power(bridge::Session& session) {
       const std::string id = draw(left);
       const int level = between(levels[i][0], levels[i][1]);
       session.enemy_hand.push_back(id);
-      add(session.enemy_cards, {id});
+      bridge::add(session.enemy_cards, id);
       for (const auto& unit : session.cardDatabase->units) {
         if (unit.id != id) continue;
         bridge::Corners& grind = session.enemy_grinds[0][id];
@@ -248,7 +234,7 @@ Sessions::Cards Sessions::raidHand() {
     const auto unit = std::max_element(left.begin(), left.end(), [&](const auto& one, const auto& other) {
       return one.corners[corner] < other.corners[corner];
     });
-    const std::string id = unit->id;
+    std::string id = unit->id;
     left.erase(unit);
     return id;
   };
@@ -266,7 +252,7 @@ Sessions::Cards Sessions::raidHand() {
 
 std::string Sessions::draw(Cards& from) {
   const auto card = from.begin() + between(0, static_cast<int>(from.size()) - 1);
-  const std::string id = *card;
+  std::string id = *card;
   from.erase(card);
   return id;
 }

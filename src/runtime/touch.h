@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "runtime/display_object.h"
+#include "runtime/geometry.h"
 
 namespace runtime {
 
@@ -13,9 +13,6 @@ struct Touch {
   int id = 0;
   TouchPhase phase = TouchPhase::hover;
   Point position, previous;  // in stage pixels
-
-  Point positionIn(const DisplayObject& space) const { return space.globalToLocal(position); }
-  Point previousIn(const DisplayObject& space) const { return space.globalToLocal(previous); }
 };
 
 struct TouchEvent {

@@ -6,16 +6,12 @@
 #include "battle/cards/card_object_spell.h"
 #include "battle/specials/special.h"
 #include "scenario.h"
+#include "shared_library.h"
 
 namespace ai {
 
 using namespace battle;
-using duel::Record;
-
-inline const duel::Library& library() {
-  static const duel::Library shared(APPLICATION_FOLDER);
-  return shared;
-}
+using duel::library, duel::Record;
 
 constexpr int player = 0, own = 1;
 struct Piece {

@@ -4,7 +4,7 @@
 #include <malloc.h>
 
 #include "peers.h"
-#include "shared.h"
+#include "shared_library.h"
 
 namespace {
 

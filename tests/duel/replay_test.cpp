@@ -7,7 +7,7 @@
 #include "battle/hud/window_plask.h"
 #include "battle/modes/mode_replay.h"
 #include "peers.h"
-#include "shared.h"
+#include "shared_library.h"
 
 namespace {
 

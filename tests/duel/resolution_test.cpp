@@ -10,7 +10,7 @@
 #include "battle/modes/mode_base.h"
 #include "battle/skills/rules.h"
 #include "battle/user.h"
-#include "shared.h"
+#include "shared_library.h"
 
 namespace {
 

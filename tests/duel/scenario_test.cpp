@@ -8,7 +8,7 @@
 #include <sstream>
 
 #include "peers.h"
-#include "shared.h"
+#include "shared_library.h"
 
 namespace {
 

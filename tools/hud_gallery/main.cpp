@@ -123,10 +123,7 @@ const std::vector<std::string> wordyCards = {"c_red_musketer",  "c_red_knight", 
 void holdWordyCards(bridge::Session& session) {
   session.my_hand = wordyCards;
   session.my_skilled_units = wordyCards;
-  for (const std::string& id : wordyCards) {
-    const int kind = id[0] == 'c' ? 0 : id[0] == 'd' ? 1 : id[0] == 's' ? 2 : 3;
-    session.my_cards[kind].push_back({id, 1});
-  }
+  for (const std::string& id : wordyCards) bridge::add(session.my_cards, id);
 }
 
 // Held until its description has opened

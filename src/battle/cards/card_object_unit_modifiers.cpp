@@ -253,7 +253,7 @@ void CardObjectUnit::SwapCorners(int one, int other, Done callback) {
   constexpr double interval = 15, step = 10, distance = 2 * 142;
   const int steps = static_cast<int>(distance / step) + 1;
   for (int i = 1; i <= steps; ++i) {
-    game.after(i * interval, [this, one, other, i, steps, callback] {
+    game.after(i * interval, [this, one, other, i, callback] {
       if (isDestroyed) {
         if (i == steps) callback();
         return;
