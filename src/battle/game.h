@@ -145,8 +145,8 @@ class Game : public runtime::Container {
   enum Language : unsigned { LANG_ENG = 0, LANG_RUS = 1 };
   unsigned language = LANG_RUS;
   std::string Text(const std::string& key) const;  // of the text bank, in capitals
-  std::string SplitText(
-      const std::string& text) const;  // "English;Russian"; a missing piece gives the English one
+  // Of "English;Russian"; a missing piece gives the English one
+  std::string SplitText(const std::string& text) const;
   runtime::PicturePtr GetAssetClass(const std::string& name) const;  // the lobby's picture, or an error
   runtime::TexturePtr texture(const std::string& name) const;        // of the asset folders
   // From the atlas for that kind of card; none in a battle without card pictures
@@ -191,8 +191,7 @@ class Game : public runtime::Container {
   std::shared_ptr<Done::Guard> guard_;
   runtime::DelayedCalls calls_;
   std::vector<runtime::Listener> listeners_;
-  std::array<int, 3>
-      ranks_{};  // cards made for the hands of the side that begins and of the other, and later ones
+  std::array<int, 3> ranks_{};  // cards made: for the first side's hand, for the other's, and later
   std::optional<double> lastUpdate_;
   std::shared_ptr<BoundsOverlay> boundsOverlay_;
   runtime::FontPtr font_;

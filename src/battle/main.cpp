@@ -5,7 +5,9 @@
 #include <stdexcept>
 #include <utility>
 
+#include "battle/cards/card_atlas_builder.h"
 #include "battle/cards/card_info.h"
+#include "battle/cards/card_pictures.h"
 #include "battle/game.h"
 #include "battle/harness/server_emulator.h"
 #include "battle/harness/tcp.h"
@@ -14,8 +16,6 @@
 #include "battle/modes/game_mode.h"
 #include "battle/modes/replay_data.h"
 #include "battle/prng.h"
-#include "battle/textureAtlas/card_atlas_builder.h"
-#include "battle/textureAtlas/card_pictures.h"
 #include "battle/user.h"
 #include "bridge/battle_module.h"
 

@@ -41,8 +41,7 @@ class User {
 
   Game& game_;
   const int team_;
-  std::optional<std::array<std::vector<const CardInfo*>, 4>>
-      DECK_BASE;  // as it was when the hand was first filled
+  std::optional<decltype(DECK)> DECK_BASE;  // as it was when the hand was first filled
 };
 
 }  // namespace battle

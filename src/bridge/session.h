@@ -22,8 +22,7 @@ struct CardCount {
 using CardCounts = std::array<std::vector<CardCount>, 4>;
 int kindOf(const std::string& cardID);  // -1 for what is no card
 void add(CardCounts& deck, const std::string& cardID, int copies = 1);
-using Corners =
-    std::array<int, 4>;  // top, right, bottom, left; other cards keep their one value in the first
+using Corners = std::array<int, 4>;  // top, right, bottom, left; other cards have one value, the first
 using Grinds = std::array<std::map<std::string, Corners>, 4>;
 
 // What the lobby tells the battle module before a battle. A new one is a session that names nothing.

@@ -61,11 +61,11 @@ class Application {
   // Runs once everything released in this turn is gone.
   void afterRelease(std::function<void()> call) { afterRelease_.push_back(std::move(call)); }
 
-  std::filesystem::path file(const std::string& name) const {
-    return folder_ / name;
-  }                                                     // of the application folder
+  // Files of the application folder
+  std::filesystem::path file(const std::string& name) const { return folder_ / name; }
   std::string readText(const std::string& name) const;  // throws std::runtime_error naming the file
-  PicturePtr snapshot();                                // what the stage shows now; needs a display
+
+  PicturePtr snapshot();  // what the stage shows now; needs a display
 
   Log log;
   Errors errors;

@@ -31,11 +31,8 @@ class Canvas {
 
   struct Page {
     unsigned name = 0;
-    enum Sampling : unsigned {
-      sharp,
-      smooth,
-      reduced
-    } sampling = sharp;  // reduced looks into smaller sizes too
+    enum Sampling : unsigned { sharp, smooth, reduced };  // reduced looks into smaller sizes too
+    Sampling sampling = sharp;
     bool operator==(const Page&) const = default;
   };
   // Moves the pixels of the layer above, see Filter.

@@ -60,8 +60,8 @@ void Clips::advance(double seconds) {
     Clip* clip = clips_[i];
     if (!clip || !clip->advance(seconds)) continue;
     clip->stop();
-    if (const auto completion = clip->completion)
-      errors_.guard(completion);  // a copy: the clip may end in it
+    const auto completion = clip->completion;  // a copy: the clip may end in it
+    if (completion) errors_.guard(completion);
   }
   std::erase(clips_, nullptr);
 }

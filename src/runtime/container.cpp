@@ -26,8 +26,7 @@ void Container::addChildAt(std::shared_ptr<DisplayObject> child, int index) {
   child->removeFromParent();
   child->parent_ = this;
   const auto place = children_.begin() + std::clamp(index, 0, numChildren());
-  const auto added =
-      *children_.insert(place, std::move(child));  // it may leave as soon as it hears of the stage
+  const auto added = *children_.insert(place, std::move(child));  // it may leave when it hears of the stage
   if (stage()) added->tellStage(true);
 }
 

@@ -9,8 +9,7 @@ namespace runtime {
 class Application;
 
 // Opened by its plain name from the application folder, never by a path out of data. The library is closed in
-// the last step of a turn of the loop, once this object is gone: by then nothing made by its code may be
-// left.
+// the last step of the turn in which this object ends. Nothing made by its code may be left by then.
 class Module {
  public:
   Module(Application& application, const std::string& name);  // throws std::runtime_error

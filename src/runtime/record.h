@@ -9,8 +9,8 @@
 
 namespace runtime {
 
-// Keeps the order of insertion. A key is found by walking the record: copy large tables into maps of your
-// own. Headers only name records; sources that make or read one include <nlohmann/json.hpp>.
+// Keeps the order of insertion. A key is found by walking the record: copy large tables into maps.
+// Headers only name records; sources that make or read one include <nlohmann/json.hpp>.
 using Record = nlohmann::ordered_json;
 using RecordPtr = std::shared_ptr<const Record>;
 RecordPtr share(Record record);

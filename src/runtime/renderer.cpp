@@ -168,8 +168,7 @@ void Renderer::collect(const Stage& stage) {
     changed_ = true;
   }
   pages_.freeUnused();
-  const bool changedBefore =
-      std::exchange(changed_, true);  // and it stays so if an object fails to draw itself
+  const bool changedBefore = std::exchange(changed_, true);  // and stays so if an object fails to draw itself
   const bool differs = canvas_.collect(stage);
   // A new picture may lie where another one lay.
   const bool uploaded = std::exchange(uploads_, pages_.uploads()) != pages_.uploads();

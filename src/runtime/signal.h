@@ -46,8 +46,7 @@ class Listeners {
   Errors& errors_;
 };
 
-// One that is added during a dispatch waits for the next. An error in one listener is reported; the others go
-// on.
+// One that is added during a dispatch waits for the next. An error in one listener doesn't stop the others.
 template <class... Arguments>
 class Signal {
  public:

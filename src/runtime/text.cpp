@@ -63,8 +63,7 @@ std::string cut(std::string_view text, std::size_t start, std::size_t count) {
   return std::string(text.substr(from, skip(count) - from));
 }
 
-// Latin and Cyrillic lie in pairs of ranges: 32 apart, except for the Cyrillic extras such as Ё, which lie 80
-// apart.
+// Latin and Cyrillic lie in pairs of ranges: 32 apart, except for the Cyrillic extras such as Ё, 80 apart.
 char32_t toUpper(char32_t c) {
   if ((c >= 'a' && c <= 'z') || (c >= U'а' && c <= U'я')) return c - 32;
   if (c >= 0xE0 && c <= 0xFE && c != 0xF7) return c - 32;

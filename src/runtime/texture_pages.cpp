@@ -103,8 +103,7 @@ TexturePages::Entry TexturePages::upload(const Texture& texture) {
       texture.picture(), {spot.page, (spot.x + border) * unit, (spot.y + border) * unit, unit, unit}, spot};
 }
 
-// Into the buffer. The outermost pixels are repeated on the border, so that the picture's edge looks as if it
-// were alone.
+// Into the buffer. The outermost pixels are repeated on the border, which keeps the edge clean.
 void TexturePages::copy(const Picture& picture, int border, int fullWidth, int fullHeight) {
   buffer_.resize(static_cast<std::size_t>(fullWidth) * fullHeight);
   const int width = picture.width(), height = picture.height();

@@ -14,8 +14,7 @@ namespace runtime {
 class Timer;
 
 // Lets timers fire and calls run, once in each turn of the loop.
-// Every tick that fell due comes, ordered by due time and then by start; a turn moves them on by 250 ms at
-// most.
+// Every tick that fell due comes, ordered by due time and then by start; a turn moves on by 250 ms at most.
 class Timers {
  public:
   Timers(const Clock& clock, Errors& errors);

@@ -1,7 +1,6 @@
 // effect_gallery [EFFECT]: plays the effects of a battle one after another, or again and again those whose
 // names begin so. Keys: N next, A again, H half speed.
-// effect_gallery --pictures FOLDER [EFFECT]: also without a display; pictures from start to end of each
-// effect.
+// effect_gallery --pictures FOLDER [EFFECT]: pictures from start to end of each; needs no display.
 #include <algorithm>
 #include <cstdio>
 #include <optional>

@@ -9,8 +9,7 @@
 
 class Relay {
  public:
-  // Deals the decks, hands and setting of this session to the first two modules that come. Port 0: any free
-  // one.
+  // Deals the decks, hands and setting of this session to the first two modules that come. Port 0: any.
   Relay(std::uint16_t port, const bridge::Session& session);  // throws std::runtime_error
   ~Relay();
   Relay(const Relay&) = delete;

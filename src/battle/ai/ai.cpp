@@ -71,8 +71,7 @@ int AI::pause(bool hasIdea) const {
                                                : random.RandomInt(to, from);
 }
 
-// During the pause the card may have left the hand, the target the board, or another unit may have taken the
-// cell.
+// During the pause the card may have left the hand, the target the board, or another unit taken the cell.
 void AI::SafeUseCard(Placement move, const CardObject* target) {
   ModeBase& mode = *game_.mode;
   if (mode.isEnded) return;

@@ -165,8 +165,7 @@ Cells forSwap(const Situation& now, int oneDirection) {
 Cells forMirror(const Situation& now) { return forSwap(now, 1); }
 Cells forHorizon(const Situation& now) { return forSwap(now, 0); }
 
-// It changes sides: an opponent that then holds against its former friends, else the strongest that stands
-// alone
+// It changes sides: an opponent that then holds against its former friends, else the strongest alone
 Cells forVoodoo(const Situation& now) {
   const Units winners = acceptable(now.playerUnits, [](const CardObjectUnit& unit) {
     return !unit.HasAction(Action::VOODOO) && touches(unit, playersSide) &&

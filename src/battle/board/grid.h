@@ -43,8 +43,8 @@ class Grid {
   // Unit cells first, then support cells, each in the order of the document. The place in this list is the
   // cell's id, by which moves and replays name it.
   std::vector<CellData> points;
-  std::array<std::vector<int>, 4>
-      startPoints;  // places in `points` by side of the room: bottom, right, top, left
+  // Places in `points` by side of the room: bottom, right, top, left
+  std::array<std::vector<int>, 4> startPoints;
   std::vector<RoomObject> roomObjects;
 
  private:

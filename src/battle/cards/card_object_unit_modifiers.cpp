@@ -105,8 +105,7 @@ void CardObjectUnit::Link(CardObjectUnit& partner, Done shown) {
   assistChains_.push_back(EffectAssistChain(*this, partner, std::move(shown)));
 }
 
-// A link that breaks while its chain still swings calls nobody, so the unit goes on with its next neighbour
-// itself.
+// A link that breaks while its chain still swings calls nobody, so the unit itself goes on with the next.
 void CardObjectUnit::Unlink(CardObjectUnit& partner) {
   const auto place = std::find(assisted.begin(), assisted.end(), &partner);
   if (place == assisted.end()) return;

@@ -60,8 +60,8 @@ class HeldEffect : public EffectBase {
   }
 };
 
-// Takes an effect from the pool of its class and look and plays it in the effects layer, unless `set` names
-// another.
+// Takes an effect from the pool of its class and look and plays it in the effects layer or that which
+// `set` names.
 template <class Effect>
 EffectUse Play(Game& game, const std::string& pool, Point at, Done done = {},
                const std::function<void(Effect&)>& set = {}) {

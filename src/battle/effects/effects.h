@@ -37,8 +37,7 @@ class EffectUse {
 
 using runtime::Point;
 
-// Destruction. Elements are "fire", "water", "earth" and "air". The ball rides on its card until that has
-// gone.
+// Destruction. Elements are "fire", "water", "earth" and "air". The ball rides on its card to the end.
 EffectUse EffectCardDestroy(Game& game, const std::string& element, Point at, Done done = {});
 EffectUse EffectElementBall(const std::string& element, CardObject& card);
 

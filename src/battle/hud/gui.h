@@ -89,9 +89,8 @@ class GUI : public runtime::Container {
   UICardsHub* hub(int team) const { return team == 0 ? myHub : enemyHub; }
   UIHealthBar* health(int team) const { return team == 0 ? myHealth : enemyHealth; }
 
-  // The log of played cards
-  void Log(CardObject* card = nullptr, int team = 0,
-           bool skip = false);  // without a card: a pass or a skipped turn
+  // The log of played cards. Without a card it shows a pass or a skipped turn.
+  void Log(CardObject* card = nullptr, int team = 0, bool skip = false);
   void ClearPlayerLog();
   void ClearEnemyLog();
 

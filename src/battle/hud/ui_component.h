@@ -14,8 +14,7 @@ class UIComponent : public Entity {
  public:
   explicit UIComponent(Game& game, double x = 0, double y = 0);
 
-  UIComponent* Add(UIComponent* component,
-                   runtime::Container* container = nullptr);  // into this one by default
+  UIComponent* Add(UIComponent* component, runtime::Container* container = nullptr);  // here by default
   void Remove(UIComponent* component);
   void Removed() override;  // with everything it holds
 

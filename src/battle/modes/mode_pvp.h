@@ -1,5 +1,4 @@
-// A duel against another player. Both play in modules of their own; the server relays moves and decides the
-// end.
+// A duel against another player, who has a module of his own. The server relays moves and decides the end.
 #pragma once
 
 #include "battle/modes/mode_duel.h"

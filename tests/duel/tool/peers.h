@@ -24,8 +24,7 @@ struct PlayedDuel {
 };
 PlayedDuel playRandomDuel(const Library& library, std::uint64_t seed);
 
-// Many of them, on all cores. Gives the number of those whose ends differed, and names the cards whose rule
-// never acted.
+// Many of them, on all cores. Gives the number of those whose ends differed and names the idle cards.
 int playRandom(const Library& library, int duels, std::uint64_t seed, std::ostream& out);
 
 }  // namespace duel

@@ -1,4 +1,4 @@
-#include "battle/textureAtlas/card_pictures.h"
+#include "battle/cards/card_pictures.h"
 
 #include <algorithm>
 

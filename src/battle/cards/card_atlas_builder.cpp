@@ -1,4 +1,4 @@
-#include "battle/textureAtlas/card_atlas_builder.h"
+#include "battle/cards/card_atlas_builder.h"
 
 #include <algorithm>
 #include <bit>
