@@ -1,7 +1,6 @@
 // Math of the battle, and its unseeded chance.
 #pragma once
 
-#include <array>
 #include <vector>
 
 #include "runtime/random.h"

@@ -1,7 +1,5 @@
 #include "battle/input.h"
 
-#include <algorithm>
-
 #include "battle/board/scene.h"
 #include "battle/game.h"
 #include "battle/hud/gui.h"

@@ -1,3 +1,4 @@
+// What the battle module asks of the lobby, and what the lobby tells it during a battle.
 #pragma once
 
 #include <functional>

@@ -1,3 +1,4 @@
+// What the lobby tells the battle module before a battle.
 #pragma once
 
 #include <array>
@@ -25,7 +26,7 @@ void add(CardCounts& deck, const std::string& cardID, int copies = 1);
 using Corners = std::array<int, 4>;  // top, right, bottom, left; other cards have one value, the first
 using Grinds = std::array<std::map<std::string, Corners>, 4>;
 
-// What the lobby tells the battle module before a battle. A new one is a session that names nothing.
+// A new one names nothing.
 struct Session {
   // The values of a module that nobody gave a session.
   static Session standAlone();

@@ -1,7 +1,6 @@
 // A separately built part of the program that is loaded while it is needed.
 #pragma once
 
-#include <memory>
 #include <string>
 
 namespace runtime {

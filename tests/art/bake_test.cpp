@@ -36,7 +36,7 @@ class Bake : public testing::Test {
       ("bake_" + std::string(testing::UnitTest::GetInstance()->current_test_info()->name()));
 };
 
-/// The message of the error that an action ends with.
+// The message of the error that an action ends with.
 template <typename Action>
 std::string faultsOf(Action action) {
   try {

@@ -19,7 +19,7 @@ namespace {
 
 const std::filesystem::path project = PROJECT_FOLDER;
 
-/// How many letters must be changed, added or dropped to turn one text into the other.
+// How many letters must be changed, added or dropped to turn one text into the other.
 size_t difference(const std::string& a, const std::string& b) {
   std::vector<size_t> row(b.size() + 1);
   std::iota(row.begin(), row.end(), 0);
@@ -52,7 +52,7 @@ struct Names {
   }
 };
 
-/// Words that the battle puts behind a name's beginning. Where most of a table fit, all must be there.
+// Words that the battle puts behind a name's beginning. Where most of a table fit, all must be there.
 const std::vector<std::vector<std::string>> TABLES = {
     {"fire", "water", "earth", "air"},
     {"fire", "ice", "earth", "air"},
@@ -60,8 +60,8 @@ const std::vector<std::vector<std::string>> TABLES = {
     {"antimagic", "berserk", "cloack", "horizon", "mirror", "suicide", "toxin", "voodoo", "banish", "frozen"},
 };
 
-/// What is wrong with a text that is looked up as a picture or sound, or that stands in a table and is nearly
-/// the name of one; else nothing.
+// What is wrong with a text that is looked up as a picture or sound, or that stands in a table and is nearly
+// the name of one; else nothing.
 std::string faultOf(const SourceText& text, const Names& names) {
   static const std::regex word("\\w+");
   static const std::regex lookup("GetAssetClass|\\w*([Tt]exture|[Pp]icture|Image|Clip|Plaque|Sound)s?");

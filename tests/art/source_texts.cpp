@@ -5,7 +5,7 @@
 
 namespace {
 
-/// Reads as much of C++ as it takes to tell literals from comments and to know the calls around them.
+// Reads as much of C++ as it takes to tell literals from comments and to know the calls around them.
 class Reader {
  public:
   Reader(std::string code, std::string file, std::vector<SourceText>& texts)

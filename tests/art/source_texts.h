@@ -1,10 +1,11 @@
+// Finds the texts that stand in code.
 #pragma once
 
 #include <filesystem>
 #include <string>
 #include <vector>
 
-/// A string literal of the program.
+// A string literal of the program.
 struct SourceText {
   std::string text;
   std::string place;            // file:line
@@ -13,5 +14,5 @@ struct SourceText {
   bool joined = false;          // it is joined to something
 };
 
-/// All string literals of the C++ files in a folder.
+// All string literals of the C++ files in a folder.
 std::vector<SourceText> readSourceTexts(const std::filesystem::path& folder);

@@ -1,4 +1,3 @@
-#include <algorithm>
 
 #include "battle/board/card_cell.h"
 #include "battle/board/scene.h"

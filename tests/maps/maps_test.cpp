@@ -52,7 +52,7 @@ Map load(const std::string& name) {
   return map;
 }
 
-/// The names of all maps that a pattern describes.
+// The names of all maps that a pattern describes.
 std::vector<std::string> mapNames(const std::string& pattern) {
   std::vector<std::string> names;
   for (const auto& entry : std::filesystem::directory_iterator(folder))
@@ -63,7 +63,7 @@ std::vector<std::string> mapNames(const std::string& pattern) {
   return names;
 }
 
-/// The support cells of a full set: wherever at least three unit cells surround a point.
+// The support cells of a full set: wherever at least three unit cells surround a point.
 std::vector<Position> supportsOf(const std::vector<Position>& units) {
   std::map<Position, int> around;
   for (const Position& unit : units)

@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include <cmath>
 #include <numbers>
 
 #include "runtime/clip.h"

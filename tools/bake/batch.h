@@ -1,3 +1,4 @@
+// The products of the bake, made only when they change.
 #pragma once
 
 #include <filesystem>
@@ -5,14 +6,14 @@
 #include <string>
 #include <vector>
 
-/// A file that the bake makes.
+// A file that the bake makes.
 struct Product {
   std::string file;         // below the output folder
   std::string ingredients;  // all that it is made of: it is made anew when this text changes
   std::function<void(const std::filesystem::path&)> make;
 };
 
-/// Makes, side by side, the products that changed since the last run, and removes files no longer listed.
-/// `record` remembers what was made. Returns how many were made; throws one error that lists every fault.
+// Makes, side by side, the products that changed since the last run, and removes files no longer listed.
+// `record` remembers what was made. Returns how many were made; throws one error that lists every fault.
 int makeProducts(const std::vector<Product>& products, const std::filesystem::path& folder,
                  const std::filesystem::path& record);

@@ -21,22 +21,22 @@ Point operator*(Point a, double factor);
 double length(Point a);
 Point polar(double angle, double radius);
 
-/// Colour and cover at one point; the colour is already multiplied by the cover.
+// Colour and cover at one point; the colour is already multiplied by the cover.
 struct Ink {
   double r = 0, g = 0, b = 0, a = 0;
 };
 Ink operator+(Ink a, Ink b);
 Ink operator*(Ink a, double factor);
 Ink over(Ink top, Ink below);
-/// 0xRRGGBB, fully covering.
+// 0xRRGGBB, fully covering.
 Ink solid(std::uint32_t colour);
 
 // ---- Curves -------------------------------------------------------------------------------------
 double mix(double a, double b, double part);
 Ink mix(Ink a, Ink b, double part);
-/// 0 at `from`, 1 at `to`, smooth between, also when `from` lies above `to`.
+// 0 at `from`, 1 at `to`, smooth between, also when `from` lies above `to`.
 double smooth(double from, double to, double value);
-/// Fast at first, then settling.
+// Fast at first, then settling.
 double easeOut(double time);
 
 // ---- Chance: the same seed gives the same picture on every machine ---------------------------------
@@ -49,7 +49,7 @@ class Random {
   std::uint32_t state_;
 };
 
-/// Clouds in space. With a period the third coordinate repeats, so that a clip can loop.
+// Clouds in space. With a period the third coordinate repeats, so that a clip can loop.
 class Noise {
  public:
   explicit Noise(std::uint32_t seed, int period = 0) : seed_(seed), period_(period) {}
@@ -64,34 +64,34 @@ class Noise {
 };
 
 // ---- Light ----------------------------------------------------------------------------------------
-/// The colours that an element passes through from dark to white-hot.
+// The colours that an element passes through from dark to white-hot.
 using Ramp = std::span<const std::uint32_t>;
 extern const Ramp kFire, kFrost, kStorm, kToxic;
-/// Light of strength 0 to 1 and more; it covers as much as it shines, so that it also holds up unadded.
+// Light of strength 0 to 1 and more; it covers as much as it shines, so that it also holds up unadded.
 Ink light(Ramp ramp, double strength);
 
 // ---- Painting -------------------------------------------------------------------------------------
-/// Asks `inkAt` for every pixel. Points are measured from the centre, in halves of the shorter side.
+// Asks `inkAt` for every pixel. Points are measured from the centre, in halves of the shorter side.
 template <class InkAt>
 void shade(cairo_t* canvas, double width, double height, InkAt inkAt);
 
-/// Falls to 0 towards the border of a picture, where light would otherwise end in a visible edge.
-/// `aspect` is width by height; the point is measured as in `shade`.
+// Falls to 0 towards the border of a picture, where light would otherwise end in a visible edge.
+// `aspect` is width by height; the point is measured as in `shade`.
 double vignette(Point p, double aspect = 1, double margin = 0.25);
 
-/// A filled polygon.
+// A filled polygon.
 void facet(cairo_t* canvas, std::span<const Point> corners, Ink fill);
 void facet(cairo_t* canvas, std::initializer_list<Point> corners, Ink fill);
 
-/// Broken lines that shine: lightning, glowing cracks.
+// Broken lines that shine: lightning, glowing cracks.
 class Bolts {
  public:
-  /// A line from `from` to `to`, thrown sideways by up to `jitter` of its length, with side branches.
+  // A line from `from` to `to`, thrown sideways by up to `jitter` of its length, with side branches.
   void strike(Random& random, Point from, Point to, double jitter, double width, int branches = 0);
-  /// Lines from the centre to all sides, between `shortest` and `longest` long.
+  // Lines from the centre to all sides, between `shortest` and `longest` long.
   void burst(Random& random, int lines, double shortest, double longest, double jitter, double width,
              int branches = 0);
-  /// The light at a point, about 1 on a line and falling softly beside it.
+  // The light at a point, about 1 on a line and falling softly beside it.
   double at(Point p) const;
 
  private:
@@ -105,7 +105,7 @@ class Bolts {
 };
 
 // ---- Inline ---------------------------------------------------------------------------------------
-/// Lays pixels on the canvas with its current transformation.
+// Lays pixels on the canvas with its current transformation.
 void layPixels(cairo_t* canvas, int width, int height, const std::vector<Ink>& pixels);
 
 template <class InkAt>

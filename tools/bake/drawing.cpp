@@ -16,9 +16,9 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// librsvg draws what it can't find as nothing, without an error. So every reference is followed here. It
-/// looks from the drawing also for what a part refers to: a part names its own shapes as
-/// "parts/helm.svg#visor".
+// librsvg draws what it can't find as nothing, without an error. So every reference is followed here. It
+// looks from the drawing also for what a part refers to: a part names its own shapes as
+// "parts/helm.svg#visor".
 class References {
  public:
   explicit References(const fs::path& drawing) : drawing_(drawing) { visit(drawing); }
@@ -44,7 +44,7 @@ class References {
     }
   };
 
-  /// The ids that a file defines; reads it and all that it refers to when it is new.
+  // The ids that a file defines; reads it and all that it refers to when it is new.
   const std::set<std::string>& visit(const fs::path& file) {
     if (const auto known = seen_.find(file); known != seen_.end()) return known->second;
     std::set<std::string>& ids = seen_[file];

@@ -1,3 +1,4 @@
+// SVG drawings that share parts.
 #pragma once
 
 #include <cairo.h>
@@ -11,19 +12,19 @@ struct SurfaceDeleter {
 };
 using Surface = std::unique_ptr<cairo_surface_t, SurfaceDeleter>;
 
-/// An empty picture.
+// An empty picture.
 Surface newSurface(int width, int height);
 
-/// An SVG drawing and the parts that it uses.
+// An SVG drawing and the parts that it uses.
 class Drawing {
  public:
-  /// Reads the file; throws one error that lists every part and colour that it names and that can't be found.
+  // Reads the file; throws one error that lists every part and colour that it names and that can't be found.
   explicit Drawing(const std::filesystem::path& file);
 
-  /// The text of the drawing and all its parts.
+  // The text of the drawing and all its parts.
   const std::string& source() const { return source_; }
 
-  /// Throws if the drawing is of another size.
+  // Throws if the drawing is of another size.
   Surface render(int width, int height) const;
 
  private:
@@ -32,5 +33,5 @@ class Drawing {
   double width_ = 0, height_ = 0;
 };
 
-/// Throws if the picture is fully transparent.
+// Throws if the picture is fully transparent.
 void writePicture(const Surface& picture, const std::filesystem::path& file);

@@ -7,12 +7,12 @@
 
 namespace {
 
-/// How far a clip has played: 0 on its first frame, 1 on its last.
+// How far a clip has played: 0 on its first frame, 1 on its last.
 double played(int frame, int count) { return count > 1 ? frame / (count - 1.0) : 0; }
-/// The same for a loop, whose last frame leads back to the first.
+// The same for a loop, whose last frame leads back to the first.
 double turned(int frame, int count) { return static_cast<double>(frame) / count; }
 
-/// The canvas measured as in `shade`: from its centre, in halves of its shorter side.
+// The canvas measured as in `shade`: from its centre, in halves of its shorter side.
 void centre(cairo_t* canvas, double width, double height) {
   const double unit = std::min(width, height) / 2;
   cairo_translate(canvas, width / 2, height / 2);
@@ -33,7 +33,7 @@ void disc(cairo_t* canvas, Point at, double radius, double squeeze = 1) {
   cairo_restore(canvas);
 }
 
-/// The corners of a splinter around the centre.
+// The corners of a splinter around the centre.
 template <std::size_t kCorners>
 std::array<Point, kCorners> brokenRim(Random& random, double turn, double nearest, double farthest) {
   std::array<Point, kCorners> rim;
@@ -97,7 +97,7 @@ void setupFire(cairo_t* canvas, double width, double height, int frame, int coun
 }
 
 // ---- Ice ------------------------------------------------------------------------------------------
-/// A crystal that grows from `root`: a lit side, a shaded side and a bright ridge between them.
+// A crystal that grows from `root`: a lit side, a shaded side and a bright ridge between them.
 void crystal(cairo_t* canvas, Point root, double angle, double size, double girth, double cover) {
   const Point way = polar(angle, size), side = polar(angle + kTurn / 4, girth), waist = root + way * 0.6;
   const Point rim = way * (0.03 / std::max(size, 0.03)), edge = side * (1 + 0.025 / std::max(girth, 0.025));
@@ -136,7 +136,7 @@ void setupIce(cairo_t* canvas, double width, double height, int frame, int count
   wreath(9, 0.3, 0.5, 0.1, 0.1);
 }
 
-/// A splinter in its own picture, broken differently for each index.
+// A splinter in its own picture, broken differently for each index.
 void icePiece(cairo_t* canvas, double width, double height, int index, int) {
   centre(canvas, width, height);
   Random random(50 + index);
@@ -157,7 +157,7 @@ void icePiece(cairo_t* canvas, double width, double height, int index, int) {
 }
 
 // ---- Earth ----------------------------------------------------------------------------------------
-/// A broken stone, lit from above left, with moss on one face in four.
+// A broken stone, lit from above left, with moss on one face in four.
 void stone(cairo_t* canvas, Point at, double size, double turn, std::uint32_t seed, double cover = 1) {
   Random random(seed);
   constexpr int kCorners = 7;
@@ -270,7 +270,7 @@ void airball(cairo_t* canvas, double width, double height, int frame, int) {
   });
 }
 
-/// A bolt from the middle of the left edge to the right; each index is another one.
+// A bolt from the middle of the left edge to the right; each index is another one.
 void bolt(cairo_t* canvas, double width, double height, int index, int) {
   const double reach = width / height;
   Random random(131 + index * 17);
@@ -306,7 +306,7 @@ void titanBeam(cairo_t* canvas, double width, double height, int frame, int coun
 }
 
 // ---- Flashes and sparks ---------------------------------------------------------------------------
-/// Light of one colour with a white core.
+// Light of one colour with a white core.
 Ink tinted(std::uint32_t colour, double strength) {
   const double white = smooth(0.55, 1, strength), part = std::clamp(strength * 1.4, 0.0, 1.0);
   Ink ink = mix(solid(colour), solid(0xFFFFFF), white) * part;
@@ -314,7 +314,7 @@ Ink tinted(std::uint32_t colour, double strength) {
   return ink;
 }
 
-/// Four long rays and four short ones around a small core.
+// Four long rays and four short ones around a small core.
 template <std::uint32_t kColour>
 void star(cairo_t* canvas, double width, double height, int, int) {
   shade(canvas, width, height, [&](Point p) {
@@ -367,7 +367,7 @@ void sparkRed(cairo_t* canvas, double width, double height, int, int) {
   });
 }
 
-/// A streak that flies to the right: a bright head and a tail that thins out.
+// A streak that flies to the right: a bright head and a tail that thins out.
 template <std::uint32_t kColour>
 void streak(cairo_t* canvas, double width, double height, int, int) {
   const double reach = width / height, head = reach - 0.85;
@@ -392,8 +392,8 @@ void puff(cairo_t* canvas, double width, double height, int, int) {
 }
 
 // ---- Arming ---------------------------------------------------------------------------------------
-/// A stitched leather strap that hangs from the card's edge to the clasp in its lower half. Only the piece
-/// between `tail` and `head` shows; `side` is -1 for the left strap, 1 for the right one.
+// A stitched leather strap that hangs from the card's edge to the clasp in its lower half. Only the piece
+// between `tail` and `head` shows; `side` is -1 for the left strap, 1 for the right one.
 void strap(cairo_t* canvas, double side, double tail, double head) {
   const auto draw = [&](double girth, std::uint32_t colour) {
     cairo_new_path(canvas);

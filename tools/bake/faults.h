@@ -1,3 +1,4 @@
+// All faults of a run in one error.
 #pragma once
 
 #include <mutex>
@@ -6,7 +7,7 @@
 #include <stdexcept>
 #include <string>
 
-/// Collects what is wrong, so that one run reports everything at once.
+// Collects what is wrong, so that one run reports everything at once.
 class Faults {
  public:
   void add(const std::string& lines) {
@@ -14,7 +15,7 @@ class Faults {
     std::istringstream text(lines);
     for (std::string fault; std::getline(text, fault);) faults_.insert(fault);
   }
-  /// Throws one error with all faults, if there are any.
+  // Throws one error with all faults, if there are any.
   void raise() const {
     std::string text;
     for (const std::string& fault : faults_) text += (text.empty() ? "" : "\n") + fault;

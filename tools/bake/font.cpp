@@ -43,7 +43,7 @@ struct Glyph {
   int x = 0, y = 0;  // in the picture
 };
 
-/// The typeface, set in the size and width of the font.
+// The typeface, set in the size and width of the font.
 class Typeface {
  public:
   Typeface() {
@@ -86,15 +86,15 @@ class Typeface {
     return glyph;
   }
 
-  /// Words stay apart as far as the blank is wide: capitals need it.
+  // Words stay apart as far as the blank is wide: capitals need it.
   double kerning(const Glyph& first, const Glyph& second) {
     if (first.width == 0 || second.width == 0) return 0;
     return shape(std::u32string{first.code, second.code}) - first.advance - second.advance;
   }
 
  private:
-  /// The width of a text, and its first glyph. The shaper doesn't know that the typeface is narrowed. Digits
-  /// are all as high as capitals and equally wide.
+  // The width of a text, and its first glyph. The shaper doesn't know that the typeface is narrowed. Digits
+  // are all as high as capitals and equally wide.
   double shape(std::u32string_view text, unsigned* firstGlyph = nullptr) {
     static const hb_feature_t features[] = {{HB_TAG('l', 'n', 'u', 'm'), 1, 0, ~0u},
                                             {HB_TAG('t', 'n', 'u', 'm'), 1, 0, ~0u},
@@ -118,7 +118,7 @@ class Typeface {
   hb_buffer_t* buffer_ = nullptr;
 };
 
-/// Lays the glyphs out in rows, tall ones first. Returns the height of the picture.
+// Lays the glyphs out in rows, tall ones first. Returns the height of the picture.
 int arrange(std::vector<Glyph>& glyphs) {
   std::vector<Glyph*> order;
   for (Glyph& glyph : glyphs) order.push_back(&glyph);

@@ -1,18 +1,19 @@
+// Draws the battle's font.
 #pragma once
 
 #include <string>
 
 #include "drawing.h"
 
-/// The battle's bitmap font: a picture of all characters and its description.
+// The battle's bitmap font: a picture of all characters and its description.
 struct BitmapFont {
   Surface picture;
   std::string description;  // XML
 };
 
-/// The characters that any text of the battle may need: capitals of both languages, digits and signs, with
-/// those of `texts` in capitals.
+// The characters that any text of the battle may need: capitals of both languages, digits and signs, with
+// those of `texts` in capitals.
 std::u32string fontCharacters(const std::string& texts);
 
-/// Throws if the typeface lacks a character.
+// Throws if the typeface lacks a character.
 BitmapFont makeFont(const std::u32string& characters);

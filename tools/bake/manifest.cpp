@@ -10,7 +10,7 @@
 
 namespace {
 
-/// The pictures that one word names: itself, or the frames of "flame_[0000..0019]".
+// The pictures that one word names: itself, or the frames of "flame_[0000..0019]".
 std::vector<Picture> expand(const std::string& word, const Picture& like) {
   static const std::regex clip(R"((\w+)\[(\d+)\.\.(\d+)(?:/(\d+))?\])");
   static const std::regex plain(R"(\w+)");
@@ -63,7 +63,7 @@ Picture readKind(const std::string& size, const std::string& kinds) {
   return picture;
 }
 
-/// All textures share one name space, in which clips are found by prefix.
+// All textures share one name space, in which clips are found by prefix.
 void checkNames(const std::vector<Picture>& pictures, Faults& faults) {
   std::set<std::string> names;
   std::map<std::string, const Picture*> clips;

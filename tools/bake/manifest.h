@@ -1,10 +1,11 @@
+// The list of pictures, art/manifest.
 #pragma once
 
 #include <filesystem>
 #include <string>
 #include <vector>
 
-/// One picture that art/manifest lists.
+// One picture that art/manifest lists.
 struct Picture {
   std::string name;
   std::string folder;  // below build/assets
@@ -14,9 +15,9 @@ struct Picture {
   std::string clip;  // the prefix that it shares with its fellow frames, or its name
   int frame = 0, frames = 1;
 
-  /// The folder below art/ that holds its drawing.
+  // The folder below art/ that holds its drawing.
   std::string sourceFolder() const { return folder.substr(0, folder.find('/')); }
 };
 
-/// Reads art/manifest. Throws one error that lists every fault.
+// Reads art/manifest. Throws one error that lists every fault.
 std::vector<Picture> readManifest(const std::filesystem::path& file);

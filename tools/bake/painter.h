@@ -1,10 +1,11 @@
+// The pictures that code paints.
 #pragma once
 
 #include <cairo.h>
 
 #include <span>
 
-/// Draws frame `frame` of `count` on a canvas of width by height.
+// Draws frame `frame` of `count` on a canvas of width by height.
 using Paint = void (*)(cairo_t* canvas, double width, double height, int frame, int count);
 
 struct Painter {
@@ -12,5 +13,5 @@ struct Painter {
   Paint paint;
 };
 
-/// Frame animations and particles of the battle's effects.
+// Frame animations and particles of the battle's effects.
 std::span<const Painter> effectPainters();

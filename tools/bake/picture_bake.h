@@ -1,3 +1,4 @@
+// From the list of pictures to their files.
 #pragma once
 
 #include <map>
@@ -6,7 +7,7 @@
 #include "manifest.h"
 #include "painter.h"
 
-/// Makes the pictures of art/manifest from their drawings and painters.
+// Makes the pictures of art/manifest from their drawings and painters.
 class PictureBake {
  public:
   explicit PictureBake(const std::filesystem::path& art);

@@ -1,10 +1,11 @@
+// The list of sounds, art/sounds/recipes.
 #pragma once
 
 #include <filesystem>
 #include <string>
 #include <vector>
 
-/// A sound is made of layers: struck bodies and noise. Times are in seconds.
+// A sound is made of layers: struck bodies and noise. Times are in seconds.
 struct SoundRecipe {
   struct Partial {
     double ratio, strength, ring;  // of the body's pitch, loudness and time
@@ -28,5 +29,5 @@ struct SoundRecipe {
   std::string text;  // all that the sound depends on
 };
 
-/// Reads art/sounds/recipes. Throws one error that lists every fault.
+// Reads art/sounds/recipes. Throws one error that lists every fault.
 std::vector<SoundRecipe> readRecipes(const std::filesystem::path& file);

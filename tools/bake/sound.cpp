@@ -25,7 +25,7 @@ class Chance {
     std::seed_seq seed(name.begin(), name.end());
     generator_.seed(seed);
   }
-  /// Evenly from -1 to 1.
+  // Evenly from -1 to 1.
   double operator()() { return generator_() / 2147483648.0 - 1; }
 
  private:
@@ -37,7 +37,7 @@ double envelope(const Layer& layer, double time, double ring) {
   return std::exp(-4.6 * std::max(0.0, time - layer.attack - layer.hold) / ring);
 }
 
-/// The pitch glides from its beginning to its end while the layer sounds.
+// The pitch glides from its beginning to its end while the layer sounds.
 double pitchAt(const Layer& layer, double time) {
   const double part = std::min(1.0, time / (layer.attack + layer.hold + layer.ring));
   return layer.pitch * std::pow(layer.endPitch / layer.pitch, part);
@@ -57,7 +57,7 @@ void addBody(Samples& samples, const Layer& layer, Chance& chance) {
   }
 }
 
-/// A band-pass filter that may be retuned from sample to sample.
+// A band-pass filter that may be retuned from sample to sample.
 class BandPass {
  public:
   double operator()(double input, double tangent, double damping) {
@@ -72,7 +72,7 @@ class BandPass {
   double low_ = 0, band_ = 0;
 };
 
-/// White noise in a band that follows the pitch, as loud as a body whatever the width.
+// White noise in a band that follows the pitch, as loud as a body whatever the width.
 void addNoise(Samples& samples, const Layer& layer, Chance& chance) {
   std::array<BandPass, 2> filters;
   const double damping = (std::exp2(layer.width) - 1) / std::sqrt(std::exp2(layer.width));
@@ -85,7 +85,7 @@ void addNoise(Samples& samples, const Layer& layer, Chance& chance) {
   }
 }
 
-/// The sound of a small panelled room: a few soft echoes that grow denser.
+// The sound of a small panelled room: a few soft echoes that grow denser.
 void addRoom(Samples& samples) {
   Samples wet(samples.size());
   for (const double delay : {0.0113, 0.0171, 0.0237, 0.0293}) {
@@ -101,7 +101,7 @@ void addRoom(Samples& samples) {
   for (size_t i = 0; i < samples.size(); ++i) samples[i] += 0.25 * wet[i];
 }
 
-/// The loudest twentieth of a second, without the deep tones that small speakers and ears pass over.
+// The loudest twentieth of a second, without the deep tones that small speakers and ears pass over.
 double loudness(const Samples& samples) {
   const size_t window = SAMPLE_RATE / 20;
   const double keep = std::exp(-TURN * 200 * STEP);
@@ -117,7 +117,7 @@ double loudness(const Samples& samples) {
   return std::sqrt(loudest);
 }
 
-/// Raises or lowers the sound to the common loudness; its highest peaks are bent down softly.
+// Raises or lowers the sound to the common loudness; its highest peaks are bent down softly.
 void level(Samples& samples) {
   const Samples original = samples;
   double gain = LOUDNESS / loudness(original);

@@ -1,3 +1,4 @@
+// Draws the baked pictures as the battle does.
 #pragma once
 
 #include <map>
@@ -6,12 +7,12 @@
 #include "drawing.h"
 #include "manifest.h"
 
-/// The baked pictures by name.
+// The baked pictures by name.
 class Gallery {
  public:
   Gallery(const std::vector<Picture>& pictures, const std::filesystem::path& assets);
 
-  /// The picture multiplied by a colour; none if there is no such name.
+  // The picture multiplied by a colour; none if there is no such name.
   cairo_surface_t* get(const std::string& name, unsigned tint);
 
  private:
@@ -19,7 +20,7 @@ class Gallery {
   std::map<std::pair<std::string, unsigned>, Surface> loaded_;
 };
 
-/// How the battle shows a picture.
+// How the battle shows a picture.
 struct Look {
   double scale = 1;
   unsigned tint = 0xFFFFFF;
@@ -29,21 +30,21 @@ struct Look {
   bool mirrored = false;
 };
 
-/// A sheet to lay pictures on as the battle does.
+// A sheet to lay pictures on as the battle does.
 class Canvas {
  public:
   Canvas(Gallery& gallery, int width, int height, unsigned ground);
 
   void centred(const std::string& name, double x, double y, const Look& look = {});
-  /// A quarter, mirrored into all four quadrants around the point.
+  // A quarter, mirrored into all four quadrants around the point.
   void quarters(const std::string& name, double x, double y, const Look& look = {});
   void stretched(const std::string& name, double left, double top, double width, double height);
-  /// A line in the game's font, centred on the point.
+  // A line in the game's font, centred on the point.
   void text(const std::string& text, double x, double y, double size, unsigned colour = 0xFFFFFF);
-  /// The name of a picture, from the point to the right.
+  // The name of a picture, from the point to the right.
   void label(const std::string& text, double x, double y);
 
-  /// Draws what follows around a new origin at another scale, until `leave`.
+  // Draws what follows around a new origin at another scale, until `leave`.
   void enter(double x, double y, double scale);
   void leave();
 

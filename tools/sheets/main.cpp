@@ -22,7 +22,7 @@ class Sheets {
     fs::create_directories(output);
   }
 
-  /// Each card as in its description, the hand, on the board and in the log.
+  // Each card as in its description, the hand, on the board and in the log.
   void cards(const std::vector<std::string>& ids) {
     constexpr int WIDTH = 580, HEIGHT = 385, PER_SHEET = 9;
     for (size_t first = 0; first < ids.size(); first += PER_SHEET) {
@@ -41,7 +41,7 @@ class Sheets {
     }
   }
 
-  /// All cards at board size, without their names: can one say what each is?
+  // All cards at board size, without their names: can one say what each is?
   void overview(const std::vector<std::string>& ids) {
     if (ids.empty()) return;
     Canvas sheet(gallery_, 16 * 124, static_cast<int>(ids.size() + 15) / 16 * 124, WALNUT);
@@ -53,7 +53,7 @@ class Sheets {
     save(sheet, "cards_all");
   }
 
-  /// A full board on the game's smallest screen.
+  // A full board on the game's smallest screen.
   void board(const std::string& setting, const std::vector<std::string>& ids) {
     pugi::xml_document map;
     map.load_file((assets_ / "maps/l1_morv_5x5.xml").c_str());
@@ -81,7 +81,7 @@ class Sheets {
     save(sheet, "board_" + setting);
   }
 
-  /// Interface pictures put together as the battle does.
+  // Interface pictures put together as the battle does.
   void panels() {
     Canvas sheet(gallery_, 1800, 1000, 0x3F5A2C);
     drawMessage(sheet, "victory", 450, 240);
@@ -91,7 +91,7 @@ class Sheets {
     save(sheet, "panels");
   }
 
-  /// Pictures side by side as they are, quarters completed, clips frame by frame in rows of their own.
+  // Pictures side by side as they are, quarters completed, clips frame by frame in rows of their own.
   void pictures(const std::string& name, const std::vector<Picture>& pictures, unsigned ground) {
     struct Place {
       const Picture* picture;

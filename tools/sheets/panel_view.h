@@ -1,12 +1,13 @@
+// Panels of the interface as the battle puts them together.
 #pragma once
 
 #include "canvas.h"
 
-/// The message box at the end of a battle: "victory" or "defeat".
+// The message box at the end of a battle: "victory" or "defeat".
 void drawMessage(Canvas& canvas, const std::string& result, double x, double y);
 
-/// The plaque that describes a card.
+// The plaque that describes a card.
 void drawDescription(Canvas& canvas, const std::string& id, double x, double y);
 
-/// Health, name, phases, turn and emotes.
+// Health, name, phases, turn and emotes.
 void drawStatus(Canvas& canvas, double x, double y);

@@ -1,7 +1,5 @@
 #include "battle/board/card_cell.h"
 
-#include <algorithm>
-
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"

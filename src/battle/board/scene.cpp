@@ -21,7 +21,6 @@
 #include "battle/specials/special.h"
 #include "battle/user.h"
 #include "runtime/lists.h"
-#include "runtime/text.h"
 
 namespace battle {
 

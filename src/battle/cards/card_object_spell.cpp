@@ -1,6 +1,5 @@
 #include "battle/cards/card_object_spell.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "battle/board/card_cell.h"

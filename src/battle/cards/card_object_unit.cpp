@@ -1,7 +1,6 @@
 #include "battle/cards/card_object_unit.h"
 
 #include <algorithm>
-#include <cmath>
 #include <utility>
 
 #include "battle/board/card_cell.h"

@@ -1,7 +1,5 @@
 #include "battle/cards/card_pictures.h"
 
-#include <algorithm>
-
 #include "battle/cards/card_info.h"
 #include "battle/game.h"
 #include "battle/modes/game_mode.h"

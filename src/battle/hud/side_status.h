@@ -1,8 +1,6 @@
 // What stands in the upper corners: health, avatar and name of each side, and the count of the power trial.
 #pragma once
 
-#include <string>
-
 #include "battle/hud/ui_component.h"
 #include "runtime/image.h"
 #include "runtime/text_field.h"

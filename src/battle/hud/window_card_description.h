@@ -1,8 +1,6 @@
 // What a card is and does, large: for a card of the hand and for one of the log.
 #pragma once
 
-#include <functional>
-
 #include "battle/cards/card_face.h"
 #include "battle/hud/panel_window.h"
 

@@ -21,7 +21,6 @@
 #include "battle/skills/skill.h"
 #include "battle/specials/special.h"
 #include "battle/user.h"
-#include "runtime/text.h"
 
 namespace battle {
 

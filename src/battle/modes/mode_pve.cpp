@@ -1,6 +1,5 @@
 #include "battle/modes/mode_pve.h"
 
-#include <algorithm>
 #include <nlohmann/json.hpp>
 
 #include "battle/ai/ai.h"

@@ -15,7 +15,6 @@
 #include "battle/modes/battle_results.h"
 #include "battle/prng.h"
 #include "battle/user.h"
-#include "runtime/text.h"
 
 namespace battle {
 

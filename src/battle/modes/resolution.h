@@ -1,7 +1,6 @@
 // The resolution of the board: passes over it, one at a time, until nothing more falls.
 #pragma once
 
-#include <functional>
 #include <vector>
 
 #include "battle/effects/effects.h"
