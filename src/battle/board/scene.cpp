@@ -77,8 +77,8 @@ void Scene::Create() {
   if (game_.traits().tools != ToolSet::none) game_.gui.OpenWindow<WindowTools>();
 
   ModeBase& mode = *game_.mode;
-  const bool livesDuel = game_.current == GameMode::PVP && !game_.inConnectEmulationMode;
-  if (!livesDuel) mode.opponentReady = true;
+  const bool isLiveDuel = game_.current == GameMode::PVP && !game_.inConnectEmulationMode;
+  if (!isLiveDuel) mode.opponentReady = true;
   if (!game_.isDuel()) {
     mode.Start();
   } else if (mode.opponentReady) {
