@@ -1,0 +1,61 @@
+// Where a player's identity comes from, and the store or host that the game runs in. Their numbers have
+// nothing to do with each other; their codes go to the server and into settings.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <string_view>
+
+namespace platform {
+
+struct LoginPlatform {
+  enum : std::uint32_t {
+    STANDALONE,
+    WEBSITE_EMAILPASSWORD,
+    ODNOKLASSNIKI,
+    VKONTAKTE,
+    FACEBOOK,
+    STEAM,
+    MOYMIR,
+    KONGREGATE,
+    ANDROIDDEVICE,
+    GOOGLEPLAYGAMES,
+    APPLEDEVICE,
+    IOSGAMECENTER,
+    NUM_PLATFORMS
+  };
+  static constexpr std::array<std::string_view, NUM_PLATFORMS> shortcodes{"se", "br", "ok", "vk", "fb", "sm",
+                                                                          "mm", "kg", "gp", "ga", "io", "ce"};
+
+  static constexpr std::uint32_t none = ~0u;
+  // Of a code, with or without "_" and more behind it
+  static constexpr std::uint32_t valueOf(std::string_view shortname) {
+    const auto code =
+        std::find(shortcodes.begin(), shortcodes.end(), shortname.substr(0, shortname.find('_')));
+    return code == shortcodes.end() ? none : static_cast<std::uint32_t>(code - shortcodes.begin());
+  }
+};
+
+struct ApplicationPlatform {
+  enum : std::uint32_t {
+    APPLEAPPSTORE,
+    GOOGLEPLAY,
+    AMAZONAPPSTORE,
+    SAMSUNGAPPS,
+    WINDOWSAPPSTORE,
+    STEAM,
+    STANDALONE,
+    OK_RU,
+    VK_COM,
+    FACEBOOK_COM,
+    MY_MAIL_RU,
+    KONGREGATE_COM,
+    STANDALONE_WEBBROWSER,
+    NUM_PLATFORMS
+  };
+  static constexpr std::array<std::string_view, NUM_PLATFORMS> shortcodes{
+      "io", "gp", "am", "sa", "wi", "sm", "se", "ok", "vk", "fb", "mm", "kg", "br"};
+};
+
+}  // namespace platform

@@ -1,0 +1,74 @@
+// What is fixed when the game is built: limits, ids, small tables, and addresses that follow from a player's
+// id.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+
+namespace platform::StaticConfig {
+
+// The build
+inline constexpr std::string_view PROJECT_ID = "pavlyte";  // names local stores and the server's protocol
+inline constexpr unsigned GAMEPLAY_VERSION = 20;           // opponents and replays need the same
+inline constexpr bool DISABLE_TRACKING = false;
+extern const std::string GIT_MASTER_HEAD_REVISION, GIT_GAMEPLAY_HEAD_REVISION;
+
+// Languages; their place is the index that chooses texts
+inline constexpr std::array<std::string_view, 2> SUPPORTED_LOCALIZATIONS{"ru", "en"};
+inline constexpr std::string_view DEFAULT_LOCALIZATION = "en";
+
+// Screen and timing
+inline constexpr double DESIGNTIME_WIDTH = 1280, DESIGNTIME_HEIGHT = 720;
+inline constexpr double DESIGNTIME_ASPECT = DESIGNTIME_WIDTH / DESIGNTIME_HEIGHT;
+inline constexpr double LOBBY_FRAMERATE = 30, GAMEPLAY_FRAMERATE = 60;
+
+// Limits
+inline constexpr int MAX_CHAT_HISTORY_SIZE = 15;
+inline constexpr int MINERS_PER_TIER = 5;
+inline constexpr int MAX_TROPHY_CHEST_SLOTS = 12;
+inline constexpr int MILITARY_RANKS_NUM = 15;  // the lowest included, which is no item
+inline constexpr unsigned BOTPOOL_MAX_LEAGUE = 4;
+inline constexpr unsigned PENDING_HONOR_EXCLAMATION_THRESHOLD = 100;
+
+// Items and events
+inline constexpr char STARTER_PACK_SKU_ID[] = "starterpack";
+inline constexpr char EVENT_LOTTERY[] = "lottery";
+inline constexpr char EVENT_SECRETCHEST[] = "secretchest";
+inline constexpr char WAREHOUSE_SLOT_ID[] = "warehouse_slot";
+inline constexpr char ACHIEVEMENT_REWARD_ID[] = "ar";
+inline constexpr char MILITARY_RANK_ID[] = "mrank";
+inline constexpr char PORTAL_SEAL2_ID[] = "seal2";
+inline constexpr char PORTAL_SEAL3_ID[] = "seal3";
+inline constexpr char REFPROG_PRIZE_ID[] = "refprog";
+inline constexpr char RATINGPACK_ID[] = "ratingpack";
+inline constexpr char FUSE1PACK_ID[] = "fuse1pack";
+inline constexpr char FUSE2PACK_ID[] = "fuse2pack";
+
+// Battles
+inline constexpr std::array<unsigned, 3> ARENA_BETS{10000, 30000, 50000};
+std::span<const std::string_view> battlefieldsByLeague(unsigned league);  // none beyond the last league
+
+// Buildings
+inline constexpr std::array<std::string_view, 9> allowed_buildings{
+    "bld_alchemylab", "bld_goldmine", "bld_catalystmine", "bld_emeraldmine", "bld_warehouse",
+    "bld_smith",      "bld_library",  "bld_arsenal",      "bld_clanhall"};
+inline constexpr std::array<std::string_view, 8> allowed_clan_buildings{
+    "bld_clanaltar",   "bld_clanfountain", "bld_clangates", "bld_clanmasonry",
+    "bld_clanobelisk", "bld_clanwall1",    "bld_clanwall2", "bld_clanwall3"};
+inline constexpr std::array<std::string_view, 6> required_clan_buildings_for_citadel_upgrade{
+    "bld_clanaltar",   "bld_clanfountain", "bld_clanmasonry",
+    "bld_clanobelisk", "bld_clanshop",     "bld_clantreasury"};
+
+// Players. A "default://" address names a picture that lies beside the game.
+std::string_view loginplatformIcon(std::uint32_t loginPlatform);  // a symbol; "" for an unknown platform
+std::string avatarFile(unsigned position);                        // of 24
+std::string GenerateDefaultAvatarUrl(std::string_view qvuid);
+std::string GetAvatarUrl(std::string_view qvuid,
+                         std::string_view avatar_url);  // only "?" asks for the default
+std::string GenerateBossAvatarUrl(std::string_view boss_id);
+std::uint32_t GenerateWorldMapSeed(std::string_view qvuid);  // up to 65535
+
+}  // namespace platform::StaticConfig
