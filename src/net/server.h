@@ -1,0 +1,45 @@
+// What the lobby says to its game server goes through here, whoever is logged in.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "net/bayeux_server_backend.h"
+
+namespace core {
+class GameClock;
+}
+
+namespace net {
+
+// Any answer may bring news of these. They are told before the call-back hears the answer.
+class AnswerNews {
+ public:
+  virtual ~AnswerNews() = default;
+  virtual void unfetchedMail(bool waiting) = 0;
+  virtual void pendingHonor(std::uint32_t hundredths) = 0;
+  virtual void clanTreasury(std::uint32_t coins) = 0;  // also for a player who has no clan any more
+  virtual void achievements(std::uint32_t mask) = 0;
+};
+
+class Server {
+ public:
+  Server(core::GameClock& clock, AnswerNews& news) : clock_(clock), news_(news) {}
+
+  SentRequest Request(const std::string& cmd, runtime::Record params, Answer callback = {});
+  // Command("clan", "leave", {}) is the request "clan.commands" with "command": "leave".
+  SentRequest Command(const std::string& category, const std::string& cmd, runtime::Record params,
+                      Answer callback = {});
+  void Suspend() { suspended_ = true; }  // nothing is sent any more, for the rest of the run
+
+  // The current login's connection. Listeners for pushes and reconnections go there, anew at each login.
+  std::shared_ptr<BayeuxServerBackend> transport;
+
+ private:
+  core::GameClock& clock_;
+  AnswerNews& news_;
+  bool suspended_ = false;
+};
+
+}  // namespace net
