@@ -1,0 +1,60 @@
+// A deck: card ids, and how many copies of each go into a battle.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "bridge/session.h"
+
+namespace lobby {
+
+class AllItemsDatabase;
+
+class DeckPreset {
+ public:
+  static constexpr std::uint32_t MAX_UNIT_CARDS = 20;
+  static constexpr std::uint32_t MAX_SUPPORT_CARDS = 12;  // spells and weapons
+  static constexpr std::uint32_t MAX_EXTRA_SPECIAL_CARDS = 3;
+  static constexpr std::uint32_t MAX_BASE_CARDS = MAX_UNIT_CARDS + MAX_SUPPORT_CARDS;
+  using Cards = std::map<std::string, std::uint32_t, std::less<>>;
+
+  explicit DeckPreset(const AllItemsDatabase& items) : items_(&items) {}
+
+  std::uint32_t getCardsNumber(std::string_view id) const;
+  void setCardsNumber(const std::string& id, std::uint32_t amount);  // 0 takes the card out
+  void appendCard(const std::string& id, std::uint32_t amount);
+
+  // Copies
+  std::uint32_t unit_cards_num() const;
+  std::uint32_t support_cards_num() const;
+  std::uint32_t special_cards_num() const;
+  std::uint32_t total_base_cards_num() const { return unit_cards_num() + support_cards_num(); }
+  bool complete() const;
+
+  // Ids, each once
+  const Cards& allIds() const { return cards_; }
+  std::vector<std::string> allUnitCardIds() const;
+  std::vector<std::string> allSupportCardIds() const;
+  std::vector<std::string> allSpecialCardIds() const;
+
+  // As the server reads and writes it: "c_red_monk:2;d_red_arrow:1"
+  std::string serialize() const;
+  void deserialize(std::string_view source);  // adds to what is there; throws for an entry of another form
+  void reinit(std::string_view source);       // takes the place of what is there, and counts as saved
+  bool altered() const { return altered_; }   // since it was saved
+  void saved() { altered_ = false; }
+
+  // As the battle module reads it, with the upgrades of the cards by id
+  std::pair<bridge::CardCounts, bridge::Grinds> extractGameplayForm(const Cards& levels) const;
+
+ private:
+  const AllItemsDatabase* items_;
+  Cards cards_;
+  bool altered_ = false;
+};
+
+}  // namespace lobby

@@ -1,0 +1,126 @@
+// What a player or a clan owns: an item kind, how much of it, and the state of that possession.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "lobby/data/inventory_sku.h"
+
+namespace lobby {
+
+class InventoryItem {
+ public:
+  explicit InventoryItem(const InventorySKU& sku) : sku_(sku) {}
+  virtual ~InventoryItem() = default;
+  const InventorySKU& sku() const { return sku_; }
+
+  std::uint32_t amount = 1;
+
+ private:
+  const InventorySKU& sku_;
+};
+
+// Gives an owned item its kind as what it is.
+template <class Base, class Kind>
+class ItemOf : public Base {
+ public:
+  explicit ItemOf(const Kind& sku) : Base(sku) {}
+  const Kind& sku() const { return static_cast<const Kind&>(Base::sku()); }
+};
+
+// Cards. Levels count from 0.
+class InventoryCard : public ItemOf<InventoryItem, InventoryCardSKU> {
+ public:
+  using ItemOf::ItemOf;
+  virtual double rankValue() const { return static_cast<double>(level) * level; }  // to find the best cards
+
+  std::uint32_t level = 0;
+  std::uint32_t limit_bonus = 0;  // copies in one deck beyond the kind's limit
+};
+
+class InventoryUnitCard : public ItemOf<InventoryCard, InventoryUnitCardSKU> {
+ public:
+  explicit InventoryUnitCard(const InventoryUnitCardSKU& sku, std::uint32_t level = 0);
+
+  void setLevel(std::uint32_t level);  // raises every corner that isn't 0
+  std::uint32_t cornersPower() const;
+  double rankValue() const override;
+
+  std::array<std::uint32_t, 4> corners_grind{};  // what the level adds to each corner
+  std::uint32_t fused_skill_level = 0;           // 0: the skill is locked
+};
+
+class InventorySpellCard : public ItemOf<InventoryCard, InventorySpellCardSKU> {
+ public:
+  using ItemOf::ItemOf;
+  std::uint32_t power() const { return sku().spell_power + level; }
+};
+
+class InventoryWeaponCard : public ItemOf<InventoryCard, InventoryWeaponCardSKU> {
+ public:
+  using ItemOf::ItemOf;
+  std::uint32_t power() const { return sku().power + level; }
+};
+
+class InventorySpecialCard : public ItemOf<InventoryCard, InventorySpecialCardSKU> {
+ public:
+  using ItemOf::ItemOf;
+  bool black = false;  // no duel spends it
+};
+
+// Buildings
+class InventoryBuilding : public ItemOf<InventoryItem, InventoryBuildingSKU> {
+ public:
+  explicit InventoryBuilding(const InventoryBuildingSKU& sku, std::uint32_t next_upgrade_tier = 0);
+
+  std::uint32_t level() const { return next_upgrade_tier; }
+  bool upgrading() const { return upgrade_end_time.has_value(); }
+  void startUpgrade(double end_time);
+  void completeUpgrade();
+
+  std::uint32_t next_upgrade_tier;
+  std::optional<double> upgrade_end_time;  // on the game clock
+  bool upgrade_complete = false;           // until a view has shown it
+};
+
+class InventoryBuildingMine : public InventoryBuilding {
+ public:
+  static constexpr std::string_view EMPTY = "", MINER = "m";
+
+  InventoryBuildingMine(const InventoryBuildingSKU& sku, std::uint32_t next_upgrade_tier,
+                        std::size_t num_tiers);
+
+  // Slots hold nobody, a hired miner or a friend's user id.
+  void assignSlot(std::size_t index, std::string content);
+  void deserialize(
+      std::string_view serialized_slots);  // "m;-;12345;"; entries beyond the last slot are dropped
+  unsigned assigned_miners() const;
+  unsigned occupied_slots() const;
+
+  bool regenerating() const { return regen_end_time.has_value(); }
+  void startRegen(double end_time);
+  void completeRegen();
+  bool canCollectResources() const { return !regenerating() && !upgrading(); }
+
+  std::vector<std::string> slots;
+  std::optional<double> regen_end_time;  // on the game clock
+  bool regen_complete = false;           // until a view has shown it
+};
+
+class InventoryTrophy : public ItemOf<InventoryItem, InventoryTrophySKU> {
+ public:
+  static constexpr char CONTENT_COINS[] = "coins", CONTENT_MINERS[] = "miners",
+                        CONTENT_CATALYST[] = "catalysts", CONTENT_SPECIALCARD[] = "specialcards";
+  using ItemOf::ItemOf;
+
+  std::string chest_type;  // a TrophyChestType
+  std::string content_type;
+  std::uint32_t content_amount = 0;
+  std::optional<double> timer_end_time;  // on the game clock; none: ready to open
+};
+
+}  // namespace lobby

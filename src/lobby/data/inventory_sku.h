@@ -1,0 +1,104 @@
+// Item kinds: what is the same for everybody who owns an item. Pictures and symbols are only named here.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+
+namespace lobby {
+
+struct InventorySKU {
+  static constexpr std::uint32_t none = ~0u;
+
+  explicit InventorySKU(std::string id) : id(std::move(id)) {}
+  virtual ~InventorySKU() = default;
+
+  std::string id;
+  std::string name, description;         // in the player's language; some kinds have none
+  std::uint32_t purchase_metric = none;  // the analytics event of its purchase
+};
+
+// Cards
+struct InventoryCardSKU : InventorySKU {
+  using InventorySKU::InventorySKU;
+  bool tierless() const { return tier == 0; }
+
+  std::uint32_t tier = 0;     // 1 to 5
+  std::uint32_t subtier = 0;  // a CardSubtierType
+  std::uint32_t limit = 0;    // copies in one deck
+  bool fused = false;         // every unit but the base ones
+  std::string icon_source;    // the card's picture
+};
+
+struct InventoryElementalAffectedCardSKU : InventoryCardSKU {
+  using InventoryCardSKU::InventoryCardSKU;
+  std::uint32_t element_type = 0;  // a CardElementType
+};
+
+struct InventoryUnitCardSKU : InventoryElementalAffectedCardSKU {
+  using InventoryElementalAffectedCardSKU::InventoryElementalAffectedCardSKU;
+  std::array<std::uint32_t, 4> default_corners{};  // top, right, bottom, left; 0 stays 0 at every level
+  std::string fused_skill_name, fused_skill_desc, fused_skill_icon;
+  std::string card_shard_id, card_shard_icon;  // of tierless units only
+};
+
+struct InventoryWeaponCardSKU : InventoryElementalAffectedCardSKU {
+  using InventoryElementalAffectedCardSKU::InventoryElementalAffectedCardSKU;
+  std::uint32_t power = 0;
+};
+
+struct InventorySpellCardSKU : InventoryElementalAffectedCardSKU {
+  using InventoryElementalAffectedCardSKU::InventoryElementalAffectedCardSKU;
+  std::uint32_t spell_power = 0;
+};
+
+struct InventorySpecialCardSKU : InventoryCardSKU {
+  using InventoryCardSKU::InventoryCardSKU;
+};
+
+// Others with a picture of their own
+struct InventoryMilitaryRankSKU : InventorySKU {
+  using InventorySKU::InventorySKU;
+  std::uint32_t rank = 0;  // 1 to 14
+};
+
+struct InventoryFactionCardShardSKU : InventorySKU {
+  using InventorySKU::InventorySKU;
+  const InventoryUnitCardSKU* unit_sku = nullptr;  // the card that the shards restore
+};
+
+struct InventoryTrophySKU : InventorySKU {
+  using InventorySKU::InventorySKU;
+};
+
+// Kinds that show a symbol as it is
+struct InventoryGenericSKU : InventorySKU {
+  using InventorySKU::InventorySKU;
+  std::string icon_symbol;
+};
+
+struct InventoryBuildingSKU : InventoryGenericSKU {
+  using InventoryGenericSKU::InventoryGenericSKU;
+  bool can_enter_into_it = false;
+};
+
+struct InventoryBoosterSKU : InventoryGenericSKU {
+  using InventoryGenericSKU::InventoryGenericSKU;
+};
+struct InventoryCatalystSKU : InventoryGenericSKU {
+  using InventoryGenericSKU::InventoryGenericSKU;
+};
+struct InventoryChestSKU : InventoryGenericSKU {
+  using InventoryGenericSKU::InventoryGenericSKU;
+};
+struct InventoryVIPSKU : InventoryGenericSKU {
+  using InventoryGenericSKU::InventoryGenericSKU;
+};
+struct InventoryElixirSKU : InventoryGenericSKU {
+  using InventoryGenericSKU::InventoryGenericSKU;
+};
+struct InventoryRessurectionPotionSKU : InventoryGenericSKU {
+  using InventoryGenericSKU::InventoryGenericSKU;
+};
+
+}  // namespace lobby

@@ -1,0 +1,109 @@
+// The server's tunable values: prices, timings, rewards and tables. Every login brings new ones; afterwards
+// they are only read.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "lobby/data/faults.h"
+#include "runtime/record.h"
+
+namespace lobby {
+
+struct ShopPricelistEntry {
+  std::uint32_t currency = 0;  // a CurrencyType
+  std::uint32_t price = 0;
+};
+
+struct BuildingUpgradeInfo {
+  std::uint32_t price = 0;  // coins
+  std::uint32_t time_minutes = 0;
+  std::uint32_t speedup_price = 0;  // emeralds for the whole time
+};
+
+struct TrophyChestConfig {
+  std::uint32_t time_to_open_minutes = 0;
+  std::uint32_t speedup_price = 0;  // chest keys for the whole time
+};
+
+struct VipParams {
+  std::int32_t victory_rating_mod = 0;  // percent more of the rating won, and of the coins
+  std::int32_t defeat_rating_mod = 0;   // percent less of the rating lost
+  std::int32_t softcurrency_mod = 0;
+  std::int32_t cap_mult = 0;  // factor on exploration points and raids
+};
+
+struct DailyBonus {
+  std::string kind;  // "SOFTCURRENCY", "HARDCURRENCY" or "LOYALTY_CARD_SHARDS"
+  std::uint32_t amount = 0;
+};
+
+struct Booster {
+  std::uint32_t amount = 0;        // cards
+  std::vector<std::string> cards;  // special cards that it may hold
+};
+
+struct ServerVariables {
+  using Numbers = std::vector<double>;
+  template <class Value>
+  using ById = std::map<std::string, Value, std::less<>>;
+
+  ServerVariables() = default;
+  // Reads the configuration of a login and what its session record adds. Whatever is missing or malformed
+  // goes to the faults.
+  ServerVariables(const runtime::Record& config, const runtime::Record& session, Faults& faults);
+
+  // Card upgrades: prices in coins, chances in percent. The level is the present one, counted from 0.
+  std::uint32_t UnitCardUpgradePrice(unsigned tier, unsigned subtier, unsigned level) const;
+  std::uint32_t UnitCardUpgradeChance(unsigned level, bool fused) const;
+  std::uint32_t SupportCardUpgradePrice(unsigned tier, unsigned level) const;
+  std::uint32_t SupportCardUpgradeChance(unsigned level) const;
+  std::uint32_t CardDowngradeChance(unsigned tier, unsigned level) const;  // of a failed one, without VIP
+  std::uint32_t UnitCardSkillUnlockEmeraldsPrice(unsigned tier, unsigned tomes) const;
+
+  // Buildings. Beyond a table's rows there is no upgrade, and every value is 0.
+  const BuildingUpgradeInfo* buildingUpgrade(std::string_view id, unsigned level) const;
+  std::int32_t buildingValue(std::string_view id, unsigned row, unsigned column = 0) const;
+  unsigned buildingRows(std::string_view id) const;
+
+  // What is left to pay for ending a wait at once; all of it when the wait is over.
+  static std::uint32_t speedupPrice(std::uint32_t full_price, std::uint32_t minutes, double seconds_left);
+  // An item of a list; 0 beyond its end
+  static double at(const Numbers& list, std::size_t index) { return index < list.size() ? list[index] : 0; }
+
+  // Single values and short lists, by the server's names
+#define VARIABLE(type, name) type name{};
+#include "lobby/data/server_variables.inc"
+#undef VARIABLE
+
+  // Prices
+  ById<ShopPricelistEntry> shop_pricelist, clanshop_pricelist;  // by item
+  std::array<std::uint32_t, 3> honor_pricelist{};               // coins of the treasury's donations
+  runtime::RecordPtr inapp_pricelist;                           // for the bank, as it came
+  Numbers inapp_price_tiers;                                    // by purchase power: factor on those prices
+  VipParams vip_params;
+
+  // Players
+  std::vector<std::uint32_t> league_thresholds;  // rating at which each league above the first begins
+  std::array<std::uint32_t, 15> military_rank_softcurrency_mod{};        // by rank: percent more coins
+  std::array<std::array<std::uint32_t, 3>, 8> achievement_thresholds{};  // by category and tier
+  std::vector<DailyBonus> dailybonus_tab;                                // by day
+
+  // Buildings, chests and cards
+  ById<std::vector<BuildingUpgradeInfo>> buildings_upgrade_info;       // by level
+  ById<std::vector<std::vector<std::int32_t>>> buildings_config_info;  // mostly by level
+  ById<TrophyChestConfig> trophy_chests_info;                          // by TrophyChestType
+  ById<std::array<std::string, 2>> fusing_recipes;  // fused card: its base unit and its special card
+
+  // What the shop's items hold
+  ById<Booster> boosters;
+  ById<std::uint32_t> pack_amounts;  // catalysts, coins, VIP days, exploration or revival points
+  std::vector<std::int32_t>
+      lootbox_mapping;  // by place in the bank's list of emeralds: size of the gift, -1 none
+};
+
+}  // namespace lobby

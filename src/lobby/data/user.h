@@ -1,0 +1,272 @@
+// One player: the one who is logged in, or another whose profile the lobby looks up. The server owns every
+// value; answers bring new totals. Nothing here runs on a timer: what refills or ends with time is worked out
+// when it is read, and then some reads change the record.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "lobby/data/deck_preset.h"
+#include "lobby/data/faults.h"
+#include "lobby/data/inventory_item.h"
+#include "lobby/data/player_records.h"
+#include "lobby/data/regenerating_pool.h"
+#include "runtime/record.h"
+
+namespace lobby {
+
+class GameSession;
+
+// Hears what the player who is logged in gains.
+class PlayerNews {
+ public:
+  virtual ~PlayerNews() = default;
+  virtual void earned(const std::string& resource, std::uint32_t amount) = 0;
+  virtual void rated(std::uint32_t rating, std::uint32_t league) = 0;
+  virtual void entered(std::uint32_t league) = 0;  // any but the first
+};
+
+class User {
+ public:
+  template <class Item>
+  using ById = std::map<std::string, std::unique_ptr<Item>, std::less<>>;
+
+  // A player's id: the code of his login platform, "@", and his id there
+  static bool ValidQVUID(std::string_view qvuid);
+  static std::uint32_t LoginPlatformFromQVUID(std::string_view qvuid);
+  static std::string UIDFromQVUID(std::string_view qvuid);
+
+  // Clock, catalogue, prices and clans are those of the session.
+  explicit User(const GameSession& session);
+  void extractFlags(const runtime::Record& data);  // only for the player who is logged in
+  void init(std::string qvuid, const runtime::Record& data, Faults& faults);
+  void initPersonalData(const runtime::Record& personal_data);
+
+  // Identity
+  const std::string& qvuid() const { return qvuid_; }
+  std::uint32_t cohort() const { return flags_ & 3; }
+  bool isDonator() const { return flags_ & donator; }
+  std::uint32_t purchasePowerTier() const { return flags_ >> 6 & 3; }
+  const UserPersonalData& personalData() const { return personal_; }
+  void updatePersonalDataNickname(const std::string& name);
+  std::optional<double> registrationDate() const { return reg_date_ms_; }  // Unix time in milliseconds
+  std::optional<double> lastLoginTimeMS() const { return last_login_ms_; }
+
+  // Others. No text: no clan, no war, nobody
+  std::optional<std::string> clanTag;
+  std::optional<std::string> activeClanWar, activeClanWarRegistration;
+  std::optional<std::string> referrer;
+  const std::vector<std::string>& referrals() const { return referrals_; }
+  const std::vector<std::string>& chatBanlist() const { return chat_banlist_; }
+  void banChatUser(const std::string& qvuid);
+  void unbanChatUser(const std::string& qvuid);
+
+  // Coins and emeralds. What was given for free is spent first.
+  std::uint32_t softCurrency() const { return coins_.total(); }
+  void increaseFreeSoftCurrency(std::uint32_t amount) { increase(coins_, amount); }
+  void increasePaidSoftCurrency(std::uint32_t amount) { increasePaid(coins_, amount); }
+  void decreaseSoftCurrency(std::uint32_t amount) { decrease(coins_, amount); }
+  void adjustSoftCurrency(std::uint32_t total) { adjust(coins_, total); }
+  std::int32_t modifySoftCurrencyGain(std::int32_t gain);  // with the bonuses of rank and VIP
+  std::uint32_t hardCurrency() const { return emeralds_.total(); }
+  void increaseFreeHardCurrency(std::uint32_t amount) { increase(emeralds_, amount); }
+  void increasePaidHardCurrency(std::uint32_t amount) { increasePaid(emeralds_, amount); }
+  void decreaseHardCurrency(std::uint32_t amount) { decrease(emeralds_, amount); }
+  void adjustHardCurrency(std::uint32_t total) { adjust(emeralds_, total); }
+
+  // Resources. An increase counts as earned, and so does a total above the last one.
+  std::uint32_t catalysts() const { return catalysts_.free; }
+  void increaseCatalysts(std::uint32_t amount) { increase(catalysts_, amount); }
+  void adjustCatalysts(std::uint32_t total) { adjust(catalysts_, total); }
+  std::uint32_t tomes() const { return tomes_.free; }
+  void increaseTomes(std::uint32_t amount) { increase(tomes_, amount); }
+  void adjustTomes(std::uint32_t total) { adjust(tomes_, total); }
+  std::uint32_t scrolls() const { return scrolls_.free; }
+  void increaseScrolls(std::uint32_t amount) { increase(scrolls_, amount); }
+  void adjustScrolls(std::uint32_t total) { adjust(scrolls_, total); }
+  std::uint32_t runes() const { return runes_.free; }
+  void increaseRunes(std::uint32_t amount) { increase(runes_, amount); }
+  void adjustRunes(std::uint32_t total) { adjust(runes_, total); }
+  std::uint32_t honor() const { return honor_.free; }
+  void increaseHonor(std::uint32_t amount) { increase(honor_, amount); }
+  void adjustHonor(std::uint32_t total) { adjust(honor_, total); }
+  std::uint32_t miners() const { return miners_.free; }
+  void increaseMiners(std::uint32_t amount) { increase(miners_, amount); }
+  void adjustMiners(std::uint32_t total) { adjust(miners_, total); }
+  std::uint32_t chestkeys() const { return chestkeys_.free; }
+  void increaseChestkeys(std::uint32_t amount) { increase(chestkeys_, amount); }
+  void adjustChestkeys(std::uint32_t total) { adjust(chestkeys_, total); }
+
+  std::uint32_t getCurrency(std::uint32_t type) const;  // a CurrencyType
+  std::uint32_t militaryRank() const;
+  std::uint32_t assignedMiners() const;
+  std::uint32_t pendingHonor() const { return pending_honor_x100_ / 100; }
+  void adjustPendingHonor(std::uint32_t hundredths) { pending_honor_x100_ = hundredths; }
+  std::uint32_t lotteryTickets() const { return lottery_tickets_; }
+  void adjustLotteryTickets(std::uint32_t total) { lottery_tickets_ = total; }
+
+  // Standing
+  std::uint32_t rating() const { return rating_; }
+  void adjustRating(std::uint32_t rating);
+  std::uint32_t MMR() const { return rating_elo_; }
+  void adjustMMR(std::uint32_t rating) { rating_elo_ = rating; }
+  std::uint32_t league() const { return league_; }  // a LeagueType
+  void adjustLeague(std::uint32_t league);
+  PlayerStats stats;
+
+  // One health point more in the next battle
+  bool hasBonusHP() const { return bonus_hp_; }
+  void setBonusHP() { bonus_hp_ = true; }
+  void consumeBonusHP() { bonus_hp_ = false; }
+
+  // Points of exploration and revival. Those that refill are spent last. The time to the next one is in
+  // seconds; none when the points are full.
+  std::uint32_t explorationPointsCap();
+  std::uint32_t explorationPoints();
+  std::optional<double> nextExplorationPointRegenTime();
+  void consumeExplorationPoints(std::uint32_t amount);
+  void increaseExtraExplorationPoints(std::uint32_t amount);
+  std::uint32_t ressurectionPointsCap() const;  // 0 without a clan that has a fountain
+  std::uint32_t ressurectionPoints() const;
+  std::optional<double> nextRessurectionPointRegenTime() const;
+  void consumeRessurectionPoints(std::uint32_t amount);
+  void increaseExtraRessurectionPoints(std::uint32_t amount);
+
+  // The portal. Its first seal is made of four white shards that come back with time.
+  std::uint32_t regeneratedPortalShards() const;
+  double whitePortalShardRegenTimer() const;  // seconds to the next one
+  bool whitePortalSealReady() const { return regeneratedPortalShards() == 4; }
+  std::uint32_t getPortalSealProgress(std::uint32_t idx) const;  // shards of seal 0, 1 or 2
+  void increasePortalSealProgress(const std::string& seal_sku_id);
+  void consumeWhitePortalSeal();
+  void speedupWhitePortalSeal();
+
+  // VIP. Bonus days prolong it once when it runs out.
+  std::optional<double> vipEndsTime();
+  bool vipAccountActive() { return vipEndsTime().has_value(); }
+  std::uint32_t vipBonusDays() const { return vip_bonus_days_; }
+  void adjustVipStatus(std::optional<double> end_time) { vip_ends_time_ = end_time; }
+
+  // Raids
+  std::uint32_t raidTrials() const { return raid_trials_; }  // doesn't renew them
+  std::uint32_t raidTrialsCap();
+  double raidRenewalEndTime();  // 0: none under way. Renews them once it has come
+  void renewRaidTrials();
+  void consumeRaidTrial();
+
+  // Events
+  bool weeklyEventAttemptAllowed() const;
+  std::optional<double> nextWeeklyEventAttemptTime() const { return weeklyevent_cd_end_time_; }
+  void resetWeeklyEventCooldown(double end_time) { weeklyevent_cd_end_time_ = end_time; }
+  bool canParticipateInEvent(std::string_view type) const;  // a WeeklyEventType
+  bool firstDuelVictoryRewardAvailable() const;
+
+  // Cards
+  const ById<InventoryCard>& cards() const { return cards_; }
+  InventoryCard* inventoryCard(std::string_view id) const;
+  InventoryUnitCard& putInventoryUnitCard(const InventoryUnitCardSKU& sku);
+  InventoryUnitCard& putInventoryConquestUnitCard(const InventoryUnitCardSKU& sku);  // with its skill
+  InventorySpecialCard& putInventorySpecialCard(const InventorySpecialCardSKU& sku, bool is_black = false);
+  bool decreaseCardAmount(const std::string& id);  // false: that was the last one
+  // Shards of a tierless unit. None is returned when they completed the card.
+  InventoryItem* appendConquestCardShards(const std::string& card_id, std::uint32_t amount);
+  std::vector<std::string> inventorySpecialCardIds() const;
+  bool hasAnyUpgradedUnits() const;
+  bool hasAnyFusedUnits() const;
+  std::array<std::uint32_t, 3> evalClanWarPowers() const;  // units, spells, weapons
+
+  // Other items
+  const ById<InventoryItem>& inventory() const { return inventory_; }
+  InventoryItem* inventoryGenericItem(std::string_view id) const;
+  void putGenericItem(std::unique_ptr<InventoryItem> item);
+  void removeInventoryItem(std::string_view id);
+  InventoryBuilding* inventoryBuilding(std::string_view id) const;  // completes what has come to its end
+  InventoryBuilding& putNewInventoryBuilding(const InventoryBuildingSKU& sku);
+  InventoryTrophy* inventoryTrophy(std::string_view id) const;
+  void putTrophy(std::unique_ptr<InventoryTrophy> trophy);
+  void removeTrophy(const InventoryTrophy& trophy);
+  bool hasTrophiesReadyToOpen() const;
+  bool tutorialStagePassed(std::string_view id) const { return inventoryGenericItem(id); }
+  void tutorialStageComplete(const std::string& id);
+
+  // Decks
+  static constexpr std::uint32_t numDecks = 3;
+  DeckPreset& currentDeck() { return deck_presets_[curr_deck_index_]; }
+  std::uint32_t currentDeckIndex() const { return curr_deck_index_; }
+  void switchCurrentDeck(std::uint32_t index);
+  // What "deck.save" has to send, or null. It stays unsaved until the server has taken it.
+  runtime::Record serializeDeckPresetsDelta() const;
+  void deckPresetsSaved(const runtime::Record& sent);
+
+  // Fusing
+  const std::vector<std::string>& knownFuse2Recipes() const { return fuse2_recipes_; }
+  void appendFuse2Recipe(const std::string& id) { fuse2_recipes_.push_back(id); }
+  bool fuseRecipeApplicable(const InventoryUnitCardSKU& sku) const;
+  bool hasAnyFuseRecipesApplicable() const;
+
+  // Achievements
+  std::uint32_t achievementsMask() const { return achmask_; }
+  void adjustAchievements(std::uint32_t mask) { achmask_ = mask; }
+  bool hasUnreceivedAchievements() const;
+
+ private:
+  static constexpr std::uint32_t donator = 1 << 2;
+  struct Balance {
+    const char* event;  // by which gains are reported; none: they aren't
+    std::uint32_t PlayerStats::*earned;
+    std::uint32_t free = 0, paid = 0;  // only coins and emeralds are paid for
+    std::uint32_t total() const;
+  };
+  void increase(Balance& balance, std::uint32_t amount);
+  void increasePaid(Balance& balance, std::uint32_t amount);
+  void decrease(Balance& balance, std::uint32_t amount);
+  void adjust(Balance& balance, std::uint32_t total);
+
+  void loadInventory(const runtime::Record& inv_items, Faults& faults);
+  std::unique_ptr<InventoryItem> readItem(const std::string& id, const runtime::Record& entry) const;
+
+  RegeneratingPool::Rate explorationRate();
+  RegeneratingPool::Rate ressurectionRate() const;
+  RegeneratingPool::Rate portalShardRate() const;
+
+  const GameSession& session_;
+
+  std::string qvuid_;
+  std::uint32_t flags_ = 0;
+  std::optional<double> reg_date_ms_, last_login_ms_;
+  UserPersonalData personal_;
+  std::vector<std::string> referrals_, chat_banlist_;
+
+  Balance coins_{"coins", &PlayerStats::softcurrency_earned};
+  Balance emeralds_{"emeralds", &PlayerStats::hardcurrency_earned};
+  Balance catalysts_{"catalysts", &PlayerStats::catalysts_earned};
+  Balance tomes_{"tomes", &PlayerStats::tomes_acquired};
+  Balance scrolls_{"scrolls", &PlayerStats::scrolls_earned};
+  Balance runes_{"runes", &PlayerStats::runes_earned};
+  Balance honor_{"honor", &PlayerStats::honor_earned};
+  Balance miners_{"miners", &PlayerStats::miners_acquired};
+  Balance chestkeys_{nullptr, &PlayerStats::chestkeys_earned};
+  std::uint32_t pending_honor_x100_ = 0, lottery_tickets_ = 0;
+  std::uint32_t rating_ = 0, rating_elo_ = 0, league_ = 0;
+  bool bonus_hp_ = false;
+
+  // Times are seconds of the game clock.
+  RegeneratingPool exploration_, ressurection_, portal_shards_;
+  std::optional<double> vip_ends_time_, raid_trials_reset_time_, weeklyevent_cd_end_time_;
+  std::uint32_t vip_bonus_days_ = 0, raid_trials_ = 0;
+
+  ById<InventoryCard> cards_;
+  ById<InventoryItem> inventory_;
+  std::array<DeckPreset, numDecks> deck_presets_;
+  std::uint32_t curr_deck_index_ = 0, saved_deck_index_ = 0;
+  std::vector<std::string> fuse2_recipes_;
+  std::uint32_t achmask_ = 0;
+};
+
+}  // namespace lobby
