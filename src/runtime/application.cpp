@@ -72,6 +72,7 @@ Application::Application(Options options)
       clips(errors),
       stage(errors, options.width, options.height),
       mixer(*clock, errors, options.sound),
+      network(errors),
       loading(errors),
       folder_(options.folder.empty() ? std::filesystem::read_symlink("/proc/self/exe").parent_path()
                                      : options.folder),
@@ -86,7 +87,7 @@ Application::~Application() {
 
 void Application::turn() {
   timers.beginTurn();
-  loading.dispatch();
+  serve();
   if (window_ && window_->pollEvents(stage)) quit();
   stage.deliverInput();
   timers.turn();
@@ -98,6 +99,11 @@ void Application::turn() {
   mixer.completeFinished();
   if (window_) errors.guard([this] { framesDrawn_ += window_->draw(stage); });
   freeEnded();
+}
+
+void Application::serve() {
+  network.serve();
+  loading.dispatch();
 }
 
 void Application::freeEnded() {
@@ -112,6 +118,11 @@ int Application::run() {
     turn();
     next += duration_cast<steady_clock::duration>(duration<double>(1 / std::clamp(frameRate, 1.0, 1000.0)));
     next = std::max(next, steady_clock::now());  // a late turn is not made up for
+    const auto left = [&] { return duration<double, std::milli>(next - steady_clock::now()).count(); };
+    while (!quitting_ && left() >= 1) {
+      network.wait(left());
+      if (left() > 0) serve();
+    }
     std::this_thread::sleep_until(next);
   }
   quitting_ = false;

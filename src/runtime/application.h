@@ -11,6 +11,7 @@
 #include "runtime/font.h"
 #include "runtime/log.h"
 #include "runtime/mixer.h"
+#include "runtime/network.h"
 #include "runtime/random.h"
 #include "runtime/stage.h"
 #include "runtime/timer.h"
@@ -79,12 +80,16 @@ class Application {
   Stage stage;
   Mixer mixer;
   Fonts fonts;
-  Signal<> loading;  // dispatched first in each turn, for loads and answers that arrive bit by bit
+  Network network;
+  // For loads and answers that arrive bit by bit: dispatched first in each turn, and between two turns as
+  // soon as something has come.
+  Signal<> loading;
 
   bool draws() const { return window_ != nullptr; }
   int framesDrawn() const { return framesDrawn_; }  // a frame in which nothing changed is not drawn
 
  private:
+  void serve();
   void freeEnded();
 
   std::filesystem::path folder_;

@@ -10,7 +10,7 @@
 
 namespace runtime {
 
-static constexpr double loadingTime = 8;  // milliseconds of each turn
+static constexpr double loadingTime = 4;  // milliseconds at a time
 
 Assets::Assets(Application& application, double scale, bool mipmaps)
     : application_(application), scale_(scale), mipmaps_(mipmaps) {}
@@ -40,7 +40,7 @@ void Assets::loadSome() {
   const std::weak_ptr<Listener> alive = loading_;  // whoever hears of an asset may end this object
   Errors& errors = application_.errors;
   while (!queue_.empty()) {
-    if (application_.clock->milliseconds() - start > loadingTime) return;
+    if (application_.clock->milliseconds() - start > loadingTime) return application_.network.wake();
     const auto file = std::move(queue_.front());
     queue_.pop_front();
     ++done_;

@@ -1,23 +1,26 @@
 #include "runtime/clock.h"
 
 #include <chrono>
+#include <ctime>
 
 namespace runtime {
 
-static double steadyMilliseconds() {
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now().time_since_epoch())
-      .count();
+template <class Clock>
+static double reading() {
+  return std::chrono::duration<double, std::milli>(Clock::now().time_since_epoch()).count();
 }
 
-SystemClock::SystemClock() : start_(steadyMilliseconds()) {}
+SystemClock::SystemClock() : start_(reading<std::chrono::steady_clock>()) {}
 
-double SystemClock::milliseconds() const { return steadyMilliseconds() - start_; }
+double SystemClock::milliseconds() const { return reading<std::chrono::steady_clock>() - start_; }
 
-std::tm SystemClock::calendar() const {
-  const std::time_t now = std::time(nullptr);
-  std::tm date{};
-  localtime_r(&now, &date);
-  return date;
+double SystemClock::unixTime() const { return reading<std::chrono::system_clock>(); }
+
+double SystemClock::utcOffset(double unixTime) const {
+  const auto seconds = static_cast<std::time_t>(unixTime / 1000);
+  std::tm local{};
+  localtime_r(&seconds, &local);
+  return static_cast<double>(local.tm_gmtoff) / 60;
 }
 
 }  // namespace runtime

@@ -1,22 +1,22 @@
 // The time that a program sees. Tests turn it by hand.
 #pragma once
 
-#include <ctime>
-
 namespace runtime {
 
 class Clock {
  public:
   virtual ~Clock() = default;
-  virtual double milliseconds() const = 0;  // since the start; never runs back
-  virtual std::tm calendar() const = 0;     // local date and time
+  virtual double milliseconds() const = 0;              // since the start; never runs back
+  virtual double unixTime() const = 0;                  // in milliseconds; jumps when the device is set
+  virtual double utcOffset(double unixTime) const = 0;  // minutes that local time is ahead at that moment
 };
 
 class SystemClock : public Clock {
  public:
   SystemClock();
   double milliseconds() const override;
-  std::tm calendar() const override;
+  double unixTime() const override;
+  double utcOffset(double unixTime) const override;
 
  private:
   double start_;
@@ -26,9 +26,10 @@ class ManualClock : public Clock {
  public:
   void advance(double milliseconds) { now_ += milliseconds; }
   double milliseconds() const override { return now_; }
-  std::tm calendar() const override { return date; }
+  double unixTime() const override { return startedAt + now_; }
+  double utcOffset(double) const override { return offset; }
 
-  std::tm date{};
+  double startedAt = 0, offset = 0;
 
  private:
   double now_ = 0;

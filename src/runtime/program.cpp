@@ -54,7 +54,7 @@ StartOptions parse(const std::vector<std::string>& arguments) {
 int draw(StartOptions options, const Scene& scene) {
   constexpr double turn = 1000 / 60.;
   const auto clock = std::make_shared<ManualClock>();
-  clock->date = SystemClock().calendar();
+  clock->startedAt = SystemClock().unixTime();
   options.application.display = Application::Display::offscreen;
   options.application.clock = clock;
   Application application(options.application);

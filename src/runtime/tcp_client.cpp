@@ -14,7 +14,7 @@
 namespace runtime {
 
 TcpClient::TcpClient(Application& application, const std::string& host, std::uint16_t port)
-    : turn_(application.loading.add([this] { advance(); })) {
+    : network_(application.network), turn_(application.loading.add([this] { advance(); })) {
   addrinfo wanted{}, *found = nullptr;
   wanted.ai_socktype = SOCK_STREAM;
   if (const int error = getaddrinfo(host.c_str(), std::to_string(port).c_str(), &wanted, &found)) {
@@ -25,10 +25,12 @@ TcpClient::TcpClient(Application& application, const std::string& host, std::uin
   if (socket_ < 0 || (connect(socket_, found->ai_addr, found->ai_addrlen) != 0 && errno != EINPROGRESS)) {
     fault_ = std::strerror(errno);
   }
+  if (socket_ >= 0) network_.watch(socket_, true);
   freeaddrinfo(found);
 }
 
 TcpClient::~TcpClient() {
+  network_.forget(socket_);
   if (socket_ >= 0) ::close(socket_);
 }
 
@@ -64,10 +66,11 @@ void TcpClient::transmit() {
     const ssize_t sent = ::send(socket_, unsent_.data(), unsent_.size(), MSG_NOSIGNAL);
     if (sent < 0) {
       if (errno != EAGAIN && errno != EINTR) fault_ = std::strerror(errno);
-      return;
+      break;
     }
     unsent_.erase(0, static_cast<std::size_t>(sent));
   }
+  network_.watch(socket_, !unsent_.empty());
 }
 
 void TcpClient::receive() {
@@ -84,6 +87,7 @@ void TcpClient::receive() {
 
 void TcpClient::close(const std::string& reason) {
   state_ = State::closed;
+  network_.forget(socket_);
   turn_.remove();
   if (const auto call = closed) call(reason);
 }

@@ -35,6 +35,7 @@ class TcpClient {
   void receive();
   void close(const std::string& reason);
 
+  class Network& network_;
   int socket_ = -1;
   State state_ = State::opening;
   std::string unsent_, fault_;

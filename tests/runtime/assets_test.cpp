@@ -55,7 +55,7 @@ TEST_F(AssetsTest, EveryFileAnswersAndProgressEndsOnce) {
   assets.load([&](double share) { progress.push_back(share); },
               [&](const std::string& name) {
                 names.push_back(name);
-                clock->advance(5);
+                clock->advance(3);
               });
   EXPECT_THAT(names, ElementsAre());
   application.turn();  // has time for a few of them only

@@ -1,0 +1,105 @@
+#include "runtime/bytes.h"
+
+#include <openssl/evp.h>
+#include <zlib.h>
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <stdexcept>
+
+namespace runtime {
+
+static_assert(std::endian::native == std::endian::little, "ByteReader copies numbers as they stand");
+
+std::string inflate(std::string_view packed, std::size_t limit) {
+  z_stream stream{};
+  if (inflateInit(&stream) != Z_OK) throw std::runtime_error("no memory to unpack data");
+  // zlib counts 32 bits of input at a time, which no packed data of ours comes near.
+  stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(packed.data()));
+  stream.avail_in = static_cast<uInt>(packed.size());
+  std::string bytes;
+  int result = Z_OK;
+  while (result == Z_OK && bytes.size() <= limit) {
+    std::array<char, 65536> part;
+    stream.next_out = reinterpret_cast<Bytef*>(part.data());
+    stream.avail_out = part.size();
+    result = ::inflate(&stream, Z_NO_FLUSH);
+    bytes.append(part.data(), part.size() - stream.avail_out);
+  }
+  inflateEnd(&stream);
+  if (bytes.size() > limit) throw std::runtime_error("packed data is too long");
+  if (result != Z_STREAM_END) throw std::runtime_error("packed data is broken");
+  return bytes;
+}
+
+std::string deflate(std::string_view bytes) {
+  uLongf size = compressBound(bytes.size());
+  std::string packed(size, '\0');
+  compress(reinterpret_cast<Bytef*>(packed.data()), &size, reinterpret_cast<const Bytef*>(bytes.data()),
+           bytes.size());
+  packed.resize(size);
+  return packed;
+}
+
+static std::string digest(std::string_view bytes, const EVP_MD* kind) {
+  std::array<unsigned char, EVP_MAX_MD_SIZE> values;
+  unsigned size = 0;
+  if (!EVP_Digest(bytes.data(), bytes.size(), values.data(), &size, kind, nullptr)) {
+    throw std::runtime_error("this system refuses a digest");
+  }
+  std::string text;
+  for (unsigned i = 0; i < size; ++i) {
+    text += "0123456789abcdef"[values[i] >> 4];
+    text += "0123456789abcdef"[values[i] & 15];
+  }
+  return text;
+}
+
+std::string md5(std::string_view bytes) { return digest(bytes, EVP_md5()); }
+std::string sha256(std::string_view bytes) { return digest(bytes, EVP_sha256()); }
+
+static constexpr std::string_view alphabet =
+    "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+
+std::string toBase64(std::string_view bytes, bool forAddress) {
+  std::string text;
+  for (std::size_t i = 0; i < bytes.size(); i += 3) {
+    const std::size_t size = std::min<std::size_t>(3, bytes.size() - i);
+    std::uint32_t group = 0;
+    for (std::size_t k = 0; k < 3; ++k) {
+      group = group << 8 | (k < size ? static_cast<unsigned char>(bytes[i + k]) : 0);
+    }
+    for (std::size_t k = 0; k <= size; ++k) text += alphabet[group >> (18 - 6 * k) & 63];
+    if (!forAddress) text.append(3 - size, '=');
+  }
+  if (forAddress) {
+    std::replace(text.begin(), text.end(), '+', '-');
+    std::replace(text.begin(), text.end(), '/', '_');
+  }
+  return text;
+}
+
+std::string fromBase64(std::string_view text) {
+  std::string bytes;
+  for (; text.size() >= 4; text.remove_prefix(4)) {
+    std::uint32_t group = 0;
+    std::size_t size = 0;  // characters before the padding
+    for (; size < 4 && text[size] != '='; ++size) {
+      const auto value = alphabet.find(text[size]);
+      if (value == alphabet.npos) return bytes;
+      group |= static_cast<std::uint32_t>(value) << (18 - 6 * size);
+    }
+    for (std::size_t k = 1; k < size; ++k) bytes += static_cast<char>(group >> (24 - 8 * k));
+  }
+  return bytes;
+}
+
+std::string_view ByteReader::take(std::size_t size) {
+  if (size > rest_.size()) throw std::runtime_error("binary data ends too early");
+  const std::string_view taken = rest_.substr(0, size);
+  rest_.remove_prefix(size);
+  return taken;
+}
+
+}  // namespace runtime

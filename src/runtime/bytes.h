@@ -1,0 +1,46 @@
+// Packed and encoded bytes: compression, digests, Base64, numbers in binary data.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <string>
+#include <string_view>
+#include <type_traits>
+
+namespace runtime {
+
+// zlib streams. What is broken, or would grow beyond the limit, throws std::runtime_error.
+std::string inflate(std::string_view packed, std::size_t limit = 64 << 20);
+std::string deflate(std::string_view bytes);
+
+// Digests as hexadecimal digits in lower case
+std::string md5(std::string_view bytes);
+std::string sha256(std::string_view bytes);
+
+// The form for addresses and file names has "-" and "_" and no padding. Only the other one is read; several
+// padded texts may follow each other, and whatever isn't Base64 ends the reading.
+std::string toBase64(std::string_view bytes, bool forAddress = false);
+std::string fromBase64(std::string_view text);
+
+// Reads little-endian numbers one after another; reading past the end throws std::runtime_error. The bytes
+// have to outlive it.
+class ByteReader {
+ public:
+  explicit ByteReader(std::string_view bytes) : rest_(bytes) {}
+
+  template <class Number>
+  Number read() {
+    static_assert(std::is_arithmetic_v<Number>);
+    Number value;
+    std::memcpy(&value, take(sizeof value).data(), sizeof value);
+    return value;
+  }
+  std::string_view take(std::size_t size);
+  std::size_t left() const { return rest_.size(); }
+
+ private:
+  std::string_view rest_;
+};
+
+}  // namespace runtime

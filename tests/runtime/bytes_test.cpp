@@ -1,0 +1,50 @@
+#include "runtime/bytes.h"
+
+#include <gmock/gmock.h>
+
+#include <stdexcept>
+
+namespace runtime {
+
+using namespace std::string_literals;
+
+TEST(Bytes, packedDataComesBackUnlessItIsBrokenOrTooLong) {
+  const std::string text(1'000'000, 'x'), packed = deflate(text);
+  EXPECT_LT(packed.size(), 2000u);
+  EXPECT_EQ(inflate(packed), text);
+  EXPECT_EQ(inflate(packed, text.size()), text);
+  EXPECT_EQ(inflate(deflate("")), "");
+  EXPECT_THROW(inflate(packed, text.size() - 1), std::runtime_error);
+  for (const std::string& broken : {""s, "no packed data"s, packed.substr(0, packed.size() / 2)}) {
+    EXPECT_THROW(inflate(broken), std::runtime_error);
+  }
+}
+
+TEST(Bytes, digestsAreThoseOfTheirStandards) {
+  EXPECT_EQ(md5("abc"), "900150983cd24fb0d6963f7d28e17f72");
+  EXPECT_EQ(sha256("abc"), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
+}
+
+TEST(Bytes, base64GoesBothWays) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo", "Zm9v"}, {"\xFF\xFE\0\xFB"s, "//4A+w=="}};
+  for (const auto& [bytes, text] : cases) {
+    EXPECT_EQ(toBase64(bytes), text);
+    EXPECT_EQ(fromBase64(text), bytes);
+  }
+  EXPECT_EQ(toBase64("\xFF\xFE\0\xFB"s, true), "__4A-w");
+  EXPECT_EQ(fromBase64("Zg==Zm8="), "ffo") << "padded texts may follow each other";
+  EXPECT_EQ(fromBase64("Zm9v\nZm9v"), "foo") << "whatever isn't Base64 ends it";
+}
+
+TEST(Bytes, readerTakesLittleEndianNumbersUpToTheEnd) {
+  const std::string bytes = "\x02\x01\xFF\xFF\xFF\xFF\0\0\xC0\x3F!"s;
+  ByteReader reader(bytes);
+  EXPECT_EQ(reader.read<std::int16_t>(), 0x102);
+  EXPECT_EQ(reader.read<std::int32_t>(), -1);
+  EXPECT_EQ(reader.read<float>(), 1.5f);
+  EXPECT_THROW(reader.read<std::uint16_t>(), std::runtime_error);
+  EXPECT_EQ(reader.take(reader.left()), "!");
+}
+
+}  // namespace runtime
