@@ -6,14 +6,10 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
-#include "runtime/record.h"
+#include "net/bayeux_client.h"
 #include "runtime/signal.h"
-
-namespace runtime {
-class Application;
-class HttpClient;
-}  // namespace runtime
 
 namespace net {
 
@@ -41,8 +37,7 @@ class SentRequest {
   SentRequest() = default;  // one that wasn't sent
   SentRequest(bool sent, std::weak_ptr<Answer> answer) : sent_(sent), answer_(std::move(answer)) {}
 
-  // A request that couldn't be sent may still hear "none" when the connection ends: withdraw it before you
-  // try again.
+  // What couldn't be sent may still hear "none" when the connection ends: withdraw it before you try again.
   bool sent() const { return sent_; }
   void withdraw();  // its call-back is never called
 
@@ -50,8 +45,6 @@ class SentRequest {
   bool sent_ = false;
   std::weak_ptr<Answer> answer_;
 };
-
-using Subscription = std::shared_ptr<void>;  // its end unsubscribes
 
 class BayeuxServerBackend {
  public:
@@ -79,6 +72,47 @@ class BayeuxServerBackend {
   runtime::Signal<> reconnections;  // not the first connection
 
   BayeuxServerConfig config;  // read anew at each login on the server's side
+
+ private:
+  struct Waiting {
+    std::string message;  // its id; "": it was never sent
+    std::string channel;
+    int callbackId;
+    std::shared_ptr<Answer> answer;
+  };
+
+  // Coming in
+  void tryRequestNodeURL();
+  void initBayeux(const std::string& node);
+  void tryHandshake();
+  void handshakeEnded(const runtime::Record& reply);
+  void retryHandshake(double delay);
+  void connected();
+  void broken();
+
+  // Requests and answers
+  bool accepts() const;
+  SentRequest publish(const std::string& channel, runtime::Record data, int callbackId, Answer callback);
+  void received(const runtime::RecordPtr& message);
+  void answered(const runtime::RecordPtr& data);
+  void pushed(const runtime::Record& data);
+  void answer(const std::function<bool(const Waiting&)>& chosen, const runtime::RecordPtr& data);
+  void answerAllWithNone();
+  void block();
+
+  runtime::Application& application_;
+  runtime::HttpClient& client_;
+  HTTP& http_;
+  std::function<void(bool)> on_reconnected_;
+  std::function<bool(const std::string&)> on_handshake_error_;
+  std::shared_ptr<BayeuxClient> bayeux_;  // none until a server is found
+  std::vector<Subscription> listeners_;
+  Subscription receiver_;
+  runtime::DelayedCall retry_;
+  bool handshaken_ = false, connected_ = false, broken_ = false, blocked_ = false;
+  int callback_id_ = 0;
+  std::vector<Waiting> waiting_;
+  std::shared_ptr<void> alive_;  // others' answers may come after our end
 };
 
 }  // namespace net

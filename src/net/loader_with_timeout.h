@@ -3,13 +3,10 @@
 
 #include <string>
 
+#include "runtime/http_client.h"
 #include "runtime/picture.h"
 #include "runtime/signal.h"
-
-namespace runtime {
-class Application;
-class HttpClient;
-}  // namespace runtime
+#include "runtime/timer.h"
 
 namespace net {
 
@@ -19,10 +16,19 @@ class LoaderWithTimeout {
 
   void load(const std::string& url);  // one at a time
   void close();                       // nobody hears of that load any more
-  bool loading() const;
+  bool loading() const { return timeout_.pending(); }
 
   // Once for each load, never inside load. None: it failed, took too long, or was no picture.
   runtime::Signal<const runtime::PicturePtr&> ended;
+
+ private:
+  void end(const runtime::PicturePtr& picture);
+
+  runtime::Application& application_;
+  runtime::HttpClient& client_;
+  const double timeout_ms_;
+  runtime::HttpCall call_;
+  runtime::DelayedCall timeout_;
 };
 
 }  // namespace net

@@ -37,6 +37,8 @@ class Server {
   std::shared_ptr<BayeuxServerBackend> transport;
 
  private:
+  void tellNews(const runtime::Record& answer);
+
   core::GameClock& clock_;
   AnswerNews& news_;
   bool suspended_ = false;

@@ -1,0 +1,317 @@
+#include "net/bayeux_client.h"
+
+#include <algorithm>
+#include <cmath>
+#include <nlohmann/json.hpp>
+
+#include "runtime/application.h"
+#include "runtime/lists.h"
+
+using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
+
+namespace net {
+
+static constexpr int backoffIncrement = 1000, maxBackoff = 60000;  // milliseconds
+
+void BayeuxClient::Advice::updateFrom(const Record& advice) {
+  for (const auto& [name, field] : {std::pair("timeout", &timeout), std::pair("interval", &interval),
+                                    std::pair("maxInterval", &maxInterval)}) {
+    if (const Record& value = member(advice, name); !value.is_null())
+      *field = std::trunc(runtime::toNumber(value));
+  }
+  if (const Record& value = member(advice, "reconnect"); !value.is_null()) reconnect = toText(value);
+}
+
+BayeuxClient::BayeuxClient(runtime::Application& application, runtime::HttpClient& client, std::string url)
+    : application_(application), url_(std::move(url)), transport_(application, client) {
+  transport_.received = [this](const auto& sent, Record messages) { received(sent, std::move(messages)); };
+  transport_.failed = [this](const auto& sent, const Record& failure) { failed(sent, failure); };
+}
+
+// Sending
+
+Record BayeuxClient::message(const std::string& channel, Record message) {
+  message["id"] = std::to_string(++messageId_);
+  message["channel"] = channel;
+  return message;
+}
+
+void BayeuxClient::send(Record messages, const std::string& type) {
+  for (Record& message : messages) {
+    if (!clientId_.empty()) message["clientId"] = clientId_;
+    ack_.outgoing(message);
+    signature_.outgoing(message);
+  }
+  LongPollingTransport::Envelope envelope{url_ + "/" + type, runtime::share(std::move(messages))};
+  if (type == "connect") {
+    transport_.poll(std::move(envelope), advice_.timeout);
+  } else {
+    transport_.send(std::move(envelope));
+  }
+}
+
+void BayeuxClient::sendOrHold(Record message) {
+  if (holding_) {
+    held_.push_back(std::move(message));
+  } else {
+    send(Record::array({std::move(message)}));
+  }
+}
+
+void BayeuxClient::handshake(Record props) {
+  scheduled_.cancel();
+  status_ = Status::disconnected;
+  handshakeProps_ = runtime::share(std::move(props));
+  sendHandshake();
+}
+
+void BayeuxClient::sendHandshake() {
+  clientId_.clear();
+  forgetSubscriptions([](const Listener&) { return true; });
+  if (isDisconnected()) {
+    transport_.abort();
+    advice_ = {};
+  }
+  holding_ = true;
+  Record handshake = message("/meta/handshake", *handshakeProps_);
+  handshake["version"] = handshake["minimumVersion"] = "1.0";
+  handshake["supportedConnectionTypes"] = {"long-polling"};
+  handshake["advice"] = {{"timeout", advice_.timeout}, {"interval", advice_.interval}};
+  status_ = Status::handshaking;
+  send(Record::array({std::move(handshake)}), "handshake");
+}
+
+void BayeuxClient::sendConnect() {
+  Record connect = message("/meta/connect", {{"connectionType", "long-polling"}});
+  if (!connected_) connect["advice"] = {{"timeout", 0}};  // the server answers at once
+  status_ = Status::connected;
+  send(Record::array({std::move(connect)}), "connect");
+}
+
+void BayeuxClient::disconnect() {
+  if (isDisconnected()) return;
+  status_ = Status::disconnecting;
+  scheduled_.cancel();
+  send(Record::array({message("/meta/disconnect", {})}), "disconnect");
+}
+
+void BayeuxClient::leave() {
+  listeners_.clear();
+  if (!clientId_.empty()) {
+    const Record goodbye = message("/meta/disconnect", {{"clientId", clientId_}});
+    transport_.sendLast({url_ + "/disconnect", runtime::share(Record::array({goodbye}))});
+  }
+  end(true);
+}
+
+std::string BayeuxClient::publish(const std::string& channel, Record content) {
+  if (isDisconnected()) throw std::runtime_error("Illegal state: already disconnected");
+  Record publish = message(channel, {});
+  if (!content.is_null()) publish["data"] = std::move(content);
+  const std::string id = toText(publish["id"]);
+  sendOrHold(std::move(publish));
+  return id;
+}
+
+void BayeuxClient::scheduleConnect(int delay) {
+  status_ = Status::connecting;
+  scheduled_ = runtime::DelayedCall(application_.timers, advice_.interval + delay, [this] { sendConnect(); });
+}
+
+void BayeuxClient::scheduleHandshake(int delay) {
+  status_ = Status::handshaking;
+  holding_ = true;
+  scheduled_ =
+      runtime::DelayedCall(application_.timers, advice_.interval + delay, [this] { sendHandshake(); });
+}
+
+// What comes back
+
+void BayeuxClient::received(const LongPollingTransport::Envelope& sent, Record messages) {
+  // A login or a poll without its reply would end the chain. The server sends again what else came.
+  const std::string channel = toText(sent.messages->front()["channel"]);
+  if ((channel == "/meta/handshake" || channel == "/meta/connect") &&
+      std::ranges::none_of(messages,
+                           [&](const Record& reply) { return member(reply, "channel") == channel; })) {
+    return failed(sent, {{"reason", "No reply"}});
+  }
+  for (Record& message : messages) {
+    failingSince_.reset();
+    ack_.incoming(message);
+    advice_.updateFrom(member(message, "advice"));
+    handle(runtime::share(std::move(message)), advice_.reconnect);
+  }
+}
+
+void BayeuxClient::failed(const LongPollingTransport::Envelope& sent, const Record& failure) {
+  for (const Record& message : *sent.messages) {
+    Record reply{
+        {"id", message["id"]}, {"successful", false}, {"channel", message["channel"]}, {"failure", failure}};
+    if (message.contains("subscription")) reply["subscription"] = message["subscription"];
+    handle(runtime::share(std::move(reply)), "");
+  }
+}
+
+void BayeuxClient::handle(const RecordPtr& message, const std::string& advised) {
+  const std::string channel = toText(member(*message, "channel"));
+  const Record& successful = member(*message, "successful");
+  const bool success = successful == true;
+  if (channel == "/meta/handshake") {
+    if (success) {
+      handshakeSucceeded(message);
+    } else {
+      handshakeFailed(message, advised.empty() ? "handshake" : advised);
+    }
+  } else if (channel == "/meta/connect") {
+    if (success) {
+      connectSucceeded(message);
+    } else {
+      connectFailed(message, advised.empty() ? "retry" : advised);
+    }
+  } else if (channel == "/meta/disconnect") {
+    end(!success);
+  } else if (channel == "/meta/subscribe" || channel == "/meta/unsubscribe") {
+    if (!success && channel == "/meta/subscribe") {
+      forgetSubscriptions([&](const Listener& listener) {
+        return listener.channel == toText(member(*message, "subscription"));
+      });
+    }
+    notify(channel, message, success);
+  } else if (!member(*message, "data").is_null()) {
+    notify(channel, message);
+    if (awaitedMessages_ > 0 && --awaitedMessages_ == 0) scheduleConnect(0);
+  } else if (!successful.is_null()) {
+    notify("/meta/publish", message, success);
+  }
+}
+
+void BayeuxClient::handshakeSucceeded(const RecordPtr& reply) {
+  const Record& types = member(*reply, "supportedConnectionTypes");
+  if (std::find(types.begin(), types.end(), "long-polling") == types.end()) {
+    Record refused = *reply;
+    refused["successful"] = false;
+    return handshakeFailed(runtime::share(std::move(refused)), "none");
+  }
+  clientId_ = toText(member(*reply, "clientId"));
+  holding_ = false;
+  if (!held_.empty()) send(std::exchange(held_, {}));
+  notify("/meta/handshake", reply);
+  awaitedMessages_ = runtime::toInteger(member(*reply, "x-messages"));
+  goOn();
+}
+
+void BayeuxClient::connectSucceeded(const RecordPtr& reply) {
+  connected_ = true;
+  notify("/meta/connect", reply);
+  goOn();
+}
+
+// After a login or a poll
+void BayeuxClient::goOn() {
+  if (isDisconnected() || advice_.reconnect == "none") return end(false);
+  advice_.reconnect = "retry";  // "handshake" has had its effect
+  backoff_ = 0;
+  if (awaitedMessages_ <= 0) scheduleConnect(0);
+}
+
+void BayeuxClient::handshakeFailed(const RecordPtr& reply, const std::string& action) {
+  notify("/meta/handshake", reply, false);
+  if (isDisconnected() || action == "none") return end(true);
+  const int delay = backoff_;
+  increaseBackoff();
+  if (action == "retry") {
+    scheduleConnect(delay);
+  } else {
+    scheduleHandshake(delay);
+  }
+}
+
+void BayeuxClient::connectFailed(const RecordPtr& reply, const std::string& action) {
+  connected_ = false;
+  notify("/meta/connect", reply, false);
+  if (isDisconnected() || action == "none") return end(true);
+  const double now = application_.clock->milliseconds();
+  if (!failingSince_) failingSince_ = now;
+  if (action == "retry") {
+    increaseBackoff();
+    const double limit = advice_.timeout + advice_.interval + advice_.maxInterval;
+    if (advice_.maxInterval <= 0 || now - *failingSince_ + backoff_ <= limit)
+      return scheduleConnect(backoff_);
+  }
+  transport_.abort();
+  backoff_ = 0;
+  scheduleHandshake(0);
+}
+
+void BayeuxClient::increaseBackoff() {
+  if (backoff_ < maxBackoff) backoff_ += backoffIncrement;
+}
+
+void BayeuxClient::end(bool abort) {
+  scheduled_.cancel();
+  if (abort) transport_.abort();
+  clientId_.clear();
+  backoff_ = 0;
+  const bool ended = status_ != Status::disconnected;
+  status_ = Status::disconnected;
+  if (!held_.empty()) {
+    failed({"", runtime::share(std::exchange(held_, {}))}, {{"reason", "Disconnected"}});
+  }
+  if (ended)
+    notify("/meta/disconnect", runtime::share({{"channel", "/meta/disconnect"}, {"successful", true}}));
+}
+
+// Listeners
+
+Subscription BayeuxClient::add(Listener listener) {
+  listeners_.push_back(std::make_shared<Listener>(std::move(listener)));
+  return {listeners_.back().get(), [client = weak_from_this(), kept = listeners_.back()](void*) {
+            if (const auto living = client.lock()) living->remove(kept);
+          }};
+}
+
+Subscription BayeuxClient::addListener(const std::string& channel, Callback callback) {
+  return add({channel, false, std::move(callback)});
+}
+
+Subscription BayeuxClient::subscribe(const std::string& channel, Callback callback) {
+  if (isDisconnected()) throw std::runtime_error("Illegal state: already disconnected");
+  const bool known = heard(channel);
+  Subscription subscription = add({channel, true, std::move(callback)});
+  if (!known) sendOrHold(message("/meta/subscribe", {{"subscription", channel}}));
+  return subscription;
+}
+
+void BayeuxClient::remove(const std::shared_ptr<Listener>& listener) {
+  if (std::erase(listeners_, listener) == 0 || !listener->subscribed) return;
+  if (heard(listener->channel) || isDisconnected()) return;
+  sendOrHold(message("/meta/unsubscribe", {{"subscription", listener->channel}}));
+}
+
+void BayeuxClient::forgetSubscriptions(const std::function<bool(const Listener&)>& chosen) {
+  std::erase_if(listeners_, [&](const auto& listener) { return listener->subscribed && chosen(*listener); });
+}
+
+bool BayeuxClient::heard(const std::string& channel) const {
+  return std::ranges::any_of(listeners_, [&](const auto& listener) { return listener->channel == channel; });
+}
+
+void BayeuxClient::notify(const std::string& channel, const RecordPtr& message, bool success) {
+  std::vector<std::string> names{channel};
+  for (auto slash = channel.rfind('/'); slash != std::string::npos;
+       slash = slash > 0 ? channel.rfind('/', slash - 1) : std::string::npos) {
+    const std::string parent = channel.substr(0, slash);
+    if (names.size() == 1) names.push_back(parent + "/*");
+    names.push_back(parent + "/**");
+  }
+  for (const std::string& name : names) {
+    const auto listeners = listeners_;  // they may come and go meanwhile
+    for (const auto& listener : listeners) {
+      if (listener->channel != name || !runtime::holds(listeners_, listener)) continue;
+      application_.errors.guard([&] { listener->callback(message); });
+    }
+  }
+  if (!success) notify("/meta/unsuccessful", message);
+}
+
+}  // namespace net

@@ -1,0 +1,230 @@
+#include "net/bayeux_server_backend.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "net/http.h"
+#include "runtime/application.h"
+
+using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
+
+namespace net {
+
+static constexpr char requests[] = "/do", pushes[] = "/notification";
+static constexpr double lookupPause = 2000;  // milliseconds
+
+void SentRequest::withdraw() {
+  if (const auto answer = answer_.lock()) *answer = nullptr;
+}
+
+BayeuxServerBackend::BayeuxServerBackend(runtime::Application& application, runtime::HttpClient& client,
+                                         HTTP& http, BayeuxServerConfig config)
+    : notifications(application.errors),
+      reconnections(application.errors),
+      config(std::move(config)),
+      application_(application),
+      client_(client),
+      http_(http),
+      alive_(std::make_shared<char>()) {}
+
+// This may happen in a call-back, while the session hands out what it has received.
+BayeuxServerBackend::~BayeuxServerBackend() {
+  if (!bayeux_) return;
+  bayeux_->leave();
+  application_.release(std::move(bayeux_));
+}
+
+void BayeuxServerBackend::start(std::function<void(bool)> on_reconnected,
+                                std::function<bool(const std::string&)> on_handshake_error) {
+  on_reconnected_ = std::move(on_reconnected);
+  on_handshake_error_ = std::move(on_handshake_error);
+  tryRequestNodeURL();
+}
+
+void BayeuxServerBackend::stop() {
+  waiting_.clear();
+  retry_.cancel();
+  block();
+}
+
+void BayeuxServerBackend::block() {
+  blocked_ = true;
+  if (bayeux_) bayeux_->disconnect();
+}
+
+// Coming in
+
+void BayeuxServerBackend::tryRequestNodeURL() {
+  http_.RequestViaJSONP(config.BALANCER_URL, lookupPause,
+                        [this, alive = std::weak_ptr(alive_)](bool success, const Record& data) {
+                          if (alive.expired() || blocked_) return;
+                          const std::string node = toText(member(data, "node_url"));
+                          if (success && !node.empty()) return initBayeux(node);
+                          retry_ = runtime::DelayedCall(application_.timers, lookupPause,
+                                                        [this] { tryRequestNodeURL(); });
+                        });
+}
+
+void BayeuxServerBackend::initBayeux(const std::string& node) {
+  bayeux_ =
+      std::make_shared<BayeuxClient>(application_, client_, node + "/" + config.SERVER_PROTOCOL + "/bayeux");
+  const auto listen = [this](const char* channel, BayeuxClient::Callback callback) {
+    listeners_.push_back(bayeux_->addListener(channel, std::move(callback)));
+  };
+  listen("/meta/handshake", [this](const RecordPtr& reply) { handshakeEnded(*reply); });
+  listen("/meta/connect", [this](const RecordPtr& reply) {
+    if (bayeux_->isDisconnected()) return;
+    if (member(*reply, "successful") == true) {
+      connected();
+    } else if (connected_) {
+      broken();
+    }
+  });
+  listen("/meta/disconnect", [this](const RecordPtr&) { broken(); });
+  listen("/meta/publish", [this](const RecordPtr& reply) {
+    if (member(*reply, "successful") == true) return;
+    answer([id = toText(member(*reply, "id"))](const Waiting& sent) { return sent.message == id; }, nullptr);
+  });
+  tryHandshake();
+}
+
+void BayeuxServerBackend::tryHandshake() {
+  const auto orNull = [](const auto& value) { return value ? Record(*value) : Record(); };
+  const double now = application_.clock->unixTime();
+  bayeux_->handshake({{"ext",
+                       {{"authentication",
+                         {{"pid", config.LOGIN_PLATFORM_ID + (config.STAGING_APP ? "_dev" : "")},
+                          {"pid_native", orNull(config.NATIVE_PLATFORM_ID)},
+                          {"uid", config.VIEWER_ID},
+                          {"timezone_offset_min", application_.clock->utcOffset(now)},
+                          {"traffic_mark", config.TRAFFIC_MARK.value_or("default")},
+                          {"lang", config.LANG_CODE},
+                          {"auth", orNull(config.AUTH_DATA)},
+                          {"app_version", config.APP_VERSION}}}}}});
+}
+
+void BayeuxServerBackend::handshakeEnded(const Record& reply) {
+  handshaken_ = member(reply, "successful") == true;
+  if (handshaken_) return;
+  const Record& refusal = member(member(reply, "ext"), "com.acme.auth");
+  if (member(reply, "error") == "403::Handshake denied") return retryHandshake(5000);
+  if (!refusal.is_object()) return;
+  const std::string error = toText(member(refusal, "error_msg"));
+  if (error == "session_conflict") return retryHandshake(1000);
+  if (on_handshake_error_ && on_handshake_error_(error)) retryHandshake(0);
+}
+
+// The session may try again by itself, and be faster.
+void BayeuxServerBackend::retryHandshake(double delay) {
+  retry_ = runtime::DelayedCall(application_.timers, delay, [this] {
+    if (!handshaken_ && !blocked_) tryHandshake();
+  });
+}
+
+void BayeuxServerBackend::connected() {
+  if (blocked_) return bayeux_->disconnect();
+  if (!connected_) {
+    connected_ = true;
+    waiting_.clear();
+    receiver_ = bayeux_->addListener("/**", [this](const RecordPtr& message) { received(message); });
+    if (const auto call = on_reconnected_) call(false);
+  } else if (broken_) {
+    broken_ = false;
+    const std::weak_ptr alive = alive_;
+    if (const auto call = on_reconnected_) call(true);
+    if (!alive.expired()) reconnections.dispatch();
+  }
+}
+
+void BayeuxServerBackend::broken() {
+  broken_ = connected_;
+  answerAllWithNone();
+}
+
+// Requests and answers
+
+bool BayeuxServerBackend::accepts() const { return connected_ && !broken_ && !bayeux_->isDisconnected(); }
+
+SentRequest BayeuxServerBackend::enqueueRequest(const std::string& cmd, Record params, Answer callback) {
+  if (params.is_null()) params = Record::object();
+  params["__cmd"] = cmd;
+  if (callback) params["__cbid"] = callback_id_++;
+  return publish(requests, std::move(params), callback_id_ - 1, std::move(callback));
+}
+
+SentRequest BayeuxServerBackend::serverPublish(const std::string& channel, Record data, Answer callback) {
+  if (!accepts()) return {};
+  return publish(channel, std::move(data), -1, std::move(callback));
+}
+
+SentRequest BayeuxServerBackend::publish(const std::string& channel, Record data, int callbackId,
+                                         Answer callback) {
+  const bool sent = accepts();
+  const std::string message = sent ? bayeux_->publish(channel, std::move(data)) : "";
+  if (!callback) return {sent, {}};
+  const auto answer = std::make_shared<Answer>(std::move(callback));
+  waiting_.push_back({message, channel, callbackId, answer});
+  return {sent, answer};
+}
+
+Subscription BayeuxServerBackend::subscribeChannel(const std::string& channel,
+                                                   std::function<void(const Record&)> callback) {
+  if (!bayeux_) throw std::runtime_error("Illegal state: no server yet");
+  return bayeux_->subscribe(channel, [callback = std::move(callback)](const RecordPtr& message) {
+    callback(member(*message, "data"));
+  });
+}
+
+void BayeuxServerBackend::received(const RecordPtr& message) {
+  const RecordPtr data(message, &member(*message, "data"));
+  if (data->is_null()) return;
+  const std::string channel = toText(member(*message, "channel"));
+  if (channel == requests) {
+    answered(data);
+  } else if (channel == pushes) {
+    pushed(*data);
+  } else {
+    answer([&](const Waiting& sent) { return sent.channel == channel; }, data);
+  }
+}
+
+void BayeuxServerBackend::answered(const RecordPtr& data) {
+  const bool refused = !member(*data, "__error").is_null();
+  if (refused && member(*data, "__noncritical") != true) {
+    Record push = *data;
+    push["__cmd"] = "server.error";
+    const std::weak_ptr alive = alive_;
+    notifications.dispatch(push);
+    if (!alive.expired()) block();
+    return;
+  }
+  const Record& id = member(*data, "__cbid");
+  if (!id.is_number()) return;
+  answer([&](const Waiting& sent) { return sent.channel == requests && id == sent.callbackId; },
+         refused ? nullptr : data);
+}
+
+void BayeuxServerBackend::pushed(const Record& data) {
+  const bool conflict = member(data, "__cmd") == "session.conflict";
+  if (conflict && blocked_) return;
+  const std::weak_ptr alive = alive_;
+  notifications.dispatch(data);
+  if (conflict && !alive.expired()) block();
+}
+
+void BayeuxServerBackend::answer(const std::function<bool(const Waiting&)>& chosen, const RecordPtr& data) {
+  const auto found = std::ranges::find_if(waiting_, chosen);
+  if (found == waiting_.end()) return;
+  const std::shared_ptr<Answer> answer = std::move(found->answer);
+  waiting_.erase(found);
+  if (const Answer call = *answer) call(data);
+}
+
+void BayeuxServerBackend::answerAllWithNone() {
+  runtime::Errors& errors = application_.errors;
+  for (const Waiting& sent : std::exchange(waiting_, {})) {
+    if (const Answer call = *sent.answer) errors.guard([&] { call(nullptr); });
+  }
+}
+
+}  // namespace net

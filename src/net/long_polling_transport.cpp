@@ -1,0 +1,105 @@
+#include "net/long_polling_transport.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "runtime/application.h"
+
+using runtime::Record;
+
+namespace net {
+
+static constexpr double maxNetworkDelay = 10000;
+
+void LongPollingTransport::send(Envelope envelope) {
+  if (request_) {
+    waiting_.push_back(std::move(envelope));
+  } else {
+    start(&LongPollingTransport::request_, std::move(envelope), maxNetworkDelay);
+  }
+}
+
+void LongPollingTransport::poll(Envelope envelope, double patience) {
+  ASSERT(!poll_, "a poll is on its way already");
+  start(&LongPollingTransport::poll_, std::move(envelope), maxNetworkDelay + patience);
+}
+
+void LongPollingTransport::sendLast(const Envelope& envelope) { client_.send(request(envelope)).letGo(); }
+
+runtime::HttpRequest LongPollingTransport::request(const Envelope& envelope) const {
+  runtime::HttpRequest request{.url = envelope.url, .method = "POST", .body = envelope.messages->dump()};
+  if (!cookies_.empty()) request.headers.emplace("Cookie", cookies_);
+  return request;
+}
+
+void LongPollingTransport::start(Place place, Envelope envelope, double timeout) {
+  const int id = ++requests_;
+  runtime::HttpRequest message = request(envelope);
+  this->*place = Request{
+      id, std::move(envelope),
+      client_.send(std::move(message),
+                   [this, place](const runtime::HttpAnswer& answer) { take(place, answer); }),
+      runtime::DelayedCall(application_.timers, timeout, [this, place, id, timeout] {
+        fail(place, {{"reason", "Request " + std::to_string(id) + " of transport long-polling exceeded " +
+                                    std::to_string(static_cast<int>(timeout)) + " ms max network delay"}});
+      })};
+}
+
+void LongPollingTransport::take(Place place, const runtime::HttpAnswer& answer) {
+  if (!answer.error.empty()) return fail(place, {{"reason", "ioError"}, {"exception", answer.error}});
+  keepCookies(answer.headers);
+  Record messages = Record::parse(answer.body, nullptr, false);
+  if (!messages.is_array() || messages.empty() ||
+      !std::ranges::all_of(messages, [](const Record& message) { return message.is_object(); })) {
+    return fail(place, {{"httpCode", 204}});
+  }
+  const Request ended = *std::exchange(this->*place, std::nullopt);
+  if (place == &LongPollingTransport::request_ && !waiting_.empty()) {
+    Envelope next = std::move(waiting_.front());
+    waiting_.pop_front();
+    send(std::move(next));
+  }
+  received(ended.envelope, std::move(messages));
+}
+
+void LongPollingTransport::fail(Place place, const Record& failure) {
+  const Request ended = *std::exchange(this->*place, std::nullopt);
+  if (place == &LongPollingTransport::request_) failNext();
+  failed(ended.envelope, failure);
+}
+
+// One in each turn
+void LongPollingTransport::failNext() {
+  if (waiting_.empty()) return;
+  failing_ = runtime::DelayedCall(application_.timers, 0, [this] {
+    if (waiting_.empty()) return;
+    const Envelope next = std::move(waiting_.front());
+    waiting_.pop_front();
+    failNext();
+    failed(next, {{"reason", "Previous request failed"}});
+  });
+}
+
+void LongPollingTransport::abort() {
+  poll_.reset();
+  request_.reset();
+  waiting_.clear();
+  failing_.cancel();
+}
+
+// The two that the servers need; the one received last stands last.
+void LongPollingTransport::keepCookies(const runtime::HttpHeaders& headers) {
+  const auto [begin, end] = headers.equal_range("Set-Cookie");
+  for (auto header = begin; header != end; ++header) {
+    const auto semicolon = header->second.find(';');
+    if (semicolon == std::string::npos) continue;
+    const std::string cookie = header->second.substr(0, semicolon);
+    const bool browser = cookie.starts_with("BAYEUX_BROWSER");
+    if (!browser && !cookie.starts_with("__cfduid")) continue;
+    (browser ? browser_ : guard_) = cookie;
+    const std::string& other = browser ? guard_ : browser_;
+    cookies_ = other.empty() ? cookie : other + ";" + cookie;
+  }
+}
+
+}  // namespace net

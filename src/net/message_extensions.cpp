@@ -1,0 +1,77 @@
+#include "net/message_extensions.h"
+
+#include <cmath>
+#include <cstdint>
+#include <map>
+#include <nlohmann/json.hpp>
+
+#include "runtime/text.h"
+
+using runtime::member, runtime::Record;
+
+namespace net {
+
+void AckExtension::outgoing(Record& message) {
+  const Record& channel = message["channel"];
+  if (channel == "/meta/handshake") {
+    message["ext"]["ack"] = true;
+    ackId_ = -1;
+  } else if (channel == "/meta/connect" && serverSupportsAcks_) {
+    message["ext"]["ack"] = ackId_;
+  }
+}
+
+void AckExtension::incoming(const Record& message) {
+  const Record &channel = member(message, "channel"), &ack = member(member(message, "ext"), "ack");
+  if (channel == "/meta/handshake") {
+    serverSupportsAcks_ = runtime::toBoolean(ack);
+  } else if (channel == "/meta/connect" && serverSupportsAcks_ && member(message, "successful") == true &&
+             ack.is_number()) {
+    ackId_ = runtime::toInteger(ack);
+  }
+}
+
+void SignatureExtension::outgoing(Record& message) {
+  if (message["channel"] == "/meta/handshake") {
+    message["ext"]["sig"] = true;
+  } else if (const Record& data = member(message, "data"); !data.is_null()) {
+    message["ext"]["sig"] = signRequest(data);
+  }
+}
+
+static std::u16string toUtf16(const std::string& text) {
+  std::u16string units;
+  for (char32_t character : runtime::decode(text)) {
+    if (character >= 0x10000) {
+      character -= 0x10000;
+      units += static_cast<char16_t>(0xD800 + (character >> 10));
+      character = 0xDC00 + (character & 0x3FF);
+    }
+    units += static_cast<char16_t>(character);
+  }
+  return units;
+}
+
+std::string SignatureExtension::signRequest(const Record& data) {
+  std::map<std::u16string, std::u16string> fields;
+  for (const auto& [name, value] : data.items()) {
+    if (value.is_string()) {
+      fields[toUtf16(name)] = toUtf16(value.get_ref<const std::string&>());
+    } else if (value.is_number()) {
+      const double number = value.get<double>();
+      if (std::trunc(number) != number || number < -0x1p31 || number >= 0x1p32) continue;
+      fields[toUtf16(name)] = toUtf16(std::to_string(static_cast<std::int64_t>(number)));
+    }
+  }
+  std::uint32_t hash = 2166136261u;  // FNV-1a, over whole UTF-16 units
+  const auto add = [&hash](const std::u16string& text) {
+    for (const char16_t unit : text) hash = (hash ^ unit) * 16777619u;
+  };
+  for (const auto& [name, value] : fields) {
+    add(name);
+    add(value);
+  }
+  return std::to_string(hash);
+}
+
+}  // namespace net

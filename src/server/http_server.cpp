@@ -1,0 +1,119 @@
+#include "server/http_server.h"
+
+#include <arpa/inet.h>
+#include <microhttpd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <stdexcept>
+
+namespace server {
+
+static constexpr std::size_t longestRequest = 1 << 20;                                 // bytes
+static constexpr unsigned mostConnections = 4000, memoryEach = 8 << 10, silence = 90;  // seconds
+
+static std::string valueOf(MHD_Connection* connection, MHD_ValueKind kind, const char* name) {
+  const char* value = connection ? MHD_lookup_connection_value(connection, kind, name) : nullptr;
+  return value ? value : "";
+}
+
+std::string HttpServer::Exchange::header(const char* name) const {
+  return valueOf(connection_, MHD_HEADER_KIND, name);
+}
+
+std::string HttpServer::Exchange::parameter(const char* name) const {
+  return valueOf(connection_, MHD_GET_ARGUMENT_KIND, name);
+}
+
+void HttpServer::Exchange::answer(std::string body, int status) {
+  if (answered_ || !connection_) return;
+  answered_ = true;
+  answer_ = std::move(body);
+  status_ = status;
+  if (suspended_) MHD_resume_connection(connection_);
+}
+
+void HttpServer::Exchange::respond() {
+  MHD_Response* response =
+      MHD_create_response_from_buffer(answer_.size(), answer_.data(), MHD_RESPMEM_MUST_COPY);
+  for (const auto& [name, value] : headers) MHD_add_response_header(response, name.c_str(), value.c_str());
+  MHD_queue_response(connection_, static_cast<unsigned>(status_), response);
+  MHD_destroy_response(response);
+}
+
+HttpServer::HttpServer(const std::string& address, std::uint16_t port, std::function<void(ExchangePtr)> asked)
+    : asked_(std::move(asked)) {
+  sockaddr_in place{};
+  place.sin_family = AF_INET;
+  place.sin_port = htons(port);
+  if (inet_pton(AF_INET, address.c_str(), &place.sin_addr) != 1) {
+    throw std::runtime_error(address + " is no address of this machine");
+  }
+  const auto access = [](void* self, MHD_Connection* connection, const char* url, const char* method,
+                         const char*, const char* part, std::size_t* size, void** slot) {
+    if (!*slot) {
+      auto* exchange = new ExchangePtr(std::make_shared<Exchange>());
+      (*exchange)->method = method;
+      (*exchange)->path = url;
+      (*exchange)->connection_ = connection;
+      *slot = exchange;
+      return MHD_YES;
+    }
+    auto* server = static_cast<HttpServer*>(self);
+    return server->take(*static_cast<ExchangePtr*>(*slot), part, size) ? MHD_YES : MHD_NO;
+  };
+  const auto completed = [](void*, MHD_Connection*, void** slot, MHD_RequestTerminationCode) {
+    auto* exchange = static_cast<ExchangePtr*>(*slot);
+    if (!exchange) return;
+    (*exchange)->connection_ = nullptr;
+    delete exchange;
+    *slot = nullptr;
+  };
+  errno = 0;
+  daemon_ = MHD_start_daemon(MHD_USE_EPOLL | MHD_ALLOW_SUSPEND_RESUME, port, nullptr, nullptr, +access, this,
+                             MHD_OPTION_SOCK_ADDR, &place, MHD_OPTION_NOTIFY_COMPLETED, +completed, nullptr,
+                             MHD_OPTION_CONNECTION_LIMIT, mostConnections, MHD_OPTION_CONNECTION_MEMORY_LIMIT,
+                             std::size_t{memoryEach}, MHD_OPTION_CONNECTION_TIMEOUT, silence, MHD_OPTION_END);
+  if (!daemon_) {
+    throw std::runtime_error(address + ":" + std::to_string(port) + ": " +
+                             (errno ? std::strerror(errno) : "can't listen"));
+  }
+}
+
+HttpServer::~HttpServer() {
+  for (const ExchangePtr& exchange : suspended_) exchange->answer("", MHD_HTTP_SERVICE_UNAVAILABLE);
+  turn(0);  // what was answered last still leaves
+  MHD_stop_daemon(daemon_);
+}
+
+std::uint16_t HttpServer::port() const {
+  return MHD_get_daemon_info(daemon_, MHD_DAEMON_INFO_BIND_PORT)->port;
+}
+
+void HttpServer::turn(int milliseconds) { MHD_run_wait(daemon_, milliseconds); }
+
+// Called for each piece of a request, once more when all is there, and again when its answer is.
+bool HttpServer::take(const ExchangePtr& exchange, const char* part, std::size_t* size) {
+  if (*size > 0) {
+    if (exchange->body.size() + *size > longestRequest) return false;
+    exchange->body.append(part, *size);
+    *size = 0;
+    return true;
+  }
+  if (!exchange->asked_) {
+    exchange->asked_ = true;
+    asked_(exchange);
+  }
+  if (exchange->answered_) {
+    suspended_.erase(exchange);
+    exchange->respond();
+  } else {
+    exchange->suspended_ = true;
+    suspended_.insert(exchange);
+    MHD_suspend_connection(exchange->connection_);
+  }
+  return true;
+}
+
+}  // namespace server

@@ -1,0 +1,55 @@
+// Speaks HTTP. Requests may wait for their answers without a thread each.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+
+struct MHD_Connection;
+struct MHD_Daemon;
+
+namespace server {
+
+class HttpServer {
+ public:
+  // One request, and the way to answer it: at once or later, but once. Whoever asked may be gone by then.
+  class Exchange {
+   public:
+    std::string method, path, body;
+    std::string header(const char* name) const;     // "": there is none
+    std::string parameter(const char* name) const;  // of the address
+
+    void answer(std::string body, int status = 200);
+    std::map<std::string, std::string> headers;  // of the answer
+
+   private:
+    friend class HttpServer;
+    void respond();
+
+    MHD_Connection* connection_;  // none once it has ended
+    bool asked_ = false, suspended_ = false, answered_ = false;
+    std::string answer_;
+    int status_ = 0;
+  };
+  using ExchangePtr = std::shared_ptr<Exchange>;
+
+  // Port 0: any that is free. Throws std::runtime_error.
+  HttpServer(const std::string& address, std::uint16_t port, std::function<void(ExchangePtr)> asked);
+  ~HttpServer();
+  HttpServer(const HttpServer&) = delete;
+
+  std::uint16_t port() const;
+  void turn(int milliseconds);  // serves what has come, or waits for something to come
+
+ private:
+  bool take(const ExchangePtr& exchange, const char* part, std::size_t* size);
+
+  std::function<void(ExchangePtr)> asked_;
+  std::set<ExchangePtr> suspended_;
+  MHD_Daemon* daemon_;
+};
+
+}  // namespace server

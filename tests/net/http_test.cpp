@@ -1,0 +1,105 @@
+#include "net/http.h"
+
+#include <fstream>
+
+#include "net/loader_with_timeout.h"
+#include "peer.h"
+
+using testing::ElementsAre, testing::IsEmpty;
+
+struct HttpTest : Peer {
+  net::HTTP http{application, client};
+  std::vector<std::string> heard;
+
+  void lookUp(double timeout = 2000) {
+    http.RequestViaJSONP(url("/selector/"), timeout, [this](bool success, const Record& data) {
+      heard.push_back((success ? "yes " : "no ") + data.dump());
+    });
+  }
+};
+
+TEST_F(HttpTest, ReadsTheRecordWithinACall) {
+  const std::pair<const char*, const char*> cases[] = {
+      {R"(0({"node_url":"http://a"}))", R"(yes {"node_url":"http://a"})"},
+      {R"_(f({"a":"(b)"});)_", R"_(yes {"a":"(b)"})_"},
+      {"", R"(no {"error":"Empty response"})"},
+  };
+  int call = 0;
+  for (const auto& [answer, expected] : cases) {
+    lookUp();
+    const Exchange exchange = next();
+    ASSERT_TRUE(exchange);
+    EXPECT_EQ(exchange->parameter("callback"), std::to_string(call++));
+    EXPECT_EQ(exchange->parameter("tm"), "2000");
+    exchange->answer(answer);
+    ASSERT_TRUE(turnUntil([&] { return !heard.empty(); }));
+    EXPECT_EQ(runtime::takeFirst(heard), expected);
+  }
+  for (const char* answer : {"{}", ")(", "0(nonsense)", "0(12)"}) {
+    lookUp();
+    next()->answer(answer);
+    ASSERT_TRUE(turnUntil([&] { return !heard.empty(); }));
+    EXPECT_THAT(runtime::takeFirst(heard), testing::StartsWith("no {\"error\""));
+  }
+}
+
+TEST_F(HttpTest, EndsOnceWhenTheAnswerIsLate) {
+  lookUp(500);
+  const Exchange exchange = next();
+  pass(600);
+  EXPECT_THAT(heard, ElementsAre(R"(no {"error":"Timeout"})"));
+  exchange->answer(R"(0({"a":1}))");
+  settle();
+  EXPECT_EQ(heard.size(), 1u);
+}
+
+TEST_F(HttpTest, AsksForJsonWithArguments) {
+  std::vector<runtime::RecordPtr> answers;
+  const auto ask = [&] {
+    http.GET_JSON(url("/pay"), {{"a b", "ж&="}, {"none", nullptr}, {"zero", 0}, {"empty", ""}},
+                  [&](const runtime::RecordPtr& answer) { answers.push_back(answer); });
+  };
+  ask();
+  Exchange exchange = next();
+  EXPECT_EQ(exchange->parameter("a b"), "ж&=");
+  EXPECT_EQ(exchange->parameter("zero"), "0");
+  exchange->answer("[1]");
+  ask();
+  next()->answer("<html>");
+  ASSERT_TRUE(turnUntil([&] { return answers.size() == 2; }));
+  EXPECT_EQ(*answers[0], Record::array({1}));
+  EXPECT_FALSE(answers[1]);
+
+  http.POSTBinaryData(url("/upload"), std::string("\0\xff", 2));
+  exchange = next();
+  EXPECT_EQ(exchange->method, "POST");
+  EXPECT_EQ(exchange->body, std::string("\0\xff", 2));
+}
+
+TEST_F(HttpTest, LoadsAPictureOrSaysThatThereIsNone) {
+  net::LoaderWithTimeout loader(application, client, 5500);
+  std::vector<int> widths;
+  const auto listener = loader.ended.add(
+      [&](const runtime::PicturePtr& picture) { widths.push_back(picture ? picture->width() : 0); });
+
+  runtime::Picture(3, 2).save("/tmp/net_http_test.png");
+  std::ifstream file("/tmp/net_http_test.png", std::ios::binary);
+  const std::string png{std::istreambuf_iterator<char>(file), {}};
+  std::remove("/tmp/net_http_test.png");
+  for (const std::string& answer : {png, png.substr(0, 20), std::string("<html>")}) {
+    loader.load(url("/picture"));
+    EXPECT_THROW(loader.load(url("/another")), runtime::AssertionError);
+    next()->answer(answer);
+    ASSERT_TRUE(turnUntil([&] { return !loader.loading(); }));
+  }
+  EXPECT_THAT(widths, ElementsAre(3, 0, 0));
+
+  loader.load(url("/slow"));
+  pass(5600);
+  EXPECT_THAT(widths, ElementsAre(3, 0, 0, 0));
+  widths.clear();
+  loader.load(url("/closed"));
+  loader.close();
+  pass(6000);
+  EXPECT_THAT(widths, IsEmpty());
+}

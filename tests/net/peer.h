@@ -1,0 +1,59 @@
+// A web server that says what a test wants to hear, and a program that asks it. Both are turned by hand.
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include <nlohmann/json.hpp>
+
+#include "net/bayeux_server_backend.h"
+#include "net/http.h"
+#include "runtime/application.h"
+#include "runtime/lists.h"
+#include "server/http_server.h"
+
+using runtime::Record;
+
+struct Peer : testing::Test {
+  using Exchange = server::HttpServer::ExchangePtr;
+
+  std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
+  runtime::Application application{{.clock = clock}};
+  runtime::HttpClient client{application};
+  std::vector<Exchange> asked;
+  server::HttpServer server{"127.0.0.1", 0, [this](const Exchange& exchange) { asked.push_back(exchange); }};
+
+  std::string url(const std::string& path) const {
+    return "http://127.0.0.1:" + std::to_string(server.port()) + path;
+  }
+
+  void turn() {
+    application.turn();
+    server.turn(0);
+  }
+  // Gives the network its time without letting the game's pass.
+  bool turnUntil(const std::function<bool()>& done) {
+    for (int i = 0; i < 2000 && !done(); ++i) {
+      turn();
+      if (i > 20) usleep(100);
+    }
+    return done();
+  }
+  void settle() {
+    for (int i = 0; i < 50; ++i) {
+      turn();
+      usleep(20);
+    }
+  }
+  void pass(double milliseconds) {
+    for (; milliseconds > 0; milliseconds -= 250) {
+      clock->advance(std::min(milliseconds, 250.0));
+      turn();
+    }
+  }
+
+  // The next request to arrive, or none
+  Exchange next() {
+    if (!turnUntil([this] { return !asked.empty(); })) return nullptr;
+    return runtime::takeFirst(asked);
+  }
+};
