@@ -136,10 +136,11 @@ std::optional<Rectangle> TextField::contentBounds(const Matrix& toSpace) const {
   return toSpace.boundsOf({0, 0, box.x, box.y});
 }
 
-void TextField::draw(Canvas& canvas) const {
+// Calls with each visible glyph and its place.
+template <class Call>
+void TextField::forEachGlyph(Call call) const {
   const Layout& layout = this->layout();
   const Point room = boxSize();
-  const Color color(style_.color);
   const auto shift = [](auto align, double free) { return free * static_cast<int>(align) / 2; };
   const double top = shift(style_.verticalAlign, room.y - layout.size.y * layout.scale);
   for (std::size_t i = 0; i < layout.lines.size(); ++i) {
@@ -151,12 +152,23 @@ void TextField::draw(Canvas& canvas) const {
       const auto& [character, x, y] = layout.glyphs[j];
       if (!character->texture) continue;
       const double scale = layout.scale * character->texture->scale();
-      canvas.draw(*character->texture,
-                  {scale, 0, 0, scale, left + (x + character->offsetX) * layout.scale,
-                   top + (y + character->offsetY) * layout.scale},
-                  color);
+      call(*character->texture, Matrix{scale, 0, 0, scale, left + (x + character->offsetX) * layout.scale,
+                                       top + (y + character->offsetY) * layout.scale});
     }
   }
+}
+
+Rectangle TextField::drawnBounds() const {
+  Rectangle all;
+  forEachGlyph([&](const Texture& glyph, const Matrix& place) {
+    all = all.united(place.boundsOf({0, 0, glyph.width(), glyph.height()}));
+  });
+  return all;
+}
+
+void TextField::draw(Canvas& canvas) const {
+  const Color color(style_.color);
+  forEachGlyph([&](const Texture& glyph, const Matrix& place) { canvas.draw(glyph, place, color); });
 }
 
 }  // namespace runtime

@@ -36,6 +36,7 @@ class TextField : public DisplayObject {
 
   Point textSize() const;  // of the text itself, whatever the box
   int numLines() const;
+  Rectangle drawnBounds() const;  // of the glyphs themselves, in its own space
 
   std::optional<Rectangle> contentBounds(const Matrix& toSpace) const override;  // a text counts with its box
   void draw(Canvas& canvas) const override;
@@ -44,6 +45,8 @@ class TextField : public DisplayObject {
   struct Layout;
   const Layout& layout() const;
   Point boxSize() const;
+  template <class Call>
+  void forEachGlyph(Call call) const;
 
   FontPtr font_;
   std::string text_;

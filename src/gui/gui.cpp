@@ -1,0 +1,41 @@
+#include "gui/gui.h"
+
+#include <algorithm>
+
+namespace gui {
+
+static runtime::FontPtr loadFont(runtime::Application& application) {
+  pugi::xml_document description;
+  description.load_file(application.file("assets/fonts/font_main.fnt").c_str());
+  const auto picture = runtime::Picture::load(application.file("assets/fonts/font_main.png"));
+  return std::make_shared<runtime::Font>(std::make_shared<runtime::Texture>(picture), description);
+}
+
+Gui::Gui(runtime::Application& application, Language language)
+    : application(application),
+      language(language),
+      mobile(application.device.operatingSystem == "Android" || application.device.operatingSystem == "iOS"),
+      font(loadFont(application)),
+      layouts(*this) {}
+
+runtime::TexturePtr Gui::picture(const std::string& name) {
+  const auto known = pictures_.find(name);
+  if (known != pictures_.end()) return known->second;
+  const std::filesystem::path file = application.file("assets/gui/" + name + ".png");
+  if (name.empty() || !exists(file)) return nullptr;
+  return pictures_[name] = std::make_shared<runtime::Texture>(runtime::Picture::load(file), 2);
+}
+
+std::vector<runtime::TexturePtr> Gui::pictures(const std::string& prefix) {
+  std::vector<std::string> names;
+  for (const auto& entry : std::filesystem::directory_iterator(application.file("assets/gui"))) {
+    const std::string name = entry.path().stem();
+    if (entry.path().extension() == ".png" && name.starts_with(prefix)) names.push_back(name);
+  }
+  std::ranges::sort(names);
+  std::vector<runtime::TexturePtr> result;
+  for (const std::string& name : names) result.push_back(picture(name));
+  return result;
+}
+
+}  // namespace gui

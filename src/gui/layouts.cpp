@@ -1,0 +1,408 @@
+#include "gui/layouts.h"
+
+#include <algorithm>
+#include <charconv>
+#include <numbers>
+#include <pugixml.hpp>
+#include <set>
+#include <stdexcept>
+
+#include "gui/button.h"
+#include "gui/gui.h"
+#include "gui/panel.h"
+#include "gui/text_field.h"
+#include "runtime/clip.h"
+#include "runtime/lists.h"
+#include "runtime/text.h"
+
+namespace gui {
+
+using runtime::Point;
+using runtime::Rectangle;
+using runtime::TexturePtr;
+using ObjectPtr = std::shared_ptr<runtime::DisplayObject>;
+
+struct Layouts::File {
+  std::string path, text;
+  pugi::xml_document document;
+
+  pugi::xml_node root() const { return document.document_element(); }
+  [[noreturn]] void fail(std::ptrdiff_t place, const std::string& message) const {
+    const auto line = 1 + std::count(text.begin(), text.begin() + std::max<std::ptrdiff_t>(0, place), '\n');
+    throw std::runtime_error(path + ":" + std::to_string(line) + ": " + message);
+  }
+};
+
+namespace {
+
+// What a `use` says, for the $names in its symbol
+struct Parameters {
+  std::map<std::string, std::string> values;
+  mutable std::set<std::string> used;
+};
+
+}  // namespace
+
+// An XML element with its style behind it. What neither says is unset.
+class Element {
+ public:
+  Element(Layouts& layouts, const Layouts::File& file, pugi::xml_node node, const Parameters& parameters)
+      : parameters_(parameters), sources_{{&file, node}} {
+    const Layouts::File& theme = layouts.file("theme");
+    for (auto style = find("style"); style;) {
+      const pugi::xml_node found = theme.root().find_child_by_attribute(node.name(), "name", style->c_str());
+      if (!found) fail("there is no style '" + *style + "' for a " + node.name());
+      sources_.push_back({&theme, found});
+      const pugi::xml_attribute next = found.attribute("style");
+      style = next ? std::optional<std::string>(next.value()) : std::nullopt;
+      if (sources_.size() > 10) fail("its styles go round in a circle");
+    }
+  }
+
+  std::string_view kind() const { return node().name(); }
+  auto children() const { return node().children(); }
+  const Layouts::File& file() const { return *sources_[0].file; }
+  const Parameters& parameters() const { return parameters_; }
+
+  std::optional<std::string> find(const char* name) const {
+    runtime::addOnce(read_, std::string_view(name));
+    for (const Source& source : sources_) {
+      if (&source != &sources_[0] && (std::string_view(name) == "name")) break;
+      if (const pugi::xml_attribute found = source.node.attribute(name)) return filledIn(found.value());
+    }
+    return std::nullopt;
+  }
+  std::string text(const char* name) const { return find(name).value_or(""); }
+  double number(const char* name, double otherwise) const {
+    const auto value = find(name);
+    return value ? numbers(name, *value, 1)[0] : otherwise;
+  }
+  Point point(const char* name, Point otherwise) const {  // a single number stands for both
+    const auto value = find(name);
+    if (!value) return otherwise;
+    const auto both = numbers(name, *value, 2);
+    return {both.front(), both.back()};
+  }
+  runtime::Rgb color(const char* name, runtime::Rgb otherwise) const {
+    const auto value = find(name);
+    if (!value) return otherwise;
+    runtime::Rgb color = 0;
+    const auto end = value->data() + value->size();
+    if (value->size() != 6 || std::from_chars(value->data(), end, color, 16).ptr != end) {
+      fail(std::string(name) + " isn't a colour like FFCC00");
+    }
+    return color;
+  }
+  template <class Value>
+  Value choice(const char* name, std::initializer_list<std::pair<std::string_view, Value>> choices,
+               Value otherwise) const {
+    const auto value = find(name);
+    if (!value) return otherwise;
+    for (const auto& [word, meaning] : choices) {
+      if (word == *value) return meaning;
+    }
+    fail(std::string(name) + " can't be '" + *value + "'");
+  }
+  bool flag(const char* name, bool otherwise) const {
+    return choice<bool>(name, {{"true", true}, {"false", false}}, otherwise);
+  }
+
+  // What nobody has asked for
+  std::map<std::string, std::string> takeRest() const {
+    std::map<std::string, std::string> rest;
+    for (const pugi::xml_attribute attribute : node().attributes()) {
+      if (runtime::holds(read_, std::string_view(attribute.name()))) continue;
+      if (const auto value = find(attribute.name())) rest[attribute.name()] = *value;
+    }
+    return rest;
+  }
+  void refuseRest() const {
+    for (const Source& source : sources_) {
+      for (const pugi::xml_attribute attribute : source.node.attributes()) {
+        const std::string_view name = attribute.name();
+        if (runtime::holds(read_, name) || (&source != &sources_[0] && name == "name")) continue;
+        source.file->fail(source.node.offset_debug(),
+                          "a " + std::string(kind()) + " has no '" + attribute.name() + "'");
+      }
+    }
+  }
+
+  [[noreturn]] void fail(const std::string& message) const { file().fail(node().offset_debug(), message); }
+
+ private:
+  struct Source {
+    const Layouts::File* file;
+    pugi::xml_node node;
+  };
+  pugi::xml_node node() const { return sources_[0].node; }
+
+  // A value that is nothing but a $name which isn't given counts as not written.
+  std::optional<std::string> filledIn(std::string value) const {
+    for (std::size_t at = 0; (at = value.find('$', at)) != std::string::npos;) {
+      std::size_t end = at + 1;
+      while (end < value.size() &&
+             (std::islower(static_cast<unsigned char>(value[end])) || value[end] == '_'))
+        ++end;
+      if (end == at + 1) {
+        ++at;
+        continue;
+      }
+      const std::string name = value.substr(at + 1, end - at - 1);
+      parameters_.used.insert(name);
+      const auto given = parameters_.values.find(name);
+      if (given == parameters_.values.end() && at == 0 && end == value.size()) return std::nullopt;
+      const std::string instead = given == parameters_.values.end() ? "" : given->second;
+      value.replace(at, end - at, instead);
+      at += instead.size();
+    }
+    return value;
+  }
+
+  std::vector<double> numbers(const char* name, const std::string& value, std::size_t most) const {
+    std::vector<double> result;
+    for (const char *at = value.data(), *end = at + value.size(); at < end;) {
+      const auto [next, error] = std::from_chars(at, end, result.emplace_back());
+      if (error != std::errc() || (next < end && *next != ' ')) result.clear();
+      if (result.empty()) break;
+      at = next + 1;
+    }
+    if (result.empty() || result.size() > most) {
+      fail(std::string(name) + " '" + value + "' isn't " + (most == 1 ? "a number" : "one or two numbers"));
+    }
+    return result;
+  }
+
+  const Parameters& parameters_;
+  std::vector<Source> sources_;  // the element, its style, that one's style
+  mutable std::vector<std::string_view> read_{"style"};
+};
+
+class Builder {
+ public:
+  explicit Builder(Gui& gui) : gui_(gui), layouts_(gui.layouts) {}
+
+  void build(Symbol& symbol, const std::string& layout, const Parameters& parameters) {
+    const Layouts::File& file = layouts_.file(layout);
+    const Element root(layouts_, file, file.root(), parameters);
+    if (root.kind() != "symbol") root.fail("a layout begins with <symbol>");
+    const Point size = root.point("size", {}), origin = root.point("origin", {});
+    if (size.x <= 0 || size.y <= 0) root.fail("a symbol needs a size");
+    for (const char* forScreens : {"center", "bottom"}) root.find(forScreens);
+    root.refuseRest();
+    addChildren(symbol, root);
+    symbol.bounds_ = {-origin.x, -origin.y, size.x, size.y};
+  }
+
+ private:
+  void addChildren(Symbol& symbol, const Element& parent) {
+    for (const pugi::xml_node node : parent.children()) {
+      if (node.type() != pugi::node_element) continue;
+      const Element element(layouts_, parent.file(), node, parent.parameters());
+      const std::string name = element.text("name");
+      const std::size_t dots = name.find(".."), digits = name.find_last_not_of("0123456789", dots - 1) + 1;
+      if (dots == std::string::npos) {
+        addChild(symbol, element, name, {});
+        continue;
+      }
+      // "wg_slot1..8" stands for eight of them.
+      const int first = std::atoi(name.c_str() + digits), last = std::atoi(name.c_str() + dots + 2);
+      const int columns = static_cast<int>(element.number("columns", 0));
+      const Point step = element.point("step", {});
+      if (digits == dots || last < first) element.fail("name '" + name + "' isn't like 'wg_row1..7'");
+      for (int i = 0; i <= last - first; ++i) {
+        Parameters numbered = parent.parameters();
+        numbered.values["n"] = std::to_string(first + i);
+        const Element copy(layouts_, parent.file(), node, numbered);
+        for (const char* asked : {"columns", "step"}) copy.find(asked);
+        const int column = columns > 0 ? i % columns : i, row = columns > 0 ? i / columns : i;
+        addChild(symbol, copy, name.substr(0, digits) + std::to_string(first + i),
+                 {step.x * column, step.y * row});
+        parent.parameters().used.merge(numbered.used);
+      }
+    }
+  }
+
+  void addChild(Symbol& symbol, const Element& element, const std::string& name, Point shift) {
+    if (!name.empty() && symbol.childByName(name)) element.fail("there is a second child '" + name + "'");
+    element.find("name");
+    const Point place = element.point("at", {}) + shift, scale = element.point("scale", {1, 1});
+    const double rotation = element.number("rotation", 0) * std::numbers::pi / 180;
+    const double alpha = element.number("alpha", 1);
+    const bool visible = element.flag("visible", true);
+    const auto touchable = element.flag("touchable", element.kind() != "text");
+
+    const ObjectPtr child = make(element);
+    element.refuseRest();
+    child->name = name;
+    child->setPosition(place);
+    child->scaleX = scale.x;
+    child->scaleY = scale.y;
+    child->rotation = rotation;
+    child->alpha = alpha;
+    child->visible = visible;
+    child->touchable = touchable;
+    symbol.Container::addChild(child);
+  }
+
+  ObjectPtr make(const Element& element) {
+    static const std::map<std::string_view, ObjectPtr (Builder::*)(const Element&)> kinds = {
+        {"panel", &Builder::makePanel}, {"picture", &Builder::makePicture}, {"clip", &Builder::makeClip},
+        {"text", &Builder::makeText},   {"button", &Builder::makeButton},   {"use", &Builder::makeUse},
+        {"group", &Builder::makeGroup}, {"box", &Builder::makeBox}};
+    const auto kind = kinds.find(element.kind());
+    if (kind == kinds.end()) element.fail("there is no <" + std::string(element.kind()) + ">");
+    return (this->*kind->second)(element);
+  }
+
+  ObjectPtr makePanel(const Element& element) {
+    const TexturePtr texture = picture(element);
+    return std::make_shared<Panel>(texture, element.point("border", {}),
+                                   element.point("size", {texture->width(), texture->height()}));
+  }
+
+  ObjectPtr makePicture(const Element& element) {
+    const auto image = std::make_shared<runtime::Image>(picture(element));
+    image->tint = element.color("color", image->tint);
+    return image;
+  }
+
+  ObjectPtr makeClip(const Element& element) {
+    const auto frames = gui_.pictures(element.text("pictures"));
+    if (frames.empty()) element.fail("there are no pictures '" + element.text("pictures") + "...'");
+    const auto clip = std::make_shared<runtime::Clip>(frames, element.number("rate", 30));
+    clip->play(gui_.application.clips);
+    return clip;
+  }
+
+  ObjectPtr makeText(const Element& element) {
+    return text(element, caption(element), element.point("size", {}));
+  }
+
+  ObjectPtr makeButton(const Element& element) {
+    const auto button = std::make_shared<Button>(gui_);
+    Point size = element.point("size", {});
+    const std::string captionStyle = element.text("caption"), words = caption(element);
+    if (element.find("picture")) {
+      const TexturePtr texture = picture(element);
+      if (size == Point{}) size = {texture->width(), texture->height()};
+      button->make<Panel>(texture, element.point("border", {}), size);
+    }
+    if (const auto symbol = element.find("symbol")) {
+      use(*button, element, *symbol);
+    } else {
+      addChildren(*button, element);
+    }
+    if (!captionStyle.empty()) {
+      // As if it were written there: <text style="..."/>
+      pugi::xml_document written;
+      pugi::xml_node node = written.append_child("text");
+      node.append_attribute("style") = captionStyle.c_str();
+      const Element style(layouts_, element.file(), node, element.parameters());
+      button->Container::addChild(text(style, words, size));
+    } else if (!words.empty()) {
+      element.fail("its style has no caption");
+    }
+    button->bounds_ = size == Point{} ? contentOf(*button) : Rectangle{0, 0, size.x, size.y};
+    return button;
+  }
+
+  ObjectPtr makeUse(const Element& element) {
+    const auto symbol = std::make_shared<Symbol>(gui_);
+    use(*symbol, element, element.text("symbol"));
+    return symbol;
+  }
+
+  ObjectPtr makeGroup(const Element& element) {
+    const auto group = std::make_shared<Symbol>(gui_);
+    const Point size = element.point("size", {});
+    addChildren(*group, element);
+    group->bounds_ = size == Point{} ? contentOf(*group) : Rectangle{0, 0, size.x, size.y};
+    return group;
+  }
+
+  ObjectPtr makeBox(const Element& element) {
+    const auto box = std::make_shared<Symbol>(gui_);
+    const Point size = element.point("size", {});
+    box->bounds_ = {0, 0, size.x, size.y};
+    return box;
+  }
+
+  void use(Symbol& symbol, const Element& element, const std::string& layout) {
+    const Parameters parameters{element.takeRest(), {}};
+    if (++depth_ > 20) element.fail("its symbols hold each other");
+    build(symbol, layout, parameters);
+    --depth_;
+    for (const auto& [name, value] : parameters.values) {
+      if (!parameters.used.contains(name)) element.fail("symbol '" + layout + "' has no $" + name);
+    }
+  }
+
+  TexturePtr picture(const Element& element) {
+    const std::string name = element.text("picture");
+    const TexturePtr found = gui_.picture(name);
+    if (!found) element.fail("there is no picture '" + name + "'");
+    return found;
+  }
+
+  std::string caption(const Element& element) {
+    const auto both = element.find("text"), russian = element.find("ru"), english = element.find("en");
+    if (both ? russian || english : !russian != !english)
+      element.fail("a caption is 'text', or 'ru' and 'en'");
+    const auto words = both ? both : gui_.language == Gui::russian ? russian : english;
+    return runtime::join(runtime::split(words.value_or(""), "\\n"), "\n");
+  }
+
+  std::shared_ptr<TextField> text(const Element& element, const std::string& words, Point size) {
+    using enum runtime::Align;
+    runtime::TextField::Style style;
+    style.size = element.number("height", 24);
+    style.color = element.color("color", 0xFFFFFF);
+    style.align =
+        element.choice<runtime::Align>("align", {{"left", left}, {"center", center}, {"right", right}}, left);
+    style.verticalAlign = element.choice<runtime::VerticalAlign>("valign",
+                                                                 {{"top", runtime::VerticalAlign::top},
+                                                                  {"center", runtime::VerticalAlign::center},
+                                                                  {"bottom", runtime::VerticalAlign::bottom}},
+                                                                 runtime::VerticalAlign::top);
+    style.wrap = element.flag("wrap", true);
+    style.boxWidth = size.x;
+    style.boxHeight = size.y;
+    return std::make_shared<TextField>(gui_.font, words, style);
+  }
+
+  // Hidden children count, so that a size never depends on what is shown.
+  static Rectangle contentOf(const Symbol& symbol) {
+    std::optional<Rectangle> all;
+    for (const ObjectPtr& child : symbol.children()) {
+      const Rectangle bounds = child->getBounds(&symbol);
+      all = all ? all->united(bounds) : bounds;
+    }
+    return all.value_or(Rectangle{});
+  }
+
+  Gui& gui_;
+  Layouts& layouts_;
+  int depth_ = 0;
+};
+
+Layouts::Layouts(Gui& gui) : gui_(gui) {}
+Layouts::~Layouts() = default;
+
+void Layouts::build(Symbol& symbol, const std::string& layout) { Builder(gui_).build(symbol, layout, {}); }
+
+std::string Layouts::attribute(const std::string& layout, const char* name) {
+  return file(layout).root().attribute(name).value();
+}
+
+const Layouts::File& Layouts::file(const std::string& name) {
+  std::unique_ptr<File>& file = files_[name];
+  if (file) return *file;
+  auto read = std::make_unique<File>();
+  read->path = "assets/layouts/" + name + ".xml";
+  read->text = gui_.application.readText(read->path);
+  const auto result = read->document.load_buffer(read->text.data(), read->text.size());
+  if (!result) read->fail(result.offset, result.description());
+  return *(file = std::move(read));
+}
+
+}  // namespace gui

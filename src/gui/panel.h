@@ -1,0 +1,28 @@
+// A frame or a ground of any size, made from one picture.
+#pragma once
+
+#include <array>
+
+#include "runtime/display_object.h"
+#include "runtime/texture.h"
+
+namespace gui {
+
+// Corners keep their size, edges and middle stretch. Without a border above and below, the picture is scaled
+// to the panel's height first, so that only its middle stretches.
+class Panel : public runtime::DisplayObject {
+ public:
+  Panel(const runtime::TexturePtr& picture, runtime::Point border, runtime::Point size);
+
+  void resize(runtime::Point size) { size_ = size; }
+  runtime::Point size() const { return size_; }
+
+  std::optional<runtime::Rectangle> contentBounds(const runtime::Matrix& toSpace) const override;
+  void draw(runtime::Canvas& canvas) const override;
+
+ private:
+  std::array<runtime::TexturePtr, 9> pieces_;  // row by row
+  runtime::Point picture_, border_, size_;
+};
+
+}  // namespace gui

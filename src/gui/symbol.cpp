@@ -1,0 +1,90 @@
+#include "gui/symbol.h"
+
+#include <cxxabi.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <stdexcept>
+
+#include "gui/button.h"
+#include "gui/gui.h"
+#include "gui/text_field.h"
+
+namespace gui {
+
+Symbol::Symbol(Gui& gui, const std::string& layout) : gui(gui) {
+  name = layout;
+  gui.layouts.build(*this, layout);
+}
+
+Child Symbol::child(std::string_view path) const { return {*this, path, lookUp(path)}; }
+Children Symbol::children(std::string_view prefix) const { return {*this, prefix}; }
+TextField& Symbol::textField(std::string_view path) const { return child(path); }
+Button& Symbol::button(std::string_view path) const { return child(path); }
+Symbol& Symbol::symbol(std::string_view path) const { return child(path); }
+runtime::DisplayObject& Symbol::displayObject(std::string_view path) const { return child(path); }
+
+runtime::DisplayObject* Symbol::lookUp(std::string_view path) const {
+  const Container* parent = this;
+  while (parent) {
+    const std::size_t dot = path.find('.');
+    const std::string_view name = path.substr(0, dot);
+    DisplayObject* found = nullptr;
+    for (const auto& child : parent->children()) {
+      if (child->name == name) found = child.get();
+      if (found) break;
+    }
+    if (dot == std::string_view::npos) return found;
+    path.remove_prefix(dot + 1);
+    parent = dynamic_cast<Container*>(found);
+  }
+  return nullptr;
+}
+
+void Symbol::addChild(std::shared_ptr<DisplayObject> child, const std::string& name, double x, double y,
+                      int index) {
+  if (!std::isnan(x)) child->x = x;
+  if (!std::isnan(y)) child->y = y;
+  child->name = name;
+  if (index == onTop) {
+    addChild(std::move(child));
+  } else {
+    addChildAt(std::move(child), index);
+  }
+}
+
+void Symbol::addChildUnder(std::shared_ptr<DisplayObject> child, const std::string& name,
+                           const DisplayObject& sibling, double x, double y) {
+  addChild(std::move(child), name, x, y, childIndex(sibling));
+}
+
+void Symbol::replaceChild(std::shared_ptr<DisplayObject> child, const std::string& name, double x, double y,
+                          int index) {
+  if (DisplayObject* old = lookUp(name)) {
+    if (index != onTop && childIndex(*old) <= index) --index;
+    removeChild(*old);
+  }
+  addChild(std::move(child), name, x, y, index);
+}
+
+void Symbol::replaceChildUnder(std::shared_ptr<DisplayObject> child, const std::string& name,
+                               const DisplayObject& sibling, double x, double y) {
+  replaceChild(std::move(child), name, x, y, childIndex(sibling));
+}
+
+void Symbol::removeChild(std::string_view name) {
+  if (DisplayObject* child = lookUp(name)) removeChild(*child);
+}
+
+std::optional<runtime::Rectangle> Symbol::contentBounds(const runtime::Matrix& toSpace) const {
+  return toSpace.boundsOf(bounds_);
+}
+
+void Child::missing(const std::type_info& kind) const {
+  const std::unique_ptr<char, void (*)(void*)> readable(
+      abi::__cxa_demangle(kind.name(), nullptr, nullptr, nullptr), std::free);
+  throw std::runtime_error("'" + symbol_.name + "' has no " + (readable ? readable.get() : kind.name()) +
+                           " '" + std::string(path_) + "'");
+}
+
+}  // namespace gui

@@ -1,0 +1,127 @@
+// A view or a part of one, made from its layout in assets/layouts/.
+#pragma once
+
+#include <array>
+#include <limits>
+#include <string_view>
+#include <typeinfo>
+
+#include "runtime/container.h"
+
+namespace gui {
+
+class Button;
+class Child;
+class Children;
+class Gui;
+class TextField;
+
+// Its size and origin are what the layout states, whatever is hidden in it or added to it.
+class Symbol : public runtime::Container {
+ public:
+  Symbol(Gui& gui, const std::string& layout);  // throws std::runtime_error with file and line
+  explicit Symbol(Gui& gui) : gui(gui) {}       // an empty one
+
+  // Named children. "wg_title_bar.lbl_title" is a child of a child. A view binds them once, as members:
+  //   Button& btn_close = child("btn_close");
+  //   std::array<Row, 7> rows = children("wg_row");  // wg_row1 to wg_row7, see Children
+  Child child(std::string_view path) const;
+  Children children(std::string_view prefix) const;
+  TextField& textField(std::string_view path) const;
+  Button& button(std::string_view path) const;
+  Symbol& symbol(std::string_view path) const;
+  runtime::DisplayObject& displayObject(std::string_view path) const;
+  template <class Kind = runtime::DisplayObject>
+  Kind* find(std::string_view path) const {  // none when there is no such child
+    return dynamic_cast<Kind*>(lookUp(path));
+  }
+
+  // Children that code brings. They replace each other by name; what the layout holds is only ever hidden.
+  // A coordinate or an index that is left out stays as it is: on top.
+  static constexpr double unset = std::numeric_limits<double>::quiet_NaN();
+  static constexpr int onTop = std::numeric_limits<int>::max();
+  using Container::addChild;
+  using Container::children;
+  using Container::removeChild;
+  using Container::replaceChild;
+  void addChild(std::shared_ptr<DisplayObject> child, const std::string& name, double x = unset,
+                double y = unset, int index = onTop);
+  void addChildUnder(std::shared_ptr<DisplayObject> child, const std::string& name,
+                     const DisplayObject& sibling, double x = unset, double y = unset);
+  void replaceChild(std::shared_ptr<DisplayObject> child, const std::string& name, double x = unset,
+                    double y = unset, int index = onTop);
+  void replaceChildUnder(std::shared_ptr<DisplayObject> child, const std::string& name,
+                         const DisplayObject& sibling, double x = unset, double y = unset);
+  void removeChild(std::string_view name);  // nothing when there is none
+
+  // Whether a press on it counts as a click. Otherwise the click is refused.
+  bool buttonMode = false;
+
+  // As the layout states them, in its own space
+  const runtime::Rectangle& bounds() const { return bounds_; }
+  std::optional<runtime::Rectangle> contentBounds(const runtime::Matrix& toSpace) const override;
+
+  Gui& gui;
+
+ private:
+  friend class Builder;
+  DisplayObject* lookUp(std::string_view path) const;
+
+  runtime::Rectangle bounds_;
+};
+
+// Becomes a reference to whatever kind its receiver asks for; throws when the symbol has no such child.
+class Child {
+ public:
+  template <class Kind>
+  operator Kind&() const {
+    if (auto* child = dynamic_cast<Kind*>(object_)) return *child;
+    missing(typeid(Kind));
+  }
+
+ private:
+  friend class Symbol;
+  Child(const Symbol& symbol, std::string_view path, runtime::DisplayObject* object)
+      : symbol_(symbol), path_(path), object_(object) {}
+  [[noreturn]] void missing(const std::type_info& kind) const;
+
+  const Symbol& symbol_;
+  std::string_view path_;
+  runtime::DisplayObject* object_;
+};
+
+// Numbered children, as pointers or as structs that begin with the symbol and bind its children in turn:
+//   struct Row {
+//     Symbol& row;
+//     TextField& lbl_name = row.child("lbl_name");
+//   };
+class Children {
+ public:
+  template <class Item, std::size_t count>
+  operator std::array<Item, count>() const {
+    return [this]<std::size_t... i>(std::index_sequence<i...>) {
+      return std::array<Item, count>{item<Item>(static_cast<int>(i) + 1)...};
+    }
+    (std::make_index_sequence<count>());
+  }
+
+ private:
+  friend class Symbol;
+  Children(const Symbol& symbol, std::string_view prefix) : symbol_(symbol), prefix_(prefix) {}
+
+  template <class Item>
+  Item item(int number) const {
+    const std::string name = std::string(prefix_) + std::to_string(number);
+    if constexpr (std::is_pointer_v<Item>) {
+      std::remove_pointer_t<Item>& child = symbol_.child(name);
+      return &child;
+    } else {
+      return Item{symbol_.symbol(name)};
+    }
+  }
+
+  const Symbol& symbol_;
+  std::string_view prefix_;
+};
+
+}  // namespace gui

@@ -1,0 +1,120 @@
+// Symbols made from layouts.
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <fstream>
+
+#include "gui/button.h"
+#include "gui/gui.h"
+#include "gui/text_field.h"
+
+namespace {
+
+using namespace gui;
+using testing::HasSubstr;
+
+// An application folder with layouts of its own beside the real pictures.
+class Layout : public testing::Test {
+ protected:
+  Layout() : folder_(testing::TempDir() + "/layouts_test" + std::to_string(getpid())) {
+    std::filesystem::create_directories(folder_ / "assets/layouts");
+    for (const char* shared : {"assets/gui", "assets/fonts", "assets/layouts/theme.xml"}) {
+      std::filesystem::create_symlink(std::filesystem::path(APPLICATION_FOLDER) / shared, folder_ / shared);
+    }
+    application_.emplace(runtime::Application::Options{.folder = folder_});
+    gui_.emplace(*application_, Gui::english);
+  }
+  ~Layout() override { std::filesystem::remove_all(folder_); }
+  void write(const std::string& name, const std::string& text) {
+    std::ofstream(folder_ / "assets/layouts" / (name + ".xml")) << text;
+  }
+  std::shared_ptr<Symbol> make(const std::string& text) {
+    const std::string name = "test" + std::to_string(++made_);
+    write(name, text);
+    return std::make_shared<Symbol>(*gui_, name);
+  }
+  std::string faultOf(const std::string& text) {
+    try {
+      make(text);
+    } catch (const std::runtime_error& error) {
+      return error.what();
+    }
+    return "none";
+  }
+
+  const std::filesystem::path folder_;
+  std::optional<runtime::Application> application_;
+  std::optional<Gui> gui_;
+  int made_ = 0;
+};
+
+TEST_F(Layout, BindsNamedChildrenNumberedOnesAndThoseOfUsedSymbols) {
+  write("row",
+        R"(<symbol size="200 30"><text name="lbl_name" ru="$ru" en="$en" height="$height"/></symbol>)");
+  const auto symbol = make(R"(<symbol size="400 300">
+      <use name="wg_row1..4" symbol="row" at="10 20" step="210 40" columns="2" ru="ряд $n" en="row $n"/>
+      <group name="wg_block" at="5 5"><button name="btn_ok" style="green" size="240 70" text="OK"/></group>
+    </symbol>)");
+  struct Row {
+    Symbol& row;
+    TextField& lbl_name = row.child("lbl_name");
+  };
+  const std::array<Row, 4> rows = symbol->children("wg_row");
+  EXPECT_EQ(rows[3].lbl_name.text(), "row 4");
+  EXPECT_EQ(rows[3].row.position(), (runtime::Point{220, 60}));
+  Button& button = symbol->child("wg_block.btn_ok");
+  EXPECT_EQ(button.text(), "OK");
+  EXPECT_EQ(button.width(), 240);
+  EXPECT_EQ(symbol->find("btn_none"), nullptr);
+  EXPECT_THROW(static_cast<void>(static_cast<TextField&>(symbol->child("wg_block.btn_ok"))),
+               std::runtime_error);
+}
+
+TEST_F(Layout, KeepsItsSizeWhateverIsHiddenOrAdded) {
+  const auto symbol =
+      make(R"(<symbol size="100 50" origin="50 25"><box name="wg_pad" size="500 9"/></symbol>)");
+  symbol->addChild(std::make_shared<Symbol>(*gui_, "test1"), "wg_icon", 300, 300);
+  symbol->displayObject("wg_pad").visible = false;
+  EXPECT_EQ(symbol->getBounds(symbol.get()), (runtime::Rectangle{-50, -25, 100, 50}));
+}
+
+TEST_F(Layout, ReplacesChildrenByNameBeneathTheirSiblings) {
+  const auto symbol =
+      make(R"(<symbol size="9 9"><box name="a"/><box name="b"/><box name="c"/><box name="d"/></symbol>)");
+  const auto order = [&] {
+    std::string names;
+    for (const auto& child : symbol->children()) names += child->name;
+    return names;
+  };
+  const auto box = [&] { return std::make_shared<Symbol>(*gui_); };
+  symbol->replaceChildUnder(box(), "b", symbol->child("d"));
+  EXPECT_EQ(order(), "acbd");
+  symbol->replaceChildUnder(box(), "d", symbol->child("a"));
+  EXPECT_EQ(order(), "dacb");
+  symbol->replaceChild(box(), "new", 1, 2, 1);
+  EXPECT_EQ(order(), "dnewacb");
+  symbol->removeChild("new");
+  symbol->removeChild("none");
+  EXPECT_EQ(order(), "dacb");
+}
+
+TEST_F(Layout, NamesFileAndLineOfWhatIsWrong) {
+  const struct {
+    const char *text, *fault;
+  } cases[] = {
+      {"<symbol size='9 9'>\n<text name='a' colour='FFFFFF'/></symbol>", ":2: a text has no 'colour'"},
+      {"<symbol size='9 9'>\n\n<panel style='none'/></symbol>", ":3: there is no style 'none' for a panel"},
+      {"<symbol size='9 9'><picture picture='none'/></symbol>", ":1: there is no picture 'none'"},
+      {"<symbol size='9 9'><box at='1,2'/></symbol>", "at '1,2' isn't one or two numbers"},
+      {"<symbol size='9 9'><text ru='да'/></symbol>", "a caption is 'text', or 'ru' and 'en'"},
+      {"<symbol size='9 9'><box name='a'/><box name='a'/></symbol>", "there is a second child 'a'"},
+      {"<symbol size='9 9'><use symbol='title_bar'/></symbol>", "title_bar.xml"},
+      {"<symbol size='9 9'><use symbol='test1' foo='1'/></symbol>", "symbol 'test1' has no $foo"},
+      {"<symbol size='9 9'>\n<box></symbol>", ":2: "},
+      {"<symbol/>", "a symbol needs a size"},
+  };
+  make("<symbol size='9 9'/>");
+  for (const auto& [text, fault] : cases) EXPECT_THAT(faultOf(text), HasSubstr(fault));
+}
+
+}  // namespace
