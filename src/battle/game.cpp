@@ -16,10 +16,10 @@
 #include "battle/modes/game_mode.h"
 #include "battle/modes/mode_base.h"
 #include "battle/modes/replay_data.h"
-#include "battle/prng.h"
 #include "battle/sound_manager.h"
 #include "battle/user.h"
 #include "runtime/assets.h"
+#include "runtime/prng.h"
 #include "runtime/statistics.h"
 #include "runtime/text.h"
 
@@ -91,7 +91,7 @@ void Game::Init() {
   if (isRestarted) ReleaseLast();
   gamespeed = 1;
   language = session.language == "ru" ? LANG_RUS : LANG_ENG;
-  if (current != GameMode::REPLAY) prng = std::make_unique<PRNG>(session.initial_seed);
+  if (current != GameMode::REPLAY) prng = std::make_unique<runtime::PRNG>(session.initial_seed);
   if (!isRestarted) setSoundsOn(lobby->sound_on());
   environmentID = session.map_setting;
   inConnectEmulationMode = false;

@@ -18,6 +18,7 @@
 
 namespace runtime {
 class Assets;
+class PRNG;
 }
 
 namespace battle {
@@ -32,7 +33,6 @@ class Grid;
 class IRecycle;
 class Input;
 class ModeBase;
-class PRNG;
 class PlayerInput;
 class ReplayData;
 class Scene;
@@ -92,7 +92,7 @@ class Game : public runtime::Container {
   PlayerInput& playerInput;
   SoundManager& sounds;
   std::unique_ptr<ModeBase> mode;
-  std::unique_ptr<PRNG> prng;  // seeded alike in both modules of a duel: only rules draw from it
+  std::unique_ptr<runtime::PRNG> prng;  // seeded alike in both modules of a duel: only rules draw from it
   FMath random;                // everything else draws from this one
   runtime::Events events;      // EVENT_*
 

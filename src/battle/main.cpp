@@ -15,9 +15,9 @@
 #include "battle/hud/window_tools.h"
 #include "battle/modes/game_mode.h"
 #include "battle/modes/replay_data.h"
-#include "battle/prng.h"
 #include "battle/user.h"
 #include "bridge/battle_module.h"
+#include "runtime/prng.h"
 
 namespace battle {
 
@@ -201,7 +201,8 @@ void Main::TakeDeal(const Deal& deal) {
     game_->side(team).playerID = deal.playerIDs[team];
     game_->side(team).hand = deal.cards[team].hand;
   }
-  game_->prng = std::make_unique<PRNG>(deal.playerIDs[0] + deal.playerIDs[1]);  // alike in both modules
+  game_->prng =
+      std::make_unique<runtime::PRNG>(deal.playerIDs[0] + deal.playerIDs[1]);  // alike in both modules
 }
 
 // Restart of a replay

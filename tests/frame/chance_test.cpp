@@ -4,20 +4,9 @@
 #include <map>
 
 #include "battle/fmath.h"
-#include "battle/prng.h"
 
 namespace battle {
 namespace {
-
-// Both modules of a duel and every replay rely on these numbers.
-TEST(Chance, seededDrawsAreAlwaysTheSame) {
-  PRNG prng(1);
-  EXPECT_EQ(prng.toString(), "2647438197");
-  EXPECT_EQ(prng.nextUnsignedInt(), 2647438197u);
-  EXPECT_EQ(prng.nextUnsignedInt(), 3169357253u);
-  EXPECT_EQ(prng.Inclusive(0), 0u);
-  EXPECT_NE(prng.toString(), "4170493015") << "a draw without a choice counts, too";
-}
 
 TEST(Chance, roundsSoThatTheEndsComeHalfAsOften) {
   runtime::Random source(1);

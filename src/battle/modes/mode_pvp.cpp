@@ -13,8 +13,8 @@
 #include "battle/hud/window_plask.h"
 #include "battle/hud/window_tools.h"
 #include "battle/modes/battle_results.h"
-#include "battle/prng.h"
 #include "battle/user.h"
+#include "runtime/prng.h"
 
 namespace battle {
 

@@ -5,7 +5,7 @@
 #include <stdexcept>
 
 #include "battle/game.h"
-#include "battle/prng.h"
+#include "runtime/prng.h"
 #include "runtime/text.h"
 
 namespace battle {
@@ -82,7 +82,7 @@ void ReplayData::Init(runtime::RecordPtr record) {
   firstTurn = runtime::toInteger(needed(*content, "first_turn"));
   result = textOf(*content, "result");
   ReadLog(textOf(*content, "log"));
-  game_.prng = std::make_unique<PRNG>(seed);
+  game_.prng = std::make_unique<runtime::PRNG>(seed);
 }
 
 // Moves are separated by ";", their fields by ",": turn, player, event, card, its place in the hand, then the

@@ -9,7 +9,7 @@
 #include "battle/cards/card_info.h"
 #include "battle/done.h"
 #include "battle/game.h"
-#include "battle/prng.h"
+#include "runtime/prng.h"
 
 namespace battle {
 

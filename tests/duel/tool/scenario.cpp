@@ -21,10 +21,10 @@
 #include "battle/modes/game_mode.h"
 #include "battle/modes/mode_replay.h"
 #include "battle/modes/mode_tutorial.h"
-#include "battle/prng.h"
 #include "battle/skills/skill.h"
 #include "battle/user.h"
 #include "host/session_file.h"
+#include "runtime/prng.h"
 
 namespace duel {
 

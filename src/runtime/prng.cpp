@@ -1,0 +1,62 @@
+#include "runtime/prng.h"
+
+#include "runtime/log.h"
+
+namespace runtime {
+
+static std::uint32_t scrambled(std::uint32_t v) {
+  v ^= v << 13;
+  v ^= v >> 17;
+  v ^= v << 5;
+  return v;
+}
+
+static std::uint32_t drawn(std::uint32_t x, std::uint32_t w) {
+  const std::uint32_t t = x ^ (x << 11);
+  return w ^ (w >> 19) ^ t ^ (t >> 8);
+}
+
+PRNG::PRNG(std::uint32_t seed) : x(seed), y(scrambled(x)), z(scrambled(y)), w(scrambled(z)) {}
+
+PRNG PRNG::seededBy(const Clock& clock) {
+  return PRNG(1 + static_cast<std::uint32_t>(static_cast<std::uint64_t>(clock.unixTime()) % 1234567));
+}
+
+std::uint32_t PRNG::nextUnsignedInt() {
+  const std::uint32_t next = drawn(x, w);
+  x = y;
+  y = z;
+  z = w;
+  return w = next;
+}
+
+std::string PRNG::toString() const { return std::to_string(drawn(x, w)); }
+
+std::uint32_t PRNG::Exclusive(std::uint32_t max) {
+  ASSERT(max > 0);
+  return nextUnsignedInt() % max;
+}
+
+std::uint32_t PRNG::Inclusive(std::uint32_t max) {
+  return static_cast<std::uint32_t>(nextUnsignedInt() % (std::uint64_t{max} + 1));
+}
+
+std::int32_t PRNG::ExclusiveRange(std::int32_t min, std::int32_t max) {
+  ASSERT(max > min);
+  return InclusiveRange(min, max - 1);
+}
+
+std::int32_t PRNG::InclusiveRange(std::int32_t min, std::int32_t max) {
+  ASSERT(max >= min);
+  const std::int64_t size = std::int64_t{max} - min + 1;
+  return static_cast<std::int32_t>(min + nextUnsignedInt() % size);
+}
+
+double PRNG::UnitRangeNumber() { return nextUnsignedInt() / 4294967295.; }
+
+double PRNG::ExclusiveRangeNumber(double min, double max) {
+  ASSERT(max > min);
+  return min + nextUnsignedInt() * 0x1p-32 * (max - min);
+}
+
+}  // namespace runtime
