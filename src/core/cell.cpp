@@ -1,0 +1,41 @@
+#include "core/cell.h"
+
+namespace core {
+
+const std::array<Cell::Boss, 32> Cell::bosses{{
+    // picture, name
+    {"c_red_monk.png", {"Хасинка", "Hasinka"}},
+    {"c_green_druid.png", {"Такеда", "Takeda"}},
+    {"c_green_elf.png", {"Азуми", "Azumi"}},
+    {"c_blue_titan.png", {"Ичиго", "Ichigo"}},
+    {"c_yellow_cultist.png", {"Нанака", "Nanaka"}},
+    {"c_red_mekka.png", {"Норито", "Norito"}},
+    {"c_green_centaur.png", {"Ландариель", "Landariel"}},
+    {"c_yellow_assassin.png", {"Фуирадан", "Fuiradan"}},
+    {"c_red_pirate.png", {"Сильвана", "Sylvana"}},
+    {"c_red_knight.png", {"Морохир", "Morohir"}},
+    {"c_green_minotaur.png", {"Анорсель", "Anorshel"}},
+    {"c_blue_naga.png", {"Белегор", "Belehgor"}},
+    {"c_blue_sprite.png", {"Зек Рутур", "Zek Rutur"}},
+    {"c_yellow_revenant.png", {"Аль Хазид", "Al Hazid"}},
+    {"c_blue_oracle.png", {"Аб Анари", "Ab Anari"}},
+    {"c_blue_jeenie.png", {"Иль Фарини", "Ibn Farini"}},
+    {"c_yellow_vampire.png", {"Шак Амун", "Shak Amun"}},
+    {"c_red_alchemist.png", {"Ибн Латар", "Ibn Latar"}},
+    {"c_red_duelist.png", {"Бриана", "Brianna"}},
+    {"c_green_driad.png", {"Гертруда", "Gertruda"}},
+    {"c_yellow_banshee.png", {"Роланд", "Roland"}},
+    {"c_red_inquisitor.png", {"Элеонора", "Eleonore"}},
+    {"c_yellow_mummy.png", {"Ламберт", "Lambert"}},
+    {"c_red_dwarf.png", {"Мяндаш", "Myandash"}},
+    {"c_blue_valkyrie.png", {"Зартокс", "Zartox"}},
+    {"c_red_musketer.png", {"Багамут", "Bahamut"}},
+    {"c_yellow_ogre.png", {"Вигты", "Vihgt"}},
+    {"c_green_golem.png", {"Вуивр", "Bywr"}},
+    {"c_blue_fairy.png", {"Мерроу", "Merrow"}},
+    {"c_yellow_imp.png", {"Эршу", "Ershou"}},
+    {"c_blue_mage.png", {"Шишига", "Shishiga"}},
+    {"c_green_fawn.png", {"Харадр", "Haradar"}},
+}};
+
+}  // namespace core

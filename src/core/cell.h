@@ -1,0 +1,95 @@
+// One cell of a world map as it is stored, and the bosses who live there.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string_view>
+
+#include "core/language.h"
+
+namespace core {
+
+struct Cell {
+  enum Setting : std::uint32_t { SETTING_SAND, SETTING_GRASS, SETTING_LAVA, SETTING_SNOW, SETTING_NUM };
+  enum State : std::uint32_t {
+    STATE_FOGOFWAR,
+    STATE_MISTYFOG,
+    STATE_DISCOVERABLE,
+    STATE_DISCOVERABLE_LOCKED,  // until the boss beside it falls
+    STATE_DISCOVERED,
+    // On the map of a clan war the same bits say who may pass
+    STATE_CLANWAR_PASSABLE = 0,
+    STATE_CLANWAR_PASSABLE_SHOWN,
+    STATE_CLANWAR_UNPASSABLE,
+    STATE_CLANWAR_UNPASSABLE_SHOWN
+  };
+  enum Content : std::uint32_t {
+    CONTENT_WILDERNESS,
+    CONTENT_ENCOUNTER,
+    CONTENT_CONSUMED_ENCOUNTER,
+    CONTENT_CASTLE
+  };
+  enum Encounter : std::uint32_t { NO_ENCOUNTER, ENCOUNTER_BOSS, ENCOUNTER_CHEST, ENCOUNTER_RESOURCE };
+  enum EncounterValue : std::uint32_t {
+    ENCOUNTERVALUE_CHEST_SMALL = 0,
+    ENCOUNTERVALUE_CHEST_MEDIUM,
+    ENCOUNTERVALUE_CHEST_BIG,
+    ENCOUNTERVALUE_RESOURCE_COINS = 0,
+    ENCOUNTERVALUE_RESOURCE_CATALYSTS,
+    ENCOUNTERVALUE_RESOURCE_EMERALDS,
+    ENCOUNTERVALUE_BOSS_RUNE = 0,  // a boss's reward; its index stands above these bits
+    ENCOUNTERVALUE_BOSS_KEY,
+    ENCOUNTERVALUE_BOSS_TOME,
+    ENCOUNTERVALUE_BOSS_CARD_SHARD,
+    ENCOUNTERVALUE_BOSS_BITS = 2
+  };
+
+  std::uint32_t setting_id = 0, tile_id = 0, state = 0, content = 0, encounter = 0, encounter_value = 0;
+
+  bool operator==(const Cell&) const = default;
+  bool isDeadBoss() const {
+    return state == STATE_DISCOVERED && content == CONTENT_CONSUMED_ENCOUNTER && encounter == ENCOUNTER_BOSS;
+  }
+  std::uint32_t bossIndex() const { return encounter_value >> ENCOUNTERVALUE_BOSS_BITS & 31; }
+  std::uint32_t bossReward() const { return encounter_value & 3; }
+
+  // Packed into 20 bits, from the lowest: setting 2, tile 4, state 3, content 2, encounter 2, its value 7.
+  static constexpr std::uint32_t BITS = 20, BITS_MASK = (1u << BITS) - 1;
+  static constexpr Cell Decode(std::uint32_t word) {
+    return {word & 3, word >> 2 & 15, word >> 6 & 7, word >> 9 & 3, word >> 11 & 3, word >> 13 & 127};
+  }
+  constexpr std::uint32_t storageValue() const {
+    return setting_id | tile_id << 2 | state << 6 | content << 9 | encounter << 11 | encounter_value << 13;
+  }
+  static constexpr std::uint32_t DecodeState(std::uint32_t word) { return word >> 6 & 7; }
+  static constexpr std::uint32_t DecodeContent(std::uint32_t word) { return word >> 9 & 3; }
+  static constexpr std::uint32_t EncodeState(std::uint32_t word, std::uint32_t state) {
+    return (word & ~(7u << 6)) | state << 6;
+  }
+  static constexpr std::uint32_t EncodeContent(std::uint32_t word, std::uint32_t content) {
+    return (word & ~(3u << 9)) | content << 9;
+  }
+
+  // By boss index. The picture's name is also the boss's id.
+  struct Boss {
+    std::string_view filename;
+    Text name;
+  };
+  static const std::array<Boss, 32> bosses;
+};
+
+// A cell with its place, as maps are stored and sent: the cell above 6 bits of y and 6 bits of x.
+struct CellWord {
+  static constexpr std::uint32_t SHIFT_BITS = 6, MAX_SIZE = 1u << SHIFT_BITS, SIZE_BITS_MASK = MAX_SIZE - 1,
+                                 COORD_BITS_MASK = MAX_SIZE * MAX_SIZE - 1;
+
+  static constexpr std::uint32_t PackCoords(std::uint32_t x, std::uint32_t y) { return x | y << SHIFT_BITS; }
+  static constexpr std::uint32_t PackCellWithCoords(std::uint32_t cell, std::uint32_t x, std::uint32_t y) {
+    return cell << 2 * SHIFT_BITS | PackCoords(x, y);
+  }
+  static constexpr std::uint32_t x(std::uint32_t word) { return word & SIZE_BITS_MASK; }
+  static constexpr std::uint32_t y(std::uint32_t word) { return word >> SHIFT_BITS & SIZE_BITS_MASK; }
+  static constexpr std::uint32_t cell(std::uint32_t word) { return word >> 2 * SHIFT_BITS; }
+};
+
+}  // namespace core

@@ -1,0 +1,46 @@
+// Colours by name, packed colours, and chained changes to a picture's colours.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "runtime/color.h"
+#include "runtime/prng.h"
+
+namespace core {
+
+// To blend two colours there is runtime::mix.
+struct HexColor {
+  static constexpr runtime::Rgb WHITE = 0xFFFFFF, SILVER = 0xC0C0C0, GRAY = 0x808080, BLACK = 0x000000,
+                                RED = 0xFF0000, MAROON = 0x800000, YELLOW = 0xFFFF00, OLIVE = 0x808000,
+                                LIME = 0x00FF00, GREEN = 0x008000, AQUA = 0x00FFFF, TEAL = 0x008080,
+                                BLUE = 0x0000FF, NAVY = 0x000080, FUCHSIA = 0xFF00FF, PURPLE = 0x800080;
+
+  // The bytes red, green, blue, alpha in memory, for vertices.
+  static std::uint32_t ToARGB8888(runtime::Rgb color, double alpha = 1);
+  static std::uint32_t Pack(double r, double g, double b, double a);  // 0xAARRGGBB, channels from 0 to 1
+  static runtime::Rgb RandomColor(runtime::PRNG& rng, std::uint32_t minLum = 0, std::uint32_t maxLum = 255);
+};
+
+// Adjustments apply in the order in which they are chained.
+class ColorMatrix {
+ public:
+  ColorMatrix& adjustSaturation(double s);  // 0 grey, 1 unchanged
+  ColorMatrix& adjustContrast(double value) { return adjustContrast(value, value, value); }
+  ColorMatrix& adjustContrast(double r, double g, double b);  // 0 unchanged
+  ColorMatrix& adjustBrightness(double value) { return adjustBrightness(value, value, value); }
+  ColorMatrix& adjustBrightness(double r, double g, double b);  // added, in units of 0 to 255
+  ColorMatrix& adjustHue(double degrees);
+  ColorMatrix& colorize(runtime::Rgb color, double amount = 1);
+  ColorMatrix& invert();
+
+  // Rows for red, green, blue and alpha; each has a factor for the four channels and an offset (0 to 255).
+  using Values = std::array<double, 20>;
+  ColorMatrix& concat(const Values& next);
+  const Values& values() const { return values_; }
+
+ private:
+  Values values_{1, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 1, 0};
+};
+
+}  // namespace core

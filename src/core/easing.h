@@ -1,0 +1,54 @@
+// How something moves from its start (0) to its end (1) as time passes from 0 to 1.
+#pragma once
+
+#include <optional>
+
+#include "core/game_clock.h"
+
+namespace core {
+
+namespace easing {
+
+using Curve = double (*)(double t);
+
+double linear(double t);
+double quad_in(double t), quad_out(double t), quad_inout(double t);
+double cubic_in(double t), cubic_out(double t), cubic_inout(double t);
+double quart_in(double t), quart_out(double t), quart_inout(double t);
+double quint_in(double t), quint_out(double t), quint_inout(double t);  // also known as strong
+double sine_in(double t), sine_out(double t), sine_inout(double t);
+double circ_in(double t), circ_out(double t), circ_inout(double t);
+double expo_in(double t), expo_out(double t), expo_inout(double t);  // expo_in ends at 0.999
+double back_in(double t), back_out(double t), back_inout(double t);  // goes too far and comes back
+double elastic_in(double t), elastic_out(double t), elastic_inout(double t);
+double bounce_in(double t), bounce_out(double t), bounce_inout(double t);
+
+inline double Eval(Curve curve, double t, double lo, double hi) { return lo + curve(t) * (hi - lo); }
+
+}  // namespace easing
+
+// A number that moves towards its target at a fixed speed. It is worked out when it is read.
+class EaseNumber {
+ public:
+  EaseNumber(const GameClock& clock, double value, double unitsPerSecond,
+             easing::Curve curve = easing::cubic_out);
+
+  double value();
+  double target() const { return target_; }
+  void setTarget(double target);  // on the way, the share of the way that has passed stays
+  void setInstant(double value);  // rests there
+  bool targetReached() const { return value_ == target_; }  // when it was last read
+
+  double speed() const { return speed_; }
+  easing::Curve curve() const { return curve_; }
+
+ private:
+  const GameClock* clock_;
+  double value_, start_, target_;
+  std::optional<double> startTime_;  // none at rest
+  double duration_ = 0;
+  double speed_;
+  easing::Curve curve_;
+};
+
+}  // namespace core

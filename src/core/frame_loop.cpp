@@ -1,0 +1,53 @@
+#include "core/frame_loop.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace core {
+
+FrameLoop::FrameLoop(const runtime::Clock& clock, runtime::Errors& errors)
+    : task(this->clock, errors),
+      enterFrame(errors),
+      device_(clock),
+      errors_(errors),
+      lastReading_(clock.unixTime()) {}
+
+void FrameLoop::registerUpdateable(std::function<bool()> update) {
+  updateables_.push_back(std::move(update));
+}
+
+void FrameLoop::frame() {
+  if (tick) errors_.guard(tick);
+  enterFrame.dispatch();
+  for (std::size_t i = updateables_.size(); i-- > 0;) {
+    bool again = false;
+    errors_.guard([&, update = updateables_[i]] { again = update(); });
+    if (!again) updateables_.erase(updateables_.begin() + static_cast<std::ptrdiff_t>(i));
+  }
+  measure();
+  task.executeAll();
+  clock.advance(smoothed_);
+}
+
+void FrameLoop::measure() {
+  constexpr double longest = 1, usual = 1 / 60., kept = 0.5;  // seconds
+  const double reading = device_.unixTime();
+  const double measured = reading > lastReading_ ? std::min((reading - lastReading_) / 1000, longest) : usual;
+  lastReading_ = reading;
+
+  frameTimes_.push_front(measured);
+  double sum = 0;
+  std::size_t count = 0;
+  while (count < frameTimes_.size() && sum <= kept) sum += frameTimes_[count++];
+  frameTimes_.resize(count);
+
+  double weights = 0, weighted = 0;
+  for (std::size_t i = 0; i < count; ++i) {
+    const double weight = std::exp(-2. * static_cast<double>(i) / static_cast<double>(count));
+    weights += weight;
+    weighted += weight * frameTimes_[i];
+  }
+  smoothed_ = weighted / weights;
+}
+
+}  // namespace core

@@ -1,0 +1,50 @@
+#include "core/hex.h"
+
+#include <cmath>
+#include <cstdlib>
+
+namespace core {
+
+const std::array<Hex, 6> Hex::directions{
+    {{1, 0, -1}, {1, -1, 0}, {0, -1, 1}, {-1, 0, 1}, {-1, 1, 0}, {0, 1, -1}}};
+const std::array<Hex, 6> Hex::diagonals{
+    {{2, -1, -1}, {1, -2, 1}, {-1, -1, 2}, {-2, 1, 1}, {-1, 2, -1}, {1, 1, -2}}};
+
+int Hex::length() const { return (std::abs(q) + std::abs(r) + std::abs(s)) / 2; }
+Hex Hex::neighbor(int direction) const { return *this + directions[direction]; }
+Hex Hex::diagonalNeighbor(int direction) const { return *this + diagonals[direction]; }
+
+// The component that was moved most follows from the others, so that the sum stays 0.
+static Hex snapped(FractionalHex h, double (*snap)(double)) {
+  const double q = snap(h.q), r = snap(h.r), s = snap(h.s);
+  const double dq = std::abs(q - h.q), dr = std::abs(r - h.r), ds = std::abs(s - h.s);
+  const int iq = static_cast<int>(q), ir = static_cast<int>(r), is = static_cast<int>(s);
+  if (dq > dr && dq > ds) return {-ir - is, ir, is};
+  if (dr > ds) return {iq, -iq - is, is};
+  return {iq, ir, -iq - ir};
+}
+Hex hexRound(FractionalHex h) {
+  return snapped(h, [](double value) { return std::floor(value + 0.5); });
+}
+Hex hexFloor(FractionalHex h) {
+  return snapped(h, [](double value) { return std::floor(value); });
+}
+FractionalHex hexLerp(FractionalHex a, FractionalHex b, double t) {
+  return {a.q * (1 - t) + b.q * t, a.r * (1 - t) + b.r * t, a.s * (1 - t) + b.s * t};
+}
+
+// How far a column or row lies shifted, in cells.
+static int shift(OffsetCoord::Type type, int line) { return (line + type * (line & 1)) / 2; }
+
+OffsetCoord qoffsetFromCube(OffsetCoord::Type type, Hex h) { return {h.q, h.r + shift(type, h.q)}; }
+Hex qoffsetToCube(OffsetCoord::Type type, OffsetCoord o) {
+  const int r = o.row - shift(type, o.col);
+  return {o.col, r, -o.col - r};
+}
+OffsetCoord roffsetFromCube(OffsetCoord::Type type, Hex h) { return {h.q + shift(type, h.r), h.r}; }
+Hex roffsetToCube(OffsetCoord::Type type, OffsetCoord o) {
+  const int q = o.col - shift(type, o.row);
+  return {q, o.row, -q - o.row};
+}
+
+}  // namespace core

@@ -1,0 +1,48 @@
+// Places on maps of flat-topped hexagons: cube coordinates for neighbours and distances, offset coordinates
+// (column and row) for what is stored.
+#pragma once
+
+#include <array>
+
+namespace core {
+
+// q + r + s is always 0.
+struct Hex {
+  int q = 0, r = 0, s = 0;
+
+  bool operator==(const Hex&) const = default;
+  Hex operator+(Hex other) const { return {q + other.q, r + other.r, s + other.s}; }
+  Hex operator-(Hex other) const { return {q - other.q, r - other.r, s - other.s}; }
+  Hex operator*(int factor) const { return {q * factor, r * factor, s * factor}; }
+
+  int length() const;
+  Hex neighbor(int direction) const;
+  Hex diagonalNeighbor(int direction) const;
+
+  // On the screen from the lower right against the clock: 2 is straight up, 5 straight down.
+  static const std::array<Hex, 6> directions;
+  static const std::array<Hex, 6> diagonals;
+};
+inline int distance(Hex a, Hex b) { return (a - b).length(); }
+
+// A place between cells.
+struct FractionalHex {
+  double q = 0, r = 0, s = 0;
+};
+Hex hexRound(FractionalHex h);  // halves go up
+Hex hexFloor(FractionalHex h);
+FractionalHex hexLerp(FractionalHex a, FractionalHex b, double t);
+
+struct OffsetCoord {
+  enum Type { EVEN = 1, ODD = -1 };  // which columns or rows lie half a cell further; on our maps ODD columns
+
+  int col = 0, row = 0;
+
+  bool operator==(const OffsetCoord&) const = default;
+};
+OffsetCoord qoffsetFromCube(OffsetCoord::Type type, Hex h);  // shifted columns
+Hex qoffsetToCube(OffsetCoord::Type type, OffsetCoord o);
+OffsetCoord roffsetFromCube(OffsetCoord::Type type, Hex h);  // shifted rows
+Hex roffsetToCube(OffsetCoord::Type type, OffsetCoord o);
+
+}  // namespace core

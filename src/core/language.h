@@ -1,0 +1,69 @@
+// The player's language. Every text stands in the code in both: Russian first, English second.
+#pragma once
+
+#include <array>
+#include <charconv>
+#include <concepts>
+#include <cstdint>
+#include <initializer_list>
+#include <string>
+#include <string_view>
+
+namespace core {
+
+struct Text {
+  constexpr Text() = default;
+  constexpr Text(std::string_view ru, std::string_view en) : ru(ru), en(en) {}
+  Text(const std::array<std::string, 2>& pair) : ru(pair[0]), en(pair[1]) {}  // as the card database has them
+
+  std::string_view ru, en;
+};
+
+// The forms after 1, 2 and 5.
+struct Plural {
+  std::string_view one, two, five;
+};
+
+// A value for a placeholder: a text or a number.
+class Argument {
+ public:
+  Argument(std::string_view text) : text_(text) {}
+  Argument(const std::string& text) : text_(text) {}
+  Argument(const char* text) : text_(text) {}
+  template <class Number>
+  requires std::integral<Number> || std::floating_point<Number> Argument(Number number)
+      : length_(std::to_chars(digits_, digits_ + sizeof digits_, number).ptr - digits_) {}
+
+  std::string_view text() const { return length_ ? std::string_view(digits_, length_) : text_; }
+
+ private:
+  std::string_view text_;
+  char digits_[32];
+  std::size_t length_ = 0;
+};
+
+class Language {
+ public:
+  enum Index { russian, english };
+  explicit Language(Index index) : index_(index) {}
+  static Language of(std::string_view code);  // "ru", or English for any other
+
+  Index index() const { return index_; }
+  std::string_view code() const { return index_ == russian ? "ru" : "en"; }
+
+  // The text itself. With values, %1 to %9 stand for them in order.
+  std::string_view tr(Text text) const { return index_ == russian ? text.ru : text.en; }
+  std::string_view tr(std::string_view ru, std::string_view en) const { return tr(Text(ru, en)); }
+  std::string tr(Text text, std::initializer_list<Argument> values) const;
+  std::string tr(std::string_view ru, std::string_view en, std::initializer_list<Argument> values) const {
+    return tr(Text(ru, en), values);
+  }
+
+  // "5 cards": the number and the form that it takes.
+  std::string trCount(std::int32_t quantity, const Plural& ru, const Plural& en) const;
+
+ private:
+  Index index_;
+};
+
+}  // namespace core

@@ -1,0 +1,65 @@
+#include "core/numbers.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "runtime/log.h"
+
+namespace core {
+
+double remap_to_unit(double value, double A, double B, bool clamp_source_value) {
+  ASSERT(A != B);
+  if (clamp_source_value) value = std::clamp(value, std::min(A, B), std::max(A, B));
+  return (value - A) / (B - A);
+}
+
+double remap(double value, double A, double B, double C, double D, bool clamp_source_value) {
+  const double share = remap_to_unit(value, A, B, clamp_source_value);
+  return C == D ? C : C + (D - C) * share;
+}
+
+double discretize(double value, double fraction) { return value - std::fmod(value, fraction); }
+double fractionalPart(double value) { return value - std::floor(value); }
+double lerp(double a, double b, double t) { return a * (1 - t) + b * t; }
+
+double scurve(double t) { return t * t * (3 - 2 * t); }
+
+double scurve_inverse(double t) {
+  const double angle = std::acos(1 - 2 * t) / 3;
+  return (1 + std::numbers::sqrt3 * std::sin(angle) - std::cos(angle)) / 2;
+}
+
+double coslerp(double from, double to, double t) {
+  return from + (to - from) * (1 - std::cos(t * std::numbers::pi)) / 2;
+}
+
+static double smooth_step(double from, double to, double value) {
+  if (value < from) return 0;
+  if (value > to) return 1;
+  return scurve((value - from) / (to - from));
+}
+
+double bell_curve(double t, double top) { return falloff_curve(t, top, top); }
+
+double falloff_curve(double t, double top1, double top2) {
+  if (t < top1) return smooth_step(0, top1, t);
+  return t > top2 ? 1 - smooth_step(top2, 1, t) : 1;
+}
+
+bool is_power_of_2(std::uint32_t value) { return (value & (value - 1)) == 0; }
+
+std::uint32_t next_pow2(std::uint32_t number) {
+  std::uint32_t power = 1;
+  while (power && power < number) power *= 2;
+  return power;
+}
+
+std::int32_t snap_up(std::int32_t value, std::int32_t threshold) {
+  return static_cast<std::int32_t>((std::int64_t{value} + threshold - 1) / threshold * threshold);
+}
+
+double PixelsToCentimeters(double pixels, double dpi) { return pixels * 2.54 / dpi; }
+double CentimetersToPixels(double centimeters, double dpi) { return centimeters / (2.54 / dpi); }
+
+}  // namespace core

@@ -1,0 +1,34 @@
+// Everyday arithmetic that the standard library lacks.
+#pragma once
+
+#include <cstdint>
+
+namespace core {
+
+// Maps a value so that A goes to C and B to D; a value outside A..B counts as the nearer end.
+double remap(double value, double A, double B, double C, double D, bool clamp_source_value = true);
+double remap_to_unit(double value, double A, double B, bool clamp_source_value = true);
+double discretize(double value, double fraction);  // the multiple of fraction next to it, towards zero
+double fractionalPart(double value);               // 0 to 1, of negative values too
+double lerp(double a, double b, double t);
+
+// Curves over 0..1
+double scurve(double t);  // smooth at both ends
+double scurve_inverse(double t);
+double coslerp(double from, double to, double t);
+double bell_curve(double t, double top);                   // 0, 1 at the top, 0
+double falloff_curve(double t, double top1, double top2);  // 0, 1 between the tops, 0
+
+// Whole numbers
+bool is_power_of_2(std::uint32_t value);  // also true of 0
+std::uint32_t next_pow2(std::uint32_t number);
+std::int32_t snap_up(std::int32_t value, std::int32_t threshold);  // to the next multiple
+
+// On the screen; its dots per inch come from runtime::Device
+double PixelsToCentimeters(double pixels, double dpi);
+double CentimetersToPixels(double centimeters, double dpi);
+
+constexpr double radians(double degrees) { return degrees * 0.017453292519943295; }
+constexpr double degrees(double radians) { return radians * 57.29577951308232; }
+
+}  // namespace core

@@ -1,0 +1,104 @@
+#include "core/task.h"
+
+namespace core {
+
+struct Task::Entry {
+  std::string name;
+  Job job;
+  double start;
+  std::optional<double> duration;  // of a process
+  bool once;                       // an event
+  bool on = true, stopped = false;
+};
+
+void Task::add(std::string name, Job job, double delay, std::optional<double> duration, bool once) {
+  stop(name);
+  const auto entry =
+      std::make_shared<Entry>(Entry{std::move(name), std::move(job), clock_.now() + delay, duration, once});
+  jobs_.push_back(entry);
+  if (!once || clock_.now() >= entry->start) run(*entry);
+}
+
+void Task::run(Entry& entry) {
+  if (entry.once) entry.stopped = true;  // also if the call fails
+  const double progress = entry.duration ? clock_.progress(entry.start, *entry.duration) : 0;
+  const Answer answer = entry.job(progress);
+  const bool last = entry.duration && progress == 1;
+  if (last ? answer != true : answer == false) entry.stopped = true;
+}
+
+std::string Task::thread(Job job, double delay) {
+  const std::string name = newName("_thread");
+  namedThread(name, std::move(job), delay);
+  return name;
+}
+void Task::namedThread(std::string name, Job job, double delay) {
+  add(std::move(name), std::move(job), delay, {}, false);
+}
+
+std::string Task::process(Job job, double duration, double delay) {
+  const std::string name = newName("_process");
+  namedProcess(name, std::move(job), duration, delay);
+  return name;
+}
+void Task::namedProcess(std::string name, Job job, double duration, double delay) {
+  add(std::move(name), std::move(job), delay, duration, false);
+}
+
+std::string Task::event(double delay, Job job) {
+  const std::string name = newName("_event");
+  namedEvent(name, delay, std::move(job));
+  return name;
+}
+void Task::namedEvent(std::string name, double delay, Job job) {
+  add(std::move(name), std::move(job), delay, {}, true);
+}
+
+Task::Entry* Task::find(std::string_view name) const {
+  for (const auto& job : jobs_) {
+    if (!job->stopped && job->name == name) return job.get();
+  }
+  return nullptr;
+}
+
+bool Task::exists(std::string_view name) const { return find(name) != nullptr; }
+
+bool Task::schedule(std::string_view name, double time) {
+  Entry* entry = find(name);
+  if (!entry) return false;
+  ASSERT(!entry->duration && !entry->once);
+  entry->start = time;
+  return true;
+}
+
+bool Task::enable(std::string_view name) {
+  Entry* entry = find(name);
+  return entry && (entry->on = true);
+}
+
+bool Task::disable(std::string_view name) {
+  Entry* entry = find(name);
+  if (entry) entry->on = false;
+  return entry;
+}
+
+bool Task::stop(std::string_view name) {
+  Entry* entry = find(name);
+  return entry && (entry->stopped = true);
+}
+
+void Task::executeAll() {
+  const double now = clock_.now();
+  for (std::size_t i = 0, count = jobs_.size(); i < count;
+       ++i) {  // jobs that come meanwhile have been called
+    const std::shared_ptr<Entry> job = jobs_[i];
+    if (!job->stopped && job->on && now >= job->start) errors_.guard([&] { run(*job); });
+  }
+  std::erase_if(jobs_, [](const auto& job) { return job->stopped; });
+}
+
+void Task::discardAll() {
+  for (const auto& job : jobs_) job->stopped = true;
+}
+
+}  // namespace core

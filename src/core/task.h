@@ -1,0 +1,89 @@
+// Work that is spread over frames or comes later, on the game clock. Jobs have names, so that one can be
+// replaced, asked for or stopped by its name.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <vector>
+
+#include "core/game_clock.h"
+#include "runtime/log.h"
+
+namespace core {
+
+class Task {
+ public:
+  // What a job answers to each call: nothing, true and false mean three different things. A job may be any
+  // function that returns nothing or a bool; one of a process may take its progress, from 0 to 1.
+  using Answer = std::optional<bool>;
+  class Job;
+
+  Task(const GameClock& clock, runtime::Errors& errors) : clock_(clock), errors_(errors) {}
+
+  // Called now, whatever the delay, and then once a frame until it answers false.
+  std::string thread(Job job, double delay = 0);
+  void namedThread(std::string name, Job job, double delay = 0);
+
+  // Called now and once a frame with its progress. It ends at 1, unless it answers true there, or on false.
+  std::string process(Job job, double duration, double delay = 0);
+  void namedProcess(std::string name, Job job, double duration, double delay = 0);
+
+  // Called once when due; without a delay that is now.
+  std::string event(double delay, Job job);
+  void namedEvent(std::string name, double delay, Job job);
+
+  // All answer false if there is no such job. A new job takes the place of another of its name.
+  bool exists(std::string_view name) const;
+  bool schedule(std::string_view name, double time);  // when a thread goes on, on the game clock
+  bool enable(std::string_view name);
+  bool disable(std::string_view name);  // keeps the job, but no frame calls it
+  bool stop(std::string_view name);     // never called again from here on
+
+  void executeAll();  // the frame loop's pass over all that is due
+  void discardAll();
+
+  class Job {
+   public:
+    template <class Call>
+    requires(!std::is_same_v<std::remove_cvref_t<Call>, Job>) Job(Call call)
+        : call_([call = std::move(call)](double progress) mutable -> Answer {
+            if constexpr (std::is_invocable_v<Call&, double>) {
+              return answer([&] { return call(progress); });
+            } else {
+              return answer(call);
+            }
+          }) {}
+    Answer operator()(double progress) const { return call_(progress); }
+
+   private:
+    template <class Call>
+    static Answer answer(Call&& call) {
+      if constexpr (std::is_void_v<decltype(call())>) {
+        call();
+        return {};
+      } else {
+        return call();
+      }
+    }
+    std::function<Answer(double)> call_;
+  };
+
+ private:
+  struct Entry;
+  void add(std::string name, Job job, double delay, std::optional<double> duration, bool once);
+  void run(Entry& entry);
+  std::string newName(const char* kind) { return std::to_string(++names_) + kind; }
+  Entry* find(std::string_view name) const;
+
+  const GameClock& clock_;
+  runtime::Errors& errors_;
+  std::vector<std::shared_ptr<Entry>> jobs_;
+  std::uint32_t names_ = 1;
+};
+
+}  // namespace core

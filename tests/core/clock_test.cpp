@@ -1,0 +1,203 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "core/easing.h"
+#include "core/frame_loop.h"
+
+namespace core {
+namespace {
+
+// A lobby that was just set to 1000 s, and frames of a length that a test chooses.
+class Lobby : public testing::Test {
+ protected:
+  Lobby() {
+    log.sink = [this](const std::string& line) { logged += line; };
+    loop.clock.setGametime(1000);
+  }
+  double frame(double seconds = 1 / 30.) {
+    const double before = loop.clock.now();
+    device.advance(seconds * 1000);
+    loop.frame();
+    return loop.clock.now() - before;
+  }
+
+  runtime::ManualClock device;
+  runtime::Log log;
+  runtime::Errors errors{log};
+  std::string logged;
+  FrameLoop loop{device, errors};
+};
+
+TEST_F(Lobby, clockIsSmoothedCappedAndCorrectedBySeconds) {
+  EXPECT_EQ(loop.lastFrameTime(), 1);
+  for (int i = 0; i < 60; ++i) frame();
+  EXPECT_NEAR(frame(), 1 / 30., 1e-9);
+  EXPECT_EQ(frame(5), 1) << "a stall counts as one second";
+  for (const double passed : {0.293, 0.177, 0.132}) EXPECT_NEAR(frame(), passed, 0.001);
+  for (int i = 0; i < 13; ++i) frame();
+  EXPECT_NEAR(frame(), 1 / 30., 1e-9);
+
+  device.startedAt -= 3600e3;  // somebody sets the device's clock
+  frame();
+  EXPECT_NEAR(loop.lastFrameTime(), 1 / 30., 0.003);
+
+  loop.clock.setGametime(1000);
+  loop.clock.adjustGametime(1000.9);
+  EXPECT_EQ(loop.clock.now(), 1000);
+  loop.clock.adjustGametime(std::nan(""));
+  EXPECT_EQ(loop.clock.now(), 1000);
+  loop.clock.adjustGametime(999);
+  EXPECT_EQ(loop.clock.now(), 999);
+}
+
+TEST_F(Lobby, frameGoesOnInOrderWhateverFails) {
+  std::string order;
+  loop.tick = [&] {
+    order += "tick ";
+    throw std::runtime_error("no tick");
+  };
+  const auto first = loop.enterFrame.add([&] { order += "frame "; });
+  loop.registerUpdateable([&]() -> bool { throw std::runtime_error("no update"); });
+  int updates = 0;
+  loop.registerUpdateable([&] {
+    order += "update ";
+    return ++updates < 2;
+  });
+  int calls = 0;
+  loop.task.namedThread("broken", [&] {
+    if (++calls > 1) throw std::runtime_error("no job");
+  });
+  loop.task.event(0.01, [&] { order += "event "; });
+  frame();
+  EXPECT_EQ(order, "tick frame update ");
+  frame();
+  frame();
+  EXPECT_EQ(order, "tick frame update tick frame update event tick frame ");
+  EXPECT_EQ(calls, 4);
+  EXPECT_GT(loop.clock.now(), 1000);
+  for (const char* error : {"no tick", "no update", "no job"})
+    EXPECT_NE(logged.find(error), std::string::npos);
+}
+
+TEST_F(Lobby, jobsEndByTheirAnswers) {
+  Task& task = loop.task;
+  std::string heard;
+  EXPECT_EQ(task.thread([&] { heard += "t"; }), "2_thread");
+  EXPECT_EQ(task.process([&](double progress) { heard += progress == 1 ? "P" : "p"; }, 0.05), "3_process");
+  EXPECT_EQ(task.process(
+                [&] {
+                  heard += "q";
+                  return true;
+                },
+                0),
+            "4_process")
+      << "true goes on after the end";
+  task.process(
+      [&] {
+        heard += "r";
+        return false;
+      },
+      9);
+  EXPECT_EQ(heard, "tpqr") << "each was called at once";
+  loop.tick = [&] { heard += " "; };
+  frame();
+  frame();
+  frame();
+  frame();
+  EXPECT_EQ(heard, "tpqr tpq tpq tPq tq");
+
+  task.event(0, [&] { heard = "now"; });
+  EXPECT_EQ(heard, "now");
+  task.namedEvent("failing", 0.01, [&] {
+    heard = "once";
+    throw std::runtime_error("no event");
+  });
+  frame();
+  frame();
+  EXPECT_EQ(heard.substr(0, 4), "once");
+  EXPECT_FALSE(task.exists("failing"));
+}
+
+TEST_F(Lobby, jobsAreReplacedStoppedAndPausedByName) {
+  Task& task = loop.task;
+  std::string heard;
+  task.namedProcess(
+      "popup",
+      [&](double progress) {
+        heard += 'a';
+        if (progress == 1)
+          task.namedProcess(
+              "popup", [&](double) { heard += 'b'; }, 1);
+      },
+      0);
+  EXPECT_EQ(heard, "ab");
+  frame();
+  EXPECT_EQ(heard, "abb") << "the new stage goes on under the old name";
+  EXPECT_TRUE(task.disable("popup"));
+  frame();
+  EXPECT_EQ(heard, "abb");
+  EXPECT_TRUE(task.exists("popup"));
+  EXPECT_TRUE(task.enable("popup"));
+  EXPECT_THROW(task.schedule("popup", 0), runtime::AssertionError);
+  EXPECT_TRUE(task.stop("popup"));
+  EXPECT_FALSE(task.exists("popup"));
+  EXPECT_FALSE(task.stop("popup"));
+
+  task.namedThread(
+      "later", [&] { heard += 'c'; }, 5);
+  task.schedule("later", loop.clock.now());
+  frame();
+  EXPECT_EQ(heard, "abbcc");
+}
+
+TEST(EaseNumber, movesAtItsSpeedAndTurnsOnTheWay) {
+  GameClock clock;
+  clock.setGametime(0);
+  EaseNumber number(clock, 0, 10);
+  number.setTarget(10);
+  clock.advance(0.5);
+  EXPECT_DOUBLE_EQ(number.value(), 8.75);
+  EXPECT_FALSE(number.targetReached());
+  clock.advance(0.5);
+  EXPECT_EQ(number.value(), 10);
+  EXPECT_TRUE(number.targetReached());
+
+  EaseNumber steady(clock, 0, 10, easing::linear);
+  steady.setTarget(10);
+  clock.advance(0.5);
+  steady.setTarget(20);
+  EXPECT_DOUBLE_EQ(steady.value(), 12.5) << "half of the way still counts as passed";
+  clock.advance(9);
+  steady.setTarget(30);
+  EXPECT_EQ(steady.value(), 30) << "its time had run out";
+  steady.setTarget(30.000001);
+  EXPECT_TRUE(steady.targetReached());
+}
+
+TEST(Easing, curvesRunFromStartToEndAndMeetInTheMiddle) {
+  using namespace easing;
+  constexpr Curve curves[][3] = {
+      {quad_in, quad_out, quad_inout},       {cubic_in, cubic_out, cubic_inout},
+      {quart_in, quart_out, quart_inout},    {quint_in, quint_out, quint_inout},
+      {sine_in, sine_out, sine_inout},       {circ_in, circ_out, circ_inout},
+      {back_in, back_out, back_inout},       {elastic_in, elastic_out, elastic_inout},
+      {bounce_in, bounce_out, bounce_inout}, {expo_in, expo_out, expo_inout}};
+  for (const auto& family : curves) {
+    for (const Curve curve : family) {
+      EXPECT_NEAR(curve(0), 0, 1e-12);
+      EXPECT_NEAR(curve(1), curve == expo_in ? 0.999 : 1, 1e-12);
+    }
+    EXPECT_NEAR(family[2](0.5), 0.5, 1e-9);
+  }
+  // in, out and inout a quarter of the way
+  EXPECT_NEAR(back_in(0.25), -0.0641366, 1e-6);
+  EXPECT_NEAR(back_inout(0.25), -0.0996818, 1e-6);
+  EXPECT_NEAR(elastic_out(0.25), 0.9116117, 1e-6);
+  EXPECT_NEAR(elastic_inout(0.25), 0.0119694, 1e-6);
+  EXPECT_NEAR(bounce_out(0.5), 0.765625, 1e-9);
+  EXPECT_EQ(Eval(cubic_out, 0.5, 10, 20), 18.75);
+}
+
+}  // namespace
+}  // namespace core

@@ -1,0 +1,121 @@
+#include <gtest/gtest.h>
+
+#include "core/cell.h"
+#include "core/colors.h"
+#include "core/hex.h"
+#include "core/language.h"
+#include "core/numbers.h"
+#include "runtime/log.h"
+
+namespace core {
+namespace {
+
+TEST(Language, picksTheTextAndFillsItsPlaces) {
+  const Language ru(Language::russian), en = Language::of("en");
+  EXPECT_EQ(ru.tr("ДЕНЬ %1", "DAY %1", {3}), "ДЕНЬ 3");
+  EXPECT_EQ(en.tr("ДЕНЬ %1", "DAY %1", {3}), "DAY 3");
+  EXPECT_EQ(en.tr("", "DAY %1"), "DAY %1") << "nothing is filled without values";
+  const struct {
+    const char *pattern, *filled;
+  } cases[] = {{"%2 of %1", "b of 0.5"}, {"%1%", "0.5%"}, {"%%1, %0, %a, %", "%0.5, %0, %a, %"},
+               {"%12", "0.52"},          {"%9", "$(%9)"}, {"", ""}};
+  for (const auto& [pattern, filled] : cases) EXPECT_EQ(en.tr("", pattern, {0.5, "b"}), filled);
+}
+
+TEST(Language, countsInItsForms) {
+  const Language ru(Language::russian);
+  const Plural cards{"карта", "карты", "карт"};
+  const struct {
+    int quantity;
+    const char* text;
+  } cases[] = {{0, "0 карт"},     {1, "1 карта"},     {2, "2 карты"},    {4, "4 карты"},
+               {5, "5 карт"},     {11, "11 карт"},    {14, "14 карт"},   {20, "20 карт"},
+               {21, "21 карта"},  {25, "25 карт"},    {100, "100 карт"}, {101, "101 карта"},
+               {112, "112 карт"}, {122, "122 карты"}, {-1, "-1 карты"},  {-10, "-10 карт"}};
+  for (const auto& [quantity, text] : cases) EXPECT_EQ(ru.trCount(quantity, cards, cards), text);
+}
+
+TEST(Numbers, mapRoundAndBend) {
+  EXPECT_EQ(remap(5, 10, 0, 0, 100), 50);
+  EXPECT_EQ(remap(20, 0, 10, 0, 100), 100);
+  EXPECT_EQ(remap(20, 0, 10, 0, 100, false), 200);
+  EXPECT_EQ(remap(0.3, 0, 1, 7, 7), 7);
+  EXPECT_THROW(remap(1, 2, 2, 0, 1), runtime::AssertionError);
+  EXPECT_EQ(discretize(-3.5, 1), -3);
+  EXPECT_EQ(discretize(7.25, 0.5), 7);
+  EXPECT_EQ(fractionalPart(-0.25), 0.75);
+  EXPECT_NEAR(scurve_inverse(0.15625), 0.25, 1e-12);
+  EXPECT_EQ(bell_curve(0.4, 0.4), 1);
+  EXPECT_EQ(bell_curve(0.2, 0.4), 0.5);
+  EXPECT_EQ(falloff_curve(0.9, 0.1, 0.8), 0.5);
+  EXPECT_EQ(snap_up(101, 5), 105);
+  EXPECT_EQ(snap_up(100, 5), 100);
+  EXPECT_EQ(next_pow2(0), 1u);
+  EXPECT_EQ(next_pow2(64), 64u);
+  EXPECT_EQ(next_pow2(65), 128u);
+  EXPECT_TRUE(is_power_of_2(0));
+  EXPECT_FALSE(is_power_of_2(6));
+}
+
+TEST(Colors, matrixActsInTheOrderOfItsCalls) {
+  const auto red = [](const ColorMatrix& matrix, double r, double g, double b) {
+    const auto& m = matrix.values();
+    return m[0] * r + m[1] * g + m[2] * b + m[4];
+  };
+  EXPECT_DOUBLE_EQ(red(ColorMatrix().adjustSaturation(0), 100, 10, 1), 21.2671 + 7.1516 + 0.072169);
+  EXPECT_NEAR(red(ColorMatrix().adjustContrast(-0.3), 100, 0, 0), 108.4, 1e-9);
+  EXPECT_DOUBLE_EQ(red(ColorMatrix().adjustBrightness(10).invert(), 100, 0, 0), 145);
+  EXPECT_DOUBLE_EQ(red(ColorMatrix().invert().adjustBrightness(10), 100, 0, 0), 165);
+  EXPECT_NEAR(red(ColorMatrix().adjustHue(180).adjustHue(180), 100, 50, 10), 100, 0.1);
+  EXPECT_NEAR(red(ColorMatrix().colorize(0x800000), 255, 255, 255), 128, 0.01);
+}
+
+TEST(Colors, arePackedForVertices) {
+  EXPECT_EQ(HexColor::ToARGB8888(0xFF0000), 0xFF0000FFu);
+  EXPECT_EQ(HexColor::ToARGB8888(0x123456, 0.3), 0x4C563412u);
+  EXPECT_EQ(HexColor::Pack(1, 0, 0.5, 0.5), 0x7FFF007Fu);
+  runtime::PRNG rng(1);
+  EXPECT_EQ(HexColor::RandomColor(rng, 300, 400), HexColor::WHITE);
+}
+
+TEST(Hex, neighboursInRowsAndColumnsAreOneStepAway) {
+  for (const OffsetCoord cell : {OffsetCoord{32, 32}, {-1, 0}, {-2, -3}, {7, 5}}) {
+    const Hex hex = qoffsetToCube(OffsetCoord::ODD, cell);
+    EXPECT_EQ(qoffsetFromCube(OffsetCoord::ODD, hex), cell);
+    EXPECT_EQ(roffsetFromCube(OffsetCoord::EVEN, roffsetToCube(OffsetCoord::EVEN, cell)), cell);
+    for (int direction = 0; direction < 6; ++direction) {
+      EXPECT_EQ(distance(hex, hex.neighbor(direction)), 1);
+      EXPECT_EQ(distance(hex, hex.diagonalNeighbor(direction)), 2);
+    }
+  }
+  EXPECT_EQ(qoffsetToCube(OffsetCoord::ODD, {32, 32}), (Hex{32, 16, -48}));
+  EXPECT_EQ(qoffsetToCube(OffsetCoord::ODD, {-1, 0}), (Hex{-1, 1, 0}));
+  // Odd columns lie half a cell lower: from there the way to the lower right leads one row down.
+  EXPECT_EQ(qoffsetFromCube(OffsetCoord::ODD, qoffsetToCube(OffsetCoord::ODD, {3, 3}).neighbor(0)),
+            (OffsetCoord{4, 4}));
+
+  EXPECT_EQ(hexRound({0.5, -0.25, -0.25}), Hex());
+  EXPECT_EQ(hexRound({-0.5, 0.5, 0}), Hex()) << "halves go up";
+  EXPECT_EQ(hexFloor({1.2, 0.5, -1.7}), (Hex{1, 1, -2}));
+}
+
+TEST(Cell, packsIntoItsBits) {
+  const Cell boss{2, 5, Cell::STATE_DISCOVERED, Cell::CONTENT_ENCOUNTER, Cell::ENCOUNTER_BOSS, 3 | 7 << 2};
+  const std::uint32_t word = boss.storageValue();
+  EXPECT_EQ(word, 2u | 5 << 2 | 4 << 6 | 1 << 9 | 1 << 11 | 31 << 13);
+  EXPECT_EQ(Cell::Decode(word), boss);
+  EXPECT_EQ(boss.bossIndex(), 7u);
+  EXPECT_EQ(boss.bossReward(), Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD);
+  EXPECT_FALSE(boss.isDeadBoss());
+  EXPECT_TRUE(Cell::Decode(Cell::EncodeContent(word, Cell::CONTENT_CONSUMED_ENCOUNTER)).isDeadBoss());
+  EXPECT_EQ(Cell::EncodeState(Cell::BITS_MASK, 0), Cell::BITS_MASK & ~(7u << 6));
+
+  const std::uint32_t placed = CellWord::PackCellWithCoords(word, 63, 1);
+  EXPECT_EQ(placed, word << 12 | 1 << 6 | 63);
+  EXPECT_EQ(CellWord::cell(placed), word);
+  EXPECT_EQ(CellWord::x(placed), 63u);
+  EXPECT_EQ(CellWord::y(placed), 1u);
+}
+
+}  // namespace
+}  // namespace core
