@@ -16,7 +16,7 @@ const Record& member(const Record& record, std::string_view key) {
 }
 
 // The whole text has to be one number, decimal or "0x" and hexadecimal; blanks around it don't matter.
-static double parseNumber(std::string_view text) {
+double toNumber(std::string_view text) {
   const auto blank = " \t\r\n";
   const auto start = text.find_first_not_of(blank);
   if (start == text.npos) return 0;
@@ -37,7 +37,7 @@ static double parseNumber(std::string_view text) {
 double toNumber(const Record& value) {
   if (value.is_number()) return value.get<double>();
   if (value.is_boolean()) return value.get<bool>() ? 1 : 0;
-  if (value.is_string()) return parseNumber(value.get_ref<const std::string&>());
+  if (value.is_string()) return toNumber(std::string_view(value.get_ref<const std::string&>()));
   return 0;
 }
 
@@ -51,7 +51,7 @@ static std::uint32_t toBits(double value) {
 std::int32_t toInteger(const Record& value) { return toInteger(toNumber(value)); }
 std::uint32_t toUnsigned(const Record& value) { return toBits(toNumber(value)); }
 std::int32_t toInteger(double value) { return static_cast<std::int32_t>(toBits(value)); }
-std::int32_t toInteger(std::string_view text) { return toInteger(parseNumber(text)); }
+std::int32_t toInteger(std::string_view text) { return toInteger(toNumber(text)); }
 
 bool toBoolean(const Record& value) {
   if (value.is_string()) return !value.get_ref<const std::string&>().empty();

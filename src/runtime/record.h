@@ -24,6 +24,7 @@ std::uint32_t toUnsigned(const Record& value);
 bool toBoolean(const Record& value);
 std::string toText(const Record& value);  // absent and null give ""
 
+double toNumber(std::string_view text);
 std::int32_t toInteger(double value);
 std::int32_t toInteger(std::string_view text);
 

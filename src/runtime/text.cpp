@@ -86,6 +86,7 @@ static std::string changeCase(std::string_view text, char32_t (*change)(char32_t
 
 std::string toUpper(std::string_view text) { return changeCase(text, toUpper); }
 std::string toLower(std::string_view text) { return changeCase(text, toLower); }
+std::string capitalized(std::string_view text) { return toUpper(cut(text, 0, 1)) + cut(text, 1); }
 
 std::vector<std::string> split(std::string_view text, std::string_view separator) {
   std::vector<std::string> pieces;

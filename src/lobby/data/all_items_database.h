@@ -71,6 +71,28 @@ class AllItemsDatabase {
   const std::shared_ptr<const bridge::CardDatabase> cards_database;
 
  private:
+  void addCards();
+  void addTierless(const std::string& id, std::uint32_t element, std::uint32_t subtier,
+                   ItemIds AllItemsDatabase::*event);
+  void readCardDatabase();
+  void addShopItems();
+  void addBuildings();
+  void addOthers();
+
+  template <class Kind>
+  Kind& add(std::string id, std::initializer_list<ItemIds*> lists = {});
+  template <class Kind>
+  void addTiered(const char* kind, std::uint32_t element, const std::array<const char*, 5>& words,
+                 ItemIds CategorizedCardSet::*category, ItemIds& all, ItemIds& family,
+                 std::uint32_t subtier = 0);
+  template <class Kind>
+  void addPacks(const std::string& prefix, int count, ItemIds& list, std::uint32_t metric,
+                const std::string& symbol);
+  template <class Kind = InventorySKU>
+  Kind* kind(std::string_view id) {
+    return const_cast<Kind*>(find<Kind>(id));
+  }
+
   const core::Language& language_;
   std::map<std::string, std::unique_ptr<InventorySKU>, std::less<>> registry_;
 };

@@ -29,17 +29,19 @@ class DeckPreset {
   void appendCard(const std::string& id, std::uint32_t amount);
 
   // Copies
-  std::uint32_t unit_cards_num() const;
-  std::uint32_t support_cards_num() const;
-  std::uint32_t special_cards_num() const;
+  std::uint32_t unit_cards_num() const { return copies(Kind::unit); }
+  std::uint32_t support_cards_num() const { return copies(Kind::support); }
+  std::uint32_t special_cards_num() const { return copies(Kind::special); }
   std::uint32_t total_base_cards_num() const { return unit_cards_num() + support_cards_num(); }
-  bool complete() const;
+  bool complete() const {
+    return unit_cards_num() == MAX_UNIT_CARDS && support_cards_num() == MAX_SUPPORT_CARDS;
+  }
 
-  // Ids, each once
+  // Each card once
   const Cards& allIds() const { return cards_; }
-  std::vector<std::string> allUnitCardIds() const;
-  std::vector<std::string> allSupportCardIds() const;
-  std::vector<std::string> allSpecialCardIds() const;
+  std::vector<std::string> allUnitCardIds() const { return ids(Kind::unit); }
+  std::vector<std::string> allSupportCardIds() const { return ids(Kind::support); }
+  std::vector<std::string> allSpecialCardIds() const { return ids(Kind::special); }
 
   // As the server reads and writes it: "c_red_monk:2;d_red_arrow:1"
   std::string serialize() const;
@@ -52,6 +54,12 @@ class DeckPreset {
   std::pair<bridge::CardCounts, bridge::Grinds> extractGameplayForm(const Cards& levels) const;
 
  private:
+  enum class Kind { unit, support, special };
+  Kind kindOf(const std::string& id) const;
+  std::uint32_t copies(Kind kind) const;
+  std::vector<std::string> ids(Kind kind) const;
+  void set(const std::string& id, std::uint32_t amount);
+
   const AllItemsDatabase* items_;
   Cards cards_;
   bool altered_ = false;

@@ -14,6 +14,15 @@ class Faults {
     if (!text_.empty()) text_ += '\n';
     text_.append(place).append(": ").append(what);
   }
+  // A call that throws adds its reason.
+  template <class Call>
+  void guard(std::string_view place, Call&& call) {
+    try {
+      call();
+    } catch (const std::exception& error) {
+      add(place, error.what());
+    }
+  }
   void report() const {  // throws one error that names every fault, if there is any
     if (!text_.empty()) throw std::runtime_error(text_);
   }

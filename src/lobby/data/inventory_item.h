@@ -36,17 +36,17 @@ class ItemOf : public Base {
 class InventoryCard : public ItemOf<InventoryItem, InventoryCardSKU> {
  public:
   using ItemOf::ItemOf;
+  virtual void setLevel(std::uint32_t level) { this->level = level; }
   virtual double rankValue() const { return static_cast<double>(level) * level; }  // to find the best cards
 
-  std::uint32_t level = 0;
+  std::uint32_t level = 0;        // only to read
   std::uint32_t limit_bonus = 0;  // copies in one deck beyond the kind's limit
 };
 
 class InventoryUnitCard : public ItemOf<InventoryCard, InventoryUnitCardSKU> {
  public:
-  explicit InventoryUnitCard(const InventoryUnitCardSKU& sku, std::uint32_t level = 0);
-
-  void setLevel(std::uint32_t level);  // raises every corner that isn't 0
+  using ItemOf::ItemOf;
+  void setLevel(std::uint32_t level) override;  // also of every corner that isn't 0
   std::uint32_t cornersPower() const;
   double rankValue() const override;
 

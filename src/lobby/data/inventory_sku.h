@@ -1,4 +1,5 @@
-// Item kinds: what is the same for everybody who owns an item. Pictures and symbols are only named here.
+// Item kinds: what is the same for everybody who owns an item. Pictures and symbols are only named here: a
+// card's picture and a shard's have the id of the item.
 #pragma once
 
 #include <array>
@@ -27,7 +28,6 @@ struct InventoryCardSKU : InventorySKU {
   std::uint32_t subtier = 0;  // a CardSubtierType
   std::uint32_t limit = 0;    // copies in one deck
   bool fused = false;         // every unit but the base ones
-  std::string icon_source;    // the card's picture
 };
 
 struct InventoryElementalAffectedCardSKU : InventoryCardSKU {
@@ -38,8 +38,9 @@ struct InventoryElementalAffectedCardSKU : InventoryCardSKU {
 struct InventoryUnitCardSKU : InventoryElementalAffectedCardSKU {
   using InventoryElementalAffectedCardSKU::InventoryElementalAffectedCardSKU;
   std::array<std::uint32_t, 4> default_corners{};  // top, right, bottom, left; 0 stays 0 at every level
-  std::string fused_skill_name, fused_skill_desc, fused_skill_icon;
-  std::string card_shard_id, card_shard_icon;  // of tierless units only
+  std::string fused_skill_name, fused_skill_desc;
+  std::string fused_skill_icon() const { return id + "_skill"; }
+  std::string card_shard_id;  // of tierless units only
 };
 
 struct InventoryWeaponCardSKU : InventoryElementalAffectedCardSKU {

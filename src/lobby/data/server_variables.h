@@ -48,14 +48,16 @@ struct Booster {
 };
 
 struct ServerVariables {
+  using Amounts = std::vector<std::uint32_t>;
   using Numbers = std::vector<double>;
   template <class Value>
   using ById = std::map<std::string, Value, std::less<>>;
 
   ServerVariables() = default;
-  // Reads the configuration of a login and what its session record adds. Whatever is missing or malformed
-  // goes to the faults.
-  ServerVariables(const runtime::Record& config, const runtime::Record& session, Faults& faults);
+  // Of a login's "config" record. Whatever is missing or malformed goes to the faults.
+  ServerVariables(const runtime::Record& config, Faults& faults);
+  void addSession(const runtime::Record& session,
+                  Faults& faults);  // some values come with the "session" record
 
   // Card upgrades: prices in coins, chances in percent. The level is the present one, counted from 0.
   std::uint32_t UnitCardUpgradePrice(unsigned tier, unsigned subtier, unsigned level) const;
@@ -73,7 +75,10 @@ struct ServerVariables {
   // What is left to pay for ending a wait at once; all of it when the wait is over.
   static std::uint32_t speedupPrice(std::uint32_t full_price, std::uint32_t minutes, double seconds_left);
   // An item of a list; 0 beyond its end
-  static double at(const Numbers& list, std::size_t index) { return index < list.size() ? list[index] : 0; }
+  template <class Number>
+  static Number at(const std::vector<Number>& list, std::size_t index) {
+    return index < list.size() ? list[index] : Number();
+  }
 
   // Single values and short lists, by the server's names
 #define VARIABLE(type, name) type name{};
@@ -88,7 +93,7 @@ struct ServerVariables {
   VipParams vip_params;
 
   // Players
-  std::vector<std::uint32_t> league_thresholds;  // rating at which each league above the first begins
+  Amounts league_thresholds;  // rating at which each league above the first begins
   std::array<std::uint32_t, 15> military_rank_softcurrency_mod{};        // by rank: percent more coins
   std::array<std::array<std::uint32_t, 3>, 8> achievement_thresholds{};  // by category and tier
   std::vector<DailyBonus> dailybonus_tab;                                // by day

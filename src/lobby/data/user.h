@@ -17,6 +17,7 @@
 #include "lobby/data/inventory_item.h"
 #include "lobby/data/player_records.h"
 #include "lobby/data/regenerating_pool.h"
+#include "runtime/log.h"
 #include "runtime/record.h"
 
 namespace lobby {
@@ -229,8 +230,20 @@ class User {
   void adjust(Balance& balance, std::uint32_t total);
 
   void loadInventory(const runtime::Record& inv_items, Faults& faults);
-  std::unique_ptr<InventoryItem> readItem(const std::string& id, const runtime::Record& entry) const;
+  void loadItem(const InventorySKU& kind, const runtime::Record& entry);
+  template <class Card, class Kind>
+  Card& putNewCard(const Kind& sku) {
+    ASSERT(!cards_.contains(sku.id), sku.id.c_str());
+    auto card = std::make_unique<Card>(sku);
+    Card& added = *card;
+    cards_[sku.id] = std::move(card);
+    return added;
+  }
 
+  InventoryItem& addItem(const std::string& id, std::uint32_t amount);
+  std::uint32_t amountOf(std::string_view id) const;  // 0 of what isn't owned
+
+  std::uint32_t withVip(std::int32_t cap);
   RegeneratingPool::Rate explorationRate();
   RegeneratingPool::Rate ressurectionRate() const;
   RegeneratingPool::Rate portalShardRate() const;
@@ -264,7 +277,8 @@ class User {
   ById<InventoryCard> cards_;
   ById<InventoryItem> inventory_;
   std::array<DeckPreset, numDecks> deck_presets_;
-  std::uint32_t curr_deck_index_ = 0, saved_deck_index_ = 0;
+  std::uint32_t curr_deck_index_ = 0;
+  std::optional<std::uint32_t> saved_deck_index_;  // none: that of the login is to come
   std::vector<std::string> fuse2_recipes_;
   std::uint32_t achmask_ = 0;
 };

@@ -1,0 +1,46 @@
+// Achievements: eight categories, each in three tiers. Bit 3c + t of a player's mask is tier t of category c.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "core/language.h"
+
+namespace lobby {
+
+struct AchievementCategory {
+  core::Text condition;  // %1 is the threshold
+  bool counts_levels;    // which are shown from 1
+  std::array<core::Text, 3> tier_titles;
+  std::string_view picture;  // followed by the tier, as in "asset_chest_01_png"
+  std::string_view service;  // the same for the platform's achievements, as in "ACH_GATHERER_1"
+
+  std::string caption(const core::Language& language, std::uint32_t threshold) const;
+  std::string tier_icon(std::uint32_t tier) const;
+  std::string Steam_id(std::uint32_t tier) const;
+};
+
+// Views and rewards have six rows of four: the tiers of the first four categories, then those of the others.
+struct AchievementsSet {
+  static constexpr std::uint32_t ACHIEVEMENTS_NUM = 24;
+  enum Category { GATHERER, COLLECTOR, ENCHANTER, BUILDER, DUELIST, RAIDER, HUNTER, WALKER };
+
+  static const std::array<AchievementCategory, 8> all_categories;
+  static constexpr std::array<core::Text, 6> row_titles{{{"вымпелы", "stripes"},
+                                                         {"флаги", "flags"},
+                                                         {"знамена", "banners"},
+                                                         {"значки", "badges"},
+                                                         {"медали", "medals"},
+                                                         {"ордена", "insignia"}}};
+
+  static const AchievementCategory& GetCategory(std::uint32_t bit_index) {
+    return all_categories.at(bit_index / 3);
+  }
+  static std::uint32_t GetTier(std::uint32_t bit_index) { return bit_index % 3; }
+  static std::string rewardID(std::uint32_t row, std::uint32_t column);  // owned once it is collected
+  static std::string rewardOf(std::uint32_t bit_index);
+};
+
+}  // namespace lobby

@@ -1,0 +1,536 @@
+#include "lobby/data/all_items_database.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "core/language.h"
+#include "lobby/data/achievements_set.h"
+#include "lobby/data/enums.h"
+#include "lobby/data/server_variables.h"
+#include "platform/metric.h"
+#include "platform/static_config.h"
+#include "runtime/log.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+using core::Plural;
+using core::Text;
+using platform::Metric;
+namespace StaticConfig = platform::StaticConfig;
+
+namespace {
+
+using Words = std::array<const char*, 5>;  // the last words of card ids, by tier
+
+// In the order in which tiered cards are listed; draws that must repeat go by it.
+constexpr struct {
+  std::uint32_t element;
+  Words base, fused1, fused2, spells, weapons;
+} tieredCards[] = {
+    {CardElementType::FIRE,
+     {"musketer", "duelist", "monk", "alchemist", "knight"},
+     {"exorcist", "pirate", "goblin", "dwarf", "mekka"},
+     {"cerberus", "pyroman", "ifrit", "blacksmith", "phoenix"},
+     {"arrow", "fireball", "flame", "volcano", "orbital"},
+     {"hatchet", "cleaver", "poleaxe", "splitter", "crusher"}},
+    {CardElementType::EARTH,
+     {"driad", "woodelf", "harpy", "druid", "golem"},
+     {"lizard", "kentaur", "fawn", "spriggan", "minotaur"},
+     {"cobra", "fetish", "berserk", "sentinel", "kong"},
+     {"vines", "boulder", "spikes", "earthquake", "implosion"},
+     {"needler", "arbalest", "crossbow", "ballista", "manticore"}},
+    {CardElementType::AIR,
+     {"imp", "assassin", "banshee", "lich", "revenant"},
+     {"nomad", "posessed", "mummy", "vampire", "ogre"},
+     {"skeleton", "faceless", "succubus", "viking", "queen"},
+     {"spark", "bolt", "lightning", "storm", "tornado"},
+     {"catpaw", "claws", "stiletto", "katars", "runefangs"}},
+    {CardElementType::WATER,
+     {"sprite", "archer", "valkyrie", "wizard", "archont"},
+     {"fairy", "jeenie", "oracle", "naga", "titan"},
+     {"unicorn", "captain", "spymaster", "poseidon", "angel"},
+     {"cascade", "snowblast", "icespear", "vortex", "comet"},
+     {"wand", "staff", "unicorn", "sceptre", "dragon"}},
+};
+
+// The last words by element: fire, water, earth, air
+constexpr struct {
+  std::uint32_t subtier;
+  std::array<const char*, 4> words;
+  ItemIds AllItemsDatabase::*list;
+} tierlessUnits[] = {
+    {CardSubtierType::SUBTIER_BOSS, {"scorpio", "gryphon", "medusa", "wyvern"}, nullptr},
+    {CardSubtierType::SUBTIER_PORTAL, {"spidy", "mermaid", "troll", "shadow"}, nullptr},
+    {CardSubtierType::SUBTIER_FACTION, {"executor", "octopus", "crock", "mercenary"}, nullptr},
+    {CardSubtierType::SUBTIER_LOYALTY, {"robo", "miner", "hulk", "historian"}, nullptr},
+    {CardSubtierType::SUBTIER_EVENT,
+     {"hammerite", "construct", "chupa", "cowgirl"},
+     &AllItemsDatabase::goblin_cards},
+    {CardSubtierType::SUBTIER_EVENT,
+     {"general", "frost", "nymph", "warlock"},
+     &AllItemsDatabase::warlock_cards},
+};
+
+constexpr const char* specialCards[] = {
+    "sp_red_banish",       "sp_red_smash",      "sp_red_berserk",      "sp_green_toxin",
+    "sp_blue_mirror",      "sp_green_voodoo",   "sp_yellow_evaporate", "sp_yellow_cloack",
+    "sp_yellow_deathcall", "sp_blue_frozen",    "sp_blue_horizon",     "sp_blue_clone",
+    "sp_blue_antimagic",   "sp_green_offering", "sp_red_suicide",      "sp_yellow_sacrifice"};
+
+enum BuildingUse { PLAIN, ENTERED, MINE };
+constexpr struct {
+  const char* id;
+  Text name, tagline;
+  BuildingUse use;
+  const char* symbol;
+} kingdomBuildings[] = {
+    {"bld_castle",
+     {"Замок", "Castle"},
+     {"Отсюда начинается королевство", "The foundation of your kingdom"},
+     PLAIN,
+     "asset_mc_tile_wasteland_castle"},
+    {"bld_alchemylab",
+     {"Алхимик", "Alchemist"},
+     {"Сливает карты в новые", "Fuses cards into new ones"},
+     ENTERED,
+     "asset_mc_tile_wasteland_alchemylab"},
+    {"bld_clanhall",
+     {"Клан-холл", "Clanhall"},
+     {"Создайте клан или найдите свой", "Create a clan or find one"},
+     ENTERED,
+     "asset_mc_tile_wasteland_clanhall"},
+    {"bld_goldmine",
+     {"Шахта", "Goldmine"},
+     {"Шахтеры добывают монеты", "Miners dig for coins"},
+     MINE,
+     "asset_mc_tile_wasteland_goldmine"},
+    {"bld_catalystmine",
+     {"Карьер", "Quarry"},
+     {"Шахтеры добывают катализаторы", "Miners dig for catalysts"},
+     MINE,
+     "asset_mc_tile_wasteland_catalystmine"},
+    {"bld_emeraldmine",
+     {"Штольня", "Emeralds"},
+     {"Шахтеры добывают изумруды", "Miners dig for emeralds"},
+     MINE,
+     "asset_mc_tile_wasteland_emeraldmine"},
+    {"bld_warehouse",
+     {"Склад", "Treasury"},
+     {"Хранит сундуки с трофеями", "Keeps your trophy chests"},
+     ENTERED,
+     "asset_mc_tile_wasteland_warehouse"},
+    {"bld_smith",
+     {"Кузница", "Forge"},
+     {"Усиливает карты бойцов", "Upgrades unit cards"},
+     ENTERED,
+     "asset_mc_tile_wasteland_smith"},
+    {"bld_library",
+     {"Библиотека", "Library"},
+     {"Расколдовывает золотые карты", "Disenchants golden cards"},
+     ENTERED,
+     "asset_mc_tile_wasteland_library"},
+    {"bld_arsenal",
+     {"Арсенал", "Arsenal"},
+     {"Усиливает карты заклятий и оружия", "Upgrades spell and weapon cards"},
+     ENTERED,
+     "asset_mc_tile_wasteland_arsenal"},
+    {"bld_clanaltar",
+     {"Алтарь", "Altar"},
+     {"Принимает карты в жертву ради высоких уровней", "Takes cards as a sacrifice for higher levels"},
+     PLAIN,
+     "asset_mc_clan_altar"},
+    {"bld_clancitadel",
+     {"Цитадель", "Citadel"},
+     {"Решает, сколько игроков вместит клан", "Decides how many members the clan can hold"},
+     PLAIN,
+     "asset_mc_clan_citadel"},
+    {"bld_clanfountain",
+     {"Источник", "Fountain"},
+     {"Дает очки, чтобы воскрешать павших боссов", "Gives points to revive fallen bosses"},
+     PLAIN,
+     "asset_mc_clan_fountain"},
+    {"bld_clangates",
+     {"Ворота", "Gates"},
+     {"Открывают клану путь на войну", "Open the clan's way to war"},
+     PLAIN,
+     "asset_mc_clan_gates"},
+    {"bld_clanmasonry",
+     {"Рудокопы", "Miners"},
+     {"Ускоряют восстановление всех шахт", "Make all mines regenerate faster"},
+     PLAIN,
+     "asset_mc_clan_masonry"},
+    {"bld_clanobelisk",
+     {"Обелиск", "Obelisk"},
+     {"Усиливает действие катализаторов", "Strengthens the effect of catalysts"},
+     PLAIN,
+     "asset_mc_clan_obelisk"},
+    {"bld_clanshop",
+     {"Военторг", "Clanshop"},
+     {"Продает особые товары", "Sells special goods"},
+     ENTERED,
+     "asset_mc_clan_shop"},
+    {"bld_clantreasury",
+     {"Казна", "Treasury"},
+     {"Собирает взносы клана", "Collects the clan's donations"},
+     ENTERED,
+     "asset_mc_clan_treasury"},
+    {"bld_clanwall1",
+     {"Стена", "Wall"},
+     {"С ней лучше, чем без нее", "Better than no wall at all"},
+     PLAIN,
+     "asset_mc_clan_wall_section_01"},
+    {"bld_clanwall2",
+     {"Стена", "Wall"},
+     {"С ней лучше, чем без нее", "Better than no wall at all"},
+     PLAIN,
+     "asset_mc_clan_wall_section_02"},
+    {"bld_clanwall3",
+     {"Стена", "Wall"},
+     {"С ней лучше, чем без нее", "Better than no wall at all"},
+     PLAIN,
+     "asset_mc_clan_wall_section_03"},
+};
+
+constexpr struct {
+  const char* id;
+  Text name, description;
+  const char* symbol;
+  std::uint32_t metric;
+} genericItems[] = {
+    {StaticConfig::RATINGPACK_ID,
+     {"Пакет Рейтинга", "Rating Package"},
+     {},
+     "asset_mc_shop_icon_rating",
+     InventorySKU::none},
+    {StaticConfig::FUSE1PACK_ID,
+     {"Карты Слияния #1", "Fusion Cards #1"},
+     {"Дает сразу все 20 карт слияния первого порядка вместе с их умениями.",
+      "Grants all 20 fusion cards of the first order at once, skills included."},
+     "asset_mc_shop_icon_fusepack1",
+     InventorySKU::none},
+    {StaticConfig::FUSE2PACK_ID,
+     {"Карты Слияния #2", "Fusion Cards #2"},
+     {"Дает сразу все 20 карт слияния второго порядка вместе с их умениями.",
+      "Grants all 20 fusion cards of the second order at once, skills included."},
+     "asset_mc_shop_icon_fusepack2",
+     InventorySKU::none},
+    {"dhero_fire",
+     {"Рыцарь", "Knight"},
+     {"Закованный в латы боец ближнего боя, который выдерживает тяжелые удары. Умеет блокировать атаки.",
+      "An armoured melee hero who withstands heavy damage. Can block attacks."},
+     "mc_shop_icon_dhero_fire",
+     Metric::CLANSHOPPURCHASE_DHERO},
+    {"dhero_air",
+     {"Убийца", "Assassin"},
+     {"Подвижный боец ближнего боя, который проходит две клетки за ход. Наносит огромный критический урон.",
+      "A mobile melee hero who moves two cells a turn. Deals high critical damage."},
+     "mc_shop_icon_dhero_air",
+     Metric::CLANSHOPPURCHASE_DHERO},
+    {"dhero_water",
+     {"Маг", "Mage"},
+     {"Бьет издали и сразу по площади. Телепортируется на короткие расстояния и замораживает врагов.",
+      "A ranged hero whose spells hit a whole area. Teleports short distances and freezes enemies."},
+     "mc_shop_icon_dhero_water",
+     Metric::CLANSHOPPURCHASE_DHERO},
+    {"dhero_earth",
+     {"Лучник", "Ranger"},
+     {"Быстрый стрелок, который достает врага издалека. Оглушает выстрелами и травит ядом.",
+      "A swift shooter who reaches far. Stuns with shots and uses poison."},
+     "mc_shop_icon_dhero_earth",
+     Metric::CLANSHOPPURCHASE_DHERO},
+};
+
+std::string cardID(const char* kind, std::uint32_t element, const char* word) {
+  static constexpr const char* colours[] = {"_red_", "_blue_", "_green_", "_yellow_"};
+  return std::string(kind) + colours[element] + word;
+}
+
+}  // namespace
+
+const ItemIds& CategorizedCardSet::retrieve(std::uint32_t type) const {
+  switch (type) {
+    case CardCategoryType::UNIT:
+      return units;
+    case CardCategoryType::WEAPON:
+      return weapons;
+    case CardCategoryType::SPELL:
+      return spells;
+  }
+  ASSERT(type == CardCategoryType::SPECIAL);
+  return specials;
+}
+
+AllItemsDatabase::AllItemsDatabase(std::shared_ptr<const bridge::CardDatabase> cards,
+                                   const core::Language& language)
+    : cards_database(std::move(cards)), language_(language) {
+  addCards();
+  readCardDatabase();
+  addShopItems();
+  addBuildings();
+  addOthers();
+}
+
+AllItemsDatabase::~AllItemsDatabase() = default;
+
+template <class Kind>
+Kind& AllItemsDatabase::add(std::string id, std::initializer_list<ItemIds*> lists) {
+  for (ItemIds* list : lists) list->push_back(id);
+  auto kind = std::make_unique<Kind>(id);
+  Kind& added = *kind;
+  registry_[std::move(id)] = std::move(kind);
+  return added;
+}
+
+template <class Kind>
+void AllItemsDatabase::addTiered(const char* kind, std::uint32_t element,
+                                 const std::array<const char*, 5>& words,
+                                 ItemIds CategorizedCardSet::*category, ItemIds& all, ItemIds& family,
+                                 std::uint32_t subtier) {
+  for (std::uint32_t tier = 1; tier <= words.size(); ++tier) {
+    auto& card =
+        add<Kind>(cardID(kind, element, words[tier - 1]), {&(cards_by_tier[tier].*category), &all, &family});
+    card.tier = tier;
+    card.subtier = subtier;
+    card.fused = subtier != CardSubtierType::NO_SUBTIER;
+    card.element_type = element;
+  }
+}
+
+void AllItemsDatabase::addCards() {
+  using Set = CategorizedCardSet;
+  for (const auto& cards : tieredCards) {
+    const auto addUnits = [&](const Words& words, ItemIds& family, std::uint32_t subtier) {
+      addTiered<InventoryUnitCardSKU>("c", cards.element, words, &Set::units, unit_cards, family, subtier);
+    };
+    addUnits(cards.base, default_cards, CardSubtierType::NO_SUBTIER);
+    addUnits(cards.fused1, fuse1_cards, CardSubtierType::SUBTIER_FUSE1);
+    addUnits(cards.fused2, fuse2_cards, CardSubtierType::SUBTIER_FUSE2);
+  }
+  for (const auto& family : tierlessUnits) {
+    for (std::uint32_t element = 0; element < family.words.size(); ++element) {
+      addTierless(cardID("c", element, family.words[element]), element, family.subtier, family.list);
+    }
+  }
+  for (const auto& cards : tieredCards) {
+    addTiered<InventorySpellCardSKU>("d", cards.element, cards.spells, &Set::spells, spell_cards,
+                                     default_cards);
+  }
+  for (const auto& cards : tieredCards) {
+    addTiered<InventoryWeaponCardSKU>("w", cards.element, cards.weapons, &Set::weapons, weapon_cards,
+                                      default_cards);
+  }
+  for (const char* id : specialCards) {
+    add<InventorySpecialCardSKU>(id, {&cards_by_tier[0].specials, &special_cards});
+  }
+}
+
+void AllItemsDatabase::addTierless(const std::string& id, std::uint32_t element, std::uint32_t subtier,
+                                   ItemIds AllItemsDatabase::*event) {
+  auto& card = add<InventoryUnitCardSKU>(id, {&cards_by_tier[0].units, &unit_cards});
+  card.subtier = subtier;
+  card.fused = true;
+  card.element_type = element;
+  card.card_shard_id = ExtractShardId(id);
+  if (event) (this->*event).push_back(id);
+  if (event == &AllItemsDatabase::goblin_cards) goblin_cards_by_element[element].push_back(id);
+  if (subtier == CardSubtierType::SUBTIER_FACTION) {
+    auto& shard = add<InventoryFactionCardShardSKU>(card.card_shard_id, {&factioncardshards});
+    shard.name = language_.tr("ОСКОЛОК\nКАРТЫ", "CARD\nSHARD");
+    shard.unit_sku = &card;
+  } else {
+    add<InventorySKU>(card.card_shard_id);
+  }
+}
+
+// Numbers and texts of the cards. Entries that nobody can own are passed over.
+void AllItemsDatabase::readCardDatabase() {
+  const auto read = [&](const bridge::CardEntry& entry, InventoryCardSKU& card) {
+    card.limit = entry.limit;
+    card.name = language_.tr(entry.name);
+    card.description = language_.tr(entry.description);
+  };
+  for (const auto& entry : cards_database->units) {
+    auto* card = kind<InventoryUnitCardSKU>(entry.id);
+    if (!card) continue;
+    read(entry, *card);
+    std::ranges::copy(entry.corners, card->default_corners.begin());
+    card->fused_skill_name = language_.tr(entry.skillName);
+    card->fused_skill_desc = language_.tr(entry.skillText);
+  }
+  for (const auto& entry : cards_database->spells) {
+    auto* card = kind<InventorySpellCardSKU>(entry.id);
+    if (!card) continue;
+    read(entry, *card);
+    card->spell_power = entry.power;
+  }
+  for (const auto& entry : cards_database->weapons) {
+    auto* card = kind<InventoryWeaponCardSKU>(entry.id);
+    if (!card) continue;
+    read(entry, *card);
+    card->power = entry.power;
+  }
+  for (const auto& entry : cards_database->specials) {
+    if (auto* card = kind<InventorySpecialCardSKU>(entry.id)) read(entry, *card);
+  }
+}
+
+// Each kind has one item or three, numbered from 1; their events follow one another.
+template <class Kind>
+void AllItemsDatabase::addPacks(const std::string& prefix, int count, ItemIds& list, std::uint32_t metric,
+                                const std::string& symbol) {
+  for (int i = 0; i < count; ++i) {
+    auto& item = add<Kind>(prefix + std::to_string(i + 1), {&list});
+    item.purchase_metric = metric + i;
+    item.icon_symbol = symbol + std::to_string(i + 1);
+  }
+}
+
+void AllItemsDatabase::addShopItems() {
+  const std::string shop = "asset_mc_shop_icon_", clanshop = "asset_mc_clanshop_icon_";
+  addPacks<InventoryBoosterSKU>("booster_", 3, boosters, Metric::SHOPPURCHASE_BOOSTER1, shop + "booster");
+  addPacks<InventoryCatalystSKU>("catalyst_", 3, catalysts, Metric::SHOPPURCHASE_CATALYST1,
+                                 shop + "catalyst");
+  addPacks<InventoryChestSKU>("chest_", 3, chests, Metric::SHOPPURCHASE_CHEST1, shop + "chest");
+  addPacks<InventoryVIPSKU>("vip_", 1, vips, Metric::SHOPPURCHASE_VIP1, shop + "vip");
+  addPacks<InventoryElixirSKU>("elixir_", 3, elixirs, Metric::SHOPPURCHASE_ELIXIR1, shop + "elixir_");
+  addPacks<InventoryRessurectionPotionSKU>("respotion_", 3, respotions, Metric::SHOPPURCHASE_RESPOTION1,
+                                           clanshop + "respotion");
+}
+
+void AllItemsDatabase::addBuildings() {
+  for (int slot = 1; slot <= StaticConfig::MAX_TROPHY_CHEST_SLOTS; ++slot) {
+    add<InventoryTrophySKU>(TROPHY_CHEST_ID_PREFIX + std::to_string(slot), {&trophies});
+  }
+  for (const auto& entry : kingdomBuildings) {
+    auto& building = add<InventoryBuildingSKU>(entry.id, {&buildings});
+    if (entry.use == MINE) mines.push_back(entry.id);
+    building.name = language_.tr(entry.name);
+    building.description = language_.tr(entry.tagline);
+    building.can_enter_into_it = entry.use != PLAIN;
+    building.icon_symbol = entry.symbol;
+  }
+}
+
+void AllItemsDatabase::addOthers() {
+  for (const char* id :
+       {"tut_fd", "tut_goldmine", "tut_complex", StaticConfig::STARTER_PACK_SKU_ID,
+        StaticConfig::WAREHOUSE_SLOT_ID, StaticConfig::PORTAL_SEAL2_ID, StaticConfig::PORTAL_SEAL3_ID,
+        StaticConfig::REFPROG_PRIZE_ID, StaticConfig::MILITARY_RANK_ID}) {
+    add<InventorySKU>(id);
+  }
+  for (const auto& entry : genericItems) {
+    auto& item = add<InventoryGenericSKU>(entry.id);
+    item.name = language_.tr(entry.name);
+    item.description = language_.tr(entry.description);
+    item.icon_symbol = entry.symbol;
+    item.purchase_metric = entry.metric;
+  }
+  for (std::uint32_t row = 0; row < AchievementsSet::row_titles.size(); ++row) {
+    for (std::uint32_t column = 0; column < 4; ++column)
+      add<InventorySKU>(AchievementsSet::rewardID(row, column));
+  }
+  for (std::uint32_t rank = 1; rank < MilitaryRankType::NUM_RANKS; ++rank) {
+    const std::string id = StaticConfig::MILITARY_RANK_ID + std::string("_") + std::to_string(rank);
+    auto& item = add<InventoryMilitaryRankSKU>(id, {&military_ranks});
+    item.rank = rank;
+    item.name = language_.tr("звание\n%1", "rank\n%1", {language_.tr(MilitaryRankType::names[rank])});
+  }
+}
+
+void AllItemsDatabase::describe(const ServerVariables& variables) {
+  const auto amount = [&](const std::string& id) {
+    const auto pack = variables.pack_amounts.find(id);
+    return pack == variables.pack_amounts.end() ? 0 : pack->second;
+  };
+  for (const std::string& id : boosters) {
+    const auto found = variables.boosters.find(id);
+    const Booster booster = found == variables.boosters.end() ? Booster() : found->second;
+    std::vector<std::string> names;
+    for (const std::string& card : booster.cards) {
+      if (const InventorySKU* special = find(card)) names.push_back(runtime::capitalized(special->name));
+    }
+    const std::string count = language_.trCount(
+        booster.amount, {"случайной карты", "случайных карт", "случайных карт"}, {"card", "cards", "cards"});
+    kind(id)->description = language_.tr("Набор из %1. Может содержать: %2.", "A set of %1. Can contain: %2.",
+                                         {count, runtime::join(names, ", ")});
+  }
+  for (const std::string& id : catalysts) {
+    kind(id)->name = language_.trCount(amount(id), {"штука", "штуки", "штук"}, {"item", "items", "items"});
+    kind(id)->description = language_.tr(
+        "Упаковка из %1 магических катализаторов. Увеличивает шанс успешного апгрейда параметров карт в "
+        "Кузнице и Арсенале на +%2%.",
+        "A pack of %1 magic catalysts. They add plane +%2% card upgrade chance in the Forge and Arsenal "
+        "buildings.",
+        {amount(id), variables.CATALYST_EFFECT});
+  }
+  for (const std::string& id : chests) {
+    kind(id)->name = language_.tr("%1\nмонет", "%1\ncoins", {amount(id)});
+    kind(id)->description =
+        language_.tr("%1 монет в сундуке, который кто-то закопал и так и не нашел.",
+                     "%1 coins in a chest that somebody buried and never found again.", {amount(id)});
+  }
+  for (const std::string& id : vips) {
+    const std::string days = language_.trCount(amount(id), {"день", "дня", "дней"}, {"day", "days", "days"});
+    kind(id)->name = days;
+    kind(id)->description =
+        language_.tr("Продляет VIP-аккаунт на %1.\n%2", "Prolongates VIP-account by %1.\n%2",
+                     {days, vipDescription(variables)});
+  }
+  for (const std::string& id : elixirs) {
+    kind(id)->name = language_.tr("%1 очков исслед.", "%1 explore points", {amount(id)});
+    kind(id)->description =
+        language_.tr("Флакон с живительным энергетическим напитком, дарующий %1 очков исследований.",
+                     "A bottle of energizing tonic granting %1 exploration points.", {amount(id)});
+  }
+  for (const std::string& id : respotions) {
+    kind(id)->name = language_.tr("%1 очков воскреш.", "%1 revival pts.", {amount(id)});
+    kind(id)->description =
+        language_.tr("Бутыль с мутной зловонной жидкостью, дающей %1 очков воскрешения Боссов.",
+                     "A bottle with necrotic substance granting %1 boss revival points.", {amount(id)});
+  }
+
+  for (const std::string& id : factioncardshards) {
+    kind(id)->description = language_.tr("Соберите %1 осколков фракционной карты, чтобы восстановить ее.",
+                                         "Collect %1 shards of Faction Card to restore it.",
+                                         {variables.CONQUEST_CARD_SHARDS_REQUIRED});
+  }
+  const auto& thresholds = variables.league_thresholds;
+  kind(StaticConfig::RATINGPACK_ID)->description = language_.tr(
+      "Мгновенно поднимает Ваш рейтинг до %1 и переводит в наивысшую лигу '%2'!",
+      "Instantly set your rating to %1 and apply '%2' league!",
+      {thresholds.empty() ? 0 : thresholds.back(), language_.tr(LeagueType::names[LeagueType::TOP_LEAGUE])});
+  for (const std::string& id : military_ranks) {
+    auto* item = kind<InventoryMilitaryRankSKU>(id);
+    item->description = language_.tr("Звание '%1' позволит увеличить весь доход в монетах на %2%.",
+                                     "Title '%1' increases all coins income by %2%.",
+                                     {runtime::capitalized(language_.tr(MilitaryRankType::names[item->rank])),
+                                      variables.military_rank_softcurrency_mod[item->rank]});
+  }
+}
+
+std::string AllItemsDatabase::vipDescription(const ServerVariables& variables) const {
+  return language_.tr(
+      "1. +50% доход в монетах;\n2. Награды за дуэли +%1%;\n3. Рейды и исследования +100%;\n"
+      "4. Создание и управление кланом;",
+      "1. +50% income in coins;\n2. Duel rewards +%1%;\n3. Raids and exploration +100%;\n"
+      "4. Clan creation and management;",
+      {variables.vip_params.victory_rating_mod});
+}
+
+ItemIds AllItemsDatabase::GatherFusedCardIds(std::uint32_t subtier) const {
+  ItemIds ids;
+  std::ranges::copy_if(unit_cards, std::back_inserter(ids), [&](const std::string& id) {
+    const auto* card = find<InventoryUnitCardSKU>(id);
+    return card->fused && card->subtier == subtier;
+  });
+  return ids;
+}
+
+std::string AllItemsDatabase::ExtractShardId(std::string_view card_id) {
+  const std::vector<std::string> words = runtime::split(card_id, "_");
+  ASSERT(words.size() > 2, std::string(card_id).c_str());
+  return "shrd_" + words[2];
+}
+
+}  // namespace lobby

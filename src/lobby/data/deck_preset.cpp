@@ -1,0 +1,100 @@
+#include "lobby/data/deck_preset.h"
+
+#include "lobby/data/all_items_database.h"
+#include "runtime/lists.h"
+#include "runtime/log.h"
+#include "runtime/record.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+std::uint32_t DeckPreset::getCardsNumber(std::string_view id) const {
+  const auto card = cards_.find(id);
+  return card == cards_.end() ? 0 : card->second;
+}
+
+void DeckPreset::setCardsNumber(const std::string& id, std::uint32_t amount) {
+  set(id, amount);
+  altered_ = true;
+}
+
+void DeckPreset::appendCard(const std::string& id, std::uint32_t amount) {
+  setCardsNumber(id, getCardsNumber(id) + amount);
+}
+
+void DeckPreset::set(const std::string& id, std::uint32_t amount) {
+  if (amount) {
+    cards_[id] = amount;
+  } else {
+    cards_.erase(id);
+  }
+}
+
+DeckPreset::Kind DeckPreset::kindOf(const std::string& id) const {
+  const InventorySKU* kind = items_->find(id);
+  ASSERT(kind, id.c_str());
+  if (dynamic_cast<const InventoryUnitCardSKU*>(kind)) return Kind::unit;
+  return dynamic_cast<const InventorySpecialCardSKU*>(kind) ? Kind::special : Kind::support;
+}
+
+std::uint32_t DeckPreset::copies(Kind kind) const {
+  std::uint32_t copies = 0;
+  for (const auto& [id, amount] : cards_) copies += kindOf(id) == kind ? amount : 0;
+  return copies;
+}
+
+std::vector<std::string> DeckPreset::ids(Kind kind) const {
+  std::vector<std::string> ids;
+  for (const auto& [id, amount] : cards_) {
+    if (kindOf(id) == kind) ids.push_back(id);
+  }
+  return ids;
+}
+
+std::string DeckPreset::serialize() const {
+  std::string text;
+  for (const auto& [id, amount] : cards_)
+    text += (text.empty() ? "" : ";") + id + ':' + std::to_string(amount);
+  return text;
+}
+
+void DeckPreset::deserialize(std::string_view source) {
+  if (source.empty()) return;
+  for (const std::string& entry : runtime::split(source, ";")) {
+    const std::vector<std::string> parts = runtime::split(entry, ":");
+    ASSERT(parts.size() == 2, entry.c_str());
+    set(parts[0], runtime::toInteger(std::string_view(parts[1])));
+  }
+}
+
+void DeckPreset::reinit(std::string_view source) {
+  DeckPreset other(*items_);
+  other.deserialize(source);
+  *this = std::move(other);
+}
+
+std::pair<bridge::CardCounts, bridge::Grinds> DeckPreset::extractGameplayForm(const Cards& levels) const {
+  enum { units, spells, specials, weapons };
+  std::pair<bridge::CardCounts, bridge::Grinds> form;
+  for (const auto& [id, amount] : cards_) {
+    const InventorySKU* kind = items_->find(id);
+    const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(kind);
+    const auto section = unit                                                ? units
+                         : dynamic_cast<const InventorySpellCardSKU*>(kind)  ? spells
+                         : dynamic_cast<const InventoryWeaponCardSKU*>(kind) ? weapons
+                                                                             : specials;
+    form.first[section].push_back({id, static_cast<int>(amount)});
+
+    const auto level = levels.find(id);
+    if (level == levels.end() || level->second == 0) continue;
+    bridge::Corners& grind = form.second[section][id];
+    if (!unit) {
+      grind[0] = level->second;
+      continue;
+    }
+    for (std::size_t i = 0; i < grind.size(); ++i) grind[i] = unit->default_corners[i] ? level->second : 0;
+  }
+  return form;
+}
+
+}  // namespace lobby

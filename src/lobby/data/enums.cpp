@@ -1,0 +1,53 @@
+#include "lobby/data/enums.h"
+
+#include <algorithm>
+
+#include "runtime/lists.h"
+#include "runtime/log.h"
+
+namespace lobby {
+
+namespace result = bridge::result;
+
+std::uint32_t CardElementType::CounterElement(std::uint32_t id) {
+  ASSERT(id < MAX_ELEMENTS, std::to_string(id).c_str());
+  return id ^ 1;
+}
+
+core::Text CardSubtierType::CategoryName(std::uint32_t subtier) {
+  static constexpr std::array<core::Text, 5> names{{{"Карты Боссов", "Boss Cards"},
+                                                    {"Карты Портала", "Portal Cards"},
+                                                    {"Карты Фракции", "Faction Cards"},
+                                                    {"Карты Лояльности", "Loyalty Cards"},
+                                                    {"Карты Событий", "Event Cards"}}};
+  return subtier >= SUBTIER_BOSS && subtier <= SUBTIER_EVENT ? names[subtier - SUBTIER_BOSS] : core::Text();
+}
+
+std::string_view DuelResultType::fromServer(std::string_view code, std::uint32_t my_index) {
+  struct Outcome {
+    std::string_view code;
+    std::array<std::string_view, 2> results;  // of the first player and of the second
+  };
+  static constexpr Outcome outcomes[] = {
+      {"P1_VICTORY", {result::VICTORY, result::DEFEAT}},
+      {"P2_VICTORY", {result::DEFEAT, result::VICTORY}},
+      {"P1_GONE", {result::LOST_CONNECTION, result::ENEMY_LOST_CONNECTION}},
+      {"P2_GONE", {result::ENEMY_LOST_CONNECTION, result::LOST_CONNECTION}},
+      {"P1_RETREAT", {result::RETREAT, result::ENEMY_RETREAT}},
+      {"P2_RETREAT", {result::ENEMY_RETREAT, result::RETREAT}},
+      {"DRAW", {result::DRAW, result::DRAW}},
+      {"NOT_STARTED", {result::NOT_STARTED, result::NOT_STARTED}},
+      {"P1_AFK", {result::AFK, result::ENEMY_AFK}},
+      {"P2_AFK", {result::ENEMY_AFK, result::AFK}},
+  };
+  const auto outcome = std::ranges::find(outcomes, code, &Outcome::code);
+  return outcome == std::end(outcomes) || my_index > 1 ? "" : outcome->results[my_index];
+}
+
+bool DuelResultType::isVictory(std::string_view result) {
+  return runtime::holds(
+      std::array<std::string_view, 3>{result::VICTORY, result::ENEMY_LOST_CONNECTION, result::ENEMY_RETREAT},
+      result);
+}
+
+}  // namespace lobby

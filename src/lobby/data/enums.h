@@ -1,0 +1,178 @@
+// The lobby's small closed sets. Their numbers and words are those of the server.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string_view>
+
+#include "bridge/lobby_connection.h"
+#include "core/language.h"
+#include "runtime/color.h"
+
+namespace lobby {
+
+// Cards
+struct CardElementType {
+  enum : std::uint32_t { FIRE, WATER, EARTH, AIR, MAX_ELEMENTS };
+  static constexpr std::array<core::Text, MAX_ELEMENTS> names{
+      {{"огонь", "fire"}, {"вода", "water"}, {"земля", "earth"}, {"воздух", "air"}}};
+  static constexpr std::array<runtime::Rgb, MAX_ELEMENTS> hex_colors{0x990000, 0x000099, 0x006633, 0xCC6600};
+  static std::uint32_t CounterElement(std::uint32_t id);  // fire and water, earth and air
+};
+
+struct CardTierType {
+  enum : std::uint32_t { NO_TIER, TIER1, TIER2, TIER3, TIER4, TIER5, NUM_TIERS };
+  static constexpr std::array<core::Text, NUM_TIERS> tier_names{
+      {{},
+       {"Карты бронзовой лиги", "Bronze league cards"},
+       {"Карты серебряной лиги", "Silver league cards"},
+       {"Карты золотой лиги", "Golden league cards"},
+       {"Карты мифриловой лиги", "Mythril league cards"},
+       {"Карты бриллиантовой лиги", "Diamond league cards"}}};
+  static constexpr core::Text tierless_name{"Карты завоеваний", "Conquest cards"};
+  static constexpr core::Text special_card_tier_name{"Золотые карты", "Golden cards"};
+};
+
+// Families of units
+struct CardSubtierType {
+  enum : std::uint32_t {
+    NO_SUBTIER,
+    SUBTIER_FUSE1,
+    SUBTIER_FUSE2,
+    UNIT_SUBTIERS_NUM = 2,
+    // Tierless ones
+    SUBTIER_BOSS = 100,
+    SUBTIER_PORTAL,
+    SUBTIER_FACTION,
+    SUBTIER_LOYALTY,
+    SUBTIER_EVENT
+  };
+  static constexpr std::array<std::uint32_t, 5> SUPERUNIT_SUBTIERS{
+      SUBTIER_BOSS, SUBTIER_PORTAL, SUBTIER_FACTION, SUBTIER_LOYALTY, SUBTIER_EVENT};
+  static core::Text CategoryName(std::uint32_t subtier);  // of tierless ones; others have none
+};
+
+struct CardCategoryType {
+  enum : std::uint32_t { UNIT, WEAPON, SPELL, SPECIAL, NUM_CATEGORIES };
+};
+
+// The tabs of the deck editor
+struct DeckCategory {
+  enum : std::uint32_t { UNIT, SUPERUNIT, WEAPON, SPELL, SPECIAL, NUM_CATEGORIES };
+};
+
+// Battles
+struct DuelResultType {
+  // One of bridge::result, from the server's word and the player's place in the duel; "" for an unknown word
+  static std::string_view fromServer(std::string_view code, std::uint32_t my_index);
+  static bool isVictory(std::string_view result);
+};
+
+struct ScoreTableType {
+  static constexpr char RATING_CURRENT[] = "RATING", COINS[] = "COINSINCOME", MMR[] = "DUELMMR",
+                        CLAN[] = "CLANPOINTS";
+  struct Table {
+    std::string_view id;
+    core::Text name;
+  };
+  // As the ranking screen lists them
+  static constexpr std::array<Table, 4> all{{{RATING_CURRENT, {"РЕЙТИНГ", "RATING"}},
+                                             {MMR, {"MMR", "MMR"}},
+                                             {COINS, {"МОНЕТЫ", "COINS"}},
+                                             {CLAN, {"КЛАНЫ", "CLANS"}}}};
+};
+
+// League L admits cards up to tier L + 1.
+struct LeagueType {
+  enum : std::uint32_t {
+    NOVICES,
+    EXPERIENCED,
+    SKILLED,
+    MASTERS,
+    VETERANS,
+    NUM_LEAGUES,
+    TOP_LEAGUE = VETERANS
+  };
+  static constexpr std::array<core::Text, NUM_LEAGUES> names{{{"Бронзовая", "Bronze"},
+                                                              {"Серебряная", "Silver"},
+                                                              {"Золотая", "Golden"},
+                                                              {"Мифриловая", "Mythril"},
+                                                              {"Бриллиантовая", "Diamond"}}};
+};
+
+struct MilitaryRankType {
+  static constexpr std::uint32_t NUM_RANKS = 15;
+  static constexpr std::array<core::Text, NUM_RANKS> names{{{"ученик", "scholar"},
+                                                            {"послушник", "apprentice"},
+                                                            {"оруженосец", "squire"},
+                                                            {"рыцарь", "knight"},
+                                                            {"мейстер", "meister"},
+                                                            {"магистр", "magister"},
+                                                            {"барон", "baron"},
+                                                            {"виконт", "viscount"},
+                                                            {"граф", "earl"},
+                                                            {"маркиз", "marquess"},
+                                                            {"герцог", "duke"},
+                                                            {"князь", "grand duke"},
+                                                            {"принц", "prince"},
+                                                            {"король", "king"},
+                                                            {"император", "imperator"}}};
+};
+
+struct WeeklyEventType {
+  static constexpr char GOBLINS[] = "GOBLINS", WARLOCK[] = "WARLOCK";
+  static constexpr std::array<std::string_view, 2> all_known{GOBLINS, WARLOCK};
+};
+
+// Buildings of the player; those of clans have a list of their own
+struct BuildingType {
+  static constexpr char CASTLE[] = "bld_castle", ALCHEMYLAB[] = "bld_alchemylab", CLANHALL[] = "bld_clanhall",
+                        GOLDMINE[] = "bld_goldmine", CATALYSTMINE[] = "bld_catalystmine",
+                        EMERALDMINE[] = "bld_emeraldmine", WAREHOUSE[] = "bld_warehouse",
+                        SMITH[] = "bld_smith", LIBRARY[] = "bld_library", ARSENAL[] = "bld_arsenal";
+};
+
+struct TrophyChestType {
+  static constexpr char SMALL[] = "SMALL", MEDIUM[] = "MEDIUM", BIG[] = "BIG";
+};
+
+// What is earned and paid
+struct ResourceType {
+  static constexpr char COINS[] = "coins", EMERALDS[] = "emeralds", CATALYSTS[] = "catalysts",
+                        MINERS[] = "miners", SPECIALCARDS[] = "specialcards", SCROLLS[] = "scrolls",
+                        RUNES[] = "runes", TOMES[] = "tomes", HEARTS[] = "hearts", CHESTKEYS[] = "chestkeys",
+                        HONOR[] = "honor", EXPLORATIONPOINTS[] = "expts", LOTTERYTICKETS[] = "lottery",
+                        RAIDS[] = "raids";
+};
+
+struct CurrencyType {
+  enum : std::uint32_t {
+    CURRENCY_COINS,
+    CURRENCY_EMERALDS,
+    CURRENCY_SCROLLS,
+    CURRENCY_HONOR,
+    CURRENCY_CATALYSTS,
+    CURRENCY_INVALID = ~0u
+  };
+};
+
+// What a watched video can bring
+struct RewardedVideoType {
+  static constexpr char CATALYSTS[] = "catalysts", SCROLLS[] = "scrolls", RAIDS[] = "raids",
+                        BOSSCOINS[] = "bosscoins", COINS[] = "coins", EMERALDS[] = "emeralds";
+};
+
+// The tabs of the shop
+struct ShopItemType {
+  enum : std::uint32_t {
+    CATEGORY_BOOSTERS,
+    CATEGORY_CATALYSTS,
+    CATEGORY_CHESTS,
+    CATEGORY_ELIXIRS,
+    CATEGORY_VIP,
+    CATEGORY_PACKS,
+    NUM_CATEGORIES
+  };
+};
+
+}  // namespace lobby

@@ -1,0 +1,202 @@
+// Who a player is, and how his record is read
+#include "lobby/data/user.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "lobby/data/all_items_database.h"
+#include "lobby/data/enums.h"
+#include "lobby/data/game_session.h"
+#include "lobby/data/records.h"
+#include "lobby/data/server_variables.h"
+#include "platform/login_platform.h"
+#include "runtime/lists.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+using runtime::member;
+using runtime::Record;
+using runtime::toUnsigned;
+
+bool User::ValidQVUID(std::string_view qvuid) { return qvuid.find('@') != qvuid.npos; }
+
+std::uint32_t User::LoginPlatformFromQVUID(std::string_view qvuid) {
+  return platform::LoginPlatform::valueOf(qvuid.substr(0, qvuid.find('@')));
+}
+
+std::string User::UIDFromQVUID(std::string_view qvuid) {
+  const std::vector<std::string> parts = runtime::split(qvuid, "@");
+  return parts.size() > 1 ? parts[1] : "";
+}
+
+User::User(const GameSession& session)
+    : session_(session),
+      deck_presets_{DeckPreset(session.items), DeckPreset(session.items), DeckPreset(session.items)} {}
+
+void User::extractFlags(const Record& data) {
+  if (!member(data, "flags").is_null()) flags_ = toUnsigned(member(data, "flags"));
+}
+
+void User::init(std::string qvuid, const Record& data, Faults& faults) {
+  qvuid_ = std::move(qvuid);
+
+  const struct {
+    const char* key;
+    std::uint32_t& value;
+  } numbers[] = {
+      {"free_soft_currency", coins_.free},
+      {"paid_soft_currency", coins_.paid},
+      {"free_hard_currency", emeralds_.free},
+      {"paid_hard_currency", emeralds_.paid},
+      {"catalysts", catalysts_.free},
+      {"tomes", tomes_.free},
+      {"scrolls", scrolls_.free},
+      {"runes", runes_.free},
+      {"honor", honor_.free},
+      {"miners", miners_.free},
+      {"chestkeys", chestkeys_.free},
+      {"pending_honor_x100", pending_honor_x100_},
+      {"lottery_tickets", lottery_tickets_},
+      {"rating", rating_},
+      {"rating_elo", rating_elo_},
+      {"league", league_},
+      {"achievements", achmask_},
+      {"expts_extra", exploration_.extra},
+      {"respts_extra", ressurection_.extra},
+      {"vip_bonus_days", vip_bonus_days_},
+      {"raid_trials", raid_trials_},
+  };
+  for (const auto& [key, value] : numbers) value = toUnsigned(member(data, key));
+  bonus_hp_ = toUnsigned(member(data, "bonus_hp")) != 0;
+
+  reg_date_ms_ = numberIn(data, "reg_date");
+  last_login_ms_ = reg_date_ms_;
+  if (last_login_ms_) *last_login_ms_ += numberIn(data, "last_login_ms").value_or(0);
+  exploration_.regen_start_time = secondsIn(data, "expts_regen_start_ms");
+  ressurection_.regen_start_time = secondsIn(data, "respts_regen_start_ms");
+  portal_shards_.regen_start_time = secondsIn(data, "portal_shard_regen_start_ms");
+  weeklyevent_cd_end_time_ = secondsIn(data, "weeklyevent_cd_end_ms");
+  raid_trials_reset_time_ = secondsIn(data, "raid_trials_reset_ms");
+
+  clanTag = textIn(data, "clan_tag");
+  activeClanWar = textIn(data, "clanwar_id");
+  activeClanWarRegistration = textIn(data, "clanwar_reg");
+  referrer = textIn(data, "referrer");
+  referrals_ = listIn(data, "referrals");
+  chat_banlist_ = listIn(data, "chat_banlist");
+  fuse2_recipes_ = listIn(data, "fuse2_recipes");
+
+  loadInventory(member(data, "inv_items"), faults);
+  for (std::uint32_t i = 0; i < numDecks; ++i) {
+    const std::string key = "deck" + std::to_string(i + 1);
+    const Record& deck = member(data, key);
+    if (!deck.is_string()) continue;
+    faults.guard("user, " + key, [&] { deck_presets_[i].deserialize(deck.get_ref<const std::string&>()); });
+  }
+  faults.guard("user, curr_deck_preset",
+               [&] { switchCurrentDeck(toUnsigned(member(data, "curr_deck_preset"))); });
+}
+
+void User::loadInventory(const Record& inv_items, Faults& faults) {
+  const Record& items = member(inv_items, "items");
+  if ((!inv_items.is_null() && !inv_items.is_object()) || (!items.is_null() && !items.is_object())) {
+    faults.add("user, inv_items", "of the wrong type");
+  } else if (!items.is_null()) {
+    for (const auto& [id, entry] : items.items()) {
+      if (const InventorySKU* kind = session_.items.find(id)) {
+        faults.guard("user, inv_items, " + id, [&] { loadItem(*kind, entry); });
+      } else {
+        session_.log.once("loadInventory: unknown item '" + id + "' found");
+      }
+    }
+  }
+  for (const std::string& id : session_.items.default_cards) {
+    if (inventoryCard(id)) continue;
+    loadItem(*session_.items.find(id), {{"N", 1}});
+  }
+  if (!inventory_.contains(BuildingType::CASTLE)) {
+    loadItem(*session_.items.find(BuildingType::CASTLE), {{"N", 1}});
+  }
+}
+
+// An entry's keys: N amount, L level, S skill level, M limit bonus, T end of a mine's or a chest's timer, U
+// end of an upgrade, c chest type, ct and n its content.
+void User::loadItem(const InventorySKU& kind, const Record& entry) {
+  const auto number = [&](const char* key) { return toUnsigned(member(entry, key)); };
+  const auto time = [&](const char* key) {
+    const double seconds = runtime::toNumber(member(entry, key));
+    return seconds > 0 ? std::optional(seconds) : std::nullopt;
+  };
+  const std::uint32_t amount = number("N"), level = number("L");
+  ASSERT(amount > 0, "N isn't above 0");
+
+  if (dynamic_cast<const InventoryCardSKU*>(&kind)) {
+    InventoryCard* card = nullptr;
+    if (const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(&kind)) {
+      auto& added = putNewCard<InventoryUnitCard>(*unit);
+      added.fused_skill_level = number("S");
+      card = &added;
+    } else if (const auto* weapon = dynamic_cast<const InventoryWeaponCardSKU*>(&kind)) {
+      card = &putNewCard<InventoryWeaponCard>(*weapon);
+    } else if (const auto* spell = dynamic_cast<const InventorySpellCardSKU*>(&kind)) {
+      card = &putNewCard<InventorySpellCard>(*spell);
+    } else {
+      auto& added = putNewCard<InventorySpecialCard>(dynamic_cast<const InventorySpecialCardSKU&>(kind));
+      added.black = level > 0;
+      card = &added;
+    }
+    if (!dynamic_cast<InventorySpecialCard*>(card)) card->setLevel(level);
+    card->limit_bonus = number("M");
+    card->amount = amount;
+    return;
+  }
+
+  std::unique_ptr<InventoryItem> item;
+  if (const auto* building = dynamic_cast<const InventoryBuildingSKU*>(&kind)) {
+    std::unique_ptr<InventoryBuilding> added;
+    if (member(entry, "T").is_null()) {
+      added = std::make_unique<InventoryBuilding>(*building, level);
+    } else {
+      auto mine = std::make_unique<InventoryBuildingMine>(*building, level,
+                                                          session_.server_vars.buildingRows(kind.id));
+      mine->regen_end_time = time("T");
+      added = std::move(mine);
+    }
+    added->upgrade_end_time = time("U");
+    item = std::move(added);
+  } else if (const auto* trophy = dynamic_cast<const InventoryTrophySKU*>(&kind)) {
+    auto chest = std::make_unique<InventoryTrophy>(*trophy);
+    chest->chest_type = runtime::toText(member(entry, "c"));
+    chest->content_type = runtime::toText(member(entry, "ct"));
+    chest->content_amount = number("n");
+    chest->timer_end_time = numberIn(entry, "T");
+    item = std::move(chest);
+  } else {
+    item = std::make_unique<InventoryItem>(kind);
+  }
+  item->amount = amount;
+  putGenericItem(std::move(item));
+}
+
+void User::initPersonalData(const Record& personal_data) {
+  const auto text = [&](const char* key) {
+    const std::string value = runtime::toText(member(personal_data, key));
+    return value.empty() ? UserPersonalData::EMPTY : value;
+  };
+  personal_ = {text("name"),
+               toUnsigned(member(personal_data, "age")),
+               runtime::toBoolean(member(personal_data, "gender_woman")),
+               text("avatar_url"),
+               text("profile_url"),
+               text("lang")};
+}
+
+void User::updatePersonalDataNickname(const std::string& name) {
+  personal_.name = name.empty() ? UserPersonalData::EMPTY : name;
+}
+
+void User::banChatUser(const std::string& qvuid) { chat_banlist_.push_back(qvuid); }
+void User::unbanChatUser(const std::string& qvuid) { std::erase(chat_banlist_, qvuid); }
+
+}  // namespace lobby

@@ -1,0 +1,246 @@
+// What a player owns: cards, items and decks
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "core/game_clock.h"
+#include "lobby/data/achievements_set.h"
+#include "lobby/data/all_items_database.h"
+#include "lobby/data/enums.h"
+#include "lobby/data/game_session.h"
+#include "lobby/data/server_variables.h"
+#include "lobby/data/user.h"
+#include "runtime/lists.h"
+
+namespace lobby {
+
+template <class Item>
+static Item* itemIn(const User::ById<Item>& items, std::string_view id) {
+  const auto item = items.find(id);
+  return item == items.end() ? nullptr : item->second.get();
+}
+
+// Cards
+InventoryCard* User::inventoryCard(std::string_view id) const { return itemIn(cards_, id); }
+
+InventoryUnitCard& User::putInventoryUnitCard(const InventoryUnitCardSKU& sku) {
+  return putNewCard<InventoryUnitCard>(sku);
+}
+
+InventoryUnitCard& User::putInventoryConquestUnitCard(const InventoryUnitCardSKU& sku) {
+  InventoryUnitCard& card = putInventoryUnitCard(sku);
+  card.fused_skill_level = 1;
+  return card;
+}
+
+InventorySpecialCard& User::putInventorySpecialCard(const InventorySpecialCardSKU& sku, bool is_black) {
+  auto* card = dynamic_cast<InventorySpecialCard*>(inventoryCard(sku.id));
+  if (card) {
+    ++card->amount;
+  } else {
+    card = &putNewCard<InventorySpecialCard>(sku);
+  }
+  if (is_black) {
+    card->black = true;
+    card->amount = 1;
+  }
+  return *card;
+}
+
+bool User::decreaseCardAmount(const std::string& id) {
+  InventoryCard* card = inventoryCard(id);
+  ASSERT(card && card->amount > 0, id.c_str());
+  if (--card->amount > 0) return true;
+  if (dynamic_cast<InventorySpecialCard*>(card)) {
+    for (DeckPreset& deck : deck_presets_) deck.setCardsNumber(id, 0);
+  }
+  cards_.erase(id);
+  return false;
+}
+
+InventoryItem* User::appendConquestCardShards(const std::string& card_id, std::uint32_t amount) {
+  InventoryItem& shards = addItem(AllItemsDatabase::ExtractShardId(card_id), amount);
+  if (shards.amount < session_.server_vars.CONQUEST_CARD_SHARDS_REQUIRED) return &shards;
+  const auto* card = session_.items.find<InventoryUnitCardSKU>(card_id);
+  ASSERT(card, card_id.c_str());
+  putInventoryConquestUnitCard(*card);
+  return nullptr;
+}
+
+std::vector<std::string> User::inventorySpecialCardIds() const {
+  std::vector<std::string> ids;
+  for (const auto& [id, card] : cards_) {
+    if (dynamic_cast<const InventorySpecialCard*>(card.get())) ids.push_back(id);
+  }
+  return ids;
+}
+
+bool User::hasAnyUpgradedUnits() const {
+  return std::ranges::any_of(cards_, [](const auto& entry) {
+    return entry.second->level > 0 && dynamic_cast<const InventoryUnitCard*>(entry.second.get());
+  });
+}
+
+bool User::hasAnyFusedUnits() const {
+  return std::ranges::any_of(cards_, [](const auto& entry) { return entry.second->sku().fused; });
+}
+
+std::array<std::uint32_t, 3> User::evalClanWarPowers() const {
+  std::array<std::uint32_t, 3> powers{};
+  for (const auto& [id, card] : cards_) {
+    if (card->sku().tier > league_ + 1) continue;
+    if (const auto* unit = dynamic_cast<const InventoryUnitCard*>(card.get())) {
+      powers[0] += unit->cornersPower() * (unit->sku().limit + unit->limit_bonus);
+    } else if (const auto* spell = dynamic_cast<const InventorySpellCard*>(card.get())) {
+      powers[1] += spell->power();
+    } else if (const auto* weapon = dynamic_cast<const InventoryWeaponCard*>(card.get())) {
+      powers[2] += weapon->power();
+    }
+  }
+  return powers;
+}
+
+// Other items
+InventoryItem* User::inventoryGenericItem(std::string_view id) const { return itemIn(inventory_, id); }
+
+void User::putGenericItem(std::unique_ptr<InventoryItem> item) {
+  const std::string& id = item->sku().id;
+  inventory_[id] = std::move(item);
+}
+
+void User::removeInventoryItem(std::string_view id) {
+  if (const auto item = inventory_.find(id); item != inventory_.end()) inventory_.erase(item);
+}
+
+InventoryItem& User::addItem(const std::string& id, std::uint32_t amount) {
+  InventoryItem* item = inventoryGenericItem(id);
+  if (item) {
+    item->amount += amount;
+    return *item;
+  }
+  const InventorySKU* kind = session_.items.find(id);
+  ASSERT(kind, id.c_str());
+  auto added = std::make_unique<InventoryItem>(*kind);
+  item = added.get();
+  item->amount = amount;
+  putGenericItem(std::move(added));
+  return *item;
+}
+
+std::uint32_t User::amountOf(std::string_view id) const {
+  const InventoryItem* item = inventoryGenericItem(id);
+  return item ? item->amount : 0;
+}
+
+InventoryBuilding* User::inventoryBuilding(std::string_view id) const {
+  auto* building = dynamic_cast<InventoryBuilding*>(inventoryGenericItem(id));
+  if (!building) return nullptr;
+  const double now = session_.clock.now();
+  if (building->upgrading() && now > *building->upgrade_end_time) building->completeUpgrade();
+  auto* mine = dynamic_cast<InventoryBuildingMine*>(building);
+  if (mine && mine->regenerating() && now > *mine->regen_end_time) mine->completeRegen();
+  return building;
+}
+
+InventoryBuilding& User::putNewInventoryBuilding(const InventoryBuildingSKU& sku) {
+  ASSERT(!inventory_.contains(sku.id), sku.id.c_str());
+  std::unique_ptr<InventoryBuilding> building;
+  if (runtime::holds(session_.items.mines, sku.id)) {
+    building = std::make_unique<InventoryBuildingMine>(sku, 0, session_.server_vars.buildingRows(sku.id));
+  } else {
+    building = std::make_unique<InventoryBuilding>(sku);
+  }
+  InventoryBuilding& added = *building;
+  putGenericItem(std::move(building));
+  return added;
+}
+
+InventoryTrophy* User::inventoryTrophy(std::string_view id) const {
+  return dynamic_cast<InventoryTrophy*>(inventoryGenericItem(id));
+}
+
+void User::putTrophy(std::unique_ptr<InventoryTrophy> trophy) {
+  ASSERT(!inventory_.contains(trophy->sku().id), trophy->sku().id.c_str());
+  putGenericItem(std::move(trophy));
+  ++stats.trophies_got;
+}
+
+void User::removeTrophy(const InventoryTrophy& trophy) {
+  ASSERT(inventory_.contains(trophy.sku().id), trophy.sku().id.c_str());
+  removeInventoryItem(trophy.sku().id);
+}
+
+bool User::hasTrophiesReadyToOpen() const {
+  return std::ranges::any_of(session_.items.trophies, [&](const std::string& id) {
+    const InventoryTrophy* trophy = inventoryTrophy(id);
+    return trophy && session_.clock.now() >= trophy->timer_end_time.value_or(0);
+  });
+}
+
+void User::tutorialStageComplete(const std::string& id) {
+  if (!tutorialStagePassed(id)) addItem(id, 1);
+}
+
+// Decks
+void User::switchCurrentDeck(std::uint32_t index) {
+  ASSERT(index < numDecks, std::to_string(index).c_str());
+  curr_deck_index_ = index;
+  if (!saved_deck_index_) saved_deck_index_ = index;
+}
+
+static std::string deckKey(std::uint32_t index) { return "deck_preset" + std::to_string(index + 1); }
+
+runtime::Record User::serializeDeckPresetsDelta() const {
+  runtime::Record delta;
+  for (std::uint32_t i = 0; i < numDecks; ++i) {
+    if (deck_presets_[i].altered()) delta[deckKey(i)] = deck_presets_[i].serialize();
+  }
+  if (curr_deck_index_ != saved_deck_index_) delta["curr_deck_preset"] = curr_deck_index_;
+  return delta;
+}
+
+void User::deckPresetsSaved(const runtime::Record& sent) {
+  // A deck that has changed meanwhile is still to be saved.
+  for (std::uint32_t i = 0; i < numDecks; ++i) {
+    if (runtime::member(sent, deckKey(i)) == deck_presets_[i].serialize()) deck_presets_[i].saved();
+  }
+  const runtime::Record& index = runtime::member(sent, "curr_deck_preset");
+  if (!index.is_null()) saved_deck_index_ = runtime::toUnsigned(index);
+}
+
+// Fusing
+bool User::fuseRecipeApplicable(const InventoryUnitCardSKU& sku) const {
+  const ServerVariables& variables = session_.server_vars;
+  const InventoryBuilding* lab = inventoryBuilding(BuildingType::ALCHEMYLAB);
+  const auto recipe = variables.fusing_recipes.find(sku.id);
+  if (!lab || recipe == variables.fusing_recipes.end()) return false;
+  if (static_cast<std::int32_t>(sku.tier) > variables.buildingValue(BuildingType::ALCHEMYLAB, lab->level()))
+    return false;
+
+  const auto& [base_id, special_id] = recipe->second;
+  const InventoryCard* base = inventoryCard(base_id);
+  if (!base || base->level + 1 < sku.tier) return false;
+  const auto* special = dynamic_cast<const InventorySpecialCard*>(inventoryCard(special_id));
+  const std::uint32_t factor =
+      sku.subtier > CardSubtierType::SUBTIER_FUSE1 ? variables.FUSE2_RESOURCES_MOD : 1;
+  return special && (special->black || special->amount >= sku.tier * factor);
+}
+
+bool User::hasAnyFuseRecipesApplicable() const {
+  const auto applicable = [&](const std::string& id) {
+    return !inventoryCard(id) && fuseRecipeApplicable(*session_.items.find<InventoryUnitCardSKU>(id));
+  };
+  return std::ranges::any_of(session_.items.fuse1_cards, applicable) ||
+         std::ranges::any_of(session_.items.fuse2_cards, [&](const std::string& id) {
+           return runtime::holds(fuse2_recipes_, id) && applicable(id);
+         });
+}
+
+// Achievements
+bool User::hasUnreceivedAchievements() const {
+  for (std::uint32_t bit = 0; bit < AchievementsSet::ACHIEVEMENTS_NUM; ++bit) {
+    if (achmask_ >> bit & 1 && !inventoryGenericItem(AchievementsSet::rewardOf(bit))) return true;
+  }
+  return false;
+}
+
+}  // namespace lobby

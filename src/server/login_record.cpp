@@ -1,0 +1,58 @@
+#include "server/login_record.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "runtime/bytes.h"
+#include "runtime/text.h"
+
+namespace server {
+
+using runtime::member;
+using runtime::Record;
+
+static constexpr double msInDay = 86400000;
+
+// Dates stand in the file as {"days_ago": 30}, so that they never grow old.
+static void setDates(Record& record, double unixTime) {
+  if (!record.is_structured()) return;
+  if (record.is_object() && record.size() == 1 && record.contains("days_ago")) {
+    record = unixTime - runtime::toNumber(record["days_ago"]) * msInDay;
+    return;
+  }
+  for (Record& value : record) setDates(value, unixTime);
+}
+
+// Tables stand in the file as lists of lines.
+static Record configOf(const Record& file) {
+  Record config = member(file, "config");
+  for (Record& value : config) {
+    if (value.is_array() && std::ranges::all_of(value, [](const Record& line) { return line.is_string(); })) {
+      value = runtime::join(value.get<std::vector<std::string>>(), "\n");
+    }
+  }
+  return config;
+}
+
+Record loginRecord(const Record& file, const Record& player, const std::string& qvuid, double unixTime, bool packed) {
+  Record user = member(player, "user"), session = member(file, "session");
+  session.update(member(player, "session"));
+  if (!user.contains("reg_date")) {
+    user["reg_date"] = unixTime - runtime::toNumber(member(player, "age_days")) * msInDay;
+  }
+  // The game clock counts from the registration.
+  const double gameTime = unixTime - runtime::toNumber(user["reg_date"]);
+  session["g_time_ms"] = gameTime;
+  setDates(session, unixTime);
+
+  const auto pack = [packed](const Record& record) {
+    return packed ? runtime::toBase64(runtime::deflate(record.dump())) : record.dump();
+  };
+  return {{"first_session", gameTime == 0},
+          {"user", pack(user)},
+          {"config", pack(configOf(file))},
+          {"session", pack(session)},
+          {"qvuid", qvuid}};
+}
+
+}  // namespace server

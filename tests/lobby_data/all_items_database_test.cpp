@@ -1,0 +1,102 @@
+#include "lobby/data/achievements_set.h"
+#include "lobby/data/enums.h"
+#include "lobby_fixture.h"
+
+namespace lobby {
+namespace {
+
+const core::Language english(core::Language::english), russian(core::Language::russian);
+
+TEST(AllItemsDatabase, holdsEveryItemOnce) {
+  const AllItemsDatabase items(cardDatabase(), english);
+  EXPECT_EQ(items.size(), 267u);
+  EXPECT_EQ(items.unit_cards.size(), 84u);
+  EXPECT_EQ(items.special_cards.size(), 16u);
+  EXPECT_EQ(items.buildings.size(), 21u);
+  EXPECT_THAT(items.mines, ElementsAre("bld_goldmine", "bld_catalystmine", "bld_emeraldmine"));
+  EXPECT_THAT(items.goblin_cards_by_element[CardElementType::WATER], ElementsAre("c_blue_construct"));
+
+  ASSERT_EQ(items.default_cards.size(), 60u);
+  EXPECT_EQ(items.default_cards.front(), "c_red_musketer");
+  EXPECT_EQ(items.default_cards[5], "c_green_driad") << "fire, earth, air, water";
+  EXPECT_EQ(items.default_cards.back(), "w_blue_dragon");
+
+  for (std::uint32_t tier = 0; tier < items.cards_by_tier.size(); ++tier) {
+    const auto count = [&](std::uint32_t category) {
+      return items.cards_by_tier[tier].retrieve(category).size();
+    };
+    EXPECT_EQ(count(CardCategoryType::UNIT), tier ? 12u : 24u);
+    EXPECT_EQ(count(CardCategoryType::SPELL), tier ? 4u : 0u);
+    EXPECT_EQ(count(CardCategoryType::WEAPON), tier ? 4u : 0u);
+    EXPECT_EQ(count(CardCategoryType::SPECIAL), tier ? 0u : 16u);
+  }
+  EXPECT_THROW(items.cards_by_tier[0].retrieve(CardCategoryType::NUM_CATEGORIES), runtime::AssertionError);
+}
+
+TEST(AllItemsDatabase, knowsCardsAndTheirFamilies) {
+  const AllItemsDatabase items(cardDatabase(), english);
+  EXPECT_FALSE(items.find("d_green_stench")) << "only a skill brings it to the board";
+  EXPECT_FALSE(items.find<InventorySpellCardSKU>("c_red_musketer"));
+
+  const auto* executor = items.find<InventoryUnitCardSKU>("c_red_executor");
+  EXPECT_THAT(executor->default_corners, ElementsAre(8, 2, 2, 8));
+  EXPECT_EQ(executor->subtier, CardSubtierType::SUBTIER_FACTION);
+  EXPECT_TRUE(executor->tierless() && executor->fused);
+  EXPECT_EQ(items.find<InventoryFactionCardShardSKU>("shrd_executor")->unit_sku, executor);
+  EXPECT_EQ(items.find("shrd_scorpio")->name, "");
+  EXPECT_EQ(AllItemsDatabase::ExtractShardId("c_yellow_mercenary"), "shrd_mercenary");
+  EXPECT_THROW(AllItemsDatabase::ExtractShardId("empty"), runtime::AssertionError);
+
+  EXPECT_EQ(items.GatherFusedCardIds(CardSubtierType::SUBTIER_FUSE2), items.fuse2_cards);
+  EXPECT_THAT(items.GatherFusedCardIds(CardSubtierType::NO_SUBTIER), IsEmpty());
+  EXPECT_EQ(items.find<InventorySpellCardSKU>("d_blue_comet")->spell_power, 5u);
+  EXPECT_EQ(items.find<InventoryWeaponCardSKU>("w_blue_dragon")->limit, 1u);
+}
+
+TEST(AllItemsDatabase, tellsTheAmountsOfEachLogin) {
+  AllItemsDatabase items(cardDatabase(), english), ours(cardDatabase(), russian);
+  const InventorySKU* chest = items.find("chest_1");
+  ServerVariables variables;
+  variables.boosters["booster_1"] = {3, {"sp_red_smash", "sp_green_toxin"}};
+  variables.pack_amounts = {{"chest_1", 500}, {"vip_1", 3}};
+  variables.military_rank_softcurrency_mod[3] = 6;
+  variables.vip_params.victory_rating_mod = 20;
+  items.describe(variables);
+  ours.describe(variables);
+  EXPECT_EQ(items.find("booster_1")->description, "A set of 3 cards. Can contain: Smash, Toxin.");
+  EXPECT_EQ(ours.find("booster_1")->description, "Набор из 3 случайных карт. Может содержать: Удар, Токсин.");
+  EXPECT_EQ(items.find("vip_1")->name, "3 days");
+  EXPECT_EQ(ours.find("vip_1")->name, "3 дня");
+  EXPECT_THAT(items.find("vip_1")->description, HasSubstr("Duel rewards +20%;"));
+  EXPECT_EQ(items.find("mrank_3")->name, "rank\nknight");
+  EXPECT_EQ(items.find("mrank_3")->description, "Title 'Knight' increases all coins income by 6%.");
+
+  variables.pack_amounts["chest_1"] = 800;
+  items.describe(variables);
+  EXPECT_EQ(chest->name, "800\ncoins") << "the next login has other amounts";
+}
+
+TEST(AchievementsSet, numbersBitsAndRewards) {
+  const AchievementCategory& builder = AchievementsSet::GetCategory(11);
+  EXPECT_EQ(&builder, &AchievementsSet::all_categories[AchievementsSet::BUILDER]);
+  EXPECT_EQ(AchievementsSet::GetTier(11), 2u);
+  EXPECT_EQ(builder.caption(english, 4), "MINES 5 lvl.");
+  EXPECT_EQ(builder.tier_icon(2), "asset_builder_03_png");
+  EXPECT_EQ(AchievementsSet::rewardOf(11), "ar2_3");
+  EXPECT_EQ(AchievementsSet::rewardOf(12), "ar3_0");
+  EXPECT_EQ(AchievementsSet::rewardOf(13), "ar4_0");
+}
+
+TEST(Enumerations, translateWhatTheServerSays) {
+  EXPECT_EQ(CardElementType::CounterElement(CardElementType::EARTH), CardElementType::AIR);
+  EXPECT_THROW(CardElementType::CounterElement(4), runtime::AssertionError);
+  EXPECT_EQ(english.tr(CardSubtierType::CategoryName(103)), "Loyalty Cards");
+  EXPECT_EQ(english.tr(CardSubtierType::CategoryName(1)), "");
+  EXPECT_EQ(DuelResultType::fromServer("P1_GONE", 1), "enemy_lost_connection");
+  EXPECT_EQ(DuelResultType::fromServer("P1_GONE", 2), "");
+  EXPECT_TRUE(DuelResultType::isVictory("enemy_retreat"));
+  EXPECT_FALSE(DuelResultType::isVictory("draw"));
+}
+
+}  // namespace
+}  // namespace lobby
