@@ -6,12 +6,12 @@
 #include <algorithm>
 #include <cstdlib>
 #include <fstream>
-#include <iterator>
 #include <stdexcept>
 #include <string_view>
 #include <thread>
 #include <utility>
 
+#include "runtime/file.h"
 #include "runtime/window.h"
 
 namespace runtime {
@@ -76,6 +76,7 @@ Application::Application(Options options)
       loading(errors),
       folder_(options.folder.empty() ? std::filesystem::read_symlink("/proc/self/exe").parent_path()
                                      : options.folder),
+      userFolder_(std::move(options.userFolder)),
       lastTurn_(clock->milliseconds()) {
   if (options.sound && mixer.silent()) log.write("No sound device: the game goes on in silence.");
 }
@@ -123,7 +124,7 @@ int Application::run() {
       network.wait(left());
       if (left() > 0) serve();
     }
-    std::this_thread::sleep_until(next);
+    if (!quitting_) std::this_thread::sleep_until(next);
   }
   quitting_ = false;
   return exitCode_;
@@ -134,12 +135,13 @@ void Application::quit(int exitCode) {
   exitCode_ = exitCode;
 }
 
-std::string Application::readText(const std::string& name) const {
-  std::ifstream stream(file(name), std::ios::binary);
-  std::string text{std::istreambuf_iterator<char>(stream), {}};
-  if (!stream.good() && !stream.eof()) throw std::runtime_error(file(name).string() + ": can't be read");
-  return text;
+std::filesystem::path Application::userFile(const std::string& name) const {
+  if (!userFolder_.empty()) return userFolder_ / name;
+  const std::unique_ptr<char, void (*)(void*)> folder(SDL_GetPrefPath(nullptr, "Morvane"), SDL_free);
+  return std::filesystem::path(folder ? folder.get() : "") / name;
 }
+
+std::string Application::readText(const std::string& name) const { return readFile(file(name)); }
 
 PicturePtr Application::snapshot() {
   ASSERT(window_, "a snapshot needs a display");

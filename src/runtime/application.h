@@ -45,7 +45,8 @@ class Application {
     bool sound = false;
     std::shared_ptr<Clock> clock = {};  // none: the system's
     Device device = Device::here();
-    std::filesystem::path folder = {};  // none: where the program lies
+    std::filesystem::path folder = {};      // none: where the program lies
+    std::filesystem::path userFolder = {};  // none: as the system has it
   };
 
   explicit Application(Options options);
@@ -62,8 +63,9 @@ class Application {
   // Runs once everything released in this turn is gone.
   void afterRelease(std::function<void()> call) { afterRelease_.push_back(std::move(call)); }
 
-  // Files of the application folder
+  // Files of the application folder, and those that the program keeps for its user
   std::filesystem::path file(const std::string& name) const { return folder_ / name; }
+  std::filesystem::path userFile(const std::string& name) const;
   std::string readText(const std::string& name) const;  // throws std::runtime_error naming the file
 
   PicturePtr snapshot();  // what the stage shows now; needs a display
@@ -92,7 +94,7 @@ class Application {
   void serve();
   void freeEnded();
 
-  std::filesystem::path folder_;
+  std::filesystem::path folder_, userFolder_;
   int framesDrawn_ = 0;
   std::vector<std::shared_ptr<void>> released_;
   std::vector<std::function<void()>> afterRelease_;

@@ -62,18 +62,20 @@ void Assets::loadSome() {
 void Assets::loadFile(const std::filesystem::path& file) {
   const std::string name = file.stem(), kind = file.extension();
   try {
-    if (kind == ".png") {
+    if (kind == ".png" || kind == ".jpg") {
       textures_[name] = std::make_shared<Texture>(std::make_shared<Picture>(32, 32, 0xFFFF00FF), scale_);
       const PicturePtr picture = Picture::load(file);
-      if (application_.draws()) std::as_const(*picture).pixels();  // now, so that play never waits for it
+      if (application_.draws() && !decodesAtFirstUse) std::as_const(*picture).pixels();
       textures_[name] = std::make_shared<Texture>(picture, scale_, mipmaps_);
-    } else if (kind == ".wav") {
+    } else if (kind == ".wav" || kind == ".mp3" || kind == ".ogg") {
       sounds_[name] = Sound::load(file);
     } else if (kind == ".xml" || kind == ".fnt") {
       const auto document = std::make_shared<pugi::xml_document>();
       documents_[name] = document;
-      const auto result = document->load_file(file.c_str());
-      if (!result) throw std::runtime_error(file.string() + ": " + result.description());
+      if (const auto result = document->load_file(file.c_str()); !result) {
+        document->reset();  // rather nothing than the half of it
+        throw std::runtime_error(file.string() + ": " + result.description());
+      }
     } else {
       throw std::runtime_error(file.string() + ": not a kind of asset");
     }

@@ -25,6 +25,9 @@ class Assets {
   explicit Assets(Application& application, double scale = 1, bool mipmaps = false);
   ~Assets();  // abandons what is still queued
 
+  // Otherwise pictures are decoded as they are loaded, so that play never waits for one.
+  bool decodesAtFirstUse = false;
+
   // Loading
   void enqueue(const std::string& folder);  // of the application, with its subfolders
   int queued() const { return static_cast<int>(queue_.size()); }

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cctype>
 #include <stdexcept>
 
 namespace runtime {
@@ -93,6 +94,19 @@ std::string fromBase64(std::string_view text) {
     for (std::size_t k = 1; k < size; ++k) bytes += static_cast<char>(group >> (24 - 8 * k));
   }
   return bytes;
+}
+
+std::string encodeUriComponent(std::string_view text) {
+  std::string encoded;
+  for (const char character : text) {
+    const auto code = static_cast<unsigned char>(character);
+    if (std::isalnum(code) || std::string_view("-_.~").find(character) != std::string_view::npos) {
+      encoded += character;
+    } else {
+      encoded += {'%', "0123456789ABCDEF"[code >> 4], "0123456789ABCDEF"[code & 15]};
+    }
+  }
+  return encoded;
 }
 
 std::string_view ByteReader::take(std::size_t size) {

@@ -23,6 +23,8 @@ std::string sha256(std::string_view bytes);
 std::string toBase64(std::string_view bytes, bool forAddress = false);
 std::string fromBase64(std::string_view text);
 
+std::string encodeUriComponent(std::string_view text);  // for a value within an address
+
 // Reads little-endian numbers one after another; reading past the end throws std::runtime_error. The bytes
 // have to outlive it.
 class ByteReader {

@@ -25,16 +25,13 @@ void Errors::report(const std::exception_ptr& error) noexcept {
       message = exception.what();
     } catch (...) {
     }
-    if (handler) {
-      handler(message);
-      return;
-    }
     const int count = ++counts_[message];
     if (count == 1) log_.write("Error: " + message);
     // A listener that fails with every frame tells its number seldom.
     for (int mark = 10; mark <= count; mark *= 10) {
       if (mark == count) log_.write("Error, " + std::to_string(count) + " times so far: " + message);
     }
+    if (const auto call = handler) call(message);
   } catch (...) {  // nobody is left to hear of an error in the handler
   }
 }

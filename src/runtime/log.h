@@ -36,7 +36,7 @@ class Errors {
   }
   void report(const std::exception_ptr& error) noexcept;
 
-  // Gets the message of each uncaught error; the built-in handler logs one once and counts its repeats.
+  // Also gets the message of each uncaught error. The log tells one once and counts its repeats.
   std::function<void(const std::string& message)> handler;
 
  private:

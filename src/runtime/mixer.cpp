@@ -4,48 +4,76 @@
 #include <SDL2/SDL_mixer.h>
 
 #include <algorithm>
-#include <cstring>
-#include <fstream>
-#include <iterator>
 #include <stdexcept>
+#include <string_view>
+
+#include "runtime/bytes.h"
+#include "runtime/file.h"
 
 namespace runtime {
 
 // The length as the file's header gives it; 0 for anything but a WAV file.
-static double lengthOf(const std::vector<std::uint8_t>& wav) {
-  const auto number = [&](std::size_t position) {
-    std::uint32_t value = 0;
-    for (int i = 3; i >= 0; --i) value = value << 8 | wav[position + i];
-    return value;
-  };
-  const auto is = [&](std::size_t position, const char* word) {
-    return std::memcmp(wav.data() + position, word, 4) == 0;
-  };
-  if (wav.size() < 12 || !is(0, "RIFF") || !is(8, "WAVE")) return 0;
+static double lengthOfWav(std::string_view file) {
+  if (file.size() < 12 || !file.starts_with("RIFF") || file.substr(8, 4) != "WAVE") return 0;
+  ByteReader reader(file.substr(12));
   double bytesPerSecond = 0;
-  for (std::size_t chunk = 12; chunk + 8 <= wav.size();) {
-    const std::size_t size = number(chunk + 4), rest = wav.size() - chunk - 8;
-    if (is(chunk, "fmt ") && rest >= 16) bytesPerSecond = number(chunk + 16);
-    if (is(chunk, "data")) {
-      return bytesPerSecond > 0 ? static_cast<double>(std::min(size, rest)) / bytesPerSecond : 0;
-    }
-    chunk += 8 + size + size % 2;
+  while (reader.left() >= 8) {
+    const std::string_view name = reader.take(4);
+    const std::size_t size = reader.read<std::uint32_t>(), rest = std::min(size, reader.left());
+    if (name == "data") return bytesPerSecond > 0 ? static_cast<double>(rest) / bytesPerSecond : 0;
+    const std::string_view chunk = reader.take(std::min(size + size % 2, reader.left()));
+    if (name == "fmt " && rest >= 16) bytesPerSecond = ByteReader(chunk.substr(8)).read<std::uint32_t>();
   }
   return 0;
 }
 
-std::shared_ptr<const Sound> Sound::load(const std::filesystem::path& wav) {
-  std::ifstream file(wav, std::ios::binary);
+static SDL_RWops* open(const std::string& bytes) {
+  return SDL_RWFromConstMem(bytes.data(), static_cast<int>(bytes.size()));
+}
+
+// The library knows the others, but only while it has a device, for which a silent one will do.
+static double lengthOf(const std::string& bytes) {
+  const bool silent = Mix_QuerySpec(nullptr, nullptr, nullptr) == 0;
+  if (silent) {
+    SDL_SetHintWithPriority(SDL_HINT_AUDIODRIVER, "dummy", SDL_HINT_OVERRIDE);
+    SDL_InitSubSystem(SDL_INIT_AUDIO);
+    Mix_OpenAudio(44100, AUDIO_S16SYS, 2, 4096);
+    SDL_ResetHint(SDL_HINT_AUDIODRIVER);
+  }
+  std::unique_ptr<Mix_Music, void (*)(Mix_Music*)> music(Mix_LoadMUS_RW(open(bytes), 1), Mix_FreeMusic);
+  const double seconds = music ? Mix_MusicDuration(music.get()) : 0;
+  music.reset();
+  if (silent) {
+    Mix_CloseAudio();
+    SDL_QuitSubSystem(SDL_INIT_AUDIO);
+  }
+  return seconds;
+}
+
+SoundPtr Sound::load(const std::filesystem::path& file) {
   auto sound = std::make_shared<Sound>();
-  sound->bytes_.assign(std::istreambuf_iterator<char>(file), {});
-  sound->seconds_ = lengthOf(sound->bytes_);
-  if (sound->seconds_ <= 0) throw std::runtime_error(wav.string() + ": not a readable WAV file");
+  sound->bytes_ = readFile(file);
+  sound->seconds_ = lengthOfWav(sound->bytes_);
+  if (sound->seconds_ <= 0) sound->seconds_ = lengthOf(sound->bytes_);
+  if (sound->seconds_ <= 0) throw std::runtime_error(file.string() + ": not a readable sound");
   return sound;
 }
 
 void SoundChannel::setVolume(double volume) {
   volume_ = volume;
-  if (playing_ && device_ >= 0) mixer_->gains_[device_] = static_cast<float>(volume);
+  apply();
+}
+
+void SoundChannel::setPanning(double panning) {
+  panning_ = std::clamp(panning, -1., 1.);
+  apply();
+}
+
+void SoundChannel::apply() const {
+  if (!playing_ || device_ < 0) return;
+  const double gain = volume_ * mixer_->level_;
+  mixer_->gains_[device_].left = static_cast<float>(gain * std::min(1., 1 - panning_));
+  mixer_->gains_[device_].right = static_cast<float>(gain * std::min(1., 1 + panning_));
 }
 
 void SoundChannel::stop() {
@@ -73,24 +101,32 @@ Mixer::~Mixer() {
 }
 
 // The library's own volume ends at the recorded level.
-static void amplify(int, void* stream, int bytes, void* gain) {
-  const float factor = *static_cast<const std::atomic<float>*>(gain);
+void Mixer::amplify(int, void* stream, int bytes, void* gain) {
+  const auto& [left, right] = *static_cast<const Mixer::Gain*>(gain);
+  const float factors[] = {left, right};
   auto* samples = static_cast<std::int16_t*>(stream);
   for (int i = 0; i < bytes / 2; ++i) {
-    samples[i] =
-        static_cast<std::int16_t>(std::clamp(static_cast<float>(samples[i]) * factor, -32768.f, 32767.f));
+    samples[i] = static_cast<std::int16_t>(
+        std::clamp(static_cast<float>(samples[i]) * factors[i % 2], -32768.f, 32767.f));
   }
 }
 
-SoundChannelPtr Mixer::play(SoundPtr sound, double volume) {
+SoundChannelPtr Mixer::play(SoundPtr sound, double volume, int repeats, double start) {
   if (!sound || playing_.size() >= channels) return nullptr;
   auto channel = std::make_shared<SoundChannel>();
   channel->mixer_ = this;
-  channel->endsAt_ = clock_.milliseconds() + sound->seconds() * 1000;
+  channel->volume_ = volume;
+  channel->endsAt_ =
+      clock_.milliseconds() + std::max(0., sound->seconds() - start) * 1000 * (1. + std::max(0, repeats));
   if (device_) {
     if (!sound->chunk_) {
-      SDL_RWops* file = SDL_RWFromConstMem(sound->bytes_.data(), static_cast<int>(sound->bytes_.size()));
-      sound->chunk_ = std::shared_ptr<Mix_Chunk>(Mix_LoadWAV_RW(file, 1), Mix_FreeChunk);
+      sound->chunk_ = std::shared_ptr<Mix_Chunk>(Mix_LoadWAV_RW(open(sound->bytes_), 1), Mix_FreeChunk);
+    }
+    auto* chunk = static_cast<Mix_Chunk*>(sound->chunk_.get());
+    if (chunk && start > 0) {
+      const auto skipped = static_cast<Uint32>(std::min(start * 44100, chunk->alen / 4.)) * 4;
+      chunk = Mix_QuickLoad_RAW(chunk->abuf + skipped, chunk->alen - skipped);
+      channel->part_ = std::shared_ptr<Mix_Chunk>(chunk, Mix_FreeChunk);
     }
     // One that has ended by itself keeps its place until its completion is told.
     int free = 0;
@@ -98,16 +134,21 @@ SoundChannelPtr Mixer::play(SoundPtr sound, double volume) {
                        [&](const auto& other) { return other->device_ == free; })) {
       ++free;
     }
-    if (auto* chunk = static_cast<Mix_Chunk*>(sound->chunk_.get())) {
-      gains_[free] = static_cast<float>(volume);
+    if (chunk) {
+      channel->device_ = free;
+      channel->apply();
       Mix_RegisterEffect(free, amplify, nullptr, &gains_[free]);
-      channel->device_ = Mix_PlayChannel(free, chunk, 0);
+      channel->device_ = Mix_PlayChannel(free, chunk, repeats);
     }
   }
-  channel->volume_ = volume;
   channel->sound_ = std::move(sound);
   playing_.push_back(channel);
   return channel;
+}
+
+void Mixer::setLevel(double level) {
+  level_ = level;
+  for (const auto& channel : playing_) channel->apply();
 }
 
 void Mixer::completeFinished() {

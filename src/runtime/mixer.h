@@ -3,10 +3,10 @@
 
 #include <array>
 #include <atomic>
-#include <cstdint>
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "runtime/clock.h"
@@ -17,12 +17,13 @@ namespace runtime {
 // One recorded sound.
 class Sound {
  public:
-  static std::shared_ptr<const Sound> load(const std::filesystem::path& wav);  // throws std::runtime_error
+  // WAV, MP3 and Ogg; throws std::runtime_error naming the file.
+  static std::shared_ptr<const Sound> load(const std::filesystem::path& file);
   double seconds() const { return seconds_; }
 
  private:
   friend class Mixer;
-  std::vector<std::uint8_t> bytes_;  // the file as it stands, decoded by the device at the first play
+  std::string bytes_;  // the file as it stands, decoded by the device at the first play
   double seconds_ = 0;
   mutable std::shared_ptr<void> chunk_;
 };
@@ -33,7 +34,8 @@ class SoundChannel {
  public:
   void setVolume(double volume);  // above 1 is louder than recorded
   double volume() const { return volume_; }
-  void stop();  // no completion follows
+  void setPanning(double panning);  // from -1, only left, to 1, only right
+  void stop();                      // no completion follows
   bool playing() const { return playing_; }
 
   std::function<void()> completion;
@@ -41,8 +43,11 @@ class SoundChannel {
  private:
   friend class Mixer;
   class Mixer* mixer_ = nullptr;
+  void apply() const;
+
   SoundPtr sound_;
-  double volume_ = 1, endsAt_ = 0;
+  std::shared_ptr<void> part_;  // of the sound, if it doesn't start at its beginning
+  double volume_ = 1, panning_ = 0, endsAt_ = 0;
   int device_ = -1;
   bool playing_ = true;
 };
@@ -56,18 +61,26 @@ class Mixer {
 
   bool silent() const { return !device_; }  // not asked for a device, or there is none
 
-  SoundChannelPtr play(SoundPtr sound, double volume = 1);  // none without a sound or when no channel is free
+  // None without a sound or when no channel is free. Each repeat begins at `start` too.
+  SoundChannelPtr play(SoundPtr sound, double volume = 1, int repeats = 0, double start = 0);
   void completeFinished();
+  void setLevel(double level);  // of all sounds together
 
   static constexpr int channels = 64;
 
  private:
   friend class SoundChannel;
+  static void amplify(int channel, void* stream, int bytes, void* gain);
+
   const Clock& clock_;
   Errors& errors_;
   bool device_;
+  double level_ = 1;
   std::vector<SoundChannelPtr> playing_;
-  std::array<std::atomic<float>, channels> gains_{};  // read by the device's thread
+  struct Gain {
+    std::atomic<float> left, right;
+  };
+  std::array<Gain, channels> gains_{};  // read by the device's thread
 };
 
 }  // namespace runtime

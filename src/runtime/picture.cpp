@@ -1,34 +1,43 @@
 #include "runtime/picture.h"
 
 #include <png.h>
+#include <turbojpeg.h>
 #include <zlib.h>
 
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <fstream>
 #include <stdexcept>
 #include <utility>
 
+#include "runtime/file.h"
 #include "runtime/log.h"
 
 namespace runtime {
 
 namespace {
 
-constexpr int longestSide = 16384;  // what no screen and no graphics chip exceeds
+constexpr std::uint64_t largestArea = 4096 * 4096;  // a small file may claim far more than memory holds
 constexpr Picture::Pixel broken = 0xFFFF00FF;
 
 std::uint32_t bigEndian(const std::uint8_t* bytes) {
   return std::uint32_t{bytes[0]} << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3];
 }
 
+const std::uint8_t* bytesOf(const std::string& text) {
+  return reinterpret_cast<const std::uint8_t*>(text.data());
+}
+
+void checkSize(std::uint64_t width, std::uint64_t height, const std::string& name) {
+  if (width * height > largestArea) throw std::runtime_error("picture too large: " + name);
+}
+
 // Pixels are decoded much later, when nobody can answer for the file any more. So its checksums are compared
 // at once, which takes a fraction of the time.
-bool intact(const std::vector<std::uint8_t>& png) {
+bool intact(const std::string& png) {
   constexpr std::size_t signature = 8, lengthAndType = 8, checksum = 4;
   for (std::size_t at = signature; at + lengthAndType + checksum <= png.size();) {
-    const std::uint8_t* chunk = png.data() + at;
+    const std::uint8_t* chunk = bytesOf(png) + at;
     const std::size_t length = bigEndian(chunk);
     if (length > png.size() - at - lengthAndType - checksum) return false;
     const auto sum = crc32(0, chunk + 4, static_cast<uInt>(length + 4));
@@ -44,6 +53,45 @@ struct Png : png_image {
   ~Png() { png_image_free(this); }
   Png(const Png&) = delete;
 };
+
+PicturePtr decodePng(std::string bytes, const std::string& name) {
+  Png header;
+  if (!png_image_begin_read_from_memory(&header, bytes.data(), bytes.size()) || !intact(bytes)) {
+    throw std::runtime_error("broken picture " + name);
+  }
+  checkSize(header.width, header.height, name);
+  return std::make_shared<Picture>(
+      static_cast<int>(header.width), static_cast<int>(header.height),
+      [bytes = std::move(bytes)](Picture& picture) {
+        Png image;
+        png_image_begin_read_from_memory(&image, bytes.data(), bytes.size());
+        image.format = PNG_FORMAT_BGRA;
+        if (!png_image_finish_read(&image, nullptr, picture.pixels(), 0, nullptr)) picture.fill(broken);
+      });
+}
+
+using Jpeg = std::unique_ptr<void, int (*)(tjhandle)>;
+
+// At once: without checksums, only this tells whether the file is whole.
+PicturePtr decodeJpeg(const std::string& bytes, const std::string& name) {
+  const Jpeg jpeg(tjInitDecompress(), tjDestroy);
+  int width = 0, height = 0, subsampling = 0, colors = 0;
+  if (tjDecompressHeader3(jpeg.get(), bytesOf(bytes), bytes.size(), &width, &height, &subsampling, &colors)) {
+    throw std::runtime_error("broken picture " + name);
+  }
+  checkSize(width, height, name);
+  auto picture = std::make_shared<Picture>(width, height);
+  const bool clean = tjDecompress2(jpeg.get(), bytesOf(bytes), bytes.size(),
+                                   reinterpret_cast<std::uint8_t*>(picture->pixels()), width, 0, height,
+                                   TJPF_BGRA, TJFLAG_LIMITSCANS) == 0;
+  // Cameras leave harmless oddities behind, but the last scan must have its end.
+  const bool ended =
+      bytes.rfind("\xFF\xD9") != bytes.npos && bytes.rfind("\xFF\xD9") > bytes.rfind("\xFF\xDA");
+  if (!clean && (tjGetErrorCode(jpeg.get()) == TJERR_FATAL || !ended)) {
+    throw std::runtime_error("broken picture " + name);
+  }
+  return picture;
+}
 
 Picture::Pixel over(Picture::Pixel above, Picture::Pixel below) {
   const unsigned aboveShare = (above >> 24) * 255, belowShare = (below >> 24) * (255 - (above >> 24));
@@ -93,28 +141,10 @@ Picture::Picture(int width, int height, Paint paint)
   ASSERT(width >= 0 && height >= 0, "a picture has no negative size");
 }
 
-PicturePtr Picture::load(const std::filesystem::path& png) {
-  std::ifstream file(png, std::ios::binary);
-  std::vector<std::uint8_t> bytes{std::istreambuf_iterator<char>(file), {}};
-  if (bytes.empty()) throw std::runtime_error("cannot read picture " + png.string());
-  return decode(std::move(bytes), png.string());
-}
+PicturePtr Picture::load(const std::filesystem::path& file) { return decode(readFile(file), file.string()); }
 
-PicturePtr Picture::decode(std::vector<std::uint8_t> png, const std::string& name) {
-  Png header;
-  if (!png_image_begin_read_from_memory(&header, png.data(), png.size()) || !intact(png)) {
-    throw std::runtime_error("broken picture " + name);
-  }
-  if (header.width > longestSide || header.height > longestSide) {
-    throw std::runtime_error("picture too large: " + name);
-  }
-  return std::make_shared<Picture>(
-      static_cast<int>(header.width), static_cast<int>(header.height), [png](Picture& picture) {
-        Png image;
-        png_image_begin_read_from_memory(&image, png.data(), png.size());
-        image.format = PNG_FORMAT_BGRA;
-        if (!png_image_finish_read(&image, nullptr, picture.pixels(), 0, nullptr)) picture.fill(broken);
-      });
+PicturePtr Picture::decode(std::string bytes, const std::string& name) {
+  return bytes.starts_with("\xFF\xD8") ? decodeJpeg(bytes, name) : decodePng(std::move(bytes), name);
 }
 
 void Picture::save(const std::filesystem::path& png) const {
@@ -122,9 +152,24 @@ void Picture::save(const std::filesystem::path& png) const {
   image.width = width_;
   image.height = height_;
   image.format = PNG_FORMAT_BGRA;
-  if (!png_image_write_to_file(&image, png.c_str(), 0, pixels(), 0, nullptr)) {
+  std::string bytes(PNG_IMAGE_PNG_SIZE_MAX(image), '\0');
+  png_alloc_size_t size = bytes.size();
+  if (!png_image_write_to_memory(&image, bytes.data(), &size, 0, pixels(), 0, nullptr)) {
     throw std::runtime_error("cannot write picture " + png.string() + ": " + image.message);
   }
+  writeFile(png, std::string_view(bytes).substr(0, size));
+}
+
+std::string Picture::encodeJpeg(int quality) const {
+  const Jpeg jpeg(tjInitCompress(), tjDestroy);
+  std::uint8_t* bytes = nullptr;
+  unsigned long size = 0;
+  const int failed = tjCompress2(jpeg.get(), reinterpret_cast<const std::uint8_t*>(pixels()), width_, 0,
+                                 height_, TJPF_BGRX, &bytes, &size, TJSAMP_420, quality, 0);
+  const std::unique_ptr<std::uint8_t, void (*)(std::uint8_t*)> owner(bytes, tjFree);
+  if (failed)
+    throw std::runtime_error(std::string("cannot write a picture as JPEG: ") + tjGetErrorStr2(jpeg.get()));
+  return std::string(reinterpret_cast<const char*>(bytes), size);
 }
 
 Picture::Pixel Picture::pixel(int x, int y) const {

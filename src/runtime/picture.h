@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "runtime/geometry.h"
@@ -24,9 +25,11 @@ class Picture {
   Picture(int width, int height, Pixel fill = 0);
   Picture(int width, int height, Paint paint);  // paints itself at the first look at a pixel
 
-  static PicturePtr load(const std::filesystem::path& png);  // throws std::runtime_error naming the file
-  static PicturePtr decode(std::vector<std::uint8_t> png, const std::string& name);
+  // PNG and JPEG, told by their first bytes. What is broken or too large throws std::runtime_error naming it.
+  static PicturePtr load(const std::filesystem::path& file);
+  static PicturePtr decode(std::string bytes, const std::string& name);
   void save(const std::filesystem::path& png) const;
+  std::string encodeJpeg(int quality) const;  // of 100; what is clear loses its alpha
 
   int width() const { return width_; }
   int height() const { return height_; }

@@ -36,6 +36,7 @@ StartOptions parse(const std::vector<std::string>& arguments) {
          char rest = 0;
          return std::sscanf(value.c_str(), "%lf%c", &options.seconds, &rest) == 1 && options.seconds >= 0;
        }},
+      {"--user-folder", text(application.userFolder)},
       {"--system", text(application.device.operatingSystem)},
       {"--manufacturer", text(application.device.manufacturer)},
       {"--language", text(application.device.language)},

@@ -19,6 +19,7 @@ using Scene =
 //   --size 1920x1080      of the window
 //   --picture FILE.png    draws into this file instead, which needs no display
 //   --after 2.5           draws it that many seconds after the start
+//   --user-folder FOLDER  keeps the settings there
 //   --system, --manufacturer, --language     play another device
 int runProgram(int argc, char** argv, const std::string& title, const Scene& scene);
 

@@ -61,7 +61,7 @@ std::array<float, 4> TexturePages::Place::part(const Rectangle& pixels) const {
 
 TexturePages::TexturePages() {
   glGetIntegerv(GL_MAX_TEXTURE_SIZE, &pageSize_);
-  pageSize_ = std::min(pageSize_, 4096);
+  pageSize_ = std::min(pageSize_, 2048);  // a larger one takes long to open, for a single picture too
 }
 
 TexturePages::~TexturePages() {

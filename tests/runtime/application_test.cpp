@@ -72,6 +72,20 @@ TEST_F(ApplicationTest, RunsAtItsRateUntilItQuits) {
   EXPECT_GE(running.clock->milliseconds(), 90);
 }
 
+TEST_F(ApplicationTest, ServesWhatComesBetweenTwoTurns) {
+  Application running{{}};
+  running.frameRate = 1;
+  int turns = 0, served = 0;
+  const Listener frame = running.stage.frame.add([&](double) { ++turns; });
+  const Listener loading = running.loading.add([&] {
+    running.network.wake();
+    if (++served == 50) running.quit();
+  });
+  running.run();
+  EXPECT_EQ(turns, 1);
+  EXPECT_LT(running.clock->milliseconds(), 900);
+}
+
 TEST_F(ApplicationTest, CountsItsTurnsForDevelopers) {
   auto& statistics = application.stage.make<Statistics>(application, nullptr);
   for (int i = 0; i < 25; ++i) {

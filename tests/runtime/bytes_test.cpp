@@ -35,6 +35,7 @@ TEST(Bytes, base64GoesBothWays) {
   EXPECT_EQ(toBase64("\xFF\xFE\0\xFB"s, true), "__4A-w");
   EXPECT_EQ(fromBase64("Zg==Zm8="), "ffo") << "padded texts may follow each other";
   EXPECT_EQ(fromBase64("Zm9v\nZm9v"), "foo") << "whatever isn't Base64 ends it";
+  EXPECT_EQ(encodeUriComponent("a/b c=Ж&~"), "a%2Fb%20c%3D%D0%96%26~");
 }
 
 TEST(Bytes, readerTakesLittleEndianNumbersUpToTheEnd) {

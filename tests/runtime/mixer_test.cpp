@@ -74,15 +74,33 @@ TEST_F(MixerTest, WithoutADeviceSoundsKeepTheirTime) {
   EXPECT_EQ(mixer.play(sound), nullptr);
 }
 
+TEST_F(MixerTest, WithoutADeviceRepeatsAndOtherKindsOfFileKeepTheirTimeToo) {
+  std::ofstream file(folder / "music.mp3", std::ios::binary);
+  for (int i = 0; i < 100; ++i) file << "\xFF\xFB\x90\x04" + std::string(413, '\0');  // silent frames
+  file.close();
+  const SoundPtr music = Sound::load(folder / "music.mp3");
+  EXPECT_NEAR(music->seconds(), 100 * 1152 / 44100., 0.05);
+
+  Mixer mixer(clock, errors, false);
+  const SoundChannelPtr channel = mixer.play(makeSound(1, 0), 1, 2, 0.25);
+  for (const auto& [time, plays] : {std::pair(2200, true), std::pair(100, false)}) {
+    clock.advance(time);
+    mixer.completeFinished();
+    EXPECT_EQ(channel->playing(), plays);
+  }
+}
+
 // SDL's "disk" device writes into a file what others would play.
-TEST_F(MixerTest, ADevicePlaysLouderThanRecorded) {
+TEST_F(MixerTest, ADevicePlaysEachSideAsLoudAsItIsTold) {
   setenv("SDL_AUDIODRIVER", "disk", 1);
   setenv("SDL_DISKAUDIOFILE", (folder / "played").c_str(), 1);
   int completed = 0;
   {
     Mixer mixer(clock, errors, true);
     ASSERT_FALSE(mixer.silent());
-    const SoundChannelPtr channel = mixer.play(makeSound(0.1, 1000), 5);
+    mixer.setLevel(0.5);
+    const SoundChannelPtr channel = mixer.play(makeSound(0.1, 1000), 10, 1, 0.05);
+    channel->setPanning(-0.75);
     channel->completion = [&] { ++completed; };
     for (int i = 0; i < 500 && completed == 0; ++i) {
       std::this_thread::sleep_for(std::chrono::milliseconds(10));
@@ -92,9 +110,16 @@ TEST_F(MixerTest, ADevicePlaysLouderThanRecorded) {
   unsetenv("SDL_AUDIODRIVER");
   EXPECT_EQ(completed, 1);
   std::ifstream file(folder / "played", std::ios::binary);
-  std::int16_t sample = 0, loudest = 0;
-  while (file.read(reinterpret_cast<char*>(&sample), sizeof sample)) loudest = std::max(loudest, sample);
-  EXPECT_EQ(loudest, 5000);
+  std::int16_t pair[2], left = 0, right = 0;
+  int heard = 0;
+  while (file.read(reinterpret_cast<char*>(pair), sizeof pair)) {
+    left = std::max(left, pair[0]);
+    right = std::max(right, pair[1]);
+    heard += pair[0] != 0;
+  }
+  EXPECT_EQ(left, 5000);
+  EXPECT_EQ(right, 1250);
+  EXPECT_EQ(heard, 4410) << "twice the second half";
 }
 
 TEST_F(MixerTest, WhatIsNoSoundSaysSo) {

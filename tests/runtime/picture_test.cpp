@@ -1,8 +1,11 @@
 #include "runtime/picture.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <fstream>
+
+#include "runtime/file.h"
 
 namespace runtime {
 namespace {
@@ -18,11 +21,6 @@ Pixels pixelsOf(const Picture& picture) {
 class PictureFile : public testing::Test {
  protected:
   ~PictureFile() override { std::filesystem::remove(file); }
-
-  std::vector<std::uint8_t> bytes() const {
-    std::ifstream stream(file, std::ios::binary);
-    return {std::istreambuf_iterator<char>(stream), {}};
-  }
 
   const std::filesystem::path file =
       std::filesystem::path(testing::TempDir()) / ("picture_" + std::to_string(getpid()) + ".png");
@@ -48,13 +46,43 @@ TEST_F(PictureFile, IsNamedWhenItIsMissingOrBroken) {
   EXPECT_THAT(failure(), testing::HasSubstr(file.string()));
 
   Picture(30, 30, red).save(file);
-  const auto whole = bytes();
+  const std::string whole = readFile(file);
   auto cut = whole, flipped = whole;
   cut.resize(whole.size() - 20);
   flipped[whole.size() / 2] ^= 1;
-  for (const auto& broken : {cut, flipped, std::vector<std::uint8_t>{'t', 'e', 'x', 't'}}) {
-    std::ofstream(file, std::ios::binary).write(reinterpret_cast<const char*>(broken.data()), broken.size());
+  for (const auto& broken : {cut, flipped, std::string("text")}) {
+    writeFile(file, broken);
     EXPECT_THAT(failure(), testing::HasSubstr(file.string()));
+  }
+}
+
+TEST_F(PictureFile, IsRefusedBeforeItTakesMuchMemory) {
+  Picture(1, 1).save(file);
+  std::string bomb = readFile(file);
+  bomb[16 + 1] = bomb[20 + 1] = 1;          // width and height: 65537 each
+  bomb.replace(29, 4, "\x48\x1A\x88\x78");  // their checksum
+  EXPECT_THROW(Picture::decode(bomb, "bomb"), std::runtime_error);
+}
+
+TEST_F(PictureFile, IsLeftAloneIfItCannotBeWrittenAgain) {
+  EXPECT_THROW(Picture(1, 1).save(file / "below a file.png"), std::runtime_error);
+  Picture(1, 1).save("/dev/null");
+  EXPECT_TRUE(std::filesystem::is_character_file("/dev/null"));
+}
+
+TEST(Picture, ComesFromJpegIfTheFileIsWhole) {
+  Picture picture(40, 20, red);
+  picture.fill(0, 0, 20, 20, blue);
+  const std::string jpeg = picture.encodeJpeg(90);
+  const PicturePtr back = Picture::decode(jpeg, "photo");
+  EXPECT_EQ(back->width(), 40);
+  EXPECT_GT(back->pixel(5, 10) & 0xFF, 0xF0u);
+  EXPECT_GT(back->pixel(35, 10) >> 16, 0xFFF0u);
+  std::string huge = jpeg;
+  const auto header = huge.find("\xFF\xC0");
+  for (int i = 5; i < 9; ++i) huge[header + i] = '\x7F';
+  for (const std::string& broken : {jpeg.substr(0, jpeg.size() - 40), jpeg.substr(0, 10), huge}) {
+    EXPECT_THROW(Picture::decode(broken, "photo"), std::runtime_error);
   }
 }
 

@@ -55,9 +55,12 @@ TEST_F(SignalTest, AHolderMayOutliveTheSignalAndTheSignalItsOwnDispatch) {
 
 TEST_F(SignalTest, RepeatedErrorsAreCounted) {
   const Listener listener = signal.add([] { ASSERT(1 > 2, "no card"); });
+  int reports = 0;
+  errors.handler = [&](const std::string&) { ++reports; };
   for (int i = 0; i < 12; ++i) signal.dispatch();
   EXPECT_THAT(notes,
               ElementsAre("Error: ASSERT failed: no card", "Error, 10 times so far: ASSERT failed: no card"));
+  EXPECT_EQ(reports, 12) << "a report stands beside the log";
   errors.handler = [](const std::string&) { throw 1; };  // even this one stops nobody
   signal.dispatch();
 }
