@@ -18,6 +18,7 @@
 #include "battle/modes/replay_data.h"
 #include "battle/sound_manager.h"
 #include "battle/user.h"
+#include "bridge/card_face.h"
 #include "runtime/assets.h"
 #include "runtime/prng.h"
 #include "runtime/statistics.h"
@@ -285,11 +286,7 @@ runtime::TexturePtr Game::cardTexture(int kind, const std::string& name) const {
 }
 
 runtime::Rgb Game::colorOfElement(const std::string& element) const {
-  if (element == Element::FIRE) return 0xFF0A24;
-  if (element == Element::AIR) return 0xFF9F17;
-  if (element == Element::WATER) return 0x0081FF;
-  if (element == Element::EARTH) return 0x30D41E;
-  return 0xFFFF00;
+  return bridge::colorOfElement(element);
 }
 
 void Game::setSoundsOn(bool on) {

@@ -64,7 +64,7 @@ void CardObject::Added() {
   isShowing = isShowing || parentCell || game.current == GameMode::REPLAY;
   TakeUpgrades();
 
-  face = &make<CardFace>(game, cardInfo, team);
+  face = &addBareFace(game, *this, *cardInfo, team);
   CreateSkilledImages();
   CreateParams();
   if (team != 0 && !isShowing) CreateCover();
@@ -105,7 +105,7 @@ void CardObject::TakeUpgrades() {
 
 void CardObject::CreateParams() {
   for (int i = 0; i < 4; ++i) params[i] += grinds[i];
-  face->ShowValues(params);
+  face->showValues(params);
 }
 
 void CardObject::Removed() {
@@ -224,7 +224,7 @@ runtime::TexturePtr CardObject::texture(const std::string& name) const {
 }
 
 void CardObject::CreateSkilledImages() {
-  if (isSkilled) face->ShowSkilled();
+  if (isSkilled) face->showSkilled();
 }
 
 void CardObject::SkillContainerVisibility(bool visible) {

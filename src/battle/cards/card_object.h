@@ -5,7 +5,7 @@
 #include <set>
 #include <string>
 
-#include "battle/cards/card_face.h"
+#include "battle/cards/card_look.h"
 #include "battle/done.h"
 #include "battle/hud/ui_button.h"
 

@@ -95,7 +95,7 @@ void CardObjectSpecial::CreateSkilledImages() {
 
 void CardObjectSpecial::CreateBlackFrame() {
   shimmer_ = nullptr;
-  face->ShowSkilled();
+  face->showSkilled();
 }
 
 void CardObjectSpecial::Update(double seconds) {

@@ -26,7 +26,7 @@ void CardObjectSpell::Added() {
 void CardObjectSpell::CreateParams() {
   if (!customParameter) return CardObject::CreateParams();
   params[0] = *customParameter;
-  face->ShowValues(params);
+  face->showValues(params);
 }
 
 void CardObjectSpell::Use(CardCell* targetCell, const Play& play) {

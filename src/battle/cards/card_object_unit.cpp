@@ -71,7 +71,7 @@ void CardObjectUnit::CreateParams() {
   CardObject::CreateParams();
   if (!cachedParams_) return;
   params = *cachedParams_;
-  face->ShowValues(params);
+  face->showValues(params);
 }
 
 // Onto the board
@@ -116,7 +116,7 @@ void CardObjectUnit::ShowParams(bool visible) {
 }
 
 void CardObjectUnit::UpdateParamsTexts() {
-  if (areParamsShown()) face->ShowValues(params);
+  if (areParamsShown()) face->showValues(params);
 }
 
 void CardObjectUnit::ChangeParams(int value, Done callback, bool canBeNegative, const Corners* separated) {
@@ -252,7 +252,7 @@ void CardObjectUnit::WeaponSelectorTarget(bool show) {
 }
 
 void CardObjectUnit::Desaturate() {
-  if (face) face->Tint(0xFFFFFF);
+  if (face) face->tintFrame(0xFFFFFF);
 }
 
 void CardObjectUnit::Update(double seconds) {

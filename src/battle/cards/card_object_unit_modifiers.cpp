@@ -308,7 +308,7 @@ void CardObjectUnit::ChangeTeam() {
   std::erase(team == 0 ? scene.myUnits : scene.enemyUnits, this);
   team = 1 - team;
   if (runtime::holds(scene.units, this)) (team == 0 ? scene.myUnits : scene.enemyUnits).push_back(this);
-  if (face) face->SetTeam(team);
+  if (face) face->look = lookOf(game, *cardInfo, team);
   if (team == 0) {
     RemoveEnemyGlow();
   } else {

@@ -10,14 +10,14 @@
 namespace battle {
 
 CardFace& addFace(Game& game, runtime::Container& parent, const CardInfo& info, int team, bool isSkilled) {
-  auto& face = parent.make<CardFace>(game, &info, team);
-  if (isSkilled) face.ShowSkilled();
+  auto& face = addBareFace(game, parent, info, team);
+  if (isSkilled) face.showSkilled();
   Corners values = info.params;
   const auto& grinds = game.side(team).GRINDS[info.id];
   if (const auto upgrade = grinds.find(info.name); upgrade != grinds.end()) {
     for (std::size_t i = 0; i < values.size(); ++i) values[i] += upgrade->second[i];
   }
-  face.ShowValues(values);
+  face.showValues(values);
   return face;
 }
 
@@ -34,7 +34,10 @@ void UICardLoged::Added() {
   if (cardInfo) {
     addFace(game, *this, *cardInfo, team, isSkilled);
   } else {
-    make<CardFace>(game, nullptr, team, isSkipped);
+    make<CardFace>(bridge::CardLook{.kind = bridge::CardLook::spell,
+                                    .picture = isSkipped ? "log_skip_icon" : "log_pass_icon"},
+                   picturesOf(game, CardInfo::ID_DEBUFF))
+        .portrait.setScale(2);
   }
 }
 

@@ -1,7 +1,7 @@
 // A small card of the log: one that was played, or the sign of a pass or a skipped turn.
 #pragma once
 
-#include "battle/cards/card_face.h"
+#include "battle/cards/card_look.h"
 #include "battle/hud/ui_button.h"
 
 namespace battle {

@@ -1,7 +1,7 @@
 // What a card is and does, large: for a card of the hand and for one of the log.
 #pragma once
 
-#include "battle/cards/card_face.h"
+#include "battle/cards/card_look.h"
 #include "battle/hud/panel_window.h"
 
 namespace battle {

@@ -145,10 +145,10 @@ void WindowDebugCardSetter::Draw(const Tile& tile) {
   auto picture = std::make_shared<runtime::Container>();
   picture->name = "face";
   tile.button->addChildAt(picture, 0);
-  auto& face = picture->make<CardFace>(game, tile.info, team_);
-  if (tile.info->id == CardInfo::ID_FIGHTER) face.Tint(game.colorOfElement(tile.info->element));
-  if (tile.isSkilled) face.ShowSkilled();
-  face.ShowValues(tile.values);
+  auto& face = addBareFace(game, *picture, *tile.info, team_);
+  if (tile.info->id == CardInfo::ID_FIGHTER) face.tintFrame(game.colorOfElement(tile.info->element));
+  if (tile.isSkilled) face.showSkilled();
+  face.showValues(tile.values);
   const auto& images = game.session.cardImages;  // of all cards; the atlas holds those of the decks
   if (const auto image = images.find(tile.info->name); !face.portrait.texture && image != images.end()) {
     face.portrait.texture = std::make_shared<runtime::Texture>(image->second);

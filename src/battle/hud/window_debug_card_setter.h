@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "battle/cards/card_face.h"
+#include "battle/cards/card_look.h"
 #include "battle/hud/debug_tools.h"
 
 namespace battle {

@@ -25,7 +25,7 @@ class ElementShift : public Skill {
       if ((unit->cardInfo->element == row.element) == sparesElement_ || PassesOver(*unit)) continue;
       for (int& corner : unit->params) corner += row.amount;
       unit->UpdateParamsTexts();
-      unit->face->MarkValues(row.amount > 0 ? yellow : red);
+      unit->face->markValues(row.amount > 0 ? yellow : red);
     }
     Spend();
   }

@@ -138,7 +138,7 @@ void PutIntoHand(CardObject& card, int team, const Remake& remake) {
     if (remake.corners) {
       made.params = *remake.corners;
       made.grinds = card.grinds;
-      if (made.face) made.face->ShowValues(made.params);
+      if (made.face) made.face->showValues(made.params);
     }
     if (remake.withSkill) {
       made.isClone = false;

@@ -1,0 +1,17 @@
+// How the running battle shows a card.
+#pragma once
+
+#include "battle/cards/card_info.h"
+#include "bridge/card_face.h"
+
+namespace battle {
+
+class Game;
+using bridge::addFourQuadrants;
+using bridge::CardFace;
+
+bridge::CardLook lookOf(const Game& game, const CardInfo& info, int team);
+CardFace::FindPicture picturesOf(const Game& game, int kind);  // in the atlas for that kind of card
+CardFace& addBareFace(const Game& game, runtime::Container& parent, const CardInfo& info, int team);
+
+}  // namespace battle
