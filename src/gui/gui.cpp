@@ -11,8 +11,11 @@ static runtime::FontPtr loadFont(runtime::Application& application) {
   return std::make_shared<runtime::Font>(std::make_shared<runtime::Texture>(picture), description);
 }
 
-Gui::Gui(runtime::Application& application, Language language)
+Gui::Gui(runtime::Application& application, runtime::HttpClient& http, core::FrameLoop& loop,
+         const core::Language& language)
     : application(application),
+      http(http),
+      loop(loop),
       language(language),
       mobile(application.device.operatingSystem == "Android" || application.device.operatingSystem == "iOS"),
       font(loadFont(application)),

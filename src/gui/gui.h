@@ -5,20 +5,24 @@
 #include <string>
 #include <vector>
 
+#include "core/frame_loop.h"
+#include "core/language.h"
 #include "gui/layouts.h"
 #include "runtime/application.h"
+#include "runtime/http_client.h"
 
 namespace gui {
 
 class Gui {
  public:
-  enum Language { russian, english };
-
-  Gui(runtime::Application& application, Language language);
+  Gui(runtime::Application& application, runtime::HttpClient& http, core::FrameLoop& loop,
+      const core::Language& language);
 
   runtime::Application& application;
-  const Language language;  // never changes
-  const bool mobile;        // buttons react when they are pressed, not when the pointer lies over them
+  runtime::HttpClient& http;
+  core::FrameLoop& loop;  // with the game clock and the jobs
+  const core::Language& language;
+  const bool mobile;  // buttons react when they are pressed, not when the pointer lies over them
 
   // Looks, from assets/gui/ and assets/layouts/
   runtime::TexturePtr picture(const std::string& name);                  // none for an unknown name

@@ -348,8 +348,8 @@ class Builder {
     const auto both = element.find("text"), russian = element.find("ru"), english = element.find("en");
     if (both ? russian || english : !russian != !english)
       element.fail("a caption is 'text', or 'ru' and 'en'");
-    const auto words = both ? both : gui_.language == Gui::russian ? russian : english;
-    return runtime::join(runtime::split(words.value_or(""), "\\n"), "\n");
+    const std::string words(both ? *both : gui_.language.tr(russian.value_or(""), english.value_or("")));
+    return runtime::join(runtime::split(words, "\\n"), "\n");
   }
 
   std::shared_ptr<TextField> text(const Element& element, const std::string& words, Point size) {

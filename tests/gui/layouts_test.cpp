@@ -22,7 +22,8 @@ class Layout : public testing::Test {
       std::filesystem::create_symlink(std::filesystem::path(APPLICATION_FOLDER) / shared, folder_ / shared);
     }
     application_.emplace(runtime::Application::Options{.folder = folder_});
-    gui_.emplace(*application_, Gui::english);
+    gui_.emplace(*application_, http_.emplace(*application_),
+                 loop_.emplace(*application_->clock, application_->errors), language_);
   }
   ~Layout() override { std::filesystem::remove_all(folder_); }
   void write(const std::string& name, const std::string& text) {
@@ -44,6 +45,9 @@ class Layout : public testing::Test {
 
   const std::filesystem::path folder_;
   std::optional<runtime::Application> application_;
+  std::optional<runtime::HttpClient> http_;
+  std::optional<core::FrameLoop> loop_;
+  const core::Language language_{core::Language::english};
   std::optional<Gui> gui_;
   int made_ = 0;
 };

@@ -9,11 +9,14 @@ namespace {
 
 constexpr int margin = 40;
 
-runtime::PicturePtr draw(const std::string& name, gui::Gui::Language language) {
+runtime::PicturePtr draw(const std::string& name, core::Language::Index index) {
   runtime::Application::Options options;
   options.display = runtime::Application::Display::offscreen;
   runtime::Application application(options);
-  gui::Gui gui(application, language);
+  runtime::HttpClient http(application);
+  core::FrameLoop loop(*application.clock, application.errors);
+  const core::Language language(index);
+  gui::Gui gui(application, http, loop, language);
   const auto symbol = std::make_shared<gui::Symbol>(gui, name);
   const runtime::Rectangle bounds = symbol->bounds();
   application.stage.resize(static_cast<int>(bounds.width) + 2 * margin,
@@ -29,8 +32,8 @@ runtime::PicturePtr draw(const std::string& name, gui::Gui::Language language) {
 int main(int count, char** arguments) {
   if (count != 3) return std::fputs("usage: layouts NAME FILE.png\n", stderr), 2;
   try {
-    const auto russian = draw(arguments[1], gui::Gui::russian),
-               english = draw(arguments[1], gui::Gui::english);
+    const auto russian = draw(arguments[1], core::Language::russian),
+               english = draw(arguments[1], core::Language::english);
     runtime::Picture both(russian->width(), 2 * russian->height());
     both.copy(*russian, 0, 0);
     both.copy(*english, 0, russian->height());
