@@ -1,0 +1,47 @@
+// Takes a record's values by the names that the server gives them. A type lists its own in one table:
+//
+//   static constexpr core::Field<Clan> fields[] = {{"tag", &Clan::tag}, {"points", &Clan::points}};
+//   core::inject(clan, record, fields);
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <variant>
+
+#include "runtime/record.h"
+
+namespace core {
+
+template <class Target>
+struct Field {
+  std::string_view name;
+  std::variant<std::uint32_t Target::*, std::int32_t Target::*, double Target::*, bool Target::*,
+               std::string Target::*, std::optional<std::string> Target::*>
+      member;
+};
+
+// Throws an error that names the key if the value can't be one of that type.
+void read(const runtime::Record& value, std::string_view key, std::uint32_t& target);
+void read(const runtime::Record& value, std::string_view key, std::int32_t& target);
+void read(const runtime::Record& value, std::string_view key, double& target);
+void read(const runtime::Record& value, std::string_view key, bool& target);
+void read(const runtime::Record& value, std::string_view key, std::string& target);
+void read(const runtime::Record& value, std::string_view key, std::optional<std::string>& target);
+const runtime::Record* find(const runtime::Record& record, std::string_view key);  // none if there is none
+
+// What the table doesn't list is never written, what the record doesn't hold stays as it is.
+template <class Target>
+void inject(Target& target, const runtime::Record& source,
+            std::type_identity_t<std::span<const Field<Target>>> fields) {
+  for (const Field<Target>& field : fields) {
+    if (const runtime::Record* value = find(source, field.name)) {
+      std::visit([&](auto member) { read(*value, field.name, target.*member); }, field.member);
+    }
+  }
+}
+
+}  // namespace core

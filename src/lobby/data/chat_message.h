@@ -1,0 +1,42 @@
+// One line of the chat: what a player said, or what happened to him.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "runtime/clock.h"
+#include "runtime/record.h"
+
+namespace lobby {
+
+struct ChatMessage {
+  enum Type : std::uint32_t {
+    TYPE_TALK,
+    TYPE_BANLIST,  // made by the lobby for the list of banned players
+    TYPE_CARDUPGRADE,
+    TYPE_SHARDCARD,
+    TYPE_LOTTERYBIGWIN,
+    TYPE_ARENAVICTORY,
+    NUM_TYPES
+  };
+
+  // Throws if the list lacks something that its type needs. One of an unknown type has nothing but that.
+  ChatMessage(const runtime::Record& raw, const runtime::Clock& clock);
+  bool ofKnownType() const { return type < NUM_TYPES; }
+
+  std::uint32_t type = 0;
+  std::string qvuid, name;  // of the sender
+  std::uint32_t military_rank = 0;
+  std::string date;  // local time, "09:05"
+
+  // By type
+  std::string text;                                       // talk
+  std::optional<std::string> replied_to;                  // talk
+  std::string card_id;                                    // cards won
+  std::uint32_t card_level = 0;                           // card upgrades
+  std::string opponent_qvuid, opponent_name, arena_uuid;  // arena victories
+  std::int32_t arena_gameplay_version = 0;
+};
+
+}  // namespace lobby

@@ -1,0 +1,131 @@
+// A war between two clans, turn by turn, on a map of its own. Each fetch makes a new one.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/hex.h"
+#include "runtime/clock.h"
+#include "runtime/record.h"
+
+namespace lobby {
+
+// Of one player, at the end of a turn
+struct ClanWarPlayerState {
+  std::uint32_t hp = 0;               // 0: dead
+  std::uint32_t x = 0, y = 0;         // his cell: column, row
+  std::int32_t nx = 0, ny = 0;        // where he means to go; the same cell if he stays
+  std::int32_t buff = 0, debuff = 0;  // strength given and taken in that turn
+  std::int32_t dmg = 0;               // damage done so far
+};
+
+// What the server's records name directly
+struct ClanWarPlayerRecord {
+  std::uint32_t team = 0;  // 0 blue, 1 red
+  std::string qvuid, name, avatar;
+  std::int32_t army = 0, spells = 0,
+               weapons = 0;  // powers; a weakening takes spells, a strengthening adds weapons
+  std::uint32_t act = 0;     // bits of the actions done in this turn
+  std::int32_t dmg = 0;
+  std::uint32_t history_turn_mark = 0;  // where playback begins for him
+};
+
+class ClanWarPlayer : public ClanWarPlayerRecord {
+ public:
+  ClanWarPlayer(std::uint32_t index, ClanWarPlayerRecord record, std::vector<ClanWarPlayerState> history,
+                const ClanWarPlayerState& latest);
+
+  std::uint32_t index;  // among the war's players; actions name their target by it
+
+  // The time that is shown: 2.25 lies a quarter of the way behind the history's third state. From the number
+  // of its states on it is the present, which a new player shows.
+  void setTime(double t);
+  std::uint32_t hp() const { return between(&ClanWarPlayerState::hp); }
+  std::uint32_t buff() const { return between(&ClanWarPlayerState::buff); }
+  std::uint32_t debuff() const { return between(&ClanWarPlayerState::debuff); }
+  std::uint32_t damage_done() const { return between(&ClanWarPlayerState::dmg); }
+  bool dead() const { return hp() == 0; }
+  const ClanWarPlayerState& state() const { return from(); }  // his cell and the one he means to go to
+  core::FractionalHex position() const;
+
+  // Actions that the server has accepted are shown at once.
+  void setMovementIntent(std::int32_t x, std::int32_t y);
+  bool hasMovementIntent() const;
+  void addBuffIntent(std::int32_t weapons);
+  void addDebuffIntent(std::int32_t spells);
+
+ private:
+  const ClanWarPlayerState& from() const { return states_[step_]; }
+  const ClanWarPlayerState& to() const { return states_[std::min(step_ + 1, states_.size() - 1)]; }
+  template <class Number>
+  std::uint32_t between(Number ClanWarPlayerState::*value) const;
+
+  std::vector<ClanWarPlayerState> states_;  // the history, and last the present
+  std::size_t step_;
+  double share_ = 0;  // of the way to the next state
+};
+
+struct ClanWarResults {
+  std::uint32_t winner = 0;  // a team
+  std::uint32_t turns = 0;
+  std::array<double, 2> team_damage{};
+};
+
+// What the server's records name directly
+struct ClanWarRecord {
+  enum Flag : std::uint32_t { FLAG_DEVELOPER = 1 };
+
+  std::string id;  // see ClanWarId
+  std::uint32_t team_size = 0;
+  double reg_date = 0;  // its start, Unix time in milliseconds
+  std::string clan1_tag, clan2_tag;
+  std::uint32_t clan1_insignia = 0, clan2_insignia = 0;
+  std::uint32_t clan1_score = 0, clan2_score = 0;
+  std::uint32_t turn = 0, total_turns = 0;
+  std::uint32_t turn_duration_ms = 0;
+  std::string setting;  // "sand", "grass", "lava", "mire", "snow" or "wasteland"
+  std::uint32_t flags = 0;
+};
+
+class ClanWar : public ClanWarRecord {
+ public:
+  enum State : std::uint32_t {  // of its screen; an action's is its number + 2
+    CLANWAR_STATE_NONE,
+    CLANWAR_STATE_HISTORY,
+    CLANWAR_STATE_MOVE,
+    CLANWAR_STATE_DEBUFF,
+    CLANWAR_STATE_BUFF
+  };
+  enum Action : std::uint32_t { CLANWAR_ACTION_MOVE, CLANWAR_ACTION_DEBUFF, CLANWAR_ACTION_BUFF };
+
+  explicit ClanWar(const runtime::Record& raw);  // {"id", "snapshot"}; throws what is wrong with it
+
+  runtime::RecordPtr map_raw;                   // for the map's own reader; none if it didn't come
+  std::uint32_t turns_data_available = 0;       // states in the history
+  std::vector<ClanWarPlayer> players;           // both teams, the first one first; empty if they didn't come
+  std::optional<ClanWarResults> final_results;  // none while it lasts
+
+  ClanWarPlayer* findPlayer(std::string_view qvuid);
+  ClanWarPlayer* findPlayerAt(std::int32_t x, std::int32_t y);            // by the cells that are shown
+  std::optional<double> nextTurnIsMs(const runtime::Clock& clock) const;  // none: no turn follows
+};
+
+// A war's id tells enough to list it: "clan1@power1@insignia1@clan2@power2@insignia2@setting@team size".
+struct ClanWarId {
+  struct Side {
+    std::string tag;
+    std::uint32_t power = 0, insignia = 0;
+  };
+  static std::optional<ClanWarId> parse(std::string_view id);  // none: not of that form
+
+  std::array<Side, 2> sides;
+  std::string setting;
+  std::uint32_t team_size = 0;
+};
+
+}  // namespace lobby

@@ -1,0 +1,40 @@
+// What a finished duel brought, and who wants one in the arena.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "runtime/record.h"
+
+namespace lobby {
+
+struct DuelResults {
+  explicit DuelResults(const runtime::Record& answer);
+
+  bool ranked = false;
+  std::int32_t rating_gain = 0, softcurrency_gain = 0;
+  bool vip_used = false;
+  std::int32_t new_mmr = 0, mmr_gain = 0;
+  double duration_sec = 0;
+  std::uint32_t total_turns = 0;
+  std::optional<std::string> opponent_name;
+  std::uint32_t opponent_rating = 0;
+  bool arena = false;
+  std::string result;  // one of bridge::result
+  std::vector<std::string> special_cards_used;
+  std::vector<std::pair<std::string, std::uint32_t>> bonuses;  // a ResourceType and its amount
+};
+
+struct ArenaOffer {
+  explicit ArenaOffer(const runtime::Record& raw);  // a list of six values
+
+  std::string qvuid, name;
+  std::uint32_t bet = 0;  // coins
+  std::uint32_t mmr = 0, rating = 0;
+  std::uint32_t key_lock = 0;  // names the offer when it is accepted
+};
+
+}  // namespace lobby

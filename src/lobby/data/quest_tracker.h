@@ -1,0 +1,49 @@
+// The quests of a day.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <limits>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "core/language.h"
+#include "runtime/record.h"
+
+namespace lobby {
+
+struct QuestType {
+  struct Quest {
+    std::string_view id;
+    core::Text description;
+  };
+  static const std::array<Quest, 6> all_known;
+  static std::string Description(std::string_view id, std::uint32_t threshold,
+                                 const core::Language& language);
+};
+
+// One quest. The server counts; its answers bring the progress here.
+struct QuestTracker {
+  static constexpr std::int32_t CONSUMED = std::numeric_limits<std::int32_t>::max();
+
+  QuestTracker(std::string id, const runtime::Record& entry);  // as the session record lists it
+
+  std::string id;
+  std::int32_t progress = 0;  // CONSUMED once its reward has been collected
+  std::uint32_t threshold = 0;
+  std::uint32_t hardcurrency_reward = 0, softcurrency_reward = 0, catalysts_reward = 0;
+  std::uint32_t rating_reward = 0;
+  std::optional<std::string> depends_on;  // the quest that must be collected before
+
+  bool complete() const { return progress >= 0 && static_cast<std::uint32_t>(progress) >= threshold; }
+  bool consumed() const { return progress == CONSUMED; }
+  void consume() { progress = CONSUMED; }
+  void reset() { progress = 0; }
+
+  // The one reward that is shown: emeralds before coins before catalysts
+  std::string rewardResourceType() const;  // a ResourceType
+  std::uint32_t rewardAmount() const;
+};
+
+}  // namespace lobby
