@@ -28,7 +28,8 @@ class Player : public testing::Test {
   AllItemsDatabase items{cardDatabase(), language};
   HeardNews news;
   runtime::Log log;
-  GameSession session{clock, language, items, news, log};
+  const runtime::ManualClock device;
+  GameSession session{clock, language, items, news, log, device};
   std::optional<User> user;
 };
 

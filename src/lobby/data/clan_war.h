@@ -45,10 +45,10 @@ class ClanWarPlayer : public ClanWarPlayerRecord {
   // The time that is shown: 2.25 lies a quarter of the way behind the history's third state. From the number
   // of its states on it is the present, which a new player shows.
   void setTime(double t);
-  std::uint32_t hp() const { return between(&ClanWarPlayerState::hp); }
-  std::uint32_t buff() const { return between(&ClanWarPlayerState::buff); }
-  std::uint32_t debuff() const { return between(&ClanWarPlayerState::debuff); }
-  std::uint32_t damage_done() const { return between(&ClanWarPlayerState::dmg); }
+  std::uint32_t hp() const;
+  std::uint32_t buff() const;
+  std::uint32_t debuff() const;
+  std::uint32_t damage_done() const;
   bool dead() const { return hp() == 0; }
   const ClanWarPlayerState& state() const { return from(); }  // his cell and the one he means to go to
   core::FractionalHex position() const;

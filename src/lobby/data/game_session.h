@@ -121,7 +121,7 @@ class GameSession {
 
  private:
   void readSession(const runtime::Record& session, Faults& faults);
-  void readUser(const runtime::Record& user, Faults& faults);
+  void readUser(const runtime::Record& user);
   void readMines(const runtime::Record& session);
 
   std::optional<WeeklyEvent> weeklyevent_;

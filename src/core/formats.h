@@ -1,0 +1,46 @@
+// Numbers, prices, times and names as views show them, and records as the server packs them.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "core/language.h"
+#include "runtime/record.h"
+
+namespace core {
+
+constexpr double MS_IN_MINUTE = 60e3, MS_IN_HOUR = 3600e3, MS_IN_DAY = 86400e3, MS_IN_MONTH = 2627999424.,
+                 MS_IN_YEAR = 31536e6;
+
+// Numbers
+std::string FormatDigitGroups(std::uint32_t number, std::string_view separator);  // in threes
+inline std::string FormatPrice(std::uint32_t amount) { return FormatDigitGroups(amount, " "); }
+std::string FormatAndFitValue(std::uint32_t value, std::size_t max_chars, bool is_price = false);  // "12.3K"
+std::string Zeropad(std::uint32_t value, std::size_t min_chars);
+
+// A price in words. Offers stand in the nominative, totals in the accusative, what lacks in the genitive.
+enum class GrammaticalCase { nominative, genitive, accusative };
+std::string FormatVerbalPrice(const Language& language, std::uint32_t currency, std::int32_t amount,
+                              GrammaticalCase grammatical_case);
+
+// Times in milliseconds; one below 0 counts as 0
+std::string FormatRemainingTimeInShortForm(const Language& language, double ms,
+                                           bool variant2 = false);                    // "3D"
+std::string FormatRemainingTimeInShortFormCeil(const Language& language, double ms);  // days, rounded up
+std::string FormatTimeInterval(const Language& language, double ms);                  // "2D 3H 5M"
+std::string FormatTimeIntervalInLongForm(const Language& language, double ms);        // "2d. 3h."
+std::string FormatClockTimeInterval(double ms, bool no_seconds = false);  // "01:02:05"; without end: "--:--"
+std::string FormatClockTimerShort(double seconds);                        // "02:05" of the hour
+
+// Names cut to max_len characters (at least 3)
+std::string TruncateNamePart(std::string_view name, std::size_t max_len);
+std::string TruncateName(std::string_view first_name, std::string_view last_name, std::size_t max_len);
+std::string TruncateCompositeName(std::string_view name, std::size_t max_len);  // of its first two words
+
+// Packed texts are compressed and then written as Base64. A record may also come as it is.
+std::string DecompressString(std::string_view packed);
+runtime::Record DecompressJSON(std::string_view text);
+
+}  // namespace core

@@ -1,0 +1,57 @@
+#include "lobby/data/chat_message.h"
+
+#include <cmath>
+#include <nlohmann/json.hpp>
+#include <stdexcept>
+
+#include "core/fields.h"
+#include "core/formats.h"
+
+namespace lobby {
+
+static std::string timeOfDay(double unixTime, const runtime::Clock& clock) {
+  const double minute = std::floor(unixTime / core::MS_IN_MINUTE + clock.utcOffset(unixTime));
+  const double ofDay = minute - std::floor(minute / 1440) * 1440;
+  if (!(ofDay >= 0 && ofDay < 1440)) return "";
+  const auto minutes = static_cast<std::uint32_t>(ofDay);
+  return core::Zeropad(minutes / 60, 2) + ":" + core::Zeropad(minutes % 60, 2);
+}
+
+ChatMessage::ChatMessage(const runtime::Record& raw, const runtime::Clock& clock) {
+  const auto read = [&](std::size_t position, auto& target) {
+    const std::string place = "chat message, value " + std::to_string(position);
+    if (!raw.is_array() || raw.size() <= position) throw std::runtime_error(place + ": missing");
+    core::read(raw[position], place, target);
+  };
+  read(0, type);
+  if (!ofKnownType()) return;
+  read(1, qvuid);
+  read(2, name);
+  if (type == TYPE_BANLIST) return;
+  read(3, military_rank);
+  double time = 0;
+  read(4, time);
+  date = timeOfDay(time, clock);
+
+  switch (type) {
+    case TYPE_TALK:
+      read(5, text);
+      if (raw.size() > 6) read(6, replied_to);
+      break;
+    case TYPE_CARDUPGRADE:
+      read(6, card_level);
+      [[fallthrough]];
+    case TYPE_SHARDCARD:
+    case TYPE_LOTTERYBIGWIN:
+      read(5, card_id);
+      break;
+    case TYPE_ARENAVICTORY:
+      read(5, opponent_qvuid);
+      read(6, opponent_name);
+      read(7, arena_gameplay_version);
+      read(8, arena_uuid);
+      break;
+  }
+}
+
+}  // namespace lobby

@@ -1,0 +1,162 @@
+#include "lobby/data/clan.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "core/fields.h"
+#include "core/formats.h"
+#include "lobby/data/all_items_database.h"
+#include "lobby/data/faults.h"
+#include "lobby/data/game_session.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+using runtime::member;
+using runtime::Record;
+
+static constexpr core::Field<ClanRecord> clanFields[] = {
+    {"leader_qvuid", &ClanRecord::leader_qvuid},
+    {"leader_name", &ClanRecord::leader_name},
+    {"reg_date", &ClanRecord::reg_date},
+    {"last_leader_visit", &ClanRecord::last_leader_visit},
+    {"members_count", &ClanRecord::members_count},
+    {"points", &ClanRecord::points},
+    {"score", &ClanRecord::score},
+    {"insignia", &ClanRecord::insignia},
+    {"faction", &ClanRecord::faction},
+    {"flags", &ClanRecord::flags},
+    {"softcurrency", &ClanRecord::softcurrency},
+    {"honor_x100", &ClanRecord::honor_x100},
+    {"active_wars", &ClanRecord::active_wars},
+};
+static constexpr core::Field<ClanRecord::Stats> statsFields[] = {
+    {"clanwars", &ClanRecord::Stats::clanwars},
+    {"clanwars_victories", &ClanRecord::Stats::clanwars_victories},
+    {"treasury_income", &ClanRecord::Stats::treasury_income},
+    {"treasury_expenses", &ClanRecord::Stats::treasury_expenses},
+    {"joins", &ClanRecord::Stats::joins},
+    {"disjoins", &ClanRecord::Stats::disjoins},
+    {"buildings", &ClanRecord::Stats::buildings},
+    {"upgrades", &ClanRecord::Stats::upgrades},
+    {"citadel", &ClanRecord::Stats::citadel},
+};
+
+static std::vector<ClanMember> readMembers(const Record& snapshot, std::int32_t count) {
+  const auto lines = [&](const char* key) {
+    std::vector<std::string> list = runtime::split(runtime::toText(member(snapshot, key)), "\n");
+    if (list.size() != static_cast<std::size_t>(count)) {
+      throw std::runtime_error(std::string(key) + ": not one for each member");
+    }
+    return list;
+  };
+  const auto numbers = [&](const char* key) -> const Record& {
+    const Record& list = member(snapshot, key);
+    if (!list.is_array() || list.size() < static_cast<std::size_t>(count)) {
+      throw std::runtime_error(std::string(key) + ": not one for each member");
+    }
+    return list;
+  };
+  const std::vector<std::string> qvuids = lines("member_qvuids"), names = lines("member_names"),
+                                 avatars = lines("member_avatars");
+  const Record &flags = numbers("member_flags"), &deposits = numbers("member_deposits");
+
+  std::vector<ClanMember> members;
+  for (std::size_t i = 0; i < qvuids.size(); ++i) {
+    std::uint32_t flag = 0, deposit = 0;
+    core::read(flags[i], "member_flags", flag);
+    core::read(deposits[i], "member_deposits", deposit);
+    members.push_back({qvuids[i], names[i], avatars[i], ClanMember::ExtractMemberRank(flag), deposit});
+  }
+  return members;
+}
+
+void Clan::init(const Record& raw) {
+  // All of it is read before anything changes.
+  ClanRecord next = *this;
+  struct Building {
+    const InventoryBuildingSKU* sku;
+    std::uint32_t level, amount;
+  };
+  std::vector<Building> buildings;
+
+  const Record &tag = member(raw, "tag"), &snapshot = member(raw, "snapshot"),
+               &realtime = member(raw, "realtime");
+  Faults faults;
+  if (runtime::toText(tag).empty()) faults.add("clan, tag", "missing");
+  if (!snapshot.is_object()) faults.add("clan, snapshot", "missing");
+  if (!realtime.is_null() && !realtime.is_object()) faults.add("clan, realtime", "of the wrong type");
+  faults.report();
+
+  faults.guard("clan", [&] {
+    next.tag = runtime::toText(tag);
+    core::inject<ClanRecord>(next, snapshot, clanFields);
+    core::inject<ClanRecord>(next, realtime, clanFields);
+    if (core::find(snapshot, "member_qvuids")) {
+      next.members = readMembers(snapshot, next.members_count);
+      core::inject<Stats>(next.clan_stats.emplace(), member(snapshot, "stats"), statsFields);
+    }
+  });
+  const Record& items = member(member(snapshot, "inv_items"), "items");
+  if (!items.is_null() && !items.is_object()) faults.add("clan, inv_items", "of the wrong type");
+  faults.report();
+  for (const auto& [id, entry] : items.items()) {
+    const InventorySKU* sku = session_.items.find(id);
+    if (!sku) {
+      session_.log.once("loadInventory: unknown item '" + id + "' found");
+      continue;
+    }
+    Building building{dynamic_cast<const InventoryBuildingSKU*>(sku), 0, 0};
+    faults.guard("clan, inv_items, " + id, [&, &entry = entry] {
+      if (!building.sku) throw std::runtime_error("no building");
+      core::read(member(entry, "L"), "L", building.level);
+      core::read(member(entry, "N"), "N", building.amount);
+      if (building.amount == 0) throw std::runtime_error("N isn't above 0");
+    });
+    buildings.push_back(building);
+  }
+  faults.report();
+
+  static_cast<ClanRecord&>(*this) = std::move(next);
+  for (const Building& building : buildings) {
+    if (!buildings_.contains(building.sku->id)) putNewInventoryBuilding(*building.sku);
+    InventoryBuilding& owned = *buildings_[building.sku->id];
+    owned.next_upgrade_tier = building.level;
+    owned.amount = building.amount;
+  }
+  update_time = session_.device.unixTime();
+}
+
+ClanMember* Clan::findMember(std::string_view qvuid) {
+  if (!members) return nullptr;
+  const auto found = std::ranges::find(*members, qvuid, &ClanMember::qvuid);
+  return found == members->end() ? nullptr : &*found;
+}
+
+bool Clan::leaderAbsentTooLong() const {
+  return session_.device.unixTime() - last_leader_visit >=
+         session_.server_vars.CLAN_LEADER_MAX_ABSENSE_DAYS * core::MS_IN_DAY;
+}
+
+std::uint32_t Clan::valueOf(std::string_view id) const {
+  const InventoryBuilding* building = inventoryBuilding(id);
+  const std::int32_t value = building ? session_.server_vars.buildingValue(id, building->level()) : 0;
+  return static_cast<std::uint32_t>(std::max(value, 0));
+}
+std::uint32_t Clan::membersCapacity() const { return valueOf(ClanBuildingType::CITADEL); }
+std::uint32_t Clan::catalystExtraPercents() const { return valueOf(ClanBuildingType::OBELISK); }
+std::uint32_t Clan::clanshopDiscountPercents() const { return valueOf(ClanBuildingType::SHOP); }
+std::uint32_t Clan::clanaltarDiscountPercents() const { return valueOf(ClanBuildingType::ALTAR); }
+
+InventoryBuilding* Clan::inventoryBuilding(std::string_view id) const {
+  const auto building = buildings_.find(id);
+  return building == buildings_.end() ? nullptr : building->second.get();
+}
+
+void Clan::putNewInventoryBuilding(const InventoryBuildingSKU& sku) {
+  buildings_[sku.id] = std::make_unique<InventoryBuilding>(sku);
+}
+
+void Clan::onNewClanWar(const std::string& id) { active_wars = active_wars ? id + ";" + *active_wars : id; }
+
+}  // namespace lobby

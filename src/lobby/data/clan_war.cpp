@@ -1,0 +1,199 @@
+#include "lobby/data/clan_war.h"
+
+#include <algorithm>
+#include <cmath>
+#include <nlohmann/json.hpp>
+#include <stdexcept>
+
+#include "core/cell.h"
+#include "core/easing.h"
+#include "core/fields.h"
+#include "core/formats.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+using runtime::member;
+using runtime::Record;
+
+static constexpr core::Field<ClanWarPlayerState> stateFields[] = {
+    // in the order of the history
+    {"hp", &ClanWarPlayerState::hp},         {"x", &ClanWarPlayerState::x},
+    {"y", &ClanWarPlayerState::y},           {"nx", &ClanWarPlayerState::nx},
+    {"ny", &ClanWarPlayerState::ny},         {"buff", &ClanWarPlayerState::buff},
+    {"debuff", &ClanWarPlayerState::debuff}, {"dmg", &ClanWarPlayerState::dmg},
+};
+static constexpr core::Field<ClanWarPlayerRecord> playerFields[] = {
+    {"team", &ClanWarPlayerRecord::team},       {"qvuid", &ClanWarPlayerRecord::qvuid},
+    {"name", &ClanWarPlayerRecord::name},       {"avatar", &ClanWarPlayerRecord::avatar},
+    {"army", &ClanWarPlayerRecord::army},       {"spells", &ClanWarPlayerRecord::spells},
+    {"weapons", &ClanWarPlayerRecord::weapons}, {"act", &ClanWarPlayerRecord::act},
+    {"dmg", &ClanWarPlayerRecord::dmg},         {"mrk", &ClanWarPlayerRecord::history_turn_mark},
+};
+static constexpr core::Field<ClanWarRecord> warFields[] = {
+    {"team_size", &ClanWarRecord::team_size},
+    {"reg_date", &ClanWarRecord::reg_date},
+    {"clan1_tag", &ClanWarRecord::clan1_tag},
+    {"clan2_tag", &ClanWarRecord::clan2_tag},
+    {"clan1_insignia", &ClanWarRecord::clan1_insignia},
+    {"clan2_insignia", &ClanWarRecord::clan2_insignia},
+    {"clan1_score", &ClanWarRecord::clan1_score},
+    {"clan2_score", &ClanWarRecord::clan2_score},
+    {"turn", &ClanWarRecord::turn},
+    {"total_turns", &ClanWarRecord::total_turns},
+    {"turn_duration_ms", &ClanWarRecord::turn_duration_ms},
+    {"setting", &ClanWarRecord::setting},
+    {"flags", &ClanWarRecord::flags},
+};
+
+ClanWarPlayer::ClanWarPlayer(std::uint32_t index, ClanWarPlayerRecord record,
+                             std::vector<ClanWarPlayerState> history, const ClanWarPlayerState& latest)
+    : ClanWarPlayerRecord(std::move(record)),
+      index(index),
+      states_(std::move(history)),
+      step_(states_.size()) {
+  states_.push_back(latest);
+}
+
+void ClanWarPlayer::setTime(double t) {
+  const double latest = static_cast<double>(states_.size() - 1);
+  t = t > 0 ? std::min(t, latest) : 0;  // also of no number
+  step_ = static_cast<std::size_t>(t);
+  share_ = t - std::floor(t);
+}
+
+template <class Number>
+std::uint32_t ClanWarPlayer::between(Number ClanWarPlayerState::*value) const {
+  const double start = from().*value, end = to().*value;
+  return static_cast<std::uint32_t>(std::max(0., std::floor(start + (end - start) * share_)));
+}
+std::uint32_t ClanWarPlayer::hp() const { return between(&ClanWarPlayerState::hp); }
+std::uint32_t ClanWarPlayer::buff() const { return between(&ClanWarPlayerState::buff); }
+std::uint32_t ClanWarPlayer::debuff() const { return between(&ClanWarPlayerState::debuff); }
+std::uint32_t ClanWarPlayer::damage_done() const { return between(&ClanWarPlayerState::dmg); }
+
+core::FractionalHex ClanWarPlayer::position() const {
+  const auto cellOf = [](const ClanWarPlayerState& state) -> core::FractionalHex {
+    const core::Hex hex =
+        core::qoffsetToCube(core::OffsetCoord::ODD, {static_cast<int>(state.x), static_cast<int>(state.y)});
+    return {double(hex.q), double(hex.r), double(hex.s)};
+  };
+  return core::hexLerp(cellOf(from()), cellOf(to()), core::easing::circ_inout(share_));
+}
+
+void ClanWarPlayer::setMovementIntent(std::int32_t x, std::int32_t y) {
+  states_[step_].nx = x;
+  states_[step_].ny = y;
+}
+bool ClanWarPlayer::hasMovementIntent() const {
+  return from().nx != static_cast<std::int32_t>(from().x) || from().ny != static_cast<std::int32_t>(from().y);
+}
+void ClanWarPlayer::addBuffIntent(std::int32_t weapons) { states_[step_].buff += weapons; }
+void ClanWarPlayer::addDebuffIntent(std::int32_t spells) { states_[step_].debuff += spells; }
+
+static void check(bool fine, const std::string& fault) {
+  if (!fine) throw std::runtime_error("clan war, " + fault);
+}
+
+// Cells are reckoned with, so they must lie on a map.
+static const ClanWarPlayerState& checked(const ClanWarPlayerState& state, const std::string& place) {
+  constexpr std::uint32_t size = core::CellWord::MAX_SIZE;
+  check(state.x < size && state.y < size, place + ": no cell of the map");
+  return state;
+}
+
+static std::vector<std::vector<ClanWarPlayerState>> readHistory(const std::string& text,
+                                                                std::size_t players) {
+  std::vector<std::vector<ClanWarPlayerState>> histories(players);
+  for (const std::string& step : runtime::split(text, ";")) {
+    const Record states = Record::parse(step);
+    check(states.is_array() && states.size() == players, "history: not one state for each player");
+    for (std::size_t i = 0; i < players; ++i) {
+      const Record& values = states[i];
+      check(values.is_array() && values.size() >= std::size(stateFields), "history: a state is too short");
+      ClanWarPlayerState state;
+      for (std::size_t k = 0; k < std::size(stateFields); ++k) {
+        std::visit([&](auto member) { core::read(values[k], "history", state.*member); },
+                   stateFields[k].member);
+      }
+      histories[i].push_back(checked(state, "history"));
+    }
+  }
+  return histories;
+}
+
+ClanWar::ClanWar(const Record& raw) {
+  const Record& snapshot = member(raw, "snapshot");
+  check(member(raw, "id").is_string(), "id: missing");
+  check(snapshot.is_object(), "snapshot: missing");
+  id = runtime::toText(member(raw, "id"));
+  core::inject<ClanWarRecord>(*this, snapshot, warFields);
+
+  if (const Record* text = core::find(snapshot, "results"); text && !text->is_null()) {
+    const Record results = Record::parse(runtime::toText(*text));
+    const Record& damage = member(results, "team_damage");
+    check(damage.is_array() && damage.size() == 2, "results: no damage for both teams");
+    final_results = {runtime::toUnsigned(member(results, "winner")),
+                     runtime::toUnsigned(member(results, "turns")),
+                     {runtime::toNumber(damage[0]), runtime::toNumber(damage[1])}};
+  }
+
+  if (const Record* infos = core::find(snapshot, "players_info")) {
+    const Record& states = member(snapshot, "players_state");
+    const std::size_t count = std::size_t{team_size} * 2;
+    check(infos->is_array() && infos->size() == count, "players_info: not one for each player");
+    check(states.is_array() && states.size() == count, "players_state: not one for each player");
+    std::vector<std::vector<ClanWarPlayerState>> histories(count);
+    if (const Record* history = core::find(snapshot, "history"); history && !history->is_null()) {
+      histories = readHistory(runtime::toText(*history), count);
+      turns_data_available = count ? static_cast<std::uint32_t>(histories[0].size()) : 0;
+    }
+    for (std::size_t i = 0; i < count; ++i) {
+      ClanWarPlayerRecord player;
+      core::inject<ClanWarPlayerRecord>(player, (*infos)[i], playerFields);
+      core::inject<ClanWarPlayerRecord>(player, states[i], playerFields);
+      check(player.team < 2, "players_info: no such team");
+      ClanWarPlayerState latest;
+      core::inject<ClanWarPlayerState>(latest, states[i], stateFields);
+      players.emplace_back(static_cast<std::uint32_t>(i), std::move(player), std::move(histories[i]),
+                           checked(latest, "players_state"));
+    }
+  }
+
+  if (const Record* map = core::find(snapshot, "map_file"); map && !map->is_null()) {
+    map_raw = runtime::share(core::DecompressJSON(runtime::toText(*map)));
+  }
+}
+
+ClanWarPlayer* ClanWar::findPlayer(std::string_view qvuid) {
+  const auto player = std::ranges::find(players, qvuid, &ClanWarPlayer::qvuid);
+  return player == players.end() ? nullptr : &*player;
+}
+
+ClanWarPlayer* ClanWar::findPlayerAt(std::int32_t x, std::int32_t y) {
+  const auto player = std::ranges::find_if(players, [=](const ClanWarPlayer& player) {
+    return static_cast<std::int32_t>(player.state().x) == x &&
+           static_cast<std::int32_t>(player.state().y) == y;
+  });
+  return player == players.end() ? nullptr : &*player;
+}
+
+std::optional<double> ClanWar::nextTurnIsMs(const runtime::Clock& clock) const {
+  const double elapsed = clock.unixTime() - reg_date;
+  if (elapsed < 0 || turn_duration_ms == 0) return {};
+  const double turns = std::floor(elapsed / turn_duration_ms);
+  if (turns >= total_turns) return {};
+  return turn_duration_ms - (elapsed - turns * turn_duration_ms);
+}
+
+std::optional<ClanWarId> ClanWarId::parse(std::string_view id) {
+  const std::vector<std::string> fields = runtime::split(id, "@");
+  if (fields.size() < 8) return {};
+  const auto number = [&](std::size_t i) {
+    return static_cast<std::uint32_t>(runtime::toInteger(std::string_view(fields[i])));
+  };
+  return ClanWarId{
+      {{{fields[0], number(1), number(2)}, {fields[3], number(4), number(5)}}}, fields[6], number(7)};
+}
+
+}  // namespace lobby

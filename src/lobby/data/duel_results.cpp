@@ -1,0 +1,55 @@
+#include "lobby/data/duel_results.h"
+
+#include <nlohmann/json.hpp>
+#include <stdexcept>
+
+#include "core/fields.h"
+#include "lobby/data/enums.h"
+#include "lobby/data/records.h"
+
+namespace lobby {
+
+using runtime::member;
+
+static constexpr core::Field<DuelResults> resultFields[] = {
+    {"ranked", &DuelResults::ranked},
+    {"rating_gain", &DuelResults::rating_gain},
+    {"softcurrency_gain", &DuelResults::softcurrency_gain},
+    {"vip_used", &DuelResults::vip_used},
+    {"new_rating_elo", &DuelResults::new_mmr},
+    {"rating_elo_gain", &DuelResults::mmr_gain},
+    {"duration", &DuelResults::duration_sec},
+    {"total_turns", &DuelResults::total_turns},
+    {"opponent_name", &DuelResults::opponent_name},
+    {"opponent_rating", &DuelResults::opponent_rating},
+};
+
+DuelResults::DuelResults(const runtime::Record& answer) {
+  core::inject<DuelResults>(*this, answer, resultFields);
+  arena = member(answer, "arena") == true;
+  result = DuelResultType::fromServer(runtime::toText(member(answer, "result")),
+                                      runtime::toUnsigned(member(answer, "my_index")));
+  special_cards_used = listIn(answer, "special_cards_used");
+  const struct {
+    const char *resource, *key;
+  } resources[] = {{ResourceType::COINS, "bonus_softcurrency"},
+                   {ResourceType::EMERALDS, "bonus_hardcurrency"},
+                   {ResourceType::CATALYSTS, "bonus_catalysts"},
+                   {ResourceType::SCROLLS, "bonus_scrolls"}};
+  for (const auto& [resource, key] : resources) {
+    const std::int32_t amount = runtime::toInteger(member(answer, key));
+    if (amount > 0) bonuses.emplace_back(resource, amount);
+  }
+}
+
+ArenaOffer::ArenaOffer(const runtime::Record& raw) {
+  if (!raw.is_array() || raw.size() < 6) throw std::runtime_error("arena offer: not a list of six values");
+  core::read(raw[0], "arena offer, qvuid", qvuid);
+  core::read(raw[1], "arena offer, name", name);
+  core::read(raw[2], "arena offer, rating", rating);
+  core::read(raw[3], "arena offer, mmr", mmr);
+  core::read(raw[4], "arena offer, bet", bet);
+  core::read(raw[5], "arena offer, key_lock", key_lock);
+}
+
+}  // namespace lobby

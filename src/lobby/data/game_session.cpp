@@ -1,0 +1,206 @@
+#include "lobby/data/game_session.h"
+
+#include <algorithm>
+#include <limits>
+#include <nlohmann/json.hpp>
+#include <stdexcept>
+
+#include "core/fields.h"
+#include "core/formats.h"
+#include "lobby/data/enums.h"
+#include "lobby/data/faults.h"
+#include "lobby/data/records.h"
+#include "runtime/lists.h"
+
+namespace lobby {
+
+using runtime::member;
+using runtime::Record;
+
+GameSession::GameSession(const core::GameClock& clock, const core::Language& language,
+                         AllItemsDatabase& items, PlayerNews& news, runtime::Log& log,
+                         const runtime::Clock& device)
+    : clock(clock),
+      language(language),
+      items(items),
+      news(news),
+      log(log),
+      device(device),
+      user(*this),
+      encounter_roll_rng(runtime::PRNG::seededBy(device)) {}
+
+void GameSession::init(const Record& bootstrap) {
+  Faults faults;
+  const auto unpacked = [&](const char* key) {
+    Record record;
+    faults.guard(key, [&] {
+      const Record& packed = member(bootstrap, key);
+      if (!packed.is_string()) throw std::runtime_error("missing");
+      record = core::DecompressJSON(packed.get_ref<const std::string&>());
+      if (!record.is_object()) throw std::runtime_error("no record");
+    });
+    return record;
+  };
+  const Record userRecord = unpacked("user"), config = unpacked("config"), session = unpacked("session");
+  if (!member(bootstrap, "qvuid").is_string()) faults.add("qvuid", "missing");
+  faults.report();
+
+  is_first = member(bootstrap, "first_session") == true;
+  server_vars = ServerVariables(config, faults);
+  server_vars.addSession(session, faults);
+  readSession(session, faults);
+  user.extractFlags(userRecord);
+  faults.guard("user", [&] { user.init(runtime::toText(member(bootstrap, "qvuid")), userRecord, faults); });
+  readUser(userRecord);
+  readMines(session);
+  faults.report();
+
+  items.describe(server_vars);
+  if (!user_profile.uid.empty()) socialuser_map[user_profile.uid] = user_profile;
+}
+
+void GameSession::readSession(const Record& session, Faults& faults) {
+  const auto required = [&](const char* key, bool (Record::*fits)() const noexcept) -> const Record& {
+    const Record& value = member(session, key);
+    if (!(value.*fits)())
+      faults.add(std::string("session, ") + key, value.is_null() ? "missing" : "of the wrong type");
+    return value;
+  };
+
+  login_time = runtime::toNumber(required("g_time_ms", &Record::is_number)) * 0.001;
+  next_day_time = runtime::toNumber(required("next_day_time_ms", &Record::is_number)) * 0.001;
+  const Record& quests = required("daily_quests", &Record::is_object);
+  for (const auto& quest : QuestType::all_known) {
+    if (const Record* entry = core::find(quests, quest.id)) {
+      const std::string id(quest.id);
+      faults.guard("session, daily_quests, " + id,
+                   [&] { daily_quests_tracker.emplace(id, QuestTracker(id, *entry)); });
+    }
+  }
+  const Record& healths = required("hp_tab", &Record::is_array);
+  if (healths.size() == duel_hp_tab.size()) {
+    std::ranges::transform(healths, duel_hp_tab.begin(),
+                           [](const Record& hp) { return runtime::toUnsigned(hp); });
+  } else if (healths.is_array()) {
+    faults.add("session, hp_tab", "not one for each league");
+  }
+  user.initPersonalData(required("personal_data", &Record::is_object));
+
+  superuser_level = textIn(session, "superuser");
+  last_pdata_set_time = secondsIn(session, "last_pdata_set_ms");
+  turn_timeout = runtime::toUnsigned(member(session, "turn_timeout"));
+  mailbox.has_unfetched_mail = runtime::toBoolean(member(session, "has_mail_to_fetch"));
+  last_duel_uuid = textIn(session, "last_duel_uuid");
+  if (const Record& value = member(session, "ban"); value.is_object()) {
+    ban = {runtime::toText(member(value, "reason")), runtime::toNumber(member(value, "endtime"))};
+  }
+  if (const Record& senders = member(session, "chestkey_senders"); senders.is_array()) {
+    for (const Record& sender : senders) chestkey_senders.push_back(runtime::toText(sender));
+  }
+  if (const auto slot = numberIn(session, "dailybonus_slot"); slot && *slot >= 0) {
+    dailybonus_stage = runtime::toUnsigned(member(session, "dailybonus_slot"));
+  }
+  user.adjustVipStatus(secondsIn(session, "vip_ends_ms"));
+
+  if (const Record& event = member(session, "weeklyevent"); event.is_object()) {
+    const std::string type = runtime::toText(member(event, "type"));
+    if (runtime::holds(WeeklyEventType::all_known, type)) {
+      weeklyevent_ = {type, secondsIn(event, "finish_time_ms").value_or(0)};
+    }
+  }
+  if (const Record& act = member(session, "specialact"); act.is_object()) {
+    specialact_type = runtime::toText(member(act, "type"));
+    specialact_end = login_time + runtime::toInteger(member(act, "remains"));
+  }
+  if (const Record& seasons = member(session, "seasons"); seasons.is_object()) {
+    for (const auto& [table, season] : seasons.items()) {
+      if (!season.is_array() || season.size() < 4) {
+        faults.add("session, seasons, " + table, "not a list of four values");
+        continue;
+      }
+      toprank_tab_info[table] = {runtime::toUnsigned(season[0]), runtime::toInteger(season[1]),
+                                 runtime::toNumber(season[2]), runtime::toInteger(season[3])};
+    }
+  }
+  if (const Record& clan = member(session, "clan"); !clan.is_null()) {
+    faults.guard("session", [&] { precacheClan(clan); });
+  }
+}
+
+void GameSession::readUser(const Record& record) {
+  last_donation_time = secondsIn(record, "last_donation_ms");
+  last_support_ticket_sent = secondsIn(record, "last_ticket_sent_ms");
+  lottery_end_time = secondsIn(record, "lottery_end_time_ms");
+  dragonegg_regen_time = secondsIn(record, "dragonegg_regen_time_ms").value_or(0);
+  secret_chest_unlock_time = secondsIn(record, "secret_end_time_ms");
+  next_firstvictoryreward_time = secondsIn(record, "next_first_victory_ms").value_or(login_time);
+}
+
+// Not by User::inventoryBuilding: that completes what has come to its end, and the clock isn't set yet.
+void GameSession::readMines(const Record& session) {
+  for (const char* id : {BuildingType::GOLDMINE, BuildingType::EMERALDMINE, BuildingType::CATALYSTMINE}) {
+    const auto owned = user.inventory().find(id);
+    if (owned == user.inventory().end()) continue;
+    auto* mine = dynamic_cast<InventoryBuildingMine*>(owned->second.get());
+    if (!mine) continue;
+    if (const auto slots = textIn(session, id)) mine->deserialize(*slots);
+    for (const std::string& slot : mine->slots) {
+      if (slot != InventoryBuildingMine::EMPTY && slot != InventoryBuildingMine::MINER) {
+        appfriends_used_in_mines[slot] = id;
+      }
+    }
+  }
+}
+
+bool GameSession::updateQuest(const Record& quest_update) {
+  if (!quest_update.is_array() || quest_update.size() < 3) return false;
+  const auto quest = daily_quests_tracker.find(runtime::toText(quest_update[0]));
+  if (quest == daily_quests_tracker.end()) return false;
+  quest->second.progress = runtime::toInteger(quest_update[1]);
+  next_day_time = runtime::toNumber(quest_update[2]) * 0.001;
+  return true;
+}
+
+void GameSession::beginNewDay() {
+  next_day_time = std::numeric_limits<double>::infinity();
+  for (auto& [id, quest] : daily_quests_tracker) quest.reset();
+}
+
+const WeeklyEvent* GameSession::active_weeklyevent() {
+  if (weeklyevent_ && clock.now() >= weeklyevent_->finish_time) weeklyevent_.reset();
+  return weeklyevent_ ? &*weeklyevent_ : nullptr;
+}
+
+Clan* GameSession::cachedClan(std::string_view tag) const {
+  const auto clan = cached_clans_.find(tag);
+  return clan == cached_clans_.end() ? nullptr : clan->second.get();
+}
+
+Clan& GameSession::precacheClan(const Record& raw) {
+  const std::string tag = runtime::toText(member(raw, "tag"));
+  if (Clan* known = cachedClan(tag)) {
+    known->init(raw);
+    return *known;
+  }
+  auto clan = std::make_unique<Clan>(*this);
+  clan->init(raw);
+  return *(cached_clans_[tag] = std::move(clan));
+}
+
+Clan& GameSession::parseAndCacheClan(std::string_view json) { return precacheClan(Record::parse(json)); }
+
+void GameSession::setFriends(const std::vector<platform::SocialNetworkUser>& playing,
+                             const std::vector<platform::SocialNetworkUser>& all) {
+  appfriends.clear();
+  appfoes.clear();
+  for (const auto& profile : playing) {
+    socialuser_map[profile.uid] = profile;
+    appfriends.push_back(profile.uid);
+  }
+  for (const auto& profile : all) {
+    socialuser_map[profile.uid] = profile;
+    if (!runtime::holds(appfriends, profile.uid)) appfoes.push_back(profile.uid);
+  }
+}
+
+}  // namespace lobby

@@ -1,0 +1,208 @@
+#include "lobby/data/mailbox.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+#include <stdexcept>
+
+#include "core/formats.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+using core::Language;
+using core::Text;
+using runtime::member;
+using runtime::Record;
+
+// What a mail's text is made of
+namespace {
+
+struct Facts {
+  const Language& language;
+  const Record& attachment;
+  bool rewarded;
+
+  std::string text(const char* key) const { return runtime::toText(member(attachment, key)); }
+  std::int32_t number(const char* key) const { return runtime::toInteger(member(attachment, key)); }
+  // Clans and turns are told as players count them.
+  std::string clan(bool own) const { return text((number("team_index") == 0) == own ? "clan1" : "clan2"); }
+  std::int64_t turn() const { return std::int64_t{number("turn")} + 1; }
+};
+
+std::string warStarted(const Facts& facts) {
+  return facts.language.tr(
+      {"Наш клан вступает в войну с кланом '%1'.\nМоя армия в этом бою:\nБойцы: %2\nЗаклятия: %3\nОружие: %4",
+       "Our clan starts a war against '%1'.\nMy army stats in this battle:\n Units: %2\nSpells: %3 "
+       "\nWeapons: %4"},
+      {facts.clan(false), facts.number("army"), facts.number("spells"), facts.number("weapons")});
+}
+
+std::string warFinished(const Facts& facts) {
+  const Language& language = facts.language;
+  const bool won = facts.number("winner") == facts.number("team_index");
+  std::string body = language.tr(
+      won ? Text{"Наш клан '%1' побеждает '%2' в этом сражении, длившемся %3 и %4 ходов!",
+                 "Our clan '%1' wins over '%2'. Battle duration: %3 Turns: %4."}
+          : Text{"К сожалению, наш клан '%1' проиграл '%2' в этом сражении, длившемся %3 и %4 ходов!",
+                 "Our clan '%1' was defeated by '%2'. Battle duration: %3 Turns: %4."},
+      {facts.clan(true), facts.clan(false),
+       core::FormatTimeIntervalInLongForm(language, facts.number("duration_sec") * 1000.),
+       facts.number("turns")});
+  body += " ";
+  if (facts.number("hp") == 0) {
+    body += language.tr(
+        {"Ваше войско (сила %1), проявив чудеса героизма, погибло в пылу битвы, нанеся %2 урона.",
+         "You army (power %1) heroically perished on the battlefield dealing %2 damage to enemy."},
+        {facts.number("army"), facts.number("damage_done")});
+  } else {
+    body += language.tr({"Ваше войско, имея в начале силу %1, осталось на уровне %2 и нанесло %3 урона.",
+                         "You army (power %1) survived the war with %2 hp, dealing %3 damage to enemy."},
+                        {facts.number("army"), facts.number("hp"), facts.number("damage_done")});
+  }
+  body += " " + language.tr({"Победивший клан получил %1 монет и %2 очков клана.",
+                             "Winner clan gets %1 coins and %2 clan points.?"},
+                            {facts.number("treasury_reward"), facts.number("points_reward")});
+  if (facts.rewarded) {
+    body.append("\n").append(
+        language.tr("Примите свою персональную награду.", "Please accept your personal reward"));
+  }
+  return body;
+}
+
+std::string armyDead(const Facts& facts) {
+  if (const std::string murderer = facts.text("murderer_name"); !murderer.empty()) {
+    return facts.language.tr(
+        {"Сообщаем вам, что в последней войне с кланом %1 ваша армия была разбита войсками игрока %2 на ходу "
+         "%3.",
+         "We inform you that you army died in the last war with clan %1 by player %2 (turn #%3)."},
+        {facts.text("counter_clan_tag"), murderer, facts.turn()});
+  }
+  return facts.language.tr(
+      {"Сообщаем вам, что в последней войне с кланом %1 ваша армия была уничтожена заклятием на ходу %2.",
+       "We inform you that you army died in the last war with clan %1 being affected by debuffs (turn #%2)."},
+      {facts.text("counter_clan_tag"), facts.turn()});
+}
+
+std::string armyKill(const Facts& facts) {
+  return facts.language.tr(
+      {"В войне с кланом %1 ваша армия нанесла смертельное поражение армии игрока %2 на ходу "
+       "%3. Ваше имя прославится в веках!",
+       "In the war with clan %1 your army dealt a deadly blow to the player %2 (turn #%3). "
+       "Your name will be famous in ages!"},
+      {facts.text("counter_clan_tag"), facts.text("victim_name"), facts.turn()});
+}
+
+std::string broadcast(const Facts& facts) {
+  const std::string pin = facts.text("pincode");
+  return facts.text("text") + (pin.empty() ? "" : " [pin: " + pin + "]");
+}
+
+struct Subject {
+  std::string_view id;
+  std::uint32_t flags;
+  Text subject, body;
+  std::string (*makeBody)(const Facts&) = nullptr;  // of the attachment
+};
+
+constexpr std::uint32_t ACCEPT = Mailbox::FLAG_ACCEPT_ALLOWED, DECLINE = Mailbox::FLAG_DECLINE_ALLOWED,
+                        IMPORTANT = Mailbox::FLAG_IMPORTANT, CLAN = Mailbox::FLAG_FROM_CLAN,
+                        ADMINISTRATION = Mailbox::FLAG_FROM_ADMINISTRATION;
+
+constexpr Subject subjects[] = {
+    {"CLAN_JOIN_REQUEST",
+     ACCEPT | DECLINE,
+     {"Заявка на принятие в клан", "Clan join request"},
+     {"Прошу вас принять меня в ваш клан. Обязуюсь верой и правдой служить его идеалам, регулярно пополнять "
+      "казну и "
+      "участвовать в совместных баталиях.",
+      "Please add me to your clan. I hereby affirm all clan rules and oblige to behave well."}},
+    {"CLAN_JOIN_ALLOWED",
+     ACCEPT | DECLINE | IMPORTANT,
+     {"Ваша заявка рассмотрена", "Your join request allowed"},
+     {"Ваша заявка на вступление в клан принята. Если вы хотите завершить вступление, нажмите кнопку "
+      "\"Принять\".",
+      "You clan request approved. If you still want to join press \"Confirm\"."}},
+    {"CLAN_JOIN_FORBIDDEN",
+     0,
+     {"Ваша заявка отклонена", "Your join request denied"},
+     {"К сожалению, я вынужден отклонить вашу заявку на вступление в клан.",
+      "Unfortunately, your request has denied."}},
+    {"CLANWAR_STARTED",
+     IMPORTANT | CLAN,
+     {"Начало кланового сражения", "Clan war has begun"},
+     {},
+     warStarted},
+    {"CLANWAR_FINISHED",
+     ACCEPT | IMPORTANT | CLAN,
+     {"Результат сражения кланов", "Clan war results"},
+     {},
+     warFinished},
+    {"CLANWAR_DEAD", IMPORTANT | CLAN, {"Ваша армия разбита", "Your army is dead"}, {}, armyDead},
+    {"CLANWAR_KILL", ACCEPT | CLAN, {"Триумф вашей армии", "Your army triumph"}, {}, armyKill},
+    {"BROADCAST",
+     ACCEPT | IMPORTANT | ADMINISTRATION,
+     {"Внимание, всем!", "Attention please!"},
+     {},
+     broadcast},
+};
+
+const Subject* find(std::string_view type) {
+  const auto subject = std::ranges::find(subjects, type, &Subject::id);
+  return subject == std::end(subjects) ? nullptr : subject;
+}
+
+// "-" stands for none; what can't be read is none either.
+runtime::RecordPtr parsed(const std::string& text) {
+  Record record = Record::parse(text, nullptr, false);
+  return record.is_object() ? runtime::share(std::move(record)) : nullptr;
+}
+
+}  // namespace
+
+std::uint32_t ReceivedMail::flags() const { return find(type)->flags; }
+std::string_view ReceivedMail::subject(const Language& language) const {
+  return language.tr(find(type)->subject);
+}
+std::string ReceivedMail::body(const Language& language) const {
+  const Subject& subject = *find(type);
+  if (!subject.makeBody) return std::string(language.tr(subject.body));
+  return attachment ? subject.makeBody({language, *attachment, resource.has_value()}) : "";
+}
+
+void Mailbox::init(std::string_view packed, runtime::Log& log) {
+  const Record list = Record::parse(core::DecompressString(packed));
+  if (!list.is_array()) throw std::runtime_error("mailbox: not a list");
+  std::vector<ReceivedMail> received;
+  for (const Record& text : list) {
+    const std::vector<std::string> lines = runtime::split(runtime::toText(text), "\n");
+    if (lines.size() < 8) {
+      log.once("Mailbox::init: a mail is cut off: " + lines[0]);
+      continue;
+    }
+    if (lines[2] != "1") continue;  // another version
+    if (!find(lines[3])) {
+      log.once("Mailbox::init: unknown subject found: " + lines[3]);
+      continue;
+    }
+    ReceivedMail mail;
+    mail.id = lines[0];
+    mail.time_sent_ms = runtime::toNumber(std::string_view(lines[1]));
+    mail.type = lines[3];
+    mail.sender_qvuid = lines[4];
+    mail.sender_name = lines[5];
+    mail.sender_avatar_url = lines[6];
+    mail.attachment = parsed(lines[7]);
+    if (const auto resource = parsed(lines.size() > 8 ? lines[8] : "-")) {
+      mail.resource = {runtime::toText(member(*resource, "type")),
+                       runtime::toUnsigned(member(*resource, "amount"))};
+    }
+    received.push_back(std::move(mail));
+  }
+  entries = std::move(received);
+}
+
+void Mailbox::removeDeleted() {
+  if (entries) std::erase_if(*entries, [](const ReceivedMail& mail) { return mail.deleted; });
+}
+
+}  // namespace lobby

@@ -1,0 +1,67 @@
+#include "lobby/data/quest_tracker.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+#include <stdexcept>
+
+#include "core/fields.h"
+#include "lobby/data/enums.h"
+#include "runtime/log.h"
+
+namespace lobby {
+
+const std::array<QuestType::Quest, 6> QuestType::all_known{{
+    {"daily_boss_fights",
+     {"Каждый день за %1 побед над боссами на карте Мира вы получите:",
+      "For %1 vanquished world map bosses each day you'll receive:"}},
+    {"daily_raids",
+     {"Каждый день за %1 грабежей игроков в режиме Рейда вы получите:",
+      "For %1 player raids each day you'll receive:"}},
+    {"daily_duels",
+     {"Каждый день за %1 дуэлей в режиме PvP вы получите:",
+      "For %1 duels with other players each day you'll receive:"}},
+    {"daily_upgrades",
+     {"Каждый день за %1 попыток апгрейда любых карт вы получите:",
+      "For %1 card upgrade attempts each day you'll receive"}},
+    {"daily_trophies",
+     {"Каждый день за открытие %1 трофейных ларцов вы получите:",
+      "For %1 opened trophies each day you'll receive:"}},
+    {"daily_duel_victories",
+     {"Каждый день за %1 победы в дуэлях вы получите:",
+      "For %1 victories in duel mode each day you'll receive:"}},
+}};
+
+std::string QuestType::Description(std::string_view id, std::uint32_t threshold,
+                                   const core::Language& language) {
+  const auto quest = std::ranges::find(all_known, id, &Quest::id);
+  ASSERT(quest != all_known.end(), std::string(id).c_str());
+  return language.tr(quest->description, {threshold});
+}
+
+QuestTracker::QuestTracker(std::string id, const runtime::Record& entry) : id(std::move(id)) {
+  if (!entry.is_array() || entry.size() < 6) throw std::runtime_error("not a list of seven values");
+  core::read(entry[0], "progress", progress);
+  core::read(entry[1], "threshold", threshold);
+  core::read(entry[2], "emeralds", hardcurrency_reward);
+  core::read(entry[3], "rating", rating_reward);
+  core::read(entry[4], "coins", softcurrency_reward);
+  core::read(entry[5], "catalysts", catalysts_reward);
+  if (entry.size() > 6) core::read(entry[6], "depends on", depends_on);
+}
+
+std::string QuestTracker::rewardResourceType() const {
+  if (hardcurrency_reward) return ResourceType::EMERALDS;
+  if (softcurrency_reward) return ResourceType::COINS;
+  ASSERT(catalysts_reward > 0);
+  return ResourceType::CATALYSTS;
+}
+
+std::uint32_t QuestTracker::rewardAmount() const {
+  const std::uint32_t amount = hardcurrency_reward   ? hardcurrency_reward
+                               : softcurrency_reward ? softcurrency_reward
+                                                     : catalysts_reward;
+  ASSERT(amount > 0);
+  return amount;
+}
+
+}  // namespace lobby

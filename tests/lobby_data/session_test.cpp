@@ -1,0 +1,362 @@
+// A whole login, from the record that the game server sends to what the lobby then knows.
+#include "core/formats.h"
+#include "lobby/data/chat_message.h"
+#include "lobby/data/clan_war.h"
+#include "lobby/data/duel_results.h"
+#include "lobby/data/social_player_rank_table.h"
+#include "lobby_fixture.h"
+#include "runtime/bytes.h"
+#include "server/login_record.h"
+
+namespace lobby {
+namespace {
+
+// One lobby: its own clock, language and catalogue, and the session of its last login.
+struct Lobby {
+  explicit Lobby(core::Language::Index index = core::Language::english) : language(index) {
+    device.startedAt = 1.8e12;
+  }
+
+  Record record(const char* player, bool packed = false) const {
+    return server::loginRecord(serverFile(), serverFile()["players"][player], std::string("se@") + player,
+                               device.unixTime(), packed);
+  }
+  GameSession& login(const Record& bootstrap) {
+    auto next = std::make_shared<GameSession>(clock, language, items, news, log, device);
+    next->init(bootstrap);
+    session = next;
+    clock.setGametime(session->login_time);
+    return *session;
+  }
+  GameSession& login(const char* player) { return login(record(player)); }
+  std::string faultsOf(const Record& bootstrap) {
+    try {
+      login(bootstrap);
+    } catch (const std::exception& error) {
+      return error.what();
+    }
+    return "";
+  }
+
+  core::GameClock clock;
+  runtime::ManualClock device;
+  const core::Language language;
+  AllItemsDatabase items{cardDatabase(), language};
+  HeardNews news;
+  runtime::Log log;
+  std::shared_ptr<GameSession> session;
+};
+
+TEST(Login, makesAPlayerOfPlainAndPackedRecords) {
+  for (const bool packed : {false, true}) {
+    Lobby lobby;
+    GameSession& rich = lobby.login(lobby.record("rich", packed));
+    EXPECT_EQ(rich.user.qvuid(), "se@rich");
+    EXPECT_EQ(rich.user.softCurrency(), 200000u);
+    EXPECT_EQ(rich.user.personalData().name, "Marta");
+    EXPECT_TRUE(rich.user.vipAccountActive());
+    EXPECT_EQ(rich.duel_hp_tab[4], 5u);
+    EXPECT_EQ(rich.dailybonus_stage, 2u);
+    EXPECT_TRUE(rich.mailbox.has_unfetched_mail);
+    EXPECT_EQ(rich.active_weeklyevent()->type, "GOBLINS");
+    EXPECT_EQ(rich.toprank_tab_info.at("CLANPOINTS").duration_months, 3u);
+    EXPECT_EQ(rich.appfriends_used_in_mines.at("oleg"), "bld_emeraldmine");
+    EXPECT_EQ(rich.user_clan()->findMember("se@vera")->rank, 4u);
+    EXPECT_EQ(rich.user_clan()->softcurrency, 60000u);
+    EXPECT_FALSE(rich.is_first);
+
+    EXPECT_TRUE(lobby.login(lobby.record("new", packed)).is_first);
+  }
+}
+
+TEST(Login, forgetsTheAccountBefore) {
+  Lobby lobby;
+  lobby.login("rich").achievement_popup_queue.push_back(3);
+  const std::weak_ptr<GameSession> rich = lobby.session;
+  GameSession& fresh = lobby.login("new");
+  EXPECT_TRUE(rich.expired());
+  EXPECT_EQ(fresh.cachedClan("WOLVES"), nullptr);
+  EXPECT_TRUE(fresh.achievement_popup_queue.empty());
+  EXPECT_FALSE(fresh.mailbox.has_unfetched_mail);
+}
+
+TEST(Login, twoPlayersLiveSideBySide) {
+  Lobby russian(core::Language::russian), english;
+  russian.login("rich");
+  english.login("new");
+  const std::string card = "c_red_knight";
+  EXPECT_NE(russian.items.find(card)->name, english.items.find(card)->name);
+  russian.clock.advance(500);
+  EXPECT_EQ(english.clock.now(), 0);
+  EXPECT_NE(russian.session->user.softCurrency(), english.session->user.softCurrency());
+}
+
+TEST(Login, namesEveryFaultAndKeepsTheSessionBefore) {
+  Lobby lobby;
+  GameSession& before = lobby.login("rich");
+  Record broken = lobby.record("new");
+  Record session = Record::parse(broken["session"].get<std::string>());
+  session.erase("g_time_ms");
+  session["hp_tab"] = {3, 4};
+  session["daily_quests"]["daily_duels"] = "none";
+  Record config = Record::parse(broken["config"].get<std::string>());
+  config.erase("SHOP_PRICELIST");
+  broken["session"] = session.dump();
+  broken["config"] = config.dump();
+  const std::string faults = lobby.faultsOf(broken);
+  for (const char* key : {"g_time_ms", "hp_tab", "daily_duels", "SHOP_PRICELIST"})
+    EXPECT_THAT(faults, HasSubstr(key));
+  EXPECT_EQ(lobby.session.get(), &before);
+
+  EXPECT_THAT(lobby.faultsOf(Record::object()), HasSubstr("user: missing"));
+  broken = lobby.record("new", true);
+  broken["user"] = broken["user"].get<std::string>().substr(0, 100);
+  EXPECT_THAT(lobby.faultsOf(broken), HasSubstr("user: "));
+}
+
+TEST(Session, questsCountUntilTheDayEnds) {
+  Lobby lobby;
+  GameSession& session = lobby.login("rich");
+  QuestTracker& duels = session.daily_quests_tracker.at("daily_duels");
+  QuestTracker& victories = session.daily_quests_tracker.at("daily_duel_victories");
+  EXPECT_TRUE(duels.consumed() && duels.complete());
+  EXPECT_TRUE(victories.complete() && !victories.consumed());
+  EXPECT_EQ(victories.rewardResourceType(), "emeralds");
+  EXPECT_EQ(victories.rating_reward, 10u);
+  EXPECT_EQ(victories.depends_on, "daily_duels");
+  EXPECT_EQ(QuestType::Description(victories.id, 2, lobby.language),
+            "For 2 victories in duel mode each day you'll receive:");
+
+  const double midnight = session.next_day_time;
+  EXPECT_FALSE(session.updateQuest({"daily_dishes", 1, 5000}));
+  EXPECT_EQ(session.next_day_time, midnight);
+  session.beginNewDay();
+  EXPECT_EQ(duels.progress, 0);
+  EXPECT_EQ(core::FormatClockTimeInterval((session.next_day_time - lobby.clock.now()) * 1000), "--:--");
+  EXPECT_TRUE(session.updateQuest({"daily_duels", 1, 5000}));
+  EXPECT_EQ(duels.progress, 1);
+  EXPECT_EQ(session.next_day_time, 5);
+}
+
+TEST(Session, weeklyEventEndsForGood) {
+  Lobby lobby;
+  GameSession& session = lobby.login("rich");
+  lobby.clock.setGametime(session.active_weeklyevent()->finish_time);
+  EXPECT_EQ(session.active_weeklyevent(), nullptr);
+  lobby.clock.setGametime(0);
+  EXPECT_EQ(session.active_weeklyevent(), nullptr);
+}
+
+TEST(Clan, isRenewedInPlaceOrNotAtAll) {
+  Lobby lobby;
+  GameSession& session = lobby.login("rich");
+  Clan* clan = session.user_clan();
+  InventoryBuilding* shop = clan->inventoryBuilding(ClanBuildingType::SHOP);
+  session.precacheClan({{"tag", "WOLVES"},
+                        {"snapshot",
+                         {{"points", 7},
+                          {"softcurrency", 1},
+                          {"members_count", 9},
+                          {"inv_items", {{"items", {{"bld_clanshop", {{"L", 0}, {"N", 1}}}}}}}}},
+                        {"realtime", {{"softcurrency", 2}}}});
+  EXPECT_EQ(session.user_clan(), clan);
+  EXPECT_EQ(clan->points, 7u);
+  EXPECT_EQ(clan->softcurrency, 2u);
+  EXPECT_EQ(clan->members->size(), 4u) << "the search told nothing about them";
+  EXPECT_EQ(shop->level(), 0u);
+
+  const Record broken[] = {
+      {{"tag", "WOLVES"}},
+      {{"tag", "WOLVES"}, {"snapshot", {{"points", 8}, {"leader_name", {1, 2}}}}},
+      {{"tag", "WOLVES"}, {"snapshot", {{"points", 8}, {"members_count", 2}, {"member_qvuids", "a"}}}},
+      {{"tag", "WOLVES"},
+       {"snapshot", {{"points", 8}, {"inv_items", {{"items", {{"c_red_knight", {{"N", 1}}}}}}}}}},
+      {{"tag", "WOLVES"}, {"snapshot", {{"points", 8}, {"inv_items", {{"items", {{"bld_clanshop", 3}}}}}}}}};
+  for (const Record& raw : broken) {
+    EXPECT_THROW(session.precacheClan(raw), std::runtime_error) << raw;
+    EXPECT_EQ(clan->points, 7u);
+  }
+  EXPECT_THROW(session.precacheClan({{"snapshot", Record::object()}}), std::runtime_error);
+}
+
+TEST(Clan, givesWhatItsBuildingsAreWorth) {
+  Lobby lobby;
+  GameSession& session = lobby.login("rich");
+  Clan& clan = *session.user_clan();
+  EXPECT_GE(clan.membersCapacity(), 4u);
+  EXPECT_GT(clan.catalystExtraPercents(), 0u);
+  EXPECT_TRUE(clan.readyForClanWars());
+  EXPECT_FALSE(clan.leaderAbsentTooLong());
+  clan.last_leader_visit = 0;
+  EXPECT_TRUE(clan.leaderAbsentTooLong());
+  Clan& poor = session.precacheClan({{"tag", "PAUPERS"}, {"snapshot", Record::object()}});
+  EXPECT_EQ(poor.catalystExtraPercents() + poor.clanshopDiscountPercents(), 0u);
+  EXPECT_EQ(poor.findMember("se@vera"), nullptr);
+  poor.onNewClanWar("a");
+  poor.onNewClanWar("b");
+  EXPECT_EQ(poor.active_wars, "b;a");
+}
+
+// Two armies of one player each, and a history of two turns
+Record war() {
+  return {{"id", "WOLVES@120@7@BEARS@90@8@lava@6@1700000000"},
+          {"snapshot",
+           {{"team_size", 1},
+            {"reg_date", 1000},
+            {"turn_duration_ms", 100},
+            {"total_turns", 5},
+            {"players_info", {{{"team", 0}, {"qvuid", "a"}, {"weapons", 3}}, {{"team", 1}, {"qvuid", "b"}}}},
+            {"players_state",
+             {{{"hp", 0}, {"x", 2}, {"y", 2}, {"nx", 2}, {"ny", 2}, {"act", 5}, {"dmg", 40}, {"mrk", 1}},
+              {{"hp", 8}, {"x", 5}, {"y", 5}, {"nx", 5}, {"ny", 5}}}},
+            {"history", "[[10,1,1,2,1,0,0,0],[9,6,6,6,6,0,0,0]];[[10,2,1,2,2,0,0,20],[9,6,5,5,5,0,0,0]]"},
+            {"map_file", R"({"width": 6})"}}}};
+}
+
+TEST(ClanWar, showsEveryMomentOfItsHistory) {
+  ClanWar clanWar(war());
+  EXPECT_EQ(clanWar.turns_data_available, 2u);
+  EXPECT_EQ((*clanWar.map_raw)["width"], 6);
+  ClanWarPlayer& player = *clanWar.findPlayerAt(2, 2);
+  EXPECT_TRUE(player.dead()) << "at first the present is shown";
+  EXPECT_EQ(player.act, 5u);
+
+  player.setTime(1.25);
+  EXPECT_EQ(player.hp(), 7u);
+  EXPECT_EQ(player.damage_done(), 25u);
+  EXPECT_TRUE(player.hasMovementIntent());
+  EXPECT_EQ(clanWar.findPlayerAt(2, 2), nullptr);
+  const auto [q, r, s] = player.position();
+  EXPECT_TRUE(q == 2 && r > 0 && r < 1 && std::abs(q + r + s) < 1e-9);
+  for (const double t : {2., 99.5, std::nan("")}) player.setTime(t);
+  EXPECT_EQ(player.hp(), 10u) << "no number is the start";
+
+  runtime::ManualClock clock;
+  EXPECT_FALSE(clanWar.nextTurnIsMs(clock));
+  clock.advance(1130);
+  EXPECT_EQ(clanWar.nextTurnIsMs(clock), 70);
+  clock.advance(400);
+  EXPECT_FALSE(clanWar.nextTurnIsMs(clock));
+
+  const auto id = ClanWarId::parse(clanWar.id);
+  EXPECT_EQ(id->sides[1].tag + id->setting, "BEARSlava");
+  EXPECT_EQ(id->team_size, 6u);
+  EXPECT_FALSE(ClanWarId::parse("12"));
+}
+
+TEST(ClanWar, refusesWhatDoesNotFitTogether) {
+  const struct {
+    const char* path;
+    Record value;
+  } cases[] = {{"/id", nullptr},
+               {"/snapshot", 5},
+               {"/snapshot/team_size", 4000000000u},
+               {"/snapshot/players_state", Record::array()},
+               {"/snapshot/players_state/0/x", 4000000000u},
+               {"/snapshot/players_info/0/team", 2},
+               {"/snapshot/history", "[[1]]"},
+               {"/snapshot/map_file", "x"}};
+  for (const auto& [path, value] : cases) {
+    Record raw = war();
+    raw[Record::json_pointer(path)] = value;
+    EXPECT_THROW(ClanWar{raw}, std::exception) << path;
+  }
+}
+
+std::string packed(const Record& record) { return runtime::toBase64(runtime::deflate(record.dump())); }
+
+TEST(Mail, tellsItsFactsAndSkipsWhatItDoesNotKnow) {
+  const core::Language english(core::Language::english);
+  runtime::Log log;
+  log.sink = [](const std::string&) {};
+  Mailbox mailbox;
+  EXPECT_FALSE(mailbox.had_initial_fetch());
+  const std::string start = "7\n1000\n1\n", sender = "\nse@a\nAnn\n\n";
+  mailbox.init(
+      packed(
+          {start + "CLANWAR_KILL" + sender + R"({"counter_clan_tag":"BEARS","victim_name":"Bob","turn":0})" +
+               "\n" + R"({"type":"coins","amount":50})",
+           start + "CLAN_JOIN_REQUEST" + sender + "-\n-",
+           start + "BROADCAST" + sender + R"({"text":"Hi","pincode":42})",
+           start + "CLANWAR_FINISHED" + sender +
+               R"({"clan1":"A","clan2":"B","winner":1,"team_index":1,"turns":3,"duration_sec":3720,"hp":0,"army":9})" +
+               "\n{broken",
+           start + "CLANWAR_DEAD" + sender + "-", start + "FROM_THE_FUTURE" + sender + "-",
+           "8\n1000\n2\nBROADCAST" + sender + "-", "9\n1000", 12}),
+      log);
+  ASSERT_EQ(mailbox.entries->size(), 5u);
+  const auto& mails = *mailbox.entries;
+  EXPECT_EQ(mails[0].body(english),
+            "In the war with clan BEARS your army dealt a deadly blow to the player Bob (turn #1). Your name "
+            "will be "
+            "famous in ages!");
+  EXPECT_EQ(mails[0].resource->amount, 50u);
+  EXPECT_EQ(mails[0].flags(), Mailbox::FLAG_ACCEPT_ALLOWED | Mailbox::FLAG_FROM_CLAN);
+  EXPECT_EQ(mails[1].subject(english), "Clan join request");
+  EXPECT_FALSE(mails[1].resource || mails[1].attachment);
+  EXPECT_EQ(mails[2].body(english), "Hi [pin: 42]");
+  EXPECT_THAT(mails[3].body(english),
+              testing::StartsWith("Our clan 'B' wins over 'A'. Battle duration: 1h. 2min. "));
+  EXPECT_FALSE(mails[3].resource);
+  EXPECT_EQ(mails[4].body(english), "");
+
+  (*mailbox.entries)[1].deleted = true;
+  mailbox.removeDeleted();
+  EXPECT_THROW(mailbox.init("nonsense", log), std::exception);
+  EXPECT_EQ(mailbox.entries->size(), 4u);
+}
+
+TEST(Chat, readsLinesOfEveryKind) {
+  runtime::ManualClock clock;
+  clock.offset = 180;
+  const ChatMessage talk({0, "se@a", "Ann", 3, 6 * 3600e3 + 5 * 60e3, "hello"}, clock);
+  EXPECT_EQ(talk.date + talk.text, "09:05hello");
+  EXPECT_FALSE(talk.replied_to);
+  const ChatMessage victory({5, "se@a", "Ann", 3, -60e3, "se@b", "Bob", 20, "duel-1"}, clock);
+  EXPECT_EQ(victory.date + victory.opponent_name + victory.arena_uuid, "02:59Bobduel-1");
+  EXPECT_EQ(ChatMessage({2, "a", "A", 3, 0, "c_red_knight", 4}, clock).card_level, 4u);
+  EXPECT_EQ(ChatMessage({1, "a", "A"}, clock).date, "");
+  EXPECT_FALSE(ChatMessage(Record{7}, clock).ofKnownType());
+  for (const Record& broken :
+       {Record(), Record{0, "a"}, Record{0, "a", "A", 3, 0}, Record{0, "a", "A", 3, 0, {1}}}) {
+    EXPECT_THROW(ChatMessage(broken, clock), std::runtime_error) << broken;
+  }
+}
+
+TEST(DuelResults, takeTheServersWordsForOneSide) {
+  const DuelResults results({{"result", "P2_VICTORY"},
+                             {"my_index", 1},
+                             {"rating_gain", -3},
+                             {"arena", 1},
+                             {"special_cards_used", "sp_a;sp_b"},
+                             {"bonus_scrolls", 2},
+                             {"bonus_softcurrency", 9},
+                             {"bonus_catalysts", 0}});
+  EXPECT_EQ(results.result, "victory");
+  EXPECT_EQ(results.rating_gain, -3);
+  EXPECT_FALSE(results.arena);
+  EXPECT_THAT(results.special_cards_used, ElementsAre("sp_a", "sp_b"));
+  EXPECT_THAT(results.bonuses, ElementsAre(std::pair{"coins", 9u}, std::pair{"scrolls", 2u}));
+
+  const ArenaOffer offer({"se@q", "Q", 900, 800, 300, 7});
+  EXPECT_EQ(offer.rating, 900u);
+  EXPECT_EQ(offer.mmr, 800u);
+  EXPECT_EQ(offer.bet, 300u);
+  EXPECT_THROW(ArenaOffer({1, 2}), std::runtime_error);
+}
+
+TEST(FriendRanks, orderByScoreAndName) {
+  const auto one = [](const char* name, unsigned score) {
+    platform::SocialNetworkUser profile;
+    profile.uid = profile.last_name = name;
+    return AppFriendRecord{profile, score};
+  };
+  SocialPlayerRankTable table({one("c", 10), one("b", 30), one("a", 30), one("d", 40)});
+  EXPECT_THAT(table.extractUIDS_LessEqual(30, 2, "a"), ElementsAre("b", "c"));
+  EXPECT_THAT(table.extractUIDS_Greater(10, 2, ""), ElementsAre("b", "a"));
+  table.setScore(3, 50);
+  EXPECT_EQ(table.list()[0].profile.uid, "c");
+}
+
+}  // namespace
+}  // namespace lobby
