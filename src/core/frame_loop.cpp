@@ -20,9 +20,14 @@ void FrameLoop::frame() {
   if (tick) errors_.guard(tick);
   enterFrame.dispatch();
   for (std::size_t i = updateables_.size(); i-- > 0;) {
+    auto update = std::move(updateables_[i]);  // the list may grow meanwhile
     bool again = false;
-    errors_.guard([&, update = updateables_[i]] { again = update(); });
-    if (!again) updateables_.erase(updateables_.begin() + static_cast<std::ptrdiff_t>(i));
+    errors_.guard([&] { again = update(); });
+    if (again) {
+      updateables_[i] = std::move(update);
+    } else {
+      updateables_.erase(updateables_.begin() + static_cast<std::ptrdiff_t>(i));
+    }
   }
   measure();
   task.executeAll();
@@ -35,7 +40,7 @@ void FrameLoop::measure() {
   const double measured = reading > lastReading_ ? std::min((reading - lastReading_) / 1000, longest) : usual;
   lastReading_ = reading;
 
-  frameTimes_.push_front(measured);
+  frameTimes_.insert(frameTimes_.begin(), measured);
   double sum = 0;
   std::size_t count = 0;
   while (count < frameTimes_.size() && sum <= kept) sum += frameTimes_[count++];

@@ -1,7 +1,6 @@
 // The lobby's heartbeat: everything that it does once a frame, in a fixed order.
 #pragma once
 
-#include <deque>
 #include <functional>
 #include <vector>
 
@@ -34,7 +33,7 @@ class FrameLoop {
   const runtime::Clock& device_;
   runtime::Errors& errors_;
   std::vector<std::function<bool()>> updateables_;
-  std::deque<double> frameTimes_;  // the newest first
+  std::vector<double> frameTimes_;  // the newest first
   double lastReading_, smoothed_ = 1;
 };
 

@@ -1,8 +1,10 @@
 #include "core/numbers.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <numbers>
+#include <string>
 
 #include "runtime/log.h"
 
@@ -59,7 +61,19 @@ std::int32_t snap_up(std::int32_t value, std::int32_t threshold) {
   return static_cast<std::int32_t>((std::int64_t{value} + threshold - 1) / threshold * threshold);
 }
 
+bool is_int(std::string_view text) {
+  std::int32_t value = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+  return error == std::errc() && std::to_string(value) == text;
+}
+
 double PixelsToCentimeters(double pixels, double dpi) { return pixels * 2.54 / dpi; }
 double CentimetersToPixels(double centimeters, double dpi) { return centimeters / (2.54 / dpi); }
+
+double EvalGlobalScaleFactor(double stage_height, double dpi) {
+  constexpr double designHeight = 720, reference = 2 * 19.05;  // pixels, centimetres
+  const double base = stage_height / designHeight;
+  return std::clamp(reference / PixelsToCentimeters(stage_height, dpi), base / 2, base);
+}
 
 }  // namespace core

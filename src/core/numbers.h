@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 namespace core {
 
@@ -24,9 +25,12 @@ bool is_power_of_2(std::uint32_t value);  // also true of 0
 std::uint32_t next_pow2(std::uint32_t number);
 std::int32_t snap_up(std::int32_t value, std::int32_t threshold);  // to the next multiple
 
+bool is_int(std::string_view text);  // "12" and "-5", not "012" or "1.0"
+
 // On the screen; its dots per inch come from runtime::Device
 double PixelsToCentimeters(double pixels, double dpi);
 double CentimetersToPixels(double centimeters, double dpi);
+double EvalGlobalScaleFactor(double stage_height, double dpi);  // of dialogs: smaller on tall screens
 
 constexpr double radians(double degrees) { return degrees * 0.017453292519943295; }
 constexpr double degrees(double radians) { return radians * 57.29577951308232; }

@@ -2,8 +2,10 @@
 
 #include <cmath>
 
+#include "allocations.h"
 #include "core/easing.h"
 #include "core/frame_loop.h"
+#include "core/language.h"
 
 namespace core {
 namespace {
@@ -149,6 +151,21 @@ TEST_F(Lobby, jobsAreReplacedStoppedAndPausedByName) {
   task.schedule("later", loop.clock.now());
   frame();
   EXPECT_EQ(heard, "abbcc");
+}
+
+TEST_F(Lobby, frameAllocatesNothing) {
+  const auto listener = loop.enterFrame.add([] {});
+  loop.task.thread([] {});
+  loop.task.process([](double) { return true; }, 1);
+  loop.registerUpdateable([] { return true; });
+  const Language english(Language::english);
+  for (int i = 0; i < 60; ++i) frame();
+  const int before = allocations;
+  for (int i = 0; i < 60; ++i) {
+    frame();
+    english.tr("Играть", "Play");
+  }
+  EXPECT_EQ(allocations, before);
 }
 
 TEST(EaseNumber, movesAtItsSpeedAndTurnsOnTheWay) {

@@ -5,6 +5,8 @@
 #include "core/hex.h"
 #include "core/language.h"
 #include "core/numbers.h"
+#include "core/predictive_randomness_selector.h"
+#include "core/vector3.h"
 #include "runtime/log.h"
 
 namespace core {
@@ -55,6 +57,11 @@ TEST(Numbers, mapRoundAndBend) {
   EXPECT_EQ(next_pow2(65), 128u);
   EXPECT_TRUE(is_power_of_2(0));
   EXPECT_FALSE(is_power_of_2(6));
+  for (const char* text : {"0", "12", "-5"}) EXPECT_TRUE(is_int(text)) << text;
+  for (const char* text : {"", "012", "+5", "1.0", "1e3", " 1", "1 ", "4294967296"})
+    EXPECT_FALSE(is_int(text)) << text;
+  EXPECT_EQ(EvalGlobalScaleFactor(720, 96), 1) << "19 cm high";
+  EXPECT_EQ(EvalGlobalScaleFactor(1440, 30), 1) << "a wall: half of its share";
 }
 
 TEST(Colors, matrixActsInTheOrderOfItsCalls) {
@@ -76,6 +83,33 @@ TEST(Colors, arePackedForVertices) {
   EXPECT_EQ(HexColor::Pack(1, 0, 0.5, 0.5), 0x7FFF007Fu);
   runtime::PRNG rng(1);
   EXPECT_EQ(HexColor::RandomColor(rng, 300, 400), HexColor::WHITE);
+}
+
+TEST(PredictiveRandomnessSelector, prefersWhoWaitedLong) {
+  PredictiveRandomnessSelector selector({60, 0, 40});
+  std::vector<std::uint32_t> extra{0, 500, 0, 7};
+  runtime::PRNG rng(1);
+  EXPECT_EQ(selector.roll(rng, extra, 15), 2u);  // 2647438197 % 100 is 97
+  EXPECT_EQ(extra, (std::vector<std::uint32_t>{15, 515, 0, 7}));
+  extra = {40, 0, 60};  // two are certain: an odd draw takes the second
+  EXPECT_EQ(selector.roll(rng, extra, 15), 2u);
+  EXPECT_EQ(extra, (std::vector<std::uint32_t>{55, 15, 0}));
+  extra = {0, 0};
+  EXPECT_THROW(selector.roll(rng, extra, 1), runtime::AssertionError);
+  EXPECT_THROW(PredictiveRandomnessSelector({0, 0}).roll(), runtime::AssertionError);
+
+  PredictiveRandomnessSelector pity({1, 99}, 1, {0, 0}, 50);
+  int rare = 0;
+  for (int i = 0; i < 100; ++i) rare += pity.roll() == 0;
+  EXPECT_GT(rare, 25) << "its overload makes the rare one certain again and again";
+}
+
+TEST(Vector3, turnsAboutAnAxis) {
+  const Vector3 x{1, 0, 0}, z{0, 0, 1};
+  EXPECT_LT(Distance(RotateVectorAroundAxis(x, z, 1.5707963267948966), {0, 1, 0}), 1e-12);
+  EXPECT_EQ(RotateVectorAroundAxis(z * 2, z, 1), z * 2);
+  EXPECT_EQ(ProjectToPlane({1, 2, 3}, z), (Vector3{1, 2, 0}));
+  EXPECT_EQ(CrossProduct(z, x), (Vector3{0, 1, 0}));
 }
 
 TEST(Hex, neighboursInRowsAndColumnsAreOneStepAway) {

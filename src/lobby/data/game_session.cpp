@@ -86,6 +86,7 @@ void GameSession::readSession(const Record& session, Faults& faults) {
   }
   user.initPersonalData(required("personal_data", &Record::is_object));
 
+  app_version_available = runtime::toText(member(session, "app_version_available"));
   superuser_level = textIn(session, "superuser");
   last_pdata_set_time = secondsIn(session, "last_pdata_set_ms");
   turn_timeout = runtime::toUnsigned(member(session, "turn_timeout"));

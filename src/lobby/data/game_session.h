@@ -65,6 +65,7 @@ class GameSession {
   ServerVariables server_vars;
   User user;
   platform::SocialNetworkUser user_profile;
+  std::string app_version_available;           // the newest version of the game, "1.2.10"
   double login_time = 0;                       // the server's game time at the login
   bool is_first = false;                       // nobody has played this account before
   std::optional<std::string> superuser_level;  // any: a developer

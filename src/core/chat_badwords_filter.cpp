@@ -1,0 +1,98 @@
+#include "core/chat_badwords_filter.h"
+
+#include <array>
+#include <cwctype>
+#include <nlohmann/json.hpp>
+
+#include "runtime/text.h"
+
+namespace core {
+
+using runtime::member;
+
+static std::wstring wide(std::string_view text) {
+  const std::u32string characters = runtime::decode(text);
+  return {characters.begin(), characters.end()};
+}
+
+static std::vector<std::wstring> wordsOf(std::wstring_view text) {
+  std::vector<std::wstring> words;
+  for (std::size_t end; (end = text.find(L' ')) != text.npos; text.remove_prefix(end + 1)) {
+    words.emplace_back(text.substr(0, end));
+  }
+  words.emplace_back(text);
+  return words;
+}
+
+ChatBadwordsFilter::ChatBadwordsFilter(const runtime::Record& lists, runtime::Random& random)
+    : random_(random) {
+  for (const auto& pattern : member(lists, "bad")) bad_.emplace_back(wide(runtime::toText(pattern)));
+  for (const auto& pattern : member(lists, "good")) good_.emplace_back(wide(runtime::toText(pattern)));
+  for (const auto& word : member(lists, "good_words")) goodWords_.insert(wide(runtime::toText(word)));
+  for (const auto& [from, to] : member(lists, "letters").items()) {
+    letters_[wide(from).at(0)] = wide(runtime::toText(to)).at(0);
+  }
+}
+
+// Long words are searched piece by piece: the matcher goes one call deeper with each letter.
+bool ChatBadwordsFilter::matches(const std::wstring& word, const Patterns& patterns) {
+  constexpr std::size_t piece = 100, step = piece / 2;
+  for (std::size_t start = 0;; start += step) {
+    const bool last = word.size() - start <= piece;
+    auto flags = std::regex_constants::match_default;
+    if (start > 0) flags |= std::regex_constants::match_not_bol;
+    if (!last) flags |= std::regex_constants::match_not_eol;
+    const auto begin = word.begin() + static_cast<std::ptrdiff_t>(start);
+    const auto end = last ? word.end() : begin + piece;
+    for (const std::wregex& pattern : patterns) {
+      if (std::regex_search(begin, end, pattern, flags)) return true;
+    }
+    if (last) return false;
+  }
+}
+
+bool ChatBadwordsFilter::isBad(const std::wstring& word) const {
+  return matches(word, bad_) && !goodWords_.contains(word) && !matches(word, good_);
+}
+
+bool ChatBadwordsFilter::containsSwearings(std::string_view text) const {
+  std::wstring letters = wide(runtime::toLower(text));
+  std::erase_if(letters, [](wchar_t c) {
+    return !((c >= L'a' && c <= L'z') || (c >= L'а' && c <= L'я') || c == L'ё' || (c >= L'0' && c <= L'9') ||
+             std::iswspace(static_cast<std::wint_t>(c)));
+  });
+  const std::vector<std::wstring> words = wordsOf(letters);
+  for (const std::wstring& word : words) {
+    if (isBad(word)) return true;
+  }
+
+  // Words spelled out in short pieces, perhaps with look-alikes from the other alphabet
+  constexpr std::size_t shortest = 3;
+  const auto isHidden = [this](std::wstring run) {
+    for (wchar_t& letter : run) {
+      if (const auto folded = letters_.find(letter); folded != letters_.end()) letter = folded->second;
+    }
+    return matches(run, bad_);
+  };
+  std::wstring run;
+  for (const std::wstring& word : words) {
+    if (word.size() <= shortest) {
+      run += word;
+    } else if (run.size() >= shortest) {
+      if (isHidden(std::move(run))) return true;
+      run.clear();
+    }
+  }
+  return run.size() >= shortest && isHidden(std::move(run));
+}
+
+std::string ChatBadwordsFilter::replaceSwearings(std::string_view text) const {
+  constexpr std::array masks{"%!<@$", "@#$!@", "&$@@$", "%@!@%"};
+  std::vector<std::string> words = runtime::split(text, " ");
+  for (std::string& word : words) {
+    if (isBad(wide(runtime::toLower(word)))) word = masks[static_cast<std::size_t>(random_.next() * 3 + 0.5)];
+  }
+  return runtime::join(words, " ");
+}
+
+}  // namespace core

@@ -1,0 +1,37 @@
+// Vectors in space.
+#pragma once
+
+#include <cmath>
+
+namespace core {
+
+struct Vector3 {
+  double x = 0, y = 0, z = 0;
+
+  bool operator==(const Vector3&) const = default;
+  constexpr Vector3 operator+(Vector3 other) const { return {x + other.x, y + other.y, z + other.z}; }
+  constexpr Vector3 operator-(Vector3 other) const { return {x - other.x, y - other.y, z - other.z}; }
+  constexpr Vector3 operator*(double factor) const { return {x * factor, y * factor, z * factor}; }
+  constexpr Vector3 operator-() const { return *this * -1; }
+
+  constexpr double lengthSquared() const { return x * x + y * y + z * z; }
+  double length() const { return std::sqrt(lengthSquared()); }
+  Vector3 normalized() const { return *this * (1 / length()); }
+};
+
+constexpr double DotProduct(Vector3 a, Vector3 b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
+constexpr Vector3 CrossProduct(Vector3 a, Vector3 b) {
+  return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
+}
+inline double Distance(Vector3 a, Vector3 b) { return (a - b).length(); }
+constexpr Vector3 Lerp(Vector3 a, Vector3 b, double t) { return a * (1 - t) + b * t; }
+
+// The part along an axis, and the part across it; the axis, or the normal of a plane, has length 1.
+constexpr Vector3 ProjectToAxis(Vector3 v, Vector3 axis) { return axis * DotProduct(v, axis); }
+constexpr Vector3 ProjectToPlane(Vector3 v, Vector3 normal) { return v - ProjectToAxis(v, normal); }
+inline Vector3 RotateVectorAroundAxis(Vector3 v, Vector3 axis, double angle) {
+  return ProjectToAxis(v, axis) + ProjectToPlane(v, axis) * std::cos(angle) +
+         CrossProduct(axis, v) * std::sin(angle);
+}
+
+}  // namespace core

@@ -1,0 +1,74 @@
+#include "core/chat_badwords_filter.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <nlohmann/json.hpp>
+
+#include "runtime/text.h"
+
+namespace core {
+namespace {
+
+using runtime::Record;
+
+// Here weeds are what nobody may name.
+class Weeds : public testing::Test {
+ protected:
+  runtime::Random random{1};
+  ChatBadwordsFilter filter{Record{{"bad", {"сорняк", "^осот$", "^лоп(а|у)х", "weed"}},
+                                   {"good", {"^сорняковед"}},
+                                   {"good_words", {"seaweed"}},
+                                   {"letters", {{"c", "с"}, {"o", "о"}, {"p", "р"}, {"t", "т"}}}},
+                            random};
+};
+
+TEST_F(Weeds, areFoundHoweverTheyHide) {
+  const struct {
+    const char* text;
+    bool found;
+  } cases[] = {{"", false},
+               {"A WEED!", true},
+               {"w.e-e_d", true},
+               {"seaweed and сорняковед", false},
+               {"осот", true},
+               {"осоты", false},
+               {"кислопух", false},
+               {"o c o t", true},         // the other alphabet, letter by letter
+               {"oc красивый ot", true},  // two pieces around a long word
+               {"oc красивый o", false},  // pieces of no bad word
+               {"о  с  о  т", true}};
+  for (const auto& [text, found] : cases) EXPECT_EQ(filter.containsSwearings(text), found) << text;
+}
+
+TEST_F(Weeds, areMaskedWordByWord) {
+  const std::string masked = filter.replaceSwearings("Мой  Сорняк, осот! и ОСОТ");
+  const std::vector<std::string> words = runtime::split(masked, " ");
+  ASSERT_EQ(words.size(), 6u) << masked;
+  EXPECT_EQ(words[0] + words[1] + words[3] + words[4], "Мойосот!и");
+  EXPECT_EQ(words[2].size(), 5u);
+  EXPECT_EQ(words[5].size(), 5u);
+  EXPECT_EQ(filter.replaceSwearings(""), "");
+}
+
+TEST_F(Weeds, wordsOfAnyLengthAreSearched) {
+  const std::string filler(50000, 'x');
+  EXPECT_FALSE(filter.containsSwearings(filler));
+  EXPECT_TRUE(filter.containsSwearings(filler + "weed" + filler));
+  EXPECT_FALSE(filter.containsSwearings(filler + "лопух" + filler)) << "that one only begins a word";
+}
+
+TEST(ChatFilter, ownListsSpareOrdinaryWords) {
+  std::ifstream file(APPLICATION_FOLDER "/assets/data/chat_filter.json");
+  runtime::Random random(1);
+  const ChatBadwordsFilter filter(Record::parse(file), random);
+  EXPECT_TRUE(filter.containsSwearings("this shit"));
+  for (const char* text : {"Я застрахую мандарин, хлебану и пойду употреблять",
+                           "Небанальный погребальный обряд плохую погоду не исправит",
+                           "what a nice battle, well played", "пишите на почта@игра.рф"}) {
+    EXPECT_EQ(filter.replaceSwearings(text), text);
+  }
+}
+
+}  // namespace
+}  // namespace core

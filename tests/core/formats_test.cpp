@@ -1,0 +1,84 @@
+#include "core/formats.h"
+
+#include <gtest/gtest.h>
+
+#include <limits>
+#include <nlohmann/json.hpp>
+
+#include "runtime/bytes.h"
+#include "runtime/log.h"
+
+namespace core {
+namespace {
+
+const Language ru(Language::russian), en(Language::english);
+constexpr double second = 1000;
+
+TEST(Formats, fitNumbersAndPrices) {
+  EXPECT_EQ(FormatPrice(1234567), "1 234 567");
+  EXPECT_EQ(FormatPrice(123), "123");
+  EXPECT_EQ(Zeropad(7, 3) + Zeropad(1234, 3), "0071234");
+  const struct {
+    std::uint32_t value;
+    std::size_t fits;
+    const char* text;
+  } cases[] = {{1234567, 7, "1234567"}, {1234567, 5, "1234K"}, {1234567, 4, "1.2M"}, {12345, 5, "12345"},
+               {12345, 4, "12K"},       {999, 2, "0K"},        {999, 1, "999"},      {4294967295, 3, "4B"}};
+  for (const auto& [value, fits, text] : cases) EXPECT_EQ(FormatAndFitValue(value, fits), text);
+  EXPECT_EQ(FormatAndFitValue(12345, 5, true), "12.3K") << "a price's blank counts";
+
+  EXPECT_EQ(FormatVerbalPrice(ru, 0, 21, GrammaticalCase::accusative), "21 монету");
+  EXPECT_EQ(FormatVerbalPrice(ru, 0, 21, GrammaticalCase::genitive), "21 монеты");
+  EXPECT_EQ(FormatVerbalPrice(ru, 1, 5, GrammaticalCase::nominative), "5 изумрудов");
+  EXPECT_EQ(FormatVerbalPrice(en, 1, 2, GrammaticalCase::genitive), "2 emeralds");
+}
+
+TEST(Formats, tellTimes) {
+  const double all = MS_IN_DAY + MS_IN_HOUR + MS_IN_MINUTE + second;
+  EXPECT_EQ(FormatRemainingTimeInShortForm(en, all), "1D");
+  EXPECT_EQ(FormatRemainingTimeInShortForm(ru, all - MS_IN_DAY, true), "1 ч.");
+  EXPECT_EQ(FormatRemainingTimeInShortForm(en, 999), "0S");
+  EXPECT_EQ(FormatRemainingTimeInShortFormCeil(en, 1), "1D");
+  EXPECT_EQ(FormatRemainingTimeInShortFormCeil(en, 2 * MS_IN_DAY), "2D");
+  EXPECT_EQ(FormatRemainingTimeInShortFormCeil(en, -5), "0S");
+
+  EXPECT_EQ(FormatTimeInterval(en, 0), " 1SEC");
+  EXPECT_EQ(FormatTimeInterval(ru, MS_IN_HOUR), " 1Ч 0М");
+  EXPECT_EQ(FormatTimeInterval(en, MS_IN_DAY + MS_IN_MINUTE), "1D 0H 1M");
+
+  EXPECT_EQ(FormatClockTimeInterval(MS_IN_HOUR + 125 * second), "01:02:05");
+  EXPECT_EQ(FormatClockTimeInterval(MS_IN_HOUR + 125 * second, true), "01:02");
+  EXPECT_EQ(FormatClockTimeInterval(125 * second, true), "02:05");
+  EXPECT_EQ(FormatClockTimeInterval(100 * MS_IN_HOUR), "100:00:00");
+  EXPECT_EQ(FormatClockTimeInterval(std::numeric_limits<double>::infinity()), "--:--");
+  EXPECT_EQ(FormatClockTimerShort(3600 + 125), "02:05");
+
+  EXPECT_EQ(FormatTimeIntervalInLongForm(en, 366 * MS_IN_DAY), "1y. 1d.");
+  EXPECT_EQ(FormatTimeIntervalInLongForm(ru, 400 * MS_IN_DAY), "1 г. 1 мес.");
+  EXPECT_EQ(FormatTimeIntervalInLongForm(en, 500), "-");
+}
+
+TEST(Formats, shortenNamesByCharacters) {
+  EXPECT_EQ(TruncateNamePart("Святослав", 9), "Святослав");
+  EXPECT_EQ(TruncateNamePart("Святослав", 8), "Свято...");
+  EXPECT_EQ(TruncateName("Ann", "Lee", 10), "Ann Lee");
+  EXPECT_EQ(TruncateName("Alexandra", "Lee", 10), "Lee A.");
+  EXPECT_EQ(TruncateName("Alexandra", "Montgomery", 10), "Montgom...");
+  EXPECT_EQ(TruncateName("Alexandra", "M", 6), "Ale...");
+  EXPECT_EQ(TruncateCompositeName("Ann Lee Fox", 20), "Ann Lee");
+  EXPECT_THROW(TruncateNamePart("Ann", 2), runtime::AssertionError);
+}
+
+TEST(Formats, unpackRecordsOfBothKinds) {
+  const std::string packed = runtime::toBase64(runtime::deflate(R"(["a"])"));
+  EXPECT_EQ(DecompressString(packed), R"(["a"])");
+  EXPECT_EQ(DecompressJSON(packed)[0], "a");
+  EXPECT_EQ(DecompressJSON(R"({"a": 1})")["a"], 1);
+  for (const std::string& broken :
+       {std::string("[1]"), std::string("{"), std::string(), packed.substr(0, 8)}) {
+    EXPECT_THROW(DecompressJSON(broken), std::exception) << broken;
+  }
+}
+
+}  // namespace
+}  // namespace core
