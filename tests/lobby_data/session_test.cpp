@@ -168,6 +168,7 @@ TEST(Clan, isRenewedInPlaceOrNotAtAll) {
   const Record broken[] = {
       {{"tag", "WOLVES"}},
       {{"tag", "WOLVES"}, {"snapshot", {{"points", 8}, {"leader_name", {1, 2}}}}},
+      {{"tag", "WOLVES"}, {"snapshot", {{"points", 8}, {"faction", 4}}}},
       {{"tag", "WOLVES"}, {"snapshot", {{"points", 8}, {"members_count", 2}, {"member_qvuids", "a"}}}},
       {{"tag", "WOLVES"},
        {"snapshot", {{"points", 8}, {"inv_items", {{"items", {{"c_red_knight", {{"N", 1}}}}}}}}}},
@@ -317,8 +318,8 @@ TEST(Chat, readsLinesOfEveryKind) {
   EXPECT_EQ(ChatMessage({2, "a", "A", 3, 0, "c_red_knight", 4}, clock).card_level, 4u);
   EXPECT_EQ(ChatMessage({1, "a", "A"}, clock).date, "");
   EXPECT_FALSE(ChatMessage(Record{7}, clock).ofKnownType());
-  for (const Record& broken :
-       {Record(), Record{0, "a"}, Record{0, "a", "A", 3, 0}, Record{0, "a", "A", 3, 0, {1}}}) {
+  for (const Record& broken : {Record(), Record{0, "a"}, Record{0, "a", "A", 3, 0},
+                               Record{0, "a", "A", 3, 0, {1}}, Record{0, "a", "A", 15, 0, "x"}}) {
     EXPECT_THROW(ChatMessage(broken, clock), std::runtime_error) << broken;
   }
 }

@@ -6,6 +6,7 @@
 
 #include "core/fields.h"
 #include "core/formats.h"
+#include "lobby/data/enums.h"
 
 namespace lobby {
 
@@ -29,6 +30,7 @@ ChatMessage::ChatMessage(const runtime::Record& raw, const runtime::Clock& clock
   read(2, name);
   if (type == TYPE_BANLIST) return;
   read(3, military_rank);
+  if (military_rank >= MilitaryRankType::NUM_RANKS) throw std::runtime_error("chat message: no such rank");
   double time = 0;
   read(4, time);
   date = timeOfDay(time, clock);

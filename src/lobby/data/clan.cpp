@@ -6,6 +6,7 @@
 #include "core/fields.h"
 #include "core/formats.h"
 #include "lobby/data/all_items_database.h"
+#include "lobby/data/enums.h"
 #include "lobby/data/faults.h"
 #include "lobby/data/game_session.h"
 #include "runtime/text.h"
@@ -66,7 +67,9 @@ static std::vector<ClanMember> readMembers(const Record& snapshot, std::int32_t 
     std::uint32_t flag = 0, deposit = 0;
     core::read(flags[i], "member_flags", flag);
     core::read(deposits[i], "member_deposits", deposit);
-    members.push_back({qvuids[i], names[i], avatars[i], ClanMember::ExtractMemberRank(flag), deposit});
+    const std::uint32_t rank = ClanMember::ExtractMemberRank(flag);
+    if (rank >= MilitaryRankType::NUM_RANKS) throw std::runtime_error("member_flags: no such rank");
+    members.push_back({qvuids[i], names[i], avatars[i], rank, deposit});
   }
   return members;
 }
@@ -92,6 +95,7 @@ void Clan::init(const Record& raw) {
     next.tag = runtime::toText(tag);
     core::inject<ClanRecord>(next, snapshot, clanFields);
     core::inject<ClanRecord>(next, realtime, clanFields);
+    if (next.faction >= ClanFactionType::FACTIONS_NUM) throw std::runtime_error("faction: no such one");
     if (core::find(snapshot, "member_qvuids")) {
       next.members = readMembers(snapshot, next.members_count);
       core::inject<Stats>(next.clan_stats.emplace(), member(snapshot, "stats"), statsFields);

@@ -99,7 +99,11 @@ void GameSession::readSession(const Record& session, Faults& faults) {
     for (const Record& sender : senders) chestkey_senders.push_back(runtime::toText(sender));
   }
   if (const auto slot = numberIn(session, "dailybonus_slot"); slot && *slot >= 0) {
-    dailybonus_stage = runtime::toUnsigned(member(session, "dailybonus_slot"));
+    if (*slot < server_vars.dailybonus_tab.size()) {
+      dailybonus_stage = static_cast<std::uint32_t>(*slot);
+    } else {
+      faults.add("session, dailybonus_slot", "beyond the table");
+    }
   }
   user.adjustVipStatus(secondsIn(session, "vip_ends_ms"));
 
