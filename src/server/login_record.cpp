@@ -34,7 +34,8 @@ static Record configOf(const Record& file) {
   return config;
 }
 
-Record loginRecord(const Record& file, const Record& player, const std::string& qvuid, double unixTime, bool packed) {
+Record loginRecord(const Record& file, const Record& player, const std::string& qvuid, double unixTime,
+                   bool packed) {
   Record user = member(player, "user"), session = member(file, "session");
   session.update(member(player, "session"));
   if (!user.contains("reg_date")) {

@@ -7,10 +7,10 @@
 
 namespace server {
 
-// `file` is assets/data/server.json. A player has the records "user" and "session"; what his session doesn't say,
-// the file's own says. One without "reg_date" registered "age_days" ago; the file's players are such.
+// `file` is assets/data/server.json. A player has the records "user" and "session"; what his session doesn't
+// say, the file's own says. One without "reg_date" registered "age_days" ago; the file's players are such.
 // Packed records are compressed, as a server far away would send them.
-runtime::Record loginRecord(const runtime::Record& file, const runtime::Record& player, const std::string& qvuid,
-                            double unixTime, bool packed = false);
+runtime::Record loginRecord(const runtime::Record& file, const runtime::Record& player,
+                            const std::string& qvuid, double unixTime, bool packed = false);
 
 }  // namespace server

@@ -32,11 +32,12 @@ struct Peer : testing::Test {
   }
   // Gives the network its time without letting the game's pass.
   bool turnUntil(const std::function<bool()>& done) {
-    for (int i = 0; i < 2000 && !done(); ++i) {
+    for (int i = 0; i < 2000; ++i) {
+      if (done()) return true;
       turn();
       if (i > 20) usleep(100);
     }
-    return done();
+    return false;
   }
   void settle() {
     for (int i = 0; i < 50; ++i) {

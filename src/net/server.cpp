@@ -1,0 +1,38 @@
+#include "net/server.h"
+
+#include <nlohmann/json.hpp>
+
+#include "core/game_clock.h"
+
+using runtime::Record;
+
+namespace net {
+
+SentRequest Server::Request(const std::string& cmd, Record params, Answer callback) {
+  if (suspended_ || !transport) return {};
+  if (callback) {
+    callback = [this, callback = std::move(callback)](const runtime::RecordPtr& answer) {
+      if (answer) tellNews(*answer);
+      callback(answer);
+    };
+  }
+  return transport->enqueueRequest(cmd, std::move(params), std::move(callback));
+}
+
+SentRequest Server::Command(const std::string& category, const std::string& cmd, Record params,
+                            Answer callback) {
+  params["command"] = cmd;
+  return Request(category + ".commands", std::move(params), std::move(callback));
+}
+
+void Server::tellNews(const Record& answer) {
+  if (const Record& time = runtime::member(answer, "__g_time"); time.is_number()) {
+    clock_.adjustGametime(runtime::toNumber(time) * 0.001);
+  }
+  if (answer.contains("__m")) news_.unfetchedMail(runtime::toBoolean(answer["__m"]));
+  if (answer.contains("__ph")) news_.pendingHonor(runtime::toUnsigned(answer["__ph"]));
+  if (answer.contains("__ct")) news_.clanTreasury(runtime::toUnsigned(answer["__ct"]));
+  if (answer.contains("__a")) news_.achievements(runtime::toUnsigned(answer["__a"]));
+}
+
+}  // namespace net

@@ -1,0 +1,94 @@
+#include "server/database.h"
+
+#include <sqlite3.h>
+
+#include <nlohmann/json.hpp>
+
+namespace server {
+
+static const char* nameOf(Database::Table table) {
+  return table == Database::Table::players ? "players" : "duels";
+}
+
+// One command with its values; whatever goes wrong names the file.
+class Statement {
+ public:
+  Statement(sqlite3* connection, const std::string& file, const std::string& command)
+      : connection_(connection), file_(file) {
+    check(sqlite3_prepare_v2(connection, command.c_str(), -1, &statement_, nullptr));
+  }
+  ~Statement() { sqlite3_finalize(statement_); }
+  Statement(const Statement&) = delete;
+
+  void bind(int place, const std::string& value) {
+    check(
+        sqlite3_bind_text(statement_, place, value.data(), static_cast<int>(value.size()), SQLITE_TRANSIENT));
+  }
+  bool step() {  // true: there is a row
+    const int result = sqlite3_step(statement_);
+    if (result != SQLITE_ROW && result != SQLITE_DONE) check(result);
+    return result == SQLITE_ROW;
+  }
+  std::string text() const {
+    const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(statement_, 0));
+    return text ? std::string(text, static_cast<std::size_t>(sqlite3_column_bytes(statement_, 0))) : "";
+  }
+
+ private:
+  void check(int result) const {
+    if (result != SQLITE_OK) throw std::runtime_error(file_ + ": " + sqlite3_errmsg(connection_));
+  }
+
+  sqlite3* connection_;
+  const std::string& file_;
+  sqlite3_stmt* statement_ = nullptr;
+};
+
+Database::Database(const std::string& file) : file_(file) {
+  sqlite3* connection = nullptr;
+  const int result = sqlite3_open(file.c_str(), &connection);
+  connection_ = {connection, sqlite3_close};
+  if (result != SQLITE_OK) throw std::runtime_error(file + ": " + sqlite3_errmsg(connection));
+  if (const std::string fault = run("PRAGMA quick_check"); fault != "ok") {
+    throw std::runtime_error(file + ": " + fault);
+  }
+  run("PRAGMA journal_mode = WAL");
+  run("PRAGMA synchronous = NORMAL");
+  for (const Table table : {Table::players, Table::duels}) {
+    run(std::string("CREATE TABLE IF NOT EXISTS ") + nameOf(table) + " (id TEXT PRIMARY KEY, record TEXT)");
+  }
+}
+
+std::string Database::run(const std::string& command) {
+  Statement statement(connection_.get(), file_, command);
+  return statement.step() ? statement.text() : "";
+}
+
+std::optional<runtime::Record> Database::find(Table table, const std::string& id) {
+  Statement statement(connection_.get(), file_,
+                      std::string("SELECT record FROM ") + nameOf(table) + " WHERE id = ?");
+  statement.bind(1, id);
+  if (!statement.step()) return std::nullopt;
+  return runtime::Record::parse(statement.text());
+}
+
+void Database::save(Table table, const std::string& id, const runtime::Record& record) {
+  Statement statement(connection_.get(), file_,
+                      std::string("INSERT OR REPLACE INTO ") + nameOf(table) + " VALUES (?, ?)");
+  statement.bind(1, id);
+  statement.bind(2, record.dump());
+  statement.step();
+}
+
+void Database::change(const std::function<void()>& changes) {
+  run("BEGIN");
+  try {
+    changes();
+    run("COMMIT");
+  } catch (...) {
+    run("ROLLBACK");
+    throw;
+  }
+}
+
+}  // namespace server

@@ -1,0 +1,33 @@
+// What the server remembers: players and finished duels, each a record by its id.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "runtime/record.h"
+
+struct sqlite3;
+
+namespace server {
+
+class Database {
+ public:
+  // ":memory:" lasts as long as this object. A damaged file throws std::runtime_error with its name.
+  explicit Database(const std::string& file);
+
+  enum class Table { players, duels };
+  std::optional<runtime::Record> find(Table table, const std::string& id);
+  void save(Table table, const std::string& id, const runtime::Record& record);
+
+  void change(const std::function<void()>& changes);  // all of them, or after an exception none
+
+ private:
+  std::string run(const std::string& command);  // gives what it says, if anything
+
+  const std::string file_;
+  std::shared_ptr<sqlite3> connection_;
+};
+
+}  // namespace server

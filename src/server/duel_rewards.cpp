@@ -1,0 +1,141 @@
+#include "server/duel_rewards.h"
+
+#include <algorithm>
+#include <cmath>
+#include <nlohmann/json.hpp>
+
+#include "runtime/lists.h"
+#include "runtime/text.h"
+#include "server/duel.h"
+#include "server/game.h"
+
+using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, runtime::toText,
+    runtime::toUnsigned;
+
+namespace server {
+
+static constexpr double eloStep = 32, eloScale = 400;
+
+// 1: this side has won, 0: it has lost, 0.5: neither
+static double scoreOf(int side, const std::string& code) {
+  if (code == "DRAW") return 0.5;
+  const bool first = code.starts_with("P1"), won = code.ends_with("VICTORY");
+  return first == (side == 0) ? won : !won;
+}
+
+void bookDuel(Game& game, const Duel& duel, const std::string& code) {
+  const Record& battle = *duel.setup.battle;
+  const auto elo = [&](int side) {
+    return toNumber(member(game.player(duel.players[side]).user(), "rating_elo"));
+  };
+  const bool computer = duel.setup.againstComputer;
+  const double lead = computer ? 0 : elo(0) - elo(1);  // the computer is always a match
+  for (const int side : {0, 1}) {
+    if (side == 1 && computer) break;
+    Player& player = game.player(duel.players[side]);
+    if (const Record& last = member(player.session(), "last_duel_uuid"); last.is_string()) {
+      payDuel(player, toText(last));  // nobody asked
+    }
+    const double score = scoreOf(side, code),
+                 expected = 1 / (1 + std::pow(10, (side ? lead : -lead) / eloScale));
+    const Record& opponent = battle[duel.players[1 - side]];
+    player.record["duel"] = {{"uuid", duel.uuid},
+                             {"score", score},
+                             {"elo", std::lround(eloStep * (score - expected))},
+                             {"cards", duel.cards[side]},
+                             {"answer",
+                              {{"result", code},
+                               {"my_index", side},
+                               {"ranked", true},
+                               {"arena", false},
+                               {"duration", duel.seconds()},
+                               {"total_turns", duel.turn},
+                               {"opponent_name", opponent["name"]},
+                               {"opponent_rating", opponent["rating"]}}}};
+    player.session()["last_duel_uuid"] = duel.uuid;
+  }
+}
+
+// Clients count a duel as won only if the other side was beaten, fled or vanished.
+static bool countsAsWon(double score, const std::string& code) {
+  return score == 1 && !code.ends_with("AFK");
+}
+
+static void earn(Player& player, Record& duel) {
+  const Rules& rules = player.rules;
+  const lobby::VipParams& privileges = rules.variables.vip_params;
+  const double score = toNumber(duel["score"]);
+  const char* outcome = score == 1 ? "victory" : score == 0 ? "defeat" : "draw";
+  const bool vip = player.vip();
+  Record& answer = duel["answer"];
+  answer["vip_used"] = vip;
+
+  // Standing
+  const std::uint32_t league = player.league();
+  std::int32_t rating = toInteger(rules.of(std::string("rules.duel.rating.") + outcome));
+  if (vip)
+    rating += rating * (rating > 0 ? privileges.victory_rating_mod : -privileges.defeat_rating_mod) / 100;
+  answer["rating_gain"] = player.rate(rating);
+  if (player.league() != league) answer["new_league"] = player.league();
+  const std::int32_t elo = std::max(toInteger(player.user()["rating_elo"]) + toInteger(duel["elo"]), 0);
+  answer["rating_elo_gain"] = elo - toInteger(player.user()["rating_elo"]);
+  player.user()["rating_elo"] = elo;
+
+  // Coins, and what cards brought in
+  std::uint32_t coins = rules.number(std::string("rules.duel.coins.") + outcome);
+  if (vip) coins += coins * static_cast<std::uint32_t>(privileges.softcurrency_mod) / 100;
+  answer["softcurrency_gain"] = coins;
+  player.gain("softcurrency", coins);
+  lobby::DeckPreset deck = player.deck();
+  std::vector<std::string> specials;
+  for (const Record& placed : duel["cards"]) {
+    const std::string card = toText(placed);
+    if (const Record& bonus = member(rules.of("rules.duel.bonuses"), card); !bonus.is_null()) {
+      const std::string resource = toText(bonus[0]);
+      player.gain(resource, toUnsigned(bonus[1]));
+      Record& sum = answer["bonus_" + resource];
+      sum = toUnsigned(sum) + toUnsigned(bonus[1]);
+    }
+    if (!runtime::holds(rules.items.special_cards, card)) continue;
+    specials.push_back(card);
+    const bool black = player.itemNumber(card, "L") > 0;
+    if (black || player.itemNumber(card) == 0) continue;
+    if (const std::uint32_t copies = deck.getCardsNumber(card)) deck.setCardsNumber(card, copies - 1);
+    player.setDeck(deck);
+    player.take(card);
+  }
+  if (!specials.empty()) {
+    answer["special_cards_used"] = runtime::join(specials, ";");
+    answer["adjusted_deck"] = player.deck().serialize();
+  }
+
+  // The first victory of a day
+  const bool won = countsAsWon(score, toText(answer["result"]));
+  if (won) {
+    if (player.now >= toNumber(member(player.user(), "next_first_victory_ms"))) {
+      player.gain("hardcurrency", static_cast<std::uint32_t>(rules.variables.REWARD_FIRST_VICTORY_EMERALDS));
+    }
+    player.user()["next_first_victory_ms"] =
+        player.now + rules.variables.REWARD_FIRST_VICTORY_INTERVAL * 1000.0;
+  }
+
+  player.user()["bonus_hp"] = 0;
+  player.count("duels_played");
+  if (won) player.count("duel_victories");
+  Record quest = player.progress("daily_duels");
+  if (quest.is_null() && won) quest = player.progress("daily_duel_victories");
+  if (!quest.is_null()) answer["quest_update"] = std::move(quest);
+}
+
+Record payDuel(Player& player, const std::string& uuid) {
+  Record& duel = player.record["duel"];
+  if (member(duel, "uuid") != uuid) return Record::object();
+  if (player.session().erase("last_duel_uuid") > 0) earn(player, duel);
+  Record answer = duel["answer"];
+  for (const char* total : {"softcurrency", "hardcurrency"}) answer[total] = player.total(total);
+  answer["new_rating"] = player.user()["rating"];
+  answer["new_rating_elo"] = player.user()["rating_elo"];
+  return answer;
+}
+
+}  // namespace server

@@ -1,0 +1,19 @@
+// What a duel brings to those who fought it.
+#pragma once
+
+#include <string>
+
+#include "runtime/record.h"
+
+namespace server {
+
+class Duel;
+class Game;
+class Player;
+
+// Notes for each player what he has earned. He gets it when he asks for it; until then his login record names
+// the duel.
+void bookDuel(Game& game, const Duel& duel, const std::string& code);
+runtime::Record payDuel(Player& player, const std::string& uuid);  // pays once, but tells it again
+
+}  // namespace server

@@ -1,0 +1,191 @@
+#include "server/duels.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "runtime/bytes.h"
+#include "runtime/lists.h"
+#include "server/duel_rewards.h"
+#include "server/game.h"
+#include "server/secret.h"
+
+using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
+
+namespace server {
+
+static constexpr std::size_t longestMapName = 40, mostMaps = 40;
+
+// The queue
+
+Record Duels::enqueue(const std::string& player, const Record& request) {
+  demand(game_.player(player).deck().complete(), "the deck isn't complete");
+  Seeker seeker{player, runtime::toInteger(member(request, "v")), {}};
+  for (const Record& map : member(request, "maps_list")) runtime::addOnce(seeker.maps, toText(map));
+  demand(!seeker.maps.empty() && seeker.maps.size() <= mostMaps, "no maps");
+  for (const std::string& map : seeker.maps) demand(map.size() <= longestMapName, "no such map");
+
+  const Record success = {{"result", "success"}};
+  if (member(request, "bot") == true) {
+    if (fights(player)) return success;  // somebody has come meanwhile
+    leave(player);
+    begin({seeker}, seeker.maps);
+  } else {
+    leave(player);
+    seekers_.push_back(std::move(seeker));
+    pairUp();
+  }
+  return success;
+}
+
+void Duels::pairUp() {
+  for (std::size_t i = 0; i < seekers_.size(); ++i) {
+    for (std::size_t j = i + 1; j < seekers_.size(); ++j) {
+      if (seekers_[i].version != seekers_[j].version) continue;
+      std::vector<std::string> maps;
+      std::ranges::copy_if(seekers_[i].maps, std::back_inserter(maps),
+                           [&](const std::string& map) { return runtime::holds(seekers_[j].maps, map); });
+      if (maps.empty()) continue;
+      std::vector<Seeker> pair{seekers_[i], seekers_[j]};
+      seekers_.erase(seekers_.begin() + static_cast<std::ptrdiff_t>(j));
+      seekers_.erase(seekers_.begin() + static_cast<std::ptrdiff_t>(i));
+      begin(std::move(pair), maps);
+      return pairUp();
+    }
+  }
+}
+
+bool Duels::fights(const std::string& player) const {
+  return std::ranges::any_of(
+      duels_, [&](const auto& running) { return runtime::holds(running.second.duel->players, player); });
+}
+
+void Duels::leave(const std::string& player) {
+  std::erase_if(seekers_, [&](const Seeker& seeker) { return seeker.player == player; });
+  const auto running = std::ranges::find_if(
+      duels_, [&](const auto& entry) { return runtime::holds(entry.second.duel->players, player); });
+  if (running == duels_.end()) return;
+  const std::shared_ptr<Duel> duel = running->second.duel;
+  duel->leave(duel->sideOf(player));
+}
+
+// Beginnings
+
+Record Duels::drawHand(const Player& player) {
+  const lobby::DeckPreset deck = player.deck();
+  const std::size_t units = 3 + game_.pick(2), supports = 6 - units;
+  Record hand = Record::array();
+  const auto draw = [&](std::vector<std::string> cards, std::size_t amount) {
+    while (cards.size() < 4) cards.push_back(cards[game_.pick(cards.size())]);
+    for (; amount > 0; --amount) {
+      const auto card = cards.begin() + static_cast<std::ptrdiff_t>(game_.pick(cards.size()));
+      hand.push_back(*card);
+      cards.erase(card);
+    }
+  };
+  draw(deck.allUnitCardIds(), units);
+  draw(deck.allSupportCardIds(), supports);
+  return hand;
+}
+
+// As the battle module wants to know him
+Record Duels::describe(const Player& player) {
+  const lobby::DeckPreset deck = player.deck();
+  const Record& shown = member(player.session(), "personal_data");
+  const std::string avatar = toText(member(shown, "avatar_url"));
+  const Record& health = game_.rules.of("session.hp_tab");
+  Record levels = Record::object(), skilled = Record::array();
+  for (const auto& [card, copies] : deck.allIds()) {
+    if (runtime::holds(game_.rules.items.special_cards, card)) continue;
+    if (const std::uint32_t level = player.itemNumber(card, "L")) levels[card] = level;
+    if (player.itemNumber(card, "S") > 0) skilled.push_back(card);
+  }
+  return {
+      {"name", member(shown, "name")},
+      {"avatar", avatar == "?" ? "" : avatar},
+      {"rating", toUnsigned(member(player.user(), "rating"))},
+      {"deck", deck.serialize()},
+      {"grinds", levels},
+      {"hand", drawHand(player)},
+      {"hp", toUnsigned(health.at(player.league())) + (toUnsigned(member(player.user(), "bonus_hp")) > 0)},
+      {"skilled_units", skilled}};
+}
+
+void Duels::begin(std::vector<Seeker> seekers, const std::vector<std::string>& maps) {
+  static constexpr const char* settings[] = {"air", "water", "earth", "fire"};
+  const bool againstComputer = seekers.size() == 1;
+  const std::string uuid = secretText(), salt = secretText();
+  Record battle = {{"__cmd", "matchmaker.group_has_complete"},
+                   {"session_uuid", uuid},
+                   {"bot_match", againstComputer},
+                   {"first_turn_player_index", game_.pick(2)},
+                   {"salt", runtime::toBase64(runtime::deflate(salt))},
+                   {"players", Record::array()},
+                   {"snapshot_id", maps[game_.pick(maps.size())]},
+                   {"snapshot_setting", settings[game_.pick(4)]},
+                   {"turn_timeout", game_.rules.of("session.turn_timeout")},
+                   {"seed", game_.pick(1u << 31)}};
+  for (const Seeker& seeker : seekers) {
+    battle["players"].push_back(seeker.player);
+    battle[seeker.player] = describe(game_.player(seeker.player));
+  }
+  if (againstComputer) {  // which plays his deck under another name
+    const Player& player = game_.player(seekers[0].player);
+    const Record& names = game_.rules.of("rules.opponents");
+    Record opponent = describe(player);
+    opponent["name"] = names[game_.pick(names.size())];
+    opponent["avatar"] = "";
+    battle["players"].push_back("ai");
+    battle["ai"] = std::move(opponent);
+  }
+  auto duel = std::make_shared<Duel>(game_, Duel::Setup{runtime::share(battle), salt, againstComputer},
+                                     [this, uuid](const std::string& code) { ended(uuid, code); });
+  for (const Seeker& seeker : seekers) game_.push(seeker.player, battle);
+  duels_[uuid] = {std::move(duel), std::move(seekers)};
+}
+
+// Duels
+
+Record Duels::command(const std::string& player, const Record& request) {
+  const std::string uuid = toText(member(request, "uuid"));
+  const auto running = duels_.find(uuid);
+  const std::shared_ptr<Duel> duel = running == duels_.end() ? nullptr : running->second.duel;
+  if (duel) demand(runtime::holds(duel->players, player), "this duel is others'");
+
+  if (member(request, "command") == "fetch_results") {
+    if (duel && duel->setup.againstComputer) {
+      duel->endAgainstComputer(toText(member(member(request, "extra"), "result")));
+    } else if (duel) {
+      duel->leave(duel->sideOf(player));
+    }
+    return payDuel(game_.player(player), uuid);
+  }
+  if (duel) {
+    try {
+      return duel->command(duel->sideOf(player), request);
+    } catch (const Refusal& refusal) {
+      if (member(request, "command") != "turn") throw;
+      game_.log.write("Duel " + uuid + ", " + player + ": " + refusal.what());
+      return {{"__gameplay_error", refusal.what()}};  // no answer at all would mean that the line broke
+    }
+  }
+  if (!game_.database.find(Database::Table::duels, uuid)) {  // a server that was started anew doesn't know it
+    game_.push(player, {{"__cmd", "gameplay"}, {"event", "endgame"}, {"type", "NOT_STARTED"}});
+  }
+  return Record::object();
+}
+
+void Duels::ended(const std::string& uuid, const std::string& code) {
+  const auto running = duels_.extract(uuid);
+  const Duel& duel = *running.mapped().duel;
+  if (code.empty()) {  // who was ready stays in the queue, at his place
+    for (const int side : {1, 0}) {
+      if (duel.ready[side]) seekers_.insert(seekers_.begin(), running.mapped().seekers[side]);
+    }
+    return pairUp();
+  }
+  if (code == "NOT_STARTED") return;
+  game_.database.save(Database::Table::duels, uuid, duel.record(code));
+  bookDuel(game_, duel, code);
+}
+
+}  // namespace server

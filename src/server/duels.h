@@ -1,0 +1,47 @@
+// Finds opponents for players, begins their duels and pays them afterwards.
+#pragma once
+
+#include <array>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "server/duel.h"
+
+namespace server {
+
+class Player;
+
+class Duels {
+ public:
+  explicit Duels(Game& game) : game_(game) {}
+
+  runtime::Record enqueue(const std::string& player, const runtime::Record& request);
+  runtime::Record command(const std::string& player, const runtime::Record& request);  // "duel.commands"
+  void leave(const std::string& player);  // the queue and his duel
+
+ private:
+  struct Seeker {
+    std::string player;
+    int version;
+    std::vector<std::string> maps;
+  };
+  struct Running {
+    std::shared_ptr<Duel> duel;
+    std::vector<Seeker> seekers;  // one: the other side is the computer
+  };
+
+  void pairUp();
+  void begin(std::vector<Seeker> seekers, const std::vector<std::string>& maps);
+  runtime::Record describe(const Player& player);
+  runtime::Record drawHand(const Player& player);
+  void ended(const std::string& uuid, const std::string& code);
+  bool fights(const std::string& player) const;
+
+  Game& game_;
+  std::vector<Seeker> seekers_;  // who has waited longest comes first
+  std::map<std::string, Running> duels_;
+};
+
+}  // namespace server

@@ -1,0 +1,41 @@
+#include "server/game.h"
+
+#include <nlohmann/json.hpp>
+
+namespace server {
+
+Game::Game(const Rules& rules, Database& database, const runtime::Clock& clock, runtime::Timers& timers,
+           runtime::Log& log, Push push)
+    : rules(rules), database(database), clock(clock), log(log), timers_(timers), push_(std::move(push)) {}
+
+void Game::change(const std::function<void()>& changes, const std::function<void()>& answer) {
+  players_.clear();
+  pushes_.clear();
+  database.change([&] {
+    changes();
+    for (const auto& [id, player] : players_) database.save(Database::Table::players, id, player.record);
+  });
+  answer();
+  for (auto& [player, data] : std::exchange(pushes_, {})) push_(player, std::move(data));
+}
+
+Player& Game::player(const std::string& id) {
+  if (const auto known = players_.find(id); known != players_.end()) return known->second;
+  std::optional<runtime::Record> record = database.find(Database::Table::players, id);
+  demand(record.has_value(), "no such player");
+  return players_.try_emplace(id, rules, id, std::move(*record), clock.unixTime()).first->second;
+}
+
+void Game::push(const std::string& player, runtime::Record data) {
+  pushes_.emplace_back(player, std::move(data));
+}
+
+runtime::DelayedCall Game::after(double milliseconds, std::function<void()> changes) {
+  return {timers_, milliseconds, [this, changes = std::move(changes)] { change(changes); }};
+}
+
+std::uint32_t Game::pick(std::size_t choices) {
+  return static_cast<std::uint32_t>(random_.next() * static_cast<double>(choices));
+}
+
+}  // namespace server

@@ -1,0 +1,143 @@
+#include "server/game_server.h"
+
+#include <algorithm>
+#include <array>
+#include <nlohmann/json.hpp>
+
+#include "runtime/text.h"
+#include "server/login_record.h"
+#include "server/operations.h"
+
+using runtime::member, runtime::Record, runtime::toText;
+
+namespace server {
+
+GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime::Log& log, Options options)
+    : log_(log),
+      timers_(clock, errors_),
+      sessions(
+          timers_, log,
+          {.login = [this](const Record& authentication) { return login(authentication); },
+           .request = [this](const std::string& player, const Record& data) { request(player, data); },
+           .left = [this](const std::string& player) { game_.change([&] { game_.duels.leave(player); }); }}),
+      database(options.database),
+      options_(std::move(options)),
+      rules_(rules),
+      clock_(clock),
+      game_(rules, database, clock, timers_, log,
+            [this](const std::string& player, Record data) { sessions.push(player, std::move(data)); }),
+      http_(options_.address, options_.port, [this](const auto& exchange) { take(exchange); }) {}
+
+std::string GameServer::address() const {
+  return "http://" + options_.address + ":" + std::to_string(http_.port());
+}
+
+void GameServer::turn(int milliseconds) {
+  http_.turn(milliseconds);
+  timers_.turn();
+  sessions.flush();
+}
+
+void GameServer::take(const HttpServer::ExchangePtr& exchange) {
+  if (exchange->path.ends_with("/selector/")) {
+    const std::string call = exchange->parameter("callback");
+    const bool isNumber = std::ranges::all_of(call, [](char digit) { return digit >= '0' && digit <= '9'; });
+    exchange->answer((isNumber ? call : "") + "(" + Record({{"node_url", address()}}).dump() + ")");
+  } else if (exchange->path.find("/bayeux") != std::string::npos) {
+    sessions.take(exchange);
+  } else {
+    exchange->answer("", 404);
+  }
+}
+
+// Logins
+
+// Ids stand in lists and in texts that other players get.
+static bool isPlain(const std::string& id) {
+  static constexpr std::size_t longest = 64;
+  return !id.empty() && id.size() <= longest && std::ranges::all_of(id, [](unsigned char character) {
+    return std::isalnum(character) || character == '_' || character == '-' || character == '.';
+  });
+}
+
+// Of three numbers joined with points
+static bool isOlder(const std::string& version, const std::string& other) {
+  const auto numbers = [](const std::string& text) {
+    std::array<int, 3> numbers{};
+    const auto pieces = runtime::split(text, ".");
+    for (std::size_t i = 0; i < std::min(pieces.size(), numbers.size()); ++i) {
+      numbers[i] = runtime::toInteger(std::string_view(pieces[i]));
+    }
+    return numbers;
+  };
+  return !version.empty() && numbers(version) < numbers(other);
+}
+
+static Record newPlayer(const Record& model, double unixTime) {
+  static constexpr double day = 24 * 3600 * 1000;
+  Record player = model;
+  player["user"]["reg_date"] = unixTime - runtime::toNumber(member(model, "age_days")) * day;
+  player.erase("age_days");
+  return player;
+}
+
+Sessions::Login GameServer::login(const Record& authentication) {
+  const std::string platform = toText(member(authentication, "pid")),
+                    uid = toText(member(authentication, "uid"));
+  if (!isPlain(platform) || !isPlain(uid)) return {.player = "", .refusal = "invalid_player"};
+  if (isOlder(toText(member(authentication, "app_version")), toText(rules_.of("rules.oldest_version")))) {
+    return {.player = "", .refusal = "update_required"};
+  }
+  Sessions::Login login{.player = platform + "@" + uid, .refusal = ""};
+  game_.change([&] {
+    if (!database.find(Database::Table::players, login.player)) {
+      database.save(Database::Table::players, login.player,
+                    newPlayer(rules_.of("players." + options_.like), clock_.unixTime()));
+    }
+    Player& player = game_.player(login.player);
+    // The first key that somebody brings for a player is his from then on.
+    const Record& key = member(member(authentication, "auth"), "key");
+    Record& known = player.record["key"];
+    if (!known.is_null() && known != key) {
+      login.refusal = "wrong_key";
+      return;
+    }
+    known = key;
+    player.record["logins"] = runtime::toUnsigned(player.record["logins"]) + 1;
+    player.user()["last_login_ms"] = player.now;
+    registered_[login.player] = clock_.unixTime() - player.now;
+  });
+  if (!login.refusal.empty()) log_.write(login.player + " may not log in: " + login.refusal);
+  return login;
+}
+
+// Requests
+
+void GameServer::request(const std::string& player, const Record& data) {
+  static constexpr std::string_view family = ".commands";
+  std::string name = toText(member(data, "__cmd"));
+  if (name.ends_with(family)) {
+    name.replace(name.size() - family.size(), family.size(), ": " + toText(member(data, "command")));
+  }
+  const auto reply = [&](Record answer) {
+    const Record& id = member(data, "__cbid");
+    if (id.is_null()) return;
+    answer["__cbid"] = id;
+    answer["__g_time"] = clock_.unixTime() - registered_[player];
+    sessions.answer(player, std::move(answer));
+  };
+  const Operation operation = findOperation(name);
+  if (!operation) {
+    log_.write(player + " wants what the server can't do: " + name);
+    return reply({{"__error", "unknown_request"}, {"__noncritical", true}});
+  }
+  try {
+    Record answer;
+    game_.change([&] { answer = operation({game_, player, data}); }, [&] { reply(std::move(answer)); });
+  } catch (const std::exception& refusal) {
+    log_.write(player + ", " + name + ": " + refusal.what());
+    reply({{"__error", refusal.what()}, {"__noncritical", true}});
+  }
+}
+
+}  // namespace server

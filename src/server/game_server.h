@@ -1,0 +1,47 @@
+// The game server: one object, turned by whoever owns it. `./run` starts one beside the game.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+
+#include "server/game.h"
+#include "server/sessions.h"
+
+namespace server {
+
+class GameServer {
+  runtime::Log& log_;
+  runtime::Errors errors_{log_};
+  runtime::Timers timers_;
+
+ public:
+  struct Options {
+    std::string address = "127.0.0.1";
+    std::uint16_t port = 7780;          // 0: any that is free
+    std::string database = ":memory:";  // a file, or this for as long as the server lives
+    std::string like = "new";           // whom new players are like, of those in server.json
+  };
+  GameServer(const Rules& rules, const runtime::Clock& clock, runtime::Log& log, Options options);
+
+  // Does what is due, or waits for something to come: 250 milliseconds at most.
+  void turn(int milliseconds);
+  std::string address() const;  // "http://127.0.0.1:7780"
+
+  Sessions sessions;
+  Database database;
+
+ private:
+  void take(const HttpServer::ExchangePtr& exchange);
+  Sessions::Login login(const runtime::Record& authentication);
+  void request(const std::string& player, const runtime::Record& data);
+
+  const Options options_;
+  const Rules& rules_;
+  const runtime::Clock& clock_;
+  Game game_;
+  std::map<std::string, double> registered_;  // when each player's game clock began
+  HttpServer http_;
+};
+
+}  // namespace server

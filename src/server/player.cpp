@@ -1,0 +1,231 @@
+#include "server/player.h"
+
+#include <algorithm>
+#include <cmath>
+#include <nlohmann/json.hpp>
+
+#include "runtime/lists.h"
+#include "server/rules.h"
+
+using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, runtime::toText,
+    runtime::toUnsigned;
+
+namespace server {
+
+static constexpr double day = 24 * 3600 * 1000;
+static constexpr std::int32_t collected = 2147483647;  // a quest's progress
+static constexpr std::uint32_t topLeague = 4;
+
+namespace {
+
+// Name in answers, fields of the record (what was given, what was paid for), statistic
+struct Resource {
+  const char *name, *field, *paid, *earned;
+};
+constexpr Resource resources[] = {
+    {"softcurrency", "free_soft_currency", "paid_soft_currency", "softcurrency_earned"},
+    {"hardcurrency", "free_hard_currency", "paid_hard_currency", "hardcurrency_earned"},
+    {"catalysts", "catalysts", nullptr, "catalysts_earned"},
+    {"tomes", "tomes", nullptr, "tomes_acquired"},
+    {"chestkeys", "chestkeys", nullptr, "chestkeys_earned"},
+    {"runes", "runes", nullptr, "runes_earned"},
+    {"scrolls", "scrolls", nullptr, "scrolls_earned"},
+    {"honor", "honor", nullptr, "honor_earned"},
+    {"miners", "miners", nullptr, "miners_acquired"},
+};
+
+const Resource& resourceOf(std::string_view name) {
+  const auto found = std::ranges::find(resources, name, &Resource::name);
+  ASSERT(found != std::end(resources), std::string(name).c_str());
+  return *found;
+}
+
+}  // namespace
+
+Player::Player(const Rules& rules, std::string id, Record saved, double unixTime)
+    : id(std::move(id)),
+      now(unixTime - toNumber(member(member(saved, "user"), "reg_date"))),
+      rules(rules),
+      record(std::move(saved)) {
+  beginDay();
+}
+
+Record& Player::user() { return record["user"]; }
+Record& Player::session() { return record["session"]; }
+const Record& Player::user() const { return member(record, "user"); }
+const Record& Player::session() const { return member(record, "session"); }
+
+static std::uint32_t add(Record& number, std::uint32_t amount) {
+  number = toUnsigned(number) + amount;
+  return number;
+}
+
+// Balances
+
+std::uint32_t Player::total(std::string_view name) const {
+  const Resource& resource = resourceOf(name);
+  return toUnsigned(member(user(), resource.field)) +
+         (resource.paid ? toUnsigned(member(user(), resource.paid)) : 0);
+}
+
+std::uint32_t Player::gain(std::string_view name, std::uint32_t amount) {
+  const Resource& resource = resourceOf(name);
+  add(user()[resource.field], amount);
+  add(user()["stats"][resource.earned], amount);
+  return total(name);
+}
+
+std::uint32_t Player::pay(std::string_view name, std::uint32_t amount) {
+  const Resource& resource = resourceOf(name);
+  demand(total(name) >= amount, "not enough");
+  const std::uint32_t given = std::min(toUnsigned(member(user(), resource.field)), amount);
+  add(user()[resource.field], -given);
+  if (amount > given) add(user()[resource.paid], given - amount);
+  return total(name);
+}
+
+void Player::count(const char* statistic) { add(user()["stats"][statistic], 1); }
+
+// Items
+
+std::uint32_t Player::itemNumber(const std::string& item, const char* field) const {
+  return toUnsigned(member(member(member(member(user(), "inv_items"), "items"), item), field));
+}
+
+void Player::give(const std::string& item, std::uint32_t amount) {
+  add(user()["inv_items"]["items"][item]["N"], amount);
+}
+
+void Player::take(const std::string& item) {
+  const std::uint32_t owned = itemNumber(item);
+  demand(owned > 0, "no such item");
+  Record& items = user()["inv_items"]["items"];
+  if (owned > 1) {
+    items[item]["N"] = owned - 1;
+    return;
+  }
+  items.erase(item);
+  for (const char* key : {"deck1", "deck2", "deck3"}) {
+    lobby::DeckPreset deck(rules.items);
+    deck.deserialize(toText(member(user(), key)));
+    if (deck.getCardsNumber(item) == 0) continue;
+    deck.setCardsNumber(item, 0);
+    user()[key] = deck.serialize();
+  }
+}
+
+bool Player::ownsCard(const std::string& card) const {
+  return itemNumber(card) > 0 || runtime::holds(rules.items.default_cards, card);
+}
+
+bool Player::giveShards(const std::string& card, std::uint32_t amount) {
+  const std::string shards = lobby::AllItemsDatabase::ExtractShardId(card);
+  give(shards, amount);
+  if (itemNumber(shards) < rules.variables.CONQUEST_CARD_SHARDS_REQUIRED) return false;
+  user()["inv_items"]["items"][card] = {{"N", 1}, {"S", 1}};
+  return true;
+}
+
+static std::string currentDeckOf(const Record& user) {
+  return "deck" + std::to_string(toUnsigned(member(user, "curr_deck_preset")) + 1);
+}
+
+lobby::DeckPreset Player::deck() const {
+  lobby::DeckPreset deck(rules.items);
+  deck.deserialize(toText(member(user(), currentDeckOf(user()))));
+  return deck;
+}
+
+void Player::setDeck(const lobby::DeckPreset& deck) { user()[currentDeckOf(user())] = deck.serialize(); }
+
+// Standing
+
+bool Player::vip() const {
+  const double bonus = toNumber(member(user(), "vip_bonus_days")) * day;
+  return toNumber(member(session(), "vip_ends_ms")) + bonus > now;
+}
+
+std::uint32_t Player::league() const { return toUnsigned(member(user(), "league")); }
+
+std::int32_t Player::rate(std::int32_t gain) {
+  const auto before = toInteger(member(user(), "rating")), rating = std::max(before + gain, 0);
+  user()["rating"] = rating;
+  const auto reached = std::ranges::count_if(rules.variables.league_thresholds, [&](std::uint32_t threshold) {
+    return static_cast<std::uint32_t>(rating) >= threshold;
+  });
+  user()["league"] = std::max(league(), static_cast<std::uint32_t>(reached));
+  return rating - before;
+}
+
+std::optional<std::uint32_t> Player::clanBuilding(const std::string& building) const {
+  const Record& clan = member(member(session(), "clan"), "snapshot");
+  const Record& entry = member(member(member(clan, "inv_items"), "items"), building);
+  if (entry.is_null()) return std::nullopt;
+  return toUnsigned(member(entry, "L"));
+}
+
+// Points
+
+lobby::RegeneratingPool Player::pool(const std::string& name) const {
+  lobby::RegeneratingPool pool{.regen_start_time = {}, .extra = toUnsigned(member(user(), name + "_extra"))};
+  const Record& start = member(user(), name + "_regen_start_ms");
+  if (start.is_number()) pool.regen_start_time = toNumber(start) * 0.001;
+  return pool;
+}
+
+std::uint32_t Player::points(const std::string& name, lobby::RegeneratingPool::Rate rate) const {
+  return pool(name).points(now * 0.001, rate);
+}
+
+void Player::spend(const std::string& name, std::uint32_t amount, lobby::RegeneratingPool::Rate rate) {
+  lobby::RegeneratingPool pool = this->pool(name);
+  pool.consume(amount, now * 0.001, rate);
+  user()[name + "_extra"] = pool.extra;
+  if (pool.regen_start_time) user()[name + "_regen_start_ms"] = *pool.regen_start_time * 1000;
+}
+
+// Daily quests: lists of progress, threshold, emeralds, rating, coins, catalysts, quest to collect before
+
+void Player::beginDay() {
+  Record& next = session()["next_day_time_ms"];
+  if (now < toNumber(next)) return;
+  next = toNumber(next) + day * (std::floor((now - toNumber(next)) / day) + 1);
+  for (auto& [name, quest] : session()["daily_quests"].items()) quest[0] = 0;
+}
+
+Record Player::progress(const std::string& name) {
+  Record& quests = session()["daily_quests"];
+  if (!quests.contains(name)) return nullptr;
+  Record& quest = quests[name];
+  const std::string before = quest.size() > 6 ? toText(quest[6]) : "";
+  if (toUnsigned(quest[0]) >= toUnsigned(quest[1])) return nullptr;
+  if (quests.contains(before) && quests[before][0] != collected) return nullptr;
+  add(quest[0], 1);
+  return {name, quest[0], session()["next_day_time_ms"]};
+}
+
+Record Player::collect(const std::string& name) {
+  Record& quests = session()["daily_quests"];
+  demand(quests.contains(name), "no such quest");
+  Record& quest = quests[name];
+  demand(quest[0] != collected && toUnsigned(quest[0]) >= toUnsigned(quest[1]), "not complete");
+  quest[0] = collected;
+  count("quests_done");
+  Record answer;
+  const std::pair<const char*, int> rewards[] = {{"hardcurrency", 2}, {"softcurrency", 4}, {"catalysts", 5}};
+  for (const auto& [resource, place] : rewards) {
+    const std::uint32_t amount = toUnsigned(quest[place]);
+    if (amount == 0) continue;
+    answer[resource] = gain(resource, amount);
+    answer[std::string(resource) + "_gain"] = amount;
+  }
+  const std::uint32_t leagueBefore = league();
+  if (const std::int32_t rating = leagueBefore == topLeague ? 0 : toInteger(quest[3])) {
+    answer["rating_gain"] = rate(rating);
+    answer["rating"] = user()["rating"];
+    if (league() != leagueBefore) answer["new_league"] = league();
+  }
+  return answer;
+}
+
+}  // namespace server

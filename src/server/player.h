@@ -1,0 +1,79 @@
+// One player as the server keeps him: the record that his next login reads, and what may be done with it.
+#pragma once
+
+#include <cstdint>
+#include <nlohmann/json.hpp>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+
+#include "lobby/data/deck_preset.h"
+#include "lobby/data/regenerating_pool.h"
+#include "runtime/record.h"
+
+namespace server {
+
+class Rules;
+
+// What a player may not do. Nothing has changed then.
+struct Refusal : std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+inline void demand(bool condition, const char* refusal) {
+  if (!condition) throw Refusal(refusal);
+}
+
+class Player {
+ public:
+  Player(const Rules& rules, std::string id, runtime::Record record, double unixTime);
+
+  const std::string id;
+  const double now;  // his game clock, in milliseconds
+  const Rules& rules;
+
+  // "user" and "session" are as clients read them; whatever else is here only the server knows.
+  runtime::Record record;
+  runtime::Record& user();
+  runtime::Record& session();
+  const runtime::Record& user() const;
+  const runtime::Record& session() const;
+
+  // Coins, emeralds and resources, by the names that answers use for them: "softcurrency". All give the new
+  // total.
+  std::uint32_t total(std::string_view resource) const;
+  std::uint32_t gain(std::string_view resource, std::uint32_t amount);
+  std::uint32_t pay(std::string_view resource, std::uint32_t amount);  // or refuses
+  void count(const char* statistic);                                   // one more
+
+  // Items
+  std::uint32_t itemNumber(const std::string& id, const char* field = "N") const;
+  void give(const std::string& id, std::uint32_t amount = 1);
+  void take(const std::string& id);            // one; with the last its place in the decks goes, too
+  bool ownsCard(const std::string& id) const;  // also those that everybody has
+  bool giveShards(const std::string& card, std::uint32_t amount);  // true: they completed the card
+
+  lobby::DeckPreset deck() const;  // the current one
+  void setDeck(const lobby::DeckPreset& deck);
+
+  // Standing
+  bool vip() const;
+  std::uint32_t league() const;
+  std::int32_t rate(std::int32_t gain);  // what he really gains; he may rise into the next league
+
+  std::optional<std::uint32_t> clanBuilding(const std::string& id) const;  // its level; none: there is none
+
+  // Points that come back, by the record's names: "expts"
+  std::uint32_t points(const std::string& name, lobby::RegeneratingPool::Rate rate) const;
+  void spend(const std::string& name, std::uint32_t amount, lobby::RegeneratingPool::Rate rate);
+
+  // Daily quests. Progress is the "quest_update" of an answer, or null if nothing has changed.
+  runtime::Record progress(const std::string& quest);
+  runtime::Record collect(const std::string& quest);  // pays its reward, once
+
+ private:
+  lobby::RegeneratingPool pool(const std::string& name) const;
+  void beginDay();
+};
+
+}  // namespace server

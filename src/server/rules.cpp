@@ -1,0 +1,46 @@
+#include "server/rules.h"
+
+#include <fstream>
+#include <nlohmann/json.hpp>
+
+#include "runtime/text.h"
+#include "server/login_record.h"
+
+using runtime::member, runtime::Record;
+
+namespace server {
+
+static runtime::RecordPtr read(const std::filesystem::path& path) {
+  std::ifstream file(path);
+  if (!file) throw std::runtime_error(path.string() + ": can't be read");
+  try {
+    return runtime::share(Record::parse(file));
+  } catch (const std::exception& error) {
+    throw std::runtime_error(path.string() + ": " + error.what());
+  }
+}
+
+static lobby::ServerVariables variablesOf(const Record& file) {
+  const Record login = loginRecord(file, {{"session", Record::object()}}, "", 0);  // as clients read it
+  lobby::Faults faults;
+  lobby::ServerVariables variables(Record::parse(runtime::toText(login["config"])), faults);
+  variables.addSession(Record::parse(runtime::toText(login["session"])), faults);
+  faults.report();
+  return variables;
+}
+
+Rules::Rules(const std::filesystem::path& assets)
+    : file(read(assets / "data/server.json")),
+      variables(variablesOf(*file)),
+      items(bridge::loadCardDatabase(assets / "data/cards.json"), language_) {}
+
+const Record& Rules::of(const std::string& path) const {
+  const Record* value = file.get();
+  for (const std::string& name : runtime::split(path, ".")) value = &member(*value, name);
+  if (value->is_null()) throw std::runtime_error("server.json: " + path + " is missing");
+  return *value;
+}
+
+std::uint32_t Rules::number(const std::string& path) const { return runtime::toUnsigned(of(path)); }
+
+}  // namespace server

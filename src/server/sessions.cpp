@@ -1,0 +1,202 @@
+#include "server/sessions.h"
+
+#include <nlohmann/json.hpp>
+#include <vector>
+
+#include "net/message_extensions.h"
+#include "server/secret.h"
+
+using runtime::member, runtime::Record, runtime::toText;
+
+namespace server {
+
+static constexpr int longestPoll = 15000, longestSilence = 30000;  // milliseconds
+static constexpr int deepestNesting = 32;
+static constexpr char cookieName[] = "BAYEUX_BROWSER=";
+
+struct Sessions::Session {
+  std::string id, player, cookie;
+  std::vector<Record> waiting = {};  // for the next poll
+  std::vector<Record> sent = {};     // not acknowledged yet
+  int answers = 0;                   // to polls
+  HttpServer::ExchangePtr poll = {};
+  Record pollReply = {};
+  bool replaced = false;  // by a newer login: it ends once it has heard so
+  runtime::DelayedCall due = {};
+};
+
+static Record parseMessages(const std::string& text) {
+  const auto shallow = [](int depth, Record::parse_event_t, Record&) {
+    if (depth > deepestNesting) throw std::runtime_error("it is nested too deeply");
+    return true;
+  };
+  Record messages = Record::parse(text, shallow);
+  if (!messages.is_array() || messages.empty()) throw std::runtime_error("it is no list of messages");
+  return messages;
+}
+
+static Record replyTo(const Record& message, bool successful) {
+  Record reply = Record::object();
+  for (const char* name : {"id", "channel", "subscription"}) {
+    if (const Record& value = member(message, name); value.is_string()) reply[name] = value;
+  }
+  reply["successful"] = successful;
+  return reply;
+}
+
+static Record refuse(const Record& message, const std::string& error, const char* reconnect) {
+  Record reply = replyTo(message, false);
+  reply["error"] = error;
+  reply["advice"] = {{"reconnect", reconnect}};
+  return reply;
+}
+
+Sessions::Sessions(runtime::Timers& timers, runtime::Log& log, Game game)
+    : leaving([](const auto& exchange, std::string answer) { exchange->answer(std::move(answer)); }),
+      timers_(timers),
+      log_(log),
+      game_(std::move(game)) {}
+
+void Sessions::take(const HttpServer::ExchangePtr& exchange) {
+  Record replies = Record::array();
+  try {
+    const Record messages = parseMessages(exchange->body);
+    if (messages.size() == 1 && member(messages[0], "channel") == "/meta/connect") {
+      if (const SessionPtr session = find(messages[0], exchange)) return poll(session, messages[0], exchange);
+    }
+    for (const Record& message : messages) replies.push_back(reply(message, exchange));
+  } catch (const std::exception& error) {
+    log_.write("Refused a request of " + std::to_string(exchange->body.size()) + " bytes: " + error.what());
+  }
+  leaving(exchange, replies.dump(-1, ' ', false, Record::error_handler_t::replace));
+}
+
+Record Sessions::reply(const Record& message, const HttpServer::ExchangePtr& exchange) {
+  const std::string channel = toText(member(message, "channel"));
+  if (channel == "/meta/handshake") return handshake(message, exchange);
+  const SessionPtr session = find(message, exchange);
+  if (!session) return refuse(message, "402::Unknown client", "handshake");
+  if (channel == "/meta/disconnect") {
+    end(session);
+  } else if (channel == "/do") {
+    publish(*session, message);
+  } else if (channel != "/meta/subscribe" && channel != "/meta/unsubscribe") {
+    return refuse(message, "403::Nobody listens there", "retry");
+  }
+  return replyTo(message, true);
+}
+
+Record Sessions::handshake(const Record& message, const HttpServer::ExchangePtr& exchange) {
+  const Login login = game_.login(member(member(message, "ext"), "authentication"));
+  if (!login.refusal.empty()) {
+    Record reply = refuse(message, "403::" + login.refusal, "none");
+    reply["ext"] = {{"com.acme.auth", {{"error_msg", login.refusal}}}};
+    return reply;
+  }
+  if (const auto older = players_.find(login.player); older != players_.end()) {
+    push(login.player, {{"__cmd", "session.conflict"}});
+    older->second->replaced = true;
+    players_.erase(older);
+    game_.left(login.player);
+  }
+  const auto session = std::make_shared<Session>(Session{secretText(), login.player, secretText()});
+  sessions_[session->id] = players_[session->player] = session;
+  wait(session);
+  exchange->headers["Set-Cookie"] = cookieName + session->cookie + "; Path=/; HttpOnly";
+
+  Record reply = replyTo(message, true);
+  reply["clientId"] = session->id;
+  reply["version"] = "1.0";
+  reply["supportedConnectionTypes"] = {"long-polling"};
+  reply["ext"] = {{"ack", true}};
+  reply["advice"] = {{"reconnect", "retry"}, {"interval", 0}, {"timeout", longestPoll}};
+  return reply;
+}
+
+Sessions::SessionPtr Sessions::find(const Record& message, const HttpServer::ExchangePtr& exchange) const {
+  const auto found = sessions_.find(toText(member(message, "clientId")));
+  if (found == sessions_.end()) return nullptr;
+  const bool known = exchange->header("Cookie").find(cookieName + found->second->cookie) != std::string::npos;
+  return known ? found->second : nullptr;
+}
+
+void Sessions::publish(Session& session, const Record& message) {
+  const Record& data = member(message, "data");
+  if (!data.is_object()) throw std::runtime_error("a request is no record");
+  if (member(member(message, "ext"), "sig") != net::SignatureExtension::signRequest(data)) {
+    log_.write(session.player + ": the signature doesn't fit " + toText(member(data, "__cmd")));
+  }
+  if (!session.replaced) game_.request(session.player, data);
+}
+
+// Polls
+
+void Sessions::poll(const SessionPtr& session, const Record& message,
+                    const HttpServer::ExchangePtr& exchange) {
+  if (session->poll) leaving(session->poll, "[]");  // whoever polls again has given that one up
+  const Record& arrived = member(member(message, "ext"), "ack");
+  if (arrived.is_number() && arrived != session->answers) {
+    session->waiting.insert(session->waiting.begin(), session->sent.begin(), session->sent.end());
+  }
+  session->sent.clear();
+  session->poll = exchange;
+  session->pollReply = replyTo(message, true);
+  const Record& patience = member(member(message, "advice"), "timeout");
+  if (!session->waiting.empty() || patience == 0) return respond(session);
+  wait(session);
+}
+
+void Sessions::respond(const SessionPtr& session) {
+  session->pollReply["ext"] = {{"ack", ++session->answers}};
+  Record messages = Record::array({std::move(session->pollReply)});
+  for (const Record& message : session->waiting) messages.push_back(message);
+  session->sent = std::exchange(session->waiting, {});
+  leaving(std::exchange(session->poll, nullptr), messages.dump());
+  if (session->replaced) return end(session);
+  wait(session);
+}
+
+void Sessions::wait(const SessionPtr& session) {
+  const auto call = [this, id = session->id] {
+    const SessionPtr session = sessions_.at(id);
+    if (session->poll) {
+      respond(session);
+    } else {
+      end(session);
+    }
+  };
+  session->due = runtime::DelayedCall(timers_, session->poll ? longestPoll : longestSilence, call);
+}
+
+void Sessions::end(const SessionPtr& session) {
+  session->due.cancel();
+  if (session->poll)
+    leaving(std::exchange(session->poll, nullptr), Record::array({session->pollReply}).dump());
+  sessions_.erase(session->id);
+  if (session->replaced) return;
+  players_.erase(session->player);
+  game_.left(session->player);
+}
+
+// What the game says
+
+void Sessions::answer(const std::string& player, Record data) { deliver(player, "/do", std::move(data)); }
+
+void Sessions::push(const std::string& player, Record data) {
+  deliver(player, "/notification", std::move(data));
+}
+
+void Sessions::deliver(const std::string& player, const char* channel, Record data) {
+  const auto session = players_.find(player);
+  if (session == players_.end()) return;
+  session->second->waiting.push_back({{"channel", channel}, {"data", std::move(data)}});
+  addressed_.push_back(session->second);
+}
+
+void Sessions::flush() {
+  for (const SessionPtr& session : std::exchange(addressed_, {})) {
+    if (session->poll && !session->waiting.empty()) respond(session);
+  }
+}
+
+}  // namespace server

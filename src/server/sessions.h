@@ -1,0 +1,65 @@
+// Who is connected, and what still has to reach them: the server's end of the Bayeux protocol.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "runtime/record.h"
+#include "runtime/timer.h"
+#include "server/http_server.h"
+
+namespace server {
+
+// A client hears everything through its polls: the server holds one until there is something to say. What a
+// client doesn't acknowledge with its next poll is sent again, so nothing is lost and nothing comes twice.
+class Sessions {
+ public:
+  // A login ends with a player's id or with a refusal, in the words that clients know.
+  struct Login {
+    std::string player, refusal;
+  };
+  struct Game {
+    std::function<Login(const runtime::Record& authentication)> login;
+    std::function<void(const std::string& player, const runtime::Record& data)> request;
+    std::function<void(const std::string& player)> left;
+  };
+
+  Sessions(runtime::Timers& timers, runtime::Log& log, Game game);
+
+  void take(const HttpServer::ExchangePtr& exchange);  // messages, as many as the client likes
+
+  void answer(const std::string& player, runtime::Record data);  // to a request
+  void push(const std::string& player, runtime::Record data);    // to somebody who didn't ask
+  void flush();                                                  // lets all that was said leave
+  bool online(const std::string& player) const { return players_.contains(player); }
+
+  // Sees every answer before it leaves. Tests delay, drop and garble here.
+  std::function<void(const HttpServer::ExchangePtr& exchange, std::string answer)> leaving;
+
+ private:
+  struct Session;
+  using SessionPtr = std::shared_ptr<Session>;
+
+  runtime::Record reply(const runtime::Record& message, const HttpServer::ExchangePtr& exchange);
+  runtime::Record handshake(const runtime::Record& message, const HttpServer::ExchangePtr& exchange);
+  void publish(Session& session, const runtime::Record& message);
+  void poll(const SessionPtr& session, const runtime::Record& message,
+            const HttpServer::ExchangePtr& exchange);
+  void respond(const SessionPtr& session);
+  void wait(const SessionPtr& session);
+  void end(const SessionPtr& session);
+  SessionPtr find(const runtime::Record& message, const HttpServer::ExchangePtr& exchange) const;
+  void deliver(const std::string& player, const char* channel, runtime::Record data);
+
+  runtime::Timers& timers_;
+  runtime::Log& log_;
+  Game game_;
+  std::map<std::string, SessionPtr> sessions_;  // by client id
+  std::map<std::string, SessionPtr> players_;   // the newest of each
+  std::vector<SessionPtr> addressed_;           // since the last flush
+};
+
+}  // namespace server

@@ -1,0 +1,285 @@
+#include "core/duel_signature.h"
+#include "game_fixture.h"
+#include "runtime/bytes.h"
+
+using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
+
+TEST(DuelSignature, IsWhatClientsExpect) {
+  EXPECT_EQ(core::calcSignature({"duel1", "salt"}), "8B655374FAC1C24A16CA0D219D62D8F2");
+  EXPECT_EQ(core::calcSignature({"d", 7, -1, true, nullptr, "s"}), core::calcSignature({"d7-1truenulls"}));
+}
+
+struct DuelTest : GameFixture {
+  Client &anna = logIn("anna"), &otto = logIn("otto");
+  Record battle;
+  std::string salt;
+
+  Client& side(int index) { return battle["players"][index] == "se@anna" ? anna : otto; }
+  int first() { return battle["first_turn_player_index"]; }
+
+  Record enqueue(Client& client, bool bot = false) {
+    return ask(client, "matchmaker.enqueue", {{"v", 20}, {"maps_list", {"elementals"}}, {"bot", bot}});
+  }
+  void takeBattle(Client& client) {
+    ASSERT_TRUE(until([&] { return !(battle = client.hear("matchmaker.group_has_complete")).is_null(); }));
+    salt = runtime::inflate(runtime::fromBase64(battle["salt"].get<std::string>()));
+  }
+  void meet() {
+    enqueue(anna);
+    enqueue(otto);
+    takeBattle(anna);
+    ASSERT_TRUE(until([&] { return !otto.pushes.empty(); }));
+    EXPECT_EQ(otto.hear("matchmaker.group_has_complete"), battle);
+  }
+  void load() {
+    for (Client* client : {&anna, &otto}) duel(*client, "able_to_bootstrap");
+    EXPECT_TRUE(until([&] { return !anna.pushes.empty() && !otto.pushes.empty(); }));
+    EXPECT_FALSE(anna.hear("matchmaker.able_to_bootstrap").is_null());
+    EXPECT_FALSE(otto.hear("matchmaker.able_to_bootstrap").is_null());
+  }
+  void begin() {
+    meet();
+    load();
+    EXPECT_EQ(duel(otto, "bootstrap_finished")["opponent_bootstrapped"], false);
+    EXPECT_EQ(duel(anna, "bootstrap_finished")["opponent_bootstrapped"], true);
+    EXPECT_TRUE(until([&] { return !otto.hear("opponent_bootstrapped").is_null(); }));
+  }
+
+  // The fields in the order of their signature
+  Record duel(Client& client, const std::string& command,
+              const std::vector<std::pair<std::string, Record>>& fields = {}) {
+    Record data = {{"uuid", battle["session_uuid"]}};
+    std::vector<Record> values{battle["session_uuid"]};
+    for (const auto& [name, value] : fields) values.push_back(data[name] = value);
+    values.push_back(salt);
+    data["signature"] = core::calcSignature(values);
+    return this->command(client, "duel", command, data);
+  }
+  Record place(Client& client, int turn, const char* card, bool isOver) {
+    return duel(client, "turn",
+                {{"turn", turn},
+                 {"card_id", card},
+                 {"card_index", 2},
+                 {"cell_id", 5},
+                 {"my_hp", 3},
+                 {"enemy_hp", 3},
+                 {"my_turn_is_over", isOver},
+                 {"fetched_card_id", nullptr}});
+  }
+  Record seeEnd(Client& client, int mine, int theirs) {
+    return duel(client, "endgame_check", {{"my_hp", mine}, {"enemy_hp", theirs}});
+  }
+  std::string endOf(Client& client) {
+    Record end;
+    until([&] { return !(end = client.hear("endgame")).is_null(); });
+    return runtime::toText(member(end, "type"));
+  }
+  Record record() {
+    return server->database.find(server::Database::Table::duels, battle["session_uuid"]).value_or(Record());
+  }
+};
+
+TEST_F(DuelTest, IsPlayedToItsEndThoughAnswersGetLost) {
+  begin();
+  Client &one = side(first()), &two = side(1 - first());
+  EXPECT_EQ(battle["se@anna"]["hand"].size(), 6u);
+  EXPECT_EQ(battle["se@anna"]["hp"], 3);
+
+  // Every second poll's answer vanishes on its way.
+  int polls = 0;
+  server->sessions.leaving = [&](const auto& exchange, std::string answer) {
+    if (exchange->path.ends_with("/connect") && ++polls % 2 == 0) return exchange->answer("");
+    exchange->answer(std::move(answer));
+  };
+  const auto hear = [&](Client& client) {
+    Record move;
+    for (int i = 0; i < 40 && (move = client.hear("enemy_turn")).is_null(); ++i) pass(250);
+    return move;
+  };
+  const auto move = [&](Client& client, int turn, const char* card, bool isOver) {
+    std::optional<bool> accepted;
+    Record data = {{"uuid", battle["session_uuid"]},
+                   {"command", "turn"},
+                   {"turn", turn},
+                   {"card_id", card},
+                   {"card_index", 2},
+                   {"cell_id", 5},
+                   {"my_hp", 3},
+                   {"enemy_hp", 3},
+                   {"my_turn_is_over", isOver},
+                   {"fetched_card_id", "c_blue_sprite"}};
+    data["signature"] =
+        core::calcSignature({battle["session_uuid"], turn, card, 2, 5, 3, 3, isOver, "c_blue_sprite", salt});
+    while (!client.link.enqueueRequest("duel.commands", data, [](const auto&) {}).sent()) pass(250);
+  };
+  move(one, 0, "w_red_hatchet", false);
+  Record heard = hear(two);
+  EXPECT_EQ(heard["card_id"], "w_red_hatchet");
+  EXPECT_EQ(heard["turn_is_over"], false);
+  move(one, 1, "c_red_musketer", true);
+  heard = hear(two);
+  EXPECT_EQ(heard["turn"], 1);
+  EXPECT_EQ(heard["cell_id"], 5);
+  EXPECT_EQ(heard["fetched_card_id"], "c_blue_sprite");
+  move(two, 2, "c_green_driad", true);
+  EXPECT_EQ(hear(one)["card_id"], "c_green_driad");
+  server->sessions.leaving = [](const auto& exchange, std::string answer) {
+    exchange->answer(std::move(answer));
+  };
+  pass(10000);
+  EXPECT_THAT(one.pushes, IsEmpty());
+  EXPECT_THAT(two.pushes, IsEmpty());
+
+  EXPECT_FALSE(seeEnd(one, 2, 0).is_null());
+  EXPECT_FALSE(seeEnd(two, 0, 2).is_null());
+  const std::string code = first() == 0 ? "P1_VICTORY" : "P2_VICTORY";
+  EXPECT_EQ(endOf(one), code);
+  EXPECT_EQ(endOf(two), code);
+  const std::string a = std::to_string(first()), b = std::to_string(1 - first());
+  EXPECT_EQ(record()["log"], "0," + a + ",turn,w_red_hatchet,2,5,c_blue_sprite;0," + a +
+                                 ",turn,c_red_musketer,2,5,c_blue_sprite;1," + b +
+                                 ",turn,c_green_driad,2,5,c_blue_sprite;");
+
+  EXPECT_EQ(saved("anna")["session"]["last_duel_uuid"], battle["session_uuid"]);
+  const Record won = duel(one, "fetch_results"), lost = duel(two, "fetch_results");
+  EXPECT_EQ(won["result"], code);
+  EXPECT_EQ(lost["result"], code);
+  EXPECT_EQ(won["total_turns"], lost["total_turns"]);
+  EXPECT_GT(won["rating_gain"], 0);
+  EXPECT_EQ(won["rating_elo_gain"], 16);
+  EXPECT_GT(won["softcurrency_gain"], lost["softcurrency_gain"]);
+  EXPECT_EQ(won["quest_update"][0], "daily_duels");
+  EXPECT_EQ(duel(one, "fetch_results")["softcurrency"], won["softcurrency"]) << "paid twice";
+  EXPECT_FALSE(saved("anna")["session"].contains("last_duel_uuid"));
+}
+
+TEST_F(DuelTest, RefusesWhatIsNotDue) {
+  begin();
+  Client &one = side(first()), &two = side(1 - first());
+  const auto isRefused = [](const Record& answer) { return answer.contains("__gameplay_error"); };
+  EXPECT_TRUE(isRefused(place(two, 1, "c_red_musketer", true))) << "not his move";
+  EXPECT_TRUE(isRefused(place(one, 2, "c_red_musketer", true))) << "another turn";
+  EXPECT_TRUE(isRefused(place(one, 1, "c_red,0;1", true))) << "no card";
+  const std::string right = std::exchange(salt, "guessed");
+  EXPECT_TRUE(isRefused(place(one, 1, "c_red_musketer", true))) << "forged";
+  salt = right;
+  EXPECT_TRUE(duel(two, "skip_turn").is_null()) << "any answer would mean yes";
+  EXPECT_TRUE(duel(logIn("eve"), "skip_turn").is_null()) << "others' duel";
+  settle();
+  EXPECT_THAT(two.pushes, IsEmpty());
+  EXPECT_FALSE(isRefused(place(one, 1, "c_red_musketer", true)));
+  EXPECT_FALSE(duel(two, "pass", {}).is_object()) << "a pass is a turn";
+}
+
+// How a duel ends, seen from the one who moves first: "1" stands for him, "2" for the other.
+TEST_F(DuelTest, EndsAsBothSidesSay) {
+  struct Case {
+    const char* what;
+    std::function<void(Client& one, Client& two)> play;
+    const char* code;
+  };
+  const Case cases[] = {
+      {"the loser says so", [&](Client&, Client& two) { seeEnd(two, 0, 2); }, "1_VICTORY"},
+      {"both see a draw", [&](Client& one, Client& two) { seeEnd(one, 1, 1), seeEnd(two, 1, 1); }, "DRAW"},
+      {"both see a victory", [&](Client& one, Client& two) { seeEnd(one, 1, 0), seeEnd(two, 1, 0); }, "DRAW"},
+      {"one plays on",
+       [&](Client& one, Client& two) { seeEnd(two, 1, 0), place(one, 1, "c_red_musketer", true); }, "DRAW"},
+      {"one doesn't agree", [&](Client& one, Client&) { seeEnd(one, 1, 0), pass(101000); }, "2_GONE"},
+      {"nobody moves", [&](Client&, Client&) { pass(101000); }, "1_GONE"},
+      {"a retreat", [&](Client&, Client& two) { duel(two, "retreat"); }, "2_RETREAT"},
+      {"results come early", [&](Client& one, Client&) { duel(one, "fetch_results"); }, "1_GONE"},
+      {"three skips",
+       [&](Client& one, Client& two) {
+         for (int i = 0; i < 3; ++i) {
+           duel(one, "skip_turn");
+           if (i < 2) duel(two, "skip_turn");
+         }
+       },
+       "1_AFK"},
+  };
+  for (const Case& example : cases) {
+    begin();
+    Client &one = side(first()), &two = side(1 - first());
+    example.play(one, two);
+    std::string code = example.code;
+    if (code != "DRAW")
+      code = "P" + std::to_string((code[0] == '1') == (first() == 0) ? 1 : 2) + code.substr(1);
+    EXPECT_EQ(endOf(one), code) << example.what;
+    EXPECT_EQ(endOf(two), code) << example.what;
+    EXPECT_EQ(duel(one, "fetch_results")["result"], code);
+    EXPECT_EQ(duel(two, "fetch_results")["result"], code);
+    for (Client* client : {&anna, &otto}) client->pushes.clear();
+  }
+  EXPECT_THAT(logged, testing::Contains(HasSubstr("see different boards")));
+}
+
+TEST_F(DuelTest, ThatDoesNotBeginCostsNothing) {
+  // Who is silent loses his place in the queue, the other one keeps it.
+  meet();
+  duel(anna, "able_to_bootstrap");
+  pass(10500);
+  Client& third = logIn("third");
+  enqueue(third);
+  takeBattle(third);
+  EXPECT_EQ(battle["players"], Record::array({"se@anna", "se@third"}));
+  EXPECT_FALSE(anna.hear("matchmaker.group_has_complete").is_null());
+  EXPECT_THAT(otto.pushes, IsEmpty());
+
+  // Both begin to load, one of them for too long.
+  duel(anna, "able_to_bootstrap");
+  duel(third, "able_to_bootstrap");
+  duel(anna, "bootstrap_finished");
+  pass(61000);
+  EXPECT_EQ(endOf(anna), "NOT_STARTED");
+  duel(third, "bootstrap_finished");
+  EXPECT_EQ(endOf(third), "NOT_STARTED");
+  EXPECT_FALSE(duel(anna, "fetch_results").contains("rating_gain"));
+  EXPECT_TRUE(record().is_null());
+}
+
+TEST_F(DuelTest, AgainstTheComputerEndsAsTheClientSays) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"victory", "P1_VICTORY"}, {"defeat", "P2_VICTORY"},       {"draw", "DRAW"},
+      {"retreat", "P1_RETREAT"}, {"boss_retreat", "P2_RETREAT"}, {"skip_turn_limit", "P1_VICTORY"},
+      {"", "P2_VICTORY"}};
+  for (const auto& [result, code] : cases) {
+    enqueue(anna);
+    enqueue(anna, true);
+    takeBattle(anna);
+    EXPECT_EQ(battle["bot_match"], true);
+    EXPECT_FALSE(battle["ai"]["name"].get<std::string>().empty());
+    Record extra;
+    if (*result) extra = {{"result", result}};
+    const Record answer =
+        command(anna, "duel", "fetch_results", {{"uuid", battle["session_uuid"]}, {"extra", extra}});
+    EXPECT_EQ(answer["result"], code) << result;
+  }
+  EXPECT_EQ(saved("anna")["user"]["stats"]["duels_played"], std::size(cases));
+  EXPECT_EQ(saved("anna")["user"]["stats"]["duel_victories"], 3);
+}
+
+TEST_F(DuelTest, TakesPlayedGoldenCardsAndPaysForLoyalOnes) {
+  Record player = saved("anna");
+  player["user"]["inv_items"]["items"]["sp_red_smash"] = {{"N", 1}, {"L", 0}};
+  player["user"]["inv_items"]["items"]["sp_blue_clone"] = {{"N", 1}, {"L", 1}};
+  player["user"]["deck1"] = player["user"]["deck1"].get<std::string>() + ";sp_red_smash:1;sp_blue_clone:1";
+  player["user"]["deck2"] = "sp_red_smash:1";
+  server->database.save(server::Database::Table::players, "se@anna", player);
+  begin();
+  if (&side(first()) != &anna) {
+    duel(otto, "skip_turn");
+    battle["first_turn_player_index"] = 1 - first();
+  }
+  int turn = runtime::toInteger(member(anna.hear("enemy_skip"), "turn"));
+  for (const char* card : {"sp_red_smash", "sp_blue_clone", "c_blue_miner"}) place(anna, turn, card, false);
+  duel(anna, "retreat");
+  const Record answer = duel(anna, "fetch_results");
+  EXPECT_EQ(answer["special_cards_used"], "sp_red_smash;sp_blue_clone");
+  EXPECT_THAT(answer["adjusted_deck"], testing::Not(HasSubstr("sp_red_smash")));
+  EXPECT_THAT(answer["adjusted_deck"].get<std::string>(), HasSubstr("sp_blue_clone:1"));
+  EXPECT_EQ(answer["bonus_catalysts"], 1);
+  const Record after = saved("anna")["user"];
+  EXPECT_FALSE(after["inv_items"]["items"].contains("sp_red_smash"));
+  EXPECT_EQ(after["deck2"], "");
+  EXPECT_EQ(after["catalysts"], player["user"]["catalysts"].get<int>() + 1);
+}

@@ -1,0 +1,180 @@
+#include "core/cell.h"
+#include "game_fixture.h"
+#include "runtime/bytes.h"
+
+using testing::Contains, testing::HasSubstr;
+
+struct OperationsTest : GameFixture {
+  Client& anna = logIn("anna");
+
+  void change(const std::function<void(Record& player)>& edit) {
+    Record player = saved("anna");
+    edit(player);
+    server->database.save(server::Database::Table::players, "se@anna", player);
+  }
+  Record user() { return saved("anna")["user"]; }
+  int owned(const char* item) {
+    return runtime::toInteger(member(member(user()["inv_items"]["items"], item), "N"));
+  }
+};
+
+TEST_F(OperationsTest, PayOnceWhatCanBeCollectedOnce) {
+  const int coins = user()["free_soft_currency"], step = rules().variables.TUTORIAL_STEP_REWARD;
+  const auto finish = [&](const char* stage, int steps) {
+    return command(anna, "misc", "finalize_tutorial", {{"sku_id", stage}, {"steps_done", steps}});
+  };
+  EXPECT_EQ(finish("tut_fd", 1000)["softcurrency"], coins + 16 * step);
+  EXPECT_TRUE(finish("tut_fd", 15).is_null());
+  EXPECT_EQ(finish("tut_complex", -1)["softcurrency"], coins + 16 * step) << "skipped";
+  EXPECT_TRUE(finish("bld_castle", 5).is_null());
+
+  const auto collect = [&] { return command(anna, "misc", "consume_quest_reward", {{"id", "daily_duels"}}); };
+  EXPECT_TRUE(collect().is_null()) << "not complete";
+  change([](Record& player) { player["session"]["daily_quests"]["daily_duels"][0] = 3; });
+  const Record reward = collect();
+  EXPECT_EQ(reward["softcurrency_gain"], 300);
+  EXPECT_EQ(reward["rating_gain"], 10);
+  EXPECT_TRUE(collect().is_null());
+  pass(0);
+  clock->advance(25 * 3600 * 1000);  // the next day it counts anew
+  settle();
+  EXPECT_TRUE(logIn("anna").connected);
+  EXPECT_EQ(saved("anna")["session"]["daily_quests"]["daily_duels"][0], 0);
+}
+
+TEST_F(OperationsTest, SaveOnlyDecksThatMayBe) {
+  change([](Record& player) { player["user"]["inv_items"]["items"]["sp_red_smash"] = {{"N", 4}}; });
+  const std::pair<const char*, bool> decks[] = {
+      {"c_red_musketer:5;w_red_hatchet:1", true},
+      {"", true},
+      {"c_red_musketer:21", false},
+      {"c_red_musketer:20;w_red_hatchet:13", false},
+      {"sp_red_smash:3", true},
+      {"sp_red_smash:4", false},
+      {"c_red_exorcist:1", false},
+      {"c_red_musketer", false},
+  };
+  for (const auto& [deck, allowed] : decks) {
+    EXPECT_EQ(!ask(anna, "deck.save", {{"deck_preset2", deck}, {"curr_deck_preset", 1}}).is_null(), allowed)
+        << deck;
+  }
+  EXPECT_EQ(user()["deck2"], "sp_red_smash:3");
+  EXPECT_EQ(user()["curr_deck_preset"], 1);
+  EXPECT_TRUE(ask(anna, "matchmaker.enqueue", {{"v", 20}, {"maps_list", {"elementals"}}}).is_null())
+      << "incomplete";
+}
+
+TEST_F(OperationsTest, ShowOthersOnlySoundNamesAndPictures) {
+  const std::string tooLong(1000, 'x');
+  ask(anna, "personal_data.update",
+      {{"name", "Анна" + tooLong}, {"age", 30}, {"avatar_url", "https://a/b.png"}});
+  Record data = saved("anna")["session"]["personal_data"];
+  EXPECT_EQ(data["name"], "Анна" + tooLong.substr(0, 36));
+  EXPECT_EQ(data["avatar_url"], "https://a/b.png");
+  ask(anna, "personal_data.update", {{"name", "Anna"}, {"fixate", true}});
+  for (const std::string url :
+       {"file:///etc/passwd", "default://../../secret", "javascript:1", tooLong.c_str()}) {
+    ask(anna, "personal_data.update", {{"name", "Somebody"}, {"avatar_url", url}});
+    EXPECT_EQ(saved("anna")["session"]["personal_data"]["avatar_url"], "?") << url;
+  }
+  ask(anna, "personal_data.update", {{"avatar_url", "default://avatar_1.png"}});
+  data = saved("anna")["session"]["personal_data"];
+  EXPECT_EQ(data["avatar_url"], "default://avatar_1.png");
+  EXPECT_EQ(data["name"], "Anna") << "that name was fixed";
+}
+
+TEST_F(OperationsTest, TakeThePriceOfADungeonAndPayForOneExit) {
+  EXPECT_TRUE(command(anna, "misc", "enter_dungeon").is_null()) << "only for clans";
+  change([](Record& player) {
+    player["user"]["clan_tag"] = "WOLVES";
+    player["user"]["free_hard_currency"] = 500;
+  });
+  const Record run = command(anna, "misc", "enter_dungeon");
+  EXPECT_EQ(run["hardcurrency"], 500 - rules().variables.DUNGEON_PRICE);
+  const Record exit = {{"boss_defeated", true}, {"mobs_defeated", 10}, {"chest_received", true}};
+  const Record loot = command(anna, "misc", "exit_dungeon", exit);
+  EXPECT_EQ(loot.contains("recipe_reward"), run["boss_encounter_room"] != -1);
+  EXPECT_EQ(loot.contains("chest_reward_type"), run["chest_encounter_room"] != -1);
+  EXPECT_GT(loot["mobs_reward"], 0);
+  EXPECT_TRUE(command(anna, "misc", "exit_dungeon", exit).is_null());
+}
+
+TEST_F(OperationsTest, UseUpASealForEachTrial) {
+  const auto end = [&](int trial, bool victory) {
+    return command(anna, "portal", "challenge_result",
+                   {{"challenge_idx", trial}, {"victory", victory}, {"extra", 20}});
+  };
+  EXPECT_GT(end(0, true)["softcurrency_gain"], 0);
+  EXPECT_EQ(owned("seal2"), 1);
+  EXPECT_TRUE(end(0, true).is_null()) << "the white seal comes back with time";
+  change([](Record& player) { player["user"]["free_hard_currency"] = 1000; });
+  EXPECT_FALSE(command(anna, "portal", "speedup_white_seal").is_null());
+  EXPECT_FALSE(end(0, false).is_null());
+  EXPECT_TRUE(end(1, true).is_null());
+  change([](Record& player) { player["user"]["inv_items"]["items"]["seal3"] = {{"N", 5}}; });
+  const Record won = end(2, true);
+  EXPECT_EQ(owned("seal3"), 0);
+  EXPECT_EQ(owned(won["reward_shard_id"].get<std::string>().c_str()), won["reward_shards"]);
+  EXPECT_EQ(user()["stats"]["portals_completed"], 1);
+}
+
+TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
+  using core::Cell, core::CellWord;
+  const auto word = [](Cell::Content content, Cell::Encounter encounter, std::uint32_t value,
+                       std::uint32_t x) {
+    const Cell cell{0, 0, Cell::STATE_DISCOVERED, content, encounter, value};
+    return CellWord::PackCellWithCoords(cell.storageValue(), x, 7);
+  };
+  const std::uint32_t coins = word(Cell::CONTENT_ENCOUNTER, Cell::ENCOUNTER_RESOURCE, 0, 1),
+                      chest = word(Cell::CONTENT_ENCOUNTER, Cell::ENCOUNTER_CHEST, 2, 2),
+                      boss = word(Cell::CONTENT_ENCOUNTER, Cell::ENCOUNTER_BOSS, 2 | 5 << 2, 3);
+  const auto commit = [&](std::initializer_list<std::uint32_t> queue, int points) {
+    std::string text;
+    for (const std::uint32_t number : queue) text += (text.empty() ? "" : ";") + std::to_string(number);
+    return !command(anna, "worldmap", "commit_queue",
+                    {{"queue", text}, {"expts_used", points}, {"respt_used", false}})
+                .is_null();
+  };
+  const auto consume = [&](std::uint32_t slot, std::uint32_t word, const char* type, const char* field,
+                           const char* value) {
+    const std::uint32_t taken = word + (1u << (12 + 9));  // its content is one more
+    return command(
+        anna, "worldmap", "consume_encounter",
+        {{"index", slot}, {"cell", taken}, {"encounter_type", type}, {field, value}, {"boss_power", 0.5}});
+  };
+  EXPECT_FALSE(commit({0, coins, 1, chest}, 1)) << "two finds for one point";
+  EXPECT_FALSE(commit({0, coins}, 1000)) << "nobody has that many";
+  EXPECT_FALSE(commit({5, coins}, 1)) << "a hole";
+  EXPECT_TRUE(commit({0, coins, 1, chest, 2, boss}, 3));
+  EXPECT_TRUE(commit({0, coins, 1, chest, 2, boss}, 3)) << "its answer got lost";
+  const lobby::RegeneratingPool::Rate rate{
+      static_cast<std::uint32_t>(rules().variables.EXPLORATION_POINTS_CAP), 600};
+  EXPECT_TRUE(
+      commit({3, word(Cell::CONTENT_WILDERNESS, Cell::NO_ENCOUNTER, 0, 9)}, static_cast<int>(rate.cap) - 3));
+
+  EXPECT_TRUE(consume(0, coins, "resource", "resource_type", "emeralds").is_null());
+  EXPECT_TRUE(consume(1, coins, "resource", "resource_type", "coins").is_null());
+  EXPECT_GT(consume(0, coins, "resource", "resource_type", "coins")["resource_gain"], 0);
+  EXPECT_TRUE(consume(0, coins, "resource", "resource_type", "coins").is_null()) << "taken";
+  EXPECT_FALSE(commit({4, coins}, 0)) << "it can't come back";
+
+  EXPECT_EQ(consume(1, chest, "chest", "chest_type", "BIG")["trophy_chest"]["error"], "missing_building");
+  change([](Record& player) {
+    player["user"]["inv_items"]["items"]["bld_warehouse"] = {{"N", 1}, {"L", 0}};
+  });
+  EXPECT_EQ(consume(1, chest, "chest", "chest_type", "BIG")["trophy_sku_id"], "tr_1");
+  EXPECT_TRUE(consume(1, chest, "chest", "chest_type", "BIG").is_null());
+
+  const int tomes = runtime::toInteger(member(user(), "tomes"));
+  const Record beaten = consume(2, boss, "boss", "reward", "tomes");
+  EXPECT_EQ(beaten["tomes"], tomes + 1);
+  EXPECT_EQ(beaten["quest_update"][0], "daily_boss_fights");
+  EXPECT_TRUE(command(anna, "worldmap", "consume_ressurected_boss", {{"boss_power", 1}}).is_null());
+
+  const std::string bytes =
+      runtime::inflate(runtime::fromBase64(command(anna, "worldmap", "load")["storage"].get<std::string>()));
+  EXPECT_EQ(bytes.size(), 16u);
+  EXPECT_EQ(runtime::ByteReader(bytes).read<std::uint32_t>(), coins + (1u << 21));
+  command(anna, "worldmap", "reset");
+  EXPECT_FALSE(command(anna, "worldmap", "load").contains("storage"));
+}

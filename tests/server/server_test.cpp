@@ -1,0 +1,140 @@
+#include <filesystem>
+#include <fstream>
+
+#include "game_fixture.h"
+
+using testing::Contains, testing::HasSubstr, testing::IsEmpty;
+
+struct ServerTest : GameFixture {
+  const std::filesystem::path folder =
+      std::filesystem::temp_directory_path() / ("morvane" + std::to_string(getpid()));
+  ServerTest() { std::filesystem::create_directories(folder); }
+  ~ServerTest() override {
+    server.reset();
+    std::filesystem::remove_all(folder);
+  }
+
+  // The status and body of a bare request
+  std::string post(const std::string& body, const std::string& path = "/pavlyte_release/bayeux/") {
+    runtime::Application application({.clock = clock});
+    runtime::HttpClient http(application);
+    std::optional<std::string> answer;
+    const auto call = http.send(
+        {.url = server->address() + path, .method = "POST", .body = body},
+        [&](const runtime::HttpAnswer& given) { answer = given.error.empty() ? given.body : "broken"; });
+    until([&] {
+      application.turn();
+      return answer.has_value();
+    });
+    return answer.value_or("nothing");
+  }
+};
+
+TEST_F(ServerTest, RemembersPlayersAcrossItsOwnEnd) {
+  const server::GameServer::Options options{.port = 0, .database = (folder / "server.db").string()};
+  server.reset();
+  start(options);
+  Client& anna = logIn("anna");
+  const Record paid = command(anna, "misc", "practice_reward");
+  const std::string address = server->address();
+  server.reset();
+  start({.port = static_cast<std::uint16_t>(std::stoi(address.substr(address.rfind(':') + 1))),
+         .database = options.database});
+  // The client finds it again by itself, and logs in anew.
+  Record answer;
+  for (int i = 0; i < 100 && answer.is_null(); ++i) {
+    pass(250);
+    if (anna.link.enqueueRequest("time.sync", {}, [](const auto&) {}).sent())
+      answer = command(anna, "misc", "practice_reward");
+  }
+  EXPECT_EQ(answer["softcurrency"], paid["softcurrency"].get<int>() + answer["softcurrency_gain"].get<int>());
+
+  server.reset();
+  clients.clear();
+  std::ofstream(folder / "server.db", std::ios::in | std::ios::binary)
+      .write(std::string(5000, 'x').data(), 5000);
+  try {
+    start(options);
+    ADD_FAILURE() << "took a damaged database";
+  } catch (const std::runtime_error& error) {
+    EXPECT_THAT(error.what(), HasSubstr("server.db"));
+  }
+  EXPECT_GT(std::filesystem::file_size(folder / "server.db"), 5000u);
+}
+
+TEST_F(ServerTest, LetsOnlyThePlayerIn) {
+  Client& first = logIn("anna", {{"key", "secret"}});
+  EXPECT_EQ(logIn("anna", {{"key", "guess"}}).refusal, "wrong_key");
+  EXPECT_EQ(logIn("anna").refusal, "wrong_key");
+  EXPECT_EQ(logIn("a;b").refusal, "invalid_player");
+  EXPECT_THAT(first.pushes, IsEmpty());
+  Client& second = logIn("anna", {{"key", "secret"}});
+  settle();
+  EXPECT_FALSE(first.hear("session.conflict").is_null());
+  EXPECT_FALSE(command(second, "misc", "practice_reward").is_null());
+  EXPECT_THAT(second.pushes, IsEmpty());
+  for (const std::string& line : logged) EXPECT_THAT(line, testing::Not(HasSubstr("secret")));
+
+  // A stolen id without its cookie is worth nothing.
+  const std::string answer = post(R"([{"channel":"/meta/connect","clientId":"c1"}])");
+  EXPECT_THAT(answer, HasSubstr("\"reconnect\":\"handshake\""));
+}
+
+TEST_F(ServerTest, SaysWhatItCannotDo) {
+  Client& anna = logIn("anna");
+  EXPECT_TRUE(ask(anna, "raid.commands", {{"command", "find"}}).is_null());
+  EXPECT_THAT(logged, Contains(HasSubstr("raid: find")));
+  std::optional<bool> published;
+  anna.link.serverPublish("/chat/x/say", {{"text", "hi"}},
+                          [&](const runtime::RecordPtr& answer) { published = answer != nullptr; });
+  ASSERT_TRUE(until([&] { return published.has_value(); }));
+  EXPECT_FALSE(*published);
+  const auto room = anna.link.subscribeChannel("/chat/x", [](const Record&) {});
+  EXPECT_FALSE(ask(anna, "time.sync").is_null());
+}
+
+// Whatever comes, it is refused, nothing changes, and the others play on.
+TEST_F(ServerTest, OutlivesGarbledRequests) {
+  Client &anna = logIn("anna"), &otto = logIn("otto");
+  const Record before = saved("anna");
+  const std::string deep(100000, '['), huge(2 << 20, ' ');
+  for (const std::string& body :
+       {std::string(), std::string("nonsense"), std::string("{}"), std::string("[[]]"), deep, huge,
+        std::string("[{\"channel\":\"/meta/handshake\",\"ext\":{\"authentication\":") + deep,
+        std::string("[1,null,\"x\",{\"channel\":{}}]"), std::string("[{\"id\":\"\xff\"}]")}) {
+    post(body);
+  }
+  const Record values[] = {nullptr,    true,    -1,         1e300, "x", Record::array({1}),
+                           {{"a", 1}}, "1;2;3", 4294967295u};
+  const char* requests[] = {"deck.save",
+                            "matchmaker.enqueue",
+                            "personal_data.update",
+                            "time.sync",
+                            "misc: consume_quest_reward",
+                            "misc: finalize_tutorial",
+                            "misc: exit_dungeon",
+                            "portal: challenge_result",
+                            "worldmap: commit_queue",
+                            "worldmap: consume_encounter",
+                            "duel: turn",
+                            "duel: fetch_results",
+                            "duel: endgame_check"};
+  const char* fields[] = {
+      "deck_preset1", "curr_deck_preset", "v",     "maps_list",  "bot",   "id",   "sku_id",
+      "steps_done",   "challenge_idx",    "queue", "expts_used", "index", "cell", "uuid",
+      "extra",        "signature"};
+  for (const std::string request : requests) {
+    for (const Record& value : values) {
+      Record data;
+      for (const char* field : fields) data[field] = value;
+      const auto colon = request.find(": ");
+      if (colon != std::string::npos) data["command"] = request.substr(colon + 2);
+      ask(anna, colon == std::string::npos ? request : request.substr(0, colon) + ".commands", data);
+    }
+  }
+  EXPECT_FALSE(command(otto, "misc", "practice_reward").is_null());
+  Record after = saved("anna");
+  for (Record* player : {&after}) (*player)["session"]["personal_data"] = before["session"]["personal_data"];
+  EXPECT_EQ(after["user"]["inv_items"], before["user"]["inv_items"]);
+  EXPECT_EQ(after["user"]["free_soft_currency"], before["user"]["free_soft_currency"]);
+}

@@ -1,0 +1,87 @@
+// game_server [--address A] [--port N] [--database FILE] [--like PLAYER] [--while FILE]: serves the game
+// until it is ended, or until nobody holds a lock (flock) on FILE any more. It prints its address when it is
+// ready. If that port has a game server already, it prints that one's and ends.
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <map>
+
+#include "net/http.h"
+#include "runtime/application.h"
+#include "runtime/text.h"
+#include "server/game_server.h"
+
+static bool isHeld(const std::string& file) {
+  const int lock = open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+  const bool held = lock >= 0 && flock(lock, LOCK_EX | LOCK_NB) != 0;
+  if (lock >= 0) close(lock);
+  return held;
+}
+
+// What the server at that place says of itself; "" if there is none
+static std::string ask(runtime::Application& application, const server::GameServer::Options& options) {
+  static constexpr double patience = 2000;
+  runtime::HttpClient client(application);
+  net::HTTP http(application, client);
+  std::string found;
+  bool answered = false;
+  http.RequestViaJSONP("http://" + options.address + ":" + std::to_string(options.port) + "/selector/",
+                       patience, [&](bool, const runtime::Record& data) {
+                         found = runtime::toText(runtime::member(data, "node_url"));
+                         answered = true;
+                       });
+  while (!answered) {
+    application.network.wait(100);
+    application.turn();
+  }
+  return found;
+}
+
+static int serve(const std::vector<std::string>& words) {
+  runtime::Application application({});
+  std::string holder;
+  server::GameServer::Options options{.database = application.userFile("server.db").string()};
+  const std::map<std::string, std::function<void(const std::string&)>> settings = {
+      {"--address", [&](const std::string& value) { options.address = value; }},
+      {"--port",
+       [&](const std::string& value) { options.port = static_cast<std::uint16_t>(std::stoi(value)); }},
+      {"--database", [&](const std::string& value) { options.database = value; }},
+      {"--like", [&](const std::string& value) { options.like = value; }},
+      {"--while", [&](const std::string& value) { holder = value; }},
+  };
+  for (std::size_t i = 0; i < words.size(); i += 2) {
+    const auto setting = settings.find(words[i]);
+    if (setting == settings.end() || i + 1 == words.size()) {
+      throw std::runtime_error("what is " + words[i] + "? See the first lines of its source.");
+    }
+    setting->second(words[i + 1]);
+  }
+
+  if (const std::string other = options.port == 0 ? "" : ask(application, options); !other.empty()) {
+    std::printf("%s\n", other.c_str());
+    return 0;
+  }
+  const server::Rules rules(application.file("assets"));
+  server::GameServer server(rules, *application.clock, application.log, options);
+  std::printf("%s\n", server.address().c_str());
+  std::fflush(stdout);
+  static constexpr double pause = 1000;  // between two looks at the lock
+  double looked = application.clock->milliseconds();
+  while (true) {
+    server.turn(200);
+    if (holder.empty() || application.clock->milliseconds() < looked + pause) continue;
+    looked = application.clock->milliseconds();
+    if (!isHeld(holder)) return 0;
+  }
+}
+
+int main(int count, char** words) {
+  try {
+    return serve({words + 1, words + count});
+  } catch (const std::exception& error) {
+    std::fprintf(stderr, "game_server: %s\n", error.what());
+    return 1;
+  }
+}

@@ -1,0 +1,75 @@
+// request --player NAME [--server URL] [REQUEST [PARAMETERS]]: logs in to the game server, sends the request,
+// prints the answer and ends. Without a request it stays, prints pushes, and connects again by itself.
+//   request --player anna misc.commands '{"command": "practice_reward"}'
+#include <cstdio>
+#include <nlohmann/json.hpp>
+
+#include "net/bayeux_server_backend.h"
+#include "net/http.h"
+#include "runtime/application.h"
+#include "runtime/bytes.h"
+
+using runtime::Record, runtime::RecordPtr;
+
+// The records of a login come compressed.
+static Record readable(Record answer) {
+  for (const char* name : {"user", "config", "session"}) {
+    if (!answer.contains(name) || !answer[name].is_string()) continue;
+    const std::string text = answer[name];
+    answer[name] = Record::parse(text.starts_with('{') ? text : runtime::inflate(runtime::fromBase64(text)));
+  }
+  return answer;
+}
+
+static void print(const std::string& line) {
+  std::printf("%s\n", line.c_str());
+  std::fflush(stdout);
+}
+
+int main(int count, char** words) {
+  std::string server = "http://127.0.0.1:7780", player, request;
+  Record parameters = Record::object();
+  for (int i = 1; i < count; ++i) {
+    const std::string word = words[i];
+    const bool hasValue = i + 1 < count;
+    if (word == "--player" && hasValue) {
+      player = words[++i];
+    } else if (word == "--server" && hasValue) {
+      server = words[++i];
+    } else if (request.empty()) {
+      request = word;
+    } else {
+      parameters = Record::parse(word, nullptr, false);
+    }
+  }
+  if (player.empty() || !parameters.is_object()) {
+    std::fprintf(stderr, "request --player NAME [--server URL] [REQUEST [PARAMETERS]]\n");
+    return 2;
+  }
+
+  runtime::Application application({});
+  runtime::HttpClient client(application);
+  net::HTTP http(application, client);
+  net::BayeuxServerConfig config;
+  config.BALANCER_URL = server + "/pavlyte_release/selector/";
+  config.SERVER_PROTOCOL = "pavlyte_release";
+  config.LOGIN_PLATFORM_ID = "se";
+  config.VIEWER_ID = player;
+  config.LANG_CODE = "en";
+  net::BayeuxServerBackend link(application, client, http, config);
+  const auto pushes = link.notifications.add([](const Record& push) { print(push.dump()); });
+  link.start(
+      [&](bool again) {
+        if (request.empty()) return print(again ? "connected again" : "connected");
+        link.enqueueRequest(request, parameters, [&](const RecordPtr& answer) {
+          print(answer ? readable(*answer).dump(2) : "refused");
+          application.quit(answer ? 0 : 1);
+        });
+      },
+      [&](const std::string& refusal) {
+        print("The login was refused: " + refusal);
+        application.quit(1);
+        return false;
+      });
+  return application.run();
+}
