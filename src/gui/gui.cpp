@@ -18,15 +18,21 @@ Gui::Gui(runtime::Application& application, runtime::HttpClient& http, core::Fra
       loop(loop),
       language(language),
       mobile(application.device.operatingSystem == "Android" || application.device.operatingSystem == "iOS"),
+      sounds(application),
+      tween(loop),
       font(loadFont(application)),
       layouts(*this) {}
 
 runtime::TexturePtr Gui::picture(const std::string& name) {
   const auto known = pictures_.find(name);
   if (known != pictures_.end()) return known->second;
-  const std::filesystem::path file = application.file("assets/gui/" + name + ".png");
-  if (name.empty() || !exists(file)) return nullptr;
-  return pictures_[name] = std::make_shared<runtime::Texture>(runtime::Picture::load(file), 2);
+  if (name.empty()) return nullptr;
+  // Those of the battle's cards are mostly shown much smaller than they are.
+  const auto file = [&](const char* folder) { return application.file(folder + name + ".png"); };
+  const bool isOfCard = !exists(file("assets/gui/"));
+  if (isOfCard && !exists(file("assets/cards/"))) return nullptr;
+  const auto picture = runtime::Picture::load(file(isOfCard ? "assets/cards/" : "assets/gui/"));
+  return pictures_[name] = std::make_shared<runtime::Texture>(picture, isOfCard ? 1 : 2, isOfCard);
 }
 
 std::vector<runtime::TexturePtr> Gui::pictures(const std::string& prefix) {

@@ -8,6 +8,8 @@
 #include "core/frame_loop.h"
 #include "core/language.h"
 #include "gui/layouts.h"
+#include "gui/sound_manager.h"
+#include "gui/tweener.h"
 #include "runtime/application.h"
 #include "runtime/http_client.h"
 
@@ -24,7 +26,10 @@ class Gui {
   const core::Language& language;
   const bool mobile;  // buttons react when they are pressed, not when the pointer lies over them
 
-  // Looks, from assets/gui/ and assets/layouts/
+  SoundManager sounds;
+  Tweener tween;  // tween(object).alpha(0)
+
+  // Looks, from assets/gui/, assets/cards/ and assets/layouts/
   runtime::TexturePtr picture(const std::string& name);                  // none for an unknown name
   std::vector<runtime::TexturePtr> pictures(const std::string& prefix);  // of a clip, in name order
   runtime::FontPtr font;

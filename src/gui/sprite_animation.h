@@ -1,0 +1,35 @@
+// A short animation whose frames lie on one picture, or that plays a clip. It stands still unless it is
+// updated.
+#pragma once
+
+#include <string_view>
+
+#include "core/frame_layout.h"
+#include "core/playback.h"
+#include "runtime/image.h"
+
+namespace gui {
+
+class SpriteAnimation : public runtime::Image {
+ public:
+  // The layout is a text, see core::FrameLayout. A single picture holds all frames; otherwise each has its
+  // own. Whatever doesn't fit together throws std::runtime_error.
+  SpriteAnimation(const core::GameClock& clock, const std::vector<runtime::TexturePtr>& pictures,
+                  std::string_view config);
+
+  core::FrameBasedPlayback playback;  // the owner starts and stops it
+  double duration() const { return playback.duration(); }
+
+  // Shows the frame that is due, with the middle of the whole picture at this place in the parent.
+  void update(double center_x = 0, double center_y = 0);
+
+ private:
+  SpriteAnimation(const core::GameClock& clock, std::vector<runtime::TexturePtr> pictures,
+                  core::FrameLayout layout);
+
+  const core::FrameLayout layout_;
+  const std::vector<runtime::TexturePtr> pictures_;
+  int rendered_frame_ = -1;
+};
+
+}  // namespace gui

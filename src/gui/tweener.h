@@ -1,0 +1,54 @@
+// Lets single properties of display objects glide to a new value.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "core/easing.h"
+#include "core/frame_loop.h"
+#include "runtime/display_object.h"
+
+namespace gui {
+
+class Tweener {
+  struct Property;
+
+ public:
+  explicit Tweener(core::FrameLoop& loop);
+
+  // tween(gears).alpha(0). A property that is gliding already turns to the new target at its old speed.
+  class Start {
+   public:
+    void alpha(double target) const;
+    void width(double target) const;
+    void height(double target) const;
+
+   private:
+    friend class Tweener;
+    void towards(const Property& property, double target) const;
+    Tweener& tweener;
+    runtime::DisplayObject& object;
+    double unitsPerSecond;
+    core::easing::Curve curve;
+    Start(Tweener& tweener, runtime::DisplayObject& object, double unitsPerSecond, core::easing::Curve curve)
+        : tweener(tweener), object(object), unitsPerSecond(unitsPerSecond), curve(curve) {}
+  };
+  Start operator()(runtime::DisplayObject& object, double unitsPerSecond = 1,
+                   core::easing::Curve curve = core::easing::cubic_out) {
+    return {*this, object, unitsPerSecond, curve};
+  }
+
+ private:
+  struct Running {
+    std::weak_ptr<runtime::DisplayObject> object;
+    const Property* property;
+    core::EaseNumber value;
+  };
+  void process();
+
+  const core::GameClock& clock_;
+  std::vector<Running> running_;
+  runtime::Listener frames_;
+};
+
+}  // namespace gui

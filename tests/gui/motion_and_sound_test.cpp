@@ -1,0 +1,145 @@
+// What glides, plays and sounds in a view.
+#include <gmock/gmock.h>
+
+#include "gui/sound_manager.h"
+#include "gui/sprite_animation.h"
+#include "gui/tweener.h"
+
+namespace gui {
+namespace {
+
+using testing::ElementsAre;
+
+class Motion : public testing::Test {
+ protected:
+  Motion() { loop.clock.setGametime(0); }
+  static std::shared_ptr<runtime::Image> makeBox() {
+    return std::make_shared<runtime::Image>(
+        std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(100, 50)));
+  }
+  void frameAt(double seconds) {
+    loop.clock.setGametime(seconds);
+    loop.enterFrame.dispatch();
+  }
+
+  std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
+  runtime::Application application{{.clock = clock, .folder = APPLICATION_FOLDER}};
+  core::FrameLoop loop{*clock, application.errors};
+};
+
+TEST_F(Motion, tweensGlideSideBySide) {
+  const auto box = makeBox();
+  Tweener tween(loop);
+  tween(*box, 1, core::easing::linear).alpha(0);
+  tween(*box, 100, core::easing::linear).width(300);
+  frameAt(0.5);
+  EXPECT_EQ(box->alpha, 0.5);
+  EXPECT_EQ(box->width(), 150);
+
+  tween(*box, 100).alpha(1);  // turns round at the old speed and on the old curve
+  frameAt(0.75);
+  EXPECT_EQ(box->alpha, 0.75);
+  frameAt(9);
+  EXPECT_EQ(box->alpha, 1);
+  EXPECT_EQ(box->width(), 300);
+
+  tween(*box, 0.5).alpha(0);  // a new one has its own again
+  box->x = 5;
+  frameAt(10);
+  EXPECT_EQ(box->alpha, 0.125);
+  EXPECT_THROW(tween(*box, 0).height(1), std::exception);
+}
+
+TEST_F(Motion, anObjectMayGoWhileItGlides) {
+  Tweener tween(loop);
+  {
+    const auto box = makeBox();
+    tween(*box).alpha(0);
+  }
+  frameAt(1);
+}
+
+// Four frames side by side, a second together; the second and the fourth lie an eighth of a frame further
+// right.
+constexpr std::string_view sideBySide = "q:Zf,(LvC<zA7kiK7r<kJx<1ER5V#?z?oBGi$dHqE0nCb7ItUu$4d";
+
+TEST_F(Motion, spritesShowTheFrameThatIsDue) {
+  const auto sheet = std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(512, 64));
+  SpriteAnimation sprite(loop.clock, {sheet}, sideBySide);
+  EXPECT_EQ(sprite.duration(), 1);
+  sprite.update(100, 100);
+  EXPECT_EQ(sprite.texture->region(), (runtime::Rectangle{0, 0, 128, 64}));
+  EXPECT_EQ(sprite.position(), (runtime::Point{36, 68}));
+
+  sprite.playback.start(0, core::Playback::PINGPONG);
+  loop.clock.setGametime(0.4);
+  sprite.update(100, 100);
+  EXPECT_EQ(sprite.texture->region(), (runtime::Rectangle{128, 0, 128, 64}));
+  EXPECT_EQ(sprite.position(), (runtime::Point{52, 68}));
+  sprite.playback.stop();
+  loop.clock.setGametime(0.9);
+  const auto second = sprite.texture;
+  sprite.update(100, 100);
+  EXPECT_EQ(sprite.texture, second);
+
+  EXPECT_THROW(SpriteAnimation(loop.clock, {sheet, sheet}, sideBySide), std::runtime_error)
+      << "four are needed";
+  EXPECT_THROW(SpriteAnimation(loop.clock, {nullptr}, sideBySide), std::runtime_error);
+  EXPECT_THROW(SpriteAnimation(loop.clock, {sheet}, "broken"), std::runtime_error);
+}
+
+class Sounds : public Motion {
+ protected:
+  void pass(double milliseconds) {
+    clock->advance(milliseconds);
+    application.turn();
+  }
+  SoundManager sounds{application};
+  runtime::SoundPtr click = runtime::Sound::load(application.file("assets/sounds/gui_click.wav"));
+};
+
+TEST_F(Sounds, areCountedUntilTheyEnd) {
+  std::vector<std::string> heard;
+  SoundOptions once{.max_concurrent = 1};
+  once.finish_callback = [&] {
+    heard.push_back("first");
+    EXPECT_TRUE(sounds.Play(click, {.max_concurrent = 1})) << "it has made room";
+  };
+  EXPECT_TRUE(sounds.Play(click, once));
+  EXPECT_FALSE(sounds.Play(click, once));
+  EXPECT_THROW(sounds.PlayMusic(click), std::exception) << "it is an effect";
+  pass(1000);
+  EXPECT_THAT(heard, ElementsAre("first"));
+  pass(1000);
+
+  const auto closed = sounds.PlayMusic(click, 1, 5, [&] { heard.push_back("closed"); });
+  sounds.CloseChannel(closed);
+  sounds.CloseChannel(closed);
+  const auto terminated = sounds.PlayMusic(click, 1, 5, [&] { heard.push_back("terminated"); });
+  sounds.TerminateChannel(terminated);
+  pass(1000);
+  EXPECT_THAT(heard, ElementsAre("first", "closed"));
+  EXPECT_THROW(sounds.SetChannelVolume(terminated, 0.5), std::exception);
+  EXPECT_FALSE(sounds.Play("none")) << "a missing one is silent";
+}
+
+TEST_F(Sounds, followTheVolumeOfTheirKind) {
+  sounds.set_master_sound_volume(0);
+  const auto effect = sounds.Play(click), bell = sounds.Play(click, {.enforce_volume = true});
+  const auto music = sounds.PlayMusic(runtime::Sound::load(application.file("assets/sounds/gong.wav")), 0.4);
+  EXPECT_EQ(effect->channel->volume(), 0);
+  EXPECT_EQ(bell->channel->volume(), 1);
+  sounds.set_master_music_volume(0.5);
+  EXPECT_EQ(music->channel->volume(), 0.2);
+  EXPECT_EQ(bell->channel->volume(), 1);
+  sounds.SetChannelVolume(music, 1);
+  EXPECT_EQ(music->channel->volume(), 0.5);
+  sounds.set_master_sound_volume(0.5);
+  EXPECT_EQ(bell->channel->volume(), 0.5);
+  sounds.Reset(false, true);
+  EXPECT_FALSE(music->channel->playing());
+  EXPECT_TRUE(effect->channel->playing());
+}
+
+}  // namespace
+}  // namespace gui
