@@ -19,6 +19,7 @@ struct Table {
   host::Sessions sessions{application};
   bridge::Session session = sessions.make();
   host::WillingLobby lobby{application};
+  bridge::BattleAssets assets;
   bool finished = false;
   std::unique_ptr<battle::Main> main;
 
@@ -32,9 +33,9 @@ struct Table {
     clock->advance(16);
     application.turn();
   }
-  void start(battle::Main::Loaded loaded = {}) {
+  void start() {
     finished = false;
-    main = std::make_unique<battle::Main>(application, application.stage, lobby, session, std::move(loaded));
+    main = std::make_unique<battle::Main>(application, application.stage, lobby, session, assets);
     while (!finished) turn();
   }
   void end() {
@@ -46,6 +47,7 @@ struct Table {
 void startFromFiles(benchmark::State& state) {
   Table table;
   for (auto _ : state) {
+    table.assets = {};
     table.start();
     table.end();
   }
@@ -55,10 +57,9 @@ BENCHMARK(startFromFiles)->Unit(benchmark::kMillisecond);
 void startOnLoadedAssets(benchmark::State& state) {
   Table table;
   table.start();
-  const battle::Main::Loaded loaded = table.main->loaded();
   table.end();
   for (auto _ : state) {
-    table.start(loaded);
+    table.start();
     table.end();
   }
 }
@@ -70,10 +71,9 @@ void paintAtlases(benchmark::State& state) {
     state.PauseTiming();
     Table table;
     table.start();
-    const battle::Main::Loaded loaded = table.main->loaded();
     table.end();
     state.ResumeTiming();
-    for (const auto& atlas : {loaded.atlasCardsUW, loaded.atlasCardsDC}) {
+    for (const auto& atlas : {table.assets.atlasCardsUW, table.assets.atlasCardsDC}) {
       benchmark::DoNotOptimize(std::as_const(*atlas->whole().picture()).pixels());
     }
   }

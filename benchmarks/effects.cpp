@@ -15,8 +15,9 @@ static void playClouds(benchmark::State& state) {
   runtime::Application application({.clock = clock, .folder = APPLICATION_FOLDER});
   bridge::Session session = host::Sessions(application).make();
   session.map_filename = "l1_morv_5x5";
-  bridge::LobbyConnection lobby;
-  const auto main = std::make_shared<Main>(application, application.stage, lobby, session);
+  bridge::DetachedLobby lobby;
+  bridge::BattleAssets assets;
+  const auto main = std::make_shared<Main>(application, application.stage, lobby, session, assets);
   Game& game = main->game();
   const auto turn = [&] {
     clock->advance(1000.0 / 60);

@@ -40,7 +40,6 @@ struct Game::Parts {
         playerInput(game),
         sounds(game) {}
 
-  bridge::LobbyConnection nobody;
   Cards cards;
   Grid grid;
   std::shared_ptr<Scene> scene;
@@ -57,8 +56,7 @@ struct Game::Parts {
 Game::Game(runtime::Application& application, bridge::LobbyConnection& lobby, const bridge::Session& session)
     : application(application),
       timers(application.timers),
-      lobby(&lobby),
-      interconnection(lobby),
+      lobby(lobby, application.errors),
       session(session),
       parts_(std::make_unique<Parts>(*this)),
       cards(parts_->cards),
@@ -93,16 +91,21 @@ void Game::Init() {
   gamespeed = 1;
   language = session.language == "ru" ? LANG_RUS : LANG_ENG;
   if (current != GameMode::REPLAY) prng = std::make_unique<runtime::PRNG>(session.initial_seed);
-  if (!isRestarted) setSoundsOn(lobby->sound_on());
   environmentID = session.map_setting;
   inConnectEmulationMode = false;
   screenScaleFactor = assetsScaleFactor = stageScale = stageScaleX = stageScaleY = 1;
   destroying_ = destroyed_ = false;
+  lobby.Open();
   ranks_ = {};
   guard_ = std::make_shared<Done::Guard>(application.errors);
 }
 
 void Game::Start(std::shared_ptr<runtime::Assets> assets) {
+  if (!isRestarted) {
+    const auto isOn = lobby.Ask(&Lobby::Commands::sound_on);
+    if (!isOn) return;
+    setSoundsOn(*isOn);
+  }
   assetManager = std::move(assets);
   StageResized();
   const auto texture = assetManager->texture(FONT_NAME_MAIN);
@@ -115,12 +118,15 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
   mode = GameMode::CreateMode(*this);
   if (!mode) throw std::runtime_error("no battle mode is named \"" + current + "\"");
   if (current == GameMode::PVP && !inConnectEmulationMode) {
-    mode->opponentReady = lobby->enemyBootstrapAlreadyFinished();
-    lobby->MultiplayerPvPSession_BootstrapFinished();
+    const auto isReady = lobby.Ask(&Lobby::Commands::enemyBootstrapAlreadyFinished);
+    if (!isReady) return;
+    mode->opponentReady = *isReady;
+    if (!lobby.Tell(&Lobby::Commands::MultiplayerPvPSession_BootstrapFinished)) return;
   }
 
   addChild(scene);
   scene.Create();
+  if (isDestroyed()) return;
   if (application.device.debug && application.draws()) {
     Container::make<runtime::Statistics>(application, font_).setScale(2);
   }
@@ -132,10 +138,9 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
   listeners_.push_back(stage.pointerLeft.add([this] { FocusLost(); }));
 
   if (isRestarted) return;
-  lobby->LoadingProcess_OnFinish([battle = weak_from_this()](const bridge::Event& event) {
-    const auto self = std::static_pointer_cast<Game>(battle.lock());
-    if (self && !self->isDestroyed()) self->mode->ServerNotify(event);
-  });
+  const auto events = lobby.Give<const bridge::Event&>(
+      [this](const bridge::Event& event) { mode->ServerNotify(event); });
+  if (!lobby.Tell(&Lobby::Commands::LoadingProcess_OnFinish, events)) return;
 }
 
 void Game::ClearAll(bool restarting) {
@@ -143,6 +148,8 @@ void Game::ClearAll(bool restarting) {
   destroying_ = true;
   isRestarted = restarting;
   restartFunction = nullptr;
+  guard_->alive = false;  // first: what is removed below may hold the last of a completion
+  lobby.Close();
 
   if (mode) mode->Clear();
   scene.Destroy();
@@ -153,10 +160,9 @@ void Game::ClearAll(bool restarting) {
   application.release(std::move(tcp));
   if (current == GameMode::REPLAY) replay.Clear(restarting);
   destroyed_ = true;
-  guard_->alive = false;
   calls_.clear();
   if (restarting) {
-    lobby = &parts_->nobody;
+    lobby.Detach();
     destroying_ = false;
     return;
   }

@@ -12,7 +12,7 @@
 
 #include "battle/done.h"
 #include "battle/fmath.h"
-#include "bridge/lobby_connection.h"
+#include "battle/lobby.h"
 #include "runtime/application.h"
 #include "runtime/texture.h"
 
@@ -68,8 +68,7 @@ class Game : public runtime::Container {
   // Where it runs
   runtime::Application& application;
   runtime::Timers& timers;
-  bridge::LobbyConnection* lobby;            // its commands; detached after a restart
-  bridge::LobbyConnection& interconnection;  // the lobby of the first start, for a restarted replay's exit
+  Lobby lobby;
   const bridge::Session& session;
   std::shared_ptr<runtime::Assets> assetManager;
   Cache CACHE;

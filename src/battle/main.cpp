@@ -5,7 +5,7 @@
 #include <stdexcept>
 #include <utility>
 
-#include "battle/cards/card_atlas_builder.h"
+#include "bridge/card_atlas_builder.h"
 #include "battle/cards/card_info.h"
 #include "battle/cards/card_pictures.h"
 #include "battle/game.h"
@@ -49,20 +49,21 @@ bridge::CardCounts counted(const std::vector<std::string>& ids, const std::vecto
 }  // namespace
 
 Main::Main(runtime::Application& application, runtime::Container& display, bridge::LobbyConnection& lobby,
-           const bridge::Session& session, Loaded loaded)
-    : game_(std::make_shared<Game>(application, lobby, session)), loaded_(std::move(loaded)) {
+           const bridge::Session& session, bridge::BattleAssets& assets)
+    : game_(std::make_shared<Game>(application, lobby, session)), lobby_(lobby), assets_(assets) {
   display.addChild(game_);
   WatchBackKey();
   game_->next([this] { Step(&Main::Init); });
 }
 
 Main::~Main() {
-  game_->ClearAll();
+  End();
   game_->application.release(game_);  // which may be what ends this
 }
 
-Main::Loaded Main::loaded() const {
-  return {game_->assetManager, game_->CACHE.atlasCardsUW, game_->CACHE.atlasCardsDC};
+void Main::End() {
+  game_->lobby.Forget();
+  game_->ClearAll();
 }
 
 void Main::Step(void (Main::*step)()) {
@@ -72,39 +73,37 @@ void Main::Step(void (Main::*step)()) {
   } catch (const std::exception& error) {
     game_->application.log.write(std::string("The battle can't start: ") + error.what());
     game_->ClearAll();
-    game_->interconnection.LocalSession_Retreat({});
+    game_->lobby.Leave(&Lobby::Commands::LocalSession_Retreat, nullptr);
   }
 }
 
 void Main::Init() {
   const bridge::Session& session = game_->session;
   if (game_->current == GameMode::REPLAY) game_->replay.Init(session.replayContent);
-  if (loaded_.assets) {
-    ReadCards();
-  } else {
-    LoadAssets();
-  }
+  LoadAssets();
 }
 
 void Main::LoadAssets() {
-  runtime::Application& application = game_->application;
-  loaded_.assets =
-      std::make_shared<runtime::Assets>(application, game_->assetsScaleFactor, game_->session.useMipmapping);
-  for (const char* folder : assetFolders) loaded_.assets->enqueue(folder);
-  game_->lobby->LoadingProcess_OnStart(loaded_.assets->queued() + 1);
-  if (game_->isDestroyed()) return;
-  loaded_.assets->load(
+  files_ = assets_.files ? assets_.files : bridge::makeAssets(game_->application, game_->session.useMipmapping);
+  if (!assets_.files) {
+    for (const char* folder : assetFolders) files_->enqueue(folder);
+  }
+  if (!game_->lobby.Tell(&Lobby::Commands::LoadingProcess_OnStart, files_->queued() + 1)) return;
+  if (assets_.files) return ReadCards();
+  files_->load(
       [this](double progress) {
-        if (progress == 1) Step(&Main::ReadCards);
+        if (progress != 1) return;
+        assets_.files = files_;
+        Step(&Main::ReadCards);
       },
       [this](const std::string&) {
-        if (!game_->isDestroyed()) game_->lobby->LoadingProcess_OnResourceLoaded();
+        (void)game_->lobby.Tell(&Lobby::Commands::LoadingProcess_OnResourceLoaded);
       });
 }
 
 void Main::ReadCards() {
   const bridge::Session& session = game_->session;
-  for (const auto& [name, sound] : session.sounds) loaded_.assets->addSound(name, sound);
+  for (const auto& [name, sound] : session.sounds) files_->addSound(name, sound);
   if (!session.cardDatabase) throw std::runtime_error("the session has no card database");
   game_->cards.FillCardsList(*session.cardDatabase, game_->language);
   if (session.harnessPort != 0 && game_->current == GameMode::PVP) {
@@ -146,8 +145,10 @@ void Main::SetDecks() {
   CardPictures pictures(*game_);
   Fill(user, mine, "my_cards", pictures);
   Fill(enemy, others, "enemy_cards", pictures);
-  game_->CACHE.atlasCardsUW = Atlas(pictures.ATLAS_CLASSES_CARDS_UW, loaded_.atlasCardsUW);
-  game_->CACHE.atlasCardsDC = Atlas(pictures.ATLAS_CLASSES_CARDS_DC, loaded_.atlasCardsDC);
+  Pack(pictures.ATLAS_CLASSES_CARDS_UW, assets_.atlasCardsUW);
+  Pack(pictures.ATLAS_CLASSES_CARDS_DC, assets_.atlasCardsDC);
+  game_->CACHE.atlasCardsUW = assets_.atlasCardsUW;
+  game_->CACHE.atlasCardsDC = assets_.atlasCardsDC;
   Start();
 }
 
@@ -166,25 +167,25 @@ void Main::Fill(User& player, const bridge::CardCounts& counts, const char* sour
   }
 }
 
-std::shared_ptr<const runtime::TextureAtlas> Main::Atlas(
-    const std::vector<std::string>& names,
-    const std::shared_ptr<const runtime::TextureAtlas>& earlier) const {
-  const auto held = [&](const std::string& name) { return earlier->get(name) != nullptr; };
-  if (earlier && std::all_of(names.begin(), names.end(), held)) return earlier;
-  std::vector<AtlasPicture> pictures;
+// An earlier battle's atlas serves again if it holds all that this one needs.
+void Main::Pack(const std::vector<std::string>& names,
+                std::shared_ptr<const runtime::TextureAtlas>& atlas) const {
+  const auto held = [&](const std::string& name) { return atlas->get(name) != nullptr; };
+  if (atlas && std::all_of(names.begin(), names.end(), held)) return;
+  std::vector<bridge::AtlasPicture> pictures;
   for (const std::string& name : names) pictures.push_back({name, game_->GetAssetClass(name)});
-  return CardAtlasBuilder::fromPictureEntries(pictures, game_->session.useMipmapping);
+  atlas = bridge::CardAtlasBuilder::fromPictureEntries(pictures, game_->session.useMipmapping);
 }
 
 void Main::Start() {
   game_->restartFunction = [this] { Step(&Main::Restart); };
-  game_->Start(std::exchange(loaded_, {}).assets);
+  game_->Start(std::exchange(files_, nullptr));
 }
 
 // The developers' harness
 
 void Main::Connect() {
-  emulator_ = std::make_unique<ServerEmulator>(*game_, game_->interconnection);
+  emulator_ = std::make_unique<ServerEmulator>(*game_, lobby_);
   const auto dealt = [this](const Deal& deal) {
     deal_ = std::make_unique<Deal>(deal);
     Step(&Main::SetDecks);
@@ -194,7 +195,7 @@ void Main::Connect() {
 }
 
 void Main::TakeDeal(const Deal& deal) {
-  game_->lobby = emulator_.get();
+  game_->lobby.Attach(*emulator_);
   game_->inConnectEmulationMode = true;
   game_->environmentID = deal.environment;
   for (int team : {0, 1}) {
@@ -212,7 +213,7 @@ void Main::Restart() {
   game_->replay.Init(game_->replay.content);
   game_->inConnectEmulationMode = true;
   TakeReplay();
-  loaded_ = loaded();
+  files_ = game_->assetManager;
   Start();
 }
 
@@ -256,15 +257,16 @@ bridge::CreateBattle createBattle;
 bridge::DestroyBattle destroyBattle;
 
 void* createBattle(int interfaceVersion, runtime::Application& application, runtime::Container& display,
-                   bridge::LobbyConnection& lobby, const bridge::Session& session) {
+                   bridge::LobbyConnection& lobby, const bridge::Session& session,
+                   bridge::BattleAssets& assets) {
   if (interfaceVersion != bridge::battleInterfaceVersion) return nullptr;
-  return new battle::Main(application, display, lobby, session);
+  return new battle::Main(application, display, lobby, session, assets);
 }
 
 void destroyBattle(void* battle) {
   std::shared_ptr<battle::Main> main(static_cast<battle::Main*>(battle));
   runtime::Application& application = main->game().application;
-  main->game().ClearAll();
+  main->End();
   application.release(std::move(main));
 }
 }

@@ -4,9 +4,9 @@
 #include <memory>
 #include <string>
 
+#include "bridge/battle_assets.h"
 #include "bridge/lobby_connection.h"
 #include "runtime/application.h"
-#include "runtime/assets.h"
 
 namespace battle {
 
@@ -18,19 +18,13 @@ struct Deal;
 
 class Main {
  public:
-  // What a start has loaded. Another battle that starts on it begins in the next turn.
-  struct Loaded {
-    std::shared_ptr<runtime::Assets> assets;
-    std::shared_ptr<const runtime::TextureAtlas> atlasCardsUW, atlasCardsDC;
-  };
-
-  // Sends its first command in the next turn of the loop.
+  // Sends its first command in the next turn of the loop. What it loads it leaves in `assets`.
   Main(runtime::Application& application, runtime::Container& display, bridge::LobbyConnection& lobby,
-       const bridge::Session& session, Loaded loaded = {});
-  ~Main();  // ends the battle wherever it stands
+       const bridge::Session& session, bridge::BattleAssets& assets);
+  ~Main();
+  void End();  // wherever the battle stands: the lobby hears no more of it
 
   Game& game() const { return *game_; }
-  Loaded loaded() const;  // while the battle runs
 
  private:
   // The steps of a start. One that fails says what is missing and ends the battle.
@@ -46,13 +40,13 @@ class Main {
   void TakeDeal(const Deal& deal);
   void TakeReplay();
   void Fill(User& player, const bridge::CardCounts& counts, const char* source, CardPictures& pictures);
-  std::shared_ptr<const runtime::TextureAtlas> Atlas(
-      const std::vector<std::string>& names,
-      const std::shared_ptr<const runtime::TextureAtlas>& earlier) const;
+  void Pack(const std::vector<std::string>& names, std::shared_ptr<const runtime::TextureAtlas>& atlas) const;
   void WatchBackKey();
 
   const std::shared_ptr<Game> game_;
-  Loaded loaded_;
+  bridge::LobbyConnection& lobby_;
+  bridge::BattleAssets& assets_;
+  std::shared_ptr<runtime::Assets> files_;  // while they load
   std::unique_ptr<Deal> deal_;  // from the developers' harness
   std::unique_ptr<ServerEmulator> emulator_;
   std::vector<runtime::Listener> listeners_;

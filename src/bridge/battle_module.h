@@ -1,6 +1,7 @@
 // The two functions by which the lobby opens and closes a battle in the battle module.
 #pragma once
 
+#include "bridge/battle_assets.h"
 #include "bridge/lobby_connection.h"
 #include "runtime/application.h"
 
@@ -10,11 +11,11 @@ inline constexpr int battleInterfaceVersion = 1;
 inline constexpr const char* battleModuleName = "battle";
 
 // Starts a battle in the display container and gives a handle to it, or none for another version.
-// Session and lobby must outlive the battle.
+// Lobby, session and assets must last until the end of the turn in which the battle is destroyed.
 using CreateBattle = void*(int interfaceVersion, runtime::Application&, runtime::Container& display,
-                           LobbyConnection& lobby, const Session& session);
-// May be called inside any command of the battle itself. The module can be closed after the turn in which the
-// battle was destroyed.
+                           LobbyConnection& lobby, const Session& session, BattleAssets& assets);
+// May be called inside any command of the battle itself, which then sends no further one. The module can be
+// closed in the same turn, see runtime::Module.
 using DestroyBattle = void(void* battle);
 
 inline constexpr const char* createBattleName = "createBattle";

@@ -1,13 +1,29 @@
 // What the battle module asks of the lobby, and what the lobby tells it during a battle.
 #pragma once
 
-#include <functional>
 #include <string>
 #include <variant>
+#include <vector>
 
+#include "bridge/callback.h"
 #include "bridge/session.h"
 
 namespace bridge {
+
+// The kinds of battle, as a session names them
+namespace mode {
+inline constexpr const char* TUTORIAL = "tutorial";
+inline constexpr const char* PVP = "pvp";
+inline constexpr const char* TEAM_PVP = "team_pvp";
+inline constexpr const char* PVE = "bossduel";
+inline constexpr const char* PRACTICE = "practice";
+inline constexpr const char* RAID = "raid";
+inline constexpr const char* TITAN = "titan";
+inline constexpr const char* MORTAL = "mortal";
+inline constexpr const char* POWER = "power";
+inline constexpr const char* DUNGEON = "dungeon";
+inline constexpr const char* REPLAY = "replay";
+}  // namespace mode
 
 // How a battle ends, seen from the module's player.
 namespace result {
@@ -49,22 +65,22 @@ struct GameplayError {
 };
 using Event = std::variant<OpponentBootstrapped, EnemyTurn, Endgame, Chat, EnemySkip, GameplayError>;
 
-// The battle module's port to the lobby, one function per command. This class itself answers a module that
-// plays alone: nothing leaves it, and whoever asks for an answer gets true at once.
-// The closing commands (marked) make the lobby destroy the battle before they return.
+// The battle module's port to the lobby, one function per command. The lobby may end the battle inside any of
+// them, and does so inside the closing ones (marked). What it is handed it may keep as long as it likes.
 class LobbyConnection {
  public:
-  using Answer = std::function<void(bool)>;
+  using Answer = Callback<bool>;
+  using Events = Callback<const Event&>;
 
   virtual ~LobbyConnection() = default;
-  virtual bool isEmulation() const { return true; }
+  virtual bool isEmulation() const { return false; }  // nobody hears the commands
 
   // Loading
-  virtual void LoadingProcess_OnStart(unsigned /*resources*/) {}
-  virtual void LoadingProcess_OnResourceLoaded() {}
-  virtual void LoadingProcess_OnFinish(std::function<void(const Event&)> /*events*/) {}
-  virtual bool enemyBootstrapAlreadyFinished() { return true; }
-  virtual void MultiplayerPvPSession_BootstrapFinished() {}
+  virtual void LoadingProcess_OnStart(unsigned resources) = 0;
+  virtual void LoadingProcess_OnResourceLoaded() = 0;
+  virtual void LoadingProcess_OnFinish(Events events) = 0;  // the battle stands, and takes events
+  virtual bool enemyBootstrapAlreadyFinished() = 0;
+  virtual void MultiplayerPvPSession_BootstrapFinished() = 0;
 
   // A duel against a player
   struct Move {
@@ -84,33 +100,64 @@ class LobbyConnection {
     unsigned cardIndex = 0;
     std::string drawnCardID;
   };
-  virtual void MultiplayerPvPSession_MyMove(const Move&, Answer answer) { answer(true); }
-  virtual void MultiplayerPvPSession_PassMyTurn(const PassedTurn&, Answer answer) { answer(true); }
-  virtual void MultiplayerPvPSession_SkipTurnOnTimeout(Answer answer) { answer(true); }
-  virtual void MultiplayerPvPSession_CheckEndgameState(unsigned /*myHealth*/, unsigned /*enemyHealth*/,
-                                                       Answer answer) {
-    answer(true);
-  }
-  virtual void MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() {}
-  virtual void MultiplayerPvPSession_Chat(int /*emote*/) {}
-  virtual void MultiplayerPvPSession_Retreat() {}
-  virtual void MultiplayerPvPSession_OnFinish() {}  // closing
+  virtual void MultiplayerPvPSession_MyMove(const Move& move, Answer answer) = 0;
+  virtual void MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, Answer answer) = 0;
+  virtual void MultiplayerPvPSession_SkipTurnOnTimeout(Answer answer) = 0;
+  virtual void MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, unsigned enemyHealth,
+                                                       Answer answer) = 0;
+  virtual void MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() = 0;
+  virtual void MultiplayerPvPSession_Chat(int emote) = 0;
+  virtual void MultiplayerPvPSession_Retreat() = 0;
+  virtual void MultiplayerPvPSession_OnFinish() = 0;  // closing
 
   // Every other battle
-  virtual void LocalSession_Finish(bool /*victory*/, runtime::RecordPtr /*extra*/) {}  // closing
-  virtual void LocalSession_Retreat(runtime::RecordPtr /*extra*/) {}                   // closing
+  virtual void LocalSession_Finish(bool victory, runtime::RecordPtr extra) = 0;  // closing
+  virtual void LocalSession_Retreat(runtime::RecordPtr extra) = 0;               // closing
 
   // The tutorial
-  virtual void Tutorial_RegisterNextStepHandler(std::function<void(int step)>) {}
-  virtual void Tutorial_SetArrow(double /*x*/, double /*y*/, bool /*onlyAfterResize*/ = false) {}
-  virtual void Tutorial_NotifyLobbyThatActionIsComplete() {}
+  virtual void Tutorial_RegisterNextStepHandler(Callback<int> nextStep) = 0;
+  virtual void Tutorial_SetArrow(double x, double y, bool onlyAfterResize) = 0;
+  virtual void Tutorial_NotifyLobbyThatActionIsComplete() = 0;
 
   // Sound switch and console
-  virtual bool sound_on() { return true; }
-  virtual void set_sound_on(bool) {}
-  virtual void RegisterConsoleCommand(const std::string& /*word*/,
-                                      std::function<void(const std::vector<std::string>&)>) {}
-  virtual void LogToConsole(const std::string& /*text*/) {}
+  virtual bool sound_on() = 0;
+  virtual void set_sound_on(bool on) = 0;
+  virtual void RegisterConsoleCommand(const std::string& word,
+                                      Callback<const std::vector<std::string>&> call) = 0;
+  virtual void LogToConsole(const std::string& text) = 0;
+};
+
+// Answers a battle that has no lobby: whoever asks gets true at once.
+class DetachedLobby : public LobbyConnection {
+ public:
+  bool isEmulation() const override { return true; }
+
+  void LoadingProcess_OnStart(unsigned) override {}
+  void LoadingProcess_OnResourceLoaded() override {}
+  void LoadingProcess_OnFinish(Events) override {}
+  bool enemyBootstrapAlreadyFinished() override { return true; }
+  void MultiplayerPvPSession_BootstrapFinished() override {}
+
+  void MultiplayerPvPSession_MyMove(const Move&, Answer answer) override { answer(true); }
+  void MultiplayerPvPSession_PassMyTurn(const PassedTurn&, Answer answer) override { answer(true); }
+  void MultiplayerPvPSession_SkipTurnOnTimeout(Answer answer) override { answer(true); }
+  void MultiplayerPvPSession_CheckEndgameState(unsigned, unsigned, Answer answer) override { answer(true); }
+  void MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() override {}
+  void MultiplayerPvPSession_Chat(int) override {}
+  void MultiplayerPvPSession_Retreat() override {}
+  void MultiplayerPvPSession_OnFinish() override {}
+
+  void LocalSession_Finish(bool, runtime::RecordPtr) override {}
+  void LocalSession_Retreat(runtime::RecordPtr) override {}
+
+  void Tutorial_RegisterNextStepHandler(Callback<int>) override {}
+  void Tutorial_SetArrow(double, double, bool) override {}
+  void Tutorial_NotifyLobbyThatActionIsComplete() override {}
+
+  bool sound_on() override { return true; }
+  void set_sound_on(bool) override {}
+  void RegisterConsoleCommand(const std::string&, Callback<const std::vector<std::string>&>) override {}
+  void LogToConsole(const std::string&) override {}
 };
 
 }  // namespace bridge

@@ -4,17 +4,16 @@
 
 namespace host {
 
-HostedBattle::HostedBattle(runtime::Application& application, WillingLobby& lobby,
-                           const bridge::Session& session)
-    : module_(application, bridge::battleModuleName), lobby_(lobby) {
+HostedBattle::HostedBattle(runtime::Application& application, bridge::LobbyConnection& lobby,
+                           const bridge::Session& session, bridge::BattleAssets& assets)
+    : module_(application, bridge::battleModuleName) {
   auto* create = module_.function<bridge::CreateBattle>(bridge::createBattleName);
-  battle_ = create(bridge::battleInterfaceVersion, application, application.stage, lobby, session);
+  battle_ = create(bridge::battleInterfaceVersion, application, application.stage, lobby, session, assets);
   if (!battle_) throw std::runtime_error("the battle module is of another version");
 }
 
 HostedBattle::~HostedBattle() {
   module_.function<bridge::DestroyBattle>(bridge::destroyBattleName)(battle_);
-  lobby_.forget();
 }
 
 }  // namespace host

@@ -31,26 +31,21 @@ void WillingLobby::agree(Answer answer) {
   calls_.next([answer = std::move(answer)] { answer(true); });
 }
 
-void WillingLobby::push(const bridge::Event& event) {
-  if (const auto events = events_) events(event);
-}
-
-void WillingLobby::forget() {
-  calls_.clear();
-  events_ = nullptr;
-  nextStep_ = nullptr;
-}
+void WillingLobby::push(const bridge::Event& event) { events_(event); }
 
 void WillingLobby::close() {
-  forget();
+  calls_.clear();
   if (closed) closed();
 }
 
 // Loading
 
-void WillingLobby::LoadingProcess_OnStart(unsigned resources) { say("loading.start", resources); }
+void WillingLobby::LoadingProcess_OnStart(unsigned resources) {
+  calls_.clear();  // of the last battle
+  say("loading.start", resources);
+}
 void WillingLobby::LoadingProcess_OnResourceLoaded() { say("loading.resource_loaded"); }
-void WillingLobby::LoadingProcess_OnFinish(std::function<void(const bridge::Event&)> events) {
+void WillingLobby::LoadingProcess_OnFinish(Events events) {
   events_ = std::move(events);
   say("loading.finish");
 }
@@ -106,9 +101,9 @@ void WillingLobby::LocalSession_Retreat(runtime::RecordPtr extra) {
 // The tutorial. A step ends with the battle's report when an arrow asks for an action or the tip is locked;
 // the other tips end by themselves.
 
-void WillingLobby::Tutorial_RegisterNextStepHandler(std::function<void(int)> handler) {
+void WillingLobby::Tutorial_RegisterNextStepHandler(bridge::Callback<int> nextStep) {
   say("tutorial.setup");
-  nextStep_ = std::move(handler);
+  nextStep_ = std::move(nextStep);
   runStep(1);
 }
 void WillingLobby::Tutorial_SetArrow(double x, double y, bool onlyAfterResize) {
@@ -125,11 +120,10 @@ void WillingLobby::runStep(int step) {
   constexpr double readingTime = 3000;
   step_ = step;
   const bool waits = std::exchange(hasArrow_, false) || step == 9 || step == 11;
-  const auto handler = nextStep_;
   if (step != 0 && !waits) {
     calls_.after(readingTime, [this, step] { runStep(step == lastStep ? 0 : step + 1); });
   }
-  if (handler) handler(step);
+  nextStep_(step);
 }
 
 // Sound switch and console
@@ -140,7 +134,7 @@ void WillingLobby::set_sound_on(bool on) {
   say("set.sound_on", on);
 }
 void WillingLobby::RegisterConsoleCommand(const std::string& word,
-                                          std::function<void(const std::vector<std::string>&)>) {
+                                          bridge::Callback<const std::vector<std::string>&>) {
   say("console.register_callback", word);
 }
 void WillingLobby::LogToConsole(const std::string& text) { say("console.log", text); }

@@ -17,12 +17,10 @@ class WillingLobby : public bridge::LobbyConnection {
   std::function<void()> closed;  // after a closing command has been printed; destroys the battle
 
   void push(const bridge::Event& event);  // to the battle, if there is one
-  void forget();                          // what the battle has handed over: it ends
 
-  bool isEmulation() const override { return false; }
   void LoadingProcess_OnStart(unsigned resources) override;
   void LoadingProcess_OnResourceLoaded() override;
-  void LoadingProcess_OnFinish(std::function<void(const bridge::Event&)> events) override;
+  void LoadingProcess_OnFinish(Events events) override;
   bool enemyBootstrapAlreadyFinished() override;
   void MultiplayerPvPSession_BootstrapFinished() override;
 
@@ -39,14 +37,14 @@ class WillingLobby : public bridge::LobbyConnection {
   void LocalSession_Finish(bool victory, runtime::RecordPtr extra) override;
   void LocalSession_Retreat(runtime::RecordPtr extra) override;
 
-  void Tutorial_RegisterNextStepHandler(std::function<void(int step)> handler) override;
+  void Tutorial_RegisterNextStepHandler(bridge::Callback<int> nextStep) override;
   void Tutorial_SetArrow(double x, double y, bool onlyAfterResize) override;
   void Tutorial_NotifyLobbyThatActionIsComplete() override;
 
   bool sound_on() override;
   void set_sound_on(bool on) override;
   void RegisterConsoleCommand(const std::string& word,
-                              std::function<void(const std::vector<std::string>&)> call) override;
+                              bridge::Callback<const std::vector<std::string>&> call) override;
   void LogToConsole(const std::string& text) override;
 
  protected:
@@ -59,9 +57,9 @@ class WillingLobby : public bridge::LobbyConnection {
   void runStep(int step);
 
   runtime::DelayedCalls calls_;
-  std::function<void(const bridge::Event&)> events_;
+  Events events_;
   bool soundOn_ = true;
-  std::function<void(int)> nextStep_;
+  bridge::Callback<int> nextStep_;
   int step_ = 0;
   bool hasArrow_ = false;  // since the last step
 };

@@ -55,7 +55,8 @@ void Assets::loadSome() {
     if (alive.expired()) return;
   }
   loading_.reset();
-  const auto progress = std::move(progress_);
+  loaded_ = nullptr;
+  const auto progress = std::exchange(progress_, nullptr);
   if (progress) errors.guard([&] { progress(1); });
 }
 

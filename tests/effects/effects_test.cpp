@@ -20,7 +20,7 @@ constexpr double frame = 1000.0 / 60;
 struct EffectsTest : testing::Test {
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
   runtime::Application application{{.clock = clock, .folder = APPLICATION_FOLDER}};
-  bridge::LobbyConnection lobby;
+  bridge::DetachedLobby lobby;
   bridge::Session session = bridge::Session::standAlone();
   std::shared_ptr<Game> game;
   CardInfo unit;

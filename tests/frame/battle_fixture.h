@@ -12,7 +12,7 @@ namespace battle {
 struct BattleTest : testing::Test {
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
   runtime::Application application{{.clock = clock, .folder = APPLICATION_FOLDER}};
-  bridge::LobbyConnection lobby;
+  bridge::DetachedLobby lobby;
   bridge::Session session = bridge::Session::standAlone();
   std::shared_ptr<Game> game;
   std::vector<std::string> errors, log;

@@ -23,6 +23,7 @@ struct Player {
   bridge::Session session;
   host::WillingLobby lobby{application};
   std::vector<std::string> said, log;
+  bridge::BattleAssets assets;
   std::unique_ptr<Main> main;
 
   Player(bridge::Session given, std::uint16_t port) : session(std::move(given)) {
@@ -30,7 +31,7 @@ struct Player {
     application.log.sink = [this](const std::string& line) { log.push_back(line); };
     lobby.heard = [this](const std::string& command, const runtime::Record&) { said.push_back(command); };
     lobby.closed = [this] { main.reset(); };
-    main = std::make_unique<Main>(application, application.stage, lobby, session);
+    main = std::make_unique<Main>(application, application.stage, lobby, session, assets);
   }
   Game& game() const { return main->game(); }
   bool plays() const { return main && game().mode && game().mode->isStarted; }
@@ -77,7 +78,7 @@ TEST_F(HarnessTest, playsADuelFromTheTossToARetreat) {
   EXPECT_EQ(cell.childCard->team, 1);
   EXPECT_EQ(cell.childCard->rank, card->rank);
 
-  one.game().lobby->MultiplayerPvPSession_Retreat();
+  one.game().lobby.Leave(&Lobby::Commands::MultiplayerPvPSession_Retreat);
   ASSERT_TRUE(runUntil([&] { return two.game().mode->isEnded; }));
   EXPECT_EQ(two.game().mode->battleResult, bridge::result::VICTORY);
 }

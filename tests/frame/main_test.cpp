@@ -26,6 +26,7 @@ struct MainTest : BattleTest {
   host::WillingLobby lobby{application};
   std::vector<std::string> said;
   runtime::Record first;  // arguments of the first of them
+  bridge::BattleAssets assets;
   std::unique_ptr<Main> main;
 
   MainTest() {
@@ -39,8 +40,8 @@ struct MainTest : BattleTest {
     session = sessions.make(mode);
     start(session);
   }
-  void start(const bridge::Session& given, Main::Loaded loaded = {}) {
-    main = std::make_unique<Main>(application, application.stage, lobby, given, std::move(loaded));
+  void start(const bridge::Session& given) {
+    main = std::make_unique<Main>(application, application.stage, lobby, given, assets);
   }
   bool finished() const { return std::find(said.begin(), said.end(), "loading.finish") != said.end(); }
   void load() {
@@ -135,13 +136,13 @@ TEST_F(MainTest, fillsTheDecksFromTheSession) {
 TEST_F(MainTest, startsAtOnceOnWhatAnEarlierBattleHasLoaded) {
   start();
   load();
-  const Main::Loaded loaded = main->loaded();
   main.reset();
   said.clear();
-  start(session, loaded);
+  const auto atlas = assets.atlasCardsUW;
+  start(session);
   turn();
-  EXPECT_THAT(said, ElementsAre("loading.finish"));
-  EXPECT_EQ(main->game().CACHE.atlasCardsUW, loaded.atlasCardsUW);
+  EXPECT_THAT(said, ElementsAre("loading.start", "loading.finish"));
+  EXPECT_EQ(main->game().CACHE.atlasCardsUW, atlas);
 }
 
 TEST_F(MainTest, twoBattlesRunSideBySide) {
@@ -149,7 +150,7 @@ TEST_F(MainTest, twoBattlesRunSideBySide) {
   load();
   host::WillingLobby other(application);
   other.heard = [](const std::string&, const runtime::Record&) {};
-  auto second = std::make_unique<Main>(application, application.stage, other, session, main->loaded());
+  auto second = std::make_unique<Main>(application, application.stage, other, session, assets);
   turn();
   turn();
   EXPECT_FALSE(second->game().scene.cells.empty());
@@ -163,7 +164,6 @@ TEST_F(MainTest, twoBattlesRunSideBySide) {
 TEST_F(MainTest, aHundredBattlesLeaveMemoryWhereTheSecondLeftIt) {
   start();
   load();
-  const Main::Loaded loaded = main->loaded();
   std::size_t afterTheSecond = 0;
   for (int i = 1; i <= 100; ++i) {
     main.reset();
@@ -174,7 +174,7 @@ TEST_F(MainTest, aHundredBattlesLeaveMemoryWhereTheSecondLeftIt) {
     if (i == 100) {
       EXPECT_LT(mallinfo2().uordblks, afterTheSecond + 50000);
     }
-    start(session, loaded);
+    start(session);
     for (int frame = 0; frame < 50; ++frame) turn();
   }
 }
@@ -224,7 +224,7 @@ TEST_F(MainTest, restartsAReplayInPlace) {
     restart();
     turn();
     EXPECT_THAT(said, IsEmpty());
-    EXPECT_TRUE(game.lobby->isEmulation());
+    EXPECT_TRUE(game.lobby.isEmulation());
     EXPECT_FALSE(game.isDestroyed());
     EXPECT_EQ(game.user.name, "Ann");
     EXPECT_EQ(game.SplitText("Exit;Выход"), "Exit");
@@ -232,7 +232,7 @@ TEST_F(MainTest, restartsAReplayInPlace) {
     EXPECT_FALSE(game.scene.cells.empty());
   }
   game.ClearAll();
-  game.interconnection.LocalSession_Retreat({});
+  game.lobby.Leave(&Lobby::Commands::LocalSession_Retreat, nullptr);
   EXPECT_FALSE(main);
   EXPECT_THAT(errors, IsEmpty());
 }

@@ -7,6 +7,7 @@
 
 #include "host/hosted_battle.h"
 #include "host/sessions.h"
+#include "host/willing_lobby.h"
 
 namespace host {
 namespace {
@@ -21,6 +22,7 @@ struct BattleModuleTest : testing::Test {
   Sessions sessions{application};
   bridge::Session session = sessions.make();
   WillingLobby lobby{application};
+  bridge::BattleAssets assets;
 
   BattleModuleTest() { sessions.drawPlayers(session); }
   void turn() {
@@ -35,7 +37,7 @@ struct BattleModuleTest : testing::Test {
 
   // Plays until the command comes and ends the battle inside it.
   void playUntil(const std::string& command) {
-    std::optional<HostedBattle> battle(std::in_place, application, lobby, session);
+    std::optional<HostedBattle> battle(std::in_place, application, lobby, session, assets);
     lobby.heard = [&](const std::string& heard, const runtime::Record&) {
       if (heard == command) battle.reset();
     };

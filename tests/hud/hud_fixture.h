@@ -20,6 +20,7 @@ struct HudTest : testing::Test {
   host::WillingLobby lobby{application};
   std::vector<std::string> commands, errors, log;
   bridge::Session session = bridge::Session::standAlone();
+  bridge::BattleAssets assets;
   std::unique_ptr<Main> main;
 
   explicit HudTest(bool forDevelopers = false)
@@ -57,20 +58,19 @@ struct HudTest : testing::Test {
   // Starts a battle; its interface stands, and nothing has happened yet.
   void start(const std::string& mode = "practice") {
     session.gameMode = mode;
-    Main::Loaded loaded;
-    loaded.assets = std::make_shared<runtime::Assets>(application);
+    assets.files = std::make_shared<runtime::Assets>(application);
     for (const char* folder : {"assets/ui", "assets/enviroment", "assets/maps"})
-      loaded.assets->enqueue(folder);
+      assets.files->enqueue(folder);
     bool ready = false;
-    loaded.assets->load([&](double progress) { ready = progress == 1; });
+    assets.files->load([&](double progress) { ready = progress == 1; });
     while (!ready) application.turn();
     const runtime::Texture picture(std::make_shared<runtime::Picture>(90, 90));
     auto atlas = std::make_shared<runtime::TextureAtlas>(picture);
     for (const auto& file : std::filesystem::directory_iterator(application.file("assets/cards"))) {
       atlas->add(file.path().stem(), {0, 0, 90, 90});
     }
-    loaded.atlasCardsUW = loaded.atlasCardsDC = atlas;
-    main = std::make_unique<Main>(application, application.stage, lobby, session, loaded);
+    assets.atlasCardsUW = assets.atlasCardsDC = atlas;
+    main = std::make_unique<Main>(application, application.stage, lobby, session, assets);
     while (!gui().playerLayer) turn();
   }
   void startTurn(const std::string& mode = "practice") {

@@ -5,6 +5,7 @@
 #include "host/hosted_battle.h"
 #include "host/session_file.h"
 #include "host/sessions.h"
+#include "host/willing_lobby.h"
 #include "runtime/program.h"
 
 namespace {
@@ -15,7 +16,7 @@ class Play {
       : application_(application),
         session_(std::make_shared<bridge::Session>(sessionFor(application, arguments))),
         lobby_(std::make_shared<host::WillingLobby>(application)),
-        battle_(std::in_place, application, *lobby_, *session_) {
+        battle_(std::in_place, application, *lobby_, *session_, assets_) {
     lobby_->closed = [this] {
       battle_.reset();
       application_.quit();
@@ -50,6 +51,7 @@ class Play {
   runtime::Application& application_;
   const std::shared_ptr<bridge::Session> session_;
   const std::shared_ptr<host::WillingLobby> lobby_;
+  bridge::BattleAssets assets_;
   std::optional<host::HostedBattle> battle_;
 };
 

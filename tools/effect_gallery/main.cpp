@@ -214,10 +214,9 @@ class Gallery {
     place_ = place % size();
     passed_ = 0;
     application_.random.seed(1);
-    const auto loaded = battle_ ? battle_->loaded() : battle::Main::Loaded{};
     board_.reset();
     application_.release(std::exchange(battle_, nullptr));
-    battle_ = std::make_shared<battle::Main>(application_, application_.stage, lobby_, session_, loaded);
+    battle_ = std::make_shared<battle::Main>(application_, application_.stage, lobby_, session_, assets_);
   }
   void Next() { Show(place_ + 1); }
   void Again() { Show(place_); }
@@ -247,8 +246,9 @@ class Gallery {
 
  private:
   runtime::Application& application_;
-  bridge::LobbyConnection lobby_;
+  bridge::DetachedLobby lobby_;
   bridge::Session session_;
+  bridge::BattleAssets assets_;
   std::shared_ptr<battle::Main> battle_;
   std::optional<Board> board_;
   std::shared_ptr<runtime::TextField> caption_;

@@ -32,11 +32,11 @@ constexpr double frame = 1000.0 / 60;
 class Stage {
  public:
   Stage(runtime::Application& application, runtime::ManualClock& clock, const bridge::Session& session,
-        const Main::Loaded& loaded)
+        bridge::BattleAssets& assets)
       : application_(application), clock_(clock), lobby_(application) {
     lobby_.heard = [](const std::string&, const runtime::Record&) {};
     application.random.seed(2);
-    main_ = std::make_shared<Main>(application, application.stage, lobby_, session, loaded);
+    main_ = std::make_shared<Main>(application, application.stage, lobby_, session, assets);
     game().visible = false;  // saves drawing on the way
   }
   ~Stage() {
@@ -45,7 +45,6 @@ class Stage {
   }
 
   Game& game() { return main_->game(); }
-  Main::Loaded loaded() const { return main_->loaded(); }
 
   struct Lobby : host::WillingLobby {
     using WillingLobby::WillingLobby;
@@ -313,7 +312,6 @@ class Gallery {
       : application_(application), clock_(std::move(clock)), sessions_(application) {}
 
   Stage& Show(const Exhibit& exhibit, const std::string& language, std::array<unsigned, 4> insets = {}) {
-    if (stage_) loaded_ = stage_->loaded();
     stage_.reset();
     application_.random.seed(1);
     session_ = sessions_.make(exhibit.mode);
@@ -325,7 +323,7 @@ class Gallery {
     session_.safeAreaInsets = insets;
     if (exhibit.prepare) exhibit.prepare(session_);
     sessions_.drawPlayers(session_);
-    stage_ = std::make_unique<Stage>(application_, *clock_, session_, loaded_);
+    stage_ = std::make_unique<Stage>(application_, *clock_, session_, assets_);
     exhibit.lead(*stage_);
     stage_->game().visible = true;
     return *stage_;
@@ -336,7 +334,7 @@ class Gallery {
   const std::shared_ptr<runtime::ManualClock> clock_;
   host::Sessions sessions_;
   bridge::Session session_;
-  Main::Loaded loaded_;
+  bridge::BattleAssets assets_;
   std::unique_ptr<Stage> stage_;
 };
 

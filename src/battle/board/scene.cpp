@@ -87,6 +87,7 @@ void Scene::Create() {
   } else {
     WaitForOpponent();
   }
+  if (game_.isDestroyed()) return;
 
   game_.gui.CreateDebug();
   StageResized();
@@ -102,8 +103,8 @@ void Scene::WaitForOpponent() {
   box.buttonsBlockDelay = 4000;
   box.cancelCallback = [&game = game_] {
     game.ClearAll();
-    game.lobby->MultiplayerPvPSession_Retreat();
-    game.lobby->MultiplayerPvPSession_OnFinish();
+    game.lobby.Leave(&Lobby::Commands::MultiplayerPvPSession_Retreat);
+    game.lobby.Leave(&Lobby::Commands::MultiplayerPvPSession_OnFinish);
   };
   game_.gui.OpenWindow<WindowPlask>(std::move(box));
 }

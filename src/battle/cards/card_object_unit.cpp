@@ -16,31 +16,11 @@
 
 namespace battle {
 
-namespace {
-
-constexpr double shaking = 5;  // pixels to each side
-
-}  // namespace
-
 CardObjectUnit::CardObjectUnit(Game& game, const CardInfo& cardInfo, double x, double y, int team)
-    : CardObject(game, cardInfo, x, y, team) {}
+    : UnitFigure(game, cardInfo, x, y, team) {}
 CardObjectUnit::~CardObjectUnit() = default;
 
 // Life
-
-void CardObjectUnit::Added() {
-  CardObject::Added();
-  if (effectsContainer) return;
-  markersContainer = &make<runtime::Container>();
-  effectsContainer = &make<runtime::Container>();
-
-  specialTarget_ = &effectsContainer->make<runtime::Image>(texture("curse_glow")).center();
-  specialTarget_->setScale(2);
-  specialTarget_->visible = false;
-  weaponTarget_ = &addFourQuadrants(*effectsContainer, texture("weapon_glow"));
-  weaponTarget_->setScale(2);
-  weaponTarget_->visible = false;
-}
 
 void CardObjectUnit::Removed() {
   if (isReplacing) return;
@@ -54,9 +34,8 @@ void CardObjectUnit::Removed() {
   assisted.clear();
   toAssist_.clear();
   if (assistCallback_) game.next([this] { LinkNext(); });  // its chains call nobody
-  effectsContainer = markersContainer = enemyGlow_ = weaponTarget_ = nullptr;
-  specialTarget_ = armed_ = marker_ = markerGlow_ = nullptr;
-  CardObject::Removed();
+  armed_ = marker_ = markerGlow_ = nullptr;
+  UnitFigure::Removed();
   game.mode->UnitHasGone();
 }
 
@@ -72,32 +51,6 @@ void CardObjectUnit::CreateParams() {
   if (!cachedParams_) return;
   params = *cachedParams_;
   face->showValues(params);
-}
-
-// Onto the board
-
-void CardObjectUnit::Use(CardCell* targetCell, const Play& play) {
-  if (!targetCell) return;
-  CardObject::Use(targetCell, play);
-  if (targetCell->type != 0 || targetCell->childCard || !game.scene.unitsContainer) return;
-
-  MoveToLayer(*game.scene.unitsContainer, play);
-  TakeCell(*targetCell);
-  if (game.current == GameMode::RAID && !isShowing) CreateCover();
-  SetDestination(targetCell->x, targetCell->y, false,
-                 [this, play] { SetupInCell(false, play.calcImmidiatly, play.useCallback); });
-}
-
-void CardObjectUnit::SetupInCell(bool silent, bool calcImmediately, std::function<void()> setupCallback) {
-  if (!silent) {
-    EmitParticles(game, "pe_cardset", *game.scene.CONTAINER_EFFECTS, position());
-    game.sounds.PlaySound("card_unit_setup");
-  }
-  if (!isClone) SkillContainerVisibility(!isCovered());
-  if (team != 0) CreateEnemyGlow();
-  SetGlobalEffect(game.scene.currentGlobalEffect);
-  if (calcImmediately) game.mode->StartCalcs();
-  if (setupCallback) setupCallback();
 }
 
 // Corners
@@ -194,16 +147,7 @@ void CardObjectUnit::Defeat(bool forced, bool restartCalcs) {
   }
 
   game.events.dispatch(team == 0 ? Game::EVENT_CARD_TEAM_0_ATTACKED : Game::EVENT_CARD_TEAM_1_ATTACKED);
-  visible = false;
-  LeaveCell();
-  EffectElementBall(instigatorElement, *this);
-  EffectCardDestroy(game, instigatorElement, position(), game.done([this] { FlyOff(); }));
-}
-
-void CardObjectUnit::FlyOff() {
-  StopMove();  // one that was on its way when it fell has arrived
-  const runtime::Point corner = game.scene.cornerOf(team);
-  SetDestination(corner.x, corner.y, false, [this] { Destroy(); });
+  Fall(instigatorElement);
 }
 
 void CardObjectUnit::Destroy() {
@@ -219,58 +163,11 @@ void CardObjectUnit::Destroy() {
   game.scene.Remove(this);  // a pass waits for this too
 }
 
-// Looks
-
-void CardObjectUnit::CreateEnemyGlow() {
-  if (!effectsContainer) return;
-  RemoveEnemyGlow();
-  enemyGlow_ = &effectsContainer->make<runtime::Container>();
-  enemyGlow_->setScale(2);
-  enemyGlow_->alpha = 0.5;
-  const auto half = texture("corner_compare_marker_1");
-  const double width = half ? half->width() : 0, height = half ? half->height() : 0;
-  for (const int right : {1, -1}) {
-    auto& image = enemyGlow_->make<runtime::Image>(half);
-    image.scaleX = right;
-    image.x = right * (Game::MORV_SIZE / 2 - 1.8 * width);
-    image.y = -height / 2;
-  }
-  setUpdatable(true);
-}
-
-void CardObjectUnit::RemoveEnemyGlow() {
-  if (enemyGlow_) enemyGlow_->removeFromParent();
-  enemyGlow_ = nullptr;
-}
-
-void CardObjectUnit::SpecialSelectorTarget(bool show, int allowedTeam) {
-  if (specialTarget_) specialTarget_->visible = show && (allowedTeam < 0 || allowedTeam == team);
-}
-
-void CardObjectUnit::WeaponSelectorTarget(bool show) {
-  if (weaponTarget_ && team == 0) weaponTarget_->visible = show;
-}
-
-void CardObjectUnit::Desaturate() {
-  if (face) face->tintFrame(0xFFFFFF);
-}
-
 void CardObjectUnit::Update(double seconds) {
-  CardObject::Update(seconds);
-  if (parentHub || isDestroyed) return;
-  const Scene& scene = game.scene;
-  if (isShaking && parentCell) {
-    x = parentCell->x + game.random.RandomNumber(shaking) * game.random.RandomSign();
-    y = parentCell->y + game.random.RandomNumber(shaking) * game.random.RandomSign();
-  }
-  if (markerGlow_) {
-    markerGlow_->alpha = std::max(0.0, scene.cardMarkerGlowAlpha);
-    markerGlow_->visible = markerGlow_->alpha > 0;
-  }
-  if (enemyGlow_) enemyGlow_->alpha = scene.tick;
-  if (weaponTarget_) weaponTarget_->alpha = scene.tick;
-  if (specialTarget_ && specialTarget_->visible) specialTarget_->rotation += seconds;
-  if (flip_ != Half::none) UpdateFlip(seconds);
+  UnitFigure::Update(seconds);
+  if (!markerGlow_) return;
+  markerGlow_->alpha = std::max(0.0, game.scene.cardMarkerGlowAlpha);
+  markerGlow_->visible = markerGlow_->alpha > 0;
 }
 
 }  // namespace battle

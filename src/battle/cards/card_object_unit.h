@@ -1,23 +1,18 @@
-// The card that fights: four corners, hits, defeat, and everything that changes it.
+// The unit that fights: four corners, hits, defeat, and everything that changes it.
 #pragma once
 
 #include <map>
 #include <optional>
 
-#include "battle/cards/card_object.h"
+#include "battle/cards/unit_figure.h"
 #include "battle/effects/effects.h"
 
 namespace battle {
 
-class CardObjectUnit : public CardObject {
+class CardObjectUnit : public UnitFigure {
  public:
   CardObjectUnit(Game& game, const CardInfo& cardInfo, double x = 0, double y = 0, int team = 0);
   ~CardObjectUnit() override;
-
-  // Onto the board
-  void Use(CardCell* targetCell, const Play& play = {}) override;
-  void SetupInCell(bool silent = false, bool calcImmediately = true,
-                   std::function<void()> setupCallback = {});
 
   // Corners. Changes add up in place; taking one away subtracts exactly what it added.
   void ChangeParams(int value, Done callback = {}, bool canBeNegative = true,
@@ -37,7 +32,6 @@ class CardObjectUnit : public CardObject {
   void Defeat(bool forced = false, bool restartCalcs = false);
   void Destroy() override;  // costs its side health and reports
   bool isAttacked = false;
-  bool isFalling() const { return !visible && !parentCell; }  // on its way off the board, not yet paid for
   bool isImmune = false;
   bool isHealer = false;    // its destruction heals its side
   bool canHitOwner = true;  // its destruction changes its side's health
@@ -82,27 +76,17 @@ class CardObjectUnit : public CardObject {
 
   // Looks
   void CreateSkilledImages() override;
-  void CreateEnemyGlow();
-  void RemoveEnemyGlow();
-  void SpecialSelectorTarget(bool show, int allowedTeam = -1);
-  void WeaponSelectorTarget(bool show);
-  void Desaturate();  // grey frame
-  bool isShaking = false;
   void ShowParams(bool visible);  // hidden values don't tell about changes
   bool areParamsShown() const { return face && face->values.visible; }
-  runtime::Container* effectsContainer = nullptr;
-  runtime::Container* markersContainer = nullptr;
 
-  void Added() override;
   void Removed() override;
   void Update(double seconds) override;
 
  protected:
   void CreateParams() override;
+  void StandOnBoard() override;
 
  private:
-  void FlyOff();
-  void UpdateFlip(double seconds);
   void LinkNext();
   void Link(CardObjectUnit& partner, Done shown);
   void Unlink(CardObjectUnit& partner);
@@ -119,17 +103,7 @@ class CardObjectUnit : public CardObject {
   CardObjectUnit* linking_ = nullptr;
   Done assistCallback_;
 
-  // A flip under way
-  enum class Half { none, first, second };
-  Half flip_ = Half::none;
-  FlipTo flipTo_ = FlipTo::sameSide;
-  Done flipCallback_;
-  std::function<void()> midflip_;
-
-  // Pictures in the two layers
-  runtime::Container* enemyGlow_ = nullptr;
-  runtime::Image* specialTarget_ = nullptr;
-  runtime::Container* weaponTarget_ = nullptr;
+  // Pictures in the upper layer
   runtime::Image* armed_ = nullptr;
   runtime::Image* marker_ = nullptr;
   runtime::Image* markerGlow_ = nullptr;

@@ -18,7 +18,6 @@ namespace battle {
 namespace {
 
 constexpr double debuffDelay = 500;  // milliseconds
-constexpr double flipSpeed = 5;      // of the card's width, a second
 
 void add(Corners& corners, const Corners& values, int sign = 1) {
   for (int i = 0; i < 4; ++i) corners[i] += sign * values[i];
@@ -275,31 +274,15 @@ void CardObjectUnit::SwapCorners(int one, int other, Done callback) {
 // Turning over
 
 void CardObjectUnit::Flip(FlipTo to, Done callback, std::function<void()> midflip) {
-  flip_ = Half::first;
-  flipTo_ = to;
-  flipCallback_ = std::move(callback);
-  midflip_ = std::move(midflip);
-  setUpdatable(true);
-}
-
-void CardObjectUnit::UpdateFlip(double seconds) {
-  if (flip_ == Half::first) {
-    if (scaleX > 0.025) {
-      scaleX = std::max(0.0, scaleX - flipSpeed * seconds);
-      return;
-    }
-    scaleX = 0.1;
-    flip_ = Half::second;
-    if (flipTo_ == FlipTo::face) HideCover();
-    if (const auto midflip = std::exchange(midflip_, nullptr)) midflip();
-    return;
-  }
-  scaleX += flipSpeed * seconds;
-  if (scaleX <= 0.95) return;
-  scaleX = 1;
-  flip_ = Half::none;
-  if (flipTo_ == FlipTo::otherSide) ChangeTeam();
-  std::exchange(flipCallback_, {})();
+  Turn(
+      [this, to, midflip = std::move(midflip)] {
+        if (to == FlipTo::face) HideCover();
+        if (midflip) midflip();
+      },
+      [this, to, callback = std::move(callback)] {
+        if (to == FlipTo::otherSide) ChangeTeam();
+        callback();
+      });
 }
 
 void CardObjectUnit::ChangeTeam() {
@@ -319,6 +302,8 @@ void CardObjectUnit::ChangeTeam() {
 }
 
 // Effects of the whole board
+
+void CardObjectUnit::StandOnBoard() { SetGlobalEffect(game.scene.currentGlobalEffect); }
 
 void CardObjectUnit::SetGlobalEffect(GlobalEffect* effect) {
   if (!effect || effect == globalEffect_ || isImmune || isAttacked || isDestroyed) return;

@@ -1,7 +1,5 @@
 #include "battle/harness/server_emulator.h"
 
-#include <stdexcept>
-
 #include "battle/game.h"
 #include "battle/harness/tcp.h"
 #include "runtime/text.h"
@@ -38,7 +36,7 @@ void ServerEmulator::Report(const Message& message) {
                     "|"));
 }
 
-void ServerEmulator::LoadingProcess_OnFinish(std::function<void(const bridge::Event&)> events) {
+void ServerEmulator::LoadingProcess_OnFinish(Events events) {
   events_ = events;
   host_.LoadingProcess_OnFinish(std::move(events));
 }
@@ -94,7 +92,6 @@ void ServerEmulator::Send(const std::vector<std::string>& fields) {
   const std::string& kind = fields.at(0);
   const auto text = [&](std::size_t i) { return fields.at(i) == "null" ? "" : fields[i]; };
   const auto number = [&](std::size_t i) { return runtime::toInteger(std::string_view(fields.at(i))); };
-  if (!events_) throw std::runtime_error("the battle has not begun");
   if (kind == "enemy_turn") {
     events_(bridge::EnemyTurn{.turn_index = number(1),
                               .card_id = text(2),

@@ -16,14 +16,18 @@ class ServerEmulator : public bridge::LobbyConnection {
 
   void Send(const std::vector<std::string>& fields);  // a move of the other module, to this one
 
-  bool isEmulation() const override { return false; }
-  void LoadingProcess_OnFinish(std::function<void(const bridge::Event&)> events) override;
+  void LoadingProcess_OnStart(unsigned) override {}
+  void LoadingProcess_OnResourceLoaded() override {}
+  void LoadingProcess_OnFinish(Events events) override;
+  bool enemyBootstrapAlreadyFinished() override { return true; }
+  void MultiplayerPvPSession_BootstrapFinished() override {}
 
   void MultiplayerPvPSession_MyMove(const Move& move, Answer answer) override;
   void MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, Answer answer) override;
   void MultiplayerPvPSession_SkipTurnOnTimeout(Answer answer) override;
   void MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, unsigned enemyHealth,
                                                Answer answer) override;
+  void MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() override {}
   void MultiplayerPvPSession_Chat(int emote) override;
   void MultiplayerPvPSession_Retreat() override;
   void MultiplayerPvPSession_OnFinish() override { host_.MultiplayerPvPSession_OnFinish(); }
@@ -33,8 +37,14 @@ class ServerEmulator : public bridge::LobbyConnection {
   }
   void LocalSession_Retreat(runtime::RecordPtr extra) override { host_.LocalSession_Retreat(extra); }
 
+  void Tutorial_RegisterNextStepHandler(bridge::Callback<int>) override {}
+  void Tutorial_SetArrow(double, double, bool) override {}
+  void Tutorial_NotifyLobbyThatActionIsComplete() override {}
+
   bool sound_on() override { return host_.sound_on(); }
   void set_sound_on(bool on) override { host_.set_sound_on(on); }
+  void RegisterConsoleCommand(const std::string&,
+                              bridge::Callback<const std::vector<std::string>&>) override {}
   void LogToConsole(const std::string& text) override { host_.LogToConsole(text); }
 
  private:
@@ -43,7 +53,7 @@ class ServerEmulator : public bridge::LobbyConnection {
 
   Game& game_;
   bridge::LobbyConnection& host_;
-  std::function<void(const bridge::Event&)> events_;
+  Events events_;
   unsigned turn_ = 0;
 };
 

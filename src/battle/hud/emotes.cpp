@@ -96,7 +96,7 @@ void WindowEmotes::Added() {
 
 void WindowEmotes::ShowDialog(int emote) {
   if (isLeaving()) return;
-  game.lobby->MultiplayerPvPSession_Chat(emote);
+  if (!game.lobby.Tell(&Lobby::Commands::MultiplayerPvPSession_Chat, emote)) return;
   if (auto* tools = game.gui.GetWindow<WindowTools>()) tools->BlockEmotions();
   if (game.gui.messages[0]) game.gui.messages[0]->Show(emote);
   if (game.versusAI() && game.ai.isFakePlayer) game.ai.AnswerToEmote(emote);

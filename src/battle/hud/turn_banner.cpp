@@ -68,7 +68,7 @@ void WindowTurnSelection::Added() {
   bool playerBegins = game.session.first_turn_is_mine;
   if (game.current == GameMode::REPLAY) {
     playerBegins = game.replay.firstTurn == 0;
-  } else if (game.lobby->isEmulation()) {
+  } else if (game.lobby.isEmulation()) {
     playerBegins = game.random.RandomSign() > 0;
   }
   toss.isChosen = !game.inConnectEmulationMode || game.current == GameMode::REPLAY;

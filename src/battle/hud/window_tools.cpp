@@ -177,8 +177,8 @@ void WindowTools::SwitchSound() {
   const bool on = !game.isSoundsOn();
   game.setSoundsOn(on);
   soundOff_->visible = !on;
-  game.lobby->set_sound_on(on);
   game.sounds.PlaySound("tool_button_click");
+  (void)game.lobby.Tell(&Lobby::Commands::set_sound_on, on);
 }
 
 // Questions
@@ -211,10 +211,10 @@ void WindowTools::Retreat() {
   const runtime::RecordPtr record = game.mode->ResultRecord(bridge::result::RETREAT);
   game.ClearAll();
   if (game.current == GameMode::PVP) {
-    game.lobby->MultiplayerPvPSession_Retreat();
-    game.lobby->MultiplayerPvPSession_OnFinish();
+    game.lobby.Leave(&Lobby::Commands::MultiplayerPvPSession_Retreat);
+    game.lobby.Leave(&Lobby::Commands::MultiplayerPvPSession_OnFinish);
   } else {
-    game.lobby->LocalSession_Retreat(record);
+    game.lobby.Leave(&Lobby::Commands::LocalSession_Retreat, record);
   }
 }
 

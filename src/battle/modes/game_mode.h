@@ -4,23 +4,15 @@
 #include <memory>
 #include <string>
 
+#include "bridge/lobby_connection.h"
+
 namespace battle {
 
 class Game;
 class ModeBase;
 
 namespace GameMode {
-inline constexpr const char* TUTORIAL = "tutorial";
-inline constexpr const char* PVP = "pvp";
-inline constexpr const char* TEAM_PVP = "team_pvp";
-inline constexpr const char* PVE = "bossduel";
-inline constexpr const char* PRACTICE = "practice";
-inline constexpr const char* RAID = "raid";
-inline constexpr const char* TITAN = "titan";
-inline constexpr const char* MORTAL = "mortal";
-inline constexpr const char* POWER = "power";
-inline constexpr const char* DUNGEON = "dungeon";
-inline constexpr const char* REPLAY = "replay";
+using namespace bridge::mode;
 
 // The controller of the battle's mode, or none for a mode without one.
 std::unique_ptr<ModeBase> CreateMode(Game& game);

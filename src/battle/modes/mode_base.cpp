@@ -40,7 +40,6 @@ void ModeBase::Start() {
 }
 
 void ModeBase::Clear() {
-  life_.reset();
   resolution_.Clear();
   EFFECTS_COUNTERS.clear();
   CARDS_TO_DESTROY.clear();
@@ -220,7 +219,7 @@ void ModeBase::Handle(const bridge::Event& event) {
   } else if (const auto* error = std::get_if<bridge::GameplayError>(&event)) {
     const std::string line = " -------- ServerNotify error_type=" + error->type;
     game.application.log.write(line);
-    game.lobby->LogToConsole(line);
+    (void)game.lobby.Tell(&Lobby::Commands::LogToConsole, line);
   } else {
     opponentReady = true;
     auto* box = game.gui.GetWindow<WindowPlask>();
@@ -300,7 +299,7 @@ void ModeBase::CompleteEndgame(bool victory, runtime::RecordPtr extra) {
 }
 
 void ModeBase::Report(bool victory, runtime::RecordPtr extra) {
-  game.lobby->LocalSession_Finish(victory, std::move(extra));
+  game.lobby.Leave(&Lobby::Commands::LocalSession_Finish, victory, std::move(extra));
 }
 
 }  // namespace battle

@@ -124,13 +124,6 @@ class ModeBase {
   void EndBy(int mine, int theirs, runtime::RecordPtr extra = {});  // only more of it wins
 
   virtual void Report(bool victory, runtime::RecordPtr extra);  // closes the battle in the lobby
-  // For the lobby to call whenever it likes, also after the battle.
-  template <class Call>
-  auto whileAlive(Call call) const {
-    return [life = std::weak_ptr(life_), call](auto argument) {
-      if (!life.expired()) call(argument);
-    };
-  }
   WindowTools* tools() const;
 
   bool moveIsOpen_ = true;  // from a placement to the end of the banner that follows
@@ -139,7 +132,6 @@ class ModeBase {
   void Handle(const bridge::Event& event);
   void HandleWaiting();
 
-  std::shared_ptr<bool> life_ = std::make_shared<bool>();  // ends with the battle
   Resolution resolution_;
   std::vector<std::unique_ptr<Skill>> formerSkills_;
   std::deque<bridge::Event> waiting_;

@@ -13,6 +13,7 @@ namespace battle {
 
 namespace {
 
+const Lobby::Commands::Answer noAnswer;  // the computer needs none
 constexpr int skippedTurnsMax = 2;
 constexpr double timerControllerDelay = 3000;  // milliseconds beyond the computer's turn
 constexpr std::array loyaltyCards{"c_red_robo", "c_blue_miner", "c_green_hulk", "c_yellow_historian"};
@@ -61,20 +62,26 @@ void ModePVE::UseCard(Entity* entity, const Placement& enemy) {
   }
 
   const auto move = PlaceFromHand(*card, *cell, {});
-  if (posesAsPlayer_) game.lobby->MultiplayerPvPSession_MyMove(move, [](bool) {});
+  if (posesAsPlayer_) (void)game.lobby.Tell(&Lobby::Commands::MultiplayerPvPSession_MyMove, move, noAnswer);
 }
 
 void ModePVE::Pass() {
   const auto pass = PassTurn({});
   turnsForPass = 0;
-  if (posesAsPlayer_) game.lobby->MultiplayerPvPSession_PassMyTurn(pass, [](bool) {});
+  if (posesAsPlayer_ &&
+      !game.lobby.Tell(&Lobby::Commands::MultiplayerPvPSession_PassMyTurn, pass, noAnswer)) {
+    return;
+  }
   NextTurn();
 }
 
 void ModePVE::Skip() {
   if (isEnded) return;
   ModeDuel::Skip();
-  if (posesAsPlayer_) game.lobby->MultiplayerPvPSession_SkipTurnOnTimeout([](bool) {});
+  if (posesAsPlayer_ &&
+      !game.lobby.Tell(&Lobby::Commands::MultiplayerPvPSession_SkipTurnOnTimeout, noAnswer)) {
+    return;
+  }
   ++skippedTurnsByPlayer_;
   game.gui.myHub->Block();
   GiveTurnAway();

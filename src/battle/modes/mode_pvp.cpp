@@ -50,7 +50,7 @@ void ModePVP::UseCard(Entity* entity, const Placement& enemy) {
   auto move = PlaceFromHand(*game.gui.myHub->currentSelected, *cell, {});
   move.extra = Diagnosis();
   isServerResponded_ = false;
-  game.lobby->MultiplayerPvPSession_MyMove(move, acknowledgement());
+  (void)game.lobby.Tell(&Lobby::Commands::MultiplayerPvPSession_MyMove, move, acknowledgement());
 }
 
 runtime::RecordPtr ModePVP::Diagnosis() const {
@@ -76,13 +76,15 @@ void ModePVP::Pass() {
   std::vector<const CardInfo*> deck;
   for (const auto& category : game.user.DECK) deck.insert(deck.end(), category.begin(), category.end());
   const int drawn = game.random.RandomIndex(deck.size());
-  game.lobby->MultiplayerPvPSession_PassMyTurn(PassTurn(drawing(drawn < 0 ? nullptr : deck[drawn])),
-                                               whileAlive([this](bool success) {
-                                                 moveIsOpen_ = success;
-                                                 if (!success || isEnded) return;
-                                                 turnsForPass = 0;
-                                                 NextTurn();
-                                               }));
+  const auto pass = PassTurn(drawing(drawn < 0 ? nullptr : deck[drawn]));
+  const auto answered = [this](bool success) {
+    moveIsOpen_ = success;
+    if (!success || isEnded) return;
+    turnsForPass = 0;
+    NextTurn();
+  };
+  (void)game.lobby.Tell(&Lobby::Commands::MultiplayerPvPSession_PassMyTurn, pass,
+                        game.lobby.Give<bool>(answered));
 }
 
 void ModePVP::Skip() {
@@ -90,12 +92,14 @@ void ModePVP::Skip() {
   isPassedOrSkipped_ = true;
   ModeDuel::Skip();
   game.gui.myHub->Block();
-  game.lobby->MultiplayerPvPSession_SkipTurnOnTimeout(whileAlive([this](bool success) {
+  const auto answered = [this](bool success) {
     moveIsOpen_ = success;
     if (!success || isEnded) return;
     GiveTurnAway();
     NextTurn();
-  }));
+  };
+  (void)game.lobby.Tell(&Lobby::Commands::MultiplayerPvPSession_SkipTurnOnTimeout,
+                        game.lobby.Give<bool>(answered));
 }
 
 void ModePVP::NextTurn() {
@@ -104,8 +108,9 @@ void ModePVP::NextTurn() {
 }
 
 void ModePVP::ContinueBattle() {
-  if (!std::exchange(isPassedOrSkipped_, false)) {
-    game.lobby->MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent();
+  if (!std::exchange(isPassedOrSkipped_, false) &&
+      !game.lobby.Tell(&Lobby::Commands::MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent)) {
+    return;
   }
   ModeDuel::ContinueBattle();
 }
@@ -156,7 +161,7 @@ void ModePVP::EnemySkip() {
 // Acknowledgement
 
 bridge::LobbyConnection::Answer ModePVP::acknowledgement() {
-  return whileAlive([this](bool success) { isServerResponded_ = success; });
+  return game.lobby.Give<bool>([this](bool success) { isServerResponded_ = success; });
 }
 
 void ModePVP::StartCalcs() {
@@ -201,11 +206,13 @@ bool ModePVP::IsBattleEnded() {
     return false;
   }
   moveIsOpen_ = false;  // the server decides
-  game.lobby->MultiplayerPvPSession_CheckEndgameState(static_cast<unsigned>(mine),
-                                                      static_cast<unsigned>(theirs), acknowledgement());
+  (void)game.lobby.Tell(&Lobby::Commands::MultiplayerPvPSession_CheckEndgameState,
+                        static_cast<unsigned>(mine), static_cast<unsigned>(theirs), acknowledgement());
   return true;
 }
 
-void ModePVP::Report(bool, runtime::RecordPtr) { game.lobby->MultiplayerPvPSession_OnFinish(); }
+void ModePVP::Report(bool, runtime::RecordPtr) {
+  game.lobby.Leave(&Lobby::Commands::MultiplayerPvPSession_OnFinish);
+}
 
 }  // namespace battle

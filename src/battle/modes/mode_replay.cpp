@@ -19,9 +19,10 @@ namespace battle {
 void ModeReplay::Start() {
   ModeDuel::Start();
   const ReplayData& replay = game.replay;
-  WriteLine("Replay started, total turns: " + std::to_string(replay.log.size()) +
-            ", first turn: " + std::to_string(replay.firstTurn) + ", battle result: " + replay.result);
-  AnnounceTurn();
+  const bool goesOn =
+      WriteLine("Replay started, total turns: " + std::to_string(replay.log.size()) +
+                ", first turn: " + std::to_string(replay.firstTurn) + ", battle result: " + replay.result);
+  if (goesOn) AnnounceTurn();
 }
 
 void ModeReplay::ContinueBattle() {
@@ -38,17 +39,18 @@ void ModeReplay::NextTurn() {
   ModeDuel::NextTurn();
   if (step_ < game.replay.log.size()) return AnnounceTurn();
   moveIsOpen_ = false;
-  WriteLine("Replay ended on step " + std::to_string(step_) + " with result: " + game.replay.result);
-  ShowResult();
+  if (WriteLine("Replay ended on step " + std::to_string(step_) + " with result: " + game.replay.result)) {
+    ShowResult();
+  }
 }
 
-void ModeReplay::WriteLine(const std::string& line) {
+bool ModeReplay::WriteLine(const std::string& line) {
   game.application.log.write(line);
-  game.lobby->LogToConsole(line);
+  return game.lobby.Tell(&Lobby::Commands::LogToConsole, line);
 }
 
-void ModeReplay::LogStep(const ReplayData::Move& move, const std::string& detail) {
-  WriteLine("Replay step " + std::to_string(step_) + " by player_" + std::to_string(move.player) +
+bool ModeReplay::LogStep(const ReplayData::Move& move, const std::string& detail) {
+  return WriteLine("Replay step " + std::to_string(step_) + " by player_" + std::to_string(move.player) +
             " at turn " + std::to_string(turnIndex_) + ": " + detail);
 }
 
@@ -68,11 +70,11 @@ void ModeReplay::Play(const ReplayData::Move& move) {
   UICardsHub& hand = *game.gui.hub(move.player);
   CardObject* card = cardOf(hand, move.cardID, move.cardIndex);
   const bool isSkip = move.event == "skip";
-  if (!card && !isSkip) return LogStep(move, "can't find " + move.cardID + " in hand");
+  if (!card && !isSkip) return (void)LogStep(move, "can't find " + move.cardID + " in hand");
   turnIndex_ = move.turn;
   if (move.event == "turn") return PlayTurn(move, *card);
 
-  LogStep(move, isSkip ? "skiped" : "passed");
+  if (!LogStep(move, isSkip ? "skiped" : "passed")) return;
   moveIsOpen_ = true;
   extraPhases = 0;
   game.gui.Log(nullptr, move.player, isSkip);
@@ -96,13 +98,13 @@ void ModeReplay::PlayTurn(const ReplayData::Move& move, CardObject& card) {
   const std::string cellName = "CardCell_" + std::to_string(move.cellID);
   CardCell* cell = ReplayCheckCellAccessibility(card, named);
   if (!cell) {
-    LogStep(move, "can't set " + move.cardID + " to " + cellName);
-    if (named && named->childCard) {
-      LogStep(move, cellName + " has child " + named->childCard->cardInfo->name);
+    const bool goesOn = LogStep(move, "can't set " + move.cardID + " to " + cellName);
+    if (goesOn && named && named->childCard) {
+      (void)LogStep(move, cellName + " has child " + named->childCard->cardInfo->name);
     }
     return;
   }
-  LogStep(move, move.cardID + " to " + cellName);
+  if (!LogStep(move, move.cardID + " to " + cellName)) return;
   card.Unblock();
   PlaceFromHand(card, *cell, drawing(game.cards.find(move.fetchedCardID)));
   if (phase == 1) turnIndex_ = move.turn + 1;
@@ -162,9 +164,8 @@ std::string ModeReplay::resultText() const {
 }
 
 void ModeReplay::Exit() {
-  bridge::LobbyConnection& lobby = game.interconnection;  // a restart detaches the battle from it
   game.ClearAll();
-  lobby.LocalSession_Finish(true, nullptr);
+  game.lobby.Leave(&Lobby::Commands::LocalSession_Finish, true, nullptr);
 }
 
 }  // namespace battle

@@ -23,8 +23,8 @@ class ModeReplay : public ModeDuel {
   void Play(const ReplayData::Move& move);
   void PlayTurn(const ReplayData::Move& move, CardObject& card);
   static CardCell* ReplayCheckCellAccessibility(const CardObject& card, CardCell* cell);
-  void LogStep(const ReplayData::Move& move, const std::string& detail);
-  void WriteLine(const std::string& line);
+  [[nodiscard]] bool LogStep(const ReplayData::Move& move, const std::string& detail);
+  [[nodiscard]] bool WriteLine(const std::string& line);
   void ShowResult();
   std::string resultText() const;
 

@@ -29,7 +29,8 @@ void ModeTutorial::Start() {
   game.scene.canPan = game.scene.canZoom = false;
   game.gui.myHub->Block();
   frames_ = game.application.stage.frame.add([this](double) { Update(); });
-  game.lobby->Tutorial_RegisterNextStepHandler(whileAlive([this](int step) { NextStep(step); }));
+  (void)game.lobby.Tell(&Lobby::Commands::Tutorial_RegisterNextStepHandler,
+                        game.lobby.Give<int>([this](int step) { NextStep(step); }));
 }
 
 void ModeTutorial::Clear() {
@@ -175,17 +176,21 @@ void ModeTutorial::SendArrow(bool onlyAfterResize) {
     place = card->parentHub->slot(card->inHubID);  // it may still be on its way there
   }
   place = object_->parent()->localToGlobal(place);
-  game.lobby->Tutorial_SetArrow(place.x, place.y, onlyAfterResize);
+  (void)game.lobby.Tell(&Lobby::Commands::Tutorial_SetArrow, place.x, place.y, onlyAfterResize);
 }
 
 // Reports
 
 void ModeTutorial::Update() {
-  if (const bool on = game.lobby->sound_on(); on != game.isSoundsOn()) game.setSoundsOn(on);
+  const auto isOn = game.lobby.Ask(&Lobby::Commands::sound_on);
+  if (!isOn) return;
+  if (*isOn != game.isSoundsOn()) game.setSoundsOn(*isOn);
   if (isReported_ || !IsActionDone()) return;
   isReported_ = true;
   const bool isPlacement = tutorialStep == 5 || tutorialStep == 10;
-  const auto report = [this] { game.lobby->Tutorial_NotifyLobbyThatActionIsComplete(); };
+  const auto report = [this] {
+    (void)game.lobby.Tell(&Lobby::Commands::Tutorial_NotifyLobbyThatActionIsComplete);
+  };
   if (isPlacement) {
     game.after(timeToLook, report);
   } else {

@@ -18,7 +18,7 @@ Library::Library(const std::filesystem::path& applicationFolder)
   }
 }
 
-battle::Main::Loaded Library::loadedFor(runtime::Application& application) const {
+bridge::BattleAssets Library::assetsFor(runtime::Application& application) const {
   auto assets = std::make_shared<runtime::Assets>(application);
   for (const auto& [name, document] : maps_) assets->addXml(name, document);
   return {assets, pictures_, pictures_};
@@ -56,9 +56,8 @@ Arena::Arena(const Library& library, bridge::Session session, const Machine& mac
     session_.map_setting = pictured.map_setting;
     sessions.drawPlayers(session_);
   }
-  main_ = std::make_unique<battle::Main>(
-      application_, application_.stage, *lobby_, session_,
-      film_.empty() ? library.loadedFor(application_) : battle::Main::Loaded{});
+  if (film_.empty()) assets_ = library.assetsFor(application_);
+  main_ = std::make_unique<battle::Main>(application_, application_.stage, *lobby_, session_, assets_);
 }
 
 Arena::~Arena() {

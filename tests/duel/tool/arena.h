@@ -18,7 +18,7 @@ using runtime::Record;
 class Library {
  public:
   explicit Library(const std::filesystem::path& applicationFolder);
-  battle::Main::Loaded loadedFor(runtime::Application& application) const;
+  bridge::BattleAssets assetsFor(runtime::Application& application) const;
 
   const std::filesystem::path folder;
   const std::shared_ptr<const bridge::CardDatabase> cards;
@@ -67,6 +67,7 @@ class Arena {
   bridge::Session session_;
   runtime::Application application_;
   std::unique_ptr<Lobby> lobby_;
+  bridge::BattleAssets assets_;
   std::unique_ptr<battle::Main> main_;
   bool isClosed_ = false;
 };

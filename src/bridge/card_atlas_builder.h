@@ -7,7 +7,7 @@
 
 #include "runtime/texture.h"
 
-namespace battle {
+namespace bridge {
 
 struct AtlasPicture {
   std::string textureName;
@@ -23,4 +23,4 @@ std::shared_ptr<const runtime::TextureAtlas> fromPictureEntries(const std::vecto
                                                                 bool mipmaps = false);
 }  // namespace CardAtlasBuilder
 
-}  // namespace battle
+}  // namespace bridge

@@ -1,11 +1,11 @@
-#include "battle/cards/card_atlas_builder.h"
+#include "bridge/card_atlas_builder.h"
 
 #include <gtest/gtest.h>
 
 #include <bit>
 #include <stdexcept>
 
-namespace battle {
+namespace bridge {
 namespace {
 
 runtime::PicturePtr picture(int width, int height, runtime::Picture::Pixel color = 0xFF112233) {
@@ -52,4 +52,4 @@ TEST(CardAtlasBuilder, refusesAPictureWithoutPixels) {
 }
 
 }  // namespace
-}  // namespace battle
+}  // namespace bridge

@@ -1,11 +1,11 @@
-#include "battle/cards/card_atlas_builder.h"
+#include "bridge/card_atlas_builder.h"
 
 #include <algorithm>
 #include <bit>
 #include <cmath>
 #include <stdexcept>
 
-namespace battle {
+namespace bridge {
 
 namespace {
 
@@ -65,4 +65,4 @@ std::shared_ptr<const runtime::TextureAtlas> CardAtlasBuilder::fromPictureEntrie
   return atlas;
 }
 
-}  // namespace battle
+}  // namespace bridge

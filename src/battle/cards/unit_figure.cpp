@@ -1,0 +1,163 @@
+#include "battle/cards/unit_figure.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "battle/board/card_cell.h"
+#include "battle/board/scene.h"
+#include "battle/effects/effects.h"
+#include "battle/game.h"
+#include "battle/modes/game_mode.h"
+#include "battle/modes/mode_base.h"
+#include "battle/sound_manager.h"
+
+namespace battle {
+
+namespace {
+
+constexpr double shaking = 5;    // pixels to each side
+constexpr double turnSpeed = 5;  // of the card's width, a second
+
+}  // namespace
+
+// Life
+
+void UnitFigure::Added() {
+  CardObject::Added();
+  if (effectsContainer) return;
+  markersContainer = &make<runtime::Container>();
+  effectsContainer = &make<runtime::Container>();
+
+  specialTarget_ = &effectsContainer->make<runtime::Image>(texture("curse_glow")).center();
+  specialTarget_->setScale(2);
+  specialTarget_->visible = false;
+  weaponTarget_ = &addFourQuadrants(*effectsContainer, texture("weapon_glow"));
+  weaponTarget_->setScale(2);
+  weaponTarget_->visible = false;
+}
+
+void UnitFigure::Removed() {
+  if (isReplacing) return;
+  effectsContainer = markersContainer = enemyGlow_ = weaponTarget_ = nullptr;
+  specialTarget_ = nullptr;
+  CardObject::Removed();
+}
+
+// Onto the board
+
+void UnitFigure::Use(CardCell* targetCell, const Play& play) {
+  if (!targetCell) return;
+  CardObject::Use(targetCell, play);
+  if (targetCell->type != 0 || targetCell->childCard || !game.scene.unitsContainer) return;
+
+  MoveToLayer(*game.scene.unitsContainer, play);
+  TakeCell(*targetCell);
+  if (game.current == GameMode::RAID && !isShowing) CreateCover();
+  SetDestination(targetCell->x, targetCell->y, false,
+                 [this, play] { SetupInCell(false, play.calcImmidiatly, play.useCallback); });
+}
+
+void UnitFigure::SetupInCell(bool silent, bool calcImmediately, std::function<void()> setupCallback) {
+  if (!silent) {
+    EmitParticles(game, "pe_cardset", *game.scene.CONTAINER_EFFECTS, position());
+    game.sounds.PlaySound("card_unit_setup");
+  }
+  if (!isClone) SkillContainerVisibility(!isCovered());
+  if (team != 0) CreateEnemyGlow();
+  StandOnBoard();
+  if (calcImmediately) game.mode->StartCalcs();
+  if (setupCallback) setupCallback();
+}
+
+// Turning over
+
+void UnitFigure::Turn(std::function<void()> midway, std::function<void()> turned) {
+  turning_ = Half::first;
+  midway_ = std::move(midway);
+  turned_ = std::move(turned);
+  setUpdatable(true);
+}
+
+void UnitFigure::UpdateTurn(double seconds) {
+  if (turning_ == Half::first) {
+    if (scaleX > 0.025) {
+      scaleX = std::max(0.0, scaleX - turnSpeed * seconds);
+      return;
+    }
+    scaleX = 0.1;
+    turning_ = Half::second;
+    std::exchange(midway_, nullptr)();
+    return;
+  }
+  scaleX += turnSpeed * seconds;
+  if (scaleX <= 0.95) return;
+  scaleX = 1;
+  turning_ = Half::none;
+  std::exchange(turned_, nullptr)();
+}
+
+// Off the board
+
+void UnitFigure::Fall(const std::string& element) {
+  visible = false;
+  LeaveCell();
+  EffectElementBall(element, *this);
+  EffectCardDestroy(game, element, position(), game.done([this] { FlyOff(); }));
+}
+
+void UnitFigure::FlyOff() {
+  StopMove();  // one that was on its way when it fell has arrived
+  const runtime::Point corner = game.scene.cornerOf(team);
+  SetDestination(corner.x, corner.y, false, [this] { Destroy(); });
+}
+
+// Looks
+
+void UnitFigure::CreateEnemyGlow() {
+  if (!effectsContainer) return;
+  RemoveEnemyGlow();
+  enemyGlow_ = &effectsContainer->make<runtime::Container>();
+  enemyGlow_->setScale(2);
+  enemyGlow_->alpha = 0.5;
+  const auto half = texture("corner_compare_marker_1");
+  const double width = half ? half->width() : 0, height = half ? half->height() : 0;
+  for (const int right : {1, -1}) {
+    auto& image = enemyGlow_->make<runtime::Image>(half);
+    image.scaleX = right;
+    image.x = right * (Game::MORV_SIZE / 2 - 1.8 * width);
+    image.y = -height / 2;
+  }
+  setUpdatable(true);
+}
+
+void UnitFigure::RemoveEnemyGlow() {
+  if (enemyGlow_) enemyGlow_->removeFromParent();
+  enemyGlow_ = nullptr;
+}
+
+void UnitFigure::SpecialSelectorTarget(bool show, int allowedTeam) {
+  if (specialTarget_) specialTarget_->visible = show && (allowedTeam < 0 || allowedTeam == team);
+}
+
+void UnitFigure::WeaponSelectorTarget(bool show) {
+  if (weaponTarget_ && team == 0) weaponTarget_->visible = show;
+}
+
+void UnitFigure::Desaturate() {
+  if (face) face->tintFrame(0xFFFFFF);
+}
+
+void UnitFigure::Update(double seconds) {
+  CardObject::Update(seconds);
+  if (parentHub || isDestroyed) return;
+  if (isShaking && parentCell) {
+    x = parentCell->x + game.random.RandomNumber(shaking) * game.random.RandomSign();
+    y = parentCell->y + game.random.RandomNumber(shaking) * game.random.RandomSign();
+  }
+  if (enemyGlow_) enemyGlow_->alpha = game.scene.tick;
+  if (weaponTarget_) weaponTarget_->alpha = game.scene.tick;
+  if (specialTarget_ && specialTarget_->visible) specialTarget_->rotation += seconds;
+  if (turning_ != Half::none) UpdateTurn(seconds);
+}
+
+}  // namespace battle
