@@ -20,6 +20,7 @@
 #include "battle/user.h"
 #include "bridge/card_face.h"
 #include "runtime/assets.h"
+#include "runtime/bitmap_font.h"
 #include "runtime/prng.h"
 #include "runtime/statistics.h"
 #include "runtime/text.h"
@@ -111,7 +112,7 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
   const auto texture = assetManager->texture(FONT_NAME_MAIN);
   const auto description = assetManager->xml(FONT_NAME_MAIN);
   if (!isRestarted && texture && description) {
-    font_ = std::make_shared<runtime::Font>(texture, *description);
+    font_ = std::make_shared<runtime::BitmapFont>(texture, *description);
     application.fonts.add(FONT_NAME_MAIN, font_);
   }
 

@@ -2,14 +2,9 @@
 
 #include <algorithm>
 
-namespace gui {
+#include "runtime/typeface.h"
 
-static runtime::FontPtr loadFont(runtime::Application& application) {
-  pugi::xml_document description;
-  description.load_file(application.file("assets/fonts/font_main.fnt").c_str());
-  const auto picture = runtime::Picture::load(application.file("assets/fonts/font_main.png"));
-  return std::make_shared<runtime::Font>(std::make_shared<runtime::Texture>(picture), description);
-}
+namespace gui {
 
 Gui::Gui(runtime::Application& application, runtime::HttpClient& http, core::FrameLoop& loop,
          const core::Language& language)
@@ -20,7 +15,7 @@ Gui::Gui(runtime::Application& application, runtime::HttpClient& http, core::Fra
       mobile(application.device.operatingSystem == "Android" || application.device.operatingSystem == "iOS"),
       sounds(application),
       tween(loop),
-      font(loadFont(application)),
+      font(std::make_shared<runtime::Typeface>(application.file("assets/gui/typeface.ttf"))),
       layouts(*this) {}
 
 runtime::TexturePtr Gui::picture(const std::string& name) {

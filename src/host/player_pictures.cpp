@@ -7,7 +7,7 @@
 
 namespace host {
 
-runtime::PicturePtr drawNamePlate(const runtime::Font& font, const std::string& name, bool mirrored) {
+runtime::PicturePtr drawNamePlate(const runtime::BitmapFont& font, const std::string& name, bool mirrored) {
   constexpr int width = 538, height = 70, textWidth = 430, textHeight = 50;
   const std::u32string characters = runtime::decode(runtime::toUpper(name));
   double length = 1;
@@ -34,8 +34,8 @@ runtime::PicturePtr drawNamePlate(const runtime::Font& font, const std::string& 
       }
       plate->draw(*glyph.scaled(std::max(1, int(std::lround(glyph.width() * scale))),
                                 std::max(1, int(std::lround(glyph.height() * scale)))),
-                  int(std::lround(x + character->offsetX * scale)),
-                  int(std::lround(y + character->offsetY * scale)));
+                  int(std::lround(x + character->x * scale)),
+                  int(std::lround(y + character->y * scale)));
     }
     x += character->advance * scale;
   }

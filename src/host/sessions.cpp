@@ -100,7 +100,7 @@ Sessions::Sessions(runtime::Application& application) : application_(application
   pugi::xml_document description;
   const auto read = description.load_file(application.file("assets/fonts/font_main.fnt").c_str());
   if (!read) throw std::runtime_error("assets/fonts/font_main.fnt: " + std::string(read.description()));
-  font_ = std::make_shared<runtime::Font>(std::make_shared<runtime::Texture>(letters), description);
+  font_ = std::make_shared<runtime::BitmapFont>(std::make_shared<runtime::Texture>(letters), description);
 }
 
 bridge::Session Sessions::make(const std::string& mode) {

@@ -6,6 +6,7 @@
 
 #include "bridge/session.h"
 #include "runtime/application.h"
+#include "runtime/bitmap_font.h"
 
 namespace host {
 
@@ -33,7 +34,7 @@ class Sessions {
 
   runtime::Application& application_;
   bridge::Session base_;
-  runtime::FontPtr font_;
+  std::shared_ptr<const runtime::BitmapFont> font_;
 };
 
 }  // namespace host

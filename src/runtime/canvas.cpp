@@ -73,6 +73,10 @@ void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool
   add(makeQuad(toStage, box, page.part(region)), color, alpha, {page.page, sampling});
 }
 
+double Canvas::pixelsPerUnit() const {
+  return std::sqrt(std::abs(state_.place.a * state_.place.d - state_.place.b * state_.place.c));
+}
+
 Canvas::Page::Sampling Canvas::samplingOf(const Matrix& toStage, const Rectangle& box, double pixel,
                                           unsigned page) const {
   const double width = toStage.a * toStage.a + toStage.b * toStage.b;

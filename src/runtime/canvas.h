@@ -20,6 +20,8 @@ class Canvas {
   void draw(const Texture& texture, const Matrix& place = {}, Color color = {}, bool smoothing = true,
             float alpha = 1);
 
+  double pixelsPerUnit() const;  // of the stage, where the object is drawn now
+
   // For the renderer
   struct Corner {
     float x, y;                     // in pixels of the stage

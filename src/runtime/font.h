@@ -1,34 +1,52 @@
-// Bitmap fonts: one texture and a description of its characters.
+// What turns the characters of a text into pictures.
 #pragma once
 
+#include <cstdint>
 #include <map>
 #include <memory>
-#include <pugixml.hpp>
-#include <unordered_map>
+#include <string>
+#include <string_view>
+#include <vector>
 
 #include "runtime/texture.h"
 
 namespace runtime {
 
+// All lengths are in the font's own units, of which `size` make the size of its texts.
 class Font {
  public:
-  struct Character {
-    TexturePtr texture;  // none for a blank
-    double offsetX, offsetY, advance;
+  // One shape, at its place from the left end of its cluster and from the top of the line.
+  struct Glyph {
+    const void* shape;  // known to the font
+    double x, y;
+  };
+  // Characters that stand together: mostly one, sometimes a letter with its accents.
+  struct Cluster {
+    std::size_t character;  // the first of them in the text
+    double advance;
+    int level;  // how deep it is embedded in text of the other direction; odd: from right to left
+    std::size_t firstGlyph, numGlyphs;
+  };
+  struct Line {
+    std::vector<Cluster> clusters;  // in the order of the text
+    std::vector<Glyph> glyphs;
+  };
+  struct Image {
+    TexturePtr texture;  // none: nothing is seen of it
+    double x, y;         // of its corner, from the glyph's place
   };
 
-  Font(TexturePtr texture, const pugi::xml_document& description);
-  static std::shared_ptr<const Font> standIn();  // shows a box for every character
-
-  double size() const { return size_; }  // at which the numbers below hold
+  virtual ~Font() = default;
+  double size() const { return size_; }
   double lineHeight() const { return lineHeight_; }
-  const Character* character(char32_t code) const;  // none for an unknown one
-  double kerning(char32_t first, char32_t second) const;
 
- private:
+  virtual Line layOut(std::u32string_view text) const = 0;  // without line breaks
+  virtual Rectangle bounds(const Glyph& glyph) const = 0;   // of what is drawn, from the glyph's place
+  // Sharp where one unit takes so many pixels.
+  virtual const Image& image(const Glyph& glyph, double pixels) const = 0;
+
+ protected:
   double size_ = 1, lineHeight_ = 1;
-  std::unordered_map<char32_t, Character> characters_;
-  std::unordered_map<std::uint64_t, double> kernings_;
 };
 using FontPtr = std::shared_ptr<const Font>;
 

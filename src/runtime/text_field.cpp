@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "runtime/bitmap_font.h"
 #include "runtime/canvas.h"
 #include "runtime/text.h"
 
@@ -10,27 +11,57 @@ namespace runtime {
 
 // Everything here is in units of the font; `scale` leads to the field's own.
 struct TextField::Layout {
-  struct Glyph {
-    const Font::Character* character;
-    double x, y;
+  struct Cluster : Font::Cluster {
+    double x = 0;  // of its left end, in its line
   };
   struct Line {
-    std::size_t firstGlyph;
+    std::size_t firstCluster, firstCharacter;
     double width;
   };
   double scale = 1;
-  std::vector<Glyph> glyphs;
+  std::vector<Cluster> clusters;
+  std::vector<Font::Glyph> glyphs;
   std::vector<Line> lines;
   Point size;
+  std::size_t numCharacters = 0;
   bool wordBroken = false;  // one was longer than a line
+
+  std::size_t endOf(std::size_t line) const {
+    return line + 1 < lines.size() ? lines[line + 1].firstCluster : clusters.size();
+  }
+  void arrange(std::size_t first, std::size_t last);
 };
+
+// From left to right, as they are read: what is embedded deepest is turned first.
+void TextField::Layout::arrange(std::size_t first, std::size_t last) {
+  std::vector<Cluster*> order;
+  int deepest = 0;
+  for (std::size_t i = first; i < last; ++i) {
+    order.push_back(&clusters[i]);
+    deepest = std::max(deepest, clusters[i].level);
+  }
+  for (int level = deepest; level > 0; --level) {
+    const auto isDeep = [&](const Cluster* cluster) { return cluster->level >= level; };
+    for (auto start = order.begin(); start != order.end();) {
+      start = std::find_if(start, order.end(), isDeep);
+      const auto end = std::find_if_not(start, order.end(), isDeep);
+      std::reverse(start, end);
+      start = end;
+    }
+  }
+  double x = 0;
+  for (Cluster* cluster : order) {
+    cluster->x = x;
+    x += cluster->advance;
+  }
+}
 
 TextField::Style TextField::Style::centered(double size, double boxWidth, double boxHeight, Rgb color) {
   return {size, color, Align::center, VerticalAlign::center, boxWidth, boxHeight};
 }
 
 TextField::TextField(FontPtr font, std::string text, Style style)
-    : font_(font ? std::move(font) : Font::standIn()), text_(std::move(text)), style_(style) {}
+    : font_(font ? std::move(font) : BitmapFont::standIn()), text_(std::move(text)), style_(style) {}
 
 void TextField::setText(const std::string& text) {
   if (text == text_) return;
@@ -61,6 +92,15 @@ Point TextField::boxSize() const {
   return {style_.boxWidth > 0 ? style_.boxWidth : size.x, style_.boxHeight > 0 ? style_.boxHeight : size.y};
 }
 
+// Chinese and Japanese have no blanks: a line may end beside each character, but not before punctuation.
+static bool maySplit(char32_t before, char32_t after) {
+  const auto isWord = [](char32_t code) {
+    return (code >= 0x2E80 && code < 0xA000 && (code < 0x3000 || code > 0x303F)) ||
+           (code >= 0xF900 && code < 0xFB00) || code >= 0x20000;
+  };
+  return isWord(after) || (isWord(before) && toUpper(after) != toLower(after));
+}
+
 const TextField::Layout& TextField::layout() const {
   if (layout_) return *layout_;
   auto layout = std::make_shared<Layout>();
@@ -68,64 +108,62 @@ const TextField::Layout& TextField::layout() const {
   // A box made from a measured width must hold that text, whatever the rounding.
   const double limit = style_.wrap && style_.boxWidth > 0 ? style_.boxWidth / layout->scale + 1e-6
                                                           : std::numeric_limits<double>::infinity();
-  auto& glyphs = layout->glyphs;
-  std::size_t firstGlyph = 0, wordGlyph = 0;  // of the line, and of its last word
-  double x = 0, wordX = 0, textEnd = 0;       // textEnd: where the blanks before the last word begin
-  char32_t previous = 0;
+  const std::u32string text = decode(text_);
+  layout->numCharacters = text.size();
+  auto& clusters = layout->clusters;
+  for (std::size_t start = 0; start <= text.size();) {
+    const std::size_t end = std::min(text.find_first_of(U"\r\n", start), text.size());
+    Font::Line line = font_->layOut(std::u32string_view(text).substr(start, end - start));
+    std::size_t lineStart = clusters.size(), wordStart = lineStart, textEnd = lineStart;
+    double x = 0, wordX = 0, textWidth = 0;  // textWidth: up to the blanks before the last word
 
-  const auto endLine = [&](double width) {
-    layout->lines.push_back({firstGlyph, width});
-    layout->size.x = std::max(layout->size.x, width);
-    firstGlyph = wordGlyph;
-    x -= wordX;
-    for (std::size_t i = wordGlyph; i < glyphs.size(); ++i) {
-      glyphs[i].x -= wordX;
-      glyphs[i].y += font_->lineHeight();
-    }
-    wordX = textEnd = 0;
-  };
-  const auto startWord = [&] {
-    wordGlyph = glyphs.size();
-    wordX = x;
-  };
-
-  const std::u32string characters = decode(text_);
-  for (std::size_t i = 0; i < characters.size(); ++i) {
-    char32_t code = characters[i] == '\t' ? ' ' : characters[i];
-    if (code == '\r' && i + 1 < characters.size() && characters[i + 1] == '\n') continue;
-    if (code == '\n' || code == '\r') {
-      const double width = x;
-      startWord();
-      endLine(width);
-      previous = 0;
-      continue;
-    }
-    for (char32_t instead : {toUpper(code), U'?'}) {
-      if (!font_->character(code)) code = instead;
-    }
-    const Font::Character* character = font_->character(code);
-    if (!character) continue;
-    x += font_->kerning(previous, code);
-    if (code == ' ') {
-      if (previous != ' ') textEnd = x;
-      x += character->advance;
-      startWord();
-    } else {
-      if (x + character->advance > limit && wordX > 0) endLine(textEnd);
-      if (x + character->advance > limit && x > 0) {
-        const double width = x;
-        startWord();
-        endLine(width);
-        layout->wordBroken = true;
+    const auto endLine = [&](std::size_t last, std::size_t next, double width) {
+      layout->arrange(lineStart, last);
+      for (std::size_t i = last; i < next; ++i) {  // blanks at the end of a full line take no room
+        clusters[i].x = width;
+        clusters[i].advance = 0;
       }
-      glyphs.push_back({character, x, static_cast<double>(layout->lines.size()) * font_->lineHeight()});
-      x += character->advance;
+      layout->lines.push_back(
+          {lineStart, lineStart < clusters.size() ? clusters[lineStart].character : start, width});
+      layout->size.x = std::max(layout->size.x, width);
+      lineStart = next;
+    };
+    char32_t previous = ' ';
+    for (Font::Cluster cluster : line.clusters) {
+      cluster.character += start;
+      cluster.firstGlyph += layout->glyphs.size();
+      const char32_t code = text[cluster.character];
+      const std::size_t here = clusters.size();
+      const bool isBlank = code == ' ' || code == '\t';
+      if (previous != ' ' && (isBlank || maySplit(previous, code))) {
+        textEnd = wordStart = here;
+        textWidth = wordX = x;
+      }
+      if (!isBlank && x + cluster.advance > limit) {
+        if (wordX > 0) {
+          endLine(textEnd, wordStart, textWidth);
+          x -= wordX;
+        }
+        if (x + cluster.advance > limit && x > 0) {
+          endLine(here, here, x);
+          x = 0;
+          wordStart = here;
+          layout->wordBroken = true;
+        }
+        wordX = 0;
+      }
+      clusters.push_back({cluster});
+      x += cluster.advance;
+      if (isBlank) {
+        wordStart = clusters.size();
+        wordX = x;
+      }
+      previous = isBlank ? ' ' : code;
     }
-    previous = code;
+    endLine(clusters.size(), clusters.size(), x);
+    layout->glyphs.insert(layout->glyphs.end(), line.glyphs.begin(), line.glyphs.end());
+    start = end + (text.compare(end, 2, U"\r\n") == 0 ? 2 : 1);
   }
-  startWord();
-  const double width = x;
-  endLine(width);
   layout->size.y = static_cast<double>(layout->lines.size()) * font_->lineHeight();
   layout_ = std::move(layout);
   return *layout_;
@@ -136,39 +174,78 @@ std::optional<Rectangle> TextField::contentBounds(const Matrix& toSpace) const {
   return toSpace.boundsOf({0, 0, box.x, box.y});
 }
 
-// Calls with each visible glyph and its place.
+static double shift(auto align, double free) { return free * static_cast<int>(align) / 2; }
+
+double TextField::textTop() const { return shift(style_.verticalAlign, boxSize().y - textSize().y); }
+
+double TextField::lineLeft(std::size_t line) const {
+  return shift(style_.align, boxSize().x - layout().lines[line].width * layout().scale);
+}
+
+// Calls with each glyph and its place.
 template <class Call>
 void TextField::forEachGlyph(Call call) const {
   const Layout& layout = this->layout();
-  const Point room = boxSize();
-  const auto shift = [](auto align, double free) { return free * static_cast<int>(align) / 2; };
-  const double top = shift(style_.verticalAlign, room.y - layout.size.y * layout.scale);
-  for (std::size_t i = 0; i < layout.lines.size(); ++i) {
-    const auto& line = layout.lines[i];
-    const std::size_t end =
-        i + 1 < layout.lines.size() ? layout.lines[i + 1].firstGlyph : layout.glyphs.size();
-    const double left = shift(style_.align, room.x - line.width * layout.scale);
-    for (std::size_t j = line.firstGlyph; j < end; ++j) {
-      const auto& [character, x, y] = layout.glyphs[j];
-      if (!character->texture) continue;
-      const double scale = layout.scale * character->texture->scale();
-      call(*character->texture, Matrix{scale, 0, 0, scale, left + (x + character->offsetX) * layout.scale,
-                                       top + (y + character->offsetY) * layout.scale});
+  double y = textTop();
+  for (std::size_t line = 0; line < layout.lines.size(); ++line) {
+    const double left = lineLeft(line);
+    for (std::size_t i = layout.lines[line].firstCluster; i < layout.endOf(line); ++i) {
+      const Layout::Cluster& cluster = layout.clusters[i];
+      for (std::size_t j = 0; j < cluster.numGlyphs; ++j) {
+        const Font::Glyph& glyph = layout.glyphs[cluster.firstGlyph + j];
+        call(glyph, Point{left + (cluster.x + glyph.x) * layout.scale, y + glyph.y * layout.scale});
+      }
     }
+    y += font_->lineHeight() * layout.scale;
   }
 }
 
 Rectangle TextField::drawnBounds() const {
   Rectangle all;
-  forEachGlyph([&](const Texture& glyph, const Matrix& place) {
-    all = all.united(place.boundsOf({0, 0, glyph.width(), glyph.height()}));
+  const double scale = layout().scale;
+  forEachGlyph([&](const Font::Glyph& glyph, Point place) {
+    all = all.united(Matrix{scale, 0, 0, scale, place.x, place.y}.boundsOf(font_->bounds(glyph)));
   });
   return all;
 }
 
 void TextField::draw(Canvas& canvas) const {
   const Color color(style_.color);
-  forEachGlyph([&](const Texture& glyph, const Matrix& place) { canvas.draw(glyph, place, color); });
+  const double scale = layout().scale, pixels = scale * canvas.pixelsPerUnit();
+  forEachGlyph([&](const Font::Glyph& glyph, Point place) {
+    const auto& [texture, x, y] = font_->image(glyph, pixels);
+    if (texture) canvas.draw(*texture, {scale, 0, 0, scale, place.x + x * scale, place.y + y * scale}, color);
+  });
+}
+
+Rectangle TextField::caretBefore(std::size_t character) const {
+  const Layout& layout = this->layout();
+  std::size_t line = layout.lines.size() - 1;
+  while (line > 0 && layout.lines[line].firstCharacter > character) --line;
+  double x = 0;
+  for (std::size_t i = layout.lines[line].firstCluster; i < layout.endOf(line); ++i) {
+    const Layout::Cluster& cluster = layout.clusters[i];
+    const double start = cluster.level % 2 ? cluster.x + cluster.advance : cluster.x;
+    const double end = cluster.level % 2 ? cluster.x : cluster.x + cluster.advance;
+    if (cluster.character > character) break;
+    x = cluster.character == character ? start : end;
+  }
+  const double height = font_->lineHeight() * layout.scale;
+  return {lineLeft(line) + x * layout.scale, textTop() + static_cast<double>(line) * height, 0, height};
+}
+
+std::size_t TextField::caretNear(Point point) const {
+  const Layout& layout = this->layout();
+  const double row = (point.y - textTop()) / (font_->lineHeight() * layout.scale);
+  const auto line =
+      static_cast<std::size_t>(std::clamp(row, 0., static_cast<double>(layout.lines.size() - 1)));
+  std::size_t nearest =
+      line + 1 < layout.lines.size() ? layout.lines[line + 1].firstCharacter - 1 : layout.numCharacters;
+  const auto distance = [&](std::size_t character) { return std::abs(caretBefore(character).x - point.x); };
+  for (std::size_t i = layout.lines[line].firstCluster; i < layout.endOf(line); ++i) {
+    if (distance(layout.clusters[i].character) < distance(nearest)) nearest = layout.clusters[i].character;
+  }
+  return nearest;
 }
 
 }  // namespace runtime

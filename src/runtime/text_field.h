@@ -38,6 +38,10 @@ class TextField : public DisplayObject {
   int numLines() const;
   Rectangle drawnBounds() const;  // of the glyphs themselves, in its own space
 
+  // Characters, counted from 0
+  Rectangle caretBefore(std::size_t character) const;  // has no width; past the last one it is the text's end
+  std::size_t caretNear(Point point) const;            // the character before which the nearest caret stands
+
   std::optional<Rectangle> contentBounds(const Matrix& toSpace) const override;  // a text counts with its box
   void draw(Canvas& canvas) const override;
 
@@ -45,6 +49,8 @@ class TextField : public DisplayObject {
   struct Layout;
   const Layout& layout() const;
   Point boxSize() const;
+  double lineLeft(std::size_t line) const;
+  double textTop() const;
   template <class Call>
   void forEachGlyph(Call call) const;
 

@@ -4,6 +4,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include "runtime/bitmap_font.h"
 #include "runtime/record.h"
 #include "runtime/text_field.h"
 
@@ -76,7 +77,7 @@ struct TextFieldTest : testing::Test {
         ("<font><info size='20'/><common lineHeight='24'/><chars>" + characters +
          "</chars><kernings><kerning first='65' second='86' amount='-2'/></kernings></font>")
             .c_str());
-    return std::make_shared<Font>(std::make_shared<Texture>(std::make_shared<Picture>(64, 64)), description);
+    return std::make_shared<BitmapFont>(std::make_shared<Texture>(std::make_shared<Picture>(64, 64)), description);
   }
 };
 

@@ -1,0 +1,33 @@
+// A baked font: one texture and a description of its characters.
+#pragma once
+
+#include <pugixml.hpp>
+#include <unordered_map>
+
+#include "runtime/font.h"
+
+namespace runtime {
+
+// Small letters that it lacks show their capitals, anything else a question mark.
+class BitmapFont : public Font {
+ public:
+  struct Character : Image {
+    double advance;
+  };
+
+  BitmapFont(const TexturePtr& texture, const pugi::xml_document& description);
+  static FontPtr standIn();  // shows a box for every character
+
+  const Character* character(char32_t code) const;  // none for an unknown one
+  double kerning(char32_t first, char32_t second) const;
+
+  Line layOut(std::u32string_view text) const override;
+  Rectangle bounds(const Glyph& glyph) const override;
+  const Image& image(const Glyph& glyph, double pixels) const override;
+
+ private:
+  std::unordered_map<char32_t, Character> characters_;
+  std::unordered_map<std::uint64_t, double> kernings_;
+};
+
+}  // namespace runtime

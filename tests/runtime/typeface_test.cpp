@@ -1,0 +1,70 @@
+#include "runtime/typeface.h"
+
+#include <gmock/gmock.h>
+
+#include <set>
+
+#include "runtime/text_field.h"
+
+namespace runtime {
+
+struct TypefaceTest : testing::Test {
+  const std::shared_ptr<const Typeface> font =
+      std::make_shared<Typeface>(APPLICATION_FOLDER "/assets/gui/typeface.ttf");
+};
+
+TEST_F(TypefaceTest, HasEveryCharacterOfPlayersNames) {
+  const std::u32string names = U"Иван 李雷 Élodie محمد דוד Νίκος";
+  const void* const questionMark = font->layOut(U"?").glyphs.front().shape;
+  const Font::Line line = font->layOut(names);
+  EXPECT_EQ(line.clusters.size(), names.size());
+  for (const Font::Cluster& cluster : line.clusters) {
+    const Font::Glyph& glyph = line.glyphs[cluster.firstGlyph];
+    EXPECT_NE(glyph.shape, questionMark) << cluster.character;
+    EXPECT_EQ(font->bounds(glyph).empty(), names[cluster.character] == ' ') << cluster.character;
+  }
+  EXPECT_EQ(font->layOut(U"\U0010FFFD").glyphs.front().shape, questionMark);
+  EXPECT_EQ(font->layOut(U"e\u0301").clusters.size(), 1u) << "an accent stays with its letter";
+}
+
+TEST_F(TypefaceTest, DigitsAreEquallyWide) {
+  const Font::Line digits = font->layOut(U"0123456789");
+  for (const Font::Cluster& digit : digits.clusters) EXPECT_EQ(digit.advance, digits.clusters[0].advance);
+}
+
+TEST_F(TypefaceTest, DrawsAGrowingTextInFewSizes) {
+  const Font::Line line = font->layOut(U"Ж");
+  std::set<TexturePtr> drawn;
+  for (double size = 1; size < 100; ++size)
+    drawn.insert(font->image(line.glyphs[0], size / font->size()).texture);
+  EXPECT_EQ(drawn.size(), 3u);
+  for (const TexturePtr& texture : drawn) {
+    EXPECT_NEAR(texture->height(), font->bounds(line.glyphs[0]).height, 0.1 * font->size());
+  }
+}
+
+TEST_F(TypefaceTest, TextsRunInBothDirections) {
+  const TextField field(font, "ab محمد 25 cd", {.size = 20});
+  const auto x = [&](std::size_t character) { return field.caretBefore(character).x; };
+  EXPECT_LT(x(0), x(1));
+  EXPECT_GT(x(3), x(4)) << "from right to left";
+  EXPECT_GT(x(7), x(8));
+  EXPECT_LT(x(8), x(9)) << "but numbers as always";
+  EXPECT_LT(x(8), x(3)) << "and after the word before them";
+  EXPECT_LT(x(3), x(11));
+  EXPECT_DOUBLE_EQ(x(13), field.width());
+  for (std::size_t i = 0; i <= 13; ++i) {
+    const Rectangle caret = field.caretBefore(i);
+    EXPECT_NEAR(x(field.caretNear({caret.x, caret.y + 5})), caret.x, 1e-9) << i;
+  }
+}
+
+TEST_F(TypefaceTest, ChineseLinesEndAnywhereButBeforePunctuation) {
+  const double width = TextField(font, "李雷好友", {.size = 20}).width();
+  const TextField field(font, "李雷好友。", {.size = 20, .boxWidth = width});
+  EXPECT_EQ(field.numLines(), 2);
+  EXPECT_EQ(field.caretBefore(2).y, 0);
+  EXPECT_GT(field.caretBefore(3).y, 0);
+}
+
+}  // namespace runtime
