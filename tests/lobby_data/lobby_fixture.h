@@ -13,6 +13,7 @@
 #include "lobby/data/server_variables.h"
 #include "lobby/data/user.h"
 #include "runtime/log.h"
+#include "server/login_record.h"
 
 namespace lobby {
 
@@ -43,5 +44,61 @@ struct HeardNews : PlayerNews {
 
   std::vector<std::string> heard;
 };
+
+// One lobby: its own clock, language and catalogue, and the session of its last login.
+struct Lobby {
+  explicit Lobby(core::Language::Index index = core::Language::english) : language(index) {
+    device.startedAt = 1.8e12;
+  }
+
+  Record record(const char* player, bool packed = false) const {
+    return server::loginRecord(serverFile(), serverFile()["players"][player], std::string("se@") + player,
+                               device.unixTime(), packed);
+  }
+  GameSession& login(const Record& bootstrap) {
+    auto next = std::make_shared<GameSession>(clock, language, items, news, log, device);
+    next->init(bootstrap);
+    session = next;
+    clock.setGametime(session->login_time);
+    return *session;
+  }
+  GameSession& login(const char* player) { return login(record(player)); }
+  std::string faultsOf(const Record& bootstrap) {
+    try {
+      login(bootstrap);
+    } catch (const std::exception& error) {
+      return error.what();
+    }
+    return "";
+  }
+
+  core::GameClock clock;
+  runtime::ManualClock device;
+  const core::Language language;
+  AllItemsDatabase items{cardDatabase(), language};
+  HeardNews news;
+  runtime::Log log;
+  std::shared_ptr<GameSession> session;
+};
+
+// Puts something else in place of each value in turn, and cuts each text. Every run of the test goes on with
+// other values, so --gtest_repeat=11 tries them all.
+inline void damage(Record& value, const std::function<void()>& tryOut) {
+  static const Record others[] = {nullptr,          -1,     1e300, "",  "x;1,2\n=+:", Record::array(),
+                                  Record::object(), {1, 2}, true,  4e9, "3000000000"};
+  static std::size_t next = 0;
+  if (value.is_structured()) {
+    for (Record& inner : value) damage(inner, tryOut);
+  }
+  Record original = value;
+  value = others[next++ % std::size(others)];
+  tryOut();
+  if (original.is_string()) {
+    const std::string& text = original.get_ref<const std::string&>();
+    value = text.substr(0, text.size() / 2);
+    tryOut();
+  }
+  value = std::move(original);
+}
 
 }  // namespace lobby

@@ -6,46 +6,9 @@
 #include "lobby/data/social_player_rank_table.h"
 #include "lobby_fixture.h"
 #include "runtime/bytes.h"
-#include "server/login_record.h"
 
 namespace lobby {
 namespace {
-
-// One lobby: its own clock, language and catalogue, and the session of its last login.
-struct Lobby {
-  explicit Lobby(core::Language::Index index = core::Language::english) : language(index) {
-    device.startedAt = 1.8e12;
-  }
-
-  Record record(const char* player, bool packed = false) const {
-    return server::loginRecord(serverFile(), serverFile()["players"][player], std::string("se@") + player,
-                               device.unixTime(), packed);
-  }
-  GameSession& login(const Record& bootstrap) {
-    auto next = std::make_shared<GameSession>(clock, language, items, news, log, device);
-    next->init(bootstrap);
-    session = next;
-    clock.setGametime(session->login_time);
-    return *session;
-  }
-  GameSession& login(const char* player) { return login(record(player)); }
-  std::string faultsOf(const Record& bootstrap) {
-    try {
-      login(bootstrap);
-    } catch (const std::exception& error) {
-      return error.what();
-    }
-    return "";
-  }
-
-  core::GameClock clock;
-  runtime::ManualClock device;
-  const core::Language language;
-  AllItemsDatabase items{cardDatabase(), language};
-  HeardNews news;
-  runtime::Log log;
-  std::shared_ptr<GameSession> session;
-};
 
 TEST(Login, makesAPlayerOfPlainAndPackedRecords) {
   for (const bool packed : {false, true}) {
@@ -262,6 +225,24 @@ TEST(ClanWar, refusesWhatDoesNotFitTogether) {
     raw[Record::json_pointer(path)] = value;
     EXPECT_THROW(ClanWar{raw}, std::exception) << path;
   }
+}
+
+TEST(ClanWar, damagedOneIsRefusedOrCanBeShown) {
+  Record raw = war();
+  damage(raw, [&] {
+    try {
+      ClanWar clanWar(raw);
+      clanWar.findPlayer("a");
+      for (ClanWarPlayer& player : clanWar.players) {
+        for (const double t : {0., 1.5, 9.}) player.setTime(t);
+        player.position();
+      }
+      clanWar.findPlayerAt(2, 2);
+      clanWar.nextTurnIsMs(runtime::ManualClock());
+    } catch (const std::exception& error) {
+      EXPECT_STRNE(error.what(), "");
+    }
+  });
 }
 
 std::string packed(const Record& record) { return runtime::toBase64(runtime::deflate(record.dump())); }

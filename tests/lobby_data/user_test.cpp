@@ -108,6 +108,7 @@ TEST_F(Player, faultyRecordSaysWhereItIsWrong) {
       {R"({"inv_items": "none"})", "user, inv_items: "},
       {R"({"deck2": "c_red_pirate"})", "user, deck2: "},
       {R"({"curr_deck_preset": 3})", "user, curr_deck_preset: "},
+      {R"({"league": 5})", "user, league: "},
   };
   for (const auto& [data, fault] : cases) {
     EXPECT_THAT([&] { login(Record::parse(data)); },

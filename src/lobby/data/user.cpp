@@ -87,6 +87,7 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
   chat_banlist_ = listIn(data, "chat_banlist");
   fuse2_recipes_ = listIn(data, "fuse2_recipes");
 
+  if (league_ > LeagueType::TOP_LEAGUE) faults.add("user, league", "there is none of that number");
   loadInventory(member(data, "inv_items"), faults);
   for (std::uint32_t i = 0; i < numDecks; ++i) {
     const std::string key = "deck" + std::to_string(i + 1);

@@ -28,9 +28,9 @@ class GameSession;
 class PlayerNews {
  public:
   virtual ~PlayerNews() = default;
-  virtual void earned(const std::string& resource, std::uint32_t amount) = 0;
-  virtual void rated(std::uint32_t rating, std::uint32_t league) = 0;
-  virtual void entered(std::uint32_t league) = 0;  // any but the first
+  virtual void earned(const std::string& /*resource*/, std::uint32_t /*amount*/) {}
+  virtual void rated(std::uint32_t /*rating*/, std::uint32_t /*league*/) {}
+  virtual void entered(std::uint32_t /*league*/) {}  // any but the first
 };
 
 class User {

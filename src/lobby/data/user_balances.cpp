@@ -45,9 +45,7 @@ void User::adjust(Balance& balance, std::uint32_t total) {
 std::int32_t User::modifySoftCurrencyGain(std::int32_t gain) {
   if (gain <= 0) return gain;
   const auto& bonuses = session_.server_vars.military_rank_softcurrency_mod;
-  const std::uint32_t rank = militaryRank();
-  double modified = gain;
-  if (rank < bonuses.size()) modified = std::floor(modified * (100.0 + bonuses[rank]) / 100);
+  double modified = std::floor(gain * (100.0 + bonuses[militaryRank()]) / 100);
   if (vipAccountActive()) modified += std::floor(modified / 2);
   return static_cast<std::int32_t>(std::min<double>(modified, std::numeric_limits<std::int32_t>::max()));
 }
@@ -68,7 +66,9 @@ std::uint32_t User::getCurrency(std::uint32_t type) const {
   runtime::assertionFailed(std::to_string(type).c_str());
 }
 
-std::uint32_t User::militaryRank() const { return amountOf(platform::StaticConfig::MILITARY_RANK_ID); }
+std::uint32_t User::militaryRank() const {
+  return std::min(amountOf(platform::StaticConfig::MILITARY_RANK_ID), MilitaryRankType::NUM_RANKS - 1);
+}
 
 std::uint32_t User::assignedMiners() const {
   std::uint32_t miners = 0;
@@ -85,8 +85,9 @@ void User::adjustRating(std::uint32_t rating) {
 }
 
 void User::adjustLeague(std::uint32_t league) {
+  ASSERT(league < LeagueType::NUM_LEAGUES, std::to_string(league).c_str());
   league_ = league;
-  if (league > LeagueType::NOVICES && league < LeagueType::NUM_LEAGUES) session_.news.entered(league);
+  if (league > LeagueType::NOVICES) session_.news.entered(league);
 }
 
 }  // namespace lobby

@@ -1,0 +1,30 @@
+// What a login costs, from the server's packed answer to a session that is ready.
+#include <benchmark/benchmark.h>
+
+#include <fstream>
+#include <nlohmann/json.hpp>
+
+#include "lobby/data/game_session.h"
+#include "server/login_record.h"
+
+namespace {
+
+void richLogin(benchmark::State& state) {
+  const auto file = runtime::Record::parse(std::ifstream(APPLICATION_FOLDER "/assets/data/server.json"));
+  const runtime::SystemClock device;
+  const runtime::Record record =
+      server::loginRecord(file, file["players"]["rich"], "se@rich", device.unixTime(), true);
+  const core::Language language(core::Language::english);
+  lobby::AllItemsDatabase items(bridge::loadCardDatabase(APPLICATION_FOLDER "/assets/data/cards.json"),
+                                language);
+  const core::GameClock clock;
+  lobby::PlayerNews news;
+  runtime::Log log;
+  for (auto _ : state) {
+    lobby::GameSession session(clock, language, items, news, log, device);
+    session.init(record);
+  }
+}
+BENCHMARK(richLogin)->Unit(benchmark::kMillisecond);
+
+}  // namespace

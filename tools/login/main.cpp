@@ -1,0 +1,66 @@
+// login: shows what the lobby makes of a player when he logs in, or everything that is wrong with the record.
+//   build/login rich --language ru     a player of assets/data/server.json
+//   build/login record.json            a login as a server answered it
+#include <filesystem>
+#include <fstream>
+#include <iostream>
+#include <nlohmann/json.hpp>
+
+#include "lobby/data/game_session.h"
+#include "report.h"
+#include "server/login_record.h"
+
+namespace {
+
+using namespace lobby;
+using runtime::Record;
+
+Record readFile(const std::filesystem::path& file) {
+  std::ifstream stream(file);
+  if (!stream) throw std::runtime_error(file.string() + ": cannot be read");
+  return Record::parse(stream);
+}
+
+void show(const std::string& player, const core::Language& language, const std::filesystem::path& data) {
+  const runtime::SystemClock device;
+  Record record;
+  if (player.ends_with(".json")) {
+    record = readFile(player);
+  } else {
+    const Record file = readFile(data / "server.json");
+    const Record& known = runtime::member(file["players"], player);
+    if (known.is_null()) throw std::runtime_error(player + ": no such player in server.json");
+    record = server::loginRecord(file, known, "se@" + player, device.unixTime());
+  }
+
+  core::GameClock clock;
+  AllItemsDatabase items(bridge::loadCardDatabase(data / "cards.json"), language);
+  PlayerNews news;
+  runtime::Log log;
+  GameSession session(clock, language, items, news, log, device);
+  session.init(record);
+  clock.setGametime(session.login_time);
+  report(session, std::cout);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  std::vector<std::string> arguments(argv + 1, argv + argc);
+  std::string language = "en";
+  if (const auto option = std::ranges::find(arguments, "--language"); arguments.end() - option > 1) {
+    language = option[1];
+    arguments.erase(option, option + 2);
+  }
+  if (arguments.size() != 1) {
+    std::cerr << "login PLAYER|RECORD.json [--language ru]\n";
+    return 2;
+  }
+  try {
+    show(arguments[0], core::Language::of(language),
+         std::filesystem::path(argv[0]).parent_path() / "assets/data");
+  } catch (const std::exception& error) {
+    std::cerr << error.what() << '\n';
+    return 1;
+  }
+}

@@ -1,0 +1,136 @@
+#include "report.h"
+
+#include "core/formats.h"
+#include "lobby/data/enums.h"
+
+namespace {
+
+using namespace lobby;
+
+class Report {
+ public:
+  Report(GameSession& session, std::ostream& out)
+      : session_(session), user_(session.user), language_(session.language), out_(out) {}
+
+  void print() {
+    out_ << user_.personalData().name << ", " << user_.qvuid() << '\n';
+    out_ << "  " << language_.tr(LeagueType::names.at(user_.league())) << " league, rating " << user_.rating()
+         << ", MMR " << user_.MMR() << ", " << language_.tr(MilitaryRankType::names.at(user_.militaryRank()))
+         << '\n';
+    if (const auto vip = user_.vipEndsTime()) out_ << "  VIP for " << until(*vip) << '\n';
+    balances();
+    cards();
+    decks();
+    buildings();
+    chests();
+    if (const Clan* clan = session_.user_clan()) print(*clan);
+    quests();
+    out_ << "MAIL\n  " << (session_.mailbox.has_unfetched_mail ? "unread" : "none unread") << '\n';
+  }
+
+ private:
+  void balances() {
+    out_ << "BALANCES\n  " << core::FormatPrice(user_.softCurrency()) << " coins, "
+         << core::FormatPrice(user_.hardCurrency()) << " emeralds, " << user_.catalysts() << " catalysts, "
+         << user_.scrolls() << " scrolls, " << user_.honor() << " honor\n  " << user_.tomes() << " tomes, "
+         << user_.runes() << " runes, " << user_.miners() << " miners (" << user_.assignedMiners()
+         << " at work), " << user_.chestkeys() << " chest keys, " << user_.lotteryTickets()
+         << " lottery tickets\n  " << user_.explorationPoints() << " exploration points, "
+         << user_.raidTrials() << " raids\n";
+  }
+
+  void cards() {
+    out_ << "CARDS\n";
+    std::size_t plain = 0;
+    for (const auto& [id, card] : user_.cards()) {
+      const auto* unit = dynamic_cast<const InventoryUnitCard*>(card.get());
+      const auto* special = dynamic_cast<const InventorySpecialCard*>(card.get());
+      if (!special && card->level == 0 && !card->sku().fused) {
+        ++plain;
+        continue;
+      }
+      out_ << "  " << card->sku().name;
+      if (special) {
+        out_ << (special->black ? " (black)" : " x" + std::to_string(card->amount));
+      } else {
+        out_ << ' ' << card->level + 1;
+      }
+      if (unit && unit->fused_skill_level) out_ << ", " << unit->sku().fused_skill_name;
+      out_ << '\n';
+    }
+    out_ << "  and " << plain << " base cards of the first level\n";
+  }
+
+  void decks() {
+    out_ << "DECKS\n";
+    const std::uint32_t current = user_.currentDeckIndex();
+    for (std::uint32_t i = 0; i < User::numDecks; ++i) {
+      user_.switchCurrentDeck(i);
+      const DeckPreset& deck = user_.currentDeck();
+      out_ << (i == current ? "> " : "  ") << deck.unit_cards_num() << " units, " << deck.support_cards_num()
+           << " spells and weapons, " << deck.special_cards_num() << " golden cards"
+           << (deck.complete() ? "" : " (incomplete)") << '\n';
+    }
+    user_.switchCurrentDeck(current);
+  }
+
+  void buildings() {
+    out_ << "BUILDINGS\n";
+    for (const std::string& id : session_.items.buildings) {
+      const InventoryBuilding* building = user_.inventoryBuilding(id);
+      if (!building) continue;
+      out_ << "  " << building->sku().name << ' ' << building->level() + 1;
+      if (building->upgrading()) out_ << ", the next level in " << until(*building->upgrade_end_time);
+      if (const auto* mine = dynamic_cast<const InventoryBuildingMine*>(building)) {
+        out_ << ", " << mine->occupied_slots() << " miners, "
+             << (mine->regenerating() ? "ready in " + until(*mine->regen_end_time) : "ready");
+      }
+      out_ << '\n';
+    }
+  }
+
+  void chests() {
+    for (const std::string& id : session_.items.trophies) {
+      const InventoryTrophy* chest = user_.inventoryTrophy(id);
+      if (!chest) continue;
+      const double end = chest->timer_end_time.value_or(0);
+      out_ << "  " << chest->chest_type << " chest with " << chest->content_amount << ' '
+           << chest->content_type << (end > session_.clock.now() ? ", opens in " + until(end) : "") << '\n';
+    }
+  }
+
+  void print(const Clan& clan) {
+    out_ << "CLAN\n  " << clan.tag << " of " << clan.leader_name << ", " << clan.members_count
+         << " members of " << clan.membersCapacity() << ", " << core::FormatPrice(clan.softcurrency)
+         << " coins\n";
+    for (const std::string& id : session_.items.buildings) {
+      if (const InventoryBuilding* building = clan.inventoryBuilding(id)) {
+        out_ << "  " << building->sku().name << ' ' << building->level() + 1 << '\n';
+      }
+    }
+  }
+
+  void quests() {
+    out_ << "QUESTS\n";
+    for (const auto& [id, quest] : session_.daily_quests_tracker) {
+      out_ << "  " << QuestType::Description(id, quest.threshold, language_) << ' ' << quest.rewardAmount()
+           << ' ' << quest.rewardResourceType() << " ("
+           << (quest.consumed() ? "collected"
+                                : std::to_string(quest.progress) + "/" + std::to_string(quest.threshold))
+           << ")\n";
+    }
+  }
+
+  std::string until(double time) const {
+    return core::FormatTimeIntervalInLongForm(language_, (time - session_.clock.now()) * 1000);
+  }
+
+  GameSession& session_;
+  User& user_;
+  const core::Language& language_;
+  std::ostream& out_;
+};
+
+}  // namespace
+
+void report(GameSession& session, std::ostream& out) { Report(session, out).print(); }
