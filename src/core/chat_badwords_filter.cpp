@@ -1,6 +1,7 @@
 #include "core/chat_badwords_filter.h"
 
 #include <array>
+#include <cmath>
 #include <cwctype>
 #include <nlohmann/json.hpp>
 
@@ -90,7 +91,7 @@ std::string ChatBadwordsFilter::replaceSwearings(std::string_view text) const {
   constexpr std::array masks{"%!<@$", "@#$!@", "&$@@$", "%@!@%"};
   std::vector<std::string> words = runtime::split(text, " ");
   for (std::string& word : words) {
-    if (isBad(wide(runtime::toLower(word)))) word = masks[static_cast<std::size_t>(random_.next() * 3 + 0.5)];
+    if (isBad(wide(runtime::toLower(word)))) word = masks[std::lround(random_.next() * 3)];
   }
   return runtime::join(words, " ");
 }

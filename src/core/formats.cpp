@@ -20,16 +20,16 @@ std::string FormatDigitGroups(std::uint32_t number, std::string_view separator) 
 }
 
 std::string FormatAndFitValue(std::uint32_t value, std::size_t max_chars, bool is_price) {
-  const std::string whole = std::to_string(value);
-  const std::string first = is_price ? FormatPrice(value) : whole;
+  std::string whole = std::to_string(value);
+  std::string first = is_price ? FormatPrice(value) : whole;
   if (first.size() <= max_chars) return first;
 
   std::uint64_t unit = 1000;
   for (const char letter : {'K', 'M', 'B'}) {
     const std::uint64_t tenths = (std::uint64_t{value} * 10 + unit / 2) / unit;
-    const std::string exact = std::to_string(tenths / 10) + '.' + std::to_string(tenths % 10) + letter;
+    std::string exact = std::to_string(tenths / 10) + '.' + std::to_string(tenths % 10) + letter;
     if (exact.size() <= max_chars) return exact;
-    const std::string rough = std::to_string(value / unit) + letter;
+    std::string rough = std::to_string(value / unit) + letter;
     if (rough.size() <= max_chars) return rough;
     unit *= 1000;
   }
@@ -143,7 +143,7 @@ std::string TruncateNamePart(std::string_view name, std::size_t max_len) {
 
 std::string TruncateName(std::string_view first_name, std::string_view last_name, std::size_t max_len) {
   ASSERT(max_len >= 3);
-  const std::string full = std::string(first_name).append(" ").append(last_name);
+  std::string full = std::string(first_name).append(" ").append(last_name);
   if (runtime::length(full) < max_len) return full;
 
   const bool hasFirst = runtime::length(first_name) >= 2, hasLast = runtime::length(last_name) >= 2;

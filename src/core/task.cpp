@@ -28,7 +28,7 @@ void Task::run(Entry& entry) {
 }
 
 std::string Task::thread(Job job, double delay) {
-  const std::string name = newName("_thread");
+  std::string name = newName("_thread");
   namedThread(name, std::move(job), delay);
   return name;
 }
@@ -37,7 +37,7 @@ void Task::namedThread(std::string name, Job job, double delay) {
 }
 
 std::string Task::process(Job job, double duration, double delay) {
-  const std::string name = newName("_process");
+  std::string name = newName("_process");
   namedProcess(name, std::move(job), duration, delay);
   return name;
 }
@@ -46,7 +46,7 @@ void Task::namedProcess(std::string name, Job job, double duration, double delay
 }
 
 std::string Task::event(double delay, Job job) {
-  const std::string name = newName("_event");
+  std::string name = newName("_event");
   namedEvent(name, delay, std::move(job));
   return name;
 }
