@@ -145,7 +145,7 @@ void walkAndBatch(benchmark::State& state) {
   Canvas canvas(pages);
   for (auto _ : state) {
     ours.move();
-    benchmark::DoNotOptimize(canvas.collect(ours.application.stage));
+    benchmark::DoNotOptimize(canvas.collect(ours.application.stage, {}, width, height));
   }
   state.counters["batches"] = canvas.batches().size();
 }

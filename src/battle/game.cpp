@@ -133,10 +133,9 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
   }
   input.enable();
   runtime::Stage& stage = application.stage;
-  listeners_.push_back(stage.touched.add([this](const runtime::TouchEvent& event) { StageTouched(event); }));
+  listeners_.push_back(pointer().add([this](const runtime::PointerEvent& event) { StageTouched(event); }));
   listeners_.push_back(stage.resized.add([this] { StageResized(); }));
   listeners_.push_back(stage.frame.add([this](double) { Update(); }));
-  listeners_.push_back(stage.pointerLeft.add([this] { FocusLost(); }));
 
   if (isRestarted) return;
   const auto events = lobby.Give<const bridge::Event&>(
@@ -203,13 +202,15 @@ void Game::Update() {
   input.update();
 }
 
-void Game::StageTouched(const runtime::TouchEvent& event) {
-  if (event.touches.empty()) return;
+void Game::StageTouched(const runtime::PointerEvent& event) {
+  if (event.kind == runtime::PointerEvent::out) return FocusLost();
   if (gui.myAvatar && gui.myAvatar->isUpdatable()) gui.myAvatar->DeactivateGlow();
-  if (event.touch(runtime::TouchPhase::ended)) scene.StageTouched();
+  if (event.kind == runtime::PointerEvent::release) scene.StageTouched();
 }
 
-void Game::FocusLost() { input.mousePressed = input.mouseReleased = input.mouseDown = input.mouseUp = false; }
+void Game::FocusLost() {
+  if (input.mouseDown) input.mousePressed = input.mouseReleased = input.mouseDown = input.mouseUp = false;
+}
 
 void Game::StageResized() {
   screenWidth = application.stage.stageWidth();

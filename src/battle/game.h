@@ -157,6 +157,7 @@ class Game : public runtime::Container {
   int screenWidth = screenBaseWidth, screenHeight = screenBaseHeight;
   double screenScaleFactor = 1, assetsScaleFactor = 1, stageScale = 1, stageScaleX = 1, stageScaleY = 1;
   void StageResized();
+  DisplayObject* hit(runtime::Point) override { return this; }  // whatever nothing above the battle takes
 
   void DebugRender();  // shows or hides the bounds of everything, for developers
 
@@ -182,7 +183,7 @@ class Game : public runtime::Container {
   void keep(std::shared_ptr<Entity> entity);
   IRecycle* takeIdle(std::string_view poolName);
   void Update();
-  void StageTouched(const runtime::TouchEvent& event);
+  void StageTouched(const runtime::PointerEvent& event);
   void FocusLost();
   void ReleaseLast();
 

@@ -10,7 +10,7 @@ namespace battle {
 void Input::enable() {
   if (!listeners_.empty()) return;
   runtime::Stage& stage = game_.application.stage;
-  listeners_.push_back(stage.touched.add([this](const runtime::TouchEvent& event) { touched(event); }));
+  listeners_.push_back(game_.pointer().add([this](const runtime::PointerEvent& event) { touched(event); }));
   if (!game_.application.device.debug && !game_.inConnectEmulationMode) return;
   const auto listen = [this](auto& signal, bool down, std::vector<int>& changed) {
     listeners_.push_back(signal.add([this, down, &changed](const runtime::KeyEvent& key) {
@@ -25,15 +25,14 @@ void Input::enable() {
 
 void Input::disable() { listeners_.clear(); }
 
-void Input::touched(const runtime::TouchEvent& event) {
-  if (event.touches.empty()) return;
-  const runtime::Touch& touch = event.touches.front();
-  mouseX = static_cast<int>(touch.position.x);
-  mouseY = static_cast<int>(touch.position.y);
-  if (touch.phase == runtime::TouchPhase::ended) {
+void Input::touched(const runtime::PointerEvent& event) {
+  mouseX = static_cast<int>(event.position.x);
+  mouseY = static_cast<int>(event.position.y);
+  if (event.kind == runtime::PointerEvent::release) {
     mouseDown = false;
     mouseUp = mouseReleased = true;
-  } else if (touch.phase == runtime::TouchPhase::began || touch.phase == runtime::TouchPhase::moved) {
+  } else if (event.kind == runtime::PointerEvent::press ||
+             (event.kind == runtime::PointerEvent::move && event.isDown)) {
     if (mouseDown) return;
     mouseDown = mousePressed = true;
     mouseUp = false;

@@ -27,7 +27,7 @@ class Input {
   bool released(int code) const;
 
  private:
-  void touched(const runtime::TouchEvent& event);
+  void touched(const runtime::PointerEvent& event);
 
   Game& game_;
   std::array<bool, 256> down_{};

@@ -6,11 +6,7 @@
 namespace core {
 
 FrameLoop::FrameLoop(const runtime::Clock& clock, runtime::Errors& errors)
-    : task(this->clock, errors),
-      enterFrame(errors),
-      device_(clock),
-      errors_(errors),
-      lastReading_(clock.unixTime()) {}
+    : task(this->clock, errors), device_(clock), errors_(errors), lastReading_(clock.unixTime()) {}
 
 void FrameLoop::registerUpdateable(std::function<bool()> update) {
   updateables_.push_back(std::move(update));
@@ -18,7 +14,7 @@ void FrameLoop::registerUpdateable(std::function<bool()> update) {
 
 void FrameLoop::frame() {
   if (tick) errors_.guard(tick);
-  enterFrame.dispatch();
+  enterFrame.dispatch(errors_);
   for (std::size_t i = updateables_.size(); i-- > 0;) {
     auto update = std::move(updateables_[i]);  // the list may grow meanwhile
     bool again = false;

@@ -19,9 +19,7 @@ void SentRequest::withdraw() {
 
 BayeuxServerBackend::BayeuxServerBackend(runtime::Application& application, runtime::HttpClient& client,
                                          HTTP& http, BayeuxServerConfig config)
-    : notifications(application.errors),
-      reconnections(application.errors),
-      config(std::move(config)),
+    : config(std::move(config)),
       application_(application),
       client_(client),
       http_(http),
@@ -132,7 +130,7 @@ void BayeuxServerBackend::connected() {
     broken_ = false;
     const std::weak_ptr alive = alive_;
     if (const auto call = on_reconnected_) call(true);
-    if (!alive.expired()) reconnections.dispatch();
+    if (!alive.expired()) reconnections.dispatch(application_.errors);
   }
 }
 
@@ -194,7 +192,7 @@ void BayeuxServerBackend::answered(const RecordPtr& data) {
     Record push = *data;
     push["__cmd"] = "server.error";
     const std::weak_ptr alive = alive_;
-    notifications.dispatch(push);
+    notifications.dispatch(application_.errors, push);
     if (!alive.expired()) block();
     return;
   }
@@ -208,7 +206,7 @@ void BayeuxServerBackend::pushed(const Record& data) {
   const bool conflict = member(data, "__cmd") == "session.conflict";
   if (conflict && blocked_) return;
   const std::weak_ptr alive = alive_;
-  notifications.dispatch(data);
+  notifications.dispatch(application_.errors, data);
   if (conflict && !alive.expired()) block();
 }
 

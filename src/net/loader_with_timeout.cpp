@@ -6,7 +6,7 @@ namespace net {
 
 LoaderWithTimeout::LoaderWithTimeout(runtime::Application& application, runtime::HttpClient& client,
                                      double timeout_ms)
-    : ended(application.errors), application_(application), client_(client), timeout_ms_(timeout_ms) {}
+    : application_(application), client_(client), timeout_ms_(timeout_ms) {}
 
 void LoaderWithTimeout::load(const std::string& url) {
   ASSERT(!loading(), "a picture is being loaded already");
@@ -29,7 +29,7 @@ void LoaderWithTimeout::close() {
 
 void LoaderWithTimeout::end(const runtime::PicturePtr& picture) {
   close();
-  ended.dispatch(picture);
+  ended.dispatch(application_.errors, picture);
 }
 
 }  // namespace net

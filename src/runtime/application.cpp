@@ -38,17 +38,18 @@ Device Device::here() {
 
 static Device completed(const Application::Options& options) {
   Device device = options.device;
-  if (device.screenWidth > 0 && device.screenHeight > 0) return device;
-  device.screenWidth = options.width;
-  device.screenHeight = options.height;
+  SDL_DisplayMode screen{};
+  float dotsPerInch = 0;
   if (options.display == Application::Display::window && SDL_InitSubSystem(SDL_INIT_VIDEO) == 0) {
-    SDL_DisplayMode mode;
-    if (SDL_GetDesktopDisplayMode(0, &mode) == 0) {
-      device.screenWidth = mode.w;
-      device.screenHeight = mode.h;
-    }
+    SDL_GetDesktopDisplayMode(0, &screen);
+    SDL_GetDisplayDPI(0, &dotsPerInch, nullptr, nullptr);
     SDL_QuitSubSystem(SDL_INIT_VIDEO);
   }
+  if (device.screenWidth <= 0 || device.screenHeight <= 0) {
+    device.screenWidth = screen.w > 0 ? screen.w : options.width;
+    device.screenHeight = screen.h > 0 ? screen.h : options.height;
+  }
+  if (device.dotsPerInch <= 0) device.dotsPerInch = dotsPerInch > 0 ? dotsPerInch : 96;
   return device;
 }
 
@@ -73,7 +74,6 @@ Application::Application(Options options)
       stage(errors, options.width, options.height),
       mixer(*clock, errors, options.sound),
       network(errors),
-      loading(errors),
       folder_(options.folder.empty() ? std::filesystem::read_symlink("/proc/self/exe").parent_path()
                                      : options.folder),
       userFolder_(std::move(options.userFolder)),
@@ -90,13 +90,13 @@ void Application::turn() {
   timers.beginTurn();
   serve();
   if (window_ && window_->pollEvents(stage)) quit();
-  stage.deliverInput();
+  if (stage.deliverInput() && device.isPhone()) quit();
   timers.turn();
 
   const double now = clock->milliseconds(), seconds = (now - lastTurn_) / 1000;
   lastTurn_ = now;
   clips.advance(seconds);
-  stage.frame.dispatch(seconds);
+  stage.frame.dispatch(errors, seconds);
   mixer.completeFinished();
   if (window_) errors.guard([this] { framesDrawn_ += window_->draw(stage); });
   freeEnded();
@@ -104,7 +104,7 @@ void Application::turn() {
 
 void Application::serve() {
   network.serve();
-  loading.dispatch();
+  loading.dispatch(errors);
 }
 
 void Application::freeEnded() {
@@ -143,9 +143,10 @@ std::filesystem::path Application::userFile(const std::string& name) const {
 
 std::string Application::readText(const std::string& name) const { return readFile(file(name)); }
 
-PicturePtr Application::snapshot() {
-  ASSERT(window_, "a snapshot needs a display");
-  return window_->snapshot(stage);
+PicturePtr Application::draw(const DisplayObject& object, int width, int height, const Matrix& place) {
+  return window_ ? window_->draw(object, width, height, place) : std::make_shared<Picture>(width, height);
 }
+
+PicturePtr Application::snapshot() { return draw(stage, stage.stageWidth(), stage.stageHeight()); }
 
 }  // namespace runtime

@@ -1,6 +1,7 @@
 // One running program: its loop, its stage and everything that the two share.
 #pragma once
 
+#include <array>
 #include <filesystem>
 #include <memory>
 #include <string>
@@ -23,8 +24,12 @@ class Window;
 // Facts about the device. Start options override them, so that a phone's branches can be tried on a desktop.
 struct Device {
   std::string operatingSystem, manufacturer, language;
-  int screenWidth = 0, screenHeight = 0;  // 0: as the display says, or without one the stage's size
+  int screenWidth = 0, screenHeight = 0;     // 0: as the display says, or without one the stage's size
+  double dotsPerInch = 0;                    // 0: as the display says, or without one 96
+  std::array<unsigned, 4> safeAreaInsets{};  // left, top, right, bottom, in pixels of the stage
   bool debug = false;
+
+  bool isPhone() const { return operatingSystem == "Android" || operatingSystem == "iOS"; }
 
   static Device here();
 };
@@ -68,7 +73,11 @@ class Application {
   std::filesystem::path userFile(const std::string& name) const;
   std::string readText(const std::string& name) const;  // throws std::runtime_error naming the file
 
-  PicturePtr snapshot();  // what the stage shows now; needs a display
+  // An object's content as a picture; its own place, alpha and colour don't count. `place` leads from its
+  // space to the picture. Without a display the picture is empty.
+  PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place = {});
+  PicturePtr snapshot();                            // what the stage shows now
+  Window* window() const { return window_.get(); }  // none without a display
 
   Log log;
   Errors errors;

@@ -33,32 +33,79 @@ Canvas::Quad makeQuad(const Matrix& place, const Rectangle& box, const std::arra
   return quad;
 }
 
+bool isOutside(const Canvas::Quad& quad, const Canvas::Clip& clip) {
+  const auto all = [&](auto&& test) { return std::all_of(quad.begin(), quad.end(), test); };
+  return all([&](const auto& corner) { return corner.x <= clip.left; }) ||
+         all([&](const auto& corner) { return corner.x >= clip.right; }) ||
+         all([&](const auto& corner) { return corner.y <= clip.top; }) ||
+         all([&](const auto& corner) { return corner.y >= clip.bottom; });
+}
+
+// Where the value stands in the list, which it joins if it is new.
+template <class Value>
+int indexIn(std::vector<Value>& list, const Value& value) {
+  const auto found = std::find(list.begin(), list.end(), value);
+  if (found != list.end()) return static_cast<int>(found - list.begin());
+  list.push_back(value);
+  return static_cast<int>(list.size()) - 1;
+}
+
+Canvas::Recoloring recoloringOf(const ColorMatrix& matrix) {
+  Canvas::Recoloring recoloring;
+  for (int row = 0; row < 3; ++row) {
+    const double* factors = &matrix[5 * row];
+    recoloring[row] = {float(factors[0]), float(factors[1]), float(factors[2]), float(factors[4] / 255)};
+  }
+  return recoloring;
+}
+
 }  // namespace
 
-bool Canvas::collect(const DisplayObject& root) {
-  std::swap(batches_, lastBatches_);
-  batches_.clear();
+Canvas::Canvas(TexturePages& pages)
+    : pages_(pages), white_(std::make_shared<Texture>(std::make_shared<Picture>(1, 1, ~0u))) {}
+
+bool Canvas::collect(const DisplayObject& root, const Matrix& place, int width, int height) {
+  std::swap(now_, last_);
+  now_.batches.clear();
+  now_.recolorings.clear();
+  now_.clips.clear();
   numQuads_ = 0;
   changed_ = false;
   state_ = {};
+  state_.place = place;
   layer_ = 0;
-  draw(root);
-  return changed_ || batches_ != lastBatches_;
+  whole_ = {0, 0, width, height};
+  drawFiltered(root, root.filters.size());
+  return changed_ || now_ != last_;
 }
 
 void Canvas::draw(const DisplayObject& child) {
   if (!child.visible || !(child.alpha > 0)) return;
   const State outer = state_;
   state_.place = outer.place * child.matrix();
-  state_.color = outer.color * child.color;
   state_.alpha = outer.alpha * static_cast<float>(std::min(child.alpha, 1.0));
-  if (child.blendMode != BlendMode::inherit) state_.blendMode = child.blendMode;
-  if (child.filter && child.filter->map) {
-    drawFiltered(child);
+  if (child.shine == Color{0, 0, 0}) {
+    state_.color = outer.color * child.color;
   } else {
-    child.draw(*this);
+    const Color &color = child.color, &shine = child.shine;
+    recolor(
+        {{{color.red, 0, 0, shine.red}, {0, color.green, 0, shine.green}, {0, 0, color.blue, shine.blue}}});
   }
+  if (child.blendMode != BlendMode::inherit) state_.blendMode = child.blendMode;
+  drawFiltered(child, child.filters.size());
   state_ = outer;
+}
+
+void Canvas::fill(const std::array<Point, 4>& corners, Color color, float alpha) {
+  const TexturePages::Place& page = pages_.find(*white_);
+  const auto middle = page.part({0.5, 0.5, 0, 0});
+  Quad quad;
+  for (int i = 0; i < 4; ++i) {
+    const Point corner = state_.place * corners[i];
+    quad[i] = {float(corner.x), float(corner.y), middle[0], middle[1], 1, 1, 1, 1};
+  }
+  const bool joins = !now_.batches.empty() && now_.batches.back().page.name == page.page;
+  add(quad, color, alpha, {page.page, joins ? now_.batches.back().page.sampling : Page::smooth}, {});
 }
 
 void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool smoothing, float alpha) {
@@ -70,7 +117,7 @@ void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool
                       region.height * unit};
   const Matrix toStage = state_.place * place;
   const Page::Sampling sampling = smoothing ? samplingOf(toStage, box, unit, page.page) : Page::sharp;
-  add(makeQuad(toStage, box, page.part(region)), color, alpha, {page.page, sampling});
+  add(makeQuad(toStage, box, page.part(region)), color, alpha, {page.page, sampling}, {});
 }
 
 double Canvas::pixelsPerUnit() const {
@@ -84,24 +131,87 @@ Canvas::Page::Sampling Canvas::samplingOf(const Matrix& toStage, const Rectangle
   if (std::min(width, height) * pixel * pixel < 0.5) return Page::reduced;
   // Looks the same either way. A batch less is worth more than the faster way, unless there is much to fill.
   constexpr double much = 128 * 128;
-  const bool joins = !batches_.empty() && batches_.back().page == Page{page, Page::reduced};
+  const bool joins = !now_.batches.empty() && now_.batches.back().page == Page{page, Page::reduced};
   return joins && std::sqrt(width * height) * box.width * box.height < much ? Page::reduced : Page::smooth;
 }
 
-void Canvas::drawFiltered(const DisplayObject& child) {
-  const State state = state_;
-  const std::size_t before = batches_.size();
-  ++layer_;
+// Clips
+
+void Canvas::clip(const Rectangle& box) { setClip(state_.place.boundsOf(box), state_.clip); }
+
+void Canvas::setClip(const Rectangle& box, int outer) {
+  const Clip limits = outer < 0 ? whole_ : now_.clips[outer];
+  const auto edge = [](double value, int low, int high) {
+    return static_cast<int>(std::lround(std::clamp<double>(value, low, high)));
+  };
+  Clip clip{edge(box.x, limits.left, limits.right), edge(box.y, limits.top, limits.bottom), 0, 0};
+  clip.right = edge(box.right(), clip.left, limits.right);
+  clip.bottom = edge(box.bottom(), clip.top, limits.bottom);
+  state_.clip = indexIn(now_.clips, clip);
+}
+
+Canvas::Clip Canvas::clip(const Batch& batch) const {
+  return batch.clip < 0 ? whole_ : now_.clips[batch.clip];
+}
+
+// Filters
+
+void Canvas::drawFiltered(const DisplayObject& child, std::size_t numFilters) {
+  if (numFilters == 0) return child.draw(*this);
+  const Filter& filter = *child.filters[--numFilters];
+  if (const auto* color = dynamic_cast<const ColorFilter*>(&filter)) {
+    recolor(recoloringOf(color->matrix));
+    state_.alpha *= static_cast<float>(color->matrix[18]);
+    drawFiltered(child, numFilters);
+  } else if (const auto* glow = dynamic_cast<const Glow*>(&filter)) {
+    drawGlowing(child, *glow, numFilters);
+  } else if (const auto* displacement = dynamic_cast<const Displacement*>(&filter);
+             displacement && displacement->map) {
+    drawDisplaced(child, *displacement, numFilters);
+  } else {
+    drawFiltered(child, numFilters);
+  }
+}
+
+// Colours are multiplied first, then recoloured: whatever is to come before both becomes a part of them.
+void Canvas::recolor(const Recoloring& inner) {
+  const Recoloring outer = state_.recoloring < 0 ? unchangedColors : now_.recolorings[state_.recoloring];
+  const float factors[] = {state_.color.red, state_.color.green, state_.color.blue};
+  Recoloring both;
+  for (int row = 0; row < 3; ++row) {
+    for (int column = 0; column < 4; ++column) {
+      both[row][column] = column == 3 ? outer[row][3] : 0;
+      for (int i = 0; i < 3; ++i) both[row][column] += outer[row][i] * factors[i] * inner[i][column];
+    }
+  }
+  state_.color = {};
+  state_.recoloring = indexIn(now_.recolorings, both);
+}
+
+// Into the next layer, which holds nothing beyond the box.
+bool Canvas::drawIntoLayer(const DisplayObject& child, std::size_t numFilters, const Rectangle& box) {
+  const State outer = state_;
   state_ = {};
-  state_.place = state.place;
-  child.draw(*this);
+  state_.place = outer.place;
+  setClip(box, -1);
+  ++layer_;
+  const std::size_t before = now_.batches.size();
+  now_.batches.push_back({.firstQuad = static_cast<int>(numQuads_), .layer = layer_, .clip = state_.clip});
+  const std::size_t opened = now_.batches.size();
+  const Clip& clip = now_.clips[state_.clip];
+  if (clip.left < clip.right && clip.top < clip.bottom) drawFiltered(child, numFilters);
   --layer_;
-  state_ = state;
+  state_ = outer;
+  const bool drew = now_.batches.size() > opened;
+  if (!drew) now_.batches.resize(before);
+  return drew;
+}
+
+void Canvas::drawDisplaced(const DisplayObject& child, const Displacement& filter, std::size_t numFilters) {
   const auto bounds = child.contentBounds({});
-  if (!bounds || batches_.size() == before) return;
+  if (!bounds || !drawIntoLayer(child, numFilters, state_.place.boundsOf(*bounds))) return;
 
   // The map lies over the object's top left corner.
-  const Filter& filter = *child.filter;
   const Texture& map = *filter.map;
   const TexturePages::Place& page = pages_.find(map);
   const double reachX = std::abs(filter.scaleX) / 2, reachY = std::abs(filter.scaleY) / 2;
@@ -111,30 +221,75 @@ void Canvas::drawFiltered(const DisplayObject& child) {
                         map.region().y - (reachY + filter.mapOffset.y) * map.scale(), box.width * map.scale(),
                         box.height * map.scale()};
   const auto shift = [](double value) { return static_cast<float>(value); };
-  add(makeQuad(state.place, box, page.part(onMap)), {}, 1, {page.page, Page::smooth},
-      Displacement{page.part(map.region()),
-                   {shift(state.place.a * filter.scaleX), shift(state.place.b * filter.scaleX),
-                    shift(state.place.c * filter.scaleY), shift(state.place.d * filter.scaleY)}});
+  add(makeQuad(state_.place, box, page.part(onMap)), {}, 1, {page.page, Page::smooth},
+      {Effect::displacement,
+       layer_ + 1,
+       page.part(map.region()),
+       {shift(state_.place.a * filter.scaleX), shift(state_.place.b * filter.scaleX),
+        shift(state_.place.c * filter.scaleY), shift(state_.place.d * filter.scaleY)}});
 }
 
-void Canvas::add(Quad quad, Color color, float alpha, Page page,
-                 const std::optional<Displacement>& displacement) {
+// The object's shape is blurred across into a second layer, and downwards from there.
+void Canvas::drawGlowing(const DisplayObject& child, const Glow& glow, std::size_t numFilters) {
+  const Matrix& place = state_.place;
+  const auto bounds = child.contentBounds(place);
+  if (!bounds) return;
+  const auto blurX = static_cast<float>(glow.blurX * std::hypot(place.a, place.b));
+  const auto blurY = static_cast<float>(glow.blurY * std::hypot(place.c, place.d));
+  Rectangle box{bounds->x - blurX / 2, bounds->y - blurY / 2, bounds->width + blurX, bounds->height + blurY};
+  if (!drawIntoLayer(child, numFilters, box)) return;
+
+  const State outer = state_;
+  state_ = {};
+  setClip(box, -1);
+  layer_ += 2;
+  add(makeQuad({}, box, {}), {}, 1, {}, {Effect::blur, layer_ - 1, {}, {blurX, 0, 1}});
+  layer_ -= 2;
+  state_ = outer;
+
+  const Point offset = place * glow.offset - place * Point{};
+  const Rectangle moved{box.x + offset.x, box.y + offset.y, box.width, box.height};
+  add(makeQuad({}, moved, {}), Color(glow.color), static_cast<float>(glow.alpha), {},
+      {Effect::blur,
+       layer_ + 2,
+       {static_cast<float>(offset.x), static_cast<float>(offset.y)},
+       {0, blurY, static_cast<float>(glow.strength)}});
+  add(makeQuad({}, box, {}), {}, 1, {}, {Effect::displacement, layer_ + 1});
+}
+
+bool Canvas::Batch::continuesAs(const Batch& next) const {
+  return page == next.page && layer == next.layer && blend == next.blend && recoloring == next.recoloring &&
+         clip == next.clip && effect.kind == Effect::none;
+}
+
+void Canvas::add(Quad quad, Color color, float alpha, Page page, const Effect& effect) {
   if (!std::isfinite(quad[0].x + quad[0].y + quad[3].x + quad[3].y)) return;
+  if (state_.clip >= 0 && isOutside(quad, now_.clips[state_.clip])) return;
+  const bool isPlain = state_.recoloring < 0 && effect.kind == Effect::none;
+  const bool adds = state_.blendMode == BlendMode::add;
   alpha *= state_.alpha;
   for (Corner& corner : quad) {
     corner.red = state_.color.red * color.red * alpha;
     corner.green = state_.color.green * color.green * alpha;
     corner.blue = state_.color.blue * color.blue * alpha;
     // Without alpha of its own, a quad adds its light and covers nothing.
-    corner.alpha = state_.blendMode == BlendMode::add ? 0 : alpha;
+    corner.alpha = isPlain && adds ? 0 : alpha;
   }
-  const bool screen = state_.blendMode == BlendMode::screen;
-  const Batch* last = batches_.empty() ? nullptr : &batches_.back();
-  if (!last || last->page != page || last->screen != screen || last->layer != layer_ || displacement ||
-      last->displacement) {
-    batches_.push_back({static_cast<int>(numQuads_), 0, layer_, screen, page, displacement});
+  Batch batch{.firstQuad = static_cast<int>(numQuads_),
+              .layer = layer_,
+              .blend = state_.blendMode == BlendMode::screen     ? Batch::screen
+                       : state_.blendMode == BlendMode::multiply ? Batch::multiply
+                       : adds && !isPlain                        ? Batch::add
+                                                                 : Batch::normal,
+              .page = page,
+              .recoloring = state_.recoloring,
+              .clip = state_.clip,
+              .effect = effect};
+  auto& batches = now_.batches;
+  if (batches.empty() || effect.kind != Effect::none || !batches.back().continuesAs(batch)) {
+    batches.push_back(batch);
   }
-  ++batches_.back().numQuads;
+  ++batches.back().numQuads;
   if (numQuads_ == quads_.size()) quads_.resize(std::max<std::size_t>(256, 2 * numQuads_));
   Quad& place = quads_[numQuads_++];
   if (std::memcmp(&place, &quad, sizeof quad) != 0) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <cstdint>
 #include <optional>
 #include <vector>
 
@@ -10,15 +11,22 @@
 
 namespace runtime {
 
+struct Displacement;
+struct Glow;
+
 // Collects quads in batches, which the renderer hands to the graphics chip.
 class Canvas {
  public:
   // For display objects: everything is drawn in the space of the object that is drawn now, with its alpha,
-  // colour and blend mode.
+  // colours and blend mode.
   void draw(const DisplayObject& child);
   // The texture's frame has its top left corner at the origin of `place`.
   void draw(const Texture& texture, const Matrix& place = {}, Color color = {}, bool smoothing = true,
             float alpha = 1);
+  // Corners as in Quad
+  void fill(const std::array<Point, 4>& corners, Color color, float alpha);
+  void clip(
+      const Rectangle& box);  // what else the object draws; upright on the stage, even in a turned object
 
   double pixelsPerUnit() const;  // of the stage, where the object is drawn now
 
@@ -36,27 +44,46 @@ class Canvas {
     Sampling sampling = sharp;
     bool operator==(const Page&) const = default;
   };
-  // Moves the pixels of the layer above, see Filter.
-  struct Displacement {
-    std::array<float, 4> map;    // left, top, right, bottom of the map in its page
-    std::array<float, 4> shift;  // in pixels of the stage, from a full red (x, y) and a full green (x, y)
-    bool operator==(const Displacement&) const = default;
+  // Makes red, green and blue out of all four premultiplied channels.
+  using Recoloring = std::array<std::array<float, 4>, 3>;
+  static constexpr Recoloring unchangedColors{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};
+  // In pixels of the stage
+  struct Clip {
+    int left, top, right, bottom;
+    bool operator==(const Clip&) const = default;
+  };
+  // Draws what has been collected in a layer, see Batch.
+  struct Effect {
+    enum Kind { none, displacement, blur } kind = none;
+    int source = 0;              // the layer
+    std::array<float, 4> map{};  // left, top, right, bottom of a displacement's map in its page
+    // A displacement's shift from a full red (x, y) and a full green (x, y); a blur's reach (x, y) and
+    // strength. In pixels of the stage.
+    std::array<float, 4> amount{};
+    bool operator==(const Effect&) const = default;
   };
   struct Batch {
     int firstQuad = 0, numQuads = 0;
-    int layer = 0;        // 0 is the target itself; each filter around an object opens the next one
-    bool screen = false;  // otherwise normal; "add" is normal with alpha 0
-    Page page;
-    std::optional<Displacement> displacement;
+    int layer = 0;  // 0 is the target itself; a filter around an object opens the next ones
+    // "add" is normal with alpha 0, except in recoloured batches, which need their alpha until then.
+    enum Blend { normal, add, screen, multiply } blend = normal;
+    Page page = {};
+    int recoloring = -1, clip = -1;  // of the lists below; -1: none
+    Effect effect = {};
     bool operator==(const Batch&) const = default;
+    bool continuesAs(const Batch& next) const;  // its quads can be drawn with these
   };
 
-  explicit Canvas(TexturePages& pages) : pages_(pages) {}
+  explicit Canvas(TexturePages& pages);
 
-  bool collect(const DisplayObject& root);                   // whether anything differs from the last time
+  // Only the root's content counts, not its own place, alpha and colour. `place` leads from its space to the
+  // target. Gives whether anything differs from the last time.
+  bool collect(const DisplayObject& root, const Matrix& place, int width, int height);
   const std::vector<Quad>& quads() const { return quads_; }  // the first numQuads are drawn
   std::size_t numQuads() const { return numQuads_; }
-  const std::vector<Batch>& batches() const { return batches_; }
+  const std::vector<Batch>& batches() const { return now_.batches; }
+  const Recoloring& recoloring(const Batch& batch) const { return now_.recolorings[batch.recoloring]; }
+  Clip clip(const Batch& batch) const;
 
  private:
   struct State {
@@ -64,14 +91,27 @@ class Canvas {
     Color color;
     float alpha = 1;
     BlendMode blendMode = BlendMode::normal;
+    int recoloring = -1, clip = -1;
+  };
+  struct Frame {
+    std::vector<Batch> batches;
+    std::vector<Recoloring> recolorings;
+    std::vector<Clip> clips;
+    bool operator==(const Frame&) const = default;
   };
 
-  void drawFiltered(const DisplayObject& child);
+  void setClip(const Rectangle& box, int outer);  // on the stage, within that of the list
+  // With the first of the child's filters
+  void drawFiltered(const DisplayObject& child, std::size_t numFilters);
+  bool drawIntoLayer(const DisplayObject& child, std::size_t numFilters, const Rectangle& box);
+  void drawDisplaced(const DisplayObject& child, const Displacement& filter, std::size_t numFilters);
+  void drawGlowing(const DisplayObject& child, const Glow& glow, std::size_t numFilters);
+  void recolor(const Recoloring& inner);
   Page::Sampling samplingOf(const Matrix& toStage, const Rectangle& box, double pixel, unsigned page) const;
-  void add(Quad quad, Color color, float alpha, Page page,
-           const std::optional<Displacement>& displacement = {});
+  void add(Quad quad, Color color, float alpha, Page page, const Effect& effect);
 
   TexturePages& pages_;
+  const TexturePtr white_;
   State state_;
   int layer_ = 0;
   // Quads beyond those of the last batch are left over from earlier: each new one is compared with the one
@@ -79,7 +119,8 @@ class Canvas {
   std::vector<Quad> quads_;
   std::size_t numQuads_ = 0;
   bool changed_ = false;
-  std::vector<Batch> batches_, lastBatches_;
+  Frame now_, last_;
+  Clip whole_{};
 };
 
 }  // namespace runtime

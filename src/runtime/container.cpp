@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "runtime/canvas.h"
-#include "runtime/log.h"
 
 namespace runtime {
 
@@ -27,7 +26,7 @@ void Container::addChildAt(std::shared_ptr<DisplayObject> child, int index) {
   child->parent_ = this;
   const auto place = children_.begin() + std::clamp(index, 0, numChildren());
   const auto added = *children_.insert(place, std::move(child));  // it may leave when it hears of the stage
-  if (stage()) added->tellStage(true);
+  if (Stage* stage = this->stage()) added->tellStage(*stage, true);
 }
 
 void Container::removeChild(DisplayObject& child) {
@@ -35,9 +34,9 @@ void Container::removeChild(DisplayObject& child) {
   if (index < 0) return;
   const auto kept = std::move(children_[index]);
   children_.erase(children_.begin() + index);
-  const bool onStage = stage();
+  Stage* const stage = this->stage();
   kept->parent_ = nullptr;
-  if (onStage) kept->tellStage(false);
+  if (stage) kept->tellStage(*stage, false);
 }
 
 void Container::removeChildren() {
@@ -89,7 +88,13 @@ bool Container::contains(const DisplayObject& object) const {
   return above == this;
 }
 
+Matrix Container::matrix() const {
+  const Matrix matrix = DisplayObject::matrix();
+  return scrollRectangle ? matrix * Matrix{1, 0, 0, 1, -scrollRectangle->x, -scrollRectangle->y} : matrix;
+}
+
 std::optional<Rectangle> Container::contentBounds(const Matrix& toSpace) const {
+  if (scrollRectangle) return toSpace.boundsOf(*scrollRectangle);
   std::optional<Rectangle> all;
   for (const auto& child : children_) {
     if (!child->visible) continue;
@@ -99,16 +104,35 @@ std::optional<Rectangle> Container::contentBounds(const Matrix& toSpace) const {
   return all;
 }
 
+DisplayObject* Container::hit(Point point) {
+  if (!touchable && !touchableChildren) return nullptr;
+  if (scrollRectangle && !scrollRectangle->contains(point)) return nullptr;
+  for (auto child = children_.rbegin(); child != children_.rend(); ++child) {
+    if (!(*child)->visible) continue;
+    const Matrix matrix = (*child)->matrix();
+    if (matrix.a * matrix.d == matrix.b * matrix.c) continue;  // it has no area
+    if (DisplayObject* met = (*child)->hit(matrix.inverted() * point)) return touchableChildren ? met : this;
+  }
+  return nullptr;
+}
+
 void Container::draw(Canvas& canvas) const {
-  for (const auto& child : children_) canvas.draw(*child);
+  if (scrollRectangle) canvas.clip(*scrollRectangle);
+  for (const auto& child : children_) {
+    if (scrollRectangle && child->filters.empty()) {
+      const auto bounds = child->contentBounds(child->matrix());
+      if (!bounds || !bounds->intersects(*scrollRectangle)) continue;
+    }
+    canvas.draw(*child);
+  }
 }
 
 // Whoever hears of the change may change the tree in turn.
-void Container::tellStage(bool added) {
-  DisplayObject::tellStage(added);
+void Container::tellStage(Stage& stage, bool reached) {
+  DisplayObject::tellStage(stage, reached);
   const auto children = children_;
   for (const auto& child : children) {
-    if (child->parent_ == this && (stage() != nullptr) == added) child->tellStage(added);
+    if (child->parent_ == this && (this->stage() != nullptr) == reached) child->tellStage(stage, reached);
   }
 }
 

@@ -38,11 +38,20 @@ class Container : public DisplayObject {
   bool contains(const DisplayObject& object) const;  // itself and anything below
   const std::vector<std::shared_ptr<DisplayObject>>& children() const { return children_; }
 
+  // Without it the container itself is met wherever a child would be; without `touchable` too, nothing is.
+  bool touchableChildren = true;
+
+  // Shows only this part, in the container's own space, with its corner at the container's place. It is also
+  // what counts as the bounds, and what the pointer meets.
+  std::optional<Rectangle> scrollRectangle;
+
+  Matrix matrix() const override;
   std::optional<Rectangle> contentBounds(const Matrix& toSpace) const override;
+  DisplayObject* hit(Point point) override;
   void draw(Canvas& canvas) const override;
 
  private:
-  void tellStage(bool added) override;
+  void tellStage(Stage& stage, bool reached) override;
   std::vector<std::shared_ptr<DisplayObject>> children_;
 };
 

@@ -2,9 +2,26 @@
 
 #include <cmath>
 
-#include "runtime/container.h"
+#include "runtime/filter.h"
+#include "runtime/stage.h"
 
 namespace runtime {
+
+struct DisplayObject::Signals {
+  Signal<PointerEvent&> pointer;
+  Signal<> reachedStage, leftStage;
+};
+
+DisplayObject::DisplayObject() = default;
+DisplayObject::~DisplayObject() = default;
+
+DisplayObject::Signals& DisplayObject::signals() {
+  if (!signals_) signals_ = std::make_unique<Signals>();
+  return *signals_;
+}
+Signal<PointerEvent&>& DisplayObject::pointer() { return signals().pointer; }
+Signal<>& DisplayObject::reachedStage() { return signals().reachedStage; }
+Signal<>& DisplayObject::leftStage() { return signals().leftStage; }
 
 Stage* DisplayObject::stage() const { return parent_ ? parent_->stage() : nullptr; }
 
@@ -12,12 +29,14 @@ void DisplayObject::removeFromParent() {
   if (parent_) parent_->removeChild(*this);
 }
 
-void DisplayObject::tellStage(bool added) {
-  if (added) {
-    addedToStage();
-  } else {
-    removedFromStage();
-  }
+void DisplayObject::tellStage(Stage& stage, bool reached) {
+  if (!reached) stage.forget(*this);
+  if (signals_) (reached ? signals_->reachedStage : signals_->leftStage).dispatch(stage.errors_);
+}
+
+DisplayObject* DisplayObject::hit(Point point) {
+  const auto bounds = touchable ? contentBounds({}) : std::nullopt;
+  return bounds && bounds->contains(point) ? this : nullptr;
 }
 
 Matrix DisplayObject::matrix() const {

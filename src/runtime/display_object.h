@@ -4,9 +4,11 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "runtime/color.h"
-#include "runtime/geometry.h"
+#include "runtime/pointer.h"
+#include "runtime/signal.h"
 
 namespace runtime {
 
@@ -15,15 +17,15 @@ class Container;
 class Stage;
 struct Filter;
 
-enum class BlendMode : unsigned char { inherit, normal, add, screen };
+enum class BlendMode : unsigned char { inherit, normal, add, screen, multiply };
 
 // Position and looks are plain fields: the renderer compares what it would draw with what it drew last,
 // so nothing has to be told about a change.
 class DisplayObject : public std::enable_shared_from_this<DisplayObject> {
  public:
-  DisplayObject() = default;
+  DisplayObject();
   DisplayObject(const DisplayObject&) = delete;
-  virtual ~DisplayObject() = default;
+  virtual ~DisplayObject();
 
   // Place
   double x = 0, y = 0;
@@ -31,15 +33,25 @@ class DisplayObject : public std::enable_shared_from_this<DisplayObject> {
   double scaleX = 1, scaleY = 1;  // negative ones mirror
   double rotation = 0;            // radians
 
-  // Looks; alpha and colour multiply down the tree
+  // Looks, of the whole subtree
   double alpha = 1;
-  Color color;
+  Color color;           // multiplies each pixel
+  Color shine{0, 0, 0};  // is added then
   bool visible = true;
   BlendMode blendMode = BlendMode::inherit;
-  std::shared_ptr<Filter> filter;  // draws the subtree through a shader
+  std::vector<std::shared_ptr<Filter>> filters;  // one after another, before the colours above
 
-  bool touchable = true;
+  // Input
+  bool touchable = true;    // otherwise the pointer meets what lies beneath; see also Container
+  bool handCursor = false;  // the mouse looks like a hand over it
+  virtual DisplayObject* hit(Point point);  // whom the pointer meets there, in this object's space; or none
+
   std::string name;
+
+  // Signals, made when first asked for, so that plain pictures stay small
+  Signal<PointerEvent&>& pointer();  // what happens to this object and to all in it
+  Signal<>& reachedStage();
+  Signal<>& leftStage();
 
   Container* parent() const { return parent_; }
   virtual Stage* stage() const;  // none while off it
@@ -56,23 +68,22 @@ class DisplayObject : public std::enable_shared_from_this<DisplayObject> {
   Rectangle getBounds(const DisplayObject* space) const;  // in any object's space; none: the root's
   virtual std::optional<Rectangle> contentBounds(const Matrix& toSpace) const = 0;
 
-  Matrix matrix() const;  // own space to the parent's
+  virtual Matrix matrix() const;  // own space to the parent's
   Matrix globalMatrix() const;
   Point localToGlobal(Point point) const { return globalMatrix() * point; }
   Point globalToLocal(Point point) const { return globalMatrix().inverted() * point; }
 
   virtual void draw(Canvas& canvas) const = 0;  // of its own content, in its own space
 
- protected:
-  virtual void addedToStage() {}
-  virtual void removedFromStage() {}
-
  private:
   friend class Container;
   friend class Stage;
-  virtual void tellStage(bool added);
+  struct Signals;
+  Signals& signals();
+  virtual void tellStage(Stage& stage, bool reached);
 
   Container* parent_ = nullptr;
+  std::unique_ptr<Signals> signals_;
 };
 
 }  // namespace runtime

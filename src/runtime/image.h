@@ -13,10 +13,12 @@ class Image : public DisplayObject {
   TexturePtr texture;  // none shows nothing and has no size
   Rgb tint = 0xFFFFFF;
   bool smoothing = true;
+  bool hitByPixels = false;  // the pointer passes through holes in the picture, not just beside its box
 
   Image& center();  // the pivot goes to the texture's middle
 
   std::optional<Rectangle> contentBounds(const Matrix& toSpace) const override;
+  DisplayObject* hit(Point point) override;
   void draw(Canvas& canvas) const override;
 };
 

@@ -18,9 +18,9 @@ void addOnce(std::vector<Value>& list, const Same& value) {
   if (!holds(list, value)) list.push_back(value);
 }
 
-template <class Value>
-Value takeFirst(std::vector<Value>& list) {
-  Value first = std::move(list.front());
+template <std::ranges::range List>
+auto takeFirst(List& list) {
+  auto first = std::move(list.front());
   list.erase(list.begin());
   return first;
 }

@@ -22,6 +22,12 @@ StartOptions parse(const std::vector<std::string>& arguments) {
   const auto text = [](auto& target) {
     return [&target](const std::string& value) { return !(target = value).empty(); };
   };
+  const auto number = [](double& target) {
+    return [&target](const std::string& value) {
+      char rest = 0;
+      return std::sscanf(value.c_str(), "%lf%c", &target, &rest) == 1 && target >= 0;
+    };
+  };
   const std::map<std::string, std::function<bool(const std::string& value)>> known{
       {"--size",
        [&](const std::string& value) {
@@ -31,15 +37,18 @@ StartOptions parse(const std::vector<std::string>& arguments) {
                 application.width > 0 && application.height > 0;
        }},
       {"--picture", text(options.picture)},
-      {"--after",
-       [&](const std::string& value) {
-         char rest = 0;
-         return std::sscanf(value.c_str(), "%lf%c", &options.seconds, &rest) == 1 && options.seconds >= 0;
-       }},
+      {"--after", number(options.seconds)},
       {"--user-folder", text(application.userFolder)},
       {"--system", text(application.device.operatingSystem)},
       {"--manufacturer", text(application.device.manufacturer)},
       {"--language", text(application.device.language)},
+      {"--dpi", number(application.device.dotsPerInch)},
+      {"--insets",
+       [&](const std::string& value) {
+         char rest = 0;
+         auto& [left, top, right, bottom] = application.device.safeAreaInsets;
+         return std::sscanf(value.c_str(), "%5u,%5u,%5u,%5u%c", &left, &top, &right, &bottom, &rest) == 4;
+       }},
   };
   for (std::size_t i = 0; i < arguments.size(); ++i) {
     const auto option = known.find(arguments[i]);

@@ -21,6 +21,8 @@ using Scene =
 //   --after 2.5           draws it that many seconds after the start
 //   --user-folder FOLDER  keeps the settings there
 //   --system, --manufacturer, --language     play another device
+//   --dpi 320             with this many dots per inch
+//   --insets 80,0,80,40   and these parts of its screen covered: left, top, right, bottom
 int runProgram(int argc, char** argv, const std::string& title, const Scene& scene);
 
 }  // namespace runtime

@@ -2,9 +2,11 @@
 
 #include <GLES3/gl3.h>
 
+#include <algorithm>
 #include <cstddef>
 #include <stdexcept>
 #include <string>
+#include <tuple>
 #include <utility>
 
 #include "runtime/stage.h"
@@ -39,19 +41,45 @@ in vec4 color;
 out vec4 pixel;
 )";
 
-const char* const quadShader = R"(
 // Reduced pictures look sharper when taken a little larger than they are shown.
+const char* const quadShader = R"(
 void main() { pixel = color * texture(page, onPage, -0.5); }
 )";
 
-const char* const displacementShader = R"(
+// What the others share: `rows` make red, green and blue, see Canvas::Recoloring.
+const char* const effectHead = R"(
 uniform sampler2D layer;
+uniform vec4 rows[3];
+uniform vec2 keep;    // how much of the alpha stays, and up to where colours may exceed it
 uniform vec4 map;
-uniform vec4 shift;
+uniform vec4 amount;
 
+vec4 recolored(vec4 from) {
+  vec3 to = vec3(dot(rows[0], from), dot(rows[1], from), dot(rows[2], from));
+  return vec4(clamp(to, 0.0, max(from.a, keep.y)), from.a * keep.x);
+}
+)";
+
+const char* const recoloredShader = R"(
+void main() { pixel = recolored(color * texture(page, onPage, -0.5)); }
+)";
+
+const char* const displacementShader = R"(
 void main() {
-  vec2 amount = texture(page, clamp(onPage, map.xy, map.zw)).rg - 128.0 / 255.0;
-  pixel = color * texture(layer, onLayer + shift.xy * amount.r + shift.zw * amount.g);
+  vec2 share = texture(page, clamp(onPage, map.xy, map.zw)).rg - 128.0 / 255.0;
+  pixel = recolored(color * texture(layer, onLayer + amount.xy * share.r + amount.zw * share.g));
+}
+)";
+
+// The shape alone, spread along a line
+const char* const blurShader = R"(
+void main() {
+  const int steps = 16;
+  float sum = 0.0;
+  for (int i = 0; i < steps; ++i) {
+    sum += texture(layer, onLayer - map.xy + amount.xy * ((float(i) + 0.5) / float(steps) - 0.5)).a;
+  }
+  pixel = recolored(color * min(1.0, amount.z * sum / float(steps)));
 }
 )";
 
@@ -87,13 +115,16 @@ unsigned link(const std::string& fragmentShader) {
 }  // namespace
 
 Renderer::Renderer(Target target) : target_(target) {
-  const auto makeProgram = [](const char* fragmentShader) {
+  const auto makeProgram = [](const std::string& fragmentShader) {
     const unsigned name = link(fragmentShader);
-    return Program{name, glGetUniformLocation(name, "view"), glGetUniformLocation(name, "map"),
-                   glGetUniformLocation(name, "shift")};
+    const auto uniform = [name](const char* uniform) { return glGetUniformLocation(name, uniform); };
+    return Program{name,           uniform("view"), uniform("map"), uniform("amount"), uniform("rows"),
+                   uniform("keep")};
   };
   quads_ = makeProgram(quadShader);
-  displacement_ = makeProgram(displacementShader);
+  recolored_ = makeProgram(std::string(effectHead) + recoloredShader);
+  displacement_ = makeProgram(std::string(effectHead) + displacementShader);
+  blur_ = makeProgram(std::string(effectHead) + blurShader);
 
   glGenVertexArrays(1, &vertexArray_);
   glBindVertexArray(vertexArray_);
@@ -119,12 +150,12 @@ Renderer::Renderer(Target target) : target_(target) {
     glSamplerParameteri(sampler, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
     glSamplerParameteri(sampler, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
   }
-  glEnable(GL_BLEND);
 }
 
 Renderer::~Renderer() {
-  for (const Program& program : {quads_, displacement_}) glDeleteProgram(program.name);
+  for (const Program& program : {quads_, recolored_, displacement_, blur_}) glDeleteProgram(program.name);
   freeLayers();
+  glDeleteFramebuffers(1, &backdrop_.frameBuffer);
   glDeleteSamplers(3, samplers_);
   glDeleteBuffers(1, &corners_);
   glDeleteBuffers(1, &indices_);
@@ -132,50 +163,61 @@ Renderer::~Renderer() {
 }
 
 bool Renderer::draw(const Stage& stage) {
-  collect(stage);
-  if (!changed_) return false;
+  resize(stage.stageWidth(), stage.stageHeight());
+  if (std::exchange(clearColor_, stage.clearColor) != stage.clearColor) changed_ = true;
+  if (!collect(stage, {})) return false;
   changed_ = false;
-  if (target_ == Target::window) {
-    paint(0, true);
-  } else {
-    paint(layer(0).frameBuffer, false);
-  }
+  const bool isWindow = target_ == Target::window;
+  paint(isWindow ? 0 : layer(0).frameBuffer, isWindow, stage.clearColor);
   return true;
 }
 
-PicturePtr Renderer::snapshot(const Stage& stage) {
-  collect(stage);
-  paint(layer(0).frameBuffer, false);
-  auto picture = std::make_shared<Picture>(width_, height_);
-  Picture::Pixel* pixels = picture->pixels();
-  glReadPixels(0, 0, width_, height_, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
-  for (int i = 0; i < width_ * height_; ++i) {
-    const Picture::Pixel blueFirst = pixels[i];
-    pixels[i] = 0xFF000000 | (blueFirst & 255) << 16 | (blueFirst & 0xFF00) | (blueFirst >> 16 & 255);
-  }
+PicturePtr Renderer::draw(const DisplayObject& object, int width, int height, const Matrix& place) {
+  const int widthBefore = std::exchange(width_, width), heightBefore = std::exchange(height_, height);
+  auto layers = std::exchange(layers_, {});
+  const Stage* stage = object.stage();
+  collect(object, place);
+  paint(layer(0).frameBuffer, false, &object == stage ? std::optional(stage->clearColor) : std::nullopt);
+  auto picture = read();
+  freeLayers();
+  layers_ = std::move(layers);
+  width_ = widthBefore, height_ = heightBefore;
   return picture;
 }
 
-void Renderer::collect(const Stage& stage) {
-  if (width_ != stage.stageWidth() || height_ != stage.stageHeight()) {
-    freeLayers();
-    width_ = stage.stageWidth();
-    height_ = stage.stageHeight();
-    changed_ = true;
-  }
-  if (clearColor_ != stage.clearColor) {
-    clearColor_ = stage.clearColor;
-    changed_ = true;
-  }
-  pages_.freeUnused();
-  const bool changedBefore = std::exchange(changed_, true);  // and stays so if an object fails to draw itself
-  const bool differs = canvas_.collect(stage);
-  // A new picture may lie where another one lay.
-  const bool uploaded = std::exchange(uploads_, pages_.uploads()) != pages_.uploads();
-  changed_ = changedBefore || differs || uploaded;
+void Renderer::setBackdrop(unsigned texture) {
+  if (!backdrop_.frameBuffer) glGenFramebuffers(1, &backdrop_.frameBuffer);
+  backdrop_.texture = texture;
+  changed_ = true;
 }
 
-void Renderer::paint(unsigned frameBuffer, bool upsideDown) {
+void Renderer::resize(int width, int height) {
+  if (width_ == width && height_ == height) return;
+  freeLayers();
+  width_ = width;
+  height_ = height;
+  changed_ = true;
+}
+
+bool Renderer::collect(const DisplayObject& root, const Matrix& place) {
+  pages_.freeUnused();
+  const bool changedBefore = std::exchange(changed_, true);  // and stays so if an object fails to draw itself
+  const bool differs = canvas_.collect(root, place, width_, height_);
+  // A new picture may lie where another one lay.
+  const bool uploaded = std::exchange(uploads_, pages_.uploads()) != pages_.uploads();
+  return changed_ = changedBefore || differs || uploaded;
+}
+
+// Painting
+
+// On a ground of that colour with the backdrop, or on nothing at all
+void Renderer::paint(unsigned frameBuffer, bool upsideDown, const std::optional<Rgb>& ground) {
+  // Others draw in this context too.
+  for (const unsigned off : {GL_DEPTH_TEST, GL_STENCIL_TEST, GL_CULL_FACE}) glDisable(off);
+  for (const unsigned on : {GL_BLEND, GL_SCISSOR_TEST}) glEnable(on);
+  glBlendEquation(GL_FUNC_ADD);
+  glColorMask(true, true, true, true);
+
   const auto& quads = canvas_.quads();
   glBindVertexArray(vertexArray_);
   if (numIndexed_ < quads.size()) {
@@ -191,12 +233,16 @@ void Renderer::paint(unsigned frameBuffer, bool upsideDown) {
 
   glViewport(0, 0, width_, height_);
   glBindFramebuffer(GL_FRAMEBUFFER, frameBuffer);
-  const Color color(clearColor_);
-  glClearColor(color.red, color.green, color.blue, 1);
+  limit({0, 0, width_, height_}, false);
+  const Color color(ground.value_or(0));
+  glClearColor(color.red, color.green, color.blue, ground ? 1 : 0);
   glClear(GL_COLOR_BUFFER_BIT);
+  if (ground && backdrop_.texture) paintBackdrop(frameBuffer, upsideDown);
   glClearColor(0, 0, 0, 0);
   int open = 0;
   for (const Canvas::Batch& batch : canvas_.batches()) {
+    const bool flips = upsideDown && batch.layer == 0;
+    limit(canvas_.clip(batch), flips);
     for (; open < batch.layer; ++open) {
       glBindFramebuffer(GL_FRAMEBUFFER, layer(open + 1).frameBuffer);
       glClear(GL_COLOR_BUFFER_BIT);
@@ -205,29 +251,79 @@ void Renderer::paint(unsigned frameBuffer, bool upsideDown) {
       open = batch.layer;
       glBindFramebuffer(GL_FRAMEBUFFER, open == 0 ? frameBuffer : layer(open).frameBuffer);
     }
-    paint(batch, upsideDown && open == 0);
+    if (batch.numQuads > 0) paint(batch, flips);
   }
 }
 
+void Renderer::paintBackdrop(unsigned frameBuffer, bool upsideDown) {
+  glBindFramebuffer(GL_READ_FRAMEBUFFER, backdrop_.frameBuffer);
+  glFramebufferTexture2D(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, backdrop_.texture, 0);
+  const int top = upsideDown ? height_ : 0;
+  glBlitFramebuffer(0, 0, width_, height_, 0, top, width_, height_ - top, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+  glBindFramebuffer(GL_FRAMEBUFFER, frameBuffer);
+}
+
+void Renderer::limit(const Canvas::Clip& clip, bool upsideDown) {
+  glScissor(clip.left, upsideDown ? height_ - clip.bottom : clip.top, clip.right - clip.left,
+            clip.bottom - clip.top);
+}
+
 void Renderer::paint(const Canvas::Batch& batch, bool upsideDown) {
-  const Program& program = batch.displacement ? displacement_ : quads_;
+  using Batch = Canvas::Batch;
+  using Effect = Canvas::Effect;
+  const Effect& effect = batch.effect;
+  const Program& program = effect.kind == Effect::blur           ? blur_
+                           : effect.kind == Effect::displacement ? displacement_
+                           : batch.recoloring >= 0               ? recolored_
+                                                                 : quads_;
   glUseProgram(program.name);
   const float flip = upsideDown ? -1 : 1;
   glUniform4f(program.view, 2.f / width_, flip * 2.f / height_, -1, -flip);
   glActiveTexture(GL_TEXTURE0);
   glBindTexture(GL_TEXTURE_2D, batch.page.name);
   glBindSampler(0, samplers_[batch.page.sampling]);
-  if (batch.displacement) {
+  if (effect.kind != Effect::none) {
     glActiveTexture(GL_TEXTURE1);
-    glBindTexture(GL_TEXTURE_2D, layer(batch.layer + 1).texture);
+    glBindTexture(GL_TEXTURE_2D, layer(effect.source).texture);
     glBindSampler(1, samplers_[Canvas::Page::smooth]);
-    const auto& [map, shift] = *batch.displacement;
-    glUniform4fv(program.map, 1, map.data());
-    glUniform4f(program.shift, shift[0] / width_, shift[1] / height_, shift[2] / width_, shift[3] / height_);
+    const auto& [map, amount] = std::tie(effect.map, effect.amount);
+    const auto width = static_cast<float>(width_), height = static_cast<float>(height_);
+    if (effect.kind == Effect::blur) {
+      glUniform4f(program.map, map[0] / width, map[1] / height, 0, 0);
+      glUniform4f(program.amount, amount[0] / width, amount[1] / height, amount[2], 0);
+    } else {
+      glUniform4fv(program.map, 1, map.data());
+      glUniform4f(program.amount, amount[0] / width, amount[1] / height, amount[2] / width,
+                  amount[3] / height);
+    }
   }
-  glBlendFunc(GL_ONE, batch.screen ? GL_ONE_MINUS_SRC_COLOR : GL_ONE_MINUS_SRC_ALPHA);
+  if (program.rows >= 0) {
+    const Canvas::Recoloring rows =
+        batch.recoloring >= 0 ? canvas_.recoloring(batch) : Canvas::unchangedColors;
+    glUniform4fv(program.rows, 3, rows[0].data());
+    // Light that was added inside a layer covers nothing and yet shines.
+    glUniform2f(program.keep, batch.blend == Batch::add ? 0 : 1, batch.recoloring >= 0 ? 0 : 1);
+  }
+  glBlendFunc(batch.blend == Batch::multiply ? GL_DST_COLOR : GL_ONE,
+              batch.blend == Batch::screen ? GL_ONE_MINUS_SRC_COLOR : GL_ONE_MINUS_SRC_ALPHA);
   glDrawElements(GL_TRIANGLES, 6 * batch.numQuads, GL_UNSIGNED_INT,
                  reinterpret_cast<const void*>(batch.firstQuad * sizeof(std::array<std::uint32_t, 6>)));
+}
+
+PicturePtr Renderer::read() const {
+  auto picture = std::make_shared<Picture>(width_, height_);
+  Picture::Pixel* pixels = picture->pixels();
+  glBindFramebuffer(GL_FRAMEBUFFER, layers_[0].frameBuffer);
+  glReadPixels(0, 0, width_, height_, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
+  for (int i = 0; i < width_ * height_; ++i) {
+    const Picture::Pixel from = pixels[i], alpha = from >> 24;  // blue lies first, and all are premultiplied
+    const auto channel = [&](int shift) {
+      const Picture::Pixel value = from >> shift & 255;
+      return alpha > 0 ? std::min<Picture::Pixel>(255, (value * 255 + alpha / 2) / alpha) : 0;
+    };
+    pixels[i] = alpha << 24 | channel(0) << 16 | channel(8) << 8 | channel(16);
+  }
+  return picture;
 }
 
 void Renderer::freeLayers() {

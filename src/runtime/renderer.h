@@ -16,23 +16,30 @@ class Renderer {
   ~Renderer();
   Renderer(const Renderer&) = delete;
 
-  bool draw(const Stage& stage);            // false: nothing had changed, so nothing was drawn
-  PicturePtr snapshot(const Stage& stage);  // into a picture
-  void redraw() { changed_ = true; }        // next time in any case: the window has lost its content
+  bool draw(const Stage& stage);  // false: nothing had changed, so nothing was drawn
+  // An object's content as a picture. `place` leads from its own space to the picture.
+  PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place);
+  void redraw() { changed_ = true; }  // next time in any case: the window has lost its content
+  // From now on this texture fills the stage beneath its tree; 0: none. What it shows has changed.
+  void setBackdrop(unsigned texture);
 
  private:
-  // A texture as large as the stage, to draw into: the first is what memory shows, the others serve filters.
+  // A texture as large as the target, to draw into: the first is what memory shows, the others serve filters.
   struct Layer {
     unsigned frameBuffer, texture;
   };
   struct Program {
     unsigned name;
-    int view, map, shift;  // its uniforms; -1 for those that it lacks
+    int view, map, amount, rows, keep;  // its uniforms; -1 for those that it lacks
   };
 
-  void collect(const Stage& stage);
-  void paint(unsigned frameBuffer, bool upsideDown);
+  void resize(int width, int height);
+  bool collect(const DisplayObject& root, const Matrix& place);  // whether anything has changed
+  void paint(unsigned frameBuffer, bool upsideDown, const std::optional<Rgb>& ground);
   void paint(const Canvas::Batch& batch, bool upsideDown);
+  void paintBackdrop(unsigned frameBuffer, bool upsideDown);
+  void limit(const Canvas::Clip& clip, bool upsideDown);
+  PicturePtr read() const;  // what the first layer shows
   const Layer& layer(int index);
   void freeLayers();
 
@@ -44,7 +51,8 @@ class Renderer {
   int width_ = 0, height_ = 0;
   Rgb clearColor_ = 0;
 
-  Program quads_, displacement_;
+  Program quads_, recolored_, displacement_, blur_;
+  Layer backdrop_{};
   std::vector<Layer> layers_;
   unsigned vertexArray_ = 0, corners_ = 0, indices_ = 0, samplers_[3] = {};
   std::size_t numIndexed_ = 0;  // quads

@@ -40,10 +40,9 @@ Listener Listeners::add(Function function, int priority) {
   return Listener(std::move(registration));
 }
 
-void Listeners::dispatch(void* arguments, const bool* stopped) {
+void Listeners::dispatch(Errors& errors, void* arguments, const bool* stopped) {
   const auto list = list_;  // this signal may end during the dispatch
   if (!list) return;
-  Errors& errors = errors_;
   for (const auto& registration : *list) {
     if (stopped && *stopped) break;
     if (registration->removed) continue;

@@ -36,23 +36,23 @@ class Listeners {
  public:
   using Function = std::function<void(void* arguments)>;
 
-  explicit Listeners(Errors& errors) : errors_(errors) {}
   Listener add(Function function, int priority);
-  void dispatch(void* arguments, const bool* stopped);  // an event that is stopped goes no further
+  // An event that is stopped goes no further.
+  void dispatch(Errors& errors, void* arguments, const bool* stopped);
 
  private:
   using List = std::vector<std::shared_ptr<Registration>>;
   std::shared_ptr<const List> list_;  // replaced at every change, so that a dispatch goes on with its own
-  Errors& errors_;
 };
 
-// One that is added during a dispatch waits for the next. An error in one listener doesn't stop the others.
+// One that is added during a dispatch waits for the next. An error in one listener is noted and doesn't stop
+// the others.
 template <class... Arguments>
 class Signal {
  public:
   using Function = std::function<void(Arguments...)>;
 
-  explicit Signal(Errors& errors) : listeners_(errors) {}
+  Signal() = default;
   Signal(const Signal&) = delete;
 
   [[nodiscard]] Listener add(Function function, int priority = 0) {
@@ -63,9 +63,9 @@ class Signal {
         priority);
   }
 
-  void dispatch(Arguments... arguments) {
+  void dispatch(Errors& errors, Arguments... arguments) {
     std::tuple<Arguments&...> all(arguments...);
-    listeners_.dispatch(&all, stopFlag(arguments...));
+    listeners_.dispatch(errors, &all, stopFlag(arguments...));
   }
 
  private:
@@ -82,10 +82,10 @@ class Events {
   explicit Events(Errors& errors) : errors_(errors) {}
 
   [[nodiscard]] Listener on(const std::string& name, std::function<void()> function) {
-    return signals_.try_emplace(name, errors_).first->second.add(std::move(function));
+    return signals_[name].add(std::move(function));
   }
   void dispatch(const std::string& name) {
-    if (auto signal = signals_.find(name); signal != signals_.end()) signal->second.dispatch();
+    if (auto signal = signals_.find(name); signal != signals_.end()) signal->second.dispatch(errors_);
   }
 
  private:

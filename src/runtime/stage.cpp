@@ -7,95 +7,126 @@
 namespace runtime {
 
 Stage::Stage(Errors& errors, int width, int height)
-    : resized(errors),
-      frame(errors),
-      touched(errors),
-      pointerLeft(errors),
-      keyDown(errors),
-      keyUp(errors),
-      width_(width),
-      height_(height) {}
+    : errors_(errors), width_(width), height_(height), block_(std::make_shared<char>()) {}
 
 void Stage::resize(int width, int height) {
   if (width <= 0 || height <= 0 || (width == width_ && height == height_)) return;
   width_ = width;
   height_ = height;
-  resized.dispatch();
+  resized.dispatch(errors_);
 }
+
+void Stage::setActive(bool active) {
+  if (active == active_) return;
+  active_ = active;
+  (active ? activated : deactivated).dispatch(errors_);
+}
+
+// Input
 
 void Stage::press(Point position, int id) { waiting_.push_back({Input::press, position, id}); }
 void Stage::move(Point position, int id) { waiting_.push_back({Input::move, position, id}); }
 void Stage::release(Point position, int id) { waiting_.push_back({Input::release, position, id}); }
-void Stage::leave() { waiting_.push_back({Input::leave, {}, 0}); }
-void Stage::key(int code, bool down) { waiting_.push_back({down ? Input::keyDown : Input::keyUp, {}, code}); }
+void Stage::leave() { waiting_.push_back({.kind = Input::leave}); }
+void Stage::wheel(double delta) { waiting_.push_back({.kind = Input::wheel, .delta = delta}); }
+void Stage::type(const std::string& text) { waiting_.push_back({.kind = Input::text, .typed = text}); }
+void Stage::key(int code, bool down, bool shift, bool control) {
+  waiting_.push_back({.kind = down ? Input::keyDown : Input::keyUp, .key = {code, shift, control}});
+}
 
-void Stage::deliverInput() {
-  std::vector<int> switched;  // touches that were pressed or released in this turn
+bool Stage::deliverInput() {
+  bool switched = false, leaves = false;
   while (!waiting_.empty()) {
-    const Input input = waiting_.front();
-    if (input.kind == Input::press || input.kind == Input::release) {
-      if (holds(switched, input.code)) break;
-      switched.push_back(input.code);
-    }
-    waiting_.pop_front();
-    if (input.kind <= Input::release) {
-      change(input);
-      continue;
-    }
-    tellTouches();
-    if (input.kind == Input::leave) {
-      std::erase_if(touches_, [](const Touch& touch) { return touch.phase == TouchPhase::hover; });
-      pointerLeft.dispatch();
+    const bool switches = waiting_.front().kind == Input::press || waiting_.front().kind == Input::release;
+    if (switches && switched) break;
+    switched |= switches;
+    Input input = takeFirst(waiting_);
+    if (input.kind == Input::keyDown) {
+      keyDown.dispatch(errors_, input.key);
+      leaves |= input.key.code == keyBack && !input.key.canceled;
+    } else if (input.kind == Input::keyUp) {
+      keyUp.dispatch(errors_, input.key);
+    } else if (input.kind == Input::text) {
+      typed.dispatch(errors_, input.typed);
     } else {
-      KeyEvent event{input.code};
-      (input.kind == Input::keyDown ? keyDown : keyUp).dispatch(event);
+      const bool isOvertaken = input.kind == Input::move && !waiting_.empty() &&
+                               waiting_.front().kind == Input::move && waiting_.front().id == input.id;
+      if (!isOvertaken) deliver(input);
     }
   }
-  tellTouches();
+  return leaves;
 }
 
-// Several changes go into one event, as long as it can tell them all.
-void Stage::change(const Input& input) {
-  const auto find = [&] {
-    return std::find_if(touches_.begin(), touches_.end(),
-                        [&](const Touch& touch) { return touch.id == input.code; });
+void Stage::deliver(const Input& input) {
+  if (isInputBlocked()) {
+    enter(nullptr);
+    down_.reset();
+    return;
+  }
+  constexpr int mouse = 0;
+  const auto meet = [this](Point position) -> DisplayObject& {
+    position_ = position;
+    enter(hit(position));
+    return entered_.empty() ? *this : *entered_.front();
   };
-  auto touch = find();
-  const bool down =
-      touch != touches_.end() && touch->phase != TouchPhase::hover && touch->phase != TouchPhase::ended;
-  const TouchPhase phase = input.kind == Input::press     ? TouchPhase::began
-                           : input.kind == Input::release ? TouchPhase::ended
-                           : down                         ? TouchPhase::moved
-                                                          : TouchPhase::hover;
-  if (input.kind == Input::release && !down) return;  // it was pressed somewhere else
-
-  if (holds(changed_, input.code)) {
-    if (touch->phase == phase && input.kind == Input::move) {
-      touch->position = input.position;
-      return;
-    }
-    tellTouches();
-    touch = find();
+  switch (input.kind) {
+    case Input::press:
+      if (down_) return;
+      down_ = input.id;
+      tell(PointerEvent::press, meet(input.position));
+      break;
+    case Input::move:
+      if (input.id == down_.value_or(mouse)) tell(PointerEvent::move, meet(input.position));
+      break;
+    case Input::release:
+      if (input.id != down_) return;  // another finger, or it was pressed somewhere else
+      tell(PointerEvent::release, meet(input.position));
+      down_.reset();
+      if (input.id != mouse) enter(nullptr);
+      break;
+    case Input::wheel:
+      tell(PointerEvent::wheel, meet(position_), input.delta);
+      break;
+    default:
+      if (down_.value_or(mouse) == mouse) enter(nullptr);
   }
-  if (touch == touches_.end()) {
-    touch = touches_.insert(touch, {input.code, phase, input.position, input.position});
-  }
-  touch->phase = phase;
-  touch->previous = touch->position;
-  touch->position = input.position;
-  changed_.push_back(input.code);
 }
 
-void Stage::tellTouches() {
-  if (changed_.empty()) return;
-  changed_.clear();
-  const TouchEvent event{touches_};
-  std::erase_if(touches_, [](const Touch& touch) { return touch.phase == TouchPhase::ended; });
-  for (Touch& touch : touches_) {
-    if (touch.phase != TouchPhase::hover) touch.phase = TouchPhase::stationary;
-    touch.previous = touch.position;
+void Stage::enter(DisplayObject* target) {
+  std::vector<std::shared_ptr<DisplayObject>> path;
+  for (; target && target != this; target = target->parent()) path.push_back(target->shared_from_this());
+  for (DisplayObject* object : std::vector(entered_)) {
+    const bool stays =
+        std::any_of(path.begin(), path.end(), [&](const auto& other) { return other.get() == object; });
+    if (!stays && holds(entered_, object)) forget(*object);
   }
-  touched.dispatch(event);
+  for (auto object = path.rbegin(); object != path.rend(); ++object) {
+    if (holds(entered_, object->get()) || (*object)->stage() != this) continue;
+    entered_.insert(entered_.begin(), object->get());
+    tell(PointerEvent::over, **object);
+  }
+}
+
+void Stage::forget(DisplayObject& object) {
+  if (std::erase(entered_, &object) > 0) tell(PointerEvent::out, object);
+}
+
+void Stage::tell(PointerEvent::Kind kind, DisplayObject& target, double delta) {
+  PointerEvent event{kind, position_, delta, down_.has_value(), &target};
+  std::vector<std::shared_ptr<DisplayObject>> path;  // as it is now, whatever they do
+  const bool rises = kind != PointerEvent::over && kind != PointerEvent::out;
+  for (auto* object = &target; object && object != this; object = rises ? object->parent_ : nullptr) {
+    path.push_back(object->shared_from_this());
+  }
+  filter.dispatch(errors_, event);
+  for (const auto& object : path) {
+    if (object->signals_ && !event.stopped) object->pointer().dispatch(errors_, event);
+  }
+  if (rises && !event.stopped) pointer().dispatch(errors_, event);
+}
+
+bool Stage::showsHand() const {
+  return std::any_of(entered_.begin(), entered_.end(), [](auto* object) { return object->handCursor; });
 }
 
 }  // namespace runtime

@@ -4,8 +4,6 @@
 #include <deque>
 
 #include "runtime/container.h"
-#include "runtime/signal.h"
-#include "runtime/touch.h"
 
 namespace runtime {
 
@@ -22,32 +20,61 @@ class Stage : public Container {
 
   Signal<> resized;
   Signal<double> frame;  // seconds since the last one
-  Signal<const TouchEvent&> touched;
-  Signal<> pointerLeft;  // the window
-  Signal<KeyEvent&> keyDown, keyUp;
 
-  // Input as it arrives from the window or from a test. It is delivered in the next turns of the loop, but of
-  // a touch never a press and a release in the same one: what comes behind them waits too.
-  void press(Point position, int id = 0);
+  // The pointer. An event goes to the object that was met, then to all that hold it, the stage last; over and
+  // out only to the objects that the pointer enters or leaves.
+  Signal<PointerEvent&> filter;                        // hears each event before its target and may stop it
+  Point pointerPosition() const { return position_; }  // the last one known
+  bool showsHand() const;
+  // While somebody holds what this gives, nobody hears of the pointer. Keys still come.
+  [[nodiscard]] std::shared_ptr<void> blockInput() const { return block_; }
+  bool isInputBlocked() const { return block_.use_count() > 1; }
+
+  Signal<KeyEvent&> keyDown, keyUp;
+  Signal<const std::string&> typed;  // text, as the keyboard's layout has it
+
+  // The window
+  Signal<> activated, deactivated;  // comes to the front; loses the focus or is minimised
+  bool isActive() const { return active_; }
+  bool fullScreen = false;  // may also change by the user's hand
+  bool staysAwake = false;  // the screen doesn't turn itself off
+
+  // Input as it arrives from the window or from a test. It is delivered in the next turns of the loop, but
+  // never a press and a release in the same one: what comes behind them waits too.
+  void press(Point position, int id = 0);  // 0 is the mouse, fingers count from 1
   void move(Point position, int id = 0);
   void release(Point position, int id = 0);
-  void leave();
-  void key(int code, bool down);
-  void deliverInput();
+  void leave();  // the mouse has left the window
+  void wheel(double delta);
+  void key(int code, bool down, bool shift = false, bool control = false);
+  void type(const std::string& text);
+  void setActive(bool active);  // at once
+  bool deliverInput();          // true: somebody pressed the back key, and nobody has answered it
 
  private:
   struct Input {
-    enum Kind { press, move, release, leave, keyDown, keyUp } kind;
-    Point position;
-    int code;  // of the touch or the key
+    enum Kind { press, move, release, leave, wheel, keyDown, keyUp, text } kind;
+    Point position = {};
+    int id = 0;
+    double delta = 0;
+    KeyEvent key = {};
+    std::string typed = {};
   };
-  void change(const Input& input);
-  void tellTouches();
+  friend class DisplayObject;
+  void deliver(const Input& input);
+  void movePointer(Point position);  // the objects that it enters and leaves hear of it
+  void enter(DisplayObject* target);
+  void tell(PointerEvent::Kind kind, DisplayObject& target, double delta = 0);
+  void forget(DisplayObject& object);  // it leaves the stage
 
+  Errors& errors_;
   int width_, height_;
   std::deque<Input> waiting_;
-  std::vector<Touch> touches_;  // those that are down or hover
-  std::vector<int> changed_;    // since the last touch event
+  Point position_;
+  std::optional<int> down_;              // the touch that is the pointer while it is pressed
+  std::vector<DisplayObject*> entered_;  // from the object under the pointer up to the stage's child
+  std::shared_ptr<void> block_;
+  bool active_ = true;
 };
 
 }  // namespace runtime

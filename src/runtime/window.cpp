@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <stdexcept>
+#include <utility>
 
 #include "runtime/renderer.h"
 #include "runtime/stage.h"
@@ -102,6 +103,9 @@ struct Window::Screen : Window::Surface {
         case SDL_WINDOWEVENT:
           if (event.window.event == SDL_WINDOWEVENT_EXPOSED) renderer->redraw();
           if (event.window.event == SDL_WINDOWEVENT_LEAVE) stage.leave();
+          if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) stage.setActive(true);
+          if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) stage.setActive(false);
+          if (event.window.event == SDL_WINDOWEVENT_MINIMIZED) stage.setActive(false);
           break;
         case SDL_MOUSEMOTION:
           stage.move(mouse);
@@ -111,6 +115,9 @@ struct Window::Screen : Window::Surface {
           break;
         case SDL_MOUSEBUTTONUP:
           if (event.button.button == SDL_BUTTON_LEFT) stage.release(button);
+          break;
+        case SDL_MOUSEWHEEL:
+          stage.wheel(event.wheel.preciseY);
           break;
         case SDL_FINGERDOWN:
           stage.press(finger, touchOf(event.tfinger));
@@ -123,15 +130,31 @@ struct Window::Screen : Window::Surface {
           break;
         case SDL_KEYDOWN:
         case SDL_KEYUP:
-          stage.key(codeOf(event.key.keysym.sym), event.type == SDL_KEYDOWN);
+          stage.key(codeOf(event.key.keysym.sym), event.type == SDL_KEYDOWN,
+                    event.key.keysym.mod & KMOD_SHIFT, event.key.keysym.mod & (KMOD_CTRL | KMOD_GUI));
+          break;
+        case SDL_TEXTINPUT:
+          stage.type(event.text.text);
           break;
         default:
           break;
       }
     }
+    if (std::exchange(fullScreen, stage.fullScreen) != stage.fullScreen) {
+      SDL_SetWindowFullscreen(window, fullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
+    }
+    if (std::exchange(hand, stage.showsHand()) != stage.showsHand()) {
+      SDL_SetCursor(hand ? handCursor.get() : SDL_GetDefaultCursor());
+    }
+    if ((SDL_IsScreenSaverEnabled() == SDL_TRUE) == stage.staysAwake) {
+      stage.staysAwake ? SDL_DisableScreenSaver() : SDL_EnableScreenSaver();
+    }
     return leaving;
   }
 
+  bool fullScreen = false, hand = false;
+  std::unique_ptr<SDL_Cursor, decltype(&SDL_FreeCursor)> handCursor{
+      SDL_CreateSystemCursor(SDL_SYSTEM_CURSOR_HAND), SDL_FreeCursor};
   SDL_Window* window = nullptr;
   SDL_GLContext context = nullptr;
 };
@@ -196,9 +219,16 @@ bool Window::draw(const Stage& stage) {
   return true;
 }
 
-PicturePtr Window::snapshot(const Stage& stage) {
+PicturePtr Window::draw(const DisplayObject& object, int width, int height, const Matrix& place) {
   surface_->makeCurrent();
-  return surface_->renderer->snapshot(stage);
+  return surface_->renderer->draw(object, width, height, place);
 }
+
+void Window::setBackdrop(unsigned texture) {
+  surface_->makeCurrent();
+  surface_->renderer->setBackdrop(texture);
+}
+
+void Window::makeCurrent() { surface_->makeCurrent(); }
 
 }  // namespace runtime

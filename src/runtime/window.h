@@ -8,7 +8,9 @@
 
 namespace runtime {
 
+class DisplayObject;
 class Stage;
+struct Matrix;
 
 class Window {
  public:
@@ -19,7 +21,11 @@ class Window {
 
   bool pollEvents(Stage& stage);  // hands input and size on to the stage; true: the user wants to leave
   bool draw(const Stage& stage);  // false: nothing had changed, so nothing was drawn
-  PicturePtr snapshot(const Stage& stage);  // what the stage shows now
+  PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place);
+  // A texture of this window's OpenGL context, which fills the stage beneath its tree from now on; 0: none.
+  // To be called again whenever it shows something new.
+  void setBackdrop(unsigned texture);
+  void makeCurrent();  // for whoever else draws in the context
 
  private:
   struct Surface;

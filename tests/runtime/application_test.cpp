@@ -25,7 +25,7 @@ TEST_F(ApplicationTest, ATurnKeepsItsOrder) {
   const auto note = [this](const std::string& word) { return [this, word] { notes.push_back(word); }; };
   const Listener loading = application.loading.add(note("loading"));
   const Listener touched =
-      application.stage.touched.add([&](const TouchEvent&) { notes.push_back("input"); });
+      application.stage.pointer().add([&](const PointerEvent&) { notes.push_back("input"); });
   const Listener frame = application.stage.frame.add([&](double seconds) {
     EXPECT_DOUBLE_EQ(seconds, 0.02);
     notes.push_back("frame");

@@ -3,6 +3,7 @@
 #include <numbers>
 
 #include "runtime/clip.h"
+#include "runtime/shape.h"
 #include "runtime/stage.h"
 
 namespace runtime {
@@ -116,17 +117,16 @@ TEST_F(DisplayTreeTest, ChildrenKeepTheOrderOfDrawing) {
   EXPECT_EQ(inner.parent(), group.get());
 }
 
-struct Witness : Container {
-  Witness(std::string name, std::vector<std::string>& notes) : notes(notes) { this->name = std::move(name); }
-  void addedToStage() override { notes.push_back("+" + name); }
-  void removedFromStage() override { notes.push_back("-" + name); }
-  std::vector<std::string>& notes;
-};
-
 TEST_F(DisplayTreeTest, EveryObjectHearsOfTheStageOnce) {
   std::vector<std::string> notes;
-  auto outer = std::make_shared<Witness>("outer", notes);
-  auto inner = std::make_shared<Witness>("inner", notes);
+  std::vector<Listener> listeners;
+  const auto witness = [&](const std::string& name) {
+    auto container = std::make_shared<Container>();
+    listeners.push_back(container->reachedStage().add([&notes, name] { notes.push_back("+" + name); }));
+    listeners.push_back(container->leftStage().add([&notes, name] { notes.push_back("-" + name); }));
+    return container;
+  };
+  const auto outer = witness("outer"), inner = witness("inner");
   outer->addChild(inner);
   EXPECT_EQ(inner->stage(), nullptr);
   stage.addChild(outer);
@@ -137,6 +137,47 @@ TEST_F(DisplayTreeTest, EveryObjectHearsOfTheStageOnce) {
   stage.removeChildren();
   inner->removeFromParent();
   EXPECT_THAT(notes, ElementsAre("-outer", "-inner"));
+}
+
+TEST_F(DisplayTreeTest, AScrolledContainerShowsAndCountsOnlyItsPart) {
+  auto& list = stage.make<Container>();
+  list.setPosition({100, 50});
+  list.setScale(2);
+  auto& row = list.make<Image>(texture(10, 400));
+  list.scrollRectangle = {0, 300, 20, 40};
+  expectNear(list.getBounds(&stage), {100, 50, 40, 80});
+  EXPECT_EQ(row.localToGlobal({0, 310}), (Point{100, 70}));
+  EXPECT_EQ(row.getBounds(&list), (Rectangle{0, 0, 10, 400}));
+  EXPECT_EQ(stage.hit({101, 51}), &row);
+  EXPECT_EQ(stage.hit({101, 131}), nullptr);
+  EXPECT_EQ(stage.hit({101, 49}), nullptr);
+}
+
+TEST_F(DisplayTreeTest, ThePointerMeetsWhatIsDrawn) {
+  auto ring = std::make_shared<Picture>(12, 12, 0xFF000000);
+  ring->fill(4, 4, 4, 4, 0);
+  auto& group = stage.make<Container>();
+  group.setScale(10);
+  auto& ground = group.make<Shape>().rectangle({0, 0, 20, 20}, 0, 0, 5);
+  auto& shade = group.make<Image>(std::make_shared<Texture>(Texture(ring), Rectangle{2, 2, 8, 8}));
+  shade.alpha = 0;
+  group.make<Image>(texture(20, 20)).visible = false;
+  group.make<Image>(texture(20, 20)).scaleX = 0;
+  EXPECT_EQ(stage.hit({40, 40}), &shade) << "a box, even if nothing is seen";
+  shade.hitByPixels = true;
+  EXPECT_EQ(stage.hit({10, 10}), &shade);
+  EXPECT_EQ(stage.hit({40, 40}), &ground) << "through the hole";
+  EXPECT_EQ(stage.hit({199, 199}), nullptr) << "beside the rounded corner";
+
+  shade.touchable = false;
+  EXPECT_EQ(stage.hit({10, 30}), &ground);
+  group.touchable = false;
+  EXPECT_EQ(stage.hit({10, 30}), &ground) << "children are met all the same";
+  group.touchable = true;
+  group.touchableChildren = false;
+  EXPECT_EQ(stage.hit({10, 30}), &group);
+  group.touchable = false;
+  EXPECT_EQ(stage.hit({10, 30}), nullptr);
 }
 
 TEST_F(DisplayTreeTest, AClipPlaysItsFramesOnce) {

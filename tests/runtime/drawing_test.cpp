@@ -7,6 +7,7 @@
 #include "runtime/application.h"
 #include "runtime/filter.h"
 #include "runtime/image.h"
+#include "runtime/shape.h"
 
 namespace runtime {
 namespace {
@@ -77,6 +78,8 @@ TEST_F(Drawing, MixesColoursByBlendModeAlphaAndTint) {
   for (const auto& [groupMode, imageMode, alpha, tint, result] : {
            Row{BlendMode::inherit, BlendMode::inherit, 1, 0xFFFFFF, 0xFF80FF80},
            Row{BlendMode::inherit, BlendMode::inherit, 0.5, 0xFFFFFF, 0xFF80A040},
+           Row{BlendMode::inherit, BlendMode::multiply, 1, 0xFFFFFF, 0xFF404000},
+           Row{BlendMode::inherit, BlendMode::multiply, 0.5, 0xFFFFFF, 0xFF604000},
            Row{BlendMode::inherit, BlendMode::inherit, 1, 0xFF0080, 0xFF800040},
            Row{BlendMode::add, BlendMode::inherit, 1, 0xFFFFFF, 0xFFFFFF80},
            Row{BlendMode::add, BlendMode::inherit, 0.5, 0xFFFFFF, 0xFFC0C040},
@@ -203,15 +206,115 @@ TEST_F(Drawing, DisplacesASubtreeByItsMap) {
   group.make<Image>(plain(10, 10, blue)).x = 10;
   auto map = std::make_shared<Picture>(20, 10, 0xFF808080);
   map->fill(0, 0, 10, 10, 0xFFFF8080);
-  group.filter = std::make_shared<Filter>(Filter{std::make_shared<Texture>(map), {}, 16, 0});
+  const auto displacement = std::make_shared<Displacement>();
+  displacement->map = std::make_shared<Texture>(map);
+  displacement->scaleX = 16;
+  group.filters = {displacement};
   EXPECT_THAT(at(12, 5), Near(0xFF800000));
   EXPECT_THAT(at(26, 5), Near(0xFF000080)) << "moved in the subtree's own scale";
   EXPECT_THAT(at(40, 5), Near(0xFF000080));
   EXPECT_EQ(at(52, 5), black);
-  group.filter->mapOffset.x = -8;  // the map's grey half comes to lie there
+  displacement->mapOffset.x = -8;  // the map's grey half comes to lie there
   EXPECT_THAT(at(26, 5), Near(0xFF800000));
-  group.filter = nullptr;
+  group.filters.clear();
   EXPECT_THAT(at(26, 5), Near(0xFF800000));
+}
+
+constexpr ColorMatrix grey{0.25, 0.5, 0.25, 0, 0,  //
+                           0.25, 0.5, 0.25, 0, 0,  //
+                           0.25, 0.5, 0.25, 0, 51, 0, 0, 0, 1, 0};
+
+TEST_F(Drawing, RecoloursASubtree) {
+  stage.clearColor = 0x0000FF;
+  auto& group = stage.make<Container>();
+  auto& image = group.make<Image>(plain(4, 4, 0x80FF0000));
+  auto& plainOne = stage.make<Image>(plain(4, 4, red));
+  plainOne.x = 4;
+  group.filters = {std::make_shared<ColorFilter>(grey)};
+  EXPECT_THAT(at(0, 0), Near(0xFF2020B9)) << "half of 404073 over blue";
+  EXPECT_EQ(at(4, 0), red);
+
+  image.texture = plain(4, 4, 0xFF804000);
+  group.filters.clear();
+  group.color = {0.5, 1, 1};
+  group.shine = {0, 0.2f, 1};
+  EXPECT_THAT(at(0, 0), Near(0xFF4073FF));
+  group.filters = {std::make_shared<ColorFilter>(grey)};  // comes before the colours
+  EXPECT_THAT(at(0, 0), Near(0xFF2073FF));
+  stage.color = {1, 0, 1};  // and what holds the group, after them
+  EXPECT_THAT(at(0, 0), Near(0xFF2000FF));
+  stage.color = {};
+  image.blendMode = BlendMode::add;
+  group.color = {}, group.shine = {0, 0, 0};
+  image.texture = plain(4, 4, 0xFF400000);
+  EXPECT_THAT(at(0, 0), Near(0xFF1010FF));
+}
+
+TEST_F(Drawing, ClipsWhatScrolls) {
+  auto& list = stage.make<Container>();
+  list.setPosition({10, 10});
+  list.make<Image>(plain(30, 10, red));
+  list.make<Image>(plain(30, 10, green)).y = 10;
+  list.make<Image>(plain(30, 10, red)).y = 20;
+  list.scrollRectangle = {5, 10, 8, 10};
+  const auto shown = application.snapshot();
+  EXPECT_EQ(shown->pixel(10, 10), green);
+  EXPECT_EQ(shown->pixel(17, 19), green);
+  for (const Point outside : {Point{9, 10}, {18, 10}, {10, 9}, {10, 20}}) {
+    EXPECT_EQ(shown->pixel(outside.x, outside.y), black);
+  }
+}
+
+TEST_F(Drawing, FillsShapes) {
+  auto& shape = stage.make<Shape>();
+  shape.rectangle({0, 0, 20, 10}, 0xFF0000, 1, 4).line({30, 5}, {40, 5}, 2, 0x00FF00);
+  shape.ellipse({44, 0, 10, 20}, 0x0000FF);
+  const auto shown = application.snapshot();
+  for (const Point corner : {Point{0, 0}, {19, 0}, {0, 9}, {19, 9}, {44, 0}, {53, 19}, {30, 3}, {30, 6}}) {
+    EXPECT_EQ(shown->pixel(corner.x, corner.y), black) << corner.x << " " << corner.y;
+  }
+  EXPECT_EQ(shown->pixel(0, 5), red);
+  EXPECT_EQ(shown->pixel(10, 9), red);
+  EXPECT_EQ(shown->pixel(39, 5), green);
+  EXPECT_EQ(shown->pixel(44, 10), blue);
+}
+
+TEST_F(Drawing, GlowsAroundWhatIsDrawn) {
+  stage.clearColor = 0x808080;
+  auto& image = stage.make<Image>(plain(10, 10, red));
+  image.setPosition({20, 20});
+  image.setScale(2);
+  const auto shadow = std::make_shared<Glow>();
+  shadow->color = 0;
+  shadow->blurX = shadow->blurY = 4;
+  shadow->offset = {0, 3};
+  image.filters = {shadow};
+  EXPECT_EQ(at(30, 39), red);
+  EXPECT_THAT(at(30, 41), Near(black)) << "moved in the object's own scale";
+  const auto fading = at(30, 46) & 255;
+  EXPECT_TRUE(fading > 0x20 && fading < 0x70) << fading;
+  EXPECT_THAT(at(30, 52), Near(0xFF808080));
+  EXPECT_THAT(at(30, 18), Near(0xFF808080));
+  image.filters.push_back(std::make_shared<ColorFilter>(grey));  // also of the shadow
+  EXPECT_THAT(at(30, 41), Near(0xFF000033));
+}
+
+// As a view is shown, kept as a picture and drawn from there
+TEST_F(Drawing, DrawsAnObjectIntoAPicture) {
+  auto& group = stage.make<Container>();
+  group.x = 5;
+  group.alpha = 0.5;
+  group.make<Image>(plain(4, 4, 0x80FF0000)).setPosition({-2, -2});
+  application.turn();
+  const auto picture = application.draw(group, 100, 60, {5, 0, 0, 5, 10, 10});
+  EXPECT_EQ(picture->width(), 100);
+  EXPECT_THAT(picture->pixel(0, 0), Near(0x80FF0000));
+  EXPECT_THAT(picture->pixel(19, 19), Near(0x80FF0000));
+  EXPECT_EQ(picture->pixel(20, 0), 0u);
+  EXPECT_THAT(at(4, 0), Near(0xFF400000)) << "the stage looks as before";
+
+  Application blind({.width = 8, .height = 6});
+  EXPECT_EQ(blind.draw(group, 7, 5)->pixel(0, 0), 0u);
 }
 
 }  // namespace

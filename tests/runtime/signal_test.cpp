@@ -16,14 +16,14 @@ struct SignalTest : testing::Test {
 
   Log log;
   Errors errors{log};
-  Signal<> signal{errors};
+  Signal<> signal;
   std::vector<std::string> notes;
 };
 
 TEST_F(SignalTest, PriorityFirstThenRegistrationAndErrorsStopNobody) {
   const Listener a = signal.add(note("a")), b = signal.add([] { ASSERT(false); });
   const Listener c = signal.add(note("c")), d = signal.add(note("d"), 1), e = signal.add(note("e"), -1);
-  signal.dispatch();
+  signal.dispatch(errors);
   EXPECT_THAT(notes, ElementsAre("d", "a", "Error: ASSERT failed: null", "c", "e"));
 }
 
@@ -37,10 +37,10 @@ TEST_F(SignalTest, ListenersComeAndGoDuringADispatch) {
     notes.push_back("first " + std::to_string(held.use_count()));  // what it holds lives while it runs
   });
   second = signal.add(note("second"));
-  signal.dispatch();
+  signal.dispatch(errors);
   EXPECT_THAT(notes, ElementsAre("first 2"));
   EXPECT_EQ(held.use_count(), 1);  // and ends with it, before another dispatch
-  signal.dispatch();
+  signal.dispatch(errors);
   EXPECT_THAT(notes, ElementsAre("first 2", "late"));
 }
 
@@ -57,12 +57,12 @@ TEST_F(SignalTest, RepeatedErrorsAreCounted) {
   const Listener listener = signal.add([] { ASSERT(1 > 2, "no card"); });
   int reports = 0;
   errors.handler = [&](const std::string&) { ++reports; };
-  for (int i = 0; i < 12; ++i) signal.dispatch();
+  for (int i = 0; i < 12; ++i) signal.dispatch(errors);
   EXPECT_THAT(notes,
               ElementsAre("Error: ASSERT failed: no card", "Error, 10 times so far: ASSERT failed: no card"));
   EXPECT_EQ(reports, 12) << "a report stands beside the log";
   errors.handler = [](const std::string&) { throw 1; };  // even this one stops nobody
-  signal.dispatch();
+  signal.dispatch(errors);
 }
 
 }  // namespace runtime

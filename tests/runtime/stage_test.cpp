@@ -2,28 +2,32 @@
 
 #include <gmock/gmock.h>
 
+#include "runtime/shape.h"
+
 namespace runtime {
 
 using testing::ElementsAre;
 
 struct StageTest : testing::Test {
   StageTest() {
-    listeners.push_back(stage.touched.add([this](const TouchEvent& event) {
-      std::string line;
-      for (const Touch& touch : event.touches) {
-        const char* phases[] = {"hover", "began", "moved", "rests", "ended"};
-        line += (line.empty() ? "" : ", ") + std::to_string(touch.id) + " " +
-                phases[static_cast<int>(touch.phase)] + " " + std::to_string(int(touch.previous.x)) + ">" +
-                std::to_string(int(touch.position.x));
-      }
-      notes.push_back(line);
-    }));
+    listen(stage, "stage");
     listeners.push_back(
         stage.keyDown.add([this](KeyEvent& event) { notes.push_back(std::to_string(event.code)); }));
   }
+  void listen(DisplayObject& object, const std::string& name) {
+    listeners.push_back(object.pointer().add([this, name](PointerEvent& event) {
+      const char* kinds[] = {"press", "move", "release", "over", "out", "wheel"};
+      notes.push_back(name + " " + kinds[event.kind] + " " + std::to_string(int(event.position.x)));
+    }));
+  }
+  Shape& area(Container& parent, const std::string& name, double x, double width) {
+    auto& shape = parent.make<Shape>().rectangle({x, 0, width, 10});
+    listen(shape, name);
+    return shape;
+  }
   std::vector<std::string> turn() {
     notes.clear();
-    stage.deliverInput();
+    unanswered = stage.deliverInput();
     return notes;
   }
 
@@ -32,34 +36,126 @@ struct StageTest : testing::Test {
   Stage stage{errors, 1280, 720};
   std::vector<std::string> notes;
   std::vector<Listener> listeners;
+  bool unanswered = false;
 };
 
 TEST_F(StageTest, APressAndItsReleaseComeInDifferentTurns) {
+  stage.move({0, 0});
   stage.move({1, 0});
   stage.press({2, 0});
   stage.release({3, 0});
   stage.key('1', true);
   stage.press({4, 0});
-  EXPECT_THAT(turn(), ElementsAre("0 hover 1>1", "0 began 1>2"));
-  EXPECT_THAT(turn(), ElementsAre("0 ended 2>3", "49"));
-  EXPECT_THAT(turn(), ElementsAre("0 began 4>4"));
+  EXPECT_THAT(turn(), ElementsAre("stage move 1", "stage press 2"));
+  EXPECT_THAT(turn(), ElementsAre("stage release 3", "49"));
+  EXPECT_THAT(turn(), ElementsAre("stage press 4"));
   EXPECT_THAT(turn(), ElementsAre());
 }
 
-TEST_F(StageTest, OneEventTellsWhatAllTouchesDid) {
-  stage.press({10, 0}, 1);
-  stage.press({20, 0}, 2);
-  EXPECT_THAT(turn(), ElementsAre("1 began 10>10, 2 began 20>20"));
-  stage.move({11, 0}, 1);
-  stage.move({12, 0}, 1);
-  stage.move({21, 0}, 2);
-  EXPECT_THAT(turn(), ElementsAre("1 moved 10>12, 2 moved 20>21"));
-  stage.release({12, 0}, 1);
-  EXPECT_THAT(turn(), ElementsAre("1 ended 12>12, 2 rests 21>21"));
-  stage.move({22, 0}, 2);
-  EXPECT_THAT(turn(), ElementsAre("2 moved 21>22"));
-  stage.release({0, 0}, 7);  // pressed outside the window
+TEST_F(StageTest, ThePointerIsTheFingerThatIsDownOrElseTheMouse) {
+  const auto after = [this](auto&& input) {
+    input();
+    return turn();
+  };
+  EXPECT_THAT(after([&] { stage.move({1, 0}); }), ElementsAre("stage move 1"));
+  EXPECT_THAT(after([&] { stage.press({10, 0}, 1); }), ElementsAre("stage press 10"));
+  EXPECT_THAT(after([&] { stage.press({20, 0}, 2), stage.move({2, 0}); }), ElementsAre());
+  EXPECT_THAT(after([&] { stage.move({21, 0}, 2), stage.move({11, 0}, 1); }), ElementsAre("stage move 11"));
+  EXPECT_THAT(after([&] { stage.release({12, 0}, 1); }), ElementsAre("stage release 12"));
+  EXPECT_THAT(after([&] { stage.move({22, 0}, 2), stage.release({22, 0}, 2); }), ElementsAre());
+  EXPECT_THAT(after([&] { stage.release({3, 0}); }), ElementsAre()) << "pressed outside the window";
+  EXPECT_THAT(after([&] { stage.press({4, 0}); }), ElementsAre("stage press 4"));
+}
+
+TEST_F(StageTest, AnEventRisesFromItsTarget) {
+  auto& group = stage.make<Container>();
+  listen(group, "group");
+  auto& left = area(group, "left", 0, 10);
+  area(group, "right", 10, 10);
+  stage.press({5, 5});
+  EXPECT_THAT(turn(),
+              ElementsAre("group over 5", "left over 5", "left press 5", "group press 5", "stage press 5"));
+  stage.move({15, 5});
+  EXPECT_THAT(turn(),
+              ElementsAre("left out 15", "right over 15", "right move 15", "group move 15", "stage move 15"));
+
+  const Listener stopping = left.pointer().add([](PointerEvent& event) { event.stop(); }, -1);
+  stage.release({5, 5});
+  EXPECT_THAT(turn(), ElementsAre("right out 5", "left over 5", "left release 5"));
+  const Listener filter = stage.filter.add([&](PointerEvent& event) {
+    if (event.target == &left) event.stop();
+  });
+  stage.wheel(1);
   EXPECT_THAT(turn(), ElementsAre());
+}
+
+TEST_F(StageTest, WhatLeavesTheStageIsNoLongerUnderThePointer) {
+  auto& group = stage.make<Container>();
+  area(group, "button", 0, 10);
+  group.handCursor = true;
+  stage.press({5, 5});
+  turn();
+  EXPECT_TRUE(stage.showsHand());
+  notes.clear();
+  const auto kept = group.shared_from_this();
+  group.removeFromParent();
+  EXPECT_THAT(notes, ElementsAre("button out 5"));
+  EXPECT_FALSE(stage.showsHand());
+  stage.release({5, 5});
+  EXPECT_THAT(turn(), ElementsAre("stage release 5"));
+
+  stage.addChild(kept);
+  stage.press({6, 5}, 1);
+  stage.release({6, 5}, 1);
+  turn();
+  EXPECT_THAT(turn(), ElementsAre("button release 6", "stage release 6", "button out 6"));
+  stage.move({7, 5});
+  stage.leave();
+  EXPECT_THAT(turn(), ElementsAre("button over 7", "button move 7", "stage move 7", "button out 7"));
+}
+
+// As a tap that closes its own window does
+TEST_F(StageTest, AListenerMayEndWhatItHears) {
+  auto& outer = area(stage, "outer", 0, 10);
+  std::weak_ptr<DisplayObject> ended = outer.weak_from_this();
+  const Listener ending = outer.pointer().add(
+      [&](PointerEvent& event) {
+        if (event.kind == PointerEvent::over) outer.removeFromParent();
+      },
+      1);
+  stage.press({5, 5});
+  EXPECT_THAT(turn(), ElementsAre("outer out 5", "outer over 5", "stage press 5"));
+  EXPECT_TRUE(ended.expired());
+}
+
+TEST_F(StageTest, NobodyHearsThePointerWhileItIsBlocked) {
+  area(stage, "button", 0, 10);
+  stage.press({5, 5});
+  turn();
+  auto one = stage.blockInput(), other = stage.blockInput();
+  stage.release({5, 5});
+  stage.key('1', true);
+  EXPECT_THAT(turn(), ElementsAre("button out 5", "49"));
+  one.reset();
+  EXPECT_TRUE(stage.isInputBlocked());
+  stage.press({5, 5});
+  EXPECT_THAT(turn(), ElementsAre());
+  other.reset();
+  stage.release({5, 5});
+  EXPECT_THAT(turn(), ElementsAre()) << "of a press that nobody heard";
+  stage.press({5, 5});
+  EXPECT_THAT(turn(), ElementsAre("button over 5", "button press 5", "stage press 5"));
+}
+
+TEST_F(StageTest, SaysWhetherTheBackKeyWasAnswered) {
+  stage.key(keyBack, true);
+  stage.key(keyBack, false);
+  turn();
+  EXPECT_TRUE(unanswered);
+  const Listener answering = stage.keyDown.add([](KeyEvent& event) { event.cancel(); });
+  stage.key(keyBack, true);
+  turn();
+  EXPECT_FALSE(unanswered);
 }
 
 TEST_F(StageTest, AStoppedKeyGoesNoFurther) {

@@ -57,7 +57,7 @@ class LifeDrain : public EffectBase {
       streak.image->setPosition(streak.image->position() + direction_ * streak.speed);
       if (--streak.life <= 0) Restart(streak);
     }
-    Point& offset = filter->mapOffset;
+    Point& offset = waves_->mapOffset;
     offset.x += swing_;
     if (offset.x >= 50 || offset.x <= 0) swing_ = offset.x > 0 ? -2 : 2;
 
@@ -82,10 +82,10 @@ class LifeDrain : public EffectBase {
       streak.image->setWidth(game.random.RandomInt(200, 100));
       streak.image->setHeight(game.random.RandomInt(20, 5));
     }
-    filter = std::make_shared<runtime::Filter>();
-    filter->map = std::make_shared<runtime::Texture>(
+    waves_->map = std::make_shared<runtime::Texture>(
         std::make_shared<runtime::Picture>(Game::MORV_SIZE, Game::MORV_SIZE, paintClouds));
-    filter->scaleX = filter->scaleY = 25;
+    waves_->scaleX = waves_->scaleY = 25;
+    filters = {waves_};
   }
 
   void Start() override {
@@ -115,6 +115,7 @@ class LifeDrain : public EffectBase {
   }
 
   std::array<Streak, 50> streaks_{};
+  const std::shared_ptr<runtime::Displacement> waves_ = std::make_shared<runtime::Displacement>();
   Point direction_;
   double swing_ = 2;
   bool isFading_ = false;

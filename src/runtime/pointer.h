@@ -1,0 +1,33 @@
+// Pointer and keys as the program sees them.
+#pragma once
+
+#include "runtime/geometry.h"
+
+namespace runtime {
+
+class DisplayObject;
+
+// There is one pointer: the finger that went down first, or else the mouse.
+struct PointerEvent {
+  enum Kind { press, move, release, over, out, wheel } kind;
+  Point position;         // in stage pixels
+  double delta = 0;       // of the wheel: above 0 when it turns up
+  bool isDown = false;    // the pointer is pressed, or was until this release
+  DisplayObject* target;  // the object that was met; of over and out the one that hears them
+
+  void stop() { stopped = true; }  // no later listener hears it
+  bool stopped = false;
+};
+
+// Codes below 256 are ordinary keys ("1" is 49).
+enum Key : int { keyBack = 0x1000016 };  // on a desktop the escape key
+
+struct KeyEvent {
+  int code = 0;
+  bool shift = false, control = false;
+  void cancel() { canceled = true; }  // it has been answered: a phone's back key doesn't leave the program
+  void stop() { stopped = true; }     // later listeners don't hear it
+  bool canceled = false, stopped = false;
+};
+
+}  // namespace runtime
