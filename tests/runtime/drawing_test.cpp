@@ -241,9 +241,11 @@ TEST_F(Drawing, RecoloursASubtree) {
   EXPECT_THAT(at(0, 0), Near(0xFF4073FF));
   group.filters = {std::make_shared<ColorFilter>(grey)};  // comes before the colours
   EXPECT_THAT(at(0, 0), Near(0xFF2073FF));
-  stage.color = {1, 0, 1};  // and what holds the group, after them
+  auto& holder = stage.make<Container>();
+  holder.addChild(group);
+  holder.color = {1, 0, 1};  // comes after them
   EXPECT_THAT(at(0, 0), Near(0xFF2000FF));
-  stage.color = {};
+  holder.color = {};
   image.blendMode = BlendMode::add;
   group.color = {}, group.shine = {0, 0, 0};
   image.texture = plain(4, 4, 0xFF400000);
@@ -282,21 +284,21 @@ TEST_F(Drawing, FillsShapes) {
 TEST_F(Drawing, GlowsAroundWhatIsDrawn) {
   stage.clearColor = 0x808080;
   auto& image = stage.make<Image>(plain(10, 10, red));
-  image.setPosition({20, 20});
+  image.setPosition({20, 10});
   image.setScale(2);
   const auto shadow = std::make_shared<Glow>();
   shadow->color = 0;
   shadow->blurX = shadow->blurY = 4;
   shadow->offset = {0, 3};
   image.filters = {shadow};
-  EXPECT_EQ(at(30, 39), red);
-  EXPECT_THAT(at(30, 41), Near(black)) << "moved in the object's own scale";
-  const auto fading = at(30, 46) & 255;
+  EXPECT_EQ(at(30, 29), red);
+  EXPECT_THAT(at(30, 31), Near(black)) << "moved in the object's own scale";
+  const auto fading = at(30, 36) & 255;
   EXPECT_TRUE(fading > 0x20 && fading < 0x70) << fading;
-  EXPECT_THAT(at(30, 52), Near(0xFF808080));
-  EXPECT_THAT(at(30, 18), Near(0xFF808080));
+  EXPECT_THAT(at(30, 42), Near(0xFF808080));
+  EXPECT_THAT(at(30, 8), Near(0xFF808080));
   image.filters.push_back(std::make_shared<ColorFilter>(grey));  // also of the shadow
-  EXPECT_THAT(at(30, 41), Near(0xFF000033));
+  EXPECT_THAT(at(30, 31), Near(0xFF000033));
 }
 
 // As a view is shown, kept as a picture and drawn from there
