@@ -19,7 +19,7 @@ class Motion : public testing::Test {
   }
   void frameAt(double seconds) {
     loop.clock.setGametime(seconds);
-    loop.enterFrame.dispatch();
+    loop.enterFrame.dispatch(application.errors);
   }
 
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
