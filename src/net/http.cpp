@@ -1,9 +1,9 @@
 #include "net/http.h"
 
-#include <cctype>
 #include <nlohmann/json.hpp>
 
 #include "runtime/application.h"
+#include "runtime/bytes.h"
 
 using runtime::HttpAnswer, runtime::Record;
 
@@ -11,27 +11,14 @@ namespace net {
 
 static const HttpAnswer timedOut{.error = "Timeout", .headers = {}, .body = {}};
 
-static std::string encodeForUrl(const std::string& text) {
-  static constexpr char digits[] = "0123456789ABCDEF";
-  std::string encoded;
-  for (const char c : text) {
-    const auto byte = static_cast<unsigned char>(c);
-    if (byte < 0x80 && (std::isalnum(byte) || std::string_view("-_.~").find(c) != std::string_view::npos)) {
-      encoded += c;
-    } else {
-      encoded += {'%', digits[byte >> 4], digits[byte & 15]};
-    }
-  }
-  return encoded;
-}
-
 void HTTP::GET_JSON(const std::string& url, const Record& arguments,
                     std::function<void(const runtime::RecordPtr&)> callback, double timeout_sec) {
   std::string address = url;
   char separator = url.find('?') == std::string::npos ? '?' : '&';
   for (const auto& [name, value] : arguments.items()) {
     if (value.is_null()) continue;
-    address += separator + encodeForUrl(name) + "=" + encodeForUrl(runtime::toText(value));
+    address += separator + runtime::encodeUriComponent(name) + "=" +
+               runtime::encodeUriComponent(runtime::toText(value));
     separator = '&';
   }
   send({.url = address}, timeout_sec * 1000, [callback = std::move(callback)](const HttpAnswer& answer) {

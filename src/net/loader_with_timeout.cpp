@@ -1,8 +1,12 @@
 #include "net/loader_with_timeout.h"
 
+#include <algorithm>
+
 #include "runtime/application.h"
 
 namespace net {
+
+static constexpr int longestSide = 2048;  // pixels; such a picture is never unpacked
 
 LoaderWithTimeout::LoaderWithTimeout(runtime::Application& application, runtime::HttpClient& client,
                                      double timeout_ms)
@@ -14,8 +18,8 @@ void LoaderWithTimeout::load(const std::string& url) {
   call_ = client_.send({.url = url}, [this, url](const runtime::HttpAnswer& answer) {
     runtime::PicturePtr picture;
     try {
-      if (answer.error.empty())
-        picture = runtime::Picture::decode({answer.body.begin(), answer.body.end()}, url);
+      if (answer.error.empty()) picture = runtime::Picture::decode(answer.body, url);
+      if (picture && std::max(picture->width(), picture->height()) > longestSide) picture = nullptr;
     } catch (const std::runtime_error&) {  // a server's error page, for example
     }
     end(picture);

@@ -78,6 +78,9 @@ static Record newPlayer(const Record& model, double unixTime) {
   Record player = model;
   player["user"]["reg_date"] = unixTime - runtime::toNumber(member(model, "age_days")) * day;
   player.erase("age_days");
+  // Nothing is offered that the server can't do yet.
+  for (const char* offer : {"dailybonus_slot", "has_mail_to_fetch", "weeklyevent"})
+    player["session"].erase(offer);
   return player;
 }
 
@@ -113,6 +116,12 @@ Sessions::Login GameServer::login(const Record& authentication) {
 
 // Requests
 
+// Clients' words stay on their line of the log.
+static std::string quote(const std::string& text) {
+  static constexpr std::size_t longest = 80;
+  return Record(runtime::cut(text, 0, longest)).dump();
+}
+
 void GameServer::request(const std::string& player, const Record& data) {
   static constexpr std::string_view family = ".commands";
   std::string name = toText(member(data, "__cmd"));
@@ -128,14 +137,14 @@ void GameServer::request(const std::string& player, const Record& data) {
   };
   const Operation operation = findOperation(name);
   if (!operation) {
-    log_.write(player + " wants what the server can't do: " + name);
+    log_.write(player + " wants what the server can't do: " + quote(name));
     return reply({{"__error", "unknown_request"}, {"__noncritical", true}});
   }
   try {
     Record answer;
     game_.change([&] { answer = operation({game_, player, data}); }, [&] { reply(std::move(answer)); });
   } catch (const std::exception& refusal) {
-    log_.write(player + ", " + name + ": " + refusal.what());
+    log_.write(player + ", " + quote(name) + ": " + refusal.what());
     reply({{"__error", refusal.what()}, {"__noncritical", true}});
   }
 }

@@ -59,7 +59,9 @@ static Record takeTicket(const Request& request) {
 }
 
 static Record reportError(const Request& request) {
-  request.game.log.write(request.sender + " reports an error: " + request.data.dump());
+  static constexpr std::size_t longest = 4000;
+  request.game.log.write(request.sender +
+                         " reports an error: " + runtime::cut(request.data.dump(), 0, longest));
   return Record::object();
 }
 

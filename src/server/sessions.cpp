@@ -1,7 +1,6 @@
 #include "server/sessions.h"
 
 #include <nlohmann/json.hpp>
-#include <vector>
 
 #include "net/message_extensions.h"
 #include "server/secret.h"
@@ -64,7 +63,14 @@ void Sessions::take(const HttpServer::ExchangePtr& exchange) {
     if (messages.size() == 1 && member(messages[0], "channel") == "/meta/connect") {
       if (const SessionPtr session = find(messages[0], exchange)) return poll(session, messages[0], exchange);
     }
-    for (const Record& message : messages) replies.push_back(reply(message, exchange));
+    for (const Record& message : messages) {
+      try {
+        replies.push_back(reply(message, exchange));
+      } catch (const std::exception& error) {
+        log_.write("Refused a message: " + std::string(error.what()));
+        replies.push_back(refuse(message, "400::Refused", "retry"));
+      }
+    }
   } catch (const std::exception& error) {
     log_.write("Refused a request of " + std::to_string(exchange->body.size()) + " bytes: " + error.what());
   }
@@ -124,7 +130,7 @@ void Sessions::publish(Session& session, const Record& message) {
   const Record& data = member(message, "data");
   if (!data.is_object()) throw std::runtime_error("a request is no record");
   if (member(member(message, "ext"), "sig") != net::SignatureExtension::signRequest(data)) {
-    log_.write(session.player + ": the signature doesn't fit " + toText(member(data, "__cmd")));
+    log_.write(session.player + ": the signature doesn't fit " + member(data, "__cmd").dump());
   }
   if (!session.replaced) game_.request(session.player, data);
 }

@@ -1,3 +1,5 @@
+#include "core/game_clock.h"
+#include "net/server.h"
 #include "peer.h"
 
 using testing::ElementsAre, testing::IsEmpty;
@@ -295,4 +297,46 @@ TEST_F(SessionTest, SaysGoodbyeWhenItIsReplacedWithinACallBack) {
   EXPECT_FALSE(link);
   EXPECT_TRUE(withdrawn);
   EXPECT_EQ(receive("disconnect")[0]["clientId"], "c1");
+}
+
+struct News : net::AnswerNews {
+  std::vector<std::string>& heard;
+  explicit News(std::vector<std::string>& heard) : heard(heard) {}
+
+  void unfetchedMail(bool waiting) override { heard.push_back(waiting ? "mail" : "no mail"); }
+  void pendingHonor(std::uint32_t hundredths) override {
+    heard.push_back("honor " + std::to_string(hundredths));
+  }
+  void clanTreasury(std::uint32_t coins) override { heard.push_back("coins " + std::to_string(coins)); }
+  void achievements(std::uint32_t mask) override { heard.push_back("mask " + std::to_string(mask)); }
+};
+
+TEST_F(SessionTest, TellsTheNewsOfAnAnswerBeforeItsCallBack) {
+  core::GameClock time;
+  News news(heard);
+  net::Server server(time, news);
+  EXPECT_FALSE(server.Request("early", {}).sent()) << "nobody is logged in";
+  logIn();
+  server.transport = link;
+  receive("connect");
+  const Exchange poll = current;
+  const auto say = [this](const runtime::RecordPtr& answer) { heard.push_back(answer ? "answer" : "none"); };
+  EXPECT_TRUE(server.Command("clan", "leave", {{"a", 1}}, say).sent());
+  EXPECT_EQ(receive("")[0]["data"],
+            Record({{"a", 1}, {"command", "leave"}, {"__cmd", "clan.commands"}, {"__cbid", 0}}));
+  server.Request("silent", {});
+  server.Request("withdrawn", {}, say).withdraw();
+  const Record answers[] = {
+      {{"__cbid", 0}, {"__g_time", 90000}, {"__a", 5}, {"__ct", 7}, {"__ph", nullptr}, {"__m", ""}},
+      {{"__cbid", 1}, {"__g_time", 500000}, {"__m", 1}},
+  };
+  Record messages = Record::array({connected(1)});
+  for (const Record& answer : answers) messages.push_back(data("/do", answer));
+  answer(Record::array({published()}));
+  poll->answer(messages.dump());
+  settle();
+  EXPECT_THAT(heard, ElementsAre("no mail", "honor 0", "coins 7", "mask 5", "answer"));
+  EXPECT_EQ(time.now(), 90);
+  server.Suspend();
+  EXPECT_FALSE(server.Request("late", {}, say).sent());
 }

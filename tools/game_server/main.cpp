@@ -3,6 +3,7 @@
 // ready. If that port has a game server already, it prints that one's and ends.
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -39,6 +40,14 @@ static std::string ask(runtime::Application& application, const server::GameServ
   return found;
 }
 
+// Each player holds two connections.
+static void allowManyConnections() {
+  rlimit files{};
+  getrlimit(RLIMIT_NOFILE, &files);
+  files.rlim_cur = files.rlim_max;
+  setrlimit(RLIMIT_NOFILE, &files);
+}
+
 static int serve(const std::vector<std::string>& words) {
   runtime::Application application({});
   std::string holder;
@@ -63,6 +72,7 @@ static int serve(const std::vector<std::string>& words) {
     std::printf("%s\n", other.c_str());
     return 0;
   }
+  allowManyConnections();
   const server::Rules rules(application.file("assets"));
   server::GameServer server(rules, *application.clock, application.log, options);
   std::printf("%s\n", server.address().c_str());

@@ -1,0 +1,174 @@
+// What 500 players, each with a held poll, cost the game server, and how long a move takes to its opponent.
+#include <benchmark/benchmark.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <fstream>
+#include <nlohmann/json.hpp>
+#include <optional>
+
+#include "core/duel_signature.h"
+#include "net/message_extensions.h"
+#include "runtime/application.h"
+#include "runtime/bytes.h"
+#include "runtime/http_client.h"
+
+using runtime::member, runtime::Record;
+
+namespace {
+
+constexpr int numPlayers = 500;
+
+// The program itself, so that its memory is its own
+class Server {
+ public:
+  Server() {
+    int ends[2];
+    if (pipe(ends) != 0) throw std::runtime_error("no pipe");
+    process_ = fork();
+    if (process_ == 0) {
+      dup2(ends[1], STDOUT_FILENO);
+      const std::string program = APPLICATION_FOLDER "/game_server";
+      execl(program.c_str(), program.c_str(), "--port", "0", "--database", ":memory:", nullptr);
+      _exit(1);
+    }
+    close(ends[1]);
+    for (char letter; read(ends[0], &letter, 1) == 1 && letter != '\n';) address += letter;
+    close(ends[0]);
+  }
+  ~Server() {
+    kill(process_, SIGTERM);
+    waitpid(process_, nullptr, 0);
+  }
+  double megabytes() const {
+    std::ifstream status("/proc/" + std::to_string(process_) + "/status");
+    for (std::string line; std::getline(status, line);) {
+      if (line.starts_with("VmRSS:")) return std::stod(line.substr(6)) / 1024;
+    }
+    return 0;
+  }
+  std::string address;
+
+ private:
+  pid_t process_;
+};
+
+struct Crowd {
+  struct Player {
+    std::string id, cookie;
+    int acknowledged = -1;
+    runtime::HttpCall poll;
+    std::vector<Record> heard;
+  };
+
+  Server server;
+  // The two who play aren't slowed down by what the others cost here.
+  runtime::Application application{{}}, others{{}};
+  std::vector<Player> players{numPlayers};
+
+  runtime::HttpCall post(Player& player, Record message,
+                         std::function<void(const runtime::HttpAnswer&)> answered) {
+    if (!player.id.empty()) message["clientId"] = player.id;
+    if (message.contains("data"))
+      message["ext"] = {{"sig", net::SignatureExtension::signRequest(message["data"])}};
+    const bool plays = &player == &players.front() || &player == &players.back();
+    return runtime::HttpClient(plays ? application : others)
+        .send({.url = server.address + "/pavlyte_release/bayeux/",
+               .method = "POST",
+               .headers = {{"Cookie", player.cookie}},
+               .body = Record::array({message}).dump()},
+              std::move(answered));
+  }
+  void poll(Player& player) {
+    player.poll = post(player, {{"channel", "/meta/connect"}, {"ext", {{"ack", player.acknowledged}}}},
+                       [this, &player](const runtime::HttpAnswer& answer) {
+                         for (const Record& message : Record::parse(answer.body)) {
+                           if (message["channel"] == "/meta/connect")
+                             player.acknowledged = message["ext"]["ack"];
+                           if (message.contains("data")) player.heard.push_back(message["data"]);
+                         }
+                         poll(player);
+                       });
+  }
+  void turnUntil(const std::function<bool()>& done) {
+    while (!done()) {
+      application.network.wait(1);
+      application.turn();
+    }
+  }
+  void ask(Player& player, const std::string& name, Record data) {
+    bool answered = false;
+    data["__cmd"] = name;
+    const auto call =
+        post(player, {{"channel", "/do"}, {"data", data}}, [&](const auto&) { answered = true; });
+    turnUntil([&] { return answered; });
+  }
+
+  Crowd() {
+    for (int i = 0; i < numPlayers; ++i) {
+      Player& player = players[i];
+      const Record who = {{"pid", "se"}, {"uid", "player" + std::to_string(i)}};
+      const auto call = post(player, {{"channel", "/meta/handshake"}, {"ext", {{"authentication", who}}}},
+                             [&](const runtime::HttpAnswer& answer) {
+                               player.id = Record::parse(answer.body)[0]["clientId"];
+                               const std::string cookie = answer.headers.find("Set-Cookie")->second;
+                               player.cookie = cookie.substr(0, cookie.find(';'));
+                             });
+      turnUntil([&] {
+        others.turn();
+        return !player.id.empty();
+      });
+      poll(player);
+      others.turn();
+    }
+  }
+};
+
+void moveReachesOpponent(benchmark::State& state) {
+  Crowd crowd;
+  Crowd::Player *one = &crowd.players[0], *two = &crowd.players[numPlayers - 1];
+  for (Crowd::Player* player : {one, two}) {
+    crowd.ask(*player, "matchmaker.enqueue", {{"v", 1}, {"maps_list", {"elementals"}}});
+  }
+  crowd.turnUntil([&] { return !one->heard.empty() && !two->heard.empty(); });
+  const Record battle = one->heard[0];
+  if (battle["first_turn_player_index"] == 1) std::swap(one, two);
+  const Record uuid = battle["session_uuid"];
+  const std::string salt = runtime::inflate(runtime::fromBase64(battle["salt"].get<std::string>()));
+  for (const char* command : {"able_to_bootstrap", "bootstrap_finished"}) {
+    for (Crowd::Player* player : {one, two})
+      crowd.ask(*player, "duel.commands", {{"uuid", uuid}, {"command", command}});
+  }
+
+  int turn = 0;
+  for (auto _ : state) {
+    two->heard.clear();
+    const Record fields = {{"turn", ++turn},
+                           {"card_id", "c_red_musketer"},
+                           {"card_index", 0},
+                           {"cell_id", 1},
+                           {"my_hp", 3},
+                           {"enemy_hp", 3},
+                           {"my_turn_is_over", true},
+                           {"fetched_card_id", nullptr}};
+    std::vector<Record> values{uuid};
+    for (const Record& value : fields) values.push_back(value);
+    values.push_back(salt);
+    Record data = fields;
+    data["uuid"] = uuid;
+    data["command"] = "turn";
+    data["__cmd"] = "duel.commands";
+    data["signature"] = core::calcSignature(values);
+    const auto call = crowd.post(*one, {{"channel", "/do"}, {"data", data}}, {});
+    crowd.turnUntil([&] {
+      return std::ranges::any_of(two->heard,
+                                 [](const Record& push) { return member(push, "event") == "enemy_turn"; });
+    });
+    std::swap(one, two);
+  }
+  state.counters["server_MB"] = crowd.server.megabytes();
+}
+BENCHMARK(moveReachesOpponent)->Unit(benchmark::kMillisecond)->MinTime(2);
+
+}  // namespace
