@@ -51,7 +51,12 @@ TEST_F(Player, withoutARecordOwnsWhatEverybodyOwns) {
   EXPECT_FALSE(user->clanTag || user->lastLoginTimeMS() || user->vipAccountActive());
   EXPECT_EQ(user->personalData().name, "?");
 
-  login({{"reg_date", 5000}, {"chat_banlist", "a;b"}, {"clan_tag", ""}, {"flags", 0xC5}});
+  login({{"reg_date", 5000},
+         {"chat_banlist", "a;b"},
+         {"clan_tag", ""},
+         {"flags", 0xC5},
+         {"stats", {{"duels_played", 5}, {"boss_kills", 2}, {"dishes_washed", 9}}}});
+  EXPECT_EQ(user->stats.duels_played + user->stats.boss_kills, 7u);
   EXPECT_EQ(user->lastLoginTimeMS(), 5000);
   EXPECT_THAT(user->chatBanlist(), ElementsAre("a", "b"));
   EXPECT_EQ(user->clanTag, "");
@@ -109,6 +114,8 @@ TEST_F(Player, faultyRecordSaysWhereItIsWrong) {
       {R"({"deck2": "c_red_pirate"})", "user, deck2: "},
       {R"({"curr_deck_preset": 3})", "user, curr_deck_preset: "},
       {R"({"league": 5})", "user, league: "},
+      {R"({"runes": []})", "user: runes: "},
+      {R"({"stats": {"duels_played": []}})", "user, stats: duels_played"},
   };
   for (const auto& [data, fault] : cases) {
     EXPECT_THAT([&] { login(Record::parse(data)); },

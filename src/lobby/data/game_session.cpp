@@ -48,11 +48,13 @@ void GameSession::init(const Record& bootstrap) {
   is_first = member(bootstrap, "first_session") == true;
   server_vars = ServerVariables(config, faults);
   server_vars.addSession(session, faults);
-  readSession(session, faults);
-  user.extractFlags(userRecord);
-  faults.guard("user", [&] { user.init(runtime::toText(member(bootstrap, "qvuid")), userRecord, faults); });
-  readUser(userRecord);
-  readMines(session);
+  faults.guard("session", [&] { readSession(session, faults); });
+  faults.guard("user", [&] {
+    user.extractFlags(userRecord);
+    user.init(runtime::toText(member(bootstrap, "qvuid")), userRecord, faults);
+    readUser(userRecord);
+  });
+  faults.guard("session", [&] { readMines(session); });
   faults.report();
 
   items.describe(server_vars);

@@ -2,28 +2,41 @@
 
 #include <nlohmann/json.hpp>
 
+#include "core/fields.h"
 #include "runtime/text.h"
 
 namespace lobby {
 
-std::optional<double> numberIn(const runtime::Record& record, std::string_view key) {
-  const runtime::Record& value = runtime::member(record, key);
-  return value.is_null() ? std::nullopt : std::optional(runtime::toNumber(value));
+using runtime::Record;
+
+template <class Value>
+static std::optional<Value> valueIn(const Record& record, std::string_view key) {
+  const Record* found = core::find(record, key);
+  if (!found || found->is_null()) return {};
+  Value value{};
+  core::read(*found, key, value);
+  return value;
 }
 
-std::optional<double> secondsIn(const runtime::Record& record, std::string_view key) {
+std::uint32_t countIn(const Record& record, std::string_view key) {
+  return valueIn<std::uint32_t>(record, key).value_or(0);
+}
+
+std::optional<double> numberIn(const Record& record, std::string_view key) {
+  return valueIn<double>(record, key);
+}
+
+std::optional<double> secondsIn(const Record& record, std::string_view key) {
   const auto milliseconds = numberIn(record, key);
   return milliseconds ? std::optional(*milliseconds * 0.001) : std::nullopt;
 }
 
-std::optional<std::string> textIn(const runtime::Record& record, std::string_view key) {
-  const runtime::Record& value = runtime::member(record, key);
-  return value.is_null() ? std::nullopt : std::optional(runtime::toText(value));
+std::optional<std::string> textIn(const Record& record, std::string_view key) {
+  return valueIn<std::string>(record, key);
 }
 
-std::vector<std::string> listIn(const runtime::Record& record, std::string_view key,
-                                std::string_view separator) {
-  const std::string text = runtime::toText(runtime::member(record, key));
+std::vector<std::string> listIn(const Record& record, std::string_view key, std::string_view separator) {
+  const std::string text = textIn(record, key).value_or("");
   return text.empty() ? std::vector<std::string>() : runtime::split(text, separator);
 }
 

@@ -1,6 +1,8 @@
-// Values of the server's records that may be missing. A missing one is none, not 0 or an empty text.
+// Values of the server's records that may be missing. One of the wrong type throws an error that names its
+// key.
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -10,6 +12,7 @@
 
 namespace lobby {
 
+std::uint32_t countIn(const runtime::Record& record, std::string_view key);  // a missing one is 0
 std::optional<double> numberIn(const runtime::Record& record, std::string_view key);
 std::optional<double> secondsIn(const runtime::Record& record, std::string_view key);  // from milliseconds
 std::optional<std::string> textIn(const runtime::Record& record, std::string_view key);

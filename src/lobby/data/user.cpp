@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
+#include "core/fields.h"
 #include "lobby/data/all_items_database.h"
 #include "lobby/data/enums.h"
 #include "lobby/data/game_session.h"
@@ -17,7 +18,31 @@ namespace lobby {
 
 using runtime::member;
 using runtime::Record;
-using runtime::toUnsigned;
+
+static constexpr core::Field<PlayerStats> statsFields[] = {
+    {"duels_played", &PlayerStats::duels_played},
+    {"duel_victories", &PlayerStats::duel_victories},
+    {"raids_made", &PlayerStats::raids_made},
+    {"boss_kills", &PlayerStats::boss_kills},
+    {"resboss_kills", &PlayerStats::resboss_kills},
+    {"ressurections", &PlayerStats::ressurections},
+    {"portals_completed", &PlayerStats::portals_completed},
+    {"quests_done", &PlayerStats::quests_done},
+    {"trophies_got", &PlayerStats::trophies_got},
+    {"boosters_got", &PlayerStats::boosters_got},
+    {"cards_fused", &PlayerStats::cards_fused},
+    {"unit_skills_unlocked", &PlayerStats::unit_skills_unlocked},
+    {"card_upgrade_attempts", &PlayerStats::card_upgrade_attempts},
+    {"softcurrency_earned", &PlayerStats::softcurrency_earned},
+    {"hardcurrency_earned", &PlayerStats::hardcurrency_earned},
+    {"catalysts_earned", &PlayerStats::catalysts_earned},
+    {"tomes_acquired", &PlayerStats::tomes_acquired},
+    {"scrolls_earned", &PlayerStats::scrolls_earned},
+    {"runes_earned", &PlayerStats::runes_earned},
+    {"honor_earned", &PlayerStats::honor_earned},
+    {"miners_acquired", &PlayerStats::miners_acquired},
+    {"chestkeys_earned", &PlayerStats::chestkeys_earned},
+};
 
 bool User::ValidQVUID(std::string_view qvuid) { return qvuid.find('@') != qvuid.npos; }
 
@@ -34,9 +59,7 @@ User::User(const GameSession& session)
     : session_(session),
       deck_presets_{DeckPreset(session.items), DeckPreset(session.items), DeckPreset(session.items)} {}
 
-void User::extractFlags(const Record& data) {
-  if (!member(data, "flags").is_null()) flags_ = toUnsigned(member(data, "flags"));
-}
+void User::extractFlags(const Record& data) { flags_ = countIn(data, "flags"); }
 
 void User::init(std::string qvuid, const Record& data, Faults& faults) {
   qvuid_ = std::move(qvuid);
@@ -67,8 +90,10 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
       {"vip_bonus_days", vip_bonus_days_},
       {"raid_trials", raid_trials_},
   };
-  for (const auto& [key, value] : numbers) value = toUnsigned(member(data, key));
-  bonus_hp_ = toUnsigned(member(data, "bonus_hp")) != 0;
+  for (const auto& number : numbers) {
+    faults.guard("user", [&] { number.value = countIn(data, number.key); });
+  }
+  bonus_hp_ = countIn(data, "bonus_hp") != 0;
 
   reg_date_ms_ = numberIn(data, "reg_date");
   last_login_ms_ = reg_date_ms_;
@@ -87,6 +112,7 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
   chat_banlist_ = listIn(data, "chat_banlist");
   fuse2_recipes_ = listIn(data, "fuse2_recipes");
 
+  faults.guard("user, stats", [&] { core::inject(stats, member(data, "stats"), statsFields); });
   if (league_ > LeagueType::TOP_LEAGUE) faults.add("user, league", "there is none of that number");
   loadInventory(member(data, "inv_items"), faults);
   for (std::uint32_t i = 0; i < numDecks; ++i) {
@@ -95,8 +121,7 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
     if (!deck.is_string()) continue;
     faults.guard("user, " + key, [&] { deck_presets_[i].deserialize(deck.get_ref<const std::string&>()); });
   }
-  faults.guard("user, curr_deck_preset",
-               [&] { switchCurrentDeck(toUnsigned(member(data, "curr_deck_preset"))); });
+  faults.guard("user, curr_deck_preset", [&] { switchCurrentDeck(countIn(data, "curr_deck_preset")); });
 }
 
 void User::loadInventory(const Record& inv_items, Faults& faults) {
@@ -124,10 +149,10 @@ void User::loadInventory(const Record& inv_items, Faults& faults) {
 // An entry's keys: N amount, L level, S skill level, M limit bonus, T end of a mine's or a chest's timer, U
 // end of an upgrade, c chest type, ct and n its content.
 void User::loadItem(const InventorySKU& kind, const Record& entry) {
-  const auto number = [&](const char* key) { return toUnsigned(member(entry, key)); };
+  const auto number = [&](const char* key) { return countIn(entry, key); };
   const auto time = [&](const char* key) {
-    const double seconds = runtime::toNumber(member(entry, key));
-    return seconds > 0 ? std::optional(seconds) : std::nullopt;
+    const auto seconds = numberIn(entry, key);
+    return seconds > 0 ? seconds : std::nullopt;
   };
   const std::uint32_t amount = number("N"), level = number("L");
   ASSERT(amount > 0, "N isn't above 0");
@@ -168,8 +193,8 @@ void User::loadItem(const InventorySKU& kind, const Record& entry) {
     item = std::move(added);
   } else if (const auto* trophy = dynamic_cast<const InventoryTrophySKU*>(&kind)) {
     auto chest = std::make_unique<InventoryTrophy>(*trophy);
-    chest->chest_type = runtime::toText(member(entry, "c"));
-    chest->content_type = runtime::toText(member(entry, "ct"));
+    chest->chest_type = textIn(entry, "c").value_or("");
+    chest->content_type = textIn(entry, "ct").value_or("");
     chest->content_amount = number("n");
     chest->timer_end_time = numberIn(entry, "T");
     item = std::move(chest);
@@ -182,11 +207,11 @@ void User::loadItem(const InventorySKU& kind, const Record& entry) {
 
 void User::initPersonalData(const Record& personal_data) {
   const auto text = [&](const char* key) {
-    const std::string value = runtime::toText(member(personal_data, key));
+    const std::string value = textIn(personal_data, key).value_or("");
     return value.empty() ? UserPersonalData::EMPTY : value;
   };
   personal_ = {text("name"),
-               toUnsigned(member(personal_data, "age")),
+               countIn(personal_data, "age"),
                runtime::toBoolean(member(personal_data, "gender_woman")),
                text("avatar_url"),
                text("profile_url"),
