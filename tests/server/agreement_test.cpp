@@ -1,0 +1,72 @@
+#include "../lobby_data/lobby_fixture.h"
+#include "core/cell.h"
+#include "game_fixture.h"
+
+// The lobby counts much by itself, from the answers that it gets. The next login must bring the same.
+struct AgreementTest : GameFixture, testing::WithParamInterface<const char*> {
+  lobby::Lobby lobby;
+  std::shared_ptr<lobby::GameSession> session;
+
+  lobby::User& read(Client& client) {
+    lobby.login(ask(client, "users.fetch_own_data"));
+    session = lobby.session;
+    return session->user;
+  }
+  static std::vector<double> countsOf(lobby::GameSession& session) {
+    lobby::User& user = session.user;
+    return {double(user.softCurrency()),
+            double(user.hardCurrency()),
+            double(user.tomes()),
+            double(user.explorationPoints()),
+            user.nextExplorationPointRegenTime().value_or(-1),
+            double(user.getPortalSealProgress(0)),
+            double(user.getPortalSealProgress(1)),
+            double(user.rating()),
+            double(user.league()),
+            double(user.hasBonusHP()),
+            double(user.stats.softcurrency_earned),
+            double(user.stats.tomes_acquired),
+            double(user.stats.boss_kills),
+            double(user.stats.quests_done),
+            double(session.daily_quests_tracker.at("daily_boss_fights").progress),
+            double(session.daily_quests_tracker.at("daily_upgrades").progress)};
+  }
+};
+
+TEST_P(AgreementTest, BetweenTheLobbyAndItsNextLogin) {
+  server.reset();
+  start({.port = 0, .like = GetParam()});
+  Client& anna = logIn("anna");
+  lobby::User& user = read(anna);
+  lobby::GameSession& before = *session;
+
+  using core::Cell, core::CellWord;
+  const std::uint32_t boss = CellWord::PackCellWithCoords(
+      Cell{0, 0, Cell::STATE_DISCOVERED, Cell::CONTENT_ENCOUNTER, Cell::ENCOUNTER_BOSS, 2}.storageValue(), 3,
+      4);
+  command(anna, "worldmap", "commit_queue", {{"queue", "0;" + std::to_string(boss)}, {"expts_used", 2}});
+  user.consumeExplorationPoints(2);
+  Record answer = command(anna, "worldmap", "consume_encounter",
+                          {{"index", 0},
+                           {"cell", boss + (1u << 21)},
+                           {"encounter_type", "boss"},
+                           {"reward", "tomes"},
+                           {"boss_power", 0.3}});
+  user.consumeBonusHP();
+  user.adjustSoftCurrency(answer["softcurrency"]);
+  user.adjustTomes(answer["tomes"]);
+  ++user.stats.boss_kills;
+  if (answer.contains("quest_update")) before.updateQuest(answer["quest_update"]);
+
+  answer = command(anna, "portal", "challenge_result", {{"challenge_idx", 0}, {"victory", true}});
+  if (!answer.is_null()) {
+    user.consumeWhitePortalSeal();
+    user.increasePortalSealProgress("seal2");
+    user.adjustSoftCurrency(answer["softcurrency"]);
+  }
+  const std::vector<double> counted = countsOf(before);
+  const auto kept = session;
+  read(anna);
+  EXPECT_EQ(countsOf(*session), counted);
+}
+INSTANTIATE_TEST_SUITE_P(Players, AgreementTest, testing::Values("new", "rich"));
