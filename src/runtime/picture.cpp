@@ -67,7 +67,8 @@ PicturePtr decodePng(std::string bytes, const std::string& name) {
         png_image_begin_read_from_memory(&image, bytes.data(), bytes.size());
         image.format = PNG_FORMAT_BGRA;
         if (!png_image_finish_read(&image, nullptr, picture.pixels(), 0, nullptr)) picture.fill(broken);
-      });
+      },
+      true);
 }
 
 using Jpeg = std::unique_ptr<void, int (*)(tjhandle)>;
@@ -136,8 +137,8 @@ Picture::Picture(int width, int height, Pixel fill) : width_(width), height_(hei
   pixels_.assign(static_cast<std::size_t>(width) * height, fill);
 }
 
-Picture::Picture(int width, int height, Paint paint)
-    : width_(width), height_(height), paint_(std::move(paint)) {
+Picture::Picture(int width, int height, Paint paint, bool paintsAgain)
+    : width_(width), height_(height), paint_(std::move(paint)), paintsAgain_(paintsAgain) {
   ASSERT(width >= 0 && height >= 0, "a picture has no negative size");
 }
 
@@ -177,15 +178,24 @@ Picture::Pixel Picture::pixel(int x, int y) const {
   return pixels()[static_cast<std::size_t>(y) * width_ + x];
 }
 
-const Picture::Pixel* Picture::pixels() const { return const_cast<Picture*>(this)->pixels(); }
-
-Picture::Pixel* Picture::pixels() {
-  if (paint_) {
-    const Paint paint = std::exchange(paint_, nullptr);
+const Picture::Pixel* Picture::pixels() const {
+  if (paint_ && pixels_.empty()) {
+    Paint paint = std::exchange(paint_, nullptr);
     pixels_.assign(static_cast<std::size_t>(width_) * height_, 0);
-    paint(*this);
+    paint(const_cast<Picture&>(*this));
+    if (paintsAgain_) paint_ = std::move(paint);
   }
   return pixels_.data();
+}
+
+Picture::Pixel* Picture::pixels() {
+  std::as_const(*this).pixels();
+  paint_ = nullptr;  // they may be changed from now on
+  return pixels_.data();
+}
+
+void Picture::forget() const {
+  if (paint_) std::vector<Pixel>().swap(pixels_);
 }
 
 void Picture::fill(Pixel color) { fill(0, 0, width_, height_, color); }

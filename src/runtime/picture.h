@@ -23,7 +23,8 @@ class Picture {
   using Paint = std::function<void(Picture&)>;
 
   Picture(int width, int height, Pixel fill = 0);
-  Picture(int width, int height, Paint paint);  // paints itself at the first look at a pixel
+  // Paints itself at the first look at a pixel, or again after each forget.
+  Picture(int width, int height, Paint paint, bool paintsAgain = false);
 
   // PNG and JPEG, told by their first bytes. What is broken or too large throws std::runtime_error naming it.
   static PicturePtr load(const std::filesystem::path& file);
@@ -36,6 +37,7 @@ class Picture {
   Pixel pixel(int x, int y) const;
   const Pixel* pixels() const;  // row by row
   Pixel* pixels();
+  void forget() const;  // frees the pixels if they can be painted again
 
   void fill(Pixel color);
   void fill(int x, int y, int width, int height, Pixel color);
@@ -48,6 +50,7 @@ class Picture {
   int width_, height_;
   mutable std::vector<Pixel> pixels_;
   mutable Paint paint_;
+  bool paintsAgain_ = false;
 };
 
 }  // namespace runtime

@@ -115,6 +115,7 @@ void TexturePages::copy(const Picture& picture, int border, int fullWidth, int f
       *target++ = premultiplied(line[std::clamp(x, 0, width - 1)]);
     }
   }
+  picture.forget();
 }
 
 void TexturePages::freeUnused() {

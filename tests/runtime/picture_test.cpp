@@ -99,6 +99,22 @@ TEST(Picture, PaintsItselfOnceAtTheFirstLook) {
   EXPECT_EQ(painted, 1);
 }
 
+TEST(Picture, ForgetsOnlyWhatItCanPaintAgain) {
+  int painted = 0;
+  const auto paint = [&](Picture& self) { self.fill(red + static_cast<Picture::Pixel>(painted++)); };
+  Picture again(1, 1, paint, true), once(1, 1, paint);
+  for (Picture* picture : {&again, &once}) {
+    for (int i = 0; i < 2; ++i) {
+      picture->pixel(0, 0);
+      picture->forget();
+    }
+  }
+  EXPECT_EQ(painted, 3);
+  again.pixels()[0] = blue;
+  again.forget();
+  EXPECT_EQ(again.pixel(0, 0), blue);
+}
+
 TEST(Picture, CutsWhatReachesBeyondItsEdges) {
   const Picture source(2, 2, red);
   const Pixels corners{red, clear, clear, clear, clear, clear, clear, clear, red};
