@@ -20,7 +20,19 @@ struct PointerEvent {
 };
 
 // Codes below 256 are ordinary keys ("1" is 49).
-enum Key : int { keyBack = 0x1000016 };  // on a desktop the escape key
+enum Key : int {
+  keyBackspace = 8,
+  keyTab = 9,
+  keyEnter = 13,
+  keyDelete = 127,
+  keyBack = 0x1000016,  // on a desktop the escape key
+  keyHome = 0x4000004A,
+  keyEnd = 0x4000004D,
+  arrowRight = 0x4000004F,
+  arrowLeft,
+  arrowDown,
+  arrowUp
+};
 
 struct KeyEvent {
   int code = 0;

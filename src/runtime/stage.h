@@ -31,7 +31,9 @@ class Stage : public Container {
   bool isInputBlocked() const { return block_.use_count() > 1; }
 
   Signal<KeyEvent&> keyDown, keyUp;
-  Signal<const std::string&> typed;  // text, as the keyboard's layout has it
+  Signal<const std::string&> typed;    // text, as the keyboard's layout has it
+  std::weak_ptr<DisplayObject> focus;  // who waits for it
+  std::string clipboard;               // what was copied, here or by other programs
 
   // The window
   Signal<> activated, deactivated;  // comes to the front; loses the focus or is minimised

@@ -176,10 +176,12 @@ std::optional<Rectangle> TextField::contentBounds(const Matrix& toSpace) const {
 
 static double shift(auto align, double free) { return free * static_cast<int>(align) / 2; }
 
-double TextField::textTop() const { return shift(style_.verticalAlign, boxSize().y - textSize().y); }
+double TextField::textTop() const {
+  return shift(style_.verticalAlign, boxSize().y - textSize().y) - scroll_.y;
+}
 
 double TextField::lineLeft(std::size_t line) const {
-  return shift(style_.align, boxSize().x - layout().lines[line].width * layout().scale);
+  return shift(style_.align, boxSize().x - layout().lines[line].width * layout().scale) - scroll_.x;
 }
 
 // Calls with each glyph and its place.
@@ -232,6 +234,15 @@ Rectangle TextField::caretBefore(std::size_t character) const {
   }
   const double height = font_->lineHeight() * layout.scale;
   return {lineLeft(line) + x * layout.scale, textTop() + static_cast<double>(line) * height, 0, height};
+}
+
+Rectangle TextField::characterBox(std::size_t character) const {
+  const Layout& layout = this->layout();
+  const auto after = std::ranges::upper_bound(layout.clusters, character, {}, &Layout::Cluster::character);
+  if (after == layout.clusters.begin() || (after - 1)->character != character) return {};
+  const Rectangle caret = caretBefore(character);
+  const double width = (after - 1)->advance * layout.scale;
+  return {(after - 1)->level % 2 ? caret.x - width : caret.x, caret.y, width, caret.height};
 }
 
 std::size_t TextField::caretNear(Point point) const {

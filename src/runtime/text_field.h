@@ -42,13 +42,18 @@ class TextField : public DisplayObject {
   Rectangle caretBefore(std::size_t character) const;  // has no width; past the last one it is the text's end
   std::size_t caretNear(Point point) const;            // the character before which the nearest caret stands
 
+  Rectangle characterBox(std::size_t character) const;  // empty for a line break
+
   std::optional<Rectangle> contentBounds(const Matrix& toSpace) const override;  // a text counts with its box
   void draw(Canvas& canvas) const override;
+
+ protected:
+  Point boxSize() const;
+  Point scroll_;  // how far the text is moved up and to the left in its box
 
  private:
   struct Layout;
   const Layout& layout() const;
-  Point boxSize() const;
   double lineLeft(std::size_t line) const;
   double textTop() const;
   template <class Call>

@@ -37,6 +37,11 @@ int codeOf(SDL_Keycode key) {
   return key >= 'a' && key <= 'z' ? key - 'a' + 'A' : key;
 }
 
+std::string takeText(char* text) {
+  const std::unique_ptr<char, decltype(&SDL_free)> owner(text, SDL_free);
+  return text ? text : "";
+}
+
 }  // namespace
 
 struct Window::Screen : Window::Surface {
@@ -129,16 +134,25 @@ struct Window::Screen : Window::Surface {
           stage.release(finger, touchOf(event.tfinger));
           break;
         case SDL_KEYDOWN:
-        case SDL_KEYUP:
-          stage.key(codeOf(event.key.keysym.sym), event.type == SDL_KEYDOWN,
-                    event.key.keysym.mod & KMOD_SHIFT, event.key.keysym.mod & (KMOD_CTRL | KMOD_GUI));
+        case SDL_KEYUP: {
+          const int code = codeOf(event.key.keysym.sym);
+          const bool control = event.key.keysym.mod & (KMOD_CTRL | KMOD_GUI);
+          if (control && code == 'V') stage.clipboard = clipboard = takeText(SDL_GetClipboardText());
+          stage.key(code, event.type == SDL_KEYDOWN, event.key.keysym.mod & KMOD_SHIFT, control);
           break;
+        }
         case SDL_TEXTINPUT:
           stage.type(event.text.text);
           break;
         default:
           break;
       }
+    }
+    if (std::exchange(clipboard, stage.clipboard) != stage.clipboard) {
+      SDL_SetClipboardText(clipboard.c_str());
+    }
+    if (const bool writes = !stage.focus.expired(); writes != (SDL_IsTextInputActive() == SDL_TRUE)) {
+      writes ? SDL_StartTextInput() : SDL_StopTextInput();  // a phone shows its keyboard
     }
     if (std::exchange(fullScreen, stage.fullScreen) != stage.fullScreen) {
       SDL_SetWindowFullscreen(window, fullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
@@ -152,6 +166,7 @@ struct Window::Screen : Window::Surface {
     return leaving;
   }
 
+  std::string clipboard;  // as other programs know it
   bool fullScreen = false, hand = false;
   std::unique_ptr<SDL_Cursor, decltype(&SDL_FreeCursor)> handCursor{
       SDL_CreateSystemCursor(SDL_SYSTEM_CURSOR_HAND), SDL_FreeCursor};

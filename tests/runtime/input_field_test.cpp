@@ -1,0 +1,146 @@
+#include "runtime/input_field.h"
+
+#include <gmock/gmock.h>
+
+#include "runtime/pointer.h"
+#include "runtime/stage.h"
+#include "runtime/typeface.h"
+
+namespace runtime {
+
+using testing::ElementsAre;
+
+struct InputFieldTest : testing::Test {
+  InputField& make(const std::string& text, bool lines = false) {
+    auto& field = stage.make<InputField>(
+        font, text,
+        TextField::Style{.size = 20, .boxWidth = 300, .boxHeight = lines ? 100. : 24., .wrap = lines});
+    field.y = 110 * stage.numChildren();
+    return field;
+  }
+  void press(int code, bool shift = false, bool control = false) {
+    stage.key(code, true, shift, control);
+    stage.deliverInput();
+  }
+  void type(const std::string& text) {
+    stage.type(text);
+    stage.deliverInput();
+  }
+  void touch(Point position) {
+    stage.press(position);
+    stage.deliverInput();
+    stage.release(position);
+    stage.deliverInput();
+  }
+
+  Log log;
+  Errors errors{log};
+  Stage stage{errors, 1280, 720};
+  FontPtr font = std::make_shared<Typeface>(APPLICATION_FOLDER "/assets/gui/typeface.ttf");
+};
+
+TEST_F(InputFieldTest, TakesKeysWhereTheCaretStands) {
+  InputField& field = make("Иван");
+  type("lost: nobody has the focus");
+  touch({250, field.y + 10});
+  type("!");
+  EXPECT_EQ(field.text(), "Иван!");
+
+  struct Step {
+    int code;
+    bool shift, control;
+    const char* text;
+    const char* selected;
+  };
+  for (const auto& [code, shift, control, text, selected] : std::initializer_list<Step>{
+           {keyBackspace, false, false, "Иван", ""},
+           {arrowLeft, false, false, "Иван", ""},
+           {arrowLeft, true, false, "Иван", "а"},
+           {arrowLeft, true, false, "Иван", "ва"},
+           {'C', false, true, "Иван", "ва"},
+           {arrowRight, false, false, "Иван", ""},
+           {keyDelete, false, false, "Ива", ""},
+           {'V', false, true, "Ивава", ""},
+           {keyHome, true, false, "Ивава", "Ивава"},
+           {'X', false, true, "", ""},
+           {'V', false, true, "Ивава", ""},
+           {keyBackspace, false, true, "", ""},
+       }) {
+    press(code, shift, control);
+    EXPECT_EQ(field.text(), text) << code;
+    EXPECT_EQ(field.selectedText(), selected) << code;
+  }
+  EXPECT_EQ(stage.clipboard, "Ивава");
+}
+
+TEST_F(InputFieldTest, TakesNoMoreThanItMay) {
+  InputField& field = make("ab");
+  int refusals = 0;
+  field.allowed = "A-Za-z0-9 ";
+  field.maxLength = 6;
+  field.accepts = [&](const std::string& text) { return text != "x" || ++refusals == 0; };
+  field.takeFocus();
+  field.select(2, 2);
+  for (const char* text : {"x", "-é\n", "C D", "EFG"}) type(text);
+  EXPECT_EQ(field.text(), "abC DE");
+  EXPECT_EQ(refusals, 1);
+  field.readOnly = true;
+  type("F");
+  press(keyBackspace);
+  press('A', false, true);
+  press('X', false, true);
+  EXPECT_EQ(field.text(), "abC DE");
+  EXPECT_EQ(stage.clipboard, "abC DE");
+}
+
+TEST_F(InputFieldTest, TheFocusMovesByPointerAndTab) {
+  InputField &first = make("1"), &hidden = make("2"), &second = make("3");
+  hidden.visible = false;
+  std::vector<int> keys, others;
+  const Listener listener = stage.keyDown.add([&](KeyEvent& event) { others.push_back(event.code); });
+  first.keyPressed = [&](int code) { keys.push_back(code); };
+  touch({5, first.y + 5});
+  press(keyEnter);
+  EXPECT_EQ(first.text(), "1");
+  press(keyTab);
+  EXPECT_TRUE(second.hasFocus());
+  type("new");
+  EXPECT_EQ(second.text(), "new") << "what was there had been selected";
+  press(keyTab, true);
+  EXPECT_TRUE(first.hasFocus());
+  touch({900, 700});
+  EXPECT_FALSE(first.hasFocus());
+  press('7');
+  EXPECT_THAT(keys, ElementsAre(keyEnter, keyTab));
+  EXPECT_THAT(others, ElementsAre('7')) << "nobody takes what is written for a command";
+
+  second.takeFocus();
+  second.removeFromParent();
+  type("lost");
+  EXPECT_EQ(second.text(), "new");
+}
+
+TEST_F(InputFieldTest, ManyLinesAreOneText) {
+  InputField& field = make("one\ntwo three", true);
+  field.takeFocus();
+  field.select(2, 2);
+  press(arrowDown);
+  press(keyEnter);
+  EXPECT_EQ(field.text(), "one\ntw\no three");
+  press(keyEnd);
+  press(arrowUp, true);
+  EXPECT_EQ(field.selectedText(), "\no three");
+  EXPECT_EQ(field.numLines(), 3);
+}
+
+TEST_F(InputFieldTest, ALongLineMovesWithTheCaret) {
+  InputField& field = make(std::string(100, 'm'));
+  field.takeFocus();
+  field.select(100, 100);
+  EXPECT_LE(field.caretBefore(100).x, 300);
+  EXPECT_LT(field.caretBefore(0).x, -100);
+  press(keyHome);
+  EXPECT_EQ(field.caretBefore(0).x, 0);
+}
+
+}  // namespace runtime
