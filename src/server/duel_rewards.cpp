@@ -82,7 +82,7 @@ static void earn(Player& player, Record& duel) {
   player.user()["rating_elo"] = elo;
 
   // Coins, and what cards brought in
-  std::uint32_t coins = rules.number(std::string("rules.duel.coins.") + outcome);
+  std::uint32_t coins = toUnsigned(rules.of(std::string("rules.duel.coins.") + outcome).at(league));
   if (vip) coins += coins * static_cast<std::uint32_t>(privileges.softcurrency_mod) / 100;
   answer["softcurrency_gain"] = coins;
   player.gain("softcurrency", coins);
