@@ -108,7 +108,7 @@ std::string BayeuxClient::publish(const std::string& channel, Record content) {
   if (isDisconnected()) throw std::runtime_error("Illegal state: already disconnected");
   Record publish = message(channel, {});
   if (!content.is_null()) publish["data"] = std::move(content);
-  const std::string id = toText(publish["id"]);
+  std::string id = toText(publish["id"]);
   sendOrHold(std::move(publish));
   return id;
 }

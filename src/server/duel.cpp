@@ -13,6 +13,7 @@ namespace server {
 
 static constexpr double gathering = 10000, loading = 60000, patience = 60000;  // milliseconds
 static constexpr int mostSkips = 3;
+static constexpr std::size_t longestLog = 100000;
 
 // The operations that carry a signature, and what it covers between the duel's id and its salt
 static const std::map<std::string, std::vector<const char*>> signedFields = {
@@ -107,7 +108,7 @@ void Duel::leave(int side) {
 void Duel::move(int side, const Record& request) {
   const bool passes = request.contains("pass_card_id"), isOver = member(request, "my_turn_is_over") == true;
   const auto card = [&](const char* name) {
-    const std::string id = toText(member(request, name));
+    std::string id = toText(member(request, name));
     demand(id.empty() || game_.rules.items.find(id), "no such card");
     return id;
   };
@@ -152,6 +153,7 @@ void Duel::skip(int side) {
 }
 
 void Duel::write(int side, std::vector<std::string> event) {
+  demand(log_.size() < longestLog, "this duel has no end");
   log_ += std::to_string(turn) + "," + std::to_string(side) + "," + runtime::join(event, ",") + ";";
 }
 

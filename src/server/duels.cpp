@@ -24,7 +24,7 @@ Record Duels::enqueue(const std::string& player, const Record& request) {
   demand(!seeker.maps.empty() && seeker.maps.size() <= mostMaps, "no maps");
   for (const std::string& map : seeker.maps) demand(map.size() <= longestMapName, "no such map");
 
-  const Record success = {{"result", "success"}};
+  Record success = {{"result", "success"}};
   if (member(request, "bot") == true) {
     if (fights(player)) return success;  // somebody has come meanwhile
     leave(player);

@@ -85,15 +85,16 @@ TEST_F(DuelTest, IsPlayedToItsEndThoughAnswersGetLost) {
   EXPECT_EQ(battle["se@anna"]["hand"].size(), 6u);
   EXPECT_EQ(battle["se@anna"]["hp"], 3);
 
-  // Every second poll's answer vanishes on its way.
-  int polls = 0;
+  // Of four answers to a player's polls one is lost, and one arrives empty.
+  std::map<std::string, int> polls;
   server->sessions.leaving = [&](const auto& exchange, std::string answer) {
-    if (exchange->path.ends_with("/connect") && ++polls % 2 == 0) return exchange->answer("");
-    exchange->answer(std::move(answer));
+    const int fate = exchange->path.ends_with("/connect") ? ++polls[exchange->header("Cookie")] % 4 : 0;
+    if (fate == 1) return;
+    exchange->answer(fate == 3 ? "" : std::move(answer));
   };
   const auto hear = [&](Client& client) {
     Record move;
-    for (int i = 0; i < 40 && (move = client.hear("enemy_turn")).is_null(); ++i) pass(250);
+    for (int i = 0; i < 200 && (move = client.hear("enemy_turn")).is_null(); ++i) pass(250);
     return move;
   };
   const auto move = [&](Client& client, int turn, const char* card, bool isOver) {
