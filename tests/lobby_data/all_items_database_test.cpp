@@ -63,6 +63,7 @@ TEST(AllItemsDatabase, tellsTheAmountsOfEachLogin) {
   variables.vip_params.victory_rating_mod = 20;
   items.describe(variables);
   ours.describe(variables);
+  EXPECT_EQ(items.find("booster_3")->name, "Giant Booster");
   EXPECT_EQ(items.find("booster_1")->description, "A set of 3 cards. Can contain: Smash, Toxin.");
   EXPECT_EQ(ours.find("booster_1")->description, "Набор из 3 случайных карт. Может содержать: Удар, Токсин.");
   EXPECT_EQ(items.find("vip_1")->name, "3 days");

@@ -396,6 +396,9 @@ void AllItemsDatabase::addShopItems() {
   addPacks<InventoryElixirSKU>("elixir_", 3, elixirs, Metric::SHOPPURCHASE_ELIXIR1, shop + "elixir_");
   addPacks<InventoryRessurectionPotionSKU>("respotion_", 3, respotions, Metric::SHOPPURCHASE_RESPOTION1,
                                            clanshop + "respotion");
+  kind("booster_1")->name = language_.tr("Малый Бустер", "Small Booster");
+  kind("booster_2")->name = language_.tr("Средний Бустер", "Middle Booster");
+  kind("booster_3")->name = language_.tr("Огромный Бустер", "Giant Booster");
 }
 
 void AllItemsDatabase::addBuildings() {
