@@ -55,10 +55,12 @@ TEST(ServerVariables, nameEveryFaultAtOnce) {
   config["VIP_PARAMS"] = "20;20;30;2";
   config["achievements_tab"] = Record::array({1, Record::array({1, 2, 3})});
   config["boosters_tab"] = 5;
+  config["CLAN_TREASURY_PRICELIST"] = "";
   EXPECT_EQ(faultsOf(config),
             "config, SHOP_PRICELIST, \"booster_2,1\": not 3 values\n"
+            "config, CLAN_TREASURY_PRICELIST: not 3 values\n"
             "config, VIP_PARAMS: not N;any;N;2\n"
-            "config, RANK_SOFTCURRENCY_MOD: fewer than 15 values\n"
+            "config, RANK_SOFTCURRENCY_MOD: not 15 values\n"
             "config, achievements_tab, row 1: not 3 values\n"
             "config, BUILDINGS_UPGRADE_SMITH: missing\n"
             "config, FUSING_RECIPES: missing\n"

@@ -106,6 +106,7 @@ class Clan : public ClanRecord {
   // Buildings
   InventoryBuilding* inventoryBuilding(std::string_view id) const;
   void putNewInventoryBuilding(const InventoryBuildingSKU& sku);
+  std::uint32_t valueOf(std::string_view building) const;  // see ClanBuildingType; 0 without it
   std::uint32_t catalystExtraPercents() const;
   std::uint32_t clanshopDiscountPercents() const;
   std::uint32_t clanaltarDiscountPercents() const;
@@ -115,8 +116,6 @@ class Clan : public ClanRecord {
   void onNewClanWar(const std::string& id);
 
  private:
-  std::uint32_t valueOf(std::string_view building) const;  // 0 without it
-
   const GameSession& session_;
   std::map<std::string, std::unique_ptr<InventoryBuilding>, std::less<>> buildings_;
 };

@@ -25,8 +25,8 @@ constexpr const char* upgradedBuildings[] = {
 
 std::uint32_t toAmount(std::string_view text) { return static_cast<std::uint32_t>(toInteger(text)); }
 
-// Whole numbers out of formulas, held within what a price can be
-std::uint32_t toPrice(double value) {
+// The whole number below a formula's value. Nothing costs less than nothing, or more than two billions.
+std::uint32_t toWhole(double value) {
   return value > 0 ? static_cast<std::uint32_t>(std::min(value, 2e9)) : 0;
 }
 
@@ -37,7 +37,7 @@ double upgradePrice(const ServerVariables::Numbers& formula, unsigned tier, unsi
 
 std::uint32_t upgradeChance(const ServerVariables::Numbers& formula, unsigned level, double less) {
   const auto line = [&](std::size_t index) { return ServerVariables::at(formula, index); };
-  return std::max(1u, toPrice(std::ceil(line(0) + line(1) * (1 - level / 5.0) - less)));
+  return std::max(1u, toWhole(std::ceil(line(0) + line(1) * (1 - level / 5.0) - less)));
 }
 
 // Reads texts into values and notes what is wrong with them.
@@ -72,15 +72,16 @@ class Reader {
                             : std::vector<std::string>();
   }
 
-  // As many numbers as the list takes; more don't matter.
+  // As many numbers as the list takes. False: they aren't there.
   template <class Number, std::size_t length>
-  void list(const std::string& key, std::array<Number, length>& values) {
+  bool list(const std::string& key, std::array<Number, length>& values, bool mayHaveMore = false) {
     const std::vector<std::string> numbers = items(key);
-    if (numbers.size() < length) {
-      if (!numbers.empty()) fault(key, "fewer than " + std::to_string(length) + " values");
-      return;
+    if (numbers.size() == length || (mayHaveMore && numbers.size() > length)) {
+      for (std::size_t i = 0; i < length; ++i) values[i] = toInteger(std::string_view(numbers[i]));
+      return true;
     }
-    for (std::size_t i = 0; i < length; ++i) values[i] = toInteger(std::string_view(numbers[i]));
+    if (member(data_, key).is_string()) fault(key, "not " + std::to_string(length) + " values");
+    return false;
   }
 
   // Calls with the values of each line. A line has `columns` of them, or any number for 0.
@@ -147,12 +148,12 @@ ServerVariables::ServerVariables(const Record& config, Faults& faults) {
   reader.table("CLANSHOP_PRICELIST", 2, [&](const auto& values) {
     clanshop_pricelist[values[0]] = {CurrencyType::CURRENCY_HONOR, toAmount(values[1])};
   });
-  reader.list("CLAN_TREASURY_PRICELIST", honor_pricelist);
-  std::array<std::int32_t, 4> vip{};
-  reader.list("VIP_PARAMS", vip);
-  vip_params = {vip[0], vip[1], vip[2], vip[3]};
-  // What the shop says about VIP holds for nothing else.
-  if (vip[0] != vip[2] || vip[3] != 2) reader.fault("VIP_PARAMS", "not N;any;N;2");
+  reader.list("CLAN_TREASURY_PRICELIST", honor_pricelist, true);
+  if (std::array<std::int32_t, 4> vip; reader.list("VIP_PARAMS", vip)) {
+    vip_params = {vip[0], vip[1], vip[2], vip[3]};
+    // What the shop says about VIP holds for nothing else.
+    if (vip[0] != vip[2] || vip[3] != 2) reader.fault("VIP_PARAMS", "not N;any;N;2");
+  }
 
   // Players
   reader.list("RANK_SOFTCURRENCY_MOD", military_rank_softcurrency_mod);
@@ -219,11 +220,11 @@ std::uint32_t ServerVariables::UnitCardUpgradePrice(unsigned tier, unsigned subt
   const auto& formula = FORMULA_UPGRADE_UNIT;
   double price = upgradePrice(formula, tier ? tier : 7, level);
   if (tier) price *= 1 + subtier * at(formula, 4);
-  return core::snap_up(toPrice(price), 5);
+  return core::snap_up(toWhole(price), 5);
 }
 
 std::uint32_t ServerVariables::SupportCardUpgradePrice(unsigned tier, unsigned level) const {
-  return toPrice(upgradePrice(FORMULA_UPGRADE_SUPPORT, tier, level));
+  return toWhole(upgradePrice(FORMULA_UPGRADE_SUPPORT, tier, level));
 }
 
 std::uint32_t ServerVariables::UnitCardUpgradeChance(unsigned level, bool fused) const {
@@ -235,11 +236,11 @@ std::uint32_t ServerVariables::SupportCardUpgradeChance(unsigned level) const {
 }
 
 std::uint32_t ServerVariables::CardDowngradeChance(unsigned tier, unsigned level) const {
-  return toPrice(at(CARD_DOWNGRADE_CHANCES, level) * at(CARD_DOWNGRADE_TIERS, tier));
+  return toWhole(at(CARD_DOWNGRADE_CHANCES, level) * at(CARD_DOWNGRADE_TIERS, tier));
 }
 
 std::uint32_t ServerVariables::UnitCardSkillUnlockEmeraldsPrice(unsigned tier, unsigned tomes) const {
-  return toPrice((static_cast<double>(tier) - tomes) * UNIT_SKILL_PRICE_PER_TIER);
+  return toWhole((static_cast<double>(tier) - tomes) * UNIT_SKILL_PRICE_PER_TIER);
 }
 
 const BuildingUpgradeInfo* ServerVariables::buildingUpgrade(std::string_view id, unsigned level) const {
@@ -262,7 +263,7 @@ unsigned ServerVariables::buildingRows(std::string_view id) const {
 std::uint32_t ServerVariables::speedupPrice(std::uint32_t full_price, std::uint32_t minutes,
                                             double seconds_left) {
   if (minutes == 0 || seconds_left <= 0) return full_price;
-  return toPrice(std::ceil(full_price * seconds_left / (minutes * 60.0)));
+  return toWhole(std::ceil(full_price * seconds_left / (minutes * 60.0)));
 }
 
 }  // namespace lobby

@@ -45,8 +45,7 @@ std::uint32_t User::ressurectionPointsCap() const {
   if (!clanTag) return 0;
   const Clan* clan = session_.cachedClan(*clanTag);
   ASSERT(clan, clanTag->c_str());
-  const InventoryBuilding* fountain = clan->inventoryBuilding(ClanBuildingType::FOUNTAIN);
-  return fountain ? session_.server_vars.buildingValue(ClanBuildingType::FOUNTAIN, fountain->level()) : 0;
+  return clan->valueOf(ClanBuildingType::FOUNTAIN);
 }
 RegeneratingPool::Rate User::ressurectionRate() const {
   return {ressurectionPointsCap(), static_cast<double>(session_.server_vars.RESSURECTION_POINTS_REGEN_SEC)};
