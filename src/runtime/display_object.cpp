@@ -31,6 +31,7 @@ void DisplayObject::removeFromParent() {
 
 void DisplayObject::tellStage(Stage& stage, bool reached) {
   if (!reached) stage.forget(*this);
+  if (!reached && stage.focus.lock().get() == this) stage.focus.reset();
   if (signals_) (reached ? signals_->reachedStage : signals_->leftStage).dispatch(stage.errors_);
 }
 

@@ -121,6 +121,7 @@ SoundChannelPtr Mixer::play(SoundPtr sound, double volume, int repeats, double s
   if (device_) {
     if (!sound->chunk_) {
       sound->chunk_ = std::shared_ptr<Mix_Chunk>(Mix_LoadWAV_RW(open(sound->bytes_), 1), Mix_FreeChunk);
+      if (sound->chunk_) std::string().swap(sound->bytes_);
     }
     auto* chunk = static_cast<Mix_Chunk*>(sound->chunk_.get());
     if (chunk && start > 0) {

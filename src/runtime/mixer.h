@@ -23,7 +23,7 @@ class Sound {
 
  private:
   friend class Mixer;
-  std::string bytes_;  // the file as it stands, decoded by the device at the first play
+  mutable std::string bytes_;  // the file as it stands, until the device decodes it at the first play
   double seconds_ = 0;
   mutable std::shared_ptr<void> chunk_;
 };

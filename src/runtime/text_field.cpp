@@ -29,6 +29,7 @@ struct TextField::Layout {
   std::size_t endOf(std::size_t line) const {
     return line + 1 < lines.size() ? lines[line + 1].firstCluster : clusters.size();
   }
+  void addParagraph(const Font::Line& shapes, std::u32string_view text, std::size_t start, double limit);
   void arrange(std::size_t first, std::size_t last);
 };
 
@@ -101,6 +102,57 @@ static bool maySplit(char32_t before, char32_t after) {
   return isWord(after) || (isWord(before) && toUpper(after) != toLower(after));
 }
 
+// Breaks it into lines. It begins at character `start` of the text.
+void TextField::Layout::addParagraph(const Font::Line& shapes, std::u32string_view text, std::size_t start,
+                                     double limit) {
+  std::size_t lineStart = clusters.size();
+  std::size_t textEnd = lineStart, wordStart = lineStart;  // the blanks before the last word lie between them
+  double x = 0, textWidth = 0, wordX = 0;
+
+  const auto endLine = [&](std::size_t last, std::size_t next, double width) {
+    arrange(lineStart, last);
+    for (std::size_t i = last; i < next; ++i) {  // blanks at the end of a full line take no room
+      clusters[i].x = width;
+      clusters[i].advance = 0;
+    }
+    lines.push_back({lineStart, lineStart < clusters.size() ? clusters[lineStart].character : start, width});
+    size.x = std::max(size.x, width);
+    lineStart = next;
+  };
+  char32_t previous = ' ';
+  for (Font::Cluster cluster : shapes.clusters) {
+    cluster.character += start;
+    cluster.firstGlyph += glyphs.size();
+    const std::size_t here = clusters.size();
+    const char32_t code = text[cluster.character] == '\t' ? ' ' : text[cluster.character];
+    if (previous != ' ' && (code == ' ' || maySplit(previous, code))) {
+      textEnd = wordStart = here;
+      textWidth = wordX = x;
+    }
+    if (code != ' ' && x + cluster.advance > limit) {
+      if (wordX > 0) {
+        endLine(textEnd, wordStart, textWidth);
+        x -= wordX;
+      }
+      if (x + cluster.advance > limit && x > 0) {
+        endLine(here, here, x);
+        x = 0;
+        wordBroken = true;
+      }
+      wordX = 0;
+    }
+    clusters.push_back({cluster});
+    x += cluster.advance;
+    if (code == ' ') {
+      wordStart = here + 1;
+      wordX = x;
+    }
+    previous = code;
+  }
+  endLine(clusters.size(), clusters.size(), x);
+  glyphs.insert(glyphs.end(), shapes.glyphs.begin(), shapes.glyphs.end());
+}
+
 const TextField::Layout& TextField::layout() const {
   if (layout_) return *layout_;
   auto layout = std::make_shared<Layout>();
@@ -110,58 +162,10 @@ const TextField::Layout& TextField::layout() const {
                                                           : std::numeric_limits<double>::infinity();
   const std::u32string text = decode(text_);
   layout->numCharacters = text.size();
-  auto& clusters = layout->clusters;
   for (std::size_t start = 0; start <= text.size();) {
     const std::size_t end = std::min(text.find_first_of(U"\r\n", start), text.size());
-    Font::Line line = font_->layOut(std::u32string_view(text).substr(start, end - start));
-    std::size_t lineStart = clusters.size(), wordStart = lineStart, textEnd = lineStart;
-    double x = 0, wordX = 0, textWidth = 0;  // textWidth: up to the blanks before the last word
-
-    const auto endLine = [&](std::size_t last, std::size_t next, double width) {
-      layout->arrange(lineStart, last);
-      for (std::size_t i = last; i < next; ++i) {  // blanks at the end of a full line take no room
-        clusters[i].x = width;
-        clusters[i].advance = 0;
-      }
-      layout->lines.push_back(
-          {lineStart, lineStart < clusters.size() ? clusters[lineStart].character : start, width});
-      layout->size.x = std::max(layout->size.x, width);
-      lineStart = next;
-    };
-    char32_t previous = ' ';
-    for (Font::Cluster cluster : line.clusters) {
-      cluster.character += start;
-      cluster.firstGlyph += layout->glyphs.size();
-      const char32_t code = text[cluster.character];
-      const std::size_t here = clusters.size();
-      const bool isBlank = code == ' ' || code == '\t';
-      if (previous != ' ' && (isBlank || maySplit(previous, code))) {
-        textEnd = wordStart = here;
-        textWidth = wordX = x;
-      }
-      if (!isBlank && x + cluster.advance > limit) {
-        if (wordX > 0) {
-          endLine(textEnd, wordStart, textWidth);
-          x -= wordX;
-        }
-        if (x + cluster.advance > limit && x > 0) {
-          endLine(here, here, x);
-          x = 0;
-          wordStart = here;
-          layout->wordBroken = true;
-        }
-        wordX = 0;
-      }
-      clusters.push_back({cluster});
-      x += cluster.advance;
-      if (isBlank) {
-        wordStart = clusters.size();
-        wordX = x;
-      }
-      previous = isBlank ? ' ' : code;
-    }
-    endLine(clusters.size(), clusters.size(), x);
-    layout->glyphs.insert(layout->glyphs.end(), line.glyphs.begin(), line.glyphs.end());
+    const auto shapes = font_->layOut(std::u32string_view(text).substr(start, end - start));
+    layout->addParagraph(shapes, text, start, limit);
     start = end + (text.compare(end, 2, U"\r\n") == 0 ? 2 : 1);
   }
   layout->size.y = static_cast<double>(layout->lines.size()) * font_->lineHeight();

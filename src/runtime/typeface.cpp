@@ -41,7 +41,7 @@ struct Typeface::Face {
       : file(file), index(index), isOwn(own) {
     if (FT_New_Face(library, file.c_str(), index, &face)) throw std::runtime_error(file + ": not a font");
     const auto blob = hb_blob_create_from_file(file.c_str());
-    const auto shapes = hb_face_create(blob, static_cast<unsigned>(index));
+    const auto shapes = hb_face_create(blob, static_cast<unsigned>(index & 0xFFFF));
     font = hb_font_create(shapes);
     hb_face_destroy(shapes);
     hb_blob_destroy(blob);
@@ -95,6 +95,7 @@ struct Typeface::Faces {
     hb_buffer_destroy(buffer);
     faces.clear();
     if (others) FcFontSetDestroy(others);
+    if (system) FcConfigDestroy(system);
     FT_Done_FreeType(library);
   }
 
@@ -106,7 +107,8 @@ struct Typeface::Faces {
   FT_Library library = nullptr;
   std::vector<std::unique_ptr<Face>> faces;
   std::unordered_map<char32_t, const Face*> elsewhere;  // what the typeface lacks; none: nobody has it
-  FcFontSet* others = nullptr;                          // the system's fonts, the likest first
+  FcConfig* system = nullptr;
+  FcFontSet* others = nullptr;  // the system's fonts, the likest first
   hb_buffer_t* buffer = hb_buffer_create();
 };
 
@@ -118,14 +120,15 @@ const Typeface::Face* Typeface::Faces::find(char32_t code) {
 }
 
 const Typeface::Face* Typeface::Faces::findElsewhere(char32_t code) {
-  if (!others) {
+  if (!system) {
+    system = FcInitLoadConfigAndFonts();
     FcPattern* pattern =
         FcPatternBuild(nullptr, FC_FAMILY, FcTypeString, "sans-serif", FC_WEIGHT, FcTypeInteger,
                        FC_WEIGHT_DEMIBOLD, FC_OUTLINE, FcTypeBool, FcTrue, nullptr);
-    FcConfigSubstitute(nullptr, pattern, FcMatchPattern);
+    FcConfigSubstitute(system, pattern, FcMatchPattern);
     FcDefaultSubstitute(pattern);
     FcResult result;
-    others = FcFontSort(nullptr, pattern, FcTrue, nullptr, &result);
+    others = FcFontSort(system, pattern, FcTrue, nullptr, &result);
     FcPatternDestroy(pattern);
   }
   for (int i = 0; others && i < others->nfont; ++i) {

@@ -8,6 +8,7 @@
 
 #include "http_server.h"
 #include "runtime/application.h"
+#include "runtime/bytes.h"
 
 namespace runtime {
 
@@ -91,9 +92,17 @@ TEST_F(HttpClientTest, reachesNothingButTheWebNotEvenByRedirects) {
 
 TEST_F(HttpClientTest, refusesAnswersBeyondTheLimit) {
   EXPECT_EQ(ask({.url = server.url("/"), .maxLength = 4}).body, "fine");
-  const HttpAnswer answer = ask({.url = server.url("/"), .maxLength = 3});
-  EXPECT_EQ(answer.error, "the answer is longer than 3 bytes");
-  EXPECT_EQ(answer.body, "");
+  const std::string packed = deflate(std::string(100'000, 'x'));
+  const std::string bomb =
+      "HTTP/1.1 200 OK\r\nContent-Encoding: deflate\r\nContent-Length: " + std::to_string(packed.size()) +
+      "\r\n\r\n" + packed;
+  for (const auto& [text, limit] : {std::pair(HttpServer::ok("fine"), 3), std::pair(bomb, 99'999)}) {
+    response = text;
+    const HttpAnswer answer = ask({.url = server.url("/"), .maxLength = static_cast<std::size_t>(limit)});
+    EXPECT_THAT(answer.error, HasSubstr("longer than " + std::to_string(limit)));
+    EXPECT_EQ(answer.body, "");
+  }
+  EXPECT_EQ(ask({.url = server.url("/")}).body.size(), 100'000u) << "within the limit it is unpacked";
 }
 
 TEST_F(HttpClientTest, nothingIsHeardOfWhatWasCancelled) {

@@ -115,7 +115,9 @@ TEST_F(InputFieldTest, TheFocusMovesByPointerAndTab) {
   EXPECT_THAT(others, ElementsAre('7')) << "nobody takes what is written for a command";
 
   second.takeFocus();
+  const auto kept = second.shared_from_this();
   second.removeFromParent();
+  stage.addChild(kept);
   type("lost");
   EXPECT_EQ(second.text(), "new");
 }
