@@ -94,7 +94,7 @@ void BayeuxServerBackend::tryHandshake() {
                          {{"pid", config.LOGIN_PLATFORM_ID + (config.STAGING_APP ? "_dev" : "")},
                           {"pid_native", orNull(config.NATIVE_PLATFORM_ID)},
                           {"uid", config.VIEWER_ID},
-                          {"timezone_offset_min", application_.clock->utcOffset(now)},
+                          {"timezone_offset_min", static_cast<int>(application_.clock->utcOffset(now))},
                           {"traffic_mark", config.TRAFFIC_MARK.value_or("default")},
                           {"lang", config.LANG_CODE},
                           {"auth", orNull(config.AUTH_DATA)},
