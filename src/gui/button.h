@@ -9,20 +9,34 @@ namespace gui {
 // lies over it, on a phone when it is pressed.
 class Button : public Symbol {
  public:
-  using Symbol::Symbol;  // of a layout of its own, as the marks of pages are
+  Button(Gui& gui, const std::string& layout);  // of a layout of its own, as the marks of pages are
+  explicit Button(Gui& gui);
 
   // Its caption: the first text among its own children
-  void setText(const std::string& text);
+  void setText(std::string_view text);
   std::string text() const;
 
   // A disabled one looks grey. Its press is still heard, and refused with a sound.
   void setEnabled(bool enabled);
-  bool enabled() const { return enabled_; }
+  bool enabled() const { return buttonMode(); }
+
+  DisplayObject* hit(runtime::Point point) override;
+  void draw(runtime::Canvas& canvas) const override;
 
  private:
-  TextField* caption() const;
+  // Its content as it is drawn, which moves and shines while the button itself stays in place.
+  struct Face : DisplayObject {
+    explicit Face(const Button& button) : button(button) {}
+    std::optional<runtime::Rectangle> contentBounds(const runtime::Matrix& toSpace) const override;
+    void draw(runtime::Canvas& canvas) const override;
+    const Button& button;
+  };
 
-  bool enabled_ = true;
+  TextField* caption() const;
+  void react(bool lively);
+
+  Face face_{*this};
+  runtime::Listener pointer_;
 };
 
 }  // namespace gui

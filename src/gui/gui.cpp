@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "gui/button.h"
 #include "runtime/typeface.h"
 
 namespace gui {
@@ -15,8 +16,24 @@ Gui::Gui(runtime::Application& application, runtime::HttpClient& http, core::Fra
       mobile(application.device.operatingSystem == "Android" || application.device.operatingSystem == "iOS"),
       sounds(application),
       tween(loop),
+      displayList(std::make_shared<runtime::Container>()),
       font(std::make_shared<runtime::Typeface>(application.file("assets/gui/typeface.ttf"))),
-      layouts(*this) {}
+      layouts(*this) {
+  application.stage.addChild(displayList.container());
+}
+
+Gui::~Gui() { displayList.container().removeFromParent(); }
+
+void Gui::ClickHandlerShim(const runtime::DisplayObject* clicked, const std::function<void()>& handler) {
+  const auto* symbol = dynamic_cast<const Symbol*>(clicked);
+  const bool isButton = dynamic_cast<const Button*>(clicked) != nullptr;
+  if (symbol && !symbol->buttonMode()) {
+    sounds.Play("gui_cancel");
+    return;
+  }
+  sounds.Play(isButton ? "gui_click" : symbol ? "gui_click_crisp" : "gui_click_hard");
+  handler();
+}
 
 runtime::TexturePtr Gui::picture(const std::string& name) {
   const auto known = pictures_.find(name);

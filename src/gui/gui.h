@@ -7,7 +7,9 @@
 
 #include "core/frame_loop.h"
 #include "core/language.h"
+#include "gui/display_priority_list.h"
 #include "gui/layouts.h"
+#include "gui/looks.h"
 #include "gui/sound_manager.h"
 #include "gui/tweener.h"
 #include "runtime/application.h"
@@ -19,6 +21,7 @@ class Gui {
  public:
   Gui(runtime::Application& application, runtime::HttpClient& http, core::FrameLoop& loop,
       const core::Language& language);
+  ~Gui();
 
   runtime::Application& application;
   runtime::HttpClient& http;
@@ -29,10 +32,17 @@ class Gui {
   SoundManager sounds;
   Tweener tween;  // tween(object).alpha(0)
 
+  DisplayPriorityList displayList;  // everything that the lobby shows
+
+  // Plays the sound of a click and calls the handler, or only refuses with a sound: a disabled button, a
+  // symbol that isn't in button mode. Without an object it is a hard click.
+  void ClickHandlerShim(const runtime::DisplayObject* clicked, const std::function<void()>& handler);
+
   // Looks, from assets/gui/, assets/cards/ and assets/layouts/
   runtime::TexturePtr picture(const std::string& name);                  // none for an unknown name
   std::vector<runtime::TexturePtr> pictures(const std::string& prefix);  // of a clip, in name order
   runtime::FontPtr font;
+  const Looks looks;
   Layouts layouts;
 
  private:

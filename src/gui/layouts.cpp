@@ -13,6 +13,7 @@
 #include "gui/text_field.h"
 #include "runtime/clip.h"
 #include "runtime/lists.h"
+#include "runtime/shape.h"
 #include "runtime/text.h"
 
 namespace gui {
@@ -248,7 +249,7 @@ class Builder {
     static const std::map<std::string_view, ObjectPtr (Builder::*)(const Element&)> kinds = {
         {"panel", &Builder::makePanel}, {"picture", &Builder::makePicture}, {"clip", &Builder::makeClip},
         {"text", &Builder::makeText},   {"button", &Builder::makeButton},   {"use", &Builder::makeUse},
-        {"group", &Builder::makeGroup}, {"box", &Builder::makeBox}};
+        {"group", &Builder::makeGroup}, {"shape", &Builder::makeShape},     {"box", &Builder::makeBox}};
     const auto kind = kinds.find(element.kind());
     if (kind == kinds.end()) element.fail("there is no <" + std::string(element.kind()) + ">");
     return (this->*kind->second)(element);
@@ -264,6 +265,14 @@ class Builder {
     const auto image = std::make_shared<runtime::Image>(picture(element));
     image->tint = element.color("color", image->tint);
     return image;
+  }
+
+  ObjectPtr makeShape(const Element& element) {
+    const Point size = element.point("size", {});
+    const auto shape = std::make_shared<runtime::Shape>();
+    shape->rectangle({0, 0, size.x, size.y}, element.color("color", 0xFFFFFF), 1,
+                     element.number("radius", 0));
+    return shape;
   }
 
   ObjectPtr makeClip(const Element& element) {

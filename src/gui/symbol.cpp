@@ -76,6 +76,11 @@ void Symbol::removeChild(std::string_view name) {
   if (DisplayObject* child = lookUp(name)) removeChild(*child);
 }
 
+void Symbol::onClick(std::function<void()> handler) {
+  click_.reset();
+  if (handler) click_.emplace(gui, *this, std::move(handler));
+}
+
 std::optional<runtime::Rectangle> Symbol::contentBounds(const runtime::Matrix& toSpace) const {
   return toSpace.boundsOf(bounds_);
 }

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <typeinfo>
 
+#include "gui/click_handler.h"
 #include "runtime/container.h"
 
 namespace gui {
@@ -54,8 +55,12 @@ class Symbol : public runtime::Container {
                          const DisplayObject& sibling, double x = unset, double y = unset);
   void removeChild(std::string_view name);  // nothing when there is none
 
-  // Whether a press on it counts as a click. Otherwise the click is refused.
-  bool buttonMode = false;
+  // What a press does, with the sound of a click. Takes the place of the handler before; none ends it.
+  void onClick(std::function<void()> handler);
+  // Whether it can be clicked; a press is refused otherwise. Only buttons can from the start.
+  bool buttonMode() const { return handCursor; }
+  void setButtonMode(bool on) { handCursor = on; }
+  void setUnaffectedByInteractions(bool unaffected) { touchable = touchableChildren = !unaffected; }
 
   // As the layout states them, in its own space
   const runtime::Rectangle& bounds() const { return bounds_; }
@@ -68,6 +73,7 @@ class Symbol : public runtime::Container {
   DisplayObject* lookUp(std::string_view path) const;
 
   runtime::Rectangle bounds_;
+  std::optional<ClickHandler> click_;
 };
 
 // Becomes a reference to whatever kind its receiver asks for; throws when the symbol has no such child.

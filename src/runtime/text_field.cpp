@@ -64,7 +64,7 @@ TextField::Style TextField::Style::centered(double size, double boxWidth, double
 TextField::TextField(FontPtr font, std::string text, Style style)
     : font_(font ? std::move(font) : BitmapFont::standIn()), text_(std::move(text)), style_(style) {}
 
-void TextField::setText(const std::string& text) {
+void TextField::setText(std::string_view text) {
   if (text == text_) return;
   text_ = text;
   layout_.reset();
@@ -85,6 +85,11 @@ void TextField::shrinkToFit(double width, double height, double smallest) {
 }
 
 Point TextField::textSize() const { return layout().size * layout().scale; }
+
+bool TextField::fits() const {
+  const Point size = textSize(), box = boxSize();
+  return size.x <= box.x + 1e-6 && size.y <= box.y + 1e-6 && !layout().wordBroken;
+}
 
 int TextField::numLines() const { return static_cast<int>(layout().lines.size()); }
 

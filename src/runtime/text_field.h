@@ -28,7 +28,7 @@ class TextField : public DisplayObject {
   TextField(FontPtr font, std::string text, Style style);
 
   const std::string& text() const { return text_; }
-  void setText(const std::string& text);
+  void setText(std::string_view text);
   const Style& style() const { return style_; }
   void setStyle(const Style& style);
   void setColor(Rgb color) { style_.color = color; }                   // without a new layout
@@ -36,6 +36,7 @@ class TextField : public DisplayObject {
 
   Point textSize() const;  // of the text itself, whatever the box
   int numLines() const;
+  bool fits() const;              // into its box, with no word broken
   Rectangle drawnBounds() const;  // of the glyphs themselves, in its own space
 
   // Characters, counted from 0

@@ -1,0 +1,32 @@
+#include "gui/app_listeners.h"
+
+namespace gui {
+
+AppActivateListener::AppActivateListener(runtime::Signal<>& signal, std::function<void()> callback)
+    : listener_(signal.add([this, callback = std::move(callback)] {
+        listener_.remove();
+        callback();  // may end this object
+      })) {}
+
+StageResizeListener::StageResizeListener(runtime::DisplayObject& object, Layout layout, bool layoutAtStart)
+    : object_(object), layout_(std::move(layout)), layoutAtStart_(layoutAtStart) {
+  if (object.stage()) {
+    start();
+  } else {
+    reached_ = object.reachedStage().add([this] { start(); });
+  }
+}
+
+void StageResizeListener::start() {
+  reached_.remove();
+  runtime::Stage& stage = *object_.stage();
+  const auto layout = [this, &stage] { layout_(object_, stage.stageWidth(), stage.stageHeight()); };
+  left_ = object_.leftStage().add([this] {
+    resized_.remove();
+    left_.remove();
+  });
+  resized_ = stage.resized.add(layout);
+  if (layoutAtStart_) layout();
+}
+
+}  // namespace gui

@@ -1,0 +1,22 @@
+// Keeps the pointer from what lies beneath.
+#pragma once
+
+#include "runtime/container.h"
+
+namespace gui {
+
+// Events of its own children end at it; those of siblings that lie above it end at their common parent, once
+// the siblings themselves have had them.
+class BlockerWidget : public runtime::Container {
+ public:
+  BlockerWidget();
+
+  DisplayObject* hit(runtime::Point point) override;  // everywhere
+
+ private:
+  void blockSiblings();
+
+  runtime::Listener own_, siblings_, reached_, left_;
+};
+
+}  // namespace gui

@@ -1,0 +1,28 @@
+// What a press of a control does.
+#pragma once
+
+#include <functional>
+
+#include "runtime/signal.h"
+
+namespace runtime {
+class DisplayObject;
+}
+
+namespace gui {
+
+class Gui;
+
+// Listens as long as it lives. A press counts as a click at once, and nobody else hears it.
+class ClickHandler {
+ public:
+  ClickHandler(Gui& gui, runtime::DisplayObject& control, std::function<void()> handler);
+
+  void operator()() const { click_(); }  // as if the control had been pressed
+
+ private:
+  std::function<void()> click_;
+  runtime::Listener listener_;
+};
+
+}  // namespace gui

@@ -1,0 +1,247 @@
+#include "gui/display_object_stack_controller.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "core/easing.h"
+#include "core/numbers.h"
+#include "gui/blocker_widget.h"
+#include "gui/gui.h"
+
+#include "runtime/shape.h"
+
+namespace gui {
+
+using runtime::Point;
+
+namespace {
+
+std::shared_ptr<runtime::Container> hold(runtime::Container& element) {
+  return std::static_pointer_cast<runtime::Container>(element.shared_from_this());
+}
+
+void callOnce(DisplayObjectStackController::Callback& callback) {
+  if (const auto call = std::exchange(callback, nullptr)) call();
+}
+
+}  // namespace
+
+DisplayObjectStackController::DisplayObjectStackController(Gui& gui, InterstitialEffect effect,
+                                                           double duration, int layer, int tintLayer)
+    : gui_(gui), effect_(effect), duration_(duration), layer_(layer), tintLayer_(tintLayer) {
+  if (tintLayer == none) return;
+  tint_ = std::make_shared<BlockerWidget>();
+  tint_->visible = false;
+  gui.displayList.insert(*tint_, tintLayer);
+}
+
+DisplayObjectStackController::~DisplayObjectStackController() {
+  if (tint_) gui_.displayList.remove(*tint_);
+}
+
+void DisplayObjectStackController::show(Element& element, Callback onShow, Callback ticker, double timescale,
+                                        ClickHandlers clickHandlers) {
+  ASSERT(!onShow_, "onshow_callback is null");
+  ASSERT(!upper_ && !lower_, "a transition runs");
+  timescale_ = timescale;
+  if (stack_.empty()) {
+    raiseTint();
+  } else {
+    covered_ = stack_.back().content;
+    covered_->touchableChildren = false;
+    takeRole(*covered_, false, false);
+  }
+  onShow_ = std::move(onShow);
+  coming_ = {hold(element), ticker ? std::make_shared<Callback>(std::move(ticker)) : nullptr,
+             std::move(clickHandlers)};
+  element.touchableChildren = false;
+  takeRole(element, true, false);
+  enter(State::show);
+}
+
+void DisplayObjectStackController::hide(Callback onFinish, double timescale) {
+  ASSERT(!stack_.empty(), "there is nothing to hide");
+  ASSERT(!onClose_, "onclose_callback is null");
+  ASSERT(!upper_ && !lower_, "a transition runs");
+  timescale_ = timescale;
+  stack_.back().clickHandlers.clear();
+  leaving_ = stack_.back().content;
+  leaving_->touchableChildren = false;
+  const bool last = stack_.size() == 1;
+  takeRole(*leaving_, !last, !last);
+  stack_.pop_back();
+  if (!last) {
+    returning_ = stack_.back().content;
+    returning_->touchableChildren = false;
+    takeRole(*returning_, false, true);
+  }
+  onClose_ = std::move(onFinish);
+  enter(State::hide);
+}
+
+void DisplayObjectStackController::enter(State state) {
+  state_ = state;
+  changedAt_ = gui_.loop.clock.now();
+  if (state == State::show || state == State::hide) update();
+}
+
+void DisplayObjectStackController::waitInterstateFinish(Callback onReady) {
+  if (onReady && (state_ == State::off || state_ == State::on)) return onReady();
+  ASSERT(!onReady || !onReady_, "somebody waits already");
+  onReady_ = std::move(onReady);
+}
+
+void DisplayObjectStackController::update() {
+  if (state_ != State::off) {
+    const auto ticker = coming_.ticker || stack_.empty() ? coming_.ticker : stack_.back().ticker;
+    if (ticker) (*ticker)();
+  }
+  if (state_ != State::show && state_ != State::hide) return;
+
+  const double progress = gui_.loop.clock.progress(changedAt_, duration_ * timescale_);
+  for (const auto& role : {upper_, lower_}) {
+    if (role) pose(*role, progress);
+  }
+  if (stack_.empty()) updateTint(state_ == State::show ? progress : 1 - progress);
+  if (progress < 1) return;
+  upper_.reset();
+  lower_.reset();
+  if (state_ == State::show) {
+    finishShow();
+  } else {
+    finishHide();
+  }
+}
+
+// Each call-back may begin the next change.
+void DisplayObjectStackController::finishShow() {
+  gui_.displayList.changeOrder(*coming_.content, layer_);
+  coming_.content->touchableChildren = true;
+  stack_.push_back(std::exchange(coming_, {}));
+  if (const auto covered = std::exchange(covered_, nullptr)) gui_.displayList.remove(*covered);
+  enter(State::on);
+  callOnce(onShow_);
+  callOnce(onReady_);
+}
+
+void DisplayObjectStackController::finishHide() {
+  gui_.displayList.remove(*std::exchange(leaving_, nullptr));
+  if (const auto returning = std::exchange(returning_, nullptr)) {
+    gui_.displayList.changeOrder(*returning, layer_);
+    returning->touchableChildren = true;
+    enter(State::on);
+  } else {
+    lowerTint();
+    enter(State::off);
+  }
+  callOnce(onClose_);
+  callOnce(onReady_);
+}
+
+DisplayObjectStackController::Element* DisplayObjectStackController::objectOnTop() const {
+  switch (state_) {
+    case State::show:
+      return coming_.content.get();
+    case State::hide:
+      return returning_.get();
+    default:
+      return stack_.empty() ? nullptr : stack_.back().content.get();
+  }
+}
+
+std::vector<DisplayObjectStackController::Element*> DisplayObjectStackController::objectsStack() const {
+  std::vector<Element*> elements;
+  for (const StackElement& element : stack_) elements.push_back(element.content.get());
+  return elements;
+}
+
+bool DisplayObjectStackController::hasObject(const Element& element) const {
+  return objectOnTop() == &element || std::ranges::any_of(stack_, [&](const StackElement& other) {
+           return other.content.get() == &element;
+         });
+}
+
+void DisplayObjectStackController::addClickHandler(runtime::DisplayObject& control, Callback handler) {
+  ASSERT(!stack_.empty(), "there is no element for the handler");
+  stack_.back().clickHandlers.insert_or_assign(&control, ClickHandler(gui_, control, std::move(handler)));
+}
+
+const ClickHandler* DisplayObjectStackController::findClickHandler(
+    const runtime::DisplayObject& control) const {
+  ASSERT(!stack_.empty(), "there is no element with handlers");
+  const auto& handlers = stack_.back().clickHandlers;
+  const auto found = handlers.find(&control);
+  return found == handlers.end() ? nullptr : &found->second;
+}
+
+// Transitions
+
+void DisplayObjectStackController::takeRole(Element& element, bool upper, bool backwards) {
+  gui_.displayList.insertOrReorder(element, layer_ + (upper != backwards));
+  (upper ? upper_ : lower_) = makeRole(element, upper, upper != backwards);
+}
+
+DisplayObjectStackController::Role DisplayObjectStackController::makeRole(Element& element, bool upper,
+                                                                          bool reverse) const {
+  const runtime::Rectangle bounds = element.contentBounds({}).value_or(runtime::Rectangle{});
+  // Bounds that begin right of the origin are centred as if they began there.
+  const Point center{bounds.width / 2 - std::max(0.0, -bounds.x),
+                     bounds.height / 2 - std::max(0.0, -bounds.y)};
+  return {hold(element), upper, reverse, {bounds.width, bounds.height}, center};
+}
+
+void DisplayObjectStackController::pose(const Role& role, double t) const {
+  if (effect_ == InterstitialEffect::instantSwap) return;
+  const Point stage{double(gui_.application.stage.stageWidth()),
+                    double(gui_.application.stage.stageHeight())};
+  const double largest = std::min(0.85 * stage.x / role.size.x, 0.8 * stage.y / role.size.y);
+  double scale = 1, distance = 1;  // from the corner of the stage to its middle
+  if (effect_ == InterstitialEffect::fade) {
+    using namespace core::easing;
+    const double far = role.upper ? 1.35 : 0.2;
+    const double zoom = std::min(1.0, back_out(t));
+    scale = role.reverse ? far + (1 - far) * zoom : 1 + (far - 1) * zoom;
+    role.element->alpha = role.reverse ? circ_out(t) : 1 - circ_out(t);
+    if (!role.upper) distance = 1 - (role.reverse ? expo_in(1 - t) : expo_out(t));
+  }
+  scale = std::min(scale * globalScale_, largest);
+  role.element->setScale(scale);
+  role.element->setPosition(stage * (0.5 * distance) - role.center * scale);
+}
+
+void DisplayObjectStackController::setGlobalScale(double scale) {
+  globalScale_ = scale;
+  if (state_ == State::on) pose(makeRole(*stack_.back().content, true, true), 1);
+}
+
+// The shade
+
+void DisplayObjectStackController::raiseTint() {
+  if (!tint_) return;
+  const runtime::Stage& stage = gui_.application.stage;
+  tint_->removeChildren();
+  tint_->setScale(1);
+  tint_->make<runtime::Shape>().rectangle({0, 0, double(stage.stageWidth()), double(stage.stageHeight())},
+                                          0x140900, 0.8);
+  tint_->visible = true;
+  updateTint(0);
+}
+
+void DisplayObjectStackController::updateTint(double strength) {
+  if (tint_) tint_->childAt(0).alpha = core::discretize(strength, 1. / 32);
+}
+
+void DisplayObjectStackController::lowerTint() {
+  if (!tint_) return;
+  tint_->removeChildren();
+  tint_->visible = false;
+}
+
+void DisplayObjectStackController::onResize(int width, int height) {
+  if (!tint_ || !tint_->visible) return;
+  tint_->setWidth(width);
+  tint_->setHeight(height);
+}
+
+}  // namespace gui

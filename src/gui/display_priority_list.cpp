@@ -1,0 +1,116 @@
+#include "gui/display_priority_list.h"
+
+#include <algorithm>
+#include <cmath>
+#include <stdexcept>
+
+#include "runtime/log.h"
+#include "runtime/stage.h"
+
+namespace gui {
+
+void DisplayPriorityList::insert(Object& object, int zorder, double x, double y) {
+  ASSERT(!has(object), "it is listed already");
+  if (!std::isnan(x)) object.x = x;
+  if (!std::isnan(y)) object.y = y;
+  const int place = placeFor(zorder);
+  list_.insert(list_.begin() + place, {zorder, &object});
+  container_->addChildAt(object, place);
+}
+
+void DisplayPriorityList::insertCentered(Object& object, int zorder) {
+  const runtime::Stage* stage = container_->stage();
+  ASSERT(stage, "the list isn't on the stage");
+  insert(object, zorder, (stage->stageWidth() - object.width()) * 0.5,
+         (stage->stageHeight() - object.height()) * 0.5);
+}
+
+void DisplayPriorityList::insertOrReorder(Object& object, int zorder) {
+  if (has(object)) {
+    changeOrder(object, zorder);
+  } else {
+    insert(object, zorder);
+  }
+}
+
+void DisplayPriorityList::changeOrder(Object& object, int zorder) {
+  const int old = indexOf(object);
+  ASSERT(old >= 0, "it isn't listed");
+  if (list_[old].zorder == zorder) return;
+  list_.erase(list_.begin() + old);
+  const int place = placeFor(zorder);
+  container_->setChildIndex(object, place);
+  list_.insert(list_.begin() + place, {zorder, &object});
+}
+
+void DisplayPriorityList::remove(Object& object) {
+  ASSERT(container_->numChildren() == static_cast<int>(list_.size()), "somebody else has added a child");
+  const int index = container_->childIndex(object);
+  if (index < 0) throw std::invalid_argument("'" + object.name + "' isn't in the display list");
+  list_.erase(list_.begin() + index);
+  container_->removeChild(object);
+}
+
+void DisplayPriorityList::removeAtZOrder(int zorder) {
+  while (Object* object = getAtZOrder(zorder)) remove(*object);
+}
+
+void DisplayPriorityList::clear() {
+  list_.clear();
+  container_->removeChildren();
+}
+
+int DisplayPriorityList::indexOf(const Object& object) const {
+  const auto found = std::ranges::find(list_, &object, &Entry::object);
+  return found == list_.end() ? -1 : static_cast<int>(found - list_.begin());
+}
+
+int DisplayPriorityList::getZOrder(const Object& object) const {
+  const int index = indexOf(object);
+  return index < 0 ? -1 : list_[index].zorder;
+}
+
+DisplayPriorityList::Object* DisplayPriorityList::getAtZOrder(int zorder) const {
+  const auto found = std::ranges::find(list_, zorder, &Entry::zorder);
+  return found == list_.end() ? nullptr : &container_->childAt(static_cast<int>(found - list_.begin()));
+}
+
+DisplayPriorityList::Object* DisplayPriorityList::hitTest(runtime::Point onStage) const {
+  for (int i = static_cast<int>(list_.size()) - 1; i >= 0; --i) {
+    Object& object = container_->childAt(i);
+    if (object.visible && object.hit(object.globalToLocal(onStage))) return &object;
+  }
+  return nullptr;
+}
+
+std::vector<DisplayPriorityList::Object*> DisplayPriorityList::getForeigns() const {
+  std::vector<Object*> foreigns;
+  for (const auto& child : container_->children()) {
+    if (!has(*child)) foreigns.push_back(child.get());
+  }
+  return foreigns;
+}
+
+void DisplayPriorityList::checkIntegrity() const {
+  for (std::size_t i = 0; i < list_.size(); ++i) {
+    if (container_->childIndex(*list_[i].object) != static_cast<int>(i)) {
+      throw std::logic_error("Display list integrity is broken!");
+    }
+  }
+}
+
+// A bisection: before the first of equal ones that it meets.
+int DisplayPriorityList::placeFor(int zorder) const {
+  int count = static_cast<int>(list_.size()), low = 0, carry = 0;
+  for (int step = count; step > 0;) {
+    step = count / 2;
+    const int there = list_[low + step].zorder;
+    if (there == zorder) return low + step;
+    carry = zorder > there;
+    if (carry) low += step;
+    count -= step;
+  }
+  return low + carry;
+}
+
+}  // namespace gui

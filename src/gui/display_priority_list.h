@@ -1,0 +1,66 @@
+// Everything that the lobby shows, in layers.
+#pragma once
+
+#include <limits>
+#include <memory>
+#include <vector>
+
+#include "runtime/container.h"
+
+namespace gui {
+
+// Whatever lies in a higher layer is drawn above.
+struct LAYER {
+  static constexpr int GUI_BACKGROUND = 8000;
+  static constexpr int GUI = 10000;  // screens
+  static constexpr int GUI_TOPBAR = 10050;
+  static constexpr int GUI_OVERLAY = 10100;
+  static constexpr int GUI_HOVER = 10200;
+  static constexpr int GUI_MODAL_DIALOG_TINT = 19999;
+  static constexpr int GUI_MODAL_DIALOG = 20000;
+  static constexpr int GUI_TOOLTIP = 30000;
+  static constexpr int GUI_CHAT = 35000;
+  static constexpr int GUI_POPUP = 40000;
+  static constexpr int GUI_TUTORIAL = 50000;
+  static constexpr int GUI_DEVCONSOLE = 100000;
+};
+
+// Keeps the children of a container ordered by z-order. Nobody else adds children to it. Of equal z-orders
+// the newer object isn't on top: who needs an order gives different ones.
+class DisplayPriorityList {
+ public:
+  using Object = runtime::DisplayObject;
+  static constexpr double unset = std::numeric_limits<double>::quiet_NaN();
+
+  explicit DisplayPriorityList(std::shared_ptr<runtime::Container> container)
+      : container_(std::move(container)) {}
+
+  void insert(Object& object, int zorder, double x = unset, double y = unset);
+  void insertCentered(Object& object, int zorder);  // on the stage
+  void insertOrReorder(Object& object, int zorder);
+  void changeOrder(Object& object, int zorder);
+  void remove(Object& object);  // throws for one that isn't listed
+  void removeAtZOrder(int zorder);
+  void clear();
+
+  bool has(const Object& object) const { return getZOrder(object) >= 0; }
+  int getZOrder(const Object& object) const;  // -1: isn't listed
+  Object* getAtZOrder(int zorder) const;      // the lowest there, or none
+  Object* hitTest(runtime::Point onStage) const;
+  std::vector<Object*> getForeigns() const;  // children that somebody else has added
+  void checkIntegrity() const;               // throws when children and list differ
+  runtime::Container& container() const { return *container_; }
+
+ private:
+  struct Entry {
+    int zorder;
+    const Object* object;
+  };
+  int placeFor(int zorder) const;
+  int indexOf(const Object& object) const;  // -1: isn't listed
+
+  std::shared_ptr<runtime::Container> container_;
+  std::vector<Entry> list_;  // each at the place of its child
+};
+
+}  // namespace gui

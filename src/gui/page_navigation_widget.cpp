@@ -1,0 +1,55 @@
+#include "gui/page_navigation_widget.h"
+
+#include <algorithm>
+
+#include "gui/button.h"
+#include "gui/looks.h"
+
+namespace gui {
+
+static std::vector<double> sorted(std::vector<double> values) {
+  std::ranges::sort(values);
+  return values;
+}
+
+PageNavigationWidget::PageNavigationWidget(Gui& gui, const DisplayObject& barLine, const std::string& mark,
+                                           std::vector<double> pages, bool horizontal, Activated activated)
+    : pages_(sorted(std::move(pages))), activated_(std::move(activated)) {
+  ASSERT(!pages_.empty(), "there are no pages");
+  constexpr double margin = 0.1;  // free at each end, as a share of the line
+  setPosition(barLine.position());
+  const double length = horizontal ? barLine.width() : barLine.height();
+  const int count = static_cast<int>(pages_.size());
+  for (int i = 0; i < count; ++i) {
+    const double share = count == 1 ? 0.5 : margin + i * (1 - 2 * margin) / (count - 1);
+    Button& button = make<Button>(gui, mark);
+    (horizontal ? button.x : button.y) = share * length;
+    button.onClick([this, i] {
+      hilightActiveButton(i);
+      activated_(pages_[i], i);
+    });
+    marks_.push_back(&button);
+  }
+  gotoStart();
+}
+
+std::vector<double> PageNavigationWidget::GenerateUniformPages(int numPages) {
+  std::vector<double> pages{0};
+  for (int i = 1; i < numPages; ++i) pages.push_back(static_cast<double>(i) / (numPages - 1));
+  return pages;
+}
+
+std::vector<double> PageNavigationWidget::GenerateUniformUnknownPages(int pageSize, int numItems) {
+  return GenerateUniformPages(pageSize > 0 ? (numItems + pageSize - 1) / pageSize : 0);
+}
+
+void PageNavigationWidget::hilightActiveButton(int index) {
+  if (index == active_) return;
+  active_ = index;
+  for (int i = 0; i < static_cast<int>(marks_.size()); ++i) {
+    SetDisplayObjectSelectionState(*marks_[i], i == index);
+    marks_[i]->setEnabled(i != index);
+  }
+}
+
+}  // namespace gui

@@ -1,0 +1,35 @@
+// Marks along a line, one for each page of a list.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "gui/symbol.h"
+
+namespace gui {
+
+class PageNavigationWidget : public runtime::Container {
+ public:
+  using Activated = std::function<void(double value, int index)>;
+
+  // `mark` is the layout of a button. What a page's value means is the owner's affair; they are sorted. The
+  // owner adds the widget to the parent of the line.
+  PageNavigationWidget(Gui& gui, const DisplayObject& barLine, const std::string& mark,
+                       std::vector<double> pages, bool horizontal, Activated activated);
+
+  // Values from 0 to 1 in even steps
+  static std::vector<double> GenerateUniformPages(int numPages);
+  static std::vector<double> GenerateUniformUnknownPages(int pageSize, int numItems);
+
+  // Without a call
+  void hilightActiveButton(int index);
+  void gotoStart() { hilightActiveButton(0); }
+
+ private:
+  const std::vector<double> pages_;
+  const Activated activated_;
+  std::vector<Button*> marks_;
+  int active_ = -1;
+};
+
+}  // namespace gui

@@ -1,0 +1,45 @@
+#include "lobby/dialogs/dialog_lfg_progress.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+
+#include "gui/gui.h"
+
+namespace lobby {
+
+void Dialog_LFGProgress::startTimer() { startTime_ = gui.loop.clock.now(); }
+
+// 05:250, and in front of it whatever longer units there are: 1:01:00:00:000
+void Dialog_LFGProgress::update() {
+  const auto elapsed = static_cast<long long>(std::max(0.0, gui.loop.clock.now() - startTime_) * 1000);
+  const long long seconds = elapsed / 1000, minutes = seconds / 60, hours = minutes / 60, days = hours / 24;
+  char text[64];
+  int length = 0;
+  const auto add = [&](const char* format, long long value) {
+    length += std::snprintf(text + length, sizeof text - length, format, value);
+  };
+  if (days > 0) add("%lld:", days);
+  if (hours > 0) add("%02lld:", hours % 24);
+  if (minutes > 0) add("%02lld:", minutes % 60);
+  add("%02lld:", seconds % 60);
+  add("%03lld", elapsed % 1000);
+  lbl_timer_.setText(text);
+}
+
+Dialog_ArenaLFGProgress::Dialog_ArenaLFGProgress(Gui& gui) : Dialog_LFGProgress(gui) {
+  lbl_caption_.setText(gui.language.tr("ОЖИДАНИЕ ПРОТИВНИКА...", "WAITING AN OPPONENT..."));
+}
+
+void Dialog_ArenaLFGProgress::update() {
+  Dialog_LFGProgress::update();
+  const double left = 15 - (gui.loop.clock.now() - startTime_);
+  btn_cancel.setEnabled(left <= 0);
+  if (left <= 0) {
+    btn_cancel.setText(gui.language.tr("ОТМЕНА", "CANCEL"));
+  } else {
+    btn_cancel.setText(core::FormatClockTimerShort(left));
+  }
+}
+
+}  // namespace lobby

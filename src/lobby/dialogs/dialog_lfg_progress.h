@@ -1,0 +1,33 @@
+// The search for an opponent.
+#pragma once
+
+#include "gui/button.h"
+#include "gui/text_field.h"
+#include "lobby/dialogs/modal_dialogs.h"
+
+namespace lobby {
+
+class Dialog_LFGProgress : public Symbol {
+ public:
+  explicit Dialog_LFGProgress(Gui& gui) : Symbol(gui, "asset_dlg_lfg_progress") {}
+  void startTimer();
+  void update();  // once a frame
+
+  Button& btn_cancel = child("btn_cancel");
+
+ protected:
+  double startTime_ = 0;
+  TextField& lbl_caption_ = child("lbl_caption");
+
+ private:
+  TextField& lbl_timer_ = child("lbl_timer");
+};
+
+// The arena keeps the player for a while before he may leave.
+class Dialog_ArenaLFGProgress : public Dialog_LFGProgress {
+ public:
+  explicit Dialog_ArenaLFGProgress(Gui& gui);
+  void update();
+};
+
+}  // namespace lobby

@@ -1,0 +1,40 @@
+// Boxes that tell the player something or ask him.
+#pragma once
+
+#include "gui/button.h"
+#include "gui/text_field.h"
+#include "lobby/dialogs/modal_dialogs.h"
+
+namespace lobby {
+
+// A message stands around the middle of its field, however long it is.
+class MsgBox : public Symbol {
+ public:
+  void fillup(std::string_view title, std::string_view message);
+
+ protected:
+  using Symbol::Symbol;
+
+ private:
+  TextField& lbl_title_ = child("wg_title_bar.lbl_title");
+  TextField& lbl_message_ = child("lbl_message");
+  const double centerLine_ = lbl_message_.y + lbl_message_.height() / 2;
+};
+
+class Dialog_DefaultMsgBox : public MsgBox {
+ public:
+  explicit Dialog_DefaultMsgBox(Gui& gui) : MsgBox(gui, "asset_dlg_msgbox_default") {}
+
+  Button& btn_close = child("btn_close");
+};
+
+class Dialog_ConfirmationMsgBox : public MsgBox {
+ public:
+  explicit Dialog_ConfirmationMsgBox(Gui& gui) : MsgBox(gui, "asset_dlg_msgbox_confirmation") {}
+  void fillup(const std::optional<std::string>& title, std::string_view message);  // none: "CONFIRMATION"
+
+  Button& btn_yes = child("btn_yes");
+  Button& btn_no = child("btn_no");
+};
+
+}  // namespace lobby

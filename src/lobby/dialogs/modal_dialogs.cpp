@@ -1,0 +1,13 @@
+#include "lobby/dialogs/modal_dialogs.h"
+
+#include "lobby/dialogs/dialog_lfg_progress.h"
+#include "lobby/dialogs/dialog_msg_box.h"
+
+#include "gui/view.inl"
+
+namespace lobby {
+
+ModalDialogs::ModalDialogs(Gui& gui) : Registry(gui) {}
+ModalDialogs::~ModalDialogs() = default;
+
+}  // namespace lobby

@@ -1,0 +1,174 @@
+// Buttons, clicks, looks and the marks of pages.
+#include "gui/app_listeners.h"
+#include "gui/button.h"
+#include "gui/page_navigation_widget.h"
+#include "gui/text_field.h"
+#include "gui/tools.h"
+#include "gui_fixture.h"
+#include "runtime/shape.h"
+
+namespace {
+
+using namespace gui;
+using testing::ElementsAre;
+
+struct Controls : GuiFixture {
+  explicit Controls(const std::string& system = "Linux") : GuiFixture(system) {
+    application.stage.addChild(box);
+  }
+  const std::shared_ptr<Symbol> box = std::make_shared<Symbol>(gui, "asset_dlg_msgbox_confirmation");
+  Button& yes = box->child("btn_yes");
+  const runtime::Point onYes = yes.getBounds(nullptr).center();
+  int clicks = 0;
+};
+
+struct ControlsOnAPhone : Controls {
+  ControlsOnAPhone() : Controls("Android") {}
+};
+
+// Of the green button, where its caption has no letter
+int blueOf(Controls& test) { return test.application.draw(test.yes, 240, 70)->pixel(60, 35) & 0xFF; }
+
+TEST_F(Controls, ButtonsShineUnderAMouse) {
+  const int plain = blueOf(*this);
+  move(onYes);
+  EXPECT_TRUE(application.stage.showsHand());
+  const int lively = blueOf(*this);
+  EXPECT_NEAR(lively, plain + 20, 2);
+  press(onYes);
+  EXPECT_EQ(blueOf(*this), lively);
+  yes.setEnabled(false);
+  EXPECT_FALSE(application.stage.showsHand());
+  yes.setEnabled(true);
+  EXPECT_EQ(blueOf(*this), plain);
+}
+
+TEST_F(ControlsOnAPhone, ButtonsShineWhileTheyArePressed) {
+  const int plain = blueOf(*this);
+  application.stage.press(onYes, 1);
+  turn();
+  EXPECT_NE(blueOf(*this), plain);
+  application.stage.release(onYes, 1);
+  turn();
+  EXPECT_EQ(blueOf(*this), plain);
+}
+
+TEST_F(Controls, RefuseClicksWhileTheyAreDisabled) {
+  yes.onClick([&] { ++clicks; });
+  press(onYes);
+  EXPECT_EQ(clicks, 1);
+  yes.filters.push_back(gui.looks.filter_desat100);
+  yes.setEnabled(false);
+  yes.setEnabled(false);
+  EXPECT_THAT(yes.filters, ElementsAre(gui.looks.filter_desat100, gui.looks.disabled));
+  press(onYes);
+  EXPECT_EQ(clicks, 1);
+  yes.setEnabled(true);
+  EXPECT_THAT(yes.filters, ElementsAre());
+  press(onYes);
+  EXPECT_EQ(clicks, 2);
+}
+
+TEST_F(Controls, SymbolsTakeClicksOnlyInButtonMode) {
+  Symbol& title = box->child("wg_title_bar");
+  box->setPosition({0, 100});
+  const runtime::Point onTitle = title.getBounds(nullptr).center();
+  title.onClick([&] { ++clicks; });
+  press(onTitle);
+  EXPECT_EQ(clicks, 0);
+  title.setButtonMode(true);
+  press(onTitle);
+  EXPECT_EQ(clicks, 1);
+}
+
+TEST_F(Controls, MarksOfPagesStandEvenlyAndReportTheirValue) {
+  const auto line = std::make_shared<runtime::Shape>();
+  line->rectangle({0, 0, 200, 6});
+  line->setPosition({100, 500});
+  application.stage.addChild(line);
+  std::vector<std::pair<double, int>> reported;
+  const auto pages = std::make_shared<PageNavigationWidget>(
+      gui, *line, "asset_btn_navigation_mark", std::vector{0.5, 0.0, 0.25}, true,
+      [&](double value, int index) { reported.emplace_back(value, index); });
+  application.stage.addChild(pages);
+  EXPECT_EQ(pages->childAt(0).x, 20);
+  EXPECT_EQ(pages->childAt(1).x, 100);
+  press({120, 500});  // shown already
+  press({200, 500});
+  EXPECT_THAT(reported, ElementsAre(std::pair(0.25, 1)));
+  EXPECT_FALSE(static_cast<Button&>(pages->childAt(1)).enabled());
+  EXPECT_THAT(PageNavigationWidget::GenerateUniformUnknownPages(3, 7), ElementsAre(0, 0.5, 1));
+  EXPECT_THAT(PageNavigationWidget::GenerateUniformUnknownPages(3, 6), ElementsAre(0, 1));
+  EXPECT_THAT(PageNavigationWidget::GenerateUniformUnknownPages(3, 0), ElementsAre(0));
+}
+
+TEST_F(Controls, TextsKeepTheLineOnWhichTheyWereAligned) {
+  TextField& text = box->child("lbl_message");
+  const double y = text.y, line = y + text.height() / 2;
+  const auto middle = [&] { return text.y + text.drawnBounds().center().y; };
+  text.setText("acorn");
+  text.alignVertically();
+  EXPECT_NEAR(middle(), line, 1e-9);
+  text.setText("Two\nlines");
+  text.alignVertically();
+  EXPECT_NEAR(middle(), line, 1e-9);
+  text.restoreAlignment();
+  EXPECT_EQ(text.y, y);
+}
+
+TEST_F(Controls, TextsPulseAndTheNewerPulseOfANameWins) {
+  TextField& text = box->child("lbl_message");
+  PulseTextColor(gui, text, 0xFF0000, 0x0000FF, 1, "pulse");
+  PulseTextColor(gui, text, 0x000000, 0x00FF00, 1, "pulse");
+  pass(0.4);
+  loop.task.executeAll();
+  EXPECT_EQ(text.style().color, 0x00FF00u);
+  pass(0.7);
+  loop.task.executeAll();
+  EXPECT_EQ(text.style().color, 0x000000u);
+}
+
+TEST_F(Controls, ObjectsArePlacedAndSizedByTheirBounds) {
+  const auto object = std::make_shared<runtime::Shape>();
+  object->rectangle({0, -10, 80, 40});
+  object->setScale(0.5);
+  MoveByBottom(*object, 100);
+  EXPECT_EQ(object->y, 85);
+  SetHeightProportionally(*object, 40);
+  EXPECT_EQ(object->width(), 80);
+  SetWidthProportionally(*object, 20);
+  EXPECT_EQ(object->height(), 10);
+  runtime::DisplayObject& label = box->displayObject("wg_title_bar.lbl_title");
+  EXPECT_EQ(DeepScanForParentsChild(label, *box), &box->displayObject("wg_title_bar"));
+  EXPECT_EQ(DeepScanForParentsChild(*box, *box), nullptr);
+}
+
+TEST_F(Controls, ListenersOfTheApplicationCallOnceAndLayOutWhileTheObjectIsThere) {
+  int calls = 0, layouts = 0;
+  AppDeactivateListener leaves(application.stage, [&] { ++calls; });
+  AppDeactivateListener stopped(application.stage, [&] { ++calls; });
+  stopped.stop();
+  std::optional<AppActivateListener> returns;
+  const std::function<void()> again = [&] {
+    ++calls;
+    returns.emplace(application.stage, again);
+  };
+  again();
+  for (int i = 0; i < 2; ++i) {
+    application.stage.setActive(false);
+    application.stage.setActive(true);
+  }
+  EXPECT_EQ(calls, 4);
+
+  StageResizeListener listener(
+      *box, [&](runtime::DisplayObject&, int width, int) { layouts += width; }, true);
+  EXPECT_EQ(layouts, 800);
+  application.stage.resize(1000, 700);
+  EXPECT_EQ(layouts, 1800);
+  box->removeFromParent();
+  application.stage.addChild(box);
+  application.stage.resize(800, 600);
+  EXPECT_EQ(layouts, 1800);
+}
+
+}  // namespace

@@ -1,0 +1,132 @@
+// Dialogs over dialogs.
+#include "gui/blocker_widget.h"
+#include "gui/button.h"
+#include "gui/display_object_stack_controller.h"
+#include "gui_fixture.h"
+#include "runtime/shape.h"
+
+namespace {
+
+using namespace gui;
+using testing::DoubleNear;
+using testing::ElementsAre;
+
+constexpr int layer = LAYER::GUI_MODAL_DIALOG, tintLayer = LAYER::GUI_MODAL_DIALOG_TINT;
+
+struct Stack : GuiFixture {
+  std::shared_ptr<runtime::Container> element(double width = 400, double height = 200) {
+    auto element = std::make_shared<runtime::Container>();
+    element->make<runtime::Shape>().rectangle({0, 0, width, height});
+    return element;
+  }
+  std::function<void()> note(const std::string& word) {
+    return [this, word] { notes += word + " "; };
+  }
+  void update(DisplayObjectStackController& stack, double seconds) {
+    pass(seconds);
+    stack.update();
+  }
+
+  const std::shared_ptr<runtime::Container> one = element(), two = element();
+  std::string notes;
+};
+
+TEST_F(Stack, IsDoneAtOnceWithoutADuration) {
+  DisplayObjectStackController stack(gui, InterstitialEffect::instantSwap, 0, layer);
+  stack.show(*one, note("shown"), note("tick1"));
+  stack.show(*two, note("shown2"), note("tick2"), 1);
+  EXPECT_EQ(notes, "tick1 shown tick2 shown2 ");
+  EXPECT_THAT(stack.objectsStack(), ElementsAre(one.get(), two.get()));
+  EXPECT_FALSE(gui.displayList.has(*one));
+  EXPECT_EQ(gui.displayList.getZOrder(*two), layer);
+  notes.clear();
+  // Each call-back may begin the next change.
+  stack.hide([&] { stack.hide(note("empty")); });
+  EXPECT_EQ(notes, "tick1 empty ");
+  EXPECT_FALSE(stack.on());
+  EXPECT_THROW(stack.hide(), runtime::AssertionError);
+}
+
+TEST_F(Stack, ZoomsDialogsAndShadesWhatLiesBelow) {
+  DisplayObjectStackController stack(gui, InterstitialEffect::fade, 1, layer, tintLayer);
+  runtime::DisplayObject& tint = *gui.displayList.getAtZOrder(tintLayer);
+  EXPECT_FALSE(tint.visible);
+  stack.show(*one, note("shown"));
+  EXPECT_TRUE(tint.visible);
+  EXPECT_EQ(one->alpha, 0);
+  EXPECT_DOUBLE_EQ(one->scaleX, 1.35);
+  EXPECT_FALSE(one->touchableChildren);
+  EXPECT_EQ(stack.objectOnTop(), one.get());
+  EXPECT_THAT(stack.objectsStack(), ElementsAre());
+  update(stack, 0.4);  // the zoom is over, the dialog isn't yet opaque
+  EXPECT_EQ(one->getBounds(nullptr).center(), (runtime::Point{400, 300}));
+  EXPECT_EQ(one->scaleX, 1);
+  EXPECT_THAT(one->alpha, DoubleNear(0.8, 1e-6));
+  EXPECT_EQ(static_cast<BlockerWidget&>(tint).childAt(0).alpha, 12. / 32);
+  stack.waitInterstateFinish(note("ready"));
+  update(stack, 0.7);
+  EXPECT_EQ(notes, "shown ready ");
+  EXPECT_TRUE(one->touchableChildren);
+
+  stack.show(*two);
+  update(stack, 0.5);
+  EXPECT_LT(one->scaleX, 0.3);
+  EXPECT_LT(one->x, 20);
+  EXPECT_GT(gui.displayList.getZOrder(*two), gui.displayList.getZOrder(*one));
+  update(stack, 0.5);
+  stack.hide();
+  EXPECT_FALSE(stack.hasObject(*two));
+  EXPECT_GT(gui.displayList.getZOrder(*one), gui.displayList.getZOrder(*two));
+  update(stack, 1);
+  EXPECT_EQ(one->alpha, 1);
+  EXPECT_EQ(one->getBounds(nullptr).center(), (runtime::Point{400, 300}));
+  stack.hide();
+  EXPECT_EQ(stack.objectOnTop(), nullptr);
+  EXPECT_TRUE(stack.on());
+  update(stack, 1.1);
+  EXPECT_FALSE(stack.on());
+  EXPECT_FALSE(tint.visible);
+}
+
+TEST_F(Stack, FitsDialogsIntoTheStage) {
+  DisplayObjectStackController stack(gui, InterstitialEffect::instantSwapWithCentering, 0, layer, tintLayer);
+  const auto wide = element(1000, 100);
+  stack.setGlobalScale(2);
+  stack.show(*one);
+  EXPECT_DOUBLE_EQ(one->scaleX, 0.85 * 800 / 400);
+  stack.setGlobalScale(0.5);
+  EXPECT_EQ(one->scaleX, 0.5);
+  stack.show(*wide);
+  EXPECT_EQ(wide->scaleX, 0.5);
+  EXPECT_EQ(wide->getBounds(nullptr).center(), (runtime::Point{400, 300}));
+  stack.onResize(1600, 1200);
+  EXPECT_EQ(gui.displayList.getAtZOrder(tintLayer)->width(), 1600);
+}
+
+TEST_F(Stack, EndsTheHandlersOfAnElementWhenItBeginsToLeave) {
+  DisplayObjectStackController stack(gui, InterstitialEffect::fade, 1, layer);
+  const auto button = std::make_shared<runtime::Shape>();
+  button->rectangle({0, 0, 400, 200});
+  one->addChild(button);
+  DisplayObjectStackController::ClickHandlers handlers;
+  handlers.emplace(button.get(), ClickHandler(gui, *button, note("clicked")));
+  stack.show(*one, {}, {}, 0, std::move(handlers));
+  press({400, 300});
+  (*stack.findClickHandler(*button))();
+  EXPECT_EQ(notes, "clicked clicked ");
+  stack.hide();
+  press({400, 300});
+  EXPECT_EQ(notes, "clicked clicked ");
+}
+
+TEST_F(Stack, RefusesASecondChangeDuringATransition) {
+  DisplayObjectStackController stack(gui, InterstitialEffect::fade, 1, layer);
+  stack.show(*one, note("shown"));
+  EXPECT_THROW(stack.show(*two, note("second")), runtime::AssertionError);
+  stack.waitInterstateFinish(note("forgotten"));
+  stack.waitInterstateFinish({});
+  update(stack, 5);
+  EXPECT_EQ(notes, "shown ");
+}
+
+}  // namespace

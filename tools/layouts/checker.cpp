@@ -1,0 +1,55 @@
+#include "checker.h"
+
+#include "gui/button.h"
+#include "gui/text_field.h"
+
+namespace {
+
+struct Checker {
+  const gui::Symbol& view;
+  std::vector<std::string> faults;
+  struct Found {
+    std::string path;
+    runtime::Rectangle bounds;
+  };
+  std::vector<Found> buttons;
+
+  void visit(const runtime::Container& parent, const std::string& path) {
+    for (const auto& child : parent.children()) {
+      if (!child->visible) continue;
+      const std::string name = path + "." + child->name;
+      if (const auto* text = dynamic_cast<const runtime::TextField*>(child.get()); text && !text->fits()) {
+        faults.push_back(name + ": '" + text->text() + "' doesn't fit");
+      }
+      if (dynamic_cast<const gui::Button*>(child.get())) check(name, child->getBounds(&view));
+      if (const auto* container = dynamic_cast<const runtime::Container*>(child.get()))
+        visit(*container, name);
+    }
+  }
+
+  void check(const std::string& name, const runtime::Rectangle& bounds) {
+    constexpr double tolerance = 3;
+    const runtime::Rectangle all = view.bounds();
+    if (bounds.x < all.x - tolerance || bounds.y < all.y - tolerance ||
+        bounds.right() > all.right() + tolerance || bounds.bottom() > all.bottom() + tolerance) {
+      faults.push_back(name + " sticks out");
+    }
+    const runtime::Rectangle core{bounds.x + tolerance, bounds.y + tolerance, bounds.width - 2 * tolerance,
+                                  bounds.height - 2 * tolerance};
+    for (const Found& other : buttons) {
+      // A small button may lie on a large one, as on a card that can be pressed itself.
+      const bool within = other.bounds.contains({bounds.x, bounds.y}) &&
+                          other.bounds.contains({bounds.right(), bounds.bottom()});
+      if (!within && core.intersects(other.bounds)) faults.push_back(name + " lies over " + other.path);
+    }
+    buttons.push_back({name, bounds});
+  }
+};
+
+}  // namespace
+
+std::vector<std::string> faultsOf(const gui::Symbol& view) {
+  Checker checker{view, {}, {}};
+  checker.visit(view, view.name);
+  return checker.faults;
+}

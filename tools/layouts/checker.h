@@ -1,0 +1,10 @@
+// What a player would see wrong in a view.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "gui/symbol.h"
+
+// Texts that don't fit into their boxes, buttons that stick out of the view or lie over each other
+std::vector<std::string> faultsOf(const gui::Symbol& view);

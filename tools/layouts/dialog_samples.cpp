@@ -1,0 +1,36 @@
+#include "lobby/dialogs/dialog_lfg_progress.h"
+#include "lobby/dialogs/dialog_msg_box.h"
+#include "sample_lobby.h"
+
+const Samples dialogSamples = {
+    {"dlg_msgbox_notice",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.dlg_msgbox_notice().fillup(lobby.language.tr("ВНИМАНИЕ", "ATTENTION"),
+                                                "Иван 李雷 Élodie محمد");
+     }},
+    {"dlg_msgbox_default",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.dlg_msgbox_default().fillup(
+           lobby.language.tr("НЕДОСТАТОЧНО РУН", "NOT ENOUGH RUNES"),
+           lobby.language.tr(
+               "Вам не хватает 12 рун. Их можно получить, открывая сундуки с трофеями, и за "
+               "победы на арене.\n\nХотите узнать больше?",
+               "You lack 12 runes. They come from trophy chests and from victories in the arena.\n\n"
+               "Would you like to know more?"));
+     }},
+    {"dlg_msgbox_confirmation",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.dlg_msgbox_confirmation().fillup(
+           {}, lobby.language.tr("Выйти из клана?", "Do you want to leave your clan?"));
+     }},
+    {"dlg_lfg_progress",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.dlg_lfg_progress().startTimer();
+       lobby.dialogs.dlg_lfg_progress().update();
+     }},
+    {"dlg_arena_lfg_progress",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.dlg_arena_lfg_progress().startTimer();
+       lobby.dialogs.dlg_arena_lfg_progress().update();
+     }},
+};

@@ -1,0 +1,32 @@
+// The views of a lobby, filled with sample data.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+
+#include "gui/gui.h"
+#include "lobby/dialogs/modal_dialogs.h"
+
+class SampleLobby {
+ public:
+  SampleLobby(runtime::Application& application, core::Language::Index language);
+
+  std::vector<std::string> names() const;      // of all views
+  gui::Symbol& show(const std::string& name);  // makes it when it is new, and fills it anew
+
+  core::FrameLoop loop;
+  const core::Language language;
+
+ private:
+  runtime::HttpClient http_;
+  runtime::Listener frame_;
+
+ public:
+  gui::Gui gui;
+  lobby::ModalDialogs dialogs;
+};
+
+// One row for each view that has anything to fill: the name of its getter, and what fills it.
+using Samples = std::map<std::string, std::function<void(SampleLobby& lobby)>>;
+extern const Samples dialogSamples;
