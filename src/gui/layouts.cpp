@@ -188,7 +188,8 @@ class Builder {
     if (root.kind() != "symbol") root.fail("a layout begins with <symbol>");
     const Point size = root.point("size", {}), origin = root.point("origin", {});
     if (size.x <= 0 || size.y <= 0) root.fail("a symbol needs a size");
-    for (const char* forScreens : {"center", "bottom"}) root.find(forScreens);
+    root.number("center", 0);  // this and the next are for screens
+    root.find("bottom");
     root.refuseRest();
     addChildren(symbol, root);
     symbol.bounds_ = {-origin.x, -origin.y, size.x, size.y};

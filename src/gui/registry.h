@@ -11,8 +11,8 @@ namespace gui {
 
 class AnyView;
 
-// A table of views: each row gives the name of its getter and the class. Only the source of the table needs the
-// headers of all views.
+// A table of views: each row gives the name of its getter and the class. Only the source of the table needs
+// the headers of all views.
 //   View<class Dialog_ChestCoins> dlg_chest_coins{*this, "dlg_chest_coins"};
 // A view is made when it is first asked for, and kept: dialogs.dlg_chest_coins().fillup(...)
 class Registry {
@@ -44,7 +44,7 @@ class AnyView {
 template <class Kind>
 class View final : public AnyView {
  public:
-  View(Registry& registry, const char* name);  // see view.inl
+  View(Registry& registry, const char* name);  // see registry.inl
 
   Kind& operator()() {
     if (!view_) view_ = std::make_shared<Kind>(gui_);

@@ -2,19 +2,37 @@
 #pragma once
 
 #include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
 
 #include "gui/gui.h"
 
+// An application folder with layouts of its own beside the real pictures and styles
+struct LayoutFolder {
+  LayoutFolder() {
+    std::filesystem::create_directories(path / "assets/layouts");
+    for (const char* shared : {"assets/gui", "assets/layouts/theme.xml"}) {
+      std::filesystem::create_symlink(std::filesystem::path(APPLICATION_FOLDER) / shared, path / shared);
+    }
+  }
+  ~LayoutFolder() { std::filesystem::remove_all(path); }
+  void write(const std::string& name, const std::string& layout) const {
+    std::ofstream(path / "assets/layouts" / (name + ".xml")) << layout;
+  }
+  const std::filesystem::path path = testing::TempDir() + "/layouts" + std::to_string(getpid());
+};
+
 struct GuiFixture : testing::Test {
   explicit GuiFixture(const std::string& system = "Linux",
-                      core::Language::Index index = core::Language::english)
+                      const std::filesystem::path& folder = APPLICATION_FOLDER)
       : application({.display = runtime::Application::Display::offscreen,
                      .width = 800,
                      .height = 600,
                      .clock = clock,
                      .device = {.operatingSystem = system},
-                     .folder = APPLICATION_FOLDER}),
-        language(index) {
+                     .folder = folder}) {
     loop.clock.setGametime(0);
   }
 
@@ -39,6 +57,6 @@ struct GuiFixture : testing::Test {
   runtime::Application application;
   runtime::HttpClient http{application};
   core::FrameLoop loop{*clock, application.errors};
-  const core::Language language;
+  const core::Language language{core::Language::english};
   gui::Gui gui{application, http, loop, language};
 };

@@ -1,38 +1,20 @@
 // Symbols made from layouts.
-#include <gmock/gmock.h>
-#include <unistd.h>
-
-#include <fstream>
-
 #include "gui/button.h"
-#include "gui/gui.h"
 #include "gui/text_field.h"
+#include "gui_fixture.h"
 
 namespace {
 
 using namespace gui;
 using testing::HasSubstr;
 
-// An application folder with layouts of its own beside the real pictures.
-class Layout : public testing::Test {
+class Layout : public LayoutFolder, public GuiFixture {
  protected:
-  Layout() : folder_(testing::TempDir() + "/layouts_test" + std::to_string(getpid())) {
-    std::filesystem::create_directories(folder_ / "assets/layouts");
-    for (const char* shared : {"assets/gui", "assets/fonts", "assets/layouts/theme.xml"}) {
-      std::filesystem::create_symlink(std::filesystem::path(APPLICATION_FOLDER) / shared, folder_ / shared);
-    }
-    application_.emplace(runtime::Application::Options{.folder = folder_});
-    gui_.emplace(*application_, http_.emplace(*application_),
-                 loop_.emplace(*application_->clock, application_->errors), language_);
-  }
-  ~Layout() override { std::filesystem::remove_all(folder_); }
-  void write(const std::string& name, const std::string& text) {
-    std::ofstream(folder_ / "assets/layouts" / (name + ".xml")) << text;
-  }
+  Layout() : GuiFixture("Linux", path) {}
   std::shared_ptr<Symbol> make(const std::string& text) {
     const std::string name = "test" + std::to_string(++made_);
     write(name, text);
-    return std::make_shared<Symbol>(*gui_, name);
+    return std::make_shared<Symbol>(gui, name);
   }
   std::string faultOf(const std::string& text) {
     try {
@@ -43,12 +25,6 @@ class Layout : public testing::Test {
     return "none";
   }
 
-  const std::filesystem::path folder_;
-  std::optional<runtime::Application> application_;
-  std::optional<runtime::HttpClient> http_;
-  std::optional<core::FrameLoop> loop_;
-  const core::Language language_{core::Language::english};
-  std::optional<Gui> gui_;
   int made_ = 0;
 };
 
@@ -77,7 +53,7 @@ TEST_F(Layout, BindsNamedChildrenNumberedOnesAndThoseOfUsedSymbols) {
 TEST_F(Layout, KeepsItsSizeWhateverIsHiddenOrAdded) {
   const auto symbol =
       make(R"(<symbol size="100 50" origin="50 25"><box name="wg_pad" size="500 9"/></symbol>)");
-  symbol->addChild(std::make_shared<Symbol>(*gui_, "test1"), "wg_icon", 300, 300);
+  symbol->addChild(std::make_shared<Symbol>(gui, "test1"), "wg_icon", 300, 300);
   symbol->displayObject("wg_pad").visible = false;
   EXPECT_EQ(symbol->getBounds(symbol.get()), (runtime::Rectangle{-50, -25, 100, 50}));
 }
@@ -90,7 +66,7 @@ TEST_F(Layout, ReplacesChildrenByNameBeneathTheirSiblings) {
     for (const auto& child : symbol->children()) names += child->name;
     return names;
   };
-  const auto box = [&] { return std::make_shared<Symbol>(*gui_); };
+  const auto box = [&] { return std::make_shared<Symbol>(gui); };
   symbol->replaceChildUnder(box(), "b", symbol->child("d"));
   EXPECT_EQ(order(), "acbd");
   symbol->replaceChildUnder(box(), "d", symbol->child("a"));

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdio>
 
+#include "core/formats.h"
 #include "gui/gui.h"
 
 namespace lobby {

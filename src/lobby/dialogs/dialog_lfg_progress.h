@@ -1,9 +1,7 @@
 // The search for an opponent.
 #pragma once
 
-#include "gui/button.h"
-#include "gui/text_field.h"
-#include "lobby/dialogs/modal_dialogs.h"
+#include "lobby/dialogs/view.h"
 
 namespace lobby {
 

@@ -1,9 +1,7 @@
 // Boxes that tell the player something or ask him.
 #pragma once
 
-#include "gui/button.h"
-#include "gui/text_field.h"
-#include "lobby/dialogs/modal_dialogs.h"
+#include "lobby/dialogs/view.h"
 
 namespace lobby {
 

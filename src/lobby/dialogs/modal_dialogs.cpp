@@ -3,7 +3,7 @@
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 
-#include "gui/view.inl"
+#include "gui/registry.inl"
 
 namespace lobby {
 

@@ -2,15 +2,10 @@
 #pragma once
 
 #include "gui/registry.h"
+#include "lobby/dialogs/view.h"
 
 namespace lobby {
 
-using namespace gui;
-
-// A dialog is filled before each showing, by its owner: it sends no requests, never shows or closes itself
-// and leaves its own buttons to whoever shows it. Rows and pictures that it makes while it is filled it
-// handles itself, and reports by the functions given to its fill. It lives as long as the lobby, so a fill
-// sets everything that it decides, and replaces what the last one added.
 class ModalDialogs : public Registry {
  public:
   explicit ModalDialogs(Gui& gui);

@@ -1,0 +1,36 @@
+#include "lobby/screens/screen.h"
+
+#include "gui/gui.h"
+#include "gui/tools.h"
+#include "runtime/lists.h"
+#include "runtime/record.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+Screen::Screen(Gui& gui, const std::string& layout)
+    : Symbol(gui, layout), center_(runtime::toNumber(gui.layouts.attribute(layout, "center"))) {
+  for (const std::string& name : runtime::split(gui.layouts.attribute(layout, "bottom"), " ")) {
+    if (!name.empty()) atBottom_.push_back(&displayObject(name));
+  }
+  // Whatever is hidden or added later moves nothing.
+  runtime::Rectangle content;
+  for (const auto& child : children()) {
+    if (!runtime::holds(atBottom_, child.get())) content = content.united(child->getBounds(this));
+  }
+  middle_ = content.center().y;
+}
+
+void Screen::layoutControls(double height) {
+  const double shift = center_ > 0 ? center_ * height - middle_ : 0;
+  for (const auto& child : children()) {
+    if (runtime::holds(atBottom_, child.get())) {
+      MoveByBottom(*child, height - bottomOffset);
+    } else {
+      child->y += shift - shift_;
+    }
+  }
+  shift_ = shift;
+}
+
+}  // namespace lobby

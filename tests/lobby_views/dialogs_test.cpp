@@ -1,0 +1,91 @@
+// What single dialogs and all screens do.
+#include "gui_fixture.h"
+#include "lobby/dialogs/dialog_lfg_progress.h"
+#include "lobby/dialogs/dialog_msg_box.h"
+#include "lobby/dialogs/modal_dialogs.h"
+#include "lobby/screens/screen.h"
+
+namespace {
+
+using namespace lobby;
+
+struct Dialogs : GuiFixture {
+  ModalDialogs dialogs{gui};
+};
+
+TEST_F(Dialogs, AreMadeOnceAndOnlyWhenTheyAreAskedFor) {
+  const auto& notice = dialogs.dlg_msgbox_notice();
+  EXPECT_EQ(&notice, &dialogs.dlg_msgbox_notice());
+  EXPECT_NE(&notice, &dialogs.dlg_msgbox_default());
+}
+
+TEST_F(Dialogs, KeepMessagesOfAnyLengthAroundOneLine) {
+  auto& box = dialogs.dlg_msgbox_confirmation();
+  TextField& message = box.textField("lbl_message");
+  const double line = message.y + message.height() / 2;
+  for (const char* text : {"One line", "Two\nlines", "1\n2\n3\n4\n5\n6\n7\n8\n9\n10"}) {
+    box.fillup("TITLE", text);
+    const double height = message.textSize().y;
+    EXPECT_DOUBLE_EQ(message.y + height / 2, line);
+    EXPECT_DOUBLE_EQ(message.height(), height + 4);
+  }
+  EXPECT_EQ(box.textField("wg_title_bar.lbl_title").text(), "TITLE");
+  box.fillup({}, "Really?");
+  EXPECT_EQ(box.textField("wg_title_bar.lbl_title").text(), "CONFIRMATION");
+}
+
+TEST_F(Dialogs, CountTheTimeOfASearch) {
+  auto& search = dialogs.dlg_lfg_progress();
+  search.startTimer();
+  double now = 0;
+  const std::pair<double, const char*> times[] = {
+      {5.25, "05:250"}, {65.5, "01:05:500"}, {3725, "01:02:05:000"}, {90000, "1:01:00:00:000"}};
+  for (const auto& [seconds, text] : times) {
+    pass(seconds - now);
+    now = seconds;
+    search.update();
+    EXPECT_EQ(search.textField("lbl_timer").text(), text);
+  }
+}
+
+TEST_F(Dialogs, LetNobodyLeaveTheArenaBeforeItsTime) {
+  auto& search = dialogs.dlg_arena_lfg_progress();
+  const auto caption = [&] {
+    search.update();
+    return search.btn_cancel.text() + (search.btn_cancel.enabled() ? "" : " (disabled)");
+  };
+  search.startTimer();
+  EXPECT_EQ(caption(), "00:15 (disabled)");
+  pass(0.25);
+  EXPECT_EQ(caption(), "00:14 (disabled)");
+  pass(14.5);
+  EXPECT_EQ(caption(), "00:00 (disabled)");
+  pass(0.25);
+  EXPECT_EQ(caption(), "CANCEL");
+}
+
+struct Screens : LayoutFolder, GuiFixture {
+  Screens() : GuiFixture("Linux", path) {}
+};
+
+TEST_F(Screens, FollowTheHeightOfTheDisplay) {
+  struct Shop : Screen {
+    explicit Shop(Gui& gui) : Screen(gui, "shop") {}
+    std::optional<std::string_view> title() const override { return "SHOP"; }
+  };
+  write("shop", R"(<symbol size="1280 720" center="0.5" bottom="btn_back">
+      <box name="wg_pad" at="0 100" size="100 100"/><box name="wg_note" at="0 250" size="100 50"/>
+      <button name="btn_back" style="red" at="20 630" size="240 70" text="BACK"/>
+    </symbol>)");
+  const auto shop = std::make_shared<Shop>(gui);
+  const auto places = [&](double height) {
+    shop->layoutControls(height);
+    return std::pair(shop->displayObject("wg_pad").y, shop->displayObject("btn_back").y);
+  };
+  EXPECT_EQ(places(720), std::pair(260., 630.));
+  shop->displayObject("wg_note").visible = false;
+  EXPECT_EQ(places(920), std::pair(360., 830.));
+  EXPECT_EQ(places(720), std::pair(260., 630.));
+}
+
+}  // namespace

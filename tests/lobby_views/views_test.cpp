@@ -1,0 +1,38 @@
+// Every view of the lobby, as a player would see it.
+#include "allocations.h"
+#include "checker.h"
+#include "gui_fixture.h"
+#include "lobby/dialogs/dialog_msg_box.h"
+#include "sample_lobby.h"
+
+namespace {
+
+using testing::IsEmpty;
+
+class Views : public testing::TestWithParam<core::Language::Index> {};
+
+TEST_P(Views, ShowAllTheirTextsAndButtons) {
+  runtime::Application application({.folder = APPLICATION_FOLDER});
+  SampleLobby lobby(application, GetParam());
+  for (const std::string& name : lobby.names()) EXPECT_THAT(faultsOf(lobby.show(name)), IsEmpty()) << name;
+}
+
+INSTANTIATE_TEST_SUITE_P(InRussianAndEnglish, Views,
+                         testing::Values(core::Language::russian, core::Language::english));
+
+TEST_F(GuiFixture, AViewThatIsFilledAgainWithTheSameCostsNothing) {
+  const auto box = std::make_shared<lobby::Dialog_ConfirmationMsgBox>(gui);
+  application.stage.addChild(box);
+  const std::optional<std::string> title = "A title that is long enough for the heap";
+  const std::string message =
+      "And a message that takes more than one line, because it goes on and on and on.";
+  box->fillup(title, message);
+  turn();
+  const int drawn = application.framesDrawn(), taken = allocations;
+  box->fillup(title, message);
+  EXPECT_EQ(allocations, taken);
+  turn();
+  EXPECT_EQ(application.framesDrawn(), drawn);
+}
+
+}  // namespace
