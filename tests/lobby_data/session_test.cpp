@@ -227,24 +227,6 @@ TEST(ClanWar, refusesWhatDoesNotFitTogether) {
   }
 }
 
-TEST(ClanWar, damagedOneIsRefusedOrCanBeShown) {
-  Record raw = war();
-  damage(raw, [&] {
-    try {
-      ClanWar clanWar(raw);
-      clanWar.findPlayer("a");
-      for (ClanWarPlayer& player : clanWar.players) {
-        for (const double t : {0., 1.5, 9.}) player.setTime(t);
-        player.position();
-      }
-      clanWar.findPlayerAt(2, 2);
-      clanWar.nextTurnIsMs(runtime::ManualClock());
-    } catch (const std::exception& error) {
-      EXPECT_STRNE(error.what(), "");
-    }
-  });
-}
-
 std::string packed(const Record& record) { return runtime::toBase64(runtime::deflate(record.dump())); }
 
 TEST(Mail, tellsItsFactsAndSkipsWhatItDoesNotKnow) {
@@ -338,6 +320,58 @@ TEST(FriendRanks, orderByScoreAndName) {
   EXPECT_THAT(table.extractUIDS_Greater(10, 2, ""), ElementsAre("b", "a"));
   table.setScore(3, 50);
   EXPECT_EQ(table.list()[0].profile.uid, "c");
+}
+
+// Whatever stands in a message, it is refused or can be shown.
+TEST(DamagedMessage, isRefusedOrCanBeRead) {
+  Lobby lobby;
+  lobby.log.sink = [](const std::string&) {};
+  GameSession& session = lobby.login("rich");
+  const auto tryAll = [](Record message, const std::function<void(const Record&)>& read) {
+    int refused = 0, taken = 0;
+    damage(message, [&] {
+      try {
+        read(message);
+        ++taken;
+      } catch (const std::exception&) {
+        ++refused;
+      }
+    });
+    EXPECT_TRUE(refused > 0 && taken > 0) << message;
+  };
+
+  tryAll(war(), [&](const Record& raw) {
+    ClanWar clanWar(raw);
+    clanWar.findPlayer("a");
+    clanWar.findPlayerAt(2, 2);
+    clanWar.nextTurnIsMs(lobby.device);
+    for (ClanWarPlayer& player : clanWar.players) {
+      for (const double t : {0., 1.5, 9.}) {
+        player.setTime(t);
+        player.position();
+        EXPECT_EQ(player.dead(), player.hp() == 0);
+        player.buff(), player.debuff(), player.damage_done();
+      }
+    }
+  });
+  const Record facts{{"clan1", "A"}, {"clan2", "B"},         {"winner", 1},
+                     {"turns", 3},   {"duration_sec", 3720}, {"turn", 2}};
+  tryAll({"7", "1000", "1", "CLANWAR_FINISHED", "se@a", "Ann", "", facts, {{"type", "coins"}, {"amount", 5}}},
+         [&](const Record& lines) {
+           std::string mail;
+           for (const Record& line : lines)
+             mail += (line.is_string() ? line.get<std::string>() : line.dump()) + "\n";
+           Mailbox mailbox;
+           mailbox.init(packed({mail}), lobby.log);
+           for (const ReceivedMail& received : mailbox.entries.value()) received.body(lobby.language);
+           if (mailbox.entries->empty()) throw std::runtime_error("left out");
+         });
+  tryAll({5, "se@a", "Ann", 3, 1000, "se@b", "Bob", 20, "duel-1"},
+         [&](const Record& raw) { ChatMessage(raw, lobby.device); });
+  tryAll({"se@q", "Q", 900, 800, 300, 7}, [](const Record& raw) { ArenaOffer{raw}; });
+  tryAll({"daily_duels", 1, 5000}, [&](const Record& update) {
+    if (!session.updateQuest(update)) throw std::runtime_error("unknown");
+  });
 }
 
 }  // namespace
