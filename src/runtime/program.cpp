@@ -1,5 +1,6 @@
 #include "runtime/program.h"
 
+#include <chrono>
 #include <cstdio>
 #include <iostream>
 #include <map>
@@ -69,9 +70,15 @@ int draw(StartOptions options, const Scene& scene) {
   options.application.clock = clock;
   Application application(options.application);
   const auto owner = scene(application, options.others);
-  for (double time = 0; time <= options.seconds * 1000; time += turn) {
+  const bool waits = !application.isReady;  // for others, whose clocks can't be hurried
+  for (double time = 0; time <= options.seconds * 1000;) {
+    const auto begin = std::chrono::steady_clock::now();
     application.turn();
-    clock->advance(turn);
+    if (waits) application.network.wait(turn);
+    const std::chrono::duration<double, std::milli> passed = std::chrono::steady_clock::now() - begin;
+    const double step = waits ? passed.count() : turn;
+    clock->advance(step);
+    if (application.isReady) time += step;
   }
   application.snapshot()->save(options.picture);
   return 0;

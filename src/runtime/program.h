@@ -18,7 +18,7 @@ using Scene =
 // Gives the exit code, 2 for what can't start. Start options:
 //   --size 1920x1080      of the window
 //   --picture FILE.png    draws into this file instead, which needs no display
-//   --after 2.5           draws it that many seconds after the start
+//   --after 2.5           draws it that many seconds after the start, or after the program is ready
 //   --user-folder FOLDER  keeps the settings there
 //   --system, --manufacturer, --language     play another device
 //   --dpi 320             with this many dots per inch

@@ -14,6 +14,8 @@ struct UserPersonalData {
   bool gender_woman = false;
   std::string avatar_url = EMPTY, profile_url = EMPTY;
   std::string lang = EMPTY;
+
+  bool operator==(const UserPersonalData&) const = default;
 };
 
 // Counted by the server; the lobby counts on between two logins.

@@ -1,0 +1,150 @@
+#include "lobby/client.h"
+
+#include <fstream>
+#include <nlohmann/json.hpp>
+
+#include "lobby/controller.h"
+#include "lobby/preloader.h"
+
+namespace lobby {
+
+using platform::MainFunnelStages;
+using platform::Metric;
+using runtime::Record;
+
+// Tells analytics reports to a file, each as a line.
+static void keepReports(platform::LocalExtension& extension, const std::filesystem::path& file) {
+  if (file.empty()) return;
+  const auto stream = std::make_shared<std::ofstream>(file, std::ios::app);
+  if (!*stream) throw std::runtime_error(file.string() + ": can't be written");
+  extension.heard = [stream](const std::string& name, const platform::NativeExtension::Arguments& arguments) {
+    if (!name.starts_with("AnalyticsTrack")) return;
+    Record line = Record::array({name});
+    for (const Record& argument : arguments) line.push_back(argument);
+    *stream << line.dump() << std::endl;
+  };
+}
+
+static platform::NativeAppConfig read(runtime::Application& application, const Client::Options& options) {
+  auto config = platform::NativeAppConfig::read(application.file("assets/data/app_config.json"));
+  if (!options.server.empty()) config.BALANCER_BASE = options.server;
+  if (!config.BALANCER_BASE.ends_with('/')) config.BALANCER_BASE += '/';
+  return config;
+}
+
+static core::Language languageOf(const platform::NativeAppBackend& device) {
+  return core::Language::of(device.language());
+}
+
+Client::Client(runtime::Application& application, Options options)
+    : extension_(platform::LocalExtension::open(application, application.userFile(""))),
+      application(application),
+      config(read(application, options)),
+      device(application, *extension_),
+      started_((keepReports(*extension_, options.analytics), device.init(config))),
+      language(languageOf(device)),
+      options(application),
+      track(device),
+      funnel(track, this->options, *application.clock),
+      loop(*application.clock, application.errors),
+      http(application),
+      web(application, http),
+      server(loop.clock, *this),
+      gui(application, http, loop, language),
+      items(bridge::loadCardDatabase(application.file("assets/data/cards.json")), language),
+      launcher(*this, [this](const auto& me, const auto& data, bool relog) { enter(me, data, relog); }) {
+  if (!started_) return;
+  funnel.NewStage(MainFunnelStages::APPMAIN);
+
+  application.stage.staysAwake = true;
+  application.frameRate = platform::StaticConfig::LOBBY_FRAMERATE;
+  application.errors.handler = [this](const std::string& message) { reportError(message); };
+  listeners_.push_back(application.stage.deactivated.add([this] { gui.sounds.MuteAll(); }));
+  listeners_.push_back(application.stage.activated.add([this] { gui.sounds.UnmuteAll(); }));
+
+  application.isReady = false;
+  preloader_ = std::make_shared<PreloaderScreen>(gui);
+  application.stage.addChild(preloader_);
+  launcher.start();
+}
+
+Client::~Client() {
+  application.errors.handler = {};
+  if (preloader_) preloader_->removeFromParent();
+  if (server.transport) server.transport->stop();
+}
+
+// A login
+
+void Client::enter(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog) {
+  if (!controller_) {
+    controller_ = std::make_unique<Controller>(*this);
+    listeners_.push_back(application.stage.frame.add([this](double) { loop.frame(); }, 1000));
+    loop.tick = [this] { controller_->tick(); };
+  }
+  try {
+    controller_->init(me, data, relog);
+  } catch (const std::exception& error) {
+    if (relog) throw;
+    application.log.write(std::string("the login's record can't be used: ") + error.what());
+    askAgain();
+    return;
+  }
+  if (preloader_) {
+    preloader_->removeFromParent();
+    application.release(std::move(preloader_));
+  }
+  application.isReady = true;
+}
+
+void Client::askAgain() {
+  device.alertDialog([this](int) { launcher.fetchAgain(); },
+                     std::string(language.tr("Неполадочка", "Accident")),
+                     std::string(language.tr("Не удалось загрузить ваши данные. Попробуйте ещё раз.",
+                                             "Your data could not be loaded. Please try again.")),
+                     std::string(language.tr("ЕЩЁ РАЗ", "TRY AGAIN")));
+}
+
+void Client::exit() {
+  if (!device.mobile()) application.quit();
+}
+
+// Errors that nobody caught, in the lobby and in battles alike: two are reported, all stay in the log.
+
+void Client::reportError(const std::string& message) {
+  if (errorsToReport_ <= 0) return;
+  --errorsToReport_;
+  if (server.transport) {
+    server.transport->enqueueRequest("misc.commands",
+                                     {{"command", "client.uncaught_error"},
+                                      {"stacktrace", message},
+                                      {"master_rev", platform::StaticConfig::GIT_MASTER_HEAD_REVISION},
+                                      {"gameplay_rev", platform::StaticConfig::GIT_GAMEPLAY_HEAD_REVISION}});
+  }
+  track.CustomEvent(Metric::UNCAUGHT_EXCEPTION);
+}
+
+// News of the player
+
+void Client::earned(const std::string& resource, std::uint32_t amount) {
+  track.CurrencyEarning(resource, amount);
+}
+void Client::rated(std::uint32_t rating, std::uint32_t league) { track.RatingGained(rating, league); }
+void Client::entered(std::uint32_t league) {
+  funnel.NewStage(MainFunnelStages::LEAGUE_PREFIX + std::to_string(league));
+}
+
+void Client::unfetchedMail(bool waiting) {
+  if (session) session->mailbox.has_unfetched_mail = waiting;
+}
+void Client::pendingHonor(std::uint32_t hundredths) {
+  if (session) session->user.adjustPendingHonor(hundredths);
+}
+void Client::clanTreasury(std::uint32_t coins) {
+  if (Clan* clan = session ? session->user_clan() : nullptr) clan->adjustSoftCurrency(coins);
+}
+void Client::achievements(std::uint32_t mask) {
+  if (session) session->latest_server_achmask = mask;
+}
+
+}  // namespace lobby

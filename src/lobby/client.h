@@ -1,0 +1,94 @@
+// The lobby client, from its first picture on. What belongs to the run lies here, in the order in which it is
+// made; what belongs to a login lies in the session. Two of them, and a game server, fit into one process.
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <string>
+
+#include "core/frame_loop.h"
+#include "core/language.h"
+#include "gui/gui.h"
+#include "lobby/data/all_items_database.h"
+#include "lobby/data/game_session.h"
+#include "lobby/launcher.h"
+#include "net/http.h"
+#include "net/server.h"
+#include "platform/hard_currency_sku_tab.h"
+#include "platform/local_extension.h"
+#include "platform/main_funnel.h"
+#include "platform/native_app_backend.h"
+#include "platform/options_manager.h"
+#include "platform/static_config.h"
+#include "platform/track.h"
+#include "runtime/application.h"
+#include "runtime/http_client.h"
+
+namespace lobby {
+
+class Controller;
+
+class Client : public PlayerNews, public net::AnswerNews {
+  std::unique_ptr<platform::LocalExtension> extension_;  // the device answers before anything else starts
+
+ public:
+  struct Options {
+    std::string server;               // the address that names nodes; "": as the build says
+    std::filesystem::path analytics;  // each report as a line of JSON; "": nothing is kept
+  };
+  Client(runtime::Application& application, Options options);
+  ~Client();
+
+  runtime::Application& application;
+  platform::NativeAppConfig config;
+
+  // The device
+  platform::NativeAppBackend device;
+  const bool started_;  // false: the device refuses, and nothing else happens
+  const core::Language language;
+  platform::OptionsManager options;
+  platform::Track track;
+  platform::MainFunnel funnel;
+  platform::NativeExtension& extension() { return *extension_; }
+
+  // Time, and what waits for it
+  core::FrameLoop loop;
+
+  // The server
+  runtime::HttpClient http;
+  net::HTTP web;
+  net::Server server;
+
+  // What the player sees
+  gui::Gui gui;
+
+  // Logins. A session ends with the next one: whoever waits for something holds it weakly.
+  AllItemsDatabase items;
+  std::shared_ptr<GameSession> session;                  // none before the first login
+  runtime::RecordPtr storePrices;                        // null: the server's hold
+  std::unique_ptr<platform::HardCurrencySKUTab> prices;  // what this player can buy for money
+  Launcher launcher;
+
+  // Ends the program, where a program may end itself.
+  void exit();
+
+ private:
+  void earned(const std::string& resource, std::uint32_t amount) override;
+  void rated(std::uint32_t rating, std::uint32_t league) override;
+  void entered(std::uint32_t league) override;
+  void unfetchedMail(bool waiting) override;
+  void pendingHonor(std::uint32_t hundredths) override;
+  void clanTreasury(std::uint32_t coins) override;
+  void achievements(std::uint32_t mask) override;
+
+  void reportError(const std::string& message);
+  void askAgain();
+  void enter(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog);
+
+  std::shared_ptr<runtime::DisplayObject> preloader_;
+  std::unique_ptr<Controller> controller_;  // none before the first login
+  int errorsToReport_ = 2;
+  std::vector<runtime::Listener> listeners_;
+};
+
+}  // namespace lobby

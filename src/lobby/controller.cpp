@@ -1,0 +1,135 @@
+#include "lobby/controller.h"
+
+#include <cstdio>
+#include <nlohmann/json.hpp>
+
+#include "core/formats.h"
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+using platform::MainFunnelStages;
+using runtime::Record;
+
+Controller::Controller(Client& client) : client_(client) {}
+
+Controller::~Controller() {
+  if (player_) player_->removeFromParent();
+}
+
+void Controller::init(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog) {
+  const auto session =
+      std::make_shared<GameSession>(client_.loop.clock, client_.language, client_.items, client_,
+                                    client_.application.log, *client_.application.clock);
+  session->init(*data);
+  client_.session = session;
+  client_.loop.clock.setGametime(session->login_time);
+  if (!relog) client_.funnel.NewStage(MainFunnelStages::INIT);
+
+  session->user_profile = me;
+  session->socialuser_map[me.uid] = me;
+  offerUpdate();
+  const User& user = session->user;
+  client_.device.trackAnalyticsAction("QVUID_UPDATE", {user.qvuid()});
+  client_.options.setAccountId(User::UIDFromQVUID(user.qvuid()));
+  updatePersonalData(me);
+  readPrices();
+  if (platform::StaticConfig::DISABLE_TRACKING) {
+    client_.track.Disable();
+  } else {
+    client_.track.OnUserDataObtained(user.cohort(), [this] { return client_.session->user.league(); });
+  }
+  showPlayer();
+  if (!relog) {
+    client_.track.CustomEvent(platform::Metric::UNIQUE_VISIT);
+    client_.funnel.NewStage(MainFunnelStages::INIT_DONE);
+  }
+}
+
+void Controller::tick() {}
+
+// Until the home screen is there
+void Controller::showPlayer() {
+  const User& user = client_.session->user;
+  runtime::Stage& stage = client_.application.stage;
+  if (!player_) {
+    const double width = stage.stageWidth(), height = stage.stageHeight();
+    player_ = std::make_shared<runtime::TextField>(
+        client_.gui.font, "", runtime::TextField::Style::centered(height / 16, width, height));
+    stage.addChild(player_);
+  }
+  player_->setText(
+      user.personalData().name + "\n" +
+      client_.language.tr("Монеты: %1\nИзумруды: %2", "Coins: %1\nEmeralds: %2",
+                          {core::FormatPrice(user.softCurrency()), core::FormatPrice(user.hardCurrency())}));
+}
+
+// Three numbers with points between them
+static std::uint32_t versionNumber(const std::string& version) {
+  std::uint32_t number = 0;
+  for (const std::string& part : runtime::split(version, ".")) {
+    number = number * 1000 + runtime::toUnsigned(Record(part));
+  }
+  return number;
+}
+
+void Controller::offerUpdate() {
+  const std::string& available = client_.session->app_version_available;
+  const std::optional<std::string> own = client_.device.appVersion();
+  if (!own || versionNumber(available) <= versionNumber(*own)) return;
+  const core::Language& language = client_.language;
+  client_.device.alertDialog(
+      [this](int button) {
+        if (button == 1) client_.device.redirectUserToStore(client_.config.MARKET_URL);
+      },
+      std::string(language.tr("Внимание!", "Attention!")),
+      language.tr("Доступна новая версия игры: %1. Хотите установить обновление?",
+                  "New version is available: %1. Do you want to update now?", {available}),
+      std::string(language.tr("Не сейчас", "Not now")), std::string(language.tr("Да", "Yes")));
+}
+
+// Until the player has chosen a name himself, the server takes over what his network says.
+void Controller::updatePersonalData(const platform::SocialNetworkUser& me) {
+  User& user = client_.session->user;
+  if (client_.session->last_pdata_set_time) return;
+  UserPersonalData actual;
+  actual.name = runtime::trimmed(me.first_name + " " + me.last_name);
+  actual.age = static_cast<std::uint32_t>(me.age);
+  actual.gender_woman = !me.is_man;
+  actual.lang = client_.device.language();
+  actual.profile_url = me.page_url;
+  actual.avatar_url = me.pic_normal_url.empty()
+                          ? platform::StaticConfig::GenerateDefaultAvatarUrl(user.qvuid())
+                          : me.pic_normal_url;
+  if (actual == user.personalData()) return;
+  const Record record{{"name", actual.name},
+                      {"age", actual.age},
+                      {"gender_woman", actual.gender_woman},
+                      {"lang", actual.lang},
+                      {"profile_url", actual.profile_url},
+                      {"avatar_url", actual.avatar_url}};
+  client_.server.Request("personal_data.update", record);
+  user.initPersonalData(record);
+}
+
+void Controller::readPrices() {
+  const GameSession& session = *client_.session;
+  const ServerVariables& variables = session.server_vars;
+  const std::uint32_t tier = session.user.purchasePowerTier();
+  const bool tiered =
+      client_.device.inappCapabilities() & platform::InappPlatformCapabilities::PRICE_TIERS_SUPPORTED;
+  client_.prices = std::make_unique<platform::HardCurrencySKUTab>(platform::HardCurrencySKUTab::Sources{
+      .server = *variables.inapp_pricelist,
+      .store = *client_.storePrices,
+      .priceTierMod =
+          tiered && tier < variables.inapp_price_tiers.size() ? variables.inapp_price_tiers[tier] : 1,
+      .language = std::string(client_.language.code()),
+      .amountInWords = [this](std::uint32_t amount) {
+        return core::FormatVerbalPrice(client_.language, CurrencyType::CURRENCY_EMERALDS,
+                                       static_cast<std::int32_t>(amount), core::GrammaticalCase::nominative);
+      }});
+}
+
+}  // namespace lobby

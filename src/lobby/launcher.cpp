@@ -1,0 +1,197 @@
+#include "lobby/launcher.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "lobby/client.h"
+#include "platform/device_account.h"
+#include "platform/login_platform.h"
+
+namespace lobby {
+
+using platform::ApplicationPlatform;
+using platform::LoginPlatform;
+using runtime::Record;
+
+// All in milliseconds
+static constexpr double nextAttempt = 50, nextRequest = 1000, untilPushId = 10000;
+
+Launcher::Launcher(Client& client, Entered entered)
+    : client_(client), entered_(std::move(entered)), later_(client.application.timers) {}
+Launcher::~Launcher() = default;
+
+void Launcher::start() {
+  makeAccounts();
+  candidates_ = candidates();
+  client_.device.initializeInAppPurchase([this](const std::string* priceList) {
+    const Record prices = priceList ? Record::parse(*priceList, nullptr, false) : Record();
+    client_.storePrices = runtime::share(prices.is_discarded() ? Record() : prices);
+    nextLoginAttempt();
+  });
+}
+
+// Accounts
+
+void Launcher::makeAccounts() {
+  const core::Language& language = client_.language;
+  const auto add = [this](std::string title, auto network, std::string community = "") {
+    accounts_.push_back({std::move(title), network, network, std::move(community)});
+  };
+  const std::string source = client_.device.UIDSource();
+  const bool android = client_.device.os() == platform::OS::ANDROID;
+  accounts_.push_back({std::string(language.tr("Локальный", "Local Device")),
+                       std::make_shared<platform::AutoLoginPlatformAPI>(
+                           android ? LoginPlatform::ANDROIDDEVICE : LoginPlatform::APPLEDEVICE,
+                           platform::deviceProof(source)),
+                       std::make_shared<platform::DummySocialAPI>(
+                           platform::deviceUser(source, std::string(language.tr("Игрок", "Player")))),
+                       ""});
+  if (!android) return;
+  add("Google", std::make_shared<platform::GooglePlayGamesAPI>(client_.device));
+  add(std::string(language.tr("ВКонтакте", "VKontakte")),
+      std::make_shared<platform::VkontakteMobileAPI>(client_.extension(), client_.config),
+      client_.config.VK_GROUP_URL);
+  add("Facebook", std::make_shared<platform::FacebookMobileAPI>(client_.extension(), client_.config,
+                                                                std::string(language.code())));
+}
+
+// In which order accounts are tried. The device's own is the last, because it never refuses.
+std::vector<const UserAccountBundle*> Launcher::candidates() const {
+  std::vector<const UserAccountBundle*> order;
+  const auto add = [&](std::uint32_t platform, bool onlyIfRemembered) {
+    for (const UserAccountBundle& account : accounts_) {
+      if (account.login_api->loginPlatform() == platform &&
+          (!onlyIfRemembered || account.social_api->userLoggedIn())) {
+        order.push_back(&account);
+      }
+    }
+  };
+  add(LoginPlatform::FACEBOOK, true);
+  add(LoginPlatform::VKONTAKTE, true);
+  add(LoginPlatform::GOOGLEPLAYGAMES, false);
+  order.push_back(&accounts_.front());
+
+  const std::uint32_t last = LoginPlatform::valueOf(client_.options.last_account_id.get());
+  const auto chosen = std::find_if(order.begin(), order.end(), [last](const UserAccountBundle* account) {
+    return account->login_api->loginPlatform() == last;
+  });
+  if (chosen != order.end()) std::rotate(order.begin(), chosen, chosen + 1);
+  return order;
+}
+
+void Launcher::nextLoginAttempt() {
+  later_.after(nextAttempt, [this] {
+    const UserAccountBundle& account = *candidates_.front();
+    if (candidates_.size() > 1) candidates_.erase(candidates_.begin());  // the last one is tried without end
+    tryToLogin(account, [this, &account](const std::optional<User>& user) {
+      if (!user) return nextLoginAttempt();
+      client_.device.setFallbackPayload(
+          platform::InappPurchaseAttachment::MakePayload(account.login_api->loginPlatform(), user->uid));
+      pushId_ = {client_.application.timers, untilPushId, [this] { sendPushId(); }};
+      fetchOwnData(*user, false, {});
+    });
+  });
+}
+
+void Launcher::switchAccount(const UserAccountBundle& account, std::function<void(bool)> answer) {
+  tryToLogin(account, [this, answer = std::move(answer)](const std::optional<User>& user) {
+    if (!user) return answer(false);
+    fetchOwnData(*user, true, [answer] { answer(true); });
+  });
+}
+
+// Login
+
+void Launcher::tryToLogin(const UserAccountBundle& account, LoggedIn answer) {
+  account.login_api->login([this, &account, answer = std::move(answer)](bool loggedIn, const Record& proof) {
+    if (!loggedIn) return answer({});
+    requestProfile(account, runtime::share(proof), answer);
+  });
+}
+
+void Launcher::requestProfile(const UserAccountBundle& account, runtime::RecordPtr proof, LoggedIn answer) {
+  account.social_api->requestUserLoggedIn([this, &account, proof, answer](const std::optional<User>& user) {
+    if (user) return connect(account, proof, *user, answer);
+    client_.track.CustomEvent(platform::Metric::REQUEST_MY_PROFILE_FAILED);
+    later_.after(nextRequest, [=, this, &account] { requestProfile(account, proof, answer); });
+  });
+}
+
+void Launcher::connect(const UserAccountBundle& account, const runtime::RecordPtr& proof, const User& user,
+                       LoggedIn answer) {
+  if (current_ && current_ != &account) current_->login_api->logout();
+  current_ = &account;
+
+  const std::uint32_t login = account.login_api->loginPlatform(), native = client_.device.appPlatform();
+  net::BayeuxServerConfig config;
+  config.SERVER_PROTOCOL = std::string(platform::StaticConfig::PROJECT_ID) + "_release";
+  config.BALANCER_URL = client_.config.BALANCER_BASE + config.SERVER_PROTOCOL + "/selector/";
+  config.LOGIN_PLATFORM_ID = LoginPlatform::shortcodes[login];
+  // The numbers of two lists that have nothing to do with each other: the server is used to it.
+  if (login != native) config.NATIVE_PLATFORM_ID = ApplicationPlatform::shortcodes[native];
+  config.VIEWER_ID = user.uid;
+  config.AUTH_DATA = proof;
+  config.TRAFFIC_MARK = trafficMark(login);
+  config.LANG_CODE = client_.language.code();
+  config.APP_VERSION = client_.device.appVersion().value_or("");
+
+  auto& transport = client_.server.transport;
+  if (transport) transport->stop();
+  client_.application.release(std::move(transport));  // the switch may have been asked for inside its answer
+  transport =
+      std::make_shared<net::BayeuxServerBackend>(client_.application, client_.http, client_.web, config);
+  transport->start(
+      [this, user, answer](bool again) {
+        if (!again) later_.next([user, answer] { answer(user); });
+      },
+      [this](const std::string& error) {
+        if (error == "update_required") askForUpdate();
+        return false;
+      });
+}
+
+std::optional<std::string> Launcher::trafficMark(std::uint32_t loginPlatform) const {
+  const std::string login(LoginPlatform::shortcodes[loginPlatform]);
+  const std::optional<std::string> referrer = client_.device.installSourceReferrer();
+  if (login != ApplicationPlatform::shortcodes[client_.device.appPlatform()]) {
+    return referrer ? login + "_" + *referrer : login;
+  }
+  if (referrer) return referrer;
+  std::string language = client_.application.device.language;
+  std::replace(language.begin(), language.end(), '-', '_');
+  return "default_" + language;
+}
+
+void Launcher::askForUpdate() {
+  client_.device.alertDialog(
+      [this](int) { client_.device.redirectUserToStore(client_.config.MARKET_URL); },
+      std::string(client_.language.tr("Внимание!", "Attention!")),
+      std::string(client_.language.tr("Необходимо обновить приложение.", "Application update is required.")),
+      "OK");
+}
+
+// The player's own data
+
+void Launcher::fetchOwnData(const User& user, bool relog, std::function<void()> done) {
+  me_ = user;
+  const auto again = [=, this] { later_.after(nextRequest, [=, this] { fetchOwnData(user, relog, done); }); };
+  net::SentRequest request = client_.server.transport->enqueueRequest(
+      "users.fetch_own_data", Record::object(), [=, this](const runtime::RecordPtr& data) {
+        if (!data) return again();
+        entered_(user, data, relog);
+        if (done) done();
+      });
+  if (request.sent()) return;
+  request.withdraw();
+  again();
+}
+
+void Launcher::fetchAgain() { fetchOwnData(me_, false, {}); }
+
+void Launcher::sendPushId() {
+  if (const auto id = client_.device.pushNotificationID()) {
+    client_.server.transport->enqueueRequest("push_id.store", {{"id", *id}});
+  }
+}
+
+}  // namespace lobby

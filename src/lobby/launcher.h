@@ -1,0 +1,71 @@
+// Brings a player in: the login accounts of this device, the login itself, and the player's own data.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/facebook_mobile_api.h"
+#include "platform/google_play_games_api.h"
+#include "platform/social_network.h"
+#include "platform/vkontakte_mobile_api.h"
+#include "runtime/timer.h"
+
+namespace lobby {
+
+class Client;
+
+// One login account that the player can choose.
+struct UserAccountBundle {
+  std::string title;
+  std::shared_ptr<platform::ILoginPlatformAPI> login_api;
+  std::shared_ptr<platform::ISocialNetworkAPI> social_api;
+  std::string community_uri;  // of the game on that network; "": none
+};
+
+// Nothing here gives up: what fails is tried again, and the preloader stays meanwhile.
+class Launcher {
+ public:
+  using User = platform::SocialNetworkUser;
+  // What the player's own data are handed to: once at the start and after each change of the account.
+  using Entered = std::function<void(const User& me, const runtime::RecordPtr& data, bool relog)>;
+
+  Launcher(Client& client, Entered entered);
+  ~Launcher();
+
+  void start();
+  void fetchAgain();  // the own data, after they couldn't be used
+
+  // Accounts, the device's own first
+  const std::vector<UserAccountBundle>& accounts() const { return accounts_; }
+  const UserAccountBundle* currentAccount() const { return current_; }  // none before the first login
+  // False: refused, and everything is as before.
+  void switchAccount(const UserAccountBundle& account, std::function<void(bool done)> answer);
+
+ private:
+  using LoggedIn = std::function<void(const std::optional<User>&)>;  // none: refused
+  void makeAccounts();
+  std::vector<const UserAccountBundle*> candidates() const;
+  void nextLoginAttempt();
+  void tryToLogin(const UserAccountBundle& account, LoggedIn answer);
+  void requestProfile(const UserAccountBundle& account, runtime::RecordPtr proof, LoggedIn answer);
+  void connect(const UserAccountBundle& account, const runtime::RecordPtr& proof, const User& user,
+               LoggedIn answer);
+  void fetchOwnData(const User& user, bool relog, std::function<void()> done);
+  void sendPushId();
+  void askForUpdate();
+  std::optional<std::string> trafficMark(std::uint32_t loginPlatform) const;
+
+  Client& client_;
+  Entered entered_;
+  std::vector<UserAccountBundle> accounts_;
+  std::vector<const UserAccountBundle*> candidates_;
+  const UserAccountBundle* current_ = nullptr;
+  User me_;
+  runtime::DelayedCalls later_;
+  runtime::DelayedCall pushId_;
+};
+
+}  // namespace lobby

@@ -1,0 +1,29 @@
+// morvane: the game. `./run --help` tells its options.
+#include <cstdio>
+#include <map>
+#include <stdexcept>
+
+#include "lobby/client.h"
+#include "runtime/program.h"
+
+static lobby::Client::Options optionsOf(const std::vector<std::string>& words) {
+  lobby::Client::Options options;
+  const std::map<std::string, std::function<void(const std::string&)>> known = {
+      {"--server", [&](const std::string& value) { options.server = value; }},
+      {"--analytics", [&](const std::string& value) { options.analytics = value; }},
+  };
+  for (std::size_t i = 0; i < words.size(); i += 2) {
+    const auto option = known.find(words[i]);
+    if (option == known.end() || i + 1 == words.size()) {
+      throw std::runtime_error("what is " + words[i] + "? --help lists the options.");
+    }
+    option->second(words[i + 1]);
+  }
+  return options;
+}
+
+int main(int count, char** words) {
+  return runtime::runProgram(count, words, "Morvane", [](auto& application, const auto& arguments) {
+    return std::make_shared<lobby::Client>(application, optionsOf(arguments));
+  });
+}

@@ -1,0 +1,50 @@
+#include "lobby/preloader.h"
+
+#include <cmath>
+
+namespace lobby {
+
+static constexpr double designHeight = 621;
+
+// The pivot goes to the middle, around which it then turns and grows.
+static runtime::DisplayObject& centered(runtime::DisplayObject& object) {
+  object.pivotX = object.width() / object.scaleX / 2;
+  object.pivotY = object.height() / object.scaleY / 2;
+  return object;
+}
+
+PreloaderScreen::PreloaderScreen(gui::Gui& gui)
+    : Symbol(gui, "asset_dlg_preloader"),
+      gears_{{{centered(child("wg_gears.wg_gear1")), -12},
+              {centered(child("wg_gears.wg_gear2")), 16},
+              {centered(child("wg_gears.wg_gear3")), -9}}},
+      glow_(child("wg_glow")),
+      logo_(centered(child("wg_company_logo"))) {
+  const bool russian = gui.language.index() == core::Language::russian;
+  displayObject("wg_title_ru").visible = russian;
+  displayObject("wg_title_en").visible = !russian;
+  gears_[2].wheel.rotation = 0.35;  // its teeth meet the gaps of the next one
+  frame_ = gui.application.stage.frame.add([this](double seconds) { animate(seconds); });
+  resized_ = gui.application.stage.resized.add([this] { layout(); });
+  layout();
+}
+
+// The lantern flickers as one does: differently with each frame.
+void PreloaderScreen::animate(double seconds) {
+  const double now = gui.application.clock->unixTime() / 1000;
+  glow_.alpha = 0.75 + 0.25 * std::sin(now * (5 + gui.application.random.next() * 0.5));
+  for (const Gear& gear : gears_) gear.wheel.rotation += 8 * seconds / gear.teeth;
+}
+
+void PreloaderScreen::layout() {
+  const runtime::Stage& stage = gui.application.stage;
+  const double scale = stage.stageHeight() / designHeight;
+  setScale(scale);
+  x = (stage.stageWidth() - bounds().width * scale) / 2;
+  // The seal stays in the corner, in its own size.
+  logo_.setScale(1 / scale);
+  logo_.setPosition({(stage.stageWidth() * 0.97 - logo_.pivotX - x) / scale,
+                     (stage.stageHeight() * 0.97 - logo_.pivotY) / scale});
+}
+
+}  // namespace lobby

@@ -1,0 +1,39 @@
+// The account that every device has: nobody types anything, and the name is made up.
+#pragma once
+
+#include "platform/social_network.h"
+
+namespace platform {
+
+class AutoLoginPlatformAPI : public ILoginPlatformAPI {
+ public:
+  AutoLoginPlatformAPI(std::uint32_t pid, runtime::Record auth_data);
+  ~AutoLoginPlatformAPI() override;
+
+  std::uint32_t loginPlatform() const override { return pid_; }
+  void login(LoginAnswer answer) override;
+
+ private:
+  std::uint32_t pid_;
+  runtime::RecordPtr authData_;
+};
+
+class DummySocialAPI : public ISocialNetworkAPI {
+ public:
+  explicit DummySocialAPI(SocialNetworkUser user) : user_(std::move(user)) {}
+
+  std::uint32_t capabilities() const override { return SocialNetworkCapabilities::FAKE_VIEWER_NAME; }
+  std::optional<std::string> userLoggedIn() override { return user_.uid; }
+  void requestUserLoggedIn(UserAnswer answer) override { answer(user_); }
+
+ private:
+  SocialNetworkUser user_;
+};
+
+// The same identifier gives the same player on every start. `player` is the word for one in the game's
+// language.
+SocialNetworkUser deviceUser(const std::string& uidSource, const std::string& player);
+// What the game server remembers at the first login, so that nobody else comes in under this uid.
+runtime::Record deviceProof(const std::string& uidSource);
+
+}  // namespace platform

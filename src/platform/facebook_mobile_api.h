@@ -1,0 +1,55 @@
+// Facebook, as login and as social network.
+#pragma once
+
+#include "platform/native_app_config.h"
+#include "platform/native_requests.h"
+#include "platform/social_network.h"
+
+namespace platform {
+
+class FacebookMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
+ public:
+  // `language` is a code that names the pictures of posts.
+  FacebookMobileAPI(NativeExtension& extension, const NativeAppConfig& config, std::string language);
+
+  std::uint32_t loginPlatform() const override;
+  void login(LoginAnswer answer) override;  // first reads the requests that started the game
+  void logout() override;
+
+  std::uint32_t capabilities() const override;
+  std::optional<std::string> userLoggedIn() override;  // the whole profile as JSON
+  void requestUserLoggedIn(UserAnswer answer) override;
+  void requestFriendList(UsersAnswer answer, int max_count) override;
+  void requestAppFriendList(UsersAnswer answer, int max_count) override;
+  void requestUsers(UsersAnswer answer, const Uids& uids) override;
+  void showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer, const std::string& text,
+                            const Uids& selected_uids) override;
+  void showFeedPublishDialog(std::function<void(bool)> answer, const std::string& title,
+                             const std::string& text, const FeedPostAttachment& attachment) override;
+  void showRequestDialog(std::function<void(bool)> answer, const Uids& target_uids, const std::string& text,
+                         const std::string& id, const std::string& value) override;
+  void parseStartupArguments(
+      const std::function<void(const std::string&, const std::string&)>& call) override;
+  std::string formatFeedPostResource(const std::string& uri) const override;
+
+ private:
+  using Result = std::function<void(const runtime::Record&)>;  // null: it failed
+  void graph(const std::string& path, const std::vector<std::pair<std::string, std::string>>& parameters,
+             Result result, const std::string& method = "GET");
+  void logIn(LoginAnswer answer);
+  SocialNetworkUser parseUserData(const runtime::Record& data) const;
+  std::optional<Users> parseUsers(const runtime::Record& answer) const;
+
+  NativeExtension& extension_;
+  NativeRequests requests_;
+  const NativeAppConfig& config_;
+  const std::string language_;
+  std::vector<std::pair<std::string, std::string>> startupArguments_;
+
+  // They belong to one player: another one's login drops them.
+  void keepFor(const std::string& uid);
+  std::string uid_;
+  std::optional<Users> appFriends_;
+};
+
+}  // namespace platform

@@ -1,0 +1,30 @@
+#include "platform/google_play_games_api.h"
+
+#include <nlohmann/json.hpp>
+
+#include "platform/login_platform.h"
+#include "platform/static_config.h"
+
+namespace platform {
+
+std::uint32_t GooglePlayGamesAPI::loginPlatform() const { return LoginPlatform::GOOGLEPLAYGAMES; }
+
+// Asked anew each time: another player may have logged in since.
+std::optional<SocialNetworkUser> GooglePlayGamesAPI::viewer() {
+  const runtime::Record profile = backend_.loggedIn();
+  if (!profile.is_object()) return {};
+  SocialNetworkUser user;
+  user.uid = runtime::toText(runtime::member(profile, "id"));
+  user.first_name = runtime::toText(runtime::member(profile, "name"));
+  user.setPicture(StaticConfig::GenerateDefaultAvatarUrl(user.uid));
+  return user;
+}
+
+std::optional<std::string> GooglePlayGamesAPI::userLoggedIn() {
+  const auto user = viewer();
+  return user ? std::optional(user->uid) : std::nullopt;
+}
+
+void GooglePlayGamesAPI::requestUserLoggedIn(UserAnswer answer) { answer(viewer()); }
+
+}  // namespace platform

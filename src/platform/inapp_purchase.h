@@ -1,0 +1,46 @@
+// What the store sells for money, and what goes to it with a purchase.
+#pragma once
+
+#include <cmath>
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "runtime/record.h"
+
+namespace platform {
+
+struct InappSKU {
+  std::string id;  // category, "." and place in it; the store's own id too
+  std::string title;
+  std::uint32_t base_amount = 0, bonus_amount = 0;
+  double price = 0;           // in units of the currency
+  std::string currency_code;  // "": the price is the server's
+  std::string display_price;
+
+  std::uint32_t total_amount() const { return base_amount + bonus_amount; }
+  std::uint32_t price_x100() const { return static_cast<std::uint32_t>(std::lround(price * 100)); }
+};
+
+struct InappPurchaseAttachment {
+  // Login platform, player, currency, price
+  static std::string MakePayload(std::uint32_t login_pid, const std::string& uid,
+                                 const std::string& currency_code = "RUB", std::uint32_t price_x100 = 0);
+
+  std::string encoded_payload;
+  std::optional<std::string> order_id,
+      txn_id;  // from the server, where the store wants it to open a purchase
+};
+
+struct InappPlatformCapabilities {
+  enum : std::uint32_t {
+    HAS_CANCEL_NOTIFICATION = 1,  // the store always answers a purchase
+    HAS_SUBSCRIPTIONS = 2,
+    PRICE_TIERS_SUPPORTED = 4,
+    REQUIRES_BOOTSTRAP = 8  // the server opens each purchase first
+  };
+};
+
+std::string formatDisplayPrice(double price_x100);  // "0.99 $"
+
+}  // namespace platform

@@ -1,0 +1,154 @@
+#include "platform/local_extension.h"
+
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/random.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <array>
+#include <cstring>
+#include <fstream>
+#include <nlohmann/json.hpp>
+
+#include "runtime/text.h"
+
+extern char** environ;
+
+namespace platform {
+
+using runtime::Record;
+
+static Record ownAnswers(const runtime::Device& device) {
+  const bool android = device.operatingSystem == "Android", apple = device.operatingSystem == "iOS";
+  return {{"Initialize", true},
+          {"GetPlatformID", android ? "gp"
+                            : apple ? "io"
+                                    : "se"},
+          {"GetVersion", "1.0.0"}};
+}
+
+LocalExtension::LocalExtension(runtime::Application& application, const Record& answers)
+    : application_(application), events_(application.timers) {
+  Record all = ownAnswers(application.device);
+  all.update(answers);
+  answers_ = runtime::share(std::move(all));
+}
+
+LocalExtension::~LocalExtension() = default;
+
+// Files
+
+static std::string fault(const std::filesystem::path& file, const char* what) {
+  return file.string() + ": " + what + ": " + std::strerror(errno);
+}
+
+static std::string readIdentity(const std::filesystem::path& file) {
+  std::string identity;
+  if (std::ifstream stream(file); stream) {
+    if (!std::getline(stream, identity) || identity.empty()) {
+      throw std::runtime_error(file.string() + ": holds no identity");
+    }
+    return identity;
+  }
+  if (errno != ENOENT) throw std::runtime_error(fault(file, "can't be read"));
+  std::array<unsigned char, 16> bits;
+  if (getrandom(bits.data(), bits.size(), 0) != static_cast<ssize_t>(bits.size())) {
+    throw std::runtime_error(fault(file, "no random bits"));
+  }
+  for (const unsigned char byte : bits) {
+    constexpr char digits[] = "0123456789abcdef";
+    identity += {digits[byte >> 4], digits[byte & 15]};
+  }
+  // Beside its place first, so that a start that is cut short leaves no half of one.
+  std::filesystem::create_directories(file.parent_path());
+  const std::string draft = file.string() + ".new";
+  ::unlink(draft.c_str());
+  const int descriptor = ::open(draft.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600);
+  const std::string line = identity + "\n";
+  const bool written = descriptor >= 0 &&
+                       ::write(descriptor, line.data(), line.size()) == ssize_t(line.size()) &&
+                       ::fsync(descriptor) == 0;
+  if (descriptor >= 0) ::close(descriptor);
+  if (!written || ::rename(draft.c_str(), file.c_str()) != 0) {
+    throw std::runtime_error(fault(file, "can't be written"));
+  }
+  return identity;
+}
+
+std::unique_ptr<LocalExtension> LocalExtension::open(runtime::Application& application,
+                                                     const std::filesystem::path& folder) {
+  Record answers = Record::object();
+  if (const auto file = folder / "device.json"; std::filesystem::exists(file)) {
+    std::ifstream stream(file);
+    answers = Record::parse(stream, nullptr, false);
+    if (!answers.is_object()) throw std::runtime_error(file.string() + ": not a JSON object");
+    for (const auto& [name, value] : answers.items()) {
+      if (!NativeCall::find(name)) throw std::runtime_error(file.string() + ": \"" + name + "\" is unknown");
+    }
+  }
+  if (!answers.contains("GetUIDSource")) answers["GetUIDSource"] = readIdentity(folder / "identity");
+  return std::make_unique<LocalExtension>(application, answers);
+}
+
+// Calls
+
+static std::string textOf(const Record& value) {
+  return value.is_string() ? value.get<std::string>() : value.dump();
+}
+
+Record LocalExtension::call(const std::string& name, const Arguments& arguments) {
+  if (heard) heard(name, arguments);
+  const NativeCall* call = NativeCall::find(name);
+  ASSERT(call, "the device knows no such call");
+  const Record& answer = runtime::member(*answers_, name);
+
+  if (name == "AlertDialog") return showAlert(arguments);
+  if (name == "OpenURL") return openInBrowser(arguments.at(0));
+  if (name == "RedirectUserToStore") application_.log.write("the game's page in the store would open now");
+  if (name == "VK_request") {
+    const Record& response = runtime::member(answer, textOf(arguments.at(0)));
+    tell(response.is_null() ? call->failure : call->success,
+         Record{{"listenerID", arguments.at(2)}, {"response", response}}.dump());
+  } else if (name == "FB_api" || name == "OK_request") {
+    const Record& result = runtime::member(answer, textOf(arguments.at(1)));
+    if (result.is_null()) return nullptr;
+    const std::string id = "result" + std::to_string(++results_);
+    events_.next([this, id, result] { status.dispatch(application_.errors, id, result.dump()); });
+    return id;
+  } else if (call->success) {
+    tell(answer.is_null() ? call->failure : call->success, answer.is_null() ? "" : textOf(answer));
+  } else if (answer.is_structured()) {
+    return answer.dump();  // profiles travel as texts
+  }
+  return call->success ? Record() : answer;
+}
+
+void LocalExtension::tell(const char* code, std::string carried) {
+  events_.next(
+      [this, code, carried = std::move(carried)] { status.dispatch(application_.errors, code, carried); });
+}
+
+Record LocalExtension::showAlert(const Arguments& arguments) {
+  if (!alert) return false;
+  Alert question{textOf(arguments.at(0)), textOf(arguments.at(1)), {}, {}};
+  for (const std::size_t caption : {2, 3}) {
+    if (!arguments.at(caption).is_null()) question.buttons.push_back(textOf(arguments[caption]));
+  }
+  question.answer = [this](int button) { tell("alertDialogResponse", std::to_string(button)); };
+  alert(question);
+  return true;
+}
+
+bool openInBrowser(const std::string& address) {
+  if (!address.starts_with("https://") && !address.starts_with("http://")) return false;
+  // setsid lets go of the browser at once, so nobody has to wait for its end.
+  std::string words[] = {"setsid", "--fork", "xdg-open", address};
+  char* arguments[] = {words[0].data(), words[1].data(), words[2].data(), words[3].data(), nullptr};
+  pid_t child;
+  int status = 0;
+  return posix_spawnp(&child, arguments[0], nullptr, nullptr, arguments, environ) == 0 &&
+         waitpid(child, &status, 0) == child && status == 0;
+}
+
+}  // namespace platform

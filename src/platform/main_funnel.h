@@ -1,0 +1,39 @@
+// Follows a new player through the first steps of the game, each reported once per device and in order.
+#pragma once
+
+#include <string>
+
+#include "platform/options_manager.h"
+#include "platform/track.h"
+#include "runtime/clock.h"
+
+namespace platform {
+
+struct MainFunnelStages {
+  static constexpr char APPMAIN[] = "APPMAIN", INIT[] = "INIT", INIT_DONE[] = "INIT_DONE";
+  // A tutorial's stages: the prefix and a number from 1
+  static constexpr char TUTORIAL_FIRSTDUEL_PREFIX[] = "TUTFD_", TUTORIAL_COMPLEX_PREFIX[] = "TUTCX_";
+  static constexpr int FIRST_DUEL_STAGES = 15, COMPLEX_STAGES = 58;
+  // A league above the first: the prefix and its number
+  static constexpr char LEAGUE_PREFIX[] = "LG_";
+  static constexpr int LEAGUES = 4;
+
+  static constexpr int count = 3 + FIRST_DUEL_STAGES + COMPLEX_STAGES + LEAGUES;
+  static std::string name(int position);  // "" beyond the last
+};
+
+class MainFunnel {
+ public:
+  MainFunnel(Track& track, OptionsManager& options, const runtime::Clock& clock)
+      : track_(track), options_(options), clock_(clock) {}
+
+  void NewStage(const std::string& id);  // nothing unless it is the very next one
+
+ private:
+  Track& track_;
+  OptionsManager& options_;
+  const runtime::Clock& clock_;
+  double previous_ = -1;  // when the last stage of this run was reported, by the clock; below 0: none
+};
+
+}  // namespace platform

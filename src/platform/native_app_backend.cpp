@@ -1,0 +1,177 @@
+#include "platform/native_app_backend.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "runtime/text.h"
+
+namespace platform {
+
+using runtime::Record;
+
+static std::optional<std::string> textOrNone(const Record& answer) {
+  return answer.is_string() ? std::optional(answer.get<std::string>()) : std::nullopt;
+}
+
+static Record orNull(const std::optional<std::string>& text) { return text ? Record(*text) : Record(); }
+
+static Record parsed(const std::string& json) {
+  const Record record = Record::parse(json, nullptr, false);
+  return record.is_discarded() ? Record() : record;
+}
+
+NativeAppBackend::NativeAppBackend(runtime::Application& application, NativeExtension& extension)
+    : application_(application), extension_(extension), requests_(extension) {}
+
+bool NativeAppBackend::init(const NativeAppConfig& config) {
+  // Only a plain no stops the game: some devices answer nothing at all.
+  if (extension_.call("Initialize", {config.record().dump()}) == Record(false)) {
+    application_.log.write("the device's own services don't start");
+    return false;
+  }
+  detectPlatformAndOS();
+  return true;
+}
+
+// Who and where
+
+void NativeAppBackend::detectPlatformAndOS() {
+  const std::string code = runtime::toText(extension_.call("GetPlatformID"));
+  const auto& codes = ApplicationPlatform::shortcodes;
+  appPlatform_ = static_cast<std::uint32_t>(std::find(codes.begin(), codes.end(), code) - codes.begin());
+  switch (appPlatform_) {
+    case ApplicationPlatform::GOOGLEPLAY:
+      os_ = OS::ANDROID;
+      return;
+    case ApplicationPlatform::APPLEAPPSTORE:
+      os_ = OS::IOS;
+      return;
+    case ApplicationPlatform::STEAM:
+    case ApplicationPlatform::STANDALONE:
+      break;
+    default:
+      ASSERT(false, ("unknown platform: " + code).c_str());
+  }
+  const runtime::Device& device = application_.device;
+  const std::string& system = device.operatingSystem;
+  os_ = system.starts_with("Windows")   ? OS::WINDOWS
+        : system.starts_with("Mac")     ? OS::MACOSX
+        : system.starts_with("iOS")     ? OS::IOS
+        : system.starts_with("Android") ? OS::ANDROID
+        : system == "Linux"             ? OS::LINUX
+                                        : OS::UNKNOWN;
+}
+
+std::string NativeAppBackend::UIDSource() const { return runtime::toText(extension_.call("GetUIDSource")); }
+
+std::string NativeAppBackend::language() const {
+  if (appPlatform_ == ApplicationPlatform::STEAM) {
+    return runtime::toLower(runtime::toText(extension_.call("Steam_GetGameLanguage"))) == "russian" ? "ru"
+                                                                                                    : "en";
+  }
+  return runtime::split(application_.device.language, "-")[0];
+}
+
+std::optional<std::string> NativeAppBackend::appVersion() const {
+  return textOrNone(extension_.call("GetVersion"));
+}
+std::optional<std::string> NativeAppBackend::installSourceReferrer() const {
+  return textOrNone(extension_.call("GetInstallSourceReferrer"));
+}
+std::optional<std::string> NativeAppBackend::pushNotificationID() const {
+  return textOrNone(extension_.call("GetPushNotificationID"));
+}
+
+std::optional<std::array<unsigned, 4>> NativeAppBackend::safeAreaInsets() const {
+  if (appPlatform_ != ApplicationPlatform::APPLEAPPSTORE) return {};
+  const Record answer = parsed(runtime::toText(extension_.call("iOS_GetSafeAreaInsets")));
+  std::array<unsigned, 4> insets{};
+  if (!answer.is_array() || answer.size() != insets.size()) return {};
+  std::transform(answer.begin(), answer.end(), insets.begin(),
+                 [](const Record& inset) { return runtime::toUnsigned(inset); });
+  return insets == std::array<unsigned, 4>{} ? std::nullopt : std::optional(insets);
+}
+
+// For the player
+
+void NativeAppBackend::alertDialog(AlertAnswer answer, const std::string& title, const std::string& text,
+                                   const std::string& button1_caption,
+                                   const std::optional<std::string>& button2_caption) {
+  const Record shown =
+      extension_.call("AlertDialog", {title, text, button1_caption, orNull(button2_caption)});
+  if (!runtime::toBoolean(shown)) return answer(-1);
+  requests_.await("AlertDialog", [answer = std::move(answer)](const std::string* button) {
+    answer(runtime::toInteger(std::string_view(*button)));
+  });
+}
+
+void NativeAppBackend::openURL(const std::string& url) { extension_.call("OpenURL", {url}); }
+
+void NativeAppBackend::redirectUserToStore(const std::optional<std::string>& link) {
+  extension_.call("RedirectUserToStore", {orNull(link)});
+}
+
+void NativeAppBackend::tryRateApp(const std::string& title, const std::string& text,
+                                  const std::string& btn_rate, const std::string& btn_remind,
+                                  const std::string& btn_no) {
+  extension_.call("TryRateApp", {title, text, btn_rate, btn_remind, btn_no});
+}
+
+// The store's game service
+
+void NativeAppBackend::login(ILoginPlatformAPI::LoginAnswer answer) {
+  ASSERT(!requests_.waits("Login"), "a login is under way");
+  requests_.ask("Login", {}, [answer = std::move(answer)](const std::string* carried) {
+    answer(carried, carried ? Record::object() : Record());
+  });
+}
+
+void NativeAppBackend::logout() { extension_.call("Logout"); }
+Record NativeAppBackend::loggedIn() const { return parsed(runtime::toText(extension_.call("UserLoggedIn"))); }
+
+// Purchases
+
+void NativeAppBackend::initializeInAppPurchase(std::function<void(const std::string*)> answer) {
+  requests_.ask("InitializeInappPurchaseSystem", {}, std::move(answer));
+}
+
+void NativeAppBackend::setFallbackPayload(const std::string& payload) {
+  if (appPlatform_ == ApplicationPlatform::APPLEAPPSTORE) {
+    extension_.call("iOS_ProcessPendingInappTransactions", {payload});
+  }
+}
+
+void NativeAppBackend::purchaseItem(std::function<void(const Record&)> answer, const InappSKU& sku,
+                                    const InappPurchaseAttachment& attachment) {
+  requests_.ask("PurchaseItem", {sku.id, attachment.encoded_payload},
+                [answer = std::move(answer)](const std::string* carried) {
+                  const Record receipt = carried ? parsed(*carried) : Record(false);
+                  answer(receipt.is_null() ? Record(true) : receipt);
+                });
+}
+
+std::uint32_t NativeAppBackend::inappCapabilities() const {
+  using Can = InappPlatformCapabilities;
+  return appPlatform_ == ApplicationPlatform::STEAM ? Can::PRICE_TIERS_SUPPORTED | Can::REQUIRES_BOOTSTRAP
+                                                    : Can::HAS_CANCEL_NOTIFICATION;
+}
+
+// Analytics
+
+void NativeAppBackend::trackAnalyticsEvent(const std::optional<std::string>& category,
+                                           const std::string& action, const std::string& label,
+                                           const std::optional<std::string>& value) {
+  extension_.call("AnalyticsTrackEvent", {orNull(category), action, label, orNull(value)});
+}
+
+void NativeAppBackend::trackAnalyticsScreenView(const std::string& id) {
+  extension_.call("AnalyticsTrackScreenView", {id});
+}
+
+void NativeAppBackend::trackAnalyticsAction(const std::string& type, NativeExtension::Arguments values) {
+  if (os_ != OS::ANDROID) return;
+  values.insert(values.begin(), type);
+  extension_.call("AnalyticsTrackAction", values);
+}
+
+}  // namespace platform

@@ -1,0 +1,78 @@
+// The device as the lobby sees it: who and where it is, its store, and what it can show or do for the player.
+#pragma once
+
+#include <array>
+#include <functional>
+#include <optional>
+
+#include "platform/inapp_purchase.h"
+#include "platform/login_platform.h"
+#include "platform/native_app_config.h"
+#include "platform/native_requests.h"
+#include "platform/social_network.h"
+#include "runtime/application.h"
+
+namespace platform {
+
+enum class OS : std::uint32_t { ANDROID, IOS, WINDOWS, MACOSX, LINUX, BROWSER, UNKNOWN };
+
+class NativeAppBackend {
+ public:
+  NativeAppBackend(runtime::Application& application, NativeExtension& extension);
+
+  // Comes first; false: the device refuses, and the game can't start.
+  bool init(const NativeAppConfig& config);
+
+  // Who and where
+  std::string UIDSource() const;  // the same on every start
+  OS os() const { return os_; }
+  std::uint32_t appPlatform() const { return appPlatform_; }
+  bool canRedirectToStore() const { return appPlatform_ != ApplicationPlatform::STANDALONE; }
+  bool mobile() const { return os_ == OS::ANDROID || os_ == OS::IOS; }
+  std::string language() const;                   // "ru", "en", "de"
+  std::optional<std::string> appVersion() const;  // three numbers with points between them
+  std::optional<std::string> installSourceReferrer() const;
+  std::optional<std::string> pushNotificationID() const;
+  std::optional<std::array<unsigned, 4>> safeAreaInsets() const;  // left, top, right, bottom
+
+  // For the player
+  using AlertAnswer = std::function<void(int button)>;  // from 0; -1: it can't be shown
+  void alertDialog(AlertAnswer answer, const std::string& title, const std::string& text,
+                   const std::string& button1_caption,
+                   const std::optional<std::string>& button2_caption = {});
+  void openURL(const std::string& url);
+  void redirectUserToStore(const std::optional<std::string>& link);  // none: the game's own page
+  void tryRateApp(const std::string& title, const std::string& text, const std::string& btn_rate,
+                  const std::string& btn_remind, const std::string& btn_no);
+
+  // The store's game service
+  void login(ILoginPlatformAPI::LoginAnswer answer);
+  void logout();
+  runtime::Record loggedIn() const;  // the player's profile; null for nobody
+
+  // Purchases
+  void initializeInAppPurchase(std::function<void(const std::string* priceList)> answer);
+  void setFallbackPayload(const std::string& payload);  // for transactions that carry none
+  // False: nothing was bought. Else the store's receipt, or true.
+  void purchaseItem(std::function<void(const runtime::Record& receipt)> answer, const InappSKU& sku,
+                    const InappPurchaseAttachment& attachment);
+  std::uint32_t inappCapabilities() const;
+
+  // Analytics
+  void trackAnalyticsEvent(const std::optional<std::string>& category, const std::string& action,
+                           const std::string& label, const std::optional<std::string>& value = {});
+  void trackAnalyticsScreenView(const std::string& id);
+  void trackAnalyticsAction(const std::string& type,
+                            NativeExtension::Arguments values = {});  // only on Android
+
+ private:
+  void detectPlatformAndOS();
+
+  runtime::Application& application_;
+  NativeExtension& extension_;
+  NativeRequests requests_;
+  OS os_ = OS::UNKNOWN;
+  std::uint32_t appPlatform_ = ApplicationPlatform::STANDALONE;
+};
+
+}  // namespace platform

@@ -1,0 +1,99 @@
+#include "platform/native_app_config.h"
+
+#include <fstream>
+#include <nlohmann/json.hpp>
+#include <stdexcept>
+#include <variant>
+
+namespace platform {
+
+namespace {
+
+using Config = NativeAppConfig;
+using runtime::Record;
+
+struct Field {
+  const char* key;
+  std::variant<bool Config::*, std::uint32_t Config::*, std::string Config::*,
+               std::vector<std::string> Config::*>
+      member;
+  bool ours = false;  // the native extension doesn't get it
+};
+
+#define FIELD(name) \
+  { #name, &Config::name }
+const Field fields[] = {
+    FIELD(DEVELOPER_MODE),
+    FIELD(APP_TITLE),
+    FIELD(STORE_APP_URL),
+    FIELD(STAGING_APP),
+    FIELD(VERSION),
+    FIELD(MARKET_URL),
+    FIELD(SHORT_URL_FORSHARING),
+    FIELD(FB_APP_ID),
+    FIELD(PAYMENT_GATEWAY),
+    FIELD(GP_PUBLIC_KEY),
+    FIELD(IAB_SKU_IDS),
+    FIELD(OK_DATA),
+    FIELD(GA_ID),
+    FIELD(ITUNES_APP_ID),
+    FIELD(OK_APP_SHARE_URL),
+    FIELD(STEAM_APP),
+    FIELD(VK_APP_ID),
+    FIELD(VK_APP_PERMISSIONS),
+    FIELD(VK_GROUP_URL),
+    FIELD(FB_APP_INVITE_BANNER_URL),
+    FIELD(FB_APP_PERMISSIONS_TYPE),
+    FIELD(FB_APP_PERMISSIONS),
+    FIELD(FB_BASE_IMAGE_PATH),
+    FIELD(FCM_APP_ID),
+    FIELD(FCM_API_KEY),
+    FIELD(FCM_DB_URL),
+    FIELD(FCM_STORAGE_BUCKET),
+    FIELD(APPMETRICA_API_KEY),
+    {"BALANCER_BASE", &Config::BALANCER_BASE, true},
+    {"IMAGE_CACHE_BASE", &Config::IMAGE_CACHE_BASE, true},
+    {"FB_GRAPH_HOST", &Config::FB_GRAPH_HOST, true},
+    {"VK_WEB_HOST", &Config::VK_WEB_HOST, true},
+};
+#undef FIELD
+
+}  // namespace
+
+NativeAppConfig NativeAppConfig::read(const std::filesystem::path& json) {
+  std::ifstream stream(json);
+  const Record record = Record::parse(stream, nullptr, false);
+  if (!record.is_object()) throw std::runtime_error(json.string() + ": not a JSON object");
+  NativeAppConfig config;
+  for (const auto& [key, value] : record.items()) {
+    const auto field =
+        std::find_if(std::begin(fields), std::end(fields), [&](const Field& f) { return key == f.key; });
+    if (field == std::end(fields)) throw std::runtime_error(json.string() + ": \"" + key + "\" is unknown");
+    try {
+      std::visit([&](auto member) { value.get_to(config.*member); }, field->member);
+    } catch (const Record::exception&) {
+      throw std::runtime_error(json.string() + ": \"" + key + "\" has a wrong type");
+    }
+  }
+  return config;
+}
+
+Record NativeAppConfig::record() const {
+  Record record = Record::object();
+  for (const Field& field : fields) {
+    if (field.ours) continue;
+    std::visit(
+        [&](auto member) {
+          const auto& value = this->*member;
+          Record& into = record[field.key];
+          if constexpr (requires { value.empty(); }) {
+            if (value.empty()) return;  // stays null
+          }
+          into = value;
+        },
+        field.member);
+  }
+  return record;
+}
+
+}  // namespace platform

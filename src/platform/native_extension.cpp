@@ -1,0 +1,59 @@
+#include "platform/native_extension.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace platform {
+
+// Graph and API calls ("FB_api", "OK_request") answer the id under which their result will come.
+static constexpr NativeCall calls[] = {
+    // name, event of success, of failure, of a cancel
+    {"Initialize"},
+    {"GetPlatformID"},
+    {"GetUIDSource"},
+    {"GetVersion"},
+    {"GetInstallSourceReferrer"},
+    {"GetPushNotificationID"},
+    {"AlertDialog", "alertDialogResponse"},
+    {"TryRateApp"},
+    {"OpenURL"},
+    {"RedirectUserToStore"},
+    {"AnalyticsTrackEvent"},
+    {"AnalyticsTrackScreenView"},
+    {"AnalyticsTrackAction"},
+    {"iOS_GetSafeAreaInsets"},
+    {"iOS_ProcessPendingInappTransactions"},
+    {"InitializeInappPurchaseSystem", "iabInitSuccess", "iabInitError"},
+    {"PurchaseItem", "iabPurchaseSuccess", "iabPurchaseError"},
+    {"Login", "loginSuccess", "loginFailure"},
+    {"Logout"},
+    {"UserLoggedIn"},
+    {"FB_login", "fbLoggedIn", "fbLoggedFailed"},
+    {"FB_logout"},
+    {"FB_userloggedin"},
+    {"FB_share", "fbShareSuccess", "fbShareFailure"},
+    {"FB_appinvite", "fbAppinviteSuccess", "fbAppinviteError"},
+    {"FB_apprequest", "fbApprequestSuccess", "fbApprequestError"},
+    {"FB_api"},
+    {"FB_startuprequestids"},
+    {"VK_login", "vkLoginSuccess", "vkLoginFailure"},
+    {"VK_logout"},
+    {"VK_userloggedin"},
+    {"VK_request", "vkRequestSuccess", "vkRequestError"},
+    {"VK_share", "vkShareSuccess", "vkShareError", "vkShareCancel"},
+    {"OK_login", "okLoggedIn", "okLoggedFailed"},
+    {"OK_request"},
+    {"Steam_GetGameLanguage"},
+    {"Steam_RunCallbacks"},
+    {"Steam_SetAchievement"},
+    {"Steam_InviteUser"},
+    {"Steam_GetUserAvatarByteArray"},
+};
+
+const NativeCall* NativeCall::find(const std::string& name) {
+  const auto call =
+      std::find_if(std::begin(calls), std::end(calls), [&](const NativeCall& c) { return name == c.name; });
+  return call == std::end(calls) ? nullptr : call;
+}
+
+}  // namespace platform

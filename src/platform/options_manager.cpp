@@ -1,0 +1,61 @@
+#include "platform/options_manager.h"
+
+#include <nlohmann/json.hpp>
+
+#include "platform/static_config.h"
+#include "runtime/log.h"
+
+namespace platform {
+
+using runtime::Record;
+
+// Flags are kept as numbers.
+static void read(const Record& value, bool& into) { into = runtime::toNumber(value) != 0; }
+static void read(const Record& value, int& into) { into = runtime::toInteger(value); }
+static void read(const Record& value, std::string& into) { into = runtime::toText(value); }
+static void read(const Record& value, std::optional<double>& into) { into = runtime::toNumber(value); }
+static void read(const Record& value, std::vector<std::uint32_t>& into) {
+  into.clear();
+  for (const Record& number : value) into.push_back(runtime::toUnsigned(number));
+}
+
+static Record write(bool value) { return value ? 1 : 0; }
+static Record write(const std::optional<double>& value) { return value ? Record(*value) : Record(); }
+static Record write(const auto& value) { return value; }
+
+template <class Value>
+Value Setting<Value>::get() const {
+  ASSERT(store_, "nobody is logged in");
+  const Record& stored = store_->get(key_);
+  Value value = fallback_;
+  if (!stored.is_null()) read(stored, value);
+  return value;
+}
+
+template <class Value>
+Setting<Value>& Setting<Value>::operator=(const Value& value) {
+  ASSERT(store_, "nobody is logged in");
+  store_->set(key_, write(value));
+  return *this;
+}
+
+template class Setting<bool>;
+template class Setting<int>;
+template class Setting<std::string>;
+template class Setting<std::optional<double>>;
+template class Setting<std::vector<std::uint32_t>>;
+
+OptionsManager::OptionsManager(runtime::Application& application)
+    : device_(std::make_unique<runtime::Store>(application, std::string(StaticConfig::PROJECT_ID))),
+      application_(application) {}
+
+void OptionsManager::setAccountId(const std::string& uid) {
+  player_ = std::make_unique<runtime::Store>(application_, std::string(StaticConfig::PROJECT_ID) + "/" + uid);
+}
+
+void OptionsManager::clear() {
+  device_->clear();
+  if (player_) player_->clear();
+}
+
+}  // namespace platform

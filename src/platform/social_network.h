@@ -1,0 +1,89 @@
+// What a login account is made of: a login that proves who the player is, and the network that knows them.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/social_network_user.h"
+#include "runtime/picture.h"
+#include "runtime/record.h"
+
+namespace platform {
+
+struct SocialNetworkCapabilities {
+  enum : std::uint32_t {
+    PUBLISH_STORY = 1,
+    PUBLISH_USER_REQUEST = 2,
+    PUBLISH_USER_STATUS = 4,
+    FRIENDS_INVITATION = 8,
+    API_BASED_INVITATION = 16,       // one chosen friend at a time, not the network's own dialog
+    CAN_RETRIEVE_REQUEST_DATA = 32,  // of the request that started the game
+    STORY_SUPPORT_ACTIONS = 64,
+    PUBLISH_LINK = 128,
+    GET_FRIENDS_BY_DEVICE = 256,
+    CAN_RETRIEVE_INVITATION_REFERRER = 512,
+    CAN_RETRIEVE_INVITATION_DATA = 1024,
+    USER_REQUEST_UI = 2048,  // the network's dialog chooses whom a request goes to
+    STORY_SUPPORTS_PICTURE_ATTACHMENT = 4096,
+    FAKE_VIEWER_NAME = 8192  // the profile's name is made up
+  };
+};
+
+class ILoginPlatformAPI {
+ public:
+  // Null data: refused. What else it holds goes to the game server as proof.
+  using LoginAnswer = std::function<void(bool logged_in, const runtime::Record& auth_data)>;
+
+  virtual ~ILoginPlatformAPI() = default;
+  virtual std::uint32_t loginPlatform() const = 0;
+  virtual void login(LoginAnswer answer) = 0;
+  virtual void logout() {}
+};
+
+// The picture of a post: an address or, where the network takes it, a picture made here.
+struct FeedPostAttachment {
+  std::string img_url;
+  runtime::PicturePtr bd_image;
+};
+
+// Every function that is handed over is called once: at once or later. A network that can't do something
+// answers as if it had failed.
+class ISocialNetworkAPI {
+ public:
+  using User = SocialNetworkUser;
+  using Users = std::vector<User>;
+  using UserAnswer = std::function<void(const std::optional<User>&)>;
+  using UsersAnswer = std::function<void(const std::optional<Users>&)>;
+  using Uids = std::vector<std::string>;
+  static constexpr int noLimit = 2147483647;
+
+  virtual ~ISocialNetworkAPI() = default;
+  virtual std::uint32_t capabilities() const = 0;
+
+  // The player: none when the platform remembers nobody
+  virtual std::optional<std::string> userLoggedIn() = 0;
+  virtual void requestUserLoggedIn(UserAnswer answer) = 0;
+
+  // Others
+  virtual void requestFriendList(UsersAnswer answer, int max_count = noLimit);     // who can be invited too
+  virtual void requestAppFriendList(UsersAnswer answer, int max_count = noLimit);  // only who plays
+  virtual void requestUsers(UsersAnswer answer, const Uids& uids);  // as many as uids, unknown ones bare
+
+  // Dialogs
+  virtual void showInvitationDialog(std::function<void(const std::optional<Uids>& invited)> answer,
+                                    const std::string& text, const Uids& selected_uids);
+  virtual void showFeedPublishDialog(std::function<void(bool published)> answer, const std::string& title,
+                                     const std::string& text, const FeedPostAttachment& attachment);
+  virtual void showRequestDialog(std::function<void(bool sent)> answer, const Uids& target_uids,
+                                 const std::string& text, const std::string& id, const std::string& value);
+
+  // What came with the start of the game, pair by pair
+  virtual void parseStartupArguments(
+      const std::function<void(const std::string& key, const std::string& value)>&) {}
+  virtual std::string formatFeedPostResource(const std::string& uri) const;  // "": no addresses in posts
+};
+
+}  // namespace platform

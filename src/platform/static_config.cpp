@@ -1,0 +1,70 @@
+#include "platform/static_config.h"
+
+#include "platform/login_platform.h"
+#include "runtime/bytes.h"
+#include "runtime/text.h"
+
+#ifndef MORVANE_REVISION
+#define MORVANE_REVISION "unknown"
+#endif
+
+namespace platform::StaticConfig {
+
+// Both programs come out of one build.
+const std::string GIT_MASTER_HEAD_REVISION = MORVANE_REVISION, GIT_GAMEPLAY_HEAD_REVISION = MORVANE_REVISION;
+
+std::span<const std::string_view> battlefieldsByLeague(unsigned league) {
+  // Each league plays a stretch of one row: easier boards drop out, harder ones come in.
+  static constexpr std::string_view boards[] = {
+      "l1_one_three_one", "l1_morv_4x4",   "l1_morv_5x5", "l2_b52",       "l2_crossroad",
+      "l2_spidy",         "l3_boobs",      "l3_lizard",   "l3_snowflake", "l4_flower",
+      "l4_hashtag",       "l4_square_4x4", "l5_swiss"};
+  struct Stretch {
+    std::size_t first, count;
+  };
+  static constexpr Stretch leagues[] = {{0, 3}, {0, 6}, {0, 9}, {2, 10}, {3, 10}};
+  if (league >= std::size(leagues)) return {};
+  return std::span(boards).subspan(leagues[league].first, leagues[league].count);
+}
+
+std::string_view loginplatformIcon(std::uint32_t loginPlatform) {
+  static constexpr std::array<std::string_view, LoginPlatform::NUM_PLATFORMS> icons{
+      "asset_mc_standalone_icon", "asset_mc_standalone_icon",
+      "asset_mc_ok_icon",         "asset_mc_vkontakte_icon",
+      "asset_mc_facebook_icon",   "asset_mc_steam_icon",
+      "asset_mc_mm_icon",         "asset_mc_kg_icon",
+      "asset_mc_gplocal_icon",    "asset_mc_googleplaygames_icon",
+      "asset_mc_ioslocal_icon",   "asset_mc_gamecenter_icon"};
+  return loginPlatform < icons.size() ? icons[loginPlatform] : "";
+}
+
+std::string avatarFile(unsigned position) {
+  static constexpr const char* groups[] = {"alchemists", "elves", "mystics", "wizards"};
+  position %= 24;
+  return std::string("avatar_") + groups[position / 6] + (position % 6 < 3 ? "_female_0" : "_male_0") +
+         std::to_string(position % 3 + 1) + ".png";
+}
+
+// The last four digits of the text's digest
+static std::uint32_t digestNumber(const std::string& text) {
+  const std::string digest = runtime::md5(text);
+  return static_cast<std::uint32_t>(std::stoul(digest.substr(digest.size() - 4), nullptr, 16));
+}
+
+std::string GenerateDefaultAvatarUrl(std::string_view qvuid) {
+  return "default://" + avatarFile(digestNumber(std::string(qvuid)) % 24);
+}
+
+std::string GetAvatarUrl(std::string_view qvuid, std::string_view avatar_url) {
+  return avatar_url == "?" ? GenerateDefaultAvatarUrl(qvuid) : std::string(avatar_url);
+}
+
+std::string GenerateBossAvatarUrl(std::string_view boss_id) {
+  return "default://" + runtime::toLower(boss_id);
+}
+
+std::uint32_t GenerateWorldMapSeed(std::string_view qvuid) {
+  return digestNumber("World map for" + std::string(qvuid));
+}
+
+}  // namespace platform::StaticConfig

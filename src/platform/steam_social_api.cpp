@@ -1,0 +1,112 @@
+#include "platform/steam_social_api.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "net/bayeux_server_backend.h"
+#include "net/http.h"
+#include "runtime/bytes.h"
+#include "runtime/text.h"
+
+namespace platform {
+
+using runtime::member;
+using runtime::Record;
+using runtime::toText;
+
+std::uint32_t SteamSocialAPI::capabilities() const {
+  return SocialNetworkCapabilities::FRIENDS_INVITATION | SocialNetworkCapabilities::API_BASED_INVITATION;
+}
+
+// A block of width, height, a name of 16 bytes and the pixels, each blue, green, red and something unused.
+struct Avatar {
+  std::string name;
+  runtime::PicturePtr picture;
+};
+
+static Avatar readAvatar(const Record& block) {
+  if (!block.is_binary()) return {};
+  const auto& bytes = block.get_binary();
+  runtime::ByteReader reader({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+  const auto width = reader.read<std::int32_t>(), height = reader.read<std::int32_t>();
+  const std::string_view name = reader.take(16);
+  if (width < 1 || height < 1 || width > 1024 || height > 1024) return {};
+  // A shorter name is filled up with zeros.
+  Avatar avatar{std::string(name.substr(0, name.find('\0'))),
+                std::make_shared<runtime::Picture>(width, height)};
+  for (int i = 0; i < width * height; ++i) {
+    avatar.picture->pixels()[i] = reader.read<std::uint32_t>() | 0xFF000000;
+  }
+  return avatar;
+}
+
+SocialNetworkUser SteamSocialAPI::parseUserData(const Record& data, bool viewer) {
+  SocialNetworkUser user;
+  user.uid = toText(member(data, "id"));
+  const std::vector<std::string> names = runtime::split(toText(member(data, "name")), " ");
+  user.first_name = names[0];
+  if (names.size() > 1) user.last_name = names[1];
+
+  const Avatar avatar = readAvatar(services_.extension.call("Steam_GetUserAvatarByteArray", {user.uid}));
+  if (!avatar.picture) return user;
+  user.setPicture(services_.imageCache + avatar.name + ".jpg");
+  services_.precache(user.pic_normal_url, avatar.picture);
+  if (viewer) {
+    services_.http.POSTBinaryData(
+        services_.imageCache + "upload.php?filename=" + runtime::encodeUriComponent(avatar.name),
+        avatar.picture->encodeJpeg(51));
+  }
+  return user;
+}
+
+const std::optional<SocialNetworkUser>& SteamSocialAPI::viewer() {
+  const Record profile = services_.backend.loggedIn();
+  const std::string uid = toText(member(profile, "id"));
+  if (uid.empty()) {
+    viewer_.reset();
+  } else if (!viewer_ || viewer_->uid != uid) {
+    viewer_ = parseUserData(profile, true);
+    friends_.clear();
+    for (const Record& data : member(profile, "friends")) friends_.push_back(parseUserData(data, false));
+  }
+  return viewer_;
+}
+
+std::optional<std::string> SteamSocialAPI::userLoggedIn() {
+  return viewer() ? std::optional(viewer_->uid) : std::nullopt;
+}
+
+void SteamSocialAPI::requestUserLoggedIn(UserAnswer answer) { answer(viewer()); }
+void SteamSocialAPI::requestFriendList(UsersAnswer answer, int) { answer(friends_); }
+
+// The server answers with places in the list of friends.
+void SteamSocialAPI::requestAppFriendList(UsersAnswer answer, int) {
+  if (friends_.empty()) return answer(Users{});
+  Record uids = Record::array();
+  for (const SocialNetworkUser& user : friends_) uids.push_back(user.uid);
+  services_.server()->enqueueRequest(
+      "users.commands", {{"command", "detect_appfriends"}, {"uids", uids}},
+      [friends = friends_, answer = std::move(answer)](const runtime::RecordPtr& found) {
+        Users playing;
+        if (found) {
+          for (const Record& place : member(*found, "result")) {
+            if (const unsigned i = runtime::toUnsigned(place); i < friends.size())
+              playing.push_back(friends[i]);
+          }
+        }
+        answer(playing);
+      });
+}
+
+void SteamSocialAPI::showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer,
+                                          const std::string&, const Uids& selected_uids) {
+  const bool invited = !selected_uids.empty() && runtime::toBoolean(services_.extension.call(
+                                                     "Steam_InviteUser", {selected_uids[0], "!!!"}));
+  answer(invited ? std::optional(Uids{selected_uids[0]}) : std::nullopt);
+}
+
+void SteamSocialAPI::setAchievement(const std::string& id) {
+  services_.extension.call("Steam_SetAchievement", {id});
+}
+
+}  // namespace platform

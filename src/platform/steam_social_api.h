@@ -1,0 +1,46 @@
+// Steam as a social network: for a build that it sells.
+#pragma once
+
+#include "platform/native_app_backend.h"
+#include "platform/social_network.h"
+
+namespace net {
+class HTTP;
+class BayeuxServerBackend;
+}  // namespace net
+
+namespace platform {
+
+class SteamSocialAPI : public ISocialNetworkAPI {
+ public:
+  // Other players' games find a player's picture on the image server, so it is uploaded there. `precache`
+  // shows it here at once.
+  struct Services {
+    NativeAppBackend& backend;
+    NativeExtension& extension;
+    net::HTTP& http;
+    std::string imageCache;  // the image server's address, ending in "/"
+    std::function<std::shared_ptr<net::BayeuxServerBackend>()> server;
+    std::function<void(const std::string& address, runtime::PicturePtr)> precache;
+  };
+  explicit SteamSocialAPI(Services services) : services_(std::move(services)) {}
+
+  std::uint32_t capabilities() const override;
+  std::optional<std::string> userLoggedIn() override;
+  void requestUserLoggedIn(UserAnswer answer) override;
+  void requestFriendList(UsersAnswer answer, int max_count) override;
+  void requestAppFriendList(UsersAnswer answer, int max_count) override;
+  void showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer, const std::string& text,
+                            const Uids& selected_uids) override;
+  void setAchievement(const std::string& id);
+
+ private:
+  SocialNetworkUser parseUserData(const runtime::Record& data, bool viewer);
+  const std::optional<SocialNetworkUser>& viewer();
+
+  Services services_;
+  std::optional<SocialNetworkUser> viewer_;
+  Users friends_;
+};
+
+}  // namespace platform

@@ -1,0 +1,55 @@
+// Everything that the lobby reports to analytics.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/metric.h"
+#include "platform/native_app_backend.h"
+
+namespace platform {
+
+// An event carries the player's level, so events and screen views wait until the player is known. Each event
+// goes out twice: to everybody's stream and to that of the player's cohort.
+class Track {
+ public:
+  explicit Track(NativeAppBackend& backend) : backend_(backend) {}
+
+  void OnUserDataObtained(unsigned cohort, std::function<unsigned()> level);
+  void Disable() { disabled_ = true; }  // for the rest of the run
+
+  void CustomEvent(std::uint32_t metric, std::optional<std::int32_t> value = {});
+  void ScreenView(const std::string& id);
+  void FunnelEvent(const std::string& stage, std::int32_t duration_ms);
+
+  // Actions go out at once, and only once.
+  void Purchase(const std::string& item, const std::string& currency, std::uint32_t price);
+  void CurrencyEarning(const std::string& currency, std::uint32_t amount);
+  void TutorialBegin();
+  void TutorialComplete();
+  void AchievementUnlock(const std::string& achievement);
+  void RatingGained(std::uint32_t rating, std::uint32_t league);
+  void GameplayModeChosen(const std::string& mode);
+
+ private:
+  struct Event {
+    std::string name;
+    bool leveled;  // else it goes out with level 0
+    std::optional<std::int32_t> value;
+  };
+  void report(Event event);
+  void send(const Event& event);
+  void act(const std::string& type, NativeExtension::Arguments values = {});
+
+  NativeAppBackend& backend_;
+  bool disabled_ = false;
+  std::function<unsigned()> level_;  // none: the player isn't known yet
+  std::optional<std::string> cohort_;
+  std::vector<Event> events_;
+  std::vector<std::string> screenViews_;
+};
+
+}  // namespace platform

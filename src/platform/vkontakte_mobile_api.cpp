@@ -1,0 +1,266 @@
+#include "platform/vkontakte_mobile_api.h"
+
+#include <algorithm>
+#include <chrono>
+#include <ctime>
+#include <nlohmann/json.hpp>
+
+#include "platform/login_platform.h"
+#include "runtime/log.h"
+#include "runtime/text.h"
+
+namespace platform {
+
+using runtime::member;
+using runtime::Record;
+using runtime::toText;
+
+static constexpr char userFields[] =
+    "id,first_name,last_name,sex,bdate,photo,photo_medium,photo_big,city,country";
+
+// Spans of 365 days since a date that is written as day, month and year; 0 for any other text.
+static std::int32_t ageSince(const std::string& date) {
+  const std::vector<std::string> parts = runtime::split(date, ".");
+  if (parts.size() != 3) return 0;
+  const auto number = [&](int part) { return runtime::toInteger(std::string_view(parts[part])); };
+  std::tm birth{};
+  birth.tm_mday = number(0);
+  birth.tm_mon = number(1) - 1;
+  birth.tm_year = number(2) - 1900;
+  birth.tm_isdst = -1;
+  const double seconds = std::difftime(std::time(nullptr), std::mktime(&birth));
+  return seconds > 0 ? static_cast<std::int32_t>(seconds / (365 * 86400.)) : 0;
+}
+
+static SocialNetworkUser parseUserData(const Record& data, const std::string& webHost) {
+  SocialNetworkUser user;
+  user.uid = toText(member(data, "id"));
+  user.first_name = toText(member(data, "first_name"));
+  user.last_name = toText(member(data, "last_name"));
+  user.page_url = webHost + "/id" + user.uid;
+  user.is_man = runtime::toInteger(member(data, "sex")) != 1;
+  user.pic_small_url = toText(member(data, "photo"));
+  user.pic_normal_url = toText(member(data, "photo_medium"));
+  user.pic_big_url = toText(member(data, "photo_big"));
+  if (user.pic_big_url.empty()) user.pic_big_url = user.pic_normal_url;
+  user.age = ageSince(toText(member(data, "bdate")));
+  for (const char* place : {"city", "country"}) {
+    if (const Record& title = member(member(data, place), "title"); !title.is_null()) {
+      user.location = toText(title);
+      break;
+    }
+  }
+  return user;
+}
+
+VkontakteMobileAPI::VkontakteMobileAPI(NativeExtension& extension, const NativeAppConfig& config)
+    : extension_(extension),
+      requests_(extension),
+      config_(config),
+      status_(extension.status.add(
+          [this](const std::string& code, const std::string& carried) { hear(code, carried); })) {}
+
+std::uint32_t VkontakteMobileAPI::loginPlatform() const { return LoginPlatform::VKONTAKTE; }
+
+std::uint32_t VkontakteMobileAPI::capabilities() const {
+  using Can = SocialNetworkCapabilities;
+  return Can::PUBLISH_STORY | Can::PUBLISH_USER_REQUEST | Can::FRIENDS_INVITATION |
+         Can::API_BASED_INVITATION | Can::CAN_RETRIEVE_REQUEST_DATA | Can::STORY_SUPPORTS_PICTURE_ATTACHMENT;
+}
+
+// Calls
+
+void VkontakteMobileAPI::api(const std::string& method, const NativeExtension::Arguments& parameters,
+                             Result result) {
+  const int id = nextResult_++;
+  results_[id] = std::move(result);
+  extension_.call("VK_request", {method, parameters.empty() ? Record() : Record(parameters), id});
+}
+
+void VkontakteMobileAPI::hear(const std::string& code, const std::string& carried) {
+  const NativeCall& call = *NativeCall::find("VK_request");
+  if (code != call.success && code != call.failure) return;
+  const Record answer = Record::parse(carried, nullptr, false);
+  const auto waiting = results_.find(
+      member(answer, "listenerID").is_number() ? runtime::toInteger(member(answer, "listenerID")) : -1);
+  ASSERT(waiting != results_.end(), "nobody asked VKontakte for this");
+  const Result result = std::move(waiting->second);
+  results_.erase(waiting);
+  result(code == call.success ? member(answer, "response") : Record());
+}
+
+// Login
+
+std::vector<std::string> VkontakteMobileAPI::loginLines() {
+  const Record answer = extension_.call("VK_userloggedin");
+  return answer.is_string() ? runtime::split(answer.get<std::string>(), "\n") : std::vector<std::string>();
+}
+
+static void answerLogin(const ILoginPlatformAPI::LoginAnswer& answer, const std::vector<std::string>& lines) {
+  if (lines.empty() || lines[0].empty()) return answer(false, Record());
+  answer(true, lines.size() > 1 ? Record(lines[1]) : Record());
+}
+
+void VkontakteMobileAPI::login(LoginAnswer answer) {
+  ASSERT(!requests_.waits("VK_login"), "a login is under way");
+  if (const auto lines = loginLines(); !lines.empty()) return answerLogin(answer, lines);
+  requests_.ask("VK_login", {config_.VK_APP_PERMISSIONS},
+                [answer = std::move(answer)](const std::string* carried) {
+                  answerLogin(answer, carried ? runtime::split(*carried, "\n") : std::vector<std::string>());
+                });
+}
+
+void VkontakteMobileAPI::logout() {
+  ASSERT(!requests_.waits("VK_login"), "a login is under way");
+  extension_.call("VK_logout");
+}
+
+std::optional<std::string> VkontakteMobileAPI::userLoggedIn() {
+  const auto lines = loginLines();
+  return lines.empty() ? std::nullopt : std::optional(lines[0]);
+}
+
+void VkontakteMobileAPI::requestUserLoggedIn(UserAnswer answer) {
+  const std::optional<std::string> uid = userLoggedIn();
+  if (!uid) return answer({});
+  requestUsers(
+      [answer = std::move(answer)](const std::optional<Users>& users) {
+        answer(users && !users->empty() ? std::optional(users->front()) : std::nullopt);
+      },
+      {*uid});
+}
+
+// Others
+
+struct VkontakteMobileAPI::Lookup {
+  Uids uids;
+  UsersAnswer answer;
+  std::size_t asked = 0;
+  std::map<std::string, SocialNetworkUser> found;
+};
+
+void VkontakteMobileAPI::requestUsers(UsersAnswer answer, const Uids& uids) {
+  lookUp(std::make_shared<Lookup>(Lookup{uids, std::move(answer), 0, {}}));
+}
+
+void VkontakteMobileAPI::lookUp(std::shared_ptr<Lookup> lookup) {
+  const auto first = lookup->uids.begin() + lookup->asked;
+  const Uids slice(first, first + std::min<std::size_t>(100, lookup->uids.end() - first));
+  if (slice.empty()) {
+    Users users;
+    for (const std::string& uid : lookup->uids) {
+      const auto found = lookup->found.find(uid);
+      if (found == lookup->found.end()) {
+        users.emplace_back().uid = uid;
+      } else {
+        users.push_back(found->second);
+      }
+    }
+    return lookup->answer(users);
+  }
+  lookup->asked += slice.size();
+  api("users.get", {"user_ids", runtime::join(slice, ","), "fields", userFields},
+      [this, lookup](const Record& users) {
+        if (!users.is_array()) return lookup->answer({});
+        for (const Record& data : users) {
+          const SocialNetworkUser user = parseUserData(data, config_.VK_WEB_HOST);
+          lookup->found[user.uid] = user;
+        }
+        lookUp(lookup);
+      });
+}
+
+// The lists of another player are dropped; who waits for them is still answered.
+VkontakteMobileAPI::FriendLists& VkontakteMobileAPI::friends() {
+  const std::string uid = userLoggedIn().value_or("");
+  if (!friends_ || friends_->uid != uid) {
+    friends_ = std::make_shared<FriendLists>();
+    friends_->uid = uid;
+  }
+  return *friends_;
+}
+
+void VkontakteMobileAPI::fetchFriends(int max_count) {
+  const auto fetch = [&](const char* type, std::optional<Users> FriendLists::*list) {
+    api("apps.getFriendsList",
+        {"extended", 1, "fields", userFields, "type", type, "count", std::min(max_count, 5000)},
+        [this, list, lists = friends_](const Record& answer) {
+          Users& users = (*lists.*list).emplace();
+          for (const Record& data : member(answer, "items")) {
+            users.push_back(parseUserData(data, config_.VK_WEB_HOST));
+          }
+          if (!lists->playing || !lists->invitable) return;
+          for (const auto& answerOne : std::exchange(lists->waiting, {})) answerOne();
+        });
+  };
+  fetch("request", &FriendLists::playing);
+  fetch("invite", &FriendLists::invitable);
+}
+
+static void limit(ISocialNetworkAPI::Users& users, int max_count) {
+  if (users.size() > static_cast<std::size_t>(max_count)) users.resize(max_count);
+}
+
+void VkontakteMobileAPI::requestFriendList(UsersAnswer answer, int max_count) {
+  ASSERT(max_count == noLimit || max_count < 5000);
+  FriendLists& lists = friends();
+  const auto answerNow = [lists = friends_, answer = std::move(answer), max_count] {
+    Users all = *lists->playing;
+    all.insert(all.end(), lists->invitable->begin(), lists->invitable->end());
+    limit(all, max_count);
+    answer(all);
+  };
+  if (lists.playing && lists.invitable) return answerNow();
+  lists.waiting.push_back(answerNow);
+  if (lists.waiting.size() == 1) fetchFriends(max_count);
+}
+
+void VkontakteMobileAPI::requestAppFriendList(UsersAnswer answer, int max_count) {
+  FriendLists& lists = friends();
+  const auto answerNow = [lists = friends_, answer = std::move(answer), max_count] {
+    Users playing = *lists->playing;
+    limit(playing, max_count);
+    answer(playing);
+  };
+  if (lists.playing) return answerNow();
+  lists.waiting.push_back(answerNow);
+  if (lists.waiting.size() == 1) fetchFriends(max_count);
+}
+
+// Dialogs
+
+void VkontakteMobileAPI::showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer,
+                                              const std::string& text, const Uids& selected_uids) {
+  ASSERT(selected_uids.size() == 1, "one friend at a time");
+  api("apps.sendRequest", {"user_id", selected_uids[0], "text", text, "type", "invite"},
+      [answer = std::move(answer), selected_uids](const Record& sent) {
+        answer(sent.is_null() ? std::nullopt : std::optional(selected_uids));
+      });
+}
+
+void VkontakteMobileAPI::showRequestDialog(std::function<void(bool)> answer, const Uids& target_uids,
+                                           const std::string& text, const std::string& id,
+                                           const std::string& value) {
+  ASSERT(target_uids.size() == 1, "one friend at a time");
+  const std::string key = id.empty() || value.empty() ? "none" : id + "__" + value;
+  api("apps.sendRequest", {"user_id", target_uids[0], "text", text, "type", "request", "key", key},
+      [answer = std::move(answer)](const Record& sent) { answer(!sent.is_null()); });
+}
+
+void VkontakteMobileAPI::showFeedPublishDialog(std::function<void(bool)> answer, const std::string& title,
+                                               const std::string& text,
+                                               const FeedPostAttachment& attachment) {
+  ASSERT(!requests_.waits("VK_share"), "a post is being shared");
+  const bool attached = !attachment.img_url.empty() || attachment.bd_image;
+  Record pictures;
+  if (attachment.bd_image) {
+    const std::string jpeg = attachment.bd_image->encodeJpeg(90);
+    pictures = Record::array({Record::binary({jpeg.begin(), jpeg.end()})});
+  }
+  requests_.ask("VK_share",
+                {text, attached ? Record(title) : Record(),
+                 attachment.img_url.empty() ? Record() : Record(attachment.img_url), Record(), pictures},
+                [answer = std::move(answer)](const std::string* carried) { answer(carried); });
+}
+
+}  // namespace platform

@@ -1,0 +1,61 @@
+// VKontakte, as login and as social network.
+#pragma once
+
+#include "platform/native_app_config.h"
+#include "platform/native_requests.h"
+#include "platform/social_network.h"
+
+namespace platform {
+
+class VkontakteMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
+ public:
+  VkontakteMobileAPI(NativeExtension& extension, const NativeAppConfig& config);
+
+  std::uint32_t loginPlatform() const override;
+  void login(LoginAnswer answer) override;
+  void logout() override;
+
+  std::uint32_t capabilities() const override;
+  std::optional<std::string> userLoggedIn() override;
+  void requestUserLoggedIn(UserAnswer answer) override;
+  void requestFriendList(UsersAnswer answer, int max_count) override;
+  void requestAppFriendList(UsersAnswer answer, int max_count) override;
+  void requestUsers(UsersAnswer answer, const Uids& uids) override;  // a hundred in each call
+  // These two go to exactly one friend.
+  void showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer, const std::string& text,
+                            const Uids& selected_uids) override;
+  void showRequestDialog(std::function<void(bool)> answer, const Uids& target_uids, const std::string& text,
+                         const std::string& id, const std::string& value) override;
+  void showFeedPublishDialog(std::function<void(bool)> answer, const std::string& title,
+                             const std::string& text, const FeedPostAttachment& attachment) override;
+  std::string formatFeedPostResource(const std::string& uri) const override { return uri; }
+
+ private:
+  using Result = std::function<void(const runtime::Record&)>;  // null: it failed
+  // Parameters: key, value, key, value
+  void api(const std::string& method, const NativeExtension::Arguments& parameters, Result result);
+  void hear(const std::string& code, const std::string& carried);
+  std::vector<std::string> loginLines();  // uid and proof, if somebody is logged in
+
+  struct Lookup;
+  void lookUp(std::shared_ptr<Lookup> lookup);  // the next hundred
+
+  // Both friend lists come from one fetch, which everybody waits for.
+  struct FriendLists {
+    std::string uid;  // whose they are
+    std::optional<Users> playing, invitable;
+    std::vector<std::function<void()>> waiting;
+  };
+  FriendLists& friends();
+  void fetchFriends(int max_count);
+
+  NativeExtension& extension_;
+  NativeRequests requests_;
+  const NativeAppConfig& config_;
+  std::shared_ptr<FriendLists> friends_;
+  std::map<int, Result> results_;  // by listener id
+  int nextResult_ = 0;
+  runtime::Listener status_;
+};
+
+}  // namespace platform

@@ -1,0 +1,244 @@
+// What the lobby asks of a device, against a device that follows a table.
+#include <gtest/gtest.h>
+#include <nlohmann/json.hpp>
+
+#include <filesystem>
+#include <fstream>
+
+#include "platform/device_account.h"
+#include "platform/facebook_mobile_api.h"
+#include "platform/google_play_games_api.h"
+#include "platform/local_extension.h"
+#include "platform/native_app_backend.h"
+#include "platform/vkontakte_mobile_api.h"
+
+namespace platform {
+namespace {
+
+using runtime::Record;
+using Strings = std::vector<std::string>;
+
+struct DeviceTest : testing::Test {
+  std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
+  std::unique_ptr<runtime::Application> application;
+  std::unique_ptr<LocalExtension> device;
+  std::unique_ptr<NativeAppBackend> backend;
+  NativeAppConfig config =
+      NativeAppConfig::read(std::filesystem::path(APPLICATION_FOLDER) / "assets/data/app_config.json");
+  Strings calls;  // with their arguments
+
+  void play(const char* system, const Record& answers = Record::object()) {
+    runtime::Device here;
+    here.operatingSystem = system;
+    here.language = "ru";
+    application = std::make_unique<runtime::Application>(
+        runtime::Application::Options{.clock = clock, .device = here, .folder = APPLICATION_FOLDER});
+    device = std::make_unique<LocalExtension>(*application, answers);
+    device->heard = [this](const std::string& name, const NativeExtension::Arguments& arguments) {
+      calls.push_back(name + Record(arguments).dump());
+    };
+    backend = std::make_unique<NativeAppBackend>(*application, *device);
+    ASSERT_TRUE(backend->init(config));
+    calls.clear();
+  }
+  void turn() {
+    clock->advance(50);
+    application->turn();
+  }
+  ~DeviceTest() override {
+    backend.reset();
+    device.reset();
+  }
+};
+
+TEST_F(DeviceTest, knowsWhereItRuns) {
+  const struct {
+    const char* system;
+    Record platformId;
+    OS os;
+    std::uint32_t platform;
+    std::uint32_t capabilities;
+  } cases[] = {
+      {"Android", nullptr, OS::ANDROID, ApplicationPlatform::GOOGLEPLAY, 1},
+      {"Linux", nullptr, OS::LINUX, ApplicationPlatform::STANDALONE, 1},
+      {"Mac OS", "sm", OS::MACOSX, ApplicationPlatform::STEAM, 12},
+  };
+  for (const auto& c : cases) {
+    play(c.system, c.platformId.is_null() ? Record::object() : Record{{"GetPlatformID", c.platformId}});
+    EXPECT_EQ(backend->os(), c.os) << c.system;
+    EXPECT_EQ(backend->appPlatform(), c.platform) << c.system;
+    EXPECT_EQ(backend->inappCapabilities(), c.capabilities) << c.system;
+  }
+  EXPECT_THROW(play("Linux", {{"GetPlatformID", "xx"}}), runtime::AssertionError);
+}
+
+TEST_F(DeviceTest, startsUnlessItPlainlyRefuses) {
+  play("Linux", {{"Initialize", nullptr}});
+  device = std::make_unique<LocalExtension>(*application, Record{{"Initialize", false}});
+  EXPECT_FALSE(NativeAppBackend(*application, *device).init(config));
+}
+
+TEST_F(DeviceTest, answersQuestionsAndPurchasesLater) {
+  play("Linux", {{"PurchaseItem", {{"receipt", 7}}}});
+  int button = 99;
+  const auto ask = [&] {
+    backend->alertDialog([&](int pressed) { button = pressed; }, "Title", "Text", "OK");
+  };
+  ask();
+  EXPECT_EQ(button, -1) << "nowhere to show it";
+  LocalExtension::Alert shown;
+  device->alert = [&](const LocalExtension::Alert& alert) { shown = alert; };
+  ask();
+  EXPECT_EQ(shown.buttons, Strings{"OK"});
+  shown.answer(0);
+  EXPECT_EQ(button, -1) << "events come in another turn";
+  turn();
+  EXPECT_EQ(button, 0);
+
+  Record receipt;
+  const auto buy = [&] {
+    backend->purchaseItem([&](const Record& got) { receipt = got; }, {.id = "emeralds.0"}, {});
+  };
+  buy();
+  turn();
+  EXPECT_EQ(receipt, Record({{"receipt", 7}}));
+  device = std::make_unique<LocalExtension>(*application, Record::object());
+  backend = std::make_unique<NativeAppBackend>(*application, *device);
+  buy();
+  turn();
+  EXPECT_EQ(receipt, Record(false)) << "no store: as if the player had changed his mind";
+}
+
+TEST_F(DeviceTest, reportsActionsOnlyOnAPhoneWithAndroid) {
+  for (const char* system : {"Linux", "Android"}) {
+    play(system);
+    backend->trackAnalyticsAction("POST_SCORE", {120, 2});
+    EXPECT_EQ(calls, system == std::string("Android") ? Strings{R"(AnalyticsTrackAction["POST_SCORE",120,2])"}
+                                                      : Strings());
+  }
+}
+
+// The device's identity is the player: it is made once, is nobody else's business and is never made anew.
+TEST_F(DeviceTest, keepsItsIdentity) {
+  play("Linux");
+  const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "morvane_identity";
+  std::filesystem::remove_all(folder);
+  const auto uid = [&] {
+    return LocalExtension::open(*application, folder)->call("GetUIDSource").get<std::string>();
+  };
+  const std::string first = uid();
+  EXPECT_EQ(first.size(), 32u);
+  EXPECT_EQ(uid(), first);
+  EXPECT_EQ(std::filesystem::status(folder / "identity").permissions() & std::filesystem::perms(077),
+            std::filesystem::perms::none);
+  std::ofstream(folder / "identity").close();  // emptied
+  EXPECT_THROW(uid(), std::runtime_error);
+  std::ofstream(folder / "device.json") << R"({"GetUIDSourc": "typo"})";
+  try {
+    uid();
+    FAIL();
+  } catch (const std::runtime_error& error) {
+    EXPECT_NE(std::string(error.what()).find("device.json: \"GetUIDSourc\""), std::string::npos)
+        << error.what();
+  }
+  std::filesystem::remove_all(folder);
+}
+
+TEST(DeviceUser, isTheSameOnEveryStart) {
+  const SocialNetworkUser user = deviceUser("anna", "Player");
+  EXPECT_EQ(user.uid, "A70F9E38FF");
+  EXPECT_EQ(user.last_name, deviceUser("anna", "Игрок").last_name);
+  EXPECT_NE(deviceProof("anna"), deviceProof("anne"));
+}
+
+// Networks
+
+std::optional<SocialNetworkUser> whoIsIn(ISocialNetworkAPI& network) {
+  std::optional<SocialNetworkUser> user;
+  network.requestUserLoggedIn([&](const auto& answer) { user = answer; });
+  return user;
+}
+
+TEST_F(DeviceTest, logsInWithGoogle) {
+  play("Android");
+  GooglePlayGamesAPI refused(*backend);
+  std::optional<bool> in;
+  refused.login([&](bool loggedIn, const Record&) { in = loggedIn; });
+  turn();
+  EXPECT_EQ(in, false);
+  play("Android", {{"Login", ""}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
+  GooglePlayGamesAPI google(*backend);
+  google.login([&](bool loggedIn, const Record&) { in = loggedIn; });
+  turn();
+  EXPECT_EQ(in, true);
+  EXPECT_EQ(whoIsIn(google)->first_name, "Anna");
+  EXPECT_TRUE(whoIsIn(google)->pic_big_url.starts_with("default://avatar_"));
+}
+
+TEST_F(DeviceTest, readsFacebooksRequestsBeforeTheLogin) {
+  play("Android",
+       {{"FB_startuprequestids", "5"},
+        {"FB_api",
+         {{"", {{"5", {{"data", R"({"request_id": "key_req", "request_value": "u7"})"}}}}},
+          {"/me/friends", {{"data", {{{"id", "2"}, {"first_name", "Otto"}, {"birthday", "12/31/1990"}}}}}}}},
+        {"FB_login", ""},
+        {"FB_userloggedin", {{"id", "1"}, {"first_name", "Anna"}}}});
+  FacebookMobileAPI facebook(*device, config, "en");
+  bool in = false;
+  facebook.login([&](bool loggedIn, const Record&) { in = loggedIn; });
+  for (int i = 0; i < 4; ++i) turn();
+  EXPECT_TRUE(in);
+  Strings arguments;
+  facebook.parseStartupArguments([&](const std::string& key, const std::string& value) {
+    arguments = {key, value};
+  });
+  EXPECT_EQ(arguments, (Strings{"key_req", "u7"}));
+  EXPECT_EQ(whoIsIn(facebook)->uid, "1");
+  std::optional<ISocialNetworkAPI::Users> friends;
+  facebook.requestAppFriendList([&](const auto& users) { friends = users; }, 25);
+  turn();
+  ASSERT_TRUE(friends);
+  EXPECT_EQ(friends->at(0).first_name, "Otto");
+  EXPECT_GT(friends->at(0).age, 30);
+  EXPECT_NE(
+      std::find(calls.begin(), calls.end(),
+                R"(FB_api["GET","/me/friends","limit","25","fields","id,first_name,last_name,picture"])"),
+      calls.end());
+  EXPECT_EQ(facebook.formatFeedPostResource("duel_victory_brag.png"), "duel_victory_brag_en.png");
+}
+
+TEST_F(DeviceTest, asksVkontakteForAHundredProfilesAtATime) {
+  play("Android", {{"VK_userloggedin", "7\nproof"},
+                   {"VK_request",
+                    {{"users.get", {{{"id", 7}, {"first_name", "Анна"}, {"sex", 1}, {"bdate", "5.3"}}}},
+                     {"apps.getFriendsList", {{"items", {{{"id", 8}}, {{"id", 9}}}}}}}}});
+  VkontakteMobileAPI vk(*device, config);
+  Record proof;
+  vk.login([&](bool, const Record& data) { proof = data; });
+  EXPECT_EQ(proof, "proof") << "at once: somebody is logged in";
+  std::optional<ISocialNetworkAPI::Users> users;
+  ISocialNetworkAPI::Uids uids(250, "1");
+  uids[3] = "7";
+  calls.clear();
+  vk.requestUsers([&](const auto& found) { users = found; }, uids);
+  for (int i = 0; i < 4; ++i) turn();
+  EXPECT_EQ(calls.size(), 3u);
+  ASSERT_TRUE(users && users->size() == 250);
+  EXPECT_EQ(users->at(3).first_name, "Анна");
+  EXPECT_FALSE(users->at(3).is_man);
+  EXPECT_EQ(users->at(3).age, 0);
+  EXPECT_EQ(users->at(4).uid, "1");
+
+  calls.clear();
+  std::vector<std::size_t> friends;
+  vk.requestFriendList([&](const auto& all) { friends.push_back(all->size()); }, ISocialNetworkAPI::noLimit);
+  vk.requestAppFriendList([&](const auto& playing) { friends.push_back(playing->size()); }, 1);
+  turn();
+  EXPECT_EQ(friends, (std::vector<std::size_t>{4, 1}));
+  EXPECT_EQ(std::count_if(calls.begin(), calls.end(),
+                          [](const std::string& c) { return c.starts_with("VK_request"); }),
+            2);
+}
+
+}  // namespace
+}  // namespace platform
