@@ -6,10 +6,10 @@ namespace lobby {
 
 static constexpr double designHeight = 621;
 
-// The pivot goes to the middle, around which it then turns and grows.
+// Stays where it is, and turns and grows around its middle from now on.
 static runtime::DisplayObject& centered(runtime::DisplayObject& object) {
-  object.pivotX = object.width() / object.scaleX / 2;
-  object.pivotY = object.height() / object.scaleY / 2;
+  object.x += object.pivotX = object.width() / 2;
+  object.y += object.pivotY = object.height() / 2;
   return object;
 }
 
