@@ -20,8 +20,8 @@ runtime::Container& addFourQuadrants(runtime::Container& parent, const runtime::
 
 struct CardLook {
   enum Kind { unit, spell, special, weapon } kind = unit;  // in the order in which decks are kept
-  std::string picture;                                     // the portrait's name, mostly the card's id
-  std::string element;                                     // the sign of a spell
+  std::string picture = {};                                // the portrait's name, mostly the card's id
+  std::string element = {};                                // the sign of a spell
   runtime::Rgb frame = 0xFFFFFF, spikes = 0xFFFFFF;        // spikes mark a skilled unit
   runtime::Rgb numbers = 0xFFFFFF;                         // of a unit or a special
 };

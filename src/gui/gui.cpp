@@ -16,6 +16,8 @@ Gui::Gui(runtime::Application& application, runtime::HttpClient& http, core::Fra
       mobile(application.device.operatingSystem == "Android" || application.device.operatingSystem == "iOS"),
       sounds(application),
       tween(loop),
+      images(application, http),
+      baked_objects(application),
       displayList(std::make_shared<runtime::Container>()),
       font(std::make_shared<runtime::Typeface>(application.file("assets/gui/typeface.ttf"))),
       layouts(*this) {

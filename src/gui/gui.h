@@ -7,7 +7,9 @@
 
 #include "core/frame_loop.h"
 #include "core/language.h"
+#include "gui/baked_objects_cache.h"
 #include "gui/display_priority_list.h"
+#include "gui/image_loader_cache.h"
 #include "gui/layouts.h"
 #include "gui/looks.h"
 #include "gui/sound_manager.h"
@@ -30,7 +32,9 @@ class Gui {
   const bool mobile;  // buttons react when they are pressed, not when the pointer lies over them
 
   SoundManager sounds;
-  Tweener tween;  // tween(object).alpha(0)
+  Tweener tween;            // tween(object).alpha(0)
+  ImageLoaderCache images;  // from the net
+  BackedObjectsCache baked_objects;
 
   DisplayPriorityList displayList;  // everything that the lobby shows
 

@@ -1,0 +1,31 @@
+// Display objects drawn into pictures, once for each size.
+#pragma once
+
+#include <cstddef>
+#include <vector>
+
+#include "runtime/application.h"
+
+namespace gui {
+
+class BackedObjectsCache {
+ public:
+  explicit BackedObjectsCache(runtime::Application& application) : application_(application) {}
+
+  // The object fills the picture, which is as large as asked, in pixels.
+  runtime::TexturePtr getCachedBakedObject(runtime::DisplayObject& object, int width, int height);
+  void purge();  // whoever shows a picture keeps it
+
+ private:
+  struct Baked {
+    std::weak_ptr<runtime::DisplayObject> object;
+    int width, height;
+    runtime::TexturePtr texture;
+  };
+
+  runtime::Application& application_;
+  std::vector<Baked> baked_;
+  std::size_t total_bytes_ = 0;
+};
+
+}  // namespace gui

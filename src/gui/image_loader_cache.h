@@ -1,0 +1,44 @@
+// Pictures from the net: each address is asked once, however many views show its picture.
+#pragma once
+
+#include <array>
+#include <deque>
+#include <map>
+#include <string>
+
+#include "gui/image_loader_widget.h"
+
+namespace gui {
+
+class ImageLoaderCache {
+ public:
+  ImageLoaderCache(runtime::Application& application, runtime::HttpClient& client)
+      : application_(application), client_(client) {}
+
+  using Widget = std::shared_ptr<ImageLoaderWidget>;
+  Widget GetInstance(const std::string& image_url, double width, double height,
+                     double wheel_outer_diameter = 0, double wheel_inner_diameter = 0);
+  void PrecacheImage(const std::string& image_url, runtime::PicturePtr picture);  // kept for good
+
+  // The avatar of a profile, which has an address for each size; any may be missing.
+  enum AvatarSize { AVATAR_SMALL_SIZE, AVATAR_NORMAL_SIZE, AVATAR_BIG_SIZE };
+  using AvatarAddresses = std::array<std::string, 3>;
+  Widget GetAvatarInstance(const AvatarAddresses& addresses, double width, double height,
+                           double wheel_outer_diameter, double wheel_inner_diameter, AvatarSize size);
+
+  std::string default_avatar_url;  // of profiles without any picture
+
+ private:
+  struct Entry {
+    std::string url;
+    std::shared_ptr<RemotePicture> picture;
+  };
+  std::shared_ptr<RemotePicture> find(const std::string& url);
+
+  runtime::Application& application_;
+  runtime::HttpClient& client_;
+  std::deque<Entry> cache_;  // the oldest first
+  std::map<std::string, std::shared_ptr<RemotePicture>> precache_;
+};
+
+}  // namespace gui

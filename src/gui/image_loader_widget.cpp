@@ -1,0 +1,87 @@
+#include "gui/image_loader_widget.h"
+
+#include <utility>
+
+#include "gui/progress_wheel_widget.h"
+
+namespace gui {
+
+constexpr double timeout = 5500;  // milliseconds
+
+RemotePicture::RemotePicture(runtime::Application& application, runtime::HttpClient& client,
+                             const std::string& url)
+    : loader(application, client, timeout),
+      listener_(loader.ended.add([this](const runtime::PicturePtr& picture) { end(picture); })) {
+  loader.load(url);
+}
+
+RemotePicture::RemotePicture(runtime::Application& application, runtime::HttpClient& client,
+                             runtime::PicturePtr picture)
+    : loader(application, client, timeout) {
+  end(picture);
+}
+
+void RemotePicture::end(const runtime::PicturePtr& picture) {
+  ended_ = true;
+  if (picture) texture_ = std::make_shared<runtime::Texture>(picture, 1, true);
+}
+
+ImageLoaderWidget::ImageLoaderWidget(runtime::Application& application,
+                                     std::shared_ptr<RemotePicture> picture, runtime::Point size,
+                                     double outer_diameter, double inner_diameter)
+    : picture_(std::move(picture)), size_(size) {
+  if (picture_->ended()) {
+    end();
+    return;
+  }
+  if (outer_diameter > 0) {
+    wheel_ = &make<ProgressWheelWidget>(application, outer_diameter / 2, inner_diameter / 2);
+    wheel_->alpha = 0.75;
+    wheel_->setPosition(size * 0.5);
+  }
+  listener_ = picture_->loader.ended.add([this](const runtime::PicturePtr&) {
+    const auto kept = shared_from_this();  // whoever hears of a failure may put something else in its place
+    end();
+  });
+}
+
+void ImageLoaderWidget::end() {
+  if (wheel_) removeChild(*std::exchange(wheel_, nullptr));
+  if (picture_->texture()) {
+    image_ = &make<runtime::Image>(picture_->texture());
+    fit();
+  }
+  // One that is called may ask again; it is answered at once.
+  for (const Loaded& callback : std::exchange(waiting_, {})) onLoad(callback);
+}
+
+bool ImageLoaderWidget::onLoad(Loaded callback) {
+  if (!picture_->ended()) {
+    waiting_.push_back(std::move(callback));
+    return false;
+  }
+  callback(picture_->texture() ? picture_->texture()->picture() : nullptr);
+  return true;
+}
+
+void ImageLoaderWidget::setTargetSize(double width, double height) {
+  size_ = {width, height};
+  if (image_) fit();
+}
+
+void ImageLoaderWidget::fit() {
+  const double width = image_->texture->width(), height = image_->texture->height();
+  const bool isWide = size_.x < size_.y ? width >= height : width > height;
+  image_->setScale(isWide ? size_.x / width : size_.y / height);
+  if (isWide) {
+    image_->setPosition({0, (size_.y - image_->height()) / 2});
+  } else {
+    image_->setPosition({(size_.x - image_->width()) / 2, 0});
+  }
+}
+
+std::optional<runtime::Rectangle> ImageLoaderWidget::contentBounds(const runtime::Matrix& toSpace) const {
+  return toSpace.boundsOf({0, 0, size_.x, size_.y});
+}
+
+}  // namespace gui

@@ -1,0 +1,25 @@
+// Turning streaks that say: wait.
+#pragma once
+
+#include "runtime/application.h"
+#include "runtime/shape.h"
+
+namespace gui {
+
+// Its place is that of its centre. It takes radii.
+class ProgressWheelWidget : public runtime::DisplayObject {
+ public:
+  ProgressWheelWidget(const runtime::Application& application, double radius, double inner_radius);
+
+  std::optional<runtime::Rectangle> contentBounds(const runtime::Matrix& toSpace) const override;
+  void draw(runtime::Canvas& canvas) const override;
+
+ private:
+  const runtime::Clock& clock_;
+  const double radius, inner_radius;
+  const int streaks_num;
+  const double speed;               // radians a second
+  mutable runtime::Shape streaks_;  // as they lie when it is drawn
+};
+
+}  // namespace gui

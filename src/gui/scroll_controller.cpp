@@ -1,0 +1,477 @@
+#include "gui/scroll_controller.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "gui/gui.h"
+
+namespace gui {
+
+namespace {
+
+constexpr double smallestStep = 1, smallestSpeed = 0.01, highestSpeed = 8;  // units, and units a millisecond
+constexpr double freeFriction = 0.0045;
+constexpr double endFriction = 3, endSpring = 0.03, endDepth = 10;  // the spring pulls that far inside
+constexpr double fingerBeyondEnd = 0.5;  // share of its way that the content follows
+constexpr double animationTime = 150;    // milliseconds
+constexpr double barThickness = 4, barMargin = 2, shortestBar = 100, shortestBarBeyondEnd = 10;
+constexpr double fadeDelay = 250;  // milliseconds
+
+runtime::Rectangle truncated(const runtime::Rectangle& box) {
+  return {std::trunc(box.x), std::trunc(box.y), std::trunc(box.width), std::trunc(box.height)};
+}
+
+void widen(runtime::Rectangle& box, const runtime::Rectangle& viewport, double ratio = 1) {
+  box.width = std::max(box.width, std::trunc(viewport.width / ratio));
+  box.height = std::max(box.height, std::trunc(viewport.height / ratio));
+}
+
+}  // namespace
+
+// Both directions follow the same rules.
+struct ScrollController::Axis {
+  double Point::*at;
+  double Rectangle::*start;
+  double Rectangle::*size;
+  double runtime::DisplayObject::*scale;
+
+  double end(const Rectangle& range, const Rectangle& window) const {  // the last position
+    return range.*start + range.*size - window.*size;
+  }
+};
+const ScrollController::Axis ScrollController::horizontal{&Point::x, &Rectangle::x, &Rectangle::width,
+                                                          &runtime::DisplayObject::scaleX};
+const ScrollController::Axis ScrollController::vertical{&Point::y, &Rectangle::y, &Rectangle::height,
+                                                        &runtime::DisplayObject::scaleY};
+
+ScrollController::ScrollController(Gui& gui) : gui_(gui) {}
+
+ScrollController::~ScrollController() { removeScrollControll(); }
+
+void ScrollController::addScrollControl(runtime::Container& content, runtime::Container& container,
+                                        const std::optional<Rectangle>& viewport,
+                                        const std::optional<Rectangle>& contentRect, double scaleRatio) {
+  if (scaleRatio > 0) scaleRatio_ = scaleRatio;
+  if (content_) {
+    gui_.application.log.write("ScrollController Error - This controller is already in use.");
+    return;
+  }
+  content_ = std::static_pointer_cast<runtime::Container>(content.shared_from_this());
+  container_ = std::static_pointer_cast<runtime::Container>(container.shared_from_this());
+  content_->scrollRectangle =
+      Rectangle{};  // so it has no part in the container's size, which is measured now
+  setContentRect(contentRect);
+  setContainerViewport(viewport);
+  for (auto* bar : {&verticalBar_, &horizontalBar_}) {
+    *bar = std::make_shared<runtime::Shape>();
+    (*bar)->alpha = 0;
+    (*bar)->touchable = false;
+  }
+  updateScrollBars();
+  pointer_ = container.pointer().add([this](runtime::PointerEvent& event) { hear(event); });
+}
+
+void ScrollController::removeScrollControll() {
+  if (!content_) return;
+  pointer_.remove();
+  frames_.remove();
+  fading_.remove();
+  fadeDelay_.cancel();
+  content_->scrollRectangle.reset();
+  container_->touchableChildren = true;
+  for (const auto& bar : {verticalBar_, horizontalBar_}) container_->removeChild(*bar);
+  content_ = container_ = nullptr;
+  verticalBar_ = horizontalBar_ = nullptr;
+  viewport_ = contentRect_ = cachedBounds_ = std::nullopt;
+  animationTarget_.reset();
+  lockedForPaging_ = false;
+}
+
+// What there is to scroll
+
+ScrollController::Rectangle ScrollController::contentBounds() const {
+  if (!content_) return {};
+  if (!cachedBounds_) {
+    cachedBounds_ = Rectangle{};
+    for (const auto& child : content_->children()) {
+      cachedBounds_ = cachedBounds_->united(child->getBounds(content_.get()));
+    }
+  }
+  return *cachedBounds_;
+}
+
+std::optional<ScrollController::Rectangle> ScrollController::contentRect() const {
+  if (!content_ || contentRect_) return contentRect_;
+  return contentBounds();
+}
+
+ScrollController::Rectangle ScrollController::containerViewport() const {
+  if (!container_) return {};
+  if (!viewport_) viewport_ = truncated(container_->getBounds(container_.get()));
+  return *viewport_;
+}
+
+void ScrollController::setContentRect(const std::optional<Rectangle>& rect, bool animated) {
+  if (!content_) return;
+  contentRect_ = rect;
+  cachedBounds_.reset();
+  if (contentRect_) {
+    contentRect_ = truncated(*rect);
+    widen(*contentRect_, containerViewport(), scaleRatio_);
+  }
+  if (animated) {
+    lastFrame_ = gui_.application.clock->milliseconds();
+    listenToFrames();
+  } else if (!contentRect()->contains(scrollPosition())) {
+    scrollToOrigin();
+  }
+}
+
+void ScrollController::setContainerViewport(const std::optional<Rectangle>& viewport) {
+  if (!content_) return;
+  const std::optional<Rectangle> last = std::exchange(viewport_, viewport);
+  const Rectangle shown = containerViewport();
+  if (contentRect_) widen(*contentRect_, shown);
+  if (!window().empty() && last == shown) return;
+  const auto toContent = [this](Point point) {
+    return content_->globalToLocal(container_->localToGlobal(point));
+  };
+  const Point size = toContent({shown.right(), shown.bottom()}) - toContent({shown.x, shown.y});
+  const Rectangle range = *contentRect();
+  setWindow({range.x, range.y, std::trunc(size.x), std::trunc(size.y)});
+}
+
+bool ScrollController::contentHeightFitsViewport() const {
+  return content_ && contentBounds().height <= window().height;
+}
+
+// Where it is
+
+ScrollController::Point ScrollController::scrollPosition() const {
+  return content_ ? Point{window().x, window().y} : Point{};
+}
+
+double ScrollController::relativePosition(const Axis& axis) const {
+  const Rectangle range = *contentRect(), window = this->window();
+  const double passed = window.*axis.start - range.*axis.start, way = range.*axis.size - window.*axis.size;
+  if (way > 0) return passed / way;
+  return passed == 0 ? 0 : passed < 0 ? -1 : 2;
+}
+
+bool ScrollController::scrollingWithinContentArea() const {
+  if (!content_) return false;
+  const double x = relativePosition(horizontal), y = relativePosition(vertical);
+  return x >= 0 && x <= 1 && y >= 0 && y <= 1;
+}
+
+bool ScrollController::isEnabled(const Axis& axis) const {
+  return &axis == &vertical ? verticalScrollingEnabled : horizontalScrollingEnabled;
+}
+
+void ScrollController::setWindow(const Rectangle& window) {
+  content_->scrollRectangle = Rectangle{std::floor(window.x), std::floor(window.y), std::floor(window.width),
+                                        std::floor(window.height)};
+}
+
+// Moving it
+
+void ScrollController::scrollTo(Point position, bool animated) {
+  if (!content_ || !content_->scrollRectangle) return;
+  if (animated) {
+    const Point way = position - scrollPosition();
+    animationTarget_ = position;
+    animationSpeed_ = {std::min(highestSpeed, std::abs(way.x) / animationTime),
+                       std::min(highestSpeed, std::abs(way.y) / animationTime)};
+    lastFrame_ = gui_.application.clock->milliseconds();
+    listenToFrames();
+  } else {
+    setWindow({position.x, position.y, window().width, window().height});
+    position_ = before_ = scrollPosition();
+    updateScrollBars();
+  }
+}
+
+void ScrollController::scrollToOrigin(bool animated) {
+  if (content_) scrollTo({contentRect()->x, contentRect()->y}, animated);
+}
+
+void ScrollController::scrollToTop(bool animated) {
+  if (content_) scrollTo({scrollPosition().x, contentRect()->y}, animated);
+}
+
+void ScrollController::scrollToLeft(bool animated) {
+  if (content_) scrollTo({contentRect()->x, scrollPosition().y}, animated);
+}
+
+void ScrollController::scrollToRight(bool animated) {
+  if (content_) scrollTo({horizontal.end(*contentRect(), window()), scrollPosition().y}, animated);
+}
+
+void ScrollController::scrollToBottom(bool animated) {
+  if (!content_) return;
+  contentHasChanged();
+  const double y = vertical.end(*contentRect(), window());
+  if (y >= 0) scrollTo({scrollPosition().x, y}, animated);
+}
+
+void ScrollController::scrollToPage(int page, bool animated) {
+  const double index = page;
+  if (horizontalScrollingEnabled == verticalScrollingEnabled) return;
+  setCurrentPage(horizontalScrollingEnabled ? Point{index, currentPage_.y} : Point{currentPage_.x, index},
+                 animated);
+}
+
+void ScrollController::setCurrentPage(Point page, bool animated) {
+  if (!content_) return;
+  if (page != currentPage_) {
+    currentPage_ = page;
+    pageChange.dispatch(gui_.application.errors);
+  }
+  const Rectangle range = *contentRect();
+  scrollTo({range.x + page.x * window().width, range.y + page.y * window().height}, animated);
+}
+
+void ScrollController::snapToPage() {
+  if (lockedForPaging_ || !scrollingWithinContentArea()) return;
+  lockedForPaging_ = true;
+  Point page;
+  for (const Axis* axis : {&horizontal, &vertical}) {
+    const double size = window().*axis->size, passed = window().*axis->start - (*contentRect()).*axis->start;
+    double& index = page.*axis->at;
+    index = size > 0 ? std::floor(passed / size + 0.5) : 0;
+    const double speed = speed_.*axis->at;
+    if (speed != 0 && index == currentPage_.*axis->at) index += speed > 0 ? 1 : -1;
+  }
+  setCurrentPage(page);
+}
+
+// The pointer
+
+void ScrollController::hear(runtime::PointerEvent& event) {
+  switch (event.kind) {
+    case runtime::PointerEvent::press:
+      if (!paused_) press(event.position);
+      break;
+    case runtime::PointerEvent::move:
+      if (touching_) {
+        pendingTouch_ = true;
+        finger_ = event.position;
+      }
+      break;
+    case runtime::PointerEvent::release:
+    case runtime::PointerEvent::out:
+      if (touching_) release(event.position);
+      break;
+    case runtime::PointerEvent::wheel:
+      if (!gui_.mobile) turnWheel(event.delta);
+      break;
+    case runtime::PointerEvent::over:
+      break;
+  }
+}
+
+void ScrollController::press(Point position) {
+  if (lockedForPaging_) return;
+  touching_ = true;
+  lastPress_ = gui_.application.clock->milliseconds();
+  lastFinger_ = finger_ = position;
+  listenToFrames();
+}
+
+void ScrollController::release(Point position) {
+  touching_ = false;
+  if (lastPress_ > lastFrame_) {  // no frame has come between
+    if (position == finger_) {
+      stopMovement();
+    } else {
+      frameStep();
+    }
+  }
+  if (pagingEnabled) {
+    pendingTouch_ = false;
+    snapToPage();
+  }
+}
+
+void ScrollController::turnWheel(double delta) {
+  if (!verticalScrollingEnabled || !inFreeScrollingState() || contentHeightFitsViewport()) return;
+  moveBy({0, delta > 0 ? -wheelScrollingMagnitude : wheelScrollingMagnitude}, 30, {highestSpeed, 800});
+  listenToFrames();
+}
+
+// The motion
+
+void ScrollController::listenToFrames() {
+  if (!frames_) frames_ = gui_.application.stage.frame.add([this](double) { frameStep(); });
+}
+
+void ScrollController::frameStep() {
+  if (!content_ || !content_->scrollRectangle) return;
+  const double now = gui_.application.clock->milliseconds(), passed = now - lastFrame_;
+  if (passed == 0) return;
+  lastFrame_ = now;
+  if (animationTarget_) {
+    animatedStep(passed);
+  } else if (touching_ || pendingTouch_) {
+    fingerStep(passed);
+  } else {
+    freeStep(passed);
+  }
+  if (!content_) return;  // whoever heard of the step has let it go
+  if (!animationTarget_ && !touching_ && speed_ == Point{} && scrollingWithinContentArea()) {
+    lockedForPaging_ = false;
+    frames_.remove();
+    hideScrollBars();
+  }
+  container_->touchableChildren = speed_ == Point{};  // a drag clicks nothing
+}
+
+void ScrollController::animatedStep(double milliseconds) {
+  const Rectangle range = *contentRect(), window = this->window();
+  Point step;
+  for (const Axis* axis : {&horizontal, &vertical}) {
+    const double start = range.*axis->start, end = axis->end(range, window), at = position_.*axis->at;
+    double to = (*animationTarget_).*axis->at;  // but not beyond an end, unless it is there already
+    if (at >= start) to = std::max(to, start);
+    if (at <= end) to = std::min(to, end);
+    step.*axis->at = to - window.*axis->start;
+  }
+  if (std::abs(step.x) < smallestStep && std::abs(step.y) < smallestStep) {
+    stopMovement();
+    animationTarget_.reset();
+  } else {
+    moveBy(step, milliseconds, animationSpeed_);
+  }
+}
+
+void ScrollController::fingerStep(double milliseconds) {
+  Point step = content_->globalToLocal(lastFinger_) - content_->globalToLocal(finger_);
+  for (const Axis* axis : {&horizontal, &vertical}) {
+    const double relative = relativePosition(*axis);
+    if (relative < 0 || relative > 1) step.*axis->at *= fingerBeyondEnd;
+  }
+  lastFinger_ = finger_;
+  pendingTouch_ = false;
+  moveBy(step, milliseconds, {highestSpeed, highestSpeed});
+}
+
+// One implicit step of x'' = -friction * x' - spring * (x - target).
+void ScrollController::freeStep(double milliseconds) {
+  const Rectangle range = *contentRect(), window = this->window();
+  const double rate = 1 / milliseconds;
+  Point step;
+  bool stops = false;
+  for (const Axis* axis : {&horizontal, &vertical}) {
+    const double start = range.*axis->start, end = axis->end(range, window);
+    const double relative = relativePosition(*axis);
+    const bool beyond = relative < 0 || relative > 1;
+    const double friction = beyond ? endFriction : freeFriction, spring = beyond ? endSpring : 0;
+    const double target = relative < 0 ? start + endDepth : end - endDepth;
+    const double last = position_.*axis->at, before = before_.*axis->at;
+    double next = (last * (friction * rate + 2 * rate * rate) - before * rate * rate + spring * target) /
+                  (rate * rate + friction * rate + spring);
+    if (last < start && next > start) {
+      next = start;
+      stops = true;
+    }
+    if (last > end && next < end) {
+      next = end;
+      stops = true;
+    }
+    step.*axis->at = next - window.*axis->start;
+  }
+  moveBy(step, milliseconds, {highestSpeed, highestSpeed}, stops);
+}
+
+void ScrollController::moveBy(Point step, double milliseconds, Point limit, bool stopsThen) {
+  const Rectangle range = *contentRect();
+  Rectangle window = this->window();
+  for (const Axis* axis : {&horizontal, &vertical}) {
+    double& by = step.*axis->at;
+    if (!isEnabled(*axis)) by = 0;
+    const double to = window.*axis->start + by;
+    const bool meetsEnd = to == range.*axis->start || to == axis->end(range, window);
+    if (!animationTarget_ && std::abs(by) < smallestStep && !meetsEnd) by = 0;
+    const double longest = limit.*axis->at * milliseconds;
+    by = std::clamp(by, -longest, longest);
+    window.*axis->start += by;
+  }
+  const bool moves = step != Point{};
+  if (moves && touching_) showScrollBars();
+  if (moves) setWindow(window);
+  if (stopsThen) {
+    stopMovement();
+  } else {
+    for (double Point::*at : {&Point::x, &Point::y}) {
+      double& speed = speed_.*at;
+      speed = 0.5 * (step.*at / milliseconds + speed);
+      if (std::abs(speed) < smallestSpeed) speed = 0;
+    }
+    before_ = std::exchange(position_, {window.x, window.y});
+  }
+  updateScrollBars();
+  if (moves) scrollPositionChange.dispatch(gui_.application.errors);
+}
+
+void ScrollController::stopMovement() {
+  position_ = before_ = scrollPosition();
+  speed_ = {};
+}
+
+// The bars
+
+void ScrollController::updateScrollBars() {
+  if (!verticalBar_) return;  // the content is only being attached
+  for (const auto& bar : {verticalBar_, horizontalBar_}) {
+    if (bar->parent() != container_.get()) container_->addChild(bar);
+  }
+  const Rectangle range = *contentRect();
+  verticalBar_->visible =
+      verticalScrollingEnabled && displayVerticalScrollbar && range.height > window().height;
+  horizontalBar_->visible =
+      horizontalScrollingEnabled && displayHorizontalScrollbar && range.width > window().width;
+  if (verticalBar_->visible) drawScrollBar(*verticalBar_, vertical, horizontal);
+  if (horizontalBar_->visible) drawScrollBar(*horizontalBar_, horizontal, vertical);
+}
+
+void ScrollController::drawScrollBar(runtime::Shape& bar, const Axis& along, const Axis& across) {
+  const double size = window().*along.size, relative = relativePosition(along);
+  const double inside = std::clamp(relative, 0.0, 1.0);
+  double length = std::max(shortestBar, size * size / ((*contentRect()).*along.size));
+  if (relative != inside)
+    length = std::max(shortestBarBeyondEnd, length - size * std::abs(relative - inside));
+
+  Rectangle box;
+  box.*along.size = length;
+  box.*across.size = barThickness;
+  bar.clear();
+  bar.rectangle(box, 0xCCCCCC, 0.5, 1);
+  bar.scaleX = content_->scaleX;
+  bar.scaleY = content_->scaleY;
+  bar.color = content_->color;
+  const Rectangle viewport = containerViewport();
+  Point place;
+  place.*along.at = viewport.*along.start + (viewport.*along.size - length * bar.*along.scale) * inside;
+  place.*across.at =
+      viewport.*across.start + viewport.*across.size - barThickness * bar.*across.scale - barMargin;
+  bar.setPosition(place);
+}
+
+void ScrollController::showScrollBars() {
+  fadeDelay_.cancel();
+  fading_.remove();
+  verticalBar_->alpha = horizontalBar_->alpha = 1;
+}
+
+void ScrollController::hideScrollBars() {
+  fadeDelay_ = runtime::DelayedCall(gui_.application.timers, fadeDelay, [this] {
+    fading_ = gui_.application.stage.frame.add([this, frames = 5](double) mutable {
+      --frames;
+      for (const auto& bar : {verticalBar_, horizontalBar_}) bar->alpha = std::min(bar->alpha, frames * 0.2);
+      if (frames == 0) fading_.remove();
+    });
+  });
+}
+
+}  // namespace gui

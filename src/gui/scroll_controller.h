@@ -1,0 +1,123 @@
+// Lets content be dragged under the finger or the mouse. It coasts on when it is let go, and a spring pulls
+// it back from beyond its ends.
+#pragma once
+
+#include <optional>
+
+#include "runtime/container.h"
+#include "runtime/shape.h"
+#include "runtime/signal.h"
+#include "runtime/timer.h"
+
+namespace gui {
+
+class Gui;
+
+// Positions and the content rectangle are in the content's own units, the viewport in those of the container.
+// What is shown lies at whole units; the motion behind it doesn't.
+class ScrollController {
+ public:
+  using Rectangle = runtime::Rectangle;
+  using Point = runtime::Point;
+
+  explicit ScrollController(Gui& gui);
+  ~ScrollController();
+
+  // One content at a time. The container takes the pointer and holds the scroll bars; without a viewport all
+  // of it shows the content. Without a content rectangle the content's children say how far it can be
+  // scrolled. Both objects are kept alive until they are let go.
+  void addScrollControl(runtime::Container& content, runtime::Container& container,
+                        const std::optional<Rectangle>& viewport = {},
+                        const std::optional<Rectangle>& contentRect = {}, double scaleRatio = 1);
+  void removeScrollControll();
+  void pauseScrolling() { paused_ = true; }
+  void resumeScrolling() { paused_ = false; }
+
+  // What there is to scroll
+  void contentHasChanged() { cachedBounds_.reset(); }
+  void setContentRect(const std::optional<Rectangle>& rect, bool animated = false);
+  void setContainerViewport(const std::optional<Rectangle>& viewport);
+  std::optional<Rectangle> contentRect() const;
+  Rectangle contentBounds() const;  // of the children
+  Rectangle containerViewport() const;
+  bool contentHeightFitsViewport() const;
+
+  // Moving it
+  void scrollTo(Point position, bool animated = false);
+  void scrollToOrigin(bool animated = false);
+  void scrollToTop(bool animated = false);
+  void scrollToBottom(bool animated = false);
+  void scrollToLeft(bool animated = false);
+  void scrollToRight(bool animated = false);
+  void scrollToPage(int page, bool animated = true);  // where only one direction scrolls
+  void setCurrentPage(Point page, bool animated = true);
+
+  // Where it is
+  Point scrollPosition() const;
+  Point speed() const { return speed_; }
+  Point currentPage() const { return currentPage_; }
+  bool touchingScreen() const { return touching_; }
+  bool scrollingWithinContentArea() const;
+  bool inFreeScrollingState() const { return !animationTarget_ && !touching_ && !pendingTouch_; }
+
+  // Settings, read at each use
+  bool verticalScrollingEnabled = true, horizontalScrollingEnabled = false;
+  bool displayVerticalScrollbar = false, displayHorizontalScrollbar = false;
+  bool pagingEnabled = false;  // what is let go snaps to a page as large as the viewport
+  double wheelScrollingMagnitude = 10;
+
+  runtime::Signal<> scrollPositionChange;  // after each step but those of scrollTo at once
+  runtime::Signal<> pageChange;
+
+ private:
+  struct Axis;
+  static const Axis horizontal, vertical;
+
+  bool isEnabled(const Axis& axis) const;
+  double relativePosition(const Axis& axis) const;  // 0 to 1 between the ends
+  Rectangle window() const { return content_->scrollRectangle.value_or(Rectangle{}); }
+  void setWindow(const Rectangle& window);
+
+  void hear(runtime::PointerEvent& event);
+  void press(Point position);
+  void release(Point position);
+  void turnWheel(double delta);
+
+  void listenToFrames();
+  void frameStep();
+  void animatedStep(double milliseconds);
+  void fingerStep(double milliseconds);
+  void freeStep(double milliseconds);
+  void moveBy(Point step, double milliseconds, Point limit, bool stopsThen = false);
+  void stopMovement();
+  void snapToPage();
+
+  void updateScrollBars();
+  void drawScrollBar(runtime::Shape& bar, const Axis& along, const Axis& across);
+  void showScrollBars();
+  void hideScrollBars();
+
+  Gui& gui_;
+  std::shared_ptr<runtime::Container> content_, container_;  // both or none
+  std::optional<Rectangle> contentRect_;
+  mutable std::optional<Rectangle> cachedBounds_, viewport_;  // measured when first needed
+  double scaleRatio_ = 1;
+
+  // The pointer, in stage pixels
+  bool touching_ = false, pendingTouch_ = false, paused_ = false;
+  Point lastFinger_, finger_;
+  double lastPress_ = 0, lastFrame_ = 0;  // milliseconds
+
+  // The motion
+  Point speed_;  // units a millisecond; only says when a motion has ended and where it was heading
+  Point position_, before_;  // unrounded, after the last step and the one before
+  std::optional<Point> animationTarget_;
+  Point animationSpeed_, currentPage_;
+  bool lockedForPaging_ = false;
+
+  std::shared_ptr<runtime::Shape> verticalBar_, horizontalBar_;
+  runtime::DelayedCall fadeDelay_;
+  runtime::Listener pointer_, frames_, fading_;
+};
+
+}  // namespace gui

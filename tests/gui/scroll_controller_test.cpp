@@ -1,0 +1,193 @@
+#include "gui/scroll_controller.h"
+
+#include <gmock/gmock.h>
+
+#include "gui/gui.h"
+
+namespace gui {
+namespace {
+
+using runtime::Point;
+using testing::ElementsAre;
+
+// A window of 200 by 200 on a list of twenty rows, each 50 high, at (100, 50) of the stage.
+class Scroll : public testing::Test {
+ protected:
+  Scroll() {
+    auto& pad = *container;
+    application.stage.addChild(container);
+    pad.setPosition({100, 50});
+    pad.make<runtime::Shape>().rectangle({0, 0, 200, 200});
+    pad.addChild(list);
+    for (int i = 0; i < 20; ++i) {
+      auto& row = list->make<runtime::Shape>().rectangle({0, 0, 200, 50});
+      row.y = 50 * i;
+      clicks.push_back(row.pointer().add([this](runtime::PointerEvent& event) {
+        if (event.kind == runtime::PointerEvent::press) ++clicked;
+      }));
+    }
+    controller.displayVerticalScrollbar = true;
+    controller.addScrollControl(*list, pad);
+    frame();
+  }
+
+  void frame(double milliseconds = 33) {
+    clock->advance(milliseconds);
+    application.turn();
+  }
+  double scrolled() const { return controller.scrollPosition().y; }
+  // Presses, moves by these distances, a frame each, and lets go.
+  void drag(const std::vector<double>& ways, bool letsGo = true, double from = 240) {
+    Point finger{200, from};
+    application.stage.press(finger);
+    frame();
+    for (const double way : ways) {
+      finger.y += way;
+      application.stage.move(finger);
+      frame();
+    }
+    if (letsGo) application.stage.release(finger);
+  }
+  // Where it is in each frame until it rests.
+  std::vector<double> coast() {
+    std::vector<double> places;
+    do {
+      frame();
+      if (places.empty() || places.back() != scrolled()) places.push_back(scrolled());
+    } while (!isResting() && places.size() < 500);
+    return places;
+  }
+  bool isResting() const {
+    return controller.inFreeScrollingState() && controller.scrollingWithinContentArea() &&
+           controller.speed() == Point{};
+  }
+  const runtime::DisplayObject& bar() const { return pad().childAt(pad().numChildren() - 2); }
+  const runtime::Container& pad() const { return *container; }
+
+  std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
+  runtime::Application application{{.clock = clock, .folder = APPLICATION_FOLDER}};
+  runtime::HttpClient http{application};
+  core::FrameLoop loop{*clock, application.errors};
+  core::Language language{core::Language::english};
+  Gui gui{application, http, loop, language};
+  std::shared_ptr<runtime::Container> container = std::make_shared<runtime::Container>(),
+                                      list = std::make_shared<runtime::Container>();
+  std::vector<runtime::Listener> clicks;
+  int clicked = 0;
+  ScrollController controller{gui};
+};
+
+TEST_F(Scroll, followsTheFingerCoastsAndRests) {
+  drag({-30, -0.5, -40, -40});
+  EXPECT_EQ(scrolled(), 110) << "less than a unit is dropped";
+  const std::vector<double> coasting = coast();
+  ASSERT_GT(coasting.size(), 5u);
+  EXPECT_NEAR(coasting[0] - 110, 40 * 0.87, 1);
+  EXPECT_NEAR(coasting[1] - coasting[0], 40 * 0.87 * 0.87, 1.5);
+  EXPECT_TRUE(controller.inFreeScrollingState());
+  EXPECT_EQ(list->scrollRectangle, (runtime::Rectangle{0, scrolled(), 200, 200}));
+}
+
+TEST_F(Scroll, clicksNothingWhileItMoves) {
+  drag({-30, -40}, false);
+  EXPECT_EQ(clicked, 1) << "the press that began the drag";
+  application.stage.release({200, 170});
+  frame();
+  drag({});
+  EXPECT_EQ(clicked, 1);
+  coast();
+  drag({});
+  EXPECT_EQ(clicked, 2);
+}
+
+TEST_F(Scroll, isPulledBackFromBeyondItsEnds) {
+  controller.scrollTo({0, -40});
+  drag({});
+  EXPECT_THAT(coast(), ElementsAre(-28, -19, -12, -6, -3, 0));
+  drag({80, 20}, false, 60);
+  EXPECT_EQ(scrolled(), -90) << "it resists";
+  application.stage.release({200, 160});
+  coast();
+  EXPECT_EQ(scrolled(), 0);
+}
+
+TEST_F(Scroll, glidesToAPlaceAndStopsAtTheEnd) {
+  controller.scrollTo({0, 75}, true);
+  frame(50);
+  EXPECT_EQ(scrolled(), 25);
+  frame(100);
+  EXPECT_EQ(scrolled(), 75);
+  controller.scrollTo({0, 5000}, true);
+  coast();
+  EXPECT_EQ(scrolled(), 800);
+  for (int i = 0; i < 10; ++i) {
+    auto& row = list->make<runtime::Shape>().rectangle({0, 0, 200, 50});
+    row.y = 1000 + 50 * i;
+  }
+  controller.scrollToBottom();
+  EXPECT_EQ(scrolled(), 1300);
+}
+
+TEST_F(Scroll, turnsWithTheWheelUnlessAllIsSeen) {
+  const auto turnWheel = [&](double delta) {
+    application.stage.move({200, 150});
+    frame();
+    application.stage.wheel(delta);
+    frame(0);
+  };
+  std::vector<double> places;
+  const auto listener = controller.scrollPositionChange.add([&] { places.push_back(scrolled()); });
+  turnWheel(-1);
+  EXPECT_EQ(places.at(0), 10);
+  EXPECT_GT(coast().back(), 10);
+  while (list->numChildren() > 4) list->removeChild(list->childAt(4));
+  controller.contentHasChanged();
+  controller.scrollToOrigin();
+  turnWheel(-1);
+  EXPECT_EQ(scrolled(), 0);
+}
+
+TEST_F(Scroll, showsItsBarWhileItIsDragged) {
+  EXPECT_EQ(bar().alpha, 0);
+  drag({-30}, false);
+  EXPECT_EQ(bar().alpha, 1);
+  EXPECT_EQ(bar().height(), 100) << "not the 40 that the list's length asks for";
+  EXPECT_NEAR(bar().y, 100 * 30 / 800.0, 1e-9);
+  EXPECT_EQ(bar().x, 194);
+  application.stage.release({200, 210});
+  coast();
+  EXPECT_EQ(bar().alpha, 1);
+  frame(250);
+  for (const double alpha : {0.8, 0.6, 0.4, 0.2, 0.0, 0.0}) {
+    EXPECT_NEAR(bar().alpha, alpha, 1e-9);
+    frame();
+  }
+}
+
+TEST_F(Scroll, snapsToPages) {
+  controller.pagingEnabled = true;
+  drag({-30, -40});
+  coast();
+  EXPECT_EQ(scrolled(), 200);
+  EXPECT_EQ(controller.currentPage(), (Point{0, 1}));
+}
+
+TEST_F(Scroll, servesOneContentAtATime) {
+  const auto other = std::make_shared<runtime::Container>();
+  controller.addScrollControl(*other, *container);
+  EXPECT_FALSE(other->scrollRectangle);
+  drag({-30, -40});
+  controller.removeScrollControll();
+  EXPECT_FALSE(list->scrollRectangle);
+  EXPECT_TRUE(pad().touchableChildren);
+  EXPECT_EQ(pad().numChildren(), 2);
+  frame();
+  controller.scrollToBottom(true);
+  EXPECT_EQ(controller.scrollPosition(), Point{});
+  controller.addScrollControl(*other, *container, runtime::Rectangle{0, 0, 100, 50},
+                              runtime::Rectangle{10, 20, 100, 70});
+  EXPECT_EQ(other->scrollRectangle, (runtime::Rectangle{10, 20, 100, 50}));
+}
+
+}  // namespace
+}  // namespace gui
