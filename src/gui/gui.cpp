@@ -13,7 +13,7 @@ Gui::Gui(runtime::Application& application, runtime::HttpClient& http, core::Fra
       http(http),
       loop(loop),
       language(language),
-      mobile(application.device.operatingSystem == "Android" || application.device.operatingSystem == "iOS"),
+      mobile(application.device.isPhone()),
       sounds(application),
       tween(loop),
       images(application, http),

@@ -12,6 +12,7 @@
 #include "gui/panel.h"
 #include "gui/text_field.h"
 #include "runtime/clip.h"
+#include "runtime/input_field.h"
 #include "runtime/lists.h"
 #include "runtime/shape.h"
 #include "runtime/text.h"
@@ -250,7 +251,8 @@ class Builder {
     static const std::map<std::string_view, ObjectPtr (Builder::*)(const Element&)> kinds = {
         {"panel", &Builder::makePanel}, {"picture", &Builder::makePicture}, {"clip", &Builder::makeClip},
         {"text", &Builder::makeText},   {"button", &Builder::makeButton},   {"use", &Builder::makeUse},
-        {"group", &Builder::makeGroup}, {"shape", &Builder::makeShape},     {"box", &Builder::makeBox}};
+        {"group", &Builder::makeGroup}, {"shape", &Builder::makeShape},     {"input", &Builder::makeInput},
+        {"box", &Builder::makeBox}};
     const auto kind = kinds.find(element.kind());
     if (kind == kinds.end()) element.fail("there is no <" + std::string(element.kind()) + ">");
     return (this->*kind->second)(element);
@@ -286,6 +288,16 @@ class Builder {
 
   ObjectPtr makeText(const Element& element) {
     return text(element, caption(element), element.point("size", {}));
+  }
+
+  ObjectPtr makeInput(const Element& element) {
+    runtime::TextField::Style style = styleOf(element, element.point("size", {}));
+    style.wrap = element.flag("wrap", false);
+    const auto input = std::make_shared<runtime::InputField>(gui_.font, "", style);
+    input->maxLength = static_cast<std::size_t>(element.number("limit", 0));
+    input->allowed = element.text("allowed");
+    input->readOnly = element.flag("readonly", false);
+    return input;
   }
 
   ObjectPtr makeButton(const Element& element) {
@@ -363,6 +375,10 @@ class Builder {
   }
 
   std::shared_ptr<TextField> text(const Element& element, const std::string& words, Point size) {
+    return std::make_shared<TextField>(gui_.font, words, styleOf(element, size));
+  }
+
+  static runtime::TextField::Style styleOf(const Element& element, Point size) {
     using enum runtime::Align;
     runtime::TextField::Style style;
     style.size = element.number("height", 24);
@@ -377,7 +393,7 @@ class Builder {
     style.wrap = element.flag("wrap", true);
     style.boxWidth = size.x;
     style.boxHeight = size.y;
-    return std::make_shared<TextField>(gui_.font, words, style);
+    return style;
   }
 
   // Hidden children count, so that a size never depends on what is shown.

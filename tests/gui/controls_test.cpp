@@ -1,6 +1,7 @@
 // Buttons, clicks, looks and the marks of pages.
 #include "gui/app_listeners.h"
 #include "gui/button.h"
+#include "gui/developer_console.h"
 #include "gui/page_navigation_widget.h"
 #include "gui/text_field.h"
 #include "gui/tools.h"
@@ -126,6 +127,34 @@ TEST_F(Controls, TextsPulseAndTheNewerPulseOfANameWins) {
   pass(0.7);
   loop.task.executeAll();
   EXPECT_EQ(text.style().color, 0x000000u);
+}
+
+TEST_F(Controls, TheConsoleRunsCommandsAndShowsRecords) {
+  const auto console = std::make_shared<DeveloperConsole>(gui);
+  gui.displayList.insert(*console, LAYER::GUI_DEVCONSOLE);
+  std::string heard;
+  console->addCommand("add", [&](const std::string& arguments) { heard = arguments; });
+  console->store("user", {{"coins", {7, 8}}});
+  const auto type = [&](const std::string& text) {
+    application.stage.type(text);
+    application.stage.key(runtime::keyEnter, true);
+    turn();
+  };
+  const auto shows = [&](const std::string& text) {
+    return TraceDisplayObject(*console).find('"' + text + '"') != std::string::npos;
+  };
+  type("/add unheard");
+  application.stage.key('`', true);
+  turn();
+  EXPECT_TRUE(console->visible);
+  type("/add me coins 5");
+  EXPECT_EQ(heard, "me coins 5");
+  type("user/coins/1");
+  EXPECT_TRUE(shows("8"));
+  type("/none");
+  EXPECT_TRUE(shows("There is no such command"));
+  console->hide();
+  EXPECT_FALSE(console->visible);
 }
 
 TEST_F(Controls, ObjectsArePlacedAndSizedByTheirBounds) {

@@ -2,6 +2,7 @@
 #include "gui/button.h"
 #include "gui/text_field.h"
 #include "gui_fixture.h"
+#include "runtime/input_field.h"
 
 namespace {
 
@@ -48,6 +49,20 @@ TEST_F(Layout, BindsNamedChildrenNumberedOnesAndThoseOfUsedSymbols) {
   EXPECT_EQ(symbol->find("btn_none"), nullptr);
   EXPECT_THROW(static_cast<void>(static_cast<TextField&>(symbol->child("wg_block.btn_ok"))),
                std::runtime_error);
+}
+
+TEST_F(Layout, LetsPlayersWriteIntoInputs) {
+  const auto symbol = make(R"(<symbol size="400 60">
+      <text name="lbl_caption" at="0 0" size="400 60" text="NAME"/>
+      <input name="lbl_name" style="input" at="10 10" size="300 40" limit="4" allowed="A-Za-z"/>
+    </symbol>)");
+  application.stage.addChild(symbol);
+  runtime::InputField& name = symbol->child("lbl_name");
+  press({20, 30});
+  application.stage.type("An7na!Lee");
+  turn();
+  EXPECT_EQ(name.text(), "Anna");
+  EXPECT_EQ(symbol->hit({380, 30}), nullptr);  // labels let the pointer through
 }
 
 TEST_F(Layout, KeepsItsSizeWhateverIsHiddenOrAdded) {

@@ -5,7 +5,11 @@
 //   one
 // It also takes the start options of programs with a window, such as --system Android, and says what is
 // wrong.
+#include <unistd.h>
+
+#include <algorithm>
 #include <cstdio>
+#include <fstream>
 
 #include "checker.h"
 #include "gui/button.h"
@@ -16,53 +20,77 @@
 namespace {
 
 constexpr int margin = 40;
+constexpr runtime::Picture::Pixel ground = 0xFF503C30;
 
-runtime::PicturePtr draw(const std::string& name, core::Language::Index language) {
-  runtime::Application::Options options;
-  options.display = runtime::Application::Display::offscreen;
-  runtime::Application application(options);
-  SampleLobby lobby(application, language);
-  const auto layout = name.starts_with("asset_") ? std::make_shared<gui::Symbol>(lobby.gui, name) : nullptr;
-  const gui::Symbol& view = layout ? *layout : lobby.show(name);
-  for (const std::string& fault : faultsOf(view))
-    std::printf("%s: %s\n", lobby.language.code().data(), fault.c_str());
-  const runtime::Rectangle bounds = view.bounds();
-  const int width = static_cast<int>(bounds.width) + 2 * margin;
-  const int height = static_cast<int>(bounds.height) + 2 * margin;
-  runtime::Picture ground(width, height, 0xFF503C30);
-  ground.draw(*application.draw(view, width, height, {1, 0, 0, 1, margin - bounds.x, margin - bounds.y}), 0,
-              0);
-  return std::make_shared<runtime::Picture>(std::move(ground));
-}
+// Draws views of one lobby into pictures.
+class Painter {
+ public:
+  explicit Painter(core::Language::Index language)
+      : application_({.display = runtime::Application::Display::offscreen}), lobby_(application_, language) {}
 
-// Both languages side by side
-runtime::PicturePtr draw(const std::string& name) {
-  const auto russian = draw(name, core::Language::russian), english = draw(name, core::Language::english);
-  const auto both = std::make_shared<runtime::Picture>(2 * russian->width(), russian->height());
-  both->copy(*russian, 0, 0);
-  both->copy(*english, russian->width(), 0);
-  return both;
-}
+  std::vector<std::string> names() const { return lobby_.names(); }
+
+  runtime::PicturePtr draw(const std::string& name) {
+    const auto layout =
+        name.starts_with("asset_") ? std::make_shared<gui::Symbol>(lobby_.gui, name) : nullptr;
+    const gui::Symbol& view = layout ? *layout : lobby_.show(name);
+    for (const std::string& fault : faultsOf(view)) {
+      std::printf("%s: %s\n", std::string(lobby_.language.code()).c_str(), fault.c_str());
+    }
+    const runtime::Rectangle bounds = view.bounds();
+    const int width = static_cast<int>(bounds.width) + 2 * margin;
+    const int height = static_cast<int>(bounds.height) + 2 * margin;
+    const auto picture = std::make_shared<runtime::Picture>(width, height, ground);
+    const runtime::Matrix place{1, 0, 0, 1, margin - bounds.x, margin - bounds.y};
+    picture->draw(*application_.draw(view, width, height, place), 0, 0);
+    return picture;
+  }
+
+ private:
+  runtime::Application application_;
+  SampleLobby lobby_;
+};
+
+class Painters {
+ public:
+  std::vector<std::string> names() const { return russian_.names(); }
+
+  runtime::PicturePtr draw(const std::string& name) {
+    const auto left = russian_.draw(name), right = english_.draw(name);
+    const auto both = std::make_shared<runtime::Picture>(2 * left->width(), left->height());
+    both->copy(*left, 0, 0);
+    both->copy(*right, left->width(), 0);
+    return both;
+  }
+
+ private:
+  Painter russian_{core::Language::russian}, english_{core::Language::english};
+};
 
 void drawSheets() {
   constexpr int width = 1920, height = 2400;
-  runtime::Application application({});
-  const std::vector<std::string> names = SampleLobby(application, core::Language::english).names();
-  runtime::Picture sheet(width, height, 0xFF503C30);
+  Painters painters;
+  runtime::Picture sheet(width, height, ground);
   int y = 0, sheets = 0;
   const auto save = [&] { sheet.save("layouts_" + std::to_string(++sheets) + ".png"); };
-  for (const std::string& name : names) {
-    const auto both = draw(name);
-    const auto small = both->scaled(width, both->height() * width / both->width());
-    if (y + small->height() > height) {
+  for (const std::string& name : painters.names()) {
+    const auto both = painters.draw(name);
+    const double scale = std::min(1.0, static_cast<double>(width) / both->width());
+    const auto shown =
+        both->scaled(static_cast<int>(both->width() * scale), static_cast<int>(both->height() * scale));
+    if (y + shown->height() > height) {
       save();
-      sheet.fill(0xFF503C30);
+      sheet.fill(ground);
       y = 0;
     }
-    sheet.copy(*small, 0, y);
-    y += small->height();
+    sheet.copy(*shown, 0, y);
+    y += shown->height();
   }
   save();
+  long pages = 0;
+  std::ifstream("/proc/self/statm").ignore(20, ' ') >> pages;
+  std::printf("%zu views in both languages take %ld MB\n", painters.names().size(),
+              pages * sysconf(_SC_PAGESIZE) >> 20);
 }
 
 // Opens dialogs as the lobby does.
@@ -80,6 +108,8 @@ class Window {
           if (event.code == ' ') open();
         })) {
     application.stage.clearColor = 0x6A5040;
+    dialogs_.setGlobalScale(
+        std::min(application.stage.stageWidth() / 1280., application.stage.stageHeight() / 720.));
     lobby_.loop.tick = [this] { dialogs_.update(); };
     open();
   }
@@ -120,7 +150,7 @@ int main(int count, char** arguments) {
     if (words.empty()) {
       drawSheets();
     } else {
-      draw(words[0])->save(words[1]);
+      Painters().draw(words[0])->save(words[1]);
     }
   } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());

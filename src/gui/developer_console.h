@@ -1,0 +1,76 @@
+// A window for developers: they type commands, read the log and look into records.
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <map>
+#include <nlohmann/json.hpp>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "runtime/container.h"
+#include "runtime/input_field.h"
+#include "runtime/record.h"
+
+namespace gui {
+
+class Gui;
+
+// The key ` opens and closes it. "/name arguments" runs a command; "name" or "name/key/2" shows what is
+// stored.
+class DeveloperConsole : public runtime::Container {
+ public:
+  using Executor = std::function<void(const std::string& arguments)>;
+
+  explicit DeveloperConsole(Gui& gui);
+
+  void addCommand(const std::string& name, Executor executor) { commands_[name] = std::move(executor); }
+  void store(const std::string& name, runtime::Record record) { records_[name] = std::move(record); }
+
+  template <class... Values>
+  void info(const Values&... values) {
+    log(0x202020, values...);
+  }
+  template <class... Values>
+  void debug(const Values&... values) {
+    log(0x3060A0, values...);
+  }
+  template <class... Values>
+  void error(const Values&... values) {
+    log(0xB02010, values...);
+  }
+
+  void hide();  // closes it and forgets the log; commands and records stay
+
+ private:
+  struct Line {
+    std::string text;
+    runtime::Rgb color;
+  };
+  template <class... Values>
+  void log(runtime::Rgb color, const Values&... values) {
+    std::ostringstream text;
+    const char* gap = "";
+    ((text << gap << values, gap = " "), ...);
+    write(text.str(), color);
+  }
+  void write(const std::string& text, runtime::Rgb color);
+  void scroll(int lines);  // up, into the past
+  void open();
+  void execute(const std::string& input);
+  void show(const std::string& path);
+
+  Gui& gui_;
+  std::map<std::string, Executor> commands_;
+  std::map<std::string, runtime::Record> records_;
+  std::deque<Line> lines_;
+  int scrolled_ = 0;
+  std::string last_;  // command
+
+  std::vector<runtime::TextField*> rows_;  // from the top
+  runtime::InputField* input_ = nullptr;
+  std::vector<runtime::Listener> listeners_;
+};
+
+}  // namespace gui
