@@ -4,6 +4,7 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/controller.h"
+#include "lobby/device_alert.h"
 #include "lobby/preloader.h"
 
 namespace lobby {
@@ -54,6 +55,9 @@ Client::Client(runtime::Application& application, Options options)
       items(bridge::loadCardDatabase(application.file("assets/data/cards.json")), language),
       launcher(*this, [this](const auto& me, const auto& data, bool relog) { enter(me, data, relog); }) {
   if (!started_) return;
+  extension_->alert = [this](const platform::LocalExtension::Alert& alert) {
+    this->application.stage.addChild(std::make_shared<DeviceAlert>(gui, alert));
+  };
   funnel.NewStage(MainFunnelStages::APPMAIN);
 
   application.stage.staysAwake = true;

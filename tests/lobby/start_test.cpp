@@ -1,0 +1,177 @@
+// Starts of the whole lobby, against a game server in the same process.
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <nlohmann/json.hpp>
+
+#include "gui/button.h"
+#include "lobby/client.h"
+#include "server/game_server.h"
+
+namespace lobby {
+namespace {
+
+using runtime::Record;
+using testing::ElementsAre;
+
+struct StartTest : testing::Test {
+  const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "morvane_start";
+  std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
+  runtime::Log log;
+  std::vector<std::string> serverLog;
+  std::unique_ptr<server::Rules> rules = std::make_unique<server::Rules>(APPLICATION_FOLDER "/assets");
+  std::unique_ptr<server::GameServer> server;
+  std::uint16_t port = 0;
+
+  // One device with the lobby that runs on it
+  struct Device {
+    std::unique_ptr<runtime::Application> application;
+    std::unique_ptr<Client> client;
+    std::vector<std::string> log;
+    bool isIn() const { return client->session != nullptr; }
+  };
+  std::vector<std::unique_ptr<Device>> devices;
+
+  StartTest() {
+    std::filesystem::remove_all(folder);
+    clock->startedAt = 1.7e12;
+    log.sink = [this](const std::string& line) { serverLog.push_back(line); };
+    startServer();
+  }
+  ~StartTest() override {
+    for (auto& device : devices) device->client.reset();
+    devices.clear();
+    std::filesystem::remove_all(folder);
+  }
+  void startServer() {
+    server = std::make_unique<server::GameServer>(
+        *rules, *clock, log, server::GameServer::Options{.port = port, .database = (folder / "server.db").string()});
+    const std::string address = server->address();
+    port = static_cast<std::uint16_t>(std::stoi(address.substr(address.rfind(':') + 1)));
+  }
+
+  Device& start(const std::string& name, const std::string& system = "Linux", const Record& answers = {}) {
+    devices.push_back(std::make_unique<Device>());
+    Device& device = *devices.back();
+    const std::filesystem::path home = folder / name;
+    std::filesystem::create_directories(home);
+    if (!answers.is_null()) std::ofstream(home / "device.json") << answers;
+    runtime::Device here;
+    here.operatingSystem = system;
+    here.language = "en";
+    device.application = std::make_unique<runtime::Application>(runtime::Application::Options{
+        .clock = clock, .device = here, .folder = APPLICATION_FOLDER, .userFolder = home});
+    device.application->log.sink = [&device](const std::string& line) { device.log.push_back(line); };
+    device.client = std::make_unique<Client>(
+        *device.application,
+        Client::Options{.server = "http://127.0.0.1:" + std::to_string(port), .analytics = home / "reports"});
+    return device;
+  }
+  void turn() {
+    clock->advance(10);
+    for (const auto& device : devices) device->application->turn();
+    if (server) server->turn(0);
+    usleep(50);
+  }
+  bool until(const std::function<bool()>& done) {
+    for (int i = 0; i < 3000 && !done(); ++i) turn();
+    return done();
+  }
+  // The names of the analytics events of everybody's stream, in order
+  std::vector<std::string> reports(const std::string& name) const {
+    std::vector<std::string> names;
+    std::ifstream stream(folder / name / "reports");
+    for (std::string line; std::getline(stream, line);) {
+      const Record report = Record::parse(line);
+      if (report[0] == "AnalyticsTrackEvent" && report[1].is_null()) names.push_back(report[2]);
+    }
+    return names;
+  }
+  // Presses a button of the topmost thing on the stage.
+  void press(Device& device, const std::string& caption) {
+    gui::Button* button = findButton(device.application->stage, caption);
+    ASSERT_TRUE(button) << caption;
+    const runtime::Point middle = button->getBounds(nullptr).center();
+    device.application->stage.press(middle);
+    turn();
+    device.application->stage.release(middle);
+    turn();
+  }
+  static gui::Button* findButton(const runtime::Container& in, const std::string& caption) {
+    for (const auto& child : in.children()) {
+      auto* button = dynamic_cast<gui::Button*>(child.get());
+      if (button && button->text() == caption) return button;
+      if (auto* inner = dynamic_cast<runtime::Container*>(child.get())) {
+        if (gui::Button* found = findButton(*inner, caption)) return found;
+      }
+    }
+    return nullptr;
+  }
+};
+
+TEST_F(StartTest, findsTheSamePlayerAgainAndReportsOnlyWhatIsNew) {
+  ASSERT_TRUE(until([&, &anna = start("anna")] { return anna.isIn(); }));
+  const std::string player = devices[0]->client->session->user.qvuid();
+  EXPECT_THAT(reports("anna"), ElementsAre("Funnel_APPMAIN", "Funnel_INIT", "Hit", "Funnel_INIT_DONE"));
+  Device& otto = start("otto");
+  ASSERT_TRUE(until([&] { return otto.isIn(); }));
+  EXPECT_NE(otto.client->session->user.qvuid(), player);
+
+  devices[0]->client.reset();
+  devices.erase(devices.begin());
+  std::filesystem::remove(folder / "anna/reports");
+  ASSERT_TRUE(until([&, &anna = start("anna")] { return anna.isIn(); }));
+  EXPECT_EQ(devices.back()->client->session->user.qvuid(), player);
+  EXPECT_THAT(reports("anna"), ElementsAre("Hit"));
+}
+
+TEST_F(StartTest, waitsForTheServer) {
+  server.reset();
+  Device& anna = start("anna");
+  EXPECT_FALSE(until([&] { return anna.isIn(); }));
+  startServer();
+  EXPECT_TRUE(until([&] { return anna.isIn(); }));
+}
+
+TEST_F(StartTest, changesTheAccountAndComesBack) {
+  Device& phone = start("phone", "Android", {{"Login", ""}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
+  ASSERT_TRUE(until([&] { return phone.isIn(); }));
+  Launcher& launcher = phone.client->launcher;
+  ASSERT_EQ(launcher.accounts().size(), 4u);
+  EXPECT_EQ(phone.client->session->user.qvuid(), "ga@g1") << "Google comes before the device itself";
+  const std::weak_ptr<GameSession> first = phone.client->session;
+
+  std::optional<bool> changed;
+  launcher.switchAccount(launcher.accounts().front(), [&](bool done) { changed = done; });
+  ASSERT_TRUE(until([&] { return changed.has_value(); }));
+  EXPECT_TRUE(*changed);
+  EXPECT_TRUE(phone.client->session->user.qvuid().starts_with("gp@"));
+  EXPECT_TRUE(first.expired());
+
+  changed.reset();
+  launcher.switchAccount(launcher.accounts().back(), [&](bool done) { changed = done; });  // Facebook refuses
+  ASSERT_TRUE(until([&] { return changed.has_value(); }));
+  EXPECT_FALSE(*changed);
+  EXPECT_TRUE(phone.client->session->user.qvuid().starts_with("gp@"));
+}
+
+TEST_F(StartTest, reportsTwoUncaughtErrorsAndLogsAll) {
+  Device& anna = start("anna");
+  ASSERT_TRUE(until([&] { return anna.isIn(); }));
+  for (const char* fault : {"one", "two", "three"}) {
+    anna.application->errors.guard([&] { throw std::runtime_error(fault); });
+  }
+  for (int i = 0; i < 50; ++i) turn();
+  const auto times = [](const std::vector<std::string>& lines, const std::string& word) {
+    return std::ranges::count_if(lines, [&](const auto& line) { return line.find(word) != std::string::npos; });
+  };
+  EXPECT_EQ(times(reports("anna"), "UncaughtError"), 2);
+  EXPECT_EQ(times(anna.log, "three"), 1);
+  EXPECT_EQ(times(serverLog, "two"), 1);
+  EXPECT_EQ(times(serverLog, "three"), 0);
+}
+
+}  // namespace
+}  // namespace lobby
