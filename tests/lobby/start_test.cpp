@@ -17,7 +17,8 @@ using runtime::Record;
 using testing::ElementsAre;
 
 struct StartTest : testing::Test {
-  const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "morvane_start";
+  const std::filesystem::path folder =
+      std::filesystem::path(testing::TempDir()) / ("morvane_start_" + std::to_string(getpid()));
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
   runtime::Log log;
   std::vector<std::string> serverLog;
@@ -35,7 +36,7 @@ struct StartTest : testing::Test {
   std::vector<std::unique_ptr<Device>> devices;
 
   StartTest() {
-    std::filesystem::remove_all(folder);
+    std::filesystem::create_directories(folder);
     clock->startedAt = 1.7e12;
     log.sink = [this](const std::string& line) { serverLog.push_back(line); };
     startServer();
@@ -47,7 +48,8 @@ struct StartTest : testing::Test {
   }
   void startServer() {
     server = std::make_unique<server::GameServer>(
-        *rules, *clock, log, server::GameServer::Options{.port = port, .database = (folder / "server.db").string()});
+        *rules, *clock, log,
+        server::GameServer::Options{.port = port, .database = (folder / "server.db").string()});
     const std::string address = server->address();
     port = static_cast<std::uint16_t>(std::stoi(address.substr(address.rfind(':') + 1)));
   }
@@ -136,7 +138,8 @@ TEST_F(StartTest, waitsForTheServer) {
 }
 
 TEST_F(StartTest, changesTheAccountAndComesBack) {
-  Device& phone = start("phone", "Android", {{"Login", ""}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
+  Device& phone =
+      start("phone", "Android", {{"Login", ""}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
   ASSERT_TRUE(until([&] { return phone.isIn(); }));
   Launcher& launcher = phone.client->launcher;
   ASSERT_EQ(launcher.accounts().size(), 4u);
@@ -165,7 +168,8 @@ TEST_F(StartTest, reportsTwoUncaughtErrorsAndLogsAll) {
   }
   for (int i = 0; i < 50; ++i) turn();
   const auto times = [](const std::vector<std::string>& lines, const std::string& word) {
-    return std::ranges::count_if(lines, [&](const auto& line) { return line.find(word) != std::string::npos; });
+    return std::ranges::count_if(lines,
+                                 [&](const auto& line) { return line.find(word) != std::string::npos; });
   };
   EXPECT_EQ(times(reports("anna"), "UncaughtError"), 2);
   EXPECT_EQ(times(anna.log, "three"), 1);
