@@ -304,27 +304,32 @@ class Builder {
     const auto button = std::make_shared<Button>(gui_);
     Point size = element.point("size", {});
     const std::string captionStyle = element.text("caption"), words = caption(element);
+    double border = 0;
     if (element.find("picture")) {
       const TexturePtr texture = picture(element);
       if (size == Point{}) size = {texture->width(), texture->height()};
-      button->make<Panel>(texture, element.point("border", {}), size);
+      border = button->make<Panel>(texture, element.point("border", {}), size).border().x;
     }
+    const int ownChildren = button->numChildren();
     if (const auto symbol = element.find("symbol")) {
       use(*button, element, *symbol);
     } else {
       addChildren(*button, element);
+      button->bounds_ = contentOf(*button);
     }
-    if (!captionStyle.empty()) {
+    if (size != Point{}) button->bounds_ = {0, 0, size.x, size.y};
+    if (!captionStyle.empty() && (!words.empty() || button->numChildren() == ownChildren)) {
       // As if it were written there: <text style="..."/>
       pugi::xml_document written;
       pugi::xml_node node = written.append_child("text");
       node.append_attribute("style") = captionStyle.c_str();
       const Element style(layouts_, element.file(), node, element.parameters());
-      button->Container::addChild(text(style, words, size));
+      const auto field = text(style, words, {button->bounds_.width - 2 * border, button->bounds_.height});
+      field->x = border;
+      button->Container::addChild(field);
     } else if (!words.empty()) {
       element.fail("its style has no caption");
     }
-    button->bounds_ = size == Point{} ? contentOf(*button) : Rectangle{0, 0, size.x, size.y};
     return button;
   }
 

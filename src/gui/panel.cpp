@@ -26,12 +26,16 @@ std::optional<Rectangle> Panel::contentBounds(const runtime::Matrix& toSpace) co
   return toSpace.boundsOf({0, 0, size_.x, size_.y});
 }
 
-void Panel::draw(runtime::Canvas& canvas) const {
-  // Corners shrink where there is no room for them.
+// Corners shrink where there is no room for them.
+Point Panel::border() const {
   double scale = border_.y > 0 ? 1 : size_.y / picture_.y;
   if (border_.x > 0) scale = std::min(scale, size_.x / 2 / border_.x);
   if (border_.y > 0) scale = std::min(scale, size_.y / 2 / border_.y);
-  const Point border = border_ * scale;
+  return border_ * scale;
+}
+
+void Panel::draw(runtime::Canvas& canvas) const {
+  const Point border = this->border();
   const double columns[] = {0, border.x, size_.x - border.x, size_.x};
   const double rows[] = {0, border.y, size_.y - border.y, size_.y};
   for (int i = 0; i < 9; ++i) {

@@ -2,6 +2,7 @@
 #include "gui_fixture.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_msg_box.h"
+#include "lobby/dialogs/dialog_process.h"
 #include "lobby/dialogs/modal_dialogs.h"
 #include "lobby/screens/screen.h"
 
@@ -62,6 +63,19 @@ TEST_F(Dialogs, LetNobodyLeaveTheArenaBeforeItsTime) {
   EXPECT_EQ(caption(), "00:00 (disabled)");
   pass(0.25);
   EXPECT_EQ(caption(), "CANCEL");
+}
+
+TEST_F(Dialogs, SayThatTheyWaitOrThatTheyHaveFailed) {
+  auto& process = dialogs.dlg_waiting_process();
+  const auto shown = [&] {
+    return std::pair(process.textField("lbl_message").visible,
+                     process.textField("lbl_error").visible && process.btn_close.visible);
+  };
+  EXPECT_EQ(shown(), std::pair(true, false));
+  process.onFailure();
+  EXPECT_EQ(shown(), std::pair(false, true));
+  process.onShow();
+  EXPECT_EQ(shown(), std::pair(true, false));
 }
 
 struct Screens : LayoutFolder, GuiFixture {

@@ -1,5 +1,6 @@
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_msg_box.h"
+#include "lobby/dialogs/dialog_process.h"
 #include "sample_lobby.h"
 
 const Samples dialogSamples = {
@@ -22,6 +23,11 @@ const Samples dialogSamples = {
      [](SampleLobby& lobby) {
        lobby.dialogs.dlg_msgbox_confirmation().fillup(
            {}, lobby.language.tr("Выйти из клана?", "Do you want to leave your clan?"));
+     }},
+    {"dlg_processing",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.dlg_processing().fillup(
+           lobby.language.tr("Происходит переключение на новый аккаунт...", "Account switch in process..."));
      }},
     {"dlg_lfg_progress",
      [](SampleLobby& lobby) {

@@ -12,6 +12,7 @@
 #include <fstream>
 
 #include "checker.h"
+#include "core/numbers.h"
 #include "gui/button.h"
 #include "gui/display_object_stack_controller.h"
 #include "runtime/program.h"
@@ -109,7 +110,7 @@ class Window {
         })) {
     application.stage.clearColor = 0x6A5040;
     dialogs_.setGlobalScale(
-        std::min(application.stage.stageWidth() / 1280., application.stage.stageHeight() / 720.));
+        core::EvalGlobalScaleFactor(application.stage.stageHeight(), application.device.dotsPerInch));
     lobby_.loop.tick = [this] { dialogs_.update(); };
     open();
   }

@@ -2,6 +2,7 @@
 
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_msg_box.h"
+#include "lobby/dialogs/dialog_process.h"
 
 #include "gui/registry.inl"
 

@@ -1,0 +1,39 @@
+// Boxes that make the player wait.
+#pragma once
+
+#include "lobby/dialogs/view.h"
+
+namespace gui {
+class ProgressWheelWidget;
+}
+
+namespace lobby {
+
+class Dialog_Processing : public Symbol {
+ public:
+  explicit Dialog_Processing(Gui& gui);
+  void fillup(std::string_view text) { lbl_message_.setText(text); }
+
+ private:
+  TextField& lbl_message_ = child("lbl_message");
+};
+
+// While the server is asked: waits, or says that it has failed
+class Dialog_Process : public Symbol {
+ public:
+  explicit Dialog_Process(Gui& gui);
+  void onShow() { setFailed(false); }
+  void onFailure() { setFailed(true); }
+  void rescale(double scale) { setScale(scale); }
+
+  Button& btn_close = child("btn_close");
+
+ private:
+  void setFailed(bool failed);
+
+  TextField& lbl_message_ = child("lbl_message");
+  TextField& lbl_error_ = child("lbl_error");
+  ProgressWheelWidget& wheel_;
+};
+
+}  // namespace lobby
