@@ -13,7 +13,7 @@
 struct LayoutFolder {
   LayoutFolder() {
     std::filesystem::create_directories(path / "assets/layouts");
-    for (const char* shared : {"assets/gui", "assets/layouts/theme.xml"}) {
+    for (const char* shared : {"assets/gui", "assets/cards", "assets/layouts/theme.xml"}) {
       std::filesystem::create_symlink(std::filesystem::path(APPLICATION_FOLDER) / shared, path / shared);
     }
   }

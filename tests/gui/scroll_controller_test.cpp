@@ -1,8 +1,6 @@
 #include "gui/scroll_controller.h"
 
-#include <gmock/gmock.h>
-
-#include "gui/gui.h"
+#include "gui_fixture.h"
 
 namespace gui {
 namespace {
@@ -11,7 +9,7 @@ using runtime::Point;
 using testing::ElementsAre;
 
 // A window of 200 by 200 on a list of twenty rows, each 50 high, at (100, 50) of the stage.
-class Scroll : public testing::Test {
+class Scroll : public GuiFixture {
  protected:
   Scroll() {
     auto& pad = *container;
@@ -64,12 +62,6 @@ class Scroll : public testing::Test {
   const runtime::DisplayObject& bar() const { return pad().childAt(pad().numChildren() - 2); }
   const runtime::Container& pad() const { return *container; }
 
-  std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
-  runtime::Application application{{.clock = clock, .folder = APPLICATION_FOLDER}};
-  runtime::HttpClient http{application};
-  core::FrameLoop loop{*clock, application.errors};
-  core::Language language{core::Language::english};
-  Gui gui{application, http, loop, language};
   std::shared_ptr<runtime::Container> container = std::make_shared<runtime::Container>(),
                                       list = std::make_shared<runtime::Container>();
   std::vector<runtime::Listener> clicks;

@@ -1,59 +1,36 @@
 #include "lobby/dialogs/item_icons.h"
 
-#include <gmock/gmock.h>
-
-#include <fstream>
-
 #include "gui/card_icon.h"
 #include "gui/symbol.h"
+#include "gui_fixture.h"
 
 namespace lobby {
 namespace {
 
+using gui::CardIcon, gui::Symbol;
+
 // The pictures of the game, and a few small symbols.
-class Icons : public testing::Test {
+class Icons : private LayoutFolder, public GuiFixture {
  protected:
-  Icons() {
-    std::filesystem::remove_all(folder);
-    std::filesystem::create_directories(folder / "assets/layouts");
-    for (const char* shared : {"gui", "fonts", "cards", "sounds", "layouts/theme.xml"}) {
-      std::filesystem::create_symlink(std::filesystem::path(APPLICATION_FOLDER) / "assets" / shared,
-                                      folder / "assets" / shared);
-    }
-    const std::pair<const char*, const char*> layouts[] = {
-        {"house",
-         R"(<symbol size="90 60"><text name="lbl_title" text="House"/><box name="wg_door"/></symbol>)"},
-        {"flask", R"(<symbol size="40 80"/>)"},
-        {"asset_mc_clanshop_mrank_pad", R"(<symbol size="100 50"/>)"},
-        {"asset_mc_rank_title_stack", R"(<symbol size="9 9"><box name="r0..3" size="9 9"/></symbol>)"},
-        {"asset_mc_shop_faction_card",
-         R"(<symbol size="200 300"><box name="wg_glow" at="20 40" size="60 80"/></symbol>)"},
-    };
-    for (const auto& [name, text] : layouts) {
-      std::ofstream(folder / "assets/layouts" / (std::string(name) + ".xml")) << text;
-    }
-    application.emplace(runtime::Application::Options{.folder = folder});
-    http.emplace(*application);
-    loop.emplace(*application->clock, application->errors);
-    gui.emplace(*application, *http, *loop, language);
-    icons.emplace(*gui);
+  Icons() : GuiFixture("Linux", path) {
+    write("house",
+          R"(<symbol size="90 60"><text name="lbl_title" text="House"/><box name="wg_door"/></symbol>)");
+    write("flask", R"(<symbol size="40 80"/>)");
+    write("asset_mc_clanshop_mrank_pad", R"(<symbol size="100 50"/>)");
+    write("asset_mc_rank_title_stack", R"(<symbol size="9 9"><box name="r0..3" size="9 9"/></symbol>)");
+    write("asset_mc_shop_faction_card",
+          R"(<symbol size="200 300"><box name="wg_glow" at="20 40" size="60 80"/></symbol>)");
     unit.default_corners = {3, 0, 1, 5};
   }
 
   static runtime::Point sizeOf(const runtime::DisplayObject& icon) { return {icon.width(), icon.height()}; }
-  const std::filesystem::path folder = testing::TempDir() + "/item_icons_test";
-  core::Language language{core::Language::english};
-  std::optional<runtime::Application> application;
-  std::optional<runtime::HttpClient> http;
-  std::optional<core::FrameLoop> loop;
-  std::optional<gui::Gui> gui;
-  std::optional<ItemIcons> icons;
+  ItemIcons icons{gui};
   InventoryUnitCardSKU unit{"c_red_knight"};
 };
 
 TEST_F(Icons, areMadeAnewForWhatIsOwned) {
   const auto get = [&](const InventoryItem* item, bool copy = false, double size = 170) {
-    return icons->getIcon(unit, size, size, item, copy);
+    return icons.getIcon(unit, size, size, item, copy);
   };
   const InventoryUnitCard owned(unit);
   const auto first = get(nullptr);
@@ -67,9 +44,9 @@ TEST_F(Icons, areMadeAnewForWhatIsOwned) {
 
 TEST_F(Icons, ofCardsShowWhatTheirOwnerMadeOfThem) {
   const auto card = [&](const InventorySKU& kind, const InventoryItem* item = nullptr) {
-    const auto icon = icons->getIcon(kind, 170, 150, item);
+    const auto icon = icons.getIcon(kind, 170, 150, item);
     EXPECT_EQ(sizeOf(*icon), (runtime::Point{170, 150})) << kind.id;
-    return std::static_pointer_cast<gui::CardIcon>(icon);
+    return std::static_pointer_cast<CardIcon>(icon);
   };
   InventoryUnitCard knight(unit);
   EXPECT_EQ(card(unit, &knight)->skillMarks.numChildren(), 0);
@@ -98,29 +75,29 @@ TEST_F(Icons, ofCardsShowWhatTheirOwnerMadeOfThem) {
 TEST_F(Icons, ofOtherItemsAreTheirSymbols) {
   InventoryBuildingSKU house{"bld_house"};
   house.icon_symbol = "house";
-  const auto building = std::dynamic_pointer_cast<gui::Symbol>(icons->getIcon(house, 10, 10));
+  const auto building = std::dynamic_pointer_cast<Symbol>(icons.getIcon(house, 10, 10));
   EXPECT_EQ(sizeOf(*building), (runtime::Point{90, 60})) << "as large as it is";
   EXPECT_FALSE(building->displayObject("lbl_title").visible);
 
   InventoryElixirSKU elixir{"elixir_1"};
   InventoryVIPSKU vip{"vip_1"};
   elixir.icon_symbol = vip.icon_symbol = "flask";
-  EXPECT_EQ(sizeOf(*icons->getIcon(elixir, 100, 100)), (runtime::Point{100, 100}));
-  EXPECT_EQ(sizeOf(*icons->getIcon(vip, 100, 100)), (runtime::Point{50, 100}));
+  EXPECT_EQ(sizeOf(*icons.getIcon(elixir, 100, 100)), (runtime::Point{100, 100}));
+  EXPECT_EQ(sizeOf(*icons.getIcon(vip, 100, 100)), (runtime::Point{50, 100}));
 
   InventoryMilitaryRankSKU rank{"mrank_2"};
   rank.rank = 2;
-  const auto pad = std::dynamic_pointer_cast<gui::Symbol>(icons->getIcon(rank, 9, 100));
+  const auto pad = std::dynamic_pointer_cast<Symbol>(icons.getIcon(rank, 9, 100));
   EXPECT_EQ(sizeOf(*pad), (runtime::Point{200, 100}));
-  const auto& stack = dynamic_cast<const gui::Symbol&>(pad->childAt(0));
+  const auto& stack = dynamic_cast<const Symbol&>(pad->childAt(0));
   EXPECT_FALSE(stack.childAt(1).visible);
   EXPECT_TRUE(stack.childAt(2).visible);
 
   InventoryFactionCardShardSKU shard{"shrd_knight"};
   shard.unit_sku = &unit;
-  const auto frame = std::dynamic_pointer_cast<gui::Symbol>(icons->getIcon(shard, 100, 150));
+  const auto frame = std::dynamic_pointer_cast<Symbol>(icons.getIcon(shard, 100, 150));
   EXPECT_EQ(frame->childAt(1).position(), (runtime::Point{50, 80}));
-  EXPECT_THROW(icons->getIcon(InventoryTrophySKU("tr_1"), 9, 9), std::exception);
+  EXPECT_THROW(icons.getIcon(InventoryTrophySKU("tr_1"), 9, 9), std::exception);
 }
 
 }  // namespace
