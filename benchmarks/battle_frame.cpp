@@ -1,8 +1,8 @@
 // What a battle without a window costs: its start, its frames and its interface.
 #include <benchmark/benchmark.h>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
 #include "battle/hud/gui.h"

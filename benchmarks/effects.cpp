@@ -1,8 +1,8 @@
 // What a frame costs on a full board with 12 clouds of 100 particles, without drawing.
 #include <benchmark/benchmark.h>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/effects/particle_emitter.h"
 #include "battle/main.h"

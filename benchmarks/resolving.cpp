@@ -1,8 +1,8 @@
 // What one pass over a full board costs whose skills all wait.
 #include <benchmark/benchmark.h>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/modes/mode_base.h"
 #include "battle/user.h"

@@ -5,17 +5,19 @@
 #include <utility>
 
 #include "battle/ai/ai.h"
+#include "battle/board/bounds_overlay.h"
 #include "battle/board/grid.h"
+#include "battle/board/input.h"
 #include "battle/board/scene.h"
-#include "battle/bounds_overlay.h"
-#include "battle/harness/tcp.h"
+#include "battle/cards/card_cell.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/side_status.h"
+#include "battle/hud/taps.h"
 #include "battle/hud/text_bank.h"
-#include "battle/input.h"
+#include "battle/mode.h"
+#include "battle/mode_traits.h"
 #include "battle/modes/game_mode.h"
-#include "battle/modes/mode_base.h"
-#include "battle/modes/replay_data.h"
+#include "battle/replay_data.h"
 #include "battle/sound_manager.h"
 #include "battle/user.h"
 #include "bridge/card_face.h"
@@ -39,6 +41,7 @@ struct Game::Parts {
         texts(game.application),
         input(game),
         playerInput(game),
+        taps(game),
         sounds(game) {}
 
   Cards cards;
@@ -51,6 +54,7 @@ struct Game::Parts {
   TextBank texts;
   Input input;
   PlayerInput playerInput;
+  Taps taps;
   SoundManager sounds;
 };
 
@@ -64,12 +68,14 @@ Game::Game(runtime::Application& application, bridge::LobbyConnection& lobby, co
       grid(parts_->grid),
       scene(*parts_->scene),
       gui(*parts_->gui),
+      hud(*parts_->gui),
       user(parts_->user),
       enemy(parts_->enemy),
       replay(parts_->replay),
       ai(parts_->ai),
       input(parts_->input),
       playerInput(parts_->playerInput),
+      taps(parts_->taps),
       sounds(parts_->sounds),
       random(application.random),
       events(application.errors),
@@ -116,7 +122,7 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
     application.fonts.add(FONT_NAME_MAIN, font_);
   }
 
-  mode = GameMode::CreateMode(*this);
+  mode = CreateMode(*this);
   if (!mode) throw std::runtime_error("no battle mode is named \"" + current + "\"");
   if (current == GameMode::PVP && !inConnectEmulationMode) {
     const auto isReady = lobby.Ask(&Lobby::Commands::enemyBootstrapAlreadyFinished);
@@ -127,7 +133,16 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
 
   addChild(scene);
   scene.Create();
+  user.TakeStartHealth();
+  enemy.TakeStartHealth();
+  LayCells(*this);
+  scene.addChild(gui);
+  gui.Create();
+  mode->Open();
   if (isDestroyed()) return;
+  gui.CreateDebug();
+  gui.StageResized();
+  scene.StageResized();
   if (application.device.debug && application.draws()) {
     Container::make<runtime::Statistics>(application, font_).setScale(2);
   }
@@ -138,8 +153,8 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
   listeners_.push_back(stage.frame.add([this](double) { Update(); }));
 
   if (isRestarted) return;
-  const auto events = lobby.Give<const bridge::Event&>(
-      [this](const bridge::Event& event) { mode->ServerNotify(event); });
+  const auto events =
+      lobby.Give<const bridge::Event&>([this](const bridge::Event& event) { mode->ServerNotify(event); });
   if (!lobby.Tell(&Lobby::Commands::LoadingProcess_OnFinish, events)) return;
 }
 
@@ -153,11 +168,15 @@ void Game::ClearAll(bool restarting) {
 
   if (mode) mode->Clear();
   scene.Destroy();
+  user.Clear();
+  enemy.Clear();
+  gui.Clear();
+  grid.Destroy();
+  taps.Clear();
   removeChildren();
   boundsOverlay_.reset();
   listeners_.clear();
   sounds.Clear();
-  application.release(std::move(tcp));
   if (current == GameMode::REPLAY) replay.Clear(restarting);
   destroyed_ = true;
   calls_.clear();
@@ -175,7 +194,7 @@ void Game::ClearAll(bool restarting) {
 
 // What the battle before the restart has left. The button that restarts it is one of them.
 void Game::ReleaseLast() {
-  application.release(std::shared_ptr<ModeBase>(std::move(mode)));
+  application.release(std::shared_ptr<Mode>(std::move(mode)));
   CACHE.pools.clear();
   for (auto& entity : entities_) application.release(std::move(entity));
   entities_.clear();
@@ -195,8 +214,10 @@ void Game::Update() {
   const auto last = std::exchange(lastUpdate_, now);
   if (last) {
     const double seconds = std::max((now - *last) / 1000, 0.001);
+    taps.BeginFrame();
     scene.Update(seconds * gamespeed);
     if (isDestroyed()) return;
+    taps.Update();
     if (!playerInput.isBlocked) playerInput.Update(seconds);
   }
   input.update();
@@ -205,7 +226,7 @@ void Game::Update() {
 void Game::StageTouched(const runtime::PointerEvent& event) {
   if (event.kind == runtime::PointerEvent::out) return FocusLost();
   if (gui.myAvatar && gui.myAvatar->isUpdatable()) gui.myAvatar->DeactivateGlow();
-  if (event.kind == runtime::PointerEvent::release) scene.StageTouched();
+  if (event.kind == runtime::PointerEvent::release) taps.StageTouched();
 }
 
 void Game::FocusLost() {
@@ -219,6 +240,7 @@ void Game::StageResized() {
   stageScaleY = double(screenHeight) / screenBaseHeight;
   stageScale = stageScaleX * stageScaleY;
   screenScaleFactor = std::min(stageScaleX, stageScaleY);
+  gui.StageResized();
   scene.StageResized();
   if (mode) mode->StageResized();
 }
@@ -231,7 +253,7 @@ void Game::discard(Entity& entity) {
   const auto place = std::find_if(entities_.rbegin(), entities_.rend(),
                                   [&](const auto& other) { return other.get() == &entity; });
   if (place == entities_.rend()) return;
-  scene.Forget(entity);
+  taps.Forget(entity);
   application.release(std::move(*place));
   entities_.erase(std::next(place).base());
 }
@@ -251,7 +273,7 @@ int Game::TakeRank(int team) {
   int begins = session.first_turn_is_mine ? 0 : 1;
   if (current == GameMode::REPLAY) {
     begins = replay.firstTurn;
-  } else if (tcp) {
+  } else if (tellPeer) {
     begins = user.playerID < enemy.playerID ? 0 : 1;
   }
   const int place = team == begins ? 0 : 1;
@@ -261,9 +283,9 @@ int Game::TakeRank(int team) {
 // The mode
 
 const ModeTraits& Game::traits() const { return modeTraits(current); }
-bool Game::isDuel() const { return traits().isDuel; }
+bool Game::isDuel() const { return traits().has(COIN_TOSS); }
 bool Game::isTutorial() const { return current == GameMode::TUTORIAL; }
-bool Game::versusAI() const { return traits().versusAI; }
+bool Game::versusAI() const { return traits().has(COMPUTER); }
 
 // Texts, pictures and sounds
 

@@ -19,7 +19,7 @@
 namespace runtime {
 class Assets;
 class PRNG;
-}
+}  // namespace runtime
 
 namespace battle {
 
@@ -31,13 +31,14 @@ class Entity;
 class GUI;
 class Grid;
 class IRecycle;
+class Hud;
 class Input;
-class ModeBase;
+class Mode;
 class PlayerInput;
 class ReplayData;
 class Scene;
 class SoundManager;
-class TCP;
+class Taps;
 class User;
 struct ModeTraits;
 
@@ -83,17 +84,19 @@ class Game : public runtime::Container {
   Grid& grid;
   Scene& scene;
   GUI& gui;
+  Hud& hud;     // the same, as cards know it
   User& user;   // side 0, the player
   User& enemy;  // side 1
   ReplayData& replay;
   AI& ai;
   Input& input;
   PlayerInput& playerInput;
+  Taps& taps;
   SoundManager& sounds;
-  std::unique_ptr<ModeBase> mode;
+  std::unique_ptr<Mode> mode;
   std::unique_ptr<runtime::PRNG> prng;  // seeded alike in both modules of a duel: only rules draw from it
-  FMath random;                // everything else draws from this one
-  runtime::Events events;      // EVENT_*
+  FMath random;                         // everything else draws from this one
+  runtime::Events events;               // EVENT_*
 
   User& side(int team) { return team == 0 ? user : enemy; }
   int TakeRank(int team);  // the next place in the order of cards that both modules of a duel agree on
@@ -107,8 +110,8 @@ class Game : public runtime::Container {
   std::string environmentID;  // its surroundings: "fire", "water", "earth", "air" or "dungeon"
 
   // The developers' harness, in which another module on this machine is the opponent
-  bool inConnectEmulationMode = false;  // also after a restart, without any harness
-  std::shared_ptr<TCP> tcp;
+  bool inConnectEmulationMode = false;                       // also after a restart, without any harness
+  std::function<void(const std::string& message)> tellPeer;  // none: there is no harness
 
   // Entities live until the battle is freed, so plain pointers to them stay safe.
   int entitiesMade = 0;

@@ -5,18 +5,18 @@
 #include <stdexcept>
 #include <utility>
 
-#include "bridge/card_atlas_builder.h"
-#include "battle/cards/card_info.h"
+#include "battle/card_info.h"
 #include "battle/cards/card_pictures.h"
 #include "battle/game.h"
 #include "battle/harness/server_emulator.h"
 #include "battle/harness/tcp.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/window_tools.h"
-#include "battle/modes/game_mode.h"
-#include "battle/modes/replay_data.h"
+#include "battle/mode_traits.h"
+#include "battle/replay_data.h"
 #include "battle/user.h"
 #include "bridge/battle_module.h"
+#include "bridge/card_atlas_builder.h"
 #include "runtime/prng.h"
 
 namespace battle {
@@ -84,7 +84,8 @@ void Main::Init() {
 }
 
 void Main::LoadAssets() {
-  files_ = assets_.files ? assets_.files : bridge::makeAssets(game_->application, game_->session.useMipmapping);
+  files_ =
+      assets_.files ? assets_.files : bridge::makeAssets(game_->application, game_->session.useMipmapping);
   if (!assets_.files) {
     for (const char* folder : assetFolders) files_->enqueue(folder);
   }
@@ -191,7 +192,8 @@ void Main::Connect() {
     Step(&Main::SetDecks);
   };
   const auto moved = [this](const std::vector<std::string>& fields) { emulator_->Send(fields); };
-  game_->tcp = std::make_shared<TCP>(*game_, game_->session.harnessPort, dealt, moved);
+  tcp_ = std::make_unique<TCP>(*game_, game_->session.harnessPort, dealt, moved);
+  game_->tellPeer = [this](const std::string& message) { tcp_->Send(message); };
 }
 
 void Main::TakeDeal(const Deal& deal) {

@@ -13,6 +13,7 @@ namespace battle {
 class CardPictures;
 class Game;
 class ServerEmulator;
+class TCP;
 class User;
 struct Deal;
 
@@ -47,8 +48,9 @@ class Main {
   bridge::LobbyConnection& lobby_;
   bridge::BattleAssets& assets_;
   std::shared_ptr<runtime::Assets> files_;  // while they load
-  std::unique_ptr<Deal> deal_;  // from the developers' harness
+  std::unique_ptr<Deal> deal_;              // from the developers' harness
   std::unique_ptr<ServerEmulator> emulator_;
+  std::unique_ptr<TCP> tcp_;  // outlives the teardown, so that the closing commands reach the other module
   std::vector<runtime::Listener> listeners_;
 };
 

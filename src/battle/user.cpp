@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "battle/game.h"
-#include "battle/modes/game_mode.h"
-#include "battle/modes/replay_data.h"
+#include "battle/mode_traits.h"
+#include "battle/replay_data.h"
 
 namespace battle {
 
@@ -21,7 +21,7 @@ int User::startHealth() const {
 
 void User::TakeStartHealth() {
   health.reset();
-  if (game_.traits().hasHealth) health = startHealth();
+  if (game_.traits().has(HEALTH_BARS)) health = startHealth();
 }
 
 void User::FillHand() {

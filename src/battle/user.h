@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "battle/cards/card_info.h"
+#include "battle/card_info.h"
 #include "bridge/session.h"
 
 namespace battle {

@@ -4,7 +4,7 @@
 #include "battle/ai/strategies.h"
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_spell.h"
-#include "battle/specials/special.h"
+#include "battle/skills/special.h"
 #include "scenario.h"
 #include "shared_library.h"
 

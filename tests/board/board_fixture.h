@@ -1,13 +1,13 @@
 // A practice battle with a few cards of our own, on the smallest board.
 #pragma once
 
-#include "battle/board/card_cell.h"
+#include "battle/board/input.h"
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/hud/gui.h"
-#include "battle/hud/turn_banner.h"
-#include "battle/input.h"
+#include "battle/hud/window_turn_selection.h"
 #include "battle/modes/mode_base.h"
 #include "frame/battle_fixture.h"
 

@@ -43,12 +43,12 @@ TEST_F(BoardTest, aTapOnAPressedButtonNeverReachesTheBoard) {
   application.stage.press(place);
   pass(0.5);  // far longer than a drag of the board takes to begin
   EXPECT_FALSE(game->playerInput.isDrag);
-  EXPECT_TRUE(game->gui.isTouched);
+  EXPECT_TRUE(game->playerInput.isTouched);
   application.stage.release(place);
   turn();
   EXPECT_EQ(calls, 1);
   turn();
-  EXPECT_FALSE(game->gui.isTouched);
+  EXPECT_FALSE(game->playerInput.isTouched);
 }
 
 TEST_F(BoardTest, showsTheWholeBoardWhereTheInterfaceLeavesRoom) {

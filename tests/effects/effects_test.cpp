@@ -1,11 +1,11 @@
-#include "battle/effects/effects.h"
+#include "battle/effects.h"
 
 #include <gtest/gtest.h>
 
 #include <map>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/effects/particle_emitter.h"
 #include "battle/game.h"

@@ -1,6 +1,6 @@
 // Two modules play each other over the developers' relay.
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object.h"
 #include "battle/harness/predefined_cards.h"
 #include "battle/harness/tcp.h"
@@ -89,12 +89,12 @@ TEST_F(HarnessTest, staysCalmWhenTheRelaySendsNonsense) {
   for (const char* text : {"COMMAND", "COMMAND*T", "COMMAND*T*x*y", "COMMAND*DEBUGCARD*c_red_pirate*0*0*0*99",
                            "COMMAND*PREDEFINE**c_red_pirate&-1&0&1,2,3,4",
                            "COMMAND*PREDEFINE**c_red_pirate&1&0&1,2", "COMMAND*DATA*a*b*c*d*e"}) {
-    one.game().tcp->Send(text);
+    one.game().tellPeer(text);
   }
   PredefineCardsOnFieldForDebugger(one.game(),
                                    {{"c_red_pirate", 2, 0, Corners{1, 2, 3, 4}}, {"d_red_flame", 1, 1}},
                                    one.game().user.playerID);
-  one.game().tcp->Send("COMMAND*DEBUGCARD*c_red_pirate*0*2*1*3");
+  one.game().tellPeer("COMMAND*DEBUGCARD*c_red_pirate*0*2*1*3");
   const auto& cells = two.game().scene.unitCells;
   ASSERT_TRUE(
       runUntil([&] { return cells[2]->childCard && two.game().gui.enemyHub->list.back()->isSkilled; }));

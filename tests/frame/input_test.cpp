@@ -1,4 +1,4 @@
-#include "battle/input.h"
+#include "battle/board/input.h"
 
 #include "battle/hud/gui.h"
 #include "battle_fixture.h"
@@ -42,10 +42,10 @@ TEST_F(InputTest, dragsTheBoardOnceThePointerIsHeld) {
   turn();
   EXPECT_FALSE(game->playerInput.isDrag);
 
-  game->gui.isTouched = true;
+  game->playerInput.isTouched = true;
   application.stage.press({500, 300});
   turn();
-  game->gui.isTouched = true;
+  game->playerInput.isTouched = true;
   for (int i = 0; i < 20; ++i) turn();
   EXPECT_FALSE(game->playerInput.isDrag) << "the interface holds the press";
 }

@@ -4,9 +4,9 @@
 #include <nlohmann/json.hpp>
 
 #include "battle/board/scene.h"
-#include "battle/cards/card_info.h"
+#include "battle/card_info.h"
 #include "battle/modes/mode_base.h"
-#include "battle/modes/replay_data.h"
+#include "battle/replay_data.h"
 #include "battle/user.h"
 #include "battle_fixture.h"
 #include "host/sessions.h"

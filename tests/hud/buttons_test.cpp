@@ -1,8 +1,8 @@
 #include <nlohmann/json.hpp>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
-#include "battle/hud/ui_button.h"
+#include "battle/board/ui_button.h"
+#include "battle/cards/card_cell.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/window_plask.h"
 #include "battle/hud/window_tools.h"

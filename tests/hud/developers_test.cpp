@@ -1,6 +1,6 @@
 #include "battle/cards/card_object_unit.h"
-#include "battle/hud/turn_banner.h"
 #include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/ui_turn_time.h"
 #include "battle/hud/window_debug_card_setter.h"
 #include "hud_fixture.h"
 

@@ -1,6 +1,6 @@
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "hud_fixture.h"

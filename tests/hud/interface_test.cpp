@@ -5,8 +5,8 @@
 #include "battle/cards/card_object.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/text_bank.h"
-#include "battle/hud/turn_banner.h"
 #include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/ui_turn_time.h"
 #include "battle/hud/window_tools.h"
 #include "hud_fixture.h"
 #include "runtime/text.h"
@@ -73,7 +73,7 @@ TEST_F(HudTest, theBoardLiesWhereNothingCoversIt) {
 TEST_F(HudTest, anIdleFrameTakesNothingFromTheHeap) {
   startTurn();
   run(10);
-  gui().StartTurnTime();
+  gui().StartTurnTime({});
   run(0.2);
   const int before = allocations;
   ASSERT_GT(before, 0) << "they are counted";

@@ -1,12 +1,14 @@
 #include <algorithm>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object.h"
 #include "battle/hud/side_status.h"
-#include "battle/hud/turn_banner.h"
 #include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/ui_next_turn_message.h"
+#include "battle/hud/ui_turn_time.h"
 #include "battle/hud/window_plask.h"
+#include "battle/hud/window_turn_selection.h"
 #include "hud_fixture.h"
 
 namespace battle {
@@ -41,10 +43,12 @@ TEST_F(HudTest, theBannerHandsOverOnceForEachShow) {
   startTurn();
   int calls = 0;
   auto* banner = gui().Add(game().make<UINextTurnMessage>());
-  banner->showingEndCallback = [&] { ++calls; };
-  banner->Show("one", "", 0xFFFFFF);
+  const auto show = [&](const char* text) {
+    banner->Show(text, "", 0xFFFFFF, game().done([&] { ++calls; }));
+  };
+  show("one");
   run(0.9);
-  banner->Show("two", "", 0xFFFFFF);
+  show("two");
   EXPECT_TRUE(banner->isShowing());
   run(0.9);
   EXPECT_EQ(calls, 0);

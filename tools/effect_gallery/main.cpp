@@ -6,11 +6,11 @@
 #include <optional>
 #include <utility>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"
-#include "battle/effects/effects.h"
+#include "battle/effects.h"
 #include "battle/game.h"
 #include "battle/hud/gui.h"
 #include "battle/main.h"

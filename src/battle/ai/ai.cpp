@@ -3,7 +3,7 @@
 #include "battle/ai/mind.h"
 #include "battle/ai/small_talk.h"
 #include "battle/game.h"
-#include "battle/modes/mode_pve.h"
+#include "battle/mode.h"
 #include "battle/user.h"
 
 namespace battle {
@@ -73,7 +73,7 @@ int AI::pause(bool hasIdea) const {
 
 // During the pause the card may have left the hand, the target the board, or another unit taken the cell.
 void AI::SafeUseCard(Placement move, const CardObject* target) {
-  ModeBase& mode = *game_.mode;
+  Mode& mode = *game_.mode;
   if (mode.isEnded) return;
   const bool isInHand = move.enemyCard && move.enemyCard->parentHub;
   if (!isInHand || move.targetCell->childCard != target) {
@@ -84,9 +84,7 @@ void AI::SafeUseCard(Placement move, const CardObject* target) {
     const Situation now = mind_->look();
     move = now.placeAnywhere(unit);
     if (!move.enemyCard) move = now.placeAnywhere(now.pick(now.placeableUnits()));
-    if (!move.enemyCard || game_.enemy.health <= 0) {
-      return dynamic_cast<ModePVE&>(mode).GiveUp();
-    }
+    if (!move.enemyCard || game_.enemy.health <= 0) return mode.GiveUp();
   }
   isFirstTurn_ = false;
   mode.UseCard(nullptr, move);

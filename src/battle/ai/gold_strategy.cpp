@@ -2,9 +2,9 @@
 #include <algorithm>
 
 #include "battle/ai/strategies.h"
+#include "battle/cards/action.h"
 #include "battle/cards/card_object_spell.h"
 #include "battle/game.h"
-#include "battle/specials/special.h"
 #include "battle/user.h"
 
 namespace battle {

@@ -6,11 +6,12 @@
 #include <ranges>
 
 #include "battle/board/scene.h"
+#include "battle/cards/action.h"
 #include "battle/cards/card_object_spell.h"
+#include "battle/cards/placement.h"
 #include "battle/game.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/ui_cards_hub.h"
-#include "battle/specials/special.h"
 #include "runtime/lists.h"
 
 namespace battle {
@@ -58,7 +59,7 @@ Placement Situation::placeAnywhere(CardObjectUnit* unit) const {
   if (!unit) return {};
   std::vector<CardCell*> cells;
   std::ranges::copy_if(emptyUnitsCells, std::back_inserter(cells),
-                       [&](CardCell* cell) { return ModeBase::CheckCellAccessibility(*unit, cell); });
+                       [&](CardCell* cell) { return CheckCellAccessibility(*unit, cell); });
   return cells.empty() ? Placement{} : Placement{pick(cells), unit};
 }
 

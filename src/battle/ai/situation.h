@@ -3,9 +3,10 @@
 
 #include <vector>
 
-#include "battle/board/card_cell.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
-#include "battle/modes/mode_base.h"
+#include "battle/game.h"
+#include "battle/mode.h"
 
 namespace battle {
 

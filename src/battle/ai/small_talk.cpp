@@ -6,7 +6,7 @@
 #include "battle/game.h"
 #include "battle/hud/emotes.h"
 #include "battle/hud/gui.h"
-#include "battle/modes/mode_base.h"
+#include "battle/mode.h"
 #include "battle/user.h"
 
 namespace battle {
@@ -31,7 +31,7 @@ SmallTalk::SmallTalk(Game& game, std::function<void()> shown)
 }
 
 void SmallTalk::CommentOnHealth() {
-  const ModeBase& mode = *game_.mode;
+  const Mode& mode = *game_.mode;
   if (!isTalkative_ || mode.turn < 2 || mode.phase > 1 || commentsLeft_ <= 0) return;
   if (game_.random.RandomNumber(1) >= occasion) return;
   --commentsLeft_;

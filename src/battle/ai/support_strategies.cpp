@@ -2,8 +2,8 @@
 
 #include "battle/ai/strategies.h"
 #include "battle/board/scene.h"
+#include "battle/cards/action.h"
 #include "battle/game.h"
-#include "battle/specials/special.h"
 
 namespace battle {
 

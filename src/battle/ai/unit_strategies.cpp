@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "battle/ai/strategies.h"
+#include "battle/cards/placement.h"
 
 namespace battle {
 
@@ -23,7 +24,7 @@ std::vector<DefendData> holdersOf(const Situation& now, const std::vector<CardCe
   std::vector<DefendData> found;
   for (CardCell* cell : cells) {
     for (CardObjectUnit* unit : now.handUnits) {
-      if (!ModeBase::CheckCellAccessibility(*unit, cell)) continue;
+      if (!CheckCellAccessibility(*unit, cell)) continue;
       const Corners corners = projectedCorners(*unit, *cell);
       bool holdsAll = true;
       int best = std::numeric_limits<int>::min();
@@ -122,7 +123,7 @@ Placement strongestAttack(const Situation& now, FindAttack find) {
   for (CardCell* cell : now.dangerCells) {
     const auto opponents = neighbours(*cell, playersSide);
     for (CardObjectUnit* unit : now.handUnits) {
-      if (opponents.size() <= best.beaten || !ModeBase::CheckCellAccessibility(*unit, cell)) continue;
+      if (opponents.size() <= best.beaten || !CheckCellAccessibility(*unit, cell)) continue;
       const Attack attack = find(*cell, *unit, opponents);
       if (attack.beaten > best.beaten) best = attack;
     }
@@ -181,7 +182,7 @@ Placement TryToAssist(const Situation& now) {
       return !IsSafeCard(opponent.unit) &&
              (IsDangerousCard(opponent.unit) || opponent.corner > corners[opponent.direction]);
     });
-    if (isThreatened || sum(corners) <= power || !ModeBase::CheckCellAccessibility(*unit, target)) continue;
+    if (isThreatened || sum(corners) <= power || !CheckCellAccessibility(*unit, target)) continue;
     power = sum(corners);
     best = {target, unit};
   }

@@ -5,8 +5,8 @@
 #include <stdexcept>
 
 #include "battle/game.h"
-#include "battle/modes/game_mode.h"
-#include "battle/modes/replay_data.h"
+#include "battle/mode_traits.h"
+#include "battle/replay_data.h"
 #include "runtime/assets.h"
 
 namespace battle {

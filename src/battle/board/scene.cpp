@@ -2,24 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/grid.h"
 #include "battle/board/surroundings.h"
-#include "battle/cards/card_object_spell.h"
-#include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
-#include "battle/hud/gui.h"
-#include "battle/hud/text_bank.h"
-#include "battle/hud/turn_banner.h"
-#include "battle/hud/ui_cards_hub.h"
-#include "battle/hud/window_plask.h"
-#include "battle/hud/window_tools.h"
-#include "battle/input.h"
-#include "battle/modes/game_mode.h"
-#include "battle/modes/mode_base.h"
-#include "battle/specials/special.h"
-#include "battle/user.h"
 #include "runtime/lists.h"
 
 namespace battle {
@@ -42,9 +29,6 @@ struct Scene::View {
 
   bool tickRises = true;
   int framesToGlow = 0;
-
-  UIButton* pressed = nullptr;
-  bool touchEnded = false;
 };
 
 Scene::Scene(Game& game) : game_(game), view_(std::make_shared<View>()) {}
@@ -67,58 +51,7 @@ void Scene::Create() {
   containerLights->blendMode = runtime::BlendMode::add;
   CONTAINER_EFFECTS = &world.make<runtime::Container>();
 
-  game_.user.TakeStartHealth();
-  game_.enemy.TakeStartHealth();
-  CreateField();
   view_->surroundings.Create(game_, world);
-
-  addChild(game_.gui);
-  game_.gui.Create();
-  if (game_.traits().tools != ToolSet::none) game_.gui.OpenWindow<WindowTools>();
-
-  ModeBase& mode = *game_.mode;
-  const bool isLiveDuel = game_.current == GameMode::PVP && !game_.inConnectEmulationMode;
-  if (!isLiveDuel) mode.opponentReady = true;
-  if (!game_.isDuel()) {
-    mode.Start();
-  } else if (mode.opponentReady) {
-    game_.playerInput.isBlocked = true;
-    game_.gui.OpenWindow<WindowTurnSelection>();
-  } else {
-    WaitForOpponent();
-  }
-  if (game_.isDestroyed()) return;
-
-  game_.gui.CreateDebug();
-  StageResized();
-}
-
-void Scene::WaitForOpponent() {
-  WindowPlask::Settings box;
-  box.titleType = "waiting";
-  box.noHeader = true;
-  box.descriptionText = game_.Text(TextBank::OPPONENT_WAITING);
-  box.isInfoPlask = true;
-  box.isExitButton = true;
-  box.buttonsBlockDelay = 4000;
-  box.cancelCallback = [&game = game_] {
-    game.ClearAll();
-    game.lobby.Leave(&Lobby::Commands::MultiplayerPvPSession_Retreat);
-    game.lobby.Leave(&Lobby::Commands::MultiplayerPvPSession_OnFinish);
-  };
-  game_.gui.OpenWindow<WindowPlask>(std::move(box));
-}
-
-void Scene::CreateField(const std::string& mapName) {
-  while (!cells.empty()) Remove(cells.back());
-  game_.grid.Create(mapName);
-  for (std::size_t i = 0; i < game_.grid.points.size(); ++i) {
-    const CellData& point = game_.grid.points[i];
-    auto* cell = game_.make<CardCell>(point.x, point.y, point.type, point.team);
-    cell->element = point.element;
-    cell->id = static_cast<int>(i);
-    Add(cell, cellsContainer);
-  }
 }
 
 void Scene::Destroy() {
@@ -126,12 +59,6 @@ void Scene::Destroy() {
   for (Entity* entity : listed) {
     if (!entity->isRemoved) entity->Removed();
   }
-  game_.user.Clear();
-  game_.enemy.Clear();
-  game_.gui.StopTurnTime();
-  game_.gui.Clear();
-  game_.grid.Destroy();
-
   _ENTITY_LIST.clear();
   _UPDATE_LIST.clear();
   cells.clear(), unitCells.clear(), supportCells.clear();
@@ -164,11 +91,6 @@ void Scene::Remove(Entity* entity) {
   if (!entity->isRemoved) entity->Removed();
 }
 
-void Scene::Forget(const Entity& entity) {
-  if (lastClickedEntity == &entity) lastClickedEntity = nullptr;
-  if (view_->pressed == &entity) view_->pressed = nullptr;
-}
-
 void Scene::AddToUpdate(Entity& entity) { runtime::addOnce(_UPDATE_LIST, &entity); }
 
 void Scene::RemoveFromUpdate(Entity& entity) { std::erase(_UPDATE_LIST, &entity); }
@@ -178,10 +100,6 @@ void Scene::RemoveFromUpdate(Entity& entity) { std::erase(_UPDATE_LIST, &entity)
 void Scene::Update(double seconds) {
   View& view = *view_;
   if (!view.world) return;
-  if (view.touchEnded) {
-    game_.gui.isTouched = false;
-    view.touchEnded = false;
-  }
   Pulse(seconds);
 
   if (canZoom && std::abs(view.desiredZoom - zoom) > 0.001) {
@@ -199,7 +117,6 @@ void Scene::Update(double seconds) {
   }
 
   if (canPan) UpdatePan(seconds);
-  if (game_.input.mousePressed || game_.input.mouseReleased) FindTouched();
 }
 
 void Scene::Pulse(double seconds) {
@@ -234,20 +151,13 @@ void Scene::UpdatePan(double seconds) {
 }
 
 void Scene::SceneMoved(double dx, double dy) {
-  if (game_.gui.isTouched) return;
   view_->velocityX = static_cast<int>(-dx);
   view_->velocityY = static_cast<int>(-dy);
 }
 
-runtime::Rectangle Scene::freeScreen() const {
-  const runtime::Rectangle free = game_.gui.freeRectangle();
-  return free.empty() ? runtime::Rectangle{0, 0, double(game_.screenWidth), double(game_.screenHeight)}
-                      : free;
-}
-
 void Scene::FocusTo(int x, int y) {
   if (!view_->world) return;
-  const runtime::Point middle = freeScreen().center();
+  const runtime::Point middle = freeScreen.center();
   view_->panX = static_cast<int>(middle.x - x * zoom);
   view_->panY = static_cast<int>(middle.y - y * zoom);
   view_->world->setPosition({double(view_->panX), double(view_->panY)});
@@ -261,21 +171,20 @@ void Scene::ZoomTo(double value, bool immediately) {
 }
 
 void Scene::FitToView() {
-  if (!canFitView || !view_->world || cells.empty()) return;
+  const auto& points = game_.grid.points;
+  if (!canFitView || !view_->world || points.empty()) return;
   constexpr double half = Game::MORV_SIZE / 2.0;
   runtime::Rectangle board;
-  for (const CardCell* cell : cells) {
-    board = board.united({cell->x - half, cell->y - half, 2 * half, 2 * half});
+  for (const CellData& point : points) {
+    board = board.united({point.x - half, point.y - half, 2 * half, 2 * half});
   }
-  const runtime::Rectangle free = freeScreen();
-  ZoomTo(std::min(free.width / board.width, free.height / board.height), true);
-  if (auto* tools = game_.gui.GetWindow<WindowTools>()) tools->ResetZoomStep();
+  ZoomTo(std::min(freeScreen.width / board.width, freeScreen.height / board.height), true);
+  fitted.dispatch(game_.application.errors);
 }
 
 void Scene::StageResized() {
   if (!view_->world) return;
   view_->surroundings.Resize(game_);
-  game_.gui.StageResized();
   if (autoFitView) {
     FitToView();
     FocusTo(0, 0);
@@ -295,87 +204,5 @@ runtime::Point Scene::toStage(runtime::Point worldPoint) const {
   return view_->world ? view_->world->localToGlobal(worldPoint) : worldPoint;
 }
 runtime::Point Scene::cornerOf(int team) const { return toWorld({team == 0 ? 0.0 : game_.screenWidth, 0}); }
-
-// Taps
-
-void Scene::FindTouched() {
-  View& view = *view_;
-  const Input& input = game_.input;
-  Entity* hit = nullptr;
-  for (auto place = _ENTITY_LIST.rbegin(); place != _ENTITY_LIST.rend(); ++place) {
-    Entity* entity = *place;
-    if (!entity->isCollidable || !entity->stage() || entity->layer <= (hit ? hit->layer : -1)) continue;
-    if (hit && hit->parent() == entity) continue;
-    if (entity->HitTest(input.mouseX, input.mouseY)) hit = entity;
-  }
-  lastClickedEntity = hit;
-
-  // A press belongs to the interface until the frame after its release, wherever the finger has gone by then.
-  UIButton* pressed = view.pressed;
-  if (input.mouseReleased) {
-    view.pressed = nullptr;
-    view.touchEnded = true;
-  }
-  auto* component = dynamic_cast<UIComponent*>(hit);
-  auto* button = dynamic_cast<UIButton*>(hit);
-  if (component && !game_.playerInput.isDrag) {
-    const auto* card = dynamic_cast<CardObject*>(hit);
-    if (input.mousePressed) {
-      game_.gui.isTouched = !card || card->parentHub;
-      view.pressed = button;
-      if (button) button->Pressed();
-    } else if (button) {
-      button->Released();
-    }
-  }
-  if (input.mouseReleased && pressed && pressed != button) pressed->isPressed = false;
-}
-
-void Scene::StageTouched() {
-  if (game_.playerInput.isDrag || !game_.mode) return;
-  game_.gui.HideTooltip();
-  game_.gui.HideGlobalEffectHint();
-
-  const UICardsHub* hand = game_.gui.myHub;
-  if (!lastClickedEntity || game_.gui.isTouched || (hand && hand->isBlocked) || !game_.mode->isPlayerTurn)
-    return;
-  if (const auto* card = dynamic_cast<CardObject*>(lastClickedEntity)) {
-    const bool selectedCanBePlaced = !hand || (hand->currentSelected && hand->currentSelected->canBePlaced);
-    if (!card->canBePlaced || !selectedCanBePlaced) return;
-  }
-  game_.mode->UseCard(lastClickedEntity);
-}
-
-void Scene::ToggleCellsGlow(bool alloff, const std::vector<CardCell*>* listToGlow) {
-  const auto* selected = dynamic_cast<CardObject*>(lastClickedEntity);
-  if (selected && !selected->cardInfo) selected = nullptr;
-  const bool started = game_.mode && game_.mode->isStarted;
-  if (!selected && !alloff && !started) return;
-  if (selected && !selected->canBePlaced) {
-    for (CardCell* cell : cells) cell->Glow(false);
-    return;
-  }
-
-  for (CardCell* cell : cells) {
-    const bool admits = listToGlow ? runtime::holds(*listToGlow, cell)
-                                   : selected && selected->cardInfo->id == cell->type &&
-                                         cell->Admits(selected->cardInfo->element);
-    cell->Glow(!alloff && started && admits);
-  }
-
-  const bool mayTarget =
-      selected && (game_.inConnectEmulationMode || (game_.mode->isPlayerTurn && selected->team == 0));
-  const int kind = selected ? selected->cardInfo->id : -1;
-  for (CardObject* card : cards) {
-    const bool isTarget = mayTarget && ModeBase::CheckCellAccessibility(*selected, card);
-    const bool bySpecial = isTarget && kind == CardInfo::ID_SPECIAL;
-    if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
-      unit->SpecialSelectorTarget(bySpecial);
-      unit->WeaponSelectorTarget(isTarget && kind == CardInfo::ID_WEAPON && unit->weaponPower == 0);
-    } else if (auto* spell = dynamic_cast<CardObjectSpell*>(card)) {
-      spell->SpecialSelectorTarget(bySpecial);
-    }
-  }
-}
 
 }  // namespace battle

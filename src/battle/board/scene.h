@@ -4,23 +4,23 @@
 #include <string>
 #include <vector>
 
-#include "battle/cards/card_info.h"
-#include "battle/entity.h"
-#include "runtime/image.h"
+#include "battle/board/entity.h"
+#include "runtime/signal.h"
 
 namespace battle {
 
 class CardCell;
+class CardObject;
 class CardObjectSpell;
 class CardObjectUnit;
+struct GlobalEffect;
 
 class Scene : public runtime::Container {
  public:
   explicit Scene(Game& game);
 
   // Life
-  void Create();
-  void CreateField(const std::string& mapName = "");
+  void Create();  // its layers
   void Destroy();
   void Update(double seconds);
 
@@ -30,7 +30,6 @@ class Scene : public runtime::Container {
     return add(entity, container) ? entity : nullptr;
   }
   void Remove(Entity* entity);
-  void Forget(const Entity& entity);  // it is about to be freed
   void AddToUpdate(Entity& entity);
   void RemoveFromUpdate(Entity& entity);
   const std::vector<Entity*>& entityList() const { return _ENTITY_LIST; }
@@ -55,7 +54,9 @@ class Scene : public runtime::Container {
   bool canFitView = true, autoFitView = true, canPan = true, canZoom = true;
   void FocusTo(int x, int y);  // a point of the world goes to the middle of the free screen
   void ZoomTo(double value, bool immediately = false);
-  void FitToView();  // into the rectangle that the HUD leaves free
+  runtime::Rectangle freeScreen;  // what the interface leaves of it
+  void FitToView();
+  runtime::Signal<> fitted;
   void SceneMoved(double dx, double dy);
   int worldX() const;
   int worldY() const;
@@ -64,11 +65,7 @@ class Scene : public runtime::Container {
   runtime::Point cornerOf(int team) const;  // in the world: where beaten cards and rewards fly
   void StageResized();
 
-  // Taps
   Entity* lastClickedEntity = nullptr;  // under the latest press or release, or selected by the hand
-  void StageTouched();                  // a touch has ended: may play the selected card
-  // Lights the cells and marks the cards on which the selected card may be used.
-  void ToggleCellsGlow(bool alloff = false, const std::vector<CardCell*>* listToGlow = nullptr);
 
   // Pulses that many objects blink by
   double tick = 0;                 // up to 1 and back, one a second
@@ -77,11 +74,8 @@ class Scene : public runtime::Container {
 
  private:
   bool add(Entity* entity, runtime::Container* container);
-  void WaitForOpponent();
   void Pulse(double seconds);
   void UpdatePan(double seconds);
-  void FindTouched();
-  runtime::Rectangle freeScreen() const;
 
   Game& game_;
   std::vector<Entity*> _ENTITY_LIST, _UPDATE_LIST;

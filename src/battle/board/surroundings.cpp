@@ -1,7 +1,7 @@
 #include "battle/board/surroundings.h"
 
 #include "battle/board/scene.h"
-#include "battle/effects/effects.h"
+#include "battle/effects.h"
 #include "battle/game.h"
 
 namespace battle {

@@ -1,7 +1,7 @@
 #include "battle/cards/card_look.h"
 
 #include "battle/game.h"
-#include "battle/modes/game_mode.h"
+#include "battle/mode_traits.h"
 
 namespace battle {
 
@@ -11,8 +11,8 @@ bridge::CardLook lookOf(const Game& game, const CardInfo& info, int team) {
   bridge::CardLook look{
       .kind = static_cast<bridge::CardLook::Kind>(info.id), .picture = info.name, .element = info.element};
   if (info.id == CardInfo::ID_FIGHTER) {
-    look.frame = game.traits().frameByElement ? ofElement : ofSide;
-    look.spikes = game.traits().spikesByElement ? ofElement : ofSide;
+    look.frame = game.traits().has(FRAMES_BY_ELEMENT) ? ofElement : ofSide;
+    look.spikes = game.traits().has(SPIKES_BY_ELEMENT) ? ofElement : ofSide;
     look.numbers = team == 0 ? 0xFFFFFF : 0xFF0000;
   } else if (info.id != CardInfo::ID_SPECIAL) {
     look.frame = ofElement;

@@ -1,7 +1,7 @@
 // How the running battle shows a card.
 #pragma once
 
-#include "battle/cards/card_info.h"
+#include "battle/card_info.h"
 #include "bridge/card_face.h"
 
 namespace battle {

@@ -3,17 +3,14 @@
 #include <algorithm>
 #include <utility>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
-#include "battle/hud/gui.h"
-#include "battle/hud/ui_cards_hub.h"
-#include "battle/hud/window_card_description.h"
-#include "battle/modes/game_mode.h"
-#include "battle/modes/mode_base.h"
-#include "battle/skills/skill.h"
+#include "battle/hud.h"
+#include "battle/mode.h"
+#include "battle/mode_traits.h"
 #include "battle/sound_manager.h"
 #include "battle/user.h"
 #include "runtime/lists.h"
@@ -118,7 +115,7 @@ void CardObject::Removed() {
   std::erase(scene.spells, this);
   LeaveCell();
   parentHub = nullptr;
-  if (skill && !game.mode->isSaved(*skill)) skill->Clear();
+  if (skill) game.mode->EndSkill(*this);
   moving_ = false;
   reached_ = nullptr;
   actions_.clear();
@@ -209,12 +206,7 @@ void CardObject::Hold(double seconds) {
   if (held_ < longPress) return;
 
   isPressed = false;
-  if (isCovered()) return;
-  if (!parentHub) {
-    if (game.current != GameMode::DUNGEON) game.gui.ShowTooltip(this);
-  } else if (canShowDescription && !game.gui.HasAnyActiveWindow()) {
-    game.gui.OpenWindow<WindowCardDescription>()->Set(*this);
-  }
+  if (!isCovered()) game.hud.CardHeld(*this);
 }
 
 // Looks
@@ -240,7 +232,7 @@ void CardObject::CreateCover() {
   } else {
     const char* element = team == 0 ? Element::WATER : Element::FIRE;
     addFourQuadrants(*cover_, picture,
-                     game.colorOfElement(game.traits().frameByElement ? cardInfo->element : element));
+                     game.colorOfElement(game.traits().has(FRAMES_BY_ELEMENT) ? cardInfo->element : element));
   }
   SkillContainerVisibility(false);
 }

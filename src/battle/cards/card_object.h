@@ -5,15 +5,26 @@
 #include <set>
 #include <string>
 
+#include "battle/board/ui_button.h"
 #include "battle/cards/card_look.h"
 #include "battle/done.h"
-#include "battle/hud/ui_button.h"
 
 namespace battle {
 
 class CardCell;
+class CardObject;
 class Skill;
-class UICardsHub;
+
+// A hand, as its cards know it.
+class CardHand {
+ public:
+  virtual void SelectCard(CardObject* card) = 0;
+  virtual void RemoveCard(CardObject* card, bool addNew, const std::string& addedCardID) = 0;
+  virtual runtime::Point slot(int index) const = 0;  // in the hand's own units
+
+ protected:
+  ~CardHand() = default;
+};
 
 // How a card is played.
 struct Play {
@@ -37,11 +48,11 @@ class CardObject : public UIButton {
   int rank;  // order of making, counted from the side that moves first: equal in both modules of a duel
   bool isSkilled = false;
   bool isClone = false;  // a copy doesn't ask the deck whether it is skilled
-  std::unique_ptr<Skill> skill;
+  std::shared_ptr<Skill> skill;
 
   // Where it is
-  UICardsHub* parentHub = nullptr;  // the hand
-  int inHubID = 0;                  // its place there, -1 once it has left
+  CardHand* parentHub = nullptr;  // the hand
+  int inHubID = 0;                // its place there, -1 once it has left
   CardCell* parentCell = nullptr;
   int parentCellID() const;       // -1 outside any cell
   void TakeCell(CardCell& cell);  // and leaves the last one

@@ -2,15 +2,13 @@
 
 #include <algorithm>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
-#include "battle/effects/effects.h"
+#include "battle/cards/card_cell.h"
+#include "battle/effects.h"
 #include "battle/game.h"
-#include "battle/hud/gui.h"
-#include "battle/hud/window_plask.h"
-#include "battle/modes/mode_base.h"
+#include "battle/hud.h"
+#include "battle/mode.h"
 #include "battle/sound_manager.h"
-#include "battle/specials/special.h"
 
 namespace battle {
 
@@ -31,10 +29,10 @@ void CardObjectSpecial::Use(CardCell* targetCell, const Play& play) {
   if (!targetCell) return;
   game.mode->isSupportUsed = true;
   targetCard_ = targetCell->childCard;
-  game.gui.OpenWindow<WindowDarkScreen>();
 
   rotation = FMath::RAD * 180;
-  MoveToLayer(game.gui, play);
+  flightLayer_ = &game.hud.Darken(true);
+  MoveToLayer(*flightLayer_, play);
   setScale(game.screenScaleFactor);
   SetDestination(game.screenWidth / 2.0, game.screenHeight / 2.0, true, [this] {
     rotation = 0;
@@ -43,7 +41,8 @@ void CardObjectSpecial::Use(CardCell* targetCell, const Play& play) {
 }
 
 void CardObjectSpecial::MoveToTarget() {
-  game.gui.CloseWindow<WindowDarkScreen>();
+  game.hud.Darken(false);
+  flightLayer_ = nullptr;
   if (!targetCard_ || targetCard_->isDestroyed) {
     game.scene.Remove(this);
     game.mode->StartCalcs();
@@ -59,9 +58,7 @@ void CardObjectSpecial::MoveToTarget() {
 void CardObjectSpecial::ActivateEffect() {
   const Done done = game.done([&game = game] { game.mode->StartCalcs(); });
   try {
-    ISpecial* special = specialOf(cardInfo->word());
-    if (!special) throw std::runtime_error("there is no rule " + cardInfo->word());
-    special(*this, *targetCard_, done);
+    game.mode->UseSpecial(*this, *targetCard_, done);
   } catch (const std::exception& error) {
     game.application.log.write(std::string("CardObjectSpecial.ActivateEffect() ") + error.what());
     done();
@@ -70,7 +67,7 @@ void CardObjectSpecial::ActivateEffect() {
 }
 
 void CardObjectSpecial::StageResized() {
-  if (parent() == &game.gui) {
+  if (flightLayer_) {
     setScale(game.screenScaleFactor);
     setPosition({game.screenWidth / 2.0, game.screenHeight / 2.0});
   }

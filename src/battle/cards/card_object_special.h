@@ -23,6 +23,7 @@ class CardObjectSpecial : public CardObject {
   void ActivateEffect();
 
   CardObject* targetCard_ = nullptr;
+  runtime::Container* flightLayer_ = nullptr;  // until it leaves for its target
   runtime::DelayedCall delay_;
   runtime::Container* shimmer_ = nullptr;  // of a gold card
   bool shimmerRises_ = true;

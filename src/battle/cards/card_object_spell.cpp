@@ -2,12 +2,12 @@
 
 #include <utility>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/action.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
-#include "battle/modes/mode_base.h"
-#include "battle/specials/special.h"
+#include "battle/mode.h"
 #include "runtime/lists.h"
 
 namespace battle {

@@ -3,15 +3,13 @@
 #include <algorithm>
 #include <utility>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_spell.h"
 #include "battle/game.h"
-#include "battle/hud/gui.h"
-#include "battle/hud/side_status.h"
-#include "battle/modes/game_mode.h"
-#include "battle/modes/mode_base.h"
-#include "battle/skills/skill.h"
+#include "battle/hud.h"
+#include "battle/mode.h"
+#include "battle/mode_traits.h"
 #include "battle/sound_manager.h"
 
 namespace battle {
@@ -42,7 +40,7 @@ void CardObjectUnit::Removed() {
 void CardObjectUnit::CreateSkilledImages() {
   if (!isSkilled) return;
   CardObject::CreateSkilledImages();
-  if (!skill) SkillsData::Get(*this);
+  if (!skill) game.mode->GiveSkill(*this);
   if (isCovered()) SkillContainerVisibility(false);
 }
 
@@ -152,9 +150,7 @@ void CardObjectUnit::Defeat(bool forced, bool restartCalcs) {
 
 void CardObjectUnit::Destroy() {
   if (isDestroyed) return;
-  if (UIHealthBar* health = game.gui.health(team); health && canHitOwner) {
-    isHealer ? health->Increase() : health->Decrease();
-  }
+  if (canHitOwner) game.hud.ChangeHealth(team, isHealer ? 1 : -1);
   if (restartCalcs_) {
     game.mode->StartCalcs();
   } else if (!isAutodefeated_ || alwaysCheckResults_) {

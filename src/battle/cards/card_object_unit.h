@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "battle/cards/unit_figure.h"
-#include "battle/effects/effects.h"
+#include "battle/effects.h"
 
 namespace battle {
 

@@ -2,15 +2,14 @@
 #include <algorithm>
 #include <utility>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/action.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
-#include "battle/modes/mode_base.h"
-#include "battle/skills/skill.h"
+#include "battle/mode.h"
 #include "battle/sound_manager.h"
-#include "battle/specials/special.h"
 #include "runtime/lists.h"
 
 namespace battle {

@@ -1,10 +1,10 @@
 #include "battle/cards/card_object_weapon.h"
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
-#include "battle/modes/mode_base.h"
+#include "battle/mode.h"
 
 namespace battle {
 

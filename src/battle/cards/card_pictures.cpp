@@ -1,8 +1,8 @@
 #include "battle/cards/card_pictures.h"
 
-#include "battle/cards/card_info.h"
+#include "battle/card_info.h"
 #include "battle/game.h"
-#include "battle/modes/game_mode.h"
+#include "battle/mode_traits.h"
 #include "runtime/lists.h"
 
 namespace battle {

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <utility>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
-#include "battle/effects/effects.h"
+#include "battle/cards/card_cell.h"
+#include "battle/effects.h"
 #include "battle/game.h"
-#include "battle/modes/game_mode.h"
-#include "battle/modes/mode_base.h"
+#include "battle/mode.h"
+#include "battle/mode_traits.h"
 #include "battle/sound_manager.h"
 
 namespace battle {

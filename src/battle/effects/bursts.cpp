@@ -1,7 +1,7 @@
 // The burst in which a card ends, in the element that beat it, and the spark of a hit.
 #include <vector>
 
-#include "battle/cards/card_info.h"
+#include "battle/card_info.h"
 #include "battle/effects/effect_base.h"
 #include "battle/sound_manager.h"
 

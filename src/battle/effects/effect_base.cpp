@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "battle/card_info.h"
 #include "runtime/assets.h"
 
 namespace battle {

@@ -4,9 +4,9 @@
 #include <string>
 #include <vector>
 
+#include "battle/board/entity.h"
 #include "battle/board/scene.h"
-#include "battle/effects/effects.h"
-#include "battle/entity.h"
+#include "battle/effects.h"
 #include "battle/game.h"
 #include "runtime/clip.h"
 

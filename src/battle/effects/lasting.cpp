@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <array>
 
-#include "battle/board/card_cell.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/effects/effect_base.h"
 #include "runtime/text_field.h"

@@ -1,7 +1,7 @@
 // The chain between two units that assist each other, and the burst of a spell.
 #include <utility>
 
-#include "battle/board/card_cell.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/effects/effect_base.h"
 #include "battle/sound_manager.h"

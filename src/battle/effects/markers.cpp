@@ -3,7 +3,7 @@
 #include <array>
 #include <utility>
 
-#include "battle/board/card_cell.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/effects/effect_base.h"
 

@@ -3,11 +3,11 @@
 #include <array>
 #include <cmath>
 
-#include "battle/board/card_cell.h"
+#include "battle/cards/action.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/effects/effect_base.h"
 #include "battle/sound_manager.h"
-#include "battle/specials/special.h"
 
 namespace battle {
 

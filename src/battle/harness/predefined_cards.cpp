@@ -2,8 +2,8 @@
 
 #include <stdexcept>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
@@ -27,9 +27,9 @@ void PredefineCardsOnFieldForDebugger(Game& game, const std::vector<PredefinedCa
         {card.cardID, std::to_string(card.cell), std::to_string(card.team), runtime::join(corners, ",")},
         "&"));
   }
-  if (!game.tcp) return;
-  game.tcp->Send("COMMAND*PREDEFINE*" + std::string(instigatorID == 0 ? "1" : "0") + "*" +
-                 runtime::join(entries, "@"));
+  if (!game.tellPeer) return;
+  game.tellPeer("COMMAND*PREDEFINE*" + std::string(instigatorID == 0 ? "1" : "0") + "*" +
+                runtime::join(entries, "@"));
 }
 
 void PlacePredefined(Game& game, const PredefinedCard& predefined) {

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "battle/cards/card_info.h"
+#include "battle/card_info.h"
 
 namespace battle {
 

@@ -1,7 +1,6 @@
 #include "battle/harness/server_emulator.h"
 
 #include "battle/game.h"
-#include "battle/harness/tcp.h"
 #include "runtime/text.h"
 
 namespace battle {
@@ -27,8 +26,7 @@ ServerEmulator::ServerEmulator(Game& game, bridge::LobbyConnection& host) : game
 void ServerEmulator::Report(const Message& message) {
   const auto text = [](const std::string& value) { return value.empty() ? "null" : value; };
   const auto number = [](auto value) { return std::to_string(value); };
-  if (!game_.tcp) return;
-  game_.tcp->Send(
+  game_.tellPeer(
       runtime::join({text(message.event), number(message.turn), text(message.cardID),
                      number(message.cardIndex), number(message.cellID), message.turnIsOver ? "1" : "0",
                      text(message.drawnCardID), text(message.passedCardID), number(message.passedCardIndex),

@@ -6,9 +6,9 @@
 #include "battle/game.h"
 #include "battle/harness/predefined_cards.h"
 #include "battle/hud/gui.h"
-#include "battle/hud/turn_banner.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/window_debug_card_setter.h"
+#include "battle/hud/window_turn_selection.h"
 #include "runtime/text.h"
 
 namespace battle {

@@ -3,7 +3,7 @@
 
 #include <array>
 
-#include "battle/hud/ui_component.h"
+#include "battle/board/ui_component.h"
 
 namespace battle {
 

@@ -5,11 +5,11 @@
 #include "battle/game.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/side_status.h"
-#include "battle/hud/turn_banner.h"
 #include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/ui_turn_time.h"
 #include "battle/hud/window_debug_card_setter.h"
 #include "battle/hud/window_tools.h"
-#include "battle/modes/mode_base.h"
+#include "battle/mode.h"
 
 namespace battle {
 

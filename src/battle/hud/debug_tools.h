@@ -1,7 +1,7 @@
 // Small grey buttons all over the interface, for developers.
 #pragma once
 
-#include "battle/hud/ui_button.h"
+#include "battle/board/ui_button.h"
 
 namespace battle {
 

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <array>
 
-#include "battle/ai/ai.h"
 #include "battle/game.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/text_bank.h"
 #include "battle/hud/window_tools.h"
+#include "battle/mode.h"
 
 namespace battle {
 
@@ -99,7 +99,7 @@ void WindowEmotes::ShowDialog(int emote) {
   if (!game.lobby.Tell(&Lobby::Commands::MultiplayerPvPSession_Chat, emote)) return;
   if (auto* tools = game.gui.GetWindow<WindowTools>()) tools->BlockEmotions();
   if (game.gui.messages[0]) game.gui.messages[0]->Show(emote);
-  if (game.versusAI() && game.ai.isFakePlayer) game.ai.AnswerToEmote(emote);
+  game.mode->EmoteSent(emote);
   FlyOut();
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "battle/board/input.h"
 #include "battle/board/scene.h"
 #include "battle/cards/card_object.h"
 #include "battle/hud/debug_procs.h"
@@ -10,13 +11,15 @@
 #include "battle/hud/emotes.h"
 #include "battle/hud/hints.h"
 #include "battle/hud/side_status.h"
-#include "battle/hud/turn_banner.h"
 #include "battle/hud/ui_card_loged.h"
 #include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/ui_turn_time.h"
 #include "battle/hud/window_card_description.h"
-#include "battle/modes/game_mode.h"
-#include "battle/modes/mode_base.h"
-#include "battle/modes/replay_data.h"
+#include "battle/hud/window_plask.h"
+#include "battle/hud/window_tools.h"
+#include "battle/mode.h"
+#include "battle/mode_traits.h"
+#include "battle/replay_data.h"
 
 namespace battle {
 
@@ -39,40 +42,42 @@ void GUI::Create() {
 
   tooltip_ = Add(game_.make<UITooltip>());
   const ModeTraits& mode = game_.traits();
-  if (mode.hasSides) {
+  if (mode.has(SIDES)) {
     globalEffectHint_ = Add(game_.make<UIGlobalEffectHint>());
     CreateSide(0);
     CreateSide(1);
   }
-  if (mode.hasHands) {
+  if (mode.has(HANDS)) {
     myHub = Add(game_.make<UICardsHub>(0, 0, 0));
     enemyHub = Add(game_.make<UICardsHub>(game_.screenWidth, 0, 1));
   }
   game_.mode->RebuildHubs();
-  if (mode.hasTurnClock) turnTime = Add(game_.make<UITurnTime>(game_.screenWidth / 2.0, 0));
+  if (mode.has(TURN_CLOCK)) turnTime = Add(game_.make<UITurnTime>(game_.screenWidth / 2.0, 0));
   if (game_.current == GameMode::REPLAY) {
     replayDate_ = &make<runtime::TextField>(
         game_.application.fonts.get(Game::FONT_NAME_MAIN), game_.replay.timeData,
         runtime::TextField::Style{
             .size = 25, .align = runtime::Align::center, .boxWidth = 400, .boxHeight = 50});
   }
-  if (game_.application.device.debug && mode.hasSides) debugProcs = Add(game_.make<DebugProcs>());
+  if (game_.application.device.debug && mode.has(SIDES)) debugProcs = Add(game_.make<DebugProcs>());
   StageResized();
+  if (mode.tools != ToolSet::none) OpenWindow<WindowTools>();
 }
 
 void GUI::CreateSide(int team) {
   runtime::Container* layer = team == 0 ? playerLayer : enemyLayer;
   (team == 0 ? myAvatar : enemyAvatar) = Add(game_.make<UIAvatar>(0, 0, team), layer);
   (team == 0 ? myName : enemyName) = Add(game_.make<UIPlayerName>(0, 0, team), layer);
-  if (game_.traits().hasHealth) {
+  if (game_.traits().has(HEALTH_BARS)) {
     (team == 0 ? myHealth : enemyHealth) = Add(game_.make<UIHealthBar>(0, 35, team), layer);
   }
-  if (game_.traits().hasEmotes) {
+  if (game_.traits().has(EMOTES)) {
     messages[team] = Add(game_.make<UIMessage>(team == 0 ? 100 : -100, 100, team), layer);
   }
 }
 
 void GUI::Clear() {
+  StopTurnTime();
   ClearPlayerLog();
   ClearEnemyLog();
   while (!components_.empty()) Remove(components_.back());
@@ -90,10 +95,13 @@ void GUI::Clear() {
   globalEffectIcon_ = nullptr;
   replayDate_ = nullptr;
   componentsLayer_ = windowsLayer_ = playerLayer = enemyLayer = nullptr;
-  isTouched = false;
+  game_.playerInput.isTouched = false;
 }
 
 void GUI::StageResized() {
+  const runtime::Rectangle free = freeRectangle();
+  game_.scene.freeScreen =
+      free.empty() ? runtime::Rectangle{0, 0, double(game_.screenWidth), double(game_.screenHeight)} : free;
   if (!playerLayer) return;
   playerLayer->x = game_.session.safeAreaInsets[0];
   playerLayer->setScale(game_.screenScaleFactor);
@@ -112,7 +120,7 @@ void GUI::StageResized() {
 
 runtime::Rectangle GUI::freeRectangle() const {
   const double scale = game_.screenScaleFactor;
-  const double side = game_.traits().hasHands ? handWidth * scale : 0;
+  const double side = game_.traits().has(HANDS) ? handWidth * scale : 0;
   const double top = clockHeight * scale;
   const auto& insets = game_.session.safeAreaInsets;
   const double left = side + insets[0];
@@ -158,6 +166,30 @@ bool GUI::HasAnyActiveWindow() const {
                      [](const Window* window) { return window->countsAsActive(); });
 }
 
+// What cards ask for
+
+void GUI::CardHeld(CardObject& card) {
+  if (!card.parentHub) {
+    if (game_.current != GameMode::DUNGEON) ShowTooltip(&card);
+  } else if (card.canShowDescription && !HasAnyActiveWindow()) {
+    OpenWindow<WindowCardDescription>()->Set(card);
+  }
+}
+
+runtime::Container& GUI::Darken(bool on) {
+  if (on) {
+    OpenWindow<WindowDarkScreen>();
+  } else {
+    CloseWindow<WindowDarkScreen>();
+  }
+  return *this;
+}
+
+void GUI::ChangeHealth(int team, int by) {
+  UIHealthBar* bar = health(team);
+  if (bar) by > 0 ? bar->Increase() : bar->Decrease();
+}
+
 // The log
 
 void GUI::Log(CardObject* card, int team, bool skip) {
@@ -190,8 +222,9 @@ void GUI::ClearLog(int team) {
 
 // Clock and hints
 
-void GUI::StartTurnTime() {
-  if (turnTime) turnTime->Start();
+void GUI::StartTurnTime(Done timeIsUp) {
+  if (!turnTime) return timeIsUp.drop();
+  turnTime->Start(std::move(timeIsUp));
 }
 void GUI::StopTurnTime() {
   if (turnTime) turnTime->Stop();
@@ -219,7 +252,7 @@ void GUI::HideGlobalEffectHint() {
   if (globalEffectHint_) globalEffectHint_->Hide();
 }
 void GUI::CreateDebug() {
-  if (game_.application.device.debug && game_.traits().hasSides) Add(game_.make<DebugTools>(), playerLayer);
+  if (game_.application.device.debug && game_.traits().has(SIDES)) Add(game_.make<DebugTools>(), playerLayer);
 }
 
 }  // namespace battle

@@ -4,8 +4,9 @@
 #include <array>
 #include <vector>
 
+#include "battle/board/ui_component.h"
 #include "battle/game.h"
-#include "battle/hud/ui_component.h"
+#include "battle/hud.h"
 
 namespace battle {
 
@@ -22,7 +23,7 @@ class UIPlayerName;
 class UITooltip;
 class UITurnTime;
 
-class GUI : public runtime::Container {
+class GUI : public runtime::Container, public Hud {
  public:
   explicit GUI(Game& game);
 
@@ -89,13 +90,18 @@ class GUI : public runtime::Container {
   UICardsHub* hub(int team) const { return team == 0 ? myHub : enemyHub; }
   UIHealthBar* health(int team) const { return team == 0 ? myHealth : enemyHealth; }
 
+  // What cards ask for
+  void CardHeld(CardObject& card) override;
+  runtime::Container& Darken(bool on) override;
+  void ChangeHealth(int team, int by) override;
+
   // The log of played cards. Without a card it shows a pass or a skipped turn.
   void Log(CardObject* card = nullptr, int team = 0, bool skip = false);
   void ClearPlayerLog();
   void ClearEnemyLog();
 
   // Turn clock, tooltip, the touch of this frame
-  void StartTurnTime();
+  void StartTurnTime(Done timeIsUp);
   void StopTurnTime();
   UITurnTime* turnTime = nullptr;
   void ShowTooltip(CardObject* card);
@@ -104,7 +110,6 @@ class GUI : public runtime::Container {
   void RemoveGlobalEffectIcon();
   void ShowGlobalHint(UIGlobalIcon* icon);
   void HideGlobalEffectHint();
-  bool isTouched = false;  // a press on the interface is under way: the board neither pans nor takes a card
   void CreateDebug();
   DebugProcs* debugProcs = nullptr;  // developers see it
 

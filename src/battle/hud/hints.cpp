@@ -5,12 +5,11 @@
 
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_unit.h"
+#include "battle/effects.h"
 #include "battle/effects/effect_base.h"
-#include "battle/effects/effects.h"
 #include "battle/game.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/text_bank.h"
-#include "battle/specials/special.h"
 #include "runtime/text.h"
 
 namespace battle {

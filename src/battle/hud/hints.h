@@ -1,8 +1,8 @@
 // Small panels that say something about what they point at, and fade when the touch ends.
 #pragma once
 
-#include "battle/cards/card_info.h"
-#include "battle/hud/ui_button.h"
+#include "battle/board/ui_button.h"
+#include "battle/card_info.h"
 
 namespace battle {
 

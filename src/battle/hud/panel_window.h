@@ -2,8 +2,8 @@
 // which takes every touch.
 #pragma once
 
+#include "battle/board/ui_button.h"
 #include "battle/hud/text_bank.h"
-#include "battle/hud/ui_button.h"
 
 namespace battle {
 

@@ -6,8 +6,8 @@
 #include "battle/board/scene.h"
 #include "battle/game.h"
 #include "battle/hud/text_bank.h"
-#include "battle/modes/game_mode.h"
-#include "battle/modes/replay_data.h"
+#include "battle/mode_traits.h"
+#include "battle/replay_data.h"
 #include "battle/user.h"
 #include "runtime/text.h"
 

@@ -1,7 +1,7 @@
 // What stands in the upper corners: health, avatar and name of each side, and the count of the power trial.
 #pragma once
 
-#include "battle/hud/ui_component.h"
+#include "battle/board/ui_component.h"
 #include "runtime/image.h"
 #include "runtime/text_field.h"
 

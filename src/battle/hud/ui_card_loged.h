@@ -1,8 +1,8 @@
 // A small card of the log: one that was played, or the sign of a pass or a skipped turn.
 #pragma once
 
+#include "battle/board/ui_button.h"
 #include "battle/cards/card_look.h"
-#include "battle/hud/ui_button.h"
 
 namespace battle {
 

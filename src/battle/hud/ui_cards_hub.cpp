@@ -8,7 +8,8 @@
 #include "battle/cards/card_object_unit.h"
 #include "battle/cards/card_object_weapon.h"
 #include "battle/game.h"
-#include "battle/modes/game_mode.h"
+#include "battle/hud/taps.h"
+#include "battle/mode_traits.h"
 #include "battle/sound_manager.h"
 #include "battle/user.h"
 
@@ -113,7 +114,7 @@ void UICardsHub::SelectCard(CardObject* card) {
   currentSelected = card;
   Update(0);
   game.scene.lastClickedEntity = card;
-  game.scene.ToggleCellsGlow();
+  game.taps.ToggleCellsGlow();
   game.events.dispatch(Game::EVENT_SELECTION_CHANGED);
 }
 
@@ -167,7 +168,7 @@ void UICardsHub::RemoveCard(CardObject* card, bool addNew, const std::string& ad
   if (!card || !TakeOut(*card)) return;
   lastAdded.clear();
   if (list.empty()) return;
-  if (addNew && game.traits().handsRefill) AddCard(game.cards.find(addedCardID));
+  if (addNew && game.traits().has(NEW_CARDS)) AddCard(game.cards.find(addedCardID));
   UpdateCardsPositions();
 }
 

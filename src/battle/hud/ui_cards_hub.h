@@ -5,15 +5,14 @@
 #include <string>
 #include <vector>
 
-#include "battle/cards/card_info.h"
-#include "battle/hud/ui_component.h"
+#include "battle/board/ui_component.h"
+#include "battle/cards/card_object.h"
 
 namespace battle {
 
-class CardObject;
 class User;
 
-class UICardsHub : public UIComponent {
+class UICardsHub : public UIComponent, public CardHand {
  public:
   UICardsHub(Game& game, double x, double y, int team);
 
@@ -24,9 +23,9 @@ class UICardsHub : public UIComponent {
   bool isBlocked = false;
   std::string lastAdded;  // id of the card that the last placement or pass drew; empty when nothing was drawn
   CardObject* lastAddedCard = nullptr;
-  runtime::Point slot(int index) const;  // in the hand's own units
+  runtime::Point slot(int index) const override;
 
-  void SelectCard(CardObject* card = nullptr);
+  void SelectCard(CardObject* card = nullptr) override;
 
   struct Adding {
     bool removeCurrentSelected = false;
@@ -36,7 +35,7 @@ class UICardsHub : public UIComponent {
   };
   CardObject* AddCard(const CardInfo* cardInfo = nullptr);  // none: drawn from the deck, if that has any
   CardObject* AddCard(const CardInfo* cardInfo, const Adding& adding);
-  void RemoveCard(CardObject* card, bool addNew = true, const std::string& addedCardID = "");
+  void RemoveCard(CardObject* card, bool addNew = true, const std::string& addedCardID = "") override;
   void ReturnCardToDeck(CardObject* card, std::function<void()> returned = {});
 
   void Block(bool supportsOnly = false);

@@ -4,15 +4,14 @@
 #include <cmath>
 #include <utility>
 
+#include "battle/board/input.h"
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_special.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
-#include "battle/harness/tcp.h"
 #include "battle/hud/gui.h"
-#include "battle/hud/turn_banner.h"
 #include "battle/hud/ui_cards_hub.h"
-#include "battle/input.h"
+#include "battle/hud/ui_turn_time.h"
 #include "runtime/text.h"
 
 namespace battle {
@@ -171,11 +170,10 @@ void WindowDebugCardSetter::Pick(const Tile& tile) {
   if (scrolled_ > aTap || !hand || !hand->currentSelected) return;
   const int place = hand->currentSelected->inHubID;
   replaceCard(*hand, *hand->currentSelected, *tile.info, tile.level, tile.isSkilled);
-  if (!game.tcp || !game.tcp->Connected()) return;
-  game.tcp->Send(
-      runtime::join({"COMMAND", "DEBUGCARD", tile.info->name, std::to_string(team_),
-                     std::to_string(tile.level), tile.isSkilled ? "1" : "0", std::to_string(place)},
-                    "*"));
+  if (!game.tellPeer) return;
+  game.tellPeer(runtime::join({"COMMAND", "DEBUGCARD", tile.info->name, std::to_string(team_),
+                               std::to_string(tile.level), tile.isSkilled ? "1" : "0", std::to_string(place)},
+                              "*"));
 }
 
 void WindowDebugCardSetter::Update(double) {

@@ -2,12 +2,11 @@
 
 #include <algorithm>
 
-#include "battle/ai/ai.h"
 #include "battle/game.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/text_bank.h"
-#include "battle/modes/game_mode.h"
-#include "battle/modes/mode_base.h"
+#include "battle/mode.h"
+#include "battle/mode_traits.h"
 
 namespace battle {
 
@@ -24,9 +23,9 @@ Header headerOf(const Game& game) {
   const std::string& result = game.mode->battleResult;
   if (game.current == GameMode::REPLAY) return Header::plain;
   if (result == VICTORY || result == ENEMY_AFK) return Header::victory;
-  const bool isDefeat = !game.versusAI()       ? result == DEFEAT || result == AFK
-                        : game.ai.isFakePlayer ? result == DEFEAT
-                                               : result == DRAW;
+  const bool isDefeat = !game.versusAI()             ? result == DEFEAT || result == AFK
+                        : game.mode->posesAsPlayer() ? result == DEFEAT
+                                                     : result == DRAW;
   return isDefeat ? Header::defeat : Header::plain;
 }
 

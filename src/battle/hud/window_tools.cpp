@@ -3,15 +3,14 @@
 #include <algorithm>
 #include <cmath>
 
-#include "battle/ai/ai.h"
 #include "battle/board/scene.h"
 #include "battle/game.h"
 #include "battle/hud/emotes.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/text_bank.h"
 #include "battle/hud/window_plask.h"
-#include "battle/modes/game_mode.h"
-#include "battle/modes/mode_replay.h"
+#include "battle/mode.h"
+#include "battle/mode_traits.h"
 #include "battle/sound_manager.h"
 
 namespace battle {
@@ -29,6 +28,7 @@ WindowTools::WindowTools(Game& game) : Window(game) {}
 
 void WindowTools::Added() {
   Window::Added();
+  fitted_ = game.scene.fitted.add([this] { ResetZoomStep(); });
   const ToolSet tools = game.traits().tools;
   const bool isReplay = tools == ToolSet::replay, isDuel = tools == ToolSet::duel;
   if (tools != ToolSet::trial) {
@@ -37,13 +37,12 @@ void WindowTools::Added() {
   }
   if (!isReplay) AddTool("Surrender", "btn_surrender", [this] { Surrender(); });
   AddTool("SoundSwitch", "btn_sound", [this] { SwitchSound(); });
-  if (isDuel && (!game.versusAI() || game.ai.isFakePlayer)) {
+  if (isDuel && (!game.versusAI() || game.mode->posesAsPlayer())) {
     AddTool("Emotions", "btn_emotes", [this] { game.gui.OpenWindow<WindowEmotes>(); });
   }
   if (isDuel) AddTool("Pass", "btn_pass", [this] { game.mode->Pass(); });
   if (isReplay) {
-    auto& replay = dynamic_cast<ModeReplay&>(*game.mode);
-    AddTool("Play", "btn_play", [&replay] { replay.NextStep(); });
+    AddTool("Play", "btn_play", [this] { game.mode->NextStep(); });
     AddTool("Restart", "btn_restart", [this] {
       Ask("Restart", "defeat", TextBank::RESTART_TITLE, TextBank::RESTART_CONFIRM, [&game = game] {
         const auto restart = game.restartFunction;
@@ -219,8 +218,7 @@ void WindowTools::Retreat() {
 }
 
 void WindowTools::AskToExit() {
-  Ask("Exit", "defeat", TextBank::EXIT_TITLE, TextBank::EXIT_CONFIRM,
-      [this] { dynamic_cast<ModeReplay&>(*game.mode).Exit(); });
+  Ask("Exit", "defeat", TextBank::EXIT_TITLE, TextBank::EXIT_CONFIRM, [this] { game.mode->Exit(); });
 }
 
 }  // namespace battle

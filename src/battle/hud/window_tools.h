@@ -4,7 +4,8 @@
 #include <map>
 #include <string>
 
-#include "battle/hud/ui_button.h"
+#include "battle/board/ui_button.h"
+#include "runtime/signal.h"
 
 namespace battle {
 
@@ -48,6 +49,7 @@ class WindowTools : public Window {
   void Retreat();
 
   std::map<std::string, UIButton*> buttons_;
+  runtime::Listener fitted_;
   runtime::Image* soundOff_ = nullptr;
 
   int zoomStep_ = 0;

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
 #include "battle/sound_manager.h"

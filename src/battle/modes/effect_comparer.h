@@ -1,7 +1,7 @@
 // Two corners that are compared, shown between their units.
 #pragma once
 
-#include "battle/entity.h"
+#include "battle/board/entity.h"
 #include "runtime/image.h"
 #include "runtime/text_field.h"
 

@@ -1,25 +1,31 @@
 #include "battle/modes/mode_base.h"
 
 #include <algorithm>
+#include <stdexcept>
 
-#include "battle/board/card_cell.h"
+#include "battle/board/input.h"
 #include "battle/board/scene.h"
+#include "battle/cards/action.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
-#include "battle/effects/effects.h"
+#include "battle/cards/placement.h"
+#include "battle/effects.h"
 #include "battle/hud/debug_procs.h"
 #include "battle/hud/emotes.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/side_status.h"
-#include "battle/hud/turn_banner.h"
+#include "battle/hud/taps.h"
+#include "battle/hud/text_bank.h"
 #include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/ui_next_turn_message.h"
 #include "battle/hud/window_card_description.h"
 #include "battle/hud/window_plask.h"
 #include "battle/hud/window_tools.h"
-#include "battle/input.h"
+#include "battle/hud/window_turn_selection.h"
+#include "battle/mode_traits.h"
 #include "battle/modes/battle_results.h"
-#include "battle/modes/game_mode.h"
 #include "battle/skills/skill.h"
-#include "battle/specials/special.h"
+#include "battle/skills/special.h"
 #include "battle/user.h"
 
 namespace battle {
@@ -29,11 +35,39 @@ ModeBase::~ModeBase() = default;
 
 // Life
 
+void ModeBase::Open() {
+  const bool isLiveDuel = game.current == GameMode::PVP && !game.inConnectEmulationMode;
+  if (!isLiveDuel) opponentReady = true;
+  if (!game.isDuel()) return Start();
+  if (!opponentReady) return WaitForOpponent();
+  TossCoin();
+}
+
+void ModeBase::TossCoin() {
+  game.playerInput.isBlocked = true;
+  game.gui.OpenWindow<WindowTurnSelection>(game.done([this] {
+    if (!isEnded) Start();
+  }));
+}
+
+void ModeBase::WaitForOpponent() {
+  WindowPlask::Settings box;
+  box.titleType = "waiting";
+  box.noHeader = true;
+  box.descriptionText = game.Text(TextBank::OPPONENT_WAITING);
+  box.isInfoPlask = true;
+  box.isExitButton = true;
+  box.buttonsBlockDelay = 4000;
+  box.cancelCallback = [&game = game] {
+    game.ClearAll();
+    game.lobby.Leave(&Lobby::Commands::MultiplayerPvPSession_Retreat);
+    game.lobby.Leave(&Lobby::Commands::MultiplayerPvPSession_OnFinish);
+  };
+  game.gui.OpenWindow<WindowPlask>(std::move(box));
+}
+
 void ModeBase::Start() {
   nextTurnMssage_ = game.gui.Add(game.make<UINextTurnMessage>());
-  nextTurnMssage_->showingEndCallback = [this] {
-    if (!isEnded) ContinueBattle();
-  };
   isStarted = true;
   game.playerInput.isBlocked = false;
   if (tools()) tools()->UnblockButtons();
@@ -53,47 +87,16 @@ WindowTools* ModeBase::tools() const { return game.gui.GetWindow<WindowTools>();
 
 // Placing
 
-bool ModeBase::Fits(const CardObject& card, const CardCell* cell) {
-  if (!cell) return false;
-  const int kind = card.cardInfo->id;
-  const bool takesCell = kind == CardInfo::ID_FIGHTER || kind == CardInfo::ID_DEBUFF;
-  return takesCell ? cell->type == kind && !cell->childCard : cell->childCard != nullptr;
-}
-
 CardCell* ModeBase::CheckCellAccessibility(Entity* entity) const {
   const UICardsHub* hand = game.gui.myHub;
   if (hand && hand->isBlocked) hand = game.gui.enemyHub;
   const CardObject* card = hand ? hand->currentSelected : nullptr;
-  return card && card->canBePlaced ? CheckCellAccessibility(*card, entity) : nullptr;
-}
-
-CardCell* ModeBase::CheckCellAccessibility(const CardObject& card, Entity* entity) {
-  const CardInfo& info = *card.cardInfo;
-  if (auto* cell = dynamic_cast<CardCell*>(entity)) {
-    return info.id == cell->type && Fits(card, cell) && cell->Admits(info.element) ? cell : nullptr;
-  }
-
-  const auto* target = dynamic_cast<const CardObject*>(entity);
-  const auto* unit = dynamic_cast<const CardObjectUnit*>(entity);
-  if (!target || !target->parentCell || (unit && unit->isImmune)) return nullptr;
-  if (info.name == "sp_red_smash") return unit ? unit->parentCell : nullptr;
-  for (const char* marker : {Action::FROZEN, Action::GHOST, Action::ANTIMAGIC}) {
-    if (target->HasAction(marker)) return nullptr;
-  }
-  bool admits = false;
-  if (info.id == CardInfo::ID_SPECIAL) {
-    const bool admitsSide = card.team != 0 || info.allowedTeam < 0 || info.allowedTeam == target->team;
-    admits =
-        info.targetID == target->cardInfo->id && admitsSide && !Action::Equal(info.name, target->specialName);
-  } else if (info.id == CardInfo::ID_WEAPON) {
-    admits = unit && unit->cardInfo->element == info.element && unit->team == card.team;
-  }
-  return admits ? target->parentCell : nullptr;
+  return card && card->canBePlaced ? battle::CheckCellAccessibility(*card, entity) : nullptr;
 }
 
 void ModeBase::Place(CardObject& card, CardCell& cell, const Play& play) {
   moveIsOpen_ = true;
-  game.scene.ToggleCellsGlow(true);
+  game.taps.ToggleCellsGlow(true);
   AddCardToLog(card);
   card.Use(&cell, play);
 }
@@ -144,7 +147,9 @@ void ModeBase::ShowStage(int stage) {
 
 void ModeBase::Announce(const std::string& text, runtime::Rgb color, const std::string& phaseText) {
   moveIsOpen_ = true;
-  nextTurnMssage_->Show(text, phaseText, color);
+  nextTurnMssage_->Show(text, phaseText, color, game.done([this] {
+    if (!isEnded) ContinueBattle();
+  }));
 }
 
 void ModeBase::NextTurn() {
@@ -162,7 +167,7 @@ void ModeBase::Pass() {
   moveIsOpen_ = true;
   extraPhases = 0;
   game.gui.Log();
-  game.scene.ToggleCellsGlow(true);
+  game.taps.ToggleCellsGlow(true);
 }
 
 void ModeBase::Skip() {
@@ -170,20 +175,33 @@ void ModeBase::Skip() {
   extraPhases = 0;
   game.gui.Log(nullptr, 0, true);
   if (tools()) tools()->BlockPass();
-  game.scene.ToggleCellsGlow(true);
+  game.taps.ToggleCellsGlow(true);
 }
 
 void ModeBase::EndCalcs() {
   ShowStage(5);
-  calcsCompleted = true;
   if (moveIsOpen_ && !isEnded) NextTurn();
 }
 
 void ModeBase::CheckComparingResults(CardObjectUnit*) {
-  if (game.traits().resolvesAgain) StartCalcs();
+  if (game.traits().has(NEW_PASSES)) StartCalcs();
 }
 
-void ModeBase::Keep(std::unique_ptr<Skill> skill) { formerSkills_.push_back(std::move(skill)); }
+// What single cards do
+
+void ModeBase::GiveSkill(CardObjectUnit& unit) { SkillsData::Get(unit); }
+
+void ModeBase::EndSkill(CardObject& card) {
+  if (!resolution_.isSaved(*card.skill)) card.skill->Clear();
+}
+
+void ModeBase::UseSpecial(CardObject& card, CardObject& target, const Done& done) {
+  ISpecial* special = specialOf(card.cardInfo->word());
+  if (!special) throw std::runtime_error("there is no rule " + card.cardInfo->word());
+  special(card, target, done);
+}
+
+void ModeBase::Keep(std::shared_ptr<Skill> skill) { formerSkills_.push_back(std::move(skill)); }
 
 // The lobby's events
 
@@ -225,8 +243,7 @@ void ModeBase::Handle(const bridge::Event& event) {
     auto* box = game.gui.GetWindow<WindowPlask>();
     if (!box || box->settings.titleType != "waiting") return;
     game.gui.CloseWindow(box);
-    game.gui.OpenWindow<WindowTurnSelection>();
-    game.playerInput.isBlocked = true;
+    TossCoin();
   }
 }
 

@@ -6,8 +6,9 @@
 #include <string>
 #include <vector>
 
-#include "battle/cards/card_info.h"
+#include "battle/card_info.h"
 #include "battle/game.h"
+#include "battle/mode.h"
 #include "battle/modes/resolution.h"
 #include "runtime/color.h"
 
@@ -19,88 +20,55 @@ class UINextTurnMessage;
 class WindowTools;
 struct Play;
 
-// Counts the starts of the resolution, such as a freeze.
-struct TurnCounter {
-  int left;
-  std::function<bool(int left)> NextTurn;  // false: it is over
-};
-
-// The opponent's card, where it goes and what the opponent drew for it.
-struct Placement {
-  CardCell* targetCell = nullptr;
-  CardObject* enemyCard = nullptr;
-  const CardInfo* addedCard = nullptr;  // none: nothing was drawn
-};
-
-class ModeBase {
+class ModeBase : public Mode {
  public:
   explicit ModeBase(Game& game);
-  virtual ~ModeBase();
-
-  // State of the turn
-  bool isStarted = false, isEnded = false;
-  bool isPlayerTurn = true;
-  bool opponentReady = false;
-  bool isSupportUsed = false;  // in this phase
-  bool calcsCompleted = true;
-  int turnsTotal = 0;  // hand-overs, that is phases of both sides
-  int turn = 0;        // changes of side
-  int phase = 1;
-  int turnsForPass = 0;
-  int extraPhases = 0;
-  std::string battleResult = bridge::result::VICTORY;
+  ~ModeBase() override;
 
   // Life
-  virtual void Start();
-  virtual void Clear();
-  virtual void StageResized() {}
-  // Nothing is open that a rule waits for. Waiting for a player or for the server's verdict is rest.
-  bool isAtRest() const;
+  void Open() override;
+  void Start() override;
+  void Clear() override;
+  bool isAtRest() const override;
 
-  // Placing. The player's card comes with the tapped entity, the opponent's with its cell and card.
-  virtual void UseCard(Entity* entity, const Placement& enemy = {}) = 0;
-  CardCell* CheckCellAccessibility(Entity* entity) const;                           // for the selected card
-  static CardCell* CheckCellAccessibility(const CardObject& card, Entity* entity);  // the rule itself
-  void RebuildHubs();
-  void UpdateCells();
+  // Placing
+  CardCell* CheckCellAccessibility(Entity* entity) const;  // for the selected card
+  void RebuildHubs() override;
+  void UpdateCells() override;
   void ShowStage(int stage);  // of the resolution, to developers
 
   // Turns
-  virtual void Pass();
-  virtual void Skip();
-  virtual void NextTurn();
+  void Pass() override;
+  void Skip() override;
+  void NextTurn() override;
   virtual void ContinueBattle();  // the turn banner has been shown
 
   // The lobby's events. The opponent's moves, and an end that follows one, wait until the board is at rest.
-  void ServerNotify(const bridge::Event& event);
+  void ServerNotify(const bridge::Event& event) override;
 
   // End
   // Shows the result; closing it completes the battle. Without a text the player reads the result's own.
-  virtual void Endgame(const std::string& type, runtime::RecordPtr extra = {}, const std::string& text = "");
+  void Endgame(const std::string& type, runtime::RecordPtr extra = {}, const std::string& text = "") override;
   void CompleteEndgame(bool victory = true, runtime::RecordPtr extra = {});  // acts once
-  // What the lobby gets with an end that isn't the mode's own, such as a retreat.
-  virtual runtime::RecordPtr ResultRecord(const std::string& /*result*/) const { return nullptr; }
 
   // Resolution. During a pass, StartCalcs asks for another one after it.
-  virtual void StartCalcs() { resolution_.Start(); }
-  void CheckComparingResults(CardObjectUnit* card);  // a defeated unit has gone, or stays after all
-  void UnitHasGone() { resolution_.UnitHasGone(); }  // from the board's lists
-  virtual void EndCalcs();                           // the board is resolved
-  std::vector<TurnCounter> EFFECTS_COUNTERS;
-  std::vector<CardObjectUnit*> CARDS_TO_DESTROY;  // hit on their last life, waiting for their defeat
+  void StartCalcs() override { resolution_.Start(); }
+  void CheckComparingResults(CardObjectUnit* card) override;
+  void UnitHasGone() override { resolution_.UnitHasGone(); }
+  virtual void EndCalcs();  // the board is resolved
 
-  // Skills that act in the end step, whatever becomes of their card
-  void AddSavedSkill(Skill& skill) { resolution_.AddSavedSkill(skill); }
-  void RemoveSkillFromLists(Skill& skill) { resolution_.RemoveSkillFromLists(skill); }
-  bool isSaved(const Skill& skill) const { return resolution_.isSaved(skill); }
-  void Keep(std::unique_ptr<Skill> skill);  // it has left its card, but call-backs may still come to it
-  const std::vector<std::unique_ptr<Skill>>& formerSkills() const { return formerSkills_; }
+  // What single cards do
+  void GiveSkill(CardObjectUnit& unit) override;
+  void EndSkill(CardObject& card) override;
+  void UseSpecial(CardObject& card, CardObject& target, const Done& done) override;
+  void AddSavedSkill(Skill& skill) override { resolution_.AddSavedSkill(skill); }
+  void Keep(std::shared_ptr<Skill> skill) override;
+  const std::vector<std::shared_ptr<Skill>>& formerSkills() const { return formerSkills_; }
 
   Game& game;
 
  protected:
   void Place(CardObject& card, CardCell& cell, const Play& play);
-  static bool Fits(const CardObject& card, const CardCell* cell);    // by kind and room alone
   CardObjectUnit& PutOnBoard(const CardInfo& info, CardCell& cell);  // for the cell's side, before the battle
   const CardInfo* RandomUnit(int team) const;                        // of the side's deck, which keeps it
   void AddCardToLog(CardObject& card);
@@ -129,11 +97,13 @@ class ModeBase {
   bool moveIsOpen_ = true;  // from a placement to the end of the banner that follows
 
  private:
+  void WaitForOpponent();
+  void TossCoin();
   void Handle(const bridge::Event& event);
   void HandleWaiting();
 
   Resolution resolution_;
-  std::vector<std::unique_ptr<Skill>> formerSkills_;
+  std::vector<std::shared_ptr<Skill>> formerSkills_;
   std::deque<bridge::Event> waiting_;
   runtime::Listener arrivals_;  // while events wait
   UINextTurnMessage* nextTurnMssage_ = nullptr;

@@ -1,6 +1,6 @@
 #include "battle/modes/mode_duel.h"
 
-#include "battle/board/card_cell.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/text_bank.h"
@@ -28,7 +28,9 @@ void ModeDuel::ContinueBattle() {
     tools()->UnlockEmotions();
     if (isPlayerTurn && turnsForPass >= Game::MAX_TURNS_FOR_PASS) tools()->UnblockPass();
   }
-  game.gui.StartTurnTime();
+  game.gui.StartTurnTime(game.done([this] {
+    if (isPlayerTurn && !isEnded) Skip();
+  }));
 }
 
 // A support card keeps the turn and leaves units to play; a unit ends the turn unless phases are left over.

@@ -1,7 +1,7 @@
 #include "battle/modes/mode_mortal.h"
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/text_bank.h"

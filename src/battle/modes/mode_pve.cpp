@@ -3,8 +3,9 @@
 #include <nlohmann/json.hpp>
 
 #include "battle/ai/ai.h"
-#include "battle/board/card_cell.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object.h"
+#include "battle/cards/placement.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "runtime/lists.h"
@@ -100,6 +101,10 @@ void ModePVE::ContinueBattle() {
   if (isPlayerTurn) return;
   if (posesAsPlayer_) aiTurnTimerController_.start();
   game.ai.StartSolve();
+}
+
+void ModePVE::EmoteSent(int emote) {
+  if (posesAsPlayer_) game.ai.AnswerToEmote(emote);
 }
 
 // End

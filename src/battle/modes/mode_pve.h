@@ -19,7 +19,9 @@ class ModePVE : public ModeDuel {
   void NextTurn() override;
   void ContinueBattle() override;
 
-  void GiveUp();  // the computer can't place any unit
+  void EmoteSent(int emote) override;
+  void GiveUp() override;
+  bool posesAsPlayer() const override { return posesAsPlayer_; }
   // None unless the computer poses
   runtime::RecordPtr ResultRecord(const std::string& result) const override;
 

@@ -3,12 +3,13 @@
 #include <nlohmann/json.hpp>
 #include <utility>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object.h"
+#include "battle/cards/placement.h"
 #include "battle/hud/gui.h"
-#include "battle/hud/turn_banner.h"
 #include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/ui_turn_time.h"
 #include "battle/hud/window_card_description.h"
 #include "battle/hud/window_plask.h"
 #include "battle/hud/window_tools.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <map>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/text_bank.h"
@@ -124,7 +124,6 @@ void ModeRaid::Reveal() {
 
 // Whoever is left flies off, and the next board comes.
 void ModeRaid::EndCalcs() {
-  calcsCompleted = true;
   if (isEnded) return;
   const auto units = game.scene.units;
   for (CardObjectUnit* unit : units) {
@@ -139,7 +138,7 @@ void ModeRaid::EndCalcs() {
 }
 
 void ModeRaid::BuildNextBoard() {
-  game.scene.CreateField("mode_raid_h");
+  LayCells(game, "mode_raid_h");
   BuildLanes(&Entity::x);
   NextTurn();
 }

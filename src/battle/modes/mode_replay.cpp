@@ -2,16 +2,18 @@
 
 #include <utility>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/action.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
+#include "battle/cards/placement.h"
 #include "battle/hud/gui.h"
+#include "battle/hud/taps.h"
 #include "battle/hud/text_bank.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/window_plask.h"
 #include "battle/hud/window_tools.h"
 #include "battle/sound_manager.h"
-#include "battle/specials/special.h"
 #include "runtime/text.h"
 
 namespace battle {
@@ -51,7 +53,7 @@ bool ModeReplay::WriteLine(const std::string& line) {
 
 bool ModeReplay::LogStep(const ReplayData::Move& move, const std::string& detail) {
   return WriteLine("Replay step " + std::to_string(step_) + " by player_" + std::to_string(move.player) +
-            " at turn " + std::to_string(turnIndex_) + ": " + detail);
+                   " at turn " + std::to_string(turnIndex_) + ": " + detail);
 }
 
 // Moves
@@ -78,7 +80,7 @@ void ModeReplay::Play(const ReplayData::Move& move) {
   moveIsOpen_ = true;
   extraPhases = 0;
   game.gui.Log(nullptr, move.player, isSkip);
-  game.scene.ToggleCellsGlow(true);
+  game.taps.ToggleCellsGlow(true);
   game.gui.myHub->Block();
   ++turn;
   phase = 1;

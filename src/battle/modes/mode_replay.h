@@ -2,7 +2,7 @@
 #pragma once
 
 #include "battle/modes/mode_duel.h"
-#include "battle/modes/replay_data.h"
+#include "battle/replay_data.h"
 
 namespace battle {
 
@@ -10,8 +10,8 @@ class ModeReplay : public ModeDuel {
  public:
   using ModeDuel::ModeDuel;
 
-  void NextStep();  // the Play button
-  void Exit();
+  void NextStep() override;
+  void Exit() override;
 
   void Start() override;
   void UseCard(Entity*, const Placement& = {}) override {}  // taps play nothing

@@ -2,15 +2,15 @@
 
 #include <stdexcept>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/action.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/side_status.h"
 #include "battle/hud/text_bank.h"
 #include "battle/skills/skill_titan.h"
 #include "battle/sound_manager.h"
-#include "battle/specials/special.h"
 
 namespace battle {
 
@@ -92,7 +92,6 @@ void ModeTitan::Toggle(CardObjectUnit& mine) {
 }
 
 void ModeTitan::EndCalcs() {
-  calcsCompleted = true;
   UpdateCells();
   if (isAnyoneBeaten()) return EndBy(healthOf(0), healthOf(1));
   moveIsOpen_ = false;

@@ -3,13 +3,14 @@
 #include <algorithm>
 #include <stdexcept>
 
-#include "battle/board/card_cell.h"
+#include "battle/board/input.h"
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
+#include "battle/cards/placement.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/window_card_description.h"
-#include "battle/input.h"
 #include "runtime/lists.h"
 
 namespace battle {

@@ -3,15 +3,15 @@
 #include <algorithm>
 #include <utility>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/action.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
-#include "battle/modes/game_mode.h"
+#include "battle/mode_traits.h"
 #include "battle/modes/mode_base.h"
 #include "battle/skills/skill.h"
-#include "battle/specials/special.h"
 #include "runtime/lists.h"
 
 namespace battle {
@@ -35,7 +35,6 @@ void Resolution::Start() {
     return;
   }
   running_ = true;
-  mode_.calcsCompleted = false;
   std::erase_if(mode_.EFFECTS_COUNTERS,
                 [](TurnCounter& counter) { return !counter.NextTurn(--counter.left); });
   PredebuffProcessSkills();
@@ -159,11 +158,6 @@ void Resolution::SkillsEndStep() {
   }
 }
 
-void Resolution::RemoveSkillFromLists(Skill& skill) {
-  std::erase(saved_, &skill);
-  std::erase(skills_, &skill);
-}
-
 bool Resolution::isSaved(const Skill& skill) const { return runtime::holds(saved_, &skill); }
 
 // Spells
@@ -186,7 +180,7 @@ void Resolution::ProcessAssist() {
   mode_.ShowStage(1);
   mode_.UpdateCells();
   assisting_.clear();
-  if (mode_.game.traits().unitsAssist) {
+  if (mode_.game.traits().has(ASSISTS)) {
     for (const CardCell* cell : mode_.game.scene.unitCells) {
       CardObjectUnit* unit = unitOn(cell);
       if (!unit || !unit->visible || unit->HasAction(Action::FROZEN) || unit->isAttacked || unit->isImmune ||
@@ -211,7 +205,7 @@ void Resolution::AssistingStep() {
 // Comparison: every one is shown, then every one strikes, then the beaten units fall, one at each step
 
 std::vector<Comparison> Resolution::FindComparisons() const {
-  const bool enemyWinsTies = mode_.game.traits().enemyWinsTies;
+  const bool enemyWinsTies = mode_.game.traits().has(ENEMY_WINS_TIES);
   const auto fights = [](const CardObjectUnit& unit) {
     return !unit.isImmune && !unit.isAttacked && !unit.isDestroyed && unit.visible &&
            !unit.HasAction(Action::FROZEN);
@@ -288,7 +282,7 @@ void Resolution::Hit(const Comparison& comparison) {
   if (!loserCell) return;  // it has left the board since
 
   loser.TakeHit(&winner);
-  if (mode_.game.traits().enemyWinsTies && winner.team == 1) {
+  if (mode_.game.traits().has(ENEMY_WINS_TIES) && winner.team == 1) {
     winner.TakeHit(&loser, false, false, comparison.myIndex, comparison.enemyParam);
   }
   if (winner.skill && winner.skill->useCondition == Skill::U_HIT) winner.skill->OwnerHit(loser, loserCell);

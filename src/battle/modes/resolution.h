@@ -3,9 +3,9 @@
 
 #include <vector>
 
-#include "battle/effects/effects.h"
+#include "battle/effects.h"
 #include "battle/modes/effect_comparer.h"
-#include "battle/modes/hold.h"
+#include "battle/skills/hold.h"
 #include "runtime/timer.h"
 
 namespace battle {
@@ -27,7 +27,6 @@ class Resolution {
   void Clear();
 
   void AddSavedSkill(Skill& skill) { saved_.push_back(&skill); }
-  void RemoveSkillFromLists(Skill& skill);
   bool isSaved(const Skill& skill) const;
 
  private:

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <limits>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/side_status.h"

@@ -1,11 +1,11 @@
 // Units that answer their defeat: on the cells around theirs, or by staying as a ghost.
 #include "battle/board/scene.h"
+#include "battle/cards/action.h"
 #include "battle/cards/card_object_unit.h"
-#include "battle/modes/mode_base.h"
+#include "battle/mode.h"
 #include "battle/skills/helpers.h"
 #include "battle/skills/rules.h"
 #include "battle/sound_manager.h"
-#include "battle/specials/special.h"
 
 namespace battle {
 

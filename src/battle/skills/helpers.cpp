@@ -5,11 +5,11 @@
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"
-#include "battle/effects/effects.h"
+#include "battle/effects.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/side_status.h"
 #include "battle/hud/ui_cards_hub.h"
-#include "battle/modes/mode_base.h"
+#include "battle/mode.h"
 #include "battle/sound_manager.h"
 
 namespace battle {

@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "battle/board/card_cell.h"
-#include "battle/cards/card_info.h"
+#include "battle/card_info.h"
+#include "battle/cards/card_cell.h"
 #include "battle/done.h"
 #include "battle/game.h"
 #include "runtime/prng.h"

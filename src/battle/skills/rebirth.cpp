@@ -1,7 +1,7 @@
 // Units that come back on another cell when they are beaten.
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_unit.h"
-#include "battle/modes/mode_base.h"
+#include "battle/mode.h"
 #include "battle/skills/helpers.h"
 #include "battle/skills/rules.h"
 

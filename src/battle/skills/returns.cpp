@@ -4,7 +4,7 @@
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"
-#include "battle/modes/mode_base.h"
+#include "battle/mode.h"
 #include "battle/skills/helpers.h"
 #include "battle/skills/rules.h"
 

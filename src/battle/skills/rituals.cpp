@@ -3,7 +3,7 @@
 #include "battle/cards/card_object_unit.h"
 #include "battle/skills/helpers.h"
 #include "battle/skills/rules.h"
-#include "battle/specials/special.h"
+#include "battle/skills/special.h"
 
 namespace battle {
 

@@ -2,20 +2,20 @@
 
 #include <utility>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/action.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
-#include "battle/modes/mode_base.h"
+#include "battle/mode.h"
 #include "battle/skills/rules.h"
-#include "battle/specials/special.h"
 
 namespace battle {
 
 Skill::Skill(CardObjectUnit& owner, const SkillRow& row)
     : row(row), useCondition(row.acts), game(owner.game), owner_(&owner) {}
 
-ModeBase& Skill::mode() const { return *game.mode; }
+Mode& Skill::mode() const { return *game.mode; }
 
 void Skill::Use(Hold hold) { hold.goOn(); }
 

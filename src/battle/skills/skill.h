@@ -3,15 +3,15 @@
 
 #include <vector>
 
-#include "battle/effects/effects.h"
-#include "battle/modes/hold.h"
+#include "battle/effects.h"
+#include "battle/skills/hold.h"
 
 namespace battle {
 
 class CardCell;
 class CardObject;
 class CardObjectUnit;
-class ModeBase;
+class Mode;
 struct SkillRow;
 
 class Skill {
@@ -59,7 +59,7 @@ class Skill {
 
   Game& game;
   EffectUse sign;  // a picture that ends with the skill
-  ModeBase& mode() const;
+  Mode& mode() const;
 
  private:
   CardObjectUnit* owner_;

@@ -1,10 +1,10 @@
 #include "battle/skills/skill_titan.h"
 
 #include "battle/board/scene.h"
+#include "battle/cards/action.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
-#include "battle/modes/mode_base.h"
-#include "battle/specials/special.h"
+#include "battle/mode.h"
 
 namespace battle {
 

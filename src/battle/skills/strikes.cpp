@@ -2,13 +2,13 @@
 #include <optional>
 #include <utility>
 
-#include "battle/board/card_cell.h"
+#include "battle/cards/action.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
-#include "battle/modes/mode_base.h"
+#include "battle/mode.h"
 #include "battle/skills/helpers.h"
 #include "battle/skills/rules.h"
 #include "battle/sound_manager.h"
-#include "battle/specials/special.h"
 
 namespace battle {
 

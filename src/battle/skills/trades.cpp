@@ -1,6 +1,6 @@
 // Units that change hands with whoever beats them.
 #include "battle/cards/card_object_unit.h"
-#include "battle/modes/mode_base.h"
+#include "battle/mode.h"
 #include "battle/skills/helpers.h"
 #include "battle/skills/rules.h"
 

@@ -5,8 +5,8 @@
 #include <ostream>
 #include <random>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/ui_cards_hub.h"

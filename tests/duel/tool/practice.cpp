@@ -4,8 +4,8 @@
 #include <mutex>
 #include <ostream>
 
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
 #include "battle/modes/mode_base.h"
 #include "battle/user.h"
 

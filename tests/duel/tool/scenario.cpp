@@ -9,16 +9,17 @@
 #include <utility>
 
 #include "battle/ai/ai.h"
-#include "battle/board/card_cell.h"
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"
+#include "battle/cards/placement.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/text_bank.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/window_tools.h"
+#include "battle/mode_traits.h"
 #include "battle/modes/battle_results.h"
-#include "battle/modes/game_mode.h"
 #include "battle/modes/mode_replay.h"
 #include "battle/modes/mode_tutorial.h"
 #include "battle/skills/skill.h"
@@ -320,7 +321,7 @@ std::string Player::moveEnemy(CardObject& card, CardCell& cell) {
   // The other module sees its own cards as side 0.
   const bool fitsSide = info.id != CardInfo::ID_SPECIAL || info.allowedTeam < 0 || !cell.childCard ||
                         info.allowedTeam == 1 - cell.childCard->team;
-  if (!ModeBase::CheckCellAccessibility(card, target) || !fitsSide) return "the cell doesn't take the card";
+  if (!CheckCellAccessibility(card, target) || !fitsSide) return "the cell doesn't take the card";
   if (game_.current == GameMode::PVP) {
     bridge::EnemyTurn move;
     move.card_id = info.name;
@@ -369,8 +370,7 @@ bool Player::placeAny(std::mt19937_64& random) {
   for (CardObject* card : game_.gui.myHub->list) {
     for (CardCell* cell : game_.scene.cells) {
       Entity* target = cell->childCard ? static_cast<Entity*>(cell->childCard) : cell;
-      if (card->canBePlaced && ModeBase::CheckCellAccessibility(*card, target))
-        moves.emplace_back(card, target);
+      if (card->canBePlaced && CheckCellAccessibility(*card, target)) moves.emplace_back(card, target);
     }
   }
   if (moves.empty()) return false;

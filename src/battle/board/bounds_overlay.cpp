@@ -1,4 +1,4 @@
-#include "battle/bounds_overlay.h"
+#include "battle/board/bounds_overlay.h"
 
 #include "battle/board/scene.h"
 #include "battle/game.h"

@@ -4,7 +4,7 @@
 #include <functional>
 #include <string>
 
-#include "battle/hud/ui_component.h"
+#include "battle/board/ui_component.h"
 #include "runtime/image.h"
 
 namespace battle {

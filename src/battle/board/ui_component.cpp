@@ -1,4 +1,4 @@
-#include "battle/hud/ui_component.h"
+#include "battle/board/ui_component.h"
 
 #include <utility>
 
@@ -37,6 +37,12 @@ void UIComponent::SetText(runtime::TextField& field, const std::string& text, do
   field.setStyle(style);
   field.setText(text);
   if (style.boxWidth > 0 && style.boxHeight > 0) field.shrinkToFit(style.boxWidth, style.boxHeight);
+}
+
+runtime::Point UIComponent::screenCentre() const {
+  const auto& insets = game.session.safeAreaInsets;
+  return {(game.screenWidth + double(insets[0]) - insets[2]) / 2,
+          (game.screenHeight - double(insets[3])) / 2};
 }
 
 void UIComponent::Removed() {

@@ -43,6 +43,7 @@ class PlayerInput {
 
   bool isBlocked = false;  // the player may not act
   bool isDrag = false;
+  bool isTouched = false;  // a press on the interface is under way: the board neither pans nor takes a card
   runtime::Point MOUSE_DELTA;  // previous minus current position
 
  private:

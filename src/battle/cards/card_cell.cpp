@@ -1,5 +1,6 @@
-#include "battle/board/card_cell.h"
+#include "battle/cards/card_cell.h"
 
+#include "battle/board/grid.h"
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"
@@ -20,6 +21,19 @@ CardObjectUnit* unitOn(const CardCell* cell) {
 
 bool withinReach(const CardCell& one, const CardCell& other) {
   return FMath::Dist(one.x, one.y, other.x, other.y) <= Game::CARD_CARD_TEST_SIZE;
+}
+
+void LayCells(Game& game, const std::string& mapName) {
+  Scene& scene = game.scene;
+  while (!scene.cells.empty()) scene.Remove(scene.cells.back());
+  game.grid.Create(mapName);
+  for (std::size_t i = 0; i < game.grid.points.size(); ++i) {
+    const CellData& point = game.grid.points[i];
+    auto* cell = game.make<CardCell>(point.x, point.y, point.type, point.team);
+    cell->element = point.element;
+    cell->id = static_cast<int>(i);
+    scene.Add(cell, scene.cellsContainer);
+  }
 }
 
 CardCell::CardCell(Game& game, double x, double y, int type, int team)

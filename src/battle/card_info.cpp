@@ -1,4 +1,4 @@
-#include "battle/cards/card_info.h"
+#include "battle/card_info.h"
 
 #include "runtime/text.h"
 

@@ -4,7 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "battle/entity.h"
+#include "battle/board/entity.h"
+#include "battle/done.h"
 #include "runtime/image.h"
 #include "runtime/text_field.h"
 
@@ -27,6 +28,7 @@ class UIComponent : public Entity {
   runtime::TextField& AddText(const std::string& text, const runtime::TextField::Style& style,
                               runtime::Container* container = nullptr);
   static void SetText(runtime::TextField& field, const std::string& text, double size);
+  runtime::Point screenCentre() const;  // without the parts that notches take
 
  private:
   std::vector<UIComponent*> components_;

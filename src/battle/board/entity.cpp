@@ -1,4 +1,4 @@
-#include "battle/entity.h"
+#include "battle/board/entity.h"
 
 #include <cmath>
 #include <cstdint>

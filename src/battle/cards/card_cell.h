@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "battle/entity.h"
+#include "battle/board/entity.h"
 #include "runtime/image.h"
 
 namespace battle {
@@ -53,6 +53,9 @@ class CardCell : public Entity {
   runtime::Image* glow_ = nullptr;
   bool glowing_ = false, rising_ = false, neighboursKnown_ = false;
 };
+
+// The field of a map, in place of the last one; without a name the mode or the session chooses.
+void LayCells(Game& game, const std::string& mapName = "");
 
 CardObjectUnit* unitOn(const CardCell* cell);                  // none also for no cell
 bool withinReach(const CardCell& one, const CardCell& other);  // for neighbours and spells

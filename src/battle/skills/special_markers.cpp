@@ -1,10 +1,11 @@
 // The special cards that stay on their unit. Another marker or a weapon undoes them.
 #include <algorithm>
 
+#include "battle/cards/action.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
+#include "battle/skills/special.h"
 #include "battle/sound_manager.h"
-#include "battle/specials/special.h"
 
 namespace battle {
 

@@ -1,4 +1,4 @@
-#include "battle/modes/replay_data.h"
+#include "battle/replay_data.h"
 
 #include <ctime>
 #include <nlohmann/json.hpp>

@@ -9,21 +9,6 @@ namespace battle {
 
 class CardObject;
 
-namespace Action {  // marker words
-inline constexpr const char* BERSERK = "berserk";
-inline constexpr const char* TOXIN = "toxin";
-inline constexpr const char* MIRROR = "mirror";
-inline constexpr const char* HORIZON = "horizon";
-inline constexpr const char* VOODOO = "voodoo";
-inline constexpr const char* BANISH = "banish";
-inline constexpr const char* CLOACK = "cloack";
-inline constexpr const char* FROZEN = "frozen";
-inline constexpr const char* ANTIMAGIC = "antimagic";
-inline constexpr const char* SUICIDE = "suicide";
-inline constexpr const char* GHOST = "ghost";
-bool Equal(const std::string& cardID, const std::string& word);  // the id's third part is the word
-}  // namespace Action
-
 // Returns at once; when the effect is over it calls done. The user is the special card, or a unit whose skill
 // does the same.
 using ISpecial = void(CardObject& user, CardObject& target, Done done);

@@ -1,8 +1,7 @@
-#include "battle/input.h"
+#include "battle/board/input.h"
 
 #include "battle/board/scene.h"
 #include "battle/game.h"
-#include "battle/hud/gui.h"
 #include "runtime/lists.h"
 
 namespace battle {
@@ -61,7 +60,7 @@ void PlayerInput::Update(double seconds) {
   const runtime::Point position{double(game_.input.mouseX), double(game_.input.mouseY)};
   MOUSE_DELTA = previous_ - position;
   previous_ = position;
-  if (isBlocked || !game_.input.mouseDown || game_.gui.isTouched) {
+  if (isBlocked || !game_.input.mouseDown || isTouched) {
     isDrag = false;
     clickDelay_ = 0;
   } else if (clickDelay_ < delayMax) {

@@ -1,9 +1,9 @@
-#include "battle/hud/ui_button.h"
+#include "battle/board/ui_button.h"
 
 #include <utility>
 
+#include "battle/board/input.h"
 #include "battle/game.h"
-#include "battle/input.h"
 
 namespace battle {
 

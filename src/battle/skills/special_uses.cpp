@@ -4,11 +4,11 @@
 #include "battle/game.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/side_status.h"
-#include "battle/modes/mode_base.h"
+#include "battle/mode.h"
 #include "battle/skills/helpers.h"
 #include "battle/skills/skill.h"
+#include "battle/skills/special.h"
 #include "battle/sound_manager.h"
-#include "battle/specials/special.h"
 
 namespace battle {
 

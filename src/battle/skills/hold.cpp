@@ -1,4 +1,4 @@
-#include "battle/modes/hold.h"
+#include "battle/skills/hold.h"
 
 #include <stdexcept>
 #include <utility>

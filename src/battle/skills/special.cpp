@@ -1,13 +1,8 @@
-#include "battle/specials/special.h"
+#include "battle/skills/special.h"
 
-#include "runtime/text.h"
+#include "battle/cards/action.h"
 
 namespace battle {
-
-bool Action::Equal(const std::string& cardID, const std::string& word) {
-  const auto pieces = runtime::split(cardID, "_");
-  return pieces.size() > 2 && pieces[2] == word;
-}
 
 ISpecial* specialOf(const std::string& word) {
   constexpr struct {

@@ -1,0 +1,21 @@
+// Marker words on a card, and the words of the special cards that leave them.
+#pragma once
+
+#include <string>
+
+namespace battle::Action {
+
+inline constexpr const char* BERSERK = "berserk";
+inline constexpr const char* TOXIN = "toxin";
+inline constexpr const char* MIRROR = "mirror";
+inline constexpr const char* HORIZON = "horizon";
+inline constexpr const char* VOODOO = "voodoo";
+inline constexpr const char* BANISH = "banish";
+inline constexpr const char* CLOACK = "cloack";
+inline constexpr const char* FROZEN = "frozen";
+inline constexpr const char* ANTIMAGIC = "antimagic";
+inline constexpr const char* SUICIDE = "suicide";
+inline constexpr const char* GHOST = "ghost";
+bool Equal(const std::string& cardID, const std::string& word);  // the id's third part is the word
+
+}  // namespace battle::Action

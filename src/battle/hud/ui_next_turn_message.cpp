@@ -1,0 +1,96 @@
+#include "battle/hud/ui_next_turn_message.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "battle/game.h"
+#include "battle/mode.h"
+
+namespace battle {
+
+namespace {
+
+constexpr double holding = 1000;  // milliseconds
+constexpr double sweep = 10;      // share of the way left, a second
+constexpr double widest = 10;
+
+constexpr double bandHeight = 160, bandY = -10;  // keeps the words apart from the board
+constexpr double textWidth = 900, turnHeight = 70;
+constexpr double turnY = -80, phaseY = 10;  // upper edges of the two lines
+constexpr double onlyLineY = bandY - turnHeight / 2;
+
+}  // namespace
+
+UINextTurnMessage::UINextTurnMessage(Game& game, double x, double y) : UIComponent(game, x, y) {
+  pausable = true;
+  visible = false;
+}
+
+void UINextTurnMessage::Added() {
+  UIComponent::Added();
+  for (int layers = 0; layers < 2; ++layers) {
+    auto& band = make<runtime::Image>(game.texture("pixel_black_alpha")).center();
+    band.setWidth(4 * Game::screenBaseWidth);
+    band.setHeight(bandHeight);
+    band.y = bandY;
+  }
+  using runtime::Align, runtime::VerticalAlign;
+  turn_ = &AddText("", {.size = 50,
+                        .align = Align::center,
+                        .verticalAlign = VerticalAlign::bottom,
+                        .boxWidth = textWidth,
+                        .boxHeight = turnHeight});
+  phase_ = &AddText("", {.size = 40, .color = 0xCCCCCC, .align = Align::center, .boxWidth = textWidth});
+  phase_->setPosition({-textWidth / 2, phaseY});
+  StageResized();
+}
+
+void UINextTurnMessage::Removed() {
+  hold_.cancel();
+  shown_.drop();
+  turn_ = phase_ = nullptr;
+  UIComponent::Removed();
+}
+
+void UINextTurnMessage::Show(const std::string& turnText, const std::string& phaseText, runtime::Rgb color,
+                             Done shown) {
+  if (!turn_) return shown.drop();
+  shown_.drop();
+  shown_ = std::move(shown);
+  turn_->setText(turnText);
+  turn_->setColor(color);
+  turn_->setPosition({-textWidth / 2, phaseText.empty() ? onlyLineY : turnY});
+  phase_->setText(phaseText);
+  shows_ = true;
+  hold_ = runtime::DelayedCall(game.timers, holding, [] {});
+  StageResized();
+  scaleX = widest * game.screenScaleFactor;
+  alpha = 0;
+  visible = true;
+  setUpdatable(true);
+}
+
+void UINextTurnMessage::Update(double seconds) {
+  if (!game.mode->isStarted || !shows_) return;
+  const double step = std::min(1.0, sweep * seconds);
+  if (hold_.pending()) {
+    scaleX += (game.screenScaleFactor - scaleX) * step;
+    if (scaleX <= game.screenScaleFactor + 0.01) scaleX = game.screenScaleFactor;
+    alpha = scaleX == game.screenScaleFactor ? 1 : std::max(0.0, 1 - 0.1 * scaleX);
+    return;
+  }
+  scaleX += (widest + 1 - scaleX) * step;
+  alpha = std::max(0.0, 1 - 0.1 * scaleX);
+  if (scaleX < widest) return;
+  shows_ = false;
+  visible = false;
+  setUpdatable(false);
+  std::exchange(shown_, {})();
+}
+
+void UINextTurnMessage::StageResized() {
+  setScale(game.screenScaleFactor);
+  setPosition(screenCentre());
+}
+
+}  // namespace battle

@@ -1,0 +1,33 @@
+// The banner that sweeps over the screen before a turn.
+#pragma once
+
+#include <string>
+
+#include "battle/board/ui_component.h"
+#include "runtime/color.h"
+#include "runtime/timer.h"
+
+namespace battle {
+
+class UINextTurnMessage : public UIComponent {
+ public:
+  explicit UINextTurnMessage(Game& game, double x = 0, double y = 0);
+
+  // A second Show takes the place of the first, which then calls nobody.
+  void Show(const std::string& turnText, const std::string& phaseText, runtime::Rgb color, Done shown);
+  bool isShowing() const { return shows_; }
+
+  void Added() override;
+  void Removed() override;
+  void Update(double seconds) override;
+  void StageResized() override;
+
+ private:
+  runtime::TextField* turn_ = nullptr;
+  runtime::TextField* phase_ = nullptr;
+  runtime::DelayedCall hold_;
+  Done shown_;
+  bool shows_ = false;
+};
+
+}  // namespace battle

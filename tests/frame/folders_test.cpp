@@ -1,0 +1,37 @@
+// The folders of the battle stand one upon another: each includes only itself and what comes before it. Files
+// outside any folder are the ground, but for the two that put the battle together.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <regex>
+
+namespace {
+
+const std::vector<std::string> folders = {"",       "board", "cards", "effects", "hud",
+                                          "skills", "ai",    "modes", "harness"};
+const std::vector<std::string> above = {"game.cpp", "main.cpp", "main.h"};
+
+TEST(BattleFolders, includeOnlyWhatStandsBeforeThem) {
+  const std::filesystem::path root = std::filesystem::path(PROJECT_FOLDER) / "src/battle";
+  const auto place = [](const std::filesystem::path& file) {
+    return std::ranges::find(folders, file.parent_path().string()) - folders.begin();
+  };
+  const std::regex include("#include \"battle/(.*)\"");
+  std::vector<std::string> wrong;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(root)) {
+    const std::filesystem::path file = entry.path().lexically_relative(root);
+    if (!entry.is_regular_file() || std::ranges::find(above, file.string()) != above.end()) continue;
+    std::ifstream stream(entry.path());
+    std::smatch match;
+    for (std::string line; std::getline(stream, line);) {
+      if (std::regex_search(line, match, include) && place(match[1].str()) > place(file)) {
+        wrong.push_back(file.string() + " includes " + match[1].str());
+      }
+    }
+  }
+  EXPECT_THAT(wrong, testing::IsEmpty());
+}
+
+}  // namespace
