@@ -6,8 +6,19 @@
 #include "battle/cards/card_object_unit.h"
 #include "battle/effects/particle_emitter.h"
 #include "battle/main.h"
+#include "battle/modes/mode_base.h"
 #include "host/sessions.h"
 #include "tests/runtime/allocations.h"
+
+namespace {
+
+// So that the battle doesn't end while it is timed
+struct NobodyPlays : battle::ModeBase {
+  using ModeBase::ModeBase;
+  void UseCard(battle::Entity*, const battle::Placement&) override {}
+};
+
+}  // namespace
 
 static void playClouds(benchmark::State& state) {
   using namespace battle;
@@ -24,6 +35,8 @@ static void playClouds(benchmark::State& state) {
     application.turn();
   };
   while (!game.mode) turn();
+  game.mode->Clear();
+  application.release(std::shared_ptr<Mode>(std::exchange(game.mode, std::make_unique<NobodyPlays>(game))));
 
   for (CardCell* cell : game.scene.unitCells) {
     auto* card = game.make<CardObjectUnit>(*game.cards.CARDS_UNITS[0], cell->x, cell->y, cell->id % 2);

@@ -92,13 +92,14 @@ EffectUse EffectFacelessCopying(CardObjectUnit& copy, Done done = {});  // the c
 // The titan's covered targets
 EffectUse EffectTitanSelection(CardObjectUnit& owner);
 void SetVisibility(const EffectUse& titanSelection, bool visible);
+EffectUse EffectMine(Game& game, Point at);  // its sign, above beam and fire
 
 // Rewards; they fly to the corner of the side
 EffectUse EffectGoldCoin(Game& game, Point at, int num, int team);
 EffectUse EffectDiamond(Game& game, Point at, int team);
 EffectUse EffectCatalizator(Game& game, Point at, int team);
 EffectUse EffectScroll(Game& game, Point at, int team);
-EffectUse EffectFireworks(Game& game, double scale);
+EffectUse EffectFireworks(Game& game, runtime::Container& layer);  // around its origin
 
 // An emitter of the preset table, by its name. The layer decides what it moves with.
 EffectUse EmitParticles(Game& game, const std::string& preset, runtime::Container& layer, Point at = {});

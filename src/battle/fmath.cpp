@@ -1,5 +1,6 @@
 #include "battle/fmath.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -12,6 +13,18 @@ int FMath::RandomInt(double max, double min) {
 double FMath::RandomNumber(double max, double min) { return min + source_.next() * (max - min); }
 
 int FMath::RandomSign() { return RandomInt(1) == 1 ? 1 : -1; }
+
+std::optional<double> FMath::Maximum(const std::vector<double>& list) {
+  return list.empty() ? std::nullopt : std::optional(*std::ranges::max_element(list));
+}
+std::optional<double> FMath::Minimum(const std::vector<double>& list) {
+  return list.empty() ? std::nullopt : std::optional(*std::ranges::min_element(list));
+}
+
+runtime::Rgb FMath::RGB2HEX(double r, double g, double b) {
+  const auto part = [](double value) { return static_cast<runtime::Rgb>(value); };
+  return part(r) << 16 | part(g) << 8 | part(b);
+}
 
 int FMath::Dist(double x1, double y1, double x2, double y2) {
   return static_cast<int>(std::sqrt((x2 - x1) * (x2 - x1) + (y2 - y1) * (y2 - y1)));

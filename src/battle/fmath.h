@@ -1,8 +1,10 @@
 // Math of the battle, and its unseeded chance.
 #pragma once
 
+#include <optional>
 #include <vector>
 
+#include "runtime/color.h"
 #include "runtime/random.h"
 
 namespace battle {
@@ -19,6 +21,9 @@ class FMath {
   int RandomIndex(std::size_t size) { return size == 0 ? -1 : RandomInt(static_cast<double>(size) - 1); }
 
   static constexpr double DEG = 57.29577951308232, RAD = 0.017453292519943295;
+  static std::optional<double> Maximum(const std::vector<double>& list);  // none of an empty one
+  static std::optional<double> Minimum(const std::vector<double>& list);
+  static runtime::Rgb RGB2HEX(double r, double g, double b);    // fractions are cut
   static int Dist(double x1, double y1, double x2, double y2);  // cut to its integer part
 
  private:

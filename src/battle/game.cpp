@@ -155,7 +155,7 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
   if (isRestarted) return;
   const auto events =
       lobby.Give<const bridge::Event&>([this](const bridge::Event& event) { mode->ServerNotify(event); });
-  if (!lobby.Tell(&Lobby::Commands::LoadingProcess_OnFinish, events)) return;
+  (void)lobby.Tell(&Lobby::Commands::LoadingProcess_OnFinish, events);
 }
 
 void Game::ClearAll(bool restarting) {
@@ -213,11 +213,12 @@ void Game::Update() {
   const double now = application.clock->milliseconds();
   const auto last = std::exchange(lastUpdate_, now);
   if (last) {
-    const double seconds = std::max((now - *last) / 1000, 0.001);
+    constexpr double shortest = 0.001, longest = 0.25;  // after a sleep the scene goes on where it was
+    const double seconds = std::clamp((now - *last) / 1000, shortest, longest);
     taps.BeginFrame();
     scene.Update(seconds * gamespeed);
+    if (!isDestroyed()) taps.Update();
     if (isDestroyed()) return;
-    taps.Update();
     if (!playerInput.isBlocked) playerInput.Update(seconds);
   }
   input.update();
@@ -306,7 +307,13 @@ runtime::PicturePtr Game::GetAssetClass(const std::string& name) const {
 }
 
 runtime::TexturePtr Game::texture(const std::string& name) const {
-  return assetManager ? assetManager->texture(name) : nullptr;
+  if (!assetManager) return nullptr;
+  const auto texture = assetManager->texture(name);
+  if (texture || !application.draws()) return texture;
+  application.log.once("missing picture " + name);
+  static const auto standIn =
+      std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(32, 32, 0xFFFF00FF));
+  return standIn;
 }
 
 runtime::TexturePtr Game::cardTexture(int kind, const std::string& name) const {

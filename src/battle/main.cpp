@@ -12,6 +12,7 @@
 #include "battle/harness/tcp.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/window_tools.h"
+#include "battle/intake.h"
 #include "battle/mode_traits.h"
 #include "battle/replay_data.h"
 #include "battle/user.h"
@@ -58,6 +59,7 @@ Main::Main(runtime::Application& application, runtime::Container& display, bridg
 
 Main::~Main() {
   End();
+  game_->tellPeer = nullptr;
   game_->application.release(game_);  // which may be what ends this
 }
 
@@ -79,6 +81,7 @@ void Main::Step(void (Main::*step)()) {
 
 void Main::Init() {
   const bridge::Session& session = game_->session;
+  check(session);
   if (game_->current == GameMode::REPLAY) game_->replay.Init(session.replayContent);
   LoadAssets();
 }
@@ -181,6 +184,21 @@ void Main::Pack(const std::vector<std::string>& names,
 void Main::Start() {
   game_->restartFunction = [this] { Step(&Main::Restart); };
   game_->Start(std::exchange(files_, nullptr));
+  if (game_->isDestroyed() || !game_->application.draws()) return;
+  toDecode_ = game_->assetManager->textures("");
+  decoding_ = game_->application.loading.add([this] { DecodeRest(); });
+}
+
+// What the board hasn't shown yet is decoded a little in each turn, so that play never waits for it.
+void Main::DecodeRest() {
+  constexpr double time = 3;  // milliseconds
+  const runtime::Clock& clock = *game_->application.clock;
+  const double start = clock.milliseconds();
+  while (!toDecode_.empty() && clock.milliseconds() - start < time) {
+    std::as_const(*toDecode_.back()->picture()).pixels();
+    toDecode_.pop_back();
+  }
+  if (toDecode_.empty()) decoding_.remove();
 }
 
 // The developers' harness

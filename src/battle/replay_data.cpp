@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "battle/game.h"
+#include "battle/intake.h"
 #include "runtime/prng.h"
 #include "runtime/text.h"
 
@@ -14,15 +15,17 @@ namespace {
 
 using runtime::Record;
 
+const Intake intake("replay_content");
+
 const Record& needed(const Record& record, const std::string& key) {
   const Record& value = runtime::member(record, key);
-  if (value.is_null()) throw std::runtime_error("the replay record has no \"" + key + "\"");
+  if (value.is_null()) intake.refuse(key, "missing");
   return value;
 }
 
 std::string textOf(const Record& record, const std::string& key) {
   const Record& value = needed(record, key);
-  if (!value.is_string()) throw std::runtime_error("\"" + key + "\" of the replay record is no text");
+  if (!value.is_string()) intake.refuse(key, "no text");
   return value.get<std::string>();
 }
 
@@ -34,16 +37,18 @@ bridge::Grinds grindsOf(const Record& record) {
     for (const auto& [card, levels] : runtime::member(record, sections[kind]).items()) {
       bridge::Corners& corners = grinds[kind][card];
       if (!levels.is_array()) {
-        corners[0] = runtime::toInteger(levels);
+        corners[0] = intake.whole(card, levels, 0, mostUpgrade);
         continue;
       }
       for (std::size_t i = 0; i < corners.size() && i < levels.size(); ++i) {
-        corners[i] = runtime::toInteger(levels[i]);
+        corners[i] = intake.whole(card, levels[i], 0, mostUpgrade);
       }
     }
   }
   return grinds;
 }
+
+constexpr int mostRating = 1'000'000;
 
 std::string dateOf(const Record& creation) {
   const auto seconds = static_cast<std::time_t>(runtime::toNumber(creation) / 1000);
@@ -62,14 +67,15 @@ void ReplayData::Init(runtime::RecordPtr record) {
   const Record& start = needed(*content, "gamestart");
   for (std::size_t i = 0; i < players.size(); ++i) {
     const std::string prefix = i == 0 ? "p1_init_" : "p2_init_";
-    const auto atStart = [&](const char* key) {
+    const auto atStart = [&](const char* key) -> const Record& {
+      static const Record none;
       const Record& pair = needed(start, key);
-      return pair.is_array() && i < pair.size() ? pair[i] : Record();
+      return pair.is_array() && i < pair.size() ? pair[i] : none;
     };
     Player& player = players[i];
-    player.name = runtime::toText(atStart("nm"));
-    player.hp = runtime::toInteger(atStart("hp"));
-    player.rating = runtime::toInteger(atStart("r"));
+    player.name = intake.text("nm", atStart("nm"));
+    player.hp = intake.whole("hp", atStart("hp"), 0, mostHealth);
+    player.rating = intake.whole("r", atStart("r"), -mostRating, mostRating);
     player.hand = runtime::split(textOf(*content, prefix + "hand"), ",");
     player.skills = runtime::split(textOf(*content, prefix + "skills"), ";");
     player.grinds = grindsOf(runtime::member(*content, prefix + "grinds"));
@@ -79,7 +85,7 @@ void ReplayData::Init(runtime::RecordPtr record) {
   timeData = dateOf(runtime::member(*content, "creation"));
   seed = runtime::toUnsigned(needed(*content, "initial_seed"));
   map = textOf(*content, "map");
-  firstTurn = runtime::toInteger(needed(*content, "first_turn"));
+  firstTurn = intake.whole("first_turn", needed(*content, "first_turn"), 0, 1);
   result = textOf(*content, "result");
   ReadLog(textOf(*content, "log"));
   game_.prng = std::make_unique<runtime::PRNG>(seed);

@@ -42,12 +42,18 @@ runtime::PicturePtr drawNamePlate(const runtime::BitmapFont& font, const std::st
   return mirrored ? plate->mirrored() : plate;
 }
 
-// Fills the triangle in the corner of the screen that the hand leaves free.
+// A triangle in the corner of the screen that the hand leaves free, with a gold edge towards the hand.
 runtime::PicturePtr drawAvatar(const runtime::Picture& portrait, bool mirrored) {
-  constexpr int size = 200, inscribed = 117;
-  auto avatar = std::make_shared<runtime::Picture>(size, size);
-  const auto picture = portrait.scaled(inscribed, inscribed);
-  avatar->copy(mirrored ? *picture->mirrored() : *picture, 0, 0);
+  constexpr int size = 200, portraitSize = 172, edge = 4, shift = -14;
+  const auto scaled = portrait.scaled(portraitSize, portraitSize);
+  const auto face = mirrored ? scaled->mirrored() : scaled;
+  auto avatar = std::make_shared<runtime::Picture>(size, size, 0xFF1B1012);
+  avatar->draw(*face, shift, shift);
+  for (int y = 0; y < size; ++y) {
+    const int border = size - y;  // where the hand begins
+    avatar->fill(border, y, size - border, 1, 0);
+    avatar->fill(std::max(0, border - edge), y, std::min(edge, border), 1, 0xFFD8A640);
+  }
   return avatar;
 }
 

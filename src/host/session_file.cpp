@@ -149,7 +149,12 @@ const std::map<std::string, Reader> readers = {
 void readSessionFile(const std::filesystem::path& file, Session& session) {
   std::ifstream stream(file);
   if (!stream) throw std::runtime_error(file.string() + ": can't be read");
-  readSession(Record::parse(stream, nullptr, false), file.string(), session);
+  constexpr int deepest = 64;  // records are copied level by level, on the stack
+  const auto checkDepth = [&](int depth, Record::parse_event_t, const Record&) {
+    if (depth > deepest) throw std::runtime_error(file.string() + ": nested too deeply");
+    return true;
+  };
+  readSession(Record::parse(stream, checkDepth, false), file.string(), session);
 }
 
 void readSession(const Record& record, const std::string& source, Session& session) {

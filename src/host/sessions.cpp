@@ -149,6 +149,14 @@ bridge::Session Sessions::make(const std::string& mode) {
 }
 
 void Sessions::drawPlayers(bridge::Session& session) {
+  if (session.replayContent) {
+    const runtime::Record& names =
+        runtime::member(runtime::member(*session.replayContent, "gamestart"), "nm");
+    if (names.is_array() && names.size() == 2) {
+      session.my_name = runtime::toText(names[0]);
+      session.enemy_name = runtime::toText(names[1]);
+    }
+  }
   session.gameplayImages["my_name"] = drawNamePlate(*font_, session.my_name, false);
   session.gameplayImages["enemy_name"] = drawNamePlate(*font_, session.enemy_name, true);
   session.my_avatar = drawAvatar(*session.cardImages.at("c_red_knight"), false);

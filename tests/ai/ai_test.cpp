@@ -66,7 +66,7 @@ Record with(Record session, const Record& more) {
 
 TEST(Posing, hesitatesLikeAHuman) {
   Table table({}, {"c_green_driad"}, with(posing, {{"first_turn_is_mine", false}}));
-  const ModeBase& mode = *table.game().mode;
+  const Mode& mode = *table.game().mode;
   table.run([&] { return mode.turnsTotal == 1; });
   const double pause = table.run([&] { return mode.turn == 1; });
   EXPECT_GT(pause, 0.8);

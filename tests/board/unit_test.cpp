@@ -60,6 +60,17 @@ TEST_F(UnitTest, linksRaiseBothAndBreakForBoth) {
   EXPECT_TRUE(imp->assisted.empty());
 }
 
+TEST_F(UnitTest, aLinkThatBreaksWhileItsChainSwingsCostsNothing) {
+  auto* friendly = place<CardObjectUnit>("c_blue_imp", unitCell(5));
+  for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
+  imp->Assist();
+  pass(0.1);
+  friendly->RemoveAllAssists();
+  pass(3);
+  EXPECT_THAT(imp->params, ElementsAre(4, 3, 5, 2));
+  EXPECT_THAT(friendly->params, ElementsAre(1, 2, 3, 4));
+}
+
 TEST_F(UnitTest, aUnitThatTurnsOverFightsForTheOtherSide) {
   bool done = false;
   imp->Flip(CardObjectUnit::FlipTo::otherSide, game->done([&] { done = true; }));

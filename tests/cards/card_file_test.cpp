@@ -125,7 +125,7 @@ TEST_F(CardFile, TextsAreSharedOnlyWhereCardsAreAlike) {
       skillTexts.insert(card.skillText[language]);
     }
     EXPECT_EQ(skillNames.size(), 72);
-    EXPECT_EQ(skillTexts.size(), 69);
+    EXPECT_EQ(skillTexts.size(), 75);
     EXPECT_EQ(descriptions.size(), 108);
   }
 }

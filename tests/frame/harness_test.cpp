@@ -83,6 +83,17 @@ TEST_F(HarnessTest, playsADuelFromTheTossToARetreat) {
   EXPECT_EQ(two.game().mode->battleResult, bridge::result::VICTORY);
 }
 
+TEST_F(HarnessTest, bothEndsHearTheVerdict) {
+  ASSERT_TRUE(runUntil([&] { return one.main && one.game().mode && two.main && two.game().mode; }));
+  one.application.stage.key('1', true);
+  ASSERT_TRUE(runUntil([&] { return one.plays() && two.plays(); }));
+  ASSERT_TRUE(one.game().lobby.Tell(&Lobby::Commands::MultiplayerPvPSession_CheckEndgameState, 3U, 0U,
+                                    Lobby::Commands::Answer()));
+  ASSERT_TRUE(runUntil([&] { return one.game().mode->isEnded && two.game().mode->isEnded; }));
+  EXPECT_EQ(one.game().mode->battleResult, bridge::result::VICTORY);
+  EXPECT_EQ(two.game().mode->battleResult, bridge::result::DEFEAT);
+}
+
 TEST_F(HarnessTest, staysCalmWhenTheRelaySendsNonsense) {
   const auto dealt = [](const Player& player) { return player.main && player.game().mode; };
   ASSERT_TRUE(runUntil([&] { return dealt(one) && dealt(two); }));

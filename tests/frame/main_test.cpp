@@ -98,7 +98,14 @@ TEST_F(MainTest, aStartThatFailsSaysWhyAndRetreats) {
        {Fault{"card database", [](auto& session) { session.cardDatabase = nullptr; }},
         Fault{"card_armed", [](auto& session) { session.gameplayImages.erase("card_armed"); }},
         Fault{"team_pvp", [](auto& session) { session.gameMode = "team_pvp"; }},
-        Fault{"replay", [](auto& session) { session.gameMode = "replay"; }}}) {
+        Fault{"replay", [](auto& session) { session.gameMode = "replay"; }},
+        Fault{"my_hp: 2000000000", [](auto& session) { session.my_hp = 2'000'000'000; }},
+        Fault{"enemy_grinds, c_red_pirate",
+              [](auto& session) { session.enemy_grinds[0]["c_red_pirate"] = {-1}; }},
+        Fault{"d_red_flame is no unit", [](auto& session) {
+                session.gameMode = "power";
+                session.my_hand = {"d_red_flame"};
+              }}}) {
     said.clear(), log.clear();
     session = sessions.make();
     fault.make(session);
@@ -108,6 +115,25 @@ TEST_F(MainTest, aStartThatFailsSaysWhyAndRetreats) {
     EXPECT_THAT(said, Not(Contains("loading.finish")));
     EXPECT_EQ(said.back(), "localsession.retreat");
     EXPECT_THAT(log, Contains(HasSubstr(fault.said)));
+  }
+}
+
+TEST_F(MainTest, namesWhatIsWrongInAMap) {
+  start();
+  load();
+  for (const auto& [attributes, fault] :
+       {std::pair{R"(x="0" y="0" type="0" team="9")", "team: 9 is not from 0 to 1"},
+        {R"(x="zero" y="0" type="0")", "x: \"zero\" is no whole number"}}) {
+    main.reset();
+    said.clear(), log.clear();
+    const auto map = std::make_shared<pugi::xml_document>();
+    map->load_string(("<map><cells><cell " + std::string(attributes) + "/></cells></map>").c_str());
+    assets.files->addXml("mended", map);
+    session.map_filename = "mended";
+    start(session);
+    load();
+    EXPECT_THAT(said, Contains("localsession.retreat"));
+    EXPECT_THAT(log, Contains(testing::AllOf(HasSubstr("map mended"), HasSubstr(fault))));
   }
 }
 

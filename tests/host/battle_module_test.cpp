@@ -1,9 +1,11 @@
 // Opens the battle module as the lobby does, again and again.
 #include <dlfcn.h>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <malloc.h>
 
+#include <nlohmann/json.hpp>
 #include <optional>
+#include <set>
 
 #include "host/hosted_battle.h"
 #include "host/sessions.h"
@@ -12,19 +14,38 @@
 namespace host {
 namespace {
 
+// Keeps whatever the battle hands over, far beyond its end.
+struct HoardingLobby : WillingLobby {
+  using WillingLobby::WillingLobby;
+
+  void LoadingProcess_OnFinish(Events events) override {
+    hoard.push_back([events] { events(bridge::Chat{1}); });
+    WillingLobby::LoadingProcess_OnFinish(events);
+  }
+  void Tutorial_RegisterNextStepHandler(bridge::Callback<int> nextStep) override {
+    hoard.push_back([nextStep] { nextStep(2); });
+    WillingLobby::Tutorial_RegisterNextStepHandler(nextStep);
+  }
+  void agree(Answer answer) override {
+    hoard.push_back([answer] { answer(true); });
+    WillingLobby::agree(answer);
+  }
+  std::vector<std::function<void()>> hoard;
+};
+
 struct BattleModuleTest : testing::Test {
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
-  runtime::Application application{{.display = runtime::Application::Display::offscreen,
-                                    .width = 320,
-                                    .height = 180,
-                                    .clock = clock,
-                                    .folder = APPLICATION_FOLDER}};
+  runtime::Application application{{.clock = clock, .folder = APPLICATION_FOLDER}};
   Sessions sessions{application};
-  bridge::Session session = sessions.make();
-  WillingLobby lobby{application};
+  HoardingLobby lobby{application};
   bridge::BattleAssets assets;
+  std::vector<std::string> errors;
 
-  BattleModuleTest() { sessions.drawPlayers(session); }
+  BattleModuleTest() {
+    application.log.sink = [](const std::string&) {};
+    application.errors.handler = [this](const std::string& message) { errors.push_back(message); };
+  }
+
   void turn() {
     clock->advance(20);
     application.turn();
@@ -35,25 +56,105 @@ struct BattleModuleTest : testing::Test {
     return library != nullptr;
   }
 
-  // Plays until the command comes and ends the battle inside it.
-  void playUntil(const std::string& command) {
-    std::optional<HostedBattle> battle(std::in_place, application, lobby, session, assets);
-    lobby.heard = [&](const std::string& heard, const runtime::Record&) {
-      if (heard == command) battle.reset();
+  bridge::Session sessionFor(const std::string& mode) {
+    application.random.seed(5);
+    bridge::Session session = sessions.make(mode);
+    session.my_hp = session.enemy_hp = 1;
+    session.turn_timeout = mode == "pvp" ? 9 : 60;
+    session.duelBotMode = mode == "bossduel";
+    if (mode == "replay") {
+      const std::string hand = "c_red_pirate,c_blue_naga";
+      session.replayContent =
+          runtime::share({{"gamestart", {{"nm", {"Ann", "Bob"}}, {"hp", {3, 4}}, {"r", {5, 6}}}},
+                          {"p1_init_hand", hand},
+                          {"p2_init_hand", hand},
+                          {"p1_init_skills", ""},
+                          {"p2_init_skills", ""},
+                          {"creation", 0},
+                          {"initial_seed", 7},
+                          {"map", "l1_morv_5x5"},
+                          {"first_turn", 0},
+                          {"result", "P1_VICTORY"},
+                          {"log", "1,0,skip"}});
+    }
+    sessions.drawPlayers(session);
+    return session;
+  }
+
+  // Somebody taps here and there: on his cards, the board, the tool bar and whatever box is open.
+  void tapSomewhere(runtime::Random& random) {
+    const auto pick = [&](const auto& places) {
+      return places[static_cast<std::size_t>(random.next() * static_cast<double>(std::size(places)))];
     };
-    for (int i = 0; i < 2000 && battle; ++i) turn();
-    EXPECT_FALSE(battle) << command;
-    EXPECT_FALSE(isOpen());
-    EXPECT_EQ(application.stage.numChildren(), 0);
+    constexpr runtime::Point hand[] = {{217, 150}, {122, 245}, {217, 340},
+                                       {122, 435}, {217, 530}, {122, 625}};
+    constexpr runtime::Point others[] = {{690, 670}, {790, 670}, {890, 670}, {590, 670},
+                                         {510, 550}, {640, 550}, {640, 580}, {420, 285}};
+    const double kind = random.next();
+    const runtime::Point place = kind < 0.4 ? pick(hand)
+                                 : kind < 0.8
+                                     ? runtime::Point{350 + 600 * random.next(), 80 + 540 * random.next()}
+                                     : pick(others);
+    application.stage.press(place);
+    for (int held = random.next() < 0.1 ? 60 : 1; held > 0; --held) turn();
+    application.stage.release(place);
+  }
+
+  // Plays until the battle is closed, or ends it inside the first command of this name. Gives what was heard.
+  std::set<std::string> play(const std::string& mode, const std::string& lastCommand = "") {
+    const bridge::Session session = sessionFor(mode);
+    std::set<std::string> heard;
+    std::optional<HostedBattle> battle(std::in_place, application, lobby, session, assets);
+    lobby.heard = [&](const std::string& command, const runtime::Record&) {
+      EXPECT_TRUE(battle) << mode << ": " << command << " after " << lastCommand;
+      heard.insert(command);
+      if (command == lastCommand) battle.reset();
+    };
+    lobby.closed = [&] { battle.reset(); };
+    runtime::Random random;
+    random.seed(3);
+    for (int i = 0; i < 9000 && battle; ++i) {
+      const bool isAway = i % 2000 < 900;  // now and then his turn runs out
+      if (i % 5 == 0 && !isAway) tapSomewhere(random);
+      if (mode == "pvp" && i % 300 == 299) lobby.push(bridge::EnemySkip{});
+      turn();
+    }
+    battle.reset();
+    turn();
+    EXPECT_FALSE(isOpen()) << mode << ": " << lastCommand;
+    EXPECT_EQ(application.stage.numChildren(), 0) << mode << ": " << lastCommand;
+    for (const auto& call : lobby.hoard) call();
+    turn();
+    return heard;
   }
 };
 
-// The loop goes on drawing on what the closed module has left.
+TEST_F(BattleModuleTest, anyCommandOfAnyModeMayEndTheBattle) {
+  std::set<std::string> all;
+  for (const char* mode :
+       {"practice", "pvp", "bossduel", "tutorial", "replay", "raid", "titan", "mortal", "power"}) {
+    const auto commands = play(mode);
+    EXPECT_THAT(commands, testing::Contains("loading.finish")) << mode;
+    for (const std::string& command : commands) play(mode, command);
+    all.insert(commands.begin(), commands.end());
+  }
+  EXPECT_THAT(all,
+              testing::IsSupersetOf(
+                  {"loading.start", "loading.resource_loaded", "loading.finish", "check.enemy_bootstrap",
+                   "bootstrap.finished", "multiplayerpvp.turn", "multiplayerpvp.skip_turn",
+                   "multiplayerpvp.anim_done", "multiplayerpvp.chat", "multiplayerpvp.retreat",
+                   "multiplayerpvp.finish", "localsession.finish", "localsession.retreat", "tutorial.setup",
+                   "tutorial.setarrow", "tutorial.stepactioncomplete", "set.sound_on", "console.log"}));
+  lobby.hoard.clear();
+  EXPECT_THAT(errors, testing::IsEmpty());
+}
+
+// While it loads, the lobby may lose patience with each file.
 TEST_F(BattleModuleTest, isGoneAfterTheTurnThatEndsTheBattle) {
-  playUntil("loading.start");
-  playUntil("loading.resource_loaded");
-  playUntil("loading.finish");
-  for (int i = 0; i < 3; ++i) turn();
+  for (const char* command : {"loading.start", "loading.resource_loaded"}) {
+    assets = {};
+    play("practice", command);
+  }
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/hud/ui_cards_hub.h"
+#include "battle/hud/window_card_description.h"
 #include "hud_fixture.h"
 
 namespace battle {
@@ -83,9 +84,27 @@ TEST_F(HandTest, shrinksWhereCardsAreNotReplacedAndShowsSixAtMost) {
   session.my_hand.push_back("c_blue_titan");
   startTurn("mortal");
   EXPECT_EQ(hand().list.size(), 6u);
-  EXPECT_EQ(hand().owner->hand->size(), 8u);
+  EXPECT_EQ(hand().owner->hand->size(), 6u);
   hand().RemoveCard(hand().list[0]);
   EXPECT_EQ(hand().list.size(), 5u);
+}
+
+TEST_F(HandTest, aDrawnCardFliesInFromTheTop) {
+  startTurn();
+  hand().RemoveCard(hand().list[0]);
+  const CardObject& drawn = *hand().lastAddedCard;
+  EXPECT_LT(drawn.y, 50);
+  run(2);
+  EXPECT_EQ(drawn.position(), hand().slot(5));
+}
+
+TEST_F(HandTest, aHoldGoesOnWhenTheOpponentsTurnBegins) {
+  startTurn();
+  application.stage.press(hand().list[1]->localToGlobal({}));
+  run(0.3);
+  gui().enemyHub->Unlock();
+  run(0.3);
+  EXPECT_TRUE(gui().HasWindow<WindowCardDescription>());
 }
 
 TEST_F(HandTest, unlocksWhatMayBePlayed) {

@@ -71,7 +71,10 @@ struct HudTest : testing::Test {
     }
     assets.atlasCardsUW = assets.atlasCardsDC = atlas;
     main = std::make_unique<Main>(application, application.stage, lobby, session, assets);
-    while (!gui().playerLayer) turn();
+    while (!gui().playerLayer) {
+      if (game().isDestroyed()) throw std::runtime_error("the battle can't start");
+      turn();
+    }
   }
   void startTurn(const std::string& mode = "practice") {
     start(mode);

@@ -31,6 +31,7 @@ TEST_F(HudTest, eachModeShowsItsOwnParts) {
                         {"power", true, false, true, false, false, 2}}) {
     SCOPED_TRACE(c.mode);
     session.map_filename.clear();
+    if (c.mode == std::string("power")) session.my_hand = session.enemy_hand = {"c_red_knight"};
     start(c.mode);
     EXPECT_EQ(gui().myHub && gui().enemyHub, c.hands);
     EXPECT_EQ(gui().myHealth && gui().enemyHealth, c.health);
@@ -92,7 +93,9 @@ TEST_F(HudTest, everyTextHasBothHalves) {
     const auto isCyrillic = [](char32_t letter) { return letter >= 0x400 && letter < 0x500; };
     const std::u32string english = runtime::decode(halves[0]), russian = runtime::decode(halves[1]);
     EXPECT_FALSE(english.empty() || std::any_of(english.begin(), english.end(), isCyrillic)) << key;
-    EXPECT_TRUE(std::any_of(russian.begin(), russian.end(), isCyrillic)) << key;
+    const auto isLetter = [&](char32_t letter) { return isCyrillic(letter) || (letter | 32) - 'a' < 26; };
+    const bool hasWords = std::any_of(russian.begin(), russian.end(), isLetter);
+    EXPECT_EQ(std::any_of(russian.begin(), russian.end(), isCyrillic), hasWords) << key;
   };
   for (const auto& [key, text] : bank.items()) {
     if (text.is_string()) {

@@ -31,6 +31,15 @@ TEST_F(HudTest, theCoinStartsTheBattleOnceOnTheSideThatBegins) {
   }
 }
 
+TEST_F(HudTest, theCoinLandsAlsoOnASlowDevice) {
+  start();
+  for (int frame = 0; frame < 50 && !game().mode->isStarted; ++frame) {
+    clock->advance(200);
+    application.turn();
+  }
+  EXPECT_TRUE(game().mode->isStarted);
+}
+
 TEST_F(HudTest, aTossThatIsTornDownStartsNothing) {
   start();
   run(1);
@@ -77,7 +86,7 @@ TEST_F(HudTest, aDuelIsPlayedByTapsFromTheTossToTheResult) {
         return game().mode->isEnded;
       },
       600));
-  EXPECT_TRUE(gui().HasWindow<WindowPlask>());
+  EXPECT_TRUE(until([&] { return gui().HasWindow<WindowPlask>(); }, 1)) << "the last blow is seen first";
   commands.clear();
   run(8);
   EXPECT_THAT(commands, testing::ElementsAre("localsession.finish"));

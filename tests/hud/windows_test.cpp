@@ -101,7 +101,7 @@ TEST_F(BoxTest, aThousandWindowsLeaveNothingBehind) {
   const int before = countObjects(gui());
   WindowPlask& box = open();
   const auto button =
-      static_cast<const runtime::Container&>(box.childAt(1)).children().back()->weak_from_this();
+      static_cast<const runtime::Container&>(*box.children().back()).children().back()->weak_from_this();
   EXPECT_FALSE(button.expired());
   gui().CloseWindow(&box);
   turn();

@@ -138,7 +138,7 @@ std::function<void(Stage&)> result(const char* type) {
   return [type](Stage& stage) {
     stage.UntilTurn();
     stage.game().mode->Endgame(type);
-    stage.Run(1.5);
+    stage.Run(2.5);
   };
 }
 
@@ -171,6 +171,16 @@ void fightOn(Stage& stage) {
   stage.Run(1);
   held.Debuff(1, "water", {});
   stage.Run(1);
+  stage.Press(Stage::placeOf(held));
+  stage.Run(1);
+}
+
+// Only the first row is taken, and its second unit is held.
+void holdOnTop(Stage& stage) {
+  stage.UntilTurn();
+  stage.Put("c_yellow_lich", 0, 1);
+  CardObjectUnit& held = stage.Put("c_green_druid", 1, 0);
+  stage.Run(0.5);
   stage.Press(Stage::placeOf(held));
   stage.Run(1);
 }
@@ -228,6 +238,14 @@ const Exhibit exhibits[] = {
      },
      enemyBegins},
     {"duel", "bossduel", fightOn, posing},
+    {"tooltip_top", "bossduel", holdOnTop, posing},
+    {"pass_available", "practice",
+     [](Stage& stage) {
+       stage.UntilTurn();
+       stage.game().mode->turnsForPass = 2;
+       stage.game().gui.GetWindow<WindowTools>()->UnblockPass();
+       stage.Run(0.5);
+     }},
     {"describe_unit", "practice", describe(0), holdWordyCards},
     {"describe_unit2", "practice", describe(1), holdWordyCards},
     {"describe_spell", "practice", describe(2), holdWordyCards},
@@ -271,7 +289,15 @@ const Exhibit exhibits[] = {
        stage.game().mode->Endgame("victory");
        stage.Run(1.5);
      }},
+    {"result_fireworks", "practice",
+     [](Stage& stage) {
+       stage.UntilTurn();
+       stage.game().gui.enemyHealth->Decrease(99);
+       stage.game().mode->Endgame("victory");
+       stage.Run(4);
+     }},
     {"result_defeat", "pvp", result("defeat")},
+    {"result_defeat_practice", "practice", result("defeat")},
     {"result_enemy_retreat", "pvp", result("enemy_retreat")},
     {"result_not_started", "pvp", result("not_started")},
     {"result_draw", "practice", result("draw")},
@@ -342,7 +368,8 @@ struct Screen {
   int width, height;
   std::array<unsigned, 4> insets;
 };
-constexpr Screen screens[] = {{1280, 720, {}}, {1024, 768, {}}, {1600, 720, {80, 0, 80, 40}}};
+constexpr Screen screens[] = {
+    {1280, 720, {}}, {1024, 768, {}}, {1600, 720, {80, 0, 80, 40}}, {2400, 1080, {120, 0, 120, 60}}};
 
 void paint(const std::filesystem::path& folder, const std::string& wanted) {
   const auto clock = std::make_shared<runtime::ManualClock>();

@@ -57,12 +57,18 @@ std::uint16_t Relay::port() const {
 }
 
 void Relay::turn(int milliseconds) {
-  std::array<pollfd, 3> ready{
-      {{modules_[0].socket, POLLIN, 0}, {modules_[1].socket, POLLIN, 0}, {-1, POLLIN, 0}}};
+  const auto events = [](const Module& module) {
+    return static_cast<short>(module.unsent.empty() ? POLLIN : POLLIN | POLLOUT);
+  };
+  std::array<pollfd, 3> ready{{{modules_[0].socket, events(modules_[0]), 0},
+                               {modules_[1].socket, events(modules_[1]), 0},
+                               {-1, POLLIN, 0}}};
   if (modules_[0].socket < 0 || modules_[1].socket < 0) ready[2].fd = listener_;
   if (poll(ready.data(), ready.size(), milliseconds) <= 0) return;
   for (int i : {0, 1}) {
-    if (ready[i].revents != 0 && modules_[i].socket == ready[i].fd) receive(i);
+    if (modules_[i].socket != ready[i].fd) continue;
+    if (ready[i].revents & POLLOUT) transmit(modules_[i]);
+    if (ready[i].revents & ~POLLOUT) receive(i);
   }
   if (ready[2].revents != 0) accept();
 }
@@ -121,12 +127,22 @@ void Relay::deal() {
 }
 
 void Relay::send(int index, const std::string& message) {
-  const std::string text = message + "\n";
-  ::send(modules_[index].socket, text.data(), text.size(), MSG_NOSIGNAL);
+  modules_[index].unsent += message + "\n";
+  transmit(modules_[index]);
+}
+
+void Relay::transmit(Module& module) {
+  const ssize_t sent =
+      ::send(module.socket, module.unsent.data(), module.unsent.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+  if (sent > 0) module.unsent.erase(0, static_cast<std::size_t>(sent));
 }
 
 void Relay::endDuel() {
   for (Module& module : modules_) {
+    // Closing on unread bytes would throw away what the module hasn't read yet.
+    char unread[4096];
+    while (module.socket >= 0 && recv(module.socket, unread, sizeof unread, MSG_DONTWAIT) > 0) {
+    }
     if (module.socket >= 0) close(module.socket);
     module = {};
   }

@@ -20,7 +20,8 @@ class Relay {
  private:
   struct Module {
     int socket = -1;
-    std::string begun;  // of a message
+    std::string begun;   // of a message
+    std::string unsent;  // it reads more slowly than the other one writes
     bool greeted = false;
   };
 
@@ -29,6 +30,7 @@ class Relay {
   void take(int index, const std::string& message);
   void deal();
   void send(int index, const std::string& message);
+  void transmit(Module& module);
   void endDuel();
 
   int listener_;

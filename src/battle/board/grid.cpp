@@ -1,10 +1,9 @@
 #include "battle/board/grid.h"
 
-#include <charconv>
-#include <cstring>
 #include <stdexcept>
 
 #include "battle/game.h"
+#include "battle/intake.h"
 #include "battle/mode_traits.h"
 #include "battle/replay_data.h"
 #include "runtime/assets.h"
@@ -24,23 +23,22 @@ std::string text(const pugi::xml_node& cell, const char* attribute) {
 // Reads the cells of one map, and names map and cell when something is wrong with them.
 class MapCells {
  public:
-  explicit MapCells(const std::string& mapName) : mapName_(mapName) {}
+  explicit MapCells(const std::string& mapName) : map_("map " + mapName) {}
 
-  int integer(const pugi::xml_node& cell, const char* attribute, const char* missing = nullptr) const {
+  int integer(const pugi::xml_node& cell, const char* attribute, int least, int most,
+              const char* missing = "") const {
     const pugi::xml_attribute found = cell.attribute(attribute);
-    const char* value = found ? found.value() : missing;
-    int number = 0;
-    const char* end = value ? value + std::strlen(value) : nullptr;
-    if (!value || std::from_chars(value, end, number).ptr != end || value == end) {
-      throw std::runtime_error(
-          "map " + mapName_ + ", cell at byte " + std::to_string(cell.offset_debug()) + ": " + attribute +
-          (value ? " \"" + std::string(value) + "\" is no whole number" : " is missing"));
-    }
-    return number;
+    return map_.whole("cell at byte " + std::to_string(cell.offset_debug()) + ", " + attribute,
+                      std::string(found ? found.value() : missing), least, most);
   }
+  int place(const pugi::xml_node& cell, const char* axis) const {
+    return integer(cell, axis, -farthest, farthest);
+  }
+  int team(const pugi::xml_node& cell) const { return integer(cell, "team", 0, 1, "0"); }
 
  private:
-  const std::string& mapName_;
+  static constexpr int farthest = 100'000;
+  const Intake map_;
 };
 
 }  // namespace
@@ -53,6 +51,7 @@ void Grid::Create(const std::string& altMapName) {
 
   runtime::XmlPtr document = name.empty() ? nullptr : game_.assetManager->xml(name);
   if (!document && game_.isDuel()) {
+    game_.application.log.write("There is no map " + name + ": " + defaultMap + " takes its place");
     name = defaultMap;
     document = game_.assetManager->xml(name);
   }
@@ -74,8 +73,8 @@ void Grid::Read(const std::string& mapName, const pugi::xml_document& document) 
     if (isObject) {
       ReadObject(cell);
     } else if (text(cell, "type") == "0") {
-      points.push_back({cells.integer(cell, "x"), cells.integer(cell, "y"), 0,
-                        cells.integer(cell, "team", "0"), text(cell, "element"), text(cell, "encounters")});
+      points.push_back({cells.place(cell, "x"), cells.place(cell, "y"), 0, cells.team(cell),
+                        text(cell, "element"), text(cell, "encounters")});
     }
   });
   forEach([&](const pugi::xml_node& cell) {
@@ -83,7 +82,7 @@ void Grid::Read(const std::string& mapName, const pugi::xml_document& document) 
     for (std::size_t side = 0; side < startSides.size(); ++side) {
       if (text(cell, "startpoint") != startSides[side]) continue;
       for (std::size_t i = 0; i < points.size(); ++i) {
-        if (points[i].x == cells.integer(cell, "x") && points[i].y == cells.integer(cell, "y")) {
+        if (points[i].x == cells.place(cell, "x") && points[i].y == cells.place(cell, "y")) {
           startPoints[side].push_back(static_cast<int>(i));
         }
       }
@@ -91,8 +90,7 @@ void Grid::Read(const std::string& mapName, const pugi::xml_document& document) 
   });
   forEach([&](const pugi::xml_node& cell) {
     if (text(cell, "dungeon") == "true" || text(cell, "type") != "1") return;
-    points.push_back(
-        {cells.integer(cell, "x"), cells.integer(cell, "y"), 1, cells.integer(cell, "team", "0"), "", ""});
+    points.push_back({cells.place(cell, "x"), cells.place(cell, "y"), 1, cells.team(cell), "", ""});
   });
 }
 

@@ -160,6 +160,7 @@ void Scene::FocusTo(int x, int y) {
   const runtime::Point middle = freeScreen.center();
   view_->panX = static_cast<int>(middle.x - x * zoom);
   view_->panY = static_cast<int>(middle.y - y * zoom);
+  if (!canPan) view_->surroundings.Follow({double(x), double(y)});
   view_->world->setPosition({double(view_->panX), double(view_->panY)});
 }
 

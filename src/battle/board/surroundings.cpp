@@ -1,5 +1,7 @@
 #include "battle/board/surroundings.h"
 
+#include <algorithm>
+
 #include "battle/board/scene.h"
 #include "battle/effects.h"
 #include "battle/game.h"
@@ -41,9 +43,15 @@ void Surroundings::Resize(const Game& game) {
   if (background->numChildren() == 0) return;
   runtime::DisplayObject& picture = background->childAt(0);
   picture.setScale(1);
-  picture.setScale(1.25 * game.screenHeight / picture.height());
+  constexpr double size = 1.25;  // of the screen, so that panning never shows its end
+  picture.setScale(size * std::max(game.screenHeight / picture.height(), game.screenWidth / picture.width()));
   picture.x = (game.screenWidth - picture.width()) / 2;
   picture.y = (game.screenHeight - picture.height()) / 2;
+}
+
+void Surroundings::Follow(runtime::Point focus) {
+  ambient1->setPosition(focus);
+  ambient2->setPosition(focus);
 }
 
 void Surroundings::Pan(int panX, int panY, int width, int height) {

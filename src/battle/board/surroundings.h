@@ -14,6 +14,7 @@ struct Surroundings {
 
   void Create(Game& game, runtime::Container& world);
   void Resize(const Game& game);
+  void Follow(runtime::Point focus);  // of a board too long for one view
   void Pan(int panX, int panY, int width, int height);
 };
 

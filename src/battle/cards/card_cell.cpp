@@ -1,5 +1,7 @@
 #include "battle/cards/card_cell.h"
 
+#include <algorithm>
+
 #include "battle/board/grid.h"
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_spell.h"
@@ -68,15 +70,16 @@ void CardCell::Removed() {
   std::erase(game.scene.unitCells, this);
   std::erase(game.scene.supportCells, this);
   childCard = nullptr;
-  frame = glow_ = nullptr;
+  frame = glow_ = ground_ = nullptr;
   Entity::Removed();
 }
 
 void CardCell::SetElement(const std::string& word) {
   element = word;
   frame->visible = false;
+  if (ground_) ground_->removeFromParent();
   const auto ground = std::make_shared<runtime::Image>(game.texture("cell_" + word));
-  ground->center();
+  ground_ = &ground->center();
   addChildAt(ground, 0);
 }
 
@@ -138,10 +141,10 @@ void CardCell::Update(double seconds) {
     glow_->visible = false;
     setUpdatable(false);
   } else if (rising_) {
-    alpha += (alpha < 0.75 ? 2 : 1) * seconds;
+    alpha = std::min(1.0, alpha + (alpha < 0.75 ? 2 : 1) * seconds);
     rising_ = alpha < 1;
   } else {
-    alpha -= seconds;
+    alpha = std::max(0.0, alpha - seconds);
     rising_ = alpha <= 0.75;
   }
 }

@@ -51,6 +51,7 @@ class CardCell : public Entity {
   void FindNeighbours();  // once: cells never move
 
   runtime::Image* glow_ = nullptr;
+  runtime::Image* ground_ = nullptr;  // of an element that the cell has taken on
   bool glowing_ = false, rising_ = false, neighboursKnown_ = false;
 };
 

@@ -131,6 +131,7 @@ void CardObject::Removed() {
 void CardObject::Use(CardCell*, const Play&) {
   game.events.dispatch(usedEvents[cardInfo->id]);
   if (team != 0 && cover_) {
+    HideCover();
     cover_->removeFromParent();
     cover_ = nullptr;
   }
@@ -152,13 +153,21 @@ void CardObject::SetDestination(double dx, double dy, bool smooth, std::function
   setUpdatable(true);
   moving_ = true;
   smooth_ = smooth;
-  destination_ = {dx, dy};
-  const runtime::Point way = destination_ - position();
-  movementVector_ = way.length() > 0 ? way * (1 / way.length()) : runtime::Point{};
+  Aim({dx, dy});
   reached_ = std::move(reached);
 
   if (!parentHub) game.sounds.PlaySound("card_fly");
   if (isPreparedToRemove) LeaveCell();
+}
+
+void CardObject::Aim(runtime::Point place) {
+  destination_ = place;
+  const runtime::Point way = destination_ - position();
+  movementVector_ = way.length() > 0 ? way * (1 / way.length()) : runtime::Point{};
+}
+
+void CardObject::Redirect(runtime::Point place) {
+  if (moving_) Aim(place);
 }
 
 void CardObject::StopMove() {
@@ -235,10 +244,13 @@ void CardObject::CreateCover() {
                      game.colorOfElement(game.traits().has(FRAMES_BY_ELEMENT) ? cardInfo->element : element));
   }
   SkillContainerVisibility(false);
+  face->visible = false;  // feathers and horns would tell it
 }
 
 void CardObject::HideCover() {
-  if (cover_) cover_->visible = false;
+  if (!cover_) return;
+  cover_->visible = false;
+  face->visible = true;
 }
 
 bool CardObject::isCovered() const { return cover_ && cover_->visible; }

@@ -75,7 +75,8 @@ class CardObject : public UIButton {
 
   // Moving. A card that is on its way ignores a new destination, except in raids.
   void SetDestination(double x, double y, bool smooth = false, std::function<void()> reached = {});
-  void StopMove();  // arrives at once
+  void Redirect(runtime::Point place);  // a movement under way ends there instead
+  void StopMove();                      // arrives at once
   bool isMoving() const { return moving_; }
   double movementSpeed = 5000;  // pixels a second
   // Leaves the hand, or where it is, for a layer of the scene and keeps its place on the screen.
@@ -112,6 +113,7 @@ class CardObject : public UIButton {
  private:
   void Register();
   void TakeUpgrades();
+  void Aim(runtime::Point place);
   void Move(double seconds);
   void Hold(double seconds);  // a long press opens a description
 

@@ -68,8 +68,9 @@ void CardObjectSpecial::ActivateEffect() {
 
 void CardObjectSpecial::StageResized() {
   if (flightLayer_) {
+    const runtime::Point middle{game.screenWidth / 2.0, game.screenHeight / 2.0};
     setScale(game.screenScaleFactor);
-    setPosition({game.screenWidth / 2.0, game.screenHeight / 2.0});
+    isMoving() ? Redirect(middle) : setPosition(middle);
   }
 }
 

@@ -27,7 +27,7 @@ void CardObjectUnit::Removed() {
     std::erase(spell->debuffedUnits, this);
   }
   specialToggleHandler = nullptr;
-  for (EffectUse& chain : assistChains_) chain.end();
+  for (Chain& chain : assistChains_) chain.effect.end();
   assistChains_.clear();
   assisted.clear();
   toAssist_.clear();

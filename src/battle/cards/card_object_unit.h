@@ -50,6 +50,7 @@ class CardObjectUnit : public UnitFigure {
   void Assist(Done callback = {});
   void RemoveAllAssists();
   void RemoveAssisted(CardObjectUnit& partner);
+  void CountLink(const CardObjectUnit& partner, Done counted);  // its chain has swung shut
   bool canAssist = true;
   std::vector<CardObjectUnit*> assisted;
 
@@ -98,7 +99,11 @@ class CardObjectUnit : public UnitFigure {
   bool isAutodefeated_ = false, alwaysCheckResults_ = false, restartCalcs_ = false;
 
   // Links under way
-  std::vector<EffectUse> assistChains_;  // one for each partner in `assisted`
+  struct Chain {
+    EffectUse effect;
+    bool counts = false;  // has raised the corners
+  };
+  std::vector<Chain> assistChains_;  // one for each partner in `assisted`
   std::vector<CardObjectUnit*> toAssist_;
   CardObjectUnit* linking_ = nullptr;
   Done assistCallback_;

@@ -100,7 +100,14 @@ void CardObjectUnit::LinkNext() {
 
 void CardObjectUnit::Link(CardObjectUnit& partner, Done shown) {
   assisted.push_back(&partner);
-  assistChains_.push_back(EffectAssistChain(*this, partner, std::move(shown)));
+  assistChains_.push_back({EffectAssistChain(*this, partner, std::move(shown))});
+}
+
+void CardObjectUnit::CountLink(const CardObjectUnit& partner, Done counted) {
+  const auto place = std::find(assisted.begin(), assisted.end(), &partner);
+  if (place == assisted.end()) return counted();
+  assistChains_[place - assisted.begin()].counts = true;
+  ChangeParams(1, std::move(counted));
 }
 
 // A link that breaks while its chain still swings calls nobody, so the unit itself goes on with the next.
@@ -109,7 +116,7 @@ void CardObjectUnit::Unlink(CardObjectUnit& partner) {
   if (place == assisted.end()) return;
   const auto chain = assistChains_.begin() + (place - assisted.begin());
   const bool swings = linking_ == &partner;
-  EffectUse use = *chain;
+  EffectUse use = chain->effect;
   assistChains_.erase(chain);
   assisted.erase(place);
   use.end();
@@ -121,7 +128,8 @@ void CardObjectUnit::Unlink(CardObjectUnit& partner) {
 
 void CardObjectUnit::RemoveAllAssists() {
   if (assisted.empty()) return;
-  ChangeParams(-static_cast<int>(assisted.size()));
+  const auto counted = std::ranges::count(assistChains_, true, &Chain::counts);
+  if (counted > 0) ChangeParams(-static_cast<int>(counted));
   game.sounds.PlaySound("card_chain_crush");
   while (!assisted.empty()) {
     CardObjectUnit& partner = *assisted.back();
@@ -131,8 +139,9 @@ void CardObjectUnit::RemoveAllAssists() {
 }
 
 void CardObjectUnit::RemoveAssisted(CardObjectUnit& partner) {
-  if (isDestroyed || !runtime::holds(assisted, &partner)) return;
-  ChangeParams(-1);
+  const auto place = std::find(assisted.begin(), assisted.end(), &partner);
+  if (isDestroyed || place == assisted.end()) return;
+  if (assistChains_[place - assisted.begin()].counts) ChangeParams(-1);
   game.sounds.PlaySound("card_chain_crush");
   Unlink(partner);
 }

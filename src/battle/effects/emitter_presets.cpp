@@ -68,7 +68,7 @@ constexpr EmitterPreset presets[] = {
      .speedFade = {0, 0.5}},
 
     // Skills
-    {.name = "skillSparks", .picture = "toxic_spark_image", .scale = {1, 2}, .rotateToDirection = true,
+    {.name = "skillSparks", .picture = "toxic_spark_image", .additive = true, .scale = {3, 5}, .rotateToDirection = true,
      .count = 20, .autoDestroy = false, .life = {5, 15}, .burst = 100, .spawn = {0, 90},
      .radialPosition = {180, 288}, .magnet = true, .speed = {7, 10}, .speedFade = {0, 0.02}},
     {.name = "beamSparks", .picture = "spark_purple", .additive = true, .scale = {2, 3},

@@ -85,9 +85,9 @@ class SelectionArrows : public EffectBase {
     for (int i = 0; i < 4; ++i) {
       arrows_[i] = &AddImage("conter_effect");
       arrows_[i]->rotation = i * 90 * FMath::RAD;
+      arrows_[i]->blendMode = runtime::BlendMode::add;
       arrows_[i]->tint = 0xFF6464;
-      arrows_[i]->alpha = 0.75;
-      arrows_[i]->setScale(0.75);
+      arrows_[i]->setScale(arrowScale);
     }
   }
   void Start() override {
@@ -99,12 +99,34 @@ class SelectionArrows : public EffectBase {
  private:
   void Place() {
     constexpr Point sides[] = {{-1, 0}, {0, -1}, {1, 0}, {0, 1}};
-    for (int i = 0; i < 4; ++i) arrows_[i]->setPosition(sides[i] * (0.75 * distance_));
+    for (int i = 0; i < 4; ++i) arrows_[i]->setPosition(sides[i] * distance_);
   }
 
   std::array<runtime::Image*, 4> arrows_{};
+  static constexpr double arrowScale = 1.5;
   double distance_ = 0;  // from the middle
   int sign_ = 1;         // 1: they close in
+};
+
+// Stands over its card until the fire has burnt down.
+class MineSign : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  void Update(double seconds) override {
+    standing_ -= seconds;
+    if (standing_ <= 0) FadeOut(2 * seconds);
+  }
+
+ protected:
+  void Build() override { AddCardImage("card_marker_suicide"); }
+  void Start() override {
+    setScale(2.5);
+    standing_ = 1.2;
+  }
+
+ private:
+  double standing_ = 0;  // seconds
 };
 
 // Hovers over a unit that stays on the board after its end, while the unit itself pulses.
@@ -226,6 +248,8 @@ EffectUse EffectTitanSelection(CardObjectUnit& owner) {
   return Play<SelectionArrows>(owner.game, "selectionArrows", owner.position(), {},
                                [&](SelectionArrows& arrows) { arrows.owner = &owner; });
 }
+
+EffectUse EffectMine(Game& game, Point at) { return Play<MineSign>(game, "mineSign", at, {}); }
 
 void SetVisibility(const EffectUse& titanSelection, bool visible) {
   auto* arrows = static_cast<SelectionArrows*>(titanSelection.get());

@@ -187,8 +187,6 @@ class Fireworks : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  double size = 1;
-
   void Update(double seconds) override {
     if (pause_ <= 0) {
       Explode();
@@ -210,7 +208,7 @@ class Fireworks : public EffectBase {
     }
   }
   void Start() override {
-    flash_->setScale(30 * size);
+    flash_->setScale(30);
     visible = false;
     pause_ = 0;
   }
@@ -253,8 +251,8 @@ EffectUse EffectCatalizator(Game& game, Point at, int team) {
 }
 EffectUse EffectScroll(Game& game, Point at, int team) { return PlayReward(game, scroll, at, 0, team); }
 
-EffectUse EffectFireworks(Game& game, double scale) {
-  return Play<Fireworks>(game, "fireworks", {}, {}, [&](Fireworks& fireworks) { fireworks.size = scale; });
+EffectUse EffectFireworks(Game& game, runtime::Container& layer) {
+  return Play<Fireworks>(game, "fireworks", {}, {}, [&](Fireworks& fireworks) { fireworks.layer = &layer; });
 }
 
 }  // namespace battle

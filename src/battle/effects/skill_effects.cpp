@@ -29,6 +29,7 @@ class GatheringSparks : public EffectBase {
  protected:
   void Start() override {
     updatesLeft_ = 30;
+    blendMode = runtime::BlendMode::add;
     sparks_ = Own(EmitParticles(game, "skillSparks", *this));
     Dim();
     game.sounds.PlaySound("heal");
@@ -36,7 +37,7 @@ class GatheringSparks : public EffectBase {
 
  private:
   void Dim() {
-    if (IRecycle* sparks = sparks_.get()) sparks->alpha = updatesLeft_ * 0.01;
+    if (IRecycle* sparks = sparks_.get()) sparks->alpha = std::min(1.0, updatesLeft_ / 10.0);
   }
 
   int updatesLeft_ = 0;

@@ -67,15 +67,17 @@ void ServerEmulator::MultiplayerPvPSession_SkipTurnOnTimeout(Answer answer) {
   Report({.event = "enemy_skip", .turn = ++turn_});
 }
 
-// Results are told as the other module sees them.
+// The verdict goes to both modules, to each as it sees the battle.
 void ServerEmulator::MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, unsigned enemyHealth,
                                                              Answer answer) {
-  if (myHealth > 0 && enemyHealth > 0) return;
+  const auto resultOf = [](unsigned mine, unsigned theirs) {
+    return mine == theirs  ? bridge::result::DRAW
+           : mine > theirs ? bridge::result::VICTORY
+                           : bridge::result::DEFEAT;
+  };
   answer(true);
-  Report({.event = "endgame",
-          .result = myHealth == enemyHealth  ? bridge::result::DRAW
-                    : myHealth < enemyHealth ? bridge::result::VICTORY
-                                             : bridge::result::DEFEAT});
+  Report({.event = "endgame", .result = resultOf(enemyHealth, myHealth)});
+  game_.next([this, result = resultOf(myHealth, enemyHealth)] { events_(bridge::Endgame{result}); });
 }
 
 void ServerEmulator::MultiplayerPvPSession_Chat(int emote) { Report({.event = "chat", .emote = emote}); }

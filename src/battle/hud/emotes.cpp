@@ -22,7 +22,7 @@ constexpr std::array emotes{Emote{"smile_hello", "HELLO"}, Emote{"snile_rofl", "
                             Emote{"smile_dis", "DIS"},     Emote{"smile_angry", "ANGRY"}};
 
 constexpr double rising = 0.5, standing = 2.4, falling = 1;  // seconds of a bubble's life
-constexpr double textLeft = 175, textWidth = 260, textHeight = 120;
+constexpr double scale = 0.6, textLeft = 175, textWidth = 260, textHeight = 120, textSize = 34;
 
 }  // namespace
 
@@ -35,6 +35,7 @@ UIMessage::UIMessage(Game& game, double x, double y, int team) : UIComponent(gam
 
 void UIMessage::Added() {
   UIComponent::Added();
+  setScale(scale);
   const double side = team_ == 0 ? 1 : -1;
   auto& bubble = make<runtime::Image>(game.texture("dialog_plask")).center();
   bubble.scaleX = -side;
@@ -42,7 +43,7 @@ void UIMessage::Added() {
   face_ = &make<runtime::Image>();
   face_->setScale(0.5);
   face_->x = side * 110;
-  text_ = &AddText("", {.size = 25,
+  text_ = &AddText("", {.size = textSize,
                         .align = team_ == 0 ? runtime::Align::left : runtime::Align::right,
                         .verticalAlign = runtime::VerticalAlign::center,
                         .boxWidth = textWidth,
@@ -64,7 +65,7 @@ void UIMessage::Show(int emote) {
   if (!face_) return;
   face_->texture = game.texture(emotes[emote].picture);
   face_->center();
-  SetText(*text_, game.Text(std::string(TextBank::EMOTION) + emotes[emote].name), 25);
+  SetText(*text_, game.Text(std::string(TextBank::EMOTION) + emotes[emote].name), textSize);
   life_ = 0;
   alpha = 0;
   visible = true;

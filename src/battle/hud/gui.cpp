@@ -27,6 +27,7 @@ namespace {
 
 // What hands, clock and tool bar take of the screen, on the layout's base
 constexpr double handWidth = 312, clockHeight = 68, toolsHeight = 92;
+constexpr double dateWidth = 300, dateHeight = 40;
 
 }  // namespace
 
@@ -40,7 +41,7 @@ void GUI::Create() {
   enemyLayer = &make<runtime::Container>();
   windowsLayer_ = &make<runtime::Container>();
 
-  tooltip_ = Add(game_.make<UITooltip>());
+  tooltip_ = Add(game_.make<UITooltip>(), windowsLayer_);  // over all components, below later windows
   const ModeTraits& mode = game_.traits();
   if (mode.has(SIDES)) {
     globalEffectHint_ = Add(game_.make<UIGlobalEffectHint>());
@@ -54,10 +55,13 @@ void GUI::Create() {
   game_.mode->RebuildHubs();
   if (mode.has(TURN_CLOCK)) turnTime = Add(game_.make<UITurnTime>(game_.screenWidth / 2.0, 0));
   if (game_.current == GameMode::REPLAY) {
-    replayDate_ = &make<runtime::TextField>(
-        game_.application.fonts.get(Game::FONT_NAME_MAIN), game_.replay.timeData,
-        runtime::TextField::Style{
-            .size = 25, .align = runtime::Align::center, .boxWidth = 400, .boxHeight = 50});
+    replayDate_ = &componentsLayer_->make<runtime::Container>();
+    replayDate_->make<runtime::Image>(game_.texture("turnTextPlask")).center().setScale(0.75);
+    const auto style = runtime::TextField::Style::centered(25, dateWidth, dateHeight);
+    replayDate_
+        ->make<runtime::TextField>(game_.application.fonts.get(Game::FONT_NAME_MAIN), game_.replay.timeData,
+                                   style)
+        .setPosition({-dateWidth / 2, -dateHeight / 2});
   }
   if (game_.application.device.debug && mode.has(SIDES)) debugProcs = Add(game_.make<DebugProcs>());
   StageResized();
@@ -103,18 +107,20 @@ void GUI::StageResized() {
   game_.scene.freeScreen =
       free.empty() ? runtime::Rectangle{0, 0, double(game_.screenWidth), double(game_.screenHeight)} : free;
   if (!playerLayer) return;
-  playerLayer->x = game_.session.safeAreaInsets[0];
+  const auto& insets = game_.session.safeAreaInsets;
+  const double right = game_.screenWidth - double(insets[2]), middle = (insets[0] + right) / 2;
+  playerLayer->x = insets[0];
   playerLayer->setScale(game_.screenScaleFactor);
   enemyLayer->setScale(game_.screenScaleFactor);
-  enemyLayer->x = game_.screenWidth;
-  if (enemyHub) enemyHub->x = game_.screenWidth;
+  enemyLayer->x = right;
+  if (enemyHub) enemyHub->x = right;
   if (turnTime) {
     turnTime->setScale(game_.screenScaleFactor);
-    turnTime->x = (game_.screenWidth + game_.session.safeAreaInsets[0]) / 2.0;
+    turnTime->x = middle;
   }
   if (replayDate_) {
     replayDate_->setScale(game_.screenScaleFactor);
-    replayDate_->setPosition({(game_.screenWidth - replayDate_->width()) / 2, 2});
+    replayDate_->setPosition({middle, dateHeight / 2 * game_.screenScaleFactor});
   }
 }
 
@@ -124,7 +130,7 @@ runtime::Rectangle GUI::freeRectangle() const {
   const double top = clockHeight * scale;
   const auto& insets = game_.session.safeAreaInsets;
   const double left = side + insets[0];
-  return {left, top, game_.screenWidth - left - side,
+  return {left, top, game_.screenWidth - left - side - insets[2],
           game_.screenHeight - top - toolsHeight * scale - insets[3]};
 }
 

@@ -128,7 +128,7 @@ class GUI : public runtime::Container, public Hud {
   UITooltip* tooltip_ = nullptr;
   UIGlobalEffectHint* globalEffectHint_ = nullptr;
   UIGlobalIcon* globalEffectIcon_ = nullptr;
-  runtime::TextField* replayDate_ = nullptr;
+  runtime::Container* replayDate_ = nullptr;
 };
 
 }  // namespace battle

@@ -8,6 +8,7 @@
 #include "battle/effects.h"
 #include "battle/effects/effect_base.h"
 #include "battle/game.h"
+#include "battle/hud/card_texts.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/text_bank.h"
 #include "runtime/text.h"
@@ -17,7 +18,8 @@ namespace battle {
 namespace {
 
 constexpr double fadeSpeed = 10;  // a second
-constexpr double margin = 15, paragraphWidth = 450;
+constexpr double margin = 15, paragraphWidth = 500;
+constexpr double titleSize = 24, ruleSize = 22, smallest = 20;  // of texts
 constexpr runtime::Rgb white = 0xFFFFFF, grey = 0xB0B0B0, yellow = 0xFFFF00, orange = 0xFF774D;
 
 // A dark ground with soft edges
@@ -119,23 +121,20 @@ void UITooltip::Show(CardObject& card) {
   target = &card;
   Clear();
   auto& title = AddLine();
-  AddWords(title, runtime::toUpper(card.cardInfo->title), 20, game.colorOfElement(card.cardInfo->element));
+  AddWords(title, runtime::toUpper(card.cardInfo->title), titleSize,
+           game.colorOfElement(card.cardInfo->element));
   AddPicture(title, "element_" + card.cardInfo->element, 0.5);
-  AddWords(title, " " + game.Text(TextBank::CARD_LEVEL) + std::to_string(card.level), 18, white);
+  AddWords(title, " " + game.Text(TextBank::CARD_LEVEL) + std::to_string(card.level), smallest, white);
   if (const auto* unit = dynamic_cast<const CardObjectUnit*>(&card)) AddUnit(*unit);
   UIHint::Show();
 }
 
 void UITooltip::AddUnit(const CardObjectUnit& unit) {
   const CardInfo& info = *unit.cardInfo;
-  if (info.skillText.empty()) {
-    AddParagraph(game.Text(TextBank::CARD_NO_SKILL), 15, grey);
-  } else if (unit.isSkilled) {
-    AddParagraph(game.Text(TextBank::CARD_SKILL) + "\n" + runtime::toUpper(info.skillText), 15,
-                 game.colorOfElement(info.element));
-  } else {
-    AddParagraph(game.Text(TextBank::CARD_SKILL_LOCKED), 15, grey);
-  }
+  const CardTexts texts = textsOf(game, info, unit.isSkilled);
+  const bool hasRule = unit.isSkilled && !info.skillText.empty();
+  if (hasRule) AddParagraph(game.Text(TextBank::CARD_SKILL), smallest, grey);
+  AddParagraph(texts.rule, hasRule ? ruleSize : smallest, texts.ruleColor);
 
   const CardInfo* weapon = unit.weaponPower > 0 ? game.cards.find(unit.weaponName) : nullptr;
   const auto& specials = game.cards.CARDS_SPECIALS;
@@ -144,7 +143,7 @@ void UITooltip::AddUnit(const CardObjectUnit& unit) {
   if (weapon || (unit.weaponPower == 0 && special != specials.rend())) {
     const CardInfo& cause = weapon ? *weapon : **special;
     auto& line = AddLine(10);
-    AddWords(line, game.Text(TextBank::UNDER_CURSE_TEXT) + runtime::toUpper(cause.title), 20,
+    AddWords(line, game.Text(TextBank::UNDER_CURSE_TEXT) + runtime::toUpper(cause.title), smallest,
              weapon ? game.colorOfElement(cause.element) : yellow);
     if (!weapon) AddPicture(line, "icon_special", 0.5);
   }
@@ -155,20 +154,25 @@ void UITooltip::AddUnit(const CardObjectUnit& unit) {
   AddWords(line,
            game.Text(TextBank::UNDER_DEBUFFS_TEXT) + std::to_string((*weakened)[0]) +
                game.Text(TextBank::UNDER_DEBUFFS_TEXT_ADD),
-           15, orange);
+           smallest, orange);
   for (const auto& [element, isInflicted] : unit.inflictedDebuffs) {
-    if (isInflicted) AddPicture(line, "element_" + element, 0.35);
+    if (isInflicted) AddPicture(line, "element_" + element, 0.4);
   }
 }
 
 bool UITooltip::Follow() {
   if (!target || !target->visible || target->alpha == 0 || !target->stage()) return false;
-  // Over the card, but beside the hands
+  // Above the card, where the finger doesn't cover it; without room there, beside it.
   const runtime::Point place = game.scene.toStage(target->position());
-  const runtime::Rectangle free = game.gui.freeRectangle();
+  const double reach = Game::MORV_SIZE / 2.0 * game.scene.zoom;
   const double halfWidth = width() / 2, halfHeight = height() / 2;
-  x = std::clamp(place.x, free.x + halfWidth, std::max(free.x, free.right() - 2 * halfWidth) + halfWidth);
-  y = std::clamp(place.y, free.y + halfHeight, std::max(free.y, free.bottom() - 2 * halfHeight) + halfHeight);
+  x = place.x;
+  y = place.y - reach - halfHeight;
+  if (y < halfHeight) {
+    y = std::max(place.y, halfHeight);
+    x += (place.x < game.screenWidth / 2.0 ? 1 : -1) * (reach + halfWidth);
+  }
+  x = std::clamp(x, halfWidth, std::max(halfWidth, game.screenWidth - halfWidth));
   return true;
 }
 
@@ -192,14 +196,15 @@ void UIGlobalIcon::Update(double) {
 void UIGlobalIcon::StageResized() {
   constexpr double fromTop = 110;  // below the turn clock
   setScale(0.5 * game.screenScaleFactor);
-  setPosition({game.screenWidth / 2.0, fromTop * game.screenScaleFactor});
+  setPosition({screenCentre().x, fromTop * game.screenScaleFactor});
 }
 
 void UIGlobalEffectHint::Show(UIGlobalIcon& icon) {
   target = &icon;
   Clear();
-  AddWords(AddLine(), runtime::toUpper(icon.card.skillName), 20, game.colorOfElement(icon.card.element));
-  AddParagraph(runtime::toUpper(icon.card.skillText), 15, 0xDDDDDD);
+  AddWords(AddLine(), runtime::toUpper(icon.card.skillName), titleSize,
+           game.colorOfElement(icon.card.element));
+  AddParagraph(runtime::toUpper(icon.card.skillText), smallest, 0xDDDDDD);
   UIHint::Show();
 }
 

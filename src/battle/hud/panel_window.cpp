@@ -25,12 +25,14 @@ void PanelWindow::Added() {
   Window::Added();
   game.sounds.PlaySound("element_swing");
   darkness_ = AddDarkness();
+  backdrop = &make<runtime::Container>();
   panel_ = Add(game.make<UIComponent>());
   PanelWindow::StageResized();
 }
 
 void PanelWindow::Removed() {
   panel_ = nullptr;
+  backdrop = nullptr;
   darkness_ = nullptr;
   Window::Removed();
 }
@@ -40,6 +42,7 @@ runtime::Point PanelWindow::middle() const { return {game.screenWidth / 2.0, gam
 void PanelWindow::StageResized() {
   if (!panel_) return;
   panel_->setPosition(middle());
+  backdrop->setPosition(middle());
   panel_->setScale(zoom_ * game.screenScaleFactor);
   panel_->alpha = (2 - zoom_) / zoom_;
   CoverScreen(*darkness_);
@@ -68,8 +71,8 @@ void PanelWindow::AddBody() {
 }
 
 void PanelWindow::AddTitle(const std::string& title, double y, double size, runtime::Rgb color,
-                           runtime::Container* container) {
-  constexpr double width = 340, height = 60;
+                           runtime::Container* container, double width) {
+  constexpr double height = 60;
   AddText(title, runtime::TextField::Style::centered(size, width, height, color),
           container ? container : panel_)
       .setPosition({-width / 2, y - height / 2});

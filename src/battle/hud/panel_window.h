@@ -13,6 +13,7 @@ class PanelWindow : public Window {
   void Removed() override;
   void Update(double seconds) override;  // the panel shrinks into place, or flies out to the corner
   void StageResized() override;
+  runtime::Container* backdrop = nullptr;  // between darkness and panel, its origin in the middle
 
  protected:
   explicit PanelWindow(Game& game, double zoom = 1.5);  // of the panel at first
@@ -21,7 +22,7 @@ class PanelWindow : public Window {
   runtime::Image& AddImage(const char* picture, double x, double y, double scale = 1);
   void AddBody();  // a large frame with ornaments and a plate for the title
   void AddTitle(const std::string& title, double y = -210, double size = 40, runtime::Rgb color = 0xFFFFFF,
-                runtime::Container* container = nullptr);
+                runtime::Container* container = nullptr, double width = 340);
   template <class Button>
   Button* AddButton(Button* button) {
     panel_->Add(button);

@@ -19,6 +19,21 @@ constexpr double barWidth = 35, barHeight = 235;
 constexpr double nameWidth = 235;  // the log's first card reaches over the end of the strip
 constexpr double glowSpeed = 2, avatarGlow = 0.5;
 
+// A strip or column goes on from a phone's inset to the edge of its screen, as one column of its pixels.
+runtime::Image* addReach(runtime::Container& field, const runtime::TexturePtr& texture, double column) {
+  if (!texture) return nullptr;
+  const runtime::Rectangle slice{column, 0, 1, texture->height()};
+  return &field.make<runtime::Image>(std::make_shared<runtime::Texture>(*texture, slice));
+}
+
+void reachOut(runtime::Image* reach, const Game& game, int team) {
+  if (!reach) return;
+  const double width = game.session.safeAreaInsets[team == 0 ? 0 : 2] / game.screenScaleFactor;
+  reach->visible = width > 0;
+  reach->setWidth(std::max(1.0, width));
+  reach->x = -width;
+}
+
 // Turns a text of a mirrored component back, in place.
 void mirrorBack(runtime::TextField& text, double boxWidth) {
   text.scaleX = -1;
@@ -38,6 +53,7 @@ struct UIHealthBar::Column {
   runtime::Container* layer = nullptr;
   runtime::TextField* number = nullptr;
   runtime::Image* glow = nullptr;
+  runtime::Image* reach = nullptr;
 };
 
 UIHealthBar::UIHealthBar(Game& game, double x, double y, int team) : UIComponent(game, x, y), team_(team) {}
@@ -48,6 +64,8 @@ void UIHealthBar::Added() {
   UIComponent::Added();
   if (team_ != 0) scaleX = -1;
   column_ = std::make_shared<Column>();
+  constexpr double inside = 8;  // of the frame
+  column_->reach = addReach(*this, game.texture("hud_element_health_field"), inside);
   make<runtime::Image>(game.texture("hud_element_health_field"));
   column_->layer = &make<runtime::Container>();
   column_->number =
@@ -55,6 +73,10 @@ void UIHealthBar::Added() {
   column_->number->y = barHeight - 36;
   if (team_ != 0) mirrorBack(*column_->number, barWidth);
   Show();
+}
+
+void UIHealthBar::StageResized() {
+  if (column_) reachOut(column_->reach, game, team_);
 }
 
 void UIHealthBar::Removed() {
@@ -127,14 +149,15 @@ void UIAvatar::Added() {
     image.y = 35;
   }
   // Between the picture and the first card of the hand
-  constexpr double ratingX = 165, ratingWidth = 58, ratingHeight = 24;
-  auto& ground = make<runtime::Image>(game.texture("pixel_black_alpha"));
-  ground.setWidth(ratingWidth + 4);
-  ground.setHeight(ratingHeight);
-  ground.setPosition({side * ratingX - ratingWidth / 2 - 2, 35});
+  constexpr double ratingX = 170, ratingWidth = 58, ratingHeight = 24, ratingY = 38;
+  constexpr double frameWidth = 90, frameHeight = 36;
+  auto& frame = make<runtime::Image>(game.texture("timer_field")).center();
+  frame.setWidth(frameWidth);
+  frame.setHeight(frameHeight);
+  frame.setPosition({side * ratingX, ratingY + ratingHeight / 2});
   AddText("R" + std::to_string(game.side(team_).rating),
           runtime::TextField::Style::centered(25, ratingWidth, ratingHeight, 0xFF0000))
-      .setPosition({side * ratingX - ratingWidth / 2, 35});
+      .setPosition({side * ratingX - ratingWidth / 2, ratingY});
 
   glow_ = &make<runtime::Image>(game.texture("avatar_glow"));
   glow_->setScale(2);
@@ -175,6 +198,7 @@ UIPlayerName::UIPlayerName(Game& game, double x, double y, int team) : UICompone
 void UIPlayerName::Added() {
   UIComponent::Added();
   if (team_ != 0) scaleX = -1;
+  reach_ = addReach(*this, game.texture("hud_element_name_field"), 0);
   make<runtime::Image>(game.texture("hud_element_name_field"));
 
   // The lobby draws names in every alphabet, the opponent's mirrored.
@@ -188,6 +212,13 @@ void UIPlayerName::Added() {
                        runtime::TextField::Style::centered(25, nameWidth, 35));
   if (team_ != 0) mirrorBack(text, nameWidth);
 }
+
+void UIPlayerName::Removed() {
+  reach_ = nullptr;
+  UIComponent::Removed();
+}
+
+void UIPlayerName::StageResized() { reachOut(reach_, game, team_); }
 
 // Count of the power trial
 

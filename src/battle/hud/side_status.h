@@ -19,6 +19,7 @@ class UIHealthBar : public UIComponent {
   void Added() override;
   void Removed() override;
   void Update(double seconds) override;
+  void StageResized() override;
 
  private:
   void Show();
@@ -50,9 +51,12 @@ class UIPlayerName : public UIComponent {
  public:
   UIPlayerName(Game& game, double x, double y, int team);
   void Added() override;
+  void Removed() override;
+  void StageResized() override;
 
  private:
   const int team_;
+  runtime::Image* reach_ = nullptr;
 };
 
 class UICounter : public UIComponent {

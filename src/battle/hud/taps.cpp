@@ -92,8 +92,8 @@ void Taps::ToggleCellsGlow(bool alloff, const std::vector<CardCell*>* listToGlow
     cell->Glow(!alloff && started && admits);
   }
 
-  const bool mayTarget =
-      selected && (game_.inConnectEmulationMode || (game_.mode->isPlayerTurn && selected->team == 0));
+  const bool mayTarget = !alloff && selected &&
+                         (game_.inConnectEmulationMode || (game_.mode->isPlayerTurn && selected->team == 0));
   const int kind = selected ? selected->cardInfo->id : -1;
   for (CardObject* card : game_.scene.cards) {
     const bool isTarget = mayTarget && CheckCellAccessibility(*selected, card);

@@ -18,7 +18,7 @@ TextBank::TextBank(runtime::Application& application) : log_(application.log) {
       }
     }
   } catch (const std::exception& error) {
-    log_.write(std::string("The battle has no texts: ") + error.what());
+    log_.write(std::string("The battle has no texts: ") + file + ": " + error.what());
   }
 }
 

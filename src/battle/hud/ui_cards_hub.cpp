@@ -67,6 +67,10 @@ void UICardsHub::Added() {
     const int index = static_cast<int>(list.size());
     PutIn(*makeCard(game, *info, {slot(index).x, 0}, team), index);
   }
+  // What found no place goes back, so that the two lists stay in step.
+  for (; owner->hand->size() > list.size(); owner->hand->pop_back()) {
+    if (const CardInfo* info = game.cards.find(owner->hand->back())) owner->ReturnCardToDeck(*info);
+  }
   SelectCard();
   Block();
 }
@@ -104,7 +108,10 @@ void UICardsHub::Update(double) {
 void UICardsHub::SelectCard(CardObject* card) {
   if (list.empty()) return SelectionFrameVisibility(false);
   if (team != 0) return;
-  if (card) game.sounds.PlaySound("card_select");
+  if (card) {
+    game.sounds.PlaySound("card_select");
+    SelectionFrameVisibility(true);  // also outside the player's turn
+  }
   if (!card) card = list.front();
   if (!card->isCollidable) {
     const auto pressable =
@@ -189,8 +196,11 @@ void UICardsHub::Renumber() {
 void UICardsHub::UpdateCardsPositions() {
   for (std::size_t i = 0; i < list.size(); ++i) {
     const runtime::Point place = slot(std::min(static_cast<int>(i), lastSlot));
-    if (list[i]->isMoving()) list[i]->StopMove();
-    list[i]->SetDestination(place.x, place.y, true);
+    if (list[i]->isMoving()) {
+      list[i]->Redirect(place);
+    } else {
+      list[i]->SetDestination(place.x, place.y, true);
+    }
   }
 }
 
@@ -231,11 +241,13 @@ void UICardsHub::Unlock(bool unitsOnly, int singleID) {
   SelectionFrameVisibility(true);
   isBlocked = false;
 
+  if (team != 0) return;  // a card that the player holds stays the last one touched
+
   // Begin with a card that can be played, so that its cells light up at once.
   const auto playable = std::ranges::find_if(list, &CardObject::canBePlaced);
   CardObject* selected = currentSelected;
-  if (playable != list.end() && !(selected && selected->canBePlaced)) selected = *playable;
-  game.scene.lastClickedEntity = selected;
+  const bool isFree = !selected || (!selected->canBePlaced && !selected->isPressed);
+  if (playable != list.end() && isFree) selected = *playable;
   SelectCard(selected);
 }
 

@@ -5,6 +5,7 @@
 
 #include "battle/cards/card_object.h"
 #include "battle/game.h"
+#include "battle/hud/card_texts.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/text_bank.h"
 #include "battle/hud/ui_card_loged.h"
@@ -14,8 +15,9 @@ namespace battle {
 
 namespace {
 
-constexpr double fadeSpeed = 5, flightSpeed = 8;  // shares a second
-constexpr double left = -15;                      // of the texts
+constexpr double fadeSpeed = 5, flightSpeed = 16;                        // shares a second
+constexpr double left = -15, top = -102, bottom = 172, textWidth = 380;  // of the texts
+constexpr double largest = 30, jokeSize = 20, jokeHeight = 110, gap = 16;
 constexpr runtime::Rgb yellow = 0xFFFF00, grey = 0xCCCCCC;
 
 }  // namespace
@@ -60,21 +62,32 @@ void CardPlaque::AddTexts(const CardInfo& info, bool isSkilled) {
   const bool isSpecial = info.id == CardInfo::ID_SPECIAL;
   const runtime::Rgb color = !isSpecial ? game.colorOfElement(info.element) : isSkilled ? grey : yellow;
   const std::string element = isSpecial ? Element::CURSE : info.element;
-  const auto addText = [&](const std::string& text, runtime::Rgb color, double size, double y, double width,
-                           double height, runtime::VerticalAlign align) {
-    AddText(runtime::toUpper(text),
-            {.size = size, .color = color, .verticalAlign = align, .boxWidth = width, .boxHeight = height},
-            texts_)
-        .setPosition({left, y});
-  };
 
   AddTitle(runtime::toUpper(info.title), -210, 40, color, texts_);
   const std::string word = isSpecial && isSkilled
                                ? game.Text(TextBank::CARD_ELEMENT_BLACK)
                                : game.Text(TextBank::CARD_ELEMENT + runtime::toUpper(element));
-  addText(game.Text(TextBank::CARD_TYPES + std::to_string(info.id)) + ", " + word, 0xFFFFFF, 20, -140, 340,
-          30, runtime::VerticalAlign::top);
-  addText(info.description, 0xFFFFFF, 25, -105, 380, 185, runtime::VerticalAlign::top);
+  AddText(game.Text(TextBank::CARD_TYPES + std::to_string(info.id)) + ", " + word,
+          {.size = 20, .boxWidth = 340, .boxHeight = 30}, texts_)
+      .setPosition({left, -140});
+
+  // The rule takes the room that the joke leaves.
+  const CardTexts texts = textsOf(game, info, isSkilled);
+  double ruleHeight = bottom - top;
+  if (!texts.joke.empty()) {
+    auto& joke = AddText(texts.joke,
+                         {.size = jokeSize,
+                          .color = 0xA8A098,
+                          .verticalAlign = runtime::VerticalAlign::bottom,
+                          .boxWidth = textWidth,
+                          .boxHeight = jokeHeight},
+                         texts_);
+    joke.setPosition({left, bottom - jokeHeight});
+    ruleHeight -= joke.textSize().y + gap;
+  }
+  AddText(texts.rule,
+          {.size = largest, .color = texts.ruleColor, .boxWidth = textWidth, .boxHeight = ruleHeight}, texts_)
+      .setPosition({left, top});
 
   auto& sign = texts_->make<runtime::Container>();
   sign.setPosition({-72, -145});
@@ -87,7 +100,6 @@ void CardPlaque::AddTexts(const CardInfo& info, bool isSkilled) {
   auto& skill = texts_->make<runtime::Image>(game.texture(info.name + "_skill")).center();
   skill.setScale(0.7);
   skill.setPosition({-72, skillY});
-  addText(info.skillText, color, 20, skillY - 50, 350, 100, runtime::VerticalAlign::center);
 }
 
 void CardPlaque::Show() {

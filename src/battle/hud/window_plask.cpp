@@ -13,20 +13,30 @@ namespace battle {
 namespace {
 
 constexpr double bodyHeight = 250, headerY = -185, buttonY = 190;
-constexpr double textWidth = 600, textHeight = 200;
+constexpr double textWidth = 680, textHeight = 215, textSize = 32;
+constexpr double betweenCracks = 225;      // of the defeat's header
 constexpr double autoclosingDelay = 5000;  // milliseconds
 
 enum class Header { plain, victory, defeat };
 
-Header headerOf(const Game& game) {
+Header headerOf(const Game& game, const std::string& type) {
   using namespace bridge::result;
   const std::string& result = game.mode->battleResult;
   if (game.current == GameMode::REPLAY) return Header::plain;
+  if (type == DEFEAT || type == AFK) return Header::defeat;
   if (result == VICTORY || result == ENEMY_AFK) return Header::victory;
   const bool isDefeat = !game.versusAI()             ? result == DEFEAT || result == AFK
                         : game.mode->posesAsPlayer() ? result == DEFEAT
                                                      : result == DRAW;
   return isDefeat ? Header::defeat : Header::plain;
+}
+
+// No word stands alone on the last line: a blank that doesn't break holds it to the one before.
+std::string heldTogether(std::string text) {
+  if (const auto blank = text.rfind(' '); blank != text.npos && blank != text.find(' ')) {
+    text.replace(blank, 1, "\u00A0");
+  }
+  return text;
 }
 
 }  // namespace
@@ -43,7 +53,8 @@ void WindowPlask::Added() {
   body.setWidth(width);
   body.setHeight(bodyHeight);
   if (!settings.noHeader) AddHeader();
-  AddText(settings.descriptionText, runtime::TextField::Style::centered(25, textWidth, textHeight), panel_)
+  AddText(heldTogether(settings.descriptionText),
+          runtime::TextField::Style::centered(textSize, textWidth, textHeight), panel_)
       .setPosition({-textWidth / 2, -textHeight / 2});
 
   AddButtons();
@@ -56,7 +67,8 @@ void WindowPlask::Added() {
 }
 
 void WindowPlask::AddHeader() {
-  switch (headerOf(game)) {
+  const Header header = headerOf(game, settings.titleType);
+  switch (header) {
     case Header::victory:
       AddImage("victory_header", -130, headerY);
       AddImage("victory_header", 130, headerY).scaleX = -1;
@@ -69,7 +81,8 @@ void WindowPlask::AddHeader() {
     case Header::plain:
       AddImage("msgbox_header_pad3", 0, headerY);
   }
-  AddTitle(settings.titleText, headerY);
+  constexpr runtime::Rgb white = 0xFFFFFF;
+  AddTitle(settings.titleText, headerY, 40, white, panel_, header == Header::defeat ? betweenCracks : 340);
 }
 
 void WindowPlask::AddButtons() {

@@ -19,6 +19,8 @@ namespace {
 
 constexpr double pitch = 200;  // of the buttons
 constexpr runtime::Rgb yellow = 0xFFFF00;
+constexpr double passTextGap = 90, passTextStands = 1,
+                 passTextRises = 100;  // above the button; seconds; a second
 
 }  // namespace
 
@@ -77,10 +79,9 @@ void WindowTools::Removed() {
 }
 
 void WindowTools::StageResized() {
-  const auto& insets = game.session.safeAreaInsets;
   setScale(0.5 * game.screenScaleFactor);
   pivotX = pitch * (buttons_.size() - 1.0) / 2;
-  setPosition({(game.screenWidth + insets[0]) / 2.0, double(game.screenHeight) - insets[3]});
+  setPosition({screenCentre().x, double(game.screenHeight) - game.session.safeAreaInsets[3]});
   zoomStep_ = 0;
   zoomBase_ = game.scene.zoom;
 }
@@ -139,7 +140,8 @@ void WindowTools::UnblockPass() {
     passText_ = &AddText(game.Text(TextBank::PASS_ACTIVED), {.size = 50, .color = yellow});
   }
   passGlow_->setPosition(pass->position());
-  passText_->setPosition({pass->x - passText_->width() / 2, pass->y});
+  passText_->setPosition({pass->x - passText_->width() / 2, pass->y - passTextGap - passText_->height()});
+  passTextStands_ = passTextStands;
   passGlow_->alpha = passText_->alpha = 1;
   passGlow_->visible = passText_->visible = true;
   setUpdatable(true);
@@ -148,7 +150,9 @@ void WindowTools::UnblockPass() {
 void WindowTools::Update(double seconds) {
   passGlow_->alpha = std::max(0.0, passGlow_->alpha - 10 * seconds);
   passGlow_->visible = passGlow_->alpha > 0;
-  passText_->y -= 200 * seconds;
+  passTextStands_ -= seconds;
+  if (passTextStands_ > 0) return;
+  passText_->y -= passTextRises * seconds;
   passText_->alpha = std::max(0.0, passText_->alpha - 2 * seconds);
   passText_->visible = passText_->alpha > 0;
   if (!passText_->visible) setUpdatable(false);
@@ -160,16 +164,14 @@ void WindowTools::Zoom(int direction) {
   zoomStep_ += direction;
   game.scene.ZoomTo(zoomBase_ * std::pow(Game::ZOOM_STEP, zoomStep_));
   game.sounds.PlaySound("tool_button_click");
-  button("ZoomIn")->isBlocked = zoomStep_ >= Game::ZOOM_STEPS_MAX;
-  button("ZoomOut")->isBlocked = zoomStep_ <= -Game::ZOOM_STEPS_MAX;
+  zoomStep_ < Game::ZOOM_STEPS_MAX ? Unblock("ZoomIn") : Block("ZoomIn");
+  zoomStep_ > -Game::ZOOM_STEPS_MAX ? Unblock("ZoomOut") : Block("ZoomOut");
 }
 
 void WindowTools::ResetZoomStep() {
   zoomStep_ = 0;
   zoomBase_ = game.scene.zoom;
-  for (const char* name : {"ZoomIn", "ZoomOut"}) {
-    if (UIButton* tool = button(name)) tool->isBlocked = false;
-  }
+  for (const char* name : {"ZoomIn", "ZoomOut"}) Unblock(name);
 }
 
 void WindowTools::SwitchSound() {

@@ -295,8 +295,13 @@ void ModeBase::Endgame(const std::string& type, runtime::RecordPtr extra, const 
   }
   isEnded = true;
   battleResult = type;
-  if (type == bridge::result::VICTORY) EffectFireworks(game, game.scene.zoom);
+  const auto show = [this, type, extra, text] { ShowResult(type, extra, text); };
+  // The blow that decided is seen first, and how the health bar answers.
+  constexpr double answer = 700;  // milliseconds
+  isAnyoneBeaten() ? game.after(answer, show) : show();
+}
 
+void ModeBase::ShowResult(const std::string& type, runtime::RecordPtr extra, const std::string& text) {
   const BattleResult& result = resultOf(type);
   const bool isFull = result.fullFieldText && CountField().free == 0;
   WindowPlask::Settings box;
@@ -306,7 +311,8 @@ void ModeBase::Endgame(const std::string& type, runtime::RecordPtr extra, const 
   box.isInfoPlask = true;
   box.useAutoclosing = true;
   box.cancelCallback = [this, victory = result.victory, extra] { CompleteEndgame(victory, extra); };
-  game.gui.OpenWindow<WindowPlask>(std::move(box));
+  const auto* window = game.gui.OpenWindow<WindowPlask>(std::move(box));
+  if (type == bridge::result::VICTORY) EffectFireworks(game, *window->backdrop);
 }
 
 void ModeBase::CompleteEndgame(bool victory, runtime::RecordPtr extra) {

@@ -98,6 +98,7 @@ class ModeBase : public Mode {
 
  private:
   void WaitForOpponent();
+  void ShowResult(const std::string& type, runtime::RecordPtr extra, const std::string& text);
   void TossCoin();
   void Handle(const bridge::Event& event);
   void HandleWaiting();

@@ -25,7 +25,7 @@ void ModeDuel::ContinueBattle() {
   game.gui.hub(isPlayerTurn ? 0 : 1)->Unlock(isSupportUsed || phase > 2);
   isSupportUsed = false;
   if (tools()) {
-    tools()->UnlockEmotions();
+    if (phase == 1) tools()->UnlockEmotions();  // once a turn
     if (isPlayerTurn && turnsForPass >= Game::MAX_TURNS_FOR_PASS) tools()->UnblockPass();
   }
   game.gui.StartTurnTime(game.done([this] {

@@ -85,7 +85,9 @@ void ModePower::UseCard(Entity* entity, const Placement&) {
   CardCell* cell = CheckCellAccessibility(entity);
   if (!cell) return;
   UICardsHub& hand = *game.gui.myHub;
-  lastCard_ = dynamic_cast<CardObjectUnit*>(hand.currentSelected);
+  auto* unit = dynamic_cast<CardObjectUnit*>(hand.currentSelected);
+  if (!unit) return;  // a developer has put another card into the hand
+  lastCard_ = unit;
   const CardInfo* drawn = cardsConsumed_ < cardsInStock ? RandomUnit(0) : nullptr;
   ++cardsConsumed_;
   Place(*lastCard_, *cell, drawing(drawn));
@@ -95,7 +97,8 @@ void ModePower::UseCard(Entity* entity, const Placement&) {
 
 void ModePower::NextTurn() {
   ModeBase::NextTurn();
-  if (!lastCard_->parentCell || lastCard_->isAttacked) return ContinueBattle();  // the same enemy again
+  if (!lastCard_ || !lastCard_->parentCell || lastCard_->isAttacked)
+    return ContinueBattle();  // the same enemy again
 
   Retire(*lastCard_);
   ++current_;

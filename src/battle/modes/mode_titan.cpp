@@ -1,6 +1,7 @@
 #include "battle/modes/mode_titan.h"
 
 #include <stdexcept>
+#include <utility>
 
 #include "battle/board/scene.h"
 #include "battle/cards/action.h"
@@ -84,14 +85,25 @@ void ModeTitan::UseCard(Entity* entity, const Placement&) {
 // A mine goes off and costs the player health.
 void ModeTitan::Toggle(CardObjectUnit& mine) {
   EffectCardDestroy(game, Element::FIRE, mine.position());
-  EffectDungeonSpellAtttack(
-      game,
-      {.start = mine.position(), .end = game.scene.cornerOf(0), .element = Element::FIRE, .speedMult = 3});
+  EffectMine(game, mine.position());
+  ++ballsFlying_;
+  EffectDungeonSpellAtttack(game, {.start = mine.position(),
+                                   .end = game.scene.cornerOf(0),
+                                   .element = Element::FIRE,
+                                   .speedMult = 3,
+                                   .callback = game.done([this] { BallHasHit(); })});
   game.sounds.PlaySound("mekka_explosion");
+}
+
+void ModeTitan::BallHasHit() {
+  --ballsFlying_;
   game.gui.myHealth->Decrease();
+  if (std::exchange(isResolved_, false)) EndCalcs();
 }
 
 void ModeTitan::EndCalcs() {
+  isResolved_ = ballsFlying_ > 0;
+  if (isResolved_) return;
   UpdateCells();
   if (isAnyoneBeaten()) return EndBy(healthOf(0), healthOf(1));
   moveIsOpen_ = false;

@@ -19,10 +19,13 @@ class ModeTitan : public ModeBase {
  private:
   void LayMine(CardObjectUnit& unit);
   void Toggle(CardObjectUnit& mine);
+  void BallHasHit();
   void Aim(bool canFire);
 
   CardObjectUnit* titan_ = nullptr;
   bool canFire_ = false;
+  int ballsFlying_ = 0;                // of mines, towards the player's health
+  bool isResolved_ = false;            // the board, while they still fly
   std::vector<EffectUse> selections_;  // a marker for each target
 };
 

@@ -12,6 +12,7 @@
 #include "battle/mode_traits.h"
 #include "battle/modes/mode_base.h"
 #include "battle/skills/skill.h"
+#include "battle/sound_manager.h"
 #include "runtime/lists.h"
 
 namespace battle {
@@ -284,6 +285,9 @@ void Resolution::Hit(const Comparison& comparison) {
   loser.TakeHit(&winner);
   if (mode_.game.traits().has(ENEMY_WINS_TIES) && winner.team == 1) {
     winner.TakeHit(&loser, false, false, comparison.myIndex, comparison.enemyParam);
+    EffectCornerBuff(mode_.game, winner.position(), false);
+    EffectDebuff(mode_.game, winner.position());
+    mode_.game.sounds.PlaySound("debuff_count_new");
   }
   if (winner.skill && winner.skill->useCondition == Skill::U_HIT) winner.skill->OwnerHit(loser, loserCell);
   if (loser.skill && loser.skill->useCondition == Skill::U_TAKE_DAMAGE) {

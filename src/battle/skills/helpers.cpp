@@ -114,10 +114,9 @@ void FlyToHand(CardObject& card, int team, Done arrived) {
   }
   runtime::Point place{team == 0 ? 0.0 : game.screenWidth, 0};
   if (const UICardsHub* hand = game.gui.hub(team)) {
-    const CardObject* newest = hand->lastAddedCard;
-    place = newest && newest->parentHub == hand
-                ? newest->localToGlobal({})
-                : hand->localToGlobal(hand->slot(Game::MAX_CARDS_IN_HAND - 1));
+    const CardObject* newest = hand->lastAddedCard;  // which may still be flying in
+    const int slot = newest && newest->parentHub == hand ? newest->inHubID : Game::MAX_CARDS_IN_HAND - 1;
+    place = hand->localToGlobal(hand->slot(slot));
   }
   place = game.scene.toWorld(place);
   card.StopMove();

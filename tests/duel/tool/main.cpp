@@ -67,7 +67,9 @@ int play(int count, char** words) {
 
 int main(int count, char** words) {
   try {
-    return play(count, words);
+    const int result = play(count, words);
+    if (!std::cout.flush()) throw duel::Failure("the output can't be written");
+    return result;
   } catch (const std::exception& error) {
     std::cerr << "duel: " << error.what() << std::endl;
     return 2;

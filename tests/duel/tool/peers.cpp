@@ -149,7 +149,7 @@ void playPeers(const Library& library, const Record& scenario, std::ostream& out
   int index = 0;
   for (const Record& move : runtime::member(scenario, "moves")) {
     if (peers.hasEnded()) break;
-    const int side = runtime::toInteger(runtime::member(move, "side"));
+    const int side = sideOf(move);
     const std::string card = runtime::toText(runtime::member(move, "card"));
     // What the scenario arranges must be the same at both ends.
     const bool mine = peers.player(side).giveTurnTo(0), theirs = peers.player(1 - side).giveTurnTo(1);
@@ -242,7 +242,7 @@ class RandomDuel {
     const auto take = [&](const Skill* skill) {
       if (skill && skill->isUsed) cards.insert(skill->row.card);
     };
-    for (const auto& skill : game.mode->formerSkills()) take(skill.get());
+    for (const auto& skill : dynamic_cast<ModeBase&>(*game.mode).formerSkills()) take(skill.get());
     for (const CardObjectUnit* unit : game.scene.units) take(unit->skill.get());
     for (const auto& special : library_.cards->specials) {
       if (peers.log().find(special.id) != std::string::npos) cards.insert(special.id);

@@ -16,6 +16,7 @@
 #include "battle/cards/placement.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/text_bank.h"
+#include "battle/hud/taps.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/window_tools.h"
 #include "battle/mode_traits.h"
@@ -79,6 +80,12 @@ bridge::Event eventOf(const Record& record) {
 
 }  // namespace
 
+int sideOf(const Record& record) {
+  const Record& side = needed(record, "side");
+  if (side != 0 && side != 1) throw Failure("a side is 0 or 1, not " + side.dump());
+  return runtime::toInteger(side);
+}
+
 bridge::Session sessionOf(const Record& scenario, const Library& library) {
   bridge::Session session = bridge::Session::standAlone();
   session.gameMode = GameMode::PVP;
@@ -87,11 +94,19 @@ bridge::Session sessionOf(const Record& scenario, const Library& library) {
   if (const Record& values = member(scenario, "session"); !values.is_null()) {
     host::readSession(values, "\"session\"", session);
   }
+  // Cards that only lie on the board need their pictures too.
+  for (const char* list : {"board", "moves"}) {
+    for (const Record& entry : member(scenario, list)) {
+      if (const std::string card = runtime::toText(member(entry, "card")); !card.empty()) {
+        bridge::add(session.my_cards, card, 0);
+      }
+    }
+  }
   return session;
 }
 
 Record stateOf(Game& game, bool mirrored) {
-  const ModeBase& mode = *game.mode;
+  const Mode& mode = *game.mode;
   const int mine = mirrored ? 1 : 0, theirs = 1 - mine;
   const auto sideOf = [&](const CardObject& card) { return mirrored ? 1 - card.team : card.team; };
   Record units = Record::array(), spells = Record::array(), hands = Record::array(),
@@ -163,7 +178,7 @@ void Player::run(const std::function<bool()>& until, double limit) {
 
 bool Player::isSettled() const {
   if (arena_.isOver()) return true;
-  const ModeBase& mode = *game_.mode;
+  const Mode& mode = *game_.mode;
   if (!mode.isStarted || !mode.isAtRest()) return false;
   if (const auto* tutorial = dynamic_cast<const ModeTutorial*>(&mode)) {
     constexpr std::array asksForCard{5, 8, 10, 12};
@@ -208,7 +223,7 @@ void Player::finish() {
 void Player::setUp(const Record& card) {
   const CardInfo& info = cardNamed(game_, textOf(card, "card"));
   CardCell& cell = cellNumber(game_, numberOf(card, "cell"));
-  const int side = numberOf(card, "side");
+  const int side = sideOf(card);
   if (cell.childCard || info.id != cell.type) throw Failure("the board can't hold " + card.dump());
 
   // Its side's records say how a card is made.
@@ -258,14 +273,14 @@ std::string Player::act(const Record& move) {
   }
   if (game_.current == GameMode::TITAN) return tap(cellNumber(game_, numberOf(move, "cell")).childCard);
 
-  const int side = numberOf(move, "side");
+  const int side = sideOf(move);
   if (game_.isDuel() && giveTurnTo(side)) settle();
   if (member(move, "pass") == true) return pass(side);
   return place(side, textOf(move, "card"), numberOf(move, "cell"));
 }
 
 bool Player::giveTurnTo(int side) {
-  ModeBase& mode = *game_.mode;
+  Mode& mode = *game_.mode;
   if (mode.isPlayerTurn == (side == 0)) return false;
   game_.gui.hub(1 - side)->Block();
   mode.isPlayerTurn = side == 0;
@@ -311,7 +326,7 @@ std::string Player::tap(Entity* entity) {
   if (!entity) return "the cell is empty";
   if (!entity->isCollidable) return "a tap doesn't reach it";
   game_.scene.lastClickedEntity = entity;
-  game_.scene.StageTouched();
+  game_.taps.StageTouched();
   return game_.mode->isAtRest() ? "the cell doesn't take the card" : "";
 }
 

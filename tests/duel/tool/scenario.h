@@ -22,6 +22,7 @@ struct Failure : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
+int sideOf(const Record& record);  // throws Failure for anything but 0 and 1
 bridge::Session sessionOf(const Record& scenario, const Library& library);
 
 // The battle as it stands. Mirrored: as the other end sees it.

@@ -1,0 +1,71 @@
+// What a player waits for: the board, and the slowest frame of a duel's first turn. Counts texture memory,
+// too.
+#include <GLES3/gl3.h>
+#include <benchmark/benchmark.h>
+#include <dlfcn.h>
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+#include "battle/board/scene.h"
+#include "battle/game.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/ui_cards_hub.h"
+#include "battle/main.h"
+#include "battle/mode.h"
+#include "host/sessions.h"
+#include "host/willing_lobby.h"
+
+static double textureBytes = 0;
+
+// Stands before the driver's own, which it calls.
+extern "C" void glTexStorage2D(GLenum target, GLsizei levels, GLenum format, GLsizei width, GLsizei height) {
+  static auto* const real = reinterpret_cast<decltype(&glTexStorage2D)>(dlsym(RTLD_NEXT, "glTexStorage2D"));
+  for (int level = 0; level < levels; ++level) textureBytes += 4.0 * (width >> level) * (height >> level);
+  real(target, levels, format, width, height);
+}
+
+static void firstTurn(benchmark::State& state) {
+  using Clock = std::chrono::steady_clock;
+  const auto since = [](Clock::time_point start) {
+    return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
+  };
+  double untilBoard = 0, worst = 0;
+  for (auto _ : state) {
+    textureBytes = 0;
+    runtime::Application application(
+        {.display = runtime::Application::Display::offscreen, .folder = APPLICATION_FOLDER});
+    application.random.seed(1);
+    const bridge::Session session = host::Sessions(application).make();
+    host::WillingLobby lobby(application);
+    lobby.heard = [](const std::string&, const runtime::Record&) {};
+    bridge::BattleAssets assets;
+    const auto turn = [&] {
+      const auto start = Clock::now();
+      application.turn();
+      const double took = since(start);
+      std::this_thread::sleep_until(start + std::chrono::milliseconds(16));
+      return took;
+    };
+
+    const auto start = Clock::now();
+    const auto main = std::make_shared<battle::Main>(application, application.stage, lobby, session, assets);
+    battle::Game& game = main->game();
+    while (!game.gui.playerLayer) turn();
+    turn();  // draws it
+    untilBoard += since(start);
+
+    while (game.mode->turnsTotal == 0) turn();
+    game.mode->UseCard(game.scene.unitCells.front());
+    double slowest = 0;
+    for (int frame = 0; frame < 300; ++frame) slowest = std::max(slowest, turn());
+    worst += slowest;
+    application.release(main);
+  }
+  using benchmark::Counter;
+  state.counters["board, ms"] = Counter(untilBoard, Counter::kAvgIterations);
+  state.counters["slowest frame, ms"] = Counter(worst, Counter::kAvgIterations);
+  state.counters["textures, MB"] = textureBytes / 1e6;
+}
+BENCHMARK(firstTurn)->Iterations(3)->Unit(benchmark::kMillisecond);

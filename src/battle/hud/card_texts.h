@@ -1,0 +1,20 @@
+// What a card says, in the order in which a player needs it.
+#pragma once
+
+#include <string>
+
+#include "battle/card_info.h"
+#include "runtime/color.h"
+
+namespace battle {
+
+class Game;
+
+struct CardTexts {
+  std::string rule;  // what the card does
+  std::string joke;  // of a unit; the others have none
+  runtime::Rgb ruleColor = 0xFFFFFF;
+};
+CardTexts textsOf(const Game& game, const CardInfo& info, bool isSkilled);  // in capitals
+
+}  // namespace battle

@@ -1,0 +1,33 @@
+// The way in for numbers and names from maps, sessions and replays. What is wrong ends the start of the
+// battle with one line that names it.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "runtime/record.h"
+
+namespace bridge {
+struct Session;
+}
+
+namespace battle {
+
+class Intake {
+ public:
+  explicit Intake(std::string source) : source_(std::move(source)) {}  // "session", "map l1_morv_5x5"
+
+  int inRange(const std::string& key, std::int64_t value, int least, int most) const;
+  int whole(const std::string& key, const std::string& text, int least, int most) const;
+  int whole(const std::string& key, const runtime::Record& value, int least, int most) const;
+  std::string text(const std::string& key, const runtime::Record& value) const;  // a number is one, too
+  [[noreturn]] void refuse(const std::string& key, const std::string& fault) const;
+
+ private:
+  std::string source_;
+};
+
+constexpr int mostHealth = 999, mostUpgrade = 999;
+void check(const bridge::Session& session);
+
+}  // namespace battle
