@@ -6,6 +6,7 @@
 #include "lobby/controller.h"
 #include "lobby/device_alert.h"
 #include "lobby/preloader.h"
+#include "runtime/text.h"
 
 namespace lobby {
 
@@ -26,9 +27,22 @@ static void keepReports(platform::LocalExtension& extension, const std::filesyst
   };
 }
 
+// Logins go over https, or stay on this machine.
+static bool isSafe(const std::string& address) {
+  static const char* const here[] = {"http://127.0.0.1", "http://localhost", "http://[::1]"};
+  const auto names = [&](const std::string& host) {
+    return address.starts_with(host) && (address.size() == host.size() || address[host.size()] == ':' ||
+                                         address[host.size()] == '/');
+  };
+  return address.starts_with("https://") || std::any_of(std::begin(here), std::end(here), names);
+}
+
 static platform::NativeAppConfig read(runtime::Application& application, const Client::Options& options) {
   auto config = platform::NativeAppConfig::read(application.file("assets/data/app_config.json"));
   if (!options.server.empty()) config.BALANCER_BASE = options.server;
+  if (!isSafe(config.BALANCER_BASE)) {
+    throw std::runtime_error("\"" + config.BALANCER_BASE + "\" is no server: https:// is needed, or http:// on this machine");
+  }
   if (!config.BALANCER_BASE.ends_with('/')) config.BALANCER_BASE += '/';
   return config;
 }
@@ -40,16 +54,16 @@ static core::Language languageOf(const platform::NativeAppBackend& device) {
 Client::Client(runtime::Application& application, Options options)
     : extension_(platform::LocalExtension::open(application, application.userFile(""))),
       application(application),
+      http(application),
+      web(application, http),
       config(read(application, options)),
-      device(application, *extension_),
+      device(application, *extension_, web),
       started_((keepReports(*extension_, options.analytics), device.init(config))),
       language(languageOf(device)),
       options(application),
       track(device),
       funnel(track, this->options, *application.clock),
       loop(*application.clock, application.errors),
-      http(application),
-      web(application, http),
       server(loop.clock, *this),
       gui(application, http, loop, language),
       items(bridge::loadCardDatabase(application.file("assets/data/cards.json")), language),
@@ -119,11 +133,11 @@ void Client::reportError(const std::string& message) {
   if (errorsToReport_ <= 0) return;
   --errorsToReport_;
   if (server.transport) {
-    server.transport->enqueueRequest("misc.commands",
-                                     {{"command", "client.uncaught_error"},
-                                      {"stacktrace", message},
-                                      {"master_rev", platform::StaticConfig::GIT_MASTER_HEAD_REVISION},
-                                      {"gameplay_rev", platform::StaticConfig::GIT_GAMEPLAY_HEAD_REVISION}});
+    const std::string text = application.readText("assets/revision"), revision(runtime::trimmed(text));
+    server.transport->enqueueRequest("misc.commands", {{"command", "client.uncaught_error"},
+                                                       {"stacktrace", message},
+                                                       {"master_rev", revision},
+                                                       {"gameplay_rev", revision}});  // both out of one build
   }
   track.CustomEvent(Metric::UNCAUGHT_EXCEPTION);
 }

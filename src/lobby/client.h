@@ -40,6 +40,8 @@ class Client : public PlayerNews, public net::AnswerNews {
   ~Client();
 
   runtime::Application& application;
+  runtime::HttpClient http;
+  net::HTTP web;
   platform::NativeAppConfig config;
 
   // The device
@@ -55,8 +57,6 @@ class Client : public PlayerNews, public net::AnswerNews {
   core::FrameLoop loop;
 
   // The server
-  runtime::HttpClient http;
-  net::HTTP web;
   net::Server server;
 
   // What the player sees

@@ -58,6 +58,7 @@ void BayeuxServerBackend::tryRequestNodeURL() {
                           if (alive.expired() || blocked_) return;
                           const std::string node = toText(member(data, "node_url"));
                           if (success && !node.empty()) return initBayeux(node);
+                          application_.log.once(config.BALANCER_URL + " doesn't answer; the login waits for it");
                           retry_ = runtime::DelayedCall(application_.timers, lookupPause,
                                                         [this] { tryRequestNodeURL(); });
                         });

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
+#include "net/http.h"
 #include "runtime/text.h"
 
 namespace platform {
@@ -20,10 +21,16 @@ static Record parsed(const std::string& json) {
   return record.is_discarded() ? Record() : record;
 }
 
-NativeAppBackend::NativeAppBackend(runtime::Application& application, NativeExtension& extension)
-    : application_(application), extension_(extension), requests_(extension) {}
+NativeAppBackend::NativeAppBackend(runtime::Application& application, NativeExtension& extension,
+                                   net::HTTP& http)
+    : application_(application),
+      extension_(extension),
+      http_(http),
+      requests_(extension),
+      storeTurns_(application.timers, 250, 0, [&extension] { extension.call("Steam_RunCallbacks"); }) {}
 
 bool NativeAppBackend::init(const NativeAppConfig& config) {
+  paymentGateway_ = config.PAYMENT_GATEWAY;
   // Only a plain no stops the game: some devices answer nothing at all.
   if (extension_.call("Initialize", {config.record().dump()}) == Record(false)) {
     application_.log.write("the device's own services don't start");
@@ -143,11 +150,28 @@ void NativeAppBackend::setFallbackPayload(const std::string& payload) {
 
 void NativeAppBackend::purchaseItem(std::function<void(const Record&)> answer, const InappSKU& sku,
                                     const InappPurchaseAttachment& attachment) {
+  if (appPlatform_ == ApplicationPlatform::STEAM) {
+    storeTurns_.start();
+    answer = confirmed(std::move(answer), attachment);
+  }
   requests_.ask("PurchaseItem", {sku.id, attachment.encoded_payload},
                 [answer = std::move(answer)](const std::string* carried) {
                   const Record receipt = carried ? parsed(*carried) : Record(false);
                   answer(receipt.is_null() ? Record(true) : receipt);
                 });
+}
+
+// What Steam has sold counts once the payment gateway says so.
+NativeAppBackend::Bought NativeAppBackend::confirmed(Bought answer, const InappPurchaseAttachment& attachment) {
+  const Record order{{"transid", orNull(attachment.txn_id)},
+                     {"orderid", orNull(attachment.order_id)},
+                     {"sandbox", false}};
+  return [this, order, answer = std::move(answer)](const Record& receipt) {
+    storeTurns_.stop();
+    if (receipt == Record(false) || !paymentGateway_.starts_with("https://")) return answer(false);
+    http_.GET_JSON(paymentGateway_, order,
+                   [answer](const runtime::RecordPtr& paid) { answer(paid && *paid == Record(true)); });
+  };
 }
 
 std::uint32_t NativeAppBackend::inappCapabilities() const {

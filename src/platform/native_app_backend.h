@@ -12,13 +12,17 @@
 #include "platform/social_network.h"
 #include "runtime/application.h"
 
+namespace net {
+class HTTP;
+}
+
 namespace platform {
 
 enum class OS : std::uint32_t { ANDROID, IOS, WINDOWS, MACOSX, LINUX, BROWSER, UNKNOWN };
 
 class NativeAppBackend {
  public:
-  NativeAppBackend(runtime::Application& application, NativeExtension& extension);
+  NativeAppBackend(runtime::Application& application, NativeExtension& extension, net::HTTP& http);
 
   // Comes first; false: the device refuses, and the game can't start.
   bool init(const NativeAppConfig& config);
@@ -66,11 +70,16 @@ class NativeAppBackend {
                             NativeExtension::Arguments values = {});  // only on Android
 
  private:
+  using Bought = std::function<void(const runtime::Record& receipt)>;
   void detectPlatformAndOS();
+  Bought confirmed(Bought answer, const InappPurchaseAttachment& attachment);
 
   runtime::Application& application_;
   NativeExtension& extension_;
+  net::HTTP& http_;
+  std::string paymentGateway_;
   NativeRequests requests_;
+  runtime::Timer storeTurns_;  // Steam answers only while it is asked
   OS os_ = OS::UNKNOWN;
   std::uint32_t appPlatform_ = ApplicationPlatform::STANDALONE;
 };

@@ -4,14 +4,7 @@
 #include "runtime/bytes.h"
 #include "runtime/text.h"
 
-#ifndef MORVANE_REVISION
-#define MORVANE_REVISION "unknown"
-#endif
-
 namespace platform::StaticConfig {
-
-// Both programs come out of one build.
-const std::string GIT_MASTER_HEAD_REVISION = MORVANE_REVISION, GIT_GAMEPLAY_HEAD_REVISION = MORVANE_REVISION;
 
 std::span<const std::string_view> battlefieldsByLeague(unsigned league) {
   // Each league plays a stretch of one row: easier boards drop out, harder ones come in.

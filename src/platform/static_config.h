@@ -14,7 +14,6 @@ namespace platform::StaticConfig {
 inline constexpr std::string_view PROJECT_ID = "pavlyte";  // names local stores and the server's protocol
 inline constexpr unsigned GAMEPLAY_VERSION = 20;           // opponents and replays need the same
 inline constexpr bool DISABLE_TRACKING = false;
-extern const std::string GIT_MASTER_HEAD_REVISION, GIT_GAMEPLAY_HEAD_REVISION;
 
 // Languages; their place is the index that chooses texts
 inline constexpr std::array<std::string_view, 2> SUPPORTED_LOCALIZATIONS{"ru", "en"};

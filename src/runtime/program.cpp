@@ -1,7 +1,9 @@
 #include "runtime/program.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <cstring>
 #include <iostream>
 #include <map>
 #include <stdexcept>
@@ -103,7 +105,22 @@ int play(StartOptions options, const Scene& scene) {
 
 }  // namespace
 
-int runProgram(int argc, char** argv, const std::string& title, const Scene& scene) {
+static constexpr char startOptions[] = R"(
+  --size 1920x1080      of the window
+  --picture FILE.png    draws into this file instead, which needs no display
+  --after 2.5           draws it that many seconds after the start
+  --user-folder FOLDER  keeps the settings there
+  --language ru         or en
+  --system Android      plays on another device, also --manufacturer
+  --dpi 320             with this many dots per inch
+  --insets 80,0,80,40   and these parts of its screen covered: left, top, right, bottom
+)";
+
+int runProgram(int argc, char** argv, const std::string& title, const Scene& scene, const char* help) {
+  if (std::any_of(argv + 1, argv + argc, [](const char* word) { return !std::strcmp(word, "--help"); })) {
+    std::cout << help << startOptions;
+    return 0;
+  }
   try {
     StartOptions options = parse({argv + 1, argv + argc});
     options.application.title = title;

@@ -15,7 +15,8 @@ namespace runtime {
 using Scene =
     std::function<std::shared_ptr<void>(Application& application, const std::vector<std::string>& arguments)>;
 
-// Gives the exit code, 2 for what can't start. Start options:
+// Gives the exit code, 2 for what can't start. --help prints what the program says of itself and these start
+// options:
 //   --size 1920x1080      of the window
 //   --picture FILE.png    draws into this file instead, which needs no display
 //   --after 2.5           draws it that many seconds after the start, or after the program is ready
@@ -23,6 +24,6 @@ using Scene =
 //   --system, --manufacturer, --language     play another device
 //   --dpi 320             with this many dots per inch
 //   --insets 80,0,80,40   and these parts of its screen covered: left, top, right, bottom
-int runProgram(int argc, char** argv, const std::string& title, const Scene& scene);
+int runProgram(int argc, char** argv, const std::string& title, const Scene& scene, const char* help = "");
 
 }  // namespace runtime

@@ -137,6 +137,26 @@ TEST_F(StartTest, waitsForTheServer) {
   EXPECT_TRUE(until([&] { return anna.isIn(); }));
 }
 
+// A copy of the server's files, changed
+TEST_F(StartTest, asksForTheNewVersionAndGoesNoFurther) {
+  std::filesystem::create_directories(folder / "assets/data");
+  for (const char* file : {"data/cards.json", "data/server.json"}) {
+    std::filesystem::copy(std::filesystem::path(APPLICATION_FOLDER) / "assets" / file, folder / "assets" / file);
+  }
+  std::ifstream stream(folder / "assets/data/server.json");
+  Record settings = Record::parse(stream);
+  settings["rules"]["oldest_version"] = "2.0.0";
+  std::ofstream(folder / "assets/data/server.json") << settings;
+  server.reset();
+  rules = std::make_unique<server::Rules>(folder / "assets");
+  startServer();
+
+  Device& anna = start("anna");
+  EXPECT_TRUE(until([&] { return findButton(anna.application->stage, "OK") != nullptr; }));
+  press(anna, "OK");
+  EXPECT_FALSE(until([&] { return anna.isIn(); }));
+}
+
 TEST_F(StartTest, changesTheAccountAndComesBack) {
   Device& phone =
       start("phone", "Android", {{"Login", ""}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});

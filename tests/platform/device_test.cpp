@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "net/http.h"
 #include "platform/device_account.h"
 #include "platform/facebook_mobile_api.h"
 #include "platform/google_play_games_api.h"
@@ -21,6 +22,8 @@ using Strings = std::vector<std::string>;
 struct DeviceTest : testing::Test {
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
   std::unique_ptr<runtime::Application> application;
+  std::unique_ptr<runtime::HttpClient> client;
+  std::unique_ptr<net::HTTP> http;
   std::unique_ptr<LocalExtension> device;
   std::unique_ptr<NativeAppBackend> backend;
   NativeAppConfig config =
@@ -33,11 +36,13 @@ struct DeviceTest : testing::Test {
     here.language = "ru";
     application = std::make_unique<runtime::Application>(
         runtime::Application::Options{.clock = clock, .device = here, .folder = APPLICATION_FOLDER});
+    client = std::make_unique<runtime::HttpClient>(*application);
+    http = std::make_unique<net::HTTP>(*application, *client);
     device = std::make_unique<LocalExtension>(*application, answers);
     device->heard = [this](const std::string& name, const NativeExtension::Arguments& arguments) {
       calls.push_back(name + Record(arguments).dump());
     };
-    backend = std::make_unique<NativeAppBackend>(*application, *device);
+    backend = std::make_unique<NativeAppBackend>(*application, *device, *http);
     ASSERT_TRUE(backend->init(config));
     calls.clear();
   }
@@ -75,7 +80,7 @@ TEST_F(DeviceTest, knowsWhereItRuns) {
 TEST_F(DeviceTest, startsUnlessItPlainlyRefuses) {
   play("Linux", {{"Initialize", nullptr}});
   device = std::make_unique<LocalExtension>(*application, Record{{"Initialize", false}});
-  EXPECT_FALSE(NativeAppBackend(*application, *device).init(config));
+  EXPECT_FALSE(NativeAppBackend(*application, *device, *http).init(config));
 }
 
 TEST_F(DeviceTest, answersQuestionsAndPurchasesLater) {
@@ -103,10 +108,20 @@ TEST_F(DeviceTest, answersQuestionsAndPurchasesLater) {
   turn();
   EXPECT_EQ(receipt, Record({{"receipt", 7}}));
   device = std::make_unique<LocalExtension>(*application, Record::object());
-  backend = std::make_unique<NativeAppBackend>(*application, *device);
+  backend = std::make_unique<NativeAppBackend>(*application, *device, *http);
   buy();
   turn();
   EXPECT_EQ(receipt, Record(false)) << "no store: as if the player had changed his mind";
+}
+
+// Steam's word alone isn't enough, and nobody asks the gateway in the clear.
+TEST_F(DeviceTest, countsSteamsSalesOnlyWhenTheGatewayHasConfirmedThem) {
+  config.PAYMENT_GATEWAY = "http://127.0.0.1:1/payments/gp.php";
+  play("Linux", {{"GetPlatformID", "sm"}, {"PurchaseItem", ""}});
+  Record receipt;
+  backend->purchaseItem([&](const Record& got) { receipt = got; }, {.id = "emeralds.0"}, {.order_id = "7"});
+  for (int i = 0; i < 4; ++i) turn();
+  EXPECT_EQ(receipt, Record(false));
 }
 
 TEST_F(DeviceTest, reportsActionsOnlyOnAPhoneWithAndroid) {

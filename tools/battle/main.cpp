@@ -57,8 +57,15 @@ class Play {
 
 }  // namespace
 
+static constexpr char help[] = R"(battle [mode] [session.json] [option value]...
+Plays a battle without the lobby.
+
+  modes                 practice, tutorial, bossduel, raid, titan, mortal, power, dungeon, replay, pvp
+  session.json          replaces what the lobby would send; a replay needs "replay_content" there
+)";
+
 int main(int count, char** words) {
-  return runtime::runProgram(count, words, "Morvane", [](auto& application, const auto& arguments) {
-    return std::make_shared<Play>(application, arguments);
-  });
+  return runtime::runProgram(
+      count, words, "Morvane",
+      [](auto& application, const auto& arguments) { return std::make_shared<Play>(application, arguments); }, help);
 }
