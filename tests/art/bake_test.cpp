@@ -150,3 +150,18 @@ TEST(Sounds, areEquallyLoudAndNeverClick) {
     EXPECT_EQ(samples.back(), 0);
   }
 }
+
+TEST_F(Bake, packsTheSectionsThatAskForIt) {
+  const fs::path manifest = write(
+      "manifest", "[gui]\n8x8 svg coin\n[gui/cups 64x32 1.5]\n8x8 svg coin cup[1..2]\n[ui]\n8x8 svg star\n");
+  const auto pictures = readManifest(manifest);
+  ASSERT_EQ(pictures.size(), 5u);
+  EXPECT_FALSE(pictures[0].sheet || pictures[4].sheet);
+  EXPECT_EQ(pictures[3].sheet, pictures[1].sheet);
+  EXPECT_EQ(pictures[1].folder, "gui");
+  EXPECT_EQ(pictures[1].sheet->file, "gui/cups");
+  EXPECT_EQ(pictures[1].sheet->height, 32);
+  EXPECT_EQ(pictures[1].sheet->duration, 1.5);
+  EXPECT_THAT(faultsOf([&] { readManifest(write("manifest", "[gui/cups 64]\n8x8 svg coin\n")); }),
+              HasSubstr("line 1: '64' is no size"));
+}

@@ -5,6 +5,7 @@
 #include <regex>
 #include <set>
 #include <sstream>
+#include <tuple>
 
 #include "faults.h"
 
@@ -40,13 +41,28 @@ std::vector<Picture> expand(const std::string& word, const Picture& like) {
   return pictures;
 }
 
-Picture readKind(const std::string& size, const std::string& kinds) {
-  Picture picture;
+void readSize(const std::string& size, int& width, int& height) {
   char cross = 0;
   std::istringstream sides(size);
-  if (!(sides >> picture.width >> cross >> picture.height) || cross != 'x' || picture.width < 1 ||
-      picture.height < 1)
+  if (!(sides >> width >> cross >> height) || cross != 'x' || width < 1 || height < 1)
     throw std::runtime_error("'" + size + "' is no size");
+}
+
+// "[folder]", or "[folder/sheet 1024x1024 1.5]" for pictures that are packed together.
+std::pair<std::string, std::shared_ptr<const Sheet>> readSection(const std::string& line) {
+  std::istringstream words(line.substr(1, line.find(']') - 1));
+  Sheet sheet;
+  std::string size;
+  words >> sheet.file;
+  if (!(words >> size)) return {sheet.file, nullptr};
+  readSize(size, sheet.width, sheet.height);
+  words >> sheet.duration;
+  return {sheet.file.substr(0, sheet.file.rfind('/')), std::make_shared<Sheet>(sheet)};
+}
+
+Picture readKind(const std::string& size, const std::string& kinds) {
+  Picture picture;
+  readSize(size, picture.width, picture.height);
   std::istringstream words(kinds);
   for (std::string word; std::getline(words, word, ',');) {
     if (word == "painted")
@@ -63,8 +79,9 @@ Picture readKind(const std::string& size, const std::string& kinds) {
   return picture;
 }
 
-// All textures share one name space, in which clips are found by prefix.
-void checkNames(const std::vector<Picture>& pictures, Faults& faults) {
+// All textures share one name space, in which clips are found by prefix. What is packed isn't in it.
+void checkNames(std::vector<Picture> pictures, Faults& faults) {
+  std::erase_if(pictures, [](const Picture& picture) { return picture.sheet != nullptr; });
   std::set<std::string> names;
   std::map<std::string, const Picture*> clips;
   for (const Picture& picture : pictures) {
@@ -86,20 +103,22 @@ std::vector<Picture> readManifest(const std::filesystem::path& file) {
   Faults faults;
   std::vector<Picture> pictures;
   std::string folder;
+  std::shared_ptr<const Sheet> sheet;
   int number = 0;
   for (std::string line; std::getline(in, line);) {
     ++number;
     std::istringstream words(line);
     std::string size, kinds;
     if (!(words >> size) || size[0] == '#') continue;
-    if (size.front() == '[' && size.back() == ']') {
-      folder = size.substr(1, size.size() - 2);
-      continue;
-    }
     try {
+      if (size.front() == '[') {
+        std::tie(folder, sheet) = readSection(line);
+        continue;
+      }
       words >> kinds;
       Picture like = readKind(size, kinds);
       like.folder = folder;
+      like.sheet = sheet;
       for (std::string word; words >> word;)
         for (Picture& picture : expand(word, like)) pictures.push_back(std::move(picture));
     } catch (const std::exception& error) {

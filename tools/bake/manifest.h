@@ -2,8 +2,16 @@
 #pragma once
 
 #include <filesystem>
+#include <memory>
 #include <string>
 #include <vector>
+
+// What several pictures are packed on.
+struct Sheet {
+  std::string file;           // below build/assets, without its ending
+  int width = 0, height = 0;  // at most
+  double duration = 0;        // of one pass over the frames, in seconds
+};
 
 // One picture that art/manifest lists.
 struct Picture {
@@ -14,6 +22,7 @@ struct Picture {
   bool quarter = false, tinted = false, added = false;
   std::string clip;  // the prefix that it shares with its fellow frames, or its name
   int frame = 0, frames = 1;
+  std::shared_ptr<const Sheet> sheet;  // none: a file of its own
 
   // The folder below art/ that holds its drawing.
   std::string sourceFolder() const { return folder.substr(0, folder.find('/')); }

@@ -1,6 +1,10 @@
 #include "picture_bake.h"
 
-#include "drawing.h"
+#include <algorithm>
+#include <future>
+
+#include "atlas.h"
+#include "faults.h"
 #include "files.h"
 
 namespace fs = std::filesystem;
@@ -24,32 +28,62 @@ PictureBake::PictureBake(const fs::path& art)
 
 std::vector<Product> PictureBake::products() {
   std::vector<Product> products;
-  for (const Picture& picture : readManifest(art_ / "manifest")) try {
-      products.push_back(product(picture));
+  const std::vector<Picture> pictures = readManifest(art_ / "manifest");
+  for (auto picture = pictures.begin(); picture != pictures.end();) {
+    const auto end = picture->sheet
+                         ? std::find_if(picture, pictures.end(),
+                                        [&](const Picture& next) { return next.sheet != picture->sheet; })
+                         : picture + 1;
+    try {
+      if (picture->sheet) {
+        addSheet(products, {picture, end});
+      } else {
+        const Plan plan = this->plan(*picture);
+        products.push_back({picture->folder + "/" + picture->name + ".png", plan.ingredients,
+                            [=](const fs::path& file) { writePicture(plan.draw(), file); }});
+      }
     } catch (const std::exception& error) {  // reported together with the faults of the others
       const std::string fault = error.what();
-      products.push_back({picture.name, fault, [=](const fs::path&) { throw std::runtime_error(fault); }});
+      products.push_back({picture->name, fault, [=](const fs::path&) { throw std::runtime_error(fault); }});
     }
+    picture = end;
+  }
   return products;
 }
 
-Product PictureBake::product(const Picture& picture) {
-  Product product{picture.folder + "/" + picture.name + ".png",
-                  std::to_string(picture.width) + "x" + std::to_string(picture.height),
-                  {}};
+// The picture and the layout are made together, by whoever comes first.
+void PictureBake::addSheet(std::vector<Product>& products, std::span<const Picture> frames) const {
+  const Sheet& sheet = *frames[0].sheet;
+  std::string ingredients = sourceCode("atlas") + std::to_string(sheet.width) + "x" +
+                            std::to_string(sheet.height) + " " + std::to_string(sheet.duration);
+  std::vector<std::pair<std::string, Plan>> plans;
+  Faults faults;
+  for (const Picture& picture : frames) try {
+      plans.emplace_back(picture.name, plan(picture));
+      ingredients += picture.name + plans.back().second.ingredients;
+    } catch (const std::exception& error) {
+      faults.add(error.what());
+    }
+  faults.raise();
+  const std::shared_future<Atlas> atlas = std::async(std::launch::deferred, [=] {
+    std::vector<AtlasFrame> pictures;
+    for (const auto& [name, plan] : plans) pictures.push_back({name, plan.draw()});
+    return packAtlas(pictures, sheet.width, sheet.height, sheet.duration);
+  });
+  products.push_back({sheet.file + ".png", ingredients,
+                      [=](const fs::path& file) { writePicture(atlas.get().picture, file); }});
+  products.push_back({sheet.file + ".layout", ingredients,
+                      [=](const fs::path& file) { writeText(atlas.get().layout, file); }});
+}
+
+PictureBake::Plan PictureBake::plan(const Picture& picture) const {
+  const std::string size = std::to_string(picture.width) + "x" + std::to_string(picture.height);
   if (picture.painted) {
     const auto painter = painters_.find(picture.clip);
     if (painter == painters_.end()) throw std::runtime_error(picture.clip + ": nothing paints it");
-    product.ingredients += program_;
-    product.make = [=, paintPicture = painter->second](const fs::path& file) {
-      writePicture(paint(picture, paintPicture), file);
-    };
-  } else {
-    const Drawing drawing(art_ / picture.sourceFolder() / (picture.name + ".svg"));
-    product.ingredients += sourceCode("drawing") + drawing.source();
-    product.make = [=](const fs::path& file) {
-      writePicture(drawing.render(picture.width, picture.height), file);
-    };
+    return {size + program_, [=, paintPicture = painter->second] { return paint(picture, paintPicture); }};
   }
-  return product;
+  const Drawing drawing(art_ / picture.sourceFolder() / (picture.name + ".svg"));
+  return {size + sourceCode("drawing") + drawing.source(),
+          [=] { return drawing.render(picture.width, picture.height); }};
 }

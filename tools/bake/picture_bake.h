@@ -1,9 +1,12 @@
 // From the list of pictures to their files.
 #pragma once
 
+#include <functional>
 #include <map>
+#include <span>
 
 #include "batch.h"
+#include "drawing.h"
 #include "manifest.h"
 #include "painter.h"
 
@@ -15,7 +18,13 @@ class PictureBake {
   std::vector<Product> products();
 
  private:
-  Product product(const Picture& picture);
+  // A picture before it is drawn
+  struct Plan {
+    std::string ingredients;
+    std::function<Surface()> draw;
+  };
+  Plan plan(const Picture& picture) const;
+  void addSheet(std::vector<Product>& products, std::span<const Picture> frames) const;
 
   const std::filesystem::path art_;
   const std::string program_;  // painted pictures change with the painters
