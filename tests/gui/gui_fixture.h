@@ -24,6 +24,12 @@ struct LayoutFolder {
   const std::filesystem::path path = testing::TempDir() + "/layouts" + std::to_string(getpid());
 };
 
+inline runtime::Device deviceWith(const std::string& system) {
+  runtime::Device device;
+  device.operatingSystem = system;
+  return device;
+}
+
 struct GuiFixture : testing::Test {
   explicit GuiFixture(const std::string& system = "Linux",
                       const std::filesystem::path& folder = APPLICATION_FOLDER)
@@ -31,7 +37,7 @@ struct GuiFixture : testing::Test {
                      .width = 800,
                      .height = 600,
                      .clock = clock,
-                     .device = {.operatingSystem = system},
+                     .device = deviceWith(system),
                      .folder = folder}) {
     loop.clock.setGametime(0);
   }

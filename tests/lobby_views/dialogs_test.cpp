@@ -82,6 +82,20 @@ struct Screens : LayoutFolder, GuiFixture {
   Screens() : GuiFixture("Linux", path) {}
 };
 
+TEST_F(Screens, CantBeMadeFromABrokenLayoutWhileTheProgramGoesOn) {
+  ModalDialogs dialogs(gui);
+  std::string logged;
+  application.log.sink = [&](const std::string& line) { logged += line + "\n"; };
+  write("asset_dlg_lfg_progress", "<symbol size='9 9'>\n  <txt/>\n</symbol>");
+  runtime::DelayedCalls calls(application.timers);
+  calls.next([&] { dialogs.dlg_lfg_progress(); });
+  calls.next([&] { logged += "and the next call"; });
+  turn();
+  turn();
+  EXPECT_THAT(logged, testing::HasSubstr("assets/layouts/asset_dlg_lfg_progress.xml:2: there is no <txt>"));
+  EXPECT_THAT(logged, testing::EndsWith("and the next call"));
+}
+
 TEST_F(Screens, FollowTheHeightOfTheDisplay) {
   struct Shop : Screen {
     explicit Shop(Gui& gui) : Screen(gui, "shop") {}

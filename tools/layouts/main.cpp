@@ -15,6 +15,7 @@
 #include "core/numbers.h"
 #include "gui/button.h"
 #include "gui/display_object_stack_controller.h"
+#include "gui/tools.h"
 #include "runtime/program.h"
 #include "sample_lobby.h"
 
@@ -94,7 +95,7 @@ void drawSheets() {
               pages * sysconf(_SC_PAGESIZE) >> 20);
 }
 
-// Opens dialogs as the lobby does.
+// Opens views as the lobby does.
 class Window {
  public:
   Window(runtime::Application& application, std::vector<std::string> names)
@@ -105,6 +106,7 @@ class Window {
                                    : gui::InterstitialEffect::fade,
                  lobby_.gui.mobile ? 0 : 0.7, gui::LAYER::GUI_MODAL_DIALOG,
                  gui::LAYER::GUI_MODAL_DIALOG_TINT),
+        screens_(lobby_.gui, gui::InterstitialEffect::instantSwap, 0, gui::LAYER::GUI),
         keys_(application.stage.keyDown.add([this](runtime::KeyEvent& event) {
           if (event.code == ' ') open();
         })) {
@@ -119,19 +121,26 @@ class Window {
   void open() {
     if (next_ == names_.size()) return;
     gui::Symbol& view = lobby_.show(names_[next_++]);
+    auto* screen = dynamic_cast<lobby::Screen*>(&view);
+    gui::DisplayObjectStackController& stack = screen ? screens_ : dialogs_;
+    if (screen) {
+      const runtime::Stage& stage = lobby_.gui.application.stage;
+      gui::SetScreenWidthProportionally(*screen, stage.stageWidth());
+      screen->layoutControls(stage.stageHeight() / screen->scaleY);
+    }
     gui::DisplayObjectStackController::ClickHandlers handlers;
     for (const auto& child : view.children()) {
       auto* button = dynamic_cast<gui::Button*>(child.get());
       if (button)
-        handlers.emplace(button, gui::ClickHandler(lobby_.gui, *button, [this] { dialogs_.hide(); }));
+        handlers.emplace(button, gui::ClickHandler(lobby_.gui, *button, [&stack] { stack.hide(); }));
     }
-    dialogs_.show(view, {}, {}, 1, std::move(handlers));
+    stack.show(view, {}, {}, 1, std::move(handlers));
   }
 
   SampleLobby lobby_;
   const std::vector<std::string> names_;
   std::size_t next_ = 0;
-  gui::DisplayObjectStackController dialogs_;
+  gui::DisplayObjectStackController dialogs_, screens_;
   runtime::Listener keys_;
 };
 

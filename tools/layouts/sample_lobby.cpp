@@ -1,28 +1,41 @@
 #include "sample_lobby.h"
 
 #include <algorithm>
+#include <nlohmann/json.hpp>
 #include <stdexcept>
+
+#include "server/login_record.h"
 
 SampleLobby::SampleLobby(runtime::Application& application, core::Language::Index language)
     : loop(*application.clock, application.errors),
       language(language),
       http_(application),
       frame_(application.stage.frame.add([this](double) { loop.frame(); })),
+      items_(bridge::loadCardDatabase(application.file("assets/data/cards.json")), this->language),
+      session(loop.clock, this->language, items_, news_, application.log, *application.clock),
       gui(application, http_, loop, this->language),
-      dialogs(gui) {
-  loop.clock.setGametime(0);
+      dialogs(gui),
+      screens(gui),
+      views_(dialogs.views()) {
+  views_.insert(views_.end(), screens.views().begin(), screens.views().end());
+  const auto file = runtime::Record::parse(application.readText("assets/data/server.json"));
+  session.init(server::loginRecord(file, file["players"]["rich"], "se@rich", application.clock->unixTime()));
+  loop.clock.setGametime(session.login_time);
 }
 
 std::vector<std::string> SampleLobby::names() const {
   std::vector<std::string> names;
-  for (const gui::AnyView* view : dialogs.views()) names.push_back(view->name);
+  for (const gui::AnyView* view : views_) names.push_back(view->name);
   return names;
 }
 
 gui::Symbol& SampleLobby::show(const std::string& name) {
-  const auto view = std::ranges::find(dialogs.views(), name, &gui::AnyView::name);
-  if (view == dialogs.views().end()) throw std::runtime_error("there is no view '" + name + "'");
+  const auto view = std::ranges::find(views_, name, &gui::AnyView::name);
+  if (view == views_.end()) throw std::runtime_error("there is no view '" + name + "'");
   gui::Symbol& symbol = (*view)->get();
-  if (const auto sample = dialogSamples.find(name); sample != dialogSamples.end()) sample->second(*this);
+  for (const Samples* samples : {&dialogSamples, &screenSamples}) {
+    if (const auto sample = samples->find(name); sample != samples->end()) sample->second(*this);
+  }
+  if (auto* screen = dynamic_cast<lobby::Screen*>(&symbol)) screen->layoutControls(screen->bounds().height);
   return symbol;
 }

@@ -1,4 +1,4 @@
-// The views of a lobby, filled with sample data.
+// The views of a lobby, filled with what a rich player has.
 #pragma once
 
 #include <functional>
@@ -6,7 +6,10 @@
 #include <string>
 
 #include "gui/gui.h"
+#include "lobby/data/game_session.h"
+#include "lobby/dialogs/item_icons.h"
 #include "lobby/dialogs/modal_dialogs.h"
+#include "lobby/screens/screens_and_panels.h"
 
 class SampleLobby {
  public:
@@ -21,12 +24,20 @@ class SampleLobby {
  private:
   runtime::HttpClient http_;
   runtime::Listener frame_;
+  lobby::AllItemsDatabase items_;
+  lobby::PlayerNews news_;
 
  public:
+  lobby::GameSession session;
   gui::Gui gui;
+  lobby::ItemIcons icons{gui};
   lobby::ModalDialogs dialogs;
+  lobby::ScreensAndPanels screens;
+
+ private:
+  std::vector<gui::AnyView*> views_;
 };
 
 // One row for each view that has anything to fill: the name of its getter, and what fills it.
 using Samples = std::map<std::string, std::function<void(SampleLobby& lobby)>>;
-extern const Samples dialogSamples;
+extern const Samples dialogSamples, screenSamples;

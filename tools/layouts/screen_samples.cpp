@@ -1,0 +1,3 @@
+#include "sample_lobby.h"
+
+const Samples screenSamples = {};
