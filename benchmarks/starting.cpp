@@ -1,0 +1,37 @@
+// How long a player waits for the first picture of the game, and for the lobby, with the server on this machine.
+#include <benchmark/benchmark.h>
+
+#include <chrono>
+#include <filesystem>
+
+#include "lobby/client.h"
+#include "server/game_server.h"
+
+static void start(benchmark::State& state) {
+  using Seconds = std::chrono::duration<double>;
+  using std::chrono::steady_clock;
+  const auto folder = std::filesystem::temp_directory_path() / "morvane_starting";
+  const server::Rules rules(APPLICATION_FOLDER "/assets");
+  runtime::SystemClock clock;
+  runtime::Log log;
+  server::GameServer server(rules, clock, log, {.port = 0});
+  double preloader = 0;
+  for (auto _ : state) {
+    const auto begin = steady_clock::now();
+    runtime::Application application({.display = runtime::Application::Display::offscreen,
+                                      .folder = APPLICATION_FOLDER,
+                                      .userFolder = folder});
+    lobby::Client client(application, {.server = server.address()});
+    application.turn();
+    preloader += Seconds(steady_clock::now() - begin).count();
+    while (!application.isReady) {
+      server.turn(0);
+      application.turn();
+    }
+    application.turn();
+    state.SetIterationTime(Seconds(steady_clock::now() - begin).count());
+  }
+  state.counters["first picture"] = preloader / static_cast<double>(state.iterations());
+  std::filesystem::remove_all(folder);
+}
+BENCHMARK(start)->UseManualTime()->Unit(benchmark::kMillisecond)->Iterations(5);
