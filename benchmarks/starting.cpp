@@ -1,4 +1,5 @@
-// How long a player waits for the first picture of the game, and for the lobby, with the server on this machine.
+// How long a player waits for the first picture of the game, and for the lobby, with the server on this
+// machine.
 #include <benchmark/benchmark.h>
 
 #include <chrono>

@@ -54,6 +54,21 @@ struct StartTest : testing::Test {
     port = static_cast<std::uint16_t>(std::stoi(address.substr(address.rfind(':') + 1)));
   }
 
+  // With a changed copy of its files
+  void restartServerWith(const std::function<void(Record& settings)>& change) {
+    server.reset();
+    const std::filesystem::path from = APPLICATION_FOLDER "/assets/data", to = folder / "assets/data";
+    std::filesystem::create_directories(to);
+    std::filesystem::copy_file(from / "cards.json", to / "cards.json",
+                               std::filesystem::copy_options::overwrite_existing);
+    std::ifstream stream(from / "server.json");
+    Record settings = Record::parse(stream);
+    change(settings);
+    std::ofstream(to / "server.json") << settings;
+    rules = std::make_unique<server::Rules>(folder / "assets");
+    startServer();
+  }
+
   Device& start(const std::string& name, const std::string& system = "Linux", const Record& answers = {}) {
     devices.push_back(std::make_unique<Device>());
     Device& device = *devices.back();
@@ -137,24 +152,22 @@ TEST_F(StartTest, waitsForTheServer) {
   EXPECT_TRUE(until([&] { return anna.isIn(); }));
 }
 
-// A copy of the server's files, changed
 TEST_F(StartTest, asksForTheNewVersionAndGoesNoFurther) {
-  std::filesystem::create_directories(folder / "assets/data");
-  for (const char* file : {"data/cards.json", "data/server.json"}) {
-    std::filesystem::copy(std::filesystem::path(APPLICATION_FOLDER) / "assets" / file, folder / "assets" / file);
-  }
-  std::ifstream stream(folder / "assets/data/server.json");
-  Record settings = Record::parse(stream);
-  settings["rules"]["oldest_version"] = "2.0.0";
-  std::ofstream(folder / "assets/data/server.json") << settings;
-  server.reset();
-  rules = std::make_unique<server::Rules>(folder / "assets");
-  startServer();
-
+  restartServerWith([](Record& settings) { settings["rules"]["oldest_version"] = "2.0.0"; });
   Device& anna = start("anna");
   EXPECT_TRUE(until([&] { return findButton(anna.application->stage, "OK") != nullptr; }));
   press(anna, "OK");
   EXPECT_FALSE(until([&] { return anna.isIn(); }));
+}
+
+TEST_F(StartTest, asksAgainForDataThatItCantRead) {
+  restartServerWith([](Record& settings) { settings["session"].erase("hp_tab"); });
+  Device& anna = start("anna");
+  ASSERT_TRUE(until([&] { return findButton(anna.application->stage, "TRY AGAIN") != nullptr; }));
+  EXPECT_FALSE(anna.isIn());
+  restartServerWith([](Record&) {});
+  press(anna, "TRY AGAIN");
+  EXPECT_TRUE(until([&] { return anna.isIn(); }));
 }
 
 TEST_F(StartTest, changesTheAccountAndComesBack) {
