@@ -9,6 +9,7 @@
 #include "gui/blocker_widget.h"
 #include "gui/gui.h"
 
+#include "runtime/image.h"
 #include "runtime/shape.h"
 
 namespace gui {
@@ -28,8 +29,10 @@ void callOnce(DisplayObjectStackController::Callback& callback) {
 }  // namespace
 
 DisplayObjectStackController::DisplayObjectStackController(Gui& gui, InterstitialEffect effect,
-                                                           double duration, int layer, int tintLayer)
-    : gui_(gui), effect_(effect), duration_(duration), layer_(layer), tintLayer_(tintLayer) {
+                                                           double duration, int layer, int tintLayer,
+                                                           int contentLayer)
+    : gui_(gui), effect_(effect), duration_(duration), layer_(layer), contentLayer_(contentLayer) {
+  ASSERT(contentLayer == none || tintLayer != none, "a content layer needs a tint layer");
   if (tintLayer == none) return;
   tint_ = std::make_shared<BlockerWidget>();
   tint_->visible = false;
@@ -220,16 +223,31 @@ void DisplayObjectStackController::setGlobalScale(double scale) {
 void DisplayObjectStackController::raiseTint() {
   if (!tint_) return;
   const runtime::Stage& stage = gui_.application.stage;
+  const int width = stage.stageWidth(), height = stage.stageHeight();
   tint_->removeChildren();
   tint_->setScale(1);
-  tint_->make<runtime::Shape>().rectangle({0, 0, double(stage.stageWidth()), double(stage.stageHeight())},
-                                          0x140900, 0.8);
+  if (contentLayer_ != none && width * height >= 1920 * 1080) {
+    const runtime::Matrix half{0.5, 0, 0, 0.5, 0, 0};
+    const auto picture = gui_.application.draw(gui_.displayList.container(), width / 2, height / 2, half);
+    auto& snapshot = tint_->make<runtime::Image>(std::make_shared<runtime::Texture>(picture, 0.5));
+    snapshot.smoothing = false;
+  }
+  tint_->make<runtime::Shape>().rectangle({0, 0, double(width), double(height)}, 0x140900, 0.8);
   tint_->visible = true;
   updateTint(0);
 }
 
 void DisplayObjectStackController::updateTint(double strength) {
-  if (tint_) tint_->childAt(0).alpha = core::discretize(strength, 1. / 32);
+  if (!tint_) return;
+  runtime::DisplayObject& shade = tint_->childAt(tint_->numChildren() - 1);
+  if (tint_->numChildren() > 1) {  // first the picture comes, then the shade
+    const double picture =
+        std::min(core::remap_to_unit(strength, 0, 0.15), core::remap_to_unit(strength, 1, 0.85));
+    tint_->childAt(0).alpha = core::discretize(picture, 1. / 64);
+    gui_.displayList.getAtZOrder(contentLayer_)->visible = strength <= 0.15 || strength >= 0.85;
+    strength = core::remap_to_unit(strength, 0.15, 0.85);
+  }
+  shade.alpha = core::discretize(strength, 1. / 32);
 }
 
 void DisplayObjectStackController::lowerTint() {

@@ -32,9 +32,10 @@ class DisplayObjectStackController {
   static constexpr int none = -1;
 
   // Lies at `layer`, and one above during a transition. With a tint layer, a shade there covers everything
-  // below and takes the pointer while the stack holds anything.
+  // below and takes the pointer while the stack holds anything. On a large stage, what stands at the content
+  // layer is then hidden behind a picture of the stage.
   DisplayObjectStackController(Gui& gui, InterstitialEffect effect, double duration, int layer,
-                               int tintLayer = none);
+                               int tintLayer = none, int contentLayer = none);
   ~DisplayObjectStackController();
 
   // Show only at rest, hide only at rest and with something to hide. The ticker is called in every frame
@@ -84,7 +85,7 @@ class DisplayObjectStackController {
   Gui& gui_;
   const InterstitialEffect effect_;
   const double duration_;
-  const int layer_, tintLayer_;
+  const int layer_, contentLayer_;
   std::shared_ptr<BlockerWidget> tint_;  // none without a tint layer
 
   std::vector<StackElement> stack_;

@@ -238,8 +238,8 @@ class Builder {
     element.refuseRest();
     child->name = name;
     child->setPosition(place);
-    child->scaleX = scale.x;
-    child->scaleY = scale.y;
+    child->scaleX *= scale.x;
+    child->scaleY *= scale.y;
     child->rotation = rotation;
     child->alpha = alpha;
     child->visible = visible;
@@ -267,6 +267,9 @@ class Builder {
   ObjectPtr makePicture(const Element& element) {
     const auto image = std::make_shared<runtime::Image>(picture(element));
     image->tint = element.color("color", image->tint);
+    const Point size = element.point("size", {image->width(), image->height()});
+    image->setWidth(size.x);
+    image->setHeight(size.y);
     return image;
   }
 

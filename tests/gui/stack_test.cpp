@@ -88,6 +88,24 @@ TEST_F(Stack, ZoomsDialogsAndShadesWhatLiesBelow) {
   EXPECT_FALSE(tint.visible);
 }
 
+TEST_F(Stack, HidesTheContentOfALargeStageBehindItsPicture) {
+  application.stage.resize(1920, 1080);
+  const auto content = element();
+  gui.displayList.insert(*content, 5);
+  DisplayObjectStackController stack(gui, InterstitialEffect::fade, 1, layer, tintLayer, 5);
+  const auto& tint = static_cast<BlockerWidget&>(*gui.displayList.getAtZOrder(tintLayer));
+  const auto looks = [&] {
+    return std::tuple(tint.childAt(0).alpha, tint.childAt(1).alpha, content->visible);
+  };
+  stack.show(*one);
+  EXPECT_EQ(looks(), std::tuple(0, 0, true));
+  EXPECT_EQ(tint.childAt(0).width(), 1920);
+  update(stack, 0.5);
+  EXPECT_EQ(looks(), std::tuple(1, 0.5, false));
+  update(stack, 0.5);
+  EXPECT_EQ(looks(), std::tuple(0, 1, true));
+}
+
 TEST_F(Stack, FitsDialogsIntoTheStage) {
   DisplayObjectStackController stack(gui, InterstitialEffect::instantSwapWithCentering, 0, layer, tintLayer);
   const auto wide = element(1000, 100);
