@@ -18,7 +18,10 @@ class ClickHandler {
  public:
   ClickHandler(Gui& gui, runtime::DisplayObject& control, std::function<void()> handler);
 
-  void operator()() const { click_(); }  // as if the control had been pressed
+  void operator()() const {  // as if the control had been pressed; that may end this handler
+    const auto click = click_;
+    click();
+  }
 
  private:
   std::function<void()> click_;

@@ -47,6 +47,7 @@ class DisplayObjectStackController {
   void update();                                // once a frame
 
   bool on() const { return state_ != State::off; }
+  bool inTransition() const { return state_ == State::show || state_ == State::hide; }
   Element* objectOnTop() const;                // or about to be
   std::vector<Element*> objectsStack() const;  // from the lowest; not the one that comes or leaves
   bool hasObject(const Element& element) const;

@@ -66,8 +66,10 @@ Client::Client(runtime::Application& application, Options options)
       loop(*application.clock, application.errors),
       server(loop.clock, *this),
       gui(application, http, loop, language),
+      navigator(NotOpenYet([this](const runtime::Done& on_close) { showNotOpenYet(on_close); })),
       items(bridge::loadCardDatabase(application.file("assets/data/cards.json")), language),
-      launcher(*this, [this](const auto& me, const auto& data, bool relog) { enter(me, data, relog); }) {
+      launcher(*this, [this](const auto& me, const auto& data, bool relog) { enter(me, data, relog); }),
+      completions_(std::make_shared<runtime::Done::Guard>(application.errors)) {
   if (!started_) return;
   extension_->alert = [this](const platform::LocalExtension::Alert& alert) {
     this->application.stage.addChild(std::make_shared<DeviceAlert>(gui, alert));
@@ -87,6 +89,7 @@ Client::Client(runtime::Application& application, Options options)
 }
 
 Client::~Client() {
+  completions_->alive = false;
   application.errors.handler = {};
   if (preloader_) preloader_->removeFromParent();
   if (server.transport) server.transport->stop();
@@ -121,6 +124,10 @@ void Client::askAgain() {
                      std::string(language.tr("Не удалось загрузить ваши данные. Попробуйте ещё раз.",
                                              "Your data could not be loaded. Please try again.")),
                      std::string(language.tr("ЕЩЁ РАЗ", "TRY AGAIN")));
+}
+
+void Client::showNotOpenYet(const runtime::Done& on_close) {
+  requests.showDefaultBox(language.tr("Скоро откроется!", "Opening soon!"), "", on_close);
 }
 
 void Client::exit() {

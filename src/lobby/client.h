@@ -11,7 +11,13 @@
 #include "gui/gui.h"
 #include "lobby/data/all_items_database.h"
 #include "lobby/data/game_session.h"
+#include "lobby/dialogs/item_icons.h"
+#include "lobby/dialogs/modal_dialogs.h"
+#include "lobby/frame.h"
 #include "lobby/launcher.h"
+#include "lobby/navigator.h"
+#include "lobby/requests.h"
+#include "lobby/screens/screens_and_panels.h"
 #include "net/http.h"
 #include "net/server.h"
 #include "platform/hard_currency_sku_tab.h"
@@ -61,6 +67,16 @@ class Client : public PlayerNews, public net::AnswerNews {
 
   // What the player sees
   gui::Gui gui;
+  ItemIcons icons{gui};
+  ModalDialogs dialogs{gui};
+  ScreensAndPanels screens{gui};
+  Frame frame{*this};
+  Requests requests{*this};
+
+  // What each capability of the lobby offers the others
+  Navigator navigator;
+  // A completion that runs once, and never after the lobby's end. Nobody may forget it.
+  runtime::Done done(std::function<void()> call) { return {completions_, std::move(call)}; }
 
   // Logins. A session ends with the next one: whoever waits for something holds it weakly.
   AllItemsDatabase items;
@@ -84,7 +100,9 @@ class Client : public PlayerNews, public net::AnswerNews {
   void reportError(const std::string& message);
   void askAgain();
   void enter(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog);
+  void showNotOpenYet(const runtime::Done& on_close);
 
+  const std::shared_ptr<runtime::Done::Guard> completions_;
   std::shared_ptr<runtime::DisplayObject> preloader_;
   std::unique_ptr<Controller> controller_;  // none before the first login
   int errorsToReport_ = 2;

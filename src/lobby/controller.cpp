@@ -41,6 +41,11 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   } else {
     client_.track.OnUserDataObtained(user.cohort(), [this] { return client_.session->user.league(); });
   }
+  if (!relog) {
+    client_.frame.initGUI();
+    const runtime::Stage& stage = client_.application.stage;
+    client_.frame.layoutGUI(stage.stageWidth(), stage.stageHeight());
+  }
   showPlayer();
   if (!relog) {
     client_.track.CustomEvent(platform::Metric::UNIQUE_VISIT);
@@ -48,7 +53,9 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   }
 }
 
-void Controller::tick() {}
+void Controller::tick() {
+  if (client_.session) client_.frame.update();
+}
 
 // Until the home screen is there
 void Controller::showPlayer() {

@@ -1,9 +1,9 @@
-#include "battle/done.h"
+#include "runtime/done.h"
 
 #include <stdexcept>
 #include <utility>
 
-namespace battle {
+namespace runtime {
 
 struct Done::State {
   State(std::shared_ptr<Guard> guard, std::function<void()> call)
@@ -46,4 +46,4 @@ void Done::drop() const {
 
 Done::operator bool() const { return state_ && state_->waits && state_->guard->alive; }
 
-}  // namespace battle
+}  // namespace runtime

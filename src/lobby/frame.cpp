@@ -1,0 +1,244 @@
+#include "lobby/frame.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "core/numbers.h"
+#include "gui/button.h"
+#include "lobby/client.h"
+#include "lobby/jukebox.h"
+#include "lobby/screens/screen.h"
+
+namespace lobby {
+
+using gui::DisplayObjectStackController, gui::InterstitialEffect, gui::LAYER, gui::Symbol;
+using platform::StaticConfig::DESIGNTIME_ASPECT;
+using runtime::Rectangle;
+
+static constexpr double fadeDuration = 0.7, fadeDurationOnSteam = 0.05, musicVolume = 0.65;
+
+Frame::Frame(Client& client) : client_(client) {}
+Frame::~Frame() = default;
+
+void Frame::initGUI() {
+  gui::Gui& gui = client_.gui;
+  runtime::Stage& stage = client_.application.stage;
+  const platform::NativeAppBackend& device = client_.device;
+  recomputeVirtualViewport(stage.stageWidth(), stage.stageHeight());
+
+  const bool onSteam = device.appPlatform() == platform::ApplicationPlatform::STEAM;
+  dialogs_stack_ = std::make_unique<Stack>(
+      gui, device.mobile() ? InterstitialEffect::instantSwapWithCentering : InterstitialEffect::fade,
+      device.mobile() ? 0 : onSteam ? fadeDurationOnSteam : fadeDuration, LAYER::GUI_MODAL_DIALOG,
+      LAYER::GUI_MODAL_DIALOG_TINT);
+  screen_stack_ = std::make_unique<Stack>(gui, InterstitialEffect::instantSwap, 0, LAYER::GUI);
+
+  if (device.os() == platform::OS::ANDROID) {
+    const auto listen = [&](runtime::Signal<runtime::KeyEvent&>& keys, bool acts) {
+      listeners_.push_back(keys.add([this, acts](runtime::KeyEvent& key) {
+        if (key.code != runtime::keyBack) return;
+        key.cancel();
+        key.stop();
+        if (acts) pressBack();
+      }));
+    };
+    listen(stage.keyDown, true);
+    listen(stage.keyUp, false);
+  }
+
+  wg_background = std::make_shared<runtime::Image>(gui.picture("asset_morvane_background_jpg"));
+  gui.displayList.insert(*wg_background, LAYER::GUI_BACKGROUND);
+  listeners_.push_back(stage.resized.add([this, &stage] {
+    if (stage.stageWidth() > 0 && stage.stageHeight() > 0) {
+      layoutGUI(stage.stageWidth(), stage.stageHeight());
+    }
+  }));
+
+  lobby_jukebox_ = Jukebox::play(gui, "lobby.mp3", musicVolume);
+}
+
+void Frame::update() {
+  dialogs_stack_->update();
+  goOn();
+  screen_stack_->update();
+}
+
+void Frame::moment(std::string_view what, runtime::DisplayObject& control) {
+  moments.dispatch(client_.application.errors, what, control);
+}
+
+void Frame::muteLobbyJukebox() {
+  if (lobby_jukebox_) lobby_jukebox_->mute();
+}
+void Frame::unmuteLobbyJukebox() {
+  if (lobby_jukebox_) lobby_jukebox_->unmute();
+}
+
+// Clicks
+
+void Frame::onClick(runtime::DisplayObject& control, Callback handler) {
+  const auto shows = [&](const std::unique_ptr<Stack>& stack) {
+    return !stack->inTransition() && stack->on() && stack->objectOnTop()->contains(control);
+  };
+  if (changes_.empty() && shows(dialogs_stack_)) return dialogs_stack_->addClickHandler(control, handler);
+  if (shows(screen_stack_)) return screen_stack_->addClickHandler(control, handler);
+  collected_.insert_or_assign(&control, std::move(handler));
+}
+
+Frame::Clicks Frame::takeClicks(const Symbol& view) {
+  Clicks clicks;
+  for (auto next = collected_.begin(); next != collected_.end();) {
+    const auto click = next++;
+    if (view.contains(*click->first)) clicks.insert(collected_.extract(click));
+  }
+  return clicks;
+}
+
+Frame::Stack::ClickHandlers Frame::handlersOf(Clicks clicks) {
+  Stack::ClickHandlers handlers;
+  for (auto& [control, click] : clicks) {
+    handlers.emplace(control, gui::ClickHandler(client_.gui, *control, std::move(click)));
+  }
+  return handlers;
+}
+
+// A phone's back key presses the button that leads back.
+void Frame::pressBack() {
+  if (locked) return;
+  if (!dialogs_stack_->on() && screen_stack_->objectsStack().size() == 1) return client_.application.quit();
+  const Stack& stack = dialogs_stack_->on() ? *dialogs_stack_ : *screen_stack_;
+  const auto* view = dynamic_cast<const Symbol*>(stack.objectOnTop());
+  if (!view) return;
+  runtime::DisplayObject* control = nullptr;
+  for (const char* name : {"btn_close", "btn_no", "btn_back"}) {
+    const bool isOfScreen = &stack == screen_stack_.get();
+    if (!control && isOfScreen == (name == std::string_view("btn_back"))) control = view->find(name);
+  }
+  if (!control) return;
+  const auto* button = dynamic_cast<const gui::Button*>(control);
+  const gui::ClickHandler* handler = stack.findClickHandler(*control);
+  if (tutorialRuns || !handler || (button && !button->enabled())) {
+    client_.gui.sounds.Play("gui_cancel");
+  } else {
+    (*handler)();
+  }
+}
+
+// Dialogs
+
+void Frame::change(Callback change) {
+  changes_.push_back(std::move(change));
+  goOn();
+}
+
+void Frame::goOn() {
+  while (!dialogs_stack_->inTransition()) {
+    const auto uncovered = std::ranges::find_if(
+        covered_, [&](const Close& close) { return close.dialog == dialogs_stack_->objectOnTop(); });
+    if (uncovered != covered_.end()) {
+      const Close close = std::move(*uncovered);
+      covered_.erase(uncovered);
+      hide(close);
+    } else if (!changes_.empty()) {
+      const Callback next = std::move(changes_.front());
+      changes_.pop_front();
+      next();
+    } else {
+      return;
+    }
+  }
+}
+
+void Frame::showModalDialog(Symbol& dialog, Callback on_open, Callback on_tick, bool instantly) {
+  change([this, &dialog, on_open = std::move(on_open), on_tick = std::move(on_tick), instantly,
+          clicks = takeClicks(dialog)] {
+    dialogs_stack_->show(dialog, on_open, on_tick, instantly ? 0 : 1, handlersOf(clicks));
+  });
+}
+
+void Frame::closeModalDialog(Symbol& dialog, Callback on_close, bool instantly) {
+  change([this, close = Close{&dialog, std::move(on_close), instantly}] { hide(close); });
+}
+
+void Frame::hide(Close close) {
+  if (dialogs_stack_->objectOnTop() == close.dialog) {
+    dialogs_stack_->hide(std::move(close.on_close), close.instantly ? 0 : 1);
+  } else if (dialogs_stack_->hasObject(*close.dialog)) {
+    covered_.push_back(std::move(close));
+  } else if (close.on_close) {
+    close.on_close();
+  }
+}
+
+void Frame::waitModalDialogInterstateFinish(Callback on_ready) { change(std::move(on_ready)); }
+
+Symbol* Frame::modalDialog() const { return dynamic_cast<Symbol*>(dialogs_stack_->objectOnTop()); }
+
+bool Frame::isOpen(const Symbol& view) const {
+  return dialogs_stack_->hasObject(view) || screen_stack_->hasObject(view);
+}
+
+// Screens
+
+void Frame::showScreen(Screen& screen, Callback on_open, Callback on_tick) {
+  layoutScreen(screen);
+  screen_stack_->show(screen, std::move(on_open), std::move(on_tick), 1, handlersOf(takeClicks(screen)));
+}
+
+void Frame::closeScreen(Callback on_close) { screen_stack_->hide(std::move(on_close)); }
+
+Screen* Frame::screen() const { return dynamic_cast<Screen*>(screen_stack_->objectOnTop()); }
+
+// The display
+
+// Screens are at most as wide as 16:9; whatever the display has beyond stays background.
+void Frame::recomputeVirtualViewport(int width, int height) {
+  safe_area_insets = client_.device.safeAreaInsets().value_or(std::array<unsigned, 4>{});
+  const auto& [left, top, right, bottom] = safe_area_insets;
+  safe_area_ = {double(left), double(top), double(width) - left - right, double(height) - top - bottom};
+  virtual_viewport_ = safe_area_;
+  virtual_viewport_.width = std::min(safe_area_.width, safe_area_.height * DESIGNTIME_ASPECT);
+  virtual_viewport_.x += (safe_area_.width - virtual_viewport_.width) / 2;
+}
+
+static Frame::Quality qualityFor(int width, int height) {
+  const int bytes = width * height * 4;
+  return bytes >= 3686400 ? Frame::Quality::medium
+         : bytes >= 2138400 ? Frame::Quality::high
+                            : Frame::Quality::best;
+}
+
+void Frame::layoutGUI(int width, int height) {
+  quality = qualityFor(width, height);
+  recomputeVirtualViewport(width, height);
+  wg_background->setWidth(width);
+  wg_background->setHeight(height);
+  for (Stack::Element* screen : screen_stack_->objectsStack()) layoutScreen(dynamic_cast<Screen&>(*screen));
+  dialogs_stack_->setGlobalScale(core::EvalGlobalScaleFactor(height, client_.application.device.dotsPerInch));
+  dialogs_stack_->onResize(width, height);
+}
+
+void Frame::layoutScreen(Screen& screen) {
+  const Rectangle& bounds = screen.bounds();
+  const double scale = virtual_viewport_.width / (bounds.x + bounds.width);
+  screen.setScale(scale);
+  screen.setPosition({virtual_viewport_.x, virtual_viewport_.y});
+  screen.layoutControls(virtual_viewport_.height / scale);
+}
+
+double Frame::dialogScale() const { return dialogs_stack_->globalScale(); }
+
+bool Frame::isTablet() const {
+  static constexpr double GENERIC_PHONE_HEIGHT_CM = 14;
+  const runtime::Application& application = client_.application;
+  return core::PixelsToCentimeters(application.stage.stageHeight(), application.device.dotsPerInch) >
+         GENERIC_PHONE_HEIGHT_CM;
+}
+
+void Frame::turnFullscreenOn() {
+  if (client_.device.mobile()) return;
+  client_.application.stage.fullScreen = true;
+  client_.track.CustomEvent(platform::Metric::FULLSCREEN_ON);
+}
+
+}  // namespace lobby

@@ -1,0 +1,56 @@
+// Music that goes on: tracks of one or more loops, which fade when others have to be heard.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "core/easing.h"
+#include "gui/gui.h"
+#include "runtime/prng.h"
+
+namespace lobby {
+
+class Jukebox {
+ public:
+  using Track = std::vector<runtime::SoundPtr>;  // its loops, the first of which begins it
+
+  Jukebox(gui::Gui& gui, std::vector<Track> tracks, double desired_volume, unsigned max_loop_repeats = 0);
+  ~Jukebox();
+
+  // Starts a file of assets/music/. None without that file: then there is no music.
+  static std::unique_ptr<Jukebox> play(gui::Gui& gui, const std::string& file, double desired_volume);
+
+  void start();
+  void mute(), unmute();  // in two seconds; nothing for one that doesn't play
+  void stop();            // fades out, and never plays again
+  bool playing() const { return started_; }
+
+ private:
+  // A track while it plays
+  struct Playing {
+    Track loops;
+    std::vector<int> usage;  // how often each loop has been started
+    std::optional<Track> next;
+  };
+  Track takeNext();
+  void playTrack(Track track);
+  void playLoop();
+  void loopEnded();
+  std::size_t chooseLoop();
+  bool update();
+  double currentVolume();
+
+  gui::Gui& gui_;
+  std::vector<Track> tracks_;
+  const double max_volume_;
+  const unsigned max_loop_repeats_;
+  core::EaseNumber volume_mod_;
+  runtime::PRNG random_;
+  Playing now_;
+  bool started_ = false, stopping_ = false;
+  std::string thread_id_;
+  gui::SoundManager::Channel active_music_chan_;
+};
+
+}  // namespace lobby

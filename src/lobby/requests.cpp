@@ -1,0 +1,206 @@
+#include "lobby/requests.h"
+
+#include <nlohmann/json.hpp>
+#include <utility>
+
+#include "gui/looks.h"
+#include "lobby/client.h"
+#include "lobby/dialogs/dialog_msg_box.h"
+#include "lobby/dialogs/dialog_process.h"
+#include "runtime/shape.h"
+
+namespace lobby {
+
+using gui::LAYER, gui::Symbol;
+
+// Seconds
+static constexpr double untilWaitingIsShown = 1.5, untilFailure = 7;
+
+// One request, from its sending until its sender has been called.
+class Requests::Running {
+ public:
+  Running(Requests& requests, Answer callback)
+      : requests_(requests),
+        client_(requests.client_),
+        callback_(std::move(callback)),
+        dialog_(client_.frame.modalDialog()),
+        box_(client_.dialogs.dlg_waiting_process()),
+        block_(client_.application.stage.blockInput()) {
+    client_.frame.locked = true;
+    if (dialog_) dialog_->touchableChildren = false;
+  }
+
+  void send(const std::string& cmd, runtime::Record params) {
+    request_ = client_.server.Request(cmd, std::move(params), [this](const runtime::RecordPtr& answer) {
+      if (answer) {
+        end(answer);
+      } else {
+        fail();
+      }
+    });
+    if (failed_) return;
+    setDialogAvailable(false);
+    frames_ = client_.loop.enterFrame.add([this] { watch(); });
+  }
+
+ private:
+  // Time passes only while frames do, and nobody corrects it.
+  void watch() {
+    waited_ += client_.loop.lastFrameTime();
+    if (waited_ > untilWaitingIsShown && !isShown()) {
+      show();
+      box_.onShow();
+      if (!request_.sent()) fail();
+    } else if (waited_ > untilFailure) {
+      fail();
+    }
+  }
+
+  void fail() {
+    failed_ = true;
+    request_.withdraw();
+    frames_.remove();
+    block_.reset();
+    if (dialog_) dialog_->touchableChildren = false;  // it may have been on its way
+    box_.onFailure();
+    const runtime::Stage& stage = client_.application.stage;
+    shade_ = std::make_shared<runtime::Shape>();
+    shade_->rectangle({0, 0, double(stage.stageWidth()), double(stage.stageHeight())}, 0x8A8A8A);
+    shade_->blendMode = runtime::BlendMode::multiply;
+    client_.gui.displayList.insert(*shade_, LAYER::GUI_MODAL_DIALOG - 1);
+    if (!isShown()) show();
+    client_.gui.sounds.Play("window_flyout");
+    close_ = box_.btn_close.pointer().add([this](const runtime::PointerEvent& event) {
+      if (event.kind != runtime::PointerEvent::release) return;
+      client_.gui.sounds.Play("gui_click_close");
+      client_.gui.displayList.remove(*shade_);
+      client_.track.CustomEvent(platform::Metric::MODAL_SERVER_COMMAND_FAILED);
+      end(nullptr);
+    });
+  }
+
+  void end(const runtime::RecordPtr& answer) {
+    frames_.remove();
+    close_.remove();
+    block_.reset();
+    setDialogAvailable(true);
+    if (dialog_) dialog_->touchableChildren = true;
+    if (isShown()) client_.gui.displayList.remove(box_);
+    client_.frame.locked = false;
+    const Answer callback = std::move(callback_);
+    client_.application.release(std::exchange(requests_.running_, nullptr));
+    callback(answer);
+  }
+
+  bool isShown() const { return client_.gui.displayList.has(box_); }
+  void show() { client_.gui.displayList.insertCentered(box_, LAYER::GUI_MODAL_DIALOG + 1); }
+  void setDialogAvailable(bool available) {
+    if (!dialog_ || isGrey_ == !available) return;
+    isGrey_ = !available;
+    gui::SetDialogAvailabilityDisplayState(client_.gui.looks, *dialog_, available);
+  }
+
+  Requests& requests_;
+  Client& client_;
+  Answer callback_;
+  Symbol* const dialog_;  // none: it was asked from a screen
+  Dialog_Process& box_;
+  std::shared_ptr<void> block_;
+  net::SentRequest request_;
+  bool failed_ = false, isGrey_ = false;
+  double waited_ = 0;
+  runtime::Listener frames_, close_;
+  std::shared_ptr<runtime::Shape> shade_;
+};
+
+Requests::Requests(Client& client) : client_(client) {}
+Requests::~Requests() = default;
+
+void Requests::modalServerRequest(const std::string& cmd, runtime::Record params, Answer callback) {
+  ASSERT(!running_, "a request is waited for already");
+  running_ = std::make_shared<Running>(*this, std::move(callback));
+  const std::shared_ptr<Running> running = running_;
+  running->send(cmd, std::move(params));
+}
+
+void Requests::modalCommand(const std::string& category, const std::string& cmd, runtime::Record params,
+                            Answer callback) {
+  params["command"] = cmd;
+  modalServerRequest(category + ".commands", std::move(params), std::move(callback));
+}
+
+void Requests::applyTotals(const runtime::Record& answer) {
+  static constexpr std::pair<const char*, void (User::*)(std::uint32_t)> totals[] = {
+      {"softcurrency", &User::adjustSoftCurrency}, {"hardcurrency", &User::adjustHardCurrency},
+      {"catalysts", &User::adjustCatalysts},       {"tomes", &User::adjustTomes},
+      {"scrolls", &User::adjustScrolls},           {"runes", &User::adjustRunes},
+      {"honor", &User::adjustHonor},               {"miners", &User::adjustMiners}};
+  for (const auto& [name, adjust] : totals) {
+    const runtime::Record& total = runtime::member(answer, name);
+    if (!total.is_null()) (client_.session->user.*adjust)(runtime::toUnsigned(total));
+  }
+}
+
+// Boxes
+
+void Requests::whenFree(Symbol& box, Callback show) {
+  const auto open = waiting_.find(&box);
+  if (open != waiting_.end()) {
+    open->second.push_back(std::move(show));
+  } else {
+    waiting_[&box];
+    show();
+  }
+}
+
+void Requests::close(Symbol& box, const Callback& then) {
+  client_.frame.closeModalDialog(box, [this, &box, then] {
+    std::deque<Callback> waiting = std::move(waiting_[&box]);
+    waiting_.erase(&box);
+    if (then) then();
+    for (Callback& show : waiting) whenFree(box, std::move(show));
+  });
+}
+
+void Requests::showNoticeBox(std::string_view title, std::string_view msg, Callback callback) {
+  Dialog_DefaultMsgBox& box = client_.dialogs.dlg_msgbox_notice();
+  whenFree(box, [=, this, &box, title = std::string(title), msg = std::string(msg)] {
+    client_.frame.onClick(box.btn_close, [=, this, &box] { close(box, callback); });
+    box.fillup(title, msg);
+    client_.frame.showModalDialog(box, [this, &box] { client_.frame.moment("the notice is open", box.btn_close); });
+  });
+}
+
+void Requests::showDefaultBox(std::string_view title, std::string_view msg, Callback callback) {
+  Dialog_DefaultMsgBox& box = client_.dialogs.dlg_msgbox_default();
+  whenFree(box, [=, this, &box, title = std::string(title), msg = std::string(msg)] {
+    client_.frame.onClick(box.btn_close, [=, this, &box] { close(box, callback); });
+    box.fillup(title, msg);
+    client_.frame.showModalDialog(box);
+  });
+}
+
+void Requests::showConfirmationBox(const std::optional<std::string>& title, std::string_view message,
+                                   std::function<void(bool)> on_result) {
+  Dialog_ConfirmationMsgBox& box = client_.dialogs.dlg_msgbox_confirmation();
+  whenFree(box, [=, this, &box, message = std::string(message)] {
+    for (const bool yes : {true, false}) {
+      client_.frame.onClick(yes ? box.btn_yes : box.btn_no,
+                            [=, this, &box] { close(box, [on_result, yes] { on_result(yes); }); });
+    }
+    box.fillup(title, message);
+    client_.frame.showModalDialog(box);
+  });
+}
+
+void Requests::showFatalNotice(std::string_view title, std::string_view msg, Callback on_close) {
+  Dialog_DefaultMsgBox& box = client_.dialogs.dlg_msgbox_notice();
+  box.fillup(title, msg);
+  box.btn_close.visible = on_close != nullptr;
+  client_.frame.onClick(box.btn_close, [on_close] {
+    if (on_close) on_close();
+  });
+  if (!client_.frame.isOpen(box)) client_.frame.showModalDialog(box);
+}
+
+}  // namespace lobby
