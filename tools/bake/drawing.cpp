@@ -16,12 +16,19 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// Where references start: in the folder that holds the parts, for drawings in whatever folder below it.
+fs::path baseOf(const fs::path& drawing) {
+  fs::path folder = drawing.parent_path();
+  while (!fs::exists(folder / "parts") && folder.has_relative_path()) folder = folder.parent_path();
+  return folder.has_relative_path() ? folder : drawing.parent_path();
+}
+
 // librsvg draws what it can't find as nothing, without an error. So every reference is followed here. It
-// looks from the drawing also for what a part refers to: a part names its own shapes as
+// looks from one folder also for what a part refers to: a part names its own shapes as
 // "parts/helm.svg#visor".
 class References {
  public:
-  explicit References(const fs::path& drawing) : drawing_(drawing) { visit(drawing); }
+  explicit References(const fs::path& drawing) : drawing_(drawing), base_(baseOf(drawing)) { visit(drawing); }
 
   std::string source;
   Faults faults;
@@ -64,15 +71,21 @@ class References {
   void follow(const fs::path& from, const std::string& reference) {
     const size_t mark = reference.find('#');
     const std::string part = reference.substr(0, mark);
-    const fs::path file = part.empty() ? drawing_ : drawing_.parent_path() / part;
+    const fs::path file = part.empty() ? drawing_ : base_ / part;
     if (part.find("..") != std::string::npos || mark == std::string::npos || !fs::exists(file) ||
         !visit(file).contains(reference.substr(mark + 1)))
       faults.add(from.string() + ": '" + reference + "' isn't found");
   }
 
-  const fs::path drawing_;
+  const fs::path drawing_, base_;
   std::map<fs::path, std::set<std::string>> seen_;
 };
+
+struct Unref {
+  void operator()(void* object) const { g_object_unref(object); }
+};
+template <class T>
+using Object = std::unique_ptr<T, Unref>;
 
 [[noreturn]] void fail(const fs::path& file, GError* error) {
   const std::string message = error ? error->message : "can't be drawn";
@@ -102,20 +115,27 @@ Drawing::Drawing(const fs::path& file) : file_(file) {
 }
 
 Surface Drawing::render(int width, int height) const {
-  if (width_ != width || height_ != height) {
+  if (width_ * height != height_ * width) {
     std::ostringstream fault;
     fault << file_.string() << ": is " << width_ << 'x' << height_ << ", not " << width << 'x' << height;
     throw std::runtime_error(fault.str());
   }
-  GError* error = nullptr;
-  const std::unique_ptr<RsvgHandle, void (*)(void*)> handle(rsvg_handle_new_from_file(file_.c_str(), &error),
-                                                            g_object_unref);
-  if (!handle) fail(file_, error);
   Surface surface = newSurface(width, height);
   const std::unique_ptr<cairo_t, void (*)(cairo_t*)> canvas(cairo_create(surface.get()), cairo_destroy);
-  const RsvgRectangle area{0, 0, static_cast<double>(width), static_cast<double>(height)};
-  if (!rsvg_handle_render_document(handle.get(), canvas.get(), &area, &error)) fail(file_, error);
+  draw(canvas.get(), 0, 0, width / width_);
   return surface;
+}
+
+void Drawing::draw(cairo_t* canvas, double x, double y, double scale) const {
+  GError* error = nullptr;
+  const Object<GFile> base(g_file_new_for_path((baseOf(file_) / "drawing.svg").c_str()));
+  const std::string text = readText(file_);
+  const Object<GInputStream> stream(g_memory_input_stream_new_from_data(text.data(), text.size(), nullptr));
+  const Object<RsvgHandle> handle(
+      rsvg_handle_new_from_stream_sync(stream.get(), base.get(), RSVG_HANDLE_FLAGS_NONE, nullptr, &error));
+  if (!handle) fail(file_, error);
+  const RsvgRectangle area{x, y, width_ * scale, height_ * scale};
+  if (!rsvg_handle_render_document(handle.get(), canvas, &area, &error)) fail(file_, error);
 }
 
 void writePicture(const Surface& picture, const fs::path& file) {

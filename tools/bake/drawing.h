@@ -24,8 +24,14 @@ class Drawing {
   // The text of the drawing and all its parts.
   const std::string& source() const { return source_; }
 
-  // Throws if the drawing is of another size.
+  // In whatever size has its proportions; throws otherwise.
   Surface render(int width, int height) const;
+
+  // At a place of a picture.
+  void draw(cairo_t* canvas, double x, double y, double scale) const;
+
+  double width() const { return width_; }
+  double height() const { return height_; }
 
  private:
   std::filesystem::path file_;

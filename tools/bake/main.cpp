@@ -1,8 +1,10 @@
 // Bakes art/ into the application's assets:  bake PROJECT_FOLDER ASSETS_FOLDER RECORD_FILE
+// or draws one picture to look at:           bake DRAWING.svg PICTURE.png [SCALE]
 
 #include <chrono>
 #include <cstdio>
 
+#include "drawing.h"
 #include "files.h"
 #include "font.h"
 #include "picture_bake.h"
@@ -28,9 +30,26 @@ void addSounds(const fs::path& recipes, std::vector<Product>& products) {
                         [=](const fs::path& file) { writeSound(makeSound(recipe), file); }});
 }
 
+int draw(int count, char** arguments) {
+  try {
+    const Drawing drawing(fs::absolute(arguments[1]));
+    const double scale = count > 3 ? std::stod(arguments[3]) : 1;
+    const Surface picture =
+        newSurface(static_cast<int>(drawing.width() * scale), static_cast<int>(drawing.height() * scale));
+    cairo_t* canvas = cairo_create(picture.get());
+    drawing.draw(canvas, 0, 0, scale);
+    cairo_destroy(canvas);
+    writePicture(picture, arguments[2]);
+    return 0;
+  } catch (const std::exception& error) {
+    return std::fprintf(stderr, "%s\n", error.what()), 1;
+  }
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
+  if (count > 2 && fs::path(arguments[1]).extension() == ".svg") return draw(count, arguments);
   if (count != 4) return std::fputs("usage: bake PROJECT_FOLDER ASSETS_FOLDER RECORD_FILE\n", stderr), 2;
   const fs::path project = arguments[1], assets = arguments[2], record = arguments[3];
   const auto start = std::chrono::steady_clock::now();

@@ -5,7 +5,6 @@
 #include <regex>
 #include <set>
 #include <sstream>
-#include <tuple>
 
 #include "faults.h"
 
@@ -48,25 +47,37 @@ void readSize(const std::string& size, int& width, int& height) {
     throw std::runtime_error("'" + size + "' is no size");
 }
 
-// "[folder]", or "[folder/sheet 1024x1024 1.5]" for pictures that are packed together.
-std::pair<std::string, std::shared_ptr<const Sheet>> readSection(const std::string& line) {
+// What a section gives its pictures: "[folder]", or "[folder/sheet 1024x1024 1.5]" for pictures that are packed
+// together; "from FOLDER" at the end tells where their drawings lie.
+Picture readSection(const std::string& line) {
   std::istringstream words(line.substr(1, line.find(']') - 1));
+  Picture like;
   Sheet sheet;
   std::string size;
-  words >> sheet.file;
-  if (!(words >> size)) return {sheet.file, nullptr};
-  readSize(size, sheet.width, sheet.height);
-  words >> sheet.duration;
-  return {sheet.file.substr(0, sheet.file.rfind('/')), std::make_shared<Sheet>(sheet)};
+  words >> like.folder;
+  if (words >> size && size != "from") {
+    sheet.file = like.folder;
+    like.folder.resize(like.folder.rfind('/'));
+    readSize(size, sheet.width, sheet.height);
+    words >> sheet.duration;
+    words.clear();
+    words >> size;
+    like.sheet = std::make_shared<Sheet>(sheet);
+  }
+  if (!(words >> like.source)) like.source = like.folder;
+  return like;
 }
 
-Picture readKind(const std::string& size, const std::string& kinds) {
-  Picture picture;
+Picture readKind(Picture picture, const std::string& size, const std::string& kinds) {
   readSize(size, picture.width, picture.height);
   std::istringstream words(kinds);
   for (std::string word; std::getline(words, word, ',');) {
     if (word == "painted")
       picture.painted = true;
+    else if (word == "triangle")
+      picture.triangle = true;
+    else if (word == "square")
+      picture.square = true;
     else if (word == "quarter")
       picture.quarter = true;
     else if (word == "tinted")
@@ -79,7 +90,13 @@ Picture readKind(const std::string& size, const std::string& kinds) {
   return picture;
 }
 
-// All textures share one name space, in which clips are found by prefix. What is packed isn't in it.
+// What is loaded together: the lobby's pictures, each folder beside the assets, and all of the battle's.
+std::string loadedWith(const Picture& picture) {
+  return picture.folder.starts_with("gui") ? "gui" : picture.folder.starts_with("..") ? picture.folder : "";
+}
+
+// Textures that are loaded together share one name space, in which clips are found by prefix. What is packed
+// isn't in it.
 void checkNames(std::vector<Picture> pictures, Faults& faults) {
   std::erase_if(pictures, [](const Picture& picture) { return picture.sheet != nullptr; });
   std::set<std::string> names;
@@ -102,8 +119,7 @@ std::vector<Picture> readManifest(const std::filesystem::path& file) {
 
   Faults faults;
   std::vector<Picture> pictures;
-  std::string folder;
-  std::shared_ptr<const Sheet> sheet;
+  Picture section;
   int number = 0;
   for (std::string line; std::getline(in, line);) {
     ++number;
@@ -112,20 +128,20 @@ std::vector<Picture> readManifest(const std::filesystem::path& file) {
     if (!(words >> size) || size[0] == '#') continue;
     try {
       if (size.front() == '[') {
-        std::tie(folder, sheet) = readSection(line);
+        section = readSection(line);
         continue;
       }
       words >> kinds;
-      Picture like = readKind(size, kinds);
-      like.folder = folder;
-      like.sheet = sheet;
+      const Picture like = readKind(section, size, kinds);
       for (std::string word; words >> word;)
         for (Picture& picture : expand(word, like)) pictures.push_back(std::move(picture));
     } catch (const std::exception& error) {
       faults.add("manifest line " + std::to_string(number) + ": " + error.what());
     }
   }
-  checkNames(pictures, faults);
+  std::map<std::string, std::vector<Picture>> together;
+  for (const Picture& picture : pictures) together[loadedWith(picture)].push_back(picture);
+  for (const auto& [_, loaded] : together) checkNames(loaded, faults);
   faults.raise();
   return pictures;
 }

@@ -17,15 +17,14 @@ struct Sheet {
 struct Picture {
   std::string name;
   std::string folder;  // below build/assets
+  std::string source;  // the folder below art/ that holds its drawing
   int width = 0, height = 0;
   bool painted = false;  // by code; otherwise drawn as SVG
+  bool triangle = false, square = false;  // the face of a portrait, for a player's avatar
   bool quarter = false, tinted = false, added = false;
   std::string clip;  // the prefix that it shares with its fellow frames, or its name
   int frame = 0, frames = 1;
   std::shared_ptr<const Sheet> sheet;  // none: a file of its own
-
-  // The folder below art/ that holds its drawing.
-  std::string sourceFolder() const { return folder.substr(0, folder.find('/')); }
 };
 
 // Reads art/manifest. Throws one error that lists every fault.

@@ -19,6 +19,26 @@ Surface paint(const Picture& picture, Paint paint) {
   return surface;
 }
 
+// The face of a portrait, which lies about 0 -12 of a drawing of 224 units: in a square, or in a triangle with
+// its right angle at the upper left.
+Surface cutFace(const Picture& picture, const Drawing& portrait) {
+  const double side = picture.width, face = side * (picture.triangle ? .3 : .5);
+  Surface surface = newSurface(picture.width, picture.height);
+  cairo_t* canvas = cairo_create(surface.get());
+  if (picture.triangle) {
+    cairo_move_to(canvas, 0, 0);
+    cairo_line_to(canvas, side, 0);
+    cairo_line_to(canvas, 0, side);
+    cairo_clip(canvas);
+  }
+  cairo_set_source_rgb(canvas, .11, .07, .07);
+  cairo_paint(canvas);
+  const double scale = side * (picture.triangle ? .0048 : .0062);
+  portrait.draw(canvas, face - portrait.width() / 2 * scale, face - (portrait.height() / 2 - 12) * scale, scale);
+  cairo_destroy(canvas);
+  return surface;
+}
+
 }  // namespace
 
 PictureBake::PictureBake(const fs::path& art)
@@ -83,7 +103,9 @@ PictureBake::Plan PictureBake::plan(const Picture& picture) const {
     if (painter == painters_.end()) throw std::runtime_error(picture.clip + ": nothing paints it");
     return {size + program_, [=, paintPicture = painter->second] { return paint(picture, paintPicture); }};
   }
-  const Drawing drawing(art_ / picture.sourceFolder() / (picture.name + ".svg"));
-  return {size + sourceCode("drawing") + drawing.source(),
-          [=] { return drawing.render(picture.width, picture.height); }};
+  const Drawing drawing(art_ / picture.source / (picture.name + ".svg"));
+  const std::string ingredients = size + sourceCode("drawing") + drawing.source();
+  if (picture.triangle || picture.square)
+    return {ingredients + sourceCode("picture_bake"), [=] { return cutFace(picture, drawing); }};
+  return {ingredients, [=] { return drawing.render(picture.width, picture.height); }};
 }

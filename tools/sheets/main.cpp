@@ -158,7 +158,9 @@ int main(int count, char** arguments) {
     if (isPortrait(picture))
       ids.push_back(picture.name);
     else
-      others[picture.folder == "ui" && picture.name.ends_with("_skill") ? "skills" : picture.sourceFolder()]
+      others[picture.folder == "ui" && picture.name.ends_with("_skill")
+                 ? "skills"
+                 : fs::path(picture.source).filename().string()]
           .push_back(picture);
   }
   Sheets sheets(all, arguments[2], arguments[3]);
