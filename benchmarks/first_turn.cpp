@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
 #include "battle/game.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/ui_cards_hub.h"

@@ -186,7 +186,7 @@ const Exhibit exhibits[] = {
     {"EffectDiamond", 2.4, [](Board& board) { EffectDiamond(board.game, board.middle(), 0); }},
     {"EffectCatalizator", 2.4, [](Board& board) { EffectCatalizator(board.game, board.middle(), 0); }},
     {"EffectScroll", 2.4, [](Board& board) { EffectScroll(board.game, board.middle(), 1); }},
-    {"EffectFireworks", 3, [](Board& board) { EffectFireworks(board.game, board.game.scene.zoom); }},
+    {"EffectFireworks", 3, [](Board& board) { EffectFireworks(board.game, *board.game.scene.CONTAINER_EFFECTS); }},
     {"EmitParticles pe_cardset", 0.7,
      [](Board& board) {
        EmitParticles(board.game, "pe_cardset", *board.game.scene.CONTAINER_EFFECTS, board.middle());

@@ -18,7 +18,7 @@ class CardCell;
 class UICardsHub;
 class UINextTurnMessage;
 class WindowTools;
-struct Play;
+struct Play;  // a function of the effects has this name, too
 
 class ModeBase : public Mode {
  public:
@@ -68,7 +68,7 @@ class ModeBase : public Mode {
   Game& game;
 
  protected:
-  void Place(CardObject& card, CardCell& cell, const Play& play);
+  void Place(CardObject& card, CardCell& cell, const struct Play& play);
   CardObjectUnit& PutOnBoard(const CardInfo& info, CardCell& cell);  // for the cell's side, before the battle
   const CardInfo* RandomUnit(int team) const;                        // of the side's deck, which keeps it
   void AddCardToLog(CardObject& card);
@@ -79,8 +79,8 @@ class ModeBase : public Mode {
   virtual void EnemyMove(const bridge::EnemyTurn& /*move*/) {}
   virtual void EnemySkip() {}
   CardObject* cardOf(const UICardsHub& hand, const std::string& id, int index) const;
-  void DiscardCard(UICardsHub& hand, CardObject& card, const Play& play);
-  static Play drawing(const CardInfo* card);  // exactly that one, or none
+  void DiscardCard(UICardsHub& hand, CardObject& card, const struct Play& play);
+  static struct Play drawing(const CardInfo* card);  // exactly that one, or none
 
   struct Field {
     int free = 0;
