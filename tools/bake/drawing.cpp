@@ -2,6 +2,7 @@
 
 #include <librsvg/rsvg.h>
 
+#include <cmath>
 #include <cstring>
 #include <map>
 #include <pugixml.hpp>
@@ -115,7 +116,7 @@ Drawing::Drawing(const fs::path& file) : file_(file) {
 }
 
 Surface Drawing::render(int width, int height) const {
-  if (width_ * height != height_ * width) {
+  if (std::abs(width_ * height / height_ - width) > .5) {
     std::ostringstream fault;
     fault << file_.string() << ": is " << width_ << 'x' << height_ << ", not " << width << 'x' << height;
     throw std::runtime_error(fault.str());
