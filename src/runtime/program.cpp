@@ -19,6 +19,8 @@ struct StartOptions {
   std::vector<std::string> others;
 };
 
+constexpr int largestSide = 8192;  // that every driver draws
+
 StartOptions parse(const std::vector<std::string>& arguments) {
   StartOptions options;
   Application::Options& application = options.application;
@@ -37,7 +39,8 @@ StartOptions parse(const std::vector<std::string>& arguments) {
          char rest = 0;
          return std::sscanf(value.c_str(), "%5dx%5d%c", &application.width, &application.height, &rest) ==
                     2 &&
-                application.width > 0 && application.height > 0;
+                std::min(application.width, application.height) > 0 &&
+                std::max(application.width, application.height) <= largestSide;
        }},
       {"--picture", text(options.picture)},
       {"--after", number(options.seconds)},

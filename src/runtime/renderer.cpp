@@ -146,7 +146,7 @@ Renderer::Renderer(Target target) : target_(target) {
     const int filter = sampling == Page::sharp ? GL_NEAREST : GL_LINEAR;
     glSamplerParameteri(sampler, GL_TEXTURE_MAG_FILTER, filter);
     glSamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER,
-                        sampling == Page::reduced ? GL_LINEAR_MIPMAP_LINEAR : filter);
+                        sampling == Page::reduced ? GL_LINEAR_MIPMAP_NEAREST : filter);
     glSamplerParameteri(sampler, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
     glSamplerParameteri(sampler, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
   }

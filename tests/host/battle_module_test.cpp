@@ -60,7 +60,7 @@ struct BattleModuleTest : testing::Test {
     application.random.seed(5);
     bridge::Session session = sessions.make(mode);
     session.my_hp = session.enemy_hp = 1;
-    session.turn_timeout = mode == "pvp" ? 9 : 60;
+    session.turn_timeout = mode == "pvp" ? 4 : 60;
     session.duelBotMode = mode == "bossduel";
     if (mode == "replay") {
       const std::string hand = "c_red_pirate,c_blue_naga";

@@ -37,9 +37,10 @@ class Stage {
     lobby_.heard = [](const std::string&, const runtime::Record&) {};
     application.random.seed(2);
     main_ = std::make_shared<Main>(application, application.stage, lobby_, session, assets);
-    game().visible = false;  // saves drawing on the way
+    game().alpha = 0;  // saves drawing on the way
   }
   ~Stage() {
+    application_.stage.release({});  // whatever is still held
     application_.release(std::move(main_));
     application_.turn();
   }
@@ -351,7 +352,7 @@ class Gallery {
     sessions_.drawPlayers(session_);
     stage_ = std::make_unique<Stage>(application_, *clock_, session_, assets_);
     exhibit.lead(*stage_);
-    stage_->game().visible = true;
+    stage_->game().alpha = 1;
     return *stage_;
   }
 

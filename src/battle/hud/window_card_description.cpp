@@ -95,10 +95,10 @@ void CardPlaque::AddTexts(const CardInfo& info, bool isSkilled) {
     sign.make<runtime::Image>(game.cardTexture(info.id, picture)).center();
   }
 
-  if (!isSkilled || isSpecial) return;
-  constexpr double skillY = 126;
+  if (!isSkilled || info.id != CardInfo::ID_FIGHTER) return;
+  constexpr double skillY = -68;  // beside the rule
   auto& skill = texts_->make<runtime::Image>(game.texture(info.name + "_skill")).center();
-  skill.setScale(0.7);
+  skill.setScale(0.6);
   skill.setPosition({-72, skillY});
 }
 
