@@ -1,5 +1,9 @@
 #include "core/cell.h"
 
+#include <stdexcept>
+
+#include "runtime/bytes.h"
+
 namespace core {
 
 const std::array<Cell::Boss, 32> Cell::bosses{{
@@ -37,5 +41,23 @@ const std::array<Cell::Boss, 32> Cell::bosses{{
     {"c_blue_mage.png", {"Шишига", "Shishiga"}},
     {"c_green_fawn.png", {"Харадр", "Haradar"}},
 }};
+
+std::string CellWord::pack(std::span<const std::uint32_t> words) {
+  std::string bytes;
+  for (const std::uint32_t word : words) {
+    for (int shift = 0; shift < 32; shift += 8) bytes += static_cast<char>(word >> shift);
+  }
+  return runtime::toBase64(runtime::deflate(bytes));
+}
+
+std::vector<std::uint32_t> CellWord::unpack(std::string_view text) {
+  constexpr std::size_t limit = 4 << 20;
+  const std::string bytes = runtime::inflate(runtime::fromBase64(text), limit);
+  if (bytes.size() % 4 != 0) throw std::runtime_error("a stored world map ends within a cell");
+  std::vector<std::uint32_t> words(bytes.size() / 4);
+  runtime::ByteReader reader(bytes);
+  for (std::uint32_t& word : words) word = reader.read<std::uint32_t>();
+  return words;
+}
 
 }  // namespace core

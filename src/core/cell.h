@@ -3,7 +3,10 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/language.h"
 
@@ -90,6 +93,10 @@ struct CellWord {
   static constexpr std::uint32_t x(std::uint32_t word) { return word & SIZE_BITS_MASK; }
   static constexpr std::uint32_t y(std::uint32_t word) { return word >> SHIFT_BITS & SIZE_BITS_MASK; }
   static constexpr std::uint32_t cell(std::uint32_t word) { return word >> 2 * SHIFT_BITS; }
+
+  // Words as the text in which they are sent and kept. A broken text throws std::runtime_error.
+  static std::string pack(std::span<const std::uint32_t> words);
+  static std::vector<std::uint32_t> unpack(std::string_view text);
 };
 
 }  // namespace core

@@ -5,7 +5,6 @@
 
 #include "core/cell.h"
 #include "lobby/data/enums.h"
-#include "runtime/bytes.h"
 #include "runtime/text.h"
 #include "server/operations.h"
 
@@ -34,11 +33,7 @@ static std::uint32_t* find(Words& words, std::uint32_t word) {
 Record loadWorldMap(const Request& request) {
   const Words words = wordsOf(request.player());
   if (words.empty()) return Record::object();
-  std::string bytes;
-  for (const std::uint32_t word : words) {
-    for (int shift = 0; shift < 32; shift += 8) bytes += static_cast<char>(word >> shift);
-  }
-  return {{"storage", runtime::toBase64(runtime::deflate(bytes))}};
+  return {{"storage", CellWord::pack(words)}};
 }
 
 Record resetWorldMap(const Request& request) {

@@ -1,0 +1,75 @@
+#include "lobby/worldmap/tiles.h"
+
+namespace lobby {
+
+namespace {
+
+constexpr Tile sand[] = {
+    // picture, roll power, passable, chances
+    {"map_border.png", 0, false, {100, 0, 0, 0}}, {"sand_00.png", 200, true, {40, 10, 25, 25}},
+    {"sand_01.png", 200, true, {40, 10, 25, 25}}, {"sand_02.png", 100, false, {40, 0, 25, 35}},
+    {"sand_03.png", 100, false, {40, 0, 25, 35}}, {"sand_04.png", 100, false, {40, 0, 25, 35}},
+    {"sand_05.png", 100, false, {40, 0, 25, 35}}, {"sand_06.png", 50, false, {25, 0, 25, 50}},
+    {"sand_07.png", 50, true, {40, 0, 25, 35}},   {"sand_08.png", 100, false, {15, 0, 50, 35}},
+    {"sand_09.png", 25, false, {25, 0, 25, 50}},  {"sand_10.png", 25, false, {25, 0, 25, 50}},
+};
+
+constexpr Tile grass[] = {
+    // picture, roll power, passable, chances
+    {"grass_00.png", 200, true, {40, 10, 25, 25}},   {"grass_01.png", 200, true, {40, 10, 25, 25}},
+    {"grass_02.png", 100, false, {50, 0, 25, 25}},   {"grass_03.png", 100, false, {40, 0, 25, 35}},
+    {"grass_04.png", 100, false, {40, 0, 25, 35}},   {"grass_05.png", 50, false, {40, 0, 25, 35}},
+    {"grass_06.png", 25, true, {25, 0, 25, 50}},     {"grass_07.png", 50, false, {40, 0, 25, 35}},
+    {"grass_08.png", 50, false, {40, 0, 25, 35}},    {"grass_09.png", 50, false, {40, 0, 25, 35}},
+    {"grass_10.png", 25, false, {25, 0, 25, 50}},    {"grass_mire_00.png", 0, true, {100, 0, 0, 0}},
+    {"grass_mire_01.png", 0, false, {100, 0, 0, 0}}, {"grass_mire_02.png", 0, true, {100, 0, 0, 0}},
+    {"grass_mire_03.png", 0, true, {100, 0, 0, 0}},  {"grass_mire_04.png", 0, false, {100, 0, 0, 0}},
+};
+
+constexpr Tile lava[] = {
+    // picture, roll power, passable, chances
+    {"lava_00.png", 200, true, {40, 10, 25, 25}},        {"lava_01.png", 200, true, {40, 10, 25, 25}},
+    {"lava_02.png", 100, false, {40, 0, 25, 35}},        {"lava_03.png", 50, false, {40, 0, 25, 35}},
+    {"lava_04.png", 25, false, {25, 0, 25, 50}},         {"lava_05.png", 50, false, {40, 0, 25, 35}},
+    {"lava_06.png", 100, false, {40, 0, 25, 35}},        {"lava_07.png", 100, false, {40, 0, 25, 35}},
+    {"lava_08.png", 50, false, {40, 0, 25, 35}},         {"lava_09.png", 25, true, {25, 0, 25, 50}},
+    {"lava_10.png", 25, false, {25, 0, 25, 50}},         {"lava_wasteland_02.png", 0, true, {100, 0, 0, 0}},
+    {"lava_wasteland_03.png", 0, true, {100, 0, 0, 0}},  {"lava_wasteland_05.png", 0, false, {100, 0, 0, 0}},
+    {"lava_wasteland_07.png", 0, false, {100, 0, 0, 0}}, {"lava_wasteland_09.png", 0, true, {100, 0, 0, 0}},
+};
+
+constexpr Tile snow[] = {
+    // picture, roll power, passable, chances
+    {"snow_00.png", 200, true, {40, 10, 25, 25}}, {"snow_01.png", 200, true, {40, 10, 25, 25}},
+    {"snow_02.png", 100, false, {40, 0, 25, 35}}, {"snow_03.png", 100, false, {40, 0, 25, 35}},
+    {"snow_04.png", 50, false, {40, 0, 25, 35}},  {"snow_05.png", 50, false, {40, 0, 25, 35}},
+    {"snow_06.png", 100, false, {50, 0, 25, 25}}, {"snow_07.png", 25, false, {25, 0, 25, 50}},
+    {"snow_08.png", 25, true, {25, 0, 25, 50}},   {"snow_09.png", 50, false, {40, 0, 25, 35}},
+    {"snow_10.png", 100, false, {50, 0, 25, 25}},
+};
+
+constexpr std::array<std::span<const Tile>, core::Cell::SETTING_NUM> settings{sand, grass, lava, snow};
+
+constexpr RollTable rollTable(std::span<const Tile> tiles) {
+  std::uint32_t total = 0;
+  for (const Tile& tile : tiles) total += tile.roll_power;
+  RollTable table{};
+  std::size_t slot = 0;
+  for (std::size_t i = 0; i < tiles.size(); ++i) {
+    const std::size_t share = (2 * table.size() * tiles[i].roll_power + total) / (2 * total);  // rounded
+    for (std::size_t n = 0; n < share && slot < table.size(); ++n) table[slot++] = i;
+  }
+  for (; slot < table.size(); ++slot) table[slot] = table[slot - 1];
+  return table;
+}
+
+constexpr std::array<RollTable, core::Cell::SETTING_NUM> rollTables{rollTable(sand), rollTable(grass),
+                                                                    rollTable(lava), rollTable(snow)};
+
+}  // namespace
+
+std::span<const Tile> tilesOf(std::uint32_t setting) { return settings.at(setting); }
+
+const RollTable& rollTableOf(std::uint32_t setting) { return rollTables.at(setting); }
+
+}  // namespace lobby

@@ -1,0 +1,32 @@
+// The pictures that a world map's land is made of, and what can be found on each.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+#include "core/cell.h"
+
+namespace lobby {
+
+struct Tile {
+  std::string_view filename;
+  std::uint32_t roll_power;  // how often the generator takes it; 0: only maps of clan wars have it
+  bool passable;             // in clan wars
+  std::array<std::uint32_t, 4> chances;  // in percent: nothing, a resource, a boss, a chest
+};
+
+// The tiles of a Cell::Setting by tile_id. Stored maps hold these numbers: new tiles only go to the end.
+std::span<const Tile> tilesOf(std::uint32_t setting);
+inline constexpr std::uint32_t endOfMapTile = 0;  // of SETTING_SAND: the calm beyond the world
+
+// A setting's tiles in 200 slots, as often as their roll powers say
+using RollTable = std::array<std::uint8_t, 200>;
+const RollTable& rollTableOf(std::uint32_t setting);
+
+// The environments of battles there
+inline constexpr std::array<std::string_view, core::Cell::SETTING_NUM> setting_map_names{"air", "earth",
+                                                                                         "fire", "water"};
+
+}  // namespace lobby

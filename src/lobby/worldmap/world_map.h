@@ -1,0 +1,105 @@
+// A map of hexagons: a player's own world, of which the server keeps only the cells that he has changed, or
+// the field of a clan war. It draws and plays nothing, and outlives its view.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <limits>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/cell.h"
+#include "core/game_clock.h"
+#include "core/hex.h"
+#include "runtime/prng.h"
+#include "runtime/record.h"
+
+namespace lobby {
+
+class WorldMap {
+ public:
+  static constexpr int MAX_SIZE = core::CellWord::MAX_SIZE;
+  static constexpr std::uint32_t OUTSIDE = ~0u, NO_SLOT = ~0u;
+  // By what a discovery can find (nothing, a resource, a boss, a chest), how much likelier it has become for
+  // not having been found
+  using ExtraChances = std::array<std::uint32_t, 4>;
+
+  // The generators draw what discoveries find; only the bosses' faces have one of their own.
+  WorldMap(const core::GameClock& clock, runtime::PRNG& encounter_rng, runtime::PRNG boss_rng);
+
+  // The player's world: the land grows from the seed, the server's words are laid over it.
+  void fillup(std::uint32_t tile_seed, const ExtraChances& extra_chances,
+              std::span<const std::uint32_t> known_storage_cells);
+  // A clan war's field, from the file of a tile editor. A wrong one throws and changes nothing.
+  void fillupUsingMapFile(const runtime::Record& raw);
+
+  // Cells, packed as core::Cell says
+  int size() const { return size_; }
+  bool contains(int x, int y) const { return x >= 0 && x < size_ && y >= 0 && y < size_; }
+  std::uint32_t storageCell(int x, int y) const { return contains(x, y) ? cells_[indexOf(x, y)] : OUTSIDE; }
+  void putStorageCellUnsafe(int x, int y, std::uint32_t cell) {
+    cells_.at(indexOf(x, y)) = cell;
+  }                                                                       // here alone
+  std::span<const std::uint32_t> full_storage() const { return cells_; }  // row by row, 64 in each
+  template <class Call>  // (x, y, Cell), from the lower right against the clock; sees what earlier calls
+                         // changed
+                         void scanTileNeighbors(int x, int y, Call&& call) const;
+
+  // Exploring
+  bool discoverTile(int x, int y);  // false: it can't be discovered now
+  std::function<void(core::Cell::Encounter)> found;
+  double tileDiscoveringProcess();  // 0 to 1 while new cells open, else NaN; 1 comes once
+  std::span<const std::string_view> getPossibleBossCards(std::uint32_t setting_id) const;
+  void unlockBossNeighbors(int x, int y);
+  void ressurectBoss(core::Cell& cell, int x, int y);  // one until the next flush
+  const ExtraChances& extraChances() const { return extra_chances_; }
+
+  // What the server has to learn. Its storage is a list of slots; the last one of a cell counts.
+  void upsertStorageCell(int x, int y, std::uint32_t cell);
+  std::span<const std::uint32_t> storageQueue() const { return queue_; }  // slot, word, slot, word ...
+  std::string storageQueueText() const;
+  std::uint32_t explorationPointsUsed() const { return exploration_points_used_; }
+  bool ressurectionPointUsed() const { return ressurection_point_used_; }
+  void flushStorageQueue();  // the server has it all
+  std::uint32_t knownCellsNumber() const { return known_cells_num_; }
+  std::uint32_t findEncounterCellIndex(int x, int y) const;  // its slot, or NO_SLOT
+  // How many cells there are in the words; the list gets the first word of each.
+  static std::uint32_t CountKnownCells(std::span<const std::uint32_t> words,
+                                       std::vector<std::uint32_t>* cells = nullptr);
+
+ private:
+  using Cells = std::array<std::uint32_t, MAX_SIZE * MAX_SIZE>;
+
+  static std::size_t indexOf(int x, int y) { return static_cast<std::size_t>(y) * MAX_SIZE + x; }
+  void generate(std::uint32_t tile_seed);
+  void putState(int x, int y, std::uint32_t state);
+  void rollEncounter(core::Cell& cell);
+
+  const core::GameClock& clock_;
+  runtime::PRNG& encounter_rng_;
+  runtime::PRNG boss_rng_;
+  ExtraChances extra_chances_{};
+  int size_ = MAX_SIZE;
+  Cells cells_{};
+  double discovering_start_time_ = std::numeric_limits<double>::quiet_NaN();
+
+  std::uint32_t known_cells_num_ = 0, exploration_points_used_ = 0;
+  bool ressurection_point_used_ = false;
+  std::vector<std::uint32_t> queue_;
+  Cells slots_;                 // of the cells changed since the last flush, and of those loaded
+  Cells untouched_encounters_;  // their slots
+};
+
+template <class Call>
+void WorldMap::scanTileNeighbors(int x, int y, Call&& call) const {
+  const core::Hex middle = qoffsetToCube(core::OffsetCoord::ODD, {x, y});
+  for (int direction = 0; direction < 6; ++direction) {
+    const auto [col, row] = qoffsetFromCube(core::OffsetCoord::ODD, middle.neighbor(direction));
+    if (contains(col, row)) call(col, row, core::Cell::Decode(cells_[indexOf(col, row)]));
+  }
+}
+
+}  // namespace lobby
