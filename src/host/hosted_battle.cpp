@@ -6,9 +6,14 @@ namespace host {
 
 HostedBattle::HostedBattle(runtime::Application& application, bridge::LobbyConnection& lobby,
                            const bridge::Session& session, bridge::BattleAssets& assets)
+    : HostedBattle(application, lobby, session, assets, application.stage) {}
+
+HostedBattle::HostedBattle(runtime::Application& application, bridge::LobbyConnection& lobby,
+                           const bridge::Session& session, bridge::BattleAssets& assets,
+                           runtime::Container& display)
     : module_(application, bridge::battleModuleName) {
   auto* create = module_.function<bridge::CreateBattle>(bridge::createBattleName);
-  battle_ = create(bridge::battleInterfaceVersion, application, application.stage, lobby, session, assets);
+  battle_ = create(bridge::battleInterfaceVersion, application, display, lobby, session, assets);
   if (!battle_) throw std::runtime_error("the battle module is of another version");
 }
 

@@ -10,7 +10,9 @@ namespace host {
 class HostedBattle {
  public:
   HostedBattle(runtime::Application& application, bridge::LobbyConnection& lobby,
-               const bridge::Session& session, bridge::BattleAssets& assets);
+               const bridge::Session& session, bridge::BattleAssets& assets);  // on the stage itself
+  HostedBattle(runtime::Application& application, bridge::LobbyConnection& lobby,
+               const bridge::Session& session, bridge::BattleAssets& assets, runtime::Container& display);
   ~HostedBattle();
   HostedBattle(const HostedBattle&) = delete;
 

@@ -79,22 +79,27 @@ Cards baseUnits() {
 
 }  // namespace
 
-Sessions::Sessions(runtime::Application& application) : application_(application) {
-  base_.language = application.device.language;
-  base_.cardDatabase = bridge::loadCardDatabase(application.file("assets/data/cards.json"));
-
+bridge::Session loadFiles(runtime::Application& application) {
+  bridge::Session session;
+  session.cardDatabase = bridge::loadCardDatabase(application.file("assets/data/cards.json"));
   const auto files = [&](const char* folder) {
     return std::filesystem::directory_iterator(application.file(folder));
   };
   for (const auto& entry : files("assets/cards")) {
     const std::string name = entry.path().stem();
-    (bridge::kindOf(name) >= 0 ? base_.cardImages : base_.gameplayImages)[name] =
+    (bridge::kindOf(name) >= 0 ? session.cardImages : session.gameplayImages)[name] =
         runtime::Picture::load(entry.path());
   }
-  base_.gameplayImages["c_red_mekka_hulk"] = base_.cardImages["c_red_mekka_hulk"];
+  session.gameplayImages["c_red_mekka_hulk"] = session.cardImages["c_red_mekka_hulk"];
   for (const auto& entry : files("assets/sounds")) {
-    base_.sounds[entry.path().stem()] = runtime::Sound::load(entry.path());
+    session.sounds[entry.path().stem()] = runtime::Sound::load(entry.path());
   }
+  return session;
+}
+
+Sessions::Sessions(runtime::Application& application)
+    : application_(application), base_(loadFiles(application)) {
+  base_.language = application.device.language;
 
   const auto letters = runtime::Picture::load(application.file("assets/fonts/font_main.png"));
   pugi::xml_document description;

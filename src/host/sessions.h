@@ -10,9 +10,11 @@
 
 namespace host {
 
+// What every session holds: the card database, pictures and sounds. Throws std::runtime_error.
+bridge::Session loadFiles(runtime::Application& application);
+
 class Sessions {
  public:
-  // Loads what every session holds: the card database, pictures and sounds. Throws std::runtime_error.
   explicit Sessions(runtime::Application& application);
 
   // What the lobby would send for this mode. Throws std::runtime_error for one that it doesn't know.

@@ -9,6 +9,8 @@
 #include "core/frame_loop.h"
 #include "core/language.h"
 #include "gui/gui.h"
+#include "lobby/battles/battle_host.h"
+#include "lobby/battles/local_battles.h"
 #include "lobby/data/all_items_database.h"
 #include "lobby/data/game_session.h"
 #include "lobby/dialogs/item_icons.h"
@@ -84,6 +86,10 @@ class Client : public PlayerNews, public net::AnswerNews {
   runtime::RecordPtr storePrices;                        // null: the server's hold
   std::unique_ptr<platform::HardCurrencySKUTab> prices;  // what this player can buy for money
   Launcher launcher;
+
+  // Battles
+  BattleHost battles{*this};
+  LocalBattles localBattles{*this};
 
   // Ends the program, where a program may end itself.
   void exit();

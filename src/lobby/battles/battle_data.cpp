@@ -1,0 +1,135 @@
+#include "lobby/battles/battle_data.h"
+
+#include <algorithm>
+
+#include "bridge/lobby_connection.h"
+#include "lobby/data/game_session.h"
+#include "platform/static_config.h"
+#include "runtime/log.h"
+
+namespace lobby {
+
+namespace {
+
+struct KindRow {
+  const char *mode, *map, *setting;  // none: as the data say
+  bool duel_bot_mode = false;
+};
+constexpr KindRow kinds[] = {
+    // mode, map, setting, whether the computer poses as a player
+    {bridge::mode::PVP, nullptr, nullptr},
+    {bridge::mode::PRACTICE, "mode_practice", "earth"},
+    {bridge::mode::TUTORIAL, "tutorial", "earth"},
+    {bridge::mode::RAID, "", nullptr},
+    {bridge::mode::PVE, nullptr, nullptr},
+    {bridge::mode::TITAN, "mode_titan", "water"},
+    {bridge::mode::MORTAL, "mode_mortal", "earth"},
+    {bridge::mode::POWER, "mode_power", "fire"},
+    {bridge::mode::PVE, nullptr, nullptr, true},
+    {bridge::mode::REPLAY, "mode_practice", "earth", true},
+    {bridge::mode::DUNGEON, "mode_practice", "dungeon"},
+};
+
+}  // namespace
+
+const char* BattleData::mode() const { return kinds[kind].mode; }
+
+unsigned BattleData::myIndex(const std::string& qvuid) const {
+  if (kind == REPLAY) return 0;
+  const unsigned index = players[0].id == qvuid ? 0 : 1;
+  ASSERT(players[index].id == qvuid, "the player takes no part in this battle");
+  return index;
+}
+
+bridge::Session BattleData::session(const GameSession& login, runtime::PRNG& chance, bool onSteam) const {
+  const KindRow& row = kinds[kind];
+  const unsigned me = myIndex(login.user.qvuid());
+  bridge::Session session;
+  session.gameMode = row.mode;
+  session.duelBotMode = row.duel_bot_mode;
+  session.map_filename = row.map ? row.map : snapshot_id;
+  session.map_setting = row.setting ? row.setting : setting;
+  static const std::array<std::string, 4> elements{"air", "earth", "fire", "water"};
+  if (kind == RAID) session.map_setting = elements[chance.Exclusive(elements.size())];
+  ASSERT(session.map_setting == "dungeon" ||
+             std::find(elements.begin(), elements.end(), session.map_setting) != elements.end(),
+         "these surroundings are unknown");
+  session.initial_seed = seed ? *seed : chance.Inclusive(9999999);
+  session.turn_timeout = turn_timeout ? turn_timeout : login.turn_timeout;
+  session.first_turn_is_mine = first_turn_player_index == me;
+  session.stupidMoveChance = onSteam ? stupid_move_chance / 2 : stupid_move_chance;
+  session.replayContent = replay_content;
+  session.dungeonConfig = dungeon_config;
+
+  const auto side = [&](const Player& player, core::Text unnamed, std::string& name, unsigned& hp,
+                        unsigned& rating, bridge::CardCounts& cards, bridge::Grinds& grinds) {
+    name = player.name.empty() ? std::string(login.language.tr(unnamed)) : player.name;
+    hp = player.hp;
+    rating = player.rating;
+    DeckPreset deck(login.items);
+    deck.deserialize(player.deck);
+    std::tie(cards, grinds) = deck.extractGameplayForm(player.grinds);
+  };
+  const Player &mine = players[me], &other = players[1 - me];
+  side(mine, {"Я", "Me"}, session.my_name, session.my_hp, session.my_rating, session.my_cards,
+       session.my_grinds);
+  side(other, {"Противник", "Rival"}, session.enemy_name, session.enemy_hp, session.enemy_rating,
+       session.enemy_cards, session.enemy_grinds);
+  session.my_skilled_units = mine.skilled_units;
+  session.enemy_skilled_units = other.skilled_units;
+  session.my_hand = mine.hand;
+  session.enemy_hand = other.hand;
+  session.language = login.language.code();
+  return session;
+}
+
+// For the launchers
+
+BattleData::Player playerForBattle(const GameSession& session) {
+  const User& user = session.user;
+  BattleData::Player player;
+  player.id = user.qvuid();
+  player.name = user.personalData().name;
+  player.avatar = platform::StaticConfig::GetAvatarUrl(user.qvuid(), user.personalData().avatar_url);
+  player.rating = user.rating();
+  return player;
+}
+
+DeckPreset::Cards extract_server_grinds(const GameSession& session, const DeckPreset& deck) {
+  DeckPreset::Cards grinds;
+  for (const auto& [id, copies] : deck.allIds()) {
+    if (const InventoryCard* card = session.user.inventoryCard(id); card && card->level > 0) {
+      grinds[id] = card->level;
+    }
+  }
+  return grinds;
+}
+
+std::vector<std::string> extract_skilled_units(const GameSession& session, const DeckPreset& deck) {
+  std::vector<std::string> units = deck.allUnitCardIds();
+  std::erase_if(units, [&](const std::string& id) {
+    const auto* card = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(id));
+    return !card || card->fused_skill_level == 0;
+  });
+  return units;
+}
+
+std::vector<std::string> form_hand(const DeckPreset& deck, runtime::PRNG& chance) {
+  constexpr std::size_t size = 6;
+  const auto draw = [&](std::vector<std::string>& from) {
+    const auto card = from.begin() + chance.Exclusive(static_cast<std::uint32_t>(from.size()));
+    std::string id = std::move(*card);
+    from.erase(card);
+    return id;
+  };
+  std::vector<std::string> units = deck.allUnitCardIds(), supports = deck.allSupportCardIds(), hand;
+  const auto numUnits = static_cast<std::size_t>(chance.InclusiveRange(3, 4));
+  while (hand.size() < numUnits && !units.empty()) hand.push_back(draw(units));
+  while (hand.size() < size && !supports.empty()) hand.push_back(draw(supports));
+  // A deck with runes may hold fewer different cards: others fill up the hand, then copies.
+  while (hand.size() < size && !units.empty()) hand.push_back(draw(units));
+  for (std::size_t i = 0; hand.size() < size && !hand.empty(); ++i) hand.push_back(hand[i]);
+  return hand;
+}
+
+}  // namespace lobby

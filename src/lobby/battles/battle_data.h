@@ -1,0 +1,67 @@
+// A battle before it begins, as its launcher or the server's matchmaker describes it.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "bridge/session.h"
+#include "lobby/data/deck_preset.h"
+#include "runtime/prng.h"
+
+namespace lobby {
+
+class GameSession;
+
+struct BattleData {
+  enum Kind : unsigned {
+    MULTIPLAYERPVP,
+    PRACTICE,
+    TUTORIAL,
+    RAID,
+    BOSSDUEL,
+    TITAN,
+    MORTAL,
+    POWER,
+    BOTPVP,  // the computer stands in for a player
+    REPLAY,
+    DUNGEON
+  };
+  struct Player {
+    std::string id;  // across all platforms, or a word for a computer's side
+    std::string name, avatar;
+    std::uint32_t rating = 0, hp = 0;
+    std::string deck;          // "c_red_monk:2;d_red_arrow:1"
+    DeckPreset::Cards grinds;  // levels; a card that is absent has 0
+    std::vector<std::string> hand, skilled_units;
+  };
+
+  Kind kind = PRACTICE;
+  std::array<Player, 2> players;
+  unsigned first_turn_player_index = 0;
+  std::string snapshot_id, setting;  // the board and its surroundings, where the kind leaves them open
+  std::uint32_t turn_timeout = 0;    // seconds; 0: as the login says
+  double stupid_move_chance = 0;
+  std::optional<std::uint32_t> seed;
+  std::string session_uuid, salt;  // of a duel that the server referees
+  runtime::RecordPtr replay_content, dungeon_config;
+
+  const char* mode() const;  // as the battle module names it
+  // Which side is the player's own. Throws runtime::AssertionError if he is none of them.
+  unsigned myIndex(const std::string& qvuid) const;
+
+  // What the battle module is told, but for pictures and sounds
+  bridge::Session session(const GameSession& session, runtime::PRNG& chance, bool onSteam) const;
+};
+
+// Shared by the launchers
+BattleData::Player playerForBattle(const GameSession& session);  // name, avatar and rating
+DeckPreset::Cards extract_server_grinds(const GameSession& session, const DeckPreset& deck);
+std::vector<std::string> extract_skilled_units(const GameSession& session, const DeckPreset& deck);
+// Three or four units, the rest spells and weapons, no card twice while the deck has others
+std::vector<std::string> form_hand(const DeckPreset& deck, runtime::PRNG& chance);
+
+}  // namespace lobby

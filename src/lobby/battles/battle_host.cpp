@@ -1,0 +1,182 @@
+#include "lobby/battles/battle_host.h"
+
+#include <optional>
+
+#include "host/hosted_battle.h"
+#include "host/player_pictures.h"
+#include "host/sessions.h"
+#include "lobby/client.h"
+#include "lobby/dialogs/dialog_map_loading.h"
+#include "lobby/jukebox.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+using platform::StaticConfig::GAMEPLAY_FRAMERATE;
+using platform::StaticConfig::LOBBY_FRAMERATE;
+
+// From the press to the close function. Whatever completes later holds it weakly.
+class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shared_from_this<Battle> {
+ public:
+  Battle(Client& client, BattleHost& host, BattleData data, Closed on_close)
+      : client_(client),
+        host_(host),
+        data_(std::move(data)),
+        on_close_(std::move(on_close)),
+        dialog_(client.dialogs.dlg_map_loading()),
+        calls_(client.application.timers) {}
+
+  void start() {
+    dialog_.fillup(data_.kind == BattleData::MULTIPLAYERPVP && !client_.frame.tutorialRuns,
+                   client_.frame.tutorialRuns);
+    client_.frame.onClick(dialog_.btn_close, [this] { end({.retreat = true}); });
+    client_.frame.showModalDialog(dialog_);
+    client_.track.GameplayModeChosen(data_.mode());
+    calls_.next([this] { open(); });  // after the dialog's first picture
+  }
+
+  // What goes wrong on the way ends the battle as its cancel button does.
+  void open() {
+    try {
+      session_ = host_.withFiles(data_.session(
+          *client_.session, chance_, client_.device.appPlatform() == platform::ApplicationPlatform::STEAM));
+      session_.safeAreaInsets = client_.frame.safe_area_insets;
+      session_.touchScreenMode = client_.device.mobile();
+      session_.gameplayImages["my_name"] = drawNamePlate(session_.my_name, false);
+      session_.gameplayImages["enemy_name"] = drawNamePlate(session_.enemy_name, true);
+      if (!client_.frame.tutorialRuns) {
+        client_.frame.muteLobbyJukebox();
+        music_ = Jukebox::play(client_.gui, musicOf(session_.map_setting), 0.4);
+      }
+      display_ = std::make_shared<runtime::Container>();
+      display_->visible = false;
+      client_.application.stage.addChild(display_);
+      module_.emplace(client_.application, *this, session_, *host_.assets_, *display_);
+    } catch (const std::exception& error) {
+      client_.application.log.write(std::string("no battle: ") + error.what());
+      end({.retreat = true});
+    }
+  }
+
+  void end(BattleEnd result) {
+    if (host_.battle_.get() != this) return;
+    const std::shared_ptr<Battle> self = std::move(host_.battle_);
+    result.wasSeen = seen_;
+    calls_.clear();
+    module_.reset();
+    if (music_) music_->stop();
+    client_.frame.unmuteLobbyJukebox();
+    if (display_) display_->removeFromParent();
+    client_.gui.displayList.container().visible = true;
+    client_.application.frameRate = LOBBY_FRAMERATE;
+    client_.application.release(self);  // with the session, which the module needs until the turn's end
+    client_.application.release(host_.assets_);
+    client_.frame.closeModalDialog(
+        dialog_,
+        [on_close = std::move(on_close_), result] {
+          if (on_close) on_close(result);
+        },
+        true);
+  }
+  void forget() { on_close_ = {}; }
+
+  // Loading
+  void LoadingProcess_OnStart(unsigned resources) override {
+    total_ = resources;
+    dialog_.setProgress(0, total_);
+  }
+  void LoadingProcess_OnResourceLoaded() override { dialog_.setProgress(++loaded_ + 1, total_); }
+  void LoadingProcess_OnFinish(Events events) override {
+    events_ = std::move(events);
+    seen_ = true;
+    client_.gui.displayList.container().visible = false;
+    display_->visible = true;
+    client_.application.frameRate = GAMEPLAY_FRAMERATE;
+  }
+
+  // The end
+  void MultiplayerPvPSession_OnFinish() override { end({}); }
+  void LocalSession_Finish(bool victory, runtime::RecordPtr extra) override {
+    end({.victory = victory, .extra = std::move(extra)});
+  }
+  void LocalSession_Retreat(runtime::RecordPtr extra) override {
+    if (data_.kind == BattleData::RAID) client_.track.CustomEvent(platform::Metric::RAID_RETREAT);
+    end({.retreat = true, .extra = std::move(extra)});
+  }
+
+  // Sound
+  bool sound_on() override { return client_.options.sound_on; }
+  void set_sound_on(bool on) override {
+    client_.options.sound_on = on;
+    client_.options.music_on = on;
+    client_.gui.sounds.set_master_sound_volume(on);
+    client_.gui.sounds.set_master_music_volume(on);
+  }
+
+  bool isEmulation() const override { return false; }
+
+ private:
+  static const char* musicOf(const std::string& setting) {
+    return setting == "air"     ? "mystics.mp3"
+           : setting == "water" ? "wizards.mp3"
+           : setting == "earth" ? "druids.mp3"
+           : setting == "fire"  ? "alchemists.mp3"
+                                : "dungeon.mp3";
+  }
+
+  // On the strip's part that isn't slanted. The opponent's is mirrored: the battle shows that side mirrored.
+  runtime::PicturePtr drawNamePlate(const std::string& name, bool mirrored) const {
+    constexpr double width = 538, height = 70, free = 470;
+    runtime::TextField text(client_.gui.font, runtime::toUpper(name),
+                            runtime::TextField::Style::centered(46, free, height));
+    text.shrinkToFit(430, 50);
+    const runtime::Matrix place = mirrored ? runtime::Matrix{-1, 0, 0, 1, free, 0} : runtime::Matrix{};
+    return client_.application.draw(text, width, height, place);
+  }
+
+  Client& client_;
+  BattleHost& host_;
+  const BattleData data_;
+  Closed on_close_;
+  Dialog_MapLoading& dialog_;
+  runtime::PRNG chance_ = runtime::PRNG::seededBy(*client_.application.clock);
+  bridge::Session session_;
+  std::shared_ptr<runtime::Container> display_;
+  std::unique_ptr<Jukebox> music_;
+  std::optional<host::HostedBattle> module_;
+  Events events_;
+  unsigned total_ = 0, loaded_ = 0;
+  bool seen_ = false;
+  runtime::DelayedCalls calls_;
+};
+
+BattleHost::BattleHost(Client& client) : client_(client) {}
+BattleHost::~BattleHost() { stop(); }
+
+void BattleHost::bootstrapGameplayModule(BattleData data, Closed on_close) {
+  ASSERT(!battle_, "a battle is being played");
+  battle_ = std::make_shared<Battle>(client_, *this, std::move(data), std::move(on_close));
+  battle_->start();
+}
+
+void BattleHost::stop() {
+  if (!battle_) return;
+  battle_->forget();
+  battle_->end({.retreat = true});
+}
+
+bridge::Session BattleHost::withFiles(bridge::Session session) {
+  if (!files_) files_ = std::make_shared<bridge::Session>(host::loadFiles(client_.application));
+  session.cardDatabase = files_->cardDatabase;
+  session.cardImages = files_->cardImages;
+  session.gameplayImages = files_->gameplayImages;
+  session.sounds = files_->sounds;
+  const auto portrait = [&](const char* card, bool mirrored) {
+    return host::drawAvatar(*session.cardImages.at(card), mirrored);
+  };
+  session.my_avatar = portrait("c_red_knight", false);
+  session.enemy_avatar = portrait("c_green_driad", true);
+  return session;
+}
+
+}  // namespace lobby

@@ -1,0 +1,88 @@
+#include "lobby/battles/local_battles.h"
+
+#include <nlohmann/json.hpp>
+
+#include "lobby/client.h"
+
+namespace lobby {
+
+using runtime::Record;
+
+LocalBattles::LocalBattles(Client& client) : client_(client) {
+  client.navigator.launchTutorialDuel = [this] { launchTutorialDuel(); };
+  client.navigator.showGameModeSelection = [this] { launchPractice(); };  // until there is a choice
+}
+
+void LocalBattles::launchTutorialDuel() {
+  const GameSession& session = *client_.session;
+  BattleData data;
+  data.kind = BattleData::TUTORIAL;
+  data.session_uuid = "tutorial";
+  BattleData::Player &me = data.players[0], &girl = data.players[1];
+  me = playerForBattle(session);
+  me.deck = "w_yellow_catpaw:1;c_yellow_imp:2;d_yellow_spark:1";
+  girl = {.id = "enemy",
+          .name = std::string(session.language.tr("Шаманка", "Shaman Girl")),
+          .avatar = "default://avatar_tutor_girl.png",
+          .deck = "c_red_pirate:1;c_red_duelist:1;sp_yellow_deathcall:1"};
+  me.hp = girl.hp = 2;
+  client_.battles.bootstrapGameplayModule(std::move(data), [this](const BattleEnd& end) {
+    if (end.wasSeen && !end.retreat) client_.navigator.tryToLaunchTutorial("tut_complex");
+  });
+}
+
+void LocalBattles::launchPractice() {
+  const GameSession& session = *client_.session;
+  const DeckPreset& deck = client_.session->user.currentDeck();
+  if (!deck.complete()) {
+    return client_.requests.showConfirmationBox(
+        {},
+        client_.language.tr("Ваша колода неполная. Открыть редактор колоды?",
+                            "Your deck is incomplete. Open the deck editor?"),
+        [this](bool yes) {
+          if (yes) client_.navigator.showDeck(0, client_.done([] {}));
+        });
+  }
+  client_.track.CustomEvent(platform::Metric::VISIT_PRACTICE);
+  runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
+  BattleData data;
+  data.kind = BattleData::PRACTICE;
+  data.turn_timeout = 1800;
+  data.stupid_move_chance = 0.25;
+  BattleData::Player &me = data.players[0], &spirit = data.players[1];
+  me = playerForBattle(session);
+  me.skilled_units = extract_skilled_units(session, deck);
+  spirit = {.id = "ai",
+            .name = std::string(session.language.tr("Дух Обучения", "Spirit of Knowledge")),
+            .avatar = "default://avatar_practice_driad.png",
+            .rating = 10};
+  for (BattleData::Player* player : {&me, &spirit}) {
+    player->hp = 3;
+    player->deck = deck.serialize();
+    player->grinds = extract_server_grinds(session, deck);
+    player->hand = form_hand(deck, chance);
+  }
+  client_.battles.bootstrapGameplayModule(std::move(data), [this](const BattleEnd& end) {
+    if (!end.victory) return;
+    client_.requests.modalCommand("misc", "practice_reward", Record::object(),
+                                  [this](const runtime::RecordPtr& answer) {
+                                    if (answer) client_.requests.applyTotals(*answer);
+                                  });
+  });
+}
+
+void LocalBattles::finalizeTutorial(const std::string& id, int steps_done) {
+  User& user = client_.session->user;
+  if (user.tutorialStagePassed(id)) return;
+  user.tutorialStageComplete(id);
+  if (id == "tut_complex") {
+    client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_FINISHED);
+    client_.track.TutorialComplete();
+  }
+  client_.server.Command("misc", "finalize_tutorial", {{"sku_id", id}, {"steps_done", steps_done}},
+                         [this](const runtime::RecordPtr& answer) {
+                           if (answer) client_.requests.applyTotals(*answer);
+                         });
+}
+
+}  // namespace lobby

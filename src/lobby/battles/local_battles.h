@@ -1,0 +1,24 @@
+// Battles that need no server while they last.
+#pragma once
+
+#include "runtime/record.h"
+
+namespace lobby {
+
+class Client;
+
+class LocalBattles {
+ public:
+  explicit LocalBattles(Client& client);
+
+  void launchTutorialDuel();
+  void launchPractice();  // against the player's own deck, when it is complete
+
+  // Notes a tutorial stage as passed; -1 steps: it was skipped. Nothing for one that is passed already.
+  void finalizeTutorial(const std::string& id, int steps_done);
+
+ private:
+  Client& client_;
+};
+
+}  // namespace lobby

@@ -1,0 +1,19 @@
+#include "lobby/dialogs/dialog_map_loading.h"
+
+#include <string>
+
+#include "gui/gui.h"
+
+namespace lobby {
+
+void Dialog_MapLoading::fillup(bool enable_cancel, bool tutorialRuns) {
+  btn_close.visible = enable_cancel;
+  lbl_progress_.setText(tutorialRuns ? gui.language.tr("Создаем мир", "Creating World")
+                                     : gui.language.tr("Противник найден!", "Opponent found!"));
+}
+
+void Dialog_MapLoading::setProgress(unsigned loaded, unsigned total) {
+  lbl_progress_.setText(std::to_string(loaded) + " / " + std::to_string(total));
+}
+
+}  // namespace lobby

@@ -1,0 +1,20 @@
+// What the player sees while a battle loads.
+#pragma once
+
+#include "lobby/dialogs/view.h"
+
+namespace lobby {
+
+class Dialog_MapLoading : public Symbol {
+ public:
+  explicit Dialog_MapLoading(Gui& gui) : Symbol(gui, "asset_dlg_map_loading") {}
+  void fillup(bool enable_cancel, bool tutorialRuns);
+  void setProgress(unsigned loaded, unsigned total);
+
+  Button& btn_close = child("btn_close");
+
+ private:
+  TextField& lbl_progress_ = child("lbl_progress");
+};
+
+}  // namespace lobby

@@ -1,0 +1,65 @@
+// Battles that begin and end in the lobby.
+#include <dlfcn.h>
+
+#include "lobby/dialogs/dialog_map_loading.h"
+#include "tests/lobby/lobby_fixture.h"
+
+namespace lobby {
+namespace {
+
+struct BattlesTest : LobbyFixture {
+  Device& device = start("anna");
+  Client& client = *device.client;
+  std::vector<BattleEnd> ends;
+
+  BattlesTest() {
+    EXPECT_TRUE(until([&] { return device.isIn(); }));
+  }
+  void play(BattleData::Kind kind) {
+    BattleData data;
+    data.kind = kind;
+    data.players[0] = playerForBattle(*client.session);
+    data.players[1].id = "ai";
+    runtime::PRNG chance(7);
+    for (auto& player : data.players) {
+      player.hp = 3;
+      player.deck = client.session->user.currentDeck().serialize();
+      player.hand = form_hand(client.session->user.currentDeck(), chance);
+    }
+    client.battles.bootstrapGameplayModule(std::move(data),
+                                           [&](const BattleEnd& end) { ends.push_back(end); });
+  }
+  bool lobbyIsShown() const { return client.gui.displayList.container().visible; }
+  static bool moduleIsOpen() {
+    void* library = dlopen(APPLICATION_FOLDER "/libbattle.so", RTLD_LAZY | RTLD_NOLOAD);
+    if (library) dlclose(library);
+    return library != nullptr;
+  }
+};
+
+TEST_F(BattlesTest, comeAndGo) {
+  for (int i = 0; i < 2; ++i) {
+    play(BattleData::PRACTICE);
+    ASSERT_TRUE(until([&] { return !lobbyIsShown(); })) << "the battle stands";
+    EXPECT_EQ(device.application->frameRate, 60);
+    device.application->stage.key(runtime::keyBack, true);  // asks whether to retreat
+    client.battles.stop();
+    EXPECT_TRUE(lobbyIsShown());
+    EXPECT_TRUE(until([&] { return !moduleIsOpen(); }));
+    EXPECT_EQ(device.application->frameRate, 30);
+  }
+  EXPECT_THAT(ends, testing::IsEmpty()) << "whoever stops a battle wants to hear nothing of it";
+}
+
+// The lobby comes back whatever is wrong with a battle.
+TEST_F(BattlesTest, thatCantBeginCountAsLeft) {
+  play(BattleData::BOSSDUEL);  // without a board
+  ASSERT_TRUE(until([&] { return !ends.empty(); }));
+  EXPECT_TRUE(ends[0].retreat);
+  EXPECT_FALSE(ends[0].wasSeen);
+  EXPECT_TRUE(lobbyIsShown());
+  EXPECT_FALSE(client.battles.running());
+}
+
+}  // namespace
+}  // namespace lobby

@@ -1,0 +1,131 @@
+// Whole lobbies and their game server in one process, on a clock that the test turns by hand.
+#pragma once
+
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <nlohmann/json.hpp>
+
+#include "gui/button.h"
+#include "lobby/client.h"
+#include "server/game_server.h"
+
+namespace lobby {
+
+using runtime::Record;
+
+struct LobbyFixture : testing::Test {
+  const std::filesystem::path folder =
+      std::filesystem::path(testing::TempDir()) / ("morvane_start_" + std::to_string(getpid()));
+  std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
+  runtime::Log log;
+  std::vector<std::string> serverLog;
+  std::unique_ptr<server::Rules> rules = std::make_unique<server::Rules>(APPLICATION_FOLDER "/assets");
+  std::unique_ptr<server::GameServer> server;
+  std::uint16_t port = 0;
+
+  // One device with the lobby that runs on it
+  struct Device {
+    std::unique_ptr<runtime::Application> application;
+    std::unique_ptr<Client> client;
+    std::vector<std::string> log;
+    bool isIn() const { return client->session != nullptr; }
+  };
+  std::vector<std::unique_ptr<Device>> devices;
+
+  LobbyFixture() {
+    std::filesystem::create_directories(folder);
+    clock->startedAt = 1.7e12;
+    log.sink = [this](const std::string& line) { serverLog.push_back(line); };
+    startServer();
+  }
+  ~LobbyFixture() override {
+    for (auto& device : devices) device->client.reset();
+    devices.clear();
+    std::filesystem::remove_all(folder);
+  }
+  void startServer() {
+    server = std::make_unique<server::GameServer>(
+        *rules, *clock, log,
+        server::GameServer::Options{.port = port, .database = (folder / "server.db").string()});
+    const std::string address = server->address();
+    port = static_cast<std::uint16_t>(std::stoi(address.substr(address.rfind(':') + 1)));
+  }
+
+  // With a changed copy of its files
+  void restartServerWith(const std::function<void(Record& settings)>& change) {
+    server.reset();
+    const std::filesystem::path from = APPLICATION_FOLDER "/assets/data", to = folder / "assets/data";
+    std::filesystem::create_directories(to);
+    std::filesystem::copy_file(from / "cards.json", to / "cards.json",
+                               std::filesystem::copy_options::overwrite_existing);
+    std::ifstream stream(from / "server.json");
+    Record settings = Record::parse(stream);
+    change(settings);
+    std::ofstream(to / "server.json") << settings;
+    rules = std::make_unique<server::Rules>(folder / "assets");
+    startServer();
+  }
+
+  Device& start(const std::string& name, const std::string& system = "Linux", const Record& answers = {}) {
+    devices.push_back(std::make_unique<Device>());
+    Device& device = *devices.back();
+    const std::filesystem::path home = folder / name;
+    std::filesystem::create_directories(home);
+    if (!answers.is_null()) std::ofstream(home / "device.json") << answers;
+    runtime::Device here;
+    here.operatingSystem = system;
+    here.language = "en";
+    device.application = std::make_unique<runtime::Application>(runtime::Application::Options{
+        .clock = clock, .device = here, .folder = APPLICATION_FOLDER, .userFolder = home});
+    device.application->log.sink = [&device](const std::string& line) { device.log.push_back(line); };
+    device.client = std::make_unique<Client>(
+        *device.application,
+        Client::Options{.server = "http://127.0.0.1:" + std::to_string(port), .analytics = home / "reports"});
+    return device;
+  }
+  void turn() {
+    clock->advance(10);
+    for (const auto& device : devices) device->application->turn();
+    if (server) server->turn(0);
+    usleep(50);
+  }
+  bool until(const std::function<bool()>& done) {
+    for (int i = 0; i < 3000 && !done(); ++i) turn();
+    return done();
+  }
+  // The names of the analytics events of everybody's stream, in order
+  std::vector<std::string> reports(const std::string& name) const {
+    std::vector<std::string> names;
+    std::ifstream stream(folder / name / "reports");
+    for (std::string line; std::getline(stream, line);) {
+      const Record report = Record::parse(line);
+      if (report[0] == "AnalyticsTrackEvent" && report[1].is_null()) names.push_back(report[2]);
+    }
+    return names;
+  }
+  // Presses a button of the topmost thing on the stage.
+  void press(Device& device, const std::string& caption) {
+    gui::Button* button = findButton(device.application->stage, caption);
+    ASSERT_TRUE(button) << caption;
+    const runtime::Point middle = button->getBounds(nullptr).center();
+    device.application->stage.press(middle);
+    turn();
+    device.application->stage.release(middle);
+    turn();
+  }
+  static gui::Button* findButton(const runtime::Container& in, const std::string& caption) {
+    for (const auto& child : in.children()) {
+      auto* button = dynamic_cast<gui::Button*>(child.get());
+      if (button && button->text() == caption) return button;
+      if (auto* inner = dynamic_cast<runtime::Container*>(child.get())) {
+        if (gui::Button* found = findButton(*inner, caption)) return found;
+      }
+    }
+    return nullptr;
+  }
+};
+
+}  // namespace lobby
