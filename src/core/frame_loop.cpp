@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace core {
 
@@ -25,16 +26,17 @@ void FrameLoop::frame() {
       updateables_.erase(updateables_.begin() + static_cast<std::ptrdiff_t>(i));
     }
   }
-  measure();
+  const bool paused = measure();
   task.executeAll();
   clock.advance(smoothed_);
+  if (paused) resumed.dispatch(errors_);
 }
 
-void FrameLoop::measure() {
-  constexpr double longest = 1, usual = 1 / 60., kept = 0.5;  // seconds
+bool FrameLoop::measure() {
+  constexpr double longest = 1, usual = 1 / 60., kept = 0.5, pause = 5;  // seconds
   const double reading = device_.unixTime();
-  const double measured = reading > lastReading_ ? std::min((reading - lastReading_) / 1000, longest) : usual;
-  lastReading_ = reading;
+  const double passed = (reading - std::exchange(lastReading_, reading)) / 1000;
+  const double measured = passed > 0 ? std::min(passed, longest) : usual;
 
   frameTimes_.insert(frameTimes_.begin(), measured);
   double sum = 0;
@@ -49,6 +51,7 @@ void FrameLoop::measure() {
     weighted += weight * frameTimes_[i];
   }
   smoothed_ = weighted / weights;
+  return passed > pause;
 }
 
 }  // namespace core

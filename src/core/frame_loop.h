@@ -24,11 +24,12 @@ class FrameLoop {
   std::function<void()> tick;                             // the lobby's own
   runtime::Signal<> enterFrame;                           // one who listens anew comes last
   void registerUpdateable(std::function<bool()> update);  // called once a frame until it answers false
+  runtime::Signal<> resumed;  // after a pause, such as the computer's sleep: the clock has fallen behind
 
   double lastFrameTime() const { return smoothed_; }  // seconds, smoothed over half a second; 1 at first
 
  private:
-  void measure();
+  bool measure();  // was there a pause?
 
   const runtime::Clock& device_;
   runtime::Errors& errors_;

@@ -44,6 +44,15 @@ TEST_F(Lobby, clockIsSmoothedCappedAndCorrectedBySeconds) {
   frame();
   EXPECT_NEAR(loop.lastFrameTime(), 1 / 30., 0.003);
 
+  int resumed = 0;
+  const auto listener = loop.resumed.add([&] { ++resumed; });
+  frame(2);
+  EXPECT_EQ(resumed, 0);
+  device.startedAt += 8 * 3600e3;  // the computer sleeps
+  EXPECT_LE(frame(), 1);
+  frame();
+  EXPECT_EQ(resumed, 1);
+
   loop.clock.setGametime(1000);
   loop.clock.adjustGametime(1000.9);
   EXPECT_EQ(loop.clock.now(), 1000);
