@@ -4,6 +4,7 @@
 #include <array>
 #include <nlohmann/json.hpp>
 
+#include "runtime/bytes.h"
 #include "runtime/text.h"
 #include "server/login_record.h"
 #include "server/operations.h"
@@ -100,12 +101,13 @@ Sessions::Login GameServer::login(const Record& authentication) {
     Player& player = game_.player(login.player);
     // The first key that somebody brings for a player is his from then on.
     const Record& key = member(member(authentication, "auth"), "key");
+    const Record digest = key.is_null() ? Record() : Record(runtime::sha256(key.dump()));
     Record& known = player.record["key"];
-    if (!known.is_null() && known != key) {
+    if (!known.is_null() && known != digest) {
       login.refusal = "wrong_key";
       return;
     }
-    known = key;
+    known = digest;
     player.record["logins"] = runtime::toUnsigned(player.record["logins"]) + 1;
     player.user()["last_login_ms"] = player.now;
     registered_[login.player] = clock_.unixTime() - player.now;

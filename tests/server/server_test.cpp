@@ -74,6 +74,7 @@ TEST_F(ServerTest, LetsOnlyThePlayerIn) {
   EXPECT_FALSE(command(second, "misc", "practice_reward").is_null());
   EXPECT_THAT(second.pushes, IsEmpty());
   for (const std::string& line : logged) EXPECT_THAT(line, testing::Not(HasSubstr("secret")));
+  EXPECT_THAT(saved("anna").dump(), testing::Not(HasSubstr("secret")));
 
   // A stolen id without its cookie is worth nothing.
   const std::string answer = post(R"([{"channel":"/meta/connect","clientId":"c1"}])");
