@@ -96,6 +96,7 @@ bool Duel::finishLoading(int side) {
 }
 
 void Duel::leave(int side) {
+  if (setup.againstComputer && log_.empty()) return end("NOT_STARTED");  // he may not even have seen it
   if (playing()) return endBy(side, "GONE");
   if (ready[0] && ready[1]) return end("NOT_STARTED");
   ready[side] = false;

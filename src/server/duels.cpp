@@ -38,6 +38,9 @@ Record Duels::enqueue(const std::string& player, const Record& request) {
 }
 
 void Duels::pairUp() {
+  // A deck may have been changed in the queue.
+  std::erase_if(seekers_,
+                [&](const Seeker& seeker) { return !game_.player(seeker.player).deck().complete(); });
   for (std::size_t i = 0; i < seekers_.size(); ++i) {
     for (std::size_t j = i + 1; j < seekers_.size(); ++j) {
       if (seekers_[i].version != seekers_[j].version) continue;

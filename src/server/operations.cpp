@@ -75,8 +75,11 @@ static Record saveDecks(const Request& request) {
     if (text.is_null()) continue;
     lobby::DeckPreset deck(rules.items);
     deck.deserialize(toText(text));
-    for (const auto& [card, copies] : deck.allIds())
-      demand(player.ownsCard(card), "a card that you don't own");
+    for (const auto& [id, copies] : deck.allIds()) {
+      const auto* card = rules.items.find<lobby::InventoryCardSKU>(id);
+      demand(card && player.ownsCard(id), "a card that you don't own");
+      demand(copies <= card->limit + player.itemNumber(id, "M"), "too many copies of a card");
+    }
     demand(deck.unit_cards_num() <= lobby::DeckPreset::MAX_UNIT_CARDS &&
                deck.total_base_cards_num() <= lobby::DeckPreset::MAX_BASE_CARDS &&
                deck.special_cards_num() <= lobby::DeckPreset::MAX_EXTRA_SPECIAL_CARDS,
@@ -98,9 +101,9 @@ static Record finalizeTutorial(const Request& request) {
   const auto stage = steps.find(toText(request["sku_id"]));
   demand(stage != steps.end() && player.itemNumber(stage->first) == 0, "no such stage to finish");
   player.give(stage->first);
-  const int done = std::min(toInteger(request["steps_done"]), stage->second);
-  const int reward = (done + 1) * request.game.rules.variables.TUTORIAL_STEP_REWARD;  // -1: it was skipped
-  return {{"softcurrency", player.gain("softcurrency", static_cast<std::uint32_t>(std::max(reward, 0)))}};
+  const int done = std::clamp(toInteger(request["steps_done"]), -1, stage->second);  // -1: it was skipped
+  const int reward = (done + 1) * request.game.rules.variables.TUTORIAL_STEP_REWARD;
+  return {{"softcurrency", player.gain("softcurrency", static_cast<std::uint32_t>(reward))}};
 }
 
 static Record payCoins(Player& player, std::uint32_t coins) {

@@ -238,7 +238,25 @@ TEST_F(DuelTest, ThatDoesNotBeginCostsNothing) {
   EXPECT_TRUE(record().is_null());
 }
 
+TEST_F(DuelTest, WaitsForWholeDecks) {
+  const Record deck = saved("anna")["user"]["deck1"];
+  enqueue(anna);
+  ask(anna, "deck.save", {{"deck_preset1", ""}});
+  enqueue(otto);
+  settle();
+  EXPECT_THAT(otto.pushes, IsEmpty());
+  ask(anna, "deck.save", {{"deck_preset1", deck}});
+  enqueue(anna);
+  takeBattle(anna);
+  EXPECT_EQ(battle["players"], Record::array({"se@otto", "se@anna"}));
+}
+
 TEST_F(DuelTest, AgainstTheComputerEndsAsTheClientSays) {
+  enqueue(anna, true);
+  takeBattle(anna);
+  ask(anna, "matchmaker.leave_queue");  // the search was given up while the battle was on its way
+  EXPECT_FALSE(saved("anna")["session"].contains("last_duel_uuid"));
+
   const std::pair<const char*, const char*> cases[] = {
       {"victory", "P1_VICTORY"}, {"defeat", "P2_VICTORY"},       {"draw", "DRAW"},
       {"retreat", "P1_RETREAT"}, {"boss_retreat", "P2_RETREAT"}, {"skip_turn_limit", "P1_VICTORY"},

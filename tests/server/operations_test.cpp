@@ -27,6 +27,7 @@ TEST_F(OperationsTest, PayOnceWhatCanBeCollectedOnce) {
   EXPECT_TRUE(finish("tut_fd", 15).is_null());
   EXPECT_EQ(finish("tut_complex", -1)["softcurrency"], coins + 16 * step) << "skipped";
   EXPECT_TRUE(finish("bld_castle", 5).is_null());
+  EXPECT_EQ(finish("tut_goldmine", -214748366)["softcurrency"], coins + 16 * step);
 
   const auto collect = [&] { return command(anna, "misc", "consume_quest_reward", {{"id", "daily_duels"}}); };
   EXPECT_TRUE(collect().is_null()) << "not complete";
@@ -43,14 +44,24 @@ TEST_F(OperationsTest, PayOnceWhatCanBeCollectedOnce) {
 }
 
 TEST_F(OperationsTest, SaveOnlyDecksThatMayBe) {
-  change([](Record& player) { player["user"]["inv_items"]["items"]["sp_red_smash"] = {{"N", 4}}; });
+  change([](Record& player) {
+    Record& items = player["user"]["inv_items"]["items"];
+    for (const char* card : {"sp_red_smash", "sp_red_banish", "sp_blue_clone", "sp_blue_mirror"})
+      items[card] = {{"N", 4}};
+    items["w_red_hatchet"] = {{"N", 1}, {"M", 1}};
+  });
   const std::pair<const char*, bool> decks[] = {
       {"c_red_musketer:5;w_red_hatchet:1", true},
       {"", true},
-      {"c_red_musketer:21", false},
-      {"c_red_musketer:20;w_red_hatchet:13", false},
-      {"sp_red_smash:3", true},
-      {"sp_red_smash:4", false},
+      {"c_red_musketer:6", false},
+      {"w_red_hatchet:5", true},
+      {"w_red_hatchet:6", false},
+      {"c_red_musketer:5;c_blue_sprite:5;c_green_driad:5;c_yellow_imp:5;c_red_duelist:1", false},
+      {"c_red_musketer:4294967295;c_blue_sprite:1", false},
+      {"bld_castle:1", false},
+      {"sp_red_smash:2", false},
+      {"sp_red_smash:1;sp_red_banish:1;sp_blue_clone:1;sp_blue_mirror:1", false},
+      {"sp_red_smash:1;sp_red_banish:1;sp_blue_clone:1", true},
       {"c_red_exorcist:1", false},
       {"c_red_musketer", false},
   };
@@ -58,7 +69,7 @@ TEST_F(OperationsTest, SaveOnlyDecksThatMayBe) {
     EXPECT_EQ(!ask(anna, "deck.save", {{"deck_preset2", deck}, {"curr_deck_preset", 1}}).is_null(), allowed)
         << deck;
   }
-  EXPECT_EQ(user()["deck2"], "sp_red_smash:3");
+  EXPECT_EQ(user()["deck2"], "sp_blue_clone:1;sp_red_banish:1;sp_red_smash:1");
   EXPECT_EQ(user()["curr_deck_preset"], 1);
   EXPECT_TRUE(ask(anna, "matchmaker.enqueue", {{"v", 20}, {"maps_list", {"elementals"}}}).is_null())
       << "incomplete";
