@@ -184,6 +184,11 @@ class Builder {
   explicit Builder(Gui& gui) : gui_(gui), layouts_(gui.layouts) {}
 
   void build(Symbol& symbol, const std::string& layout, const Parameters& parameters) {
+    if (const TexturePtr picture = layouts_.pictureInstead(layout)) {
+      symbol.make<runtime::Image>(picture);
+      symbol.bounds_ = {0, 0, picture->width(), picture->height()};
+      return;
+    }
     const Layouts::File& file = layouts_.file(layout);
     const Element root(layouts_, file, file.root(), parameters);
     if (root.kind() != "symbol") root.fail("a layout begins with <symbol>");
@@ -426,6 +431,12 @@ void Layouts::build(Symbol& symbol, const std::string& layout) { Builder(gui_).b
 
 std::string Layouts::attribute(const std::string& layout, const char* name) {
   return file(layout).root().attribute(name).value();
+}
+
+TexturePtr Layouts::pictureInstead(const std::string& name) const {
+  const bool exists =
+      files_.contains(name) || std::filesystem::exists(gui_.application.file("assets/layouts/" + name + ".xml"));
+  return exists ? nullptr : gui_.picture(name);
 }
 
 const Layouts::File& Layouts::file(const std::string& name) {

@@ -5,6 +5,8 @@
 #include <memory>
 #include <string>
 
+#include "runtime/texture.h"
+
 namespace gui {
 
 class Gui;
@@ -15,7 +17,8 @@ class Layouts {
   explicit Layouts(Gui& gui);
   ~Layouts();
 
-  // Everything that is wrong in a file throws std::runtime_error, which names file and line.
+  // Everything that is wrong in a file throws std::runtime_error, which names file and line. A name that has a
+  // picture but no file makes a symbol that is nothing but this picture.
   void build(Symbol& symbol, const std::string& layout);
   std::string attribute(const std::string& layout, const char* name);  // of the whole symbol; "" without it
 
@@ -24,6 +27,7 @@ class Layouts {
   friend class Builder;
   struct File;
   const File& file(const std::string& name);
+  runtime::TexturePtr pictureInstead(const std::string& name) const;
 
   Gui& gui_;
   std::map<std::string, std::unique_ptr<File>> files_;

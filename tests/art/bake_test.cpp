@@ -27,6 +27,7 @@ class Bake : public testing::Test {
   ~Bake() override { fs::remove_all(folder); }
 
   fs::path write(const std::string& name, const std::string& text) const {
+    fs::create_directories((folder / name).parent_path());
     writeText(text, folder / name);
     return folder / name;
   }
@@ -64,6 +65,15 @@ TEST_F(Bake, readsTheFramesOfClips) {
   EXPECT_TRUE(pictures[3].painted && pictures[3].added && !pictures[3].tinted);
 }
 
+TEST_F(Bake, makesTwoShapesOfEachAvatar) {
+  const auto pictures =
+      readManifest(write("manifest", "[../default_avatars from players/heads]\n200x200 avatar elf\n"));
+  ASSERT_EQ(pictures.size(), 2u);
+  EXPECT_TRUE(pictures[0].triangle && !pictures[1].triangle);
+  EXPECT_EQ(pictures[1].folder, "../square_avatars");
+  EXPECT_EQ(pictures[1].source, "players/heads");
+}
+
 TEST_F(Bake, listsAllFaultsOfTheManifest) {
   const fs::path manifest =
       write("manifest",
@@ -76,7 +86,7 @@ TEST_F(Bake, listsAllFaultsOfTheManifest) {
 
 TEST_F(Bake, drawsPartsInTheColourOfTheirUser) {
   write("parts/box.svg", svg("<rect id='box' width='8' height='4' fill='currentColor'/>"));
-  const Drawing drawing(write("a.svg", svg("<use href='parts/box.svg#box' color='#FF0000'/>")));
+  const Drawing drawing(write("icons/a.svg", svg("<use href='parts/box.svg#box' color='#FF0000'/>")));
   const Surface picture = drawing.render(8, 4);
   EXPECT_EQ(*reinterpret_cast<uint32_t*>(cairo_image_surface_get_data(picture.get())), 0xFFFF0000u);
 }

@@ -73,6 +73,12 @@ TEST_F(Layout, KeepsItsSizeWhateverIsHiddenOrAdded) {
   EXPECT_EQ(symbol->getBounds(symbol.get()), (runtime::Rectangle{-50, -25, 100, 50}));
 }
 
+TEST_F(Layout, NeedsNoFileForASymbolThatIsAPicture) {
+  const Symbol coin(gui, "icon_coin");
+  EXPECT_EQ(coin.numChildren(), 1);
+  EXPECT_EQ(coin.width(), 64);
+}
+
 TEST_F(Layout, ReplacesChildrenByNameBeneathTheirSiblings) {
   const auto symbol =
       make(R"(<symbol size="9 9"><box name="a"/><box name="b"/><box name="c"/><box name="d"/></symbol>)");

@@ -74,10 +74,10 @@ Picture readKind(Picture picture, const std::string& size, const std::string& ki
   for (std::string word; std::getline(words, word, ',');) {
     if (word == "painted")
       picture.painted = true;
+    else if (word == "avatar")
+      picture.avatar = true;
     else if (word == "triangle")
-      picture.triangle = true;
-    else if (word == "square")
-      picture.square = true;
+      picture.avatar = picture.triangle = true;
     else if (word == "quarter")
       picture.quarter = true;
     else if (word == "tinted")
@@ -134,7 +134,13 @@ std::vector<Picture> readManifest(const std::filesystem::path& file) {
       words >> kinds;
       const Picture like = readKind(section, size, kinds);
       for (std::string word; words >> word;)
-        for (Picture& picture : expand(word, like)) pictures.push_back(std::move(picture));
+        for (const Picture& picture : expand(word, like)) {
+          pictures.push_back(picture);
+          if (!picture.folder.ends_with("default_avatars")) continue;
+          pictures.back().triangle = true;  // there is a square one, too
+          pictures.push_back(picture);
+          pictures.back().folder = "../square_avatars";
+        }
     } catch (const std::exception& error) {
       faults.add("manifest line " + std::to_string(number) + ": " + error.what());
     }

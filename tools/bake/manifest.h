@@ -20,7 +20,7 @@ struct Picture {
   std::string source;  // the folder below art/ that holds its drawing
   int width = 0, height = 0;
   bool painted = false;  // by code; otherwise drawn as SVG
-  bool triangle = false, square = false;  // the face of a portrait, for a player's avatar
+  bool avatar = false, triangle = false;  // the face of a portrait, in a square or a triangle
   bool quarter = false, tinted = false, added = false;
   std::string clip;  // the prefix that it shares with its fellow frames, or its name
   int frame = 0, frames = 1;

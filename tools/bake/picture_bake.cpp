@@ -104,8 +104,8 @@ PictureBake::Plan PictureBake::plan(const Picture& picture) const {
     return {size + program_, [=, paintPicture = painter->second] { return paint(picture, paintPicture); }};
   }
   const Drawing drawing(art_ / picture.source / (picture.name + ".svg"));
-  const std::string ingredients = size + sourceCode("drawing") + drawing.source();
-  if (picture.triangle || picture.square)
+  const std::string ingredients = size + (picture.triangle ? "triangle" : "") + sourceCode("drawing") + drawing.source();
+  if (picture.avatar)
     return {ingredients + sourceCode("picture_bake"), [=] { return cutFace(picture, drawing); }};
   return {ingredients, [=] { return drawing.render(picture.width, picture.height); }};
 }
