@@ -131,7 +131,7 @@ void Client::showNotOpenYet(const runtime::Done& on_close) {
 }
 
 void Client::exit() {
-  if (!device.mobile()) application.quit();
+  if (canExit()) application.quit();
 }
 
 // Errors that nobody caught, in the lobby and in battles alike: two are reported, all stay in the log.

@@ -93,6 +93,7 @@ class Client : public PlayerNews, public net::AnswerNews {
 
   // Ends the program, where a program may end itself.
   void exit();
+  bool canExit() const { return device.os() != platform::OS::IOS; }
 
  private:
   void earned(const std::string& resource, std::uint32_t amount) override;

@@ -15,10 +15,6 @@ using runtime::Record;
 
 Controller::Controller(Client& client) : client_(client) {}
 
-Controller::~Controller() {
-  if (player_) player_->removeFromParent();
-}
-
 void Controller::init(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog) {
   const auto session =
       std::make_shared<GameSession>(client_.loop.clock, client_.language, client_.items, client_,
@@ -41,36 +37,40 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   } else {
     client_.track.OnUserDataObtained(user.cohort(), [this] { return client_.session->user.league(); });
   }
-  if (!relog) {
-    client_.frame.initGUI();
-    const runtime::Stage& stage = client_.application.stage;
-    client_.frame.layoutGUI(stage.stageWidth(), stage.stageHeight());
-  }
-  showPlayer();
+  if (!relog) initGUI();
+  news_.initServerCallbacks();
+  news_.loadSocialUsermaps();
+  top_panel_.refill();
+  home_.refillNotifications();
+  home_.updateLobby();
+  tick();
   if (!relog) {
     client_.track.CustomEvent(platform::Metric::UNIQUE_VISIT);
     client_.funnel.NewStage(MainFunnelStages::INIT_DONE);
   }
 }
 
-void Controller::tick() {
-  if (client_.session) client_.frame.update();
+void Controller::initGUI() {
+  client_.gui.sounds.set_master_sound_volume(client_.options.sound_on ? 1 : 0);
+  client_.gui.sounds.set_master_music_volume(client_.options.music_on ? 1 : 0);
+  const runtime::Stage& stage = client_.application.stage;
+  const runtime::Device& device = client_.application.device;
+  client_.frame.initGUI();
+  client_.frame.layoutGUI(stage.stageWidth(), stage.stageHeight());
+  if (device.screenWidth < platform::StaticConfig::DESIGNTIME_WIDTH ||
+      device.screenHeight < platform::StaticConfig::DESIGNTIME_HEIGHT) {
+    client_.frame.turnFullscreenOn();
+  }
+  top_panel_.wireButtons();
+  home_.showLobbyScreen();
 }
 
-// Until the home screen is there
-void Controller::showPlayer() {
-  const User& user = client_.session->user;
-  runtime::Stage& stage = client_.application.stage;
-  if (!player_) {
-    const double width = stage.stageWidth(), height = stage.stageHeight();
-    player_ = std::make_shared<runtime::TextField>(
-        client_.gui.font, "", runtime::TextField::Style::centered(height / 16, width, height));
-    stage.addChild(player_);
-  }
-  player_->setText(
-      user.personalData().name + "\n" +
-      client_.language.tr("Монеты: %1\nИзумруды: %2", "Coins: %1\nEmeralds: %2",
-                          {core::FormatPrice(user.softCurrency()), core::FormatPrice(user.hardCurrency())}));
+void Controller::tick() {
+  if (!client_.session) return;
+  if (client_.loop.clock.now() >= client_.session->next_day_time) client_.session->beginNewDay();
+  achievement_popups_.checkAndPopupLatestAchievements();
+  top_panel_.update();
+  client_.frame.update();
 }
 
 // Three numbers with points between them

@@ -1,12 +1,12 @@
 // What the player does once he is in: starts with each login, and once in every frame.
 #pragma once
 
-#include <memory>
-
-#include "platform/hard_currency_sku_tab.h"
+#include "lobby/achievement_popups.h"
+#include "lobby/home.h"
+#include "lobby/news.h"
+#include "lobby/top_panel.h"
 #include "platform/social_network_user.h"
 #include "runtime/record.h"
-#include "runtime/text_field.h"
 
 namespace lobby {
 
@@ -15,7 +15,6 @@ class Client;
 class Controller {
  public:
   explicit Controller(Client& client);
-  ~Controller();
 
   // Begins a session; after a change of the account it only takes over the new player. Throws if the record
   // can't be used, and then everything is as before.
@@ -26,10 +25,13 @@ class Controller {
   void offerUpdate();
   void updatePersonalData(const platform::SocialNetworkUser& me);
   void readPrices();
-  void showPlayer();
+  void initGUI();
 
   Client& client_;
-  std::shared_ptr<runtime::TextField> player_;
+  TopPanel top_panel_{client_};
+  Home home_{client_};
+  AchievementPopups achievement_popups_{client_};
+  News news_{client_};
 };
 
 }  // namespace lobby

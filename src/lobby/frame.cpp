@@ -7,7 +7,7 @@
 #include "gui/button.h"
 #include "lobby/client.h"
 #include "lobby/jukebox.h"
-#include "lobby/screens/screen.h"
+#include "lobby/screens/panel_lobby_top.h"
 
 namespace lobby {
 
@@ -48,6 +48,7 @@ void Frame::initGUI() {
 
   wg_background = std::make_shared<runtime::Image>(gui.picture("asset_morvane_background_jpg"));
   gui.displayList.insert(*wg_background, LAYER::GUI_BACKGROUND);
+  gui.displayList.insert(client_.screens.panel_lobby_top(), LAYER::GUI_TOPBAR);
   listeners_.push_back(stage.resized.add([this, &stage] {
     if (stage.stageWidth() > 0 && stage.stageHeight() > 0) {
       layoutGUI(stage.stageWidth(), stage.stageHeight());
@@ -105,7 +106,7 @@ Frame::Stack::ClickHandlers Frame::handlersOf(Clicks clicks) {
 // A phone's back key presses the button that leads back.
 void Frame::pressBack() {
   if (locked) return;
-  if (!dialogs_stack_->on() && screen_stack_->objectsStack().size() == 1) return client_.application.quit();
+  if (!dialogs_stack_->on() && screen_stack_->objectsStack().size() == 1) return client_.exit();
   const Stack& stack = dialogs_stack_->on() ? *dialogs_stack_ : *screen_stack_;
   const auto* view = dynamic_cast<const Symbol*>(stack.objectOnTop());
   if (!view) return;
@@ -117,7 +118,7 @@ void Frame::pressBack() {
   if (!control) return;
   const auto* button = dynamic_cast<const gui::Button*>(control);
   const gui::ClickHandler* handler = stack.findClickHandler(*control);
-  if (tutorialRuns || !handler || (button && !button->enabled())) {
+  if (tutorialRuns() || !handler || (button && !button->enabled())) {
     client_.gui.sounds.Play("gui_cancel");
   } else {
     (*handler)();
@@ -152,7 +153,11 @@ void Frame::goOn() {
 void Frame::showModalDialog(Symbol& dialog, Callback on_open, Callback on_tick, bool instantly) {
   change([this, &dialog, on_open = std::move(on_open), on_tick = std::move(on_tick), instantly,
           clicks = takeClicks(dialog)] {
-    dialogs_stack_->show(dialog, on_open, on_tick, instantly ? 0 : 1, handlersOf(clicks));
+    if (!dialogs_stack_->hasObject(dialog)) {
+      dialogs_stack_->show(dialog, on_open, on_tick, instantly ? 0 : 1, handlersOf(clicks));
+    } else if (dialogs_stack_->objectOnTop() == &dialog) {
+      for (const auto& [control, click] : clicks) dialogs_stack_->addClickHandler(*control, click);
+    }
   });
 }
 
@@ -178,14 +183,25 @@ bool Frame::isOpen(const Symbol& view) const {
   return dialogs_stack_->hasObject(view) || screen_stack_->hasObject(view);
 }
 
+bool Frame::isOpen(std::string_view screen) const {
+  return std::ranges::any_of(screen_stack_->objectsStack(),
+                             [&](const Stack::Element* open) { return open->name == screen; });
+}
+
 // Screens
 
 void Frame::showScreen(Screen& screen, Callback on_open, Callback on_tick) {
   layoutScreen(screen);
+  client_.screens.panel_lobby_top().setScreenName(screen.title());
   screen_stack_->show(screen, std::move(on_open), std::move(on_tick), 1, handlersOf(takeClicks(screen)));
 }
 
-void Frame::closeScreen(Callback on_close) { screen_stack_->hide(std::move(on_close)); }
+void Frame::closeScreen(Callback on_close) {
+  screen_stack_->hide([this, on_close = std::move(on_close)] {
+    client_.screens.panel_lobby_top().setScreenName(screen()->title());
+    if (on_close) on_close();
+  });
+}
 
 Screen* Frame::screen() const { return dynamic_cast<Screen*>(screen_stack_->objectOnTop()); }
 
@@ -213,9 +229,22 @@ void Frame::layoutGUI(int width, int height) {
   recomputeVirtualViewport(width, height);
   wg_background->setWidth(width);
   wg_background->setHeight(height);
+  layoutTopPanel();
   for (Stack::Element* screen : screen_stack_->objectsStack()) layoutScreen(dynamic_cast<Screen&>(*screen));
   dialogs_stack_->setGlobalScale(core::EvalGlobalScaleFactor(height, client_.application.device.dotsPerInch));
   dialogs_stack_->onResize(width, height);
+}
+
+// As high as on a 16:9 display, and as wide as there is room
+void Frame::layoutTopPanel() {
+  Panel_LobbyTop& panel = client_.screens.panel_lobby_top();
+  const double width = panel.bounds().x + panel.bounds().width;
+  const bool isNarrow = safe_area_.width < safe_area_.height * DESIGNTIME_ASPECT;
+  const double scale = isNarrow ? safe_area_.width / width
+                                : safe_area_.height / platform::StaticConfig::DESIGNTIME_HEIGHT;
+  panel.stretch(isNarrow ? width : safe_area_.width / scale);
+  panel.setScale(scale);
+  panel.setPosition({safe_area_.x, safe_area_.y});
 }
 
 void Frame::layoutScreen(Screen& screen) {

@@ -7,6 +7,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <string>
 #include <string_view>
 
 #include "gui/display_object_stack_controller.h"
@@ -35,7 +36,9 @@ class Frame {
   void closeModalDialog(gui::Symbol& dialog, Callback on_close = {}, bool instantly = false);
   void waitModalDialogInterstateFinish(Callback on_ready);
   gui::Symbol* modalDialog() const;  // on top, or none
-  bool isOpen(const gui::Symbol& view) const;  // dialog or screen, on top or covered
+  // Dialog or screen, on top or covered; a screen also by the name of its layout
+  bool isOpen(const gui::Symbol& view) const;
+  bool isOpen(std::string_view screen) const;
 
   // Screens. The lowest one is never closed.
   void showScreen(Screen& screen, Callback on_open = {}, Callback on_tick = {});
@@ -63,7 +66,8 @@ class Frame {
   using Moments = runtime::Signal<std::string_view, runtime::DisplayObject&>;
   Moments moments;
   void moment(std::string_view what, runtime::DisplayObject& control);
-  bool tutorialRuns = false;
+  std::string tutorial;  // the stage that runs ("tut_fd"); "": none
+  bool tutorialRuns() const { return !tutorial.empty(); }
 
   bool locked = false;  // the back key does nothing: an answer or its failure notice is awaited
 
@@ -82,6 +86,7 @@ class Frame {
   Stack::ClickHandlers handlersOf(Clicks clicks);
   void recomputeVirtualViewport(int width, int height);
   void layoutScreen(Screen& screen);
+  void layoutTopPanel();
   void pressBack();
 
   Client& client_;

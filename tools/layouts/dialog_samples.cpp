@@ -1,3 +1,4 @@
+#include "lobby/dialogs/dialog_change_name.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_process.h"
@@ -29,6 +30,7 @@ const Samples dialogSamples = {
        lobby.dialogs.dlg_processing().fillup(
            lobby.language.tr("Происходит переключение на новый аккаунт...", "Account switch in process..."));
      }},
+    {"dlg_change_name", [](SampleLobby& lobby) { lobby.dialogs.dlg_change_name().fillup(); }},
     {"dlg_lfg_progress",
      [](SampleLobby& lobby) {
        lobby.dialogs.dlg_lfg_progress().startTimer();

@@ -1,3 +1,31 @@
+#include "lobby/screens/notifications.h"
+#include "lobby/screens/panel_lobby_top.h"
+#include "lobby/screens/screen_lobby.h"
 #include "sample_lobby.h"
 
-const Samples screenSamples = {};
+using namespace lobby;
+
+const Samples screenSamples = {
+    {"panel_lobby_top",
+     [](SampleLobby& lobby) {
+       Panel_LobbyTop& panel = lobby.screens.panel_lobby_top();
+       panel.setScreenName(lobby.language.tr("КОРОЛЕВСТВО", "KINGDOM"));
+       panel.fillup(lobby.session);
+       panel.fillupPlayerBlock(lobby.session.user);
+       panel.fillupUserName("Wolfgangus Montgomery");
+       panel.replaceAvatar(lobby.session.user);
+     }},
+    {"screen_lobby",
+     [](SampleLobby& lobby) {
+       static std::shared_ptr<GameSession> session;
+       session.reset(&lobby.session, [](GameSession*) {});
+       Screen_Lobby& screen = lobby.screens.screen_lobby();
+       screen.clearNotifications();
+       for (auto& notification : lobbyNotifications(lobby.gui, session, true)) {
+         screen.appendNotification(std::move(notification));
+       }
+       screen.layoutControls(720);
+       screen.fillup(lobby.session, 0);
+       screen.update(lobby.session, false);
+     }},
+};

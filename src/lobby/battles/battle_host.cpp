@@ -27,8 +27,8 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
         calls_(client.application.timers) {}
 
   void start() {
-    dialog_.fillup(data_.kind == BattleData::MULTIPLAYERPVP && !client_.frame.tutorialRuns,
-                   client_.frame.tutorialRuns);
+    dialog_.fillup(data_.kind == BattleData::MULTIPLAYERPVP && !client_.frame.tutorialRuns(),
+                   client_.frame.tutorialRuns());
     client_.frame.onClick(dialog_.btn_close, [this] { end({.retreat = true}); });
     client_.frame.showModalDialog(dialog_);
     client_.track.GameplayModeChosen(data_.mode());
@@ -44,7 +44,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
       session_.touchScreenMode = client_.device.mobile();
       session_.gameplayImages["my_name"] = drawNamePlate(session_.my_name, false);
       session_.gameplayImages["enemy_name"] = drawNamePlate(session_.enemy_name, true);
-      if (!client_.frame.tutorialRuns) {
+      if (!client_.frame.tutorialRuns()) {
         client_.frame.muteLobbyJukebox();
         music_ = Jukebox::play(client_.gui, musicOf(session_.map_setting), 0.4);
       }

@@ -6,6 +6,7 @@
 
 #include "core/numbers.h"
 #include "lobby/data/enums.h"
+#include "lobby/data/inventory_item.h"
 #include "runtime/text.h"
 
 namespace lobby {
@@ -258,6 +259,13 @@ std::int32_t ServerVariables::buildingValue(std::string_view id, unsigned row, u
 unsigned ServerVariables::buildingRows(std::string_view id) const {
   const auto rows = buildings_config_info.find(id);
   return rows == buildings_config_info.end() ? 0 : static_cast<unsigned>(rows->second.size());
+}
+
+std::uint32_t ServerVariables::buildingUpgradeSpeedupPrice(const InventoryBuilding& building, double now) const {
+  const BuildingUpgradeInfo* upgrade = buildingUpgrade(building.sku().id, building.next_upgrade_tier);
+  if (!upgrade) return 0;
+  return speedupPrice(upgrade->speedup_price, upgrade->time_minutes,
+                      building.upgrade_end_time.value_or(now) - now);
 }
 
 std::uint32_t ServerVariables::speedupPrice(std::uint32_t full_price, std::uint32_t minutes,

@@ -1,5 +1,8 @@
 #include "lobby/screens/screens_and_panels.h"
 
+#include "lobby/screens/panel_lobby_top.h"
+#include "lobby/screens/screen_lobby.h"
+
 #include "gui/registry.inl"
 
 namespace lobby {

@@ -11,7 +11,8 @@ class ScreensAndPanels : public Registry {
   explicit ScreensAndPanels(Gui& gui);
   ~ScreensAndPanels();
 
-  // View<class Screen_Shop> screen_shop{*this, "screen_shop"};
+  View<class Panel_LobbyTop> panel_lobby_top{*this, "panel_lobby_top"};
+  View<class Screen_Lobby> screen_lobby{*this, "screen_lobby"};
 };
 
 }  // namespace lobby

@@ -1,0 +1,27 @@
+// A whole number that runs to its new value in one second whenever it changes.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "core/easing.h"
+
+namespace gui {
+
+class IntegerCounterController {
+ public:
+  IntegerCounterController(const core::GameClock& clock, std::int64_t value)
+      : clock_(clock), curr_target_(value) {}
+
+  void setTarget(std::int64_t target);  // a run on its way starts again, from the target before
+  std::int64_t value();                 // to show now
+  double shake_factor() const { return shake_factor_; }  // how large the last change was, from 0 to 1
+
+ private:
+  const core::GameClock& clock_;
+  std::int64_t curr_target_;
+  std::optional<core::EaseNumber> counter_;  // none until the first change
+  double shake_factor_ = 0;
+};
+
+}  // namespace gui

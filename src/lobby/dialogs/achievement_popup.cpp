@@ -1,0 +1,18 @@
+#include "lobby/dialogs/achievement_popup.h"
+
+#include "gui/gui.h"
+#include "lobby/data/achievements_set.h"
+#include "lobby/data/server_variables.h"
+#include "runtime/image.h"
+
+namespace lobby {
+
+void AchievementPopup::fillup(std::uint32_t bit, const ServerVariables& variables) {
+  const AchievementCategory& category = AchievementsSet::GetCategory(bit);
+  const std::uint32_t tier = AchievementsSet::GetTier(bit);
+  lbl_name_.setText(gui.language.tr(category.tier_titles[tier]));
+  lbl_condition_.setText(category.caption(gui.language, variables.achievement_thresholds.at(bit / 3)[tier]));
+  replaceChild(std::make_shared<runtime::Image>(gui.picture(category.tier_icon(tier))), "icon", 262, 0);
+}
+
+}  // namespace lobby

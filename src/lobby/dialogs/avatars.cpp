@@ -1,0 +1,126 @@
+#include "lobby/dialogs/avatars.h"
+
+#include <filesystem>
+
+#include "gui/gui.h"
+#include "platform/static_config.h"
+#include "runtime/image.h"
+
+namespace lobby {
+
+using runtime::Picture;
+using runtime::PicturePtr;
+
+static constexpr char name[] = "wg_avatar", packaged[] = "default://";
+static constexpr int size = 200, iconSize = 39, iconMargin = 4;
+
+static PicturePtr pictureOf(Gui& gui, const std::string& picture) {
+  const runtime::TexturePtr texture = gui.picture(picture);
+  return texture ? texture->picture() : nullptr;
+}
+
+// The address may come from another player: it names a file, never a way to one.
+static PicturePtr loadPackaged(Gui& gui, const std::string& folder, const std::string& file,
+                               const PicturePtr& otherwise) {
+  if (file != std::filesystem::path(file).filename()) return otherwise;
+  try {
+    return Picture::load(gui.application.file(folder + "/" + file));
+  } catch (const std::runtime_error& error) {
+    gui.application.log.once(error.what());
+    return otherwise;
+  }
+}
+
+static std::shared_ptr<runtime::Image> show(const PicturePtr& picture, double width, double height) {
+  const auto image =
+      std::make_shared<runtime::Image>(picture ? std::make_shared<runtime::Texture>(picture) : nullptr);
+  image->name = name;
+  image->setWidth(width);
+  image->setHeight(height);
+  return image;
+}
+
+// Photos take the shape of the default picture.
+static PicturePtr cut(const Picture& photo, const PicturePtr& shape) {
+  const double scale = double(size) / std::min(photo.width(), photo.height());
+  const auto fitted = photo.scaled(std::max(size, int(photo.width() * scale)),
+                                   std::max(size, int(photo.height() * scale)));
+  const auto avatar = std::make_shared<Picture>(size, size);
+  avatar->copy(*fitted, (size - fitted->width()) / 2, (size - fitted->height()) / 2);
+  if (!shape) return avatar;
+  const auto mask = shape->scaled(size, size);
+  for (int i = 0; i < size * size; ++i) {
+    Picture::Pixel& pixel = avatar->pixels()[i];
+    pixel = (pixel & 0xFFFFFF) | ((pixel >> 24) * (mask->pixels()[i] >> 24) / 255) << 24;
+  }
+  return avatar;
+}
+
+static PicturePtr withIcon(Gui& gui, const PicturePtr& avatar, std::uint32_t loginplatform, bool mirrored) {
+  const PicturePtr icon = pictureOf(gui, std::string(platform::StaticConfig::loginplatformIcon(loginplatform)));
+  if (!icon) return avatar;
+  const auto marked = std::make_shared<Picture>(*avatar);
+  const PicturePtr fitted = icon->scaled(iconSize, iconSize);
+  marked->draw(mirrored ? *fitted->mirrored() : *fitted, iconMargin, iconMargin);
+  return marked;
+}
+
+std::shared_ptr<runtime::DisplayObject> createTriangleAvatarWidget(Gui& gui, const std::string& url,
+                                                                   std::uint32_t loginplatform, bool mirror,
+                                                                   const AvatarLoaded& on_load) {
+  const auto tell = [on_load](const PicturePtr& picture) {
+    if (on_load) on_load(picture);
+  };
+  const PicturePtr unknown = pictureOf(gui, "asset_bm_avatar_unknown");
+  if (url.empty()) {
+    tell(unknown);
+    return show(unknown, size, size);
+  }
+  if (url.starts_with(packaged)) {
+    PicturePtr avatar = loadPackaged(gui, "default_avatars", url.substr(sizeof packaged - 1), unknown);
+    if (avatar && avatar != unknown) avatar = withIcon(gui, avatar, loginplatform, mirror);
+    tell(avatar);
+    return show(avatar, size, size);
+  }
+
+  const auto widget = std::make_shared<runtime::Container>();
+  widget->name = name;
+  const auto loader = gui.images.GetInstance(url, size, size, 25, 15);
+  widget->addChild(loader);
+  std::weak_ptr<runtime::Container> place = widget;
+  loader->onLoad([=, &gui](const PicturePtr& photo) {
+    PicturePtr avatar = unknown;
+    if (photo) {
+      avatar = cut(*photo, unknown);
+      avatar = withIcon(gui, mirror ? avatar->mirrored() : avatar, loginplatform, mirror);
+    }
+    if (const auto shown = place.lock()) {
+      gui.application.release(shown->numChildren() > 0 ? shown->childAt(0).shared_from_this() : nullptr);
+      shown->removeChildren();
+      shown->addChild(show(avatar, size, size));
+    }
+    tell(avatar);
+  });
+  return widget;
+}
+
+std::shared_ptr<runtime::DisplayObject> createSquareAvatarWidget(Gui& gui, const std::string& url,
+                                                                 double width, double height,
+                                                                 const AvatarLoaded& on_load) {
+  const auto tell = [on_load](const PicturePtr& picture) {
+    if (on_load) on_load(picture);
+  };
+  const PicturePtr unknown = pictureOf(gui, "asset_gui_default_avatar_png");
+  if (url.empty() || url.starts_with(packaged)) {
+    const PicturePtr avatar =
+        url.empty() ? unknown : loadPackaged(gui, "square_avatars", url.substr(sizeof packaged - 1), unknown);
+    tell(avatar);
+    return show(avatar, width, height);
+  }
+  const auto loader = gui.images.GetInstance(url, width, height, 30, 20);
+  loader->name = name;
+  loader->onLoad([=](const PicturePtr& photo) { tell(photo ? photo : unknown); });
+  return loader;
+}
+
+}  // namespace lobby

@@ -1,0 +1,19 @@
+#include "lobby/dialogs/dialog_change_name.h"
+
+#include "gui/gui.h"
+
+namespace lobby {
+
+Dialog_ChangeName::Dialog_ChangeName(Gui& gui) : Symbol(gui, "asset_dlg_change_name") {
+  lbl_caution_.setText(gui.language.tr(
+      "Внимание, изменить имя можно лишь один раз. Допустимы только латинские символы (минимум %1).",
+      "Attention, you can change your name only one time. Latin characters, please (%1 minimum).",
+      {min_chars}));
+}
+
+void Dialog_ChangeName::falseInputReaction() {
+  PulseTextColor(gui, lbl_caution_, color_, 0xFFFFFF, 0.5, "nickname");
+  gui.sounds.Play("gui_cancel");
+}
+
+}  // namespace lobby

@@ -1,0 +1,127 @@
+#include "lobby/home.h"
+
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+#include "lobby/screens/notifications.h"
+#include "lobby/screens/screen_lobby.h"
+#include "runtime/lists.h"
+
+namespace lobby {
+
+void Home::showLobbyScreen() {
+  Screen_Lobby& screen = client_.screens.screen_lobby();
+  Frame& frame = client_.frame;
+  Navigator& go = client_.navigator;
+  client_.track.ScreenView("lobby");
+
+  frame.onClick(screen.btn_quick_match, [&go, &frame] {
+    if (frame.tutorial == "tut_fd") {
+      go.launchTutorialDuel();
+    } else {
+      go.showGameModeSelection();
+    }
+  });
+  frame.onClick(screen.btn_deck_builder, [&go] { go.showDeck(0, {}); });
+  frame.onClick(screen.btn_shop, [&go] { go.showShop(0, {}); });
+  frame.onClick(screen.btn_workshop, [&go] { go.showRanking(); });
+  frame.onClick(screen.wg_portal, [&go] { go.showPortal(); });
+  frame.onClick(screen.wg_slot_refprog, [&go] { go.showReferralProgram(); });
+  for (const Screen_Lobby::Site& site : screen.sites()) {
+    const std::string& type = site.building;
+    frame.onClick(site.cell, [this, type] { pressBuilding(type); });
+    if (site.build) frame.onClick(*site.build, [this, type] { pressMissingBuilding(type); });
+    frame.onClick(site.btn_speedup, [&go, type] { go.speedUpBuilding(type); });
+  }
+  screen.notification_click_fn = [this](const LobbyNotification& item) { onLobbyNotificationClick(item); };
+  screen.invite_fn = [&go] { go.onInviteFriendsClick(); };
+
+  updateLobby();
+  frame.showScreen(screen, {}, [this, &screen] {
+    updateMarks();
+    screen.update(*client_.session, client_.frame.tutorialRuns());
+  });
+}
+
+void Home::updateLobby() {
+  client_.screens.screen_lobby().fillup(*client_.session,
+                                        client_.launcher.currentAccount()->social_api->capabilities());
+}
+
+void Home::updateMarks() {
+  Screen_Lobby& screen = client_.screens.screen_lobby();
+  User& user = client_.session->user;
+  const Clan* clan = client_.session->user_clan();
+  screen.wg_play_exclamation.visible =
+      user.explorationPoints() > 0 || user.raidTrials() > 0 || user.firstDuelVictoryRewardAvailable();
+  screen.wg_portal_exclamation.visible = user.whitePortalSealReady();
+  screen.wg_clanhall_exclamation.visible =
+      clan && clan->readyForClanWars() &&
+      (user.pendingHonor() >= platform::StaticConfig::PENDING_HONOR_EXCLAMATION_THRESHOLD ||
+       (!user.activeClanWar && !user.activeClanWarRegistration));
+  screen.wg_deck_exclamation.visible = user.hasAnyFuseRecipesApplicable();
+}
+
+// Buildings
+
+void Home::pressBuilding(const std::string& type) {
+  const User& user = client_.session->user;
+  const InventoryBuilding* building = user.inventoryBuilding(type);
+  Navigator& go = client_.navigator;
+  if (!building || building->upgrading()) {
+    client_.gui.sounds.Play("gui_cancel");
+    return;
+  }
+  const auto* mine = dynamic_cast<const InventoryBuildingMine*>(building);
+  if (mine && mine->canCollectResources()) return go.showMine(type);
+  if (type == BuildingType::WAREHOUSE && user.hasTrophiesReadyToOpen()) return go.showTrophies();
+  if (type == BuildingType::CLANHALL) return client_.session->user_clan() ? go.showClanHall() : go.showClanSearch();
+
+  // Where its door leads
+  std::function<void()> on_enter;
+  if (mine) on_enter = [&go, type] { go.showMine(type); };
+  if (type == BuildingType::WAREHOUSE) on_enter = [&go] { go.showTrophies(); };
+  if (type == BuildingType::LIBRARY) on_enter = [&go] { go.showLibrary(); };
+  if (type == BuildingType::ARSENAL) on_enter = [&go] { go.showDeck(1, {}); };
+  if (type == BuildingType::ALCHEMYLAB || type == BuildingType::SMITH) on_enter = [&go] { go.showDeck(0, {}); };
+  go.showBuilding(type, on_enter);
+}
+
+void Home::pressMissingBuilding(const std::string& type) {
+  client_.navigator.showMissingBuilding(type, client_.done([this, type] {
+    if (client_.session->user.inventoryBuilding(type)) updateLobby();
+  }));
+}
+
+// Notifications
+
+void Home::refillNotifications() {
+  Screen_Lobby& screen = client_.screens.screen_lobby();
+  screen.clearNotifications();
+  const bool with_lottery = client_.device.appPlatform() != platform::ApplicationPlatform::APPLEAPPSTORE;
+  for (auto& notification : lobbyNotifications(client_.gui, client_.session, with_lottery)) {
+    screen.appendNotification(std::move(notification));
+  }
+}
+
+void Home::onLobbyNotificationClick(const LobbyNotification& item) {
+  Navigator& go = client_.navigator;
+  const std::string& id = item.id();
+  const std::pair<std::string_view, std::function<void()>&> events[] = {
+      {platform::StaticConfig::STARTER_PACK_SKU_ID, go.showStarterPack},
+      {platform::StaticConfig::EVENT_LOTTERY, go.showLottery},
+      {platform::StaticConfig::EVENT_SECRETCHEST, go.showSecretChest},
+      {WeeklyEventType::WARLOCK, go.showWarlock},
+      {WeeklyEventType::GOBLINS, go.showGoblins}};
+  for (const auto& [event, show] : events) {
+    if (id == event) return show();
+  }
+  const bool isQuest =
+      std::ranges::any_of(QuestType::all_known, [&](const QuestType::Quest& quest) { return quest.id == id; });
+  if (isQuest) {
+    go.showQuestTracker(id);
+  } else {
+    go.tryToLaunchTutorial(id);
+  }
+}
+
+}  // namespace lobby

@@ -1,0 +1,28 @@
+// The home screen: what its controls open, and what is new there.
+#pragma once
+
+#include <string>
+
+namespace lobby {
+
+class Client;
+class LobbyNotification;
+
+class Home {
+ public:
+  explicit Home(Client& client) : client_(client) {}
+
+  void showLobbyScreen();         // once, as the lowest screen
+  void updateLobby();             // after buildings have changed
+  void refillNotifications();     // after a login
+  void onLobbyNotificationClick(const LobbyNotification& item);
+
+ private:
+  void updateMarks();
+  void pressBuilding(const std::string& type);
+  void pressMissingBuilding(const std::string& type);
+
+  Client& client_;
+};
+
+}  // namespace lobby

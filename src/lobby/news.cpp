@@ -1,0 +1,141 @@
+#include "lobby/news.h"
+
+#include <nlohmann/json.hpp>
+
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+#include "lobby/data/records.h"
+#include "lobby/screens/screen_lobby.h"
+#include "runtime/lists.h"
+
+namespace lobby {
+
+using platform::Metric;
+using runtime::member;
+using runtime::Record;
+
+// Whoever comes back to the game may have been away for long.
+News::News(Client& client)
+    : client_(client), activate_listener_(client.application.stage.activated.add([&client] {
+        if (client.session) client.server.Request("time.sync", Record::object(), [](const auto&) {});  // asks for an answer
+      })) {}
+
+void News::initServerCallbacks() {
+  notifications_ = client_.server.transport->notifications.add([this](const Record& push) {
+    const std::string cmd = runtime::toText(member(push, "__cmd"));
+    try {
+      processServerNotification(cmd, push);
+    } catch (const std::exception& error) {
+      client_.application.log.write("the push " + cmd + " can't be used: " + error.what());
+    }
+  });
+}
+
+// Pushes
+
+void News::processServerNotification(const std::string& cmd, const Record& data) {
+  if (cmd == "server.error" || cmd == "session.conflict" || cmd == "session.admin_closed") {
+    endSession(cmd, data);
+  } else if (cmd == "resource.add") {
+    static constexpr std::pair<std::string_view, void (User::*)(std::uint32_t)> balances[] = {
+        {ResourceType::COINS, &User::adjustSoftCurrency},
+        {ResourceType::EMERALDS, &User::adjustHardCurrency},
+        {ResourceType::CATALYSTS, &User::adjustCatalysts},
+        {ResourceType::MINERS, &User::adjustMiners},
+        {ResourceType::HONOR, &User::adjustHonor}};
+    const std::uint32_t total = data.at("amount").get<std::uint32_t>();
+    for (const auto& [resource, adjust] : balances) {
+      if (data.at("resource") == resource) (client_.session->user.*adjust)(total);
+    }
+  } else if (cmd == "clanwar.started") {
+    onNewClanWarNotification(data.at("id").get<std::string>());
+  } else if (cmd == "clanwar.finished") {
+    onActiveClanWarFinished(data.at("clan").get<std::string>());
+  }
+}
+
+void News::endSession(const std::string& cmd, const Record& data) {
+  const core::Language& language = client_.language;
+  client_.server.Suspend();
+  if (cmd == "server.error") {
+    client_.track.CustomEvent(Metric::SERVER_ERROR);
+    client_.requests.showFatalNotice(
+        language.tr("Неполадочка", "Accident"),
+        language.tr("Откройте игру заново пожалуйста.\n\nКод ошибки: %1",
+                    "Please reopen the application. \n\n Error code: %1",
+                    {runtime::toText(member(data, "__error_code"))}),
+        {});
+    return;
+  }
+  Frame::Callback leave;
+  if (client_.canExit()) leave = [this] { client_.exit(); };
+  if (cmd == "session.conflict") {
+    client_.track.CustomEvent(Metric::SESSION_CONFLICT);
+    client_.requests.showFatalNotice(
+        language.tr("Конфликт сессий", "Session conflict"),
+        language.tr("Игра уже открыта на одном из ваших устройств. Работа через один аккаунт одновременно с "
+                    "разных устройств невозможна.",
+                    "The game is already running on one of your devices. You cannot play the game using the "
+                    "same account simultaneously."),
+        leave);
+  } else {
+    client_.requests.showFatalNotice(
+        language.tr("Сессия завершена", "Session closed"),
+        language.tr("Сессия завершена администратором. Пожалуйста перезайдите в приложение.",
+                    "The game is terminated by admin. Please reenter the application."),
+        leave);
+  }
+}
+
+void News::onNewClanWarNotification(const std::string& id) {
+  User& user = client_.session->user;
+  if (user.activeClanWar == id) return;
+  if (Clan* clan = client_.session->user_clan()) clan->onNewClanWar(id);
+  user.activeClanWar = id;
+  user.activeClanWarRegistration.reset();
+}
+
+void News::onActiveClanWarFinished(const std::string& raw_clan_json) {
+  client_.session->parseAndCacheClan(raw_clan_json);
+  client_.session->user.activeClanWar.reset();
+}
+
+void News::onVipAccountStatusFetched(const Record& answer) {
+  client_.session->user.adjustVipStatus(secondsIn(answer, "vip_ends_ms"));
+}
+
+// Friends
+
+void News::loadSocialUsermaps() {
+  using Users = std::optional<platform::ISocialNetworkAPI::Users>;
+  const auto network = client_.launcher.currentAccount()->social_api;
+  const std::weak_ptr<GameSession> session = client_.session;
+  network->requestAppFriendList([=, this](const Users& playing) {
+    network->requestFriendList([=, this](const Users& all) {
+      const auto current = session.lock();
+      if (!current || current != client_.session) return;
+      current->setFriends(playing.value_or(Users::value_type()), all.value_or(Users::value_type()));
+      client_.screens.screen_lobby().reconstructAppfriendsRibbon(*current);
+    });
+  });
+}
+
+void News::requestSocialUserProfiles(const std::vector<std::string>& uids, std::function<void(bool)> on_end) {
+  std::vector<std::string> unknown;
+  for (const std::string& uid : uids) {
+    if (!client_.session->socialuser_map.contains(uid)) runtime::addOnce(unknown, uid);
+  }
+  if (unknown.empty()) return on_end(true);
+  const std::weak_ptr<GameSession> session = client_.session;
+  client_.launcher.currentAccount()->social_api->requestUsers(
+      [session, on_end = std::move(on_end)](const auto& users) {
+        const auto current = session.lock();
+        if (current && users) {
+          for (const platform::SocialNetworkUser& user : *users) current->socialuser_map[user.uid] = user;
+        }
+        on_end(users.has_value());
+      },
+      unknown);
+}
+
+}  // namespace lobby

@@ -1,0 +1,139 @@
+#include "lobby/screens/notifications.h"
+
+#include "core/formats.h"
+#include "gui/gui.h"
+#include "gui/symbol.h"
+#include "gui/text_field.h"
+#include "lobby/data/enums.h"
+#include "lobby/data/game_session.h"
+
+namespace lobby {
+
+using gui::Symbol;
+using State = LobbyNotification::State;
+
+namespace {
+
+// Its state, which may also renew what the icon tells, once there is one
+using Evaluate = std::function<State(GameSession& session, Symbol* icon)>;
+
+class Notification final : public LobbyNotification {
+ public:
+  Notification(gui::Gui& gui, std::weak_ptr<GameSession> session, std::string id, std::string symbol,
+               Evaluate evaluate)
+      : gui_(gui),
+        session_(std::move(session)),
+        id_(std::move(id)),
+        symbol_(std::move(symbol)),
+        evaluate_(std::move(evaluate)) {}
+
+  const std::string& id() const override { return id_; }
+
+  State evalState(User&) override {
+    const auto session = session_.lock();
+    return session ? evaluate_(*session, icon_.get()) : State::finished;
+  }
+
+  std::shared_ptr<runtime::DisplayObject> getIcon(unsigned, unsigned height) override {
+    if (!icon_) {
+      icon_ = std::make_shared<Symbol>(gui_, symbol_);
+      icon_->setScale(height / 80.0);  // some are higher, with a time beneath
+      icon_->touchableChildren = false;
+      if (const auto session = session_.lock()) evaluate_(*session, icon_.get());
+    }
+    return icon_;
+  }
+
+ private:
+  gui::Gui& gui_;
+  const std::weak_ptr<GameSession> session_;
+  const std::string id_, symbol_;
+  const Evaluate evaluate_;
+  std::shared_ptr<Symbol> icon_;
+};
+
+void showTimer(const GameSession& session, Symbol* icon, double end) {
+  if (icon) icon->textField("lbl_timer").setText(core::FormatClockTimeInterval((end - session.clock.now()) * 1000));
+}
+
+State lottery(GameSession& session, Symbol* icon) {
+  const auto& end = session.lottery_end_time;
+  if (!end || session.clock.now() > *end) return State::hidden;
+  showTimer(session, icon, *end);
+  return State::shown;
+}
+
+State firstDuel(GameSession& session, Symbol*) {
+  return session.user.tutorialStagePassed("tut_fd") ? State::finished : State::shown;
+}
+
+State secretChest(GameSession& session, Symbol* icon) {
+  const auto& unlock = session.secret_chest_unlock_time;
+  if (!unlock) return State::finished;
+  const bool locked = session.clock.now() <= *unlock;
+  if (icon) icon->textField("lbl_timer").visible = locked;
+  if (locked) showTimer(session, icon, *unlock);
+  return State::shown;
+}
+
+Evaluate weeklyEvent(const char* type) {
+  return [type](GameSession& session, Symbol* icon) {
+    const WeeklyEvent* event = session.active_weeklyevent();
+    if (!event || event->type != type) return State::finished;
+    if (icon && icon->find("lbl_timer")) showTimer(session, icon, event->finish_time);
+    return session.user.canParticipateInEvent(type) ? State::shown : State::hidden;
+  };
+}
+
+// A quest comes up once the one that it depends on has been collected.
+Evaluate dailyQuest(const std::string& id) {
+  return [id, shown = -1](GameSession& session, Symbol* icon) mutable {
+    const QuestTracker& quest = session.daily_quests_tracker.at(id);
+    if (quest.consumed() || session.clock.now() >= session.next_day_time) return State::hidden;
+    if (quest.depends_on) {
+      const auto first = session.daily_quests_tracker.find(*quest.depends_on);
+      if (first == session.daily_quests_tracker.end() || !first->second.consumed()) return State::hidden;
+    }
+    if (icon && quest.progress != shown) {
+      shown = quest.progress;
+      icon->displayObject("wg_exclamation").visible = quest.complete();
+      icon->textField("lbl_progress")
+          .setText(std::to_string(quest.progress) + "/" + std::to_string(quest.threshold));
+      const std::pair<const char*, bool> marks[] = {
+          {"wg_boss_fights_icon", id == "daily_boss_fights"},
+          {"wg_duel_icon", id == "daily_duels"},
+          {"wg_raid_icon", id == "daily_raids"},
+          {"wg_upgrade_icon", id == "daily_upgrades"},
+          {"wg_trophy_icon", id == "daily_trophies"},
+          {"wg_victories_icon", id == "daily_duel_victories"},
+          {"wg_catalyst_icon", quest.depends_on && quest.catalysts_reward > 0},
+          {"wg_coin_icon", quest.depends_on && quest.softcurrency_reward > 0},
+          {"wg_emerald_icon", quest.depends_on && quest.hardcurrency_reward > 0},
+          {"wg_rating_icon", !quest.depends_on}};
+      for (const auto& [name, visible] : marks) icon->displayObject(name).visible = visible;
+    }
+    return State::shown;
+  };
+}
+
+}  // namespace
+
+std::vector<std::shared_ptr<LobbyNotification>> lobbyNotifications(gui::Gui& gui,
+                                                                   const std::shared_ptr<GameSession>& session,
+                                                                   bool with_lottery) {
+  std::vector<std::shared_ptr<LobbyNotification>> list;
+  const auto add = [&](const std::string& id, const char* symbol, Evaluate evaluate) {
+    list.push_back(std::make_shared<Notification>(gui, session, id, symbol, std::move(evaluate)));
+  };
+  if (with_lottery) add("lottery", "asset_mc_notification_lottery", lottery);
+  add("tut_fd", "asset_mc_notification_tutor_duel", firstDuel);
+  add("secretchest", "asset_mc_notification_secretchest", secretChest);
+  for (const auto& [id, quest] : session->daily_quests_tracker) {
+    add(id, "asset_mc_notification_quest", dailyQuest(id));
+  }
+  add(WeeklyEventType::GOBLINS, "asset_mc_notification_goblins_event", weeklyEvent(WeeklyEventType::GOBLINS));
+  add(WeeklyEventType::WARLOCK, "asset_mc_notification_warlock", weeklyEvent(WeeklyEventType::WARLOCK));
+  return list;
+}
+
+}  // namespace lobby

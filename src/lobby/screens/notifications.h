@@ -1,0 +1,24 @@
+// What may want the player's attention on the home screen: events, today's quests, his first duel.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "lobby/screens/lobby_notification.h"
+
+namespace gui {
+class Gui;
+class Symbol;
+}
+
+namespace lobby {
+
+class GameSession;
+
+// In the order of the bar. They belong to this session; who makes new ones forgets the old.
+std::vector<std::shared_ptr<LobbyNotification>> lobbyNotifications(gui::Gui& gui,
+                                                                   const std::shared_ptr<GameSession>& session,
+                                                                   bool with_lottery);
+
+}  // namespace lobby

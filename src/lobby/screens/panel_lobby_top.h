@@ -1,0 +1,75 @@
+// The bar above all screens: who the player is or which clan is his, and what he has.
+#pragma once
+
+#include <optional>
+
+#include "gui/integer_counter_controller.h"
+#include "gui/panel.h"
+#include "lobby/dialogs/view.h"
+
+namespace lobby {
+
+class Clan;
+class GameSession;
+class User;
+
+class Panel_LobbyTop : public Symbol {
+ public:
+  explicit Panel_LobbyTop(Gui& gui);
+
+  // Of the screen on top; none hides the place for it, and the achievements
+  void setScreenName(std::optional<std::string_view> name);
+
+  // Once a frame: the balances, then one of the blocks
+  void fillup(GameSession& session);
+  void fillupPlayerBlock(User& user);
+  void fillupClanBlock(const Clan& clan);
+
+  // After a login and when they change
+  void fillupUserName(const std::string& name);
+  void replaceAvatar(const User& user);
+
+  // Follows the width of the display
+  void stretch(double width);
+
+  Symbol& wg_player = child("wg_player");
+  Button& btn_player_info = child("wg_player.btn_player_info");
+  Button& btn_change_name = child("wg_player.btn_change_name");
+  Button& btn_vip = child("wg_player.btn_vip");
+  Symbol& wg_clan = child("wg_clan");
+  Button& btn_clanlog = child("wg_clan.btn_clanlog");
+  Symbol& wg_rhs = child("wg_rhs");
+  Button& btn_hard_currency = child("wg_rhs.btn_hard_currency");
+  Button& btn_soft_currency = child("wg_rhs.btn_soft_currency");
+  Button& btn_achievements = child("wg_rhs.btn_achievements");
+  Button& btn_mailbox = child("wg_rhs.btn_mailbox");
+  Button& btn_chatbox = child("wg_rhs.btn_chatbox");
+  Button& btn_settings = child("wg_rhs.btn_settings");
+
+ private:
+  Panel& wg_background_stripe_ = child("wg_background_stripe");
+  TextField& lbl_player_name_ = child("wg_player.lbl_player_name");
+  TextField& lbl_rating_ = child("wg_player.lbl_rating");
+  TextField& lbl_vip_timer_ = child("wg_player.lbl_vip_timer");
+  TextField& lbl_rank_ = child("wg_player.lbl_rank");
+  Symbol& wg_rank_icon_ = child("wg_player.wg_rank_icon");
+  DisplayObject& wg_avatar_frame_ = child("wg_player.wg_avatar_frame");
+  TextField& lbl_clanpoints_ = child("wg_clan.lbl_clanpoints");
+  TextField& lbl_faction_ = child("wg_clan.lbl_faction");
+  TextField& lbl_tag_ = child("wg_clan.lbl_tag");
+  Symbol& wg_element_icon_ = child("wg_clan.wg_element_icon");
+  DisplayObject& wg_mailbox_exclamation_ = child("wg_rhs.wg_mailbox_exclamation");
+  DisplayObject& wg_chatbox_exclamation_ = child("wg_rhs.wg_chatbox_exclamation");
+  DisplayObject& wg_newach_exclamation_ = child("wg_rhs.wg_newach_exclamation");
+  DisplayObject& wg_screen_name_pad_ = child("wg_rhs.wg_screen_name_pad");
+  TextField& lbl_screen_name_ = child("wg_rhs.lbl_screen_name");
+
+  // What is shown: texts are written only when it changes.
+  std::optional<IntegerCounterController> hardcurrency_ctrl_, softcurrency_ctrl_;
+  std::optional<std::int64_t> hardcurrency_, softcurrency_;
+  std::optional<std::uint32_t> rating_, last_filled_rank_, clanpoints_;
+  std::optional<int> vip_days_;
+  std::optional<std::string> last_filled_clan_tag_;
+};
+
+}  // namespace lobby

@@ -1,0 +1,204 @@
+#include "lobby/screens/screen_lobby.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/formats.h"
+#include "gui/gui.h"
+#include "gui/tools.h"
+#include "lobby/data/enums.h"
+#include "lobby/data/game_session.h"
+#include "platform/social_network.h"
+#include "platform/static_config.h"
+#include "runtime/lists.h"
+
+namespace lobby {
+
+using platform::SocialNetworkCapabilities;
+using runtime::PointerEvent;
+
+static constexpr double iconSize = 80, iconStep = 88;
+static constexpr int ribbonSlots = 7;
+
+Screen_Lobby::Screen_Lobby(Gui& gui) : Screen(gui, "asset_dlg_lobby") {
+  std::vector<std::string> buildings{BuildingType::CASTLE};
+  for (const std::string_view id : platform::StaticConfig::allowed_buildings) buildings.emplace_back(id);
+  for (const std::string& id : buildings) {
+    const std::string word = id.substr(id.find('_') + 1);
+    sites_.push_back({id, child("wg_map.wg_" + word), find<Button>("wg_map.btn_selector_" + word),
+                      child("wg_map.wg_speedup_" + word)});
+    sites_.back().cell.setButtonMode(true);
+    sites_.back().speedup.displayObject("wg_icon_chestkey").visible = false;
+  }
+  wg_portal.setButtonMode(true);
+  for (DisplayObject* mark : {&wg_play_exclamation, &wg_deck_exclamation, &wg_portal_exclamation}) {
+    mark->touchable = false;
+  }
+  const bool russian = gui.language.index() == core::Language::russian;
+  wg_title_ru_.visible = russian;
+  wg_title_en_.visible = !russian;
+
+  const auto press = [&](runtime::DisplayObject& object, std::function<void(const PointerEvent&)> call) {
+    listeners_.push_back(object.pointer().add([&gui, call = std::move(call)](PointerEvent& event) {
+      if (event.kind != PointerEvent::press) return;
+      event.stop();
+      gui.ClickHandlerShim(nullptr, [&] { call(event); });
+    }));
+  };
+  for (int i = 1; i <= ribbonSlots; ++i) {
+    press(displayObject("wg_appfriends.wg_slot" + std::to_string(i)), [this](const PointerEvent&) {
+      if (invite_fn) invite_fn();
+    });
+  }
+  wg_notifications_.setPosition({0.95 * bounds().width, 170});
+  press(wg_notifications_, [this](const PointerEvent& event) {
+    const DisplayObject* icon = DeepScanForParentsChild(*event.target, wg_notifications_);
+    for (const Notice& notice : notifications_) {
+      if (icon && notice.notification->getIcon(iconSize, iconSize).get() == icon) {
+        const auto clicked = notice.notification;
+        if (notification_click_fn) notification_click_fn(*clicked);
+        return;
+      }
+    }
+  });
+}
+
+std::optional<std::string_view> Screen_Lobby::title() const {
+  return gui.language.tr("КОРОЛЕВСТВО", "KINGDOM");
+}
+
+void Screen_Lobby::layoutControls(double height) {
+  Screen::layoutControls(height);
+  wg_title_ru_.y = wg_title_en_.y = height - 42;
+  wg_appfriends_.y = height;
+  const double room = height - wg_notifications_.y - 20;
+  if (room == max_notificationbar_height_) return;
+  max_notificationbar_height_ = room;
+  reconstructNotificationBar();
+}
+
+// Buildings
+
+void Screen_Lobby::fillup(GameSession& session, std::uint32_t social_capabilities) {
+  social_capabilities_ = social_capabilities;
+  for (Site& site : sites_) {
+    const InventoryBuilding* building = session.user.inventoryBuilding(site.building);
+    site.speedup.visible = false;
+    site.cell.visible = building != nullptr;
+    if (site.build) site.build->visible = !building;
+    if (!building) continue;
+    site.lbl_title.setText(building->sku().name + " " + std::to_string(building->next_upgrade_tier + 1));
+  }
+  const bool viaDialog = social_capabilities & SocialNetworkCapabilities::FRIENDS_INVITATION &&
+                         !(social_capabilities & SocialNetworkCapabilities::API_BASED_INVITATION);
+  wg_appfriends_.visible = viaDialog;
+  wg_slot_refprog.visible =
+      viaDialog && !session.user.inventoryGenericItem(platform::StaticConfig::REFPROG_PRIZE_ID);
+  wg_slot7_.visible = !wg_slot_refprog.visible;
+  reconstructNotificationBar();
+}
+
+void Screen_Lobby::update(GameSession& session, bool tutorialRuns) {
+  wg_appfriends_.visible =
+      !tutorialRuns && social_capabilities_ & SocialNetworkCapabilities::FRIENDS_INVITATION;
+  bool refill = false;
+  for (Site& site : sites_) {
+    InventoryBuilding* building = session.user.inventoryBuilding(site.building);
+    if (building && building->upgrade_complete) {
+      building->upgrade_complete = false;
+      refill = true;
+    }
+    updateSite(site, session);
+  }
+  if (refill) fillup(session, social_capabilities_);
+  updateNotifications(session.user);
+}
+
+void Screen_Lobby::updateSite(Site& site, GameSession& session) {
+  const InventoryBuilding* building = session.user.inventoryBuilding(site.building);
+  const bool upgrading = building && building->upgrading();
+  if (site.speedup.visible != upgrading || site.cell.touchable == upgrading) {
+    site.speedup.visible = upgrading;
+    site.cell.setUnaffectedByInteractions(upgrading);
+    site.wg_image.filters.clear();
+    if (upgrading) site.wg_image.filters.push_back(gui.looks.filter_desat100);
+    site.shown_seconds.reset();
+  }
+  if (site.wg_exclamation) {
+    const auto* mine = dynamic_cast<const InventoryBuildingMine*>(building);
+    site.wg_exclamation->visible = mine ? mine->canCollectResources() : session.user.hasTrophiesReadyToOpen();
+  }
+  if (!upgrading) return;
+  const double left = *building->upgrade_end_time - gui.loop.clock.now();
+  const long seconds = std::lround(std::floor(left));
+  if (site.shown_seconds == seconds) return;
+  site.shown_seconds = seconds;
+  site.lbl_timer.setText(core::FormatClockTimeInterval(left * 1000));
+  site.lbl_price.setText(std::to_string(session.server_vars.buildingUpgradeSpeedupPrice(*building, gui.loop.clock.now())));
+}
+
+// Friends
+
+void Screen_Lobby::reconstructAppfriendsRibbon(const GameSession& session) {
+  for (int i = 0; i < ribbonSlots; ++i) {
+    Symbol& slot = wg_appfriends_.symbol("wg_slot" + std::to_string(i + 1));
+    const bool shown = i + 1 < ribbonSlots && i < static_cast<int>(session.appfriends.size());
+    slot.setButtonMode(!shown);
+    slot.displayObject("wg_cross").visible = !shown;
+    slot.removeChild("avatar");
+    if (!shown) continue;
+    const platform::SocialNetworkUser& friendly = session.socialuser_map.at(session.appfriends[i]);
+    slot.addChildUnder(
+        gui.images.GetAvatarInstance({friendly.pic_small_url, friendly.pic_normal_url, friendly.pic_big_url},
+                                     68, 68, 32, 16, gui::ImageLoaderCache::AVATAR_NORMAL_SIZE),
+        "avatar", slot.displayObject("wg_reflection"));
+  }
+}
+
+// Notifications
+
+void Screen_Lobby::clearNotifications() {
+  notifications_.clear();
+  reconstructNotificationBar();
+}
+
+void Screen_Lobby::appendNotification(std::shared_ptr<LobbyNotification> notification) {
+  notifications_.push_back({std::move(notification), {}});
+}
+
+void Screen_Lobby::updateNotifications(User& user) {
+  bool changed = false;
+  for (Notice& notice : notifications_) {
+    const LobbyNotification::State state = notice.notification->evalState(user);
+    changed |= notice.state != state;
+    notice.state = state;
+  }
+  if (!changed) return;
+  std::erase_if(notifications_,
+                [](const Notice& notice) { return notice.state == LobbyNotification::State::finished; });
+  reconstructNotificationBar();
+}
+
+void Screen_Lobby::reconstructNotificationBar() {
+  wg_notifications_.removeChildren();
+  double y = 0;
+  for (const Notice& notice : notifications_) {
+    if (notice.state != LobbyNotification::State::shown) continue;
+    const auto icon = notice.notification->getIcon(iconSize, iconSize);
+    icon->y = y;
+    icon->handCursor = true;
+    wg_notifications_.addChild(icon);
+    y += iconStep;
+    if (y + iconSize > max_notificationbar_height_) break;
+  }
+}
+
+std::vector<std::string> Screen_Lobby::shownNotifications() const {
+  std::vector<std::string> ids;
+  for (const Notice& notice : notifications_) {
+    if (notice.state == LobbyNotification::State::shown) ids.push_back(notice.notification->id());
+  }
+  return ids;
+}
+
+}  // namespace lobby

@@ -1,0 +1,83 @@
+// The player's kingdom: his buildings, what is new, and the way into a battle.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "lobby/screens/lobby_notification.h"
+#include "lobby/screens/screen.h"
+
+namespace lobby {
+
+class GameSession;
+
+class Screen_Lobby : public Screen {
+ public:
+  explicit Screen_Lobby(Gui& gui);
+  std::optional<std::string_view> title() const override;
+  void layoutControls(double height) override;
+
+  // Buildings and friends. What the player's network can do decides whether friends are shown.
+  void fillup(GameSession& session, std::uint32_t social_capabilities);
+  void reconstructAppfriendsRibbon(const GameSession& session);
+  // Once a frame while it is on top
+  void update(GameSession& session, bool tutorialRuns);
+
+  // The bar at the side. Only those that are due are shown, in this order.
+  void clearNotifications();
+  void appendNotification(std::shared_ptr<LobbyNotification> notification);
+  std::vector<std::string> shownNotifications() const;  // their ids
+  std::function<void(const LobbyNotification&)> notification_click_fn;
+  std::function<void()> invite_fn;
+
+  Button& btn_quick_match = child("btn_quick_match");
+  Button& btn_deck_builder = child("btn_deck_builder");
+  Button& btn_shop = child("btn_shop");
+  Button& btn_workshop = child("btn_workshop");
+  Symbol& wg_portal = child("wg_portal");
+  DisplayObject& wg_play_exclamation = child("wg_play_exclamation");
+  DisplayObject& wg_deck_exclamation = child("wg_deck_exclamation");
+  DisplayObject& wg_portal_exclamation = child("wg_portal_exclamation");
+  DisplayObject& wg_clanhall_exclamation = child("wg_clanhall_exclamation");
+  Symbol& wg_slot_refprog = child("wg_appfriends.wg_slot_refprog");
+
+  // The place of each building
+  struct Site {
+    std::string building;  // "bld_smith"
+    Symbol& cell;          // wg_smith
+    Button* build;         // btn_selector_smith; none for the castle, which everybody has
+    Symbol& speedup;       // wg_speedup_smith, while it is upgraded
+    Button& btn_speedup = speedup.child("btn_speedup");
+    TextField& lbl_timer = speedup.child("lbl_timer");
+    TextField& lbl_price = speedup.child("lbl_price");
+    TextField& lbl_title = cell.child("lbl_title");
+    DisplayObject& wg_image = cell.child("wg_image");
+    DisplayObject* wg_exclamation = cell.find("wg_exclamation");  // only mines and the warehouse have it
+    std::optional<long> shown_seconds = {};
+  };
+  const std::vector<Site>& sites() const { return sites_; }
+
+ private:
+  struct Notice {
+    std::shared_ptr<LobbyNotification> notification;
+    std::optional<LobbyNotification::State> state;  // none: not asked yet
+  };
+  void updateSite(Site& site, GameSession& session);
+  void updateNotifications(User& user);
+  void reconstructNotificationBar();
+
+  std::vector<Site> sites_;
+  Symbol& wg_appfriends_ = child("wg_appfriends");
+  Symbol& wg_slot7_ = child("wg_appfriends.wg_slot7");
+  DisplayObject& wg_title_ru_ = child("wg_title_ru");
+  DisplayObject& wg_title_en_ = child("wg_title_en");
+  runtime::Container& wg_notifications_ = make<runtime::Container>();
+  std::vector<Notice> notifications_;
+  double max_notificationbar_height_ = 0;
+  std::uint32_t social_capabilities_ = 0;
+  std::vector<runtime::Listener> listeners_;
+};
+
+}  // namespace lobby

@@ -1,0 +1,119 @@
+#include "lobby/top_panel.h"
+
+#include <nlohmann/json.hpp>
+
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+#include "lobby/dialogs/dialog_change_name.h"
+#include "lobby/screens/panel_lobby_top.h"
+#include "lobby/screens/screen.h"
+#include "runtime/lists.h"
+
+namespace lobby {
+
+void TopPanel::wireButtons() {
+  Panel_LobbyTop& panel = client_.screens.panel_lobby_top();
+  Navigator& go = client_.navigator;
+  // A screen that is open already, even beneath others, isn't opened again.
+  const auto wire = [this](gui::Button& button, const char* screen, std::function<void()> action) {
+    listeners_.push_back(button.pointer().add([=, this, &button](runtime::PointerEvent& event) {
+      if (event.kind != runtime::PointerEvent::press) return;
+      event.stop();
+      if (client_.frame.isOpen(screen)) {
+        client_.gui.sounds.Play("gui_cancel");
+      } else {
+        client_.gui.ClickHandlerShim(&button, action);
+      }
+    }));
+  };
+  wire(panel.btn_change_name, "", [this] { showChangeName(); });
+  wire(panel.btn_player_info, "asset_dlg_playerinfo",
+       [this, &go] { go.showPlayerInfoScreen(client_.session->user); });
+  wire(panel.btn_vip, "asset_dlg_shop", [&go] { go.showShop(ShopItemType::CATEGORY_VIP, {}); });
+  wire(panel.btn_clanlog, "asset_dlg_clan_log", [&go] { go.showClanLog(); });
+  wire(panel.btn_hard_currency, "asset_dlg_bank", [&go] { go.showBank({}); });
+  wire(panel.btn_soft_currency, "asset_dlg_shop", [&go] { go.showShop(ShopItemType::CATEGORY_CHESTS, {}); });
+  wire(panel.btn_achievements, "", [this, &go] { go.showAchievements(client_.session->user); });
+  wire(panel.btn_mailbox, "", [&go] { go.showMailbox(); });
+  wire(panel.btn_chatbox, "", [&go] { go.showChat(); });
+  wire(panel.btn_settings, "", [&go] { go.showSettings(); });
+}
+
+void TopPanel::refill() {
+  Panel_LobbyTop& panel = client_.screens.panel_lobby_top();
+  const User& user = client_.session->user;
+  const bool isNamed =
+      !(client_.launcher.currentAccount()->social_api->capabilities() &
+        platform::SocialNetworkCapabilities::FAKE_VIEWER_NAME) ||
+      client_.session->last_pdata_set_time;
+  panel.btn_change_name.visible = !isNamed;
+  panel.fillupUserName(user.personalData().name);
+  panel.replaceAvatar(user);
+}
+
+void TopPanel::update() {
+  Panel_LobbyTop& panel = client_.screens.panel_lobby_top();
+  panel.fillup(*client_.session);
+  static constexpr std::string_view ofClans[] = {"asset_dlg_clan_info", "asset_dlg_clanhall",
+                                                 "asset_dlg_clan_log", "asset_dlg_clanshop", "asset_dlg_treasury"};
+  const Clan* clan = client_.session->user_clan();
+  const Screen* screen = client_.frame.screen();
+  if (clan && screen && runtime::holds(ofClans, screen->name)) {
+    panel.fillupClanBlock(*clan);
+  } else {
+    panel.fillupPlayerBlock(client_.session->user);
+  }
+}
+
+// The player's name
+
+void TopPanel::showChangeName() {
+  Dialog_ChangeName& dialog = client_.dialogs.dlg_change_name();
+  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  client_.frame.onClick(dialog.btn_set, [this] { changeName(); });
+  dialog.fillup();
+  client_.frame.showModalDialog(dialog, [&dialog] { dialog.lbl_name.takeFocus(); });
+}
+
+void TopPanel::changeName() {
+  Dialog_ChangeName& dialog = client_.dialogs.dlg_change_name();
+  const std::string name = dialog.lbl_name.text();
+  if (name.size() < Dialog_ChangeName::min_chars) return dialog.falseInputReaction();
+  client_.requests.modalServerRequest(
+      "personal_data.update", {{"name", name}, {"fixate", true}},
+      [this, &dialog, name](const runtime::RecordPtr& answer) {
+        if (!answer) return;
+        const core::Language& language = client_.language;
+        const std::string error = runtime::toText(runtime::member(*answer, "error"));
+        if (error.empty()) {
+          client_.frame.closeModalDialog(dialog, [this, name] { nameChanged(name); });
+        } else {
+          client_.requests.showNoticeBox(
+              language.tr("ОШИБКА", "ERROR"),
+              error == "unable_to_sync_with_clan"
+                  ? language.tr("К сожалению, не удалось синхронизировать изменение с кланом. Попробуйте чуть "
+                                "позже.",
+                                "Unfortunately, could not sync clan status. Try again later.")
+                  : language.tr("Не удалось изменить имя. Попробуйте чуть позже.",
+                                "Your name could not be changed. Try again later."));
+        }
+      });
+}
+
+void TopPanel::nameChanged(const std::string& name) {
+  GameSession& session = *client_.session;
+  User& user = session.user;
+  if (Clan* clan = session.user_clan()) {
+    if (clan->leader_qvuid == user.qvuid()) clan->leader_name = name;
+    if (clan->members) {
+      for (ClanMember& member : *clan->members) {
+        if (member.qvuid == user.qvuid()) member.name = name;
+      }
+    }
+  }
+  user.updatePersonalDataNickname(name);
+  session.last_pdata_set_time = client_.loop.clock.now();
+  refill();
+}
+
+}  // namespace lobby

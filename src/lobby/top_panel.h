@@ -1,0 +1,30 @@
+// What the panel above all screens does: it opens what stands on it, and the player names himself there.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "runtime/signal.h"
+
+namespace lobby {
+
+class Client;
+
+class TopPanel {
+ public:
+  explicit TopPanel(Client& client) : client_(client) {}
+
+  void wireButtons();  // once
+  void refill();       // name and picture, after a login
+  void update();       // once a frame
+
+ private:
+  void showChangeName();
+  void changeName();
+  void nameChanged(const std::string& name);
+
+  Client& client_;
+  std::vector<runtime::Listener> listeners_;
+};
+
+}  // namespace lobby

@@ -1,0 +1,183 @@
+// The frame of the lobby: dialogs that wait for each other, clicks, the back key, and the display.
+#include "lobby/dialogs/dialog_msg_box.h"
+#include "lobby/dialogs/dialog_process.h"
+#include "lobby/screens/panel_lobby_top.h"
+#include "lobby/screens/screen_lobby.h"
+#include "lobby_fixture.h"
+
+namespace lobby {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+struct FrameTest : LobbyFixture {
+  Device* device = nullptr;
+  Client* client = nullptr;
+
+  Client& enter(const std::string& system = "Linux") {
+    device = &start("anna", system);
+    client = device->client.get();
+    EXPECT_TRUE(until([&] { return device->isIn(); }));
+    return *client;
+  }
+  void pass(double seconds) {
+    for (int i = 0; i < seconds * 100; ++i) turn();
+  }
+  void click(runtime::DisplayObject& control) {
+    const runtime::Point middle = control.getBounds(nullptr).center();
+    device->application->stage.press(middle);
+    turn();
+    device->application->stage.release(middle);
+    turn();
+  }
+  std::string noticeText() { return client->dialogs.dlg_msgbox_notice().textField("lbl_message").text(); }
+};
+
+TEST_F(FrameTest, DialogsWaitForEachOtherAndCloseByName) {
+  Frame& frame = enter().frame;
+  auto& first = client->dialogs.dlg_msgbox_default();
+  auto& second = client->dialogs.dlg_msgbox_confirmation();
+  std::vector<std::string> happened;
+  const auto note = [&](const char* what) { return [&happened, what] { happened.push_back(what); }; };
+
+  frame.showModalDialog(first, note("first open"));
+  frame.showModalDialog(second, note("second open"));
+  frame.closeModalDialog(first, note("first closed"));  // it lies beneath the other
+  pass(2);
+  EXPECT_THAT(happened, ElementsAre("first open", "second open"));
+  EXPECT_EQ(frame.modalDialog(), &second);
+  frame.closeModalDialog(second, note("second closed"));
+  pass(2);
+  EXPECT_THAT(happened, ElementsAre("first open", "second open", "second closed", "first closed"));
+  EXPECT_EQ(frame.modalDialog(), nullptr);
+  frame.closeModalDialog(first, note("gone already"));
+  EXPECT_EQ(happened.back(), "gone already");
+}
+
+TEST_F(FrameTest, ClicksBelongToTheViewThatHoldsTheControlAndEndWithIt) {
+  Frame& frame = enter("Android").frame;
+  auto& asked = client->dialogs.dlg_msgbox_confirmation();
+  int pressed = 0;
+  frame.onClick(asked.btn_yes, [&] { ++pressed; });
+  client->requests.showDefaultBox("TITLE", "slips in between");
+  press(*device, "OK");
+  frame.showModalDialog(asked);
+  click(asked.btn_yes);
+  EXPECT_EQ(pressed, 1);
+  frame.closeModalDialog(asked);
+  frame.showModalDialog(asked);
+  click(asked.btn_yes);
+  EXPECT_EQ(pressed, 1);
+}
+
+TEST_F(FrameTest, ABoxThatIsOpenWaitsForItsNextTurn) {
+  enter("Android");
+  std::vector<std::string> closed;
+  for (const std::string name : {"one", "two"}) {
+    client->requests.showNoticeBox("", name, [&closed, name] { closed.push_back(name); });
+  }
+  for (const char* name : {"one", "two"}) {
+    EXPECT_EQ(noticeText(), name);
+    click(client->dialogs.dlg_msgbox_notice().btn_close);
+    EXPECT_EQ(closed.back(), name);
+  }
+  EXPECT_FALSE(client->frame.modalDialog());
+}
+
+TEST_F(FrameTest, TheBackKeyPressesTheButtonThatLeadsBack) {
+  enter("Android");
+  const auto back = [&] {
+    device->application->stage.key(runtime::keyBack, true);
+    device->application->stage.key(runtime::keyBack, false);
+    pass(0.05);
+  };
+  std::vector<bool> answers;
+  const auto ask = [&] { client->requests.showConfirmationBox({}, "?", [&](bool yes) { answers.push_back(yes); }); };
+  ask();
+  client->frame.tutorial = "tut_fd";
+  back();
+  EXPECT_THAT(answers, IsEmpty());
+  client->frame.tutorial = "";
+  back();
+  EXPECT_THAT(answers, ElementsAre(false));
+}
+
+TEST_F(FrameTest, ScreensAndPanelFollowTheDisplay) {
+  enter();
+  const struct {
+    int width, height;
+    double screenLeft, screenWidth, panelRight;
+  } displays[] = {{1280, 720, 0, 1280, 1280}, {2400, 1080, 240, 1920, 2400}, {1024, 768, 0, 1024, 1024}};
+  for (const auto& display : displays) {
+    device->application->stage.resize(display.width, display.height);
+    const Screen_Lobby& screen = client->screens.screen_lobby();
+    EXPECT_DOUBLE_EQ(screen.x, display.screenLeft);
+    EXPECT_DOUBLE_EQ(screen.bounds().width * screen.scaleX, display.screenWidth);
+    const Panel_LobbyTop& panel = client->screens.panel_lobby_top();
+    EXPECT_DOUBLE_EQ(panel.x + panel.wg_rhs.x * panel.scaleX, display.panelRight);
+  }
+}
+
+// Requests
+
+TEST_F(FrameTest, ARequestWaitsIsAnsweredOnceOrFails) {
+  enter();
+  std::vector<bool> answered;
+  const auto ask = [&] {
+    client->requests.modalServerRequest("time.sync", Record::object(),
+                                        [&](const runtime::RecordPtr& answer) { answered.push_back(answer != nullptr); });
+  };
+  const auto& box = client->dialogs.dlg_waiting_process();
+  ask();
+  EXPECT_TRUE(device->application->stage.isInputBlocked());
+  pass(0.5);
+  EXPECT_THAT(answered, ElementsAre(true));
+  EXPECT_FALSE(device->application->stage.isInputBlocked());
+
+  const auto running = std::move(server);  // it doesn't turn any more
+  ask();
+  pass(1.4);
+  EXPECT_FALSE(client->gui.displayList.has(box));
+  pass(0.3);
+  EXPECT_TRUE(client->gui.displayList.has(box));
+  pass(5.7);
+  EXPECT_FALSE(device->application->stage.isInputBlocked());
+  EXPECT_EQ(answered.size(), 1u);
+  press(*device, "CONFIRMED");
+  EXPECT_THAT(answered, ElementsAre(true, false));
+  EXPECT_FALSE(client->gui.displayList.has(box));
+}
+
+// The home screen
+
+TEST_F(FrameTest, EveryControlAnswersANewPlayer) {
+  enter("Android");
+  client->frame.update();
+  const Screen_Lobby& screen = client->screens.screen_lobby();
+  EXPECT_THAT(screen.shownNotifications(), testing::Contains("tut_fd"));
+  std::vector<runtime::DisplayObject*> controls;
+  const std::function<void(const runtime::Container&)> collect = [&](const runtime::Container& in) {
+    for (const auto& child : in.children()) {
+      if (!child->visible || !child->touchable) continue;
+      if (child->handCursor) {
+        controls.push_back(child.get());
+      } else if (const auto* inner = dynamic_cast<const runtime::Container*>(child.get())) {
+        collect(*inner);
+      }
+    }
+  };
+  collect(screen);
+  collect(client->screens.panel_lobby_top());
+  EXPECT_GT(controls.size(), 20u);
+  for (runtime::DisplayObject* control : controls) {
+    click(*control);
+    gui::Symbol* answer = client->frame.modalDialog();
+    ASSERT_TRUE(answer) << control->name;
+    click(answer->displayObject("btn_close"));
+  }
+  EXPECT_THAT(device->log, testing::Not(testing::Contains(testing::HasSubstr("error"))));
+}
+
+}  // namespace
+}  // namespace lobby
