@@ -45,9 +45,10 @@ static std::vector<double> samples(double pow, double (*mathFunc)(double)) {
 AngleTable::AngleTable(int numDigits, double (*mathFunc)(double))
     : pow(std::pow(10, numDigits)), table(samples(pow, mathFunc)) {}
 
-double AngleTable::at(double radians) const {
-  const double turned = std::fmod(radians, twoPi);
-  return table[static_cast<std::size_t>((radians >= 0 ? turned : twoPi + turned) * pow)];
+double AngleTable::at(double radians) const { return atNormalized(std::fmod(radians, twoPi)); }
+double AngleTable::atPositive(double radians) const { return entry(std::fmod(radians, twoPi)); }
+double AngleTable::atNormalized(double radians) const {
+  return entry(radians >= 0 ? radians : twoPi + radians);
 }
 
 const AngleTable COSINUS_LUT(2, std::cos), SINUS_LUT(2, std::sin);

@@ -35,9 +35,16 @@ class AngleTable {
  public:
   AngleTable(int numDigits, double (*mathFunc)(double));
   double at(double radians) const;
+  // For whoever knows more of the angle: that it isn't negative, or that it lies within one turn
+  double atPositive(double radians) const;
+  double atNormalized(double radians) const;
+  double atNormalizedPositive(double radians) const { return entry(radians); }
 
   const double pow;
   const std::vector<double> table;
+
+ private:
+  double entry(double radians) const { return table[static_cast<std::size_t>(radians * pow)]; }
 };
 extern const AngleTable COSINUS_LUT, SINUS_LUT;
 

@@ -41,11 +41,14 @@ void TcpClient::send(std::string_view bytes) {
 }
 
 void TcpClient::advance() {
-  if (!fault_.empty()) return close(fault_);
   pollfd ready{socket_, POLLIN | POLLOUT, 0};
-  if (poll(&ready, 1, 0) <= 0) return;
+  const int found = poll(&ready, 1, 0);
+  // The other side may have said something before it went: that is read first.
+  const bool isOver = !fault_.empty();
+  if (isOver && (state_ == State::opening || found <= 0 || !(ready.revents & POLLIN))) return close(fault_);
+  if (found <= 0) return;
   if (state_ == State::opening) return open();
-  if (ready.revents & POLLOUT) transmit();
+  if (!isOver && ready.revents & POLLOUT) transmit();
   if (ready.revents & (POLLIN | POLLHUP | POLLERR)) receive();
 }
 

@@ -27,6 +27,9 @@ TEST(Chance, looksUpAnglesByCuttingThem) {
   EXPECT_NEAR(COSINUS_LUT.at(1.2399), std::cos(1.23), 1e-9);
   EXPECT_EQ(SINUS_LUT.at(-0.5), SINUS_LUT.at(2 * std::acos(-1.0) - 0.5));
   EXPECT_NO_THROW(SINUS_LUT.at(-1e-18));
+  EXPECT_EQ(SINUS_LUT.atPositive(9), SINUS_LUT.at(9));
+  EXPECT_EQ(SINUS_LUT.atNormalized(-0.5), SINUS_LUT.at(-0.5));
+  EXPECT_EQ(SINUS_LUT.atNormalizedPositive(2), SINUS_LUT.at(2));
 }
 
 }  // namespace

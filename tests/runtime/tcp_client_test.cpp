@@ -95,6 +95,20 @@ TEST_F(TcpClientTest, maySendMoreThanTheLineTakesAtOnce) {
   EXPECT_EQ(arrived, much.size());
 }
 
+TEST_F(TcpClientTest, readsTheLastWordsOfWhoeverLeavesWhileItSends) {
+  connect();
+  turnUntil(1);
+  peer = accept(listener, nullptr, nullptr);
+  ASSERT_EQ(write(peer, "farewell", 8), 8);
+  close(std::exchange(peer, -1));
+  for (int i = 0; i < 3; ++i) {
+    client->send("hello");
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+  turnUntil(3);
+  EXPECT_THAT(events, ElementsAre("opened", "farewell", "closed"));
+}
+
 TEST_F(TcpClientTest, tellsWhenNobodyAnswers) {
   close(listener);
   connect();

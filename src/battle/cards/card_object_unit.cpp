@@ -9,8 +9,6 @@
 #include "battle/game.h"
 #include "battle/hud.h"
 #include "battle/mode.h"
-#include "battle/mode_traits.h"
-#include "battle/sound_manager.h"
 
 namespace battle {
 

@@ -5,7 +5,6 @@
 
 #include "battle/board/input.h"
 #include "battle/board/scene.h"
-#include "battle/cards/action.h"
 #include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/cards/placement.h"
