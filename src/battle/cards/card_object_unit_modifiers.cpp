@@ -105,8 +105,7 @@ void CardObjectUnit::Link(CardObjectUnit& partner, Done shown) {
 
 void CardObjectUnit::CountLink(const CardObjectUnit& partner, Done counted) {
   const auto place = std::find(assisted.begin(), assisted.end(), &partner);
-  if (place == assisted.end()) return counted();
-  assistChains_[place - assisted.begin()].counts = true;
+  if (place != assisted.end()) assistChains_[place - assisted.begin()].counts = true;
   ChangeParams(1, std::move(counted));
 }
 
