@@ -13,7 +13,7 @@ runtime::SoundPtr SoundManager::find(const std::string& name) {
   const auto [known, isNew] = sounds_.try_emplace(name);
   if (isNew) {
     application_.errors.guard([&, &sound = known->second] {
-      sound = runtime::Sound::load(application_.file("assets/sounds/" + name + ".wav"));
+      sound = runtime::Sound::load(application_.file("assets/gui/sounds/" + name + ".wav"));
     });
   }
   return known->second;

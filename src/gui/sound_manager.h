@@ -62,7 +62,7 @@ class SoundManager {
   void UnmuteAll() { application_.mixer.setLevel(0.5); }
 
  private:
-  runtime::SoundPtr find(const std::string& name);  // in assets/sounds/
+  runtime::SoundPtr find(const std::string& name);  // in assets/gui/sounds/
   Channel start(const runtime::SoundPtr& sound, double volume, double master, bool isMusic, int repeats,
                 double delay, std::function<void()> finish_callback);
   bool isActive(const Channel& channel) const;

@@ -140,7 +140,7 @@ TEST_F(Bake, listsAllFaultsOfTheRecipes) {
 TEST(Sounds, areEquallyLoudAndNeverClick) {
   for (const SoundRecipe& recipe : readRecipes(fs::path(PROJECT_FOLDER) / "art/sounds/recipes")) {
     SCOPED_TRACE(recipe.name);
-    const std::string file = readText(APPLICATION_FOLDER "/assets/sounds/" + recipe.name + ".wav");
+    const std::string file = readText(APPLICATION_FOLDER "/assets/" + recipe.folder + "/" + recipe.name + ".wav");
     constexpr size_t HEADER = 44;
     ASSERT_GT(file.size(), HEADER);
     std::vector<int16_t> samples((file.size() - HEADER) / 2);

@@ -35,10 +35,15 @@ struct Names {
   std::set<std::string> all;
 
   Names() {
-    for (const Picture& picture : readManifest(project / "art/manifest")) all.insert(picture.name);
-    for (const SoundRecipe& recipe : readRecipes(project / "art/sounds/recipes")) all.insert(recipe.name);
+    for (const Picture& picture : readManifest(project / "art/manifest"))
+      if (isOfTheBattle(picture.folder)) all.insert(picture.name);
+    for (const SoundRecipe& recipe : readRecipes(project / "art/sounds/recipes"))
+      if (isOfTheBattle(recipe.folder)) all.insert(recipe.name);
   }
 
+  static bool isOfTheBattle(const std::string& folder) {
+    return !folder.starts_with("gui") && !folder.starts_with("..");
+  }
   bool anyBeginsWith(const std::string& beginning) const {
     const auto next = all.lower_bound(beginning);
     return next != all.end() && next->starts_with(beginning);

@@ -95,7 +95,7 @@ class Sounds : public Motion {
     application.turn();
   }
   SoundManager sounds{application};
-  runtime::SoundPtr click = runtime::Sound::load(application.file("assets/sounds/gui_click.wav"));
+  runtime::SoundPtr click = runtime::Sound::load(application.file("assets/gui/sounds/gui_click.wav"));
 };
 
 TEST_F(Sounds, areCountedUntilTheyEnd) {
@@ -126,7 +126,7 @@ TEST_F(Sounds, areCountedUntilTheyEnd) {
 TEST_F(Sounds, followTheVolumeOfTheirKind) {
   sounds.set_master_sound_volume(0);
   const auto effect = sounds.Play(click), bell = sounds.Play(click, {.enforce_volume = true});
-  const auto music = sounds.PlayMusic(runtime::Sound::load(application.file("assets/sounds/gong.wav")), 0.4);
+  const auto music = sounds.PlayMusic(runtime::Sound::load(application.file("assets/gui/sounds/gong.wav")), 0.4);
   EXPECT_EQ(effect->channel->volume(), 0);
   EXPECT_EQ(bell->channel->volume(), 1);
   sounds.set_master_music_volume(0.5);

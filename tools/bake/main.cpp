@@ -25,7 +25,7 @@ void addFont(const fs::path& texts, std::vector<Product>& products) {
 
 void addSounds(const fs::path& recipes, std::vector<Product>& products) {
   for (const SoundRecipe& recipe : readRecipes(recipes))
-    products.push_back({"sounds/" + recipe.name + ".wav",
+    products.push_back({recipe.folder + "/" + recipe.name + ".wav",
                         sourceCode("recipes") + sourceCode("sound") + recipe.text,
                         [=](const fs::path& file) { writeSound(makeSound(recipe), file); }});
 }

@@ -75,7 +75,7 @@ SoundRecipe::Layer readLayer(std::istringstream& words, const Bodies& bodies) {
 std::vector<SoundRecipe> readRecipes(const std::filesystem::path& file) {
   Faults faults;
   Bodies bodies;
-  std::string bodyLines;
+  std::string bodyLines, folder = "sounds";
   std::vector<SoundRecipe> recipes;
   std::set<std::string> names;
   std::istringstream text(readText(file));
@@ -96,11 +96,14 @@ std::vector<SoundRecipe> readRecipes(const std::filesystem::path& file) {
         auto& partials = bodies[word];
         for (std::string partial; words >> partial;) partials.push_back(readPartial(partial));
         bodyLines += line + '\n';
+      } else if (word == "folder") {
+        words >> folder;
       } else {
         SoundRecipe recipe;
         recipe.name = word;
+        recipe.folder = folder;
         recipe.text = bodyLines + line + '\n';
-        if (!names.insert(word).second) throw std::runtime_error("'" + word + "' is given twice");
+        if (!names.insert(folder + word).second) throw std::runtime_error("'" + word + "' is given twice");
         words >> word;
         recipe.length = number(word) / 1000;
         if (words >> word && word[0] != '#') recipe.volume = std::pow(10, number(word) / 20);

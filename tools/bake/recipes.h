@@ -23,6 +23,7 @@ struct SoundRecipe {
   };
 
   std::string name;
+  std::string folder;  // below build/assets
   double length = 0;
   double volume = 1;  // against the common loudness
   std::vector<Layer> layers;
