@@ -7,6 +7,7 @@
 #include "drawing.h"
 #include "files.h"
 #include "font.h"
+#include "music.h"
 #include "picture_bake.h"
 #include "sound.h"
 
@@ -28,6 +29,14 @@ void addSounds(const fs::path& recipes, std::vector<Product>& products) {
     products.push_back({recipe.folder + "/" + recipe.name + ".wav",
                         sourceCode("recipes") + sourceCode("sound") + recipe.text,
                         [=](const fs::path& file) { writeSound(makeSound(recipe), file); }});
+}
+
+void addMusic(const fs::path& scores, std::vector<Product>& products) {
+  for (const auto& score : fs::directory_iterator(scores))
+    products.push_back({"music/" + score.path().filename().string() + ".mp3",
+                        sourceCode("music") + readText(score.path()), [file = score.path()](const fs::path& out) {
+                          writeMusic(playScore(readScore(file)), out);
+                        }});
 }
 
 int draw(int count, char** arguments) {
@@ -57,6 +66,7 @@ int main(int count, char** arguments) {
     std::vector<Product> products = PictureBake(project / "art").products();
     addFont(project / "assets/data/cards.json", products);
     addSounds(project / "art/sounds/recipes", products);
+    addMusic(project / "art/music", products);
     const int made = makeProducts(products, assets, record);
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
     std::printf("art: baked %d files in %.1f s\n", made, seconds.count());

@@ -12,7 +12,47 @@ namespace {
 
 using Bodies = std::map<std::string, std::vector<SoundRecipe::Partial>>;
 
-double number(const std::string& word) {
+SoundRecipe::Layer readLayer(std::istringstream& words, const Bodies& bodies) {
+  SoundRecipe::Layer layer;
+  std::string body, key, value;
+  words >> body;
+  if (body != "noise") {
+    const auto known = bodies.find(body);
+    if (known == bodies.end()) throw std::runtime_error("'" + body + "' is no body");
+    layer.partials = known->second;
+  }
+  while (words >> key && key[0] != '#') {
+    if (!(words >> value)) throw std::runtime_error("'" + key + "' has no value");
+    if (key == "pitch") {
+      const size_t dots = value.find("..");
+      layer.pitch = readNumber(value.substr(0, dots));
+      layer.endPitch = dots == std::string::npos ? layer.pitch : readNumber(value.substr(dots + 2));
+      continue;
+    }
+    static const std::map<std::string, double SoundRecipe::Layer::*> times = {
+        {"at", &SoundRecipe::Layer::at},     {"attack", &SoundRecipe::Layer::attack},
+        {"hold", &SoundRecipe::Layer::hold}, {"ring", &SoundRecipe::Layer::ring},
+        {"over", &SoundRecipe::Layer::over},
+    };
+    static const std::map<std::string, double SoundRecipe::Layer::*> amounts = {
+        {"width", &SoundRecipe::Layer::width},
+        {"level", &SoundRecipe::Layer::level},
+        {"vary", &SoundRecipe::Layer::vary}};
+    if (const auto time = times.find(key); time != times.end())
+      layer.*time->second = readNumber(value) / 1000;
+    else if (const auto amount = amounts.find(key); amount != amounts.end())
+      layer.*amount->second = readNumber(value);
+    else if (key == "times")
+      layer.times = static_cast<int>(readNumber(value));
+    else
+      throw std::runtime_error("'" + key + "' is unknown");
+  }
+  return layer;
+}
+
+}  // namespace
+
+double readNumber(const std::string& word) {
   size_t end = 0;
   double value = 0;
   try {
@@ -29,48 +69,8 @@ SoundRecipe::Partial readPartial(const std::string& word) {
   std::getline(parts, ratio, ':');
   std::getline(parts, strength, ':');
   std::getline(parts, ring);
-  return {number(ratio), number(strength), number(ring)};
+  return {readNumber(ratio), readNumber(strength), readNumber(ring)};
 }
-
-SoundRecipe::Layer readLayer(std::istringstream& words, const Bodies& bodies) {
-  SoundRecipe::Layer layer;
-  std::string body, key, value;
-  words >> body;
-  if (body != "noise") {
-    const auto known = bodies.find(body);
-    if (known == bodies.end()) throw std::runtime_error("'" + body + "' is no body");
-    layer.partials = known->second;
-  }
-  while (words >> key && key[0] != '#') {
-    if (!(words >> value)) throw std::runtime_error("'" + key + "' has no value");
-    if (key == "pitch") {
-      const size_t dots = value.find("..");
-      layer.pitch = number(value.substr(0, dots));
-      layer.endPitch = dots == std::string::npos ? layer.pitch : number(value.substr(dots + 2));
-      continue;
-    }
-    static const std::map<std::string, double SoundRecipe::Layer::*> times = {
-        {"at", &SoundRecipe::Layer::at},     {"attack", &SoundRecipe::Layer::attack},
-        {"hold", &SoundRecipe::Layer::hold}, {"ring", &SoundRecipe::Layer::ring},
-        {"over", &SoundRecipe::Layer::over},
-    };
-    static const std::map<std::string, double SoundRecipe::Layer::*> amounts = {
-        {"width", &SoundRecipe::Layer::width},
-        {"level", &SoundRecipe::Layer::level},
-        {"vary", &SoundRecipe::Layer::vary}};
-    if (const auto time = times.find(key); time != times.end())
-      layer.*time->second = number(value) / 1000;
-    else if (const auto amount = amounts.find(key); amount != amounts.end())
-      layer.*amount->second = number(value);
-    else if (key == "times")
-      layer.times = static_cast<int>(number(value));
-    else
-      throw std::runtime_error("'" + key + "' is unknown");
-  }
-  return layer;
-}
-
-}  // namespace
 
 std::vector<SoundRecipe> readRecipes(const std::filesystem::path& file) {
   Faults faults;
@@ -105,8 +105,8 @@ std::vector<SoundRecipe> readRecipes(const std::filesystem::path& file) {
         recipe.text = bodyLines + line + '\n';
         if (!names.insert(folder + word).second) throw std::runtime_error("'" + word + "' is given twice");
         words >> word;
-        recipe.length = number(word) / 1000;
-        if (words >> word && word[0] != '#') recipe.volume = std::pow(10, number(word) / 20);
+        recipe.length = readNumber(word) / 1000;
+        if (words >> word && word[0] != '#') recipe.volume = std::pow(10, readNumber(word) / 20);
         recipes.push_back(recipe);
       }
     } catch (const std::exception& error) {

@@ -30,5 +30,9 @@ struct SoundRecipe {
   std::string text;  // all that the sound depends on
 };
 
+// "1.5:0.3:0.8"; throws for what isn't like that.
+SoundRecipe::Partial readPartial(const std::string& word);
+double readNumber(const std::string& word);
+
 // Reads art/sounds/recipes. Throws one error that lists every fault.
 std::vector<SoundRecipe> readRecipes(const std::filesystem::path& file);
