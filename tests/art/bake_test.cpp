@@ -9,7 +9,9 @@
 #include "drawing.h"
 #include "files.h"
 #include "manifest.h"
+#include "music.h"
 #include "recipes.h"
+#include "runtime/mixer.h"
 #include "sound.h"
 
 using testing::AllOf;
@@ -159,6 +161,30 @@ TEST(Sounds, areEquallyLoudAndNeverClick) {
     EXPECT_EQ(samples.front(), 0);
     EXPECT_EQ(samples.back(), 0);
   }
+}
+
+TEST_F(Bake, listsAllFaultsOfAScore) {
+  const fs::path score =
+      write("score", "instrument lute 1:1:1\npart a\nlute H4 D4\nharp D4\npart b\nlute D4/2 A4+D5\n"
+                     "instrument drum 1:1:1\ndrum D2/1 D2 -\nplay b c\n");
+  EXPECT_THAT(faultsOf([&] { readScore(score); }),
+              AllOf(HasSubstr("line 3: 'H4' is no note"), HasSubstr("line 4: 'harp' is no instrument"),
+                    HasSubstr("line 9: the voices of part 'b' end apart")));
+}
+
+TEST_F(Bake, letsMusicBeginAndEndInSilenceAtABeat) {
+  const Score score = readScore(
+      write("score", "tempo 120\ninstrument lute 1:1:1 2:0.5:1 ring 400\npart a\nlute D4 A4/.5 F4 D4+A4/1\nplay a a\n"));
+  EXPECT_EQ(score.beats, 6);
+  const Stereo music = playScore(score);
+  const double seconds = music[0].size() / 44100.0;
+  EXPECT_NEAR(std::remainder(seconds, 0.5), 0, 0.001);
+  for (const auto& side : music) {
+    EXPECT_NEAR(side.front(), 0, 0.001);
+    EXPECT_NEAR(side.back(), 0, 0.001);
+  }
+  writeMusic(music, folder / "a.mp3");
+  EXPECT_NEAR(runtime::Sound::load(folder / "a.mp3")->seconds(), seconds, 0.03);
 }
 
 TEST_F(Bake, packsTheSectionsThatAskForIt) {
