@@ -118,8 +118,7 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
   const auto texture = assetManager->texture(FONT_NAME_MAIN);
   const auto description = assetManager->xml(FONT_NAME_MAIN);
   if (!isRestarted && texture && description) {
-    font_ = std::make_shared<runtime::BitmapFont>(texture, *description);
-    application.fonts.add(FONT_NAME_MAIN, font_);
+    font = std::make_shared<runtime::BitmapFont>(texture, *description);
   }
 
   mode = CreateMode(*this);
@@ -144,7 +143,7 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
   gui.StageResized();
   scene.StageResized();
   if (application.device.debug && application.draws()) {
-    Container::make<runtime::Statistics>(application, font_).setScale(2);
+    Container::make<runtime::Statistics>(application, font).setScale(2);
   }
   input.enable();
   runtime::Stage& stage = application.stage;
@@ -187,7 +186,6 @@ void Game::ClearAll(bool restarting) {
   }
 
   input.disable();
-  if (application.fonts.get(FONT_NAME_MAIN) == font_) application.fonts.remove(FONT_NAME_MAIN);
   CACHE = {};
   removeFromParent();
 }
@@ -215,9 +213,7 @@ void Game::Update() {
   if (last) {
     constexpr double shortest = 0.001, longest = 0.25;  // after a sleep the scene goes on where it was
     const double seconds = std::clamp((now - *last) / 1000, shortest, longest);
-    taps.BeginFrame();
     scene.Update(seconds * gamespeed);
-    if (!isDestroyed()) taps.Update();
     if (isDestroyed()) return;
     if (!playerInput.isBlocked) playerInput.Update(seconds);
   }
@@ -225,13 +221,13 @@ void Game::Update() {
 }
 
 void Game::StageTouched(const runtime::PointerEvent& event) {
-  if (event.kind == runtime::PointerEvent::out) return FocusLost();
   if (gui.myAvatar && gui.myAvatar->isUpdatable()) gui.myAvatar->DeactivateGlow();
-  if (event.kind == runtime::PointerEvent::release) taps.StageTouched();
+  taps.Hear(event);
 }
 
-void Game::FocusLost() {
-  if (input.mouseDown) input.mousePressed = input.mouseReleased = input.mouseDown = input.mouseUp = false;
+runtime::DisplayObject* Game::hit(runtime::Point point) {
+  Entity* entity = Taps::FindIn(scene, localToGlobal(point));
+  return entity ? entity : static_cast<DisplayObject*>(this);
 }
 
 void Game::StageResized() {

@@ -146,6 +146,7 @@ class Game : public runtime::Container {
   // Texts and pictures
   enum Language : unsigned { LANG_ENG = 0, LANG_RUS = 1 };
   unsigned language = LANG_RUS;
+  runtime::FontPtr font;
   std::string Text(const std::string& key) const;  // of the text bank, in capitals
   // Of "English;Russian"; a missing piece gives the English one
   std::string SplitText(const std::string& text) const;
@@ -160,7 +161,7 @@ class Game : public runtime::Container {
   int screenWidth = screenBaseWidth, screenHeight = screenBaseHeight;
   double screenScaleFactor = 1, assetsScaleFactor = 1, stageScale = 1, stageScaleX = 1, stageScaleY = 1;
   void StageResized();
-  DisplayObject* hit(runtime::Point) override { return this; }  // whatever nothing above the battle takes
+  DisplayObject* hit(runtime::Point point) override;  // itself where nothing in it takes a tap
 
   void DebugRender();  // shows or hides the bounds of everything, for developers
 
@@ -187,7 +188,6 @@ class Game : public runtime::Container {
   IRecycle* takeIdle(std::string_view poolName);
   void Update();
   void StageTouched(const runtime::PointerEvent& event);
-  void FocusLost();
   void ReleaseLast();
 
   std::vector<std::shared_ptr<Entity>> entities_;
@@ -197,7 +197,6 @@ class Game : public runtime::Container {
   std::array<int, 3> ranks_{};  // cards made: for the first side's hand, for the other's, and later
   std::optional<double> lastUpdate_;
   std::shared_ptr<BoundsOverlay> boundsOverlay_;
-  runtime::FontPtr font_;
   bool destroying_ = false, destroyed_ = false, soundsOn_ = true;
 };
 

@@ -32,7 +32,6 @@ TEST_F(BoardTest, aTapOnAPressedButtonNeverReachesTheBoard) {
   int calls = 0;
   button->callback = [&] { ++calls; };
   button->isMorvShape = true;
-  button->layer = 1;
   auto& body = button->make<runtime::Image>(
       std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(360, 360)));
   body.center();

@@ -1,14 +1,18 @@
 #include "battle/board/input.h"
 
-#include "battle/hud/gui.h"
 #include "battle_fixture.h"
+#include "runtime/shape.h"
 
 namespace battle {
 namespace {
 
 struct InputTest : BattleTest {
-  InputTest() { start(); }
+  InputTest() {
+    start();
+    game->playerInput.isBlocked = false;
+  }
   Input& input() { return game->input; }
+  const PlayerInput& player() { return game->playerInput; }
 
   // The frame forgets them at its end.
   bool pressed = false, released = false;
@@ -28,26 +32,72 @@ TEST_F(InputTest, showsPressAndReleaseForOneFrame) {
   EXPECT_TRUE(!pressed && !released && input().mouseUp);
 }
 
-TEST_F(InputTest, dragsTheBoardOnceThePointerIsHeld) {
-  game->playerInput.isBlocked = false;
+TEST_F(InputTest, dragsTheBoardOnceThePointerMoves) {
+  application.stage.move({900, 600});  // where the mouse rests
+  turn();
+  application.stage.press({500, 300}, 1);
+  application.stage.move({505, 300}, 1);
+  for (int i = 0; i < 20; ++i) turn();
+  EXPECT_TRUE(player().isTap && !player().isDrag) << "0.4 s, nearly at rest";
+  application.stage.move({515, 300}, 1);
+  turn();
+  EXPECT_TRUE(!player().isTap && player().isDrag);
+  EXPECT_EQ(player().MOUSE_DELTA, (runtime::Point{-10, 0}));
+  application.stage.release({500, 300}, 1);
+  turn();
+  EXPECT_FALSE(player().isDrag);
+
   application.stage.press({500, 300});
-  for (int i = 0; i < 10; ++i) turn();
-  EXPECT_FALSE(game->playerInput.isDrag) << "a tap";
-  for (int i = 0; i < 3; ++i) turn();
-  EXPECT_TRUE(game->playerInput.isDrag);
-  application.stage.move({510, 300});
-  turn();
-  EXPECT_EQ(game->playerInput.MOUSE_DELTA, (runtime::Point{-10, 0}));
-  application.stage.release({510, 300});
-  turn();
-  EXPECT_FALSE(game->playerInput.isDrag);
+  for (int i = 0; i < 30; ++i) turn();
+  EXPECT_TRUE(!player().isTap && !player().isDrag) << "a resting thumb";
 
   game->playerInput.isTouched = true;
-  application.stage.press({500, 300});
+  application.stage.move({600, 300});
   turn();
-  game->playerInput.isTouched = true;
-  for (int i = 0; i < 20; ++i) turn();
-  EXPECT_FALSE(game->playerInput.isDrag) << "the interface holds the press";
+  EXPECT_FALSE(player().isDrag) << "the interface holds the press";
+}
+
+TEST_F(InputTest, answersForGroupsOfKeys) {
+  game->inConnectEmulationMode = true;
+  input().disable();
+  input().enable();
+  input().define("digits", {'1', '2'});
+  bool wasPressed = false;
+  const auto watcher =
+      application.stage.frame.add([&](double) { wasPressed = input().pressed("digits"); }, 1);
+  application.stage.key('2', true);
+  application.stage.key(300, true);
+  turn();
+  EXPECT_TRUE(wasPressed && input().check("digits") && !input().check('1') && !input().check("letters"));
+  turn();
+  EXPECT_FALSE(wasPressed);
+  input().clear();
+  EXPECT_FALSE(input().check(-1));
+}
+
+// As the lobby lays its buttons and notices over a battle
+TEST_F(InputTest, leavesToOthersWhatLiesAboveTheBattle) {
+  auto& button = application.stage.make<runtime::Shape>().rectangle({400, 300, 100, 50});
+  int taps = 0;
+  const auto count = button.pointer().add(
+      [&](const runtime::PointerEvent& event) { taps += event.kind == runtime::PointerEvent::press; });
+  application.stage.press({450, 320});
+  turn();
+  application.stage.move({600, 320});  // beside it, and still pressed
+  turn();
+  EXPECT_TRUE(!pressed && !input().mouseDown);
+  application.stage.release({600, 320});
+  turn();
+  EXPECT_EQ(taps, 1);
+
+  application.stage.press({600, 320});
+  turn();
+  application.stage.move({450, 320});
+  turn();
+  EXPECT_TRUE(!input().mouseDown && !input().mouseUp) << "as if it had left the window";
+  application.stage.move({600, 320});
+  turn();
+  EXPECT_TRUE(pressed && input().mouseDown);
 }
 
 }  // namespace

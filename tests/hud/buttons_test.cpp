@@ -18,7 +18,6 @@ struct ButtonTest : HudTest {
   UIButton* add() {
     startTurn();
     auto* button = game().make<UIButton>(640, 360, game().texture("btn_sound"));
-    button->layer = 500;
     button->callback = [this] { calls.push_back("tap"); };
     return gui().Add(button);
   }
@@ -92,6 +91,16 @@ TEST_F(HudTest, aBlockedButtonKeepsTheTouchFromTheBoardBehindIt) {
 }
 
 // The tool bar
+
+TEST_F(HudTest, theToolBarWorksUnderASpecialsDarkScreen) {
+  startTurn();
+  const runtime::Point sound = middleOf(gui().GetWindow<WindowTools>()->childAt(3));
+  const bool before = game().isSoundsOn();
+  gui().Darken(true);
+  run(0.5);
+  tap(sound);
+  EXPECT_NE(game().isSoundsOn(), before);
+}
 
 TEST_F(HudTest, passesOnlyWhenItIsDueAndOnce) {
   startTurn();

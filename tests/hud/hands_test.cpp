@@ -5,6 +5,7 @@
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/window_card_description.h"
 #include "hud_fixture.h"
+#include "runtime/shape.h"
 
 namespace battle {
 namespace {
@@ -147,6 +148,31 @@ TEST_F(HandTest, aTappedCardGoesToTheTappedCell) {
   run(1);
   EXPECT_EQ(cell->childCard, card);
   expectInStep(12);
+}
+
+TEST_F(HandTest, onlyATapOnTheCellItselfPlaysTheCard) {
+  startTurn();
+  CardCell* cell = game().scene.unitCells[4];
+  const auto place = [&] { return cell->localToGlobal({}); };
+  tap(place(), 0.6);  // a resting thumb
+  const runtime::Point start = place();
+  application.stage.press(start);
+  run(0.05);
+  application.stage.move(start + runtime::Point{30, 0});
+  run(0.05);
+  application.stage.release(start + runtime::Point{30, 0});
+  run(1);
+  EXPECT_GT(place().x, start.x) << "the board follows the finger";
+
+  // A button that the lobby lays over the battle
+  auto& button = application.stage.make<runtime::Shape>().rectangle({place().x - 20, place().y - 20, 40, 40});
+  tap(place());
+  run(1);
+  EXPECT_EQ(cell->childCard, nullptr);
+  button.removeFromParent();
+  tap(place(), 0.4);
+  run(1);
+  EXPECT_NE(cell->childCard, nullptr);
 }
 
 }  // namespace

@@ -59,7 +59,7 @@ struct HudTest : testing::Test {
   void start(const std::string& mode = "practice") {
     session.gameMode = mode;
     assets.files = std::make_shared<runtime::Assets>(application);
-    for (const char* folder : {"assets/ui", "assets/enviroment", "assets/maps"})
+    for (const char* folder : {"assets/ui", "assets/enviroment", "assets/maps", "assets/fonts"})
       assets.files->enqueue(folder);
     bool ready = false;
     assets.files->load([&](double progress) { ready = progress == 1; });

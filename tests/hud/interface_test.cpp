@@ -4,6 +4,7 @@
 #include "battle/board/scene.h"
 #include "battle/cards/card_object.h"
 #include "battle/hud/gui.h"
+#include "battle/hud/side_status.h"
 #include "battle/hud/text_bank.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/ui_turn_time.h"
@@ -83,6 +84,21 @@ TEST_F(HudTest, anIdleFrameTakesNothingFromTheHeap) {
 }
 
 // Texts
+
+TEST_F(HudTest, aBattleKeepsItsLettersWhenAnotherOneEnds) {
+  start();
+  const auto first = std::exchange(main, nullptr);
+  const auto width = [&] {
+    return first->game().gui.Add(first->game().make<UIPlayerName>(0, 0, 0))->width();
+  };
+  first->game().user.name = "Esmeralda";
+  const double before = width();
+  EXPECT_NE(first->game().font, nullptr);
+  start();
+  main.reset();
+  turn();
+  EXPECT_EQ(width(), before);
+}
 
 TEST_F(HudTest, everyTextHasBothHalves) {
   const auto bank = nlohmann::json::parse(application.readText("assets/data/battle_texts.json"));

@@ -186,7 +186,8 @@ const Exhibit exhibits[] = {
     {"EffectDiamond", 2.4, [](Board& board) { EffectDiamond(board.game, board.middle(), 0); }},
     {"EffectCatalizator", 2.4, [](Board& board) { EffectCatalizator(board.game, board.middle(), 0); }},
     {"EffectScroll", 2.4, [](Board& board) { EffectScroll(board.game, board.middle(), 1); }},
-    {"EffectFireworks", 3, [](Board& board) { EffectFireworks(board.game, *board.game.scene.CONTAINER_EFFECTS); }},
+    {"EffectFireworks", 3,
+     [](Board& board) { EffectFireworks(board.game, *board.game.scene.CONTAINER_EFFECTS); }},
     {"EmitParticles pe_cardset", 0.7,
      [](Board& board) {
        EmitParticles(board.game, "pe_cardset", *board.game.scene.CONTAINER_EFFECTS, board.middle());
@@ -230,8 +231,7 @@ class Gallery {
       board_.emplace(game);
       passed_ = 0;
       const runtime::TextField::Style style{.size = 24};
-      caption_ =
-          std::make_shared<runtime::TextField>(application_.fonts.get(Game::FONT_NAME_MAIN), "", style);
+      caption_ = std::make_shared<runtime::TextField>(game.font, "", style);
       caption_->setPosition({20, 20});
       game.addChild(caption_);
       current().play(*board_);

@@ -24,7 +24,6 @@ class Entity : public runtime::Container {
   bool isRemoved = false;
   bool notForDebugRender = false;
   bool pausable = true;
-  int layer = 0;  // among the entities under a tap the highest layer wins
 
   bool isUpdatable() const { return updatable_; }
   void setUpdatable(bool updatable);  // the scene calls Update in every frame
@@ -35,7 +34,11 @@ class Entity : public runtime::Container {
   virtual void Update(double /*seconds*/) {}
   virtual void StageResized() {}
 
-  virtual bool HitTest(int mx, int my) const;  // a point of the stage
+  // Taps
+  virtual bool HitTest(int mx, int my) const;           // a point of the stage
+  virtual bool isOfInterface() const { return false; }  // the board neither pans nor takes a card meanwhile
+  virtual void Pressed() {}
+  virtual void LetGo(bool /*overIt*/) {}  // the finger was lifted over this entity, or has left it
 
  protected:
   bool bRecycled = false;

@@ -1,5 +1,8 @@
 #include "battle/board/input.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "battle/board/scene.h"
 #include "battle/game.h"
 #include "runtime/lists.h"
@@ -25,17 +28,24 @@ void Input::enable() {
 void Input::disable() { listeners_.clear(); }
 
 void Input::touched(const runtime::PointerEvent& event) {
+  using runtime::PointerEvent;
+  if (event.kind == PointerEvent::out) {
+    if (mouseDown) mousePressed = mouseReleased = mouseDown = mouseUp = false;
+    return;
+  }
   mouseX = static_cast<int>(event.position.x);
   mouseY = static_cast<int>(event.position.y);
-  if (event.kind == runtime::PointerEvent::release) {
-    mouseDown = false;
+  if (event.kind == PointerEvent::press) {
+    isOurs_ = true;
+    game_.playerInput.BeginPress(event.position);
+  } else if (event.kind == PointerEvent::release) {
+    mouseDown = isOurs_ = false;
     mouseUp = mouseReleased = true;
-  } else if (event.kind == runtime::PointerEvent::press ||
-             (event.kind == runtime::PointerEvent::move && event.isDown)) {
-    if (mouseDown) return;
-    mouseDown = mousePressed = true;
-    mouseUp = false;
   }
+  isOurs_ = isOurs_ && event.isDown;
+  if (!isOurs_ || mouseDown) return;
+  mouseDown = mousePressed = true;  // also when it comes back from outside
+  mouseUp = false;
 }
 
 void Input::update() {
@@ -55,21 +65,43 @@ static bool has(const std::vector<int>& codes, int code) {
 bool Input::pressed(int code) const { return has(pressed_, code); }
 bool Input::released(int code) const { return has(released_, code); }
 
+bool Input::any(const std::string& group, bool (Input::*holds)(int code) const) const {
+  const auto found = groups_.find(group);
+  return found != groups_.end() && std::any_of(found->second.begin(), found->second.end(),
+                                               [&](int code) { return (this->*holds)(code); });
+}
+
+void Input::clear() {
+  down_ = {};
+  pressed_.clear();
+  released_.clear();
+}
+
+// Taps and drags
+
+void PlayerInput::BeginPress(runtime::Point place) {
+  start_ = previous_ = place;
+  held_ = 0;
+  isTap = true;
+  isDrag = false;
+}
+
+bool PlayerInput::EndPress(runtime::Point place) { return std::exchange(isTap, false) && !hasMoved(place); }
+
+bool PlayerInput::hasMoved(runtime::Point place) const {
+  constexpr double reach = 8;  // pixels on the layout's base, within which a finger rests
+  return (place - start_).length() > reach * game_.screenScaleFactor;
+}
+
 void PlayerInput::Update(double seconds) {
-  constexpr double delayMax = 5, delayPerSecond = 25;  // a press that is held for 0.2 s is a drag
+  constexpr double longestTap = 0.5;  // seconds, until cards count as held
   const runtime::Point position{double(game_.input.mouseX), double(game_.input.mouseY)};
   MOUSE_DELTA = previous_ - position;
   previous_ = position;
-  if (isBlocked || !game_.input.mouseDown || isTouched) {
-    isDrag = false;
-    clickDelay_ = 0;
-  } else if (clickDelay_ < delayMax) {
-    isDrag = false;
-    clickDelay_ += seconds * delayPerSecond;
-  } else {
-    isDrag = true;
-    game_.scene.SceneMoved(MOUSE_DELTA.x, MOUSE_DELTA.y);
-  }
+  isDrag = !isBlocked && !isTouched && game_.input.mouseDown && (isDrag || hasMoved(position));
+  held_ += seconds;
+  if (isDrag || held_ >= longestTap) isTap = false;
+  if (isDrag) game_.scene.SceneMoved(MOUSE_DELTA.x, MOUSE_DELTA.y);
 }
 
 }  // namespace battle

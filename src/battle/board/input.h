@@ -2,6 +2,9 @@
 #pragma once
 
 #include <array>
+#include <map>
+#include <string>
+#include <utility>
 #include <vector>
 
 #include "runtime/stage.h"
@@ -25,31 +28,46 @@ class Input {
   bool check(int code) const;
   bool pressed(int code) const;  // since the end of the last frame; a negative code asks for any key
   bool released(int code) const;
+  // Named groups of keys; each of the above holds for any key of a group.
+  void define(const std::string& name, std::vector<int> keys) { groups_[name] = std::move(keys); }
+  const std::vector<int>& keys(const std::string& name) { return groups_[name]; }
+  bool check(const std::string& group) const { return any(group, &Input::check); }
+  bool pressed(const std::string& group) const { return any(group, &Input::pressed); }
+  bool released(const std::string& group) const { return any(group, &Input::released); }
+  void clear();  // forgets what is down and what has changed
 
  private:
   void touched(const runtime::PointerEvent& event);
+  bool any(const std::string& group, bool (Input::*holds)(int code) const) const;
 
   Game& game_;
+  bool isOurs_ = false;  // the press has begun in the battle
   std::array<bool, 256> down_{};
   std::vector<int> pressed_, released_;
+  std::map<std::string, std::vector<int>> groups_;
   std::vector<runtime::Listener> listeners_;
 };
 
-// Turns a pointer that is held into a drag of the board.
+// Tells taps from drags of the board and from resting fingers.
 class PlayerInput {
  public:
   explicit PlayerInput(Game& game) : game_(game) {}
+  void BeginPress(runtime::Point place);
+  bool EndPress(runtime::Point place);  // whether it was a tap
   void Update(double seconds);
 
   bool isBlocked = false;  // the player may not act
   bool isDrag = false;
+  bool isTap = false;      // the finger may still be lifted for a tap
   bool isTouched = false;  // a press on the interface is under way: the board neither pans nor takes a card
   runtime::Point MOUSE_DELTA;  // previous minus current position
 
  private:
   Game& game_;
-  runtime::Point previous_;
-  double clickDelay_ = 0;
+  bool hasMoved(runtime::Point place) const;
+
+  runtime::Point previous_, start_;
+  double held_ = 0;
 };
 
 }  // namespace battle

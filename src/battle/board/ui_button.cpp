@@ -44,6 +44,14 @@ void UIButton::Pressed() {
   if (scaleX <= baseScale_) setScale(scaleX + growth);
 }
 
+void UIButton::LetGo(bool overIt) {
+  if (overIt) {
+    Released();
+  } else {
+    isPressed = false;
+  }
+}
+
 void UIButton::Released(bool callCallback, bool calledByOther) {
   const bool wasHeld =
       std::exchange(hasCalledLong_, false) || (isPressed && delayedCallback && pressedSeconds_ > longestTap);

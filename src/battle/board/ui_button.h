@@ -21,7 +21,8 @@ class UIButton : public UIComponent {
   bool isFreezeSize = false;
   bool isBlocked = false;  // a touch does nothing, but ends here
 
-  virtual void Pressed();
+  void Pressed() override;
+  void LetGo(bool overIt) override;
   void Released(bool callCallback = true, bool calledByOther = false);
 
   void Added() override;

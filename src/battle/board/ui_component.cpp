@@ -25,8 +25,7 @@ void UIComponent::Forget(UIComponent* component) { std::erase(components_, compo
 
 runtime::TextField& UIComponent::AddText(const std::string& text, const runtime::TextField::Style& style,
                                          runtime::Container* container) {
-  auto& field = (container ? *container : *this)
-                    .make<runtime::TextField>(game.application.fonts.get(Game::FONT_NAME_MAIN), "", style);
+  auto& field = (container ? *container : *this).make<runtime::TextField>(game.font, "", style);
   SetText(field, text, style.size);
   return field;
 }

@@ -18,6 +18,7 @@ class UIComponent : public Entity {
   UIComponent* Add(UIComponent* component, runtime::Container* container = nullptr);  // here by default
   void Remove(UIComponent* component);
   void Removed() override;  // with everything it holds
+  bool isOfInterface() const override { return true; }
 
  protected:
   void Forget(UIComponent* component);  // it stays in the scene, but elsewhere

@@ -42,7 +42,6 @@ CardCell::CardCell(Game& game, double x, double y, int type, int team)
     : Entity(game, x, y), type(type), team(team) {
   isCollidable = true;
   isMorvShape = true;
-  touchable = false;
 }
 
 void CardCell::Added() {
@@ -57,8 +56,7 @@ void CardCell::Added() {
   glow_->visible = false;
   setScale(game.assetsScaleFactor);
   if (game.application.device.debug) {
-    make<runtime::TextField>(game.application.fonts.get(Game::FONT_NAME_MAIN), std::to_string(id),
-                             runtime::TextField::Style{.size = 35});
+    make<runtime::TextField>(game.font, std::to_string(id), runtime::TextField::Style{.size = 35});
   }
 
   game.scene.cells.push_back(this);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "battle/board/input.h"
 #include "battle/board/scene.h"
 #include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_spell.h"
@@ -206,7 +207,7 @@ void CardObject::Pressed() {
 }
 
 void CardObject::Hold(double seconds) {
-  if (isPressed && game.scene.lastClickedEntity != this) isPressed = false;
+  if (game.scene.lastClickedEntity != this || game.playerInput.isDrag) isPressed = false;
   if (!isPressed) {
     held_ = 0;
     return;
@@ -214,7 +215,7 @@ void CardObject::Hold(double seconds) {
   held_ += seconds;
   if (held_ < longPress) return;
 
-  isPressed = false;
+  isPressed = game.playerInput.isTap = false;
   if (!isCovered()) game.hud.CardHeld(*this);
 }
 

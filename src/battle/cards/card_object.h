@@ -104,6 +104,7 @@ class CardObject : public UIButton {
   void Removed() override;
   void Update(double seconds) override;
   void Pressed() override;
+  bool isOfInterface() const override { return parentHub != nullptr; }
   virtual void Destroy() {}
 
  protected:

@@ -31,6 +31,7 @@ void CardObjectSpecial::Use(CardCell* targetCell, const Play& play) {
   targetCard_ = targetCell->childCard;
 
   rotation = FMath::RAD * 180;
+  isCollidable = false;  // windows below it can be used
   flightLayer_ = &game.hud.Darken(true);
   MoveToLayer(*flightLayer_, play);
   setScale(game.screenScaleFactor);

@@ -28,8 +28,7 @@ class Counter : public HeldEffect {
  protected:
   void AddCount(int size, Point at = {}) {
     const double box = 1.25 * size;
-    count_ = &make<runtime::TextField>(game.application.fonts.get(Game::FONT_NAME_MAIN), "",
-                                       runtime::TextField::Style::centered(size, box, box));
+    count_ = &make<runtime::TextField>(game.font, "", runtime::TextField::Style::centered(size, box, box));
     count_->setPosition(at - Point{box / 2, box / 2});
   }
   // Beside the middle, where the face and the corners of the unit stay readable

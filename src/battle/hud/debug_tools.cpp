@@ -35,7 +35,6 @@ DebugButton::DebugButton(Game& game, runtime::Point place, runtime::PicturePtr p
       label_(std::move(label)),
       textSize_(textSize) {
   callback = std::move(press);
-  layer = 200;
 }
 
 runtime::PicturePtr DebugButton::plate(int width, int height) {

@@ -58,9 +58,7 @@ void GUI::Create() {
     replayDate_ = &componentsLayer_->make<runtime::Container>();
     replayDate_->make<runtime::Image>(game_.texture("turnTextPlask")).center().setScale(0.75);
     const auto style = runtime::TextField::Style::centered(25, dateWidth, dateHeight);
-    replayDate_
-        ->make<runtime::TextField>(game_.application.fonts.get(Game::FONT_NAME_MAIN), game_.replay.timeData,
-                                   style)
+    replayDate_->make<runtime::TextField>(game_.font, game_.replay.timeData, style)
         .setPosition({-dateWidth / 2, -dateHeight / 2});
   }
   if (game_.application.device.debug && mode.has(SIDES)) debugProcs = Add(game_.make<DebugProcs>());

@@ -16,7 +16,6 @@ constexpr double approach = 5, flight = 10;  // a second
 }  // namespace
 
 PanelWindow::PanelWindow(Game& game, double zoom) : Window(game), zoom_(zoom) {
-  layer = 1'000'000'000;
   isCollidable = true;
   setUpdatable(true);
 }

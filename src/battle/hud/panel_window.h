@@ -26,7 +26,6 @@ class PanelWindow : public Window {
   template <class Button>
   Button* AddButton(Button* button) {
     panel_->Add(button);
-    button->layer = layer + 100;
     return button;
   }
   UIButton* AddCloseButton(std::function<void()> close, double y = 222, const char* word = TextBank::CLOSE);

@@ -1,5 +1,6 @@
 #include "battle/hud/taps.h"
 
+#include <ranges>
 #include <utility>
 
 #include "battle/board/input.h"
@@ -16,42 +17,48 @@
 
 namespace battle {
 
-void Taps::Update() {
-  const Input& input = game_.input;
-  if (!input.mousePressed && !input.mouseReleased) return;
-  const auto& entities = game_.scene.entityList();
-  Entity* hit = nullptr;
-  for (auto place = entities.rbegin(); place != entities.rend(); ++place) {
-    Entity* entity = *place;
-    if (!entity->isCollidable || !entity->stage() || entity->layer <= (hit ? hit->layer : -1)) continue;
-    if (hit && hit->parent() == entity) continue;
-    if (entity->HitTest(input.mouseX, input.mouseY)) hit = entity;
+Entity* Taps::FindIn(const runtime::Container& container, runtime::Point point) {
+  for (const auto& child : std::views::reverse(container.children())) {
+    auto* group = dynamic_cast<runtime::Container*>(child.get());
+    if (!group || !group->visible || !group->touchable) continue;
+    if (Entity* inner = FindIn(*group, point)) return inner;
+    auto* entity = dynamic_cast<Entity*>(group);
+    if (entity && entity->isCollidable && entity->HitTest(int(point.x), int(point.y))) return entity;
   }
-  game_.scene.lastClickedEntity = hit;
-
-  // A press belongs to the interface until the frame after its release, wherever the finger has gone by then.
-  UIButton* pressed = pressed_;
-  if (input.mouseReleased) {
-    pressed_ = nullptr;
-    touchEnded_ = true;
-  }
-  auto* component = dynamic_cast<UIComponent*>(hit);
-  auto* button = dynamic_cast<UIButton*>(hit);
-  if (component && !game_.playerInput.isDrag) {
-    const auto* card = dynamic_cast<CardObject*>(hit);
-    if (input.mousePressed) {
-      game_.playerInput.isTouched = !card || card->parentHub;
-      pressed_ = button;
-      if (button) button->Pressed();
-    } else if (button) {
-      button->Released();
-    }
-  }
-  if (input.mouseReleased && pressed && pressed != button) pressed->isPressed = false;
+  return nullptr;
 }
 
-void Taps::BeginFrame() {
-  if (std::exchange(touchEnded_, false)) game_.playerInput.isTouched = false;
+void Taps::Hear(const runtime::PointerEvent& event) {
+  auto* hit = dynamic_cast<Entity*>(event.target);
+  if (event.kind == runtime::PointerEvent::press) {
+    Press(hit);
+  } else if (event.kind == runtime::PointerEvent::release) {
+    Release(hit, event.position);
+  } else if (event.kind == runtime::PointerEvent::out && pressed_) {
+    game_.playerInput.isTouched = false;
+    std::exchange(pressed_, nullptr)->LetGo(false);
+  }
+}
+
+void Taps::Press(Entity* hit) {
+  game_.scene.lastClickedEntity = pressed_ = hit;
+  game_.playerInput.isTouched = hit && hit->isOfInterface();
+  if (hit) hit->Pressed();
+}
+
+void Taps::Release(Entity* hit, runtime::Point place) {
+  PlayerInput& input = game_.playerInput;
+  const bool wasDrag = input.isDrag;
+  game_.gui.HideTooltip();
+  game_.gui.HideGlobalEffectHint();
+  if (input.EndPress(place)) StageTouched();
+  input.isTouched = false;
+  if (game_.isDestroyed()) return;
+  if (hit && !hit->stage()) hit = nullptr;
+  game_.scene.lastClickedEntity = hit;
+  Entity* pressed = std::exchange(pressed_, nullptr);
+  if (pressed && (wasDrag || pressed != hit)) pressed->LetGo(false);
+  if (hit && !wasDrag) hit->LetGo(true);
 }
 
 void Taps::Forget(const Entity& entity) {
@@ -60,10 +67,7 @@ void Taps::Forget(const Entity& entity) {
 }
 
 void Taps::StageTouched() {
-  if (game_.playerInput.isDrag || !game_.mode) return;
-  game_.gui.HideTooltip();
-  game_.gui.HideGlobalEffectHint();
-
+  if (!game_.mode) return;
   Entity* tapped = game_.scene.lastClickedEntity;
   const UICardsHub* hand = game_.gui.myHub;
   if (!tapped || game_.playerInput.isTouched || (hand && hand->isBlocked) || !game_.mode->isPlayerTurn)

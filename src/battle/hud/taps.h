@@ -3,29 +3,37 @@
 
 #include <vector>
 
+#include "runtime/pointer.h"
+
+namespace runtime {
+class Container;
+}
+
 namespace battle {
 
 class CardCell;
 class Entity;
 class Game;
-class UIButton;
 
 class Taps {
  public:
   explicit Taps(Game& game) : game_(game) {}
 
-  void BeginFrame();
-  void Update();                      // at the end of each frame: finds what was pressed or released in it
-  void StageTouched();                // a touch has ended: may play the selected card
+  // The topmost entity there that takes taps. Whatever else is drawn lets them through.
+  static Entity* FindIn(const runtime::Container& container, runtime::Point stagePoint);
+  void Hear(const runtime::PointerEvent& event);
+  void StageTouched();                // a tap has ended: may play the selected card
   void Forget(const Entity& entity);  // it is about to be freed
-  void Clear() { pressed_ = nullptr, touchEnded_ = false; }
+  void Clear() { pressed_ = nullptr; }
   // Lights the cells and marks the cards on which the selected card may be used.
   void ToggleCellsGlow(bool alloff = false, const std::vector<CardCell*>* listToGlow = nullptr);
 
  private:
+  void Press(Entity* hit);
+  void Release(Entity* hit, runtime::Point place);
+
   Game& game_;
-  UIButton* pressed_ = nullptr;
-  bool touchEnded_ = false;
+  Entity* pressed_ = nullptr;
 };
 
 }  // namespace battle

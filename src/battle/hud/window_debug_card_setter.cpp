@@ -18,7 +18,6 @@ namespace battle {
 
 namespace {
 
-constexpr int topLayer = 1'000'000'000;
 constexpr double pitch = 180;
 constexpr int columns = 4;
 constexpr double aTap = 10;  // pixels that a finger may slide
@@ -46,7 +45,6 @@ CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info,
 }
 
 WindowDebugCardSetter::WindowDebugCardSetter(Game& game, int team) : Window(game), team_(team) {
-  layer = topLayer;
   isCollidable = true;
   setUpdatable(true);
 }
@@ -63,7 +61,6 @@ void WindowDebugCardSetter::Added() {
   const auto add = [this](double y, const char* label, std::function<void()> press) {
     auto* button = game.make<DebugButton>(runtime::Point{60, y}, DebugButton::plate(100, 25), label, 20,
                                           std::move(press));
-    button->layer = topLayer + 100;
     Add(button);
   };
   const Cards& cards = game.cards;
@@ -114,14 +111,12 @@ void WindowDebugCardSetter::AddTile(const CardInfo& info, runtime::Point place) 
   tile.button = game.make<UIButton>(place.x, place.y);
   tile.button->isMorvShape = true;
   tile.button->setScale(0.5);
-  tile.button->layer = topLayer + 100;
   tile.button->callback = [this, &tile] { Pick(tile); };
   tiles_->Add(tile.button);
   Draw(tile);
 
   const auto add = [&](runtime::Point at, int width, const char* label, std::function<void()> press) {
     auto* button = game.make<DebugButton>(at, DebugButton::plate(width, 40), label, 30, std::move(press));
-    button->layer = topLayer + 200;
     button->alpha = 0.75;
     tile.button->Add(button);
   };

@@ -4,6 +4,7 @@
 
 #include "battle/game.h"
 #include "battle/hud/gui.h"
+#include "battle/hud/taps.h"
 #include "battle/hud/text_bank.h"
 #include "battle/mode.h"
 #include "battle/mode_traits.h"
@@ -171,6 +172,14 @@ void WindowDarkScreen::Added() {
 
 void WindowDarkScreen::StageResized() {
   if (numChildren() > 0) CoverScreen(childAt(0));
+}
+
+bool WindowDarkScreen::HitTest(int mx, int my) const {
+  const auto windows = game.gui.GetWindows<Window>();
+  return std::none_of(windows.begin(), windows.end(), [&](const Window* window) {
+    return window != this && (Taps::FindIn(*window, {double(mx), double(my)}) ||
+                              (window->isCollidable && window->HitTest(mx, my)));
+  });
 }
 
 void WindowDarkScreen::Close() {

@@ -53,6 +53,7 @@ class WindowDarkScreen : public Window {
   void Added() override;
   void Update(double seconds) override;
   void StageResized() override;
+  bool HitTest(int mx, int my) const override;  // not where a window below it takes the tap
 
  private:
   bool closing_ = false;

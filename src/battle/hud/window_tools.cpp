@@ -66,7 +66,6 @@ void WindowTools::AddTool(const char* name, const char* picture, std::function<v
   auto* tool = game.make<UIButton>(pitch * buttons_.size(), -100, game.texture(picture));
   tool->callback = std::move(press);
   tool->isBlocked = true;
-  tool->layer = layer + 100;
   Add(tool);
   buttons_[name] = tool;
 }

@@ -23,7 +23,6 @@ constexpr double waiting = 1.2, fading = 2, shakeTime = 0.2, shake = 3;
 }  // namespace
 
 WindowTurnSelection::WindowTurnSelection(Game& game, Done ended) : Window(game), ended_(std::move(ended)) {
-  layer = 1'000'000'000;
   isCollidable = true;
   setUpdatable(true);
 }

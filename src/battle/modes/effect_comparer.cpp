@@ -33,8 +33,8 @@ void EffectComparer::Build(Corner& corner, int side) {
   corner.glow->blendMode = runtime::BlendMode::add;
   corner.whole = add("card_corner", 0);
   corner.broken = add("card_corner_broken", 0);
-  corner.value = &pair_->make<runtime::TextField>(game.application.fonts.get(Game::FONT_NAME_MAIN), "",
-                                                  runtime::TextField::Style::centered(50, 100, 60));
+  corner.value =
+      &pair_->make<runtime::TextField>(game.font, "", runtime::TextField::Style::centered(50, 100, 60));
   corner.value->pivotX = 50;
   corner.value->pivotY = 30;
   corner.value->y = side * valueDistance;
