@@ -25,12 +25,14 @@ struct Avatar {
 };
 
 static Avatar readAvatar(const Record& block) {
-  if (!block.is_binary()) return {};
+  constexpr std::size_t head = 24;
+  if (!block.is_binary() || block.get_binary().size() < head) return {};
   const auto& bytes = block.get_binary();
   runtime::ByteReader reader({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
   const auto width = reader.read<std::int32_t>(), height = reader.read<std::int32_t>();
   const std::string_view name = reader.take(16);
   if (width < 1 || height < 1 || width > 1024 || height > 1024) return {};
+  if (reader.left() < sizeof(std::uint32_t) * width * height) return {};
   // A shorter name is filled up with zeros.
   Avatar avatar{std::string(name.substr(0, name.find('\0'))),
                 std::make_shared<runtime::Picture>(width, height)};

@@ -11,6 +11,7 @@
 #include "platform/google_play_games_api.h"
 #include "platform/local_extension.h"
 #include "platform/native_app_backend.h"
+#include "platform/steam_social_api.h"
 #include "platform/vkontakte_mobile_api.h"
 
 namespace platform {
@@ -253,6 +254,45 @@ TEST_F(DeviceTest, asksVkontakteForAHundredProfilesAtATime) {
   EXPECT_EQ(std::count_if(calls.begin(), calls.end(),
                           [](const std::string& c) { return c.starts_with("VK_request"); }),
             2);
+}
+
+TEST_F(DeviceTest, knowsSteamsPlayersByTheirFaces) {
+  const std::string avatar("\2\0\0\0\1\0\0\0face\0\0\0\0\0\0\0\0\0\0\0\0\x33\x22\x11\0\x66\x55\x44\0", 32);
+  const struct {
+    const char* description;
+    std::size_t size;
+    const char* address;
+  } cases[] = {
+      {"whole", avatar.size(), "http://127.0.0.1:1/face.jpg"}, {"cut", 30, ""}, {"hardly begun", 5, ""}};
+  for (const auto& c : cases) {
+    play("Linux",
+         {{"GetPlatformID", "sm"},
+          {"UserLoggedIn",
+           {{"id", "s1"}, {"name", "Anna Maria Berg"}, {"friends", {{{"id", "s2"}, {"name", "Otto"}}}}}},
+          {"Steam_InviteUser", true},
+          {"Steam_GetUserAvatarByteArray",
+           Record::binary({avatar.begin(), avatar.begin() + static_cast<std::ptrdiff_t>(c.size)})}});
+    std::map<std::string, runtime::PicturePtr> shown;
+    SteamSocialAPI steam({.backend = *backend,
+                          .extension = *device,
+                          .http = *http,
+                          .imageCache = "http://127.0.0.1:1/",
+                          .server = {},
+                          .precache = [&](const auto& address, auto picture) { shown[address] = picture; }});
+    const auto anna = whoIsIn(steam);
+    ASSERT_TRUE(anna) << c.description;
+    EXPECT_EQ(anna->first_name + "," + anna->last_name, "Anna,Maria");
+    EXPECT_EQ(anna->pic_big_url, c.address) << c.description;
+    if (*c.address) {
+      EXPECT_EQ(shown.at(c.address)->pixels()[0], 0xFF112233);
+    }
+    std::optional<ISocialNetworkAPI::Users> friends;
+    steam.requestFriendList([&](const auto& users) { friends = users; }, ISocialNetworkAPI::noLimit);
+    EXPECT_EQ(friends->at(0).first_name + "," + friends->at(0).last_name, "Otto,");
+    std::optional<ISocialNetworkAPI::Uids> invited;
+    steam.showInvitationDialog([&](const auto& uids) { invited = uids; }, "", {"s2"});
+    EXPECT_EQ(invited, Strings{"s2"});
+  }
 }
 
 }  // namespace
