@@ -37,6 +37,8 @@ TEST_F(Icons, areMadeAnewForWhatIsOwned) {
   EXPECT_NE(get(nullptr, true), first);
   EXPECT_EQ(get(nullptr), first);
   EXPECT_NE(get(nullptr, false, 90), first);
+  const auto broken = get(nullptr, false, 90.5);
+  EXPECT_NE(get(nullptr, false, 90.5), broken) << "only whole sizes are found again";
   const auto ofOwned = get(&owned);
   EXPECT_NE(get(&owned), ofOwned);
   EXPECT_NE(get(nullptr), ofOwned);

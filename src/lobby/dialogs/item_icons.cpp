@@ -1,5 +1,7 @@
 #include "lobby/dialogs/item_icons.h"
 
+#include <cmath>
+
 #include "gui/card_icon.h"
 #include "gui/symbol.h"
 #include "gui/tools.h"
@@ -19,7 +21,8 @@ ItemIcons::Icon ItemIcons::getIcon(const InventorySKU& kind, double width, doubl
     if (!cached.isOfOwned && cached.width == width && cached.height == height) return cached.icon;
   }
   const Icon icon = make(kind, width, height, real_item);
-  cached_.insert_or_assign(kind.id, Cached{icon, real_item != nullptr, width, height});
+  cached_.insert_or_assign(kind.id,
+                           Cached{icon, real_item != nullptr, std::trunc(width), std::trunc(height)});
   return icon;
 }
 

@@ -14,7 +14,7 @@ class ItemIcons {
  public:
   explicit ItemIcons(gui::Gui& gui) : gui_(gui) {}
 
-  // Each kind keeps one icon. Asked again at the same size and for nothing owned, it gives that one;
+  // Each kind keeps one icon. Asked again at the same whole size and for nothing owned, it gives that one;
   // otherwise, or for a copy, it makes a new one. Kinds without a picture throw.
   using Icon = std::shared_ptr<runtime::DisplayObject>;
   Icon getIcon(const InventorySKU& kind, double width, double height,
