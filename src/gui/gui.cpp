@@ -61,4 +61,8 @@ std::vector<runtime::TexturePtr> Gui::pictures(const std::string& prefix) {
   return result;
 }
 
+void Gui::forgetUnusedPictures() {
+  std::erase_if(pictures_, [](const auto& named) { return named.second.use_count() == 1; });
+}
+
 }  // namespace gui

@@ -45,6 +45,7 @@ class Gui {
   // Looks, from assets/gui/, assets/cards/ and assets/layouts/
   runtime::TexturePtr picture(const std::string& name);                  // none for an unknown name
   std::vector<runtime::TexturePtr> pictures(const std::string& prefix);  // of a clip, in name order
+  void forgetUnusedPictures();                                           // whose views have ended
   runtime::FontPtr font;
   const Looks looks;
   Layouts layouts;

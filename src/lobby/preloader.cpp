@@ -29,6 +29,23 @@ PreloaderScreen::PreloaderScreen(gui::Gui& gui)
   layout();
 }
 
+PreloaderScreen::~PreloaderScreen() {
+  removeChildren();
+  gui.forgetUnusedPictures();
+}
+
+void PreloaderScreen::setLoadingProgress(double progress) {
+  if (!progress_) {
+    progress_ = std::make_shared<runtime::Shape>();
+    progress_->blendMode = runtime::BlendMode::add;
+    addChildAt(progress_, 1);  // on the background
+  }
+  const runtime::Point anchor = displayObject("wg_title_en").position();
+  const double width = anchor.x * (1 - progress), height = 95 * progress;
+  progress_->clear();
+  progress_->rectangle({anchor.x - width, anchor.y - height / 2, 2 * width, height}, 0xFFFFFF, 0.1);
+}
+
 // The lantern flickers as one does: differently with each frame.
 void PreloaderScreen::animate(double seconds) {
   const double now = gui.application.clock->unixTime() / 1000;

@@ -3,12 +3,16 @@
 
 #include "gui/gui.h"
 #include "gui/symbol.h"
+#include "runtime/shape.h"
 
 namespace lobby {
 
 class PreloaderScreen : public gui::Symbol {
  public:
   explicit PreloaderScreen(gui::Gui& gui);
+  ~PreloaderScreen() override;  // with its pictures
+
+  void setLoadingProgress(double progress);  // 0 to 1: light gathers on the title
 
  private:
   void animate(double seconds);
@@ -20,6 +24,7 @@ class PreloaderScreen : public gui::Symbol {
   };
   const std::array<Gear, 3> gears_;
   runtime::DisplayObject &glow_, &logo_;
+  std::shared_ptr<runtime::Shape> progress_;  // none until there is something to tell
   runtime::Listener frame_, resized_;
 };
 
