@@ -31,8 +31,8 @@ static void keepReports(platform::LocalExtension& extension, const std::filesyst
 static bool isSafe(const std::string& address) {
   static const char* const here[] = {"http://127.0.0.1", "http://localhost", "http://[::1]"};
   const auto names = [&](const std::string& host) {
-    return address.starts_with(host) && (address.size() == host.size() || address[host.size()] == ':' ||
-                                         address[host.size()] == '/');
+    return address.starts_with(host) &&
+           (address.size() == host.size() || address[host.size()] == ':' || address[host.size()] == '/');
   };
   return address.starts_with("https://") || std::any_of(std::begin(here), std::end(here), names);
 }
@@ -41,7 +41,8 @@ static platform::NativeAppConfig read(runtime::Application& application, const C
   auto config = platform::NativeAppConfig::read(application.file("assets/data/app_config.json"));
   if (!options.server.empty()) config.BALANCER_BASE = options.server;
   if (!isSafe(config.BALANCER_BASE)) {
-    throw std::runtime_error("\"" + config.BALANCER_BASE + "\" is no server: https:// is needed, or http:// on this machine");
+    throw std::runtime_error("\"" + config.BALANCER_BASE +
+                             "\" is no server: https:// is needed, or http:// on this machine");
   }
   if (!config.BALANCER_BASE.ends_with('/')) config.BALANCER_BASE += '/';
   return config;
@@ -68,7 +69,8 @@ Client::Client(runtime::Application& application, Options options)
       gui(application, http, loop, language),
       navigator(NotOpenYet([this](const runtime::Done& on_close) { showNotOpenYet(on_close); })),
       items(bridge::loadCardDatabase(application.file("assets/data/cards.json")), language),
-      launcher(*this, [this](const auto& me, const auto& data, bool relog) { enter(me, data, relog); }),
+      launcher(*this,
+               [this](const auto& me, const auto& data, bool relog) { return enter(me, data, relog); }),
       completions_(std::make_shared<runtime::Done::Guard>(application.errors)) {
   if (!started_) return;
   extension_->alert = [this](const platform::LocalExtension::Alert& alert) {
@@ -97,7 +99,7 @@ Client::~Client() {
 
 // A login
 
-void Client::enter(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog) {
+bool Client::enter(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog) {
   if (!controller_) {
     controller_ = std::make_unique<Controller>(*this);
     listeners_.push_back(application.stage.frame.add([this](double) { loop.frame(); }, 1000));
@@ -106,24 +108,15 @@ void Client::enter(const platform::SocialNetworkUser& me, const runtime::RecordP
   try {
     controller_->init(me, data, relog);
   } catch (const std::exception& error) {
-    if (relog) throw;
     application.log.write(std::string("the login's record can't be used: ") + error.what());
-    askAgain();
-    return;
+    return false;
   }
   if (preloader_) {
     preloader_->removeFromParent();
     application.release(std::move(preloader_));
   }
   application.isReady = true;
-}
-
-void Client::askAgain() {
-  device.alertDialog([this](int) { launcher.fetchAgain(); },
-                     std::string(language.tr("Неполадочка", "Accident")),
-                     std::string(language.tr("Не удалось загрузить ваши данные. Попробуйте ещё раз.",
-                                             "Your data could not be loaded. Please try again.")),
-                     std::string(language.tr("ЕЩЁ РАЗ", "TRY AGAIN")));
+  return true;
 }
 
 void Client::showNotOpenYet(const runtime::Done& on_close) {

@@ -105,8 +105,7 @@ class Client : public PlayerNews, public net::AnswerNews {
   void achievements(std::uint32_t mask) override;
 
   void reportError(const std::string& message);
-  void askAgain();
-  void enter(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog);
+  bool enter(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog);
   void showNotOpenYet(const runtime::Done& on_close);
 
   const std::shared_ptr<runtime::Done::Guard> completions_;

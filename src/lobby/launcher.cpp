@@ -127,8 +127,12 @@ void Launcher::connect(const UserAccountBundle& account, const runtime::RecordPt
   config.SERVER_PROTOCOL = std::string(platform::StaticConfig::PROJECT_ID) + "_release";
   config.BALANCER_URL = client_.config.BALANCER_BASE + config.SERVER_PROTOCOL + "/selector/";
   config.LOGIN_PLATFORM_ID = LoginPlatform::shortcodes[login];
+  config.STAGING_APP = client_.config.STAGING_APP;
   // The numbers of two lists that have nothing to do with each other: the server is used to it.
-  if (login != native) config.NATIVE_PLATFORM_ID = ApplicationPlatform::shortcodes[native];
+  if (login != native) {
+    config.NATIVE_PLATFORM_ID = ApplicationPlatform::shortcodes[native];
+    if (config.STAGING_APP) *config.NATIVE_PLATFORM_ID += "_dev";
+  }
   config.VIEWER_ID = user.uid;
   config.AUTH_DATA = proof;
   config.TRAFFIC_MARK = trafficMark(login);
@@ -173,12 +177,12 @@ void Launcher::askForUpdate() {
 // The player's own data
 
 void Launcher::fetchOwnData(const User& user, bool relog, std::function<void()> done) {
-  me_ = user;
-  const auto again = [=, this] { later_.after(nextRequest, [=, this] { fetchOwnData(user, relog, done); }); };
+  const auto fetch = [=, this] { fetchOwnData(user, relog, done); };
+  const auto again = [=, this] { later_.after(nextRequest, fetch); };
   net::SentRequest request = client_.server.transport->enqueueRequest(
       "users.fetch_own_data", Record::object(), [=, this](const runtime::RecordPtr& data) {
         if (!data) return again();
-        entered_(user, data, relog);
+        if (!entered_(user, data, relog)) return askToTryAgain(fetch);
         if (done) done();
       });
   if (request.sent()) return;
@@ -186,7 +190,14 @@ void Launcher::fetchOwnData(const User& user, bool relog, std::function<void()> 
   again();
 }
 
-void Launcher::fetchAgain() { fetchOwnData(me_, false, {}); }
+void Launcher::askToTryAgain(std::function<void()> again) {
+  const core::Language& language = client_.language;
+  client_.device.alertDialog([again = std::move(again)](int) { again(); },
+                             std::string(language.tr("Неполадочка", "Accident")),
+                             std::string(language.tr("Не удалось загрузить ваши данные. Попробуйте ещё раз.",
+                                                     "Your data could not be loaded. Please try again.")),
+                             std::string(language.tr("ЕЩЁ РАЗ", "TRY AGAIN")));
+}
 
 void Launcher::sendPushId() {
   if (const auto id = client_.device.pushNotificationID()) {

@@ -29,14 +29,14 @@ struct UserAccountBundle {
 class Launcher {
  public:
   using User = platform::SocialNetworkUser;
-  // What the player's own data are handed to: once at the start and after each change of the account.
-  using Entered = std::function<void(const User& me, const runtime::RecordPtr& data, bool relog)>;
+  // What the player's own data are handed to: once at the start and after each change of the account. False:
+  // they can't be used, and the player is asked whether to try again.
+  using Entered = std::function<bool(const User& me, const runtime::RecordPtr& data, bool relog)>;
 
   Launcher(Client& client, Entered entered);
   ~Launcher();
 
   void start();
-  void fetchAgain();  // the own data, after they couldn't be used
 
   // Accounts, the device's own first
   const std::vector<UserAccountBundle>& accounts() const { return accounts_; }
@@ -56,6 +56,7 @@ class Launcher {
   void fetchOwnData(const User& user, bool relog, std::function<void()> done);
   void sendPushId();
   void askForUpdate();
+  void askToTryAgain(std::function<void()> again);
   std::optional<std::string> trafficMark(std::uint32_t loginPlatform) const;
 
   Client& client_;
@@ -63,7 +64,6 @@ class Launcher {
   std::vector<UserAccountBundle> accounts_;
   std::vector<const UserAccountBundle*> candidates_;
   const UserAccountBundle* current_ = nullptr;
-  User me_;
   runtime::DelayedCalls later_;
   runtime::DelayedCall pushId_;
 };

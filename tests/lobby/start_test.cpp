@@ -26,9 +26,12 @@ TEST_F(StartTest, findsTheSamePlayerAgainAndReportsOnlyWhatIsNew) {
 TEST_F(StartTest, waitsForTheServer) {
   server.reset();
   Device& anna = start("anna");
+  const std::weak_ptr<runtime::Picture> first = anna.client->gui.picture("loader_back")->picture();
   EXPECT_FALSE(until([&] { return anna.isIn(); }));
   startServer();
   EXPECT_TRUE(until([&] { return anna.isIn(); }));
+  turn();
+  EXPECT_TRUE(first.expired()) << "nobody sees the preloader's pictures any more";
 }
 
 TEST_F(StartTest, asksForTheNewVersionAndGoesNoFurther) {
@@ -69,6 +72,21 @@ TEST_F(StartTest, changesTheAccountAndComesBack) {
   launcher.switchAccount(launcher.accounts().back(), [&](bool done) { changed = done; });  // Facebook refuses
   ASSERT_TRUE(until([&] { return changed.has_value(); }));
   EXPECT_FALSE(*changed);
+  EXPECT_TRUE(phone.client->session->user.qvuid().starts_with("gp@"));
+}
+
+TEST_F(StartTest, finishesAChangeOfTheAccountWhoseDataCouldntBeRead) {
+  Device& phone =
+      start("phone", "Android", {{"Login", ""}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
+  ASSERT_TRUE(until([&] { return phone.isIn(); }));
+  restartServerWith([](Record& settings) { settings["session"].erase("hp_tab"); });
+  bool changed = false;
+  Launcher& launcher = phone.client->launcher;
+  launcher.switchAccount(launcher.accounts().front(), [&](bool done) { changed = done; });
+  ASSERT_TRUE(until([&] { return findButton(phone.application->stage, "TRY AGAIN") != nullptr; }));
+  restartServerWith([](Record&) {});
+  press(phone, "TRY AGAIN");
+  EXPECT_TRUE(until([&] { return changed; }));
   EXPECT_TRUE(phone.client->session->user.qvuid().starts_with("gp@"));
 }
 
