@@ -83,29 +83,8 @@ void main() {
 }
 )";
 
-unsigned compile(unsigned type, const std::string& code) {
-  const unsigned shader = glCreateShader(type);
-  const char* text = code.c_str();
-  glShaderSource(shader, 1, &text, nullptr);
-  glCompileShader(shader);
-  return shader;
-}
-
 unsigned link(const std::string& fragmentShader) {
-  const unsigned program = glCreateProgram();
-  for (const unsigned shader : {compile(GL_VERTEX_SHADER, vertexShader),
-                                compile(GL_FRAGMENT_SHADER, fragmentHead + fragmentShader)}) {
-    glAttachShader(program, shader);
-    glDeleteShader(shader);  // once the program has gone
-  }
-  glLinkProgram(program);
-  int linked = 0;
-  glGetProgramiv(program, GL_LINK_STATUS, &linked);
-  if (!linked) {
-    char why[1000] = "";
-    glGetProgramInfoLog(program, sizeof why, nullptr, why);
-    throw std::runtime_error("the graphics driver refuses a shader: " + std::string(why));
-  }
+  const unsigned program = makeProgram(vertexShader, fragmentHead + fragmentShader);
   glUseProgram(program);
   glUniform1i(glGetUniformLocation(program, "page"), 0);
   glUniform1i(glGetUniformLocation(program, "layer"), 1);
@@ -115,16 +94,16 @@ unsigned link(const std::string& fragmentShader) {
 }  // namespace
 
 Renderer::Renderer(Target target) : target_(target) {
-  const auto makeProgram = [](const std::string& fragmentShader) {
+  const auto makeQuadProgram = [](const std::string& fragmentShader) {
     const unsigned name = link(fragmentShader);
     const auto uniform = [name](const char* uniform) { return glGetUniformLocation(name, uniform); };
     return Program{name,           uniform("view"), uniform("map"), uniform("amount"), uniform("rows"),
                    uniform("keep")};
   };
-  quads_ = makeProgram(quadShader);
-  recolored_ = makeProgram(std::string(effectHead) + recoloredShader);
-  displacement_ = makeProgram(std::string(effectHead) + displacementShader);
-  blur_ = makeProgram(std::string(effectHead) + blurShader);
+  quads_ = makeQuadProgram(quadShader);
+  recolored_ = makeQuadProgram(std::string(effectHead) + recoloredShader);
+  displacement_ = makeQuadProgram(std::string(effectHead) + displacementShader);
+  blur_ = makeQuadProgram(std::string(effectHead) + blurShader);
 
   glGenVertexArrays(1, &vertexArray_);
   glBindVertexArray(vertexArray_);
@@ -327,24 +306,12 @@ PicturePtr Renderer::read() const {
 }
 
 void Renderer::freeLayers() {
-  for (const Layer& layer : layers_) {
-    glDeleteFramebuffers(1, &layer.frameBuffer);
-    glDeleteTextures(1, &layer.texture);
-  }
+  for (const Layer& layer : layers_) layer.free();
   layers_.clear();
 }
 
-const Renderer::Layer& Renderer::layer(int index) {
-  while (layers_.size() <= static_cast<std::size_t>(index)) {
-    Layer layer{};
-    glGenTextures(1, &layer.texture);
-    glBindTexture(GL_TEXTURE_2D, layer.texture);
-    glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, width_, height_);
-    glGenFramebuffers(1, &layer.frameBuffer);
-    glBindFramebuffer(GL_FRAMEBUFFER, layer.frameBuffer);
-    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, layer.texture, 0);
-    layers_.push_back(layer);
-  }
+const Layer& Renderer::layer(int index) {
+  while (layers_.size() <= static_cast<std::size_t>(index)) layers_.push_back(Layer::make(width_, height_));
   return layers_[index];
 }
 

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "runtime/canvas.h"
+#include "runtime/graphics.h"
 
 namespace runtime {
 
@@ -24,10 +25,6 @@ class Renderer {
   void setBackdrop(unsigned texture);
 
  private:
-  // A texture as large as the target, to draw into: the first is what memory shows, the others serve filters.
-  struct Layer {
-    unsigned frameBuffer, texture;
-  };
   struct Program {
     unsigned name;
     int view, map, amount, rows, keep;  // its uniforms; -1 for those that it lacks
@@ -53,7 +50,8 @@ class Renderer {
 
   Program quads_, recolored_, displacement_, blur_;
   Layer backdrop_{};
-  std::vector<Layer> layers_;
+  std::vector<Layer>
+      layers_;  // as large as the target: the first is what memory shows, the others serve filters
   unsigned vertexArray_ = 0, corners_ = 0, indices_ = 0, samplers_[3] = {};
   std::size_t numIndexed_ = 0;  // quads
 };

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <bit>
 
+#include "runtime/graphics.h"
+
 namespace runtime {
 
 namespace {
@@ -21,13 +23,6 @@ unsigned makePage(int width, int height, int levels) {
   glBindTexture(GL_TEXTURE_2D, name);
   glTexStorage2D(GL_TEXTURE_2D, levels, GL_RGBA8, width, height);
   return name;
-}
-
-// As OpenGL wants it: red first in memory, and colours multiplied by alpha.
-std::uint32_t premultiplied(Picture::Pixel pixel) {
-  const std::uint32_t alpha = pixel >> 24;
-  const auto channel = [&](int shift) { return ((pixel >> shift & 255) * alpha + 127) / 255; };
-  return channel(16) | channel(8) << 8 | channel(0) << 16 | alpha << 24;
 }
 
 // The average of each channel, two at a time.

@@ -23,8 +23,17 @@ struct Window::Surface {
   virtual bool pollEvents(Stage&) { return false; }
   virtual bool visible() const { return true; }
   virtual void show() {}  // what has been drawn
+  virtual void renewContext() = 0;
+
+  // Everything that the old one held is gone, and its names may soon mean something else.
+  void renewRenderer(Renderer::Target target) {
+    renderer.reset();
+    renderer = std::make_unique<Renderer>(target);
+    ++device;
+  }
 
   std::unique_ptr<Renderer> renderer;  // ends before the context does
+  int device = 0;
 };
 
 namespace {
@@ -88,6 +97,12 @@ struct Window::Screen : Window::Surface {
     return !(SDL_GetWindowFlags(window) & (SDL_WINDOW_HIDDEN | SDL_WINDOW_MINIMIZED));
   }
   void show() override { SDL_GL_SwapWindow(window); }
+  void renewContext() override {
+    SDL_GL_DeleteContext(context);
+    context = SDL_GL_CreateContext(window);
+    SDL_GL_SetSwapInterval(0);
+    renewRenderer(Renderer::Target::window);
+  }
 
   bool pollEvents(Stage& stage) override {
     int width = 0, height = 0, pixelWidth = 0, pixelHeight = 0;
@@ -111,6 +126,10 @@ struct Window::Screen : Window::Surface {
           if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) stage.setActive(true);
           if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) stage.setActive(false);
           if (event.window.event == SDL_WINDOWEVENT_MINIMIZED) stage.setActive(false);
+          break;
+        case SDL_RENDER_DEVICE_RESET:  // SDL has made a new context already
+          context = SDL_GL_GetCurrentContext();
+          renewRenderer(Renderer::Target::window);
           break;
         case SDL_MOUSEMOTION:
           stage.move(mouse);
@@ -199,10 +218,21 @@ struct Window::Memory : Window::Surface {
     eglDestroyContext(display, context);  // the display belongs to the whole process
   }
 
+  void renewContext() override {
+    eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+    eglDestroyContext(display, context);
+    createContext();
+    makeCurrent();
+    renewRenderer(Renderer::Target::memory);
+  }
+
   void open(EGLDeviceEXT device) {
     display = eglGetPlatformDisplay(EGL_PLATFORM_DEVICE_EXT, device, nullptr);
     if (!eglInitialize(display, nullptr, nullptr)) return;
     eglBindAPI(EGL_OPENGL_ES_API);
+    createContext();
+  }
+  void createContext() {
     const EGLint wanted[] = {EGL_SURFACE_TYPE, 0, EGL_RENDERABLE_TYPE, EGL_OPENGL_ES3_BIT, EGL_NONE};
     const EGLint version[] = {EGL_CONTEXT_MAJOR_VERSION, 3, EGL_NONE};
     EGLConfig config = nullptr;
@@ -245,5 +275,12 @@ void Window::setBackdrop(unsigned texture) {
 }
 
 void Window::makeCurrent() { surface_->makeCurrent(); }
+
+int Window::device() const { return surface_->device; }
+
+void Window::loseDevice() {
+  surface_->makeCurrent();
+  surface_->renewContext();
+}
 
 }  // namespace runtime

@@ -102,6 +102,23 @@ TEST(Names, thatTheBattleAsksForHavePicturesOrSounds) {
     EXPECT_EQ(faultOf(text, names), "") << text.place << ": \"" << text.text << '"';
 }
 
+// An atlas shows its first picture for a name that it doesn't have.
+TEST(Names, thatTheWorldMapAsksForHavePictures) {
+  const Names names;
+  int asked = 0;
+  for (const char* folder : {"src/lobby/worldmap", "src/core"})
+    for (const SourceText& text : readSourceTexts(project / folder)) {
+      if (!text.text.ends_with(".png") || text.text == ".png") continue;
+      EXPECT_TRUE(names.all.contains(text.text.substr(0, text.text.size() - 4)))
+          << text.place << ": " << text.text;
+      ++asked;
+    }
+  EXPECT_GT(asked, 55 + 32);
+  for (const std::string team : {"blue", "red"})
+    for (const char* direction : {"top", "lefttop", "leftbottom", "bottom", "rightbottom", "righttop"})
+      EXPECT_TRUE(names.all.contains(team + "_vector_" + direction));
+}
+
 TEST(Names, thatDoNotExistAreNoticed) {
   const Names names;
   const auto fault = [&](const SourceText& text) { return faultOf(text, names); };

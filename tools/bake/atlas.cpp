@@ -1,6 +1,7 @@
 #include "atlas.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstdint>
 #include <stdexcept>
@@ -64,7 +65,8 @@ std::string toBase91(const std::string& bytes) {
 
 }  // namespace
 
-Atlas packAtlas(const std::vector<AtlasFrame>& frames, int width, int height, double duration) {
+Atlas packAtlas(const std::vector<AtlasFrame>& frames, int width, int height, double duration,
+                bool powersOfTwo) {
   std::vector<Rectangle> trimmed;
   for (const AtlasFrame& frame : frames) {
     trimmed.push_back(trim(frame.picture));
@@ -86,6 +88,11 @@ Atlas packAtlas(const std::vector<AtlasFrame>& frames, int width, int height, do
   for (std::size_t i = 0; i < frames.size(); ++i) {
     right = std::max(right, packer.get(static_cast<int>(i)).right());
     bottom = std::max(bottom, packer.get(static_cast<int>(i)).bottom());
+  }
+
+  if (powersOfTwo) {
+    right = std::bit_ceil(static_cast<unsigned>(right));
+    bottom = std::bit_ceil(static_cast<unsigned>(bottom));
   }
 
   Atlas atlas{newSurface(static_cast<int>(right), static_cast<int>(bottom)), {}};

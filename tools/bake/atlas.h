@@ -12,9 +12,10 @@ struct Atlas {
 };
 
 // Frames are of one size. Each loses its empty edges; all shrink alike if they would need more room than
-// that. The picture is no larger than they need.
+// that. The picture is no larger than they need, or has powers of two as its sides.
 struct AtlasFrame {
   std::string name;
   Surface picture;
 };
-Atlas packAtlas(const std::vector<AtlasFrame>& frames, int width, int height, double duration);
+Atlas packAtlas(const std::vector<AtlasFrame>& frames, int width, int height, double duration,
+                bool powersOfTwo = false);

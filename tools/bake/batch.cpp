@@ -33,6 +33,15 @@ void writeRecord(const fs::path& file, const Record& record) {
 
 }  // namespace
 
+void sideBySide(size_t count, const std::function<void(size_t)>& call) {
+  std::atomic<size_t> next = 0;
+  std::vector<std::jthread> workers;
+  for (unsigned i = 0; i < std::max(1u, std::thread::hardware_concurrency()); ++i)
+    workers.emplace_back([&] {
+      for (size_t i; (i = next++) < count;) call(i);
+    });
+}
+
 int makeProducts(const std::vector<Product>& products, const fs::path& folder, const fs::path& record) {
   struct Work {
     const Product* product;
@@ -54,19 +63,14 @@ int makeProducts(const std::vector<Product>& products, const fs::path& folder, c
   writeRecord(record, made);  // whatever is half made when the bake is interrupted is made again
 
   Faults faults;
-  std::atomic<size_t> next = 0;
-  {
-    std::vector<std::jthread> workers;
-    for (unsigned i = 0; i < std::max(1u, std::thread::hardware_concurrency()); ++i)
-      workers.emplace_back([&] {
-        for (size_t i; (i = next++) < due.size();) try {
-            due[i].product->make(folder / due[i].product->file);
-            due[i].done = true;
-          } catch (const std::exception& error) {
-            faults.add(error.what());
-          }
-      });
-  }
+  sideBySide(due.size(), [&](size_t i) {
+    try {
+      due[i].product->make(folder / due[i].product->file);
+      due[i].done = true;
+    } catch (const std::exception& error) {
+      faults.add(error.what());
+    }
+  });
   for (const Work& work : due)
     if (work.done) made[work.product->file] = work.hash;
   writeRecord(record, made);

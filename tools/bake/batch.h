@@ -17,3 +17,6 @@ struct Product {
 // `record` remembers what was made. Returns how many were made; throws one error that lists every fault.
 int makeProducts(const std::vector<Product>& products, const std::filesystem::path& folder,
                  const std::filesystem::path& record);
+
+// Calls with 0 to count - 1 on all processors; a call must not throw.
+void sideBySide(std::size_t count, const std::function<void(std::size_t)>& call);

@@ -62,6 +62,11 @@ Picture readSection(const std::string& line) {
     words >> sheet.duration;
     words.clear();
     words >> size;
+    if (size == "texture") {
+      sheet.texture = true;
+      size.clear();
+      words >> size;
+    }
     like.sheet = std::make_shared<Sheet>(sheet);
   }
   if (!(words >> like.source)) like.source = like.folder;
@@ -78,6 +83,8 @@ Picture readKind(Picture picture, const std::string& size, const std::string& ki
       picture.avatar = true;
     else if (word == "triangle")
       picture.avatar = picture.triangle = true;
+    else if (word == "card")
+      picture.card = true;
     else if (word == "quarter")
       picture.quarter = true;
     else if (word == "tinted")

@@ -11,6 +11,7 @@ struct Sheet {
   std::string file;           // below build/assets, without its ending
   int width = 0, height = 0;  // at most
   double duration = 0;        // of one pass over the frames, in seconds
+  bool texture = false;       // also as the world map loads it
 };
 
 // One picture that art/manifest lists.
@@ -21,6 +22,7 @@ struct Picture {
   int width = 0, height = 0;
   bool painted = false;  // by code; otherwise drawn as SVG
   bool avatar = false, triangle = false;  // the face of a portrait, in a square or a triangle
+  bool card = false;                      // a card's portrait in the middle, at its own size
   bool quarter = false, tinted = false, added = false;
   std::string clip;  // the prefix that it shares with its fellow frames, or its name
   int frame = 0, frames = 1;

@@ -4,8 +4,10 @@
 #include <future>
 
 #include "atlas.h"
+#include "batch.h"
 #include "faults.h"
 #include "files.h"
+#include "gpu/managed_texture.h"
 
 namespace fs = std::filesystem;
 
@@ -19,8 +21,28 @@ Surface paint(const Picture& picture, Paint paint) {
   return surface;
 }
 
-// The face of a portrait, which lies about 0 -12 of a drawing of 224 units: in a square, or in a triangle with
-// its right angle at the upper left.
+Surface cardIn(const Picture& picture, const Drawing& portrait) {
+  Surface surface = newSurface(picture.width, picture.height);
+  cairo_t* canvas = cairo_create(surface.get());
+  portrait.draw(canvas, (picture.width - portrait.width()) / 2, (picture.height - portrait.height()) / 2, 1);
+  cairo_destroy(canvas);
+  return surface;
+}
+
+std::string textureOf(const Surface& picture) {
+  cairo_surface_flush(picture.get());
+  const int width = cairo_image_surface_get_width(picture.get());
+  const int height = cairo_image_surface_get_height(picture.get());
+  const auto* first = reinterpret_cast<const std::uint32_t*>(cairo_image_surface_get_data(picture.get()));
+  std::vector<std::uint32_t> pixels(first, first + std::size_t(width) * height);  // premultiplied, blue first
+  for (std::uint32_t& pixel : pixels) {
+    pixel = (pixel & 0xFF00FF00) | (pixel >> 16 & 255) | (pixel & 255) << 16;
+  }
+  return gpu::packTexture(pixels, width, height);
+}
+
+// The face of a portrait, which lies about 0 -12 of a drawing of 224 units: in a square, or in a triangle
+// with its right angle at the upper left.
 Surface cutFace(const Picture& picture, const Drawing& portrait) {
   const double side = picture.width, face = side * (picture.triangle ? .3 : .5);
   Surface surface = newSurface(picture.width, picture.height);
@@ -34,7 +56,8 @@ Surface cutFace(const Picture& picture, const Drawing& portrait) {
   cairo_set_source_rgb(canvas, .11, .07, .07);
   cairo_paint(canvas);
   const double scale = side * (picture.triangle ? .0048 : .0062);
-  portrait.draw(canvas, face - portrait.width() / 2 * scale, face - (portrait.height() / 2 - 12) * scale, scale);
+  portrait.draw(canvas, face - portrait.width() / 2 * scale, face - (portrait.height() / 2 - 12) * scale,
+                scale);
   cairo_destroy(canvas);
   return surface;
 }
@@ -75,7 +98,8 @@ std::vector<Product> PictureBake::products() {
 void PictureBake::addSheet(std::vector<Product>& products, std::span<const Picture> frames) const {
   const Sheet& sheet = *frames[0].sheet;
   std::string ingredients = sourceCode("atlas") + std::to_string(sheet.width) + "x" +
-                            std::to_string(sheet.height) + " " + std::to_string(sheet.duration);
+                            std::to_string(sheet.height) + " " + std::to_string(sheet.duration) +
+                            (sheet.texture ? " texture" : "");
   std::vector<std::pair<std::string, Plan>> plans;
   Faults faults;
   for (const Picture& picture : frames) try {
@@ -86,10 +110,22 @@ void PictureBake::addSheet(std::vector<Product>& products, std::span<const Pictu
     }
   faults.raise();
   const std::shared_future<Atlas> atlas = std::async(std::launch::deferred, [=] {
-    std::vector<AtlasFrame> pictures;
-    for (const auto& [name, plan] : plans) pictures.push_back({name, plan.draw()});
-    return packAtlas(pictures, sheet.width, sheet.height, sheet.duration);
+    std::vector<AtlasFrame> pictures(plans.size());
+    Faults faults;
+    sideBySide(plans.size(), [&](std::size_t i) {
+      try {
+        pictures[i] = {plans[i].first, plans[i].second.draw()};
+      } catch (const std::exception& error) {
+        faults.add(error.what());
+      }
+    });
+    faults.raise();
+    return packAtlas(pictures, sheet.width, sheet.height, sheet.duration, sheet.texture);
   });
+  if (sheet.texture) {
+    products.push_back({sheet.file + ".texture", ingredients + sourceCode("picture_bake"),
+                        [=](const fs::path& file) { writeText(textureOf(atlas.get().picture), file); }});
+  }
   products.push_back({sheet.file + ".png", ingredients,
                       [=](const fs::path& file) { writePicture(atlas.get().picture, file); }});
   products.push_back({sheet.file + ".layout", ingredients,
@@ -103,8 +139,11 @@ PictureBake::Plan PictureBake::plan(const Picture& picture) const {
     if (painter == painters_.end()) throw std::runtime_error(picture.clip + ": nothing paints it");
     return {size + program_, [=, paintPicture = painter->second] { return paint(picture, paintPicture); }};
   }
-  const Drawing drawing(art_ / picture.source / (picture.name + ".svg"));
-  const std::string ingredients = size + (picture.triangle ? "triangle" : "") + sourceCode("drawing") + drawing.source();
+  const Drawing drawing(art_ / (picture.card ? "cards" : picture.source) / (picture.name + ".svg"));
+  const std::string ingredients =
+      size + (picture.triangle ? "triangle" : "") + sourceCode("drawing") + drawing.source();
+  if (picture.card)
+    return {ingredients + sourceCode("picture_bake"), [=] { return cardIn(picture, drawing); }};
   if (picture.avatar)
     return {ingredients + sourceCode("picture_bake"), [=] { return cutFace(picture, drawing); }};
   return {ingredients, [=] { return drawing.render(picture.width, picture.height); }};

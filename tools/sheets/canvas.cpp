@@ -1,5 +1,8 @@
 #include "canvas.h"
 
+#include "core/frame_layout.h"
+#include "files.h"
+
 namespace {
 
 void setColour(cairo_t* cairo, unsigned colour) {
@@ -23,8 +26,33 @@ void multiply(cairo_surface_t* surface, unsigned tint) {
 }  // namespace
 
 Gallery::Gallery(const std::vector<Picture>& pictures, const std::filesystem::path& assets) {
-  for (const Picture& picture : pictures)
+  for (const Picture& picture : pictures) {
+    if (picture.card) continue;  // the card itself is among them
     files_[picture.name] = assets / picture.folder / (picture.name + ".png");
+    if (picture.sheet) packed_[picture.name] = {assets / picture.sheet->file, picture.width, picture.height};
+  }
+}
+
+Surface Gallery::unpack(const std::string& name, const Packed& packed) {
+  const auto file = [&](const char* ending) { return std::filesystem::path(packed.sheet).concat(ending); };
+  Surface& sheet = sheets_[packed.sheet];
+  if (!sheet) sheet.reset(cairo_image_surface_create_from_png(file(".png").c_str()));
+  const double width = cairo_image_surface_get_width(sheet.get());
+  const double height = cairo_image_surface_get_height(sheet.get());
+  const core::FrameLayout layout(readText(file(".layout")), {width, height}, true);
+  const int frame = layout.element(name + ".png");
+  const runtime::Rectangle part = layout.texture(frame),
+                           place = layout.place(frame, {0, 0, double(packed.width), double(packed.height)});
+  Surface surface = newSurface(packed.width, packed.height);
+  cairo_t* canvas = cairo_create(surface.get());
+  cairo_rectangle(canvas, place.x, place.y, place.width, place.height);
+  cairo_clip(canvas);
+  cairo_translate(canvas, place.x, place.y);
+  cairo_scale(canvas, place.width / (part.width * width), place.height / (part.height * height));
+  cairo_set_source_surface(canvas, sheet.get(), -part.x * width, -part.y * height);
+  cairo_paint(canvas);
+  cairo_destroy(canvas);
+  return surface;
 }
 
 cairo_surface_t* Gallery::get(const std::string& name, unsigned tint) {
@@ -32,7 +60,9 @@ cairo_surface_t* Gallery::get(const std::string& name, unsigned tint) {
   if (file == files_.end()) return nullptr;
   Surface& surface = loaded_[{name, tint}];
   if (!surface) {
-    surface.reset(cairo_image_surface_create_from_png(file->second.c_str()));
+    const auto packed = packed_.find(name);
+    surface = packed == packed_.end() ? Surface(cairo_image_surface_create_from_png(file->second.c_str()))
+                                      : unpack(name, packed->second);
     if (tint != 0xFFFFFF) multiply(surface.get(), tint);
   }
   return surface.get();

@@ -16,7 +16,15 @@ class Gallery {
   cairo_surface_t* get(const std::string& name, unsigned tint);
 
  private:
+  struct Packed {
+    std::filesystem::path sheet;  // without its ending
+    int width, height;
+  };
+  Surface unpack(const std::string& name, const Packed& packed);
+
   std::map<std::string, std::filesystem::path> files_;
+  std::map<std::string, Packed> packed_;
+  std::map<std::filesystem::path, Surface> sheets_;
   std::map<std::pair<std::string, unsigned>, Surface> loaded_;
 };
 

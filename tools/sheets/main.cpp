@@ -91,6 +91,22 @@ class Sheets {
     save(sheet, "panels");
   }
 
+  // A piece of a land of the world map, as it is explored.
+  void land(const std::string& name, const std::vector<Picture>& all) {
+    std::vector<std::string> tiles;
+    for (const Picture& picture : all) {
+      if (picture.name.starts_with(name + "_")) tiles.push_back(picture.name);
+    }
+    if (tiles.empty()) return;
+    constexpr double SCALE = 0.39, WIDTH = 279 * SCALE, HEIGHT = 228 * SCALE;
+    Canvas sheet(gallery_, static_cast<int>(9 * WIDTH), static_cast<int>(6.5 * HEIGHT), 0x4A3A72);
+    for (int row = 0; row < 6; ++row)
+      for (const int column : {0, 2, 4, 6, 8, 1, 3, 5, 7})  // odd ones lie nearer
+        sheet.centred(tiles[(row * 9 + column) * 7 % tiles.size()], (column + 0.5) * WIDTH,
+                      (row + 0.5 + column % 2 * 0.5) * HEIGHT, {.scale = SCALE});
+    save(sheet, "land_" + name);
+  }
+
   // Pictures side by side as they are, quarters completed, clips frame by frame in rows of their own.
   void pictures(const std::string& name, const std::vector<Picture>& pictures, unsigned ground) {
     struct Place {
@@ -154,7 +170,7 @@ int main(int count, char** arguments) {
   std::vector<std::string> ids;
   std::map<std::string, std::vector<Picture>> others;
   for (const Picture& picture : all) {
-    if (!picture.name.starts_with(beginning)) continue;
+    if (!picture.name.starts_with(beginning) || picture.card) continue;
     if (isPortrait(picture))
       ids.push_back(picture.name);
     else
@@ -166,6 +182,7 @@ int main(int count, char** arguments) {
   Sheets sheets(all, arguments[2], arguments[3]);
   for (const auto& [name, pictures] : others)
     sheets.pictures(name == "cards" ? "card_pictures" : name, pictures, WALNUT);
+  for (const char* land : {"sand", "grass", "lava", "snow"}) sheets.land(land, all);
   sheets.cards(ids);
   sheets.overview(ids);
   if (!beginning.empty()) return 0;

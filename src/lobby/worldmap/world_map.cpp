@@ -16,10 +16,12 @@ namespace lobby {
 using core::Cell, core::CellWord, runtime::member, runtime::Record, runtime::toText;
 
 WorldMap::WorldMap(const core::GameClock& clock, runtime::PRNG& encounter_rng, runtime::PRNG boss_rng)
-    : clock_(clock), encounter_rng_(encounter_rng), boss_rng_(boss_rng) {
+    : clock_(clock), encounter_rng_(&encounter_rng), boss_rng_(boss_rng) {
   slots_.fill(NO_SLOT);
   untouched_encounters_.fill(NO_SLOT);
 }
+
+WorldMap::WorldMap(const core::GameClock& clock) : clock_(clock), encounter_rng_(nullptr), boss_rng_(1) {}
 
 // The player's world
 
@@ -92,6 +94,7 @@ void WorldMap::putState(int x, int y, std::uint32_t state) {
 // Exploring
 
 bool WorldMap::discoverTile(int x, int y) {
+  ASSERT(encounter_rng_);
   const std::uint32_t word = storageCell(x, y);
   if (word == OUTSIDE || Cell::DecodeState(word) != Cell::STATE_DISCOVERABLE) return false;
   Cell cell = Cell::Decode(word);
@@ -133,19 +136,19 @@ void WorldMap::rollEncounter(Cell& cell) {
   constexpr std::uint32_t extraChanceIncrement = 15;
   const Tile& tile = tilesOf(cell.setting_id)[cell.tile_id];
   core::PredictiveRandomnessSelector selector({tile.chances.begin(), tile.chances.end()});
-  switch (selector.roll(encounter_rng_, extra_chances_, extraChanceIncrement)) {
+  switch (selector.roll(*encounter_rng_, extra_chances_, extraChanceIncrement)) {
     case 1:  // coins, catalysts, emeralds
       cell.encounter = Cell::ENCOUNTER_RESOURCE;
-      cell.encounter_value = draw({35, 15, 10}, encounter_rng_);
+      cell.encounter_value = draw({35, 15, 10}, *encounter_rng_);
       break;
     case 2:  // a rune, a key, a tome, a shard of his card
       cell.encounter = Cell::ENCOUNTER_BOSS;
-      cell.encounter_value = draw({1, 50, 5, 35}, encounter_rng_);
+      cell.encounter_value = draw({1, 50, 5, 35}, *encounter_rng_);
       cell.encounter_value |= boss_rng_.Exclusive(Cell::bosses.size()) << Cell::ENCOUNTERVALUE_BOSS_BITS;
       break;
     case 3:  // small, medium, big; in a lair they are rarely big
       cell.encounter = Cell::ENCOUNTER_CHEST;
-      cell.encounter_value = draw({30, 20, tile.filename == "sand_08.png" ? 5u : 20u}, encounter_rng_);
+      cell.encounter_value = draw({30, 20, tile.filename == "sand_08.png" ? 5u : 20u}, *encounter_rng_);
       break;
     default:
       return;

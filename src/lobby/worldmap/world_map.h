@@ -27,8 +27,10 @@ class WorldMap {
   // not having been found
   using ExtraChances = std::array<std::uint32_t, 4>;
 
-  // The generators draw what discoveries find; only the bosses' faces have one of their own.
+  // The generators draw what discoveries find; only the bosses' faces have one of their own. On the field of
+  // a clan war nothing is discovered.
   WorldMap(const core::GameClock& clock, runtime::PRNG& encounter_rng, runtime::PRNG boss_rng);
+  explicit WorldMap(const core::GameClock& clock);
 
   // The player's world: the land grows from the seed, the server's words are laid over it.
   void fillup(std::uint32_t tile_seed, const ExtraChances& extra_chances,
@@ -46,7 +48,7 @@ class WorldMap {
   std::span<const std::uint32_t> full_storage() const { return cells_; }  // row by row, 64 in each
   template <class Call>  // (x, y, Cell), from the lower right against the clock; sees what earlier calls
                          // changed
-                         void scanTileNeighbors(int x, int y, Call&& call) const;
+  void scanTileNeighbors(int x, int y, Call&& call) const;
 
   // Exploring
   bool discoverTile(int x, int y);  // false: it can't be discovered now
@@ -79,7 +81,7 @@ class WorldMap {
   void rollEncounter(core::Cell& cell);
 
   const core::GameClock& clock_;
-  runtime::PRNG& encounter_rng_;
+  runtime::PRNG* const encounter_rng_;
   runtime::PRNG boss_rng_;
   ExtraChances extra_chances_{};
   int size_ = MAX_SIZE;

@@ -1,0 +1,71 @@
+// Many small meshes share a few large buffers: each has a block of neighbouring vertices or indices.
+#pragma once
+
+#include <list>
+#include <map>
+#include <memory>
+#include <optional>
+#include <span>
+
+#include "gpu/managed_buffer.h"
+
+namespace gpu {
+
+class HardwareBufferBlockManager;
+
+// Gives its place back at its end.
+class BufferBlock {
+ public:
+  ~BufferBlock();
+  BufferBlock(const BufferBlock&) = delete;
+
+  std::size_t first() const { return first_; }  // vertex or index in the buffer
+  std::size_t count() const { return count_; }
+  ManagedBuffer& buffer() const;
+  std::span<std::byte> lock();  // the whole block, to be written at once
+  // Of a block of indices: those of a mesh whose vertices begin there
+  void writeTriangles(std::size_t base_vertex, std::span<const std::uint16_t> indices);
+
+ private:
+  friend class HardwareBufferBlockManager;
+  struct BigBuffer {
+    std::unique_ptr<ManagedBuffer> buffer;
+    std::optional<VertexDeclaration> vertices;      // none: indices
+    bool dynamic = false, grouped = false;          // a group has a buffer for itself
+    std::map<std::size_t, std::size_t> taken = {};  // first element, and how many
+
+    std::optional<std::size_t> take(std::size_t count);  // the first gap that is long enough
+  };
+  BufferBlock(HardwareBufferBlockManager& manager, BigBuffer& big, std::size_t first, std::size_t count)
+      : manager_(manager), big_(big), first_(first), count_(count) {}
+
+  HardwareBufferBlockManager& manager_;
+  BigBuffer& big_;
+  const std::size_t first_, count_;
+};
+using BufferBlockPtr = std::unique_ptr<BufferBlock>;
+
+class HardwareBufferBlockManager {  // outlives its blocks
+ public:
+  explicit HardwareBufferBlockManager(ManagedContext3D& context) : context_(context) {}
+
+  BufferBlockPtr AcquireVertexBufferBlock(const VertexDeclaration& vdecl, std::size_t num_verts,
+                                          bool dynamic);
+  BufferBlockPtr AcquireDynamicIndexBufferBlock(std::size_t num_triangles);
+  // The first block of a group makes room for all of it; the others name one of the group.
+  BufferBlockPtr AllocateStaticIndexBufferBlock(std::size_t num_indices, const BufferBlock* group_with_block,
+                                                std::size_t total_group_indices);
+
+ private:
+  friend class BufferBlock;
+  using BigBuffer = BufferBlock::BigBuffer;
+  BufferBlockPtr acquire(const std::optional<VertexDeclaration>& vertices, bool dynamic, std::size_t count,
+                         std::size_t room);
+  BigBuffer& make(const std::optional<VertexDeclaration>& vertices, bool dynamic, std::size_t room);
+  BufferBlockPtr take(BigBuffer& big, std::size_t count);  // none if it has no such gap
+
+  ManagedContext3D& context_;
+  std::list<BigBuffer> buffers_;
+};
+
+}  // namespace gpu

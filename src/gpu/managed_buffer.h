@@ -1,0 +1,57 @@
+// Vertices and indices. Each buffer keeps all that it holds; what was written goes to the device with the
+// next draw.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "gpu/resource.h"
+#include "gpu/vertex_declaration.h"
+
+namespace gpu {
+
+class ManagedBuffer : public Resource {
+ public:
+  ~ManagedBuffer() override;
+
+  std::size_t elementSizeInBytes() const { return element_size_; }
+  std::size_t elementsNumber() const { return content_.size() / element_size_; }
+
+  std::span<std::byte> lock(std::size_t offset_bytes, std::size_t size_bytes);  // to be written at once
+  void fillup(std::size_t offset_bytes, std::span<const std::byte> source);
+  unsigned upload();  // what was written since; gives the device's name for it
+
+  using Range = std::pair<std::size_t, std::size_t>;  // first byte, and the one behind the last
+  std::span<const Range> dirtyRanges() const { return dirty_; }
+
+ protected:
+  ManagedBuffer(ManagedContext3D& context, std::size_t element_size, std::size_t num_elements,
+                bool is_dynamic);
+
+ private:
+  void recover() override { native_ = 0; }
+
+  const std::size_t element_size_;
+  const bool is_dynamic_;
+  std::vector<std::byte> content_;
+  std::vector<Range> dirty_;
+  unsigned native_ = 0;
+};
+
+class ManagedVertexBuffer : public ManagedBuffer {
+ public:
+  ManagedVertexBuffer(ManagedContext3D& context, const VertexDeclaration& declaration, std::size_t num_verts,
+                      bool is_dynamic);
+
+  const VertexDeclaration vertexDeclaration;
+};
+
+class ManagedIndexBuffer : public ManagedBuffer {  // of 16 bits each
+ public:
+  ManagedIndexBuffer(ManagedContext3D& context, std::size_t num_indices, bool is_dynamic);
+};
+
+}  // namespace gpu

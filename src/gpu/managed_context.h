@@ -1,0 +1,102 @@
+// Draws beneath the display tree with shaders of one's own, in the window's OpenGL context. Whatever is made
+// for it outlives the loss of the device. Without a display all works but the drawing.
+#pragma once
+
+#include <array>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "gpu/managed_buffer.h"
+#include "gpu/managed_texture.h"
+#include "gpu/render_state.h"
+#include "gpu/shader_package.h"
+#include "runtime/application.h"
+#include "runtime/graphics.h"
+
+namespace gpu {
+
+class ManagedContext3D {
+ public:
+  struct Options {
+    bool depthstencil = false, antialiasing = false;
+  };
+  explicit ManagedContext3D(runtime::Application& application, Options options);
+  explicit ManagedContext3D(runtime::Application& application) : ManagedContext3D(application, Options()) {}
+  ~ManagedContext3D();  // after all that was made for it
+  ManagedContext3D(const ManagedContext3D&) = delete;
+
+  std::function<void()> recreated;  // the device was lost, and all is there again
+
+  // A frame begins with Clear. Present shows it beneath the stage until the next one; meanwhile nobody else
+  // may draw in the window's context.
+  enum ClearMask : unsigned { COLOR = 1, DEPTH = 2, STENCIL = 4, ALL = 7 };
+  void Clear(unsigned selector = ALL, runtime::Rgb color = 0, float depth = 1, int stencil = 0);
+  void Present();
+
+  // What the next draw goes by. All of it stays until it is changed.
+  RenderState state;
+  void SetVertexShader(ShaderSourcePtr source) { select(vertex_, std::move(source)); }
+  void SetPixelShader(ShaderSourcePtr source) { select(pixel_, std::move(source)); }
+  void SetShaderConstants(bool vertex_shader, std::size_t index, std::span<const Register> registers);
+  void SetTextureAt(std::size_t stage, TexturePtr texture) { textures_.at(stage) = std::move(texture); }
+  void DrawTriangles(ManagedVertexBuffer& vertices, ManagedIndexBuffer& indices, std::size_t first_index,
+                     std::size_t num_tris);
+
+  // One texture for each source, as long as somebody has it
+  TexturePtr TextureInstance(const std::shared_ptr<const std::string>& container);
+  TexturePtr TextureInstanceFromBitmapData(const runtime::PicturePtr& picture, bool mipmaps = false);
+  TexturePtr defaultWhiteTexture();
+
+  std::size_t numResources() const { return resources_.size(); }
+
+ private:
+  friend class Resource;
+  struct Stage {  // the vertex or the pixel shader
+    std::vector<Register> registers;
+    ShaderSourcePtr source = {};
+    bool changed = true;
+    unsigned buffer = 0;
+  };
+
+  bool makeCurrent() const;  // false: there is no device, or not yet a new one
+  void makeDevice();
+  void recover();
+  void resize();
+  void freeTargets();
+  void select(Stage& stage, ShaderSourcePtr source);
+  void link(ManagedVertexBuffer& vertices);
+  void bindTextures();
+  unsigned program();
+  template <class Source, class... More>
+  TexturePtr find(const Source& source, More... more);
+
+  runtime::Application& application_;
+  const Options options_;
+  int device_ = 0;
+  std::vector<Resource*> resources_;
+  std::map<const void*, std::weak_ptr<ManagedTexture>> cache_;
+  TexturePtr white_;
+
+  Stage vertex_{std::vector<Register>(128)}, pixel_{std::vector<Register>(28)};
+  std::array<TexturePtr, 8> textures_;
+  std::map<std::pair<ShaderSourcePtr, ShaderSourcePtr>, unsigned> programs_;
+
+  // The device's
+  int width_ = 0, height_ = 0;
+  runtime::Layer drawn_, shown_;
+  unsigned samples_ = 0, sampledColor_ = 0, depth_ = 0;  // a frame buffer and what it holds
+  unsigned vertexArray_ = 0;
+  std::array<unsigned, 8> samplers_{};
+
+  // What it was told last
+  std::optional<RenderState> sent_;
+  std::array<unsigned, 8> bound_{};
+  unsigned program_ = 0;
+  std::pair<const ShaderSource*, const ManagedVertexBuffer*> linked_;
+};
+
+}  // namespace gpu

@@ -1,0 +1,54 @@
+// Pictures in the device's memory. Each keeps what it was made from.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "gpu/resource.h"
+#include "runtime/picture.h"
+
+namespace gpu {
+
+enum class TextureFormat : std::uint8_t { BGRA8888 = 0, COMPRESSED = 3, COMPRESSEDALPHA = 4 };
+
+// A file of pixels as the device wants them: 15 bytes, see TextureHeader, then a zlib stream of all rows, or
+// of ETC2 blocks. A cube has six sides, one after another.
+struct TextureHeader {
+  explicit TextureHeader(std::string_view container);  // throws std::runtime_error
+
+  TextureFormat format;
+  bool cube;
+  int width, height;  // powers of two
+
+  static constexpr std::size_t size = 15;
+};
+// From pixels in the form of runtime::premultiplied
+std::string packTexture(std::span<const std::uint32_t> pixels, int width, int height);
+
+class ManagedTexture : public Resource {
+ public:
+  ManagedTexture(ManagedContext3D& context, std::shared_ptr<const std::string> container);
+  ManagedTexture(ManagedContext3D& context, runtime::PicturePtr picture, bool mipmaps);
+  ~ManagedTexture() override;
+
+  const TextureFormat format;
+  const bool cube;
+  const int width, height;
+
+  unsigned native() const { return native_; }  // the device's name for it; 0 without a device
+
+ private:
+  ManagedTexture(ManagedContext3D& context, const TextureHeader& header,
+                 std::shared_ptr<const std::string> container);
+  void recover() override;
+
+  const std::function<void()> fill_;
+  unsigned native_ = 0;
+};
+using TexturePtr = std::shared_ptr<ManagedTexture>;
+
+}  // namespace gpu

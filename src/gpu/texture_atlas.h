@@ -1,0 +1,60 @@
+// Many pictures on one texture, found by name, and animations whose frames they are.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/frame_layout.h"
+#include "core/playback.h"
+#include "gpu/managed_texture.h"
+
+namespace gpu {
+
+// A frame, ready to be drawn around any point
+struct BakedAtlasElement {
+  runtime::Rectangle base_frame_rect, base_frame_uv;
+};
+
+class TextureAtlas {
+ public:
+  // The table is a text, see core::FrameLayout.
+  TextureAtlas(TexturePtr texture, std::string_view config)
+      : texture(std::move(texture)),
+        layout_(config, {double(this->texture->width), double(this->texture->height)}, true) {}
+
+  const TexturePtr texture;
+  int elements_num() const { return layout_.numFrames(); }
+
+  // The rectangle stands for the whole picture, as it was before its empty edges were cut off.
+  BakedAtlasElement element(int frame, const runtime::Rectangle& rectangle) const {
+    return {layout_.place(frame, rectangle), layout_.texture(frame)};
+  }
+  BakedAtlasElement element(const std::string& filename, double size) const {  // a square around the point
+    return element(layout_.element(filename), {-size / 2, -size / 2, size, size});
+  }
+
+ private:
+  const core::FrameLayout layout_;
+};
+
+class AtlasBasedAnimation {
+ public:
+  AtlasBasedAnimation(const core::GameClock& clock, const TextureAtlas& atlas, double duration,
+                      double frame_size)
+      : texture(atlas.texture), playback(clock, atlas.elements_num(), duration) {
+    for (int i = 0; i < atlas.elements_num(); ++i) {
+      frames_.push_back(atlas.element(i, {-frame_size / 2, -frame_size / 2, frame_size, frame_size}));
+    }
+  }
+
+  const TexturePtr texture;
+  core::FrameBasedPlayback playback;
+  const BakedAtlasElement& currentFrame() { return frames_.at(playback.currentFrame()); }
+
+ private:
+  std::vector<BakedAtlasElement> frames_;
+};
+
+}  // namespace gpu

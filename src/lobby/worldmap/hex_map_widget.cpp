@@ -1,0 +1,80 @@
+#include "lobby/worldmap/hex_map_widget.h"
+
+#include <algorithm>
+#include <cmath>
+#include <exception>
+#include <string>
+
+namespace lobby {
+
+using runtime::Point, runtime::PointerEvent;
+
+static double farther(Point distance) { return std::max(std::abs(distance.x), std::abs(distance.y)); }
+
+HexMapWidget::HexMapWidget(gui::Gui& gui) : gui_(gui), viewport_(gui.application) {
+  reached_ = reachedStage().add([this] {
+    renderer_ = makeRenderer();
+    enableMouseEvents(true);
+  });
+  left_ = leftStage().add([this] {
+    enableMouseEvents(false);
+    renderer_.reset();
+    left();
+  });
+}
+
+void HexMapWidget::update() {
+  if (!renderer_) return;
+  try {
+    renderer_->render();
+  } catch (const std::exception& error) {  // it would come with every frame
+    gui_.application.log.once("the map can't be drawn: " + std::string(error.what()));
+  }
+}
+
+void HexMapWidget::gotoCenter() {
+  viewport_.target = centerOf({map_->size() / 2, map_->size() / 2});
+  viewportMoved();
+}
+
+std::optional<HexMapWidget::Picked> HexMapWidget::pickTile(Point stage_point) const {
+  const core::OffsetCoord place = cellAt(viewport_.toWorld(stage_point));
+  if (!map_->contains(place.col, place.row)) return {};
+  return Picked{place, core::Cell::Decode(map_->storageCell(place.col, place.row))};
+}
+
+// The pointer
+
+runtime::DisplayObject* HexMapWidget::hit(Point) { return touchable ? this : nullptr; }
+
+void HexMapWidget::enableMouseEvents(bool enable) {
+  pointer_.remove();
+  prev_panning_pt_.reset();
+  handCursor = false;
+  // A drag goes on over whatever lies above the map.
+  if (enable && stage()) pointer_ = stage()->pointer().add([this](PointerEvent& event) { hear(event); });
+}
+
+void HexMapWidget::hear(PointerEvent& event) {
+  const Point point = event.position;
+  if (event.kind == PointerEvent::press && event.target == this) {
+    prev_panning_pt_ = orig_tap_pt_ = point;
+    handCursor = false;
+  } else if (event.kind == PointerEvent::move) {
+    if (!event.isDown) prev_panning_pt_.reset();
+    if (!prev_panning_pt_) {
+      handCursor = event.target == this && clickable(point);
+      return;
+    }
+    viewport_.target = viewport_.target - (point - *prev_panning_pt_) * (1 / viewport_.scale());
+    viewportMoved();
+    prev_panning_pt_ = point;
+    if (orig_tap_pt_ && farther(point - *orig_tap_pt_) > 30) orig_tap_pt_.reset();
+  } else if (event.kind == PointerEvent::release && prev_panning_pt_) {
+    prev_panning_pt_.reset();
+    event.stop();
+    if (orig_tap_pt_ && farther(point - *orig_tap_pt_) < 10) tap(point);
+  }
+}
+
+}  // namespace lobby

@@ -1,0 +1,52 @@
+// A map of hexagons on the stage: it is dragged, and its cells are tapped. It lies beneath the controls of
+// its screen and takes every touch that nothing above it took.
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "gui/gui.h"
+#include "lobby/worldmap/hex_map_renderer.h"
+#include "lobby/worldmap/viewport.h"
+#include "lobby/worldmap/world_map.h"
+#include "runtime/container.h"
+
+namespace lobby {
+
+class HexMapWidget : public runtime::Container {
+ public:
+  void update();  // draws a frame; whoever shows the map calls it in each
+  void enableMouseEvents(bool enable);
+  void gotoCenter();
+
+  runtime::DisplayObject* hit(runtime::Point point) override;
+
+ protected:
+  explicit HexMapWidget(gui::Gui& gui);
+
+  struct Picked {
+    core::OffsetCoord place;
+    core::Cell cell;
+  };
+  std::optional<Picked> pickTile(runtime::Point stage_point) const;  // none outside the map
+
+  // On the stage the map has a renderer; without a display that draws nothing.
+  virtual std::unique_ptr<HexMapRenderer> makeRenderer() = 0;
+  virtual void viewportMoved() {}
+  virtual void left() {}  // the stage
+  virtual bool clickable(runtime::Point stage_point) const = 0;
+  virtual void tap(runtime::Point stage_point) = 0;
+
+  gui::Gui& gui_;
+  std::shared_ptr<WorldMap> map_;
+  Viewport viewport_;
+
+ private:
+  void hear(runtime::PointerEvent& event);
+
+  std::unique_ptr<HexMapRenderer> renderer_;
+  std::optional<runtime::Point> prev_panning_pt_, orig_tap_pt_;  // of a drag, and while it may be a tap
+  runtime::Listener reached_, left_, pointer_;
+};
+
+}  // namespace lobby

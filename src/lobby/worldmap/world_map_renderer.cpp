@@ -1,0 +1,117 @@
+#include "lobby/worldmap/world_map_renderer.h"
+
+#include <cmath>
+
+#include "core/colors.h"
+
+namespace lobby {
+
+using core::Cell, core::HexColor, runtime::Matrix, runtime::Point;
+
+WorldMapRenderer::WorldMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewport& viewport,
+                                   const std::optional<CustomObject>& object)
+    : HexMapRenderer(gui, map, viewport),
+      object_(object),
+      castle_(prebakedFrame("tile_wasteland_castle_01.png", 210 * propScale)),
+      cloudShadow_(prebakedFrame("cloud_shadow.png", 150 * propScale)),
+      compassBase_(prebakedFrame("compass_base.png", 2)),
+      compassArrow_(prebakedFrame("compass_arrow.png", 2)),
+      bossFrame_(prebakedFrame("boss_frame.png", 250 * propScale)),
+      bossSpikes_(prebakedFrame("boss_frame_spikes_hilevel.png", 250 * propScale)),
+      bossConsumed_(prebakedFrame("c_defeat.png", 250 * propScale)),
+      clouds_{prebakedFrame("cloud_default.png", 220 * propScale),
+              prebakedFrame("cloud_default2.png", 220 * propScale)},
+      chests_{prebakedFrame("chest_01.png", 150 * propScale), prebakedFrame("chest_02.png", 150 * propScale),
+              prebakedFrame("chest_03.png", 150 * propScale)},
+      mines_{prebakedFrame("abandoned_mine.png", 200 * propScale),
+             prebakedFrame("abandoned_crystal.png", 200 * propScale),
+             prebakedFrame("abandoned_emerald.png", 200 * propScale)},
+      sunglow_(gui.loop.clock, loadAtlas("sunglow"), 1.1, 200 * propScale) {
+  for (const Cell::Boss& boss : Cell::bosses) {
+    bosses_.push_back(prebakedFrame(std::string(boss.filename), 250 * propScale));
+  }
+  sunglow_.playback.start(0, core::Playback::PINGPONG);
+  if (!object_) return;
+  constexpr const char* goblins[]{"goblin_red", "goblin_blue", "goblin_green", "goblin_yellow"};
+  ASSERT(object_->element < std::size(goblins));
+  goblin_.emplace(gui.loop.clock, loadAtlas(goblins[object_->element]), 1.5, 180 * propScale);
+  goblin_->playback.start(0, core::Playback::PINGPONG);
+}
+
+void WorldMapRenderer::fill() {
+  for (auto* batch : {&sunglows_, &items_, &objects_, &shadows_, &cloudTiles_, &compass_}) batch->clear();
+  forEachCell([this](int col, int row, const Cell* cell, Point center) {
+    if (cell) {
+      fillCell(*cell, col, row, center);
+    } else {
+      appendGround(nullptr, center, gpu::DynamicQuadBatch::white);
+    }
+  });
+  if (object_ && goblin_) objects_.appendQuad(goblin_->currentFrame(), centerOf(object_->cell));
+  fillCompass();
+}
+
+void WorldMapRenderer::fillCell(const Cell& cell, int col, int row, Point center) {
+  static const Color tints[]{HexColor::ToARGB8888(HexColor::WHITE), HexColor::ToARGB8888(0xCCCCCC),
+                             HexColor::ToARGB8888(0x59CC59), HexColor::ToARGB8888(0xFF6666),
+                             HexColor::ToARGB8888(HexColor::WHITE)};
+  appendGround(&cell, center, tints[cell.state]);
+  if (cell.state == Cell::STATE_DISCOVERED) {
+    fillEncounter(cell, center);
+  } else if (cell.state <= Cell::STATE_MISTYFOG) {
+    const double bob = 5 * std::sin(0.1 * (col + row) + gui_.loop.clock.now());
+    shadows_.appendQuad(cloudShadow_, center);
+    cloudTiles_.appendQuad(clouds_[col & row & 1], center + Point{0, bob - 40});
+  }
+}
+
+void WorldMapRenderer::fillEncounter(const Cell& cell, Point center) {
+  if (cell.content == Cell::CONTENT_CASTLE) {
+    items_.appendQuad(castle_, center);
+  } else if (cell.isDeadBoss()) {
+    const Matrix place{0.7, 0, 0, 0.7, center.x, center.y - 10};
+    items_.appendTransformedQuad(bossFrame_, place);
+    items_.appendTransformedQuad(bossConsumed_, place);
+  } else if (cell.content == Cell::CONTENT_ENCOUNTER) {
+    if (cell.encounter == Cell::ENCOUNTER_CHEST) {
+      static const Color faint = HexColor::ToARGB8888(HexColor::WHITE, 0.3);
+      sunglows_.appendQuad(sunglow_.currentFrame(), center, faint);
+      items_.appendQuad(chests_.at(cell.encounter_value), center);
+    } else if (cell.encounter == Cell::ENCOUNTER_RESOURCE) {
+      items_.appendQuad(mines_.at(cell.encounter_value), center);
+    } else if (cell.encounter == Cell::ENCOUNTER_BOSS) {
+      const Point above = center - Point{0, 25};
+      for (const Sprite* sprite :
+           std::initializer_list<const Sprite*>{&bossFrame_, &bossSpikes_, &bosses_[cell.bossIndex()]}) {
+        items_.appendQuad(*sprite, above);
+      }
+    }
+  }
+}
+
+// In pixels of the stage
+void WorldMapRenderer::fillCompass() {
+  const double size = 0.1 * gui_.application.stage.stageWidth(), middle = 0.675 * size;
+  const Point home = centerOf({map_.size() / 2, map_.size() / 2}) - viewport_.target;
+  const double distance = home.length();
+  const Point to = distance < 0.001 ? Point{0, 1} : home * (1 / distance);
+  compass_.appendTransformedQuad(compassBase_, {size, 0, 0, size, middle, middle});
+  compass_.appendTransformedQuad(
+      compassArrow_, {size * to.x, size * to.y, size * to.y, -size * to.x, 1.03 * middle, middle});
+}
+
+void WorldMapRenderer::drawLayers() {
+  using enum gpu::BlendMode3D;
+  const auto flat = context_.state.blend;
+  context_.state.blend = {SRCALPHA, ONE};
+  draw(sunglows_, sunglow_.texture);
+  context_.state.blend = flat;
+  draw(items_);
+  if (goblin_) draw(objects_, goblin_->texture);
+  draw(shadows_);
+  draw(cloudTiles_);
+  project(Space::stage);
+  draw(compass_);
+}
+
+}  // namespace lobby

@@ -1,0 +1,42 @@
+// The player's own world: encounters and their glow, clouds over what he doesn't know, and a compass home.
+#pragma once
+
+#include <optional>
+
+#include "lobby/worldmap/hex_map_renderer.h"
+
+namespace lobby {
+
+// Stands on the map for a while: the goblin of a weekly event.
+struct CustomObject {
+  core::OffsetCoord cell;
+  std::uint32_t element = 0;  // red, blue, green, yellow
+};
+
+class WorldMapRenderer : public HexMapRenderer {
+ public:
+  // The object may go at any time.
+  WorldMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewport& viewport,
+                   const std::optional<CustomObject>& object);
+
+ private:
+  void fill() override;
+  void fillCell(const core::Cell& cell, int col, int row, runtime::Point center);
+  void fillEncounter(const core::Cell& cell, runtime::Point center);
+  void fillCompass();
+  void drawLayers() override;
+
+  const std::optional<CustomObject>& object_;
+
+  const Sprite castle_, cloudShadow_, compassBase_, compassArrow_, bossFrame_, bossSpikes_, bossConsumed_;
+  const std::array<Sprite, 2> clouds_;
+  const std::array<Sprite, 3> chests_, mines_;
+  std::vector<Sprite> bosses_;
+  gpu::AtlasBasedAnimation sunglow_;
+  std::optional<gpu::AtlasBasedAnimation> goblin_;
+
+  gpu::DynamicQuadBatch sunglows_{context_}, items_{context_}, objects_{context_}, shadows_{context_},
+      cloudTiles_{context_}, compass_{context_};
+};
+
+}  // namespace lobby

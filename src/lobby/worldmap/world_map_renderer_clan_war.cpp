@@ -1,0 +1,115 @@
+#include "lobby/worldmap/world_map_renderer_clan_war.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/colors.h"
+
+namespace lobby {
+
+using core::Cell, core::HexColor, runtime::Point;
+
+// The sixth of the circle that a step to a neighbour takes, from the top against the clock; 0 for any other
+static int getOffsetDirection_oddq(int x, int dx, int dy) {
+  constexpr int steps[2][6][2]{{{0, -1}, {-1, -1}, {-1, 0}, {0, 1}, {1, 0}, {1, -1}},
+                               {{0, -1}, {-1, 0}, {-1, 1}, {0, 1}, {1, 1}, {1, 0}}};
+  for (int direction = 0; direction < 6; ++direction) {
+    const auto& step = steps[x & 1][direction];
+    if (step[0] == dx && step[1] == dy) return direction;
+  }
+  return 0;
+}
+
+WorldMapRendererClanWar::WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& map, const Viewport& viewport,
+                                                 const std::vector<Participant>& participants)
+    : HexMapRenderer(gui, map, viewport),
+      swords_(prebakedFrame("swords_icon.png", 220 * propScale)),
+      shield_(prebakedFrame("shield_icon.png", 220 * propScale)),
+      bossFrame_(prebakedFrame("boss_frame.png", 250 * propScale)),
+      defeat_(prebakedFrame("c_defeat.png", 250 * propScale)) {
+  constexpr const char* directions[]{"top", "lefttop", "leftbottom", "bottom", "rightbottom", "righttop"};
+  for (std::size_t i = 0; i < std::size(directions); ++i) {
+    const std::string ending = std::string("_vector_") + directions[i] + ".png";
+    arrows_[0][i] = prebakedFrame("blue" + ending, 220 * propScale);
+    arrows_[1][i] = prebakedFrame("red" + ending, 220 * propScale);
+  }
+  for (const auto& [player, picture] : participants) {
+    markers_.push_back({std::make_unique<PlayerAvatar>(gui, player, picture),
+                        std::make_unique<gpu::DynamicQuadBatch>(context_)});
+  }
+}
+
+void WorldMapRendererClanWar::fill() {
+  for (const auto& [avatar, quad] : markers_) {
+    avatar->update(context_);
+    quad->clear();
+    quad->appendQuad(avatar->quad(), avatar->position());
+  }
+  std::ranges::stable_sort(markers_, {}, [](const Marker& marker) {
+    const Point place = marker.avatar->position();
+    return place.x * place.y;
+  });
+
+  items_.clear();
+  const double bob = gui_.loop.clock.periodic(3, -5, 4);
+  forEachCell([&](int col, int row, const Cell* cell, Point center) {
+    if (cell) {
+      fillCell(*cell, col, row, center, bob);
+    } else {
+      appendGround(nullptr, center, gpu::DynamicQuadBatch::white);
+    }
+  });
+  fillSwords();
+}
+
+void WorldMapRendererClanWar::fillCell(const Cell& cell, int col, int row, Point center, double bob) {
+  static const Color passable = HexColor::ToARGB8888(0x59CC59), unpassable = HexColor::ToARGB8888(0xFF6666);
+  appendGround(&cell, center,
+               cell.state == Cell::STATE_CLANWAR_PASSABLE_SHOWN     ? passable
+               : cell.state == Cell::STATE_CLANWAR_UNPASSABLE_SHOWN ? unpassable
+                                                                    : gpu::DynamicQuadBatch::white);
+  if (const ClanWarPlayer* player = playerAt(col, row)) {
+    const ClanWarPlayerState& state = player->state();
+    if (player->dead()) {
+      for (const Sprite* sprite : {&bossFrame_, &defeat_}) {
+        items_.appendTransformedQuad(*sprite, {0.6, 0, 0, 0.6, center.x, center.y - 10});
+      }
+    } else if (player->hasMovementIntent()) {
+      items_.appendQuad(
+          arrows_.at(player->team)[getOffsetDirection_oddq(col, state.nx - col, state.ny - row)], center);
+    }
+  }
+  if (cell.encounter == Cell::ENCOUNTER_CHEST) appendOnGround(shield_, center + Point{0, bob});
+}
+
+void WorldMapRendererClanWar::fillSwords() {
+  top_.clear();
+  const double share = gui_.loop.clock.periodic(6, 0, 1);
+  const Color color = HexColor::ToARGB8888(runtime::mix(0xFF0000, 0xF04F00, share));
+  for (const Marker& marker : markers_) {
+    const ClanWarPlayer& player = marker.avatar->player;
+    if (player.dead() || !player.hasMovementIntent()) continue;
+    const int col = player.state().nx, row = player.state().ny;
+    const ClanWarPlayer* other = playerAt(col, row);
+    if (!other || other->dead() || other->team == player.team) continue;
+    top_.appendQuad(swords_, centerOf({col, row}) - Point{0, 25}, color);
+  }
+}
+
+const ClanWarPlayer* WorldMapRendererClanWar::playerAt(int col, int row) const {
+  const auto found = std::find_if(markers_.rbegin(), markers_.rend(), [&](const Marker& marker) {
+    const ClanWarPlayerState& state = marker.avatar->player.state();
+    return static_cast<int>(state.x) == col && static_cast<int>(state.y) == row;
+  });
+  return found == markers_.rend() ? nullptr : &found->avatar->player;
+}
+
+void WorldMapRendererClanWar::drawLayers() {
+  draw(items_);
+  for (const auto& [avatar, quad] : markers_) {
+    if (!avatar->player.dead()) draw(*quad, avatar->texture());
+  }
+  draw(top_);
+}
+
+}  // namespace lobby

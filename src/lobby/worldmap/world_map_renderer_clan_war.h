@@ -1,0 +1,38 @@
+// The field of a clan war: who stands where, where he means to go, and whom he will meet there.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "lobby/worldmap/hex_map_renderer.h"
+#include "lobby/worldmap/player_avatar.h"
+
+namespace lobby {
+
+class WorldMapRendererClanWar : public HexMapRenderer {
+ public:
+  struct Participant {
+    const ClanWarPlayer& player;
+    runtime::TexturePtr picture;
+  };
+  WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& map, const Viewport& viewport,
+                          const std::vector<Participant>& participants);
+
+ private:
+  struct Marker {
+    std::unique_ptr<PlayerAvatar> avatar;
+    std::unique_ptr<gpu::DynamicQuadBatch> quad;
+  };
+  void fill() override;
+  void drawLayers() override;
+  void fillCell(const core::Cell& cell, int col, int row, runtime::Point center, double bob);
+  void fillSwords();
+  const ClanWarPlayer* playerAt(int col, int row) const;  // of several the one whose marker lies on top
+
+  std::vector<Marker> markers_;                  // in drawing order
+  std::array<std::array<Sprite, 6>, 2> arrows_;  // by team, then from the top against the clock
+  const Sprite swords_, shield_, bossFrame_, defeat_;
+  gpu::DynamicQuadBatch items_{context_}, top_{context_};
+};
+
+}  // namespace lobby

@@ -1,0 +1,88 @@
+#include "lobby/worldmap/world_map_widget.h"
+
+#include <algorithm>
+
+#include "runtime/log.h"
+
+namespace lobby {
+
+using core::Cell, runtime::Point;
+
+WorldMapWidget::WorldMapWidget(gui::Gui& gui, platform::OptionsManager& options, runtime::PRNG& encounter_rng,
+                               std::optional<Point>& last_target)
+    : HexMapWidget(gui), options_(options), encounter_rng_(encounter_rng), last_target_(last_target) {}
+
+std::shared_ptr<WorldMap> WorldMapWidget::fillupBossWorldmap(std::uint32_t seed,
+                                                             std::span<const std::uint32_t> storage,
+                                                             bool boss_ressurection_allowed,
+                                                             std::optional<CustomObject> object) {
+  boss_ressurection_allowed_ = boss_ressurection_allowed;
+  object_ = object;
+  WorldMap::ExtraChances chances{};
+  const std::vector<std::uint32_t> saved = options_.worldmap_encounter_generators;
+  if (saved.size() == chances.size()) std::ranges::copy(saved, chances.begin());
+
+  map_ = std::make_shared<WorldMap>(gui_.loop.clock, encounter_rng_,
+                                    runtime::PRNG::seededBy(*gui_.application.clock));
+  map_->found = [&sounds = gui_.sounds](Cell::Encounter encounter) {
+    sounds.Play(encounter == Cell::ENCOUNTER_BOSS    ? "boss_encounter"
+                : encounter == Cell::ENCOUNTER_CHEST ? "chest_encounter"
+                                                     : "mine_encounter");
+  };
+  map_->fillup(seed, chances, storage);
+  if (last_target_) {
+    viewport_.target = *last_target_;
+  } else {
+    gotoCenter();
+  }
+  return map_;
+}
+
+std::unique_ptr<HexMapRenderer> WorldMapWidget::makeRenderer() {
+  return std::make_unique<WorldMapRenderer>(gui_, *map_, viewport_, object_);
+}
+
+void WorldMapWidget::left() {
+  const WorldMap::ExtraChances& chances = map_->extraChances();
+  options_.worldmap_encounter_generators = std::vector(chances.begin(), chances.end());
+}
+
+bool WorldMapWidget::meetsObject(Point stage_point) const {
+  return object_ && object_->cell == cellAt(viewport_.toWorld(stage_point));
+}
+
+bool WorldMapWidget::clickable(Point stage_point) const {
+  if (meetsObject(stage_point)) return true;
+  const auto picked = pickTile(stage_point);
+  if (!picked) return false;
+  const Cell& cell = picked->cell;
+  return cell.state == Cell::STATE_DISCOVERABLE ||
+         (cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_ENCOUNTER) ||
+         (cell.isDeadBoss() && boss_ressurection_allowed_);
+}
+
+void WorldMapWidget::tap(Point stage_point) {
+  if (meetsObject(stage_point)) {
+    if (objectPicked) objectPicked(CustomObject(*object_));
+    return;
+  }
+  const auto picked = pickTile(stage_point);
+  if (!picked) return;
+  const auto& [place, cell] = *picked;
+  const auto [x, y] = place;
+  if (cell.state == Cell::STATE_DISCOVERABLE) {
+    if (discover) discover(x, y, cell);
+  } else if (cell.isDeadBoss() && boss_ressurection_allowed_) {
+    if (encounterTouched) encounterTouched(cell, x, y, 0, true);
+  } else if (cell.state == Cell::STATE_DISCOVERABLE_LOCKED ||
+             (cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_CONSUMED_ENCOUNTER)) {
+    gui_.sounds.Play("gui_cancel");
+  } else if (cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_ENCOUNTER) {
+    const std::uint32_t slot = map_->findEncounterCellIndex(x, y);
+    ASSERT(slot != WorldMap::NO_SLOT,
+           ("unknown encounter cell at: " + std::to_string(x) + ", " + std::to_string(y)).c_str());
+    if (encounterTouched) encounterTouched(cell, x, y, slot, false);
+  }
+}
+
+}  // namespace lobby

@@ -1,0 +1,42 @@
+#include "lobby/worldmap/world_map_widget_clan_war.h"
+
+namespace lobby {
+
+using core::Cell;
+
+WorldMapWidgetClanWar::WorldMapWidgetClanWar(gui::Gui& gui, const ClanWar& clanwar,
+                                             const std::vector<runtime::TexturePtr>& pictures)
+    : HexMapWidget(gui) {
+  for (const ClanWarPlayer& player : clanwar.players) {
+    const std::size_t i = participants_.size();
+    participants_.push_back({player, i < pictures.size() ? pictures[i] : nullptr});
+  }
+}
+
+std::shared_ptr<WorldMap> WorldMapWidgetClanWar::fillupClanwar(const runtime::Record& map_file) {
+  map_ = std::make_shared<WorldMap>(gui_.loop.clock);
+  map_->fillupUsingMapFile(map_file);
+  gotoCenter();
+  return map_;
+}
+
+std::unique_ptr<HexMapRenderer> WorldMapWidgetClanWar::makeRenderer() {
+  return std::make_unique<WorldMapRendererClanWar>(gui_, *map_, viewport_, participants_);
+}
+
+bool WorldMapWidgetClanWar::clickable(runtime::Point stage_point) const {
+  const auto picked = pickTile(stage_point);
+  return picked && picked->cell.state == Cell::STATE_CLANWAR_PASSABLE_SHOWN;
+}
+
+void WorldMapWidgetClanWar::tap(runtime::Point stage_point) {
+  const auto picked = pickTile(stage_point);
+  if (!picked) return;
+  if (picked->cell.state != Cell::STATE_CLANWAR_PASSABLE_SHOWN) {
+    gui_.sounds.Play("gui_cancel");
+  } else if (tileClicked) {
+    tileClicked(picked->place.col, picked->place.row, picked->cell);
+  }
+}
+
+}  // namespace lobby

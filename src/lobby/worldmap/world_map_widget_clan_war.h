@@ -1,0 +1,30 @@
+// The map of a clan war, on which the player acts.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "lobby/worldmap/hex_map_widget.h"
+#include "lobby/worldmap/world_map_renderer_clan_war.h"
+
+namespace lobby {
+
+class WorldMapWidgetClanWar : public HexMapWidget {
+ public:
+  // The war outlives the widget. The pictures are those of its players, in their order; some may be missing.
+  WorldMapWidgetClanWar(gui::Gui& gui, const ClanWar& clanwar,
+                        const std::vector<runtime::TexturePtr>& pictures);
+
+  // Before it reaches the stage. Whoever has the map marks the cells on which the player may act.
+  std::shared_ptr<WorldMap> fillupClanwar(const runtime::Record& map_file);
+  std::function<void(int x, int y, const core::Cell& cell)> tileClicked;  // a marked one
+
+ private:
+  std::unique_ptr<HexMapRenderer> makeRenderer() override;
+  bool clickable(runtime::Point stage_point) const override;
+  void tap(runtime::Point stage_point) override;
+
+  std::vector<WorldMapRendererClanWar::Participant> participants_;
+};
+
+}  // namespace lobby

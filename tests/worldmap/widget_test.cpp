@@ -1,0 +1,202 @@
+#include <algorithm>
+#include <cstdlib>
+#include <fstream>
+#include <nlohmann/json.hpp>
+
+#include "gui_fixture.h"
+#include "lobby/worldmap/world_map_widget.h"
+#include "lobby/worldmap/world_map_widget_clan_war.h"
+#include "runtime/window.h"
+
+namespace lobby {
+namespace {
+
+using core::Cell, runtime::Point;
+
+// The settings of the one who runs the tests stay as they are.
+struct OwnSettings {
+  OwnSettings() { setenv("XDG_DATA_HOME", testing::TempDir().c_str(), 1); }
+};
+
+struct MapView : OwnSettings, GuiFixture {
+  MapView() {
+    options.setAccountId("tester");
+    options.worldmap_encounter_generators = {1, 2, 3};  // of an older game
+  }
+  ~MapView() override {
+    if (widget) widget->removeFromParent();
+  }
+
+  void open(std::optional<CustomObject> object = {}) {
+    widget = std::make_shared<WorldMapWidget>(gui, options, rng, lastTarget);
+    map = widget->fillupBossWorldmap(7, {}, false, object);
+    widget->discover = [this](int x, int y, const Cell&) { note("discover", x, y); };
+    widget->encounterTouched = [this](Cell, int x, int y, std::uint32_t slot, bool rises) {
+      note(rises ? "revive" : "touch", x, y);
+      EXPECT_EQ(slot, rises ? 0 : map->findEncounterCellIndex(x, y));
+    };
+    widget->objectPicked = [this](const CustomObject& picked) {
+      note("object", picked.cell.col, picked.cell.row);
+    };
+    application.stage.addChild(widget);
+  }
+  void note(const std::string& what, int x, int y) {
+    heard += what + " " + std::to_string(x) + " " + std::to_string(y) + ";";
+  }
+  // Where a cell's middle is shown while the castle lies in the middle
+  Point shownAt(int x, int y) const { return centerOf({x, y}) - centerOf({32, 32}) + Point{400, 300}; }
+  void put(int x, int y, Cell cell) { map->upsertStorageCell(x, y, cell.storageValue()); }
+  std::string tap(Point place) {
+    heard.clear();
+    press(place);
+    return heard;
+  }
+  void drag(const std::vector<Point>& way) {
+    heard.clear();
+    application.stage.press(way.front());
+    turn();
+    for (const Point& point : way) move(point);
+    application.stage.release(way.back());
+    turn();
+  }
+  std::vector<std::uint32_t> picture() {
+    widget->update();
+    const auto shown = application.snapshot();
+    return {shown->pixels(), shown->pixels() + shown->width() * shown->height()};
+  }
+
+  platform::OptionsManager options{application};
+  runtime::PRNG rng{1};
+  std::optional<Point> lastTarget;
+  std::shared_ptr<WorldMapWidget> widget;
+  std::shared_ptr<WorldMap> map;
+  std::string heard;
+};
+
+TEST_F(MapView, tellsWhatIsTapped) {
+  open(CustomObject{{32, 33}, 1});
+  const Cell chest{0, 1, 4, 1, 2, 0}, deadBoss{0, 1, 4, 2, 1, 0}, locked{0, 1, 3};
+  put(33, 31, chest);
+  put(31, 31, deadBoss);
+  put(31, 32, locked);
+  const struct {
+    int x, y;
+    const char* heard;
+  } cases[] = {{32, 31, "discover 32 31;"},
+               {33, 31, "touch 33 31;"},
+               {32, 33, "object 32 33;"},
+               {31, 31, ""},
+               {31, 32, ""},
+               {32, 32, ""},
+               {32, 29, ""}};
+  for (const auto& [x, y, expected] : cases) {
+    EXPECT_EQ(tap(shownAt(x, y)), expected) << x << ", " << y;
+    move(shownAt(x, y));
+    EXPECT_EQ(application.stage.showsHand(), *expected != 0) << x << ", " << y;
+  }
+  widget->removeCustomObject();
+  EXPECT_EQ(tap(shownAt(32, 33)), "discover 32 33;");
+  widget->enableMouseEvents(false);
+  EXPECT_EQ(tap(shownAt(32, 31)), "");
+  widget->enableMouseEvents(true);
+  EXPECT_EQ(tap(shownAt(32, 31)), "discover 32 31;");
+}
+
+TEST_F(MapView, tellsATapFromADrag) {
+  open();
+  const Point cell = shownAt(32, 31);
+  drag({cell, cell + Point{9, 9}});
+  EXPECT_EQ(heard, "discover 32 31;");
+  drag({cell, cell + Point{10, 0}});
+  EXPECT_EQ(heard, "");
+  lastTarget.reset();
+  widget->gotoCenter();
+  drag({cell, cell + Point{31, 0}, cell});
+  EXPECT_EQ(heard, "") << "it went too far, though it came back";
+  drag({{100, 100}, {300, 150}});
+  EXPECT_EQ(*lastTarget, centerOf({32, 32}) - (Point{200, 50}));
+}
+
+TEST_F(MapView, leavesTheControlsAboveItAlone) {
+  open();
+  auto& control = application.stage.make<runtime::Container>();
+  control.make<runtime::Image>(gui.picture("sign_plus"));
+  control.setPosition(shownAt(32, 31));
+  EXPECT_EQ(tap(shownAt(32, 31) + Point{5, 5}), "");
+}
+
+TEST_F(MapView, showsTheSameAfterTheDeviceIsLost) {
+  open(CustomObject{{33, 32}, 2});
+  for (const auto& [x, y] : {std::pair{32, 31}, {33, 31}, {31, 32}}) map->discoverTile(x, y);
+  const auto before = picture();
+  application.window()->loseDevice();
+  EXPECT_TRUE(picture() == before);
+}
+
+TEST_F(MapView, remembersPlaceAndLuckAndNothingElse) {
+  for (int visit = 0; visit < 100; ++visit) {
+    open();
+    if (visit == 0) {
+      map->discoverTile(32, 31);
+      widget->update();
+      drag({{100, 100}, {300, 150}});
+    }
+    const std::weak_ptr<WorldMap> gone = map;
+    widget->removeFromParent();
+    const std::vector<std::uint32_t> saved = options.worldmap_encounter_generators;
+    EXPECT_TRUE(std::ranges::equal(saved, map->extraChances()));
+    widget.reset();
+    map.reset();
+    EXPECT_TRUE(gone.expired());
+  }
+  EXPECT_EQ(*lastTarget, centerOf({32, 32}) - (Point{200, 50}));
+}
+
+struct Phone : GuiFixture {
+  Phone() : GuiFixture("Android") {}
+};
+TEST_F(Phone, hasHexesForFingers) {
+  const Viewport viewport(application);
+  const double dotsPerInch = application.device.dotsPerInch, height = TILE_HEIGHT_ws * viewport.scale();
+  EXPECT_GE(height / dotsPerInch * 2.54, 0.8 - 1e-9);
+  EXPECT_LE(height / dotsPerInch * 2.54, 1.7 + 1e-9);
+}
+
+struct WarView : GuiFixture {
+  WarView() {
+    map = widget->fillupClanwar(*war.map_raw);
+    widget->tileClicked = [this](int x, int y, const Cell&) { clicked = {x, y}; };
+    application.stage.addChild(widget);
+  }
+  ~WarView() override { widget->removeFromParent(); }
+  std::vector<std::uint32_t> picture() {
+    widget->update();
+    const auto shown = application.snapshot();
+    return {shown->pixels(), shown->pixels() + shown->width() * shown->height()};
+  }
+
+  ClanWar war{runtime::Record::parse(std::ifstream(PROJECT_FOLDER "/tests/worldmap/war.json"))};
+  std::shared_ptr<WorldMapWidgetClanWar> widget =
+      std::make_shared<WorldMapWidgetClanWar>(gui, war, std::vector<runtime::TexturePtr>());
+  std::shared_ptr<WorldMap> map;
+  core::OffsetCoord clicked;
+};
+
+TEST_F(WarView, takesTapsOnMarkedCellsAlone) {
+  press({400, 300});
+  EXPECT_EQ(clicked, core::OffsetCoord());
+  map->putStorageCellUnsafe(8, 8, Cell{1, 0, Cell::STATE_CLANWAR_PASSABLE_SHOWN}.storageValue());
+  press({400, 300});
+  EXPECT_EQ(clicked, (core::OffsetCoord{8, 8}));
+}
+
+TEST_F(WarView, showsTheSameAfterTheDeviceIsLostAndFollowsThePlayers) {
+  const auto before = picture();
+  application.window()->loseDevice();
+  EXPECT_TRUE(picture() == before);
+  war.players[0].setTime(0.5);
+  EXPECT_FALSE(picture() == before);
+}
+
+}  // namespace
+}  // namespace lobby
