@@ -1,4 +1,5 @@
-// What a frame of 10,000 moving, rotating images costs, all drawn by Mesa's software driver.
+// What a frame of 10,000 moving, rotating images costs, and what grey ones do, all drawn by Mesa's software
+// driver.
 #include <GLES3/gl3.h>
 #include <SDL.h>
 #include <benchmark/benchmark.h>
@@ -10,6 +11,7 @@
 
 #include "runtime/application.h"
 #include "runtime/canvas.h"
+#include "runtime/filter.h"
 #include "runtime/image.h"
 
 namespace {
@@ -174,5 +176,37 @@ void wholeFrame(benchmark::State& state) {
   state.counters["ratio"] = oursTook / sdlTook;
 }
 BENCHMARK(wholeFrame)->ArgName("pixels")->Arg(8)->Arg(32)->Arg(128)->Unit(benchmark::kMillisecond);
+
+// A wall of cards, every other one grey, in turn with the same wall in plain colours.
+void greyPictures(benchmark::State& state) {
+  constexpr int numCards = 24, size = 180;
+  const auto texture = std::make_shared<Texture>(std::make_shared<Picture>(size, size, colorOf(7)));
+  const auto grey = std::make_shared<ColorFilter>(ColorMatrix{.2, .7, .1, 0, 0, .2, .7, .1, 0, 0,  //
+                                                              .2, .7, .1, 0, 0, 0,  0,  0,  1, 0});
+  Application application({.display = Application::Display::offscreen, .width = width, .height = height});
+  for (int i = 0; i < numCards; ++i) {
+    application.stage.make<Image>(texture).setPosition({i % 6 * 200.0, i / 6 * 180.0});
+  }
+  const auto secondsFor = [&](bool isGrey) {
+    for (int i = 0; i < numCards; i += 2) {
+      auto& filters = application.stage.childAt(i).filters;
+      isGrey ? filters.push_back(grey) : filters.clear();
+    }
+    const auto start = std::chrono::steady_clock::now();
+    application.turn();
+    finish();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  };
+  secondsFor(false), secondsFor(true);  // uploads the picture and compiles shaders
+  double plainTook = 0, greyTook = 0;
+  for (auto _ : state) {
+    plainTook += secondsFor(false);
+    greyTook += secondsFor(true);
+  }
+  state.counters["plain_ms"] = plainTook / state.iterations() * 1000;
+  state.counters["grey_ms"] = greyTook / state.iterations() * 1000;
+  state.counters["ratio"] = greyTook / plainTook;
+}
+BENCHMARK(greyPictures)->Unit(benchmark::kMillisecond)->Iterations(300);
 
 }  // namespace
