@@ -20,7 +20,7 @@ void growing(benchmark::State& state) {
   for (auto _ : state) {
     lobby::WorldMap map(clock, rng, runtime::PRNG(1));
     map.fillup(7, {}, words);
-    benchmark::DoNotOptimize(map);
+    benchmark::DoNotOptimize(map.full_storage().data());
   }
 }
 BENCHMARK(growing)->Unit(benchmark::kMillisecond);
