@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cstdio>
 #include <pugixml.hpp>
+#include <random>
+#include <tuple>
 
 #include "card_view.h"
 #include "panel_view.h"
@@ -107,6 +109,34 @@ class Sheets {
     save(sheet, "land_" + name);
   }
 
+  // Icons on wood as small as views show them, and as large as they are drawn.
+  void icons(const std::vector<Picture>& icons) {
+    constexpr int WIDTH = 224, HEIGHT = 156, PER_ROW = 8;
+    Canvas sheet(gallery_, PER_ROW * WIDTH, static_cast<int>(icons.size() + PER_ROW - 1) / PER_ROW * HEIGHT,
+                 0x4A3224);
+    for (size_t i = 0; i < icons.size(); ++i) {
+      const double left = i % PER_ROW * WIDTH, top = static_cast<double>(i / PER_ROW * HEIGHT);
+      for (const auto& [size, x, y] : {std::tuple{128.0, 72, 68}, {48.0, 170, 40}, {24.0, 170, 90}})
+        sheet.centred(icons[i].name, left + x, top + y, {.scale = size / icons[i].width});
+      sheet.label(icons[i].name, left + 8, top + 150);
+    }
+    save(sheet, "icons");
+  }
+
+  // What clans make of the parts of their insignia.
+  void insignia() {
+    constexpr int SIZE = 170, PER_ROW = 10, COUNT = 40;
+    Canvas sheet(gallery_, PER_ROW * SIZE, COUNT / PER_ROW * SIZE, 0x4A3224);
+    std::mt19937 random(COUNT);
+    for (int i = 0; i < COUNT; ++i)
+      for (const auto& [part, number] : {std::pair{"stripe", 8}, {"shield", 8}, {"symbol", 10}}) {
+        const std::string digits = std::to_string(random() % number + 1);
+        sheet.centred("asset_" + std::string(part) + (digits.size() < 2 ? "_0" : "_") + digits + "_png",
+                      (i % PER_ROW + 0.5) * SIZE, (i / PER_ROW + 0.5) * SIZE, {.scale = 0.5});
+      }
+    save(sheet, "insignia");
+  }
+
   // Pictures side by side as they are, quarters completed, clips frame by frame in rows of their own.
   void pictures(const std::string& name, const std::vector<Picture>& pictures, unsigned ground) {
     struct Place {
@@ -166,26 +196,34 @@ int main(int count, char** arguments) {
   if (count < 4)
     return std::fputs("usage: sheets MANIFEST ASSETS_FOLDER OUTPUT_FOLDER [BEGINNING]\n", stderr), 2;
   const std::string beginning = count > 4 ? arguments[4] : "";
-  const std::vector<Picture> all = readManifest(arguments[1]);
+  std::vector<Picture> all = readManifest(arguments[1]);
+  for (Picture& picture : all)  // two shapes and a card may share a name
+    if (picture.folder.starts_with("..")) picture.name = picture.folder + "/" + picture.name;
   std::vector<std::string> ids;
   std::map<std::string, std::vector<Picture>> others;
   for (const Picture& picture : all) {
     if (!picture.name.starts_with(beginning) || picture.card) continue;
+    const fs::path folder = picture.folder.starts_with("..") ? picture.folder : picture.source;
     if (isPortrait(picture))
       ids.push_back(picture.name);
     else
       others[picture.folder == "ui" && picture.name.ends_with("_skill")
                  ? "skills"
-                 : fs::path(picture.source).filename().string()]
+                 : folder.filename().string()]
           .push_back(picture);
   }
   Sheets sheets(all, arguments[2], arguments[3]);
-  for (const auto& [name, pictures] : others)
-    sheets.pictures(name == "cards" ? "card_pictures" : name, pictures, WALNUT);
+  for (const auto& [name, pictures] : others) {
+    if (name == "icons")
+      sheets.icons(pictures);
+    else if (name != "insignia")
+      sheets.pictures(name == "cards" ? "card_pictures" : name, pictures, WALNUT);
+  }
   for (const char* land : {"sand", "grass", "lava", "snow"}) sheets.land(land, all);
   sheets.cards(ids);
   sheets.overview(ids);
   if (!beginning.empty()) return 0;
+  sheets.insignia();
   sheets.panels();
   for (const char* setting : {"fire", "water", "earth", "air"}) sheets.board(setting, ids);
 }
