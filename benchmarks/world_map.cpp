@@ -35,6 +35,9 @@ struct View {
     loop.clock.setGametime(0);
     options.setAccountId("benchmark");
   }
+  ~View() {
+    if (widget) widget->removeFromParent();
+  }
   void open() {
     widget = std::make_shared<lobby::WorldMapWidget>(gui, options, rng, lastTarget);
     widget->fillupBossWorldmap(7, {}, false);
