@@ -169,6 +169,8 @@ void moveReachesOpponent(benchmark::State& state) {
   }
   state.counters["server_MB"] = crowd.server.megabytes();
 }
-BENCHMARK(moveReachesOpponent)->Unit(benchmark::kMillisecond)->MinTime(2);
+BENCHMARK(moveReachesOpponent)
+    ->Unit(benchmark::kMillisecond)
+    ->Iterations(1000);  // a duel may not last for ever
 
 }  // namespace
