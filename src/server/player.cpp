@@ -177,9 +177,14 @@ std::uint32_t Player::points(const std::string& name, lobby::RegeneratingPool::R
   return pool(name).points(now * 0.001, rate);
 }
 
-void Player::spend(const std::string& name, std::uint32_t amount, lobby::RegeneratingPool::Rate rate) {
+void Player::spend(const std::string& name, std::uint32_t amount, lobby::RegeneratingPool::Rate rate,
+                   double since) {
   lobby::RegeneratingPool pool = this->pool(name);
-  pool.consume(amount, now * 0.001, rate);
+  const std::uint32_t then = std::min(amount, pool.points(since * 0.001, rate)), rest = amount - then;
+  pool.consume(then, since * 0.001, rate);
+  // The client's clock may be a second ahead.
+  demand(rest <= pool.points(now * 0.001, rate) + 1, "not enough points");
+  pool.consume(rest, now * 0.001, rate);
   user()[name + "_extra"] = pool.extra;
   if (pool.regen_start_time) user()[name + "_regen_start_ms"] = *pool.regen_start_time * 1000;
 }

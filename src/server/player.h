@@ -65,7 +65,9 @@ class Player {
 
   // Points that come back, by the record's names: "expts"
   std::uint32_t points(const std::string& name, lobby::RegeneratingPool::Rate rate) const;
-  void spend(const std::string& name, std::uint32_t amount, lobby::RegeneratingPool::Rate rate);
+  // Refuses more than there can have been. Clients tell late what they have spent: it began `since` then, and
+  // points may have come back meanwhile.
+  void spend(const std::string& name, std::uint32_t amount, lobby::RegeneratingPool::Rate rate, double since);
 
   // Daily quests. Progress is the "quest_update" of an answer, or null if nothing has changed.
   runtime::Record progress(const std::string& quest);

@@ -30,7 +30,13 @@ static std::uint32_t* find(Words& words, std::uint32_t word) {
   return found == words.rend() ? nullptr : &*found;
 }
 
+// From here on the client finds things, and tells them with its next commit.
+static void beginExploring(Player& player, Record commit = nullptr) {
+  player.record["explores"] = {{"since", player.now}, {"last_commit", std::move(commit)}};
+}
+
 Record loadWorldMap(const Request& request) {
+  beginExploring(request.player());
   const Words words = wordsOf(request.player());
   if (words.empty()) return Record::object();
   return {{"storage", CellWord::pack(words)}};
@@ -58,10 +64,19 @@ static lobby::RegeneratingPool::Rate revivalRate(const Player& player) {
 
 Record commitWorldMap(const Request& request) {
   Player& player = request.player();
-  const Words before = wordsOf(player);
-  Words words = before;
+  const std::string changes = toText(request["queue"]);
+  std::uint32_t explored = toUnsigned(request["expts_used"]);
+  bool revives = request["respt_used"] == true;
+  // If an answer got lost, its changes come again, before those that were made since.
+  const Record explores = member(player.record, "explores"), &last = member(explores, "last_commit");
+  if (last.is_object() && (changes + ";").starts_with(toText(last["queue"]) + ";")) {
+    explored -= std::min(explored, toUnsigned(last["expts_used"]));
+    revives = revives && last["respt_used"] != true;
+  }
+
+  Words words = wordsOf(player);
   std::uint32_t found = 0;  // encounters
-  const std::vector<std::string> queue = runtime::split(toText(request["queue"]), ";");
+  const std::vector<std::string> queue = runtime::split(changes, ";");
   demand(queue.size() % 2 == 0, "a slot without a word");
   for (std::size_t i = 0; i < queue.size(); i += 2) {
     const auto number = [&](std::size_t place) {
@@ -83,22 +98,21 @@ Record commitWorldMap(const Request& request) {
       words[slot] = word;
     }
   }
-  if (words == before) return Record::object();  // it has been committed already
-
-  const std::uint32_t explored = toUnsigned(request["expts_used"]);
-  const lobby::RegeneratingPool::Rate rate = explorationRate(player);
-  // The client's clock may be a second ahead.
-  demand(found <= explored && explored <= player.points("expts", rate) + 1, "not enough exploration points");
-  if (explored > 0) player.spend("expts", explored, rate);
-  if (request["respt_used"] == true) {
+  demand(found <= explored, "not enough exploration points");
+  const Record& since = member(explores, "since");
+  player.spend("expts", explored, explorationRate(player), since.is_null() ? player.now : toNumber(since));
+  if (revives) {
     const lobby::RegeneratingPool::Rate revivals = revivalRate(player);
     demand(player.points("respts", revivals) > 0, "no revival points");
-    player.spend("respts", 1, revivals);
+    player.spend("respts", 1, revivals, player.now);
     player.count("ressurections");
     Record& revived = player.record["revived_bosses"];
     revived = toUnsigned(revived) + 1;
   }
   player.record["worldmap"] = words;
+  beginExploring(
+      player,
+      {{"queue", changes}, {"expts_used", request["expts_used"]}, {"respt_used", request["respt_used"]}});
   return Record::object();
 }
 

@@ -160,14 +160,29 @@ TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
   EXPECT_TRUE(commit({0, coins, 1, chest, 2, boss}, 3)) << "its answer got lost";
   const lobby::RegeneratingPool::Rate rate{
       static_cast<std::uint32_t>(rules().variables.EXPLORATION_POINTS_CAP), 600};
-  EXPECT_TRUE(
-      commit({3, word(Cell::CONTENT_WILDERNESS, Cell::NO_ENCOUNTER, 0, 9)}, static_cast<int>(rate.cap) - 3));
+  const auto ground = [&](std::uint32_t x) {
+    return word(Cell::CONTENT_WILDERNESS, Cell::NO_ENCOUNTER, 0, x);
+  };
+  EXPECT_TRUE(commit({0, coins, 1, chest, 2, boss, 3, ground(9)}, static_cast<int>(rate.cap)))
+      << "with what was found since";
+  const auto stay = [&](int minutes) {
+    change([&](Record& player) {
+      Record& registered = player["user"]["reg_date"];
+      registered = registered.get<double>() - minutes * 60e3;
+    });
+  };
+  stay(20 * 10);
+  command(anna, "worldmap", "load");
+  stay(25);
+  EXPECT_FALSE(commit({4, ground(10)}, static_cast<int>(rate.cap) + 4));
+  EXPECT_TRUE(commit({4, ground(10)}, static_cast<int>(rate.cap) + 2))
+      << "two points have come back meanwhile";
 
   EXPECT_TRUE(consume(0, coins, "resource", "resource_type", "emeralds").is_null());
   EXPECT_TRUE(consume(1, coins, "resource", "resource_type", "coins").is_null());
   EXPECT_GT(consume(0, coins, "resource", "resource_type", "coins")["resource_gain"], 0);
   EXPECT_TRUE(consume(0, coins, "resource", "resource_type", "coins").is_null()) << "taken";
-  EXPECT_FALSE(commit({4, coins}, 0)) << "it can't come back";
+  EXPECT_FALSE(commit({5, coins}, 0)) << "it can't come back";
 
   EXPECT_EQ(consume(1, chest, "chest", "chest_type", "BIG")["trophy_chest"]["error"], "missing_building");
   change([](Record& player) {
@@ -184,7 +199,7 @@ TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
 
   const std::string bytes =
       runtime::inflate(runtime::fromBase64(command(anna, "worldmap", "load")["storage"].get<std::string>()));
-  EXPECT_EQ(bytes.size(), 16u);
+  EXPECT_EQ(bytes.size(), 20u);
   EXPECT_EQ(runtime::ByteReader(bytes).read<std::uint32_t>(), coins + (1u << 21));
   command(anna, "worldmap", "reset");
   EXPECT_FALSE(command(anna, "worldmap", "load").contains("storage"));
