@@ -202,6 +202,10 @@ TEST(ClanWar, showsEveryMomentOfItsHistory) {
   clock.advance(400);
   EXPECT_FALSE(clanWar.nextTurnIsMs(clock));
 
+  Record begun = war();
+  begun["snapshot"]["history"] = "";
+  EXPECT_EQ(ClanWar(begun).players.at(0).state().x, 2u) << "in its first turn it has none";
+
   const auto id = ClanWarId::parse(clanWar.id);
   EXPECT_EQ(id->sides[1].tag + id->setting, "BEARSlava");
   EXPECT_EQ(id->team_size, 6u);

@@ -144,8 +144,8 @@ ClanWar::ClanWar(const Record& raw) {
     check(infos->is_array() && infos->size() == count, "players_info: not one for each player");
     check(states.is_array() && states.size() == count, "players_state: not one for each player");
     std::vector<std::vector<ClanWarPlayerState>> histories(count);
-    if (const Record* history = core::find(snapshot, "history"); history && !history->is_null()) {
-      histories = readHistory(runtime::toText(*history), count);
+    if (const std::string history = runtime::toText(member(snapshot, "history")); !history.empty()) {
+      histories = readHistory(history, count);
       turns_data_available = count ? static_cast<std::uint32_t>(histories[0].size()) : 0;
     }
     for (std::size_t i = 0; i < count; ++i) {
