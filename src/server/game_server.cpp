@@ -27,7 +27,9 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
       clock_(clock),
       game_(rules, database, clock, timers_, log,
             [this](const std::string& player, Record data) { sessions.push(player, std::move(data)); }),
-      http_(options_.address, options_.port, [this](const auto& exchange) { take(exchange); }) {}
+      http_(options_.address, options_.port, [this](const auto& exchange) { take(exchange); }) {
+  (void)rules.of("players." + options_.like);  // or says that there is none
+}
 
 std::string GameServer::address() const {
   return "http://" + options_.address + ":" + std::to_string(http_.port());

@@ -68,7 +68,9 @@ void Sessions::take(const HttpServer::ExchangePtr& exchange) {
         replies.push_back(reply(message, exchange));
       } catch (const std::exception& error) {
         log_.write("Refused a message: " + std::string(error.what()));
-        replies.push_back(refuse(message, "400::Refused", "retry"));
+        // Who can't log in now tries that again, and waits longer each time.
+        const bool comesIn = member(message, "channel") == "/meta/handshake";
+        replies.push_back(refuse(message, "400::Refused", comesIn ? "handshake" : "retry"));
       }
     }
   } catch (const std::exception& error) {

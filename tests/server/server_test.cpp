@@ -81,6 +81,14 @@ TEST_F(ServerTest, LetsOnlyThePlayerIn) {
   EXPECT_THAT(answer, HasSubstr("\"reconnect\":\"handshake\""));
 }
 
+TEST_F(ServerTest, IsNotStormedByWhoCannotLogIn) {
+  server->database.save(server::Database::Table::players, "se@anna", 5);
+  clients.push_back(std::make_unique<Client>(clock, server->address(), "anna"));
+  settle();
+  pass(5000);
+  EXPECT_THAT(logged, testing::SizeIs(testing::AllOf(testing::Ge(2), testing::Le(6))));
+}
+
 TEST_F(ServerTest, SaysWhatItCannotDo) {
   Client& anna = logIn("anna");
   EXPECT_TRUE(ask(anna, "raid.commands", {{"command", "find"}}).is_null());
