@@ -26,7 +26,12 @@ Record Duels::enqueue(const std::string& player, const Record& request) {
 
   Record success = {{"result", "success"}};
   if (member(request, "bot") == true) {
-    if (fights(player)) return success;  // somebody has come meanwhile
+    for (auto& [uuid, running] : duels_) {  // somebody has come meanwhile
+      const auto paired = std::ranges::find(running.seekers, player, &Seeker::player);
+      if (paired == running.seekers.end()) continue;
+      paired->takesComputer = true;
+      return success;
+    }
     leave(player);
     begin({seeker}, seeker.maps);
   } else {
@@ -55,11 +60,6 @@ void Duels::pairUp() {
       return pairUp();
     }
   }
-}
-
-bool Duels::fights(const std::string& player) const {
-  return std::ranges::any_of(
-      duels_, [&](const auto& running) { return runtime::holds(running.second.duel->players, player); });
 }
 
 void Duels::leave(const std::string& player) {
@@ -182,7 +182,13 @@ void Duels::ended(const std::string& uuid, const std::string& code) {
   const Duel& duel = *running.mapped().duel;
   if (code.empty()) {  // who was ready stays in the queue, at his place
     for (const int side : {1, 0}) {
-      if (duel.ready[side]) seekers_.insert(seekers_.begin(), running.mapped().seekers[side]);
+      const Seeker& seeker = running.mapped().seekers[side];
+      if (!duel.ready[side]) continue;
+      if (seeker.takesComputer && game_.player(seeker.player).deck().complete()) {
+        begin({seeker}, seeker.maps);
+      } else {
+        seekers_.insert(seekers_.begin(), seeker);
+      }
     }
     return pairUp();
   }

@@ -26,6 +26,7 @@ class Duels {
     std::string player;
     int version;
     std::vector<std::string> maps;
+    bool takesComputer = false;  // if the opponent he was given doesn't come
   };
   struct Running {
     std::shared_ptr<Duel> duel;
@@ -37,7 +38,6 @@ class Duels {
   runtime::Record describe(const Player& player);
   runtime::Record drawHand(const Player& player);
   void ended(const std::string& uuid, const std::string& code);
-  bool fights(const std::string& player) const;
 
   Game& game_;
   std::vector<Seeker> seekers_;  // who has waited longest comes first

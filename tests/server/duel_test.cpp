@@ -238,6 +238,17 @@ TEST_F(DuelTest, ThatDoesNotBeginCostsNothing) {
   EXPECT_TRUE(record().is_null());
 }
 
+TEST_F(DuelTest, IsTheComputersIfTheOpponentDoesNotCome) {
+  meet();
+  duel(anna, "able_to_bootstrap");
+  EXPECT_EQ(enqueue(anna, true)["result"], "success");  // clients ask for the computer only once
+  settle();
+  EXPECT_THAT(anna.pushes, IsEmpty());
+  pass(10500);
+  takeBattle(anna);
+  EXPECT_EQ(battle["bot_match"], true);
+}
+
 TEST_F(DuelTest, WaitsForWholeDecks) {
   const Record deck = saved("anna")["user"]["deck1"];
   enqueue(anna);
