@@ -434,8 +434,8 @@ std::string Layouts::attribute(const std::string& layout, const char* name) {
 }
 
 TexturePtr Layouts::pictureInstead(const std::string& name) const {
-  const bool exists =
-      files_.contains(name) || std::filesystem::exists(gui_.application.file("assets/layouts/" + name + ".xml"));
+  const bool exists = files_.contains(name) ||
+                      std::filesystem::exists(gui_.application.file("assets/layouts/" + name + ".xml"));
   return exists ? nullptr : gui_.picture(name);
 }
 

@@ -17,8 +17,8 @@ class Layouts {
   explicit Layouts(Gui& gui);
   ~Layouts();
 
-  // Everything that is wrong in a file throws std::runtime_error, which names file and line. A name that has a
-  // picture but no file makes a symbol that is nothing but this picture.
+  // Everything that is wrong in a file throws std::runtime_error, which names file and line. A name that has
+  // a picture but no file makes a symbol that is nothing but this picture.
   void build(Symbol& symbol, const std::string& layout);
   std::string attribute(const std::string& layout, const char* name);  // of the whole symbol; "" without it
 

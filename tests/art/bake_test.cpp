@@ -142,7 +142,8 @@ TEST_F(Bake, listsAllFaultsOfTheRecipes) {
 TEST(Sounds, areEquallyLoudAndNeverClick) {
   for (const SoundRecipe& recipe : readRecipes(fs::path(PROJECT_FOLDER) / "art/sounds/recipes")) {
     SCOPED_TRACE(recipe.name);
-    const std::string file = readText(APPLICATION_FOLDER "/assets/" + recipe.folder + "/" + recipe.name + ".wav");
+    const std::string file =
+        readText(APPLICATION_FOLDER "/assets/" + recipe.folder + "/" + recipe.name + ".wav");
     constexpr size_t HEADER = 44;
     ASSERT_GT(file.size(), HEADER);
     std::vector<int16_t> samples((file.size() - HEADER) / 2);
@@ -164,17 +165,18 @@ TEST(Sounds, areEquallyLoudAndNeverClick) {
 }
 
 TEST_F(Bake, listsAllFaultsOfAScore) {
-  const fs::path score =
-      write("score", "instrument lute 1:1:1\npart a\nlute H4 D4\nharp D4\npart b\nlute D4/2 A4+D5\n"
-                     "instrument drum 1:1:1\ndrum D2/1 D2 -\nplay b c\n");
+  const fs::path score = write("score",
+                               "instrument lute 1:1:1\npart a\nlute H4 D4\nharp D4\npart b\nlute D4/2 A4+D5\n"
+                               "instrument drum 1:1:1\ndrum D2/1 D2 -\nplay b c\n");
   EXPECT_THAT(faultsOf([&] { readScore(score); }),
               AllOf(HasSubstr("line 3: 'H4' is no note"), HasSubstr("line 4: 'harp' is no instrument"),
                     HasSubstr("line 9: the voices of part 'b' end apart")));
 }
 
 TEST_F(Bake, letsMusicBeginAndEndInSilenceAtABeat) {
-  const Score score = readScore(
-      write("score", "tempo 120\ninstrument lute 1:1:1 2:0.5:1 ring 400\npart a\nlute D4 A4/.5 F4 D4+A4/1\nplay a a\n"));
+  const Score score = readScore(write(
+      "score",
+      "tempo 120\ninstrument lute 1:1:1 2:0.5:1 ring 400\npart a\nlute D4 A4/.5 F4 D4+A4/1\nplay a a\n"));
   EXPECT_EQ(score.beats, 6);
   const Stereo music = playScore(score);
   const double seconds = music[0].size() / 44100.0;

@@ -33,10 +33,9 @@ void addSounds(const fs::path& recipes, std::vector<Product>& products) {
 
 void addMusic(const fs::path& scores, std::vector<Product>& products) {
   for (const auto& score : fs::directory_iterator(scores))
-    products.push_back({"music/" + score.path().filename().string() + ".mp3",
-                        sourceCode("music") + readText(score.path()), [file = score.path()](const fs::path& out) {
-                          writeMusic(playScore(readScore(file)), out);
-                        }});
+    products.push_back(
+        {"music/" + score.path().filename().string() + ".mp3", sourceCode("music") + readText(score.path()),
+         [file = score.path()](const fs::path& out) { writeMusic(playScore(readScore(file)), out); }});
 }
 
 int draw(int count, char** arguments) {

@@ -47,8 +47,8 @@ void readSize(const std::string& size, int& width, int& height) {
     throw std::runtime_error("'" + size + "' is no size");
 }
 
-// What a section gives its pictures: "[folder]", or "[folder/sheet 1024x1024 1.5]" for pictures that are packed
-// together; "from FOLDER" at the end tells where their drawings lie.
+// What a section gives its pictures: "[folder]", or "[folder/sheet 1024x1024 1.5]" for pictures that are
+// packed together; "from FOLDER" at the end tells where their drawings lie.
 Picture readSection(const std::string& line) {
   std::istringstream words(line.substr(1, line.find(']') - 1));
   Picture like;

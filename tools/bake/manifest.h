@@ -20,7 +20,7 @@ struct Picture {
   std::string folder;  // below build/assets
   std::string source;  // the folder below art/ that holds its drawing
   int width = 0, height = 0;
-  bool painted = false;  // by code; otherwise drawn as SVG
+  bool painted = false;                   // by code; otherwise drawn as SVG
   bool avatar = false, triangle = false;  // the face of a portrait, in a square or a triangle
   bool card = false;                      // a card's portrait in the middle, at its own size
   bool quarter = false, tinted = false, added = false;

@@ -26,7 +26,8 @@ constexpr double TAIL = 3;          // in seconds
 
 // "F#3" in hertz.
 double pitchOf(const std::string& note) {
-  static const std::map<char, int> steps = {{'C', 0}, {'D', 2}, {'E', 4}, {'F', 5}, {'G', 7}, {'A', 9}, {'B', 11}};
+  static const std::map<char, int> steps = {{'C', 0}, {'D', 2}, {'E', 4}, {'F', 5},
+                                            {'G', 7}, {'A', 9}, {'B', 11}};
   const auto step = steps.find(note.empty() ? ' ' : note[0]);
   const bool isAltered = note.size() == 3 && (note[1] == '#' || note[1] == 'b');
   if (step == steps.end() || (note.size() != 2 && !isAltered) || !std::isdigit(note.back()))
@@ -49,8 +50,10 @@ struct Part {
 Score::Instrument readInstrument(std::istringstream& words) {
   Score::Instrument instrument;
   static const std::map<std::string, std::pair<double Score::Instrument::*, double>> values = {
-      {"attack", {&Score::Instrument::attack, 0.001}}, {"ring", {&Score::Instrument::ring, 0.001}},
-      {"level", {&Score::Instrument::level, 1}},       {"pan", {&Score::Instrument::pan, 1}},
+      {"attack", {&Score::Instrument::attack, 0.001}},
+      {"ring", {&Score::Instrument::ring, 0.001}},
+      {"level", {&Score::Instrument::level, 1}},
+      {"pan", {&Score::Instrument::pan, 1}},
       {"breath", {&Score::Instrument::breath, 1}}};
   for (std::string word, value; words >> word;) {
     if (word == "holds") {
@@ -216,11 +219,21 @@ Stereo playScore(const Score& score) {
   auto& sides = player.sides_;
   addRoom(sides);
 
+  // Measured as that of sounds: small speakers pass over deep tones.
+  const double keep = std::exp(-TURN * 200 * STEP);
+  std::vector<double> squares(sides[0].size());
+  for (const auto& side : sides) {
+    double high = 0, before = 0;
+    for (size_t i = 0; i < side.size(); ++i) {
+      high = keep * (high + side[i] - before);
+      before = side[i];
+      squares[i] += high * high / 2;
+    }
+  }
   double loudest = 0, sum = 0;
   const size_t second = SAMPLE_RATE;
-  const auto square = [&](size_t i) { return (std::pow(sides[0][i], 2) + std::pow(sides[1][i], 2)) / 2; };
-  for (size_t i = 0; i < sides[0].size(); ++i) {
-    sum += square(i) - (i >= second ? square(i - second) : 0);
+  for (size_t i = 0; i < squares.size(); ++i) {
+    sum += squares[i] - (i >= second ? squares[i - second] : 0);
     loudest = std::max(loudest, sum / second);
   }
   const double gain = LOUDNESS / std::sqrt(loudest);
@@ -246,8 +259,8 @@ void writeMusic(const Stereo& music, const std::filesystem::path& file) {
 
   const int count = static_cast<int>(music[0].size());
   std::vector<unsigned char> bytes(static_cast<size_t>(count * 1.25) + 7200);
-  int size = lame_encode_buffer_ieee_float(encoder.get(), music[0].data(), music[1].data(), count, bytes.data(),
-                                           static_cast<int>(bytes.size()));
+  int size = lame_encode_buffer_ieee_float(encoder.get(), music[0].data(), music[1].data(), count,
+                                           bytes.data(), static_cast<int>(bytes.size()));
   if (size < 0) throw std::runtime_error(file.string() + ": can't be encoded");
   size += lame_encode_flush(encoder.get(), bytes.data() + size, static_cast<int>(bytes.size()) - size);
   lame_get_lametag_frame(encoder.get(), bytes.data(), bytes.size());  // takes the place of the first frame

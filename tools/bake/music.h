@@ -13,8 +13,8 @@ struct Score {
   struct Instrument {
     std::vector<SoundRecipe::Partial> partials;  // a held note fades only in ring, after its length
     double attack = 0.004, ring = 1, level = 1;
-    double pan = 0;       // from -1, left, to 1
-    double breath = 0;    // noise at the note's pitch
+    double pan = 0;     // from -1, left, to 1
+    double breath = 0;  // noise at the note's pitch
     bool holds = false;
   };
   struct Note {

@@ -28,7 +28,8 @@ void multiply(cairo_surface_t* surface, unsigned tint) {
 Gallery::Gallery(const std::vector<Picture>& pictures, const std::filesystem::path& assets) {
   for (const Picture& picture : pictures) {
     if (picture.card) continue;  // the card itself is among them
-    files_[picture.name] = assets / picture.folder / (std::filesystem::path(picture.name).filename().string() + ".png");
+    files_[picture.name] =
+        assets / picture.folder / (std::filesystem::path(picture.name).filename().string() + ".png");
     if (picture.sheet) packed_[picture.name] = {assets / picture.sheet->file, picture.width, picture.height};
   }
 }

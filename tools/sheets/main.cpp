@@ -207,9 +207,8 @@ int main(int count, char** arguments) {
     if (isPortrait(picture))
       ids.push_back(picture.name);
     else
-      others[picture.folder == "ui" && picture.name.ends_with("_skill")
-                 ? "skills"
-                 : folder.filename().string()]
+      others[picture.folder == "ui" && picture.name.ends_with("_skill") ? "skills"
+                                                                        : folder.filename().string()]
           .push_back(picture);
   }
   Sheets sheets(all, arguments[2], arguments[3]);
