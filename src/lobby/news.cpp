@@ -14,11 +14,15 @@ using platform::Metric;
 using runtime::member;
 using runtime::Record;
 
-// Whoever comes back to the game may have been away for long.
 News::News(Client& client)
-    : client_(client), activate_listener_(client.application.stage.activated.add([&client] {
-        if (client.session) client.server.Request("time.sync", Record::object(), [](const auto&) {});  // asks for an answer
-      })) {}
+    : client_(client),
+      activate_listener_(client.application.stage.activated.add([this] { syncTime(); })),
+      resume_listener_(client.loop.resumed.add([this] { syncTime(); })) {}
+
+// Whoever comes back to the game may have been away for long. Only what is listened to gets an answer.
+void News::syncTime() {
+  if (client_.session) client_.server.Request("time.sync", Record::object(), [](const auto&) {});
+}
 
 void News::initServerCallbacks() {
   notifications_ = client_.server.transport->notifications.add([this](const Record& push) {

@@ -29,10 +29,11 @@ class News {
   void requestSocialUserProfiles(const std::vector<std::string>& uids, std::function<void(bool)> on_end);
 
  private:
+  void syncTime();
   void endSession(const std::string& cmd, const runtime::Record& data);
 
   Client& client_;
-  runtime::Listener notifications_, activate_listener_;
+  runtime::Listener notifications_, activate_listener_, resume_listener_;
 };
 
 }  // namespace lobby

@@ -146,7 +146,12 @@ void GameServer::request(const std::string& player, const Record& data) {
   }
   try {
     Record answer;
-    game_.change([&] { answer = operation({game_, player, data}); }, [&] { reply(std::move(answer)); });
+    game_.change(
+        [&] {
+          answer = operation({game_, player, data});
+          answer["__a"] = runtime::toUnsigned(member(game_.player(player).user(), "achievements"));
+        },
+        [&] { reply(std::move(answer)); });
   } catch (const std::exception& refusal) {
     log_.write(player + ", " + quote(name) + ": " + refusal.what());
     reply({{"__error", refusal.what()}, {"__noncritical", true}});

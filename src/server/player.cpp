@@ -4,6 +4,7 @@
 #include <cmath>
 #include <nlohmann/json.hpp>
 
+#include "lobby/data/achievements_set.h"
 #include "runtime/lists.h"
 #include "server/rules.h"
 
@@ -84,7 +85,22 @@ std::uint32_t Player::pay(std::string_view name, std::uint32_t amount) {
   return total(name);
 }
 
-void Player::count(const char* statistic) { add(user()["stats"][statistic], 1); }
+void Player::count(const char* statistic) {
+  add(user()["stats"][statistic], 1);
+  static constexpr std::pair<std::string_view, std::uint32_t> earning[] = {
+      {"duels_played", lobby::AchievementsSet::DUELIST},
+      {"boss_kills", lobby::AchievementsSet::HUNTER},
+      {"portals_completed", lobby::AchievementsSet::WALKER}};
+  for (const auto& [counted, category] : earning) {
+    if (counted != statistic) continue;
+    std::uint32_t achieved = toUnsigned(user()["achievements"]);
+    const auto& thresholds = rules.variables.achievement_thresholds[category];
+    for (std::uint32_t tier = 0; tier < thresholds.size(); ++tier) {
+      if (toUnsigned(user()["stats"][statistic]) >= thresholds[tier]) achieved |= 1u << (3 * category + tier);
+    }
+    user()["achievements"] = achieved;
+  }
+}
 
 // Items
 

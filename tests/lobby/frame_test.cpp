@@ -179,5 +179,51 @@ TEST_F(FrameTest, EveryControlAnswersANewPlayer) {
   EXPECT_THAT(device->log, testing::Not(testing::Contains(testing::HasSubstr("error"))));
 }
 
+// The end of a session
+
+TEST_F(FrameTest, ASecondLoginEndsTheFirstSessionAndSaysWhy) {
+  enter();
+  client->requests.showNoticeBox("", "an older notice", [] { FAIL() << "nobody closed it"; });
+  pass(1);
+  start("anna");
+  ASSERT_TRUE(until([&] { return noticeText().starts_with("The game is already running"); }));
+  EXPECT_TRUE(client->dialogs.dlg_msgbox_notice().btn_close.visible);
+  EXPECT_THAT(reports("anna"), testing::Contains("SessionConflict"));
+  pass(0.8);
+  click(client->dialogs.dlg_msgbox_notice().btn_close);  // ends the program, not the notice
+  EXPECT_TRUE(client->frame.modalDialog());
+}
+
+TEST_F(FrameTest, PushesRenewThePlayerOrChangeNothing) {
+  enter();
+  const User& user = client->session->user;
+  const std::uint32_t coins = user.softCurrency();
+  const std::pair<const char*, std::uint32_t> pushes[] = {
+      {R"({"__cmd": "resource.add", "resource": "coins"})", coins},
+      {R"({"__cmd": "resource.add", "resource": "coins", "amount": "many"})", coins},
+      {R"({"__cmd": "resource.add", "resource": "mud", "amount": 7})", coins},
+      {R"({"__cmd": "clanwar.finished", "clan": "{\"tag\": "})", coins},
+      {R"({"__cmd": "resource.add", "resource": "coins", "amount": 7})", 7}};
+  for (const auto& [push, expected] : pushes) {
+    client->server.transport->notifications.dispatch(device->application->errors, Record::parse(push));
+    EXPECT_EQ(user.softCurrency(), expected) << push;
+  }
+}
+
+TEST_F(FrameTest, NewAchievementsSlideInOneAfterAnother) {
+  enter();
+  const auto shown = [&] {
+    const auto* popup = dynamic_cast<gui::Symbol*>(client->gui.displayList.getAtZOrder(gui::LAYER::GUI_POPUP));
+    return popup ? popup->textField("lbl_name").text() : "";
+  };
+  client->session->latest_server_achmask = 0b11;
+  const std::pair<double, const char*> moments[] = {
+      {0.1, "Looter Stripe"}, {6, "Looter Stripe"}, {1, "Looter Flag"}, {7, ""}};
+  for (const auto& [after, title] : moments) {
+    pass(after);
+    EXPECT_EQ(shown(), title);
+  }
+}
+
 }  // namespace
 }  // namespace lobby
