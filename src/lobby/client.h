@@ -10,6 +10,7 @@
 #include "core/language.h"
 #include "gui/gui.h"
 #include "lobby/battles/battle_host.h"
+#include "lobby/battles/duels.h"
 #include "lobby/battles/local_battles.h"
 #include "lobby/data/all_items_database.h"
 #include "lobby/data/game_session.h"
@@ -90,6 +91,7 @@ class Client : public PlayerNews, public net::AnswerNews {
   // Battles
   BattleHost battles{*this};
   LocalBattles localBattles{*this};
+  Duels duels{*this};
 
   // Ends the program, where a program may end itself.
   void exit();

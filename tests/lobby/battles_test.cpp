@@ -51,6 +51,40 @@ TEST_F(BattlesTest, comeAndGo) {
   EXPECT_THAT(ends, testing::IsEmpty()) << "whoever stops a battle wants to hear nothing of it";
 }
 
+// Two players who have found each other, at one board
+struct DuelsTest : BattlesTest {
+  Device& other = start("boris");
+
+  DuelsTest() {
+    EXPECT_TRUE(until([&] { return other.isIn(); }));
+    client.duels.search();
+    other.client->duels.search();
+    EXPECT_TRUE(until([&] { return !lobbyIsShown() && !other.client->gui.displayList.container().visible; }));
+  }
+  // Nobody touches anything.
+  void wait() {
+    for (int i = 0; i < 20000 && client.session->user.stats.duels_played == 0; ++i) turn(30);
+    EXPECT_FALSE(client.battles.running());
+    EXPECT_TRUE(lobbyIsShown());
+    EXPECT_EQ(client.session->user.stats.duels_played, 1);
+  }
+};
+
+TEST_F(DuelsTest, endWhenSomebodySkipsThreeTurns) {
+  wait();
+  EXPECT_TRUE(until([&] { return other.client->session->user.stats.duels_played == 1; }));
+  EXPECT_EQ(client.session->user.stats.duel_victories + other.client->session->user.stats.duel_victories, 0);
+}
+
+TEST_F(DuelsTest, areWonWhenTheOpponentIsGone) {
+  const std::uint32_t coins = client.session->user.softCurrency();
+  other.client.reset();
+  std::erase_if(devices, [&](const auto& device) { return device.get() == &other; });
+  wait();
+  EXPECT_EQ(client.session->user.stats.duel_victories, 1);
+  EXPECT_GT(client.session->user.softCurrency(), coins);
+}
+
 // The lobby comes back whatever is wrong with a battle.
 TEST_F(BattlesTest, thatCantBeginCountAsLeft) {
   play(BattleData::BOSSDUEL);  // without a board

@@ -86,8 +86,8 @@ struct LobbyFixture : testing::Test {
         Client::Options{.server = "http://127.0.0.1:" + std::to_string(port), .analytics = home / "reports"});
     return device;
   }
-  void turn() {
-    clock->advance(10);
+  void turn(double milliseconds = 10) {
+    clock->advance(milliseconds);
     for (const auto& device : devices) device->application->turn();
     if (server) server->turn(0);
     usleep(50);

@@ -1,4 +1,9 @@
+#include <nlohmann/json.hpp>
+
+#include "lobby/data/duel_results.h"
+#include "lobby/data/game_session.h"
 #include "lobby/dialogs/dialog_change_name.h"
+#include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_process.h"
@@ -35,6 +40,18 @@ const Samples dialogSamples = {
      [](SampleLobby& lobby) {
        lobby.dialogs.dlg_lfg_progress().startTimer();
        lobby.dialogs.dlg_lfg_progress().update();
+     }},
+    {"dlg_duelresults",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.dlg_duelresults().fillup(lobby::DuelResults({{"rating_gain", 12},
+                                                                  {"softcurrency_gain", 120},
+                                                                  {"new_rating_elo", 1034},
+                                                                  {"rating_elo_gain", 18},
+                                                                  {"duration", 254},
+                                                                  {"total_turns", 17},
+                                                                  {"my_index", 0},
+                                                                  {"result", "P1_VICTORY"}}),
+                                              lobby.session.server_vars.vip_params);
      }},
     {"dlg_arena_lfg_progress",
      [](SampleLobby& lobby) {

@@ -34,9 +34,9 @@ struct BattleData {
     std::string id;  // across all platforms, or a word for a computer's side
     std::string name, avatar;
     std::uint32_t rating = 0, hp = 0;
-    std::string deck;          // "c_red_monk:2;d_red_arrow:1"
-    DeckPreset::Cards grinds;  // levels; a card that is absent has 0
-    std::vector<std::string> hand, skilled_units;
+    std::string deck = {};          // "c_red_monk:2;d_red_arrow:1"
+    DeckPreset::Cards grinds = {};  // levels; a card that is absent has 0
+    std::vector<std::string> hand = {}, skilled_units = {};
   };
 
   Kind kind = PRACTICE;

@@ -1,10 +1,12 @@
 #include "lobby/battles/battle_host.h"
 
+#include <nlohmann/json.hpp>
 #include <optional>
 
 #include "host/hosted_battle.h"
 #include "host/player_pictures.h"
 #include "host/sessions.h"
+#include "lobby/battles/duel_relay.h"
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_map_loading.h"
 #include "lobby/jukebox.h"
@@ -25,6 +27,8 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
         on_close_(std::move(on_close)),
         dialog_(client.dialogs.dlg_map_loading()),
         calls_(client.application.timers) {}
+
+  bool isDuel() const { return data_.kind == BattleData::MULTIPLAYERPVP || data_.kind == BattleData::BOTPVP; }
 
   void start() {
     dialog_.fillup(data_.kind == BattleData::MULTIPLAYERPVP && !client_.frame.tutorialRuns(),
@@ -48,6 +52,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
         client_.frame.muteLobbyJukebox();
         music_ = Jukebox::play(client_.gui, musicOf(session_.map_setting), 0.4);
       }
+      if (isDuel()) relay_.emplace(client_, data_, [this] { end({}); });
       display_ = std::make_shared<runtime::Container>();
       display_->visible = false;
       client_.application.stage.addChild(display_);
@@ -64,7 +69,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     result.wasSeen = seen_;
     calls_.clear();
     module_.reset();
-    if (music_) music_->stop();
+    music_.reset();  // the lobby may end before this object
     client_.frame.unmuteLobbyJukebox();
     if (display_) display_->removeFromParent();
     client_.gui.displayList.container().visible = true;
@@ -82,17 +87,36 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
 
   // Loading
   void LoadingProcess_OnStart(unsigned resources) override {
+    if (relay_) relay_->listen();
     total_ = resources;
     dialog_.setProgress(0, total_);
   }
   void LoadingProcess_OnResourceLoaded() override { dialog_.setProgress(++loaded_ + 1, total_); }
   void LoadingProcess_OnFinish(Events events) override {
-    events_ = std::move(events);
     seen_ = true;
     client_.gui.displayList.container().visible = false;
     display_->visible = true;
     client_.application.frameRate = GAMEPLAY_FRAMERATE;
+    if (relay_) relay_->takeEvents(std::move(events));
   }
+
+  // A duel that the server referees
+  bool enemyBootstrapAlreadyFinished() override { return !relay_ || relay_->opponentHasLoaded(); }
+  void MultiplayerPvPSession_BootstrapFinished() override {
+    if (relay_) relay_->bootstrapFinished();
+  }
+  void MultiplayerPvPSession_MyMove(const Move& move, Answer answer) override { relay_->move(move, answer); }
+  void MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, Answer answer) override {
+    relay_->pass(pass, answer);
+  }
+  void MultiplayerPvPSession_SkipTurnOnTimeout(Answer answer) override { relay_->skipTurn(answer); }
+  void MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, unsigned enemyHealth,
+                                               Answer answer) override {
+    relay_->checkEndgame(myHealth, enemyHealth, answer);
+  }
+  void MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() override { relay_->animationDone(); }
+  void MultiplayerPvPSession_Chat(int emote) override { relay_->chat(emote); }
+  void MultiplayerPvPSession_Retreat() override { relay_->retreat(); }
 
   // The end
   void MultiplayerPvPSession_OnFinish() override { end({}); }
@@ -144,7 +168,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   std::shared_ptr<runtime::Container> display_;
   std::unique_ptr<Jukebox> music_;
   std::optional<host::HostedBattle> module_;
-  Events events_;
+  std::optional<DuelRelay> relay_;
   unsigned total_ = 0, loaded_ = 0;
   bool seen_ = false;
   runtime::DelayedCalls calls_;

@@ -13,8 +13,8 @@ class Client;
 
 struct BattleEnd {
   bool retreat = false, victory = false;
-  runtime::RecordPtr extra;  // what the battle hands back; its form belongs to the kind
-  bool wasSeen = false;      // otherwise it ended while loading
+  runtime::RecordPtr extra = {};  // what the battle hands back; its form belongs to the kind
+  bool wasSeen = false;           // otherwise it ended while loading
 };
 
 class BattleHost {

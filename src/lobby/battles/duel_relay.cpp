@@ -1,0 +1,177 @@
+#include "lobby/battles/duel_relay.h"
+
+#include <nlohmann/json.hpp>
+#include <utility>
+
+#include "core/duel_signature.h"
+#include "core/formats.h"
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+
+namespace lobby {
+
+using runtime::member;
+using runtime::Record;
+using runtime::toInteger;
+using runtime::toText;
+
+static Record orNull(const std::string& text) { return text.empty() ? Record() : Record(text); }
+
+DuelRelay::DuelRelay(Client& client, const BattleData& data, std::function<void()> on_not_started)
+    : client_(client),
+      uuid_(data.session_uuid),
+      salt_(data.salt.empty() ? "" : core::DecompressString(data.salt)),
+      myIndex_(data.myIndex(client.session->user.qvuid())),
+      againstComputer_(data.kind == BattleData::BOTPVP),
+      on_not_started_(std::move(on_not_started)) {}
+
+void DuelRelay::send(const char* command, const Fields& fields, Heard heard) {
+  Record request{{"uuid", uuid_}};
+  std::vector<Record> values{uuid_};
+  for (const auto& [name, value] : fields) values.push_back(request[name] = value);
+  values.push_back(orNull(salt_));
+  request["signature"] = core::calcSignature(values);
+  net::Answer answer;
+  if (heard) {
+    answer = [heard = std::move(heard), alive = std::weak_ptr(alive_)](const runtime::RecordPtr& given) {
+      if (!alive.expired()) heard(given);
+    };
+  }
+  client_.server.Command("duel", command, std::move(request), std::move(answer));
+}
+
+// Loading
+
+void DuelRelay::listen() {
+  if (againstComputer_) return;
+  pushes_ = client_.server.transport->notifications.add([this](const Record& push) {
+    if (toText(member(push, "__cmd")) == "gameplay") hear(push);
+  });
+}
+
+void DuelRelay::takeEvents(bridge::LobbyConnection::Events events) {
+  events_ = std::move(events);
+  standing_ = true;
+  const std::weak_ptr alive = alive_;
+  for (const bridge::Event& event : std::exchange(waiting_, {})) {
+    if (!alive.expired()) events_(event);
+  }
+}
+
+void DuelRelay::tell(const bridge::Event& event) {
+  if (standing_) {
+    events_(event);
+  } else {
+    waiting_.push_back(event);
+  }
+}
+
+void DuelRelay::bootstrapFinished() {
+  if (againstComputer_) return;
+  client_.server.Command("duel", "bootstrap_finished", {{"uuid", uuid_}},
+                         [this, alive = std::weak_ptr(alive_)](const runtime::RecordPtr& answer) {
+                           if (!alive.expired() && answer && member(*answer, "opponent_bootstrapped") == true)
+                             opponentLoaded();
+                         });
+}
+
+void DuelRelay::opponentLoaded() {
+  if (!std::exchange(opponentHasLoaded_, true)) tell(bridge::OpponentBootstrapped{});
+}
+
+// The opponent and the server
+
+void DuelRelay::hear(const Record& push) {
+  const std::string event = toText(member(push, "event"));
+  if (event == "opponent_bootstrapped") {
+    opponentLoaded();
+  } else if (event == "enemy_turn") {
+    bridge::EnemyTurn turn;
+    turn.turn_index = toInteger(member(push, "turn"));
+    turn.card_id = toText(member(push, "card_id"));
+    turn.cell_id = toInteger(member(push, "cell_id"));
+    turn.enemy_turn_is_over = runtime::toBoolean(member(push, "turn_is_over"));
+    turn.fetched_card_id = toText(member(push, "fetched_card_id"));
+    turn.pass_card_id = toText(member(push, "pass_card_id"));
+    turn.card_index = turn.pass_card_index = toInteger(member(push, "card_index"));
+    const std::weak_ptr alive = alive_;
+    tell(turn);
+    if (!alive.expired() && push.contains("result")) end(toText(push["result"]));
+  } else if (event == "endgame") {
+    end(toText(member(push, "type")));
+  } else if (event == "chat") {
+    tell(bridge::Chat{toInteger(member(push, "smile_id"))});
+  } else if (event == "enemy_skip") {
+    tell(bridge::EnemySkip{toInteger(member(push, "turn"))});
+  }
+}
+
+void DuelRelay::end(const std::string& code) {
+  const std::string result(DuelResultType::fromServer(code, myIndex_));
+  if (result.empty()) {
+    client_.application.log.write("a duel's end is unknown: \"" + code + "\"");
+  } else if (result == bridge::result::NOT_STARTED) {
+    std::exchange(on_not_started_, [] {})();
+  } else {
+    tell(bridge::Endgame{result});
+  }
+}
+
+// The battle's moves
+
+void DuelRelay::move(const Move& move, Answer answer) {
+  const Fields fields{{"turn", move.turn},
+                      {"card_id", orNull(move.cardID)},
+                      {"card_index", move.cardIndex},
+                      {"cell_id", move.cellID},
+                      {"my_hp", move.myHealth},
+                      {"enemy_hp", move.enemyHealth},
+                      {"my_turn_is_over", move.turnIsOver},
+                      {"fetched_card_id", orNull(move.drawnCardID)}};
+  if (againstComputer_) return send("turn", fields);
+  send("turn", fields, [this, answer](const runtime::RecordPtr& given) {
+    const std::weak_ptr alive = alive_;
+    if (!given) return answer(false);
+    if (!given->contains("__gameplay_error")) answer(true);  // otherwise the move stays open
+    if (!alive.expired() && given->contains("result")) end(toText(member(*given, "result")));
+  });
+}
+
+void DuelRelay::pass(const PassedTurn& pass, Answer answer) {
+  const Fields fields{{"turn", pass.turn},
+                      {"my_turn_is_over", pass.turnIsOver},
+                      {"pass_card_id", orNull(pass.cardID)},
+                      {"card_index", pass.cardIndex},
+                      {"fetched_card_id", orNull(pass.drawnCardID)}};
+  if (againstComputer_) return send("turn", fields);
+  send("turn", fields,
+       [answer](const runtime::RecordPtr& given) { answer(given && !given->contains("__gameplay_error")); });
+}
+
+void DuelRelay::skipTurn(Answer answer) {
+  client_.gui.sounds.Play("bell", {.enforce_volume = true});
+  if (againstComputer_) return send("skip_turn", {});
+  send("skip_turn", {}, [answer](const runtime::RecordPtr& given) { answer(given != nullptr); });
+}
+
+void DuelRelay::checkEndgame(unsigned myHealth, unsigned enemyHealth, Answer answer) {
+  send("endgame_check", {{"my_hp", myHealth}, {"enemy_hp", enemyHealth}},
+       [this, answer](const runtime::RecordPtr& given) {
+         if (given && toText(member(*given, "error")) == "limit_exceeded")
+           return;  // the turn runs out by itself
+         if (given && given->contains("quest_update")) client_.session->updateQuest((*given)["quest_update"]);
+         answer(given != nullptr);
+       });
+}
+
+void DuelRelay::chat(int emote) {
+  send("chat", {{"smile_id", emote}});
+  client_.track.CustomEvent(platform::Metric::DUEL_SMILE);
+}
+
+void DuelRelay::retreat() {
+  send("retreat", {});
+  client_.track.CustomEvent(platform::Metric::DUEL_RETREAT);
+}
+
+}  // namespace lobby

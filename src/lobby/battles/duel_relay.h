@@ -1,0 +1,61 @@
+// Between one end of a duel and the game server: signed moves go out, the opponent's come in.
+#pragma once
+
+#include <functional>
+#include <utility>
+#include <vector>
+
+#include "bridge/lobby_connection.h"
+#include "lobby/battles/battle_data.h"
+#include "runtime/signal.h"
+
+namespace lobby {
+
+class Client;
+
+class DuelRelay {
+ public:
+  using Answer = bridge::LobbyConnection::Answer;
+  using Move = bridge::LobbyConnection::Move;
+  using PassedTurn = bridge::LobbyConnection::PassedTurn;
+
+  // `on_not_started` hears that the duel is called off. The relay may end inside it.
+  DuelRelay(Client& client, const BattleData& data, std::function<void()> on_not_started);
+
+  // Loading
+  void listen();                                            // to the opponent, from here on
+  void takeEvents(bridge::LobbyConnection::Events events);  // what has come meanwhile follows at once
+  void bootstrapFinished();
+  bool opponentHasLoaded() const { return opponentHasLoaded_; }
+
+  // The battle's moves. In a duel against the computer nobody waits for answers.
+  void move(const Move& move, Answer answer);
+  void pass(const PassedTurn& pass, Answer answer);
+  void skipTurn(Answer answer);
+  void checkEndgame(unsigned myHealth, unsigned enemyHealth, Answer answer);
+  void animationDone() { send("anim_done", {}); }
+  void chat(int emote);
+  void retreat();
+
+ private:
+  using Fields = std::vector<std::pair<const char*, runtime::Record>>;  // in the order of their signature
+  using Heard = std::function<void(const runtime::RecordPtr& answer)>;
+  void send(const char* command, const Fields& fields, Heard heard = {});
+  void hear(const runtime::Record& push);
+  void tell(const bridge::Event& event);
+  void opponentLoaded();
+  void end(const std::string& code);
+
+  Client& client_;
+  const std::string uuid_, salt_;
+  const unsigned myIndex_;
+  const bool againstComputer_;
+  std::function<void()> on_not_started_;
+  runtime::Listener pushes_;
+  bool opponentHasLoaded_ = false, standing_ = false;
+  bridge::LobbyConnection::Events events_;
+  std::vector<bridge::Event> waiting_;                      // until the battle stands
+  std::shared_ptr<char> alive_ = std::make_shared<char>();  // answers may come after the duel
+};
+
+}  // namespace lobby

@@ -1,0 +1,60 @@
+#include "lobby/dialogs/dialog_duel_results.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/formats.h"
+#include "gui/gui.h"
+#include "lobby/data/duel_results.h"
+#include "lobby/data/enums.h"
+#include "lobby/data/server_variables.h"
+
+namespace lobby {
+
+namespace result = bridge::result;
+
+static constexpr std::pair<std::string_view, core::Text> reasons[] = {
+    {result::VICTORY, {"Заслуженная победа!", "A decisive victory!"}},
+    {result::DEFEAT, {"В следующий раз повезет", "Better luck next time!"}},
+    {result::DRAW, {"Боевая ничья", "Draw"}},
+    {result::ENEMY_LOST_CONNECTION, {"Связь с противником утеряна", "Enemy lost connection"}},
+    {result::ENEMY_RETREAT, {"Противник бежал", "Enemy retreated"}},
+    {result::LOST_CONNECTION, {"Потеря связи с сервером", "Server connection lost"}},
+    {result::RETREAT, {"Бегство с поля боя", "You've fled from the battlefield"}},
+    {result::AFK, {"Пропущены 3 хода за игру", "3 turns skipped"}},
+    {result::ENEMY_AFK, {"Противник пропустил 3 хода", "Enemy skipped 3 turns"}}};
+
+static std::string withSign(long number) { return (number > 0 ? "+" : "") + std::to_string(number); }
+static std::string gained(long number) { return number == 0 ? "-" : withSign(number); }
+
+void Dialog_DuelResults::fillup(const DuelResults& result, const VipParams& vip) {
+  const bool draw = result.result == result::DRAW, won = DuelResultType::isVictory(result.result);
+  wg_draw_.visible = draw;
+  wg_victory_.visible = won;
+  wg_defeat_.visible = !draw && !won;
+  const auto reason =
+      std::ranges::find(reasons, result.result, &std::pair<std::string_view, core::Text>::first);
+  lbl_reason_.setText(reason == std::end(reasons) ? "" : gui.language.tr(reason->second));
+
+  lbl_rating_.setText(gained(result.rating_gain));
+  lbl_mmr_.setText(std::to_string(result.new_mmr) +
+                   (result.mmr_gain ? " (" + withSign(result.mmr_gain) + ")" : ""));
+  lbl_coins_.setText(gained(result.softcurrency_gain));
+  lbl_time_.setText(core::FormatClockTimeInterval(result.duration_sec * 1000));
+  lbl_turns_.setText(std::to_string(result.total_turns));
+  lbl_golden_.setText(std::to_string(result.special_cards_used.size()));
+
+  // What a VIP account would have given
+  const bool hints = !result.vip_used && !result.arena;
+  wg_vip_.visible = result.vip_used;
+  wg_vip_reason_.visible = btn_purchase_vip.visible = hints;
+  if (!hints) return;
+  const auto changed = [](int gain, int percent) {
+    return std::lround(std::ceil(gain * (100 + percent) / 100.));
+  };
+  lbl_vip_rating_.setText(withSign(
+      changed(result.rating_gain, result.rating_gain > 0 ? vip.victory_rating_mod : -vip.defeat_rating_mod)));
+  lbl_vip_coins_.setText(gained(changed(result.softcurrency_gain, vip.softcurrency_mod)));
+}
+
+}  // namespace lobby

@@ -1,0 +1,31 @@
+// How a duel ended, and what it brought.
+#pragma once
+
+#include "lobby/dialogs/view.h"
+
+namespace lobby {
+
+struct DuelResults;
+struct VipParams;
+
+class Dialog_DuelResults : public Symbol {
+ public:
+  explicit Dialog_DuelResults(Gui& gui) : Symbol(gui, "asset_dlg_match_results") {}
+  void fillup(const DuelResults& result, const VipParams& vip);
+
+  Button &btn_close = child("btn_close"), &btn_purchase_vip = child("btn_purchase_vip"),
+         &btn_mmr_info = child("btn_mmr_info");
+
+ private:
+  DisplayObject &wg_victory_ = child("wg_victory"), &wg_defeat_ = child("wg_defeat"),
+                &wg_draw_ = child("wg_draw");
+  DisplayObject &wg_vip_ = child("wg_vip"), &wg_vip_reason_ = child("wg_vip_reason");
+  TextField &lbl_reason_ = child("lbl_reason"), &lbl_rating_ = child("lbl_rating_value"),
+            &lbl_mmr_ = child("lbl_mmr_value"), &lbl_coins_ = child("lbl_coins_value"),
+            &lbl_time_ = child("lbl_game_time_value"), &lbl_turns_ = child("lbl_total_turns_value"),
+            &lbl_golden_ = child("lbl_golden_cards_value"),
+            &lbl_vip_rating_ = child("wg_vip_reason.lbl_rating_value"),
+            &lbl_vip_coins_ = child("wg_vip_reason.lbl_coins_value");
+};
+
+}  // namespace lobby
