@@ -41,12 +41,13 @@ runtime::TexturePtr Gui::picture(const std::string& name) {
   const auto known = pictures_.find(name);
   if (known != pictures_.end()) return known->second;
   if (name.empty()) return nullptr;
-  // Those of the battle's cards are mostly shown much smaller than they are.
+  // Cards, icons and avatars are often shown much smaller than they are.
   const auto file = [&](const char* folder) { return application.file(folder + name + ".png"); };
   const bool isOfCard = !exists(file("assets/gui/"));
   if (isOfCard && !exists(file("assets/cards/"))) return nullptr;
   const auto picture = runtime::Picture::load(file(isOfCard ? "assets/cards/" : "assets/gui/"));
-  return pictures_[name] = std::make_shared<runtime::Texture>(picture, isOfCard ? 1 : 2, isOfCard);
+  return pictures_[name] = std::make_shared<runtime::Texture>(picture, isOfCard ? 1 : 2,
+                                                              isOfCard || picture->width() <= 512);
 }
 
 std::vector<runtime::TexturePtr> Gui::pictures(const std::string& prefix) {
