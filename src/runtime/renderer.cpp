@@ -165,7 +165,11 @@ PicturePtr Renderer::draw(const DisplayObject& object, int width, int height, co
 }
 
 void Renderer::setBackdrop(unsigned texture) {
-  if (!backdrop_.frameBuffer) glGenFramebuffers(1, &backdrop_.frameBuffer);
+  if (texture && !backdrop_.frameBuffer) glGenFramebuffers(1, &backdrop_.frameBuffer);
+  if (!texture) {  // or it would keep the last one alive
+    glDeleteFramebuffers(1, &backdrop_.frameBuffer);
+    backdrop_.frameBuffer = 0;
+  }
   backdrop_.texture = texture;
   changed_ = true;
 }

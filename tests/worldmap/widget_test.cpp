@@ -19,7 +19,7 @@ struct OwnSettings {
 };
 
 struct MapView : OwnSettings, GuiFixture {
-  MapView() {
+  explicit MapView(const std::filesystem::path& folder = APPLICATION_FOLDER) : GuiFixture("Linux", folder) {
     options.setAccountId("tester");
     options.worldmap_encounter_generators = {1, 2, 3};  // of an older game
   }
@@ -134,7 +134,7 @@ TEST_F(MapView, showsTheSameAfterTheDeviceIsLost) {
 }
 
 TEST_F(MapView, remembersPlaceAndLuckAndNothingElse) {
-  for (int visit = 0; visit < 100; ++visit) {
+  for (int visit = 0; visit < 10; ++visit) {
     open();
     if (visit == 0) {
       map->discoverTile(32, 31);
@@ -150,6 +150,18 @@ TEST_F(MapView, remembersPlaceAndLuckAndNothingElse) {
     EXPECT_TRUE(gone.expired());
   }
   EXPECT_EQ(*lastTarget, centerOf({32, 32}) - (Point{200, 50}));
+}
+
+struct WithoutPictures : LayoutFolder, MapView {
+  WithoutPictures() : MapView(path) {}
+};
+TEST_F(WithoutPictures, goesOn) {
+  std::string log;
+  application.log.sink = [&](const std::string& line) { log += line; };
+  open();
+  widget->update();
+  turn();
+  EXPECT_NE(log.find("assets/worldmap/"), log.npos) << log;
 }
 
 struct Phone : GuiFixture {

@@ -29,7 +29,6 @@ struct World : testing::Test {
     for (std::uint32_t seed = 1; seed < 200; ++seed) {
       rng = runtime::PRNG(seed);
       map.fillup(7, {}, {});
-      map.flushStorageQueue();
       map.discoverTile(32, 31);
       if (Cell::Decode(map.storageCell(32, 31)).encounter == wanted) return;
     }
@@ -77,7 +76,6 @@ TEST_F(World, laysStoredCellsOverTheLand) {
   EXPECT_EQ(CellWord::unpack(CellWord::pack(words)), words);
   map.fillup(7, {}, {});
   const std::uint32_t grown = map.storageCell(7, 7);
-  map.flushStorageQueue();
   map.fillup(7, {}, words);
   EXPECT_EQ(Cell::Decode(map.storageCell(5, 6)), chest);
   EXPECT_EQ(map.storageCell(7, 7), grown);

@@ -38,6 +38,8 @@ static bool known(const Cell& cell) {
 void WorldMap::fillup(std::uint32_t tile_seed, const ExtraChances& extra_chances,
                       std::span<const std::uint32_t> known_storage_cells) {
   extra_chances_ = extra_chances;
+  flushStorageQueue();
+  untouched_encounters_.fill(NO_SLOT);
   generate(tile_seed);
   known_cells_num_ = 0;
   for (const std::uint32_t word : known_storage_cells) {
