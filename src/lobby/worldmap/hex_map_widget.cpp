@@ -13,6 +13,7 @@ static double farther(Point distance) { return std::max(std::abs(distance.x), st
 
 HexMapWidget::HexMapWidget(gui::Gui& gui) : gui_(gui), viewport_(gui.application) {
   reached_ = reachedStage().add([this] {
+    ASSERT(map_, "a map has to be filled before it is shown");
     renderer_ = makeRenderer();
     enableMouseEvents(true);
   });
