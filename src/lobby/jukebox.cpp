@@ -28,8 +28,10 @@ Jukebox::~Jukebox() {
 std::unique_ptr<Jukebox> Jukebox::play(gui::Gui& gui, const std::string& file, double desired_volume) {
   const std::filesystem::path path = gui.application.file("assets/music/" + file);
   if (!exists(path)) return nullptr;
-  auto jukebox =
-      std::make_unique<Jukebox>(gui, std::vector<Track>{{runtime::Sound::load(path)}}, desired_volume);
+  runtime::SoundPtr music;
+  gui.application.errors.guard([&] { music = runtime::Sound::load(path); });
+  if (!music) return nullptr;
+  auto jukebox = std::make_unique<Jukebox>(gui, std::vector<Track>{{music}}, desired_volume);
   jukebox->start();
   return jukebox;
 }

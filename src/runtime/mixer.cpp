@@ -88,9 +88,14 @@ void SoundChannel::stop() {
 Mixer::Mixer(const Clock& clock, Errors& errors, bool device)
     : clock_(clock), errors_(errors), device_(device) {
   if (!device_) return;
-  device_ = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0 &&
-            Mix_OpenAudioDevice(44100, AUDIO_S16SYS, 2, 1024, nullptr, 0) == 0;
-  if (device_) Mix_AllocateChannels(channels);
+  device_ = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
+  if (!device_) return;
+  device_ = Mix_OpenAudioDevice(44100, AUDIO_S16SYS, 2, 1024, nullptr, 0) == 0;
+  if (device_) {
+    Mix_AllocateChannels(channels);
+  } else {
+    SDL_QuitSubSystem(SDL_INIT_AUDIO);  // makes way for the silent device that measures music
+  }
 }
 
 Mixer::~Mixer() {

@@ -78,8 +78,16 @@ TEST_F(MixerTest, WithoutADeviceRepeatsAndOtherKindsOfFileKeepTheirTimeToo) {
   std::ofstream file(folder / "music.mp3", std::ios::binary);
   for (int i = 0; i < 100; ++i) file << "\xFF\xFB\x90\x04" + std::string(413, '\0');  // silent frames
   file.close();
-  const SoundPtr music = Sound::load(folder / "music.mp3");
-  EXPECT_NEAR(music->seconds(), 100 * 1152 / 44100., 0.05);
+  // First of all with a device that doesn't open: what is loaded once stays so.
+  setenv("SDL_AUDIODRIVER", "disk", 1);
+  setenv("SDL_DISKAUDIOFILE", (folder / "absent/played").c_str(), 1);
+  {
+    const Mixer broken(clock, errors, true);
+    EXPECT_TRUE(broken.silent());
+    EXPECT_NEAR(Sound::load(folder / "music.mp3")->seconds(), 100 * 1152 / 44100., 0.05);
+  }
+  unsetenv("SDL_AUDIODRIVER");
+  EXPECT_NEAR(Sound::load(folder / "music.mp3")->seconds(), 100 * 1152 / 44100., 0.05);
 
   Mixer mixer(clock, errors, false);
   const SoundChannelPtr channel = mixer.play(makeSound(1, 0), 1, 2, 0.25);
