@@ -37,7 +37,8 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   } else {
     client_.track.OnUserDataObtained(user.cohort(), [this] { return client_.session->user.league(); });
   }
-  if (!relog) initGUI();
+  if (!hasGui_) initGUI();
+  hasGui_ = true;  // also for the next attempt, if what follows fails
   news_.initServerCallbacks();
   news_.loadSocialUsermaps();
   top_panel_.refill();

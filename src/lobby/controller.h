@@ -28,6 +28,7 @@ class Controller {
   void initGUI();
 
   Client& client_;
+  bool hasGui_ = false;
   TopPanel top_panel_{client_};
   Home home_{client_};
   AchievementPopups achievement_popups_{client_};
