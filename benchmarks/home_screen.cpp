@@ -1,0 +1,46 @@
+// What the rich player's home screen costs in each frame in which nothing changes, and how long each view of the
+// lobby takes to open for the first time.
+#include <benchmark/benchmark.h>
+
+#include <chrono>
+
+#include "lobby/screens/panel_lobby_top.h"
+#include "lobby/screens/screen_lobby.h"
+#include "sample_lobby.h"
+#include "tests/runtime/allocations.h"
+
+namespace {
+
+void homeScreen(benchmark::State& state) {
+  runtime::Application application({.folder = APPLICATION_FOLDER});
+  SampleLobby lobby(application, core::Language::english);
+  for (const char* view : {"panel_lobby_top", "screen_lobby"}) lobby.show(view);
+  lobby::Panel_LobbyTop& panel = lobby.screens.panel_lobby_top();
+  lobby::Screen_Lobby& screen = lobby.screens.screen_lobby();
+  const auto tick = [&] {
+    panel.fillup(lobby.session);
+    panel.fillupPlayerBlock(lobby.session.user);
+    screen.update(lobby.session, false);
+  };
+  tick();
+  const int before = allocations;
+  for (auto _ : state) tick();
+  state.counters["allocations"] = double(allocations - before) / double(state.iterations());
+}
+BENCHMARK(homeScreen)->Unit(benchmark::kMicrosecond);
+
+void firstOpening(benchmark::State& state) {
+  for (auto _ : state) {
+    runtime::Application application({.folder = APPLICATION_FOLDER});
+    SampleLobby lobby(application, core::Language::english);
+    for (const std::string& name : lobby.names()) {
+      const auto start = std::chrono::steady_clock::now();
+      lobby.show(name);
+      const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
+      state.counters[name + " ms"] = time.count();
+    }
+  }
+}
+BENCHMARK(firstOpening)->Iterations(1)->Unit(benchmark::kMillisecond);
+
+}  // namespace
