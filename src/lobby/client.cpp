@@ -120,7 +120,8 @@ bool Client::enter(const platform::SocialNetworkUser& me, const runtime::RecordP
 }
 
 void Client::showNotOpenYet(const runtime::Done& on_close) {
-  requests.showDefaultBox(language.tr("Скоро откроется!", "Opening soon!"), "", on_close);
+  requests.showDefaultBox(language.tr("КОРОЛЕВСТВО", "KINGDOM"),
+                          language.tr("Скоро откроется!", "Opening soon!"), on_close);
 }
 
 void Client::exit() {
