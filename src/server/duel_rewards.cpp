@@ -56,11 +56,6 @@ void bookDuel(Game& game, const Duel& duel, const std::string& code) {
   }
 }
 
-// Clients count a duel as won only if the other side was beaten, fled or vanished.
-static bool countsAsWon(double score, const std::string& code) {
-  return score == 1 && !code.ends_with("AFK");
-}
-
 static void earn(Player& player, Record& duel) {
   const Rules& rules = player.rules;
   const lobby::VipParams& privileges = rules.variables.vip_params;
@@ -110,7 +105,7 @@ static void earn(Player& player, Record& duel) {
   }
 
   // The first victory of a day
-  const bool won = countsAsWon(score, toText(answer["result"]));
+  const bool won = score == 1;
   if (won) {
     if (player.now >= toNumber(member(player.user(), "next_first_victory_ms"))) {
       player.gain("hardcurrency", static_cast<std::uint32_t>(rules.variables.REWARD_FIRST_VICTORY_EMERALDS));

@@ -70,10 +70,10 @@ struct DuelsTest : BattlesTest {
   }
 };
 
-TEST_F(DuelsTest, endWhenSomebodySkipsThreeTurns) {
+TEST_F(DuelsTest, areLostByWhoSkipsThreeTurns) {
   wait();
   EXPECT_TRUE(until([&] { return other.client->session->user.stats.duels_played == 1; }));
-  EXPECT_EQ(client.session->user.stats.duel_victories + other.client->session->user.stats.duel_victories, 0);
+  EXPECT_EQ(client.session->user.stats.duel_victories + other.client->session->user.stats.duel_victories, 1);
 }
 
 TEST_F(DuelsTest, areWonWhenTheOpponentIsGone) {

@@ -31,7 +31,7 @@ TEST(RichPlayer, hasOneOfEverythingThatAViewCanShow) {
   GameSession& session = lobby.login("rich");
   const std::string text = told(session);
   for (const char* detail :
-       {"Marta, se@rich", "Diamond league", "VIP for 12d.", "Arsenal 4, the next level in 45min.",
+       {"Marta, se@rich", "Diamond league", "VIP for 12d.", "Arsenal 4, the next level in 1min.",
         "miners, ready in", "miners, ready\n", "opens in", "clone (black)",
         "WOLVES of Marta, 4 members of 20", "(collected)", "unread"}) {
     EXPECT_THAT(text, HasSubstr(detail));

@@ -45,9 +45,9 @@ std::string_view DuelResultType::fromServer(std::string_view code, std::uint32_t
 }
 
 bool DuelResultType::isVictory(std::string_view result) {
-  return runtime::holds(
-      std::array<std::string_view, 3>{result::VICTORY, result::ENEMY_LOST_CONNECTION, result::ENEMY_RETREAT},
-      result);
+  return runtime::holds(std::array<std::string_view, 4>{result::VICTORY, result::ENEMY_LOST_CONNECTION,
+                                                        result::ENEMY_RETREAT, result::ENEMY_AFK},
+                        result);
 }
 
 }  // namespace lobby
