@@ -123,7 +123,8 @@ TEST_F(MainTest, namesWhatIsWrongInAMap) {
   load();
   for (const auto& [attributes, fault] :
        {std::pair{R"(x="0" y="0" type="0" team="9")", "team: 9 is not from 0 to 1"},
-        {R"(x="zero" y="0" type="0")", "x: \"zero\" is no whole number"}}) {
+        {R"(x="zero" y="0" type="0")", "x: \"zero\" is no whole number"},
+        {"", "has no cells"}}) {  // as after a file that was cut
     main.reset();
     said.clear(), log.clear();
     const auto map = std::make_shared<pugi::xml_document>();

@@ -92,6 +92,8 @@ void Grid::Read(const std::string& mapName, const pugi::xml_document& document) 
     if (text(cell, "dungeon") == "true" || text(cell, "type") != "1") return;
     points.push_back({cells.place(cell, "x"), cells.place(cell, "y"), 1, cells.team(cell), "", ""});
   });
+  // So is a map whose file is broken.
+  if (points.empty()) throw std::runtime_error("map " + mapName + " has no cells");
 }
 
 void Grid::ReadObject(const pugi::xml_node& cell) {

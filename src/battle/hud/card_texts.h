@@ -11,8 +11,8 @@ namespace battle {
 class Game;
 
 struct CardTexts {
-  std::string rule;  // what the card does
-  std::string joke;  // of a unit; the others have none
+  std::string rule;       // what the card does
+  std::string joke = {};  // of a unit; the others have none
   runtime::Rgb ruleColor = 0xFFFFFF;
 };
 CardTexts textsOf(const Game& game, const CardInfo& info, bool isSkilled);  // in capitals
