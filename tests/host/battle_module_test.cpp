@@ -40,6 +40,7 @@ struct BattleModuleTest : testing::Test {
   HoardingLobby lobby{application};
   bridge::BattleAssets assets;
   std::vector<std::string> errors;
+  bool playsOnlyCards = false;  // and so never retreats
 
   BattleModuleTest() {
     application.log.sink = [](const std::string&) {};
@@ -62,6 +63,7 @@ struct BattleModuleTest : testing::Test {
     session.my_hp = session.enemy_hp = 1;
     session.turn_timeout = mode == "pvp" ? 4 : 60;
     session.duelBotMode = mode == "bossduel";
+    if (mode == "pvp") session.map_filename = "tutorial";  // so small that he fills it alone
     if (mode == "replay") {
       const std::string hand = "c_red_pirate,c_blue_naga";
       session.replayContent =
@@ -90,7 +92,7 @@ struct BattleModuleTest : testing::Test {
                                        {122, 435}, {217, 530}, {122, 625}};
     constexpr runtime::Point others[] = {{690, 670}, {790, 670}, {890, 670}, {590, 670},
                                          {510, 550}, {640, 550}, {640, 580}, {420, 285}};
-    const double kind = random.next();
+    const double kind = random.next() * (playsOnlyCards ? 0.8 : 1);
     const runtime::Point place = kind < 0.4 ? pick(hand)
                                  : kind < 0.8
                                      ? runtime::Point{350 + 600 * random.next(), 80 + 540 * random.next()}
@@ -114,7 +116,7 @@ struct BattleModuleTest : testing::Test {
     runtime::Random random;
     random.seed(3);
     for (int i = 0; i < 9000 && battle; ++i) {
-      const bool isAway = i % 2000 < 900;  // now and then his turn runs out
+      const bool isAway = !playsOnlyCards && i % 2000 < 900;  // now and then his turn runs out
       if (i % 5 == 0 && !isAway) tapSomewhere(random);
       if (mode == "pvp" && i % 300 == 299) lobby.push(bridge::EnemySkip{});
       turn();
@@ -131,20 +133,25 @@ struct BattleModuleTest : testing::Test {
 
 TEST_F(BattleModuleTest, anyCommandOfAnyModeMayEndTheBattle) {
   std::set<std::string> all;
-  for (const char* mode :
-       {"practice", "pvp", "bossduel", "tutorial", "replay", "raid", "titan", "mortal", "power"}) {
+  const auto playAll = [&](const std::string& mode) {
     const auto commands = play(mode);
     EXPECT_THAT(commands, testing::Contains("loading.finish")) << mode;
     for (const std::string& command : commands) play(mode, command);
     all.insert(commands.begin(), commands.end());
+  };
+  for (const char* mode :
+       {"practice", "pvp", "bossduel", "tutorial", "replay", "raid", "titan", "mortal", "power"}) {
+    playAll(mode);
   }
-  EXPECT_THAT(all,
-              testing::IsSupersetOf(
-                  {"loading.start", "loading.resource_loaded", "loading.finish", "check.enemy_bootstrap",
-                   "bootstrap.finished", "multiplayerpvp.turn", "multiplayerpvp.skip_turn",
-                   "multiplayerpvp.anim_done", "multiplayerpvp.chat", "multiplayerpvp.retreat",
-                   "multiplayerpvp.finish", "localsession.finish", "localsession.retreat", "tutorial.setup",
-                   "tutorial.setarrow", "tutorial.stepactioncomplete", "set.sound_on", "console.log"}));
+  playsOnlyCards = true;
+  playAll("pvp");
+  EXPECT_THAT(all, testing::IsSupersetOf(
+                       {"loading.start", "loading.resource_loaded", "loading.finish", "check.enemy_bootstrap",
+                        "bootstrap.finished", "multiplayerpvp.turn", "multiplayerpvp.skip_turn",
+                        "multiplayerpvp.anim_done", "multiplayerpvp.endgame_check", "multiplayerpvp.chat",
+                        "multiplayerpvp.retreat", "multiplayerpvp.finish", "localsession.finish",
+                        "localsession.retreat", "tutorial.setup", "tutorial.setarrow",
+                        "tutorial.stepactioncomplete", "set.sound_on", "console.log"}));
   lobby.hoard.clear();
   EXPECT_THAT(errors, testing::IsEmpty());
 }
