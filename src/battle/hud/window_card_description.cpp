@@ -96,9 +96,9 @@ void CardPlaque::AddTexts(const CardInfo& info, bool isSkilled) {
   }
 
   if (!isSkilled || info.id != CardInfo::ID_FIGHTER) return;
-  constexpr double skillY = -68;  // beside the rule
+  constexpr double skillY = 126;  // where the card's corner leaves room
   auto& skill = texts_->make<runtime::Image>(game.texture(info.name + "_skill")).center();
-  skill.setScale(0.6);
+  skill.setScale(0.7);
   skill.setPosition({-72, skillY});
 }
 
