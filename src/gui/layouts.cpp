@@ -249,6 +249,7 @@ class Builder {
     child->alpha = alpha;
     child->visible = visible;
     child->touchable = touchable;
+    if (auto* group = dynamic_cast<Symbol*>(child.get())) group->touchableChildren = touchable;
     symbol.Container::addChild(child);
   }
 

@@ -124,6 +124,13 @@ void Client::showNotOpenYet(const runtime::Done& on_close) {
                           language.tr("Скоро откроется!", "Opening soon!"), on_close);
 }
 
+void Client::setSoundOn(bool on) {
+  options.sound_on = on;
+  options.music_on = on;
+  gui.sounds.set_master_sound_volume(on ? 1 : 0);
+  gui.sounds.set_master_music_volume(on ? 1 : 0);
+}
+
 void Client::exit() {
   if (canExit()) application.quit();
 }

@@ -16,11 +16,13 @@
 #include "lobby/data/game_session.h"
 #include "lobby/dialogs/item_icons.h"
 #include "lobby/dialogs/modal_dialogs.h"
+#include "lobby/first_duel_tutorial.h"
 #include "lobby/frame.h"
 #include "lobby/launcher.h"
 #include "lobby/navigator.h"
 #include "lobby/requests.h"
 #include "lobby/screens/screens_and_panels.h"
+#include "lobby/tutorial.h"
 #include "net/http.h"
 #include "net/server.h"
 #include "platform/hard_currency_sku_tab.h"
@@ -93,6 +95,11 @@ class Client : public PlayerNews, public net::AnswerNews {
   LocalBattles localBattles{*this};
   Duels duels{*this};
 
+  // Lessons
+  Tutorial tutorial{*this};
+  FirstDuelTutorial first_duel{*this};
+
+  void setSoundOn(bool on);  // effects and music, also in the settings
   // Ends the program, where a program may end itself.
   void exit();
   bool canExit() const { return device.os() != platform::OS::IOS; }

@@ -48,6 +48,7 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   if (!relog) {
     client_.track.CustomEvent(platform::Metric::UNIQUE_VISIT);
     client_.funnel.NewStage(MainFunnelStages::INIT_DONE);
+    checklist_.dealWithStartupParams();  // after a change of the account it waits for that one's end
   }
 }
 

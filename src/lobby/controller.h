@@ -1,9 +1,13 @@
 // What the player does once he is in: starts with each login, and once in every frame.
 #pragma once
 
+#include "lobby/account.h"
 #include "lobby/achievement_popups.h"
+#include "lobby/daily_quests.h"
+#include "lobby/game_modes.h"
 #include "lobby/home.h"
 #include "lobby/news.h"
+#include "lobby/startup_checklist.h"
 #include "lobby/top_panel.h"
 #include "platform/social_network_user.h"
 #include "runtime/record.h"
@@ -33,6 +37,10 @@ class Controller {
   Home home_{client_};
   AchievementPopups achievement_popups_{client_};
   News news_{client_};
+  StartupChecklist checklist_{client_, news_};
+  Account account_{client_, [this] { checklist_.dealWithStartupParams(); }};
+  DailyQuests daily_quests_{client_};
+  GameModes game_modes_{client_};
 };
 
 }  // namespace lobby

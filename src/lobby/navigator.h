@@ -68,6 +68,7 @@ struct Navigator {
   // Battles
   Operation<> launchTutorialDuel = soon, showGameModeSelection = soon, showPortal = soon;
   Operation<bool /*reenter*/> showWorldMap = soon;
+  Operation<> showArena = soon, searchRaid = soon, enterDungeon = soon;
 
   // The player and his day
   Operation<User&> showPlayerInfoScreen = soon, showAchievements = soon;

@@ -131,10 +131,14 @@ void Requests::modalCommand(const std::string& category, const std::string& cmd,
 
 void Requests::applyTotals(const runtime::Record& answer) {
   static constexpr std::pair<const char*, void (User::*)(std::uint32_t)> totals[] = {
-      {"softcurrency", &User::adjustSoftCurrency}, {"hardcurrency", &User::adjustHardCurrency},
-      {"catalysts", &User::adjustCatalysts},       {"tomes", &User::adjustTomes},
-      {"scrolls", &User::adjustScrolls},           {"runes", &User::adjustRunes},
-      {"honor", &User::adjustHonor},               {"miners", &User::adjustMiners}};
+      {"softcurrency", &User::adjustSoftCurrency},
+      {"hardcurrency", &User::adjustHardCurrency},
+      {"catalysts", &User::adjustCatalysts},
+      {"tomes", &User::adjustTomes},
+      {"scrolls", &User::adjustScrolls},
+      {"runes", &User::adjustRunes},
+      {"honor", &User::adjustHonor},
+      {"miners", &User::adjustMiners}};
   for (const auto& [name, adjust] : totals) {
     const runtime::Record& total = runtime::member(answer, name);
     if (!total.is_null()) (client_.session->user.*adjust)(runtime::toUnsigned(total));
@@ -167,7 +171,8 @@ void Requests::showNoticeBox(std::string_view title, std::string_view msg, Callb
   whenFree(box, [=, this, &box, title = std::string(title), msg = std::string(msg)] {
     client_.frame.onClick(box.btn_close, [=, this, &box] { close(box, callback); });
     box.fillup(title, msg);
-    client_.frame.showModalDialog(box, [this, &box] { client_.frame.moment("the notice is open", box.btn_close); });
+    client_.frame.showModalDialog(
+        box, [this, &box] { client_.frame.moment("the notice is open", box.btn_close); });
   });
 }
 
@@ -194,6 +199,7 @@ void Requests::showConfirmationBox(const std::optional<std::string>& title, std:
 }
 
 void Requests::showFatalNotice(std::string_view title, std::string_view msg, Callback on_close) {
+  client_.tutorial.EnableStage("");  // it would keep the player from the notice
   Dialog_DefaultMsgBox& box = client_.dialogs.dlg_msgbox_notice();
   box.fillup(title, msg);
   box.btn_close.visible = on_close != nullptr;

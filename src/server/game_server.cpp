@@ -82,8 +82,7 @@ static Record newPlayer(const Record& model, double unixTime) {
   player["user"]["reg_date"] = unixTime - runtime::toNumber(member(model, "age_days")) * day;
   player.erase("age_days");
   // Nothing is offered that the server can't do yet.
-  for (const char* offer : {"dailybonus_slot", "has_mail_to_fetch", "weeklyevent"})
-    player["session"].erase(offer);
+  for (const char* offer : {"has_mail_to_fetch", "weeklyevent"}) player["session"].erase(offer);
   return player;
 }
 

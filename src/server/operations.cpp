@@ -65,6 +65,29 @@ static Record reportError(const Request& request) {
   return Record::object();
 }
 
+// What he can't have any more comes in emeralds.
+static Record collectDailyBonus(const Request& request) {
+  Player& player = request.player();
+  const Game& game = request.game;
+  const Record slot = member(player.session(), "dailybonus_slot");
+  demand(!slot.is_null(), "no bonus today");
+  player.session().erase("dailybonus_slot");
+  player.record["bonuses"] = toUnsigned(slot) + 1;
+  const auto& [kind, amount] = game.rules.variables.dailybonus_tab.at(toUnsigned(slot));
+  if (kind == "SOFTCURRENCY") {
+    return {{"softcurrency_gain", amount}, {"softcurrency", player.gain("softcurrency", amount)}};
+  }
+  if (kind == "LOYALTY_CARD_SHARDS") {
+    for (const std::string& card : game.rules.items.cards_by_tier[0].units) {
+      const auto* unit = game.rules.items.find<lobby::InventoryUnitCardSKU>(card);
+      if (unit->subtier != lobby::CardSubtierType::SUBTIER_LOYALTY || player.ownsCard(card)) continue;
+      player.giveShards(card, amount);
+      return {{"card_id", card}, {"shards_gain", amount}};
+    }
+  }
+  return {{"hardcurrency_gain", amount}, {"hardcurrency", player.gain("hardcurrency", amount)}};
+}
+
 static Record collectQuest(const Request& request) { return request.player().collect(toText(request["id"])); }
 
 static Record saveDecks(const Request& request) {
@@ -243,6 +266,7 @@ Operation findOperation(const std::string& name) {
       {"misc: support_ticket", takeTicket},
       {"misc: client.uncaught_error", reportError},
       {"misc: consume_quest_reward", collectQuest},
+      {"misc: collect_dailybonus", collectDailyBonus},
       {"deck.save", saveDecks},
       {"misc: finalize_tutorial", finalizeTutorial},
       {"misc: practice_reward", rewardPractice},

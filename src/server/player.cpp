@@ -212,6 +212,11 @@ void Player::beginDay() {
   if (now < toNumber(next)) return;
   next = toNumber(next) + day * (std::floor((now - toNumber(next)) / day) + 1);
   for (auto& [name, quest] : session()["daily_quests"].items()) quest[0] = 0;
+  // The bonuses follow each other, however many days he stays away.
+  if (member(record, "logins") > 0) {
+    session()["dailybonus_slot"] = toUnsigned(member(record, "bonuses")) %
+                                   std::max<std::size_t>(1, rules.variables.dailybonus_tab.size());
+  }
 }
 
 Record Player::progress(const std::string& name) {

@@ -19,6 +19,7 @@ struct FrameTest : LobbyFixture {
     device = &start("anna", system);
     client = device->client.get();
     EXPECT_TRUE(until([&] { return device->isIn(); }));
+    client->tutorial.skip();
     return *client;
   }
   void pass(double seconds) {
@@ -93,7 +94,9 @@ TEST_F(FrameTest, TheBackKeyPressesTheButtonThatLeadsBack) {
     pass(0.05);
   };
   std::vector<bool> answers;
-  const auto ask = [&] { client->requests.showConfirmationBox({}, "?", [&](bool yes) { answers.push_back(yes); }); };
+  const auto ask = [&] {
+    client->requests.showConfirmationBox({}, "?", [&](bool yes) { answers.push_back(yes); });
+  };
   ask();
   client->frame.tutorial = "tut_fd";
   back();
@@ -125,8 +128,9 @@ TEST_F(FrameTest, ARequestWaitsIsAnsweredOnceOrFails) {
   enter();
   std::vector<bool> answered;
   const auto ask = [&] {
-    client->requests.modalServerRequest("time.sync", Record::object(),
-                                        [&](const runtime::RecordPtr& answer) { answered.push_back(answer != nullptr); });
+    client->requests.modalServerRequest("time.sync", Record::object(), [&](const runtime::RecordPtr& answer) {
+      answered.push_back(answer != nullptr);
+    });
   };
   const auto& box = client->dialogs.dlg_waiting_process();
   ask();
@@ -155,7 +159,6 @@ TEST_F(FrameTest, EveryControlAnswersANewPlayer) {
   enter("Android");
   client->frame.update();
   const Screen_Lobby& screen = client->screens.screen_lobby();
-  EXPECT_THAT(screen.shownNotifications(), testing::Contains("tut_fd"));
   std::vector<runtime::DisplayObject*> controls;
   const std::function<void(const runtime::Container&)> collect = [&](const runtime::Container& in) {
     for (const auto& child : in.children()) {
@@ -172,9 +175,12 @@ TEST_F(FrameTest, EveryControlAnswersANewPlayer) {
   EXPECT_GT(controls.size(), 20u);
   for (runtime::DisplayObject* control : controls) {
     click(*control);
-    gui::Symbol* answer = client->frame.modalDialog();
-    ASSERT_TRUE(answer) << control->name;
-    click(answer->displayObject("btn_close"));
+    if (gui::Symbol* answer = client->frame.modalDialog()) {
+      click(answer->displayObject("btn_close"));
+    } else {
+      ASSERT_NE(client->frame.screen(), &screen) << control->name;
+      click(client->frame.screen()->displayObject("btn_back"));
+    }
   }
   EXPECT_THAT(device->log, testing::Not(testing::Contains(testing::HasSubstr("error"))));
 }

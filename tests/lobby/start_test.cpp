@@ -10,7 +10,8 @@ using StartTest = LobbyFixture;
 TEST_F(StartTest, findsTheSamePlayerAgainAndReportsOnlyWhatIsNew) {
   ASSERT_TRUE(until([&, &anna = start("anna")] { return anna.isIn(); }));
   const std::string player = devices[0]->client->session->user.qvuid();
-  EXPECT_THAT(reports("anna"), ElementsAre("Funnel_APPMAIN", "Funnel_INIT", "Hit", "Funnel_INIT_DONE"));
+  EXPECT_THAT(reports("anna"),
+              ElementsAre("Funnel_APPMAIN", "Funnel_INIT", "Hit", "Funnel_INIT_DONE", "Funnel_TUTFD_1"));
   Device& otto = start("otto");
   ASSERT_TRUE(until([&] { return otto.isIn(); }));
   EXPECT_NE(otto.client->session->user.qvuid(), player);

@@ -41,6 +41,22 @@ TEST_F(OperationsTest, PayOnceWhatCanBeCollectedOnce) {
   settle();
   EXPECT_TRUE(logIn("anna").connected);
   EXPECT_EQ(saved("anna")["session"]["daily_quests"]["daily_duels"][0], 0);
+  EXPECT_EQ(saved("anna")["session"]["dailybonus_slot"], 0);
+}
+
+TEST_F(OperationsTest, PayABonusOnceADayFromTheSecondDayOn) {
+  const auto collect = [&] { return command(anna, "misc", "collect_dailybonus"); };
+  EXPECT_TRUE(collect().is_null()) << "the first day";
+  const std::vector<lobby::DailyBonus>& bonuses = rules().variables.dailybonus_tab;
+  for (std::uint32_t day = 0; day < bonuses.size(); ++day) {
+    change([&](Record& player) { player["session"]["dailybonus_slot"] = day; });
+    const Record bonus = collect();
+    const char* const gain = bonuses[day].kind == "SOFTCURRENCY"   ? "softcurrency_gain"
+                             : bonuses[day].kind == "HARDCURRENCY" ? "hardcurrency_gain"
+                                                                   : "shards_gain";
+    EXPECT_EQ(bonus[gain], bonuses[day].amount) << day;
+    EXPECT_TRUE(collect().is_null());
+  }
 }
 
 TEST_F(OperationsTest, SaveOnlyDecksThatMayBe) {

@@ -1,12 +1,16 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/data/duel_results.h"
+#include "lobby/data/enums.h"
 #include "lobby/data/game_session.h"
 #include "lobby/dialogs/dialog_change_name.h"
+#include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_process.h"
+#include "lobby/dialogs/dialog_quests.h"
+#include "lobby/dialogs/dialog_settings.h"
 #include "sample_lobby.h"
 
 const Samples dialogSamples = {
@@ -57,5 +61,48 @@ const Samples dialogSamples = {
      [](SampleLobby& lobby) {
        lobby.dialogs.dlg_arena_lfg_progress().startTimer();
        lobby.dialogs.dlg_arena_lfg_progress().update();
+     }},
+    {"dlg_settings",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.dlg_settings().fillup({.qvuid = "se@1234567890",
+                                            .avatar_url = "default://avatar_elves_female_01.png",
+                                            .has_community = true,
+                                            .can_switch = true,
+                                            .version = "v1.2.10en (en)"},
+                                           true, false);
+     }},
+    {"dlg_switch_account",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.dlg_switch_account().fillup(
+           {{"Google Play Games", 9}, {"Facebook", 4}, {"VKontakte", 3}, {"Android", 8}});
+       lobby.dialogs.dlg_switch_account().setActiveAccount(1);
+     }},
+    {"dlg_quest_tracker",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.dlg_quest_tracker().fillup(
+           lobby::QuestType::Description("daily_duel_victories", 10, lobby.language), 1000, "coins", 25,
+           "daily_duel_victories");
+       lobby.dialogs.dlg_quest_tracker().update(11109);
+     }},
+    {"dlg_quest_rewards",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.dlg_quest_rewards().fillup(
+           lobby.language.tr("КВЕСТ", "DAILY QUEST"),
+           lobby.language.tr("Вы героически выполнили это задание и получаете заслуженную награду:",
+                             "You've completed this quest with honor and get these rewards:"),
+           1000, "emeralds", 25, std::string(lobby.language.tr("Бриллиантовая", "Diamond")));
+     }},
+    {"dlg_dailybonus",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.dlg_dailybonus().fillup(lobby.session.server_vars.dailybonus_tab, 2);
+     }},
+    {"dlg_shards_received",
+     [](SampleLobby& lobby) {
+       for (const std::string& id : lobby.session.items.cards_by_tier[0].units) {
+         const auto* card = lobby.session.items.find<lobby::InventoryUnitCardSKU>(id);
+         if (card->subtier != lobby::CardSubtierType::SUBTIER_LOYALTY) continue;
+         const lobby::InventoryItem shards(*card);
+         return lobby.dialogs.dlg_shards_received().fillup(lobby.icons, *card, &shards, 10, [] {});
+       }
      }},
 };

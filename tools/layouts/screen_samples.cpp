@@ -1,6 +1,8 @@
 #include "lobby/screens/notifications.h"
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_lobby.h"
+#include "lobby/screens/screen_matchmaking.h"
+#include "lobby/screens/screen_playerinfo.h"
 #include "sample_lobby.h"
 
 using namespace lobby;
@@ -27,5 +29,11 @@ const Samples screenSamples = {
        screen.layoutControls(720);
        screen.fillup(lobby.session, 0);
        screen.update(lobby.session, false);
+     }},
+    {"screen_playerinfo",
+     [](SampleLobby& lobby) { lobby.screens.screen_playerinfo().fillup(lobby.session.user, lobby.session); }},
+    {"screen_matchmaking",
+     [](SampleLobby& lobby) {
+       lobby.screens.screen_matchmaking().fillup({.duel_extra_reward = 25, .arena_rating = 3500});
      }},
 };

@@ -98,6 +98,11 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     display_->visible = true;
     client_.application.frameRate = GAMEPLAY_FRAMERATE;
     if (relay_) relay_->takeEvents(std::move(events));
+    if (data_.kind != BattleData::TUTORIAL) return;
+    client_.tutorial.showAbove(*display_);
+    lesson_ = client_.loop.enterFrame.add([this] {
+      if (!client_.frame.tutorialRuns()) end({});  // he has skipped it
+    });
   }
 
   // A duel that the server referees
@@ -118,6 +123,15 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   void MultiplayerPvPSession_Chat(int emote) override { relay_->chat(emote); }
   void MultiplayerPvPSession_Retreat() override { relay_->retreat(); }
 
+  // The first duel
+  void Tutorial_RegisterNextStepHandler(bridge::Callback<int> nextStep) override {
+    client_.first_duel.setup(std::move(nextStep));
+  }
+  void Tutorial_SetArrow(double x, double y, bool onlyAfterResize) override {
+    client_.first_duel.gameplayArrow({x, y}, onlyAfterResize);
+  }
+  void Tutorial_NotifyLobbyThatActionIsComplete() override { client_.first_duel.gameplayActionComplete(); }
+
   // The end
   void MultiplayerPvPSession_OnFinish() override { end({}); }
   void LocalSession_Finish(bool victory, runtime::RecordPtr extra) override {
@@ -130,12 +144,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
 
   // Sound
   bool sound_on() override { return client_.options.sound_on; }
-  void set_sound_on(bool on) override {
-    client_.options.sound_on = on;
-    client_.options.music_on = on;
-    client_.gui.sounds.set_master_sound_volume(on);
-    client_.gui.sounds.set_master_music_volume(on);
-  }
+  void set_sound_on(bool on) override { client_.setSoundOn(on); }
 
   bool isEmulation() const override { return false; }
 
@@ -169,6 +178,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   std::unique_ptr<Jukebox> music_;
   std::optional<host::HostedBattle> module_;
   std::optional<DuelRelay> relay_;
+  runtime::Listener lesson_;
   unsigned total_ = 0, loaded_ = 0;
   bool seen_ = false;
   runtime::DelayedCalls calls_;

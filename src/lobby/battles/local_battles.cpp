@@ -10,7 +10,6 @@ using runtime::Record;
 
 LocalBattles::LocalBattles(Client& client) : client_(client) {
   client.navigator.launchTutorialDuel = [this] { launchTutorialDuel(); };
-  client.navigator.showGameModeSelection = [this] { launchPractice(); };  // until there is a choice
 }
 
 void LocalBattles::launchTutorialDuel() {
@@ -26,8 +25,10 @@ void LocalBattles::launchTutorialDuel() {
           .avatar = "default://avatar_tutor_girl.png",
           .deck = "c_red_pirate:1;c_red_duelist:1;sp_yellow_deathcall:1"};
   me.hp = girl.hp = 2;
-  client_.battles.bootstrapGameplayModule(std::move(data), [this](const BattleEnd& end) {
-    if (end.wasSeen && !end.retreat) client_.navigator.tryToLaunchTutorial("tut_complex");
+  client_.battles.bootstrapGameplayModule(std::move(data), [this](const BattleEnd&) {
+    if (client_.tutorial.last_tutorial_skipped) return;
+    client_.first_duel.finalize();
+    client_.navigator.tryToLaunchTutorial(Tutorial::STAGE_COMPLEX);
   });
 }
 

@@ -1,11 +1,14 @@
 #include "lobby/dialogs/modal_dialogs.h"
 
 #include "lobby/dialogs/dialog_change_name.h"
+#include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_map_loading.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_process.h"
+#include "lobby/dialogs/dialog_quests.h"
+#include "lobby/dialogs/dialog_settings.h"
 
 #include "gui/registry.inl"
 

@@ -21,6 +21,13 @@ class ModalDialogs : public Registry {
   View<class Dialog_ChangeName> dlg_change_name{*this, "dlg_change_name"};
   View<class Dialog_LFGProgress> dlg_lfg_progress{*this, "dlg_lfg_progress"};
   View<class Dialog_ArenaLFGProgress> dlg_arena_lfg_progress{*this, "dlg_arena_lfg_progress"};
+  View<class Dialog_Settings> dlg_settings{*this, "dlg_settings"};
+  View<class Dialog_Support> dlg_support{*this, "dlg_support"};
+  View<class Dialog_SwitchAccount> dlg_switch_account{*this, "dlg_switch_account"};
+  View<class Dialog_QuestTracker> dlg_quest_tracker{*this, "dlg_quest_tracker"};
+  View<class Dialog_QuestRewards> dlg_quest_rewards{*this, "dlg_quest_rewards"};
+  View<class Dialog_DailyBonus> dlg_dailybonus{*this, "dlg_dailybonus"};
+  View<class Dialog_ShardsReceived> dlg_shards_received{*this, "dlg_shards_received"};
 };
 
 }  // namespace lobby

@@ -2,6 +2,8 @@
 
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_lobby.h"
+#include "lobby/screens/screen_matchmaking.h"
+#include "lobby/screens/screen_playerinfo.h"
 
 #include "gui/registry.inl"
 

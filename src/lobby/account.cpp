@@ -1,0 +1,211 @@
+#include "lobby/account.h"
+
+#include <nlohmann/json.hpp>
+
+#include "core/chat_badwords_filter.h"
+#include "lobby/client.h"
+#include "lobby/dialogs/dialog_process.h"
+#include "lobby/dialogs/dialog_settings.h"
+#include "lobby/screens/screen_lobby.h"
+#include "lobby/screens/screen_playerinfo.h"
+#include "platform/login_platform.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+using platform::Metric;
+
+Account::Account(Client& client, std::function<void()> on_switched)
+    : client_(client), on_switched_(std::move(on_switched)) {
+  client.navigator.showSettings = [this] { showSettings(); };
+  client.navigator.showPlayerInfoScreen = [this](User& user) { showPlayerInfoScreen(user); };
+}
+
+// Settings
+
+void Account::showSettings() {
+  Dialog_Settings& dialog = client_.dialogs.dlg_settings();
+  Frame& frame = client_.frame;
+  client_.track.CustomEvent(Metric::VISIT_SETTINGS);
+  frame.onClick(dialog.btn_close, [&frame, &dialog] { frame.closeModalDialog(dialog); });
+  wireSwitches();
+  frame.onClick(dialog.btn_support, [this] { showSupport(); });
+  frame.onClick(dialog.btn_switch_account, [this] { showAccounts(); });
+  frame.onClick(dialog.btn_goto_community,
+                [this] { client_.device.openURL(client_.launcher.currentAccount()->community_uri); });
+  sync_active_account();
+  frame.showModalDialog(dialog, {}, [&dialog] { dialog.update(); });
+}
+
+void Account::wireSwitches() {
+  Dialog_Settings& dialog = client_.dialogs.dlg_settings();
+  Frame& frame = client_.frame;
+  for (const bool on : {true, false}) {
+    // The button shows the state that it ends.
+    frame.onClick(on ? dialog.btn_sound_off : dialog.btn_sound_on, [this, &dialog, on] {
+      client_.options.sound_on = on;
+      client_.gui.sounds.set_master_sound_volume(on ? 1 : 0);
+      dialog.showSound(on);
+    });
+    frame.onClick(on ? dialog.btn_music_off : dialog.btn_music_on, [this, &dialog, on] {
+      client_.options.music_on = on;
+      client_.gui.sounds.set_master_music_volume(on ? 1 : 0);
+      dialog.showMusic(on);
+    });
+  }
+  frame.onClick(dialog.btn_turn_fullscreen_on, [this] {
+    client_.track.CustomEvent(Metric::ENTERED_FULLSCREEN);
+    client_.frame.turnFullscreenOn();
+  });
+  frame.onClick(dialog.btn_turn_fullscreen_off, [this] { client_.application.stage.fullScreen = false; });
+}
+
+void Account::sync_active_account() {
+  const auto& accounts = client_.launcher.accounts();
+  const UserAccountBundle& current = *client_.launcher.currentAccount();
+  client_.dialogs.dlg_switch_account().setActiveAccount(&current - accounts.data());
+
+  const GameSession& session = *client_.session;
+  constexpr double betweenTickets = 20 * 3600;
+  const auto& last_ticket = session.last_support_ticket_sent;
+  client_.dialogs.dlg_settings().fillup(
+      {.qvuid = session.user.qvuid(),
+       .avatar_url = session.user_profile.pic_normal_url,
+       .has_community = !current.community_uri.empty(),
+       .can_switch = accounts.size() > 1,
+       .can_ask_support = !last_ticket || client_.loop.clock.now() - *last_ticket > betweenTickets,
+       .version = "v" + client_.device.appVersion().value_or("") + std::string(client_.language.code()) +
+                  " (" + client_.device.language() + ")"},
+      client_.options.sound_on, client_.options.music_on);
+}
+
+// A request for help
+
+void Account::showSupport() {
+  Dialog_Support& dialog = client_.dialogs.dlg_support();
+  Frame& frame = client_.frame;
+  frame.onClick(dialog.btn_close, [&frame, &dialog] { frame.closeModalDialog(dialog); });
+  frame.onClick(dialog.btn_send, [this] { sendTicket(); });
+  frame.showModalDialog(dialog, [&dialog] { dialog.lbl_text.takeFocus(); });
+}
+
+void Account::sendTicket() {
+  constexpr std::size_t shortest = 15;  // characters that can tell anything
+  Dialog_Support& dialog = client_.dialogs.dlg_support();
+  const std::string text = dialog.lbl_text.text();
+  bool malformed = runtime::length(text) < shortest;
+  if (!malformed) {
+    const auto lists = runtime::Record::parse(client_.application.readText("assets/data/chat_filter.json"));
+    malformed = core::ChatBadwordsFilter(lists, client_.application.random).containsSwearings(text);
+  }
+  client_.requests.modalCommand(
+      "misc", "support_ticket", {{"text", text}, {"malformed", malformed}},
+      [this, &dialog](const runtime::RecordPtr& answer) {
+        client_.frame.closeModalDialog(dialog);
+        if (!answer) return;
+        client_.session->last_support_ticket_sent = client_.loop.clock.now();
+        client_.dialogs.dlg_settings().btn_support.setEnabled(false);
+        client_.requests.showNoticeBox(
+            client_.language.tr("ЗАПРОС", "TICKET"),
+            client_.language.tr(
+                "Ваше обращение принято. В ближайшее время оно будет рассмотрено. Удачи в игре!",
+                "Your ticket is being processed. Good luck in game!"));
+      });
+}
+
+// Accounts
+
+void Account::showAccounts() {
+  Dialog_SwitchAccount& dialog = client_.dialogs.dlg_switch_account();
+  Frame& frame = client_.frame;
+  frame.onClick(dialog.btn_close, [&frame, &dialog] { frame.closeModalDialog(dialog); });
+  std::vector<Dialog_SwitchAccount::Account> accounts;
+  for (const UserAccountBundle& account : client_.launcher.accounts()) {
+    accounts.push_back({account.title, account.login_api->loginPlatform()});
+  }
+  for (std::size_t i = 0; i < std::min(accounts.size(), dialog.accounts.size()); ++i) {
+    frame.onClick(*dialog.accounts[i], [this, i] { switch_account(i); });
+  }
+  dialog.fillup(accounts);
+  frame.showModalDialog(dialog);
+}
+
+void Account::closeScreensThen(std::function<void()> then) {
+  if (client_.frame.screen() == &client_.screens.screen_lobby()) return then();
+  client_.frame.closeScreen([this, then = std::move(then)] { closeScreensThen(then); });
+}
+
+void Account::switch_account(std::size_t idx) {
+  closeScreensThen([this, idx] {
+    Dialog_Processing& processing = client_.dialogs.dlg_processing();
+    processing.fillup(
+        client_.language.tr("Происходит переключение на новый аккаунт...", "Account switch in process..."));
+    client_.frame.showModalDialog(processing, {}, {}, true);
+    const UserAccountBundle& account = client_.launcher.accounts().at(idx);
+    client_.launcher.switchAccount(account, [this, &account, &processing](bool done) {
+      client_.frame.closeModalDialog(processing, {}, true);
+      if (!done) return;
+      sync_active_account();
+      client_.options.last_account_id =
+          std::string(platform::LoginPlatform::shortcodes.at(account.login_api->loginPlatform()));
+      client_.tutorial.EnableStage("");
+      for (const char* stage : Tutorial::ALL_STAGES) client_.localBattles.finalizeTutorial(stage, -1);
+      client_.frame.closeModalDialog(client_.dialogs.dlg_switch_account(), [this] {
+        client_.requests.showNoticeBox(
+            client_.language.tr("ВЫПОЛНЕНО", "SUCCESS"),
+            client_.language.tr(
+                "Вы успешно вошли в новый аккаунт, все данные предыдущего были успешно сохранены. Вы всегда "
+                "сможете переключиться на любой из ваших аккаунтов.",
+                "You've successfully logged in new account. Previous one has been saved. You can switch back "
+                "any "
+                "time."),
+            on_switched_);
+      });
+    });
+  });
+}
+
+// What he has
+
+void Account::showPlayerInfoScreen(User& user) {
+  Screen_PlayerInfo& screen = client_.screens.screen_playerinfo();
+  client_.track.CustomEvent(Metric::VISIT_PLAYERINFO);
+  client_.track.ScreenView("player_info");
+  client_.frame.onClick(screen.btn_back, [this] { client_.frame.closeScreen(); });
+  const struct {
+    gui::Button& button;
+    core::Text text;
+  } helps[] = {
+      {screen.btn_catalysts_info,
+       {"Катализаторы используются для увеличения шанса апгрейда карт бойцов в Кузнице.",
+        "Catalysts are used to increase upgrade chance of unit cards in the Forge building."}},
+      {screen.btn_chestkeys_info,
+       {"Ключи-отмычки используются для открытия ларцов на складе трофеев.",
+        "Trophy-keys are used to unlock trophy chests in your Treasury building."}},
+      {screen.btn_honor_info,
+       {"Очки чести можно заработать в своем клане, участвуя в войнах, делая пожертвования и побеждая "
+        "воскрешенных боссов.",
+        "Honor Points can be achieved in clan activities, by donating coins to clan treasury, participating "
+        "in "
+        "wars, or reviving bosses on global map."}},
+      {screen.btn_runes_info,
+       {"Руны позволяют увеличить индивидуальный лимит карты в редакторе колоды.",
+        "Magic runes are used to increase deck limit of your cards in the Deck Editor."}},
+      {screen.btn_scrolls_info,
+       {"Свитки используются для апгрейда карт заклятий и оружия, а также для обмена на товары из "
+        "Библиотеки.",
+        "Ancient scrolls are used to upgrade weapon and spell cards. Also they represent a currency for the "
+        "Library building."}},
+      {screen.btn_tomes_info,
+       {"Книги используются для разблокировки спец-умений карт бойцов, полученных в результате склейки.",
+        "Knowledge tomes are used to unlock special skills of unit cards."}}};
+  for (const auto& help : helps) {
+    client_.frame.onClick(help.button, [this, text = help.text] {
+      client_.requests.showNoticeBox(client_.language.tr("СПРАВКА", "HELP"), client_.language.tr(text));
+    });
+  }
+  screen.fillup(user, *client_.session);
+  client_.frame.showScreen(screen);
+}
+
+}  // namespace lobby

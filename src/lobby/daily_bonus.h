@@ -1,0 +1,12 @@
+// What a player gets for coming back each day.
+#pragma once
+
+#include "runtime/done.h"
+
+namespace lobby {
+
+class Client;
+
+void showDailyBonus(Client& client, runtime::Done on_end);
+
+}  // namespace lobby

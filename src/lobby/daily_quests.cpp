@@ -1,0 +1,94 @@
+#include "lobby/daily_quests.h"
+
+#include <nlohmann/json.hpp>
+
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+#include "lobby/dialogs/dialog_quests.h"
+
+namespace lobby {
+
+using runtime::member, runtime::Record, runtime::toUnsigned;
+
+DailyQuests::DailyQuests(Client& client) : client_(client) {
+  client.navigator.showQuestTracker = [this](const std::string& type) { showQuestTracker(type); };
+}
+
+void DailyQuests::showQuestTracker(const std::string& type) {
+  const GameSession& session = *client_.session;
+  const auto found = session.daily_quests_tracker.find(type);
+  if (found == session.daily_quests_tracker.end()) return;
+  const QuestTracker& tracker = found->second;
+  if (tracker.consumed()) return;
+  if (tracker.complete()) return consume(type);
+
+  Dialog_QuestTracker& dialog = client_.dialogs.dlg_quest_tracker();
+  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  const bool can_rise = session.user.league() != LeagueType::TOP_LEAGUE;
+  dialog.fillup(QuestType::Description(type, tracker.threshold, client_.language), tracker.rewardAmount(),
+                tracker.rewardResourceType(), can_rise ? tracker.rating_reward : 0, type);
+  const auto update = [this, &dialog] {
+    dialog.update(client_.session->next_day_time - client_.loop.clock.now());
+  };
+  update();
+  client_.track.CustomEvent(platform::Metric::VISIT_QUEST_TRACKER);
+  client_.frame.showModalDialog(dialog, {}, update);
+}
+
+void DailyQuests::consume(const std::string& type) {
+  client_.requests.modalCommand(
+      "misc", "consume_quest_reward", {{"id", type}}, [this, type](const runtime::RecordPtr& answer) {
+        if (!answer || answer->contains("error")) return;
+        const core::Language& language = client_.language;
+        client_.gui.sounds.Play("victory");
+        client_.gui.sounds.Play("income");
+        GameSession& session = *client_.session;
+        ++session.user.stats.quests_done;
+        const auto tracker = session.daily_quests_tracker.find(type);
+        if (tracker != session.daily_quests_tracker.end()) tracker->second.consume();
+        client_.track.CustomEvent(platform::Metric::QUEST_CONSUMED);
+        processAndShowQuestReward(
+            client_, language.tr("КВЕСТ", "DAILY QUEST"),
+            language.tr("Вы героически выполнили это задание и получаете заслуженную награду:",
+                        "You've completed this quest with honor and get these rewards:"),
+            *answer);
+      });
+}
+
+void processAndShowQuestReward(Client& client, std::string_view title, std::string_view text,
+                               const Record& answer, std::function<void()> on_close) {
+  client.requests.applyTotals(answer);
+  static constexpr std::pair<const char*, const char*> gains[] = {
+      {"hardcurrency_gain", ResourceType::EMERALDS},
+      {"softcurrency_gain", ResourceType::COINS},
+      {"catalysts_gain", ResourceType::CATALYSTS},
+      {"honor_gain", ResourceType::HONOR}};
+  std::string_view type;
+  std::uint32_t amount = 0;
+  for (const auto& [field, resource] : gains) {
+    if (amount > 0) break;
+    amount = toUnsigned(member(answer, field));
+    if (amount > 0) type = resource;
+  }
+
+  User& user = client.session->user;
+  std::optional<std::string> new_league_name;
+  if (const Record& rating = member(answer, "rating"); !rating.is_null()) {
+    user.adjustRating(toUnsigned(rating));
+    const Record& new_league = member(answer, "new_league");
+    const std::uint32_t league = toUnsigned(new_league);
+    if (!new_league.is_null() && league < LeagueType::NUM_LEAGUES) {
+      user.adjustLeague(league);
+      new_league_name = client.language.tr(LeagueType::names[league]);
+    }
+  }
+
+  Dialog_QuestRewards& dialog = client.dialogs.dlg_quest_rewards();
+  client.frame.onClick(dialog.btn_close, [&client, &dialog, on_close = std::move(on_close)] {
+    client.frame.closeModalDialog(dialog, on_close);
+  });
+  dialog.fillup(title, text, amount, type, toUnsigned(member(answer, "rating_gain")), new_league_name);
+  client.frame.showModalDialog(dialog);
+}
+
+}  // namespace lobby

@@ -1,0 +1,58 @@
+#include "lobby/dialogs/dialog_quests.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/formats.h"
+#include "gui/gui.h"
+
+namespace lobby {
+
+// The amount in the colour of its kind, with its icon and no other
+static void showReward(Symbol& dialog, std::uint32_t reward, std::string_view type) {
+  static constexpr std::pair<std::string_view, const char*> icons[] = {{"emeralds", "wg_emerald_icon"},
+                                                                       {"coins", "wg_coin_icon"},
+                                                                       {"catalysts", "wg_catalyst_icon"},
+                                                                       {"honor", "wg_honor_icon"}};
+  for (const auto& [resource, name] : icons) {
+    if (auto* icon = dialog.find(name)) icon->visible = resource == type;
+  }
+  TextField& lbl_reward = dialog.child("lbl_reward");
+  lbl_reward.setText("+" + std::to_string(reward));
+  lbl_reward.setColor(type == "emeralds" ? 0x9BFF59 : type == "coins" ? 0xFF9900 : 0xFF7979);
+}
+
+void Dialog_QuestTracker::fillup(std::string_view text, std::uint32_t reward, std::string_view reward_type,
+                                 std::uint32_t rating_reward, std::string_view type) {
+  lbl_note_.setText(text);
+  showReward(*this, reward, reward_type);
+  lbl_rating_reward_.setText(rating_reward > 0 ? "+" + std::to_string(rating_reward) : "00");
+  const std::string_view back = type == "daily_boss_fights" || type == "daily_trophies"   ? "wg_back_boss"
+                                : type == "daily_duels" || type == "daily_duel_victories" ? "wg_back_duels"
+                                                                                          : "wg_back_raids";
+  for (const char* name : {"wg_back_boss", "wg_back_duels", "wg_back_raids"}) {
+    displayObject(name).visible = name == back;
+  }
+}
+
+void Dialog_QuestTracker::update(double seconds_left) {
+  // Without a next day yet, this one has just ended.
+  const double left = std::isfinite(seconds_left) ? std::max(0., seconds_left) : 0;
+  lbl_timer_.setText(core::FormatClockTimeInterval(left * 1000));
+}
+
+void Dialog_QuestRewards::fillup(std::string_view title, std::string_view text, std::uint32_t reward,
+                                 std::string_view reward_type, std::uint32_t rating_reward,
+                                 const std::optional<std::string>& new_league_name) {
+  lbl_title_.setText(title);
+  lbl_note_.setText(text);
+  showReward(*this, reward, reward_type);
+  lbl_rating_reward_.setText("+" + std::to_string(rating_reward));
+  lbl_new_league_.visible = new_league_name.has_value();
+  if (new_league_name) {
+    lbl_new_league_.setText(
+        gui.language.tr("и вошли в лигу %1!", "league %1 is unlocked!", {*new_league_name}));
+  }
+}
+
+}  // namespace lobby

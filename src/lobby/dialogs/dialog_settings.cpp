@@ -1,0 +1,75 @@
+#include "lobby/dialogs/dialog_settings.h"
+
+#include "gui/gui.h"
+#include "lobby/dialogs/avatars.h"
+#include "platform/static_config.h"
+#include "runtime/image.h"
+
+namespace lobby {
+
+Dialog_Settings::Dialog_Settings(Gui& gui) : Symbol(gui, "asset_dlg_settings") {
+  if (!gui.mobile) return;
+  for (DisplayObject* object :
+       {static_cast<DisplayObject*>(&lbl_fullscreen_), static_cast<DisplayObject*>(&btn_turn_fullscreen_on),
+        static_cast<DisplayObject*>(&btn_turn_fullscreen_off)}) {
+    object->visible = false;
+  }
+}
+
+void Dialog_Settings::fillup(const Account& account, bool sound_on, bool music_on) {
+  lbl_id_value_.setText(account.qvuid);
+  const runtime::Rectangle frame = wg_avatar_frame_.getBounds(this);
+  replaceChildUnder(createSquareAvatarWidget(gui, account.avatar_url, 100, 100), "avatar", wg_avatar_frame_,
+                    frame.x, frame.y);
+  btn_goto_community.visible = account.has_community;
+  btn_support.setEnabled(account.can_ask_support);
+  btn_switch_account.setEnabled(account.can_switch);
+  lbl_version_.setText(account.version);
+  showSound(sound_on);
+  showMusic(music_on);
+  update();
+}
+
+void Dialog_Settings::showSound(bool on) {
+  btn_sound_on.visible = on;
+  btn_sound_off.visible = !on;
+}
+
+void Dialog_Settings::showMusic(bool on) {
+  btn_music_on.visible = on;
+  btn_music_off.visible = !on;
+}
+
+void Dialog_Settings::update() {
+  if (gui.mobile) return;
+  const bool full = gui.application.stage.fullScreen;
+  btn_turn_fullscreen_on.visible = !full;
+  btn_turn_fullscreen_off.visible = full;
+}
+
+void Dialog_SwitchAccount::fillup(const std::vector<Account>& given) {
+  for (std::size_t i = 0; i < accounts.size(); ++i) {
+    Button& button = *accounts[i];
+    button.visible = i < given.size();
+    if (!button.visible) continue;
+    const auto icon = std::make_shared<runtime::Image>(
+        gui.picture(std::string(platform::StaticConfig::loginplatformIcon(given[i].login_platform))));
+    icon->touchable = false;
+    const DisplayObject& place = button.displayObject("wg_icon");
+    button.replaceChild(icon, "icon", place.x, place.y);
+    if (icon->texture) {
+      icon->setWidth(113);
+      icon->setHeight(113);
+    }
+    button.textField("lbl_name").setText(given[i].title);
+  }
+}
+
+void Dialog_SwitchAccount::setActiveAccount(std::size_t index) {
+  for (std::size_t i = 0; i < accounts.size(); ++i) {
+    accounts[i]->touchable = i != index;
+    accounts[i]->displayObject("wg_outline").visible = i == index;
+  }
+}
+
+}  // namespace lobby

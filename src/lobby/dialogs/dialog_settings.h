@@ -1,0 +1,65 @@
+// The player's own account: settings, a request for help, and the accounts to choose from.
+#pragma once
+
+#include "lobby/dialogs/view.h"
+#include "runtime/input_field.h"
+
+namespace lobby {
+
+class Dialog_Settings : public Symbol {
+ public:
+  explicit Dialog_Settings(Gui& gui);
+  struct Account {
+    std::string qvuid, avatar_url;
+    bool has_community = false, can_switch = false, can_ask_support = true;
+    std::string version;
+  };
+  void fillup(const Account& account, bool sound_on, bool music_on);
+  void showSound(bool on);
+  void showMusic(bool on);
+  void update();  // once a frame
+
+  Button& btn_close = child("btn_close");
+  Button& btn_switch_account = child("btn_switch_account");
+  Button& btn_goto_community = child("btn_goto_community");
+  Button& btn_support = child("btn_support");
+  Button& btn_turn_fullscreen_on = child("btn_turn_fullscreen_on");
+  Button& btn_turn_fullscreen_off = child("btn_turn_fullscreen_off");
+  // What one sees tells the state; pressing it changes that.
+  Button& btn_sound_on = child("btn_sound_on");
+  Button& btn_sound_off = child("btn_sound_off");
+  Button& btn_music_on = child("btn_music_on");
+  Button& btn_music_off = child("btn_music_off");
+
+ private:
+  runtime::InputField& lbl_id_value_ = child("lbl_id_value");
+  TextField& lbl_fullscreen_ = child("lbl_fullscreen");
+  TextField& lbl_version_ = child("lbl_version");
+  DisplayObject& wg_avatar_frame_ = child("wg_avatar_frame");
+};
+
+// What was typed stays until the end of the run.
+class Dialog_Support : public Symbol {
+ public:
+  explicit Dialog_Support(Gui& gui) : Symbol(gui, "asset_dlg_support") {}
+
+  runtime::InputField& lbl_text = child("lbl_text");
+  Button& btn_close = child("btn_close");
+  Button& btn_send = child("btn_send");
+};
+
+class Dialog_SwitchAccount : public Symbol {
+ public:
+  explicit Dialog_SwitchAccount(Gui& gui) : Symbol(gui, "asset_dlg_switch_account") {}
+  struct Account {
+    std::string title;
+    std::uint32_t login_platform;
+  };
+  void fillup(const std::vector<Account>& accounts);
+  void setActiveAccount(std::size_t index);  // outlined, and not to be pressed
+
+  Button& btn_close = child("btn_close");
+  std::array<Button*, 4> accounts = children("btn_account");
+};
+
+}  // namespace lobby

@@ -1,0 +1,141 @@
+#include "lobby/dialogs/user_stats_pane.h"
+
+#include <cstdio>
+
+#include "core/formats.h"
+#include "gui/gui.h"
+#include "lobby/data/enums.h"
+#include "lobby/data/game_session.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+Widget_UserStatsPane::Widget_UserStatsPane(Symbol& pane)
+    : lbl_title_(pane.child("lbl_title")),
+      lines_(pane.children("wg_row")),
+      btn_prev_(pane.child("btn_statpage_prev")),
+      btn_next_(pane.child("btn_statpage_next")) {
+  btn_prev_.onClick([this] { show(page_ - 1); });
+  btn_next_.onClick([this] { show(page_ + 1); });
+}
+
+void Widget_UserStatsPane::setContent(std::vector<Page> content) {
+  content_ = std::move(content);
+  show(0);
+}
+
+// Also the deep colours can be read on the wood.
+static runtime::Rgb onDark(runtime::Rgb color) {
+  runtime::Rgb lighter = 0;
+  for (const int shift : {16, 8, 0}) {
+    const runtime::Rgb part = color >> shift & 0xFF;
+    lighter |= (part + (0xFF - part) * 2 / 5) << shift;
+  }
+  return lighter;
+}
+
+void Widget_UserStatsPane::show(std::size_t page) {
+  page_ = page;
+  const Page& shown = content_.at(page);
+  lbl_title_.setText(shown.title);
+  for (std::size_t i = 0; i < lines_.size(); ++i) {
+    const Line& line = lines_[i];
+    line.row.visible = i < shown.rows.size();
+    if (!line.row.visible) continue;
+    const Row& row = shown.rows[i];
+    line.lbl_name.setText(row.name + ":");
+    line.lbl_value.setText(row.value);
+    line.lbl_name.setColor(onDark(row.color));
+    line.lbl_value.setColor(onDark(row.color));
+  }
+  btn_prev_.setEnabled(page > 0);
+  btn_next_.setEnabled(page + 1 < content_.size());
+}
+
+// The player's best unit of each element, among those that his league admits; null: he has none
+static std::array<const InventoryCard*, CardElementType::MAX_ELEMENTS> bestUnits(const User& player,
+                                                                                 const GameSession& session) {
+  std::array<const InventoryCard*, CardElementType::MAX_ELEMENTS> best{};
+  for (const std::string& id : session.items.unit_cards) {
+    const auto* card = dynamic_cast<const InventoryUnitCard*>(player.inventoryCard(id));
+    if (!card || card->sku().tier > player.league() + 1) continue;
+    const InventoryCard*& so_far = best.at(card->sku().element_type);
+    if (card->rankValue() > (so_far ? so_far->rankValue() : 0)) so_far = card;
+  }
+  return best;
+}
+
+void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession& session) {
+  using core::FormatPrice;
+  using Row = Widget_UserStatsPane::Row;
+  constexpr runtime::Rgb red = 0xFF0000;
+  const core::Language& language = session.language;
+  const auto row = [&](std::string_view ru, std::string_view en, std::string value,
+                       runtime::Rgb color = 0xCCCCCC) {
+    return Row{std::string(language.tr(ru, en)), std::move(value), color};
+  };
+  const auto title = [&](std::string_view ru, std::string_view en) {
+    return std::string(language.tr(ru, en));
+  };
+  const auto number = [](auto value) { return std::to_string(value); };
+  const PlayerStats& stats = player.stats;
+
+  const std::uint32_t league = std::min<std::uint32_t>(player.league(), LeagueType::TOP_LEAGUE);
+  const std::uint32_t hp = session.duel_hp_tab[league];
+  const bool bonus = player.hasBonusHP();
+  char ratio[16] = "-";
+  if (stats.duels_played > 0) {
+    std::snprintf(ratio, sizeof ratio, "%.1f%%", 100. * stats.duel_victories / stats.duels_played);
+  }
+  std::vector<Widget_UserStatsPane::Page> pages;
+  pages.push_back({title("Статистика PvP", "Statistics PvP"),
+                   {row("ОЧКИ ЗДОРОВЬЯ", "HIT POINTS", bonus ? number(hp + 1) + " (+1)" : number(hp),
+                        bonus ? 0x008000 : 0xFFFFFF),
+                    row("РЕЙТИНГ", "RATING", FormatPrice(player.rating()), red),
+                    row("MMR", "MMR", FormatPrice(player.MMR()), 0x00CCFF),
+                    row("ДУЭЛИ", "DUELS PLAYED", number(stats.duels_played)),
+                    row("ПОБЕДЫ", "VICTORIES", number(stats.duel_victories)),
+                    row("ДОЛЯ ПОБЕД", "WIN RATIO", ratio, 0xCCFF00),
+                    row("ЛИГА", "LEAGUE", std::string(language.tr(LeagueType::names[league])), red)}});
+  pages.push_back({title("Статистика PvE", "Statistics PvE"),
+                   {row("РЕЙДЫ", "RAIDS", number(stats.raids_made)),
+                    row("ПОРТАЛОВ ПРОЙДЕНО", "PORTALS COMPLETE", number(stats.portals_completed)),
+                    row("КВЕСТОВ СДЕЛАНО", "QUESTS DONE", number(stats.quests_done)),
+                    row("БУСТЕРОВ ОТКРЫТО", "BOOSTERS OPENED", number(stats.boosters_got), 0xFF9900),
+                    row("БОССОВ УБИТО", "BOSS KILLS", number(stats.boss_kills + stats.resboss_kills)),
+                    row("ПОПЫТОК АПГРЕЙДА", "UPGRADE ATTEMPTS", number(stats.card_upgrade_attempts)),
+                    row("ЛАРЦОВ СОБРАНО", "TROPHY CHESTS", number(stats.trophies_got))}});
+
+  Widget_UserStatsPane::Page units{title("Лучшие Бойцы", "Best Units"), {}};
+  const auto best = bestUnits(player, session);
+  for (std::uint32_t element = 0; element < best.size(); ++element) {
+    const InventoryCard* card = best[element];
+    const std::string name(card ? std::string_view(card->sku().name)
+                                : language.tr(CardElementType::names[element]));
+    units.rows.push_back({runtime::toUpper(name),
+                          card ? language.tr("ур.%1", "Lvl.%1", {card->level + 1}) : "-",
+                          CardElementType::hex_colors[element]});
+  }
+  const auto powers = player.evalClanWarPowers();
+  units.rows.push_back(row("МОЩЬ БОЙЦОВ", "UNITS POWER", number(powers[0])));
+  units.rows.push_back(row("МОЩЬ ЗАКЛЯТИЙ", "SPELLS POWER", number(powers[1])));
+  units.rows.push_back(row("МОЩЬ ОРУЖИЯ", "WEAPONS POWER", number(powers[2])));
+  pages.push_back(std::move(units));
+
+  const double now = session.device.unixTime();
+  const auto registered = player.registrationDate(), login = player.lastLoginTimeMS();
+  pages.push_back(
+      {title("За время игры", "Lifetime gains"),
+       {row("ВРЕМЯ ИГРЫ", "GAME TIME",
+            registered ? core::FormatRemainingTimeInShortFormCeil(language, now - *registered) : "-"),
+        row("ПОСЛЕДНИЙ ЛОГИН", "LAST LOGIN",
+            login && now >= *login ? core::FormatRemainingTimeInShortForm(language, now - *login) : "-"),
+        row("ВОСКРЕШЕНИЯ", "REVIVALS", number(stats.ressurections)),
+        row("КАРТ СКЛЕЕНО", "CARD FUSED", number(stats.cards_fused)),
+        row("СПЕЦ-УМЕНИЯ КАРТ", "SKILLS UNLOCKED", number(stats.unit_skills_unlocked)),
+        row("ДОБЫТО КАТАЛИЗА", "CATALYSTS GAIN", number(stats.catalysts_earned)),
+        row("ПОЛУЧЕНО ЧЕСТИ", "HONOR GAIN", number(stats.honor_earned))}});
+  pane.setContent(std::move(pages));
+}
+
+}  // namespace lobby

@@ -1,0 +1,47 @@
+// Figures about a player or a clan, in pages that one turns.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "lobby/dialogs/view.h"
+
+namespace lobby {
+
+class GameSession;
+class User;
+
+class Widget_UserStatsPane {
+ public:
+  struct Row {
+    std::string name, value;
+    runtime::Rgb color = 0xCCCCCC;
+  };
+  struct Page {
+    std::string title;
+    std::vector<Row> rows;  // seven are shown
+  };
+
+  explicit Widget_UserStatsPane(Symbol& pane);  // an asset_mc_stats_page
+  void setContent(std::vector<Page> content);   // at least one page; shows the first
+
+ private:
+  struct Line {
+    Symbol& row;
+    TextField& lbl_name = row.child("lbl_name");
+    TextField& lbl_value = row.child("lbl_value");
+  };
+  void show(std::size_t page);
+
+  TextField& lbl_title_;
+  std::array<Line, 7> lines_;
+  Button &btn_prev_, &btn_next_;
+  std::vector<Page> content_;
+  std::size_t page_ = 0;
+};
+
+// The four pages about any player. The session is that of the one who looks.
+void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession& session);
+
+}  // namespace lobby

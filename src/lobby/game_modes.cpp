@@ -1,0 +1,123 @@
+#include "lobby/game_modes.h"
+
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+#include "lobby/screens/screen_matchmaking.h"
+
+namespace lobby {
+
+GameModes::GameModes(Client& client) : client_(client) {
+  client.navigator.showGameModeSelection = [this] { showGameModeSelection(); };
+}
+
+void GameModes::showGameModeSelection() {
+  Screen_MatchMaking& screen = client_.screens.screen_matchmaking();
+  client_.track.CustomEvent(platform::Metric::VISIT_MATCHMAKER);
+  client_.track.ScreenView("gamemodes");
+  wire();
+
+  const User& user = client_.session->user;
+  const ServerVariables& variables = client_.session->server_vars;
+  const int arena =
+      variables.league_thresholds.empty() ? 0 : static_cast<int>(variables.league_thresholds.back());
+  screen.fillup(
+      {.duel_extra_reward = user.firstDuelVictoryRewardAvailable()
+                                ? static_cast<std::uint32_t>(variables.REWARD_FIRST_VICTORY_EMERALDS)
+                                : 0,
+       .arena_rating = static_cast<int>(user.rating()) < arena ? arena : -1,
+       .has_clan = user.clanTag.has_value(),
+       .dungeon_price = variables.DUNGEON_PRICE});
+  updateMarks();
+  client_.frame.showScreen(screen, {}, [this] { updateMarks(); });
+}
+
+void GameModes::updateMarks() {
+  Screen_MatchMaking& screen = client_.screens.screen_matchmaking();
+  User& user = client_.session->user;
+  screen.wg_duel_excl_icon.visible = screen.wg_reward.visible = user.firstDuelVictoryRewardAvailable();
+  screen.wg_raid_excl_icon.visible = user.raidTrials() > 0;
+  screen.wg_wmap_excl_icon.visible = user.explorationPoints() > 0;
+}
+
+void GameModes::wire() {
+  Screen_MatchMaking& screen = client_.screens.screen_matchmaking();
+  Frame& frame = client_.frame;
+  Navigator& go = client_.navigator;
+  frame.onClick(screen.btn_back, [&frame] { frame.closeScreen(); });
+  frame.onClick(screen.btn_duel, [this] { client_.duels.search(); });
+  frame.onClick(screen.btn_arena, [&go] { go.showArena(); });
+  frame.onClick(screen.btn_worldmap, [&go] { go.showWorldMap(false); });
+  frame.onClick(screen.btn_raid, [&go] { go.searchRaid(); });
+  frame.onClick(screen.btn_dungeon, [&go] { go.enterDungeon(); });
+  frame.onClick(screen.btn_practice, [this] { client_.localBattles.launchPractice(); });
+  frame.onClick(screen.btn_join_clan, [this] { searchClan(); });
+
+  const struct {
+    gui::Button& button;
+    core::Text text;
+  } helps[] = {
+      {screen.btn_duel_info,
+       {"ДУЭЛЬ - режим битвы против других игроков. В награду можно получить рейтинг и немного монет. "
+        "Рейтинг "
+        "определяет ваше положение в лиге и доступные вам карты. Количество дуэлей в сутки не ограничено.",
+        "DUEL - it's a player versus player mode. By winning a duel you can gain a significant amount of "
+        "rating "
+        "and some gold. Rating defines your place in the league and unlocks new cards."}},
+      {screen.btn_raid_info,
+       {"РЕЙД - режим грабежа других игроков. В награду можно получить весомое количество монет. Самые "
+        "сильные 6 "
+        "карт бойцов из вашего текущего набора сравниваются с картами врага. Количество грабежей в сутки "
+        "ограничено.",
+        "RAID - is a mode where one player robs another. You can gain a significant amount of coins on win. "
+        "6 "
+        "most powerful unit cards are matched against 6 enemy cards. Raids amount is limited by cooldown."}},
+      {screen.btn_contest_info,
+       {"КАЗЕМАТ - режим бесконечных подземелий, которые исследует отряд бесстрашных героев. Побеждайте "
+        "врагов, "
+        "ищите сокровища и рецепты для новых мощных карт. Сила вашего отряда определяется уровнем прокачки "
+        "вашей "
+        "колоды.",
+        "DUNGEON - an endless mode, where a squad of fearless heroes encounter hundreds of mobs. Search for "
+        "treasures and bosses who will grant special card recipes. You squad power is matched to the upgrade "
+        "level of your deck."}},
+      {screen.btn_arena_info,
+       {"АРЕНА - режим добровольных дуэлей между игроками. Игроки самостоятельно выбирают противника и могут "
+        "сделать ставку в монетах. Победитель получает ставку, проигравший - теряет.",
+        "ARENA - another PvP mode where players can invite friends or any vacant player to a duel. Besides "
+        "they "
+        "can bet coins on the fight."}},
+      {screen.btn_practice_info,
+       {"Практика - режим боя с ботом. Полезен при составлении колоды и проверки тактических комбинаций. "
+        "Золотые "
+        "карты в этом режиме не тратятся.",
+        "PRACTICE - is a special AI battle mode. Useful to get familiar with unit special skills and golden "
+        "cards "
+        "mechanics. Golden cards are not spendable in practice mode."}},
+      {screen.btn_worldmap_info,
+       {"Исследование мира - в этом режиме вы можете получить уникальные награды в виде Карт Боссов при "
+        "сражении с "
+        "врагами, а также полезный лут. На исследования тратятся очки, которые восстанавливаются через "
+        "время.",
+        "WORLD - is a global map mode where you spend exploration points to unlock world tiles and get "
+        "different "
+        "encounters (treasures and bosses)."}}};
+  for (const auto& help : helps) {
+    frame.onClick(help.button, [this, text = help.text] {
+      client_.requests.showNoticeBox(client_.language.tr("ПОМОЩЬ", "HELP"), client_.language.tr(text));
+    });
+  }
+}
+
+void GameModes::searchClan() {
+  if (client_.session->user.inventoryBuilding(BuildingType::CLANHALL)) {
+    client_.frame.closeScreen([this] { client_.navigator.showClanSearch(); });
+    return;
+  }
+  const InventorySKU* clan_hall = client_.items.find(BuildingType::CLANHALL);
+  client_.requests.showNoticeBox(
+      client_.language.tr("ВНИМАНИЕ", "ATTENTION"),
+      client_.language.tr("Для поиска и вступления в клан необходимо построить здание '%1'.",
+                          "To search and join a clan, you need to build '%1'.", {clan_hall->name}));
+}
+
+}  // namespace lobby

@@ -1,0 +1,20 @@
+// The choice of a battle.
+#pragma once
+
+namespace lobby {
+
+class Client;
+
+class GameModes {
+ public:
+  explicit GameModes(Client& client);
+  void showGameModeSelection();
+
+ private:
+  void wire();
+  void searchClan();
+  void updateMarks();
+  Client& client_;
+};
+
+}  // namespace lobby

@@ -1,0 +1,35 @@
+#include "lobby/screens/screen_matchmaking.h"
+
+#include "gui/gui.h"
+
+namespace lobby {
+
+std::optional<std::string_view> Screen_MatchMaking::title() const {
+  return gui.language.tr("РЕЖИМ ИГРЫ", "GAME MODE");
+}
+
+void Screen_MatchMaking::fillup(const Modes& modes) {
+  wg_duel_disable_.visible = !modes.duel_enabled;
+  wg_reward_block_.visible = modes.duel_enabled;
+  btn_duel.setEnabled(modes.duel_enabled);
+  wg_reward.visible = modes.duel_extra_reward > 0;
+  lbl_reward_.setText("+" + std::to_string(modes.duel_extra_reward));
+
+  wg_dungeon_disable_.visible = !modes.has_clan;
+  wg_dungeon_price_.visible = modes.has_clan;
+  btn_dungeon.setEnabled(modes.has_clan);
+  lbl_price_.setText(std::to_string(modes.dungeon_price));
+
+  wg_arena_disable_.visible = modes.arena_rating >= 0;
+  btn_arena.setEnabled(modes.arena_rating < 0);
+  lbl_rating_required_.setText(std::to_string(modes.arena_rating) + "+");
+  fillupTutorialCampaignStage(modes.campaign_stage);
+}
+
+void Screen_MatchMaking::fillupTutorialCampaignStage(int stage) {
+  const bool is_mission = stage >= 0 && stage <= 2;
+  btn_practice.setText(is_mission ? gui.language.tr("МИССИЯ %1/3", "MISSION %1/3", {stage})
+                                  : std::string(gui.language.tr("ПРАКТИКА", "PRACTICE")));
+}
+
+}  // namespace lobby

@@ -1,0 +1,178 @@
+#include "lobby/startup_checklist.h"
+
+#include <nlohmann/json.hpp>
+
+#include "core/formats.h"
+#include "lobby/client.h"
+#include "lobby/daily_bonus.h"
+#include "lobby/news.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+using platform::Metric;
+
+void StartupChecklist::dealWithStartupParams() {
+  using Self = StartupChecklist;
+  checks_ = {&Self::checkBan,        &Self::checkKeyRequest, &Self::checkKeysReceived,
+             &Self::checkDailyBonus, &Self::checkTutorial,   &Self::checkLastDuel};
+  next();
+}
+
+void StartupChecklist::next() {
+  if (checks_.empty()) return;
+  const auto check = checks_.front();
+  checks_.pop_front();
+  (this->*check)();
+}
+
+// The notice comes back for as long as the game runs.
+void StartupChecklist::checkBan() {
+  const auto& ban = client_.session->ban;
+  if (!ban) return next();
+  const core::Language& language = client_.language;
+  const std::string left = ban->endtime > 0
+                               ? core::FormatRemainingTimeInShortForm(
+                                     language, ban->endtime - client_.application.clock->unixTime())
+                               : std::string(language.tr("бессрочно", "forever"));
+  client_.requests.showNoticeBox(
+      language.tr("ОГРАНИЧЕНИЕ", "RESTRICTIONS"),
+      language.tr("Вам ограничен доступ в приложение.\nПричина: %1\nОсталось времени: %2",
+                  "You've been restricted from this app usage.\nReason: %1\nTime remains: %2",
+                  {ban->reason, left}),
+      [this] { checkBan(); });
+}
+
+// A friend asks for a key
+
+void StartupChecklist::checkKeyRequest() {
+  std::string requester;
+  client_.launcher.currentAccount()->social_api->parseStartupArguments(
+      [&](const std::string& key, const std::string& value) {
+        if (key == "key_req") requester = value;
+      });
+  if (requester.empty()) return next();
+  news_.requestSocialUserProfiles({requester}, [this, requester](bool) { offerKey(requester); });
+}
+
+void StartupChecklist::offerKey(const std::string& requester) {
+  const auto& known = client_.session->socialuser_map;
+  const auto friend_ = known.find(requester);
+  if (friend_ == known.end()) return next();
+  const platform::SocialNetworkUser& who = friend_->second;
+  const core::Language& language = client_.language;
+  client_.track.CustomEvent(Metric::KEY_OFFERED_FOR_SENDING);
+  const core::Text question =
+      who.is_man ? core::Text("%1 %2 попросил прислать ему бесплатный ключ от трофейного ларца. Вышлем?",
+                              "%1 %2 asks for a free trophy-key. Let's send him one?")
+                 : core::Text("%1 %2 попросила прислать ей бесплатный ключ от трофейного ларца. Вышлем?",
+                              "%1 %2 asks for a free trophy-key. Let's send her one?");
+  client_.requests.showConfirmationBox(std::string(language.tr("ЗАПРОС", "REQUEST")),
+                                       language.tr(question, {who.first_name, who.last_name}),
+                                       [this, requester](bool yes) { yes ? sendKey(requester) : next(); });
+}
+
+void StartupChecklist::sendKey(const std::string& requester) {
+  client_.requests.modalCommand(
+      "misc", "send_chestkey", {{"target_uid", requester}},
+      [this, requester](const runtime::RecordPtr& answer) {
+        if (!answer || answer->contains("error")) return next();
+        const core::Language& language = client_.language;
+        client_.track.CustomEvent(Metric::KEY_SENT);
+        client_.requests.showNoticeBox(
+            language.tr("СДЕЛАНО", "DONE"),
+            language.tr(
+                "Вы успешно отправили ключ от трофейного ларца. Игрок получит его, когда перезайдет в "
+                "игру.",
+                "You've successfully sent a trophy-key to your friend. He will receive it next time the "
+                "application starts."),
+            [this] { next(); });
+        const platform::SocialNetworkUser& me = client_.session->user_profile;
+        client_.launcher.currentAccount()->social_api->showRequestDialog(
+            [this](bool sent) {
+              if (sent) client_.track.CustomEvent(Metric::KEY_REPLY_SENT);
+            },
+            {requester},
+            std::string(me.is_man ? language.tr("Выслал ключ-отмычку. Можешь забирать!",
+                                                "I've sent you the trophy-key. Here you go.")
+                                  : language.tr("Выслала ключ-отмычку. Можешь забирать!",
+                                                "I've sent you the trophy-key. Here you go!")),
+            "key_sent", me.uid);
+      });
+}
+
+// Friends have sent keys
+
+void StartupChecklist::checkKeysReceived() {
+  const std::vector<std::string>& senders = client_.session->chestkey_senders;
+  if (senders.empty()) return next();
+  news_.requestSocialUserProfiles(senders, [this](bool) {
+    const core::Language& language = client_.language;
+    const auto count = static_cast<std::int32_t>(client_.session->chestkey_senders.size());
+    std::size_t known = 0;
+    const std::string names = namesOfSenders(known);
+    const std::string text =
+        known == 0
+            ? std::string(language.tr(
+                  "Друг выслал вам ключ от трофейного ларца. Зайдите на склад, чтобы использовать его!",
+                  "Your friend has sent you a trophy-key. Use it to open the trophy-chests in the Treasury "
+                  "building."))
+        : known == 1
+            ? language.tr(
+                  "%1 посылает вам ключ от трофейного ларца. Зайдите на склад, чтобы использовать его!",
+                  "%1 has sent you a trophy-key. Use it to open trophy-chests in the Treasury building.",
+                  {names})
+            : language.tr(
+                  "Друзья (%1) выслали вам %2. Зайдите на склад, чтобы использовать их!",
+                  "Your friends %1 have sent you %2. Use it to open the trophy-chests in the Treasury "
+                  "building.",
+                  {names, language.trCount(count,
+                                           {"ключ от трофейного ларца", "ключа от трофейных ларцов",
+                                            "ключей от трофейных ларцов"},
+                                           {"trophy-key", "trophy-keys", "trophy-keys"})});
+    client_.requests.showNoticeBox(language.tr("КЛЮЧИ", "TROPHY-KEYS"), text, [this] { next(); });
+  });
+}
+
+// As many as fit, joined by commas
+std::string StartupChecklist::namesOfSenders(std::size_t& known) const {
+  constexpr std::size_t longestName = 20, longestList = 50;
+  const GameSession& session = *client_.session;
+  std::string names;
+  std::size_t length = 0;
+  for (const std::string& uid : session.chestkey_senders) {
+    const auto sender = session.socialuser_map.find(uid);
+    if (sender == session.socialuser_map.end()) continue;
+    const std::string name =
+        core::TruncateName(sender->second.first_name, sender->second.last_name, longestName);
+    names += (known++ ? "," : "") + name;
+    length += runtime::length(name);
+    if (length > longestList) {
+      ++known;
+      return names + "," + std::string(client_.language.tr("и др.", "and others"));
+    }
+  }
+  return names;
+}
+
+// The rest
+
+void StartupChecklist::checkDailyBonus() {
+  if (!client_.session->dailybonus_stage) return next();
+  showDailyBonus(client_, client_.done([this] { next(); }));
+}
+
+void StartupChecklist::checkTutorial() {
+  client_.first_duel.launch();
+  if (!client_.frame.tutorialRuns()) next();
+}
+
+void StartupChecklist::checkLastDuel() {
+  if (const auto& uuid = client_.session->last_duel_uuid) {
+    client_.duels.queryAndShowDuelResults(*uuid, [this] { next(); });
+  } else {
+    next();
+  }
+}
+
+}  // namespace lobby

@@ -1,0 +1,37 @@
+// What waits for a player after his login, one thing after another.
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <string>
+
+namespace lobby {
+
+class Client;
+class News;
+
+class StartupChecklist {
+ public:
+  StartupChecklist(Client& client, News& news) : client_(client), news_(news) {}
+
+  // What finds something shows it, and the next thing comes when the player has dealt with that.
+  void dealWithStartupParams();
+
+ private:
+  void next();
+  void checkBan();
+  void checkKeyRequest();
+  void offerKey(const std::string& requester);
+  void sendKey(const std::string& requester);
+  void checkKeysReceived();
+  std::string namesOfSenders(std::size_t& known) const;
+  void checkDailyBonus();
+  void checkTutorial();
+  void checkLastDuel();
+
+  Client& client_;
+  News& news_;
+  std::deque<void (StartupChecklist::*)()> checks_;
+};
+
+}  // namespace lobby

@@ -1,0 +1,350 @@
+#include "lobby/tutorial.h"
+
+#include <cmath>
+#include <numbers>
+
+#include "core/formats.h"
+#include "gui/tools.h"
+#include "lobby/client.h"
+#include "runtime/filter.h"
+#include "runtime/image.h"
+#include "runtime/shape.h"
+
+namespace lobby {
+
+using runtime::DisplayObject, runtime::Point, runtime::PointerEvent, runtime::Rectangle;
+
+// What lies over everything while a step is shown: in pixels of the stage the dark, above it the rest, which
+// is 1280 wide.
+class Tutorial::Overlay : public runtime::Container {
+ public:
+  static constexpr double width = 1280;
+
+  explicit Overlay(Client& client)
+      : client_(client),
+        counter_(client.loop.clock, step_reward(), coinsPerSecond, core::easing::circ_in),
+        hole_(veil_.make<runtime::Image>(client.gui.picture("tutorial_hole"))),
+        dark_(veil_.make<runtime::Shape>()) {
+    for (runtime::Container* shown : {&veil_, static_cast<runtime::Container*>(&wg_arrow_),
+                                      static_cast<runtime::Container*>(&wg_control_notice_)}) {
+      shown->touchable = shown->touchableChildren = false;
+    }
+    const bool hasWindow = !client.device.mobile();
+    btn_fullscreen_.visible = hasWindow;
+    btn_fullscreen_.onClick([&client] {
+      bool& full = client.application.stage.fullScreen;
+      full = !full;
+    });
+    const auto switchSound = [this](bool on) {
+      client_.setSoundOn(on);
+      showSound();
+    };
+    btn_sound_turnoff_.onClick([switchSound] { switchSound(false); });
+    btn_sound_turnon_.onClick([switchSound] { switchSound(true); });
+    visible = false;
+  }
+
+  void startReward() {
+    counter_ = core::EaseNumber(client_.loop.clock, step_reward(), coinsPerSecond, core::easing::circ_in);
+  }
+  void IncreaseReward() {
+    counter_.setTarget(counter_.target() + step_reward());
+    gui::PulseTextColor(client_.gui, lbl_reward_, lbl_reward_.style().color, 0xFFFFFF, 0.6,
+                        "tutorial reward");
+  }
+  void showSound() {
+    btn_sound_turnoff_.visible = client_.options.sound_on;
+    btn_sound_turnon_.visible = !client_.options.sound_on;
+  }
+
+  void fillupTip(const Tip& tip, bool canBeTapped) {
+    wg_tip_.visible = !tip.text.en.empty();
+    lbl_text_.setText(client_.language.tr(tip.text));
+    wg_tap_notification_.visible = canBeTapped;
+    wg_tip_.setButtonMode(canBeTapped);
+    stick_to_top_ = tip.stick_to_top;
+    layout();
+  }
+  void layout() {
+    const runtime::Stage& stage = client_.application.stage;
+    scaled_.setScale(stage.stageWidth() / width);
+    const double height = stage.stageHeight() / scaled_.scaleY;
+    wg_tip_.y = stick_to_top_ ? wg_tip_.bounds().height + belowControls : height;
+    wg_control_.x = width;
+  }
+
+  void show(const Step& step, double t) {
+    veil_.visible = isShadeAllowed;
+    if (isShadeAllowed) light(step.spot);
+
+    wg_arrow_.visible = step.spot && step.arrow_angle;
+    wg_control_notice_.visible = wg_arrow_.visible && step.press_and_hold;
+    if (wg_arrow_.visible) {
+      const Rectangle& spot = *step.spot;
+      const double angle = *step.arrow_angle * std::numbers::pi / 180, scale = scaled_.scaleX;
+      const Point from{std::cos(angle), -std::sin(angle)};  // out of the spot
+      const double way = std::min(spot.width, spot.height) / 2 / scale +
+                         arrowTravel * (1 - core::easing::cubic_out((std::sin(5 * t) + 1) / 2));
+      const Point middle{spot.center().x / scale, spot.center().y / scale};
+      wg_arrow_.setPosition({middle.x + from.x * way, middle.y + from.y * way});
+      wg_arrow_.rotation = std::atan2(-from.y, -from.x) - std::numbers::pi / 2;  // it is drawn pointing down
+      wg_control_notice_.setPosition({middle.x + 50, middle.y});
+    }
+    if (const auto target = step.target.lock()) glow(*target, t);
+    wg_tap_notification_.alpha = std::sin(6 * t) < 0 ? 0.4 : 1;
+    const auto coins = static_cast<std::uint32_t>(counter_.value());
+    if (coins != shown_coins_) lbl_reward_.setText(core::FormatPrice(coins));
+    shown_coins_ = coins;
+  }
+  void stopGlow(DisplayObject& target) { std::erase(target.filters, glow_); }
+
+  bool isTip(const DisplayObject& object) const { return wg_tip_.contains(object); }
+  bool isControl(const DisplayObject& object) const { return wg_control_.contains(object); }
+
+  bool isShadeAllowed = true;
+
+ private:
+  static constexpr double coinsPerSecond = 500, arrowTravel = 50, belowControls = 84;
+
+  double step_reward() const { return client_.session->server_vars.TUTORIAL_STEP_REWARD; }
+
+  // Dark everywhere but in a round spot around the target
+  void light(const std::optional<Rectangle>& spot) {
+    if (spot == lit_ && stageSize() == lit_for_) return;
+    lit_ = spot;
+    lit_for_ = stageSize();
+    constexpr runtime::Rgb night = 0x0A0610;
+    constexpr double holeShare = 102. / 128, air = 1.3;  // of the picture; around the target
+    const auto [wide, high] = lit_for_;
+    dark_.clear();
+    hole_.visible = spot.has_value();
+    veil_.alpha = 0.72;
+    if (!spot) {
+      dark_.rectangle({0, 0, wide, high}, night);
+      return;
+    }
+    // On whole pixels, so that no seam shows
+    const double w = std::round(spot->width * air / holeShare),
+                 h = std::round(spot->height * air / holeShare);
+    const double x = std::round(spot->center().x - w / 2), y = std::round(spot->center().y - h / 2);
+    hole_.setPosition({x, y});
+    hole_.setWidth(w);
+    hole_.setHeight(h);
+    const Rectangle sides[] = {
+        {0, 0, wide, y}, {0, y + h, wide, high - y - h}, {0, y, x, h}, {x + w, y, wide - x - w, h}};
+    for (const Rectangle& side : sides) {
+      if (side.width > 0 && side.height > 0) dark_.rectangle(side, night);
+    }
+  }
+  Point stageSize() const {
+    return {double(client_.application.stage.stageWidth()), double(client_.application.stage.stageHeight())};
+  }
+
+  // A light that comes and goes
+  void glow(DisplayObject& target, double t) {
+    const bool on = std::sin(5 * t) > 0;
+    const bool wears = std::ranges::find(target.filters, glow_) != target.filters.end();
+    if (on && !wears) target.filters.push_back(glow_);
+    if (!on && wears) stopGlow(target);
+  }
+
+  Client& client_;
+  core::EaseNumber counter_;
+  std::uint32_t shown_coins_ = ~0u;
+  bool stick_to_top_ = false;
+  std::optional<Rectangle> lit_ = Rectangle{};
+  Point lit_for_;
+  const std::shared_ptr<runtime::Filter> glow_ = std::make_shared<runtime::ColorFilter>(
+      runtime::ColorMatrix{1.25, 0, 0, 0, 40, 0, 1.25, 0, 0, 40, 0, 0, 1.25, 0, 30, 0, 0, 0, 1, 0});
+
+  runtime::Container& veil_ = make<runtime::Container>();
+  runtime::Image& hole_;
+  runtime::Shape& dark_;
+  runtime::Container& scaled_ = make<runtime::Container>();
+  gui::Symbol& wg_tip_ = scaled_.make<gui::Symbol>(client_.gui, "asset_mc_tutorial_tip");
+  gui::Symbol& wg_arrow_ = scaled_.make<gui::Symbol>(client_.gui, "asset_mc_tutorial_arrow");
+  gui::Symbol& wg_control_notice_ =
+      scaled_.make<gui::Symbol>(client_.gui, "asset_mc_tutorial_control_notice");
+  gui::Symbol& wg_control_ = scaled_.make<gui::Symbol>(client_.gui, "asset_mc_tutorial_control");
+  gui::TextField& lbl_text_ = wg_tip_.child("lbl_text");
+  gui::TextField& lbl_reward_ = wg_tip_.child("lbl_reward");
+  DisplayObject& wg_tap_notification_ = wg_tip_.child("wg_tap_notification");
+  gui::Button& btn_fullscreen_ = wg_control_.child("btn_fullscreen");
+  gui::Button& btn_sound_turnon_ = wg_control_.child("btn_sound_turnon");
+  gui::Button& btn_sound_turnoff_ = wg_control_.child("btn_sound_turnoff");
+
+ public:
+  gui::Button& btn_skip = wg_control_.child("btn_skip");
+};
+
+Tutorial::Tutorial(Client& client) : client_(client), calls_(client.application.timers) {
+  client.navigator.tryToLaunchTutorial = [&client](const std::string& id) {
+    if (id == STAGE_FIRST_DUEL) client.first_duel.launch();
+  };
+}
+Tutorial::~Tutorial() = default;
+
+// Stages
+
+bool Tutorial::StageEnabled(const std::string& id) const { return client_.frame.tutorial == id; }
+
+void Tutorial::EnableStage(const std::string& id) {
+  if (StageEnabled(id)) return;
+  client_.frame.tutorial = id;
+  if (id.empty()) return CleanupStage();
+
+  step_ = 0;
+  client_.setSoundOn(client_.options.sound_on);
+  if (!overlay_) {
+    overlay_ = std::make_shared<Overlay>(client_);
+    overlay_->btn_skip.onClick([this] {
+      last_tutorial_skipped = true;
+      if (StageEnabled(STAGE_FIRST_DUEL)) return skip();
+      PauseForExitConfirmation(true);
+      client_.requests.showConfirmationBox(
+          std::string(client_.language.tr("ОБУЧЕНИЕ", "TUTORIAL")),
+          client_.language.tr(
+              "Вы действительно хотите прекратить это обучение? Награда за него будет утеряна.",
+              "Do you really want to exit tutorial? Your coin reward will be missing."),
+          [this](bool yes) {
+            PauseForExitConfirmation(false);
+            if (yes) skip();
+          });
+    });
+    runtime::Stage& stage = client_.application.stage;
+    stage.addChild(overlay_);
+    showAbove(client_.gui.displayList.container());
+    listeners_.push_back(stage.filter.add([this](PointerEvent& event) { hear(event); }));
+    listeners_.push_back(client_.loop.enterFrame.add([this] { update(); }));
+    listeners_.push_back(stage.resized.add([this] { overlay_->layout(); }));
+  }
+  overlay_->startReward();
+  overlay_->showSound();
+  overlay_->isShadeAllowed = true;
+}
+
+std::optional<Rectangle> Tutorial::spot() const { return running_ ? running_->spot : std::nullopt; }
+
+void Tutorial::skip() {
+  const std::string id = client_.frame.tutorial;
+  if (id == STAGE_COMPLEX) client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_SKIPPED);
+  client_.localBattles.finalizeTutorial(id, -1);
+  EnableStage("");
+  client_.track.CustomEvent(platform::Metric::TUTORIAL_SKIPPED);
+}
+
+// Steps
+
+void Tutorial::begin(unsigned step, const std::string& id, const Tip& tip, Step task) {
+  if (id.empty() || !StageEnabled(id) || step != step_ + 1) return;
+  CleanupStage();
+  step_ = step;
+  task.since = client_.application.clock->milliseconds();
+  running_ = std::move(task);
+  overlay_->fillupTip(tip, running_->ends_by == EndsBy::tap);
+  overlay_->visible = true;
+  update();
+}
+
+void Tutorial::ClickButtonTask(unsigned step, const std::string& id, DisplayObject& control,
+                               double arrow_angle, Tip tip, Callback proceed) {
+  begin(step, id, tip,
+        {.ends_by = EndsBy::press,
+         .proceed = std::move(proceed),
+         .target = control.weak_from_this(),
+         .arrow_angle = arrow_angle});
+}
+
+void Tutorial::HilightDisplayObjectTask(unsigned step, const std::string& id, DisplayObject& object, Tip tip,
+                                        Callback proceed) {
+  begin(step, id, tip, {.proceed = std::move(proceed), .target = object.weak_from_this()});
+}
+
+void Tutorial::ReadTextTask(unsigned step, const std::string& id, Tip tip, Callback proceed) {
+  begin(step, id, tip, {.proceed = std::move(proceed)});
+}
+
+void Tutorial::WaitTask(unsigned step, const std::string& id, Tip tip) {
+  begin(step, id, tip, {.ends_by = EndsBy::battle});
+}
+
+void Tutorial::ClickGameplayAreaTask(unsigned step, const std::string& id, Point on_stage, double size,
+                                     double arrow_angle, Tip tip, bool press_and_hold) {
+  begin(step, id, tip,
+        {.ends_by = EndsBy::battle,
+         .spot = Rectangle{on_stage.x - size / 2, on_stage.y - size / 2, size, size},
+         .arrow_angle = arrow_angle,
+         .press_and_hold = press_and_hold});
+}
+
+void Tutorial::UpdateGameplayArrow(Point on_stage) {
+  if (!running_ || running_->ends_by != EndsBy::battle || !running_->spot) return;
+  running_->spot->x = on_stage.x - running_->spot->width / 2;
+  running_->spot->y = on_stage.y - running_->spot->height / 2;
+}
+
+void Tutorial::IncreaseReward() { overlay_->IncreaseReward(); }
+
+void Tutorial::completeAction() {
+  if (!running_) return;
+  IncreaseReward();
+  CleanupStage();
+}
+
+void Tutorial::pass() {
+  IncreaseReward();
+  if (running_->proceed) calls_.next(std::move(running_->proceed));
+  CleanupStage();
+}
+
+void Tutorial::CleanupStage() {
+  if (!overlay_) return;
+  if (running_) {
+    if (const auto target = running_->target.lock()) overlay_->stopGlow(*target);
+  }
+  running_.reset();
+  overlay_->visible = false;
+}
+
+// Only what the lobby shows is kept from the player: a battle knows what he may do there, and a question of
+// the device must be answered.
+void Tutorial::hear(PointerEvent& event) {
+  if (event.kind != PointerEvent::press || !running_ || !overlay_->visible || !event.target) return;
+  const DisplayObject& met = *event.target;
+  if (overlay_->isControl(met)) return;
+  const auto target = running_->target.lock();
+  const auto* holder = dynamic_cast<const runtime::Container*>(target.get());
+  const bool ofTarget = target && (target.get() == &met || (holder && holder->contains(met)));
+  const bool ofTip = overlay_->isTip(met);
+  if (!ofTarget && !ofTip && !client_.gui.displayList.container().contains(met)) return;
+  if (running_->ends_by == EndsBy::press && ofTarget) return pass();  // and the control does what it does
+  event.stop();
+  if (running_->ends_by != EndsBy::tap || !(ofTarget || ofTip)) return;
+  static constexpr double readingTime = 500;  // nobody has read it before
+  if (!target && client_.application.clock->milliseconds() - running_->since < readingTime) return;
+  client_.gui.sounds.Play("gui_click");
+  pass();
+}
+
+// The display
+
+void Tutorial::update() {
+  if (!running_ || !overlay_->visible) return;
+  if (const auto target = running_->target.lock()) running_->spot = target->getBounds(nullptr);
+  overlay_->show(*running_, client_.loop.clock.now());
+}
+
+void Tutorial::SetShadeAllowed(bool allowed) { overlay_->isShadeAllowed = allowed; }
+
+void Tutorial::showAbove(const DisplayObject& view) {
+  if (!overlay_) return;
+  runtime::Stage& stage = client_.application.stage;
+  const int own = stage.childIndex(*overlay_), below = stage.childIndex(view);
+  stage.setChildIndex(*overlay_, own < below ? below : below + 1);
+}
+
+void Tutorial::PauseForExitConfirmation(bool paused) {
+  if (overlay_) overlay_->visible = running_ && !paused;
+}
+
+}  // namespace lobby

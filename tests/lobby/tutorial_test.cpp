@@ -1,0 +1,77 @@
+// A new player's first minute: what he is shown, what he can do, and what he gets for it.
+#include "lobby/screens/panel_lobby_top.h"
+#include "lobby/screens/screen_lobby.h"
+#include "lobby_fixture.h"
+
+namespace lobby {
+namespace {
+
+struct TutorialTest : LobbyFixture {
+  Device& device = start("anna");
+  Client& client = *device.client;
+  runtime::Stage& stage = device.application->stage;
+
+  TutorialTest() {
+    EXPECT_TRUE(until([&] { return device.isIn(); }));
+    pass(1);
+  }
+  void pass(double seconds) {
+    for (int i = 0; i < seconds * 100; ++i) turn();
+  }
+  void press(runtime::Point point, double seconds = 0.05) {
+    stage.move(point);
+    turn();
+    stage.press(point);
+    pass(seconds);
+    stage.release(point);
+    pass(0.05);
+  }
+  runtime::Point onStage(runtime::DisplayObject& control) { return control.getBounds(nullptr).center(); }
+  runtime::Point battles() { return onStage(client.screens.screen_lobby().btn_quick_match); }
+};
+
+TEST_F(TutorialTest, LeadsThroughTheFirstDuelAndPaysForIt) {
+  EXPECT_EQ(client.frame.tutorial, "tut_fd");
+  EXPECT_THAT(client.screens.screen_lobby().shownNotifications(), testing::Contains("tut_fd"));
+  press(onStage(client.screens.panel_lobby_top().btn_settings));
+  EXPECT_FALSE(client.frame.modalDialog()) << "only one thing can be pressed";
+
+  const std::uint32_t coins = client.session->user.softCurrency();
+  press(battles());
+  ASSERT_TRUE(until([&] { return client.tutorial.steps_done() == 2; }));
+  const runtime::Point tip{640, 650}, upperTip{640, 180};
+  for (int i = 0; i < 400 && client.battles.running(); ++i) {
+    pass(0.6);
+    const auto spot = client.tutorial.spot();
+    const unsigned step = client.tutorial.steps_done();
+    press(spot ? spot->center() : step == 5 ? upperTip : tip, step == 4 ? 1.5 : 0.05);  // it asks to hold
+  }
+  ASSERT_FALSE(client.battles.running()) << "stopped at step " << client.tutorial.steps_done();
+  EXPECT_FALSE(client.frame.tutorialRuns());
+  EXPECT_TRUE(client.session->user.tutorialStagePassed("tut_fd"));
+  const std::uint32_t steps = 16;
+  EXPECT_TRUE(until([&] {
+    return client.session->user.softCurrency() ==
+           coins + steps * client.session->server_vars.TUTORIAL_STEP_REWARD;
+  }));
+}
+
+TEST_F(TutorialTest, IsOfferedAgainUntilItIsSkipped) {
+  const auto again = [&] {
+    device.client.reset();
+    return start("anna").client.get();
+  };
+  Client* next = again();
+  ASSERT_TRUE(until([&] { return next->session != nullptr; }));
+  EXPECT_EQ(next->frame.tutorial, "tut_fd");
+  next->tutorial.skip();
+  EXPECT_FALSE(next->frame.tutorialRuns());
+  pass(1);
+  devices.back()->client.reset();
+  next = start("anna").client.get();
+  ASSERT_TRUE(until([&] { return next->session != nullptr; }));
+  EXPECT_FALSE(next->frame.tutorialRuns());
+}
+
+}  // namespace
+}  // namespace lobby
