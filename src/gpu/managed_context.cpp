@@ -9,11 +9,15 @@
 
 namespace gpu {
 
-Resource::Resource(ManagedContext3D& context) : context_(context) { context_.resources_.push_back(this); }
+Resource::Resource(ManagedContext3D& context) : context_(context) {
+  context_.resources_.push_back(this);
+  context_.bound_ = {};  // a texture is bound to be filled
+}
 
 Resource::~Resource() {
   std::erase(context_.resources_, this);
-  context_.linked_ = {};  // another buffer may take its place in memory
+  context_.linked_ = {};  // another may take its place in memory, and its name
+  context_.bound_ = {};
 }
 
 bool Resource::makeCurrent() const { return context_.makeCurrent(); }

@@ -76,6 +76,20 @@ TEST_F(Device, drawsBeneathTheStageAndOutlivesItsLoss) {
   EXPECT_EQ(at(5, 30), 0xFF0000u) << "red lies first in a colour";
 }
 
+TEST_F(Device, keepsItsTextureWhileOthersAreMade) {
+  const auto filled = [this](std::uint32_t color) {
+    return context.TextureInstanceFromBitmapData(std::make_shared<runtime::Picture>(4, 4, color));
+  };
+  const TexturePtr texture = filled(0xFF4080FF);
+  draw(texture);
+  context.Clear();
+  batch.drawTriangles();
+  const TexturePtr other = filled(0xFFFF8040);  // in the middle of a frame
+  batch.drawTriangles();
+  context.Present();
+  EXPECT_EQ(at(5, 5), 0x4080FFu);
+}
+
 TEST_F(Device, readsPackedTexturesAndRefusesBrokenOnes) {
   const std::vector<std::uint32_t> pixels(8 * 2, 0xFF332211);
   const std::string good = packTexture(pixels, 8, 2);
