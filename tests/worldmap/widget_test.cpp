@@ -152,6 +152,17 @@ TEST_F(MapView, remembersPlaceAndLuckAndNothingElse) {
   EXPECT_EQ(*lastTarget, centerOf({32, 32}) - (Point{200, 50}));
 }
 
+TEST_F(MapView, leavesTheSettingsAloneWithoutAMap) {
+  std::string log;
+  application.log.sink = [&](const std::string& line) { log += line; };
+  widget = std::make_shared<WorldMapWidget>(gui, options, rng, lastTarget);
+  application.stage.addChild(widget);
+  turn();
+  widget->removeFromParent();
+  EXPECT_NE(log.find("a map has to be filled"), log.npos) << log;
+  EXPECT_EQ(std::vector<std::uint32_t>(options.worldmap_encounter_generators).size(), 3u);
+}
+
 struct WithoutPictures : LayoutFolder, MapView {
   WithoutPictures() : MapView(path) {}
 };

@@ -43,6 +43,7 @@ std::unique_ptr<HexMapRenderer> WorldMapWidget::makeRenderer() {
 }
 
 void WorldMapWidget::left() {
+  if (!map_) return;
   const WorldMap::ExtraChances& chances = map_->extraChances();
   options_.worldmap_encounter_generators = std::vector(chances.begin(), chances.end());
 }
