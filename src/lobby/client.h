@@ -20,6 +20,7 @@
 #include "lobby/frame.h"
 #include "lobby/launcher.h"
 #include "lobby/navigator.h"
+#include "lobby/purchases.h"
 #include "lobby/requests.h"
 #include "lobby/screens/screens_and_panels.h"
 #include "lobby/tutorial.h"
@@ -77,6 +78,7 @@ class Client : public PlayerNews, public net::AnswerNews {
   ScreensAndPanels screens{gui};
   Frame frame{*this};
   Requests requests{*this};
+  Purchases purchases{*this};
 
   // What each capability of the lobby offers the others
   Navigator navigator;

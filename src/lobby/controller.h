@@ -3,6 +3,7 @@
 
 #include "lobby/account.h"
 #include "lobby/achievement_popups.h"
+#include "lobby/battles/portal.h"
 #include "lobby/daily_quests.h"
 #include "lobby/game_modes.h"
 #include "lobby/home.h"
@@ -41,6 +42,7 @@ class Controller {
   Account account_{client_, [this] { checklist_.dealWithStartupParams(); }};
   DailyQuests daily_quests_{client_};
   GameModes game_modes_{client_};
+  Portal portal_{client_};
 };
 
 }  // namespace lobby

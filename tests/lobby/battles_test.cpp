@@ -85,6 +85,25 @@ TEST_F(DuelsTest, areWonWhenTheOpponentIsGone) {
   EXPECT_GT(client.session->user.softCurrency(), coins);
 }
 
+// Whoever retreats from a trial of the portal has lost it, and the seal with it.
+TEST_F(BattlesTest, ofThePortalUseUpTheirSeals) {
+  ASSERT_TRUE(client.session->user.whitePortalSealReady());
+  client.tutorial.skip();
+  client.navigator.showPortal();
+  for (int i = 0; i < 100; ++i) turn();  // the screen comes in
+  press(device, "CHALLENGE\nOF LUCK");
+  ASSERT_TRUE(until([&] { return !lobbyIsShown(); }));
+  for (int i = 0; i < 300; ++i) turn();
+  device.application->stage.key(runtime::keyBack, true);
+  for (int i = 0; i < 100; ++i) turn();
+  const runtime::TextField* yes = findText(device.application->stage, "YES");
+  ASSERT_TRUE(yes);
+  press(device, yes->getBounds(nullptr).center());
+  ASSERT_TRUE(until([&] { return lobbyIsShown(); }));
+  EXPECT_TRUE(until([&] { return !client.session->user.whitePortalSealReady(); }));
+  EXPECT_TRUE(until([&] { return findButton(device.application->stage, "OK"); }));
+}
+
 // The lobby comes back whatever is wrong with a battle.
 TEST_F(BattlesTest, thatCantBeginCountAsLeft) {
   play(BattleData::BOSSDUEL);  // without a board

@@ -110,11 +110,24 @@ struct LobbyFixture : testing::Test {
   void press(Device& device, const std::string& caption) {
     gui::Button* button = findButton(device.application->stage, caption);
     ASSERT_TRUE(button) << caption;
-    const runtime::Point middle = button->getBounds(nullptr).center();
-    device.application->stage.press(middle);
+    press(device, button->getBounds(nullptr).center());
+  }
+  void press(Device& device, runtime::Point point) {
+    device.application->stage.press(point);
     turn();
-    device.application->stage.release(middle);
+    device.application->stage.release(point);
     turn();
+  }
+  // In a battle, whose buttons are its own
+  static const runtime::TextField* findText(const runtime::Container& in, const std::string& text) {
+    for (const auto& child : in.children()) {
+      const auto* field = dynamic_cast<const runtime::TextField*>(child.get());
+      if (field && field->text() == text) return field;
+      if (const auto* inner = dynamic_cast<const runtime::Container*>(child.get())) {
+        if (const runtime::TextField* found = findText(*inner, text)) return found;
+      }
+    }
+    return nullptr;
   }
   static gui::Button* findButton(const runtime::Container& in, const std::string& caption) {
     for (const auto& child : in.children()) {

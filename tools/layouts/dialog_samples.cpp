@@ -3,11 +3,14 @@
 #include "lobby/data/duel_results.h"
 #include "lobby/data/enums.h"
 #include "lobby/data/game_session.h"
+#include "lobby/dialogs/dialog_boss_results.h"
 #include "lobby/dialogs/dialog_change_name.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_msg_box.h"
+#include "lobby/dialogs/dialog_portal_results.h"
+#include "lobby/dialogs/dialog_practice_victory.h"
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/dialogs/dialog_quests.h"
 #include "lobby/dialogs/dialog_settings.h"
@@ -56,6 +59,20 @@ const Samples dialogSamples = {
                                                                   {"my_index", 0},
                                                                   {"result", "P1_VICTORY"}}),
                                               lobby.session.server_vars.vip_params);
+     }},
+    {"dlg_practice_victory", [](SampleLobby& lobby) { lobby.dialogs.dlg_practice_victory().fillup(50); }},
+    {"dlg_portal_results", [](SampleLobby& lobby) { lobby.dialogs.dlg_portal_results().fillup(1500, 1); }},
+    {"dlg_boss_results",
+     [](SampleLobby& lobby) {
+       const auto& items = lobby.session.items;
+       const auto* card = items.find<lobby::InventoryUnitCardSKU>(items.cards_by_tier[0].units.front());
+       lobby.dialogs.dlg_boss_results().fillup(
+           lobby.icons,
+           {.victory = true,
+            .text = lobby.language.tr("Великолепное прохождение цепочки заданий!",
+                                      "You've brilliantly completed all challenges. Take your reward!"),
+            .coins_amount = 2400,
+            .boss_card_sku = card});
      }},
     {"dlg_arena_lfg_progress",
      [](SampleLobby& lobby) {

@@ -3,6 +3,7 @@
 #include "lobby/screens/screen_lobby.h"
 #include "lobby/screens/screen_matchmaking.h"
 #include "lobby/screens/screen_playerinfo.h"
+#include "lobby/screens/screen_portal.h"
 #include "sample_lobby.h"
 
 using namespace lobby;
@@ -32,6 +33,15 @@ const Samples screenSamples = {
      }},
     {"screen_playerinfo",
      [](SampleLobby& lobby) { lobby.screens.screen_playerinfo().fillup(lobby.session.user, lobby.session); }},
+    {"screen_portal",
+     [](SampleLobby& lobby) {
+       Screen_Portal& screen = lobby.screens.screen_portal();
+       screen.fillup(15);
+       screen.update(lobby.session.user);
+       screen.setSealProgress(0, 1);
+       screen.setSealProgress(1, 4);
+       screen.setSealProgress(2, 3);
+     }},
     {"screen_matchmaking",
      [](SampleLobby& lobby) {
        lobby.screens.screen_matchmaking().fillup({.duel_extra_reward = 25, .arena_rating = 3500});

@@ -114,20 +114,21 @@ std::vector<std::string> extract_skilled_units(const GameSession& session, const
   return units;
 }
 
+std::string drawCard(std::vector<std::string>& from, runtime::PRNG& chance) {
+  const auto card = from.begin() + chance.Exclusive(static_cast<std::uint32_t>(from.size()));
+  std::string id = std::move(*card);
+  from.erase(card);
+  return id;
+}
+
 std::vector<std::string> form_hand(const DeckPreset& deck, runtime::PRNG& chance) {
   constexpr std::size_t size = 6;
-  const auto draw = [&](std::vector<std::string>& from) {
-    const auto card = from.begin() + chance.Exclusive(static_cast<std::uint32_t>(from.size()));
-    std::string id = std::move(*card);
-    from.erase(card);
-    return id;
-  };
   std::vector<std::string> units = deck.allUnitCardIds(), supports = deck.allSupportCardIds(), hand;
   const auto numUnits = static_cast<std::size_t>(chance.InclusiveRange(3, 4));
-  while (hand.size() < numUnits && !units.empty()) hand.push_back(draw(units));
-  while (hand.size() < size && !supports.empty()) hand.push_back(draw(supports));
+  while (hand.size() < numUnits && !units.empty()) hand.push_back(drawCard(units, chance));
+  while (hand.size() < size && !supports.empty()) hand.push_back(drawCard(supports, chance));
   // A deck with runes may hold fewer different cards: others fill up the hand, then copies.
-  while (hand.size() < size && !units.empty()) hand.push_back(draw(units));
+  while (hand.size() < size && !units.empty()) hand.push_back(drawCard(units, chance));
   for (std::size_t i = 0; hand.size() < size && !hand.empty(); ++i) hand.push_back(hand[i]);
   return hand;
 }

@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "core/numbers.h"
+#include "lobby/battles/deck_check.h"
 #include "lobby/client.h"
 #include "lobby/data/duel_results.h"
 #include "lobby/data/enums.h"
@@ -206,22 +207,7 @@ Duels::~Duels() = default;
 
 void Duels::search() {
   if (search_) return;
-  const DeckPreset& deck = client_.session->user.currentDeck();
-  if (!deck.complete()) {
-    const core::Language& language = client_.language;
-    return client_.requests.showConfirmationBox(
-        std::string(language.tr("КОЛОДА", "DECK")),
-        language.tr("Для старта игры необходимо набрать в колоде %1, тогда как у вас всего %2. Хотите "
-                    "перейти в редактор колоды?",
-                    "To start a match you need to have a full deck of %1, while you have only %2. Do you "
-                    "want to open the Deck Editor?",
-                    {language.trCount(DeckPreset::MAX_BASE_CARDS, {"карту", "карты", "карт"},
-                                      {"card", "cards", "cards"}),
-                     deck.total_base_cards_num()}),
-        [this](bool yes) {
-          if (yes) client_.navigator.showDeck(0, client_.done([] {}));
-        });
-  }
+  if (!checkMyDeckCompletenessAndShowWarning(client_)) return;
   search_ = std::make_unique<Search>(client_, *this);
   search_->begin();
 }

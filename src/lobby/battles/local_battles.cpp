@@ -2,7 +2,9 @@
 
 #include <nlohmann/json.hpp>
 
+#include "lobby/battles/deck_check.h"
 #include "lobby/client.h"
+#include "lobby/dialogs/dialog_practice_victory.h"
 
 namespace lobby {
 
@@ -35,15 +37,7 @@ void LocalBattles::launchTutorialDuel() {
 void LocalBattles::launchPractice() {
   const GameSession& session = *client_.session;
   const DeckPreset& deck = client_.session->user.currentDeck();
-  if (!deck.complete()) {
-    return client_.requests.showConfirmationBox(
-        {},
-        client_.language.tr("Ваша колода неполная. Открыть редактор колоды?",
-                            "Your deck is incomplete. Open the deck editor?"),
-        [this](bool yes) {
-          if (yes) client_.navigator.showDeck(0, client_.done([] {}));
-        });
-  }
+  if (!checkMyDeckCompletenessAndShowWarning(client_)) return;
   client_.track.CustomEvent(platform::Metric::VISIT_PRACTICE);
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
   BattleData data;
@@ -67,9 +61,24 @@ void LocalBattles::launchPractice() {
     if (!end.victory) return;
     client_.requests.modalCommand("misc", "practice_reward", Record::object(),
                                   [this](const runtime::RecordPtr& answer) {
-                                    if (answer) client_.requests.applyTotals(*answer);
+                                    if (answer) showPracticeVictory(*answer);
                                   });
   });
+}
+
+void LocalBattles::showPracticeVictory(const Record& answer) {
+  client_.requests.applyTotals(answer);
+  Dialog_PracticeVictory& dialog = client_.dialogs.dlg_practice_victory();
+  dialog.fillup(runtime::toUnsigned(runtime::member(answer, "softcurrency_gain")));
+  const auto leave = [this, &dialog](runtime::DisplayObject& button, std::function<void()> next) {
+    client_.frame.onClick(button, [this, &dialog, next = std::move(next)] {
+      client_.frame.closeModalDialog(dialog, next, next != nullptr);
+    });
+  };
+  leave(dialog.btn_close, {});
+  leave(dialog.btn_raid, [this] { client_.navigator.searchRaid(); });
+  leave(dialog.btn_worldmap, [this] { client_.navigator.showWorldMap(false); });
+  client_.frame.showModalDialog(dialog);
 }
 
 void LocalBattles::finalizeTutorial(const std::string& id, int steps_done) {

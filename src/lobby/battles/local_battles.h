@@ -18,6 +18,8 @@ class LocalBattles {
   void finalizeTutorial(const std::string& id, int steps_done);
 
  private:
+  void showPracticeVictory(const runtime::Record& answer);
+
   Client& client_;
 };
 

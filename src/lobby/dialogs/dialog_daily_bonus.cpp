@@ -1,6 +1,7 @@
 #include "lobby/dialogs/dialog_daily_bonus.h"
 
 #include "gui/gui.h"
+#include "lobby/dialogs/card_prize.h"
 
 namespace lobby {
 
@@ -25,25 +26,11 @@ void Dialog_DailyBonus::fillup(const std::vector<DailyBonus>& dailybonus_tab, st
 void Dialog_ShardsReceived::fillup(ItemIcons& icons, const InventoryUnitCardSKU& card,
                                    const InventoryItem* shards, std::uint32_t required,
                                    std::function<void()> on_card_click_fn) {
-  ASSERT(card.tierless(), card.id.c_str());
   lbl_shards_.visible = btn_info.visible = shards != nullptr;
-  const double size = wg_frame_.bounds().width;
-  std::shared_ptr<DisplayObject> picture;
-  if (shards) {
-    lbl_note_.setText(gui.language.tr("Осколки одной из Карт Завоеваний:", "Conquest Card shards:"));
-    lbl_shards_.setText(std::to_string(shards->amount) + "/" + std::to_string(required));
-    picture = std::make_shared<runtime::Image>(gui.picture(card.card_shard_id));
-    picture->setWidth(size);
-    picture->setHeight(size);
-    wg_frame_.replaceChild(picture, "card_icon", 0, 0);
-    wg_frame_.onClick({});
-  } else {
-    lbl_note_.setText(gui.language.tr("Великолепная Карта Завоевания!", "Outstanding Conquest Card!"));
-    picture = icons.getIcon(card, size, size, nullptr, true);
-    wg_frame_.replaceChild(picture, "card_icon", size / 2, size / 2);
-    wg_frame_.onClick(std::move(on_card_click_fn));
-  }
-  wg_frame_.setButtonMode(!shards);
+  lbl_note_.setText(shards ? gui.language.tr("Осколки одной из Карт Завоеваний:", "Conquest Card shards:")
+                           : gui.language.tr("Великолепная Карта Завоевания!", "Outstanding Conquest Card!"));
+  if (shards) lbl_shards_.setText(std::to_string(shards->amount) + "/" + std::to_string(required));
+  showCardPrize(wg_frame_, icons, card, shards, std::move(on_card_click_fn));
 }
 
 }  // namespace lobby

@@ -17,6 +17,9 @@ class ModalDialogs : public Registry {
   View<class Dialog_Processing> dlg_processing{*this, "dlg_processing"};
   View<class Dialog_Process> dlg_waiting_process{*this, "dlg_waiting_process"};
   View<class Dialog_DuelResults> dlg_duelresults{*this, "dlg_duelresults"};
+  View<class Dialog_PracticeVictory> dlg_practice_victory{*this, "dlg_practice_victory"};
+  View<class Dialog_BossResults> dlg_boss_results{*this, "dlg_boss_results"};
+  View<class Dialog_PortalResults> dlg_portal_results{*this, "dlg_portal_results"};
   View<class Dialog_MapLoading> dlg_map_loading{*this, "dlg_map_loading"};
   View<class Dialog_ChangeName> dlg_change_name{*this, "dlg_change_name"};
   View<class Dialog_LFGProgress> dlg_lfg_progress{*this, "dlg_lfg_progress"};

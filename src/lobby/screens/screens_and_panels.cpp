@@ -4,6 +4,7 @@
 #include "lobby/screens/screen_lobby.h"
 #include "lobby/screens/screen_matchmaking.h"
 #include "lobby/screens/screen_playerinfo.h"
+#include "lobby/screens/screen_portal.h"
 
 #include "gui/registry.inl"
 

@@ -14,6 +14,7 @@ class ScreensAndPanels : public Registry {
   View<class Panel_LobbyTop> panel_lobby_top{*this, "panel_lobby_top"};
   View<class Screen_Lobby> screen_lobby{*this, "screen_lobby"};
   View<class Screen_PlayerInfo> screen_playerinfo{*this, "screen_playerinfo"};
+  View<class Screen_Portal> screen_portal{*this, "screen_portal"};
   View<class Screen_MatchMaking> screen_matchmaking{*this, "screen_matchmaking"};
 };
 

@@ -1,0 +1,26 @@
+#include "lobby/battles/deck_check.h"
+
+#include "lobby/client.h"
+
+namespace lobby {
+
+bool checkMyDeckCompletenessAndShowWarning(Client& client) {
+  const DeckPreset& deck = client.session->user.currentDeck();
+  if (deck.complete()) return true;
+  const core::Language& language = client.language;
+  client.requests.showConfirmationBox(
+      std::string(language.tr("КОЛОДА", "DECK")),
+      language.tr("Для старта игры необходимо набрать в колоде %1, тогда как у вас всего %2. Хотите "
+                  "перейти в редактор колоды?",
+                  "To start a match you need to have a full deck of %1, while you have only %2. Do you "
+                  "want to open the Deck Editor?",
+                  {language.trCount(DeckPreset::MAX_BASE_CARDS, {"карту", "карты", "карт"},
+                                    {"card", "cards", "cards"}),
+                   deck.total_base_cards_num()}),
+      [&client](bool yes) {
+        if (yes) client.navigator.showDeck(0, client.done([] {}));
+      });
+  return false;
+}
+
+}  // namespace lobby

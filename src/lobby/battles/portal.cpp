@@ -1,0 +1,207 @@
+#include "lobby/battles/portal.h"
+
+#include <nlohmann/json.hpp>
+
+#include "lobby/battles/deck_check.h"
+#include "lobby/battles/trials.h"
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+#include "lobby/dialogs/dialog_boss_results.h"
+#include "lobby/dialogs/dialog_portal_results.h"
+#include "lobby/screens/screen_portal.h"
+
+namespace lobby {
+
+using platform::Metric;
+using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
+
+static constexpr std::uint32_t numTrials = 3;
+static const struct {
+  BattleData (*prepare)(GameSession&, runtime::PRNG&);
+  const char *seal, *prize;  // items: what it uses up, and a piece of what a victory brings
+  std::uint32_t tried, won;
+  core::Text help;
+} trials[numTrials] = {
+    {titanTrial,
+     nullptr,
+     platform::StaticConfig::PORTAL_SEAL2_ID,
+     Metric::PORTAL_STAGE1_TRIED,
+     Metric::PORTAL_STAGE1_VICTORY,
+     {"Проверьте благосклонность госпожи удачи. Поразите случайных врагов гневом самой мощной карты, "
+      "остерегайтесь заминированных ячеек. Количество попыток ограничено.",
+      "Test your luck. In this mode you use a mighty Titan skill to punish your enemy cards. Beware of "
+      "mines. "}},
+    {mortalTrial,
+     platform::StaticConfig::PORTAL_SEAL2_ID,
+     platform::StaticConfig::PORTAL_SEAL3_ID,
+     Metric::PORTAL_STAGE2_TRIED,
+     Metric::PORTAL_STAGE2_VICTORY,
+     {"Аккуратно и с умом выкладывайте карты заклинаний, чтобы одержать верх в этом режиме. Победа "
+      "присуждается "
+      "игроку с наибольшим показателем здоровья.",
+      "Test your skill. Use powerful spell cards to degrade your opponents cards, but keep an eye on "
+      "yours."}},
+    {powerTrial,
+     platform::StaticConfig::PORTAL_SEAL3_ID,
+     nullptr,
+     Metric::PORTAL_STAGE3_TRIED,
+     Metric::PORTAL_STAGE3_VICTORY,
+     {"20 ваших самых сильных воинов из активной колоды поочередно сравниваются с воинами врага. Награда "
+      "зависит "
+      "от того, насколько далеко вы пройдете по тропе испытаний.",
+      "Test your might. Use 20 unit cards from your deck to match enemy cards on the Path of Trials. Your "
+      "reward "
+      "depends on how far you can pass."}},
+};
+
+Portal::Portal(Client& client) : client_(client) {
+  client.navigator.showPortal = [this] { showPortal(); };
+}
+
+void Portal::showPortal() {
+  client_.track.CustomEvent(Metric::VISIT_PORTAL);
+  client_.track.ScreenView("portal");
+  Screen_Portal& screen = client_.screens.screen_portal();
+  screen.fillup(client_.session->server_vars.PORTAL_WHITE_SHARD_SPEEDUP_PRICE);
+  const auto help = [this](runtime::DisplayObject& button, const core::Text& text) {
+    client_.frame.onClick(button, [this, text] {
+      client_.requests.showNoticeBox(client_.language.tr("СПРАВКА", "HELP"), client_.language.tr(text));
+    });
+  };
+  client_.frame.onClick(screen.btn_back, [this] { client_.frame.closeScreen(); });
+  client_.frame.onClick(screen.btn_speedup, [this] { completeWhiteSeal(); });
+  help(
+      screen.btn_overall_info,
+      {"Осколки белой печати регенерируются автоматически. Когда их количество будет равно 4, вы попадете в "
+       "первую стадию испытаний.",
+       "White seal shards are generated automatically. By collecting 4 shards you get a complete seal, which "
+       "opens the first trial mode."});
+  for (std::uint32_t i = 0; i < numTrials; ++i) {
+    client_.frame.onClick(*screen.btn_stages[i], [this, i] { launch(i); });
+    help(*screen.btn_infos[i], trials[i].help);
+    showSeal(i);
+  }
+  const auto update = [this, &screen] { screen.update(client_.session->user); };
+  update();
+  client_.frame.showScreen(screen, {}, update);
+}
+
+void Portal::showSeal(std::uint32_t trial) {
+  client_.screens.screen_portal().setSealProgress(trial, client_.session->user.getPortalSealProgress(trial));
+}
+
+void Portal::completeWhiteSeal() {
+  const std::uint32_t price = client_.session->server_vars.PORTAL_WHITE_SHARD_SPEEDUP_PRICE;
+  client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_EMERALDS, [this, price](bool yes) {
+    if (!yes) return;
+    client_.requests.modalCommand("portal", "speedup_white_seal", Record::object(),
+                                  [this, price](const runtime::RecordPtr& answer) {
+                                    if (!answer || !answer->contains("hardcurrency")) return;
+                                    client_.track.CustomEvent(Metric::PORTAL_WHITE_SHARD_SPEEDUP);
+                                    client_.gui.sounds.Play("gui_purchase_complete");
+                                    client_.requests.applyTotals(*answer);
+                                    client_.track.Purchase("portal_speedup", "emeralds", price);
+                                    client_.session->user.speedupWhitePortalSeal();
+                                    showSeal(0);
+                                  });
+  });
+}
+
+void Portal::launch(std::uint32_t trial) {
+  if (!checkMyDeckCompletenessAndShowWarning(client_)) return;
+  runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
+  client_.battles.bootstrapGameplayModule(trials[trial].prepare(*client_.session, chance),
+                                          [this, trial](const BattleEnd& end) {
+                                            if (end.wasSeen)
+                                              report(trial, end);  // otherwise the seal stays whole
+                                          });
+}
+
+void Portal::report(std::uint32_t trial, const BattleEnd& end) {
+  Record extra;
+  if (trial == 2) extra = end.extra ? toUnsigned(member(*end.extra, "progress")) : 0;
+  client_.requests.modalCommand("portal", "challenge_result",
+                                {{"victory", end.victory}, {"challenge_idx", trial}, {"extra", extra}},
+                                [this, trial, victory = end.victory](const runtime::RecordPtr& answer) {
+                                  if (!answer || answer->contains("error")) return;
+                                  useSeal(trial);
+                                  if (!victory) return showDefeat();
+                                  client_.track.CustomEvent(trials[trial].won);
+                                  reward(trial, *answer);
+                                });
+}
+
+void Portal::useSeal(std::uint32_t trial) {
+  User& user = client_.session->user;
+  if (const char* seal = trials[trial].seal) {
+    user.removeInventoryItem(seal);
+  } else {
+    user.consumeWhitePortalSeal();
+  }
+  showSeal(trial);
+  client_.track.CustomEvent(trials[trial].tried);
+}
+
+void Portal::reward(std::uint32_t trial, const Record& answer) {
+  User& user = client_.session->user;
+  if (const char* prize = trials[trial].prize) {
+    user.increasePortalSealProgress(prize);
+    showSeal(trial + 1);
+  } else {
+    ++user.stats.portals_completed;
+  }
+  const std::uint32_t coins = toUnsigned(member(answer, "softcurrency_gain"));
+  const auto* card = client_.items.find<InventoryUnitCardSKU>(toText(member(answer, "reward_card_id")));
+  const InventoryItem* shards = nullptr;
+  if (card && !member(answer, "reward_shard_id").is_null()) {
+    shards = user.appendConquestCardShards(card->id, toUnsigned(member(answer, "reward_shards")));
+  } else if (card) {
+    user.putInventoryConquestUnitCard(*card);
+  }
+  client_.requests.applyTotals(answer);
+  client_.gui.sounds.Play("win");
+
+  const core::Language& language = client_.language;
+  Frame& frame = client_.frame;
+  if (!card) {
+    Dialog_PortalResults& dialog = client_.dialogs.dlg_portal_results();
+    dialog.fillup(coins, trial);
+    frame.onClick(dialog.btn_close, [&frame, &dialog] { frame.closeModalDialog(dialog); });
+    return frame.showModalDialog(dialog);
+  }
+  Dialog_BossResults& dialog = client_.dialogs.dlg_boss_results();
+  dialog.fillup(
+      client_.icons,
+      {.victory = true,
+       .text = trial == 2 ? language.tr("Великолепное прохождение цепочки заданий!",
+                                        "You've brilliantly completed all challenges. Take your reward!")
+                          : language.tr("Вы успешно прошли часть испытания и получаете небольшую награду.",
+                                        "You've completed a part of the full Path. Take your reward!"),
+       .coins_amount = coins,
+       .boss_card_sku = card,
+       .boss_card_shards_container = shards,
+       .shards_required = client_.session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED,
+       .enable_info_btn = shards != nullptr},
+      [this, card] { client_.navigator.showCardInfo({.sku = card, .disable_upgrade = true}); });
+  frame.onClick(dialog.btn_info, [this] {
+    client_.requests.showNoticeBox(
+        client_.language.tr("СПРАВКА", "INFO"),
+        client_.language.tr("Эти осколки необходимы для получения одной из Карт Портала.",
+                            "These shards are required to collect Portal Card."));
+  });
+  frame.onClick(dialog.btn_close, [&frame, &dialog] { frame.closeModalDialog(dialog); });
+  frame.showModalDialog(dialog);
+}
+
+void Portal::showDefeat() {
+  Dialog_BossResults& dialog = client_.dialogs.dlg_boss_results();
+  dialog.fillup(client_.icons,
+                {.text = client_.language.tr(
+                     "Безжалостный портал испытаний на этот раз не сделал снисхождения.",
+                     "Unfortunately, the challenge was too hard to handle. Better luck next time!"),
+                 .disable_advice = true});
+  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  client_.frame.showModalDialog(dialog);
+}
+
+}  // namespace lobby

@@ -1,0 +1,30 @@
+// The portal: three trials against the computer, each behind a seal of four pieces.
+#pragma once
+
+#include <cstdint>
+
+#include "runtime/record.h"
+
+namespace lobby {
+
+class Client;
+struct BattleEnd;
+
+class Portal {
+ public:
+  explicit Portal(Client& client);
+  void showPortal();
+
+ private:
+  void completeWhiteSeal();  // for emeralds
+  void launch(std::uint32_t trial);
+  void report(std::uint32_t trial, const BattleEnd& end);
+  void useSeal(std::uint32_t trial);
+  void reward(std::uint32_t trial, const runtime::Record& answer);
+  void showDefeat();
+  void showSeal(std::uint32_t trial);
+
+  Client& client_;
+};
+
+}  // namespace lobby

@@ -1,0 +1,108 @@
+#include "lobby/battles/trials.h"
+
+#include <algorithm>
+
+#include "lobby/data/game_session.h"
+
+namespace lobby {
+
+using Ids = std::vector<std::string>;
+
+static constexpr std::size_t handSize = 6;
+
+// The cards from which all others are fused
+static Ids baseUnits(const AllItemsDatabase& items) {
+  Ids units = items.unit_cards;
+  std::erase_if(units, [&](const std::string& id) {
+    const auto* kind = items.find<InventoryUnitCardSKU>(id);
+    return kind->tierless() || kind->fused;
+  });
+  return units;
+}
+
+static std::string deckOf(const GameSession& session, const Ids& cards, std::uint32_t copies) {
+  DeckPreset deck(session.items);
+  for (const std::string& id : cards) deck.appendCard(id, copies);
+  return deck.serialize();
+}
+
+static BattleData trial(BattleData::Kind kind, const GameSession& session, core::Text spirit,
+                        const char* avatar, std::uint32_t rating) {
+  BattleData data;
+  data.kind = kind;
+  data.turn_timeout = 1800;
+  data.players[0] = playerForBattle(session);
+  data.players[1] = {
+      .id = "ai", .name = std::string(session.language.tr(spirit)), .avatar = avatar, .rating = rating};
+  for (BattleData::Player& player : data.players) player.hp = 4;
+  return data;
+}
+
+BattleData titanTrial(GameSession& session, runtime::PRNG& chance) {
+  static constexpr char titan[] = "c_blue_titan";
+  BattleData data = trial(BattleData::TITAN, session, {"Дух Удачи", "Spirit of Luck"},
+                          "default://avatar_trial_luck.png", 10);
+  BattleData::Player &me = data.players[0], &spirit = data.players[1];
+  me.deck = deckOf(session, {titan}, DeckPreset::MAX_UNIT_CARDS);
+  me.hand.assign(handSize, titan);
+  me.skilled_units = {titan};
+
+  const Ids units = baseUnits(session.items);
+  spirit.deck = deckOf(session, units, 2);
+  while (spirit.hand.size() < handSize)
+    spirit.hand.push_back(units[chance.Exclusive(static_cast<std::uint32_t>(units.size()))]);
+  return data;
+}
+
+BattleData mortalTrial(GameSession& session, runtime::PRNG& chance) {
+  BattleData data = trial(BattleData::MORTAL, session, {"Дух Мастерства", "Spirit of Mastery"},
+                          "default://avatar_trial_skill.png", 10);
+  BattleData::Player &me = data.players[0], &spirit = data.players[1];
+  const Ids& spells = session.items.spell_cards;
+  const Ids units = baseUnits(session.items);
+  Ids pile = spells;
+  pile.insert(pile.end(), spells.begin(), spells.end());
+  while (me.hand.size() < handSize) me.hand.push_back(drawCard(pile, chance));
+  me.deck = deckOf(session, spells, 2) + ";" + deckOf(session, units, 1);
+
+  spirit.deck = deckOf(session, units, 1);
+  spirit.hand.assign(handSize, "c_red_musketer");
+  return data;
+}
+
+BattleData powerTrial(GameSession& session, runtime::PRNG& chance) {
+  BattleData data = trial(BattleData::POWER, session, {"Дух Силы", "Spirit of Power"},
+                          "default://avatar_trial_power.png", 9000);
+  BattleData::Player &me = data.players[0], &spirit = data.players[1];
+  DeckPreset deck = session.user.currentDeck();
+  for (const std::string& id : deck.allSupportCardIds()) deck.setCardsNumber(id, 0);
+  me.deck = deck.serialize();
+  Ids own = deck.allUnitCardIds();
+  while (me.hand.size() < handSize) me.hand.push_back(own.size() > 1 ? drawCard(own, chance) : own.front());
+  me.grinds = extract_server_grinds(session, deck);
+  std::erase_if(me.grinds,
+                [&](const auto& grind) { return !session.items.find<InventoryUnitCardSKU>(grind.first); });
+
+  static constexpr struct {
+    std::size_t tier;
+    std::int32_t from, to;
+  } rows[] = {
+      // tier, levels of its five units
+      {2, 0, 2},
+      {3, 2, 4},
+      {4, 4, 7},
+      {5, 8, 8},
+  };
+  for (const auto& [tier, from, to] : rows) {
+    Ids units = session.items.cards_by_tier[tier].units;
+    for (int i = 0; i < 5; ++i) {
+      const std::string id = drawCard(units, chance);
+      spirit.grinds[id] = static_cast<std::uint32_t>(chance.InclusiveRange(from, to));
+      spirit.hand.push_back(id);
+    }
+  }
+  spirit.deck = deckOf(session, spirit.hand, 1);
+  return data;
+}
+
+}  // namespace lobby

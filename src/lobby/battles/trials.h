@@ -1,0 +1,12 @@
+// The three trials of the portal, each with decks and rules of its own.
+#pragma once
+
+#include "lobby/battles/battle_data.h"
+
+namespace lobby {
+
+BattleData titanTrial(GameSession& session, runtime::PRNG& chance);   // nothing but titans
+BattleData mortalTrial(GameSession& session, runtime::PRNG& chance);  // spells against a full board
+BattleData powerTrial(GameSession& session, runtime::PRNG& chance);   // one's own units against twenty
+
+}  // namespace lobby

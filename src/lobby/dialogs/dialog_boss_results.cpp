@@ -1,0 +1,31 @@
+#include "lobby/dialogs/dialog_boss_results.h"
+
+#include "core/formats.h"
+#include "lobby/dialogs/card_prize.h"
+
+namespace lobby {
+
+void Dialog_BossResults::fillup(ItemIcons& icons, const Result& result,
+                                std::function<void()> on_card_click_fn) {
+  const InventoryUnitCardSKU* card = result.boss_card_sku;
+  const InventoryItem* shards = result.boss_card_shards_container;
+  wg_victory_.visible = wg_win_.visible = result.victory;
+  wg_defeat_.visible = !result.victory;
+  lbl_reason_.setText(result.text);
+  lbl_advice_.visible = !result.victory && !result.disable_advice;
+  lbl_coins_.setText(core::FormatPrice(result.coins_amount));
+
+  wg_bonus_frame_.visible = lbl_bonus_.visible = card || !result.bonus_type.empty();
+  wg_key_icon_.visible = result.bonus_type == "chestkeys";
+  wg_rune_icon_.visible = result.bonus_type == "runes";
+  wg_tome_icon_.visible = result.bonus_type == "tomes";
+  btn_info.visible = result.enable_info_btn;
+  lbl_shards_.visible = card && shards;
+  wg_bonus_frame_.removeChild("card_icon");
+  if (!card) return;
+  showCardPrize(wg_bonus_frame_, icons, *card, shards, std::move(on_card_click_fn));
+  if (shards)
+    lbl_shards_.setText(std::to_string(shards->amount) + "/" + std::to_string(result.shards_required));
+}
+
+}  // namespace lobby

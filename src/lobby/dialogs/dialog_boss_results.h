@@ -1,0 +1,40 @@
+// How the fight with a boss or a trial of the portal ended, and what it brought.
+#pragma once
+
+#include <functional>
+#include <string_view>
+
+#include "lobby/dialogs/item_icons.h"
+#include "lobby/dialogs/view.h"
+
+namespace lobby {
+
+class Dialog_BossResults : public Symbol {
+ public:
+  explicit Dialog_BossResults(Gui& gui) : Symbol(gui, "asset_dlg_boss_results") {}
+  struct Result {
+    bool victory = false;
+    std::string_view text = {};
+    std::uint32_t coins_amount = 0;
+    const InventoryUnitCardSKU* boss_card_sku = nullptr;        // none: no card
+    const InventoryItem* boss_card_shards_container = nullptr;  // none: the card is complete
+    std::uint32_t shards_required = 0;
+    std::string_view bonus_type = {};  // "chestkeys", "runes", "tomes", a card's id, or none
+    bool enable_info_btn = false, disable_advice = false;
+  };
+  void fillup(ItemIcons& icons, const Result& result, std::function<void()> on_card_click_fn = {});
+
+  Button &btn_close = child("btn_close"), &btn_info = child("wg_win.btn_info");
+
+ private:
+  DisplayObject &wg_victory_ = child("wg_victory"), &wg_defeat_ = child("wg_defeat"),
+                &wg_win_ = child("wg_win");
+  TextField &lbl_reason_ = child("lbl_reason"), &lbl_advice_ = child("lbl_advice"),
+            &lbl_coins_ = child("wg_win.lbl_coins_value"), &lbl_bonus_ = child("wg_win.lbl_bonus"),
+            &lbl_shards_ = child("wg_win.lbl_shards");
+  DisplayObject &wg_key_icon_ = child("wg_win.wg_bonus_frame.wg_key_icon"), &wg_rune_icon_ = child("wg_win.wg_bonus_frame.wg_rune_icon"),
+                &wg_tome_icon_ = child("wg_win.wg_bonus_frame.wg_tome_icon");
+  Symbol& wg_bonus_frame_ = child("wg_win.wg_bonus_frame");
+};
+
+}  // namespace lobby

@@ -1,0 +1,119 @@
+#include "lobby/purchases.h"
+
+#include "core/formats.h"
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+#include "lobby/screens/screen.h"
+#include "runtime/log.h"
+
+namespace lobby {
+
+using core::GrammaticalCase;
+using platform::Metric;
+
+void Purchases::showPurchaseConfirmation(std::uint32_t price, std::uint32_t currency, Callback callback) {
+  const std::uint32_t balance = client_.session->user.getCurrency(currency);
+  if (balance >= price) return callback(true);
+  const std::uint32_t missing = price - balance;
+  const core::Language& language = client_.language;
+  const auto notice = [&](const core::Text& text, const core::Plural& ru, const core::Plural& en) {
+    client_.requests.showNoticeBox(
+        language.tr("ВНИМАНИЕ", "ATTENTION"),
+        language.tr(text, {language.trCount(static_cast<std::int32_t>(missing), ru, en)}));
+  };
+  switch (currency) {
+    case CurrencyType::CURRENCY_COINS:
+      return offerCoins(price, missing, std::move(callback));
+    case CurrencyType::CURRENCY_EMERALDS:
+      return offerEmeralds(price, missing, std::move(callback));
+    case CurrencyType::CURRENCY_CATALYSTS:
+      return notice({"Вам не хватает %1. Их можно добыть в шахте, найти на Карте Мира или купить целый "
+                     "сундук в игровом магазине.",
+                     "You need more %1. You can mine them, find at the World Map or purchase a pile in game "
+                     "Shop."},
+                    {"катализатор", "катализатора", "катализаторов"}, {"catalyst", "catalysts", "catalysts"});
+    case CurrencyType::CURRENCY_HONOR:
+      return notice({"Вам не хватает %1. Их можно получить, участвуя в деятельности клана и делая "
+                     "пожертвования в его Казну.",
+                     "You need more %1. You can get clan points by contributing coins to clan treasury or "
+                     "participating in clan activities."},
+                    {"очко чести", "очка чести", "очков чести"},
+                    {"honor point", "honor points", "honor points"});
+    case CurrencyType::CURRENCY_SCROLLS:
+      break;
+    default:
+      ASSERT(false, "this currency is unknown");
+  }
+
+  const std::string scrolls = language.trCount(
+      static_cast<std::int32_t>(missing), {"свитка", "свитков", "свитков"}, {"scroll", "scrolls", "scrolls"});
+  if (client_.frame.isOpen("asset_dlg_deck_editor")) {
+    return client_.requests.showNoticeBox(
+        language.tr("ВНИМАНИЕ", "ATTENTION"),
+        language.tr(
+            "Вам не хватает %1. Их можно получить, распыляя золотые карты в колоде.",
+            "You do not have enough %1. You can obtain them by disenchanting golden cards in the Deck "
+            "Editor.",
+            {scrolls}));
+  }
+  client_.requests.showConfirmationBox(
+      std::string(language.tr("ВНИМАНИЕ", "ATTENTION")),
+      language.tr("Вам не хватает %1. Их можно получить, распыляя золотые карты в колоде.\nХотите перейти "
+                  "редактор колоды?",
+                  "You do not have enough %1. You can obtain them by disenchanting golden cards in the Deck "
+                  "Editor.\nDo you want to go there?",
+                  {scrolls}),
+      [this](bool yes) {
+        if (yes) client_.navigator.showDeck(4, {});
+      });
+}
+
+void Purchases::offerCoins(std::uint32_t price, std::uint32_t missing, Callback callback) {
+  const core::Language& language = client_.language;
+  const std::string lack = core::FormatVerbalPrice(
+      language, CurrencyType::CURRENCY_COINS, static_cast<std::int32_t>(missing), GrammaticalCase::genitive);
+  client_.requests.showConfirmationBox(
+      std::string(language.tr("НЕЗАДАЧА", "FAILURE")),
+      language.tr(
+          "Вам не хватает %1. Их можно получить из сундуков в игровом магазине. Хотите их открыть?",
+          "You need at least %1 for this purchase. You can get them by opening treasure chests in the "
+          "Magic Shop. Do you want to get some?",
+          {lack}),
+      [this, price, callback = std::move(callback)](bool yes) {
+        client_.track.CustomEvent(yes ? Metric::COINS_PROPOSITION_ACCEPTED
+                                      : Metric::COINS_PROPOSITION_DENIED);
+        if (!yes) return callback(false);
+        const auto open = [this, price, callback] {
+          client_.navigator.showShop(ShopItemType::CATEGORY_CHESTS, client_.done([this, price, callback] {
+            callback(client_.session->user.softCurrency() >= price);
+          }));
+        };
+        const Screen* top = client_.frame.screen();
+        if (top && top->name == "asset_dlg_shop") return client_.frame.closeScreen(open);
+        open();
+      });
+}
+
+void Purchases::offerEmeralds(std::uint32_t price, std::uint32_t missing, Callback callback) {
+  const core::Language& language = client_.language;
+  const auto words = [&](std::uint32_t amount, GrammaticalCase grammatical_case) {
+    return core::FormatVerbalPrice(language, CurrencyType::CURRENCY_EMERALDS,
+                                   static_cast<std::int32_t>(amount), grammatical_case);
+  };
+  client_.requests.showConfirmationBox(
+      std::string(language.tr("НЕЗАДАЧА", "FAILURE")),
+      language.tr(
+          "Вам не хватает %1, чтобы оплатить счет в %2. Пополнить счет прямо сейчас?",
+          "You don't have enough %1, to pay the price of %2. You are free to deposit some funds to your "
+          "account.",
+          {words(missing, GrammaticalCase::genitive), words(price, GrammaticalCase::accusative)}),
+      [this, price, callback = std::move(callback)](bool yes) {
+        client_.track.CustomEvent(yes ? Metric::EMERALDS_PROPOSITION_ACCEPTED
+                                      : Metric::EMERALDS_PROPOSITION_DENIED);
+        if (!yes) return callback(false);
+        client_.navigator.showBank(client_.done(
+            [this, price, callback] { callback(client_.session->user.hardCurrency() >= price); }));
+      });
+}
+
+}  // namespace lobby

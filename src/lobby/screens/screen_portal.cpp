@@ -1,0 +1,32 @@
+#include "lobby/screens/screen_portal.h"
+
+#include "core/formats.h"
+#include "gui/gui.h"
+#include "lobby/data/user.h"
+
+namespace lobby {
+
+std::optional<std::string_view> Screen_Portal::title() const {
+  return gui.language.tr("ИСПЫТАНИЯ", "CHALLENGES");
+}
+
+void Screen_Portal::fillup(std::uint32_t speedup_price) {
+  lbl_price_value_.setText(std::to_string(speedup_price));
+}
+
+void Screen_Portal::setSealProgress(std::uint32_t idx, std::uint32_t progress) {
+  Seal& seal = seals_[idx];
+  const bool complete = progress >= seal.fragments.size();
+  seal.wg_complete_seal.visible = marks_[idx]->visible = complete;
+  seal.wg_fragments.visible = !complete;
+  btn_stages[idx]->setButtonMode(complete);  // a closed trial looks as inviting as an open one
+  for (std::size_t i = 0; i < seal.fragments.size(); ++i) seal.fragments[i]->visible = progress > i;
+}
+
+void Screen_Portal::update(const User& user) {
+  wg_white_regen_.visible = !user.whitePortalSealReady();
+  lbl_timer_.setText(core::FormatClockTimeInterval(user.whitePortalShardRegenTimer() * 1000));
+  setSealProgress(0, user.regeneratedPortalShards());
+}
+
+}  // namespace lobby
