@@ -1,0 +1,297 @@
+// rooms FOLDER OUT_FOLDER: writes each of the dungeon's rooms, FOLDER/NAME.room, as the map NAME.xml.
+// FOLDER/legend tells how they are drawn.
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <map>
+#include <numbers>
+#include <pugixml.hpp>
+#include <sstream>
+#include <stdexcept>
+#include <vector>
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr int pitch = 360;                           // between neighbouring cells
+constexpr int column = pitch / 4, line = pitch / 2;  // of the drawing
+
+struct Point {
+  int x = 0, y = 0;
+  bool operator==(const Point&) const = default;
+};
+struct Mark {
+  char symbol;
+  Point at;
+};
+
+// What stands behind a word, such as "closed 2"
+using Words = std::vector<std::string>;
+const std::string& after(const Words& words, const std::string& word, std::size_t place = 1) {
+  static const std::string nothing;
+  const auto found = std::ranges::find(words, word);
+  const auto left = static_cast<std::size_t>(words.end() - found);
+  return place < left ? found[static_cast<std::ptrdiff_t>(place)] : nothing;
+}
+bool has(const Words& words, const std::string& word) {
+  return std::ranges::find(words, word) != words.end();
+}
+
+// What each symbol of a drawing means: a kind of thing and words on it, one or several times
+using Legend = std::map<char, std::vector<Words>>;
+
+// Rows of a drawing begin with a blank; the rest is legend.
+void read(const fs::path& file, Legend& legend, std::vector<Mark>& drawing) {
+  std::ifstream in(file);
+  if (!in) throw std::runtime_error("can't be read");
+  Legend own;
+  int row = 0;
+  for (std::string text; std::getline(in, text); ++row) {
+    if (text.starts_with("//")) continue;
+    if (text.empty() || text[0] == ' ') {
+      for (int i = 0; i < static_cast<int>(text.size()); ++i)
+        if (text[i] != ' ') drawing.push_back({text[i], {i * column, row * line}});
+      continue;
+    }
+    std::istringstream line(text);
+    std::string symbols;
+    line >> symbols;
+    const Words words{std::istream_iterator<std::string>(line), {}};
+    if (words.empty()) throw std::runtime_error("'" + symbols + "' means nothing");
+    for (const char symbol : symbols) own[symbol].push_back(words);
+  }
+  for (auto& [symbol, meaning] : own) legend[symbol] = meaning;
+}
+
+class Room {
+ public:
+  Room(Legend legend, std::vector<Mark> drawing) : legend_(std::move(legend)), drawing_(std::move(drawing)) {
+    Centre();
+    for (const Mark& mark : drawing_) {
+      for (const Words& words : legend_[mark.symbol])
+        if (isCell(words)) AddCell(mark);
+    }
+    for (const Mark& mark : drawing_) {
+      for (const Words& words : legend_[mark.symbol]) Add(mark.at, words);
+    }
+  }
+  void save(const fs::path& file) const {
+    if (!document_.save_file(file.c_str(), " ")) throw std::runtime_error("can't be written");
+  }
+
+ private:
+  static bool isCell(const Words& words) {
+    static const Words kinds{"floor", "element", "enemy", "boss", "goal", "note", "trigger", "saw", "spikes"};
+    return has(kinds, words[0]);
+  }
+
+  // The middle of all cells, exits among them, becomes the map's origin.
+  void Centre() {
+    std::vector<int> xs, ys;
+    for (const Mark& mark : drawing_) {
+      const auto meaning = legend_.find(mark.symbol);
+      if (meaning == legend_.end())
+        throw std::runtime_error(std::string("'") + mark.symbol + "' isn't in the legend");
+      if (!std::ranges::any_of(meaning->second,
+                               [](const Words& words) { return isCell(words) || words[0] == "exit"; }))
+        continue;
+      xs.push_back(mark.at.x);
+      ys.push_back(mark.at.y);
+    }
+    if (xs.empty()) throw std::runtime_error("no cells");
+    const auto [left, right] = std::ranges::minmax(xs);
+    const auto [top, bottom] = std::ranges::minmax(ys);
+    for (Mark& mark : drawing_) mark.at = {mark.at.x - (left + right) / 2, mark.at.y - (top + bottom) / 2};
+  }
+
+  static pugi::xml_node Put(pugi::xml_node layer, Point at) {
+    pugi::xml_node cell = layer.append_child("cell");
+    cell.append_attribute("x") = at.x;
+    cell.append_attribute("y") = at.y;
+    return cell;
+  }
+  static pugi::xml_node Put(pugi::xml_node layer, Point at, const std::string& name) {
+    pugi::xml_node cell = Put(layer, at);
+    cell.append_attribute("dungeon") = "true";
+    cell.append_attribute("name") = name.c_str();
+    return cell;
+  }
+
+  // A cell may be several things at once: the floor takes them all in one.
+  void AddCell(const Mark& mark) {
+    if (std::ranges::find(cells_, mark.at) != cells_.end()) return;
+    cells_.push_back(mark.at);
+    pugi::xml_node cell = Put(board_, mark.at);
+    cell.append_attribute("type") = 0;
+    std::string picture = after(legend_['.'].at(0), "floor");
+    for (const Words& words : legend_[mark.symbol]) {
+      if (const std::string& own = after(words, "floor"); !own.empty()) picture = own;
+      if (const std::string& element = after(words, "element"); !element.empty())
+        cell.append_attribute("element") = ("ele_" + element).c_str();
+      if (const std::string& classes = after(words, "enemy"); !classes.empty()) {
+        std::string code = "0000";
+        for (const char number : classes) code.at(static_cast<std::size_t>(number - '0')) = '1';
+        cell.append_attribute("encounters") = code.c_str();
+      }
+    }
+    AddTile(ground_, mark.at, {"tile", "floor_" + picture});
+  }
+
+  pugi::xml_node AddTile(pugi::xml_node layer, Point at, const Words& words) {
+    const auto number = [&](const char* word, const char* otherwise) {
+      const std::string& value = after(words, word);
+      return value.empty() ? otherwise : value.c_str();
+    };
+    pugi::xml_node tile = Put(layer, at, words.at(1));
+    tile.append_attribute("type") = number("type", "5");
+    tile.append_attribute("chest") = "0";
+    if (has(words, "scale")) {
+      tile.append_attribute("scalex") = after(words, "scale").c_str();
+      tile.append_attribute("scaley") = after(words, "scale", 2).c_str();
+    }
+    if (has(words, "turn")) tile.append_attribute("rotation") = after(words, "turn").c_str();
+    if (has(words, "light")) {  // light STRENGTH RED:GREEN:BLUE RADIUS HEIGHT
+      const int height = std::stoi("0" + after(words, "light", 4));
+      const std::string light = std::to_string(at.x) + "," + std::to_string(at.y - height) + "," +
+                                after(words, "light") + ",(" + after(words, "light", 2) + ")," +
+                                after(words, "light", 3) + "," + (has(words, "steady") ? "false" : "true") +
+                                ",true,true";
+      tile.append_attribute("light") = light.c_str();
+    }
+    return tile;
+  }
+
+  // The fields of a thing's record that rooms use, and their places in it
+  static std::string Properties(const Words& words, const std::string& path = {}) {
+    std::array<std::string, 26> fields;
+    constexpr std::pair<const char*, std::size_t> values[] = {
+        {"group", 0}, {"opened", 2}, {"closed", 3}, {"for", 15}};
+    constexpr std::pair<const char*, std::size_t> flags[] = {
+        {"switches", 20}, {"shows", 22}, {"removes", 23}};
+    constexpr std::pair<const char*, std::size_t> lacks[] = {{"idle", 4}, {"in", 5}, {"hidden", 6}};
+    for (const auto& [word, place] : values) fields[place] = after(words, word);
+    for (const auto& [word, place] : flags) fields[place] = has(words, word) ? "1" : "0";
+    for (const auto& [word, place] : lacks) fields[place] = has(words, word) ? "0" : "1";
+    fields[8] = path;
+    std::string text = fields[0];
+    for (std::size_t i = 1; i < fields.size(); ++i) text += ";" + fields[i];
+    return text;
+  }
+
+  // The cells that a word's symbols mark, as their ids
+  Point Marked(char symbol) const {
+    const auto mark = std::ranges::find(drawing_, symbol, &Mark::symbol);
+    if (mark == drawing_.end()) throw std::runtime_error(std::string("there is no '") + symbol + "'");
+    return mark->at;
+  }
+  std::string Id(Point at) const {
+    const auto cell = std::ranges::find(cells_, at);
+    if (cell == cells_.end()) throw std::runtime_error("a trap's way leads off the floor");
+    return std::to_string(cell - cells_.begin());
+  }
+  void AddTrack(const std::string& name, Point from, Point to) {
+    if (from == to) return;
+    const double length = std::hypot(to.x - from.x, to.y - from.y) / pitch;
+    const double angle = std::atan2(to.y - from.y, to.x - from.x) * 180 / std::numbers::pi;
+    AddTile(ground_, {(from.x + to.x) / 2, (from.y + to.y) / 2},
+            {"tile", name, "scale", std::to_string(length), "1", "turn", std::to_string(std::lround(angle))});
+  }
+
+  void AddTrap(Point at, const Words& words) {
+    const std::string& way = words.size() > 1 && words[0] != "spikes" ? words[1] : "";
+    std::string path;
+    Point from = at;
+    for (const char symbol : way) {
+      const Point to = Marked(symbol);
+      path += (path.empty() ? "" : ",") + Id(to);
+      AddTrack(words[0] == "saw" ? "track_saw" : "track_arrow", from, to);
+      from = to;
+    }
+    if (way.size() > 2) AddTrack("track_saw", from, at);
+    pugi::xml_node trap = Put(things_, at,
+                              words[0] == "saw"      ? "trap_saw"
+                              : words[0] == "spikes" ? "trap_spike"
+                                                     : "trap_arrows");
+    if (words[0] == "launcher") {
+      const double angle = std::atan2(from.y - at.y, from.x - at.x) * 180 / std::numbers::pi;
+      trap.append_attribute("rotation") = static_cast<int>(std::lround(angle));
+    }
+    trap.append_attribute("properties") = Properties(words, path).c_str();
+  }
+
+  void AddDoor(Point at, const Words& words) {
+    static const std::map<std::string, Point> inwards{
+        {"top", {0, pitch}}, {"right", {-pitch, 0}}, {"bottom", {0, -pitch}}, {"left", {pitch, 0}}};
+    const std::string& side = words.at(1);
+    const Point step = inwards.at(side);
+    pugi::xml_node start = Put(board_, {at.x + step.x, at.y + step.y});
+    start.append_attribute("type") = 99;
+    start.append_attribute("startpoint") = side.c_str();
+    AddTile(things_, at, {"tile", "tile_door", "type", "0"});
+    if (words[0] == "exit") AddTile(things_, at, {"tile", "tile_exit", "type", "97"});
+  }
+
+  void Add(Point at, const Words& words) {
+    const std::string& kind = words[0];
+    if (kind == "floor" || kind == "element" || kind == "enemy") return;
+    if (kind == "saw" || kind == "spikes" || kind == "launcher") return AddTrap(at, words);
+    if (kind == "exit" || kind == "entry") return AddDoor(at, words);
+    if (kind == "boss") {
+      Put(things_, at, "boss");
+    } else if (kind == "tile") {
+      AddTile(things_, at, words);
+    } else if (kind == "support") {
+      Put(board_, at).append_attribute("type") = 1;
+    } else if (kind == "goal" || kind == "hoard") {
+      Put(things_, at, "treasury").append_attribute("properties") = Properties(words).c_str();
+    } else if (kind == "note") {
+      pugi::xml_node key = Put(things_, at, "key");
+      key.append_attribute("key") = ("key_" + words.at(1)).c_str();
+      key.append_attribute("properties") = Properties(words).c_str();
+    } else if (kind == "trigger") {
+      pugi::xml_node trigger = Put(things_, at, "trigger");
+      trigger.append_attribute("w") = trigger.append_attribute("h") = pitch;
+      trigger.append_attribute("data") = has(words, "opens") ? "Open" : "";
+      trigger.append_attribute("properties") = Properties(words).c_str();
+    } else {
+      throw std::runtime_error("there is no thing '" + kind + "'");
+    }
+  }
+
+  Legend legend_;
+  std::vector<Mark> drawing_;
+  std::vector<Point> cells_;  // by id
+  pugi::xml_document document_;
+  pugi::xml_node map_ = document_.append_child("map");
+  pugi::xml_node board_ = map_.append_child("cells"), ground_ = map_.append_child("cells"),
+                 things_ = map_.append_child("cells");
+};
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  if (count != 3) return std::fputs("usage: rooms FOLDER OUT_FOLDER\n", stderr), 2;
+  fs::path file;
+  try {
+    const fs::path folder = arguments[1], out = arguments[2];
+    Legend common;
+    std::vector<Mark> none;
+    read(file = folder / "legend", common, none);
+    fs::create_directories(out);
+    for (const auto& entry : fs::directory_iterator(folder)) {
+      if (entry.path().extension() != ".room") continue;
+      file = entry.path();
+      Legend legend = common;
+      std::vector<Mark> drawing;
+      read(file, legend, drawing);
+      Room(legend, drawing).save(out / (file.stem().string() + ".xml"));
+    }
+  } catch (const std::exception& error) {
+    return std::fprintf(stderr, "%s: %s\n", file.c_str(), error.what()), 1;
+  }
+}
