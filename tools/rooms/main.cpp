@@ -224,6 +224,12 @@ class Room {
     trap.append_attribute("properties") = Properties(words, path).c_str();
   }
 
+  // Only the walls above a floor show their face.
+  void AddWall(Point at) {
+    const bool isAbove = std::ranges::find(cells_, Point{at.x, at.y + pitch}) != cells_.end();
+    AddTile(ground_, at, {"tile", isAbove ? "floor_wall" : "floor_rock"});
+  }
+
   void AddDoor(Point at, const Words& words) {
     static const std::map<std::string, Point> inwards{
         {"top", {0, pitch}}, {"right", {-pitch, 0}}, {"bottom", {0, -pitch}}, {"left", {pitch, 0}}};
@@ -232,7 +238,8 @@ class Room {
     pugi::xml_node start = Put(board_, {at.x + step.x, at.y + step.y});
     start.append_attribute("type") = 99;
     start.append_attribute("startpoint") = side.c_str();
-    AddTile(things_, at, {"tile", "tile_door", "type", "0"});
+    AddWall(at);
+    AddTile(things_, at, {"tile", "tile_door"});
     if (words[0] == "exit") AddTile(things_, at, {"tile", "tile_exit", "type", "97"});
   }
 
@@ -241,6 +248,7 @@ class Room {
     if (kind == "floor" || kind == "element" || kind == "enemy") return;
     if (kind == "saw" || kind == "spikes" || kind == "launcher") return AddTrap(at, words);
     if (kind == "exit" || kind == "entry") return AddDoor(at, words);
+    if (kind == "wall") return AddWall(at);
     if (kind == "boss") {
       Put(things_, at, "boss");
     } else if (kind == "tile") {
