@@ -72,6 +72,17 @@ std::optional<runtime::Record> Database::find(Table table, const std::string& id
   return runtime::Record::parse(statement.text());
 }
 
+std::vector<std::string> Database::playersRated(std::uint32_t least, std::uint32_t most, std::size_t amount) {
+  Statement statement(
+      connection_.get(), file_,
+      "SELECT id FROM players WHERE ifnull(json_extract(record, '$.user.rating'), 0) BETWEEN " +
+          std::to_string(least) + " AND " + std::to_string(most) + " ORDER BY random() LIMIT " +
+          std::to_string(amount));
+  std::vector<std::string> ids;
+  while (statement.step()) ids.push_back(statement.text());
+  return ids;
+}
+
 void Database::save(Table table, const std::string& id, const runtime::Record& record) {
   Statement statement(connection_.get(), file_,
                       std::string("INSERT OR REPLACE INTO ") + nameOf(table) + " VALUES (?, ?)");

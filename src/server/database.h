@@ -1,10 +1,12 @@
 // What the server remembers: players and finished duels, each a record by its id.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "runtime/record.h"
 
@@ -19,6 +21,8 @@ class Database {
 
   enum class Table { players, duels };
   std::optional<runtime::Record> find(Table table, const std::string& id);
+  // Some of those with such a rating, others each time
+  std::vector<std::string> playersRated(std::uint32_t least, std::uint32_t most, std::size_t amount);
   void save(Table table, const std::string& id, const runtime::Record& record);
 
   void change(const std::function<void()>& changes);  // all of them, or after an exception none

@@ -23,7 +23,7 @@ static double scoreOf(int side, const std::string& code) {
   return first == (side == 0) ? won : !won;
 }
 
-void bookDuel(Game& game, const Duel& duel, const std::string& code) {
+void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32_t bet) {
   const Record& battle = *duel.setup.battle;
   const auto elo = [&](int side) {
     return toNumber(member(game.player(duel.players[side]).user(), "rating_elo"));
@@ -39,6 +39,9 @@ void bookDuel(Game& game, const Duel& duel, const std::string& code) {
     const double score = scoreOf(side, code),
                  expected = 1 / (1 + std::pow(10, (side ? lead : -lead) / eloScale));
     const Record& opponent = battle[duel.players[1 - side]];
+    player.pledged = 0;
+    if (score == 1) player.gain("softcurrency", bet);
+    if (score == 0) player.pay("softcurrency", bet);
     player.record["duel"] = {{"uuid", duel.uuid},
                              {"score", score},
                              {"elo", std::lround(eloStep * (score - expected))},
@@ -46,8 +49,9 @@ void bookDuel(Game& game, const Duel& duel, const std::string& code) {
                              {"answer",
                               {{"result", code},
                                {"my_index", side},
-                               {"ranked", true},
-                               {"arena", false},
+                               {"ranked", bet == 0},
+                               {"arena", bet > 0},
+                               {"softcurrency_gain", (score * 2 - 1) * bet},
                                {"duration", duel.seconds()},
                                {"total_turns", duel.turn},
                                {"opponent_name", opponent["name"]},
@@ -56,16 +60,14 @@ void bookDuel(Game& game, const Duel& duel, const std::string& code) {
   }
 }
 
-static void earn(Player& player, Record& duel) {
+// Rating and coins
+static void rank(Player& player, const Record& duel, Record& answer) {
   const Rules& rules = player.rules;
   const lobby::VipParams& privileges = rules.variables.vip_params;
   const double score = toNumber(duel["score"]);
   const char* outcome = score == 1 ? "victory" : score == 0 ? "defeat" : "draw";
   const bool vip = player.vip();
-  Record& answer = duel["answer"];
   answer["vip_used"] = vip;
-
-  // Standing
   const std::uint32_t league = player.league();
   std::int32_t rating = toInteger(rules.of(std::string("rules.duel.rating.") + outcome));
   if (vip)
@@ -76,11 +78,19 @@ static void earn(Player& player, Record& duel) {
   answer["rating_elo_gain"] = elo - toInteger(player.user()["rating_elo"]);
   player.user()["rating_elo"] = elo;
 
-  // Coins, and what cards brought in
   std::uint32_t coins = toUnsigned(rules.of(std::string("rules.duel.coins.") + outcome).at(league));
   if (vip) coins += coins * static_cast<std::uint32_t>(privileges.softcurrency_mod) / 100;
   answer["softcurrency_gain"] = coins;
   player.gain("softcurrency", coins);
+}
+
+static void earn(Player& player, Record& duel) {
+  const Rules& rules = player.rules;
+  Record& answer = duel["answer"];
+  answer["rating_gain"] = 0;  // says that there are results
+  if (answer["ranked"] == true) rank(player, duel, answer);
+
+  // What cards brought in, and which are used up
   lobby::DeckPreset deck = player.deck();
   std::vector<std::string> specials;
   for (const Record& placed : duel["cards"]) {
@@ -105,7 +115,7 @@ static void earn(Player& player, Record& duel) {
   }
 
   // The first victory of a day
-  const bool won = score == 1;
+  const bool won = toNumber(duel["score"]) == 1;
   if (won) {
     if (player.now >= toNumber(member(player.user(), "next_first_victory_ms"))) {
       player.gain("hardcurrency", static_cast<std::uint32_t>(rules.variables.REWARD_FIRST_VICTORY_EMERALDS));

@@ -17,13 +17,17 @@ static constexpr std::size_t longestMapName = 40, mostMaps = 40;
 
 // The queue
 
-Record Duels::enqueue(const std::string& player, const Record& request) {
+Seeker Duels::seekerOf(const std::string& player, const Record& request) {
   demand(game_.player(player).deck().complete(), "the deck isn't complete");
   Seeker seeker{player, runtime::toInteger(member(request, "v")), {}};
   for (const Record& map : member(request, "maps_list")) runtime::addOnce(seeker.maps, toText(map));
   demand(!seeker.maps.empty() && seeker.maps.size() <= mostMaps, "no maps");
   for (const std::string& map : seeker.maps) demand(map.size() <= longestMapName, "no such map");
+  return seeker;
+}
 
+Record Duels::enqueue(const std::string& player, const Record& request) {
+  Seeker seeker = seekerOf(player, request);
   Record success = {{"result", "success"}};
   if (member(request, "bot") == true) {
     for (auto& [uuid, running] : duels_) {  // somebody has come meanwhile
@@ -64,11 +68,19 @@ void Duels::pairUp() {
 
 void Duels::leave(const std::string& player) {
   std::erase_if(seekers_, [&](const Seeker& seeker) { return seeker.player == player; });
+  game_.arena.leave(player);
   const auto running = std::ranges::find_if(
       duels_, [&](const auto& entry) { return runtime::holds(entry.second.duel->players, player); });
   if (running == duels_.end()) return;
   const std::shared_ptr<Duel> duel = running->second.duel;
   duel->leave(duel->sideOf(player));
+}
+
+std::uint32_t Duels::betOf(const std::string& player) const {
+  for (const auto& [uuid, running] : duels_) {
+    if (runtime::holds(running.duel->players, player)) return running.seekers.front().bet;
+  }
+  return 0;
 }
 
 // Beginnings
@@ -184,7 +196,9 @@ void Duels::ended(const std::string& uuid, const std::string& code) {
     for (const int side : {1, 0}) {
       const Seeker& seeker = running.mapped().seekers[side];
       if (!duel.ready[side]) continue;
-      if (seeker.takesComputer && game_.player(seeker.player).deck().complete()) {
+      if (seeker.bet > 0) {
+        game_.arena.offer(seeker);
+      } else if (seeker.takesComputer && game_.player(seeker.player).deck().complete()) {
         begin({seeker}, seeker.maps);
       } else {
         seekers_.insert(seekers_.begin(), seeker);
@@ -194,7 +208,7 @@ void Duels::ended(const std::string& uuid, const std::string& code) {
   }
   if (code == "NOT_STARTED") return;
   game_.database.save(Database::Table::duels, uuid, duel.record(code));
-  bookDuel(game_, duel, code);
+  bookDuel(game_, duel, code, running.mapped().seekers.front().bet);
 }
 
 }  // namespace server

@@ -13,28 +13,35 @@ namespace server {
 
 class Player;
 
+// Who waits for an opponent
+struct Seeker {
+  std::string player;
+  int version;
+  std::vector<std::string> maps;
+  std::uint32_t bet = 0;       // coins, in the arena
+  bool takesComputer = false;  // if the opponent he was given doesn't come
+};
+
 class Duels {
  public:
   explicit Duels(Game& game) : game_(game) {}
 
   runtime::Record enqueue(const std::string& player, const runtime::Record& request);
   runtime::Record command(const std::string& player, const runtime::Record& request);  // "duel.commands"
-  void leave(const std::string& player);  // the queue and his duel
+  void leave(const std::string& player);  // the queue, his offer in the arena and his duel
+
+  // For the arena
+  Seeker seekerOf(const std::string& player, const runtime::Record& request);  // refuses who can't fight
+  void begin(std::vector<Seeker> seekers, const std::vector<std::string>& maps);
+  std::uint32_t betOf(const std::string& player) const;  // in his duel; 0: none
 
  private:
-  struct Seeker {
-    std::string player;
-    int version;
-    std::vector<std::string> maps;
-    bool takesComputer = false;  // if the opponent he was given doesn't come
-  };
   struct Running {
     std::shared_ptr<Duel> duel;
     std::vector<Seeker> seekers;  // one: the other side is the computer
   };
 
   void pairUp();
-  void begin(std::vector<Seeker> seekers, const std::vector<std::string>& maps);
   runtime::Record describe(const Player& player);
   runtime::Record drawHand(const Player& player);
   void ended(const std::string& uuid, const std::string& code);

@@ -5,29 +5,41 @@
 namespace server {
 
 Game::Game(const Rules& rules, Database& database, const runtime::Clock& clock, runtime::Timers& timers,
-           runtime::Log& log, Push push)
-    : rules(rules), database(database), clock(clock), log(log), timers_(timers), push_(std::move(push)) {}
+           runtime::Log& log, Say push, Say publish)
+    : rules(rules),
+      database(database),
+      clock(clock),
+      log(log),
+      timers_(timers),
+      push_(std::move(push)),
+      publish_(std::move(publish)) {}
 
 void Game::change(const std::function<void()>& changes, const std::function<void()>& answer) {
   players_.clear();
-  pushes_.clear();
+  said_.clear();
   database.change([&] {
     changes();
     for (const auto& [id, player] : players_) database.save(Database::Table::players, id, player.record);
   });
   answer();
-  for (auto& [player, data] : std::exchange(pushes_, {})) push_(player, std::move(data));
+  for (Said& said : std::exchange(said_, {})) (*said.say)(said.to, std::move(said.data));
 }
 
 Player& Game::player(const std::string& id) {
   if (const auto known = players_.find(id); known != players_.end()) return known->second;
   std::optional<runtime::Record> record = database.find(Database::Table::players, id);
   demand(record.has_value(), "no such player");
-  return players_.try_emplace(id, rules, id, std::move(*record), clock.unixTime()).first->second;
+  Player& player = players_.try_emplace(id, rules, id, std::move(*record), clock.unixTime()).first->second;
+  player.pledged = std::max(arena.betOf(id), duels.betOf(id));
+  return player;
 }
 
 void Game::push(const std::string& player, runtime::Record data) {
-  pushes_.emplace_back(player, std::move(data));
+  said_.push_back({&push_, player, std::move(data)});
+}
+
+void Game::publish(const std::string& channel, runtime::Record data) {
+  said_.push_back({&publish_, channel, std::move(data)});
 }
 
 runtime::DelayedCall Game::after(double milliseconds, std::function<void()> changes) {

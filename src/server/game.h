@@ -4,13 +4,13 @@
 #include <functional>
 #include <map>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "runtime/clock.h"
 #include "runtime/log.h"
 #include "runtime/random.h"
 #include "runtime/timer.h"
+#include "server/arena.h"
 #include "server/database.h"
 #include "server/duels.h"
 #include "server/player.h"
@@ -20,15 +20,17 @@ namespace server {
 
 class Game {
  public:
-  using Push = std::function<void(const std::string& player, runtime::Record data)>;
+  // To one player, or to all who listen to a channel
+  using Say = std::function<void(const std::string& to, runtime::Record data)>;
   Game(const Rules& rules, Database& database, const runtime::Clock& clock, runtime::Timers& timers,
-       runtime::Log& log, Push push);
+       runtime::Log& log, Say push, Say publish);
 
   // Afterwards players are saved, the answer leaves and then the pushes. If it throws, nothing has changed.
   void change(
       const std::function<void()>& changes, const std::function<void()>& answer = [] {});
   Player& player(const std::string& id);  // only within a change
   void push(const std::string& player, runtime::Record data);
+  void publish(const std::string& channel, runtime::Record data);
   [[nodiscard]] runtime::DelayedCall after(double milliseconds, std::function<void()> changes);
 
   std::uint32_t pick(std::size_t choices);  // any below
@@ -38,13 +40,19 @@ class Game {
   const runtime::Clock& clock;
   runtime::Log& log;
   Duels duels{*this};
+  Arena arena{*this};
 
  private:
   runtime::Timers& timers_;
   runtime::Random random_;
-  Push push_;
+  const Say push_, publish_;
   std::map<std::string, Player> players_;  // of the change that is under way
-  std::vector<std::pair<std::string, runtime::Record>> pushes_;
+  struct Said {
+    const Say* say;
+    std::string to;
+    runtime::Record data;
+  };
+  std::vector<Said> said_;  // in it
 };
 
 }  // namespace server

@@ -20,13 +20,17 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
           timers_, log,
           {.login = [this](const Record& authentication) { return login(authentication); },
            .request = [this](const std::string& player, const Record& data) { request(player, data); },
+           .published = [this](const std::string& player, const std::string& channel,
+                               const Record& data) { published(player, channel, data); },
            .left = [this](const std::string& player) { game_.change([&] { game_.duels.leave(player); }); }}),
       database(options.database),
       options_(std::move(options)),
       rules_(rules),
       clock_(clock),
-      game_(rules, database, clock, timers_, log,
-            [this](const std::string& player, Record data) { sessions.push(player, std::move(data)); }),
+      game_(
+          rules, database, clock, timers_, log,
+          [this](const std::string& player, Record data) { sessions.push(player, std::move(data)); },
+          [this](const std::string& channel, const Record& data) { sessions.publish(channel, data); }),
       http_(options_.address, options_.port, [this](const auto& exchange) { take(exchange); }) {
   (void)rules.of("players." + options_.like);  // or says that there is none
 }
@@ -97,7 +101,7 @@ Sessions::Login GameServer::login(const Record& authentication) {
   game_.change([&] {
     if (!database.find(Database::Table::players, login.player)) {
       database.save(Database::Table::players, login.player,
-                    newPlayer(rules_.of("players." + options_.like), clock_.unixTime()));
+                    newPlayer(modelPlayer(*rules_.file, options_.like), clock_.unixTime()));
     }
     Player& player = game_.player(login.player);
     // The first key that somebody brings for a player is his from then on.
@@ -155,6 +159,18 @@ void GameServer::request(const std::string& player, const Record& data) {
     log_.write(player + ", " + quote(name) + ": " + refusal.what());
     reply({{"__error", refusal.what()}, {"__noncritical", true}});
   }
+}
+
+// Whoever says something on a channel of the game gets the answer there.
+void GameServer::published(const std::string& player, const std::string& channel, const Record& data) {
+  const Operation operation = channel.starts_with("/") ? findOperation(channel) : nullptr;
+  demand(operation, "nobody listens there");
+  Record answer;
+  game_.change(
+      [&] {
+        answer = operation({game_, player, data});
+      },
+      [&] { sessions.deliver(player, channel.c_str(), std::move(answer)); });
 }
 
 }  // namespace server

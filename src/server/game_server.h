@@ -35,6 +35,7 @@ class GameServer {
   void take(const HttpServer::ExchangePtr& exchange);
   Sessions::Login login(const runtime::Record& authentication);
   void request(const std::string& player, const runtime::Record& data);
+  void published(const std::string& player, const std::string& channel, const runtime::Record& data);
 
   const Options options_;
   const Rules& rules_;

@@ -56,4 +56,14 @@ Record loginRecord(const Record& file, const Record& player, const std::string& 
           {"qvuid", qvuid}};
 }
 
+Record modelPlayer(const Record& file, const std::string& name) {
+  const Record& player = member(member(file, "players"), name);
+  const Record& like = member(player, "like");
+  if (like.is_null()) return player;
+  Record model = modelPlayer(file, runtime::toText(like));
+  model.merge_patch(player);
+  model.erase("like");
+  return model;
+}
+
 }  // namespace server

@@ -13,4 +13,7 @@ namespace server {
 runtime::Record loginRecord(const runtime::Record& file, const runtime::Record& player,
                             const std::string& qvuid, double unixTime, bool packed = false);
 
+// One of the file's players. What one that is "like" another doesn't say himself, that other one says.
+runtime::Record modelPlayer(const runtime::Record& file, const std::string& name);
+
 }  // namespace server

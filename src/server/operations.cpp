@@ -257,6 +257,25 @@ static Record leaveQueue(const Request& request) {
   return Record::object();
 }
 
+// The arena
+
+static Record createOffer(const Request& request) {
+  return request.game.arena.create(request.sender, request.data);
+}
+
+static Record acceptOffer(const Request& request) {
+  return request.game.arena.accept(request.sender, request.data);
+}
+
+static Record fetchRoom(const Request& request) { return request.game.arena.room(); }
+
+// Replays. Whoever knows a duel's id may see it.
+static Record fetchDuel(const Request& request) {
+  const auto duel = request.game.database.find(Database::Table::duels, toText(request["uuid"]));
+  demand(duel.has_value(), "no such duel");
+  return {{"duel", duel->dump()}};
+}
+
 Operation findOperation(const std::string& name) {
   static const std::map<std::string, Operation> operations = {
       {"users.fetch_own_data", fetchOwnData},
@@ -281,6 +300,15 @@ Operation findOperation(const std::string& name) {
       {"worldmap: consume_ressurected_boss", consumeRessurectedBoss},
       {"matchmaker.enqueue", enqueue},
       {"matchmaker.leave_queue", leaveQueue},
+      {"arena: createoffer", createOffer},
+      {"arena: acceptoffer", acceptOffer},
+      {"arena: deleteoffer", leaveQueue},
+      {"/arena/command", fetchRoom},
+      {"raid: search_candidates", searchRaid},
+      {"raid: choose_opponent", beginRaid},
+      {"raid: finish", endRaid},
+      {"raid: speedup_renewal", renewRaids},
+      {"misc: fetch_duel", fetchDuel},
   };
   if (name.starts_with("duel: ")) {
     return [](const Request& request) { return request.game.duels.command(request.sender, request.data); };

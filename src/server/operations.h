@@ -23,7 +23,11 @@ using Operation = runtime::Record (*)(const Request& request);
 // an unknown one.
 Operation findOperation(const std::string& name);
 
-// The world map's, in a file of their own
+// Each group in a file of its own: raids, the world map
+runtime::Record searchRaid(const Request& request);
+runtime::Record beginRaid(const Request& request);
+runtime::Record endRaid(const Request& request);
+runtime::Record renewRaids(const Request& request);
 runtime::Record loadWorldMap(const Request& request);
 runtime::Record resetWorldMap(const Request& request);
 runtime::Record commitWorldMap(const Request& request);

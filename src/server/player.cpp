@@ -78,7 +78,7 @@ std::uint32_t Player::gain(std::string_view name, std::uint32_t amount) {
 
 std::uint32_t Player::pay(std::string_view name, std::uint32_t amount) {
   const Resource& resource = resourceOf(name);
-  demand(total(name) >= amount, "not enough");
+  demand(total(name) >= amount + (name == "softcurrency" ? pledged : 0), "not enough");
   const std::uint32_t given = std::min(toUnsigned(member(user(), resource.field)), amount);
   add(user()[resource.field], -given);
   if (amount > given) add(user()[resource.paid], given - amount);
@@ -89,6 +89,7 @@ void Player::count(const char* statistic) {
   add(user()["stats"][statistic], 1);
   static constexpr std::pair<std::string_view, std::uint32_t> earning[] = {
       {"duels_played", lobby::AchievementsSet::DUELIST},
+      {"raids_made", lobby::AchievementsSet::RAIDER},
       {"boss_kills", lobby::AchievementsSet::HUNTER},
       {"portals_completed", lobby::AchievementsSet::WALKER}};
   for (const auto& [counted, category] : earning) {

@@ -31,6 +31,7 @@ class Player {
   const std::string id;
   const double now;  // his game clock, in milliseconds
   const Rules& rules;
+  std::uint32_t pledged = 0;  // coins that he has bet, and mustn't spend
 
   // "user" and "session" are as clients read them; whatever else is here only the server knows.
   runtime::Record record;

@@ -1,6 +1,7 @@
 #include "server/sessions.h"
 
 #include <nlohmann/json.hpp>
+#include <set>
 
 #include "net/message_extensions.h"
 #include "server/secret.h"
@@ -11,10 +12,12 @@ namespace server {
 
 static constexpr int longestPoll = 15000, longestSilence = 30000;  // milliseconds
 static constexpr int deepestNesting = 32;
+static constexpr std::size_t mostSubscriptions = 20, longestChannel = 100;
 static constexpr char cookieName[] = "BAYEUX_BROWSER=";
 
 struct Sessions::Session {
   std::string id, player, cookie;
+  std::set<std::string> subscriptions = {};
   std::vector<Record> waiting = {};  // for the next poll
   std::vector<Record> sent = {};     // not acknowledged yet
   int answers = 0;                   // to polls
@@ -86,10 +89,10 @@ Record Sessions::reply(const Record& message, const HttpServer::ExchangePtr& exc
   if (!session) return refuse(message, "402::Unknown client", "handshake");
   if (channel == "/meta/disconnect") {
     end(session);
-  } else if (channel == "/do") {
-    publish(*session, message);
-  } else if (channel != "/meta/subscribe" && channel != "/meta/unsubscribe") {
-    return refuse(message, "403::Nobody listens there", "retry");
+  } else if (channel == "/meta/subscribe" || channel == "/meta/unsubscribe") {
+    subscribe(*session, toText(member(message, "subscription")), channel == "/meta/subscribe");
+  } else {
+    receive(*session, channel, message);
   }
   return replyTo(message, true);
 }
@@ -128,13 +131,26 @@ Sessions::SessionPtr Sessions::find(const Record& message, const HttpServer::Exc
   return known ? found->second : nullptr;
 }
 
-void Sessions::publish(Session& session, const Record& message) {
+void Sessions::subscribe(Session& session, const std::string& channel, bool listens) {
+  if (!listens) {
+    session.subscriptions.erase(channel);
+    return;
+  }
+  if (session.subscriptions.size() >= mostSubscriptions || channel.size() > longestChannel) {
+    throw std::runtime_error("too many subscriptions");
+  }
+  session.subscriptions.insert(channel);
+}
+
+void Sessions::receive(Session& session, const std::string& channel, const Record& message) {
   const Record& data = member(message, "data");
   if (!data.is_object()) throw std::runtime_error("a request is no record");
   if (member(member(message, "ext"), "sig") != net::SignatureExtension::signRequest(data)) {
     log_.write(session.player + ": the signature doesn't fit " + member(data, "__cmd").dump());
   }
-  if (!session.replaced) game_.request(session.player, data);
+  if (session.replaced) return;
+  if (channel == "/do") return game_.request(session.player, data);
+  game_.published(session.player, channel, data);
 }
 
 // Polls
@@ -199,6 +215,12 @@ void Sessions::deliver(const std::string& player, const char* channel, Record da
   if (session == players_.end()) return;
   session->second->waiting.push_back({{"channel", channel}, {"data", std::move(data)}});
   addressed_.push_back(session->second);
+}
+
+void Sessions::publish(const std::string& channel, const Record& data) {
+  for (const auto& [player, session] : players_) {
+    if (session->subscriptions.contains(channel)) deliver(player, channel.c_str(), data);
+  }
 }
 
 void Sessions::flush() {

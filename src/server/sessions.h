@@ -24,6 +24,9 @@ class Sessions {
   struct Game {
     std::function<Login(const runtime::Record& authentication)> login;
     std::function<void(const std::string& player, const runtime::Record& data)> request;
+    // What he says on a channel of the game. Throws if nobody listens there.
+    std::function<void(const std::string& player, const std::string& channel, const runtime::Record& data)>
+        published;
     std::function<void(const std::string& player)> left;
   };
 
@@ -33,7 +36,9 @@ class Sessions {
 
   void answer(const std::string& player, runtime::Record data);  // to a request
   void push(const std::string& player, runtime::Record data);    // to somebody who didn't ask
-  void flush();                                                  // lets all that was said leave
+  void deliver(const std::string& player, const char* channel, runtime::Record data);
+  void publish(const std::string& channel, const runtime::Record& data);  // to all who have subscribed
+  void flush();                                                           // lets all that was said leave
   bool online(const std::string& player) const { return players_.contains(player); }
 
   // Sees every answer before it leaves. Tests delay, drop and garble here.
@@ -45,14 +50,14 @@ class Sessions {
 
   runtime::Record reply(const runtime::Record& message, const HttpServer::ExchangePtr& exchange);
   runtime::Record handshake(const runtime::Record& message, const HttpServer::ExchangePtr& exchange);
-  void publish(Session& session, const runtime::Record& message);
+  void receive(Session& session, const std::string& channel, const runtime::Record& message);
+  void subscribe(Session& session, const std::string& channel, bool listens);
   void poll(const SessionPtr& session, const runtime::Record& message,
             const HttpServer::ExchangePtr& exchange);
   void respond(const SessionPtr& session);
   void wait(const SessionPtr& session);
   void end(const SessionPtr& session);
   SessionPtr find(const runtime::Record& message, const HttpServer::ExchangePtr& exchange) const;
-  void deliver(const std::string& player, const char* channel, runtime::Record data);
 
   runtime::Timers& timers_;
   runtime::Log& log_;

@@ -1,5 +1,6 @@
 #include "../lobby_data/lobby_fixture.h"
 #include "core/cell.h"
+#include "core/duel_signature.h"
 #include "game_fixture.h"
 
 // The lobby counts much by itself, from the answers that it gets. The next login must bring the same.
@@ -24,6 +25,8 @@ struct AgreementTest : GameFixture, testing::WithParamInterface<const char*> {
             double(user.rating()),
             double(user.league()),
             double(user.hasBonusHP()),
+            double(user.raidTrials()),
+            double(user.stats.raids_made),
             double(user.stats.softcurrency_earned),
             double(user.stats.tomes_acquired),
             double(user.stats.boss_kills),
@@ -64,6 +67,17 @@ TEST_P(AgreementTest, BetweenTheLobbyAndItsNextLogin) {
     user.increasePortalSealProgress("seal2");
     user.adjustSoftCurrency(answer["softcurrency"]);
   }
+
+  const Record victim = command(anna, "raid", "search_candidates")["candidates"][2];
+  const Record raid = command(anna, "raid", "choose_opponent", {{"qvuid", victim["qvuid"]}, {"index", 2}});
+  user.consumeRaidTrial();
+  answer = command(anna, "raid", "finish",
+                   {{"victory", true}, {"signature", core::calcSignature({true, false, raid["salt"]})}});
+  EXPECT_EQ(answer["softcurrency_gain"],
+            user.modifySoftCurrencyGain(static_cast<int>(before.server_vars.REWARD_RAID[2])))
+      << "what the raid promised";
+  user.adjustSoftCurrency(answer["softcurrency"]);
+  ++user.stats.raids_made;
   const std::vector<double> counted = countsOf(before);
   const auto kept = session;
   read(anna);

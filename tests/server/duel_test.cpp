@@ -313,3 +313,108 @@ TEST_F(DuelTest, TakesPlayedGoldenCardsAndPaysForLoyalOnes) {
   EXPECT_EQ(after["deck2"], "");
   EXPECT_EQ(after["catalysts"], player["user"]["catalysts"].get<int>() + 1);
 }
+
+struct ArenaTest : DuelTest {
+  static constexpr int bet = 10000;
+  const Record maps = {{"v", 20}, {"maps_list", {"mode_arena"}}};
+  Record room;
+  net::Subscription updates = otto.link.subscribeChannel("/arena/room", [this](const Record& update) {
+    EXPECT_EQ(update["type"], "roomupdate");
+    room = Record::parse(update["msg"].get<std::string>());
+  });
+
+  ArenaTest() {
+    for (const char* name : {"anna", "otto"}) give(name, bet + 500);
+  }
+  void give(const std::string& name, int coins) {
+    Record player = saved(name);
+    player["user"]["free_soft_currency"] = coins;
+    server->database.save(server::Database::Table::players, "se@" + name, player);
+  }
+  int coins(const std::string& name) { return saved(name)["user"]["free_soft_currency"]; }
+  Record offer(Client& client, int coins = bet) {
+    Record request = maps;
+    request["bet"] = coins;
+    return command(client, "arena", "createoffer", request);
+  }
+  Record accept(Client& client, const Record& key) {
+    Record request = maps;
+    request["key_lock"] = key;
+    return command(client, "arena", "acceptoffer", request);
+  }
+  void meet() {
+    EXPECT_EQ(offer(anna)["result"], "success");
+    ASSERT_TRUE(until([&] { return room.is_array() && !room[0].is_null(); }));
+    EXPECT_EQ(accept(otto, room[0][5])["result"], "success");
+    for (Client* client : {&anna, &otto}) takeBattle(*client);
+    EXPECT_EQ(battle["snapshot_id"], "mode_arena");
+  }
+  void begin() {
+    meet();
+    load();
+    for (Client* client : {&anna, &otto}) duel(*client, "bootstrap_finished");
+  }
+};
+
+TEST_F(ArenaTest, TheWinnerTakesTheBet) {
+  begin();
+  EXPECT_TRUE(offer(anna).is_null()) << "those coins are in the fight";
+  duel(otto, "retreat");
+  EXPECT_EQ(coins("anna"), 2 * bet + 500);
+  EXPECT_EQ(coins("otto"), 500) << "whether he asks for his results or not";
+  const Record won = duel(anna, "fetch_results"), lost = duel(otto, "fetch_results");
+  EXPECT_EQ(won["arena"], true);
+  EXPECT_EQ(won["softcurrency_gain"], bet);
+  EXPECT_EQ(won["softcurrency"], 2 * bet + 500);
+  EXPECT_EQ(lost["softcurrency_gain"], -bet);
+  EXPECT_EQ(lost["softcurrency"], 500);
+  EXPECT_EQ(won["rating_gain"], 0);
+  EXPECT_EQ(saved("anna")["user"]["stats"]["duel_victories"], 1);
+}
+
+TEST_F(ArenaTest, NobodyLosesWhatNobodyWins) {
+  begin();
+  seeEnd(anna, 1, 1), seeEnd(otto, 1, 1);
+  EXPECT_EQ(duel(anna, "fetch_results")["softcurrency_gain"], 0);
+  EXPECT_EQ(coins("anna"), bet + 500);
+  EXPECT_EQ(coins("otto"), bet + 500);
+}
+
+TEST_F(ArenaTest, OffersLastAsLongAsTheirPlayersWait) {
+  const auto places = [&] {
+    settle();
+    std::string names;
+    for (const Record& place : room)
+      names += place.is_null() ? "-" : place[0].get<std::string>().substr(3, 1);
+    return names;
+  };
+  EXPECT_TRUE(offer(anna, bet + 1).is_null()) << "no such bet";
+  EXPECT_TRUE(offer(anna, 30000).is_null()) << "too much";
+  offer(anna);
+  Client& eve = logIn("eve");
+  give("eve", bet);
+  offer(eve);
+  EXPECT_EQ(places(), "ae");
+  offer(eve);
+  EXPECT_EQ(places(), "ae") << "one each";
+  EXPECT_TRUE(accept(eve, room[1][5]).is_null()) << "his own";
+  command(anna, "arena", "deleteoffer");
+  EXPECT_EQ(places(), "-e");
+
+  // Whoever was ready waits on when the other one doesn't come.
+  const Record key = room[1][5];
+  EXPECT_EQ(accept(otto, key)["result"], "success");
+  EXPECT_EQ(places(), "--");
+  EXPECT_EQ(accept(anna, key)["result"], "gone");
+  takeBattle(otto);
+  duel(otto, "able_to_bootstrap");
+  pass(10500);
+  EXPECT_EQ(places(), "o-");
+
+  logIn("otto");
+  Record asked;
+  anna.link.serverPublish("/arena/command", {{"cmd", "fetchroom"}},
+                          [&](const auto& answer) { asked = answer ? *answer : Record(); });
+  EXPECT_TRUE(until([&] { return !asked.is_null(); }));
+  EXPECT_EQ(asked, "[null,null]") << "the offer ended with its session";
+}

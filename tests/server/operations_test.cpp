@@ -1,4 +1,5 @@
 #include "core/cell.h"
+#include "core/duel_signature.h"
 #include "game_fixture.h"
 #include "runtime/bytes.h"
 
@@ -143,6 +144,48 @@ TEST_F(OperationsTest, UseUpASealForEachTrial) {
   EXPECT_EQ(owned("seal3"), 0);
   EXPECT_EQ(owned(won["reward_shard_id"].get<std::string>().c_str()), won["reward_shards"]);
   EXPECT_EQ(user()["stats"]["portals_completed"], 1);
+}
+
+TEST_F(OperationsTest, PayARaidOnce) {
+  Client& vera = logIn("vera");
+  ask(vera, "personal_data.update", {{"name", "Vera"}});
+  const auto search = [&] { return command(anna, "raid", "search_candidates")["candidates"]; };
+  const auto choose = [&](const Record& victim, int slot) {
+    return command(anna, "raid", "choose_opponent", {{"qvuid", victim["qvuid"]}, {"index", slot}});
+  };
+  const auto finish = [&](const Record& salt, bool victory) {
+    return command(anna, "raid", "finish",
+                   {{"retreat", false},
+                    {"victory", victory},
+                    {"signature", core::calcSignature({victory, false, salt})}});
+  };
+  const Record victims = search();
+  ASSERT_EQ(victims.size(), 3u) << "some are made up";
+  EXPECT_THAT(victims, Contains(testing::ResultOf([](const Record& it) { return it["qvuid"]; }, "se@vera")));
+  EXPECT_TRUE(choose(victims[1], 0).is_null()) << "another place";
+
+  change([](Record& player) { player["session"]["daily_quests"]["daily_boss_fights"][0] = 2147483647; });
+  const int coins = user()["free_soft_currency"], attempts = rules().variables.RAID_MAX_TRIALS;
+  const Record raid = choose(victims[1], 1);
+  EXPECT_EQ(user()["raid_trials"], attempts - 1) << "whatever comes of it";
+  EXPECT_TRUE(finish("guessed", true).is_null());
+  const Record won = finish(raid["salt"], true);
+  EXPECT_EQ(won["softcurrency_gain"], rules().variables.REWARD_RAID[1]);
+  EXPECT_EQ(won["softcurrency"], coins + won["softcurrency_gain"].get<int>());
+  EXPECT_EQ(won["quest_update"][0], "daily_raids");
+  EXPECT_TRUE(finish(raid["salt"], true).is_null()) << "paid already";
+  EXPECT_EQ(finish(choose(victims[2], 2)["salt"], false)["softcurrency"], won["softcurrency"]);
+
+  // Attempts come back together: with time, or for what is left of it.
+  while (!choose(search()[0], 0).is_null()) continue;
+  EXPECT_EQ(user()["raid_trials"], 0);
+  pass(0);
+  change([](Record& player) { player["user"]["free_hard_currency"] = 100; });
+  clock->advance(rules().variables.RAID_RENEWAL_PERIOD * 30e3);
+  EXPECT_EQ(command(logIn("anna"), "raid", "speedup_renewal")["hardcurrency"],
+            100 - (rules().variables.RAID_TRIAL_SPEEDUP_PRICE + 1) / 2);
+  EXPECT_EQ(user()["raid_trials"], attempts);
+  EXPECT_FALSE(user().contains("raid_trials_reset_ms"));
 }
 
 TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {

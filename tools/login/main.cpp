@@ -28,7 +28,7 @@ void show(const std::string& player, const core::Language& language, const std::
     record = readFile(player);
   } else {
     const Record file = readFile(data / "server.json");
-    const Record& known = runtime::member(file["players"], player);
+    const Record known = server::modelPlayer(file, player);
     if (known.is_null()) throw std::runtime_error(player + ": no such player in server.json");
     record = server::loginRecord(file, known, "se@" + player, device.unixTime());
   }

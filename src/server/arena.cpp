@@ -1,0 +1,91 @@
+#include "server/arena.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "runtime/lists.h"
+#include "server/game.h"
+
+using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
+
+namespace server {
+
+static constexpr std::size_t shownPlaces = 6;
+
+void Arena::demandCoins(const std::string& player, std::uint32_t bet) {
+  demand(game_.duels.betOf(player) == 0, "another bet is being fought for");
+  demand(game_.player(player).total("softcurrency") >= bet, "not enough");
+}
+
+Record Arena::create(const std::string& player, const Record& request) {
+  Seeker seeker = game_.duels.seekerOf(player, request);
+  seeker.bet = toUnsigned(member(request, "bet"));
+  demand(runtime::holds(game_.rules.of("rules.arena.bets"), Record(seeker.bet)), "no such bet");
+  demandCoins(player, seeker.bet);
+  game_.duels.leave(player);
+  offer(std::move(seeker));
+  return {{"result", "success"}};
+}
+
+Record Arena::accept(const std::string& player, const Record& request) {
+  Seeker rival = game_.duels.seekerOf(player, request);
+  const std::uint32_t key = toUnsigned(member(request, "key_lock"));
+  const auto place =
+      std::ranges::find_if(places_, [&](const Place& place) { return place && place->key == key; });
+  if (place == places_.end()) return {{"result", "gone"}};
+  const Seeker seeker = (*place)->seeker;
+  demand(seeker.player != player && seeker.version == rival.version, "not for you");
+  demandCoins(player, seeker.bet);
+  leave(seeker.player);
+  if (!game_.player(seeker.player).deck().complete()) return {{"result", "gone"}};  // he has changed it
+  game_.duels.leave(player);
+  rival.bet = seeker.bet;
+  game_.duels.begin({seeker, rival}, seeker.maps);
+  return {{"result", "success"}};
+}
+
+void Arena::offer(Seeker seeker) {
+  const Player& player = game_.player(seeker.player);
+  const Record& name = member(member(player.session(), "personal_data"), "name");
+  const std::uint32_t key = game_.pick(1u << 31);
+  Record shown = {seeker.player,
+                  name,
+                  toUnsigned(member(player.user(), "rating")),
+                  toUnsigned(member(player.user(), "rating_elo")),
+                  seeker.bet,
+                  key};
+  game_.publish("/arena/newoffers", {{"offer", shown.dump()}});
+  auto place = std::ranges::find_if(places_, [](const Place& place) { return !place; });
+  if (place == places_.end()) place = places_.emplace(place);
+  *place = {std::move(seeker), runtime::share(std::move(shown)), key};
+  tellRoom();
+}
+
+void Arena::leave(const std::string& player) {
+  const auto place = std::ranges::find_if(
+      places_, [&](const Place& place) { return place && place->seeker.player == player; });
+  if (place == places_.end()) return;
+  place->reset();
+  if (places_.size() > shownPlaces) {  // the next one that nobody sees yet moves up
+    std::swap(*place, places_[shownPlaces]);
+    places_.erase(places_.begin() + shownPlaces);
+  }
+  tellRoom();
+}
+
+std::uint32_t Arena::betOf(const std::string& player) const {
+  for (const Place& place : places_) {
+    if (place && place->seeker.player == player) return place->seeker.bet;
+  }
+  return 0;
+}
+
+std::string Arena::room() const {
+  Record room = Record::array();
+  for (const Place& place : places_) room.push_back(place ? *place->shown : Record());
+  return room.dump();
+}
+
+void Arena::tellRoom() { game_.publish("/arena/room", {{"type", "roomupdate"}, {"msg", room()}}); }
+
+}  // namespace server

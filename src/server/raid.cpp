@@ -1,0 +1,145 @@
+// Raids: a player robs another one, who needn't be there.
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "core/duel_signature.h"
+#include "server/operations.h"
+#include "server/secret.h"
+
+using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
+
+namespace server {
+
+static constexpr std::size_t numSlots = 3;
+
+// Attempts. With the last one begins the time after which they all come back.
+
+static void refill(Player& player) {
+  const lobby::ServerVariables& variables = player.rules.variables;
+  player.user()["raid_trials"] =
+      variables.RAID_MAX_TRIALS * (player.vip() ? variables.vip_params.cap_mult : 1);
+  player.user().erase("raid_trials_reset_ms");
+}
+
+static void takeAttempt(Player& player) {
+  static constexpr double clockFault = 1000;  // the client's clock may be ahead
+  Record& user = player.user();
+  if (const Record& reset = member(user, "raid_trials_reset_ms");
+      reset.is_number() && player.now + clockFault >= toNumber(reset)) {
+    refill(player);
+  }
+  const std::uint32_t left = toUnsigned(user["raid_trials"]);
+  demand(left > 0, "no attempts left");
+  user["raid_trials"] = left - 1;
+  if (left == 1)
+    user["raid_trials_reset_ms"] = player.now + player.rules.variables.RAID_RENEWAL_PERIOD * 60e3;
+}
+
+Record renewRaids(const Request& request) {
+  Player& player = request.player();
+  const lobby::ServerVariables& variables = player.rules.variables;
+  const Record& reset = member(player.user(), "raid_trials_reset_ms");
+  demand(reset.is_number(), "nothing to wait for");
+  const std::uint32_t emeralds = player.pay(
+      "hardcurrency",
+      lobby::ServerVariables::speedupPrice(static_cast<std::uint32_t>(variables.RAID_TRIAL_SPEEDUP_PRICE),
+                                           static_cast<std::uint32_t>(variables.RAID_RENEWAL_PERIOD),
+                                           (toNumber(reset) - player.now) * 0.001));
+  refill(player);
+  return {{"hardcurrency", emeralds}};
+}
+
+// Victims
+
+static Record describe(const Player& player) {
+  const lobby::AllItemsDatabase& items = player.rules.items;
+  Record units = Record::array(), levels = Record::object();
+  for (const std::string& card : items.unit_cards) {
+    const auto* kind = items.find<lobby::InventoryUnitCardSKU>(card);
+    if (kind->tierless()) continue;
+    if (kind->fused && player.ownsCard(card)) units.push_back(card);
+    if (const std::uint32_t level = player.itemNumber(card, "L")) levels[card] = level;
+  }
+  Record record = {{"qvuid", player.id},
+                   {"rating", toUnsigned(member(player.user(), "rating"))},
+                   {"league", player.league()},
+                   {"units", units},
+                   {"grinds", levels}};
+  const Record& shown = member(player.session(), "personal_data");
+  if (const std::string name = toText(member(shown, "name")); !name.empty() && name != "?")
+    record["name"] = name;
+  record["avatar"] = member(shown, "avatar_url");
+  return record;
+}
+
+Record searchRaid(const Request& request) {
+  static constexpr std::uint32_t reach = 300;  // in rating
+  Player& player = request.player();
+  Game& game = request.game;
+  const Record me = describe(player);
+  const std::uint32_t rating = toUnsigned(me["rating"]), least = rating - std::min(rating, reach);
+  std::vector<Record> victims;
+  for (const std::string& id : game.database.playersRated(least, rating + reach, numSlots + 1)) {
+    if (id == player.id || victims.size() == numSlots) continue;
+    victims.push_back(
+        describe({game.rules, id, *game.database.find(Database::Table::players, id), game.clock.unixTime()}));
+  }
+  while (victims.size() < numSlots) {  // somebody who has his cards and another name
+    const Record& names = game.rules.of("rules.opponents");
+    const std::string name = toText(names[game.pick(names.size())]);
+    Record victim = me;
+    victim["name"] = name;
+    victim["qvuid"] = player.id.substr(0, player.id.find('@')) + "@~" + name;  // nobody logs in as that
+    victim["avatar"] = "?";
+    victim["rating"] = least + game.pick(2 * reach);
+    victims.push_back(std::move(victim));
+  }
+  // The better they are, the more there is to take.
+  std::ranges::sort(victims, {}, [](const Record& victim) { return toUnsigned(victim["rating"]); });
+  player.record["raid"] = {{"victims", Record::array()}};
+  for (const Record& victim : victims) player.record["raid"]["victims"].push_back(victim["qvuid"]);
+  return {{"candidates", victims}};
+}
+
+// The raid. Whoever leaves it has spent his attempt.
+
+Record beginRaid(const Request& request) {
+  Player& player = request.player();
+  Record& raid = player.record["raid"];
+  const std::uint32_t slot = toUnsigned(request["index"]);
+  const Record& victims = member(raid, "victims");
+  demand(slot < victims.size() && victims[slot] == request["qvuid"], "nobody has offered him");
+  takeAttempt(player);
+  const Record me = describe(player);
+  raid["slot"] = slot;
+  raid["salt"] = secretText();
+  return {{"units", me["units"]}, {"grinds", me["grinds"]}, {"salt", raid["salt"]}};
+}
+
+// With the bonuses of rank and VIP
+static std::uint32_t loot(const Player& player, std::uint32_t slot) {
+  const lobby::ServerVariables& variables = player.rules.variables;
+  const auto& percent = variables.military_rank_softcurrency_mod;
+  const std::size_t rank = std::min<std::size_t>(player.itemNumber("mrank"), percent.size() - 1);
+  const std::uint32_t coins =
+      lobby::ServerVariables::at(variables.REWARD_RAID, slot) * (100 + percent[rank]) / 100;
+  return player.vip() ? coins + coins / 2 : coins;
+}
+
+Record endRaid(const Request& request) {
+  Player& player = request.player();
+  Record& raid = player.record["raid"];
+  demand(raid.contains("salt"), "there is no raid");
+  const bool victory = request["victory"] == true;
+  demand(request["signature"] == core::calcSignature({victory, false, raid["salt"]}),
+         "the signature doesn't fit");
+  raid.erase("salt");
+  const std::uint32_t coins = victory ? loot(player, toUnsigned(raid["slot"])) : 0;
+  Record answer = {{"softcurrency_gain", coins}, {"softcurrency", player.gain("softcurrency", coins)}};
+  player.count("raids_made");
+  if (Record quest = player.progress("daily_raids"); !quest.is_null())
+    answer["quest_update"] = std::move(quest);
+  return answer;
+}
+
+}  // namespace server
