@@ -5,10 +5,9 @@
 #include "lobby/client.h"
 #include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_quests.h"
+#include "lobby/rewards.h"
 
 namespace lobby {
-
-using runtime::member, runtime::Record, runtime::toUnsigned;
 
 DailyQuests::DailyQuests(Client& client) : client_(client) {
   client.navigator.showQuestTracker = [this](const std::string& type) { showQuestTracker(type); };
@@ -53,42 +52,6 @@ void DailyQuests::consume(const std::string& type) {
                         "You've completed this quest with honor and get these rewards:"),
             *answer);
       });
-}
-
-void processAndShowQuestReward(Client& client, std::string_view title, std::string_view text,
-                               const Record& answer, std::function<void()> on_close) {
-  client.requests.applyTotals(answer);
-  static constexpr std::pair<const char*, const char*> gains[] = {
-      {"hardcurrency_gain", ResourceType::EMERALDS},
-      {"softcurrency_gain", ResourceType::COINS},
-      {"catalysts_gain", ResourceType::CATALYSTS},
-      {"honor_gain", ResourceType::HONOR}};
-  std::string_view type;
-  std::uint32_t amount = 0;
-  for (const auto& [field, resource] : gains) {
-    if (amount > 0) break;
-    amount = toUnsigned(member(answer, field));
-    if (amount > 0) type = resource;
-  }
-
-  User& user = client.session->user;
-  std::optional<std::string> new_league_name;
-  if (const Record& rating = member(answer, "rating"); !rating.is_null()) {
-    user.adjustRating(toUnsigned(rating));
-    const Record& new_league = member(answer, "new_league");
-    const std::uint32_t league = toUnsigned(new_league);
-    if (!new_league.is_null() && league < LeagueType::NUM_LEAGUES) {
-      user.adjustLeague(league);
-      new_league_name = client.language.tr(LeagueType::names[league]);
-    }
-  }
-
-  Dialog_QuestRewards& dialog = client.dialogs.dlg_quest_rewards();
-  client.frame.onClick(dialog.btn_close, [&client, &dialog, on_close = std::move(on_close)] {
-    client.frame.closeModalDialog(dialog, on_close);
-  });
-  dialog.fillup(title, text, amount, type, toUnsigned(member(answer, "rating_gain")), new_league_name);
-  client.frame.showModalDialog(dialog);
 }
 
 }  // namespace lobby

@@ -1,11 +1,7 @@
-// The quests of a day, and what they pay.
+// The quests of a day.
 #pragma once
 
-#include <functional>
 #include <string>
-#include <string_view>
-
-#include "runtime/record.h"
 
 namespace lobby {
 
@@ -22,9 +18,5 @@ class DailyQuests {
   void consume(const std::string& type);
   Client& client_;
 };
-
-// Applies what an answer brings, and shows the reward.
-void processAndShowQuestReward(Client& client, std::string_view title, std::string_view text,
-                               const runtime::Record& answer, std::function<void()> on_close = {});
 
 }  // namespace lobby

@@ -1,6 +1,9 @@
 // The frame of the lobby: dialogs that wait for each other, clicks, the back key, and the display.
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_process.h"
+#include "lobby/dialogs/dialog_quests.h"
+#include "lobby/dialogs/dialog_rewards.h"
+#include "lobby/rewards.h"
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_lobby.h"
 #include "lobby_fixture.h"
@@ -185,6 +188,45 @@ TEST_F(FrameTest, EveryControlAnswersANewPlayer) {
   EXPECT_THAT(device->log, testing::Not(testing::Contains(testing::HasSubstr("error"))));
 }
 
+// Rewards
+
+TEST_F(FrameTest, AFoundChestIsStoredIfThereIsAPlaceForIt) {
+  enter();
+  const Record chest = {{"size", "SMALL"}, {"content_type", "coins"}, {"content_amount", 70}};
+  Record full = chest, odd = chest;
+  full["error"] = "no_free_slot";
+  odd["size"] = "HUGE";
+  const struct {
+    Record answer;
+    bool isStored, isShown;
+  } cases[] = {{{{"trophy_chest", chest}, {"trophy_sku_id", "tr_1"}}, true, true},
+               {{{"trophy_chest", full}}, false, true},
+               {{{"trophy_chest", odd}, {"trophy_sku_id", "tr_1"}}, true, false},
+               {Record::object(), false, false}};
+  for (const auto& [answer, isStored, isShown] : cases) {
+    int closed = 0;
+    EXPECT_EQ(checkAndShowNewTrophyChest(*client, answer, [&] { ++closed; }), isStored) << answer;
+    EXPECT_EQ(closed, isShown ? 0 : 1) << answer;
+    pass(1);
+    if (isShown) click(client->dialogs.dlg_new_trophy().btn_close);
+    pass(1);
+    EXPECT_EQ(closed, 1) << answer;
+    const InventoryTrophy* trophy = client->session->user.inventoryTrophy("tr_1");
+    EXPECT_EQ(trophy ? trophy->content_amount : 0, isStored ? 70 : 0) << answer;
+    if (trophy) client->session->user.removeTrophy(*trophy);
+  }
+}
+
+TEST_F(FrameTest, ARewardOfManyKindsShowsTheAmountOfTheKindThatItShows) {
+  enter();
+  processAndShowQuestReward(*client, "", "",
+                            {{"hardcurrency", 12}, {"hardcurrency_gain", 5}, {"softcurrency_gain", 100}});
+  EXPECT_EQ(client->session->user.hardCurrency(), 12);
+  const auto& dialog = client->dialogs.dlg_quest_rewards();
+  EXPECT_EQ(dialog.textField("lbl_reward").text(), "+5");
+  EXPECT_TRUE(dialog.displayObject("wg_emerald_icon").visible);
+}
+
 // The end of a session
 
 TEST_F(FrameTest, ASecondLoginEndsTheFirstSessionAndSaysWhy) {
@@ -219,7 +261,8 @@ TEST_F(FrameTest, PushesRenewThePlayerOrChangeNothing) {
 TEST_F(FrameTest, NewAchievementsSlideInOneAfterAnother) {
   enter();
   const auto shown = [&] {
-    const auto* popup = dynamic_cast<gui::Symbol*>(client->gui.displayList.getAtZOrder(gui::LAYER::GUI_POPUP));
+    const auto* popup =
+        dynamic_cast<gui::Symbol*>(client->gui.displayList.getAtZOrder(gui::LAYER::GUI_POPUP));
     return popup ? popup->textField("lbl_name").text() : "";
   };
   client->session->latest_server_achmask = 0b11;

@@ -3,6 +3,7 @@
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_process.h"
+#include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/dialogs/modal_dialogs.h"
 #include "lobby/screens/screen.h"
 
@@ -76,6 +77,21 @@ TEST_F(Dialogs, SayThatTheyWaitOrThatTheyHaveFailed) {
   EXPECT_EQ(shown(), std::pair(false, true));
   process.onShow();
   EXPECT_EQ(shown(), std::pair(true, false));
+}
+
+TEST_F(Dialogs, ShowAnIncomeOrGoldenCards) {
+  auto& income = dialogs.dlg_collected_resources();
+  const auto shown = [&](const char* type, std::uint32_t gain) {
+    income.fillup({}, "", type, gain);
+    return (income.textField("lbl_amount").visible
+                ? income.textField("lbl_amount").text()
+                : "x" + income.textField("wg_specialcard_image.lbl_amount").text()) +
+           " " + income.btn_close.text();
+  };
+  EXPECT_EQ(shown("coins", 12345), "12 345 OK");
+  EXPECT_EQ(shown("specialcards", 3), "x3 NEXT");
+  EXPECT_EQ(shown("honor", 7), "7 OK");
+  EXPECT_THROW(shown("mud", 1), runtime::AssertionError);
 }
 
 struct Screens : LayoutFolder, GuiFixture {

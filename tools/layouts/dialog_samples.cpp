@@ -13,6 +13,7 @@
 #include "lobby/dialogs/dialog_practice_victory.h"
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/dialogs/dialog_quests.h"
+#include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/dialogs/dialog_settings.h"
 #include "sample_lobby.h"
 
@@ -108,6 +109,18 @@ const Samples dialogSamples = {
            lobby.language.tr("Вы героически выполнили это задание и получаете заслуженную награду:",
                              "You've completed this quest with honor and get these rewards:"),
            1000, "emeralds", 25, std::string(lobby.language.tr("Бриллиантовая", "Diamond")));
+     }},
+    {"dlg_collected_resources",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.dlg_collected_resources().fillup(
+           {},
+           lobby.language.tr("Вы по праву заслужили эту награду за череду тяжких испытаний.",
+                             "You are rightfully awarded by this prize."),
+           lobby::ResourceType::COINS, 1234567);
+     }},
+    {"dlg_new_trophy",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.dlg_new_trophy().fillup(lobby::TrophyChestType::MEDIUM, 9000, {}, false, "");
      }},
     {"dlg_dailybonus",
      [](SampleLobby& lobby) {

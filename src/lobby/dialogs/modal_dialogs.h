@@ -29,6 +29,8 @@ class ModalDialogs : public Registry {
   View<class Dialog_SwitchAccount> dlg_switch_account{*this, "dlg_switch_account"};
   View<class Dialog_QuestTracker> dlg_quest_tracker{*this, "dlg_quest_tracker"};
   View<class Dialog_QuestRewards> dlg_quest_rewards{*this, "dlg_quest_rewards"};
+  View<class Dialog_CollectedResources> dlg_collected_resources{*this, "dlg_collected_resources"};
+  View<class Dialog_NewTrophy> dlg_new_trophy{*this, "dlg_new_trophy"};
   View<class Dialog_DailyBonus> dlg_dailybonus{*this, "dlg_dailybonus"};
   View<class Dialog_ShardsReceived> dlg_shards_received{*this, "dlg_shards_received"};
 };

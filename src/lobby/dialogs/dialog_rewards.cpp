@@ -1,0 +1,84 @@
+#include "lobby/dialogs/dialog_rewards.h"
+
+#include <algorithm>
+
+#include "core/formats.h"
+#include "gui/gui.h"
+#include "lobby/data/enums.h"
+
+namespace lobby {
+
+void Dialog_CollectedResources::fillup(const std::optional<std::string>& title, std::string_view text,
+                                       std::string_view type, std::uint32_t gain) {
+  static constexpr std::pair<const char*, const char*> icons[] = {
+      {ResourceType::COINS, "wg_gold_image"},
+      {ResourceType::CATALYSTS, "wg_catalyst_image"},
+      {ResourceType::EMERALDS, "wg_emerald_image"},
+      {ResourceType::MINERS, "wg_miner_icon"},
+      {ResourceType::SPECIALCARDS, "wg_specialcard_image"},
+      {ResourceType::SCROLLS, "wg_scroll_icon"},
+      {ResourceType::RUNES, "wg_runes_icon"},
+      {ResourceType::TOMES, "wg_tome_icon"},
+      {ResourceType::HEARTS, "wg_hp_icon"},
+      {ResourceType::HONOR, "wg_honor_icon"},
+      {ResourceType::EXPLORATIONPOINTS, "wg_expts_icon"},
+      {ResourceType::LOTTERYTICKETS, "wg_ticket_icon"}};
+  ASSERT(std::ranges::any_of(icons, [&](const auto& icon) { return icon.first == type; }),
+         "no icon shows this resource");
+  for (const auto& [resource, name] : icons) displayObject(name).visible = resource == type;
+
+  lbl_title_.setText(title ? *title : gui.language.tr("ПРИБЫЛЬ", "INCOME"));
+  lbl_note_.setText(text);
+  const bool isOfCards = type == ResourceType::SPECIALCARDS;
+  lbl_specialcards_.visible = isOfCards;
+  lbl_amount_.visible = displayObject("wg_icon_frame").visible = !isOfCards;
+  lbl_amount_.setText(core::FormatPrice(gain));
+  textField("wg_specialcard_image.lbl_amount").setText(std::to_string(gain));
+  btn_close.setText(isOfCards ? gui.language.tr("ДАЛЕЕ", "NEXT") : "OK");
+}
+
+void Dialog_NewTrophy::fillup(std::string_view chest_size, double total_time,
+                              const std::optional<std::string>& error_code, bool worldmap_chest,
+                              std::string_view warehouse) {
+  struct Size {
+    const char* type;
+    const char* icon;
+    core::Text word;
+  };
+  static constexpr Size sizes[] = {{TrophyChestType::BIG, "wg_bigtrophy_icon", {"большой", "huge"}},
+                                   {TrophyChestType::MEDIUM, "wg_midtrophy_icon", {"средний", "mid"}},
+                                   {TrophyChestType::SMALL, "wg_smtrophy_icon", {"малый", "small"}}};
+  const auto size = std::ranges::find(sizes, chest_size, &Size::type);
+  ASSERT(size != std::end(sizes), "chests have no such size");
+  for (const Size& other : sizes) displayObject(other.icon).visible = &other == size;
+
+  const core::Language& language = gui.language;
+  lbl_title_.setText(worldmap_chest ? language.tr("ЛАРЕЦ", "CHEST") : language.tr("ПОДАРОК", "GIFT"));
+  lbl_timer_.visible = displayObject("wg_clock_icon").visible = !error_code;
+  lbl_error_.visible = error_code.has_value();
+  const std::string_view word = language.tr(size->word);
+  if (!error_code) {
+    lbl_note_.setText(
+        worldmap_chest
+            ? language.tr("Вы подобрали запертый %1 ларец, который откроется через указанное время:",
+                          "You've picked up a locked %1 chest. It will be unlocked in:", {word})
+            : language.tr(
+                  "Поздравляем! Вам выпал запертый %1 ларец, который откроется через указанное время:",
+                  "Congratulations! You were lucky to find a locked %1 chest, which will open in:", {word}));
+    lbl_timer_.setText(core::FormatTimeIntervalInLongForm(language, total_time * 1000));
+    return;
+  }
+  lbl_note_.setText(
+      worldmap_chest
+          ? language.tr("Вы попытались поднять %1 ларец, однако:",
+                        "You've tried to collect a trophy chest %1, however:", {word})
+          : language.tr("Поздравляем! Вам выпал %1 ларец, однако:",
+                        "Congratulations! You were lucky to find a locked %1 chest, however:", {word}));
+  lbl_error_.setText(*error_code == "missing_building"
+                         ? language.tr("Необходимо построить здание '%1' для его размещения.",
+                                       "You need to build '%1' to store it.", {warehouse})
+                         : language.tr("Необходимо увеличить количество слотов на складе трофеев.",
+                                       "More storage slots are needed in the Treasury building."));
+}
+
+}  // namespace lobby

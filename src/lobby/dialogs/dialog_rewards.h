@@ -1,0 +1,43 @@
+// What the player has just got.
+#pragma once
+
+#include <optional>
+
+#include "lobby/dialogs/view.h"
+
+namespace lobby {
+
+class Dialog_CollectedResources : public Symbol {
+ public:
+  explicit Dialog_CollectedResources(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_collected_resources") {}
+  // The type is a ResourceType. No title: "INCOME"
+  void fillup(const std::optional<std::string>& title, std::string_view text, std::string_view type,
+              std::uint32_t gain);
+
+  Button& btn_close = child("btn_close");
+
+ private:
+  TextField& lbl_title_ = child("wg_title_bar.lbl_title");
+  TextField& lbl_note_ = child("lbl_note");
+  TextField& lbl_amount_ = child("lbl_amount");
+  TextField& lbl_specialcards_ = child("lbl_specialcards");
+};
+
+class Dialog_NewTrophy : public Symbol {
+ public:
+  explicit Dialog_NewTrophy(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_got_trophy") {}
+  // The size is a TrophyChestType, the time one in seconds. An error says why it could not be stored in the
+  // warehouse, which has this name.
+  void fillup(std::string_view chest_size, double total_time, const std::optional<std::string>& error_code,
+              bool worldmap_chest, std::string_view warehouse);
+
+  Button& btn_close = child("btn_close");
+
+ private:
+  TextField& lbl_title_ = child("wg_title_bar.lbl_title");
+  TextField& lbl_note_ = child("lbl_note");
+  TextField& lbl_timer_ = child("lbl_timer");
+  TextField& lbl_error_ = child("lbl_error");
+};
+
+}  // namespace lobby

@@ -1,0 +1,104 @@
+#include "lobby/rewards.h"
+
+#include <nlohmann/json.hpp>
+
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+#include "lobby/dialogs/dialog_quests.h"
+#include "lobby/dialogs/dialog_rewards.h"
+
+namespace lobby {
+
+using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
+using Callback = std::function<void()>;
+
+// A pop-up that can't be filled isn't shown, and whoever waits for it goes on.
+template <class Dialog, class Fill>
+static void pop(Client& client, Dialog& dialog, Callback on_close, Fill fill, Callback on_open = {}) {
+  bool filled = false;
+  client.application.errors.guard([&] {
+    fill();
+    filled = true;
+  });
+  if (!filled) return on_close ? on_close() : void();
+  client.frame.onClick(dialog.btn_close, [&client, &dialog, on_close = std::move(on_close)] {
+    client.frame.closeModalDialog(dialog, on_close);
+  });
+  client.frame.showModalDialog(dialog, std::move(on_open));
+}
+
+void showCollectedResources(Client& client, std::string_view text, std::string_view resource,
+                            std::uint32_t gain, Callback on_close, const std::optional<std::string>& title) {
+  Dialog_CollectedResources& dialog = client.dialogs.dlg_collected_resources();
+  pop(
+      client, dialog, std::move(on_close), [&] { dialog.fillup(title, text, resource, gain); },
+      [&client, &dialog] { client.frame.moment("resources are collected", dialog.btn_close); });
+}
+
+static void store(Client& client, const std::string& place, const Record& chest) {
+  const auto* kind = client.items.find<InventoryTrophySKU>(place);
+  ASSERT(kind, place.c_str());
+  auto trophy = std::make_unique<InventoryTrophy>(*kind);
+  trophy->chest_type = toText(member(chest, "size"));
+  trophy->content_type = toText(member(chest, "content_type"));
+  trophy->content_amount = toUnsigned(member(chest, "content_amount"));
+  trophy->timer_end_time = toNumber(member(chest, "timer_end_time"));
+  client.session->user.putTrophy(std::move(trophy));
+  client.track.CustomEvent(platform::Metric::RECEIVED_TROPHY_CHEST);
+}
+
+bool checkAndShowNewTrophyChest(Client& client, const Record& answer, Callback on_close) {
+  const Record& chest = member(answer, "trophy_chest");
+  if (!chest.is_object()) {
+    if (on_close) on_close();
+    return false;
+  }
+  const Record &place = member(answer, "trophy_sku_id"), &code = member(chest, "error");
+  std::optional<std::string> error;
+  if (!code.is_null()) error = toText(code);
+  Dialog_NewTrophy& dialog = client.dialogs.dlg_new_trophy();
+  pop(client, dialog, std::move(on_close), [&] {
+    if (!place.is_null()) store(client, toText(place), chest);
+    dialog.fillup(toText(member(chest, "size")),
+                  toNumber(member(chest, "timer_end_time")) - client.loop.clock.now(), error,
+                  member(answer, "worldmap_chest") == true, client.items.find(BuildingType::WAREHOUSE)->name);
+    client.gui.sounds.Play("chest_encounter");
+  });
+  return !error;
+}
+
+void processAndShowQuestReward(Client& client, std::string_view title, std::string_view text,
+                               const Record& answer, Callback on_close) {
+  client.requests.applyTotals(answer);
+  static constexpr std::pair<const char*, const char*> gains[] = {
+      {"hardcurrency_gain", ResourceType::EMERALDS},
+      {"softcurrency_gain", ResourceType::COINS},
+      {"catalysts_gain", ResourceType::CATALYSTS},
+      {"honor_gain", ResourceType::HONOR}};
+  std::string_view type;
+  std::uint32_t amount = 0;
+  for (const auto& [field, resource] : gains) {
+    if (amount > 0) break;
+    amount = toUnsigned(member(answer, field));
+    if (amount > 0) type = resource;
+  }
+
+  User& user = client.session->user;
+  std::optional<std::string> new_league_name;
+  if (const Record& rating = member(answer, "rating"); !rating.is_null()) {
+    user.adjustRating(toUnsigned(rating));
+    const Record& new_league = member(answer, "new_league");
+    const std::uint32_t league = toUnsigned(new_league);
+    if (!new_league.is_null() && league < LeagueType::NUM_LEAGUES) {
+      user.adjustLeague(league);
+      new_league_name = client.language.tr(LeagueType::names[league]);
+    }
+  }
+
+  Dialog_QuestRewards& dialog = client.dialogs.dlg_quest_rewards();
+  pop(client, dialog, std::move(on_close), [&] {
+    dialog.fillup(title, text, amount, type, toUnsigned(member(answer, "rating_gain")), new_league_name);
+  });
+}
+
+}  // namespace lobby

@@ -1,0 +1,31 @@
+// What an answer has brought, told in a pop-up. `on_close` runs once it is gone.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "runtime/record.h"
+
+namespace lobby {
+
+class Client;
+
+// One kind of what is earned. The balance is the caller's; no title: "INCOME"
+//   showCollectedResources(client, text, ResourceType::COINS, toUnsigned(member(answer,
+//   "softcurrency_gain")));
+void showCollectedResources(Client& client, std::string_view text, std::string_view resource,
+                            std::uint32_t gain, std::function<void()> on_close = {},
+                            const std::optional<std::string>& title = {});
+
+// The "trophy_chest" of any answer goes into the warehouse. False: there is none, or no place for it.
+bool checkAndShowNewTrophyChest(Client& client, const runtime::Record& answer,
+                                std::function<void()> on_close = {});
+
+// Sets the totals, rating and league that an answer carries, and shows what was gained.
+void processAndShowQuestReward(Client& client, std::string_view title, std::string_view text,
+                               const runtime::Record& answer, std::function<void()> on_close = {});
+
+}  // namespace lobby
