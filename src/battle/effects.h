@@ -99,7 +99,8 @@ EffectUse EffectGoldCoin(Game& game, Point at, int num, int team);
 EffectUse EffectDiamond(Game& game, Point at, int team);
 EffectUse EffectCatalizator(Game& game, Point at, int team);
 EffectUse EffectScroll(Game& game, Point at, int team);
-EffectUse EffectFireworks(Game& game, runtime::Container& layer);  // around its origin
+EffectUse EffectDungeonSkillCharge(const CardObject& hero, Point at);  // flies to him
+EffectUse EffectFireworks(Game& game, runtime::Container& layer);      // around its origin
 
 // An emitter of the preset table, by its name. The layer decides what it moves with.
 EffectUse EmitParticles(Game& game, const std::string& preset, runtime::Container& layer, Point at = {});

@@ -1,10 +1,12 @@
-// Treasure that pops out of a card and flies to its side's corner, and the fireworks of a victory.
+// Treasure that pops out of a card and flies to its side's corner or to a hero, and the fireworks of a
+// victory.
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <utility>
 #include <vector>
 
+#include "battle/cards/card_object.h"
 #include "battle/effects/particle_emitter.h"
 #include "battle/sound_manager.h"
 
@@ -31,6 +33,7 @@ constexpr RewardLook coin    {"goldcoin_rotating_", 1,    nullptr,       "hitFla
 constexpr RewardLook diamond {"diamond_",           1,    "star_green",  "hitFlash",   0x3FFF5B, {1, 2},   0.5,  1,        "diamond_drop",   "diamond_get",   2};
 constexpr RewardLook catalyst{"catal_",             1.5,  "star_red",    "smallFlash", 0xFF5F3F, {1, 2},   0.5,  0.5,      "catal_drop",     "catal_get",     2};
 constexpr RewardLook scroll  {"scroll",             2,    "star_yellow", "hitFlash",   0xFFC83F, {1, 2},   0.3,  0.5,      "scroll_drop",    "scroll_get",    2};
+constexpr RewardLook charge  {"iceball",            0.5,  nullptr,       nullptr,      0,        {1, 2},   0.3,  0.5,      "catal_drop",     "catal_get",     2};
 // clang-format on
 
 class Reward : public EffectBase {
@@ -40,13 +43,15 @@ class Reward : public EffectBase {
   const RewardLook* look = nullptr;  // one pool for each
   int num = 0;                       // only the first of a drop sparkles
   int team = 0;
+  const CardObject* hero = nullptr;  // none: it goes to that team's corner
 
   void Update(double seconds) override {
     const double frames = 60 * seconds;
-    if (star_) star_->setScale(3 * (1 + game.scene.tick));
+    if (star_ && !hero) star_->setScale(3 * (1 + game.scene.tick));
     if (speed_ > 0) {
       Pop(seconds);
     } else if (waiting_ > 0) {
+      if (hero && waiting_ == rest) game.sounds.PlaySound(look->dropSound, look->volume);
       setScale(1);
       if (clip_) {
         clip_->stop();
@@ -60,21 +65,24 @@ class Reward : public EffectBase {
 
  protected:
   void Build() override {
-    if (look->star) {
-      star_ = &AddImage(look->star);
+    if (const char* star = hero ? starOf(hero->cardInfo->element) : look->star) {
+      star_ = &AddImage(star);
+      star_->setScale(2);
       star_->blendMode = runtime::BlendMode::add;
     }
     const std::string picture = look->picture;
     if (picture.ends_with('_')) {
       item_ = clip_ = &AddClip(picture, 1, game.random.RandomInt(20, 10), true);
     } else {
-      item_ = &AddImage(picture);
+      auto& image = AddImage(picture);
+      if (hero) image.tint = game.colorOfElement(hero->cardInfo->element);
+      item_ = &image;
     }
     item_->setScale(look->size);
   }
 
   void Start() override {
-    if (num == 0) {
+    if (num == 0 && !hero) {
       for (const char* preset : {look->flash, "hitSparks"}) {
         const EffectUse emitter = Own(EmitParticles(game, preset, *this));
         if (emitter.running()) emitter.get()->color = runtime::Color(look->color);
@@ -88,11 +96,20 @@ class Reward : public EffectBase {
     rotationRate_ = either({0.1, look->rotation});
     velocity_ = {either(look->velocity), either(look->velocity)};
     speed_ = firstSpeed_ = swelling_ = game.random.RandomInt(3, 1);
-    waiting_ = 60;
+    waiting_ = rest;
     isFlying_ = false;
   }
 
  private:
+  static constexpr double rest = 60;  // frames
+
+  static const char* starOf(const std::string& element) {
+    return element == Element::FIRE    ? "star_red"
+           : element == Element::WATER ? "star_blue"
+           : element == Element::EARTH ? "star_green"
+                                       : "star_yellow";
+  }
+
   // Tumbles out of the card, swells and shrinks back.
   void Pop(double seconds) {
     const double frames = 60 * seconds;
@@ -104,13 +121,13 @@ class Reward : public EffectBase {
     swelling_ -= growth * 3 * seconds;
   }
 
-  // The corner moves with the view, so every step aims anew.
+  // The corner moves with the view, and a hero walks, so every step aims anew.
   void Fly(double frames) {
     if (!std::exchange(isFlying_, true)) game.sounds.PlaySound(look->getSound, look->volume);
-    const Point corner = game.scene.cornerOf(team);
-    const Point way = corner - position();
-    if (way.length() <= 150 * frames) return Recycle();
-    setPosition(position() + way * (100 * frames / way.length()));
+    const double speed = hero ? 50 : 100;
+    const Point way = (hero ? hero->position() : game.scene.cornerOf(team)) - position();
+    if (way.length() <= 1.5 * speed * frames) return Recycle();
+    setPosition(position() + way * (speed * frames / way.length()));
   }
 
   runtime::Image* item_ = nullptr;
@@ -250,6 +267,12 @@ EffectUse EffectCatalizator(Game& game, Point at, int team) {
   return PlayReward(game, catalyst, at, 0, team);
 }
 EffectUse EffectScroll(Game& game, Point at, int team) { return PlayReward(game, scroll, at, 0, team); }
+EffectUse EffectDungeonSkillCharge(const CardObject& hero, Point at) {
+  return Play<Reward>(hero.game, "charge" + hero.cardInfo->element, at, {}, [&](Reward& reward) {
+    reward.look = &charge;
+    reward.hero = &hero;
+  });
+}
 
 EffectUse EffectFireworks(Game& game, runtime::Container& layer) {
   return Play<Fireworks>(game, "fireworks", {}, {}, [&](Fireworks& fireworks) { fireworks.layer = &layer; });
