@@ -10,6 +10,7 @@
 #include "lobby/news.h"
 #include "lobby/startup_checklist.h"
 #include "lobby/top_panel.h"
+#include "lobby/world_map_visit.h"
 #include "platform/social_network_user.h"
 #include "runtime/record.h"
 
@@ -43,6 +44,7 @@ class Controller {
   DailyQuests daily_quests_{client_};
   GameModes game_modes_{client_};
   Portal portal_{client_};
+  WorldMapVisit world_map_visit_{client_};
 };
 
 }  // namespace lobby

@@ -60,7 +60,7 @@ struct Navigator {
   Operation<const InventorySKU& /*sku*/, Done /*on_card_fused*/> showRecipe = soon;
 
   // Shop and offers
-  Operation<unsigned /*category*/, Done /*on_close*/> showShop = soon;
+  Operation<unsigned /*category*/, Done /*on_close*/> showShop = soon, showClanShop = soon;
   Operation<Done /*on_close*/> showBank = soon;
   Operation<> showStarterPack = soon, showLottery = soon, showSecretChest = soon, showWarlock = soon,
               showGoblins = soon;

@@ -152,12 +152,16 @@ TEST_F(World, isBarredByABossUntilHeFalls) {
   map.upsertStorageCell(32, 31, boss.storageValue());
   EXPECT_EQ(map.findEncounterCellIndex(32, 31), WorldMap::NO_SLOT);
   const std::uint32_t index = boss.bossIndex();
+  const Cell dead = boss;
   map.ressurectBoss(boss, 32, 31);
   EXPECT_EQ(Cell::Decode(map.storageCell(32, 31)), boss);
   EXPECT_EQ(boss.bossIndex(), index);
   EXPECT_FALSE(boss.isDeadBoss());
   EXPECT_TRUE(map.ressurectionPointUsed());
   EXPECT_THROW(map.ressurectBoss(boss, 32, 31), runtime::AssertionError);
+  map.undoRessurection(dead, 32, 31);
+  EXPECT_EQ(map.storageQueue().back(), core::CellWord::PackCellWithCoords(dead.storageValue(), 32, 31));
+  EXPECT_FALSE(map.ressurectionPointUsed());
 }
 
 TEST(Tiles, rollAsOftenAsTheirPowersSay) {
@@ -208,6 +212,7 @@ TEST_F(World, becomesTheFieldOfAClanWar) {
   EXPECT_EQ(Cell::Decode(map.storageCell(2, 0)), (Cell{0, 3, Cell::STATE_CLANWAR_UNPASSABLE}));
   EXPECT_EQ(Cell::Decode(map.storageCell(15, 1)).encounter, Cell::ENCOUNTER_CHEST);
   EXPECT_EQ(map.storageCell(16, 0), WorldMap::OUTSIDE);
+  EXPECT_EQ(WorldMap(clock).findEncounterCellIndex(1, 1), WorldMap::NO_SLOT);
   map.fillupUsingMapFile(field("snow"));
   EXPECT_EQ(Cell::Decode(map.storageCell(0, 0)), (Cell{3, 0, Cell::STATE_CLANWAR_PASSABLE}));
 }

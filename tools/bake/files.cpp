@@ -15,7 +15,5 @@ void writeText(const std::string& text, const std::filesystem::path& file) {
 }
 
 std::string sourceCode(const std::string& name) {
-  std::filesystem::path file = std::filesystem::path(SOURCE_FOLDER) / name;
-  if (!file.has_extension()) file += ".cpp";
-  return readText(file);
+  return readText(std::filesystem::path(SOURCE_FOLDER) / (name + ".cpp"));
 }

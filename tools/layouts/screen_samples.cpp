@@ -4,6 +4,7 @@
 #include "lobby/screens/screen_matchmaking.h"
 #include "lobby/screens/screen_playerinfo.h"
 #include "lobby/screens/screen_portal.h"
+#include "lobby/screens/screen_worldmap.h"
 #include "sample_lobby.h"
 
 using namespace lobby;
@@ -45,5 +46,11 @@ const Samples screenSamples = {
     {"screen_matchmaking",
      [](SampleLobby& lobby) {
        lobby.screens.screen_matchmaking().fillup({.duel_extra_reward = 25, .arena_rating = 3500});
+     }},
+    {"screen_worldmap",
+     [](SampleLobby& lobby) {
+       Screen_WorldMap& screen = lobby.screens.screen_worldmap();
+       screen.fillup(*std::make_shared<runtime::Container>(), true);
+       screen.update(20, 3725, 5, 59);
      }},
 };

@@ -4,7 +4,7 @@
 
 namespace lobby {
 
-bool checkMyDeckCompletenessAndShowWarning(Client& client) {
+bool checkMyDeckCompletenessAndShowWarning(Client& client, std::function<void()> open_editor) {
   const DeckPreset& deck = client.session->user.currentDeck();
   if (deck.complete()) return true;
   const core::Language& language = client.language;
@@ -17,8 +17,10 @@ bool checkMyDeckCompletenessAndShowWarning(Client& client) {
                   {language.trCount(DeckPreset::MAX_BASE_CARDS, {"карту", "карты", "карт"},
                                     {"card", "cards", "cards"}),
                    deck.total_base_cards_num()}),
-      [&client](bool yes) {
-        if (yes) client.navigator.showDeck(0, client.done([] {}));
+      [&client, open_editor = std::move(open_editor)](bool yes) {
+        if (!yes) return;
+        if (open_editor) return open_editor();
+        client.navigator.showDeck(0, client.done([] {}));
       });
   return false;
 }

@@ -5,6 +5,7 @@
 #include "lobby/screens/screen_matchmaking.h"
 #include "lobby/screens/screen_playerinfo.h"
 #include "lobby/screens/screen_portal.h"
+#include "lobby/screens/screen_worldmap.h"
 
 #include "gui/registry.inl"
 

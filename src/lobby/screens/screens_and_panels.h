@@ -16,6 +16,8 @@ class ScreensAndPanels : public Registry {
   View<class Screen_PlayerInfo> screen_playerinfo{*this, "screen_playerinfo"};
   View<class Screen_Portal> screen_portal{*this, "screen_portal"};
   View<class Screen_MatchMaking> screen_matchmaking{*this, "screen_matchmaking"};
+  View<class Screen_WorldMap> screen_worldmap{*this, "screen_worldmap"};
+  View<class Screen_WorldMapLoading> dlg_loading_worldmap{*this, "dlg_loading_worldmap"};
 };
 
 }  // namespace lobby

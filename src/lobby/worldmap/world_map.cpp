@@ -15,13 +15,16 @@ namespace lobby {
 
 using core::Cell, core::CellWord, runtime::member, runtime::Record, runtime::toText;
 
-WorldMap::WorldMap(const core::GameClock& clock, runtime::PRNG& encounter_rng, runtime::PRNG boss_rng)
-    : clock_(clock), encounter_rng_(&encounter_rng), boss_rng_(boss_rng) {
+WorldMap::WorldMap(const core::GameClock& clock, runtime::PRNG* encounter_rng, runtime::PRNG boss_rng)
+    : clock_(clock), encounter_rng_(encounter_rng), boss_rng_(boss_rng) {
   slots_.fill(NO_SLOT);
   untouched_encounters_.fill(NO_SLOT);
 }
 
-WorldMap::WorldMap(const core::GameClock& clock) : clock_(clock), encounter_rng_(nullptr), boss_rng_(1) {}
+WorldMap::WorldMap(const core::GameClock& clock, runtime::PRNG& encounter_rng, runtime::PRNG boss_rng)
+    : WorldMap(clock, &encounter_rng, boss_rng) {}
+
+WorldMap::WorldMap(const core::GameClock& clock) : WorldMap(clock, nullptr, runtime::PRNG(1)) {}
 
 // The player's world
 
@@ -187,6 +190,12 @@ void WorldMap::ressurectBoss(Cell& cell, int x, int y) {
   cell.encounter = Cell::NO_ENCOUNTER;
   upsertStorageCell(x, y, cell.storageValue());
   ressurection_point_used_ = true;
+}
+
+// What the server may have heard already stays in the queue; the last word counts.
+void WorldMap::undoRessurection(const Cell& dead, int x, int y) {
+  upsertStorageCell(x, y, dead.storageValue());
+  ressurection_point_used_ = false;
 }
 
 // What the server has to learn

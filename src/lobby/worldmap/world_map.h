@@ -57,6 +57,7 @@ class WorldMap {
   std::span<const std::string_view> getPossibleBossCards(std::uint32_t setting_id) const;
   void unlockBossNeighbors(int x, int y);
   void ressurectBoss(core::Cell& cell, int x, int y);  // one until the next flush
+  void undoRessurection(const core::Cell& dead, int x, int y);
   const ExtraChances& extraChances() const { return extra_chances_; }
 
   // What the server has to learn. Its storage is a list of slots; the last one of a cell counts.
@@ -74,6 +75,8 @@ class WorldMap {
 
  private:
   using Cells = std::array<std::uint32_t, MAX_SIZE * MAX_SIZE>;
+
+  WorldMap(const core::GameClock& clock, runtime::PRNG* encounter_rng, runtime::PRNG boss_rng);
 
   static std::size_t indexOf(int x, int y) { return static_cast<std::size_t>(y) * MAX_SIZE + x; }
   void generate(std::uint32_t tile_seed);

@@ -1,0 +1,166 @@
+#include "lobby/battles/boss_fight.h"
+
+#include <algorithm>
+#include <cmath>
+#include <span>
+
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+#include "lobby/worldmap/places.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+namespace {
+
+struct Tier {
+  std::uint32_t health;
+  std::uint32_t cards_league;  // his cards are of the tiers up to the next one
+  std::int32_t min_level, max_level;
+  bool fused_units;
+  std::span<const std::string_view> maps;
+  std::int32_t ressurected_level;  // of all his cards
+  int specials;                    // so many of these
+  const char* special_variants;
+};
+
+constexpr std::string_view near[]{"mode_boss1"}, between[]{"mode_boss1", "mode_boss2"},
+    far[]{"mode_boss3", "mode_boss4"};
+
+constexpr std::array<Tier, 10> boss_tiers{{
+    // health, league, levels, fused units, maps, level of the risen, specials
+    {2, 0, 0, 0, false, near, 1, 0, ""},
+    {2, 1, 0, 1, false, near, 2, 1, "red_smash"},
+    {3, 1, 1, 2, false, between, 2, 2, "red_smash green_toxin"},
+    {3, 2, 1, 3, false, between, 3, 2, "red_smash green_toxin yellow_cloack"},
+    {3, 2, 2, 4, false, far, 4, 3, "red_smash green_toxin yellow_cloack red_berserk"},
+    {4, 3, 3, 4, true, far, 4, 3, "blue_frozen green_offering blue_antimagic green_voodoo green_toxin"},
+    {5, 3, 3, 5, true, far, 5, 3,
+     "blue_frozen green_offering blue_clone red_banish green_voodoo blue_antimagic"},
+    {6, 4, 4, 5, true, far, 6, 3,
+     "blue_frozen green_offering blue_clone red_banish red_suicide yellow_evaporate red_berserk"},
+    {7, 4, 5, 6, true, far, 7, 3,
+     "yellow_sacrifice yellow_deathcall green_voodoo red_banish blue_frozen yellow_evaporate green_offering "
+     "red_suicide"},
+    {8, 4, 6, 7, true, far, 8, 3,
+     "red_banish red_smash red_berserk green_toxin blue_mirror green_voodoo yellow_evaporate yellow_cloack "
+     "yellow_deathcall blue_frozen blue_horizon blue_clone blue_antimagic green_offering red_suicide "
+     "yellow_sacrifice"},
+}};
+
+constexpr std::array<std::uint32_t, LeagueType::NUM_LEAGUES> healthByLeague{3, 4, 4, 5, 5};
+
+// Puts a boss's deck together. Which levels his cards have is the same for all bosses of a tier.
+class BossDeck {
+ public:
+  BossDeck(const AllItemsDatabase& items, const Tier& tier, bool ressurected, runtime::PRNG& levels)
+      : deck(items),
+        items_(items),
+        tier_(tier),
+        min_level_(ressurected ? tier.ressurected_level : tier.min_level),
+        max_level_(ressurected ? tier.ressurected_level : tier.max_level),
+        levels_(levels) {}
+
+  template <class Card, class Kind>
+  void takeBest(ItemIds CategorizedCardSet::*category, std::size_t amount) {
+    struct Candidate {
+      const std::string* id;
+      std::uint32_t level;
+      double value;
+    };
+    std::vector<Candidate> pool;
+    for (std::uint32_t tier = tier_.cards_league + 1; tier >= 1; --tier) {
+      for (const std::string& id : items_.cards_by_tier[tier].*category) {
+        const auto level = static_cast<std::uint32_t>(levels_.InclusiveRange(min_level_, max_level_));
+        const auto* kind = items_.find<Kind>(id);
+        if (kind->fused && !tier_.fused_units) continue;
+        Card card(*kind);
+        card.setLevel(level);
+        pool.insert(pool.end(), kind->limit, {&id, level, card.rankValue()});
+      }
+    }
+    std::ranges::stable_sort(pool, std::greater(), &Candidate::value);
+    pool.resize(std::min(pool.size(), amount));
+    for (const Candidate& card : pool) {
+      deck.appendCard(*card.id, 1);
+      if (card.level > 0) grinds[*card.id] = card.level;
+    }
+  }
+
+  void takeSpecials(runtime::PRNG& chance) {
+    std::vector<std::string> variants = runtime::split(tier_.special_variants, " ");
+    for (int i = 0; i < tier_.specials; ++i) {
+      const auto variant = variants.begin() + chance.Exclusive(static_cast<std::uint32_t>(variants.size()));
+      deck.appendCard("sp_" + *variant, 1);
+      variants.erase(variant);
+    }
+  }
+
+  DeckPreset deck;
+  DeckPreset::Cards grinds;
+
+ private:
+  const AllItemsDatabase& items_;
+  const Tier& tier_;
+  const std::int32_t min_level_, max_level_;
+  runtime::PRNG& levels_;
+};
+
+}  // namespace
+
+double bossDistance(core::OffsetCoord cell) {
+  return std::min(distanceFromCenterWorldspace(cell) / distanceFromCenterWorldspace({0, 0}), 1.0);
+}
+
+double bossPower(core::OffsetCoord cell) { return std::pow(bossDistance(cell), 1.1); }
+
+BattleData bossFight(GameSession& session, const Boss& boss, runtime::PRNG& chance) {
+  const Tier& tier = boss_tiers.at(static_cast<std::size_t>(boss.power * (boss_tiers.size() - 1)));
+  runtime::PRNG own(1);
+  BattleData data;
+  data.kind = BattleData::BOSSDUEL;
+  data.first_turn_player_index = chance.Inclusive(1);
+  data.turn_timeout = 180;
+  data.snapshot_id = tier.maps[chance.Exclusive(static_cast<std::uint32_t>(tier.maps.size()))];
+  data.setting = boss.map_setting;
+  data.stupid_move_chance = 0.3 * (1 - boss.power);
+
+  BossDeck cards(session.items, tier, boss.ressurected, own);
+  cards.takeBest<InventoryUnitCard, InventoryUnitCardSKU>(&CategorizedCardSet::units,
+                                                          DeckPreset::MAX_UNIT_CARDS);
+  cards.takeBest<InventoryWeaponCard, InventoryWeaponCardSKU>(&CategorizedCardSet::weapons, 6);
+  cards.takeBest<InventorySpellCard, InventorySpellCardSKU>(&CategorizedCardSet::spells,
+                                                            DeckPreset::MAX_SUPPORT_CARDS - 6);
+  cards.takeSpecials(chance);
+
+  User& user = session.user;
+  const DeckPreset& deck = user.currentDeck();
+  auto& [me, him] = data.players;
+  me = playerForBattle(session);
+  me.hp = healthByLeague.at(user.league()) + user.hasBonusHP();
+  me.deck = deck.serialize();
+  me.grinds = extract_server_grinds(session, deck);
+  me.hand = form_hand(deck, chance);
+  me.skilled_units = extract_skilled_units(session, deck);
+
+  him.id = boss.id;
+  him.name = boss.name;
+  him.avatar = platform::StaticConfig::GenerateBossAvatarUrl(boss.id);
+  him.rating = static_cast<std::uint32_t>(own.InclusiveRange(
+      static_cast<std::int32_t>(1000 * boss.power), static_cast<std::int32_t>(1000 + 5000 * boss.power)));
+  him.hp = boss.ressurected ? std::min(2 * tier.health, 8u) : tier.health;
+  him.deck = cards.deck.serialize();
+  him.grinds = std::move(cards.grinds);
+  him.hand = form_hand(cards.deck, chance);
+  return data;
+}
+
+void launchBossFight(Client& client, const Boss& boss, std::function<void(bool)> on_result) {
+  client.track.CustomEvent(platform::Metric::VISIT_BOSSFIGHT);
+  runtime::PRNG chance = runtime::PRNG::seededBy(*client.application.clock);
+  client.battles.bootstrapGameplayModule(
+      bossFight(*client.session, boss, chance),
+      [on_result = std::move(on_result)](const BattleEnd& end) { on_result(end.victory && !end.retreat); });
+}
+
+}  // namespace lobby

@@ -1,0 +1,30 @@
+// Fights against the bosses of the world map: the farther from the castle, the stronger they are.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "core/hex.h"
+#include "lobby/battles/battle_data.h"
+
+namespace lobby {
+
+class Client;
+
+// 0 in the middle of the world, 1 in its corners
+double bossDistance(core::OffsetCoord cell);
+double bossPower(core::OffsetCoord cell);
+
+struct Boss {
+  std::string id;  // his picture, "c_red_monk.png"
+  std::string name;
+  double power = 0;
+  std::string map_setting;  // the land where he stands
+  bool ressurected = false;
+};
+BattleData bossFight(GameSession& session, const Boss& boss, runtime::PRNG& chance);
+
+// Only a battle that was won tells of a victory.
+void launchBossFight(Client& client, const Boss& boss, std::function<void(bool victory)> on_result);
+
+}  // namespace lobby

@@ -1,0 +1,39 @@
+// What stands over a world map, and what the player sees until it has come.
+#pragma once
+
+#include "lobby/screens/screen.h"
+
+namespace lobby {
+
+class Screen_WorldMap : public Screen {
+ public:
+  explicit Screen_WorldMap(Gui& gui) : Screen(gui, "asset_dlg_worldmap") {}
+  void fillup(DisplayObject& wg_map, bool enable_respts);  // the map lies beneath; its owner takes it away
+  // The times are seconds until the next point; none: there are as many as can be.
+  void update(std::uint32_t expts, std::optional<double> expts_timer, std::uint32_t respts,
+              std::optional<double> respts_timer);
+  std::optional<std::string_view> title() const override { return ""; }
+
+  double expts_flash = 0;  // 1: the points turn red for a few seconds, since there are none
+
+  Button& btn_back = child("btn_back");
+  Button& btn_go_home = child("btn_go_home");
+  Button& btn_add_expts = child("btn_add_expts");
+  Button& btn_add_respts = child("wg_respts.btn_add_respts");
+
+ private:
+  void showTimer(TextField& label, std::optional<double> seconds);
+
+  TextField &lbl_expts_value_ = child("lbl_expts_value"), &lbl_regen_ = child("lbl_regen");
+  DisplayObject& wg_respts_ = child("wg_respts");
+  TextField &lbl_respts_value_ = child("wg_respts.lbl_respts_value"),
+            &lbl_respts_regen_ = child("wg_respts.lbl_regen");
+};
+
+class Screen_WorldMapLoading : public Screen {
+ public:
+  explicit Screen_WorldMapLoading(Gui& gui) : Screen(gui, "asset_dlg_loading_worldmap") {}
+  std::optional<std::string_view> title() const override { return ""; }
+};
+
+}  // namespace lobby

@@ -1,0 +1,289 @@
+#include "lobby/world_map_encounters.h"
+
+#include <nlohmann/json.hpp>
+
+#include "lobby/battles/boss_fight.h"
+#include "lobby/battles/deck_check.h"
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+#include "lobby/dialogs/dialog_boss_results.h"
+#include "lobby/rewards.h"
+#include "lobby/world_map_visit.h"
+#include "lobby/worldmap/tiles.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+using core::Cell, core::CellWord, core::Text;
+using platform::Metric;
+using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, runtime::toUnsigned;
+
+void WorldMapEncounters::touched(const Encounter& encounter) {
+  client_.gui.sounds.Play("gui_click_hard");
+  const bool isBoss = encounter.cell.encounter == Cell::ENCOUNTER_BOSS;
+  if (isBoss && !deckIsReady()) return;
+  visit_.enableMouseEvents(false);
+  visit_.commit_queue(encounter.map, [this, encounter, isBoss](bool done) {
+    if (!done) return visit_.enableMouseEvents(true);
+    if (isBoss) return fight(encounter, false);
+    client_.gui.sounds.Play("prize_mystery");
+    if (encounter.cell.encounter == Cell::ENCOUNTER_CHEST) {
+      openChest(encounter);
+    } else {
+      emptyMine(encounter);
+    }
+  });
+}
+
+bool WorldMapEncounters::deckIsReady() {
+  return checkMyDeckCompletenessAndShowWarning(client_, [this] {
+    visit_.exit_worldmap([this] {
+      client_.navigator.showDeck(0, client_.done([this] { visit_.reenterWorldMapNextFrame(); }));
+    });
+  });
+}
+
+// Taking what was found
+
+static std::uint32_t taken(const Encounter& encounter) {
+  return Cell::EncodeContent(encounter.cell.storageValue(), Cell::CONTENT_CONSUMED_ENCOUNTER);
+}
+
+void WorldMapEncounters::consume(const Encounter& encounter, Record params,
+                                 std::function<void(const RecordPtr&)> on_answer) {
+  params["index"] = encounter.slot;
+  params["cell"] = CellWord::PackCellWithCoords(taken(encounter), encounter.x, encounter.y);
+  client_.requests.modalCommand("worldmap", "consume_encounter", std::move(params),
+                                [this, on_answer = std::move(on_answer)](const RecordPtr& answer) {
+                                  visit_.enableMouseEvents(true);
+                                  on_answer(answer);
+                                });
+}
+
+void WorldMapEncounters::openChest(const Encounter& encounter) {
+  static constexpr const char* sizes[] = {"SMALL", "MEDIUM", "BIG"};
+  const Record params = {{"encounter_type", "chest"}, {"chest_type", sizes[encounter.cell.encounter_value]}};
+  consume(encounter, params, [this, encounter](const RecordPtr& answer) {
+    if (!answer) return;
+    const bool stored = checkAndShowNewTrophyChest(client_, *answer);  // otherwise it stays where it is
+    if (stored) encounter.map->putStorageCellUnsafe(encounter.x, encounter.y, taken(encounter));
+    client_.track.CustomEvent(stored ? Metric::WORLDMAP_CHEST_CONSUMED
+                                     : Metric::WORLDMAP_CHEST_UNABLETOCOSUME);
+  });
+}
+
+void WorldMapEncounters::emptyMine(const Encounter& encounter) {
+  static constexpr struct {
+    const char* kind;
+    Text text;
+    std::uint32_t metric;
+  } mines[] = {
+      {ResourceType::COINS,
+       {"Вы нашли заброшенную шахту со звонкими монетами и пожелали оставить их себе.",
+        "You've found an abandoned gold mine with a stack of coins inside."},
+       Metric::WORLDMAP_GOLDMINE_CONSUMED},
+      {ResourceType::CATALYSTS,
+       {"Вы нашли заброшенную шахту с мерцающими катализаторами. Удача на вашей стороне!",
+        "You've found an abandoned catalyst mine with a pile of catalysts inside."},
+       Metric::WORLDMAP_CATALYSTMINE_CONSUMED},
+      {ResourceType::EMERALDS,
+       {"Вы нашли заброшенную шахту со сверкающими изумрудами. Казначей оценит находку.",
+        "You've found an abandoned emerald mine with a pile of emeralds inside."},
+       Metric::WORLDMAP_EMERALDMINE_CONSUMED},
+  };
+  const auto& mine = mines[encounter.cell.encounter_value];
+  const Record params = {{"encounter_type", "resource"}, {"resource_type", mine.kind}};
+  consume(encounter, params, [this, encounter, &mine](const RecordPtr& answer) {
+    if (!answer) return;
+    encounter.map->putStorageCellUnsafe(encounter.x, encounter.y, taken(encounter));
+    const std::uint32_t miners = toUnsigned(member(*answer, "new_miners"));
+    showCollectedResources(
+        client_, client_.language.tr(mine.text), mine.kind, toUnsigned(member(*answer, "resource_gain")),
+        [this, miners] {
+          if (miners == 0) return;
+          showCollectedResources(
+              client_,
+              client_.language.tr("Выживший шахтер пожелал присоединиться к вам! Вы найдете "
+                                  "для него достойную работу.",
+                                  "Robot-miner is willing to join you. You can assign him to "
+                                  "your mine slot."),
+              ResourceType::MINERS, miners);
+        });
+    client_.requests.applyTotals(*answer);
+    client_.track.CustomEvent(mine.metric);
+  });
+}
+
+// Bosses
+
+void WorldMapEncounters::ressurectBoss(const Encounter& dead) {
+  if (client_.session->user.ressurectionPoints() == 0) {
+    client_.gui.sounds.Play("gui_cancel");
+    return;
+  }
+  client_.gui.sounds.Play("gui_click_hard");
+  if (!deckIsReady()) return;
+  client_.requests.showConfirmationBox(
+      std::string(client_.language.tr("ПОДТВЕРЖДЕНИЕ", "CONFIRM")),
+      client_.language.tr(
+          "Вы хотите воскресить этого босса, используя 1 очко воскрешения? Он будет сильнее "
+          "обычного, но награда - очки чести!",
+          "Do you want to ressurect this dead boss using 1 revival point? The boss will become "
+          "stronger but you'll get honor reward."),
+      [this, dead](bool yes) {
+        if (!yes) return;
+        Cell cell = dead.cell;
+        dead.map->ressurectBoss(cell, dead.x, dead.y);
+        visit_.enableMouseEvents(false);
+        visit_.commit_queue(dead.map, [this, dead](bool done) {
+          if (!done) {  // he lies there again, and costs nothing
+            dead.map->undoRessurection(dead.cell, dead.x, dead.y);
+            return visit_.enableMouseEvents(true);
+          }
+          client_.session->user.consumeRessurectionPoints(1);
+          ++client_.session->user.stats.ressurections;
+          fight(dead, true);
+        });
+      });
+}
+
+void WorldMapEncounters::fight(const Encounter& encounter, bool ressurected) {
+  client_.gui.sounds.Play("bell");
+  const core::OffsetCoord place{encounter.x, encounter.y};
+  const core::Cell::Boss& who = Cell::bosses[encounter.cell.bossIndex()];
+  const Boss boss{.id = std::string(who.filename),
+                  .name = std::string(client_.language.tr(who.name)),
+                  .power = bossPower(place),
+                  .map_setting = std::string(setting_map_names[encounter.cell.setting_id]),
+                  .ressurected = ressurected};
+  visit_.exit_worldmap([this, encounter, boss, distance = bossDistance(place)] {
+    launchBossFight(client_, boss, [this, encounter, boss, distance](bool victory) {
+      client_.track.CustomEvent(victory ? Metric::WORLDMAP_BOSS_VICTORY : Metric::WORLDMAP_BOSS_DEFEAT);
+      if (!victory) {
+        defeat();
+      } else if (boss.ressurected) {
+        ressurectedBossBeaten(distance);
+      } else {
+        bossBeaten(encounter, boss.power);
+      }
+    });
+  });
+}
+
+void WorldMapEncounters::defeat() {
+  Dialog_BossResults& dialog = client_.dialogs.dlg_boss_results();
+  dialog.fillup(client_.icons,
+                {.text = client_.language.tr("Босс был слишком хитер и коварен и вам пришлось отступить.",
+                                             "Enemy boss was hard to beat, you had to retreat.")});
+  client_.frame.onClick(dialog.btn_close, [this, &dialog] {
+    client_.frame.closeModalDialog(dialog, [this] { visit_.reenterWorldMapNextFrame(); });
+  });
+  client_.frame.showModalDialog(dialog);
+}
+
+void WorldMapEncounters::ressurectedBossBeaten(double distance) {
+  client_.session->user.consumeBonusHP();
+  client_.requests.modalCommand(
+      "worldmap", "consume_ressurected_boss", {{"boss_power", distance}}, [this](const RecordPtr& answer) {
+        if (!answer) return visit_.reenterWorldMapNextFrame();
+        ++client_.session->user.stats.resboss_kills;
+        client_.gui.sounds.Play("victory");
+        processAndShowQuestReward(
+            client_, client_.language.tr("НАГРАДА", "REWARD"),
+            client_.language.tr("Воскрешенный босс был повержен, а вы с честью возвращаетесь домой.",
+                                "The ressurected boss has fallen, and you come home with honor."),
+            *answer, [this] { visit_.reenterWorldMapNextFrame(); });
+      });
+}
+
+// The reward is fixed by what the cell holds; the server checks it and pays.
+void WorldMapEncounters::bossBeaten(const Encounter& encounter, double power) {
+  static constexpr struct {
+    const char* id;
+    Text info;
+    std::uint32_t metric;
+  } bonuses[] = {
+      {ResourceType::RUNES,
+       {"Руны используются для увеличения лимита карты в колоде.",
+        "Magic runes are used to increase deck limit of your cards in the Deck Editor."},
+       Metric::WORLDMAP_BOSS_RUNESRECEIVED},
+      {ResourceType::CHESTKEYS,
+       {"Ключи используются для ускоренного открытия трофейных ларцов в здании Склада.",
+        "Trophy-keys are used to unlock trophy chests in your Treasury building."},
+       Metric::WORLDMAP_BOSS_CHESTKEYRECEIVED},
+      {ResourceType::TOMES,
+       {"Книги используются для разблокирования спец-умений карт бойцов в колоде.",
+        "Knowledge tomes are used to unlock special skills of Unit cards."},
+       Metric::WORLDMAP_BOSS_TOMERECEIVED},
+  };
+  std::uint32_t reward = encounter.cell.bossReward();
+  const InventoryUnitCardSKU* card = nullptr;
+  if (reward == Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD) {
+    const auto cards = encounter.map->getPossibleBossCards(encounter.cell.setting_id);
+    runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
+    card = client_.items.find<InventoryUnitCardSKU>(cards[chance.Exclusive(std::uint32_t(cards.size()))]);
+    if (client_.session->user.inventoryCard(card->id)) {
+      card = nullptr;
+      reward = Cell::ENCOUNTERVALUE_BOSS_KEY;
+    }
+  }
+  const auto* bonus = card ? nullptr : &bonuses[reward];
+  const Record params = {{"encounter_type", "boss"},
+                         {"reward", card ? card->id : bonus->id},
+                         {"boss_card_shard_id", card ? Record(card->card_shard_id) : Record()},
+                         {"boss_power", power}};
+
+  const auto comeBack = [this] { visit_.reenterWorldMapNextFrame(); };
+  encounter.map->unlockBossNeighbors(encounter.x, encounter.y);
+  visit_.commit_queue(encounter.map, [=, this](bool done) {
+    if (!done) return comeBack();  // the boss stands there still
+    client_.gui.sounds.Play("victory");
+    consume(encounter, params, [=, this](const RecordPtr& answer) {
+      if (!answer) return comeBack();
+      User& user = client_.session->user;
+      user.consumeBonusHP();
+      client_.requests.applyTotals(*answer);
+      if (const Record& keys = member(*answer, "chestkeys"); !keys.is_null()) {
+        user.adjustChestkeys(toUnsigned(keys));
+      }
+      ++user.stats.boss_kills;
+      client_.session->updateQuest(member(*answer, "quest_update"));
+      const InventoryItem* shards = card ? user.appendConquestCardShards(card->id, 1) : nullptr;
+      client_.track.CustomEvent(Metric::WORLDMAP_BOSS_CONSUMED);
+      if (bonus) client_.track.CustomEvent(bonus->metric);
+      if (card && !shards) client_.track.CustomEvent(Metric::WORLDMAP_BOSS_CARDRECEIVED);
+
+      std::string info;
+      if (bonus) info = client_.language.tr(bonus->info);
+      if (shards) {
+        info = client_.language.tr("Эти осколки необходимы для получения Босс-карты '%1'.",
+                                   "These shards are required to collect Boss-card '%1'.",
+                                   {runtime::capitalized(card->name)});
+      }
+      Dialog_BossResults& dialog = client_.dialogs.dlg_boss_results();
+      dialog.fillup(client_.icons,
+                    {.victory = true,
+                     .text = client_.language.tr("Злодей повержен в честном бою. Теперь все пути открыты!",
+                                                 "Enemy is down. Now all roads are opened for you!"),
+                     .coins_amount = toUnsigned(member(*answer, "softcurrency_gain")),
+                     .boss_card_sku = card,
+                     .boss_card_shards_container = shards,
+                     .shards_required = client_.session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED,
+                     .bonus_type = bonus ? bonus->id : "",
+                     .enable_info_btn = !info.empty()},
+                    [this, card] {
+                      client_.navigator.showCardInfo({.sku = card,
+                                                      .item = client_.session->user.inventoryCard(card->id),
+                                                      .disable_upgrade = true});
+                    });
+      client_.frame.onClick(dialog.btn_info, [this, info] {
+        client_.requests.showNoticeBox(client_.language.tr("СПРАВКА", "INFO"), info);
+      });
+      client_.frame.onClick(dialog.btn_close,
+                            [=, this, &dialog] { client_.frame.closeModalDialog(dialog, comeBack, true); });
+      client_.frame.showModalDialog(dialog);
+    });
+  });
+}
+
+}  // namespace lobby

@@ -1,0 +1,48 @@
+// What the player meets on his map: chests and mines that he empties, and bosses whom he fights.
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "core/cell.h"
+#include "runtime/record.h"
+
+namespace lobby {
+
+class Client;
+class WorldMap;
+class WorldMapVisit;
+
+struct Encounter {
+  core::Cell cell;
+  int x = 0, y = 0;
+  std::uint32_t slot = 0;         // in the server's storage
+  std::shared_ptr<WorldMap> map;  // is needed after its view, which ends when a fight begins
+};
+
+class WorldMapEncounters {
+ public:
+  WorldMapEncounters(Client& client, WorldMapVisit& visit) : client_(client), visit_(visit) {}
+
+  void touched(const Encounter& encounter);
+  void ressurectBoss(const Encounter& dead);  // for a revival point, if the player wants to
+
+ private:
+  bool deckIsReady();
+  void take(const Encounter& encounter);
+  void consume(const Encounter& encounter, runtime::Record params,
+               std::function<void(const runtime::RecordPtr& answer)> on_answer);
+
+  void openChest(const Encounter& encounter);
+  void emptyMine(const Encounter& encounter);
+
+  void fight(const Encounter& encounter, bool ressurected);
+  void defeat();
+  void ressurectedBossBeaten(double distance);
+  void bossBeaten(const Encounter& encounter, double power);
+
+  Client& client_;
+  WorldMapVisit& visit_;
+};
+
+}  // namespace lobby

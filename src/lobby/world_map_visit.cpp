@@ -1,0 +1,160 @@
+#include "lobby/world_map_visit.h"
+
+#include <nlohmann/json.hpp>
+#include <utility>
+
+#include "lobby/client.h"
+#include "lobby/screens/panel_lobby_top.h"
+#include "lobby/screens/screen_worldmap.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+using core::Cell, core::CellWord;
+using runtime::Record, runtime::RecordPtr;
+
+static constexpr unsigned ELIXIRS = 3, VIALS = 1;  // categories of the shop and of the clan's
+static constexpr double almostDiscovered = 0.97;
+
+WorldMapVisit::WorldMapVisit(Client& client) : client_(client), calls_(client.application.timers) {
+  client.navigator.showWorldMap = [this](bool reenter) { showWorldMap(reenter); };
+}
+
+// The map saves its settings when it leaves the stage.
+WorldMapVisit::~WorldMapVisit() {
+  if (wg_map_) wg_map_->removeFromParent();
+}
+
+// Entering
+
+void WorldMapVisit::showWorldMap(bool reenter) {
+  if (!reenter) {
+    client_.track.CustomEvent(platform::Metric::VISIT_WORLDMAP);
+    client_.track.ScreenView("worldmap");
+    client_.frame.showScreen(client_.screens.dlg_loading_worldmap());
+  }
+  client_.requests.modalCommand(
+      "worldmap", "load", Record::object(), [this, reenter](const RecordPtr& answer) {
+        if (!answer) return closeLoadingScreen();
+        std::vector<std::uint32_t> storage;
+        try {
+          const Record& text = runtime::member(*answer, "storage");
+          if (!text.is_null()) storage = CellWord::unpack(runtime::toText(text));
+        } catch (const std::runtime_error& error) {  // an empty map would be stored over his own
+          client_.application.log.write(std::string("the world map can't be read: ") + error.what());
+          return closeLoadingScreen();
+        }
+        const std::uint32_t cells = WorldMap::MAX_SIZE * WorldMap::MAX_SIZE;
+        if (!reenter && WorldMap::CountKnownCells(storage) >= almostDiscovered * cells) {
+          offerReset(std::move(storage));
+        } else {
+          actually_launch_map(storage);
+        }
+      });
+}
+
+void WorldMapVisit::reenterWorldMapNextFrame() {
+  calls_.next([this] { showWorldMap(true); });
+}
+
+void WorldMapVisit::closeLoadingScreen() { client_.frame.closeScreen(); }
+
+void WorldMapVisit::offerReset(std::vector<std::uint32_t> storage) {
+  client_.requests.showConfirmationBox(
+      std::string(client_.language.tr("КАРТА МИРА", "WORLD MAP")),
+      client_.language.tr(
+          "Карта Мира практически полностью открыта. Хотите сбросить ее и начать заново?",
+          "World Map is close to be discovered. Do you want to reset it and begin from scratch?"),
+      [this, storage = std::move(storage)](bool yes) {
+        if (!yes) return actually_launch_map(storage);
+        client_.requests.modalCommand("worldmap", "reset", Record::object(), [this](const RecordPtr& answer) {
+          if (!answer) return closeLoadingScreen();
+          actually_launch_map({});
+        });
+      });
+}
+
+void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage) {
+  GameSession& session = *client_.session;
+  Screen_WorldMap& screen = client_.screens.screen_worldmap();
+  Frame& frame = client_.frame;
+  frame.onClick(screen.btn_back, [this] { exit_worldmap([this] { closeLoadingScreen(); }); });
+  frame.onClick(screen.btn_go_home, [this] { wg_map_->gotoCenter(); });
+  const auto sellsMore = [&](runtime::DisplayObject& button, auto& shop, unsigned category) {
+    frame.onClick(button, [this, &shop, category] {
+      exit_worldmap(
+          [this, &shop, category] { shop(category, client_.done([this] { reenterWorldMapNextFrame(); })); });
+    });
+  };
+  sellsMore(screen.btn_add_expts, client_.navigator.showShop, ELIXIRS);
+  sellsMore(screen.btn_add_respts, client_.navigator.showClanShop, VIALS);
+
+  const bool ressurection = session.user.ressurectionPointsCap() > 0;
+  wg_map_ = std::make_shared<WorldMapWidget>(client_.gui, client_.options, session.encounter_roll_rng,
+                                             session.last_worldmap_viewport_target_ws);
+  worldmap_ = wg_map_->fillupBossWorldmap(platform::StaticConfig::GenerateWorldMapSeed(session.user.qvuid()),
+                                          storage, ressurection);
+  wg_map_->discover = [this](int x, int y, const Cell&) { discover(x, y); };
+  wg_map_->encounterTouched = [this](const Cell& cell, int x, int y, std::uint32_t slot, bool ressurecting) {
+    const Encounter encounter{cell, x, y, slot, worldmap_};
+    ressurecting ? encounters_.ressurectBoss(encounter) : encounters_.touched(encounter);
+  };
+  set_background_visibility(false);
+  screen.fillup(*wg_map_, ressurection);
+  frame.showScreen(screen, {}, [this, &screen] {
+    User& user = client_.session->user;
+    if (wg_map_) wg_map_->update();
+    screen.update(user.explorationPoints(), user.nextExplorationPointRegenTime(), user.ressurectionPoints(),
+                  user.nextRessurectionPointRegenTime());
+  });
+}
+
+// The map is drawn beneath everything else.
+void WorldMapVisit::set_background_visibility(bool visible) {
+  client_.screens.panel_lobby_top().visible = client_.frame.wg_background->visible = visible;
+}
+
+// Exploring
+
+void WorldMapVisit::discover(int x, int y) {
+  User& user = client_.session->user;
+  if (user.explorationPoints() == 0) {
+    client_.gui.sounds.Play("gui_cancel");
+    client_.screens.screen_worldmap().expts_flash = 1;
+  } else if (worldmap_->discoverTile(x, y)) {
+    client_.gui.sounds.Play("gui_purchase_complete");
+    user.consumeExplorationPoints(1);
+  } else {
+    client_.gui.sounds.Play("gui_cancel");
+  }
+}
+
+void WorldMapVisit::enableMouseEvents(bool enable) {
+  if (wg_map_) wg_map_->enableMouseEvents(enable);
+}
+
+// Leaving
+
+void WorldMapVisit::commit_queue(const std::shared_ptr<WorldMap>& map, std::function<void(bool)> callback) {
+  if (map->storageQueue().empty()) return callback(true);
+  client_.requests.modalCommand("worldmap", "commit_queue",
+                                {{"queue", map->storageQueueText()},
+                                 {"expts_used", map->explorationPointsUsed()},
+                                 {"respt_used", map->ressurectionPointUsed()}},
+                                [map, callback = std::move(callback)](const RecordPtr& answer) {
+                                  if (answer) map->flushStorageQueue();
+                                  callback(answer != nullptr);
+                                });
+}
+
+void WorldMapVisit::exit_worldmap(Callback on_exited) {
+  commit_queue(worldmap_, [this, on_exited = std::move(on_exited)](bool) {
+    wg_map_->removeFromParent();
+    client_.application.release(std::exchange(wg_map_, nullptr));  // it may be telling of a touch
+    worldmap_.reset();
+    set_background_visibility(true);
+    client_.frame.closeScreen(on_exited);
+  });
+}
+
+}  // namespace lobby

@@ -1,0 +1,46 @@
+// A visit to the player's own world, until he is back where he came from. On the way he may leave the map for
+// a shop, his deck or a boss; its loading screen stays below, and he comes back to what the server has
+// stored.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "lobby/world_map_encounters.h"
+#include "lobby/worldmap/world_map_widget.h"
+
+namespace lobby {
+
+class Client;
+
+class WorldMapVisit {
+ public:
+  using Callback = std::function<void()>;
+
+  explicit WorldMapVisit(Client& client);
+  ~WorldMapVisit();
+
+  void showWorldMap(bool reenter = false);
+  void reenterWorldMapNextFrame();
+  void enableMouseEvents(bool enable);  // nothing while the map isn't shown
+  void exit_worldmap(Callback on_exited);
+  // Tells the server all that has changed since the last time.
+  void commit_queue(const std::shared_ptr<WorldMap>& map, std::function<void(bool done)> callback);
+
+ private:
+  void offerReset(std::vector<std::uint32_t> storage);
+  void actually_launch_map(std::span<const std::uint32_t> storage);
+  void closeLoadingScreen();
+  void set_background_visibility(bool visible);
+  void discover(int x, int y);
+
+  Client& client_;
+  std::shared_ptr<WorldMapWidget> wg_map_;  // none while he is elsewhere
+  std::shared_ptr<WorldMap> worldmap_;
+  WorldMapEncounters encounters_{client_, *this};
+  runtime::DelayedCalls calls_;
+};
+
+}  // namespace lobby

@@ -1,0 +1,158 @@
+// A player's visits to his own world, and the bosses whom he meets there.
+#include "core/cell.h"
+#include "lobby/battles/boss_fight.h"
+#include "lobby/dialogs/dialog_boss_results.h"
+#include "lobby/dialogs/dialog_rewards.h"
+#include "lobby/screens/panel_lobby_top.h"
+#include "lobby/screens/screen_worldmap.h"
+#include "lobby/worldmap/viewport.h"
+#include "tests/lobby/lobby_fixture.h"
+
+namespace lobby {
+namespace {
+
+using core::Cell, core::CellWord, core::OffsetCoord;
+using runtime::Point;
+
+struct WorldMapTest : LobbyFixture {
+  Device& device = start("anna");
+  Client& client = *device.client;
+  Screen_WorldMap& screen = client.screens.screen_worldmap();
+
+  WorldMapTest() {
+    EXPECT_TRUE(until([&] { return device.isIn(); }));
+    client.tutorial.skip();
+    pass(1);
+  }
+  User& user() { return client.session->user; }
+  void pass(double seconds) {
+    for (int i = 0; i < seconds * 100; ++i) turn();
+  }
+  // What he has found already, at the price of a point each
+  void discovered(const std::vector<std::pair<OffsetCoord, Cell>>& cells) {
+    std::string queue;
+    for (const auto& [place, cell] : cells) {
+      queue += queue.empty() ? "" : ";";
+      queue += std::to_string(slots_++) + ";" +
+               std::to_string(CellWord::PackCellWithCoords(cell.storageValue(), place.col, place.row));
+    }
+    bool stored = false;
+    client.server.Command("worldmap", "commit_queue",
+                          {{"queue", queue}, {"expts_used", cells.size()}, {"respt_used", false}},
+                          [&](const runtime::RecordPtr& answer) { stored = answer != nullptr; });
+    ASSERT_TRUE(until([&] { return stored; }));
+    user().consumeExplorationPoints(static_cast<std::uint32_t>(cells.size()));
+  }
+  bool mapIsShown() { return client.frame.screen() == &screen; }
+  void enter() {
+    client.navigator.showWorldMap(false);
+    ASSERT_TRUE(until([&] { return mapIsShown(); }));
+    turn();
+  }
+  void click(Point place) {
+    runtime::Stage& stage = device.application->stage;
+    stage.press(place);
+    turn();
+    stage.release(place);
+    turn();
+  }
+  void click(const runtime::DisplayObject& control) { click(control.getBounds(nullptr).center()); }
+  void touch(OffsetCoord cell) {  // while the castle lies in the middle
+    const runtime::Stage& stage = device.application->stage;
+    const Point middle{stage.stageWidth() / 2., stage.stageHeight() / 2.};
+    click(middle + (centerOf(cell) - centerOf({32, 32})) * Viewport(*device.application).scale());
+  }
+
+ private:
+  int slots_ = 0;
+};
+
+constexpr OffsetCoord north{32, 31}, south{32, 33};
+
+TEST_F(WorldMapTest, keepsWhatThePlayerHasFoundAndTaken) {
+  const Cell mine{.state = Cell::STATE_DISCOVERED,
+                  .content = Cell::CONTENT_ENCOUNTER,
+                  .encounter = Cell::ENCOUNTER_RESOURCE};
+  discovered({{north, mine}});
+  const std::uint32_t points = user().explorationPoints(), coins = user().softCurrency();
+  enter();
+  EXPECT_FALSE(client.screens.panel_lobby_top().visible);
+  touch(south);
+  EXPECT_EQ(user().explorationPoints(), points - 1);
+  touch(north);
+  ASSERT_TRUE(until([&] { return client.frame.isOpen(client.dialogs.dlg_collected_resources()); }));
+  pass(1);
+  EXPECT_GT(user().softCurrency(), coins);
+  while (client.frame.modalDialog()) {  // a miner may come along
+    click(client.dialogs.dlg_collected_resources().btn_close);
+    pass(1);
+  }
+  click(screen.btn_back);
+  ASSERT_TRUE(until([&] { return !mapIsShown(); }));
+  EXPECT_TRUE(client.screens.panel_lobby_top().visible);
+  EXPECT_FALSE(client.frame.isOpen(client.screens.dlg_loading_worldmap()));
+
+  const std::uint32_t rich = user().softCurrency();
+  enter();
+  touch(north);
+  touch(south);
+  pass(1);
+  EXPECT_EQ(user().softCurrency(), rich);
+  EXPECT_EQ(user().explorationPoints(), points - 1);
+}
+
+TEST_F(WorldMapTest, isntDiscoveredWithoutPoints) {
+  enter();
+  user().consumeExplorationPoints(user().explorationPoints());
+  touch(south);
+  EXPECT_GT(screen.expts_flash, 0);
+  click(screen.btn_back);
+  EXPECT_FALSE(mapIsShown()) << "there is nothing to tell the server";
+}
+
+TEST_F(WorldMapTest, bringsThePlayerBackFromABoss) {
+  const Cell boss{.state = Cell::STATE_DISCOVERED,
+                  .content = Cell::CONTENT_ENCOUNTER,
+                  .encounter = Cell::ENCOUNTER_BOSS,
+                  .encounter_value = Cell::ENCOUNTERVALUE_BOSS_KEY};
+  discovered({{north, boss}});
+  const std::uint32_t keys = user().chestkeys();
+  enter();
+  touch(north);
+  ASSERT_TRUE(until([&] { return !client.gui.displayList.container().visible; })) << "they fight";
+  // Nobody touches anything. The board fills up, and so near the castle a boss has less health than he.
+  for (int i = 0; i < 100000 && client.battles.running(); ++i) turn(200);
+  Dialog_BossResults& results = client.dialogs.dlg_boss_results();
+  ASSERT_TRUE(until([&] { return client.frame.isOpen(results); }));
+  pass(1);
+  EXPECT_EQ(user().chestkeys(), keys + 1);
+  EXPECT_EQ(user().stats.boss_kills, 1u);
+  click(results.btn_close);
+  ASSERT_TRUE(until([&] { return mapIsShown(); }));
+}
+
+// The same tier always has the same cards; chance decides the rest.
+TEST_F(WorldMapTest, growsItsBossesWithTheDistance) {
+  const auto bossAt = [&](double power, bool ressurected = false, std::uint32_t seed = 1) {
+    runtime::PRNG chance(seed);
+    return bossFight(*client.session, {"c_red_monk.png", "Monk", power, "air", ressurected}, chance);
+  };
+  const BattleData weakest = bossAt(0), strongest = bossAt(1), risen = bossAt(0.5, true);
+  EXPECT_EQ(weakest.players[1].hp, 2u);
+  EXPECT_THAT(weakest.players[1].deck,
+              testing::StartsWith("c_blue_sprite:5;c_green_driad:5;c_red_musketer:5;"));
+  EXPECT_THAT(weakest.players[1].grinds, testing::IsEmpty());
+  EXPECT_EQ(weakest.snapshot_id, "mode_boss1");
+  EXPECT_DOUBLE_EQ(weakest.stupid_move_chance, 0.3);
+  EXPECT_EQ(strongest.players[1].hp, 8u);
+  EXPECT_EQ(strongest.stupid_move_chance, 0);
+  EXPECT_EQ(risen.players[1].hp, 6u);
+  for (const auto& [id, level] : risen.players[1].grinds) EXPECT_EQ(level, 4u) << id;
+  const BattleData again = bossAt(1, false, 2);
+  EXPECT_EQ(again.players[1].grinds, strongest.players[1].grinds);
+  EXPECT_EQ(again.players[1].rating, strongest.players[1].rating);
+  EXPECT_EQ(again.players[0].hand.size(), 6u);
+}
+
+}  // namespace
+}  // namespace lobby
