@@ -12,6 +12,7 @@
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/duels.h"
 #include "lobby/battles/local_battles.h"
+#include "lobby/battles/matchmaking.h"
 #include "lobby/data/all_items_database.h"
 #include "lobby/data/game_session.h"
 #include "lobby/dialogs/item_icons.h"
@@ -95,6 +96,7 @@ class Client : public PlayerNews, public net::AnswerNews {
   // Battles
   BattleHost battles{*this};
   LocalBattles localBattles{*this};
+  Matchmaking matchmaking{*this};
   Duels duels{*this};
 
   // Lessons

@@ -24,11 +24,13 @@ void GameModes::showGameModeSelection() {
       {.duel_extra_reward = user.firstDuelVictoryRewardAvailable()
                                 ? static_cast<std::uint32_t>(variables.REWARD_FIRST_VICTORY_EMERALDS)
                                 : 0,
+       .campaign_stage = client_.localBattles.campaign_stage(),
        .arena_rating = static_cast<int>(user.rating()) < arena ? arena : -1,
        .has_clan = user.clanTag.has_value(),
        .dungeon_price = variables.DUNGEON_PRICE});
   updateMarks();
   client_.frame.showScreen(screen, {}, [this] { updateMarks(); });
+  client_.duels.fetchMissedResults();
 }
 
 void GameModes::updateMarks() {
@@ -44,12 +46,14 @@ void GameModes::wire() {
   Frame& frame = client_.frame;
   Navigator& go = client_.navigator;
   frame.onClick(screen.btn_back, [&frame] { frame.closeScreen(); });
-  frame.onClick(screen.btn_duel, [this] { client_.duels.search(); });
+  frame.onClick(screen.btn_duel, [this] { client_.matchmaking.search(); });
   frame.onClick(screen.btn_arena, [&go] { go.showArena(); });
   frame.onClick(screen.btn_worldmap, [&go] { go.showWorldMap(false); });
   frame.onClick(screen.btn_raid, [&go] { go.searchRaid(); });
   frame.onClick(screen.btn_dungeon, [&go] { go.enterDungeon(); });
-  frame.onClick(screen.btn_practice, [this] { client_.localBattles.launchPractice(); });
+  frame.onClick(screen.btn_practice, [&battles = client_.localBattles] {
+    battles.campaign_stage() < 0 ? battles.launchPractice() : battles.launchMission();
+  });
   frame.onClick(screen.btn_join_clan, [this] { searchClan(); });
 
   const struct {

@@ -169,7 +169,7 @@ void StartupChecklist::checkTutorial() {
 
 void StartupChecklist::checkLastDuel() {
   if (const auto& uuid = client_.session->last_duel_uuid) {
-    client_.duels.queryAndShowDuelResults(*uuid, [this] { next(); });
+    client_.duels.showLastDuel(*uuid, [this] { next(); });
   } else {
     next();
   }

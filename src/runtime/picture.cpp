@@ -73,25 +73,29 @@ PicturePtr decodePng(std::string bytes, const std::string& name) {
 
 using Jpeg = std::unique_ptr<void, int (*)(tjhandle)>;
 
-// At once: without checksums, only this tells whether the file is whole.
-PicturePtr decodeJpeg(const std::string& bytes, const std::string& name) {
-  const Jpeg jpeg(tjInitDecompress(), tjDestroy);
+// A file that was cut off has lost the mark at its end; whatever else may be odd, cameras leave behind, too.
+PicturePtr decodeJpeg(std::string bytes, const std::string& name) {
+  const Jpeg header(tjInitDecompress(), tjDestroy);
   int width = 0, height = 0, subsampling = 0, colors = 0;
-  if (tjDecompressHeader3(jpeg.get(), bytesOf(bytes), bytes.size(), &width, &height, &subsampling, &colors)) {
+  const auto end = bytes.rfind("\xFF\xD9");
+  if (tjDecompressHeader3(header.get(), bytesOf(bytes), bytes.size(), &width, &height, &subsampling,
+                          &colors) ||
+      end == bytes.npos || end < bytes.rfind("\xFF\xDA")) {
     throw std::runtime_error("broken picture " + name);
   }
   checkSize(width, height, name);
-  auto picture = std::make_shared<Picture>(width, height);
-  const bool clean = tjDecompress2(jpeg.get(), bytesOf(bytes), bytes.size(),
-                                   reinterpret_cast<std::uint8_t*>(picture->pixels()), width, 0, height,
-                                   TJPF_BGRA, TJFLAG_LIMITSCANS) == 0;
-  // Cameras leave harmless oddities behind, but the last scan must have its end.
-  const bool ended =
-      bytes.rfind("\xFF\xD9") != bytes.npos && bytes.rfind("\xFF\xD9") > bytes.rfind("\xFF\xDA");
-  if (!clean && (tjGetErrorCode(jpeg.get()) == TJERR_FATAL || !ended)) {
-    throw std::runtime_error("broken picture " + name);
-  }
-  return picture;
+  return std::make_shared<Picture>(
+      width, height,
+      [bytes = std::move(bytes)](Picture& picture) {
+        const Jpeg jpeg(tjInitDecompress(), tjDestroy);
+        if (tjDecompress2(jpeg.get(), bytesOf(bytes), bytes.size(),
+                          reinterpret_cast<std::uint8_t*>(picture.pixels()), picture.width(), 0,
+                          picture.height(), TJPF_BGRA, TJFLAG_LIMITSCANS) &&
+            tjGetErrorCode(jpeg.get()) == TJERR_FATAL) {
+          picture.fill(broken);
+        }
+      },
+      true);
 }
 
 Picture::Pixel over(Picture::Pixel above, Picture::Pixel below) {
@@ -145,7 +149,8 @@ Picture::Picture(int width, int height, Paint paint, bool paintsAgain)
 PicturePtr Picture::load(const std::filesystem::path& file) { return decode(readFile(file), file.string()); }
 
 PicturePtr Picture::decode(std::string bytes, const std::string& name) {
-  return bytes.starts_with("\xFF\xD8") ? decodeJpeg(bytes, name) : decodePng(std::move(bytes), name);
+  return bytes.starts_with("\xFF\xD8") ? decodeJpeg(std::move(bytes), name)
+                                       : decodePng(std::move(bytes), name);
 }
 
 void Picture::save(const std::filesystem::path& png) const {

@@ -10,6 +10,7 @@
 #include "host/hosted_battle.h"
 #include "host/sessions.h"
 #include "host/willing_lobby.h"
+#include "random_taps.h"
 
 namespace host {
 namespace {
@@ -83,20 +84,8 @@ struct BattleModuleTest : testing::Test {
     return session;
   }
 
-  // Somebody taps here and there: on his cards, the board, the tool bar and whatever box is open.
   void tapSomewhere(runtime::Random& random) {
-    const auto pick = [&](const auto& places) {
-      return places[static_cast<std::size_t>(random.next() * static_cast<double>(std::size(places)))];
-    };
-    constexpr runtime::Point hand[] = {{217, 150}, {122, 245}, {217, 340},
-                                       {122, 435}, {217, 530}, {122, 625}};
-    constexpr runtime::Point others[] = {{690, 670}, {790, 670}, {890, 670}, {590, 670},
-                                         {510, 550}, {640, 550}, {640, 580}, {420, 285}};
-    const double kind = random.next() * (playsOnlyCards ? 0.8 : 1);
-    const runtime::Point place = kind < 0.4 ? pick(hand)
-                                 : kind < 0.8
-                                     ? runtime::Point{350 + 600 * random.next(), 80 + 540 * random.next()}
-                                     : pick(others);
+    const runtime::Point place = randomTap(random, playsOnlyCards);
     application.stage.press(place);
     for (int held = random.next() < 0.1 ? 60 : 1; held > 0; --held) turn();
     application.stage.release(place);

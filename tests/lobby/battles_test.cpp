@@ -2,6 +2,7 @@
 #include <dlfcn.h>
 
 #include "lobby/dialogs/dialog_map_loading.h"
+#include "tests/host/random_taps.h"
 #include "tests/lobby/lobby_fixture.h"
 
 namespace lobby {
@@ -57,8 +58,8 @@ struct DuelsTest : BattlesTest {
 
   DuelsTest() {
     EXPECT_TRUE(until([&] { return other.isIn(); }));
-    client.duels.search();
-    other.client->duels.search();
+    client.matchmaking.search();
+    other.client->matchmaking.search();
     EXPECT_TRUE(until([&] { return !lobbyIsShown() && !other.client->gui.displayList.container().visible; }));
   }
   // Nobody touches anything.
@@ -69,6 +70,24 @@ struct DuelsTest : BattlesTest {
     EXPECT_EQ(client.session->user.stats.duels_played, 1);
   }
 };
+
+TEST_F(DuelsTest, endAlikeForBoth) {
+  runtime::Random random;
+  random.seed(3);
+  const auto isOver = [](const Device& player) { return player.client->session->user.stats.duels_played > 0; };
+  for (int i = 0; i < 60000 && !(isOver(device) && isOver(other)); ++i) {
+    for (Device* player : {&device, &other}) {
+      if (i % 5 == 0 && player->client->battles.running()) press(*player, host::randomTap(random, true));
+    }
+    turn(20);
+  }
+  ASSERT_TRUE(isOver(device) && isOver(other));
+  const User &one = client.session->user, &two = other.client->session->user;
+  EXPECT_LE(one.stats.duel_victories + two.stats.duel_victories, 1);
+  EXPECT_EQ(one.rating() > two.rating(), one.stats.duel_victories > 0);
+  EXPECT_EQ(two.rating() > one.rating(), two.stats.duel_victories > 0);
+  for (const Device* player : {&device, &other}) EXPECT_THAT(player->log, testing::IsEmpty());
+}
 
 TEST_F(DuelsTest, areLostByWhoSkipsThreeTurns) {
   wait();

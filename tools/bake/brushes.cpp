@@ -25,6 +25,9 @@ double smooth(double from, double to, double value) {
 }
 double easeOut(double time) { return 1 - std::pow(1 - std::clamp(time, 0.0, 1.0), 3); }
 
+double played(int frame, int count) { return count > 1 ? frame / (count - 1.0) : 0; }
+double turned(int frame, int count) { return static_cast<double>(frame) / count; }
+
 // ---- Chance ---------------------------------------------------------------------------------------
 namespace {
 std::uint32_t scramble(std::uint32_t value) {
@@ -90,7 +93,7 @@ Ink light(Ramp ramp, double strength) {
 }
 
 // ---- Painting -------------------------------------------------------------------------------------
-void layPixels(cairo_t* canvas, int width, int height, const std::vector<Ink>& pixels) {
+void layPixels(cairo_t* canvas, int width, int height, int grain, const std::vector<Ink>& pixels) {
   cairo_surface_t* surface = cairo_image_surface_create(CAIRO_FORMAT_ARGB32, width, height);
   unsigned char* rows = cairo_image_surface_get_data(surface);
   const int stride = cairo_image_surface_get_stride(surface);
@@ -106,14 +109,37 @@ void layPixels(cairo_t* canvas, int width, int height, const std::vector<Ink>& p
     }
   }
   cairo_surface_mark_dirty(surface);
+  cairo_save(canvas);
+  cairo_scale(canvas, grain, grain);
   cairo_set_source_surface(canvas, surface, 0, 0);
   cairo_paint(canvas);
+  cairo_restore(canvas);
   cairo_surface_destroy(surface);
 }
 
 double vignette(Point p, double aspect, double margin) {
   const double reachX = std::max(aspect, 1.0), reachY = std::max(1 / aspect, 1.0);
   return smooth(0, margin, reachX - std::abs(p.x)) * smooth(0, margin, reachY - std::abs(p.y));
+}
+
+void centre(cairo_t* canvas, double width, double height) {
+  const double unit = std::min(width, height) / 2;
+  cairo_translate(canvas, width / 2, height / 2);
+  cairo_scale(canvas, unit, unit);
+}
+
+void setInk(cairo_t* canvas, std::uint32_t colour, double cover) {
+  const Ink paint = solid(colour);
+  cairo_set_source_rgba(canvas, paint.r, paint.g, paint.b, cover);
+}
+
+void disc(cairo_t* canvas, Point at, double radius, double squeeze) {
+  cairo_save(canvas);
+  cairo_translate(canvas, at.x, at.y);
+  cairo_scale(canvas, std::max(squeeze, 0.02), 1);
+  cairo_new_path(canvas);
+  cairo_arc(canvas, 0, 0, radius, 0, kTurn);
+  cairo_restore(canvas);
 }
 
 void facet(cairo_t* canvas, std::span<const Point> corners, Ink fill) {

@@ -3,6 +3,8 @@
 
 #include <cairo.h>
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdint>
 #include <initializer_list>
@@ -39,6 +41,11 @@ double smooth(double from, double to, double value);
 // Fast at first, then settling.
 double easeOut(double time);
 
+// How far a clip has played: 0 on its first frame, 1 on its last.
+double played(int frame, int count);
+// The same for a loop, whose last frame leads back to the first.
+double turned(int frame, int count);
+
 // ---- Chance: the same seed gives the same picture on every machine ---------------------------------
 class Random {
  public:
@@ -74,14 +81,27 @@ Ink light(Ramp ramp, double strength);
 // Asks `inkAt` for every pixel. Points are measured from the centre, in halves of the shorter side.
 template <class InkAt>
 void shade(cairo_t* canvas, double width, double height, InkAt inkAt);
+// The same at half the size: clouds are soft enough, and take a quarter of the time.
+template <class InkAt>
+void shadeSoftly(cairo_t* canvas, double width, double height, InkAt inkAt);
 
 // Falls to 0 towards the border of a picture, where light would otherwise end in a visible edge.
 // `aspect` is width by height; the point is measured as in `shade`.
 double vignette(Point p, double aspect = 1, double margin = 0.25);
 
+// Measures the canvas as `shade` does.
+void centre(cairo_t* canvas, double width, double height);
+void setInk(cairo_t* canvas, std::uint32_t colour, double cover = 1);
+// The path of a circle, seen from the side when squeezed.
+void disc(cairo_t* canvas, Point at, double radius, double squeeze = 1);
+
 // A filled polygon.
 void facet(cairo_t* canvas, std::span<const Point> corners, Ink fill);
 void facet(cairo_t* canvas, std::initializer_list<Point> corners, Ink fill);
+
+// The corners of a splinter around the centre.
+template <std::size_t kCorners>
+std::array<Point, kCorners> brokenRim(Random& random, double turn, double nearest, double farthest);
 
 // Broken lines that shine: lightning, glowing cracks.
 class Bolts {
@@ -105,17 +125,38 @@ class Bolts {
 };
 
 // ---- Inline ---------------------------------------------------------------------------------------
-// Lays pixels on the canvas with its current transformation.
-void layPixels(cairo_t* canvas, int width, int height, const std::vector<Ink>& pixels);
+// Lays pixels of `grain` on the canvas with its current transformation.
+void layPixels(cairo_t* canvas, int width, int height, int grain, const std::vector<Ink>& pixels);
 
 template <class InkAt>
-void shade(cairo_t* canvas, double width, double height, InkAt inkAt) {
-  const int columns = std::lround(width), rows = std::lround(height);
+void shade(cairo_t* canvas, double width, double height, int grain, InkAt inkAt) {
+  const int columns = std::lround(width / grain), rows = std::lround(height / grain);
   const double unit = std::min(width, height) / 2;
   std::vector<Ink> pixels;
   pixels.reserve(static_cast<std::size_t>(columns) * rows);
   for (int row = 0; row < rows; ++row)
     for (int column = 0; column < columns; ++column)
-      pixels.push_back(inkAt(Point{(column + 0.5 - width / 2) / unit, (row + 0.5 - height / 2) / unit}));
-  layPixels(canvas, columns, rows, pixels);
+      pixels.push_back(inkAt(
+          Point{((column + 0.5) * grain - width / 2) / unit, ((row + 0.5) * grain - height / 2) / unit}));
+  layPixels(canvas, columns, rows, grain, pixels);
+}
+
+template <class InkAt>
+void shade(cairo_t* canvas, double width, double height, InkAt inkAt) {
+  shade(canvas, width, height, 1, inkAt);
+}
+
+template <class InkAt>
+void shadeSoftly(cairo_t* canvas, double width, double height, InkAt inkAt) {
+  shade(canvas, width, height, 2, inkAt);
+}
+
+template <std::size_t kCorners>
+std::array<Point, kCorners> brokenRim(Random& random, double turn, double nearest, double farthest) {
+  std::array<Point, kCorners> rim;
+  for (std::size_t i = 0; i < kCorners; ++i) {
+    const double angle = turn + (i + random.between(-0.27, 0.27)) * kTurn / kCorners;
+    rim[i] = polar(angle, random.between(nearest, farthest));
+  }
+  return rim;
 }

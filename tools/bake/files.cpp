@@ -15,5 +15,7 @@ void writeText(const std::string& text, const std::filesystem::path& file) {
 }
 
 std::string sourceCode(const std::string& name) {
-  return readText(std::filesystem::path(SOURCE_FOLDER) / (name + ".cpp"));
+  std::filesystem::path file = std::filesystem::path(SOURCE_FOLDER) / name;
+  if (!file.has_extension()) file += ".cpp";
+  return readText(file);
 }

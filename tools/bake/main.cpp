@@ -10,6 +10,7 @@
 #include "music.h"
 #include "picture_bake.h"
 #include "sound.h"
+#include "unused.h"
 
 namespace fs = std::filesystem;
 
@@ -69,6 +70,10 @@ int main(int count, char** arguments) {
     const int made = makeProducts(products, assets, record);
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
     std::printf("art: baked %d files in %.1f s\n", made, seconds.count());
+    std::string unused;
+    for (const std::string& name : unusedPictures(readManifest(project / "art/manifest"), project))
+      unused += " " + name;
+    if (!unused.empty()) std::printf("art: nobody asks yet for%s\n", unused.c_str());
   } catch (const std::exception& error) {
     return std::fprintf(stderr, "art: the bake found faults\n%s\n", error.what()), 1;
   }

@@ -79,6 +79,8 @@ Picture readKind(Picture picture, const std::string& size, const std::string& ki
   for (std::string word; std::getline(words, word, ',');) {
     if (word == "painted")
       picture.painted = true;
+    else if (word == "opaque")
+      picture.opaque = true;
     else if (word == "avatar")
       picture.avatar = true;
     else if (word == "triangle")

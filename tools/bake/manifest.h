@@ -21,12 +21,15 @@ struct Picture {
   std::string source;  // the folder below art/ that holds its drawing
   int width = 0, height = 0;
   bool painted = false;                   // by code; otherwise drawn as SVG
+  bool opaque = false;                    // has no clear place: kept as JPEG
   bool avatar = false, triangle = false;  // the face of a portrait, in a square or a triangle
   bool card = false;                      // a card's portrait in the middle, at its own size
   bool quarter = false, tinted = false, added = false;
   std::string clip;  // the prefix that it shares with its fellow frames, or its name
   int frame = 0, frames = 1;
   std::shared_ptr<const Sheet> sheet;  // none: a file of its own
+
+  std::string file() const { return folder + "/" + name + (opaque ? ".jpg" : ".png"); }
 };
 
 // Reads art/manifest. Throws one error that lists every fault.

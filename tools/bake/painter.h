@@ -13,5 +13,7 @@ struct Painter {
   Paint paint;
 };
 
-// Frame animations and particles of the battle's effects.
-std::span<const Painter> effectPainters();
+// Frame animations and particles of the battle's effects: a file of painters/ for each subject, so that a
+// change paints only its own pictures again.
+std::span<const Painter> firePainters(), icePainters(), earthPainters(), airPainters(), lightPainters(),
+    thingsPainters();

@@ -5,9 +5,10 @@
 
 #include "atlas.h"
 #include "batch.h"
+#include "cuts.h"
 #include "faults.h"
 #include "files.h"
-#include "gpu/managed_texture.h"
+#include "formats.h"
 
 namespace fs = std::filesystem;
 
@@ -21,52 +22,20 @@ Surface paint(const Picture& picture, Paint paint) {
   return surface;
 }
 
-Surface cardIn(const Picture& picture, const Drawing& portrait) {
-  Surface surface = newSurface(picture.width, picture.height);
-  cairo_t* canvas = cairo_create(surface.get());
-  portrait.draw(canvas, (picture.width - portrait.width()) / 2, (picture.height - portrait.height()) / 2, 1);
-  cairo_destroy(canvas);
-  return surface;
-}
-
-std::string textureOf(const Surface& picture) {
-  cairo_surface_flush(picture.get());
-  const int width = cairo_image_surface_get_width(picture.get());
-  const int height = cairo_image_surface_get_height(picture.get());
-  const auto* first = reinterpret_cast<const std::uint32_t*>(cairo_image_surface_get_data(picture.get()));
-  std::vector<std::uint32_t> pixels(first, first + std::size_t(width) * height);  // premultiplied, blue first
-  for (std::uint32_t& pixel : pixels) {
-    pixel = (pixel & 0xFF00FF00) | (pixel >> 16 & 255) | (pixel & 255) << 16;
-  }
-  return gpu::packTexture(pixels, width, height);
-}
-
-// The face of a portrait, which lies about 0 -12 of a drawing of 224 units: in a square, or in a triangle
-// with its right angle at the upper left.
-Surface cutFace(const Picture& picture, const Drawing& portrait) {
-  const double side = picture.width, face = side * (picture.triangle ? .3 : .5);
-  Surface surface = newSurface(picture.width, picture.height);
-  cairo_t* canvas = cairo_create(surface.get());
-  if (picture.triangle) {
-    cairo_move_to(canvas, 0, 0);
-    cairo_line_to(canvas, side, 0);
-    cairo_line_to(canvas, 0, side);
-    cairo_clip(canvas);
-  }
-  cairo_set_source_rgb(canvas, .11, .07, .07);
-  cairo_paint(canvas);
-  const double scale = side * (picture.triangle ? .0048 : .0062);
-  portrait.draw(canvas, face - portrait.width() / 2 * scale, face - (portrait.height() / 2 - 12) * scale,
-                scale);
-  cairo_destroy(canvas);
-  return surface;
-}
-
 }  // namespace
 
-PictureBake::PictureBake(const fs::path& art)
-    : art_(art), program_(std::to_string(std::hash<std::string>()(readText("/proc/self/exe")))) {
-  for (const Painter& painter : effectPainters()) painters_[painter.name] = painter.paint;
+PictureBake::PictureBake(const fs::path& art) : art_(art) {
+  const std::string brushes = sourceCode("brushes") + sourceCode("brushes.h");
+  const auto add = [&](const std::string& subject, std::span<const Painter> painters) {
+    for (const Painter& painter : painters)
+      painters_[painter.name] = {painter.paint, brushes + sourceCode("painters/" + subject)};
+  };
+  add("fire", firePainters());
+  add("ice", icePainters());
+  add("earth", earthPainters());
+  add("air", airPainters());
+  add("light", lightPainters());
+  add("things", thingsPainters());
 }
 
 std::vector<Product> PictureBake::products() {
@@ -82,8 +51,10 @@ std::vector<Product> PictureBake::products() {
         addSheet(products, {picture, end});
       } else {
         const Plan plan = this->plan(*picture);
-        products.push_back({picture->folder + "/" + picture->name + ".png", plan.ingredients,
-                            [=](const fs::path& file) { writePicture(plan.draw(), file); }});
+        const auto write = picture->opaque ? writePainting : writePicture;
+        products.push_back({picture->file(),
+                            plan.ingredients + (picture->opaque ? sourceCode("formats") : ""),
+                            [=](const fs::path& file) { write(plan.draw(), file); }});
       }
     } catch (const std::exception& error) {  // reported together with the faults of the others
       const std::string fault = error.what();
@@ -123,8 +94,8 @@ void PictureBake::addSheet(std::vector<Product>& products, std::span<const Pictu
     return packAtlas(pictures, sheet.width, sheet.height, sheet.duration, sheet.texture);
   });
   if (sheet.texture) {
-    products.push_back({sheet.file + ".texture", ingredients + sourceCode("picture_bake"),
-                        [=](const fs::path& file) { writeText(textureOf(atlas.get().picture), file); }});
+    products.push_back({sheet.file + ".texture", ingredients + sourceCode("formats"),
+                        [=](const fs::path& file) { writeTexture(atlas.get().picture, file); }});
   }
   products.push_back({sheet.file + ".png", ingredients,
                       [=](const fs::path& file) { writePicture(atlas.get().picture, file); }});
@@ -137,14 +108,13 @@ PictureBake::Plan PictureBake::plan(const Picture& picture) const {
   if (picture.painted) {
     const auto painter = painters_.find(picture.clip);
     if (painter == painters_.end()) throw std::runtime_error(picture.clip + ": nothing paints it");
-    return {size + program_, [=, paintPicture = painter->second] { return paint(picture, paintPicture); }};
+    const auto& [brush, source] = painter->second;
+    return {size + source, [=, paintPicture = brush] { return paint(picture, paintPicture); }};
   }
   const Drawing drawing(art_ / (picture.card ? "cards" : picture.source) / (picture.name + ".svg"));
   const std::string ingredients =
       size + (picture.triangle ? "triangle" : "") + sourceCode("drawing") + drawing.source();
-  if (picture.card)
-    return {ingredients + sourceCode("picture_bake"), [=] { return cardIn(picture, drawing); }};
-  if (picture.avatar)
-    return {ingredients + sourceCode("picture_bake"), [=] { return cutFace(picture, drawing); }};
+  if (picture.card) return {ingredients + sourceCode("cuts"), [=] { return cardIn(picture, drawing); }};
+  if (picture.avatar) return {ingredients + sourceCode("cuts"), [=] { return cutFace(picture, drawing); }};
   return {ingredients, [=] { return drawing.render(picture.width, picture.height); }};
 }

@@ -27,6 +27,5 @@ class PictureBake {
   void addSheet(std::vector<Product>& products, std::span<const Picture> frames) const;
 
   const std::filesystem::path art_;
-  const std::string program_;  // painted pictures change with the painters
-  std::map<std::string, Paint> painters_;
+  std::map<std::string, std::pair<Paint, std::string>> painters_;  // by name, with their source code
 };

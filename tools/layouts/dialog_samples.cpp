@@ -15,6 +15,7 @@
 #include "lobby/dialogs/dialog_quests.h"
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/dialogs/dialog_settings.h"
+#include "lobby/dialogs/dialog_specials_recycle.h"
 #include "sample_lobby.h"
 
 const Samples dialogSamples = {
@@ -74,6 +75,12 @@ const Samples dialogSamples = {
                                       "You've brilliantly completed all challenges. Take your reward!"),
             .coins_amount = 2400,
             .boss_card_sku = card});
+     }},
+    {"dlg_specials_recycle",
+     [](SampleLobby& lobby) {
+       const auto& cards = lobby.session.items.special_cards;
+       lobby.dialogs.dlg_specials_recycle().fillup(lobby.icons, lobby.session.user,
+                                                   {cards.begin(), cards.begin() + 2});
      }},
     {"dlg_arena_lfg_progress",
      [](SampleLobby& lobby) {

@@ -226,7 +226,11 @@ class Room {
 
   // Only the walls above a floor show their face.
   void AddWall(Point at) {
-    const bool isAbove = std::ranges::find(cells_, Point{at.x, at.y + pitch}) != cells_.end();
+    const bool isAbove = std::ranges::any_of(drawing_, [&](const Mark& mark) {
+      return mark.at == Point{at.x, at.y + pitch} &&
+             std::ranges::any_of(legend_[mark.symbol],
+                                 [](const Words& words) { return isCell(words) || words[0] == "ground"; });
+    });
     AddTile(ground_, at, {"tile", isAbove ? "floor_wall" : "floor_rock"});
   }
 
@@ -249,6 +253,7 @@ class Room {
     if (kind == "saw" || kind == "spikes" || kind == "launcher") return AddTrap(at, words);
     if (kind == "exit" || kind == "entry") return AddDoor(at, words);
     if (kind == "wall") return AddWall(at);
+    if (kind == "ground") return void(AddTile(ground_, at, {"tile", "floor_" + words.at(1)}));  // but no cell
     if (kind == "boss") {
       Put(things_, at, "boss");
     } else if (kind == "tile") {

@@ -2,6 +2,7 @@
 
 #include "core/frame_layout.h"
 #include "files.h"
+#include "formats.h"
 
 namespace {
 
@@ -28,8 +29,7 @@ void multiply(cairo_surface_t* surface, unsigned tint) {
 Gallery::Gallery(const std::vector<Picture>& pictures, const std::filesystem::path& assets) {
   for (const Picture& picture : pictures) {
     if (picture.card) continue;  // the card itself is among them
-    files_[picture.name] =
-        assets / picture.folder / (std::filesystem::path(picture.name).filename().string() + ".png");
+    files_[picture.name] = assets / picture.folder / std::filesystem::path(picture.file()).filename();
     if (picture.sheet) packed_[picture.name] = {assets / picture.sheet->file, picture.width, picture.height};
   }
 }
@@ -62,8 +62,7 @@ cairo_surface_t* Gallery::get(const std::string& name, unsigned tint) {
   Surface& surface = loaded_[{name, tint}];
   if (!surface) {
     const auto packed = packed_.find(name);
-    surface = packed == packed_.end() ? Surface(cairo_image_surface_create_from_png(file->second.c_str()))
-                                      : unpack(name, packed->second);
+    surface = packed == packed_.end() ? readPicture(file->second) : unpack(name, packed->second);
     if (tint != 0xFFFFFF) multiply(surface.get(), tint);
   }
   return surface.get();

@@ -1,6 +1,8 @@
 #include "lobby/battles/battle_data.h"
 
 #include <algorithm>
+#include <nlohmann/json.hpp>
+#include <stdexcept>
 
 #include "bridge/lobby_connection.h"
 #include "lobby/data/game_session.h"
@@ -8,6 +10,8 @@
 #include "runtime/log.h"
 
 namespace lobby {
+
+using runtime::member, runtime::toText, runtime::toUnsigned;
 
 namespace {
 
@@ -81,6 +85,54 @@ bridge::Session BattleData::session(const GameSession& login, runtime::PRNG& cha
   session.enemy_hand = other.hand;
   session.language = login.language.code();
   return session;
+}
+
+// The matchmaker's word
+
+static std::vector<std::string> texts(const runtime::Record& list) {
+  std::vector<std::string> all;
+  for (const runtime::Record& text : list) all.push_back(toText(text));
+  return all;
+}
+
+BattleData readDuel(const runtime::Record& push) {
+  const auto need = [&](bool there, const char* key) {
+    if (!there)
+      throw std::runtime_error(std::string("the matchmaker's duel: \"") + key + "\" is missing or wrong");
+  };
+  BattleData data;
+  data.kind = member(push, "bot_match") == true ? BattleData::BOTPVP : BattleData::MULTIPLAYERPVP;
+  data.session_uuid = toText(member(push, "session_uuid"));
+  data.salt = toText(member(push, "salt"));
+  data.snapshot_id = toText(member(push, "snapshot_id"));
+  data.setting = toText(member(push, "snapshot_setting"));
+  data.turn_timeout = toUnsigned(member(push, "turn_timeout"));
+  data.first_turn_player_index = toUnsigned(member(push, "first_turn_player_index"));
+  if (push.contains("seed")) data.seed = toUnsigned(push["seed"]);
+  need(!data.session_uuid.empty(), "session_uuid");
+  need(!data.snapshot_id.empty(), "snapshot_id");
+
+  const runtime::Record& players = member(push, "players");
+  need(players.is_array() && players.size() == 2, "players");
+  for (std::size_t i = 0; i < 2; ++i) {
+    BattleData::Player& player = data.players[i];
+    player.id = toText(players[i]);
+    const runtime::Record& record = member(push, player.id);
+    need(record.is_object(), player.id.c_str());
+    player.name = toText(member(record, "name"));
+    player.avatar = toText(member(record, "avatar"));
+    player.rating = toUnsigned(member(record, "rating"));
+    player.hp = toUnsigned(member(record, "hp"));
+    player.deck = toText(member(record, "deck"));
+    player.hand = texts(member(record, "hand"));
+    player.skilled_units = texts(member(record, "skilled_units"));
+    need(player.hp > 0 && player.hp < 100, "hp");
+    need(player.hand.size() == 6, "hand");
+    if (const runtime::Record& grinds = member(record, "grinds"); grinds.is_object()) {
+      for (const auto& [id, level] : grinds.items()) player.grinds[id] = toUnsigned(level);
+    }
+  }
+  return data;
 }
 
 // For the launchers

@@ -57,6 +57,9 @@ struct BattleData {
   bridge::Session session(const GameSession& session, runtime::PRNG& chance, bool onSteam) const;
 };
 
+// The matchmaker's word for a battle. Throws std::runtime_error that names what is wrong with it.
+BattleData readDuel(const runtime::Record& push);
+
 // Shared by the launchers
 BattleData::Player playerForBattle(const GameSession& session);  // name, avatar and rating
 DeckPreset::Cards extract_server_grinds(const GameSession& session, const DeckPreset& deck);

@@ -4,10 +4,10 @@
 #include <optional>
 
 #include "host/hosted_battle.h"
-#include "host/player_pictures.h"
 #include "host/sessions.h"
 #include "lobby/battles/duel_relay.h"
 #include "lobby/client.h"
+#include "lobby/dialogs/avatars.h"
 #include "lobby/dialogs/dialog_map_loading.h"
 #include "lobby/jukebox.h"
 #include "runtime/text.h"
@@ -53,14 +53,24 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
         music_ = Jukebox::play(client_.gui, musicOf(session_.map_setting), 0.4);
       }
       if (isDuel()) relay_.emplace(client_, data_, [this] { end({}); });
+      loadAvatars();
+    } catch (const std::exception& error) {
+      fail(error);
+    }
+  }
+  void begin() {
+    try {
       display_ = std::make_shared<runtime::Container>();
       display_->visible = false;
       client_.application.stage.addChild(display_);
       module_.emplace(client_.application, *this, session_, *host_.assets_, *display_);
     } catch (const std::exception& error) {
-      client_.application.log.write(std::string("no battle: ") + error.what());
-      end({.retreat = true});
+      fail(error);
     }
+  }
+  void fail(const std::exception& error) {
+    client_.application.log.write(std::string("no battle: ") + error.what());
+    end({.retreat = true});
   }
 
   void end(BattleEnd result) {
@@ -68,6 +78,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     const std::shared_ptr<Battle> self = std::move(host_.battle_);
     result.wasSeen = seen_;
     calls_.clear();
+    waiting_.remove();
     module_.reset();
     music_.reset();  // the lobby may end before this object
     client_.frame.unmuteLobbyJukebox();
@@ -149,6 +160,35 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   bool isEmulation() const override { return false; }
 
  private:
+  // The battle begins with both, but doesn't wait for them for long.
+  void loadAvatars() {
+    constexpr double patience = 4000;
+    const std::string own = client_.session->user.qvuid();
+    const unsigned me = data_.myIndex(own);
+    const auto load = [&](runtime::PicturePtr bridge::Session::* avatar, const BattleData::Player& player) {
+      const bool isKnown = player.id.find('@') != std::string::npos;  // otherwise the computer's
+      avatars_.push_back(createTriangleAvatarWidget(
+          client_.gui, player.avatar, User::LoginPlatformFromQVUID(isKnown ? player.id : own),
+          avatar == &bridge::Session::enemy_avatar,
+          [battle = weak_from_this(), avatar](const runtime::PicturePtr& picture) {
+            if (const auto self = battle.lock()) (*self).session_.*avatar = picture;
+          }));
+    };
+    load(&bridge::Session::my_avatar, data_.players[me]);
+    load(&bridge::Session::enemy_avatar, data_.players[1 - me]);
+    calls_.after(patience, [this] { hasWaited_ = true; });
+    waiting_ = client_.loop.enterFrame.add([this] {
+      for (runtime::PicturePtr* avatar : {&session_.my_avatar, &session_.enemy_avatar}) {
+        if (*avatar) continue;
+        if (!hasWaited_) return;
+        createTriangleAvatarWidget(client_.gui, "", 0, false,
+                                   [avatar](const runtime::PicturePtr& unknown) { *avatar = unknown; });
+      }
+      waiting_.remove();
+      begin();
+    });
+  }
+
   static const char* musicOf(const std::string& setting) {
     return setting == "air"     ? "mystics.mp3"
            : setting == "water" ? "wizards.mp3"
@@ -178,6 +218,9 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   std::unique_ptr<Jukebox> music_;
   std::optional<host::HostedBattle> module_;
   std::optional<DuelRelay> relay_;
+  std::vector<std::shared_ptr<runtime::DisplayObject>> avatars_;  // which load while they live
+  bool hasWaited_ = false;
+  runtime::Listener waiting_;
   runtime::Listener lesson_;
   unsigned total_ = 0, loaded_ = 0;
   bool seen_ = false;
@@ -205,11 +248,6 @@ bridge::Session BattleHost::withFiles(bridge::Session session) {
   session.cardImages = files_->cardImages;
   session.gameplayImages = files_->gameplayImages;
   session.sounds = files_->sounds;
-  const auto portrait = [&](const char* card, bool mirrored) {
-    return host::drawAvatar(*session.cardImages.at(card), mirrored);
-  };
-  session.my_avatar = portrait("c_red_knight", false);
-  session.enemy_avatar = portrait("c_green_driad", true);
   return session;
 }
 

@@ -3,8 +3,10 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/battles/deck_check.h"
+#include "lobby/battles/missions.h"
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_practice_victory.h"
+#include "lobby/screens/screen_matchmaking.h"
 
 namespace lobby {
 
@@ -79,6 +81,21 @@ void LocalBattles::showPracticeVictory(const Record& answer) {
   leave(dialog.btn_raid, [this] { client_.navigator.searchRaid(); });
   leave(dialog.btn_worldmap, [this] { client_.navigator.showWorldMap(false); });
   client_.frame.showModalDialog(dialog);
+}
+
+int LocalBattles::campaign_stage() const {
+  const bool runs = client_.frame.tutorial == Tutorial::STAGE_COMPLEX && missions_ < NUM_MISSIONS;
+  return runs ? static_cast<int>(missions_) : -1;
+}
+
+void LocalBattles::launchMission() {
+  client_.track.CustomEvent(platform::Metric::VISIT_MISSION);
+  client_.battles.bootstrapGameplayModule(mission(*client_.session, missions_), [this](const BattleEnd&) {
+    Screen_MatchMaking& screen = client_.screens.screen_matchmaking();
+    ++missions_;
+    screen.fillupTutorialCampaignStage(campaign_stage());
+    client_.frame.moment("a mission is over", screen.btn_back);
+  });
 }
 
 void LocalBattles::finalizeTutorial(const std::string& id, int steps_done) {

@@ -14,6 +14,10 @@ class LocalBattles {
   void launchTutorialDuel();
   void launchPractice();  // against the player's own deck, when it is complete
 
+  // Missions, while the lesson runs that consists of them. One that is lost counts as one that is won.
+  void launchMission();
+  int campaign_stage() const;  // the next one; -1: there is none now
+
   // Notes a tutorial stage as passed; -1 steps: it was skipped. Nothing for one that is passed already.
   void finalizeTutorial(const std::string& id, int steps_done);
 
@@ -21,6 +25,7 @@ class LocalBattles {
   void showPracticeVictory(const runtime::Record& answer);
 
   Client& client_;
+  unsigned missions_ = 0;  // played
 };
 
 }  // namespace lobby

@@ -11,8 +11,10 @@
 #include "lobby/dialogs/dialog_practice_victory.h"
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/dialogs/dialog_quests.h"
+#include "lobby/dialogs/dialog_rate.h"
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/dialogs/dialog_settings.h"
+#include "lobby/dialogs/dialog_specials_recycle.h"
 
 #include "gui/registry.inl"
 

@@ -22,8 +22,11 @@ class ModalDialogs : public Registry {
   View<class Dialog_PortalResults> dlg_portal_results{*this, "dlg_portal_results"};
   View<class Dialog_MapLoading> dlg_map_loading{*this, "dlg_map_loading"};
   View<class Dialog_ChangeName> dlg_change_name{*this, "dlg_change_name"};
+  View<class Dialog_SpecialsRecycle> dlg_specials_recycle{*this, "dlg_specials_recycle"};
   View<class Dialog_LFGProgress> dlg_lfg_progress{*this, "dlg_lfg_progress"};
   View<class Dialog_ArenaLFGProgress> dlg_arena_lfg_progress{*this, "dlg_arena_lfg_progress"};
+  View<class Dialog_RateProposal> dlg_rate{*this, "dlg_rate"};
+  View<class Dialog_RateProposalDesc> dlg_rate_proposal_desc{*this, "dlg_rate_proposal_desc"};
   View<class Dialog_Settings> dlg_settings{*this, "dlg_settings"};
   View<class Dialog_Support> dlg_support{*this, "dlg_support"};
   View<class Dialog_SwitchAccount> dlg_switch_account{*this, "dlg_switch_account"};

@@ -1,0 +1,80 @@
+#include "lobby/battles/missions.h"
+
+#include "lobby/data/game_session.h"
+#include "platform/static_config.h"
+#include "runtime/log.h"
+
+namespace lobby {
+
+static const struct {
+  const char* deck;
+  std::vector<std::string> hand;
+  const char* boss_deck;
+  std::vector<std::string> boss_hand;
+  std::uint32_t boss_hp, boss_rating;
+  const char *snapshot_id, *map_setting;
+  double stupid_move_chance;
+} missions[NUM_MISSIONS] = {
+    {"c_blue_sprite:8;c_yellow_imp:8;c_red_musketer:8;c_green_driad:8",
+     {"c_blue_sprite", "c_yellow_imp", "c_red_musketer", "c_green_driad", "c_yellow_imp", "c_blue_sprite"},
+     "c_blue_sprite:8;c_yellow_imp:8;c_red_musketer:8;c_green_driad:8",
+     {"c_blue_sprite", "c_yellow_imp", "c_red_musketer", "c_green_driad", "c_yellow_imp", "c_blue_sprite"},
+     2,
+     10,
+     "tutorial",
+     "water",
+     0.7},
+    {"c_blue_sprite:5;c_red_musketer:5;c_green_driad:5;c_yellow_imp:5;w_green_needler:3;w_blue_wand:3;"
+     "w_yellow_catpaw:3;w_red_hatchet:3",
+     {"c_blue_sprite", "c_yellow_imp", "c_red_musketer", "c_green_driad", "c_yellow_imp", "c_blue_sprite"},
+     "c_blue_sprite:5;c_red_musketer:5;c_green_driad:5;c_yellow_imp:5;w_green_needler:3;w_blue_wand:3;"
+     "w_yellow_catpaw:3;w_red_hatchet:3",
+     {"c_blue_sprite", "c_yellow_imp", "c_red_musketer", "c_green_driad", "w_blue_wand", "w_green_needler"},
+     2,
+     20,
+     "mode_boss",
+     "air",
+     0.6},
+    {"sp_red_smash:1;w_red_hatchet:2;c_blue_sprite:5;d_yellow_spark:1;w_green_needler:2;w_blue_wand:1;"
+     "w_yellow_catpaw:1;c_yellow_imp:5;d_green_vines:1;c_red_musketer:5;c_green_driad:5;d_red_arrow:2;"
+     "d_blue_cascade:2",
+     {"d_green_vines", "c_yellow_imp", "c_red_musketer", "c_green_driad", "c_yellow_imp", "sp_red_smash"},
+     "w_red_hatchet:2;c_blue_sprite:5;d_yellow_spark:1;w_green_needler:2;w_blue_wand:1;w_yellow_catpaw:1;"
+     "c_yellow_imp:5;d_green_vines:1;c_red_musketer:5;c_green_driad:5;d_red_arrow:2;d_blue_cascade:2",
+     {"d_green_vines", "c_yellow_imp", "w_yellow_catpaw", "c_green_driad", "c_yellow_imp", "d_red_arrow"},
+     3,
+     30,
+     "mode_boss",
+     "fire",
+     0.5},
+};
+
+BattleData mission(const GameSession& session, unsigned mission_idx) {
+  ASSERT(mission_idx < NUM_MISSIONS, "there are three missions");
+  const auto& row = missions[mission_idx];
+  BattleData data;
+  data.kind = BattleData::BOSSDUEL;
+  data.turn_timeout = 1800;
+  data.snapshot_id = row.snapshot_id;
+  data.setting = row.map_setting;
+  data.stupid_move_chance = row.stupid_move_chance;
+
+  BattleData::Player &me = data.players[0], &boss = data.players[1];
+  me = playerForBattle(session);
+  me.hp = 6;
+  me.deck = row.deck;
+  me.hand = row.hand;
+  DeckPreset deck(session.items);
+  deck.deserialize(row.deck);
+  me.grinds = extract_server_grinds(session, deck);
+  boss.id = "mission";
+  boss.name = session.language.tr("Босс", "Boss");
+  boss.avatar = platform::StaticConfig::GenerateDefaultAvatarUrl(me.id + "Mission");
+  boss.rating = row.boss_rating;
+  boss.hp = row.boss_hp;
+  boss.deck = row.boss_deck;
+  boss.hand = row.boss_hand;
+  return data;
+}
+
+}  // namespace lobby

@@ -1,0 +1,279 @@
+// The dungeon's rooms can be played through, and play fair.
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <filesystem>
+#include <map>
+#include <pugixml.hpp>
+#include <set>
+#include <sstream>
+#include <string>
+#include <vector>
+
+namespace {
+
+constexpr int PITCH = 360;       // between neighbouring cells
+constexpr int TRAP_REACH = 180;  // of a trap
+
+const std::filesystem::path assets = APPLICATION_FOLDER "/assets";
+
+struct Point {
+  int x, y;
+  auto operator<=>(const Point&) const = default;
+};
+double distance(const Point& a, const Point& b) { return std::hypot(a.x - b.x, a.y - b.y); }
+Point neighbour(const Point& cell, int side) {  // bottom, right, top, left
+  return {cell.x + std::array{0, PITCH, 0, -PITCH}[side], cell.y + std::array{PITCH, 0, -PITCH, 0}[side]};
+}
+
+// How near an arrow comes that flies from one point to another
+double distance(const Point& point, const Point& from, const Point& to) {
+  const double length = distance(from, to);
+  const double share =
+      ((point.x - from.x) * double(to.x - from.x) + (point.y - from.y) * double(to.y - from.y)) /
+      std::max(1.0, length * length);
+  const double along = std::clamp(share, 0.0, 1.0);
+  return std::hypot(from.x + along * (to.x - from.x) - point.x, from.y + along * (to.y - from.y) - point.y);
+}
+
+struct Trap {
+  std::string name;
+  Point at;
+  std::vector<Point> path;
+};
+
+struct Room {
+  std::vector<Point> cells, supports, exits, debuffs, triggers, enemies, chests, bosses;
+  std::array<std::vector<Point>, 4> starts;
+  std::map<Point, std::string> elements;
+  std::vector<Trap> traps;
+  std::string order;  // of elements
+
+  explicit Room(const std::string& name) {
+    pugi::xml_document document;
+    EXPECT_TRUE(document.load_file((assets / "maps/dungeon" / (name + ".xml")).c_str()));
+    std::vector<pugi::xml_node> nodes;
+    for (const pugi::xml_node layer : document.document_element().children("cells"))
+      for (const pugi::xml_node cell : layer.children("cell")) nodes.push_back(cell);
+    for (const pugi::xml_node& node : nodes)
+      if (!node.attribute("dungeon")) readCell(node);
+    for (const pugi::xml_node& node : nodes)
+      if (node.attribute("dungeon")) readObject(node);
+  }
+
+  bool holds(const Point& point) const { return std::ranges::find(cells, point) != cells.end(); }
+  std::vector<Point> allStarts() const {
+    std::vector<Point> all;
+    for (const auto& side : starts) all.insert(all.end(), side.begin(), side.end());
+    return all;
+  }
+
+ private:
+  void readCell(const pugi::xml_node& node) {
+    const Point at{node.attribute("x").as_int(), node.attribute("y").as_int()};
+    const std::string type = node.attribute("type").value(), side = node.attribute("startpoint").value();
+    if (type == "1") supports.push_back(at);
+    if (type == "99") {
+      const std::array sides{"bottom", "right", "top", "left"};
+      const auto found = std::ranges::find(sides, side);
+      ASSERT_NE(found, sides.end()) << side;
+      starts[found - sides.begin()].push_back(at);
+    }
+    if (type != "0") return;
+    cells.push_back(at);
+    if (node.attribute("encounters")) enemies.push_back(at);
+    if (const std::string element = node.attribute("element").value(); !element.empty())
+      elements[at] = element;
+  }
+
+  void readObject(const pugi::xml_node& node) {
+    const Point at{node.attribute("x").as_int(), node.attribute("y").as_int()};
+    const std::string name = node.attribute("name").value();
+    if (name == "boss") {
+      bosses.push_back(at);
+    } else if (name == "trigger") {
+      triggers.push_back(at);
+    } else if (name == "key") {
+      order = std::string(node.attribute("key").value()).substr(4);
+    } else if (name.starts_with("trap")) {
+      Trap trap{name, at, {}};
+      std::istringstream fields(node.attribute("properties").value());
+      std::string field;
+      for (int i = 0; i <= 8; ++i) std::getline(fields, field, ';');
+      std::istringstream path(field);
+      for (std::string id; std::getline(path, id, ',');) {
+        ASSERT_LT(std::stoul(id), cells.size());
+        trap.path.push_back(cells[std::stoul(id)]);
+      }
+      traps.push_back(trap);
+    } else if (std::string(node.attribute("chest").value()) != "0") {
+      chests.push_back(at);
+    } else {
+      EXPECT_TRUE(std::filesystem::exists(assets / "dungeon" / (name + ".png"))) << name;
+      if (node.attribute("type").as_int() == 97) exits.push_back(at);
+      if (std::set<std::string>{"tile_02_pit", "tile_07_well", "tile_08_vent", "tile_09_kettle"}.contains(
+              name))
+        debuffs.push_back(at);
+    }
+  }
+};
+
+const std::vector<std::string> ORDINARY = [] {
+  std::vector<std::string> names;
+  for (int i = 0; i < 15; ++i) names.push_back("dung_" + std::to_string(i));
+  return names;
+}();
+const std::vector<std::string> BOSS{"dung_boss_fire", "dung_boss_water", "dung_boss_earth", "dung_boss_air"};
+
+std::vector<std::string> allRooms() {
+  std::vector<std::string> names = ORDINARY;
+  names.insert(names.end(), BOSS.begin(), BOSS.end());
+  names.push_back("dung_treasure");
+  return names;
+}
+
+std::vector<Point> around(const Point& corner, const std::vector<Point>& cells) {
+  std::vector<Point> near;
+  for (const Point& cell : cells)
+    if (distance(cell, corner) <= PITCH) near.push_back(cell);
+  return near;
+}
+
+}  // namespace
+
+TEST(Rooms, canBeWalkedThroughAndSeenWhole) {
+  for (const std::string& name : allRooms()) {
+    SCOPED_TRACE(name);
+    const Room room(name);
+    std::set<int> columns, rows;
+    for (const auto* points : {&room.cells, &room.exits})
+      for (const Point& cell : *points) columns.insert(cell.x), rows.insert(cell.y);
+    ASSERT_FALSE(columns.empty());
+    EXPECT_LE(columns.size(), 9u);
+    EXPECT_LE(rows.size(), 5u);
+    EXPECT_EQ(*columns.rbegin() - *columns.begin(), (int(columns.size()) - 1) * PITCH) << "an empty column";
+    EXPECT_EQ(*rows.rbegin() - *rows.begin(), (int(rows.size()) - 1) * PITCH) << "an empty row";
+
+    std::vector<Point> reached{room.cells[0]};
+    for (size_t i = 0; i < reached.size(); ++i)
+      for (int side = 0; side < 4; ++side)
+        if (const Point next = neighbour(reached[i], side);
+            room.holds(next) && std::ranges::find(reached, next) == reached.end())
+          reached.push_back(next);
+    EXPECT_EQ(reached.size(), room.cells.size());
+  }
+}
+
+TEST(Rooms, hurtNobodyWhoEnters) {
+  for (const std::string& name : allRooms()) {
+    SCOPED_TRACE(name);
+    const Room room(name);
+    for (const Point& start : room.allStarts()) {
+      for (const Point& enemy : room.enemies) EXPECT_GT(distance(start, enemy), PITCH) << "an enemy waits";
+      for (const Trap& trap : room.traps) {
+        EXPECT_GT(distance(start, trap.at), TRAP_REACH) << trap.name;
+        Point from = trap.at;
+        for (const Point& to : trap.path) EXPECT_GT(distance(start, std::exchange(from, to), to), TRAP_REACH);
+      }
+    }
+    // Saws and launchers hold up the turn, one after another.
+    EXPECT_LE(std::ranges::count_if(room.traps, [](const Trap& trap) { return trap.name != "trap_spike"; }),
+              2);
+    for (const Trap& trap : room.traps) EXPECT_EQ(trap.path.empty(), trap.name == "trap_spike");
+  }
+}
+
+TEST(Rooms, letTheHeroGoOnByAnotherDoor) {
+  std::array<int, 4> roomsOfSide{};
+  for (const std::string& name : ORDINARY) {
+    SCOPED_TRACE(name);
+    const Room room(name);
+    EXPECT_EQ(room.exits.size(), room.allStarts().size());
+    for (int side = 0; side < 4; ++side) {
+      roomsOfSide[side] += !room.starts[side].empty();
+      for (const Point& start : room.starts[side]) {
+        EXPECT_TRUE(room.holds(start));
+        const Point exit = neighbour(start, side);
+        EXPECT_NE(std::ranges::find(room.exits, exit), room.exits.end());
+        EXPECT_EQ(around(exit, room.cells), std::vector{start});
+        EXPECT_LT(around(start, room.exits).size(), room.exits.size()) << "no way out";
+      }
+    }
+  }
+  EXPECT_THAT(roomsOfSide, testing::Each(testing::Gt(3)));
+}
+
+TEST(Rooms, ofBossesAndTreasureCanBeEnteredFromEverywhere) {
+  for (const std::string& name : allRooms()) {
+    if (name.find("boss") == std::string::npos && name != "dung_treasure") continue;
+    SCOPED_TRACE(name);
+    const Room room(name);
+    const auto& goals = name == "dung_treasure" ? room.chests : room.bosses;
+    ASSERT_EQ(goals.size(), 1u);
+    EXPECT_TRUE(room.holds(goals[0]));
+    for (const auto& side : room.starts) {
+      ASSERT_FALSE(side.empty());
+      for (const Point& start : side) EXPECT_TRUE(room.holds(start) && start != goals[0]);
+    }
+    EXPECT_TRUE(room.exits.empty());
+  }
+}
+
+TEST(Rooms, ofBossesHoldWhatTheirSkillsNeed) {
+  const Room fire("dung_boss_fire");
+  EXPECT_GE(fire.supports.size(), 4u);
+  for (const Point& support : fire.supports) EXPECT_GE(around(support, fire.cells).size(), 2u);
+
+  for (const char* name : {"dung_boss_water", "dung_boss_air"}) {
+    SCOPED_TRACE(name);
+    const Room room(name);
+    std::set<Point> touched;
+    for (const Point& debuff : room.debuffs) {
+      const std::vector<Point> near = around(debuff, room.cells);
+      EXPECT_EQ(near.size(), 4u);
+      touched.insert(near.begin(), near.end());
+    }
+    EXPECT_GE(touched.size() * 3, room.cells.size());
+    EXPECT_LE(touched.size() * 2, room.cells.size());
+  }
+}
+
+// Whoever keeps to the note's order comes to the chest, and nobody by another way.
+TEST(Rooms, withRiddlesCanBeSolved) {
+  for (const char* name : {"dung_9", "dung_13"}) {
+    SCOPED_TRACE(name);
+    const Room room(name);
+    const std::array elements{"ele_fire", "ele_water", "ele_earth", "ele_air"};
+    ASSERT_EQ(room.order.size(), elements.size());
+    // A cell, and how many steps of the order lie behind whoever stands there
+    std::vector<std::pair<Point, int>> reached;
+    for (const Point& start : room.allStarts()) reached.emplace_back(start, 0);
+    bool isSolved = false;
+    for (size_t i = 0; i < reached.size(); ++i) {
+      const auto [cell, steps] = reached[i];
+      isSolved |= std::ranges::find(room.triggers, cell) != room.triggers.end();
+      for (int side = 0; side < 4; ++side) {
+        const Point next = neighbour(cell, side);
+        if (!room.holds(next)) continue;
+        const auto element = room.elements.find(next);
+        const bool isPlain = element == room.elements.end();
+        if (!isPlain && element->second != elements[room.order[steps] - '0']) continue;
+        const std::pair<Point, int> then{next, isPlain ? 0 : (steps + 1) % 4};
+        if (std::ranges::find(reached, then) == reached.end()) reached.push_back(then);
+      }
+    }
+    EXPECT_TRUE(isSolved);
+
+    std::vector<Point> plain = room.allStarts();  // reached over the plain floor alone
+    for (size_t i = 0; i < plain.size(); ++i) {
+      EXPECT_EQ(std::ranges::find(room.triggers, plain[i]), room.triggers.end());
+      for (int side = 0; side < 4; ++side)
+        if (const Point next = neighbour(plain[i], side); room.holds(next) && !room.elements.contains(next) &&
+                                                          std::ranges::find(plain, next) == plain.end())
+          plain.push_back(next);
+    }
+  }
+}

@@ -1,0 +1,15 @@
+// The forms in which pictures are kept besides PNG.
+#pragma once
+
+#include <filesystem>
+
+#include "drawing.h"
+
+// What fills its whole rectangle takes a fifth of the room as JPEG; throws if something is clear.
+void writePainting(const Surface& picture, const std::filesystem::path& file);
+
+// What was kept as PNG or JPEG.
+Surface readPicture(const std::filesystem::path& file);
+
+// As the world map loads it.
+void writeTexture(const Surface& picture, const std::filesystem::path& file);

@@ -1,0 +1,116 @@
+// Flashes, sparks and dust.
+#include "brushes.h"
+#include "painter.h"
+
+namespace {
+
+// Light of one colour with a white core.
+Ink tinted(std::uint32_t colour, double strength) {
+  const double white = smooth(0.55, 1, strength), part = std::clamp(strength * 1.4, 0.0, 1.0);
+  Ink ink = mix(solid(colour), solid(0xFFFFFF), white) * part;
+  ink.a = std::max({ink.r, ink.g, ink.b});
+  return ink;
+}
+
+// Four long rays and four short ones around a small core.
+template <std::uint32_t kColour>
+void star(cairo_t* canvas, double width, double height, int, int) {
+  shade(canvas, width, height, [&](Point p) {
+    const double radius = length(p);
+    const auto rays = [&](Point q, double reach) {  // thin along both axes, thick at the root
+      const double aside = std::min(std::abs(q.x), std::abs(q.y)), left = std::max(1 - radius / reach, 0.0);
+      return smooth(0.2 * left * left + 0.06, 0, aside) * std::pow(left, 0.7);
+    };
+    const Point slanted = {(p.x + p.y) * 0.7071, (p.x - p.y) * 0.7071};
+    const double glow = 0.34 * std::pow(smooth(0.95, 0, radius), 2);
+    return tinted(kColour, rays(p, 0.98) + 0.7 * rays(slanted, 0.55) + glow + 0.7 * smooth(0.26, 0, radius));
+  });
+}
+
+void hit(cairo_t* canvas, double width, double height, int, int) {
+  Random random(171);
+  std::array<double, 17> spikes;
+  for (double& spike : spikes) spike = random.between(0.45, 0.98);
+  shade(canvas, width, height, [&](Point p) {
+    const double radius = length(p), place = (std::atan2(p.y, p.x) / kTurn + 0.5) * spikes.size();
+    const double spike = spikes[static_cast<std::size_t>(place) % spikes.size()];
+    const double aside = std::abs(place - std::floor(place) - 0.5) * 2;  // 0 on the middle of a spike
+    const double ray = smooth(1, 0, aside * (0.3 + 1.6 * radius / spike)) * smooth(spike, 0.05, radius);
+    const double ring = 0.3 * smooth(0.1, 0, std::abs(radius - 0.56));
+    const double strength = std::clamp(ray * 0.8 + ring + 1.2 * smooth(0.42, 0, radius), 0.0, 1.0);
+    return solid(0xFFFFFF) * (strength * smooth(1, 0.85, radius));
+  });
+}
+
+void airFlash(cairo_t* canvas, double width, double height, int, int) {
+  Random random(181);
+  Bolts bolts;
+  bolts.burst(random, 6, 0.55, 0.85, 0.2, 0.02, 1);
+  shade(canvas, width, height, [&](Point p) {
+    const double radius = length(p);
+    return light(kStorm, bolts.at(p) * 0.7 + std::pow(smooth(0.95, 0, radius), 2) * 0.9) *
+           smooth(0.98, 0.6, radius);
+  });
+}
+
+void fireworksFlash(cairo_t* canvas, double width, double height, int, int) {
+  shade(canvas, width, height,
+        [](Point p) { return light(kStorm, 0.95 * std::pow(smooth(0.97, 0, length(p)), 1.5)); });
+}
+
+void sparkRed(cairo_t* canvas, double width, double height, int, int) {
+  shade(canvas, width, height, [](Point p) {
+    const double radius = length(p), white = smooth(0.7, 0.3, radius);
+    return mix(solid(0xFF3A1E), solid(0xFFFFFF), white) * smooth(0.98, 0.25, radius);
+  });
+}
+
+// A streak that flies to the right: a bright head and a tail that thins out.
+template <std::uint32_t kColour>
+void streak(cairo_t* canvas, double width, double height, int, int) {
+  const double reach = width / height, head = reach - 0.85;
+  shade(canvas, width, height, [&](Point p) {
+    const double along = (p.x + reach) / (head + reach);  // 0 at the tail's end, 1 in the head
+    const double girth = along > 1 ? 1 - (p.x - head) / 0.8 : along;
+    const double across = std::abs(p.y) / std::max(0.85 * girth, 0.02);
+    return tinted(kColour, smooth(1, 0, across) * smooth(0, 1, along) * (girth > 0));
+  });
+}
+
+template <std::uint32_t kShade, std::uint32_t kLight>
+void puff(cairo_t* canvas, double width, double height, int, int) {
+  const Noise noise(kShade);
+  shade(canvas, width, height, [&](Point p) {
+    const double billow = noise.cloud(p.x * 1.5, p.y * 1.5, 0.5), radius = length(p);
+    const double cover = smooth(0.95, 0.1, radius + billow * 0.35) * smooth(1, 0.7, radius);
+    const double lit = std::clamp(0.5 - p.x * 0.3 - p.y * 0.4 + billow * 0.8, 0.0, 1.0);
+    return mix(solid(kShade), solid(kLight), lit) * (cover * 0.95);
+  });
+}
+
+}  // namespace
+
+std::span<const Painter> lightPainters() {
+  static constexpr Painter kPainters[] = {
+      {"hit", hit},
+      {"air_flash", airFlash},
+      {"fireworks_flash", fireworksFlash},
+      {"spark_red", sparkRed},
+      {"spark_purple", streak<0xB04BFF>},
+      {"electric_spark_image", streak<0xFFC24A>},
+      {"fire_spark_image", streak<0xFF6A12>},
+      {"toxic_spark_image", streak<0x6CE62E>},
+      {"trail", streak<0xFFFFFF>},
+      {"star_red", star<0xFF3B2A>},
+      {"star_blue", star<0x2E7BFF>},
+      {"star_green", star<0x3BE04A>},
+      {"star_yellow", star<0xFFC22E>},
+      {"star_purple", star<0xB04BFF>},
+      {"star_ocean", star<0x1FE0D0>},
+      {"dust", puff<0xA99F8E, 0xEDE6D6>},
+      {"ice_dust", puff<0x8FCDEB, 0xF4FDFF>},
+      {"earth_dust", puff<0x6E5638, 0xD0B27C>},
+      {"dirt", puff<0x3A2A1C, 0x7D5F3E>},
+  };
+  return kPainters;
+}
