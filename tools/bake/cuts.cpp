@@ -1,5 +1,7 @@
 #include "cuts.h"
 
+#include <utility>
+
 Surface cardIn(const Picture& picture, const Drawing& portrait) {
   Surface surface = newSurface(picture.width, picture.height);
   cairo_t* canvas = cairo_create(surface.get());
@@ -23,6 +25,67 @@ Surface cutFace(const Picture& picture, const Drawing& portrait) {
   const double scale = side * (picture.triangle ? .0048 : .0062);
   portrait.draw(canvas, face - portrait.width() / 2 * scale, face - (portrait.height() / 2 - 12) * scale,
                 scale);
+  cairo_destroy(canvas);
+  return surface;
+}
+
+Surface cutShard(const Picture& picture, const Drawing& portrait) {
+  Surface surface = newSurface(picture.width, picture.height);
+  cairo_t* canvas = cairo_create(surface.get());
+  cairo_translate(canvas, picture.width / 2.0, picture.height / 2.0);
+  cairo_scale(canvas, picture.width / 224.0, picture.height / 224.0);
+  cairo_set_line_join(canvas, CAIRO_LINE_JOIN_ROUND);
+  const auto outline = [&](double right, double down) {
+    cairo_new_path(canvas);
+    for (const auto& [x, y] : {std::pair{-96, 8},
+                               {-8, -96},
+                               {30, -66},
+                               {24, -40},
+                               {78, -22},
+                               {56, 6},
+                               {86, 44},
+                               {40, 50},
+                               {34, 92},
+                               {-2, 66},
+                               {-34, 84},
+                               {-44, 44},
+                               {-70, 46}})
+      cairo_line_to(canvas, x + right, y + down);
+    cairo_close_path(canvas);
+  };
+  const auto stroke = [&](double width, unsigned colour, double cover) {
+    cairo_set_source_rgba(canvas, (colour >> 16) / 255.0, (colour >> 8 & 255) / 255.0, (colour & 255) / 255.0,
+                          cover);
+    cairo_set_line_width(canvas, width);
+    cairo_stroke(canvas);
+  };
+  outline(5, 7);
+  cairo_set_source_rgba(canvas, .07, .02, .06, .5);
+  cairo_fill(canvas);
+  outline(0, 0);
+  stroke(12, 0x1C1013, 1);
+  outline(0, 0);
+  cairo_save(canvas);
+  cairo_clip(canvas);
+  cairo_set_source_rgb(canvas, .11, .07, .07);
+  cairo_paint(canvas);
+  constexpr double scale = 1.15;
+  portrait.draw(canvas, -portrait.width() / 2 * scale, -(portrait.height() / 2 - 12) * scale, scale);
+  outline(0, 0);
+  stroke(7, 0xE9CDA0, .9);  // the broken edge, lit from above left
+  outline(-3, -4);
+  stroke(3, 0xFFF4D8, .9);
+  // The card's golden edge
+  cairo_move_to(canvas, -112, 26);
+  cairo_line_to(canvas, 6, -112);
+  stroke(26, 0x1C1013, 1);
+  cairo_move_to(canvas, -112, 26);
+  cairo_line_to(canvas, 6, -112);
+  stroke(20, 0xECB23E, 1);
+  cairo_move_to(canvas, -112, 20);
+  cairo_line_to(canvas, 0, -112);
+  stroke(5, 0xFFF0B0, 1);
+  cairo_restore(canvas);
   cairo_destroy(canvas);
   return surface;
 }

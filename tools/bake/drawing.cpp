@@ -37,20 +37,27 @@ class References {
  private:
   struct Ids : pugi::xml_tree_walker {
     std::set<std::string> ids;
-    std::vector<std::string> references;  // "#id" or "file#id"
+    std::vector<std::string> references, styles;  // "#id" or "file#id"; files
 
     bool for_each(pugi::xml_node& node) override {
-      static const std::regex url(R"(url\(['"]?([^'")]*)['"]?\))");
+      static const std::regex style(R"re(href="([^"]*)")re");
+      const std::string instruction = node.type() == pugi::node_pi ? node.value() : "";
+      if (std::smatch match; std::regex_search(instruction, match, style)) styles.push_back(match[1]);
       for (const pugi::xml_attribute& attribute : node.attributes()) {
         const std::string name = attribute.name(), value = attribute.value();
         if (name == "id") ids.insert(value);
         if (name == "href" || name == "xlink:href") references.push_back(value);
-        for (std::sregex_iterator i(value.begin(), value.end(), url), end; i != end; ++i)
-          references.push_back((*i)[1]);
+        addUrls(value, references);
       }
       return true;
     }
   };
+
+  static void addUrls(const std::string& text, std::vector<std::string>& references) {
+    static const std::regex url(R"(url\(['"]?([^'")]*)['"]?\))");
+    for (std::sregex_iterator i(text.begin(), text.end(), url), end; i != end; ++i)
+      references.push_back((*i)[1]);
+  }
 
   // The ids that a file defines; reads it and all that it refers to when it is new.
   const std::set<std::string>& visit(const fs::path& file) {
@@ -60,11 +67,16 @@ class References {
     const std::string text = readText(file);
     source += text;
     pugi::xml_document document;
-    if (const auto result = document.load_string(text.c_str()); !result)
+    if (const auto result = document.load_string(text.c_str(), pugi::parse_default | pugi::parse_pi); !result)
       throw std::runtime_error(file.string() + ": " + result.description());
     Ids walker;
     document.traverse(walker);
     ids = walker.ids;
+    for (const std::string& style : walker.styles) {
+      const std::string rules = readText(base_ / style);
+      source += rules;
+      addUrls(rules, walker.references);
+    }
     for (const std::string& reference : walker.references) follow(file, reference);
     return ids;
   }

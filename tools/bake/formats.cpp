@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <functional>
 #include <stdexcept>
 #include <utility>
 #include <vector>
 
 #include "files.h"
 #include "gpu/managed_texture.h"
+#include "runtime/bytes.h"
 #include "runtime/picture.h"
 
 namespace {
@@ -22,6 +24,10 @@ std::vector<std::uint32_t> pixelsOf(const Surface& picture) {
                              cairo_image_surface_get_height(picture.get())};
 }
 
+std::uint32_t redAndBlueSwapped(std::uint32_t pixel) {
+  return (pixel & 0xFF00FF00) | (pixel >> 16 & 255) | (pixel & 255) << 16;
+}
+
 }  // namespace
 
 void writePainting(const Surface& picture, const std::filesystem::path& file) {
@@ -34,21 +40,30 @@ void writePainting(const Surface& picture, const std::filesystem::path& file) {
   writeText(painting.encodeJpeg(paintingQuality), file);
 }
 
-Surface readPicture(const std::filesystem::path& file) {
-  if (file.extension() == ".png") return Surface(cairo_image_surface_create_from_png(file.c_str()));
-  const runtime::PicturePtr painting = runtime::Picture::load(file);
-  Surface picture = newSurface(painting->width(), painting->height());
-  std::copy_n(std::as_const(*painting).pixels(), painting->width() * painting->height(),
-              reinterpret_cast<std::uint32_t*>(cairo_image_surface_get_data(picture.get())));
-  cairo_surface_mark_dirty(picture.get());
-  return picture;
-}
-
 void writeTexture(const Surface& picture, const std::filesystem::path& file) {
   std::vector<std::uint32_t> pixels = pixelsOf(picture);
-  for (std::uint32_t& pixel : pixels)  // red first
-    pixel = (pixel & 0xFF00FF00) | (pixel >> 16 & 255) | (pixel & 255) << 16;
+  std::ranges::transform(pixels, pixels.begin(), redAndBlueSwapped);
   writeText(gpu::packTexture(pixels, cairo_image_surface_get_width(picture.get()),
                              cairo_image_surface_get_height(picture.get())),
             file);
+}
+
+Surface readPicture(const std::filesystem::path& file) {
+  if (file.extension() == ".png") return Surface(cairo_image_surface_create_from_png(file.c_str()));
+  const auto fill = [](int width, int height, const std::uint32_t* from, auto change) {
+    Surface picture = newSurface(width, height);
+    std::transform(from, from + std::size_t(width) * height,
+                   reinterpret_cast<std::uint32_t*>(cairo_image_surface_get_data(picture.get())), change);
+    cairo_surface_mark_dirty(picture.get());
+    return picture;
+  };
+  if (file.extension() == ".texture") {
+    const std::string container = readText(file);
+    const gpu::TextureHeader header(container);
+    const std::string pixels = runtime::inflate(container.substr(header.size));
+    return fill(header.width, header.height, reinterpret_cast<const std::uint32_t*>(pixels.data()),
+                redAndBlueSwapped);
+  }
+  const runtime::PicturePtr painting = runtime::Picture::load(file);
+  return fill(painting->width(), painting->height(), std::as_const(*painting).pixels(), std::identity());
 }

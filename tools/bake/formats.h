@@ -8,8 +8,8 @@
 // What fills its whole rectangle takes a fifth of the room as JPEG; throws if something is clear.
 void writePainting(const Surface& picture, const std::filesystem::path& file);
 
-// What was kept as PNG or JPEG.
-Surface readPicture(const std::filesystem::path& file);
-
 // As the world map loads it.
 void writeTexture(const Surface& picture, const std::filesystem::path& file);
+
+// What was kept in whatever form.
+Surface readPicture(const std::filesystem::path& file);

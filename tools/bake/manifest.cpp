@@ -10,14 +10,16 @@
 
 namespace {
 
-// The pictures that one word names: itself, or the frames of "flame_[0000..0019]".
+// The pictures that one word names: itself, the frames of "flame_[0000..0019]", or in "name=drawing" one
+// whose drawing bears another name.
 std::vector<Picture> expand(const std::string& word, const Picture& like) {
   static const std::regex clip(R"((\w+)\[(\d+)\.\.(\d+)(?:/(\d+))?\])");
-  static const std::regex plain(R"(\w+)");
+  static const std::regex plain(R"((\w+)(?:=(\w+))?)");
   std::smatch match;
-  if (std::regex_match(word, plain)) {
+  if (std::regex_match(word, match, plain)) {
     Picture picture = like;
-    picture.name = picture.clip = word;
+    picture.name = picture.clip = match[1];
+    picture.drawing = match[match[2].matched ? 2 : 1];
     return {picture};
   }
   if (!std::regex_match(word, match, clip)) throw std::runtime_error("'" + word + "' is no name");
@@ -33,6 +35,7 @@ std::vector<Picture> expand(const std::string& word, const Picture& like) {
     picture.name = picture.clip +
                    std::string(match[2].length() - std::min<size_t>(match[2].length(), digits.size()), '0') +
                    digits;
+    picture.drawing = picture.name;
     picture.frame = static_cast<int>(pictures.size());
     picture.frames = (last - first) / step + 1;
     pictures.push_back(picture);
@@ -85,6 +88,8 @@ Picture readKind(Picture picture, const std::string& size, const std::string& ki
       picture.avatar = true;
     else if (word == "triangle")
       picture.avatar = picture.triangle = true;
+    else if (word == "shard")
+      picture.shard = true;
     else if (word == "card")
       picture.card = true;
     else if (word == "quarter")

@@ -11,7 +11,7 @@ struct Sheet {
   std::string file;           // below build/assets, without its ending
   int width = 0, height = 0;  // at most
   double duration = 0;        // of one pass over the frames, in seconds
-  bool texture = false;       // also as the world map loads it
+  bool texture = false;       // in the form that the world map loads
 };
 
 // One picture that art/manifest lists.
@@ -19,10 +19,12 @@ struct Picture {
   std::string name;
   std::string folder;  // below build/assets
   std::string source;  // the folder below art/ that holds its drawing
+  std::string drawing;
   int width = 0, height = 0;
   bool painted = false;                   // by code; otherwise drawn as SVG
   bool opaque = false;                    // has no clear place: kept as JPEG
   bool avatar = false, triangle = false;  // the face of a portrait, in a square or a triangle
+  bool shard = false;                     // a splinter of a card's portrait
   bool card = false;                      // a card's portrait in the middle, at its own size
   bool quarter = false, tinted = false, added = false;
   std::string clip;  // the prefix that it shares with its fellow frames, or its name

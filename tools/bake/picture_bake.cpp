@@ -96,9 +96,10 @@ void PictureBake::addSheet(std::vector<Product>& products, std::span<const Pictu
   if (sheet.texture) {
     products.push_back({sheet.file + ".texture", ingredients + sourceCode("formats"),
                         [=](const fs::path& file) { writeTexture(atlas.get().picture, file); }});
+  } else {
+    products.push_back({sheet.file + ".png", ingredients,
+                        [=](const fs::path& file) { writePicture(atlas.get().picture, file); }});
   }
-  products.push_back({sheet.file + ".png", ingredients,
-                      [=](const fs::path& file) { writePicture(atlas.get().picture, file); }});
   products.push_back({sheet.file + ".layout", ingredients,
                       [=](const fs::path& file) { writeText(atlas.get().layout, file); }});
 }
@@ -111,10 +112,11 @@ PictureBake::Plan PictureBake::plan(const Picture& picture) const {
     const auto& [brush, source] = painter->second;
     return {size + source, [=, paintPicture = brush] { return paint(picture, paintPicture); }};
   }
-  const Drawing drawing(art_ / (picture.card ? "cards" : picture.source) / (picture.name + ".svg"));
+  const Drawing drawing(art_ / (picture.card ? "cards" : picture.source) / (picture.drawing + ".svg"));
   const std::string ingredients =
       size + (picture.triangle ? "triangle" : "") + sourceCode("drawing") + drawing.source();
   if (picture.card) return {ingredients + sourceCode("cuts"), [=] { return cardIn(picture, drawing); }};
+  if (picture.shard) return {ingredients + sourceCode("cuts"), [=] { return cutShard(picture, drawing); }};
   if (picture.avatar) return {ingredients + sourceCode("cuts"), [=] { return cutFace(picture, drawing); }};
   return {ingredients, [=] { return drawing.render(picture.width, picture.height); }};
 }

@@ -30,17 +30,21 @@ Gallery::Gallery(const std::vector<Picture>& pictures, const std::filesystem::pa
   for (const Picture& picture : pictures) {
     if (picture.card) continue;  // the card itself is among them
     files_[picture.name] = assets / picture.folder / std::filesystem::path(picture.file()).filename();
-    if (picture.sheet) packed_[picture.name] = {assets / picture.sheet->file, picture.width, picture.height};
+    if (picture.sheet) {
+      packed_[picture.name] = {
+          assets / (picture.sheet->file + (picture.sheet->texture ? ".texture" : ".png")), picture.width,
+          picture.height};
+    }
   }
 }
 
 Surface Gallery::unpack(const std::string& name, const Packed& packed) {
-  const auto file = [&](const char* ending) { return std::filesystem::path(packed.sheet).concat(ending); };
   Surface& sheet = sheets_[packed.sheet];
-  if (!sheet) sheet.reset(cairo_image_surface_create_from_png(file(".png").c_str()));
+  if (!sheet) sheet = readPicture(packed.sheet);
   const double width = cairo_image_surface_get_width(sheet.get());
   const double height = cairo_image_surface_get_height(sheet.get());
-  const core::FrameLayout layout(readText(file(".layout")), {width, height}, true);
+  const core::FrameLayout layout(readText(std::filesystem::path(packed.sheet).replace_extension(".layout")),
+                                 {width, height}, true);
   const int frame = layout.element(name + ".png");
   const runtime::Rectangle part = layout.texture(frame),
                            place = layout.place(frame, {0, 0, double(packed.width), double(packed.height)});

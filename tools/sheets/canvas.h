@@ -17,7 +17,7 @@ class Gallery {
 
  private:
   struct Packed {
-    std::filesystem::path sheet;  // without its ending
+    std::filesystem::path sheet;
     int width, height;
   };
   Surface unpack(const std::string& name, const Packed& packed);
