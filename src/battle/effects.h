@@ -64,7 +64,8 @@ EffectUse EffectDungeonSpellAtttack(Game& game, Blow blow);
 EffectUse EffectDungeonBowAtttack(Game& game, Blow blow);
 EffectUse EffectDungeonMeleeHit(Game& game, Blow blow);  // from one cell to the next
 // Tells at each step of its flight where it is.
-EffectUse EffectDungeonTrapArrow(Game& game, Point start, Point end, std::function<void(Point at)> flown, Done done);
+EffectUse EffectDungeonTrapArrow(Game& game, Point start, Point end, std::function<void(Point at)> flown,
+                                 Done done);
 EffectUse EffectTitanBeam(CardObject& owner, CardObject& target, Done done = {});
 EffectUse EffectRocket(CardObject& owner, CardObjectUnit& target, Done done = {});
 

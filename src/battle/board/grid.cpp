@@ -54,12 +54,12 @@ RoomObject MapCells::object(const pugi::xml_node& cell) const {
   RoomObject object;
   object.name = text(cell, "name");
   const auto holds = [&](const char* word) { return object.name.find(word) != std::string::npos; };
-  object.kind = holds("key")                      ? RoomObject::key
-                : object.name == "boss"           ? RoomObject::boss
-                : object.name == "trigger"        ? RoomObject::trigger
-                : holds("trap")                   ? RoomObject::trap
-                : text(cell, "chest") == "0"      ? RoomObject::tile
-                                                  : RoomObject::chest;
+  object.kind = holds("key")                 ? RoomObject::key
+                : object.name == "boss"      ? RoomObject::boss
+                : object.name == "trigger"   ? RoomObject::trigger
+                : holds("trap")              ? RoomObject::trap
+                : text(cell, "chest") == "0" ? RoomObject::tile
+                                             : RoomObject::chest;
   object.x = place(cell, "x");
   object.y = place(cell, "y");
   object.type = integer(cell, "type", 0, 99, "0");

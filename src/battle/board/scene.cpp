@@ -148,9 +148,11 @@ void Scene::UpdatePan(double seconds) {
     slow(velocity);
   };
   // What fits stays in the middle; otherwise one end at most is seen.
-  const auto stepInArea = [&](int& position, int& velocity, double start, double size, double from, double room) {
+  const auto stepInArea = [&](int& position, int& velocity, double start, double size, double from,
+                              double room) {
     const double first = from - start * zoom, last = first + room - size * zoom;
-    position = static_cast<int>(last > first ? (first + last) / 2 : std::clamp(position + velocity + 0.0, last, first));
+    position = static_cast<int>(last > first ? (first + last) / 2
+                                             : std::clamp(position + velocity + 0.0, last, first));
     slow(velocity);
   };
   const int width = game_.screenWidth, height = game_.screenHeight;

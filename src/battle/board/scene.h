@@ -56,7 +56,7 @@ class Scene : public runtime::Container {
   bool canFitView = true, autoFitView = true, canPan = true, canZoom = true;
   void FocusTo(int x, int y);  // a point of the world goes to the middle of the free screen
   void ZoomTo(double value, bool immediately = false);
-  runtime::Rectangle freeScreen;  // what the interface leaves of it
+  runtime::Rectangle freeScreen;           // what the interface leaves of it
   std::optional<runtime::Rectangle> area;  // of the world, in which the view stays; none: the screen's size
   void FitToView(double nearest = 100);    // so that the map, or that area, is seen whole
   runtime::Signal<> fitted;

@@ -70,7 +70,9 @@ static bool isBoss(const std::string& card) {
 
 Dungeon::Dungeon(const runtime::Record& configuration, const Cards& cards, runtime::Log& log) {
   const Intake intake("dungeon_config");
-  const auto value = [&](const char* key) -> const runtime::Record& { return runtime::member(configuration, key); };
+  const auto value = [&](const char* key) -> const runtime::Record& {
+    return runtime::member(configuration, key);
+  };
   const auto whole = [&](const char* key, int least, int most, int missing) {
     return value(key).is_null() ? missing : intake.whole(key, value(key), least, most);
   };
@@ -80,7 +82,8 @@ Dungeon::Dungeon(const runtime::Record& configuration, const Cards& cards, runti
   isTest = runtime::toBoolean(value("test_mode"));
   bossRoom = whole("boss_encounter_room", -1, mostRooms, -1);
   treasureRoom = whole("chest_encounter_room", -1, mostRooms, -1);
-  if (const std::string boss = intake.text("boss", value("boss")); !boss.empty() && (bossRoom >= 0 || isTest)) {
+  if (const std::string boss = intake.text("boss", value("boss"));
+      !boss.empty() && (bossRoom >= 0 || isTest)) {
     if (isBoss(boss) && cards.find(boss)) {
       bossName = boss;
     } else {
@@ -107,10 +110,11 @@ Dungeon::Dungeon(const runtime::Record& configuration, const Cards& cards, runti
 runtime::RecordPtr Dungeon::Draw(FMath& random) {
   const DungeonStat& boss = bossesStats[random.RandomInt(4)][random.RandomInt(3)];
   constexpr int latestTreasure = 5;
-  return runtime::share({{"boss", boss.listIDs[0]},
-                         {"boss_encounter_room", 1},
-                         {"boss_reward", random.RandomInt(1) == 1 ? "recipe" : "chest"},
-                         {"chest_encounter_room", random.RandomSign() > 0 ? random.RandomInt(latestTreasure) : -1}});
+  return runtime::share(
+      {{"boss", boss.listIDs[0]},
+       {"boss_encounter_room", 1},
+       {"boss_reward", random.RandomInt(1) == 1 ? "recipe" : "chest"},
+       {"chest_encounter_room", random.RandomSign() > 0 ? random.RandomInt(latestTreasure) : -1}});
 }
 
 double Dungeon::healthScale(int room) const {
@@ -118,9 +122,7 @@ double Dungeon::healthScale(int room) const {
   return difficulty * (0.5 * n + std::pow(0.2 * n, 2.55));
 }
 
-double Dungeon::powerScale(int room) const {
-  return difficulty * (1 + room + std::pow(0.25 * room, 2.1));
-}
+double Dungeon::powerScale(int room) const { return difficulty * (1 + room + std::pow(0.25 * room, 2.1)); }
 
 int DrawCharge(FMath& random) {
   const int draw = random.RandomInt(99);

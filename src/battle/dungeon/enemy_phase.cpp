@@ -51,7 +51,8 @@ void Phases::EnemyPhase(std::size_t passed) {
   enemy.Phase();
   if (enemy.escaping) {
     const auto cells = room_.cellsWithin(enemy.stride(), enemy.position(), true);
-    const auto farthest = std::ranges::max_element(cells, {}, [&](const CardCell* cell) { return distance(*cell, hero); });
+    const auto farthest =
+        std::ranges::max_element(cells, {}, [&](const CardCell* cell) { return distance(*cell, hero); });
     if (farthest != cells.end()) return Approach(enemy, **farthest, passed);
   }
   const bool isShooter = enemy.typeID == 1 || enemy.typeID == 2;
@@ -92,7 +93,8 @@ void Phases::EnemyStep(CardObjectUnitDungeon& enemy, std::vector<CardCell*> way,
 void Phases::StepBack(CardObjectUnitDungeon& enemy) {
   std::vector<CardCell*> cells;
   for (CardCell* cell : enemy.parentCell->connections) {
-    if (cell && isFree(*cell) && !isWithin(1, cell->position(), room_.playerUnit->position())) cells.push_back(cell);
+    if (cell && isFree(*cell) && !isWithin(1, cell->position(), room_.playerUnit->position()))
+      cells.push_back(cell);
   }
   if (cells.empty()) return EnemyAttack(enemy);
   EnemyStep(enemy, {cells[room_.game.random.RandomIndex(cells.size())]});
@@ -107,7 +109,8 @@ void Phases::EnemyAttack(CardObjectUnitDungeon& enemy) {
 CardCell* Phases::nearerCell(const CardObjectUnitDungeon& enemy, int reach) const {
   const CardObjectUnitDungeon& hero = *room_.playerUnit;
   const auto cells = room_.cellsWithin(reach, enemy.position(), true);
-  const auto nearest = std::ranges::min_element(cells, {}, [&](const CardCell* cell) { return distance(*cell, hero); });
+  const auto nearest =
+      std::ranges::min_element(cells, {}, [&](const CardCell* cell) { return distance(*cell, hero); });
   return nearest != cells.end() && distance(**nearest, hero) < distance(enemy, hero) ? *nearest : nullptr;
 }
 
@@ -152,7 +155,7 @@ void Phases::KillEnemy(CardObjectUnitDungeon& unit) {
   mode.Drop(unit);
   unit.LeaveCell();
   if (unit.cardInfo->name == "c_yellow_queen") {  // who takes all her vampires with her
-    for (const auto summoned = enemies; CardObjectUnitDungeon* vampire : std::views::reverse(summoned)) {
+    for (const auto summoned = enemies; CardObjectUnitDungeon * vampire : std::views::reverse(summoned)) {
       vampire->DecreaseHP(vampire->health);
     }
   }

@@ -108,7 +108,8 @@ void ModeDungeon::LayRoom(Side enteredBy) {
     }
   }
   constexpr const char* sides[] = {"any side", "the bottom", "the right", "the top", "the left"};
-  throw std::runtime_error(std::string("no room of the dungeon has an entry on ") + sides[int(enteredBy) + 1]);
+  throw std::runtime_error(std::string("no room of the dungeon has an entry on ") +
+                           sides[int(enteredBy) + 1]);
 }
 
 void ModeDungeon::ChooseHero(int hero) {
@@ -205,12 +206,15 @@ void ModeDungeon::KillPlayer() {
 void ModeDungeon::TakePrize() {
   if (room->kind == Room::treasure) {
     chestFound_ = true;
-    return End(bridge::result::VICTORY, TextBank::DUNGEON_TREASURE_FOUNDED_TITLE, game.Text(TextBank::DUNGEON_TREASURE_FOUNDED_TEXT));
+    return End(bridge::result::VICTORY, TextBank::DUNGEON_TREASURE_FOUNDED_TITLE,
+               game.Text(TextBank::DUNGEON_TREASURE_FOUNDED_TEXT));
   }
   chestFound_ = !dungeon.bossReward;
   const std::string boss = runtime::toUpper(game.cards.find(dungeon.bossName)->title);
-  const char* prize = dungeon.bossReward ? TextBank::DUNGEON_END_VICTORY_DROP_RECIPE : TextBank::DUNGEON_END_VICTORY_DROP_CHEST;
-  End(bridge::result::VICTORY, TextBank::BATTLE_RESULT_VICTORY, game.Text(TextBank::DUNGEON_END_VICTORY_BOSS) + boss + game.Text(prize));
+  const char* prize = dungeon.bossReward ? TextBank::DUNGEON_END_VICTORY_DROP_RECIPE
+                                         : TextBank::DUNGEON_END_VICTORY_DROP_CHEST;
+  End(bridge::result::VICTORY, TextBank::BATTLE_RESULT_VICTORY,
+      game.Text(TextBank::DUNGEON_END_VICTORY_BOSS) + boss + game.Text(prize));
 }
 
 void ModeDungeon::End(const char* result, const char* title, const std::string& text) {

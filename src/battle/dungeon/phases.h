@@ -1,5 +1,5 @@
-// The turn in a room: the hero's phase, then the traps', then that of one enemy. Whatever takes its time gets a
-// Done that hands the turn on.
+// The turn in a room: the hero's phase, then the traps', then that of one enemy. Whatever takes its time gets
+// a Done that hands the turn on.
 #pragma once
 
 #include <vector>

@@ -101,12 +101,12 @@ struct ResultLook {
 };
 constexpr ResultLook resultLooks[] = {
     // text                color   glow   scale
-    {nullptr, white, green, 1},              // hit
-    {"DUNGEON_HIT_TYPE_0", white, red, 1},   // block
-    {"DUNGEON_HIT_TYPE_1", white, red, 1},   // miss
-    {nullptr, yellow, red, 2},               // crit
-    {"DUNGEON_HIT_TYPE_3", red, red, 1.5},   // kill
-    {"DUNGEON_PASS", white, red, 1.5},       // pass
+    {nullptr, white, green, 1},             // hit
+    {"DUNGEON_HIT_TYPE_0", white, red, 1},  // block
+    {"DUNGEON_HIT_TYPE_1", white, red, 1},  // miss
+    {nullptr, yellow, red, 2},              // crit
+    {"DUNGEON_HIT_TYPE_3", red, red, 1.5},  // kill
+    {"DUNGEON_PASS", white, red, 1.5},      // pass
 };
 
 class RisingWords : public EffectBase {

@@ -32,7 +32,8 @@ DungeonProperties::DungeonProperties(const RoomObject& object) {
   if (object.properties.empty()) return;
   const Intake intake(object.source);
   const auto fields = runtime::split(object.properties, ";");
-  if (fields.size() != FIELDS) intake.refuse("properties", std::to_string(fields.size()) + " fields are not 26");
+  if (fields.size() != FIELDS)
+    intake.refuse("properties", std::to_string(fields.size()) + " fields are not 26");
   const auto list = [&](Field field) {
     return fields[field].empty() ? std::vector<std::string>{} : runtime::split(fields[field], ",");
   };

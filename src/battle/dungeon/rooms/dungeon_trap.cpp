@@ -38,7 +38,8 @@ DungeonTrap::DungeonTrap(Game& game, Room& room, const RoomObject& object)
     path_.push_back(cells[intake.inRange("path", id, 0, static_cast<int>(cells.size()) - 1)]);
   }
   if (!isMelee && path_.empty()) intake.refuse("path", "a launcher needs a goal");
-  if (kind_ != spikes && kind_ != saw && kind_ != launcher) intake.refuse("name", "no trap is named " + kind_);
+  if (kind_ != spikes && kind_ != saw && kind_ != launcher)
+    intake.refuse("name", "no trap is named " + kind_);
 }
 
 void DungeonTrap::ActivateOnce() { isActived_ = activeOnce_ = true; }
@@ -99,7 +100,8 @@ void DungeonTrap::Shoot(int turn, const Done& done) {
   if (std::exchange(activeOnce_, false)) isActived_ = false;
   if (turn <= changedTurn_ + properties.delay_opened) return done();
   changedTurn_ = turn;
-  EffectDungeonTrapArrow(game, position(), path_[0]->position(), [this](Point at) { Hit(at); }, done);
+  EffectDungeonTrapArrow(
+      game, position(), path_[0]->position(), [this](Point at) { Hit(at); }, done);
 }
 
 // Hits
@@ -114,8 +116,10 @@ void DungeonTrap::Hit(runtime::Point at, int turn) {
   CardObjectUnitDungeon& hero = *room_.playerUnit;
   if (!isOut_ || hitTurnID_ == turn || FMath::Dist(at.x, at.y, hero.x, hero.y) > reach) return;
   hitTurnID_ = turn;
-  CardObjectUnitDungeon::Hit hit{.damage = static_cast<int>(hero.maxHealth * (isMelee ? meleeDamage : arrowDamage))};
-  (isMelee ? hit.isBlocked : hit.isEvaded) = game.random.RandomInt(99) < (isMelee ? hero.block : hero.evasion);
+  CardObjectUnitDungeon::Hit hit{
+      .damage = static_cast<int>(hero.maxHealth * (isMelee ? meleeDamage : arrowDamage))};
+  (isMelee ? hit.isBlocked : hit.isEvaded) =
+      game.random.RandomInt(99) < (isMelee ? hero.block : hero.evasion);
   if (!hit.isSaved()) game.sounds.PlaySound("sword_hit");
   hero.Take(hit);
   if (!isMelee && !hit.isSaved()) room_.statuses.Harm(Status::poisoning, hero, hit.damage * poison);

@@ -15,10 +15,10 @@ class DungeonTrap : public Entity {
   DungeonTrap(Game& game, Room& room, const RoomObject& object);
 
   const DungeonProperties properties;
-  const bool isMelee;            // all but launchers
-  void ActivateOnce();           // for one cycle more, as a wrong step does
-  void UpdateState(Done done);   // its part of the dungeon phase
-  void Hit(runtime::Point at);   // the hero, if he is there; at most once a turn
+  const bool isMelee;           // all but launchers
+  void ActivateOnce();          // for one cycle more, as a wrong step does
+  void UpdateState(Done done);  // its part of the dungeon phase
+  void Hit(runtime::Point at);  // the hero, if he is there; at most once a turn
 
   void Added() override;
   void Update(double seconds) override;

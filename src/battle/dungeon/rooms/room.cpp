@@ -7,8 +7,8 @@
 #include "battle/cards/card_cell.h"
 #include "battle/dungeon/mode_dungeon.h"
 #include "battle/dungeon/rooms/dungeon_trap.h"
-#include "battle/dungeon/rooms/room_exit.h"
 #include "battle/dungeon/rooms/notes.h"
+#include "battle/dungeon/rooms/room_exit.h"
 #include "battle/dungeon/rooms/scenery.h"
 #include "battle/dungeon/rooms/treasure.h"
 #include "battle/intake.h"
@@ -82,7 +82,8 @@ Room::~Room() {
     game.scene.Remove(entity);
     game.discard(*entity);
   }
-  for (runtime::Container* layer : {game.scene.groundContainer, game.scene.cellsContainer, game.scene.containerLights}) {
+  for (runtime::Container* layer :
+       {game.scene.groundContainer, game.scene.cellsContainer, game.scene.containerLights}) {
     if (layer) layer->removeChildren();
   }
 }
@@ -127,7 +128,8 @@ void Room::AddObject(const RoomObject& object) {
       const CardInfo& card = *game.cards.find(mode.dungeon.bossName);
       for (const auto& tier : Dungeon::bossesStats) {
         for (std::size_t type = 0; type < tier.size(); ++type) {
-          if (tier[type].listIDs[0] == card.name) AddUnit(card, tier[type], static_cast<int>(type), 1, cell());
+          if (tier[type].listIDs[0] == card.name)
+            AddUnit(card, tier[type], static_cast<int>(type), 1, cell());
         }
       }
       break;

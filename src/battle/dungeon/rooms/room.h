@@ -1,5 +1,5 @@
-// One chamber of the dungeon, with everybody and everything in it. Leaving it ends all that: pending calls and
-// completions never come, effects go back to their pools, and its entities are freed.
+// One chamber of the dungeon, with everybody and everything in it. Leaving it ends all that: pending calls
+// and completions never come, effects go back to their pools, and its entities are freed.
 #pragma once
 
 #include <memory>

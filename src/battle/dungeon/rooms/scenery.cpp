@@ -8,7 +8,9 @@ namespace battle {
 
 void AddFloor(Game& game) { game.application.stage.clearColor = 0x181B20; }
 
-void AddTile(Game& game, const RoomObject& tile) { game.scene.cellsContainer->addChild(DrawTile(game, tile)); }
+void AddTile(Game& game, const RoomObject& tile) {
+  game.scene.cellsContainer->addChild(DrawTile(game, tile));
+}
 
 std::shared_ptr<runtime::DisplayObject> DrawTile(Game& game, const RoomObject& tile) {
   auto holder = std::make_shared<runtime::Container>();

@@ -14,6 +14,7 @@ struct RoomObject;
 
 void AddFloor(Game& game);                         // beneath the whole room, and what drifts over it
 void AddTile(Game& game, const RoomObject& tile);  // with its light
-std::shared_ptr<runtime::DisplayObject> DrawTile(Game& game, const RoomObject& tile);  // its picture, in its place
+std::shared_ptr<runtime::DisplayObject> DrawTile(Game& game,
+                                                 const RoomObject& tile);  // its picture, in its place
 
 }  // namespace battle

@@ -25,9 +25,9 @@ class DungeonSkillsManager {
 
   // For the phases
   const HeroSkill* current() const;  // none: ordinary blows and steps
-  void PlayerPhase();                // status effects take a step, the armed skill acts again and costs a charge
-  void Spend();                      // costs it at once, and the skill rests until the next phase
-  void Release();                    // the room is left, or the hero has fallen
+  void PlayerPhase();  // status effects take a step, the armed skill acts again and costs a charge
+  void Spend();        // costs it at once, and the skill rests until the next phase
+  void Release();      // the room is left, or the hero has fallen
 
  private:
   void Arm();

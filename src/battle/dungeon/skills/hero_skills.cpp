@@ -13,9 +13,15 @@ const std::array<std::array<HeroSkill, 4>, 4> heroSkills{{
        .disarm = [](Unit& hero) { hero.regen = hero.regenCap = 0; }},
       {.name = "KnightCharge"}}},
     // Mage
-    {{{.name = "MageFrostRain"}, {.name = "MageHypothermia"}, {.name = "MageTeleportation"}, {.name = "MageIceBlast"}}},
+    {{{.name = "MageFrostRain"},
+      {.name = "MageHypothermia"},
+      {.name = "MageTeleportation"},
+      {.name = "MageIceBlast"}}},
     // Ranger
-    {{{.name = "RangerRicochet"}, {.name = "RangerStealth"}, {.name = "RangerStunShot"}, {.name = "RangerPierce"}}},
+    {{{.name = "RangerRicochet"},
+      {.name = "RangerStealth"},
+      {.name = "RangerStunShot"},
+      {.name = "RangerPierce"}}},
     // Assassin
     {{{.name = "AssasinFocus", .figure = &Unit::crit, .value = 100, .highlightsBorder = true},
       {.name = "AssasinEvasion", .figure = &Unit::evasion, .value = 50},

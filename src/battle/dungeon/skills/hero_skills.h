@@ -24,8 +24,8 @@ struct HeroSkill {
   void (*walk)(CardObjectUnitDungeon& hero, const std::vector<CardCell*>& way, const Done& done) = nullptr;
 };
 
-// By class of the hero. Skills 0 and 1 stay armed and cost a charge at each player phase; 2 and 3 cost one at the
-// next, used or not.
+// By class of the hero. Skills 0 and 1 stay armed and cost a charge at each player phase; 2 and 3 cost one at
+// the next, used or not.
 extern const std::array<std::array<HeroSkill, 4>, 4> heroSkills;
 
 }  // namespace battle

@@ -75,8 +75,9 @@ CardObjectUnitDungeon::CardObjectUnitDungeon(Game& game, Room& room, const CardI
       evasion(stat.evasion) {
   const Dungeon& dungeon = room.mode.dungeon;
   if (team != 0) {
-    health = dungeon.isTest ? 1
-                            : static_cast<int>(stat.hp * stat.hp_mult * dungeon.healthScale(room.mode.roomIndex));
+    health = dungeon.isTest
+                 ? 1
+                 : static_cast<int>(stat.hp * stat.hp_mult * dungeon.healthScale(room.mode.roomIndex));
     power = static_cast<int>(stat.damage * dungeon.powerScale(room.mode.roomIndex));
   }
   maxHealth = health;
@@ -172,7 +173,8 @@ void CardObjectUnitDungeon::Damage(CardObjectUnitDungeon& attacker, const Done& 
   const int defence = game.random.RandomInt(99);
   Hit hit;
   hit.isCrit = game.random.RandomInt(99) < attacker.crit;
-  hit.damage = static_cast<int>(attacker.power * (hit.isCrit ? 2 : 1) * damageTakenReduce * damageTakenMultiplier);
+  hit.damage =
+      static_cast<int>(attacker.power * (hit.isCrit ? 2 : 1) * damageTakenReduce * damageTakenMultiplier);
   hit.isEvaded = (defence < evasion && !attacker.isMelee) || defence < uevasion;
   hit.isBlocked = defence < blocks() && attacker.isMelee;
   const Done shown = room.done([this, hit, done] {
@@ -279,7 +281,10 @@ void CardObjectUnitDungeon::RaiseGuard(bool on) {
 void CardObjectUnitDungeon::ShowHitText(int damage, bool isCrit, bool isKilling) {
   if (!isAlive()) return;
   EffectHitResultDungeon(game, position(),
-                         isKilling ? HitResult::kill : isCrit ? HitResult::crit : HitResult::hit, damage);
+                         isKilling ? HitResult::kill
+                         : isCrit  ? HitResult::crit
+                                   : HitResult::hit,
+                         damage);
 }
 
 void CardObjectUnitDungeon::ShowSaveText(bool blocked) {

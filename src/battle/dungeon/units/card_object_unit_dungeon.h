@@ -27,15 +27,15 @@ class CardObjectUnitDungeon : public UnitFigure {
   int health, maxHealth, power;
   int speed, range;                        // in cells
   int crit, block, evasion, uevasion = 0;  // percent; the last one also evades blows
-  double regen = 0, regenCap = 0;          // shares of the hero's health: of the next phase, and where it ends
+  double regen = 0, regenCap = 0;  // shares of the hero's health: of the next phase, and where it ends
   double damageTakenReduce = 1, damageTakenMultiplier = 1;
   bool isIgnoreCollision = false;  // his ways lead through others
   bool cantBeKilled = false;       // keeps its last point of health
   bool escaping = false;
-  bool isHidden = false;                // the hero: no enemy acts
-  std::function<void()> deathCallback;  // once
-  EffectUse negativeEffect;             // a boss: what shows that his skill is under way
-  bool isDisabled() const;              // by a status effect, or by a hidden hero
+  bool isHidden = false;                                 // the hero: no enemy acts
+  std::function<void()> deathCallback;                   // once
+  EffectUse negativeEffect;                              // a boss: what shows that his skill is under way
+  bool isDisabled() const;                               // by a status effect, or by a hidden hero
   int stride() const { return isResting_ ? 0 : speed; }  // the steps of this phase
 
   // Blows. A hit is drawn first and applied once it has been shown.

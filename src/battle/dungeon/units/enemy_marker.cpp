@@ -11,9 +11,8 @@ constexpr double rest = -230, swing = 20, speed = 50;  // pixels; a second
 }  // namespace
 
 EnemyMarker& AddMarker(Game& game) {
-  return *game.CreateObject<EnemyMarker>("EffectDungeonEnemyMarker", [&](EnemyMarker& marker) {
-    marker.layer = game.scene.CONTAINER_EFFECTS;
-  });
+  return *game.CreateObject<EnemyMarker>(
+      "EffectDungeonEnemyMarker", [&](EnemyMarker& marker) { marker.layer = game.scene.CONTAINER_EFFECTS; });
 }
 
 void EnemyMarker::Build() {

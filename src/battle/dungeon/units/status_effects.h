@@ -12,10 +12,14 @@ namespace battle {
 class CardObjectUnitDungeon;
 
 enum class Status {
-  bleeding, poisoning, burning,  // take health at each step but the first
-  freeze, stun, roots,           // disable
-  fear,                          // darkens the hero's skills
-  aura,                          // follows a rule of its own
+  bleeding,
+  poisoning,
+  burning,  // take health at each step but the first
+  freeze,
+  stun,
+  roots,  // disable
+  fear,   // darkens the hero's skills
+  aura,   // follows a rule of its own
 };
 
 struct StatusEffect {

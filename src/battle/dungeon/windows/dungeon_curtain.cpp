@@ -20,7 +20,8 @@ void DungeonCurtain::Added() {
   UIComponent::Added();
   darkness_ = &make<runtime::Shape>();
   room_ = &AddText("", runtime::TextField::Style::centered(25, lineWidth, lineHeight));
-  prompt_ = &AddText(game.Text(TextBank::DUNGEON_PHASE), runtime::TextField::Style::centered(25, lineWidth, lineHeight, 0xF46B42));
+  prompt_ = &AddText(game.Text(TextBank::DUNGEON_PHASE),
+                     runtime::TextField::Style::centered(25, lineWidth, lineHeight, 0xF46B42));
   prompt_->visible = false;
   StageResized();
   setUpdatable(true);
@@ -30,7 +31,9 @@ void DungeonCurtain::Fall(std::function<void()> fallen) { fallen_ = std::move(fa
 
 void DungeonCurtain::Rise() { darkness_->alpha = 1; }
 
-void DungeonCurtain::ShowRoom(int number) { room_->setText(game.Text(TextBank::DUNGEON_ROOM) + std::to_string(number)); }
+void DungeonCurtain::ShowRoom(int number) {
+  room_->setText(game.Text(TextBank::DUNGEON_ROOM) + std::to_string(number));
+}
 
 void DungeonCurtain::ShowPrompt(bool on) { prompt_->visible = on; }
 

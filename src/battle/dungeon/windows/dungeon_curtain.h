@@ -1,5 +1,5 @@
-// The darkness between two rooms, and what is written beside the board: the room's number, and that an attack is
-// due.
+// The darkness between two rooms, and what is written beside the board: the room's number, and that an attack
+// is due.
 #pragma once
 
 #include <functional>
