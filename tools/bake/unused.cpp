@@ -11,12 +11,13 @@ namespace fs = std::filesystem;
 
 std::vector<std::string> unusedPictures(const std::vector<Picture>& pictures, const fs::path& project) {
   std::set<std::string> names, parts;
-  const std::regex quoted(R"re("(\w{3,})(\$|\.png)?)re");
+  const std::regex quoted(R"re("(\w{3,})(\$|\.png)?)re"), any(R"((\w{3,})($)?)");
   for (const char* folder : {"src", "assets"})
     for (const auto& entry : fs::recursive_directory_iterator(project / folder)) {
       if (!entry.is_regular_file()) continue;
       const std::string text = readText(entry);
-      for (std::sregex_iterator word(text.begin(), text.end(), quoted), end; word != end; ++word) {
+      const std::regex& form = entry.path().extension() == ".room" ? any : quoted;
+      for (std::sregex_iterator word(text.begin(), text.end(), form), end; word != end; ++word) {
         const std::string name = (*word)[1];
         names.insert(name);
         if (name.starts_with('_') || name.ends_with('_') || (*word)[2] == "$") parts.insert(name);
@@ -33,7 +34,7 @@ std::vector<std::string> unusedPictures(const std::vector<Picture>& pictures, co
   for (const Picture& picture : pictures) {
     const bool isFrame = picture.sheet && picture.frames > 1;  // the sheet is asked for
     const std::string name = isFrame ? fs::path(picture.sheet->file).filename().string() : picture.name;
-    if (!asked(name)) unused.insert(name);
+    if (!asked(name)) unused.insert(picture.frames > 1 && !isFrame ? picture.clip : name);
   }
   return {unused.begin(), unused.end()};
 }

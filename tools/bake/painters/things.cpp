@@ -186,6 +186,7 @@ std::span<const Painter> thingsPainters() {
       {"frame_weapon", frameWeapon},
       {"goldcoin_rotating_", goldCoin},
       {"diamond_", gem},
+      {"emerald_", gem},
       {"catal_", flask},
   };
   return kPainters;
