@@ -2,7 +2,6 @@
 // Done, which runs at the moment that the effect is known for, drawn or not.
 #pragma once
 
-#include <functional>
 #include <string>
 
 #include "battle/done.h"
@@ -51,28 +50,18 @@ EffectUse EffectGlobalBuffChange(Game& game, runtime::Container& layer, Point at
 
 // Hits and shots
 EffectUse EffectCompareHit(Game& game, Point at);
-struct Blow {
+struct SpellAttack {
   Point start, end;
-  std::string element = {};  // of a spell
+  std::string element;
   bool isCrit = false;
   double speedMult = 1;
-  // One of the two, at the impact; for a blow that lands hand to hand, when the arm is back
+  // One of the two, at the impact
   Done saveCallback{};  // the hit is blocked: nothing bursts
   Done callback{};
 };
-EffectUse EffectDungeonSpellAtttack(Game& game, Blow blow);
-EffectUse EffectDungeonBowAtttack(Game& game, Blow blow);
-EffectUse EffectDungeonMeleeHit(Game& game, Blow blow);  // from one cell to the next
-// Tells at each step of its flight where it is.
-EffectUse EffectDungeonTrapArrow(Game& game, Point start, Point end, std::function<void(Point at)> flown,
-                                 Done done);
+EffectUse EffectDungeonSpellAtttack(Game& game, SpellAttack attack);
 EffectUse EffectTitanBeam(CardObject& owner, CardObject& target, Done done = {});
 EffectUse EffectRocket(CardObject& owner, CardObjectUnit& target, Done done = {});
-
-// What became of a hit, in rising letters
-enum class HitResult { hit, block, miss, crit, kill, pass };
-EffectUse EffectHitResultDungeon(Game& game, Point at, HitResult result, int damage = 0);
-EffectUse EffectDungeonHeal(Game& game, Point at);
 
 // Links, weapons, markers and spells
 EffectUse EffectAssistChain(CardObjectUnit& cardOwner, CardObjectUnit& cardAssissted, Done done = {});

@@ -107,8 +107,7 @@ class Game : public runtime::Container {
   bool isDuel() const;
   bool isTutorial() const;
   bool versusAI() const;
-  runtime::RecordPtr dungeonConfig;  // the session's, or drawn; none in other battles
-  std::string environmentID;         // its surroundings: "fire", "water", "earth", "air" or "dungeon"
+  std::string environmentID;  // its surroundings: "fire", "water", "earth", "air" or "dungeon"
 
   // The developers' harness, in which another module on this machine is the opponent
   bool inConnectEmulationMode = false;                       // also after a restart, without any harness

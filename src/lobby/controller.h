@@ -4,6 +4,7 @@
 #include "lobby/account.h"
 #include "lobby/achievement_popups.h"
 #include "lobby/battles/portal.h"
+#include "lobby/battles/raid.h"
 #include "lobby/daily_quests.h"
 #include "lobby/game_modes.h"
 #include "lobby/home.h"
@@ -45,6 +46,7 @@ class Controller {
   GameModes game_modes_{client_};
   Portal portal_{client_};
   WorldMapVisit world_map_visit_{client_};
+  Raid raid_{client_};
 };
 
 }  // namespace lobby

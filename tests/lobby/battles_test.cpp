@@ -2,6 +2,7 @@
 #include <dlfcn.h>
 
 #include "lobby/dialogs/dialog_map_loading.h"
+#include "lobby/screens/screen_raid.h"
 #include "tests/host/random_taps.h"
 #include "tests/lobby/lobby_fixture.h"
 
@@ -31,6 +32,19 @@ struct BattlesTest : LobbyFixture {
                                            [&](const BattleEnd& end) { ends.push_back(end); });
   }
   bool lobbyIsShown() const { return client.gui.displayList.container().visible; }
+  void openScreen(const std::function<void()>& operation) {
+    operation();
+    for (int i = 0; i < 100; ++i) turn();  // it comes in
+  }
+  void retreat() {
+    for (int i = 0; i < 300; ++i) turn();
+    device.application->stage.key(runtime::keyBack, true);
+    for (int i = 0; i < 100; ++i) turn();
+    const runtime::TextField* yes = findText(device.application->stage, "YES");
+    ASSERT_TRUE(yes);
+    press(device, yes->getBounds(nullptr).center());
+    ASSERT_TRUE(until([&] { return lobbyIsShown(); }));
+  }
   static bool moduleIsOpen() {
     void* library = dlopen(APPLICATION_FOLDER "/libbattle.so", RTLD_LAZY | RTLD_NOLOAD);
     if (library) dlclose(library);
@@ -74,7 +88,9 @@ struct DuelsTest : BattlesTest {
 TEST_F(DuelsTest, endAlikeForBoth) {
   runtime::Random random;
   random.seed(3);
-  const auto isOver = [](const Device& player) { return player.client->session->user.stats.duels_played > 0; };
+  const auto isOver = [](const Device& player) {
+    return player.client->session->user.stats.duels_played > 0;
+  };
   for (int i = 0; i < 60000 && !(isOver(device) && isOver(other)); ++i) {
     for (Device* player : {&device, &other}) {
       if (i % 5 == 0 && player->client->battles.running()) press(*player, host::randomTap(random, true));
@@ -108,19 +124,28 @@ TEST_F(DuelsTest, areWonWhenTheOpponentIsGone) {
 TEST_F(BattlesTest, ofThePortalUseUpTheirSeals) {
   ASSERT_TRUE(client.session->user.whitePortalSealReady());
   client.tutorial.skip();
-  client.navigator.showPortal();
-  for (int i = 0; i < 100; ++i) turn();  // the screen comes in
+  openScreen(client.navigator.showPortal);
   press(device, "CHALLENGE\nOF LUCK");
   ASSERT_TRUE(until([&] { return !lobbyIsShown(); }));
-  for (int i = 0; i < 300; ++i) turn();
-  device.application->stage.key(runtime::keyBack, true);
-  for (int i = 0; i < 100; ++i) turn();
-  const runtime::TextField* yes = findText(device.application->stage, "YES");
-  ASSERT_TRUE(yes);
-  press(device, yes->getBounds(nullptr).center());
-  ASSERT_TRUE(until([&] { return lobbyIsShown(); }));
+  retreat();
   EXPECT_TRUE(until([&] { return !client.session->user.whitePortalSealReady(); }));
   EXPECT_TRUE(until([&] { return findButton(device.application->stage, "OK"); }));
+}
+
+// Nothing tells the server how a raid went that was left.
+TEST_F(BattlesTest, ofARaidUseUpAnAttempt) {
+  client.tutorial.skip();
+  const std::uint32_t attempts = client.session->user.raidTrials();
+  openScreen(client.navigator.searchRaid);
+  for (int i = 0; i < 100; ++i) turn();
+  gui::Button& raid = client.screens.screen_raid().wg_slots[1].btn_select;
+  press(device, raid.getBounds(nullptr).center());
+  ASSERT_TRUE(until([&] { return !lobbyIsShown(); }));
+  retreat();
+  for (int i = 0; i < 200; ++i) turn();
+  EXPECT_EQ(client.session->user.raidTrials(), attempts - 1);
+  EXPECT_EQ(client.session->user.stats.raids_made, 0u);
+  EXPECT_FALSE(client.frame.isOpen(client.screens.screen_raid()));
 }
 
 // The lobby comes back whatever is wrong with a battle.

@@ -13,6 +13,7 @@
 #include "lobby/dialogs/dialog_practice_victory.h"
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/dialogs/dialog_quests.h"
+#include "lobby/dialogs/dialog_raid_results.h"
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/dialogs/dialog_settings.h"
 #include "lobby/dialogs/dialog_specials_recycle.h"
@@ -64,6 +65,7 @@ const Samples dialogSamples = {
      }},
     {"dlg_practice_victory", [](SampleLobby& lobby) { lobby.dialogs.dlg_practice_victory().fillup(50); }},
     {"dlg_portal_results", [](SampleLobby& lobby) { lobby.dialogs.dlg_portal_results().fillup(1500, 1); }},
+    {"dlg_raid_results", [](SampleLobby& lobby) { lobby.dialogs.dlg_raid_results().fillup(1500); }},
     {"dlg_boss_results",
      [](SampleLobby& lobby) {
        const auto& items = lobby.session.items;

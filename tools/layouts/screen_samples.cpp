@@ -1,9 +1,13 @@
+#include <nlohmann/json.hpp>
+
 #include "lobby/screens/notifications.h"
 #include "lobby/screens/panel_lobby_top.h"
+#include "lobby/screens/screen_arena.h"
 #include "lobby/screens/screen_lobby.h"
 #include "lobby/screens/screen_matchmaking.h"
 #include "lobby/screens/screen_playerinfo.h"
 #include "lobby/screens/screen_portal.h"
+#include "lobby/screens/screen_raid.h"
 #include "lobby/screens/screen_worldmap.h"
 #include "sample_lobby.h"
 
@@ -42,6 +46,30 @@ const Samples screenSamples = {
        screen.setSealProgress(0, 1);
        screen.setSealProgress(1, 4);
        screen.setSealProgress(2, 3);
+     }},
+    {"screen_raid",
+     [](SampleLobby& lobby) {
+       const auto candidate = [&](const char* name, int rating) {
+         return RaidCandidate({{"qvuid", std::string("se@") + name},
+                               {"name", name},
+                               {"avatar", "?"},
+                               {"rating", rating},
+                               {"units", runtime::Record::array()},
+                               {"grinds", runtime::Record::object()}},
+                              lobby.session.items);
+       };
+       while (lobby.session.user.raidTrials() > 0) lobby.session.user.consumeRaidTrial();
+       lobby.screens.screen_raid().fillup(
+           lobby.session, {candidate("Wolfgangus Montgomery", 2710), candidate("Ида", 12950), {}});
+     }},
+    {"screen_arena",
+     [](SampleLobby& lobby) {
+       Screen_Arena& screen = lobby.screens.screen_arena();
+       screen.fillup({}, {});
+       const auto offer = [](const char* name, int bet) {
+         return ArenaOffer({std::string("se@") + name, name, 12950, 1480, bet, 1});
+       };
+       screen.setSlots({offer("Wolfgangus M.", 10000), {}, offer("Ида", 50000), offer("Konrad", 30000)});
      }},
     {"screen_matchmaking",
      [](SampleLobby& lobby) {

@@ -50,7 +50,7 @@ void ParticleEmitter::Build() {
   } else {
     pictures_ = {Picture(name)};
   }
-  blendMode = preset->blend;
+  blendMode = preset->additive ? runtime::BlendMode::add : runtime::BlendMode::inherit;
   particles_.resize(preset->count);
 }
 

@@ -158,6 +158,7 @@ class User {
   std::uint32_t raidTrials() const { return raid_trials_; }  // doesn't renew them
   std::uint32_t raidTrialsCap();
   double raidRenewalEndTime();  // 0: none under way. Renews them once it has come
+  std::uint32_t raidRenewalPrice();  // emeralds for what is left of it
   void renewRaidTrials();
   void consumeRaidTrial();
 

@@ -107,6 +107,12 @@ double User::raidRenewalEndTime() {
   if (raid_trials_reset_time_ && session_.clock.now() >= *raid_trials_reset_time_) renewRaidTrials();
   return raid_trials_reset_time_.value_or(0);
 }
+std::uint32_t User::raidRenewalPrice() {
+  const ServerVariables& variables = session_.server_vars;
+  return ServerVariables::speedupPrice(static_cast<std::uint32_t>(variables.RAID_TRIAL_SPEEDUP_PRICE),
+                                       static_cast<std::uint32_t>(variables.RAID_RENEWAL_PERIOD),
+                                       raidRenewalEndTime() - session_.clock.now());
+}
 void User::renewRaidTrials() {
   raid_trials_ = raidTrialsCap();
   raid_trials_reset_time_.reset();

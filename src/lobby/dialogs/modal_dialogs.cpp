@@ -11,6 +11,7 @@
 #include "lobby/dialogs/dialog_practice_victory.h"
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/dialogs/dialog_quests.h"
+#include "lobby/dialogs/dialog_raid_results.h"
 #include "lobby/dialogs/dialog_rate.h"
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/dialogs/dialog_settings.h"

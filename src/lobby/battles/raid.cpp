@@ -1,0 +1,173 @@
+#include "lobby/battles/raid.h"
+
+#include <nlohmann/json.hpp>
+
+#include "core/duel_signature.h"
+#include "lobby/battles/raid_units.h"
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+#include "lobby/dialogs/dialog_raid_results.h"
+#include "lobby/rewards.h"
+#include "lobby/screens/screen_raid.h"
+
+namespace lobby {
+
+using platform::Metric;
+using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, runtime::toUnsigned;
+
+Raid::Raid(Client& client) : client_(client) {
+  client.navigator.searchRaid = [this] { modalQueryAndShowRaid(); };
+}
+
+void Raid::modalQueryAndShowRaid() {
+  const bool aggressive = client_.options.agressive_lfg;
+  client_.requests.modalCommand(
+      "raid", "search_candidates", {{"agressive_mode", aggressive}},
+      [this](const RecordPtr& answer) {
+        const core::Language& language = client_.language;
+        if (!answer || !member(*answer, "candidates").is_array()) {
+          client_.track.CustomEvent(Metric::RAID_SEARCH_ERROR);
+          return client_.requests.showNoticeBox(
+              language.tr("ОШИБКА", "ERROR"),
+              language.tr("К сожалению, при поиске соперников произошла ошибка. Попробуйте еще раз.",
+                          "Matchmaking failed. Please try again."));
+        }
+        showRaid((*answer)["candidates"]);
+      });
+}
+
+void Raid::showRaid(const Record& found) {
+  // One that can't be read leaves its place empty.
+  Screen_Raid::Candidates candidates;
+  bool any = false;
+  for (std::size_t i = 0; i < std::min(found.size(), candidates.size()); ++i) {
+    if (found[i].is_null()) continue;
+    try {
+      candidates[i].emplace(found[i], client_.items);
+      any = true;
+    } catch (const std::exception& error) {
+      client_.application.log.write(error.what());
+    }
+  }
+  if (!any) {
+    client_.track.CustomEvent(Metric::RAID_NO_CANDIDATES);
+    return client_.requests.showNoticeBox(
+        client_.language.tr("УВЕДОМЛЕНИЕ", "NOTIFICATION"),
+        client_.language.tr("К сожалению, не удалось найти подходящих соперников. Попробуйте еще раз позже.",
+                            "We couldn't find opponents of your level. Please try again later."));
+  }
+  client_.track.CustomEvent(Metric::RAID_SEARCH_DONE);
+
+  client_.track.CustomEvent(Metric::VISIT_RAID_SELECTOR);
+  client_.track.ScreenView("raid_search");
+  Screen_Raid& screen = client_.screens.screen_raid();
+  client_.frame.onClick(screen.btn_back, [this] { client_.frame.closeScreen(); });
+  client_.frame.onClick(screen.btn_speedup, [this] { speedUp(); });
+  for (std::size_t i = 0; i < candidates.size(); ++i) {
+    if (!candidates[i]) continue;
+    client_.frame.onClick(screen.wg_slots[i].btn_select,
+                          [this, i, candidate = *candidates[i]] { choose(candidate, i); });
+  }
+  screen.fillup(*client_.session, candidates);
+  client_.frame.showScreen(screen, {}, [this, &screen] { screen.update(*client_.session); });
+}
+
+void Raid::speedUp() {
+  const std::uint32_t price = client_.session->user.raidRenewalPrice();
+  client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_EMERALDS, [this, price](bool yes) {
+    if (!yes) return;
+    client_.requests.modalCommand("raid", "speedup_renewal", Record::object(),
+                                  [this, price](const RecordPtr& answer) {
+                                    if (!answer) return;
+                                    client_.session->user.renewRaidTrials();
+                                    client_.requests.applyTotals(*answer);
+                                    client_.track.Purchase("raids_speedup", "emeralds", price);
+                                    client_.gui.sounds.Play("gui_purchase_complete");
+                                    client_.track.CustomEvent(Metric::RAID_RENEWAL);
+                                  });
+  });
+}
+
+// The raid
+
+void Raid::choose(const RaidCandidate& candidate, std::size_t slot) {
+  const core::Language& language = client_.language;
+  if (client_.session->user.raidTrials() == 0) {
+    return client_.requests.showNoticeBox(
+        language.tr("НЕТ РЕЙДОВ", "RAID NOT AVAILABLE"),
+        language.tr("На данный момент рейды невозможны, ждите обновления числа попыток.",
+                    "You are out of raid attempts, please wait for the refresh timer to cooldown."));
+  }
+  client_.requests.modalCommand(
+      "raid", "choose_opponent", {{"qvuid", candidate.qvuid}, {"index", slot}},
+      [this, candidate](const RecordPtr& answer) {
+        try {
+          if (answer) {
+            client_.session->user.consumeRaidTrial();
+            return launch(candidate, {*answer, client_.items}, toText(member(*answer, "salt")));
+          }
+        } catch (const std::exception& error) {
+          client_.application.log.write(error.what());
+        }
+        client_.requests.showNoticeBox(
+            client_.language.tr("ОШИБКА", "ERROR"),
+            client_.language.tr("К сожалению, при выборе оппонента произошла ошибка. Попробуйте еще раз.",
+                                "Matchmaking failed. Please try again."));
+      });
+}
+
+void Raid::launch(const RaidCandidate& candidate, const RaidForces& forces, const std::string& salt) {
+  const GameSession& session = *client_.session;
+  runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
+  BattleData data;
+  data.kind = BattleData::RAID;
+  BattleData::Player &me = data.players[0], &victim = data.players[1];
+  me = playerForBattle(session);
+  me.grinds = forces.grinds;
+  me.hand = extract_best_units(session.items, session.user.league(), forces, chance, true);
+  victim = {.id = candidate.qvuid,
+            .name = candidate.name.value_or(""),
+            .avatar = platform::StaticConfig::GetAvatarUrl(candidate.qvuid, candidate.avatar),
+            .rating = candidate.rating,
+            .grinds = candidate.grinds,
+            .hand = extract_best_units(session.items, candidate.league, candidate, chance)};
+  for (BattleData::Player* player : {&me, &victim}) {
+    player->hp = 6;
+    DeckPreset deck(session.items);
+    for (const std::string& id : player->hand) deck.setCardsNumber(id, 1);
+    player->deck = deck.serialize();
+  }
+  client_.battles.bootstrapGameplayModule(std::move(data), [this, salt](const BattleEnd& end) {
+    client_.frame.closeScreen([this, salt, end] {
+      if (!end.retreat) finish(salt, end);
+    });
+  });
+}
+
+void Raid::finish(const std::string& salt, const BattleEnd& end) {
+  client_.requests.modalCommand("raid", "finish",
+                                {{"retreat", false},
+                                 {"victory", end.victory},
+                                 {"signature", core::calcSignature({end.victory, false, salt})}},
+                                [this, victory = end.victory](const RecordPtr& answer) {
+                                  if (answer) showResults(*answer, victory);
+                                });
+}
+
+void Raid::showResults(const Record& answer, bool victory) {
+  client_.session->updateQuest(member(answer, "quest_update"));
+  ++client_.session->user.stats.raids_made;
+  const std::uint32_t reward = toUnsigned(member(answer, "softcurrency_gain"));
+  Dialog_RaidResults& dialog = client_.dialogs.dlg_raid_results();
+  dialog.fillup(reward);
+  client_.gui.sounds.Play(reward > 0 ? "victory" : "gong");
+  client_.frame.onClick(dialog.btn_close, [this, &dialog, victory, answer] {
+    client_.frame.closeModalDialog(dialog, [this, victory, answer] {
+      if (victory) client_.requests.applyTotals(answer);
+      checkAndShowNewTrophyChest(client_, answer);
+    });
+  });
+  client_.frame.showModalDialog(dialog);
+}
+
+}  // namespace lobby

@@ -1,0 +1,32 @@
+// Raids: the player robs somebody of about his strength, whose cards the computer plays.
+#pragma once
+
+#include <cstddef>
+#include <string>
+
+#include "runtime/record.h"
+
+namespace lobby {
+
+class Client;
+struct BattleEnd;
+struct RaidCandidate;
+struct RaidForces;
+
+class Raid {
+ public:
+  explicit Raid(Client& client);
+  void modalQueryAndShowRaid();  // finds whom to rob, and lets the player choose
+
+ private:
+  void showRaid(const runtime::Record& candidates);
+  void speedUp();
+  void choose(const RaidCandidate& candidate, std::size_t slot);
+  void launch(const RaidCandidate& candidate, const RaidForces& forces, const std::string& salt);
+  void finish(const std::string& salt, const BattleEnd& end);
+  void showResults(const runtime::Record& answer, bool victory);
+
+  Client& client_;
+};
+
+}  // namespace lobby

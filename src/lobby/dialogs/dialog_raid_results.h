@@ -1,0 +1,21 @@
+// What a raid brought.
+#pragma once
+
+#include "lobby/dialogs/view.h"
+
+namespace lobby {
+
+class Dialog_RaidResults : public Symbol {
+ public:
+  explicit Dialog_RaidResults(Gui& gui) : Symbol(gui, "asset_dlg_raid_reward") {}
+  void fillup(std::uint32_t reward);  // coins; 0: it was lost
+
+  Button& btn_close = child("btn_close");
+
+ private:
+  DisplayObject &wg_victory_ = child("wg_victory"), &wg_defeat_ = child("wg_defeat"),
+                &wg_coin_icon_ = child("wg_coin_icon");
+  TextField &lbl_note_ = child("lbl_note"), &lbl_coins_ = child("lbl_coins");
+};
+
+}  // namespace lobby

@@ -1,0 +1,57 @@
+#include "lobby/screens/screen_arena.h"
+
+#include "core/formats.h"
+#include "gui/gui.h"
+#include "platform/static_config.h"
+
+namespace lobby {
+
+using platform::StaticConfig::ARENA_BETS;
+
+Screen_Arena::Screen_Arena(Gui& gui) : Screen(gui, "asset_dlg_arena") {
+  const auto step = [this](Button& button, std::size_t by) {
+    button.onClick([this, by] {
+      bet_slot_index_ += by;
+      showBet();
+    });
+  };
+  step(btn_bet_decrease_, -1);
+  step(btn_bet_increase_, 1);
+  for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
+    wg_slots_[i].btn_player_info.onClick([this, i] { player_info_fn_(i); });
+    wg_slots_[i].btn_accept.onClick([this, i] { accept_offer_fn_(i); });
+  }
+}
+
+std::optional<std::string_view> Screen_Arena::title() const { return gui.language.tr("АРЕНА", "ARENA"); }
+
+void Screen_Arena::fillup(ForOffer player_info_fn, ForOffer accept_offer_fn) {
+  player_info_fn_ = std::move(player_info_fn);
+  accept_offer_fn_ = std::move(accept_offer_fn);
+  for (const Slot& slot : wg_slots_) slot.slot.visible = false;
+  showBet();
+}
+
+void Screen_Arena::setSlots(const Offers& offers) {
+  lbl_note_.visible = true;
+  for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
+    const Slot& slot = wg_slots_[i];
+    slot.slot.visible = i < offers.size() && offers[i];
+    if (!slot.slot.visible) continue;
+    lbl_note_.visible = false;
+    slot.lbl_bet.setText(std::to_string(offers[i]->bet));
+    slot.lbl_mmr_value.setText(std::to_string(offers[i]->mmr));
+    slot.lbl_rating_value.setText(std::to_string(offers[i]->rating));
+    slot.lbl_player_name.setText(offers[i]->name);
+  }
+}
+
+std::uint32_t Screen_Arena::bet() const { return ARENA_BETS[bet_slot_index_]; }
+
+void Screen_Arena::showBet() {
+  btn_bet_decrease_.setEnabled(bet_slot_index_ > 0);
+  btn_bet_increase_.setEnabled(bet_slot_index_ + 1 < ARENA_BETS.size());
+  lbl_bet_.setText(core::FormatPrice(bet()));
+}
+
+}  // namespace lobby

@@ -1,0 +1,43 @@
+// Other players' offers to fight for coins, and the bet of one's own.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "lobby/data/duel_results.h"
+#include "lobby/screens/screen.h"
+
+namespace lobby {
+
+class Screen_Arena : public Screen {
+ public:
+  using Offers = std::vector<std::optional<ArenaOffer>>;  // by place; some places are empty
+  using ForOffer = std::function<void(std::size_t place)>;
+
+  explicit Screen_Arena(Gui& gui);
+  void fillup(ForOffer player_info_fn, ForOffer accept_offer_fn);
+  void setSlots(const Offers& offers);
+  std::optional<std::string_view> title() const override;
+
+  Button &btn_back = child("btn_back"), &btn_makebet = child("btn_makebet");
+  std::uint32_t bet() const;  // the chosen one; it outlasts a visit
+
+ private:
+  struct Slot {
+    Symbol& slot;
+    TextField &lbl_bet = slot.child("lbl_bet"), &lbl_mmr_value = slot.child("lbl_mmr_value"),
+              &lbl_rating_value = slot.child("lbl_rating_value"),
+              &lbl_player_name = slot.child("lbl_player_name");
+    Button &btn_player_info = slot.child("btn_player_info"), &btn_accept = slot.child("btn_accept");
+  };
+  void showBet();
+
+  std::array<Slot, 6> wg_slots_ = children("wg_slot");
+  Button &btn_bet_decrease_ = child("btn_bet_decrease"), &btn_bet_increase_ = child("btn_bet_increase");
+  TextField &lbl_bet_ = child("lbl_bet"), &lbl_note_ = child("lbl_note");
+  std::size_t bet_slot_index_ = 0;
+  ForOffer player_info_fn_, accept_offer_fn_;
+};
+
+}  // namespace lobby
