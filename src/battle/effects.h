@@ -2,6 +2,7 @@
 // Done, which runs at the moment that the effect is known for, drawn or not.
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "battle/done.h"
@@ -50,18 +51,28 @@ EffectUse EffectGlobalBuffChange(Game& game, runtime::Container& layer, Point at
 
 // Hits and shots
 EffectUse EffectCompareHit(Game& game, Point at);
-struct SpellAttack {
+struct Blow {
   Point start, end;
-  std::string element;
+  std::string element = {};  // of a spell
   bool isCrit = false;
   double speedMult = 1;
-  // One of the two, at the impact
+  // One of the two, at the impact; for a blow that lands hand to hand, when the arm is back
   Done saveCallback{};  // the hit is blocked: nothing bursts
   Done callback{};
 };
-EffectUse EffectDungeonSpellAtttack(Game& game, SpellAttack attack);
+EffectUse EffectDungeonSpellAtttack(Game& game, Blow blow);
+EffectUse EffectDungeonBowAtttack(Game& game, Blow blow);
+EffectUse EffectDungeonMeleeHit(Game& game, Blow blow);  // from one cell to the next
+// Tells at each step of its flight where it is.
+EffectUse EffectDungeonTrapArrow(Game& game, Point start, Point end, std::function<void(Point at)> flown,
+                                 Done done);
 EffectUse EffectTitanBeam(CardObject& owner, CardObject& target, Done done = {});
 EffectUse EffectRocket(CardObject& owner, CardObjectUnit& target, Done done = {});
+
+// What became of a hit, in rising letters
+enum class HitResult { hit, block, miss, crit, kill, pass };
+EffectUse EffectHitResultDungeon(Game& game, Point at, HitResult result, int damage = 0);
+EffectUse EffectDungeonHeal(Game& game, Point at);
 
 // Links, weapons, markers and spells
 EffectUse EffectAssistChain(CardObjectUnit& cardOwner, CardObjectUnit& cardAssissted, Done done = {});

@@ -9,14 +9,13 @@
 #include "battle/board/grid.h"
 #include "battle/board/input.h"
 #include "battle/board/scene.h"
-#include "battle/cards/card_cell.h"
+#include "battle/game_mode.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/side_status.h"
 #include "battle/hud/taps.h"
 #include "battle/hud/text_bank.h"
 #include "battle/mode.h"
 #include "battle/mode_traits.h"
-#include "battle/modes/game_mode.h"
 #include "battle/replay_data.h"
 #include "battle/sound_manager.h"
 #include "battle/user.h"
@@ -80,6 +79,7 @@ Game::Game(runtime::Application& application, bridge::LobbyConnection& lobby, co
       random(application.random),
       events(application.errors),
       current(session.gameMode),
+      dungeonConfig(session.dungeonConfig),
       calls_(application.timers) {
   Init();
 }
@@ -134,7 +134,7 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
   scene.Create();
   user.TakeStartHealth();
   enemy.TakeStartHealth();
-  LayCells(*this);
+  mode->CreateField();
   scene.addChild(gui);
   gui.Create();
   mode->Open();

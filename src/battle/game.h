@@ -107,7 +107,8 @@ class Game : public runtime::Container {
   bool isDuel() const;
   bool isTutorial() const;
   bool versusAI() const;
-  std::string environmentID;  // its surroundings: "fire", "water", "earth", "air" or "dungeon"
+  runtime::RecordPtr dungeonConfig;  // the session's, or drawn; none in other battles
+  std::string environmentID;         // its surroundings: "fire", "water", "earth", "air" or "dungeon"
 
   // The developers' harness, in which another module on this machine is the opponent
   bool inConnectEmulationMode = false;                       // also after a restart, without any harness

@@ -1,6 +1,7 @@
 #include "battle/intake.h"
 
 #include <charconv>
+#include <cmath>
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
@@ -31,6 +32,16 @@ int Intake::whole(const std::string& key, const runtime::Record& value, int leas
   const double number = runtime::toNumber(value);
   const bool isFar = !(number > -1e15 && number < 1e15);
   return inRange(key, isFar ? most + std::int64_t{1} : static_cast<std::int64_t>(number), least, most);
+}
+
+double Intake::real(const std::string& key, const std::string& text) const {
+  double value = 0;
+  const char* end = text.data() + text.size();
+  const auto read = std::from_chars(text.data(), end, value);
+  if (read.ec != std::errc() || read.ptr != end || !std::isfinite(value)) {
+    refuse(key, "\"" + text + "\" is no number");
+  }
+  return value;
 }
 
 std::string Intake::text(const std::string& key, const runtime::Record& value) const {

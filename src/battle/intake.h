@@ -20,6 +20,7 @@ class Intake {
   int inRange(const std::string& key, std::int64_t value, int least, int most) const;
   int whole(const std::string& key, const std::string& text, int least, int most) const;
   int whole(const std::string& key, const runtime::Record& value, int least, int most) const;
+  double real(const std::string& key, const std::string& text) const;
   std::string text(const std::string& key, const runtime::Record& value) const;  // a number is one, too
   [[noreturn]] void refuse(const std::string& key, const std::string& fault) const;
 

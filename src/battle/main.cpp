@@ -7,6 +7,7 @@
 
 #include "battle/card_info.h"
 #include "battle/cards/card_pictures.h"
+#include "battle/dungeon/dungeon.h"
 #include "battle/game.h"
 #include "battle/harness/server_emulator.h"
 #include "battle/harness/tcp.h"
@@ -83,6 +84,9 @@ void Main::Init() {
   const bridge::Session& session = game_->session;
   check(session);
   if (game_->current == GameMode::REPLAY) game_->replay.Init(session.replayContent);
+  if (game_->current == GameMode::DUNGEON && !game_->dungeonConfig) {
+    game_->dungeonConfig = Dungeon::Draw(game_->random);
+  }
   LoadAssets();
 }
 

@@ -48,8 +48,9 @@ class Mode {
   std::string battleResult = bridge::result::VICTORY;
 
   // Life
-  virtual void Open() = 0;   // the board stands: starts, tosses a coin or waits for the opponent
-  virtual void Start() = 0;  // the first turn
+  virtual void CreateField() = 0;  // lays the cells in the empty scene
+  virtual void Open() = 0;         // the board stands: starts, tosses a coin or waits for the opponent
+  virtual void Start() = 0;        // the first turn
   virtual void Clear() = 0;
   virtual void StageResized() {}
   // Nothing is open that a rule waits for. Waiting for a player or for the server's verdict is rest.

@@ -27,7 +27,7 @@ constexpr std::array traits{
     ModeTraits{TITAN,    "mode_titan",  board,  TABLE | FRAMES_BY_ELEMENT | NEW_CARDS | NEW_PASSES},
     ModeTraits{MORTAL,   "mode_mortal", board,  TABLE | BY_ELEMENT | HANDS | ASSISTS},
     ModeTraits{POWER,    "mode_power",  trial,  SIDES | HANDS | NEW_CARDS | ASSISTS | NEW_PASSES | ENEMY_WINS_TIES},
-    ModeTraits{DUNGEON,  "",            board,  0},
+    ModeTraits{DUNGEON,  "",            board,  SKILLS_BAR | OWN_GROUND},
 };
 // clang-format on
 constexpr ModeTraits unknownMode{};

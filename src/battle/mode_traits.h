@@ -24,6 +24,8 @@ enum ModeTrait : unsigned {
   ASSISTS = 1024,          // neighbours of one side link
   NEW_PASSES = 2048,       // once a beaten unit has gone
   ENEMY_WINS_TIES = 4096,  // and its winning corner loses what it beat
+  SKILLS_BAR = 8192,       // along the upper edge
+  OWN_GROUND = 16384,      // draws what lies beneath the board
 };
 
 // The buttons of the tool bar

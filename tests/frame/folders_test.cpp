@@ -1,5 +1,5 @@
 // The folders of the battle stand one upon another: each includes only itself and what comes before it. Files
-// outside any folder are the ground, but for the two that put the battle together.
+// outside any folder are the ground, but for those that put the battle together.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -10,13 +10,14 @@
 namespace {
 
 const std::vector<std::string> folders = {"",       "board", "cards", "effects", "hud",
-                                          "skills", "ai",    "modes", "harness"};
-const std::vector<std::string> above = {"game.cpp", "main.cpp", "main.h"};
+                                          "skills", "ai",    "modes", "dungeon", "harness"};
+const std::vector<std::string> above = {"game.cpp", "game_mode.cpp", "main.cpp", "main.h"};
 
 TEST(BattleFolders, includeOnlyWhatStandsBeforeThem) {
   const std::filesystem::path root = std::filesystem::path(PROJECT_FOLDER) / "src/battle";
   const auto place = [](const std::filesystem::path& file) {
-    return std::ranges::find(folders, file.parent_path().string()) - folders.begin();
+    const std::string folder = file.has_parent_path() ? file.begin()->string() : "";
+    return std::ranges::find(folders, folder) - folders.begin();
   };
   const std::regex include("#include \"battle/(.*)\"");
   std::vector<std::string> wrong;

@@ -23,23 +23,58 @@ std::string text(const pugi::xml_node& cell, const char* attribute) {
 // Reads the cells of one map, and names map and cell when something is wrong with them.
 class MapCells {
  public:
-  explicit MapCells(const std::string& mapName) : map_("map " + mapName) {}
+  explicit MapCells(const std::string& mapName) : name_("map " + mapName), map_(name_) {}
 
   int integer(const pugi::xml_node& cell, const char* attribute, int least, int most,
               const char* missing = "") const {
     const pugi::xml_attribute found = cell.attribute(attribute);
-    return map_.whole("cell at byte " + std::to_string(cell.offset_debug()) + ", " + attribute,
-                      std::string(found ? found.value() : missing), least, most);
+    return map_.whole(nameOf(cell) + ", " + attribute, std::string(found ? found.value() : missing), least,
+                      most);
+  }
+  double real(const pugi::xml_node& cell, const char* attribute, double missing) const {
+    const pugi::xml_attribute found = cell.attribute(attribute);
+    return found ? map_.real(nameOf(cell) + ", " + attribute, found.value()) : missing;
   }
   int place(const pugi::xml_node& cell, const char* axis) const {
     return integer(cell, axis, -farthest, farthest);
   }
   int team(const pugi::xml_node& cell) const { return integer(cell, "team", 0, 1, "0"); }
+  RoomObject object(const pugi::xml_node& cell) const;
 
  private:
+  static std::string nameOf(const pugi::xml_node& cell) {
+    return "cell at byte " + std::to_string(cell.offset_debug());
+  }
   static constexpr int farthest = 100'000;
+  const std::string name_;
   const Intake map_;
 };
+
+RoomObject MapCells::object(const pugi::xml_node& cell) const {
+  RoomObject object;
+  object.name = text(cell, "name");
+  const auto holds = [&](const char* word) { return object.name.find(word) != std::string::npos; };
+  object.kind = holds("key")                 ? RoomObject::key
+                : object.name == "boss"      ? RoomObject::boss
+                : object.name == "trigger"   ? RoomObject::trigger
+                : holds("trap")              ? RoomObject::trap
+                : text(cell, "chest") == "0" ? RoomObject::tile
+                                             : RoomObject::chest;
+  object.x = place(cell, "x");
+  object.y = place(cell, "y");
+  object.type = integer(cell, "type", 0, 99, "0");
+  object.scaleX = real(cell, "scalex", 1);
+  object.scaleY = real(cell, "scaley", 1);
+  object.rotation = real(cell, "rotation", 0);
+  object.light = text(cell, "light");
+  object.properties = text(cell, "properties");
+  object.width = integer(cell, "w", 0, farthest, "0");
+  object.height = integer(cell, "h", 0, farthest, "0");
+  object.data = text(cell, "data");
+  object.puzzle = text(cell, "key");
+  object.source = name_ + ", " + nameOf(cell);
+  return object;
+}
 
 }  // namespace
 
@@ -71,7 +106,7 @@ void Grid::Read(const std::string& mapName, const pugi::xml_document& document) 
   forEach([&](const pugi::xml_node& cell) {
     const bool isObject = text(cell, "dungeon") == "true";
     if (isObject) {
-      ReadObject(cell);
+      if (text(cell, "type") != startMarker) roomObjects.push_back(cells.object(cell));
     } else if (text(cell, "type") == "0") {
       points.push_back({cells.place(cell, "x"), cells.place(cell, "y"), 0, cells.team(cell),
                         text(cell, "element"), text(cell, "encounters")});
@@ -94,38 +129,6 @@ void Grid::Read(const std::string& mapName, const pugi::xml_document& document) 
   });
   // So is a map whose file is broken.
   if (points.empty()) throw std::runtime_error("map " + mapName + " has no cells");
-}
-
-void Grid::ReadObject(const pugi::xml_node& cell) {
-  RoomObject object;
-  object.name = text(cell, "name");
-  const auto holds = [&](const char* word) { return object.name.find(word) != std::string::npos; };
-  if (holds("key")) {
-    object.kind = RoomObject::key;
-  } else if (object.name == "boss") {
-    object.kind = RoomObject::boss;
-  } else if (object.name == "trigger") {
-    object.kind = RoomObject::trigger;
-  } else if (holds("trap")) {
-    object.kind = RoomObject::trap;
-  } else if (text(cell, "type") == startMarker) {
-    return;
-  } else {
-    object.kind = text(cell, "chest") == "0" ? RoomObject::tile : RoomObject::chest;
-  }
-  object.x = cell.attribute("x").as_int();
-  object.y = cell.attribute("y").as_int();
-  object.type = cell.attribute("type").as_int();
-  object.scaleX = cell.attribute("scalex").as_double(1);
-  object.scaleY = cell.attribute("scaley").as_double(1);
-  object.rotation = cell.attribute("rotation").as_double();
-  object.light = text(cell, "light");
-  object.properties = text(cell, "properties");
-  object.width = cell.attribute("w").as_int();
-  object.height = cell.attribute("h").as_int();
-  object.data = text(cell, "data");
-  object.puzzle = text(cell, "key");
-  roomObjects.push_back(std::move(object));
 }
 
 void Grid::Destroy() {

@@ -30,6 +30,7 @@ struct RoomObject {
   int width = 0, height = 0;  // of a trigger
   std::string data;           // a trigger's actions
   std::string puzzle;         // a key's order of elements
+  std::string source;         // map and cell, for whoever finds a fault in the texts above
 };
 
 class Grid {
@@ -49,7 +50,6 @@ class Grid {
 
  private:
   void Read(const std::string& mapName, const pugi::xml_document& document);
-  void ReadObject(const pugi::xml_node& cell);
 
   Game& game_;
 };

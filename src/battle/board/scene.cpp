@@ -43,6 +43,7 @@ void Scene::Create() {
   view_->surroundings.background = &make<runtime::Container>();
   runtime::Container& world = make<runtime::Container>();
   view_->world = &world;
+  groundContainer = &world.make<runtime::Container>();
   cellsContainer = &world.make<runtime::Container>();
   cardsContainer = &world.make<runtime::Container>();
   unitsContainer = &cardsContainer->make<runtime::Container>();
@@ -66,8 +67,8 @@ void Scene::Destroy() {
   lastClickedEntity = nullptr;
   currentGlobalEffect = nullptr;
   removeChildren();
-  cellsContainer = cardsContainer = unitsContainer = spellsContainer = containerLights = CONTAINER_EFFECTS =
-      nullptr;
+  groundContainer = cellsContainer = cardsContainer = unitsContainer = spellsContainer = containerLights =
+      CONTAINER_EFFECTS = nullptr;
   *view_ = {};
 }
 
@@ -138,14 +139,30 @@ void Scene::Pulse(double seconds) {
 
 void Scene::UpdatePan(double seconds) {
   View& view = *view_;
+  const auto slow = [&](int& velocity) {
+    velocity = static_cast<int>(velocity - velocity * std::min(1.0, seconds * easing));
+  };
   const auto step = [&](int& position, int& velocity, int limit) {
     if (const int next = position + velocity; next > -limit && next < limit) position = next;
     position = std::clamp(position, 0, limit);
-    velocity = static_cast<int>(velocity - velocity * std::min(1.0, seconds * easing));
+    slow(velocity);
+  };
+  // What fits stays in the middle; otherwise one end at most is seen.
+  const auto stepInArea = [&](int& position, int& velocity, double start, double size, double from,
+                              double room) {
+    const double first = from - start * zoom, last = first + room - size * zoom;
+    position = static_cast<int>(last > first ? (first + last) / 2
+                                             : std::clamp(position + velocity + 0.0, last, first));
+    slow(velocity);
   };
   const int width = game_.screenWidth, height = game_.screenHeight;
-  step(view.panX, view.velocityX, width);
-  step(view.panY, view.velocityY, height);
+  if (area) {
+    stepInArea(view.panX, view.velocityX, area->x, area->width, freeScreen.x, freeScreen.width);
+    stepInArea(view.panY, view.velocityY, area->y, area->height, freeScreen.y, freeScreen.height);
+  } else {
+    step(view.panX, view.velocityX, width);
+    step(view.panY, view.velocityY, height);
+  }
   view.world->setPosition({double(view.panX), double(view.panY)});
   view.surroundings.Pan(view.panX, view.panY, width, height);
 }
@@ -171,15 +188,15 @@ void Scene::ZoomTo(double value, bool immediately) {
   view_->world->setScale(zoom);
 }
 
-void Scene::FitToView() {
+void Scene::FitToView(double nearest) {
   const auto& points = game_.grid.points;
   if (!canFitView || !view_->world || points.empty()) return;
   constexpr double half = Game::MORV_SIZE / 2.0;
-  runtime::Rectangle board;
+  runtime::Rectangle board = area.value_or(runtime::Rectangle{});
   for (const CellData& point : points) {
     board = board.united({point.x - half, point.y - half, 2 * half, 2 * half});
   }
-  ZoomTo(std::min(freeScreen.width / board.width, freeScreen.height / board.height), true);
+  ZoomTo(std::min({freeScreen.width / board.width, freeScreen.height / board.height, nearest}), true);
   fitted.dispatch(game_.application.errors);
 }
 

@@ -1,6 +1,7 @@
 // The battlefield: its layers, its lists, its view, and what a tap hits.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -35,6 +36,7 @@ class Scene : public runtime::Container {
   const std::vector<Entity*>& entityList() const { return _ENTITY_LIST; }
 
   // Layers of the world, from back to front
+  runtime::Container* groundContainer = nullptr;  // for modes that draw what lies beneath the board
   runtime::Container* cellsContainer = nullptr;
   runtime::Container* cardsContainer = nullptr;  // holds the next two
   runtime::Container* unitsContainer = nullptr;  // every card on the board
@@ -54,8 +56,9 @@ class Scene : public runtime::Container {
   bool canFitView = true, autoFitView = true, canPan = true, canZoom = true;
   void FocusTo(int x, int y);  // a point of the world goes to the middle of the free screen
   void ZoomTo(double value, bool immediately = false);
-  runtime::Rectangle freeScreen;  // what the interface leaves of it
-  void FitToView();
+  runtime::Rectangle freeScreen;           // what the interface leaves of it
+  std::optional<runtime::Rectangle> area;  // of the world, in which the view stays; none: the screen's size
+  void FitToView(double nearest = 100);    // so that the map, or that area, is seen whole
   runtime::Signal<> fitted;
   void SceneMoved(double dx, double dy);
   int worldX() const;

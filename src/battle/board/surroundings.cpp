@@ -5,6 +5,7 @@
 #include "battle/board/scene.h"
 #include "battle/effects.h"
 #include "battle/game.h"
+#include "battle/mode_traits.h"
 
 namespace battle {
 
@@ -27,8 +28,8 @@ constexpr AmbientEmitter ambientEmitters[] = {
 
 void Surroundings::Create(Game& game, runtime::Container& world) {
   const std::string& setting = game.environmentID;
-  if (const runtime::TexturePtr texture = game.texture("env_" + setting)) {
-    background->make<runtime::Image>(texture);
+  if (!game.traits().has(OWN_GROUND)) {
+    if (const auto texture = game.texture("env_" + setting)) background->make<runtime::Image>(texture);
   }
   ambient1 = &world.make<runtime::Container>();
   ambient2 = &world.make<runtime::Container>();

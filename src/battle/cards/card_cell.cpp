@@ -1,6 +1,7 @@
 #include "battle/cards/card_cell.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "battle/board/grid.h"
 #include "battle/board/scene.h"
@@ -68,7 +69,7 @@ void CardCell::Removed() {
   std::erase(game.scene.unitCells, this);
   std::erase(game.scene.supportCells, this);
   childCard = nullptr;
-  frame = glow_ = ground_ = nullptr;
+  frame = glow_ = ground_ = elementGlow_ = nullptr;
   Entity::Removed();
 }
 
@@ -127,6 +128,18 @@ void CardCell::Glow(bool on) {
   setUpdatable(true);
   glow_->visible = true;
   rising_ = true;
+}
+
+void CardCell::GlowElement(bool on) {
+  if (on && !elementGlow_ && !element.empty()) {
+    elementGlow_ = &make<runtime::Image>(game.texture("ele_glow")).center();
+    elementGlow_->setScale(2);
+    elementGlow_->alpha = 0.5;
+    elementGlow_->blendMode = runtime::BlendMode::add;
+    elementGlow_->tint = game.colorOfElement(element.substr(element.find('_') + 1));
+  } else if (!on && elementGlow_) {
+    std::exchange(elementGlow_, nullptr)->removeFromParent();
+  }
 }
 
 void CardCell::Update(double seconds) {

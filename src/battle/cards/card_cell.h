@@ -42,6 +42,7 @@ class CardCell : public Entity {
   // The light of a cell that the selected card may take
   void Glow(bool on);
   bool isGlowed() const { return glowing_; }
+  void GlowElement(bool on);  // in the colour of the cell's own element
 
   void Added() override;
   void Removed() override;
@@ -52,6 +53,7 @@ class CardCell : public Entity {
 
   runtime::Image* glow_ = nullptr;
   runtime::Image* ground_ = nullptr;  // of an element that the cell has taken on
+  runtime::Image* elementGlow_ = nullptr;
   bool glowing_ = false, rising_ = false, neighboursKnown_ = false;
 };
 

@@ -82,7 +82,7 @@ void CardPictures::add(const CardInfo& card) {
   runtime::addOnce(isUnit ? ATLAS_CLASSES_CARDS_UW : ATLAS_CLASSES_CARDS_DC, card.name);
   if (!isUnit) return;
 
-  const auto& dungeonConfig = game_.session.dungeonConfig;
+  const auto& dungeonConfig = game_.dungeonConfig;
   const std::string boss = dungeonConfig ? runtime::toText(runtime::member(*dungeonConfig, "boss")) : "";
   for (const Companion& companion : companions) {
     if (companion.card != card.name && (boss.empty() || companion.boss != boss)) continue;

@@ -127,15 +127,15 @@ EffectUse EffectElementBall(const std::string& element, CardObject& card) {
   });
 }
 
-EffectUse EffectDungeonSpellAtttack(Game& game, SpellAttack attack) {
-  const bool isSaved{attack.saveCallback};
-  return Play<Projectile>(game, "projectile_" + attack.element, attack.start,
-                          isSaved ? attack.saveCallback : attack.callback, [&](Projectile& projectile) {
-                            projectile.element = attack.element;
-                            projectile.end = attack.end;
-                            projectile.isCrit = attack.isCrit;
+EffectUse EffectDungeonSpellAtttack(Game& game, Blow blow) {
+  const bool isSaved{blow.saveCallback};
+  return Play<Projectile>(game, "projectile_" + blow.element, blow.start,
+                          isSaved ? blow.saveCallback : blow.callback, [&](Projectile& projectile) {
+                            projectile.element = blow.element;
+                            projectile.end = blow.end;
+                            projectile.isCrit = blow.isCrit;
                             projectile.isSaved = isSaved;
-                            projectile.speed = 1500 * attack.speedMult;
+                            projectile.speed = 1500 * blow.speedMult;
                           });
 }
 

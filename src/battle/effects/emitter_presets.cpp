@@ -8,6 +8,7 @@ namespace battle {
 namespace {
 
 constexpr Range anyAngle{0, 359};
+constexpr auto add = runtime::BlendMode::add;
 
 // clang-format off
 constexpr EmitterPreset presets[] = {
@@ -24,10 +25,10 @@ constexpr EmitterPreset presets[] = {
     {.name = "earthBurstDust", .picture = "earth_dust", .opacity = 0.5, .scale = {1.5, 2},
      .initialRotation = anyAngle, .count = 70, .life = {10, 30}, .spawn = {50, 70}, .direction = anyAngle,
      .speed = {10, 15}, .speedFade = {0.5, 1}, .rotation = {1, 10}},
-    {.name = "fireBurst", .picture = "flame_", .clipFrames = 20, .additive = true, .scale = {1, 3},
+    {.name = "fireBurst", .picture = "flame_", .clipFrames = 20, .blend = add, .scale = {1, 3},
      .initialRotation = anyAngle, .count = 50, .life = {15, 40}, .spawn = {0, 150}, .direction = anyAngle,
      .speed = {10, 15}, .speedFade = {0.2, 0.7}},
-    {.name = "airBurstDust", .picture = "earth_dust", .additive = true, .opacity = 0.75, .scale = {2, 4},
+    {.name = "airBurstDust", .picture = "earth_dust", .blend = add, .opacity = 0.75, .scale = {2, 4},
      .initialRotation = anyAngle, .count = 50, .life = {10, 30}, .spawn = {0, 100}, .direction = anyAngle,
      .speed = {15, 20}},
 
@@ -41,23 +42,23 @@ constexpr EmitterPreset presets[] = {
     {.name = "stoneBallDirt", .picture = "dirt", .opacity = 0.5, .scale = {1.5, 3},
      .initialRotation = anyAngle, .count = 20, .autoDestroy = false, .life = {10, 20}, .spawn = {0, 10},
      .direction = anyAngle, .speed = {10, 15}, .speedFade = {1, 1.5}},
-    {.name = "fireBallSparks", .picture = "fire_spark_image", .additive = true, .scale = {0.75, 1.25},
+    {.name = "fireBallSparks", .picture = "fire_spark_image", .blend = add, .scale = {0.75, 1.25},
      .rotateToDirection = true, .count = 30, .autoDestroy = false, .life = {10, 20}, .spawn = {0, 100},
      .direction = anyAngle, .speed = {10, 15}, .speedFade = {0, 0.5}},
-    {.name = "airBallSparks", .picture = "electric_spark_image", .additive = true, .scale = {0.75, 1.25},
+    {.name = "airBallSparks", .picture = "electric_spark_image", .blend = add, .scale = {0.75, 1.25},
      .rotateToDirection = true, .count = 30, .autoDestroy = false, .life = {10, 20}, .direction = anyAngle,
      .speed = {30, 50}},
 
     // Hits
-    {.name = "hitFlash", .picture = "hit", .additive = true, .scale = {0.8, 1.25}, .initialRotation = anyAngle,
+    {.name = "hitFlash", .picture = "hit", .blend = add, .scale = {0.8, 1.25}, .initialRotation = anyAngle,
      .count = 1, .life = {20, 20}},
-    {.name = "smallFlash", .picture = "hit", .additive = true, .scale = {0.5, 1}, .initialRotation = anyAngle,
+    {.name = "smallFlash", .picture = "hit", .blend = add, .scale = {0.5, 1}, .initialRotation = anyAngle,
      .count = 1, .life = {20, 20}},
-    {.name = "hitSparks", .picture = "spark_red", .additive = true, .scale = {0.5, 1}, .count = 50,
+    {.name = "hitSparks", .picture = "spark_red", .blend = add, .scale = {0.5, 1}, .count = 50,
      .life = {30, 60}, .spawn = {0, 10}, .direction = anyAngle, .speed = {5, 15}, .speedFade = {0.1, 0.25}},
 
     // Spells that settle in their cell or leave it
-    {.name = "fireSetup", .picture = "fire_spark_image", .additive = true, .scale = {0.75, 1.25},
+    {.name = "fireSetup", .picture = "fire_spark_image", .blend = add, .scale = {0.75, 1.25},
      .rotateToDirection = true, .count = 30, .life = {20, 60}, .spawn = {0, 100}, .direction = anyAngle,
      .speed = {10, 15}, .speedFade = {0, 0.5}},
     {.name = "iceSetup", .picture = "ice_piece_", .scale = {1, 1.5}, .initialRotation = anyAngle, .count = 20,
@@ -68,10 +69,10 @@ constexpr EmitterPreset presets[] = {
      .speedFade = {0, 0.5}},
 
     // Skills
-    {.name = "skillSparks", .picture = "toxic_spark_image", .additive = true, .scale = {3, 5}, .rotateToDirection = true,
+    {.name = "skillSparks", .picture = "toxic_spark_image", .blend = add, .scale = {3, 5}, .rotateToDirection = true,
      .count = 20, .autoDestroy = false, .life = {5, 15}, .burst = 100, .spawn = {0, 90},
      .radialPosition = {180, 288}, .magnet = true, .speed = {7, 10}, .speedFade = {0, 0.02}},
-    {.name = "beamSparks", .picture = "spark_purple", .additive = true, .scale = {2, 3},
+    {.name = "beamSparks", .picture = "spark_purple", .blend = add, .scale = {2, 3},
      .rotateToDirection = true, .count = 30, .autoDestroy = false, .life = {3, 5}, .spawn = {0, 100},
      .direction = anyAngle, .speed = {30, 50}, .speedFade = {0, 0.5}},
 
@@ -84,10 +85,10 @@ constexpr EmitterPreset presets[] = {
     {.name = "paralaxSmoke", .picture = "paralax_smoke", .scale = {5, 7}, .count = 15, .autoDestroy = false,
      .life = {50, 120}, .fadeInSpeed = 0.025, .spawnScreens = 1.5, .direction = anyAngle, .speed = {1, 3},
      .speedFade = {0, 0.0025}},
-    {.name = "paralaxFire1", .picture = "paralax_fire_", .additive = true, .scale = {0.75, 1.25},
+    {.name = "paralaxFire1", .picture = "paralax_fire_", .blend = add, .scale = {0.75, 1.25},
      .rotateToDirection = true, .count = 20, .autoDestroy = false, .life = {30, 100}, .fadeInSpeed = 0.025,
      .spawnScreens = 1.5, .direction = anyAngle, .speed = {2, 5}, .speedFade = {0, 0.01}},
-    {.name = "paralaxFire2", .picture = "paralax_fire_", .additive = true, .scale = {1, 2},
+    {.name = "paralaxFire2", .picture = "paralax_fire_", .blend = add, .scale = {1, 2},
      .rotateToDirection = true, .count = 20, .autoDestroy = false, .life = {50, 120}, .fadeInSpeed = 0.025,
      .spawnScreens = 1.5, .direction = anyAngle, .speed = {1, 3}, .speedFade = {0, 0.0025}},
     {.name = "paralaxSnowfog", .picture = "paralax_sfog", .scale = {5, 7}, .count = 15, .autoDestroy = false,
@@ -98,7 +99,7 @@ constexpr EmitterPreset presets[] = {
     {.name = "paralaxSnow2", .picture = "paralax_snow_", .scale = {1, 2}, .count = 20, .autoDestroy = false,
      .life = {50, 120}, .fadeInSpeed = 0.025, .spawnScreens = 1.5, .direction = {90, 90}, .speed = {1, 3},
      .turbulence = {0, 5}, .directionLimit = {1, 30}},
-    {.name = "paralaxDirtyLens", .picture = "paralax_bokeh_", .additive = true, .scale = {2, 5},
+    {.name = "paralaxDirtyLens", .picture = "paralax_bokeh_", .blend = add, .scale = {2, 5},
      .initialRotation = anyAngle, .count = 5, .autoDestroy = false, .life = {50, 120}, .fadeInSpeed = 0.025,
      .spawnScreens = 1},
     {.name = "paralaxEarth1", .picture = "paralax_leaves_", .scale = {0.75, 1.25}, .count = 20,

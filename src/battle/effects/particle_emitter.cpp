@@ -50,7 +50,7 @@ void ParticleEmitter::Build() {
   } else {
     pictures_ = {Picture(name)};
   }
-  blendMode = preset->additive ? runtime::BlendMode::add : runtime::BlendMode::inherit;
+  blendMode = preset->blend;
   particles_.resize(preset->count);
 }
 

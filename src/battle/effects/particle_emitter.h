@@ -21,7 +21,7 @@ struct EmitterPreset {
   std::string_view picture;
   int clipFrames = 0;  // plays them: as long as so many frames if there are none
   int animationSpeed = 30;
-  bool additive = false;
+  runtime::BlendMode blend = runtime::BlendMode::inherit;
   double opacity = 1;  // of the whole cloud
   Range alpha{1, 1};
   Range scale{1, 1};

@@ -26,7 +26,7 @@ namespace battle {
 namespace {
 
 // What hands, clock and tool bar take of the screen, on the layout's base
-constexpr double handWidth = 312, clockHeight = 68, toolsHeight = 92;
+constexpr double handWidth = 312, clockHeight = 68, skillsHeight = 130, toolsHeight = 92;
 constexpr double dateWidth = 300, dateHeight = 40;
 
 }  // namespace
@@ -125,7 +125,7 @@ void GUI::StageResized() {
 runtime::Rectangle GUI::freeRectangle() const {
   const double scale = game_.screenScaleFactor;
   const double side = game_.traits().has(HANDS) ? handWidth * scale : 0;
-  const double top = clockHeight * scale;
+  const double top = (game_.traits().has(SKILLS_BAR) ? skillsHeight : clockHeight) * scale;
   const auto& insets = game_.session.safeAreaInsets;
   const double left = side + insets[0];
   return {left, top, game_.screenWidth - left - side - insets[2],

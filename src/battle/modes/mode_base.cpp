@@ -34,6 +34,8 @@ ModeBase::~ModeBase() = default;
 
 // Life
 
+void ModeBase::CreateField() { LayCells(game); }
+
 void ModeBase::Open() {
   const bool isLiveDuel = game.current == GameMode::PVP && !game.inConnectEmulationMode;
   if (!isLiveDuel) opponentReady = true;

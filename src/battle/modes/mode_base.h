@@ -26,6 +26,7 @@ class ModeBase : public Mode {
   ~ModeBase() override;
 
   // Life
+  void CreateField() override;  // of the map that mode and session name
   void Open() override;
   void Start() override;
   void Clear() override;

@@ -1,5 +1,6 @@
-#include "battle/modes/game_mode.h"
+#include "battle/game_mode.h"
 
+#include "battle/dungeon/mode_dungeon.h"
 #include "battle/game.h"
 #include "battle/mode_traits.h"
 #include "battle/modes/mode_mortal.h"
@@ -25,6 +26,7 @@ std::unique_ptr<Mode> CreateMode(Game& game) {
   if (name == TITAN) return std::make_unique<ModeTitan>(game);
   if (name == MORTAL) return std::make_unique<ModeMortal>(game);
   if (name == POWER) return std::make_unique<ModePower>(game);
+  if (name == DUNGEON) return std::make_unique<ModeDungeon>(game);
   game.application.log.write("GameMode.CreateMode() returned NULL");
   return nullptr;
 }

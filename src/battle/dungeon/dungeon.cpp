@@ -1,0 +1,135 @@
+#include "battle/dungeon/dungeon.h"
+
+#include <algorithm>
+#include <cmath>
+#include <nlohmann/json.hpp>
+
+#include "battle/card_info.h"
+#include "battle/fmath.h"
+#include "battle/intake.h"
+#include "runtime/lists.h"
+
+namespace battle {
+
+namespace {
+
+constexpr std::array elements{"fire", "water", "earth", "air"};
+constexpr int usualHealth = 1000;
+
+}  // namespace
+
+// clang-format off
+const std::array<DungeonStat, 4> Dungeon::enemiesStats{{
+    // hp  mult  damage speed range crit evasion block  cards
+    {20,   2,    5,     1,    1,    5,   0,      5,     {"c_red_dwarf", "c_blue_naga", "c_green_golem", "c_yellow_revenant"}},
+    {20,   1.25, 15,    1,    2,    2,   0,      0,     {"c_red_goblin", "c_blue_sprite", "c_green_druid", "c_yellow_posessed"}},
+    {20,   1.75, 7,     1,    3,    15,  0,      0,     {"c_red_pirate", "c_blue_titan", "c_green_kentaur", "c_yellow_lich"}},
+    {20,   1.5,  10,    2,    1,    25,  5,      0,     {"c_red_duelist", "c_blue_valkyrie", "c_green_lizard", "c_yellow_mummy"}},
+}};
+
+const std::array<std::array<DungeonStat, 4>, 5> Dungeon::bossesStats{{
+    // hp  mult  damage speed range crit evasion block  card
+    {{{50,  2,    10,   1,    1,    5,   0,      5,     {"c_red_cerberus"}},
+      {50,  1.25, 30,   1,    2,    2,   0,      0,     {"c_blue_unicorn"}},
+      {50,  1.75, 15,   1,    3,    15,  0,      0,     {"c_green_cobra"}},
+      {50,  1.5,  20,   2,    1,    25,  5,      0,     {"c_yellow_skeleton"}}}},
+    {{{110, 2,    11,   1,    1,    6,   0,      7,     {"c_blue_captain"}},
+      {110, 1.25, 33,   1,    2,    3,   0,      0,     {"c_red_pyroman"}},
+      {110, 1.75, 16,   1,    3,    18,  0,      0,     {"c_green_fetish"}},
+      {110, 1.5,  22,   2,    1,    28,  7,      0,     {"c_yellow_faceless"}}}},
+    {{{175, 2,    12,   1,    1,    7,   0,      10,    {"c_green_berserk"}},
+      {175, 1.25, 36,   1,    2,    3,   0,      0,     {"c_red_ifrit"}},
+      {175, 1.75, 18,   1,    3,    20,  0,      0,     {"c_blue_spymaster"}},
+      {175, 1.5,  24,   2,    1,    30,  10,     0,     {"c_yellow_succubus"}}}},
+    {{{240, 2,    13,   1,    1,    8,   0,      12,    {"c_yellow_viking"}},
+      {240, 1.25, 39,   1,    2,    4,   0,      0,     {"c_blue_poseidon"}},
+      {240, 1.75, 20,   1,    3,    21,  0,      0,     {"c_green_sentinel"}},
+      {240, 1.5,  26,   2,    1,    33,  12,     0,     {"c_red_blacksmith"}}}},
+    {{{300, 2,    14,   1,    1,    9,   0,      15,    {"c_green_kong"}},
+      {300, 1.25, 42,   1,    2,    5,   0,      0,     {"c_yellow_queen"}},
+      {300, 1.75, 21,   1,    3,    23,  0,      0,     {"c_red_phoenix"}},
+      {300, 1.5,  28,   2,    1,    35,  15,     0,     {"c_blue_angel"}}}},
+}};
+
+static std::array<DungeonStat, 4> heroes(int hp) {
+  return {{
+      // hp mult  damage speed range crit evasion block  card
+      {hp,  2,    15,    1,    1,    5,   0,      5,     {"c_red_knight_hero"}},
+      {hp,  1.75, 30,    1,    2,    2,   0,      0,     {"c_blue_mage_hero"}},
+      {hp,  1.25, 10,    1,    3,    15,  0,      0,     {"c_green_ranger_hero"}},
+      {hp,  1.5,  20,    2,    1,    25,  5,      0,     {"c_yellow_assassin_hero"}},
+  }};
+}
+// clang-format on
+
+static bool isBoss(const std::string& card) {
+  return std::ranges::any_of(Dungeon::bossesStats, [&](const auto& tier) {
+    return std::ranges::any_of(tier, [&](const DungeonStat& boss) { return boss.listIDs[0] == card; });
+  });
+}
+
+Dungeon::Dungeon(const runtime::Record& configuration, const Cards& cards, runtime::Log& log) {
+  const Intake intake("dungeon_config");
+  const auto value = [&](const char* key) -> const runtime::Record& {
+    return runtime::member(configuration, key);
+  };
+  const auto whole = [&](const char* key, int least, int most, int missing) {
+    return value(key).is_null() ? missing : intake.whole(key, value(key), least, most);
+  };
+  constexpr int mostRooms = 1'000'000, mostHealth = 1'000'000, mostDifficulty = 1000;
+
+  playerStats = heroes(whole("hp", 1, mostHealth, usualHealth));
+  isTest = runtime::toBoolean(value("test_mode"));
+  bossRoom = whole("boss_encounter_room", -1, mostRooms, -1);
+  treasureRoom = whole("chest_encounter_room", -1, mostRooms, -1);
+  if (const std::string boss = intake.text("boss", value("boss"));
+      !boss.empty() && (bossRoom >= 0 || isTest)) {
+    if (isBoss(boss) && cards.find(boss)) {
+      bossName = boss;
+    } else {
+      log.write("There is no boss " + boss + ": the dungeon has none");
+    }
+  }
+  bossReward = !bossName.empty() && intake.text("boss_reward", value("boss_reward")) == "recipe";
+  if (!value("difficulty").is_null()) {
+    difficulty = runtime::toNumber(value("difficulty"));
+    if (!(difficulty > 0 && difficulty <= mostDifficulty)) intake.refuse("difficulty", "out of range");
+  }
+
+  if (!value("heroes").is_array()) return;
+  classesAvailable.clear();
+  for (const runtime::Record& hero : value("heroes")) {
+    const auto element = std::ranges::find(elements, runtime::toText(hero));
+    if (element != elements.end()) {
+      runtime::addOnce(classesAvailable, static_cast<int>(element - elements.begin()));
+    }
+  }
+  if (classesAvailable.empty()) intake.refuse("heroes", "names none");
+}
+
+runtime::RecordPtr Dungeon::Draw(FMath& random) {
+  const DungeonStat& boss = bossesStats[random.RandomInt(4)][random.RandomInt(3)];
+  constexpr int latestTreasure = 5;
+  return runtime::share(
+      {{"boss", boss.listIDs[0]},
+       {"boss_encounter_room", 1},
+       {"boss_reward", random.RandomInt(1) == 1 ? "recipe" : "chest"},
+       {"chest_encounter_room", random.RandomSign() > 0 ? random.RandomInt(latestTreasure) : -1}});
+}
+
+double Dungeon::healthScale(int room) const {
+  const double n = 1 + room;
+  return difficulty * (0.5 * n + std::pow(0.2 * n, 2.55));
+}
+
+double Dungeon::powerScale(int room) const { return difficulty * (1 + room + std::pow(0.25 * room, 2.1)); }
+
+int DrawCharge(FMath& random) {
+  const int draw = random.RandomInt(99);
+  for (int skill = 3; skill > 0; --skill) {
+    if (draw < chargesProbabilities[skill]) return skill;
+  }
+  return 0;
+}
+
+}  // namespace battle

@@ -1,0 +1,241 @@
+#include "battle/dungeon/mode_dungeon.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+#include <numeric>
+#include <stdexcept>
+#include <utility>
+
+#include "battle/board/grid.h"
+#include "battle/board/input.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
+#include "battle/dungeon/rooms/room_exit.h"
+#include "battle/dungeon/rooms/treasure.h"
+#include "battle/dungeon/windows/dungeon_curtain.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/text_bank.h"
+#include "battle/hud/window_plask.h"
+#include "battle/hud/window_tools.h"
+#include "battle/sound_manager.h"
+#include "runtime/lists.h"
+#include "runtime/text.h"
+
+namespace battle {
+
+namespace {
+
+constexpr double nearestZoom = 0.5;
+constexpr double weaponBonus = 0.5;  // of the hero's power, for each weapon
+constexpr int weaponsInRoom = 3;
+constexpr int ordinaryRooms = 15;
+constexpr std::array puzzles{9, 13};
+constexpr const char* summoned = "c_yellow_vampire";
+
+const runtime::Record& configurationOf(const Game& game) {
+  if (!game.dungeonConfig) throw std::runtime_error("the dungeon has no configuration");
+  return *game.dungeonConfig;
+}
+
+}  // namespace
+
+ModeDungeon::ModeDungeon(Game& game)
+    : ModeBase(game), dungeon(configurationOf(game), game.cards, game.application.log), skills(*this) {}
+ModeDungeon::~ModeDungeon() = default;
+
+// Life
+
+void ModeDungeon::CreateField() { LayRoom(Side::any); }
+
+void ModeDungeon::Start() {
+  isStarted = true;
+  game.scene.autoFitView = false;
+  game.playerInput.isBlocked = true;
+  tools()->BlockAll();
+  curtain_ = game.gui.Add(game.make<DungeonCurtain>());
+  curtain_->ShowRoom(1);
+  curtain_->Rise();
+  ShowRoom();
+  game.next([this] { ChooseHero(dungeon.classesAvailable[0]); });
+}
+
+void ModeDungeon::Clear() {
+  room.reset();
+  ModeBase::Clear();
+}
+
+void ModeDungeon::StageResized() {
+  if (room) ShowRoom();
+}
+
+bool ModeDungeon::isAtRest() const { return isEnded || (room && room->phases.isPlayerPhase()); }
+
+void ModeDungeon::UseCard(Entity* entity, const Placement&) {
+  if (entity && room && room->playerUnit && !isEnded) room->phases.Tapped(*entity);
+}
+
+// Rooms
+
+void ModeDungeon::LayRoom(Side enteredBy) {
+  enteredBy_ = enteredBy;
+  weaponDroppedCount_ = 0;
+  turn = 0;
+  if (!dungeon.bossName.empty() && (roomIndex == dungeon.bossRoom || dungeon.isTest)) {
+    const std::string element = game.cards.find(dungeon.bossName)->element;
+    room = std::make_unique<Room>(*this, Room::boss, "dung_boss_" + element);
+    return;
+  }
+  if (roomIndex == dungeon.treasureRoom) {
+    room = std::make_unique<Room>(*this, Room::treasure, "dung_treasure");
+    return;
+  }
+
+  std::vector<int> left(ordinaryRooms);
+  std::iota(left.begin(), left.end(), 0);
+  while (!left.empty()) {
+    const int number = left[game.random.RandomIndex(left.size())];
+    const auto isTried = [&](int other) {
+      return other == number || (runtime::holds(puzzles, number) && runtime::holds(puzzles, other));
+    };
+    std::erase_if(left, isTried);
+    try {
+      auto drawn = std::make_unique<Room>(*this, Room::ordinary, "dung_" + std::to_string(number));
+      if (drawn->entries(enteredBy).empty()) continue;
+      room = std::move(drawn);
+      return;
+    } catch (const std::runtime_error& error) {
+      game.application.log.once(error.what());
+    }
+  }
+  constexpr const char* sides[] = {"any side", "the bottom", "the right", "the top", "the left"};
+  throw std::runtime_error(std::string("no room of the dungeon has an entry on ") +
+                           sides[int(enteredBy) + 1]);
+}
+
+void ModeDungeon::ChooseHero(int hero) {
+  heroClass = hero;
+  EnterRoom();
+}
+
+void ModeDungeon::EnterRoom() {
+  const DungeonStat& stat = dungeon.playerStats[heroClass];
+  const auto entries = room->entries(enteredBy_);
+  CardCell& entry = *entries[game.random.RandomIndex(entries.size())];
+  CardObjectUnitDungeon& hero = room->AddUnit(*game.cards.find(stat.listIDs[0]), stat, heroClass, 0, entry);
+  hero.health = hpStatsCached_.value_or(hero.health);
+  SetPower(weaponBonus);
+  ShowRoom();
+  game.playerInput.isBlocked = false;
+  tools()->UnblockButtons();
+  room->phases.Begin();
+}
+
+void ModeDungeon::ShowRoom() {
+  game.scene.area = room->area();
+  game.scene.FitToView(nearestZoom * game.screenScaleFactor);
+  const runtime::Point middle = game.scene.area->center();
+  game.scene.FocusTo(static_cast<int>(middle.x), static_cast<int>(middle.y));
+}
+
+void ModeDungeon::LeaveRoom(const RoomExit& exit) {
+  const Side side = opposite(sideOf(room->playerUnit->position(), exit.position()));
+  hpStatsCached_ = room->playerUnit->health;
+  skills.Release();
+  room->phases.End();
+  game.playerInput.isBlocked = true;
+  tools()->BlockAll();
+  curtain_->Fall([this, side] { OpenRoom(side); });
+}
+
+void ModeDungeon::OpenRoom(Side enteredBy) {
+  room.reset();
+  ++roomIndex;
+  curtain_->ShowRoom(roomIndex + 1);
+  try {
+    LayRoom(enteredBy);
+  } catch (const std::runtime_error& error) {
+    game.application.log.write(error.what());
+    isEnded = true;
+    return CompleteEndgame(true, Report());
+  }
+  EnterRoom();
+}
+
+void ModeDungeon::ShowPrompt(bool on) { curtain_->ShowPrompt(on); }
+
+// Finds
+
+void ModeDungeon::SetPower(double bonus) {
+  CardObjectUnitDungeon& hero = *room->playerUnit;
+  hero.power = hero.stat.damage + static_cast<int>(cachedDamageEnchant_ * hero.stat.damage * bonus);
+  hero.SetWeaponEnchant(cachedDamageEnchant_);
+}
+
+// A weapon is worth more in a hard dungeon, but only in the room where it lay.
+void ModeDungeon::TakeWeapon() {
+  ++cachedDamageEnchant_;
+  SetPower(weaponBonus * dungeon.difficulty);
+  game.sounds.PlaySound("card_comparing_start");
+}
+
+void ModeDungeon::Drop(const CardObjectUnitDungeon& enemy) {
+  if (enemy.isBoss) {
+    bossKilled_ = true;
+    AddPrize(*room, *enemy.parentCell, dungeon.bossReward ? "scroll_key" : "chest_gold");
+    game.sounds.PlaySound("treasure_drop");
+    return;
+  }
+  ++fragCount_;
+  if (enemy.cardInfo->name == summoned) return;
+  skills.Award(enemy.position());
+
+  const int draw = game.random.RandomInt(99);
+  constexpr int finds = 50, potions = 25;
+  if (draw >= finds) return;
+  const bool isWeapon = draw > potions && ++weaponDroppedCount_ <= weaponsInRoom;
+  AddPickUp(*room, enemy.position(), !isWeapon);
+}
+
+// Ends
+
+void ModeDungeon::KillPlayer() {
+  if (isEnded) return;
+  End(bridge::result::DEFEAT, TextBank::BATTLE_RESULT_DEFEAT, game.Text(TextBank::DUNGEON_END_DEFEAT));
+}
+
+void ModeDungeon::TakePrize() {
+  if (room->kind == Room::treasure) {
+    chestFound_ = true;
+    return End(bridge::result::VICTORY, TextBank::DUNGEON_TREASURE_FOUNDED_TITLE,
+               game.Text(TextBank::DUNGEON_TREASURE_FOUNDED_TEXT));
+  }
+  chestFound_ = !dungeon.bossReward;
+  const std::string boss = runtime::toUpper(game.cards.find(dungeon.bossName)->title);
+  const char* prize = dungeon.bossReward ? TextBank::DUNGEON_END_VICTORY_DROP_RECIPE
+                                         : TextBank::DUNGEON_END_VICTORY_DROP_CHEST;
+  End(bridge::result::VICTORY, TextBank::BATTLE_RESULT_VICTORY,
+      game.Text(TextBank::DUNGEON_END_VICTORY_BOSS) + boss + game.Text(prize));
+}
+
+void ModeDungeon::End(const char* result, const char* title, const std::string& text) {
+  isEnded = true;
+  battleResult = result;
+  skills.Release();
+  room->phases.End();
+  WindowPlask::Settings box;
+  box.titleType = result;
+  box.titleText = game.Text(title);
+  box.descriptionText = text;
+  box.isInfoPlask = box.useAutoclosing = true;
+  box.cancelCallback = [this] { CompleteEndgame(true, Report()); };
+  game.gui.OpenWindow<WindowPlask>(std::move(box));
+}
+
+runtime::RecordPtr ModeDungeon::Report() const {
+  return runtime::share({{"boss_defeated", bossKilled_},
+                         {"mobs_killed", fragCount_},
+                         {"chest_found", chestFound_},
+                         {"rooms_opened", roomIndex}});
+}
+
+}  // namespace battle

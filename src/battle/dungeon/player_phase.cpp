@@ -1,0 +1,184 @@
+#include <algorithm>
+
+#include "battle/cards/card_cell.h"
+#include "battle/dungeon/mode_dungeon.h"
+#include "battle/dungeon/rooms/dungeon_trap.h"
+#include "battle/dungeon/rooms/notes.h"
+#include "battle/dungeon/rooms/room_exit.h"
+#include "battle/dungeon/rooms/treasure.h"
+#include "battle/dungeon/units/enemy_marker.h"
+#include "battle/dungeon/ways.h"
+#include "runtime/lists.h"
+
+namespace battle {
+
+namespace {
+
+constexpr double disabledPause = 1000;  // milliseconds
+constexpr std::array elements{"ele_fire", "ele_water", "ele_earth", "ele_air"};
+
+}  // namespace
+
+void Phases::Begin() {
+  CheckObjects();
+  PlayerPhase();
+}
+
+void Phases::End() {
+  isPlayerPhase_ = false;
+  SetGlow({});
+  room_.mode.ShowPrompt(false);
+}
+
+void Phases::PlayerPhase() {
+  ModeDungeon& mode = room_.mode;
+  CardObjectUnitDungeon& hero = *room_.playerUnit;
+  if (mode.isEnded) return;
+  isDungeonPhase_ = false;
+  if (!std::exchange(isFirstPhase_, false)) ++mode.turn;
+  hero.Phase();
+  mode.skills.PlayerPhase();
+  if (mode.isEnded) return;  // poison has killed him
+  if (hero.isDisabled()) return room_.after(disabledPause, [this] { DungeonPhase(); });
+
+  isPlayerPhase_ = isPlayerCanMove_ = true;
+  room_.enemyUnitsList.empty() ? OpenExits() : MarkNextEnemy();
+  CalcHittableEnemies();
+  GlowCells();
+}
+
+// Taps
+
+void Phases::Tapped(Entity& entity) {
+  room_.mode.ShowPrompt(false);
+  if (!isPlayerPhase_) return;
+  if (auto* exit = dynamic_cast<RoomExit*>(&entity)) {
+    if (canLeaveBy(*exit)) room_.mode.LeaveRoom(*exit);
+  } else if (auto* cell = dynamic_cast<CardCell*>(&entity)) {
+    if (isPlayerCanMove_ && cell->isGlowed()) Walk(*cell);
+  } else if (auto* unit = dynamic_cast<CardObjectUnitDungeon*>(&entity)) {
+    if (unit->isAlive() && runtime::holds(hittableEnemies_, unit)) Attack(*unit);
+  }
+}
+
+bool Phases::canLeaveBy(const RoomExit& exit) const {
+  return isPlayerPhase_ && exit.isOpen() && isWithin(1, exit.position(), room_.playerUnit->position());
+}
+
+void Phases::OpenExits() {
+  if (room_.kind != Room::ordinary) return;
+  for (RoomExit* exit : room_.exits) exit->Open();
+}
+
+// Walking
+
+static Ways waysOf(const CardObjectUnitDungeon& hero) {
+  return {*hero.parentCell, [&](const CardCell& cell) { return !cell.childCard || hero.isIgnoreCollision; }};
+}
+
+void Phases::GlowCells() {
+  const CardObjectUnitDungeon* hero = room_.playerUnit;
+  if (hero && hero->parentCell) SetGlow(waysOf(*hero).within(hero->speed));
+}
+
+void Phases::SetGlow(const std::vector<CardCell*>& cells) {
+  for (CardCell* cell : room_.game.scene.unitCells) cell->Glow(runtime::holds(cells, cell));
+}
+
+void Phases::Walk(CardCell& goal) {
+  CardObjectUnitDungeon& hero = *room_.playerUnit;
+  const std::vector<CardCell*> way = waysOf(hero).to(goal);
+  if (way.empty()) return;
+  isPlayerPhase_ = isPlayerCanMove_ = false;
+  hero.TakeCell(goal);  // at once, so that nobody else does
+  SetGlow({});
+  const HeroSkill* skill = room_.mode.skills.current();
+  if (skill && skill->walk) return skill->walk(hero, way, room_.done([this] { Arrive({}); }));
+  Step(way);
+}
+
+void Phases::Step(std::vector<CardCell*> way) {
+  const CardCell& next = *runtime::takeFirst(way);
+  room_.playerUnit->SetDestination(next.x, next.y, true, [this, rest = std::move(way)] { Arrive(rest); });
+}
+
+// What lies underfoot comes when the next step or the next phase has begun.
+void Phases::Arrive(const std::vector<CardCell*>& rest) {
+  CardObjectUnitDungeon& hero = *room_.playerUnit;
+  if (room_.mode.isEnded) return;
+  const CardCell* cell = room_.cellAt(hero.position());
+  if (cell && cell == room_.prizeCell && room_.enemyUnitsList.empty()) return room_.mode.TakePrize();
+  rest.empty() ? EndWalk() : Step(rest);
+  const auto pickUps = room_.consumables;
+  for (EffectDungeonConsumable* pickUp : pickUps) {
+    if (room_.cellAt(pickUp->position()) == cell) pickUp->Take();
+  }
+  const auto traps = room_.traps;
+  for (DungeonTrap* trap : traps) {
+    if (trap->isMelee) trap->Hit(trap->position());
+  }
+}
+
+void Phases::EndWalk() {
+  StepOnElement(*room_.playerUnit->parentCell);
+  CalcHittableEnemies();
+  if (hittableEnemies_.empty()) {
+    DungeonPhase();
+  } else {
+    isPlayerPhase_ = true;
+    room_.mode.ShowPrompt(true);
+  }
+  CheckObjects();
+}
+
+void Phases::CheckObjects() {
+  for (const auto& trigger : room_.triggers) trigger->Check();
+  for (const auto& key : room_.keys) key->Check();
+}
+
+// The cells of an element are trodden in the order that the notes tell, all the way or anew.
+void Phases::StepOnElement(CardCell& cell) {
+  const auto startAnew = [&] {
+    for (CardCell* other : room_.game.scene.unitCells) other->GlowElement(false);
+    element_ = -1;
+  };
+  if (cell.element.empty()) return startAnew();
+  element_ = (element_ + 1) % static_cast<int>(elements.size());
+  const auto& order = room_.dungeonKey;
+  const bool isRight = element_ < static_cast<int>(order.size()) && cell.element == elements[order[element_]];
+  room_.roomTreasureBlocked = !isRight;
+  if (isRight) return cell.GlowElement(true);
+  for (const auto& key : room_.keys) key->Execute();
+  startAnew();
+}
+
+// Striking
+
+void Phases::CalcHittableEnemies() {
+  const CardObjectUnitDungeon& hero = *room_.playerUnit;
+  hittableEnemies_.clear();
+  for (CardObjectUnitDungeon* enemy : room_.enemyUnitsList) {
+    const bool isNear = isWithin(hero.range, hero.position(), enemy->position());
+    if (isNear) hittableEnemies_.push_back(enemy);
+    enemy->SwitchEnemyGlow(isNear);
+  }
+}
+
+void Phases::Attack(CardObjectUnitDungeon& target) {
+  CardObjectUnitDungeon& hero = *room_.playerUnit;
+  const HeroSkill* skill = room_.mode.skills.current();
+  const bool isSkilled = skill && skill->attack;
+  isPlayerPhase_ = false;
+  const Done done = room_.done([this, isSkilled] {
+    if (room_.mode.isEnded) return;
+    if (room_.enemyUnitsList.empty()) {
+      isPlayerPhase_ = true;
+      return GlowCells();
+    }
+    SetGlow({});
+    isSkilled ? EnemyPhase() : DungeonPhase();
+  });
+  isSkilled ? skill->attack(hero, target, done) : target.Damage(hero, done);
+}
+
+}  // namespace battle

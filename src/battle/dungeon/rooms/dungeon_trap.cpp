@@ -1,0 +1,171 @@
+#include "battle/dungeon/rooms/dungeon_trap.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "battle/board/grid.h"
+#include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
+#include "battle/dungeon/mode_dungeon.h"
+#include "battle/intake.h"
+#include "battle/sound_manager.h"
+#include "bridge/card_face.h"
+#include "runtime/shape.h"
+
+namespace battle {
+
+namespace {
+
+constexpr double meleeDamage = 0.05, arrowDamage = 0.02;  // of the hero's health
+constexpr double poison = 0.1;                            // of an arrow's damage
+constexpr int reach = 180;                                // pixels
+constexpr const char *spikes = "trap_spike", *saw = "trap_saw", *launcher = "trap_arrows";
+
+}  // namespace
+
+DungeonTrap::DungeonTrap(Game& game, Room& room, const RoomObject& object)
+    : Entity(game, object.x, object.y),
+      properties(object),
+      isMelee(object.name != launcher),
+      room_(room),
+      kind_(object.name),
+      angle_(object.rotation * FMath::RAD),
+      isActived_(properties.startActived),
+      isOut_(properties.startOpened) {
+  const auto& cells = game.scene.unitCells;
+  const Intake intake(object.source);
+  for (const int id : properties.path) {
+    path_.push_back(cells[intake.inRange("path", id, 0, static_cast<int>(cells.size()) - 1)]);
+  }
+  if (!isMelee && path_.empty()) intake.refuse("path", "a launcher needs a goal");
+  if (kind_ != spikes && kind_ != saw && kind_ != launcher)
+    intake.refuse("name", "no trap is named " + kind_);
+}
+
+void DungeonTrap::ActivateOnce() { isActived_ = activeOnce_ = true; }
+
+// The dungeon phase
+
+void DungeonTrap::UpdateState(Done done) {
+  const int turn = room_.mode.turn;
+  if (!isActived_) {
+    changedTurn_ = turn;
+    done();
+  } else if (path_.empty()) {
+    done();  // first: the phase goes on, and in a cleared room the next turn begins
+    Change(turn);
+  } else if (isMelee) {
+    Move(turn, std::move(done));
+  } else {
+    Shoot(turn, done);
+  }
+}
+
+void DungeonTrap::Change(int turn) {
+  if (turn > changedTurn_ + (isOut_ ? properties.delay_opened : properties.delay_closed)) {
+    changedTurn_ = turn;
+    isOut_ = trapContainer_->visible = !isOut_;
+    if (!isOut_ && std::exchange(activeOnce_, false)) isActived_ = false;
+  } else if (isOut_) {
+    game.sounds.PlaySound("card_comparing_start", 0.2);
+    Hit(position(), turn);
+  }
+}
+
+void DungeonTrap::Move(int turn, Done done) {
+  if (turn <= changedTurn_ + (isOpened_ ? properties.delay_opened : properties.delay_closed)) return done();
+  changedTurn_ = turn;
+  isOpened_ = !isOpened_;
+  place_ = (place_ + 1) % path_.size();
+  moved_ = std::move(done);
+  game.sounds.PlaySound("saw");
+  setUpdatable(true);
+}
+
+void DungeonTrap::Update(double seconds) {
+  constexpr double spin = 10, easing = 8;  // a second
+  const runtime::Point way = path_[place_]->position() - position();
+  if (way.length() >= 2) {
+    rotation += spin * seconds;
+    setPosition(position() + way * std::min(1.0, easing * seconds));
+    return;
+  }
+  setUpdatable(false);
+  if (std::exchange(activeOnce_, false)) isActived_ = false;
+  Hit(position());
+  setPosition(path_[place_]->position());
+}
+
+void DungeonTrap::Shoot(int turn, const Done& done) {
+  if (std::exchange(activeOnce_, false)) isActived_ = false;
+  if (turn <= changedTurn_ + properties.delay_opened) return done();
+  changedTurn_ = turn;
+  EffectDungeonTrapArrow(
+      game, position(), path_[0]->position(), [this](Point at) { Hit(at); }, done);
+}
+
+// Hits
+
+void DungeonTrap::Hit(runtime::Point at) {
+  Hit(at, room_.mode.turn);
+  // The phase waits for a saw only until it has had its chance.
+  if (room_.phases.isDungeonPhase()) std::exchange(moved_, {})();
+}
+
+void DungeonTrap::Hit(runtime::Point at, int turn) {
+  CardObjectUnitDungeon& hero = *room_.playerUnit;
+  if (!isOut_ || hitTurnID_ == turn || FMath::Dist(at.x, at.y, hero.x, hero.y) > reach) return;
+  hitTurnID_ = turn;
+  CardObjectUnitDungeon::Hit hit{
+      .damage = static_cast<int>(hero.maxHealth * (isMelee ? meleeDamage : arrowDamage))};
+  (isMelee ? hit.isBlocked : hit.isEvaded) =
+      game.random.RandomInt(99) < (isMelee ? hero.block : hero.evasion);
+  if (!hit.isSaved()) game.sounds.PlaySound("sword_hit");
+  hero.Take(hit);
+  if (!isMelee && !hit.isSaved()) room_.statuses.Harm(Status::poisoning, hero, hit.damage * poison);
+}
+
+// Looks
+
+void DungeonTrap::Added() {
+  Entity::Added();
+  visible = properties.startVisible;
+  DrawWay();
+  if (kind_ == spikes) {
+    constexpr double offset = 54;
+    for (const auto [x, y] : {Point{1, 1}, Point{-1, -1}, Point{1, -1}, Point{-1, 1}}) {
+      make<runtime::Image>(game.texture("trap_hole")).center().setPosition({x * offset, y * offset});
+    }
+    trapContainer_ = &make<runtime::Container>();
+    for (const auto [x, y] : {Point{-1, -1}, Point{1, -1}, Point{-1, 1}, Point{1, 1}}) {
+      auto& spike = trapContainer_->make<runtime::Image>(game.texture(spikes)).center();
+      spike.pivotY = 0.7 * spike.height();
+      spike.setPosition({x * offset, y * offset});
+    }
+  } else {
+    trapContainer_ = &make<runtime::Container>();
+    if (kind_ == saw) {
+      bridge::addFourQuadrants(*trapContainer_, game.texture(saw));
+    } else {
+      trapContainer_->make<runtime::Image>(game.texture(launcher)).center();
+      rotation = angle_;
+    }
+  }
+  trapContainer_->visible = isOut_;
+}
+
+// Whoever is hurt could have seen it coming.
+void DungeonTrap::DrawWay() {
+  if (path_.empty()) return;
+  auto way = std::make_shared<runtime::Shape>();
+  constexpr runtime::Rgb color = 0xC06040;
+  constexpr double width = 14, strength = 0.35;
+  Point from = position();
+  for (const CardCell* cell : path_) {
+    way->line(from, cell->position(), width, color, strength);
+    from = cell->position();
+  }
+  game.scene.groundContainer->addChild(way);
+}
+
+}  // namespace battle

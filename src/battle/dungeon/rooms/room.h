@@ -1,0 +1,86 @@
+// One chamber of the dungeon, with everybody and everything in it. Leaving it ends all that: pending calls
+// and completions never come, effects go back to their pools, and its entities are freed.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "battle/done.h"
+#include "battle/dungeon/phases.h"
+#include "battle/dungeon/units/card_object_unit_dungeon.h"
+#include "battle/dungeon/units/status_effects.h"
+#include "runtime/timer.h"
+
+namespace battle {
+
+class CardCell;
+class DungeonKey;
+class DungeonTrap;
+class DungeonTreasure;
+class DungeonTrigger;
+class EffectDungeonConsumable;
+class RoomExit;
+class ModeDungeon;
+struct RoomObject;
+
+// Sides of a room, as the map reader numbers them
+enum class Side { any = -1, bottom, right, top, left };
+Side sideOf(runtime::Point here, runtime::Point neighbour);
+Side opposite(Side side);
+
+class Room {
+ public:
+  enum Kind { ordinary, boss, treasure };
+
+  // Lays the map of that name. Throws std::runtime_error naming map and cell.
+  Room(ModeDungeon& mode, Kind kind, const std::string& map);
+  ~Room();
+
+  ModeDungeon& mode;
+  Game& game;
+  const Kind kind;
+  Phases phases;
+
+  // Time. Both end with the room; the log tells of a Done that nobody calls.
+  void after(double milliseconds, std::function<void()> call) { calls_.after(milliseconds, std::move(call)); }
+  Done done(std::function<void()> call) const { return Done(guard_, std::move(call)); }
+
+  // Who is here. The fallen have left these lists.
+  CardObjectUnitDungeon* playerUnit = nullptr;         // the hero
+  std::vector<CardObjectUnitDungeon*> enemyUnitsList;  // in turn order
+  CardObjectUnitDungeon& AddUnit(const CardInfo& card, const DungeonStat& stat, int typeID, int team,
+                                 CardCell& cell);
+  StatusEffects statuses;
+
+  // What is here
+  std::vector<RoomExit*> exits;
+  std::vector<DungeonTrap*> traps;  // in the order in which they act
+  std::vector<DungeonTreasure*> treasures;
+  std::vector<EffectDungeonConsumable*> consumables;  // pick-ups
+  std::vector<std::unique_ptr<DungeonKey>> keys;      // notes
+  std::vector<std::unique_ptr<DungeonTrigger>> triggers;
+  std::vector<int> dungeonKey;  // the order of elements that the notes tell
+  bool roomTreasureBlocked = false;
+  std::vector<runtime::Point> dungeonDebuffs;  // pits, wells, vents and kettles
+  CardCell* prizeCell = nullptr;               // whoever enters it ends the run
+
+  // Cells, in the order of their ids. All distances are those of the lattice: `reach` 1 means the neighbours.
+  CardCell* cellAt(runtime::Point point) const;  // none where there is no unit cell
+  std::vector<CardCell*> cellsWithin(int reach, runtime::Point point, bool onlyFree = false) const;
+  std::vector<CardObjectUnitDungeon*> unitsAround(runtime::Point point) const;  // the hero, too
+  std::vector<CardCell*> entries(Side side) const;                              // any side: all of them
+  runtime::Rectangle area() const;                                              // its exits included
+
+ private:
+  Room(ModeDungeon& mode, Kind kind);
+  void AddObject(const RoomObject& object);
+  void AddEnemies();
+
+  std::shared_ptr<Done::Guard> guard_;
+  runtime::DelayedCalls calls_;
+};
+
+bool isWithin(int reach, runtime::Point one, runtime::Point other);
+
+}  // namespace battle

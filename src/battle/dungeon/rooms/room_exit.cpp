@@ -1,0 +1,23 @@
+#include "battle/dungeon/rooms/room_exit.h"
+
+#include <cmath>
+
+#include "battle/board/grid.h"
+#include "battle/dungeon/rooms/scenery.h"
+#include "battle/game.h"
+
+namespace battle {
+
+RoomExit::RoomExit(Game& game, const RoomObject& tile) : Entity(game, tile.x, tile.y) {
+  addChild(DrawTile(game, tile));
+  childAt(0).setPosition({});
+  visible = false;
+}
+
+bool RoomExit::HitTest(int mx, int my) const {
+  const runtime::Point point = globalToLocal({double(mx), double(my)});
+  constexpr double half = Game::MORV_SIZE / 2.0;
+  return std::abs(point.x) <= half && std::abs(point.y) <= half;
+}
+
+}  // namespace battle

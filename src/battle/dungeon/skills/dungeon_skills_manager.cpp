@@ -1,0 +1,81 @@
+#include "battle/dungeon/skills/dungeon_skills_manager.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "battle/dungeon/mode_dungeon.h"
+#include "battle/dungeon/rooms/treasure.h"
+#include "battle/sound_manager.h"
+
+namespace battle {
+
+namespace {
+
+constexpr int firstOneShot = 2;
+
+}  // namespace
+
+void DungeonSkillsManager::Award(runtime::Point from) {
+  const int skill = DrawCharge(mode_.game.random);
+  ++skillsCharges[skill];
+  flashed = skill;
+  mode_.game.sounds.PlaySound("debuff_count_new");
+  EffectDungeonSkillCharge(*mode_.room, from, skill);
+}
+
+bool DungeonSkillsManager::canArm(int slot) const {
+  return mode_.room && mode_.room->phases.isPlayerPhase() && skillsCharges[slot] > 0 && slot != resting_;
+}
+
+const HeroSkill* DungeonSkillsManager::current() const {
+  return armed_ < 0 ? nullptr : &heroSkills[mode_.heroClass][armed_];
+}
+
+void DungeonSkillsManager::PlayerActivateSkill(int slot) {
+  if (!mode_.room || !mode_.room->phases.isPlayerPhase()) return;
+  Release();
+  if (slot < 0 || !canArm(slot)) return;
+  armed_ = slot;
+  Arm();
+}
+
+void DungeonSkillsManager::Arm() {
+  const HeroSkill& skill = *current();
+  CardObjectUnitDungeon& hero = *mode_.room->playerUnit;
+  if (skill.figure) hero.*skill.figure = skill.value;
+  if (skill.highlightsBorder) hero.HighlightBorder(true);
+  if (skill.aura && !aura_.running()) aura_ = skill.aura(hero);
+  if (skill.arm) skill.arm(hero);
+}
+
+void DungeonSkillsManager::Release() {
+  const HeroSkill* skill = current();
+  armed_ = -1;
+  std::exchange(aura_, {}).end();
+  if (!skill) return;
+  CardObjectUnitDungeon& hero = *mode_.room->playerUnit;
+  hero.block = hero.stat.block;
+  hero.crit = hero.stat.crit;
+  hero.evasion = hero.stat.evasion;
+  hero.HighlightBorder(false);
+  if (skill->disarm) skill->disarm(hero);
+}
+
+void DungeonSkillsManager::PlayerPhase() {
+  resting_ = -1;
+  mode_.room->statuses.Step();
+  if (armed_ < 0 || mode_.isEnded) return;
+  const int slot = armed_;
+  Arm();
+  skillsCharges[slot] = std::max(0, skillsCharges[slot] - 1);
+  if (skillsCharges[slot] == 0 || slot >= firstOneShot) Release();
+}
+
+void DungeonSkillsManager::Spend() {
+  if (armed_ < 0) return;
+  resting_ = armed_;
+  skillsCharges[armed_] = std::max(0, skillsCharges[armed_] - 1);
+  Release();
+}
+
+}  // namespace battle

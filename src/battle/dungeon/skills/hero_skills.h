@@ -1,0 +1,31 @@
+// The sixteen skills of the heroes, one row each.
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "battle/dungeon/units/card_object_unit_dungeon.h"
+
+namespace battle {
+
+struct HeroSkill {
+  const char* name = "";
+
+  // While it is armed. All this happens anew at each player phase, but the aura only once.
+  int CardObjectUnitDungeon::*figure = nullptr;  // is raised, and returns to that of the class
+  int value = 0;
+  bool highlightsBorder = false;
+  EffectUse (*aura)(CardObjectUnitDungeon& hero) = nullptr;
+  void (*arm)(CardObjectUnitDungeon& hero) = nullptr;
+  void (*disarm)(CardObjectUnitDungeon& hero) = nullptr;
+
+  // In place of his ordinary blow and walk; `done` hands the turn on.
+  void (*attack)(CardObjectUnitDungeon& hero, CardObjectUnitDungeon& target, const Done& done) = nullptr;
+  void (*walk)(CardObjectUnitDungeon& hero, const std::vector<CardCell*>& way, const Done& done) = nullptr;
+};
+
+// By class of the hero. Skills 0 and 1 stay armed and cost a charge at each player phase; 2 and 3 cost one at
+// the next, used or not.
+extern const std::array<std::array<HeroSkill, 4>, 4> heroSkills;
+
+}  // namespace battle

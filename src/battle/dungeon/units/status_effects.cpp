@@ -1,0 +1,97 @@
+#include "battle/dungeon/units/status_effects.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "battle/dungeon/mode_dungeon.h"
+
+namespace battle {
+
+namespace {
+
+struct Habit {
+  int life;
+  bool disables;
+  EffectUse (*look)(CardObjectUnitDungeon& owner);
+};
+constexpr std::array habits{
+    // life disables look
+    Habit{4, false, nullptr},  // bleeding
+    Habit{4, false, nullptr},  // poisoning
+    Habit{4, false, nullptr},  // burning
+    Habit{4, true, nullptr},   // freeze
+    Habit{4, true, nullptr},   // stun
+    Habit{2, true, nullptr},   // roots
+    Habit{2, false, nullptr},  // fear
+    Habit{StatusEffects::endless, false, nullptr},
+};
+const Habit& habitOf(Status kind) { return habits[static_cast<std::size_t>(kind)]; }
+
+constexpr int strengthenedLife = 3;
+
+}  // namespace
+
+StatusEffect* StatusEffects::find(Status kind, const CardObjectUnitDungeon& owner) {
+  const auto effect = std::ranges::find_if(effects_, [&](const StatusEffect& effect) {
+    return effect.kind == kind && &effect.owner == &owner && !effect.isOver;
+  });
+  return effect == effects_.end() ? nullptr : &*effect;
+}
+
+bool StatusEffects::isDisabled(const CardObjectUnitDungeon& unit) const {
+  return std::ranges::any_of(effects_, [&](const StatusEffect& effect) {
+    return habitOf(effect.kind).disables && &effect.owner == &unit && !effect.isOver;
+  });
+}
+
+StatusEffect& StatusEffects::Begin(Status kind, CardObjectUnitDungeon& owner, int life) {
+  const Habit& habit = habitOf(kind);
+  StatusEffect& effect = effects_.emplace_back(kind, owner, life > 0 ? life : habit.life);
+  if (habit.look) effect.look = habit.look(owner);
+  return effect;
+}
+
+void StatusEffects::Harm(Status kind, CardObjectUnitDungeon& owner, double damage) {
+  StatusEffect* effect = find(kind, owner);
+  if (!effect) {
+    effect = &Begin(kind, owner);
+  } else if (effect->life < strengthenedLife) {
+    ++effect->life;
+  }
+  effect->damage = static_cast<int>(effect->damage + damage);
+}
+
+void StatusEffects::Frighten(CardObjectUnitDungeon& hero) {
+  auto& charges = hero.room.mode.skills.skillsCharges;
+  Begin(Status::fear, hero).ended = [&charges, had = std::exchange(charges, {})] { charges = had; };
+}
+
+void StatusEffects::End(StatusEffect& effect) {
+  if (std::exchange(effect.isOver, true)) return;
+  effect.look.end();
+  if (effect.ended) effect.ended();
+}
+
+void StatusEffects::Clear() {
+  for (StatusEffect& effect : effects_) End(effect);
+  if (passes_ == 0) effects_.clear();
+}
+
+void StatusEffects::Step() {
+  ++passes_;
+  for (StatusEffect& effect : effects_) {
+    if (!effect.isOver && effect.owner.isAlive()) {
+      if (effect.step) effect.step();
+      if (effect.damage > 0 && effect.life < habitOf(effect.kind).life) {
+        effect.owner.ShowHitText(effect.damage);
+        effect.owner.DecreaseHP(effect.damage);
+      }
+      --effect.life;
+    }
+    if (effect.life <= 0 || !effect.owner.isAlive()) End(effect);
+  }
+  if (--passes_ == 0) std::erase_if(effects_, [](const StatusEffect& effect) { return effect.isOver; });
+}
+
+}  // namespace battle

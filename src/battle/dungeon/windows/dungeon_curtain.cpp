@@ -1,0 +1,57 @@
+#include "battle/dungeon/windows/dungeon_curtain.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "battle/game.h"
+#include "battle/hud/text_bank.h"
+#include "runtime/shape.h"
+
+namespace battle {
+
+namespace {
+
+constexpr double speed = 2;  // half a second each way
+constexpr double lineWidth = 150, lineHeight = 35, margin = 10;
+
+}  // namespace
+
+void DungeonCurtain::Added() {
+  UIComponent::Added();
+  darkness_ = &make<runtime::Shape>();
+  room_ = &AddText("", runtime::TextField::Style::centered(25, lineWidth, lineHeight));
+  prompt_ = &AddText(game.Text(TextBank::DUNGEON_PHASE),
+                     runtime::TextField::Style::centered(25, lineWidth, lineHeight, 0xF46B42));
+  prompt_->visible = false;
+  StageResized();
+  setUpdatable(true);
+}
+
+void DungeonCurtain::Fall(std::function<void()> fallen) { fallen_ = std::move(fallen); }
+
+void DungeonCurtain::Rise() { darkness_->alpha = 1; }
+
+void DungeonCurtain::ShowRoom(int number) {
+  room_->setText(game.Text(TextBank::DUNGEON_ROOM) + std::to_string(number));
+}
+
+void DungeonCurtain::ShowPrompt(bool on) { prompt_->visible = on; }
+
+void DungeonCurtain::Update(double seconds) {
+  darkness_->alpha = std::clamp(darkness_->alpha + (fallen_ ? speed : -speed) * seconds, 0.0, 1.0);
+  if (fallen_ && darkness_->alpha == 1) std::exchange(fallen_, nullptr)();
+}
+
+void DungeonCurtain::StageResized() {
+  darkness_->clear();
+  darkness_->rectangle({0, 0, double(game.screenWidth), double(game.screenHeight)}, 0);
+  const double scale = game.screenScaleFactor;
+  const double right = game.screenWidth - double(game.session.safeAreaInsets[2]);
+  int line = 0;
+  for (runtime::TextField* text : {room_, prompt_}) {
+    text->setScale(scale);
+    text->setPosition({right - (lineWidth + margin) * scale, (margin + lineHeight * line++) * scale});
+  }
+}
+
+}  // namespace battle

@@ -1,0 +1,34 @@
+// The darkness between two rooms, and what is written beside the board: the room's number, and that an attack
+// is due.
+#pragma once
+
+#include <functional>
+
+#include "battle/board/ui_component.h"
+
+namespace runtime {
+class Shape;
+}
+
+namespace battle {
+
+class DungeonCurtain : public UIComponent {
+ public:
+  explicit DungeonCurtain(Game& game) : UIComponent(game) { touchable = false; }
+
+  void Fall(std::function<void()> fallen);
+  void Rise();
+  void ShowRoom(int number);
+  void ShowPrompt(bool on);
+
+  void Added() override;
+  void Update(double seconds) override;
+  void StageResized() override;
+
+ private:
+  runtime::Shape* darkness_ = nullptr;
+  runtime::TextField *room_ = nullptr, *prompt_ = nullptr;
+  std::function<void()> fallen_;
+};
+
+}  // namespace battle

@@ -1,0 +1,187 @@
+// Blows and shots of the dungeon, and the words that tell what became of them.
+#include <cmath>
+#include <utility>
+
+#include "battle/effects/effect_base.h"
+#include "battle/sound_manager.h"
+#include "runtime/text_field.h"
+
+namespace battle {
+
+namespace {
+
+void Strike(Game& game, Point at, bool isCrit) {
+  EffectCompareHit(game, at);
+  game.sounds.PlaySound(isCrit ? "card_comparing_hit" : "sword_hit");
+}
+
+// Flies straight to its end and is there when no more than two steps are left.
+class FlyingArrow : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  Point end;
+  bool isCrit = false, isSaved = false;
+  std::function<void(Point at)> flown;
+
+  void Update(double seconds) override {
+    constexpr double speed = 3000;
+    if (flown) flown(position());
+    const double step = speed * seconds;
+    if (FMath::Dist(x, y, end.x, end.y) > 2 * step) {
+      setPosition(position() + direction_ * step);
+      return;
+    }
+    flown = nullptr;
+    if (!isSaved) Strike(game, position(), isCrit);
+    Recycle();
+  }
+
+ protected:
+  void Build() override { AddImage("bow_bolt").setScale(1.5); }
+  void Start() override {
+    const Point way = end - position();
+    direction_ = way.length() > 0 ? way * (1 / way.length()) : Point{};
+    rotation = std::atan2(way.y, way.x);
+    game.sounds.PlaySound("element_swing", flown ? 0.2 : 1);
+  }
+
+ private:
+  Point direction_;
+};
+
+// A corner of the attacker's card grows over his opponent's and shrinks back.
+class MeleeStrike : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  Point end;
+  bool isCrit = false, isSaved = false;
+  Done saved;
+
+  void Update(double seconds) override {
+    constexpr double speed = 5, smallest = 0.1;
+    if (grows_) {
+      const double size = std::min(1.0, corner_->scaleX + speed * seconds);
+      corner_->setScale(size);
+      if (size < 1) return;
+      grows_ = false;
+      isSaved ? std::exchange(saved, {})() : Strike(game, end, isCrit);
+    } else if (corner_->scaleX > smallest) {
+      corner_->setScale(std::max(smallest, corner_->scaleX - speed * seconds));
+    } else {
+      Recycle();
+    }
+  }
+
+ protected:
+  void Build() override {
+    corner_ = &AddCardImage("card_corner");
+    corner_->pivotY = 0;
+    corner_->y = -Game::MORV_SIZE + 1.35 * corner_->height();
+  }
+  void Start() override {
+    grows_ = true;
+    corner_->setScale(0.1);
+    const Point way = end - position();
+    rotation = std::atan2(way.y, way.x) + 90 * FMath::RAD;
+    game.sounds.PlaySound("melee_swing");
+  }
+
+ private:
+  runtime::Image* corner_ = nullptr;
+  bool grows_ = true;
+};
+
+constexpr runtime::Rgb white = 0xFFFFFF, red = 0xFF0000, green = 0x00FF00, yellow = 0xFFFF00;
+struct ResultLook {
+  const char* text;  // none: the damage
+  runtime::Rgb color, glow;
+  double scale;
+};
+constexpr ResultLook resultLooks[] = {
+    // text                color   glow   scale
+    {nullptr, white, green, 1},             // hit
+    {"DUNGEON_HIT_TYPE_0", white, red, 1},  // block
+    {"DUNGEON_HIT_TYPE_1", white, red, 1},  // miss
+    {nullptr, yellow, red, 2},              // crit
+    {"DUNGEON_HIT_TYPE_3", red, red, 1.5},  // kill
+    {"DUNGEON_PASS", white, red, 1.5},      // pass
+};
+
+class RisingWords : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  const ResultLook* look = nullptr;
+  int damage = 0;
+
+  void Update(double seconds) override {
+    y -= 100 * seconds;
+    FadeOut(seconds);
+  }
+
+ protected:
+  void Build() override {
+    constexpr double width = 600, height = 80;
+    glow_ = &AddImage("hp_glow_inc");
+    glow_->rotation = 90 * FMath::RAD;
+    text_ = &make<runtime::TextField>(game.font, "", runtime::TextField::Style::centered(30, width, height));
+    text_->setScale(2);
+    text_->setPosition({-width, -height});
+  }
+  void Start() override {
+    setScale(look->scale);
+    glow_->tint = look->glow;
+    text_->setText(look->text ? game.Text(look->text) : std::to_string(damage));
+    text_->setColor(look->color);
+  }
+
+ private:
+  runtime::Image* glow_ = nullptr;
+  runtime::TextField* text_ = nullptr;
+};
+
+}  // namespace
+
+EffectUse EffectDungeonBowAtttack(Game& game, Blow blow) {
+  const bool isSaved{blow.saveCallback};
+  return Play<FlyingArrow>(game, "arrow", blow.start, isSaved ? blow.saveCallback : blow.callback,
+                           [&](FlyingArrow& arrow) {
+                             arrow.end = blow.end;
+                             arrow.isCrit = blow.isCrit;
+                             arrow.isSaved = isSaved;
+                           });
+}
+
+EffectUse EffectDungeonTrapArrow(Game& game, Point start, Point end, std::function<void(Point at)> flown,
+                                 Done done) {
+  return Play<FlyingArrow>(game, "arrow", start, std::move(done), [&](FlyingArrow& arrow) {
+    arrow.end = end;
+    arrow.isCrit = arrow.isSaved = false;
+    arrow.flown = std::move(flown);
+  });
+}
+
+EffectUse EffectDungeonMeleeHit(Game& game, Blow blow) {
+  return Play<MeleeStrike>(game, "meleeStrike", blow.start, blow.callback, [&](MeleeStrike& strike) {
+    strike.end = blow.end;
+    strike.isCrit = blow.isCrit;
+    strike.isSaved = bool{blow.saveCallback};
+    strike.saved = blow.saveCallback;
+  });
+}
+
+EffectUse EffectHitResultDungeon(Game& game, Point at, HitResult result, int damage) {
+  return Play<RisingWords>(game, "hitResult", at, {}, [&](RisingWords& words) {
+    words.look = &resultLooks[static_cast<int>(result)];
+    words.damage = damage;
+  });
+}
+
+EffectUse EffectDungeonHeal(Game& game, Point at) {
+  game.sounds.PlaySound("heal");
+  return EmitParticles(game, "skillSparks", *game.scene.CONTAINER_EFFECTS, at);
+}
+
+}  // namespace battle

@@ -1,0 +1,74 @@
+// A dungeon of one small room, drawn by hand.
+#pragma once
+
+#include <nlohmann/json.hpp>
+
+#include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
+#include "battle/dungeon/mode_dungeon.h"
+#include "frame/battle_fixture.h"
+
+namespace battle {
+
+struct DungeonTest : BattleTest {
+  pugi::xml_document room;
+  runtime::Record configuration = {{"heroes", {"fire"}}, {"hp", 100}};
+
+  // A cell for each character: the hero's (@), those of enemies by class (0 to 3), and empty ones (.)
+  void draw(const std::vector<std::string>& rows) {
+    room.append_child("map").append_child("cells");
+    for (int row = 0; row < int(rows.size()); ++row) {
+      for (int column = 0; column < int(rows[row].size()); ++column) {
+        const char sign = rows[row][column];
+        if (sign == ' ') continue;
+        std::string encounters = "0000";
+        if (sign >= '0' && sign <= '3') encounters[sign - '0'] = '1';
+        add(column, row, {{"type", "0"}, {"encounters", encounters}});
+        if (sign == '@') add(column, row, {{"type", "99"}, {"startpoint", "left"}});
+      }
+    }
+  }
+  void add(int column, int row, const std::map<std::string, std::string>& attributes) {
+    auto cell = room.child("map").child("cells").append_child("cell");
+    cell.append_attribute("x") = column * 360;
+    cell.append_attribute("y") = row * 360;
+    for (const auto& [name, value] : attributes) cell.append_attribute(name.c_str()) = value.c_str();
+  }
+
+  void enter(const char* map = "dung_0") {
+    session.gameMode = "dungeon";
+    session.dungeonConfig = runtime::share(configuration);
+    session.cardDatabase = bridge::loadCardDatabase(application.file("assets/data/cards.json"));
+    game = std::make_shared<Game>(application, lobby, session);
+    game->cards.FillCardsList(*session.cardDatabase, 0);
+    const auto assets = std::make_shared<runtime::Assets>(application);
+    auto document = std::make_shared<pugi::xml_document>();
+    document->reset(room);
+    assets->addXml(map, document);
+    application.stage.addChild(*game);
+    game->Start(assets);
+    wait();
+  }
+
+  ModeDungeon& mode() const { return dynamic_cast<ModeDungeon&>(*game->mode); }
+  CardObjectUnitDungeon& hero() const { return *mode().room->playerUnit; }
+  CardObjectUnitDungeon& enemy(int index = 0) const { return *mode().room->enemyUnitsList.at(index); }
+  CardCell& cell(int column, int row) const { return *mode().room->cellAt({column * 360.0, row * 360.0}); }
+  std::pair<int, int> placeOf(const CardObjectUnitDungeon& unit) const {
+    return {int(unit.parentCell->x) / 360, int(unit.parentCell->y) / 360};
+  }
+
+  // Until the player may act again
+  void wait() {
+    for (int frames = 0; frames == 0 || !mode().isAtRest(); ++frames) {
+      ASSERT_LT(frames, 3000) << "the turn is lost";
+      turn();
+    }
+  }
+  void tap(Entity& entity) {
+    mode().UseCard(&entity);
+    wait();
+  }
+};
+
+}  // namespace battle
