@@ -7,6 +7,7 @@
 #include "lobby/client.h"
 #include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_boss_results.h"
+#include "lobby/rating_proposal.h"
 #include "lobby/rewards.h"
 #include "lobby/world_map_visit.h"
 #include "lobby/worldmap/tiles.h"
@@ -279,8 +280,10 @@ void WorldMapEncounters::bossBeaten(const Encounter& encounter, double power) {
       client_.frame.onClick(dialog.btn_info, [this, info] {
         client_.requests.showNoticeBox(client_.language.tr("СПРАВКА", "INFO"), info);
       });
-      client_.frame.onClick(dialog.btn_close,
-                            [=, this, &dialog] { client_.frame.closeModalDialog(dialog, comeBack, true); });
+      client_.frame.onClick(dialog.btn_close, [=, this, &dialog] {
+        client_.frame.closeModalDialog(
+            dialog, [=, this] { tryProposeToRateApp(client_, comeBack); }, true);
+      });
       client_.frame.showModalDialog(dialog);
     });
   });

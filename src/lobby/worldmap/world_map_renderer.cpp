@@ -40,22 +40,20 @@ WorldMapRenderer::WorldMapRenderer(gui::Gui& gui, const WorldMap& map, const Vie
 
 void WorldMapRenderer::fill() {
   for (auto* batch : {&sunglows_, &items_, &objects_, &shadows_, &cloudTiles_, &compass_}) batch->clear();
-  forEachCell([this](int col, int row, const Cell* cell, Point center) {
-    if (cell) {
-      fillCell(*cell, col, row, center);
-    } else {
-      appendGround(nullptr, center, gpu::DynamicQuadBatch::white);
-    }
+  // What waits to be discovered breathes, so that one knows where to tap.
+  const runtime::Rgb open = runtime::mix(0x59CC59, 0xB3FFA0, gui_.loop.clock.periodic(3, 0, 1));
+  const Color white = gpu::DynamicQuadBatch::white;
+  const Color tints[]{white, HexColor::ToARGB8888(0xCCCCCC), HexColor::ToARGB8888(open),
+                      HexColor::ToARGB8888(0xFF6666), white};
+  forEachCell([&](int col, int row, const Cell* cell, Point center) {
+    appendGround(cell, center, cell ? tints[cell->state] : white);
+    if (cell) fillCell(*cell, col, row, center);
   });
   if (object_ && goblin_) objects_.appendQuad(goblin_->currentFrame(), centerOf(object_->cell));
   fillCompass();
 }
 
 void WorldMapRenderer::fillCell(const Cell& cell, int col, int row, Point center) {
-  static const Color tints[]{HexColor::ToARGB8888(HexColor::WHITE), HexColor::ToARGB8888(0xCCCCCC),
-                             HexColor::ToARGB8888(0x59CC59), HexColor::ToARGB8888(0xFF6666),
-                             HexColor::ToARGB8888(HexColor::WHITE)};
-  appendGround(&cell, center, tints[cell.state]);
   if (cell.state == Cell::STATE_DISCOVERED) {
     fillEncounter(cell, center);
   } else if (cell.state <= Cell::STATE_MISTYFOG) {
