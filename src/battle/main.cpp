@@ -27,6 +27,7 @@ namespace {
 
 constexpr const char* assetFolders[] = {"assets/effects/1x", "assets/enviroment", "assets/ui", "assets/maps",
                                         "assets/fonts"};
+constexpr const char* dungeonFolder = "assets/dungeon";
 
 const std::vector<std::string> dungeonHeroes = {"c_red_knight_hero", "c_blue_mage_hero",
                                                 "c_green_ranger_hero", "c_yellow_assassin_hero"};
@@ -96,8 +97,12 @@ void Main::LoadAssets() {
   if (!assets_.files) {
     for (const char* folder : assetFolders) files_->enqueue(folder);
   }
+  if (game_->current == GameMode::DUNGEON && !files_->texture("dung_dust")) {
+    files_->enqueue(dungeonFolder);
+    assets_.files = nullptr;  // a battle that ends while it loads takes them along
+  }
   if (!game_->lobby.Tell(&Lobby::Commands::LoadingProcess_OnStart, files_->queued() + 1)) return;
-  if (assets_.files) return ReadCards();
+  if (files_->queued() == 0) return ReadCards();
   files_->load(
       [this](double progress) {
         if (progress != 1) return;

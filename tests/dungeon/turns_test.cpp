@@ -11,6 +11,7 @@ TEST_F(DungeonTest, aHeroWalksStrikesIsStruckAndDies) {
   draw({"@..0"});
   enter();
   ASSERT_EQ(hero().health, 20);
+  for (CardObjectUnitDungeon* unit : {&hero(), &enemy()}) unit->block = unit->crit = 0;
   EXPECT_TRUE(cell(1, 0).isGlowed() && !cell(2, 0).isGlowed()) << "a knight walks one cell";
 
   tap(cell(1, 0));

@@ -8,7 +8,7 @@ namespace battle {
 namespace {
 
 constexpr Range anyAngle{0, 359};
-constexpr auto add = runtime::BlendMode::add;
+constexpr auto add = runtime::BlendMode::add, screen = runtime::BlendMode::screen;
 
 // clang-format off
 constexpr EmitterPreset presets[] = {
@@ -116,6 +116,46 @@ constexpr EmitterPreset presets[] = {
     {.name = "paralaxSand2", .picture = "paralax_sand", .scale = {2, 3}, .initialRotation = anyAngle,
      .count = 20, .autoDestroy = false, .life = {50, 120}, .fadeInSpeed = 0.025, .spawnScreens = 1.5,
      .direction = anyAngle, .speed = {10, 20}},
+
+    // The dungeon: lights, what rises from the floor, and treasure
+    {.name = "fireLightSparks", .picture = "paralax_fire_", .blend = add, .scale = {0.75, 1.25},
+     .rotateToDirection = true, .count = 5, .autoDestroy = false, .life = {50, 100}, .fadeInSpeed = 0.05,
+     .spawn = {0, 126}, .direction = anyAngle, .speed = {0.5, 1}, .speedFade = {0, 0.005},
+     .turbulence = {2, 3}},
+    {.name = "fireLightFlames", .picture = "flame_", .blend = add, .alpha = {0.25, 0.5}, .scale = {1.5, 2.5},
+     .autoDestroy = false, .life = {75, 100}, .fadeInSpeed = 0.01, .spawn = {0, 54}, .direction = anyAngle,
+     .speed = {0.5, 1}, .speedFade = {0, 0.005}, .turbulence = {1, 1.5}},
+    {.name = "lightSparks", .picture = "spark_red", .blend = add, .scale = {0.75, 1.25},
+     .rotateToDirection = true, .count = 5, .autoDestroy = false, .life = {50, 100}, .fadeInSpeed = 0.05,
+     .spawn = {0, 10}, .direction = anyAngle, .speed = {0.5, 1}, .speedFade = {0, 0.005},
+     .turbulence = {1, 1.5}},
+    {.name = "wellMist", .picture = "dust", .blend = screen, .alpha = {0.5, 0.8}, .scale = {7, 10},
+     .initialRotation = anyAngle, .autoDestroy = false, .life = {70, 100}, .fadeInSpeed = 0.005,
+     .spawn = {0, 126}, .direction = anyAngle, .speed = {0.2, 0.5}, .speedFade = {0.01, 0.02}},
+    {.name = "ventSmoke", .picture = "dust", .alpha = {0.25, 0.5}, .scale = {3, 5},
+     .initialRotation = anyAngle, .autoDestroy = false, .life = {30, 75}, .fadeInSpeed = 0.005,
+     .spawn = {0, 126}, .direction = anyAngle, .speed = {1, 1.5}, .speedFade = {0.01, 0.02}},
+    {.name = "kettleFlame", .picture = "flame_", .clipFrames = 20, .animationSpeed = 5, .blend = screen,
+     .alpha = {0.25, 0.5}, .scale = {1.5, 3}, .autoDestroy = false, .life = {25, 50}, .fadeInSpeed = 0.05,
+     .spawn = {0, 36}, .direction = {270, 270}, .speed = {1, 2}},
+    {.name = "dungeonDust", .picture = "dust", .alpha = {0.15, 0.25}, .scale = {15, 20}, .count = 15,
+     .autoDestroy = false, .life = {150, 260}, .fadeInSpeed = 0.001, .spawnScreens = 1.5,
+     .direction = anyAngle, .speed = {0.2, 1}, .speedFade = {0.0001, 0.0015}},
+    {.name = "dungeonMotes", .picture = "trail", .alpha = {0.1, 0.25}, .scale = {0.75, 1.25},
+     .rotateToDirection = true, .count = 20, .autoDestroy = false, .life = {80, 200}, .fadeInSpeed = 0.01,
+     .spawnScreens = 1.5, .direction = anyAngle, .speed = {0.2, 1}, .speedFade = {0, 0.01},
+     .turbulence = {0, 2}},
+    {.name = "dungeonNearMotes", .picture = "trail", .alpha = {0.1, 0.25}, .scale = {1, 2},
+     .rotateToDirection = true, .count = 20, .autoDestroy = false, .life = {120, 260}, .fadeInSpeed = 0.01,
+     .spawnScreens = 1.5, .direction = anyAngle, .speed = {0.1, 0.5}, .speedFade = {0, 0.0025},
+     .turbulence = {0, 2}},
+    {.name = "treasureSparkle", .picture = "star_yellow", .blend = add, .scale = {0.25, 1},
+     .autoDestroy = false, .life = {25, 50}, .spawn = {0, 70}, .direction = {270, 270}, .speed = {1, 2}},
+    {.name = "treasureDust", .picture = "earth_dust", .alpha = {0.35, 0.8}, .scale = {3, 5}, .count = 20,
+     .life = {15, 30}, .spawn = {0, 45}, .direction = anyAngle, .speed = {3, 6}},
+    {.name = "chestGlint", .picture = "spark_red", .blend = add, .alpha = {0.25, 0.5}, .scale = {1.5, 3},
+     .autoDestroy = false, .life = {50, 100}, .fadeInSpeed = 0.05, .spawn = {0, 90}, .direction = anyAngle,
+     .speed = {0.5, 1}, .speedFade = {0, 0.005}},
 };
 // clang-format on
 

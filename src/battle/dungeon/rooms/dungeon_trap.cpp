@@ -10,7 +10,6 @@
 #include "battle/intake.h"
 #include "battle/sound_manager.h"
 #include "bridge/card_face.h"
-#include "runtime/shape.h"
 
 namespace battle {
 
@@ -130,7 +129,6 @@ void DungeonTrap::Hit(runtime::Point at, int turn) {
 void DungeonTrap::Added() {
   Entity::Added();
   visible = properties.startVisible;
-  DrawWay();
   if (kind_ == spikes) {
     constexpr double offset = 54;
     for (const auto [x, y] : {Point{1, 1}, Point{-1, -1}, Point{1, -1}, Point{-1, 1}}) {
@@ -152,20 +150,6 @@ void DungeonTrap::Added() {
     }
   }
   trapContainer_->visible = isOut_;
-}
-
-// Whoever is hurt could have seen it coming.
-void DungeonTrap::DrawWay() {
-  if (path_.empty()) return;
-  auto way = std::make_shared<runtime::Shape>();
-  constexpr runtime::Rgb color = 0xC06040;
-  constexpr double width = 14, strength = 0.35;
-  Point from = position();
-  for (const CardCell* cell : path_) {
-    way->line(from, cell->position(), width, color, strength);
-    from = cell->position();
-  }
-  game.scene.groundContainer->addChild(way);
 }
 
 }  // namespace battle

@@ -28,7 +28,6 @@ class DungeonTrap : public Entity {
   void Move(int turn, Done done);
   void Shoot(int turn, const Done& done);
   void Change(int turn);  // spikes come out or go in
-  void DrawWay();
 
   Room& room_;
   const std::string kind_;

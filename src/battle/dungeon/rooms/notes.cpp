@@ -1,12 +1,111 @@
 #include "battle/dungeon/rooms/notes.h"
 
+#include <algorithm>
+
+#include "battle/board/grid.h"
+#include "battle/cards/card_cell.h"
+#include "battle/dungeon/mode_dungeon.h"
+#include "battle/dungeon/rooms/dungeon_trap.h"
+#include "battle/dungeon/rooms/treasure.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/text_bank.h"
+#include "battle/hud/window_plask.h"
+#include "runtime/text.h"
+
 namespace battle {
 
-DungeonKey::DungeonKey(Room& room, const RoomObject& note) : room_(room), properties_(note) {}
-void DungeonKey::Check() {}
-void DungeonKey::Execute() {}
+namespace {
 
-DungeonTrigger::DungeonTrigger(Room& room, const RoomObject& trigger) : room_(room), properties_(trigger) {}
-void DungeonTrigger::Check() {}
+// By element: fire, water, earth, air
+constexpr std::array hints{TextBank::DUNGEON_KEY_ELE_FIRE, TextBank::DUNGEON_KEY_ELE_WATER,
+                           TextBank::DUNGEON_KEY_ELE_EARTH, TextBank::DUNGEON_KEY_ELE_AIR};
+
+}  // namespace
+
+// Notes
+
+DungeonKey::DungeonKey(Room& room, const RoomObject& note)
+    : properties(note),
+      room_(room),
+      cell_(room.cellAt({double(note.x), double(note.y)})),
+      isActived_(properties.startActived),
+      isVisible_(properties.startVisible) {
+  ShowPicture();
+}
+
+void DungeonKey::ShowPicture() {
+  if (!cell_) return;
+  if (!picture_) {
+    picture_ = &cell_->make<runtime::Image>(room_.game.texture("scroll_key")).center();
+    picture_->alpha = 0.8;
+  }
+  picture_->visible = isVisible_;
+}
+
+void DungeonKey::Check() {
+  if (!isActived_ || !isVisible_ || !cell_ || cell_ != room_.playerUnit->parentCell) return;
+  std::vector<std::string> pieces;
+  for (const int element : room_.dungeonKey) pieces.push_back(room_.game.Text(hints[element]));
+  pieces.resize(std::min(pieces.size(), hints.size()));
+  if (pieces.empty()) return;
+  room_.game.gui.OpenWindow<WindowPlask>(
+      WindowPlask::Settings{.titleText = room_.game.Text(TextBank::DUNGEON_KEY_TITLE),
+                            .descriptionText = runtime::join(pieces, " "),
+                            .isInfoPlask = true});
+}
+
+void DungeonKey::Execute() {
+  if (!isActived_ || !isVisible_) return;
+  for (DungeonTrap* trap : room_.traps) {
+    if (properties.actsOn(trap->properties)) trap->ActivateOnce();
+  }
+}
+
+void DungeonKey::Switch(bool activity, bool visibility) {
+  isActived_ ^= activity;
+  isVisible_ ^= visibility;
+  ShowPicture();
+}
+
+// Triggers
+
+DungeonTrigger::DungeonTrigger(Room& room, const RoomObject& trigger)
+    : room_(room),
+      properties_(trigger),
+      zone_{trigger.x - trigger.width / 2.0, trigger.y - trigger.height / 2.0, double(trigger.width),
+            double(trigger.height)},
+      actions_(runtime::split(trigger.data, ";")),
+      isActived_(properties_.startActived) {}
+
+void DungeonTrigger::Check() {
+  const runtime::Point hero = room_.playerUnit->position();
+  const bool isInside =
+      hero.x > zone_.x && hero.x < zone_.right() && hero.y > zone_.y && hero.y < zone_.bottom();
+  if (!isInside || !isActived_ || firedTurn_ == room_.mode.turn) return;
+  firedTurn_ = room_.mode.turn;
+  Fire();
+}
+
+void DungeonTrigger::Fire() {
+  for (const auto& other : room_.triggers) {  // itself, too
+    if (properties_.actsOn(other->properties_)) other->isActived_ ^= properties_.trig_activity;
+  }
+  for (DungeonTreasure* treasure : room_.treasures) {
+    if (!properties_.actsOn(treasure->properties)) continue;
+    treasure->visible ^= properties_.trig_visibility;
+    if (!treasure->visible) treasure->Hide();
+    for (const std::string& action : actions_) {
+      if (!treasure->visible) break;
+      const std::string name = action.substr(0, action.find(','));
+      if (name == "Open") treasure->Open();
+      if (name == "Hide") treasure->Hide();
+    }
+    if (properties_.trig_remove) treasure->removeFromParent();
+  }
+  for (const auto& key : room_.keys) {
+    if (properties_.actsOn(key->properties))
+      key->Switch(properties_.trig_activity, properties_.trig_visibility);
+  }
+}
 
 }  // namespace battle

@@ -1,22 +1,36 @@
 // What the hero sets off by where he stands: notes, which tell the order of elements, and triggers.
 #pragma once
 
+#include <vector>
+
 #include "battle/dungeon/rooms/dungeon_properties.h"
+#include "runtime/geometry.h"
+
+namespace runtime {
+class DisplayObject;
+}
 
 namespace battle {
 
+class CardCell;
 class Room;
 
 class DungeonKey {
  public:
   DungeonKey(Room& room, const RoomObject& note);
 
-  void Check();    // shows the note if the hero stands on it
-  void Execute();  // its punishment: traps run one more cycle
+  const DungeonProperties properties;
+  void Check();                                 // shows the note if the hero stands on it
+  void Execute();                               // its punishment: traps run one cycle more
+  void Switch(bool activity, bool visibility);  // turns either over
 
  private:
+  void ShowPicture();
+
   Room& room_;
-  const DungeonProperties properties_;
+  CardCell* const cell_;
+  bool isActived_, isVisible_;
+  runtime::DisplayObject* picture_ = nullptr;
 };
 
 class DungeonTrigger {
@@ -26,8 +40,14 @@ class DungeonTrigger {
   void Check();  // fires if the hero stands in its zone, once a turn
 
  private:
+  void Fire();
+
   Room& room_;
   const DungeonProperties properties_;
+  const runtime::Rectangle zone_;
+  const std::vector<std::string> actions_;
+  bool isActived_;
+  int firedTurn_ = -1;
 };
 
 }  // namespace battle

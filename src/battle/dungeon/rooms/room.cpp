@@ -59,8 +59,8 @@ Room::Room(ModeDungeon& mode, Kind kind)
 Room::Room(ModeDungeon& mode, Kind kind, const std::string& map) : Room(mode, kind) {
   LayCells(game, map);
   for (CardCell* cell : game.scene.unitCells) cell->UpdateState();  // they get to know their neighbours
-  AddFloor(game);
   for (const RoomObject& object : game.grid.roomObjects) AddObject(object);
+  AddDust(game);
   if (kind == ordinary) AddEnemies();
 }
 

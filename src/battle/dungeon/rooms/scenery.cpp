@@ -1,22 +1,197 @@
 #include "battle/dungeon/rooms/scenery.h"
 
+#include <algorithm>
+#include <array>
+#include <string>
+
 #include "battle/board/grid.h"
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
+#include "battle/effects.h"
 #include "battle/game.h"
+#include "battle/intake.h"
+#include "runtime/text.h"
 
 namespace battle {
 
-void AddFloor(Game& game) { game.application.stage.clearColor = 0x181B20; }
+namespace {
 
-void AddTile(Game& game, const RoomObject& tile) {
-  game.scene.cellsContainer->addChild(DrawTile(game, tile));
+// What rises from a tile
+struct Vapour {
+  const char* tile;
+  const char* preset;  // of the particle emitters
+  runtime::Rgb color;
+  double height;
+};
+constexpr Vapour vapours[] = {
+    // tile             preset         color     height
+    {"tile_07_well", "wellMist", 0xBBD1ED, 0},
+    {"tile_08_vent", "ventSmoke", 0xA1987E, 0},
+    {"tile_09_kettle", "kettleFlame", 0x7AFFCE, 80},
+};
+
+void Emit(Game& game, const char* preset, runtime::Point at, runtime::Rgb color = 0xFFFFFF) {
+  const EffectUse emitter = EmitParticles(game, preset, *game.scene.CONTAINER_EFFECTS, at);
+  if (emitter.running()) emitter.get()->color = runtime::Color(color);
 }
+
+// The grate that turns in a vent
+class CellVent : public Entity {
+ public:
+  CellVent(Game& game, runtime::Point at) : Entity(game, at.x - 1, at.y - 2) {
+    make<runtime::Image>(game.texture("tile_08_ventb")).center();
+    setUpdatable(true);
+  }
+  void Update(double seconds) override { rotation += seconds; }
+};
+
+class DungeonLight : public Entity {
+ public:
+  DungeonLight(Game& game, const RoomObject& tile) : Entity(game) {
+    enum { X, Y, INTENSITY, COLOR, RADIUS, FLICKER, FLARE, GLOW, FIELDS };
+    const Intake intake(tile.source);
+    const auto fields = runtime::split(tile.light, ",");
+    if (fields.size() != FIELDS) intake.refuse("light", "has not 8 fields");
+    const auto number = [&](const std::string& text) { return intake.real("light", text); };
+    const auto share = [&](const std::string& text) { return std::clamp(number(text), 0.0, 1.0); };
+    setPosition({number(fields[X]), number(fields[Y])});
+    intensity_ = strength_ = number(fields[INTENSITY]);
+    bound_ = lowBound();
+    const double radius = number(fields[RADIUS]);
+    setUpdatable(fields[FLICKER] == "true");
+
+    const std::string& color = fields[COLOR];
+    const auto parts = runtime::split(color.substr(1, std::max<std::size_t>(color.size(), 2) - 2), ":");
+    if (parts.size() != 3) intake.refuse("light", "has no colour");
+    const double red = share(parts[0]), green = share(parts[1]), blue = share(parts[2]);
+    const runtime::Rgb tint = FMath::RGB2HEX(red * 255, green * 255, blue * 255);
+    const auto add = [&](const char* picture, double size) {
+      auto& image = make<runtime::Image>(game.texture(picture)).center();
+      image.setWidth(size * radius);
+      image.setHeight(size * radius);
+      image.tint = tint;
+      return &image;
+    };
+    if (fields[FLARE] == "true") flare_ = add("light_flare", Game::MORV_SIZE);
+    if (fields[GLOW] == "true") glow_ = add("light_glow", 2 * Game::MORV_SIZE);
+    Shine();
+
+    if (tile.name == "tile_05_crytall" || tile.name == "tile_06_crytall") return;
+    const bool isFire = red == 1 && green == 0.2 && blue == 0.2;
+    Emit(game, isFire ? "fireLightSparks" : "lightSparks", position(), isFire ? 0xFFFFFF : tint);
+    if (isFire) Emit(game, "fireLightFlames", position());
+  }
+
+  void Update(double seconds) override {
+    constexpr double speed = 0.5;
+    strength_ += (rises_ ? speed : -speed) * seconds;
+    if (rises_ ? strength_ >= bound_ : strength_ <= bound_) {
+      rises_ = !rises_;
+      bound_ = rises_ ? game.random.RandomNumber(1, 0.15) * intensity_ : lowBound();
+    }
+    Shine();
+  }
+
+ private:
+  double lowBound() { return game.random.RandomNumber(0.7, 0.5) * intensity_; }
+  void Shine() {
+    if (flare_) flare_->alpha = strength_;
+    if (glow_) glow_->alpha = strength_ / 2;
+  }
+
+  double intensity_ = 1, strength_ = 1;
+  double bound_ = 0;  // where it turns
+  bool rises_ = false;
+  runtime::Image *flare_ = nullptr, *glow_ = nullptr;
+};
+
+// The upper left corner of a tile's picture, seen from the tile's point
+runtime::Point cornerOf(int type, double width, double height) {
+  constexpr int standing = 0, toTheLeft = 1, exit = 97;
+  switch (type) {
+    case standing:
+      return {-width / 2, Game::MORV_SIZE / 2.0 - height};
+    case toTheLeft:
+      return {-width, -height};
+    case 2:
+    case 4:
+      return {0, -height};
+    case exit:
+      return {4 - width / 2, -height / 4 - 26};
+    default:
+      return {-width / 2, -height / 2};
+  }
+}
+
+}  // namespace
 
 std::shared_ptr<runtime::DisplayObject> DrawTile(Game& game, const RoomObject& tile) {
   auto holder = std::make_shared<runtime::Container>();
-  holder->make<runtime::Image>(game.texture(tile.name)).center();
+  auto& image = holder->make<runtime::Image>(game.texture(tile.name));
+  image.setPosition(cornerOf(tile.type, image.width(), image.height()));
   holder->setPosition({double(tile.x), double(tile.y)});
+  holder->scaleX = tile.scaleX;
+  holder->scaleY = tile.scaleY;
+  holder->rotation = tile.rotation * FMath::RAD;
+  if (tile.name.find("hollow") != std::string::npos) {
+    holder->setScale(2);
+    holder->alpha = 0.5;
+  }
   return holder;
+}
+
+void AddTile(Game& game, const RoomObject& tile) {
+  Scene& scene = game.scene;
+  const runtime::Point at{double(tile.x), double(tile.y)};
+  const bool isGround = tile.name.starts_with("floor_") || tile.name.starts_with("track_");
+  (isGround ? scene.groundContainer : scene.cellsContainer)->addChild(DrawTile(game, tile));
+  if (!tile.light.empty()) scene.Add(game.make<DungeonLight>(tile), scene.containerLights);
+
+  const auto vapour = std::ranges::find(vapours, tile.name, &Vapour::tile);
+  if (vapour == std::end(vapours)) return;
+  Emit(game, vapour->preset, {at.x, at.y - vapour->height}, vapour->color);
+  if (tile.name == "tile_08_vent") scene.Add(game.make<CellVent>(at), scene.cellsContainer);
+  if (tile.name == "tile_09_kettle") {
+    auto glow = std::make_shared<runtime::Image>(game.texture("ele_glow"));
+    glow->center().setPosition({at.x, at.y - 70});
+    glow->setScale(3);
+    glow->tint = vapour->color;
+    glow->blendMode = runtime::BlendMode::screen;
+    scene.cellsContainer->addChild(glow);
+  }
+}
+
+void AddDust(Game& game) {
+  constexpr int count = 100, reach = 2500;
+  FMath& random = game.random;
+  game.application.stage.clearColor = 0x181B20;
+  for (int i = 0; i < count; ++i) {
+    auto dust = std::make_shared<runtime::Image>(game.texture("dung_dust"));
+    const double size = random.RandomInt(5, 3.5);
+    dust->center().setPosition(
+        {double(random.RandomInt(reach, -reach)), double(random.RandomInt(reach, -reach))});
+    dust->scaleX = size * random.RandomSign();
+    dust->scaleY = size * random.RandomSign();
+    dust->alpha = random.RandomNumber(0.2, 0.1);
+    dust->tint = runtime::mix(0x5C6150, 0x505A61, random.RandomNumber(1));
+    game.scene.groundContainer->addChild(dust);
+  }
+  for (const char* preset : {"dungeonDust", "dungeonMotes", "dungeonNearMotes"}) Emit(game, preset, {});
+  // The floor stays calm, so that what is lit stands out.
+  for (CardCell* cell : game.scene.unitCells) cell->frame->alpha = 0.6;
+}
+
+void AddGlint(Game& game, runtime::Point at) {
+  for (const double angle : {45, 135}) {
+    auto ray = std::make_shared<runtime::Image>(game.texture("light_flare"));
+    ray->center().setPosition(at);
+    ray->setScale(10);
+    ray->rotation = angle * FMath::RAD;
+    ray->tint = 0xFFE132;
+    ray->alpha = 0.2;
+    game.scene.containerLights->addChild(ray);
+  }
+  Emit(game, "chestGlint", at, 0xFFFF00);
 }
 
 }  // namespace battle

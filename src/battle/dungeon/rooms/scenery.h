@@ -3,6 +3,8 @@
 
 #include <memory>
 
+#include "runtime/geometry.h"
+
 namespace runtime {
 class DisplayObject;
 }
@@ -12,9 +14,11 @@ namespace battle {
 class Game;
 struct RoomObject;
 
-void AddFloor(Game& game);                         // beneath the whole room, and what drifts over it
-void AddTile(Game& game, const RoomObject& tile);  // with its light
-std::shared_ptr<runtime::DisplayObject> DrawTile(Game& game,
-                                                 const RoomObject& tile);  // its picture, in its place
+void AddTile(Game& game, const RoomObject& tile);  // with its light, and what rises from it
+void AddDust(Game& game);                          // over the whole floor, and in the air
+void AddGlint(Game& game, runtime::Point at);      // of the treasure that ends a run
+
+// A tile's picture, in its place
+std::shared_ptr<runtime::DisplayObject> DrawTile(Game& game, const RoomObject& tile);
 
 }  // namespace battle

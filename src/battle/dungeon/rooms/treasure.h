@@ -1,5 +1,7 @@
-// What the hero gains: chests that a trigger opens, pick-ups on the floor, and charges for his skills.
+// What the hero gains: chests that a trigger opens, and pick-ups on the floor.
 #pragma once
+
+#include <vector>
 
 #include "battle/dungeon/rooms/dungeon_properties.h"
 #include "battle/dungeon/rooms/room.h"
@@ -12,11 +14,18 @@ class DungeonTreasure : public Entity {
   DungeonTreasure(Game& game, Room& room, const RoomObject& chest);
 
   const DungeonProperties properties;
-  void Open();  // scatters two to five finds
-  void Hide();
+  void Open();  // scatters two to five finds, unless it is hidden, or shut by a wrong step
+  void Hide();  // and its sparkle
+
+  void Added() override;
 
  private:
+  void Drop();
+
   Room& room_;
+  runtime::Container* lid_ = nullptr;  // none: it is open
+  EffectUse sparkle_;
+  std::vector<CardCell*> dropCells_;
 };
 
 // A potion or a weapon, on the floor until the hero steps on it.
@@ -27,13 +36,14 @@ class EffectDungeonConsumable : public EffectBase {
   Room* room = nullptr;
   bool isHeal = true;
   void Take();
+
+ protected:
+  void Build() override;
+  void Start() override;
 };
 void AddPickUp(Room& room, Point at, bool isHeal);  // also to the room's list
 
 // What ends the run when the hero steps on it
 void AddPrize(Room& room, CardCell& cell, const char* picture);
-
-// The star of a charge that the hero has won; it flies to him.
-EffectUse EffectDungeonSkillCharge(Room& room, Point from, int skillID);
 
 }  // namespace battle

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "battle/dungeon/mode_dungeon.h"
-#include "battle/dungeon/rooms/treasure.h"
 #include "battle/sound_manager.h"
 
 namespace battle {
@@ -20,7 +19,7 @@ void DungeonSkillsManager::Award(runtime::Point from) {
   ++skillsCharges[skill];
   flashed = skill;
   mode_.game.sounds.PlaySound("debuff_count_new");
-  EffectDungeonSkillCharge(*mode_.room, from, skill);
+  EffectDungeonSkillCharge(*mode_.room->playerUnit, from);
 }
 
 bool DungeonSkillsManager::canArm(int slot) const {
