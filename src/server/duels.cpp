@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
+#include "platform/static_config.h"
 #include "runtime/bytes.h"
 #include "runtime/lists.h"
 #include "server/duel_rewards.h"
@@ -10,6 +11,7 @@
 #include "server/secret.h"
 
 using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
+using platform::StaticConfig::GenerateDefaultAvatarUrl, platform::StaticConfig::GetAvatarUrl;
 
 namespace server {
 
@@ -106,7 +108,6 @@ Record Duels::drawHand(const Player& player) {
 Record Duels::describe(const Player& player) {
   const lobby::DeckPreset deck = player.deck();
   const Record& shown = member(player.session(), "personal_data");
-  const std::string avatar = toText(member(shown, "avatar_url"));
   const Record& health = game_.rules.of("session.hp_tab");
   Record levels = Record::object(), skilled = Record::array();
   for (const auto& [card, copies] : deck.allIds()) {
@@ -116,7 +117,7 @@ Record Duels::describe(const Player& player) {
   }
   return {
       {"name", member(shown, "name")},
-      {"avatar", avatar == "?" ? "" : avatar},
+      {"avatar", GetAvatarUrl(player.id, toText(member(shown, "avatar_url")))},
       {"rating", toUnsigned(member(player.user(), "rating"))},
       {"deck", deck.serialize()},
       {"grinds", levels},
@@ -148,7 +149,7 @@ void Duels::begin(std::vector<Seeker> seekers, const std::vector<std::string>& m
     const Record& names = game_.rules.of("rules.opponents");
     Record opponent = describe(player);
     opponent["name"] = names[game_.pick(names.size())];
-    opponent["avatar"] = "";
+    opponent["avatar"] = GenerateDefaultAvatarUrl(toText(opponent["name"]));
     battle["players"].push_back("ai");
     battle["ai"] = std::move(opponent);
   }

@@ -71,7 +71,8 @@ std::shared_ptr<runtime::DisplayObject> createTriangleAvatarWidget(Gui& gui, con
   const auto tell = [on_load](const PicturePtr& picture) {
     if (on_load) on_load(picture);
   };
-  const PicturePtr unknown = pictureOf(gui, "asset_bm_avatar_unknown");
+  const PicturePtr drawn = pictureOf(gui, "asset_bm_avatar_unknown");
+  const PicturePtr unknown = drawn ? drawn->scaled(size, size) : nullptr;
   if (url.empty()) {
     tell(unknown);
     return show(unknown, size, size);

@@ -48,6 +48,7 @@ void Dialog_DuelResults::fillup(const DuelResults& result, const VipParams& vip)
   const bool hints = !result.vip_used && !result.arena;
   wg_vip_.visible = result.vip_used;
   wg_vip_reason_.visible = btn_purchase_vip.visible = hints;
+  btn_close.x = hints ? closeX_ : (bounds().width - btn_close.bounds().width) / 2;  // alone in the middle
   if (!hints) return;
   const auto changed = [](int gain, int percent) {
     return std::lround(std::ceil(gain * (100 + percent) / 100.));
