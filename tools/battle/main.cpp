@@ -1,14 +1,47 @@
 // battle [mode] [session.json]: plays a battle without the lobby, which it stands in for. The keys of the
 // file replace the values that the lobby would send.
+#include <nlohmann/json.hpp>
 #include <optional>
 
+#include "core/cell.h"
 #include "host/hosted_battle.h"
 #include "host/session_file.h"
 #include "host/sessions.h"
 #include "host/willing_lobby.h"
+#include "lobby/battles/boss_fight.h"
+#include "lobby/data/game_session.h"
+#include "lobby/worldmap/tiles.h"
 #include "runtime/program.h"
+#include "server/login_record.h"
 
 namespace {
+
+// Any boss of the world map, as the lobby lets the rich player of server.json meet him
+void meetBoss(runtime::Application& application, bridge::Session& session) {
+  const core::Language language = core::Language::of(session.language);
+  const core::GameClock clock;
+  lobby::AllItemsDatabase items(session.cardDatabase, language);
+  lobby::PlayerNews news;
+  lobby::GameSession login(clock, language, items, news, application.log, *application.clock);
+  const auto file = runtime::Record::parse(application.readText("assets/data/server.json"));
+  login.init(server::loginRecord(file, file["players"]["rich"], "se@rich", application.clock->unixTime()));
+
+  runtime::PRNG chance = runtime::PRNG::seededBy(*application.clock);
+  const core::Cell::Boss& boss = core::Cell::bosses[chance.Exclusive(core::Cell::bosses.size())];
+  const std::string_view land = lobby::setting_map_names[chance.Exclusive(core::Cell::SETTING_NUM)];
+  const lobby::BattleData fight = lobby::bossFight(login,
+                                                   {.id = std::string(boss.filename),
+                                                    .name = std::string(language.tr(boss.name)),
+                                                    .power = chance.UnitRangeNumber(),
+                                                    .map_setting = std::string(land)},
+                                                   chance);
+  bridge::Session met = fight.session(login, chance, false);
+  met.cardDatabase = session.cardDatabase;
+  met.cardImages = session.cardImages;
+  met.gameplayImages = session.gameplayImages;
+  met.sounds = session.sounds;
+  session = std::move(met);
+}
 
 class Play {
  public:
@@ -36,6 +69,7 @@ class Play {
     for (const std::string& argument : arguments) (argument.ends_with(".json") ? file : mode) = argument;
     host::Sessions sessions(application);
     bridge::Session session = sessions.make(mode);
+    if (mode == "bossduel") meetBoss(application, session);
     if (!file.empty()) {
       host::readSessionFile(file, session);
     } else if (mode == "pvp") {
@@ -67,5 +101,6 @@ Plays a battle without the lobby.
 int main(int count, char** words) {
   return runtime::runProgram(
       count, words, "Morvane",
-      [](auto& application, const auto& arguments) { return std::make_shared<Play>(application, arguments); }, help);
+      [](auto& application, const auto& arguments) { return std::make_shared<Play>(application, arguments); },
+      help);
 }
