@@ -9,6 +9,7 @@
 #include "lobby/game_modes.h"
 #include "lobby/home.h"
 #include "lobby/news.h"
+#include "lobby/player_lookup.h"
 #include "lobby/startup_checklist.h"
 #include "lobby/top_panel.h"
 #include "lobby/world_map_visit.h"
@@ -44,6 +45,7 @@ class Controller {
   Account account_{client_, [this] { checklist_.dealWithStartupParams(); }};
   DailyQuests daily_quests_{client_};
   GameModes game_modes_{client_};
+  PlayerLookup player_lookup_{client_};
   Portal portal_{client_};
   WorldMapVisit world_map_visit_{client_};
   Raid raid_{client_};

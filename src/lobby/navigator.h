@@ -78,6 +78,7 @@ struct Navigator {
 
   // Others
   Operation<const std::string& /*qvuid*/, Done /*on_close*/> fetchAndShowPlayerLookup = soon;
+  Operation<const std::string& /*qvuid*/, Done /*on_close*/> kickClanMember = soon;
   Operation<> showReferralProgram = soon, onInviteFriendsClick = soon;
   Operation<> showClanHall = soon, showClanSearch = soon, showClanLog = soon;
   Operation<const std::string& /*war_id*/> showClanWar = soon;

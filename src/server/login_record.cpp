@@ -13,8 +13,7 @@ using runtime::Record;
 
 static constexpr double msInDay = 86400000;
 
-// Dates stand in the file as {"days_ago": 30}, so that they never grow old.
-static void setDates(Record& record, double unixTime) {
+void setDates(Record& record, double unixTime) {
   if (!record.is_structured()) return;
   if (record.is_object() && record.size() == 1 && record.contains("days_ago")) {
     record = unixTime - runtime::toNumber(record["days_ago"]) * msInDay;

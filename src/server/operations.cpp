@@ -8,7 +8,8 @@
 #include "runtime/text.h"
 #include "server/login_record.h"
 
-using runtime::member, runtime::Record, runtime::toInteger, runtime::toText, runtime::toUnsigned;
+using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, runtime::toText,
+    runtime::toUnsigned;
 
 namespace server {
 
@@ -50,6 +51,27 @@ static Record updatePersonalData(const Request& request) {
   }
   if (fixate) player.session()["last_pdata_set_ms"] = player.now;
   return Record::object();
+}
+
+// What anybody may know about a player
+static Record fetchPlayer(const Request& request) {
+  const std::string id = toText(request["qvuid"]);
+  if (!request.game.database.find(Database::Table::players, id)) return {{"error", "unknown_player"}};
+  const Player& player = request.game.player(id);
+  Record user = Record::object();
+  for (const char* key : {"reg_date", "last_login_ms", "rating", "rating_elo", "league", "achievements",
+                          "bonus_hp", "clan_tag", "stats", "inv_items"}) {
+    if (const Record& value = member(player.user(), key); !value.is_null()) user[key] = value;
+  }
+  Record answer = {{"user", user.dump()}, {"pdata", member(player.session(), "personal_data").dump()}};
+  if (player.vip()) {  // by the clock of the one who asks
+    answer["vip_ends_ms"] =
+        toNumber(member(player.session(), "vip_ends_ms")) - player.now + request.player().now;
+  }
+  Record clan = member(player.session(), "clan");
+  setDates(clan, request.game.clock.unixTime());
+  if (request["fetch_clan"] == true && !clan.is_null()) answer["clan"] = clan.dump();
+  return answer;
 }
 
 static Record takeTicket(const Request& request) {
@@ -279,6 +301,7 @@ static Record fetchDuel(const Request& request) {
 Operation findOperation(const std::string& name) {
   static const std::map<std::string, Operation> operations = {
       {"users.fetch_own_data", fetchOwnData},
+      {"users.fetch", fetchPlayer},
       {"time.sync", nothing},
       {"push_id.store", nothing},
       {"personal_data.update", updatePersonalData},

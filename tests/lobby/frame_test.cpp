@@ -1,5 +1,6 @@
 // The frame of the lobby: dialogs that wait for each other, clicks, the back key, and the display.
 #include "lobby/dialogs/dialog_msg_box.h"
+#include "lobby/dialogs/dialog_player_lookup.h"
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/dialogs/dialog_quests.h"
 #include "lobby/dialogs/dialog_rewards.h"
@@ -22,7 +23,7 @@ struct FrameTest : LobbyFixture {
     device = &start("anna", system);
     client = device->client.get();
     EXPECT_TRUE(until([&] { return device->isIn(); }));
-    client->tutorial.skip();
+    if (client->frame.tutorialRuns()) client->tutorial.skip();
     return *client;
   }
   void pass(double seconds) {
@@ -158,10 +159,27 @@ TEST_F(FrameTest, ARequestWaitsIsAnsweredOnceOrFails) {
 
 // The home screen
 
-TEST_F(FrameTest, EveryControlAnswersANewPlayer) {
+struct HomeTest : FrameTest, testing::WithParamInterface<const char*> {};
+
+TEST_P(HomeTest, EveryControlAnswers) {
+  server.reset();
+  newPlayersAre = GetParam();
+  startServer();
   enter("Android");
-  client->frame.update();
+  const Frame& frame = client->frame;
   const Screen_Lobby& screen = client->screens.screen_lobby();
+  const auto isAnswered = [&] { return frame.modalDialog() || frame.screen() != &screen; };
+  const auto goBack = [&] {
+    while (gui::Symbol* dialog = frame.modalDialog()) {
+      auto* button = dialog->find("btn_close");
+      click(button ? *button : dialog->displayObject("btn_take"));
+      until([&] { return frame.modalDialog() != dialog; });
+    }
+    while (frame.screen() != &screen) click(frame.screen()->displayObject("btn_back"));
+  };
+  pass(0.1);
+  goBack();  // from what the day brings
+
   std::vector<runtime::DisplayObject*> controls;
   const std::function<void(const runtime::Container&)> collect = [&](const runtime::Container& in) {
     for (const auto& child : in.children()) {
@@ -178,15 +196,13 @@ TEST_F(FrameTest, EveryControlAnswersANewPlayer) {
   EXPECT_GT(controls.size(), 20u);
   for (runtime::DisplayObject* control : controls) {
     click(*control);
-    if (gui::Symbol* answer = client->frame.modalDialog()) {
-      click(answer->displayObject("btn_close"));
-    } else {
-      ASSERT_NE(client->frame.screen(), &screen) << control->name;
-      click(client->frame.screen()->displayObject("btn_back"));
-    }
+    ASSERT_TRUE(until(isAnswered)) << control->name;
+    goBack();
   }
   EXPECT_THAT(device->log, testing::Not(testing::Contains(testing::HasSubstr("error"))));
 }
+
+INSTANTIATE_TEST_SUITE_P(Players, HomeTest, testing::Values("new", "rich"));
 
 // Rewards
 
@@ -225,6 +241,42 @@ TEST_F(FrameTest, ARewardOfManyKindsShowsTheAmountOfTheKindThatItShows) {
   const auto& dialog = client->dialogs.dlg_quest_rewards();
   EXPECT_EQ(dialog.textField("lbl_reward").text(), "+5");
   EXPECT_TRUE(dialog.displayObject("wg_emerald_icon").visible);
+}
+
+// Others
+
+TEST_F(FrameTest, AnotherPlayerIsShownWithHisClanOrPassedOver) {
+  server.reset();
+  newPlayersAre = "rich";
+  startServer();
+  Device& marta = start("marta");
+  ASSERT_TRUE(until([&] { return marta.isIn(); }));
+  server.reset();
+  newPlayersAre = "new";
+  startServer();
+  enter("Android");
+  int closed = 0;
+  const auto look = [&](const std::string& qvuid) {
+    client->navigator.fetchAndShowPlayerLookup(qvuid, client->done([&] { ++closed; }));
+  };
+  look("se@nobody");
+  EXPECT_TRUE(until([&] { return closed == 1; }));
+  EXPECT_FALSE(client->frame.modalDialog());
+
+  const auto& dialog = client->dialogs.dlg_player_lookup();
+  const std::string qvuid = marta.client->session->user.qvuid();
+  look(qvuid);
+  ASSERT_TRUE(until([&] { return client->frame.isOpen(dialog); })) << testing::PrintToString(device->log);
+  EXPECT_EQ(dialog.textField("lbl_player_name").text(), "Marquess Marta");
+  EXPECT_EQ(dialog.textField("wg_clan.lbl_title").text(), "WOLVES");
+  EXPECT_TRUE(dialog.displayObject("wg_vip").filters.empty());
+  EXPECT_FALSE(dialog.btn_clan_kick.visible);
+  EXPECT_EQ(client->session->cached_users.at(qvuid)->softCurrency(), 0) << "that is nobody's business";
+  click(dialog.btn_close);
+  EXPECT_EQ(closed, 2);
+  server.reset();
+  look(qvuid);  // known by now
+  EXPECT_TRUE(client->frame.isOpen(dialog));
 }
 
 // The end of a session

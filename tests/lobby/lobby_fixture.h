@@ -25,6 +25,7 @@ struct LobbyFixture : testing::Test {
   std::unique_ptr<server::Rules> rules = std::make_unique<server::Rules>(APPLICATION_FOLDER "/assets");
   std::unique_ptr<server::GameServer> server;
   std::uint16_t port = 0;
+  std::string newPlayersAre = "new";
 
   // One device with the lobby that runs on it
   struct Device {
@@ -49,7 +50,8 @@ struct LobbyFixture : testing::Test {
   void startServer() {
     server = std::make_unique<server::GameServer>(
         *rules, *clock, log,
-        server::GameServer::Options{.port = port, .database = (folder / "server.db").string()});
+        server::GameServer::Options{
+            .port = port, .database = (folder / "server.db").string(), .like = newPlayersAre});
     const std::string address = server->address();
     port = static_cast<std::uint16_t>(std::stoi(address.substr(address.rfind(':') + 1)));
   }

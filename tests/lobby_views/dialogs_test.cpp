@@ -1,5 +1,6 @@
 // What single dialogs and all screens do.
 #include "gui_fixture.h"
+#include "lobby/dialogs/card_placeholder.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_process.h"
@@ -92,6 +93,21 @@ TEST_F(Dialogs, ShowAnIncomeOrGoldenCards) {
   EXPECT_EQ(shown("specialcards", 3), "x3 NEXT");
   EXPECT_EQ(shown("honor", 7), "7 OK");
   EXPECT_THROW(shown("mud", 1), runtime::AssertionError);
+}
+
+TEST_F(Dialogs, FillAPlaceForACardAnew) {
+  ItemIcons icons(gui);
+  const auto slot = std::make_shared<Symbol>(gui, "asset_mc_workshop_card");
+  InventoryUnitCardSKU kind("c_blue_sprite");
+  for (const std::uint32_t element : {1, 3}) {
+    kind.element_type = element;
+    fillupCardPlaceholder(*slot, icons, InventoryUnitCard(kind));
+    EXPECT_EQ(slot->childAt(1).name, "wg_icon");
+    EXPECT_NE(slot->childAt(2).name, "wg_icon");
+    EXPECT_EQ(slot->displayObject("wg_element_water").visible, element == 1);
+    EXPECT_EQ(slot->displayObject("wg_element_air").visible, element == 3);
+  }
+  EXPECT_EQ(slot->textField("lbl_cardlevel").text(), "Lvl.1");
 }
 
 struct Screens : LayoutFolder, GuiFixture {

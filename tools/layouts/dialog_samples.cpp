@@ -9,6 +9,7 @@
 #include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_msg_box.h"
+#include "lobby/dialogs/dialog_player_lookup.h"
 #include "lobby/dialogs/dialog_portal_results.h"
 #include "lobby/dialogs/dialog_practice_victory.h"
 #include "lobby/dialogs/dialog_process.h"
@@ -103,6 +104,10 @@ const Samples dialogSamples = {
        lobby.dialogs.dlg_switch_account().fillup(
            {{"Google Play Games", 9}, {"Facebook", 4}, {"VKontakte", 3}, {"Android", 8}});
        lobby.dialogs.dlg_switch_account().setActiveAccount(1);
+     }},
+    {"dlg_player_lookup",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.dlg_player_lookup().fillup(lobby.session.user, lobby.session.user_clan(), lobby.session);
      }},
     {"dlg_quest_tracker",
      [](SampleLobby& lobby) {

@@ -7,6 +7,7 @@
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_map_loading.h"
 #include "lobby/dialogs/dialog_msg_box.h"
+#include "lobby/dialogs/dialog_player_lookup.h"
 #include "lobby/dialogs/dialog_portal_results.h"
 #include "lobby/dialogs/dialog_practice_victory.h"
 #include "lobby/dialogs/dialog_process.h"

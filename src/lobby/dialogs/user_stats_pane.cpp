@@ -4,6 +4,7 @@
 
 #include "core/formats.h"
 #include "gui/gui.h"
+#include "lobby/data/clan.h"
 #include "lobby/data/enums.h"
 #include "lobby/data/game_session.h"
 #include "runtime/text.h"
@@ -65,6 +66,12 @@ static std::array<const InventoryCard*, CardElementType::MAX_ELEMENTS> bestUnits
   return best;
 }
 
+static std::string ratio(double victories, double all) {
+  char text[16] = "-";
+  if (all > 0) std::snprintf(text, sizeof text, "%.1f%%", 100 * victories / all);
+  return text;
+}
+
 void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession& session) {
   using core::FormatPrice;
   using Row = Widget_UserStatsPane::Row;
@@ -83,10 +90,6 @@ void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession
   const std::uint32_t league = std::min<std::uint32_t>(player.league(), LeagueType::TOP_LEAGUE);
   const std::uint32_t hp = session.duel_hp_tab[league];
   const bool bonus = player.hasBonusHP();
-  char ratio[16] = "-";
-  if (stats.duels_played > 0) {
-    std::snprintf(ratio, sizeof ratio, "%.1f%%", 100. * stats.duel_victories / stats.duels_played);
-  }
   std::vector<Widget_UserStatsPane::Page> pages;
   pages.push_back({title("Статистика PvP", "Statistics PvP"),
                    {row("ОЧКИ ЗДОРОВЬЯ", "HIT POINTS", bonus ? number(hp + 1) + " (+1)" : number(hp),
@@ -95,7 +98,7 @@ void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession
                     row("MMR", "MMR", FormatPrice(player.MMR()), 0x00CCFF),
                     row("ДУЭЛИ", "DUELS PLAYED", number(stats.duels_played)),
                     row("ПОБЕДЫ", "VICTORIES", number(stats.duel_victories)),
-                    row("ДОЛЯ ПОБЕД", "WIN RATIO", ratio, 0xCCFF00),
+                    row("ДОЛЯ ПОБЕД", "WIN RATIO", ratio(stats.duel_victories, stats.duels_played), 0xCCFF00),
                     row("ЛИГА", "LEAGUE", std::string(language.tr(LeagueType::names[league])), red)}});
   pages.push_back({title("Статистика PvE", "Statistics PvE"),
                    {row("РЕЙДЫ", "RAIDS", number(stats.raids_made)),
@@ -136,6 +139,21 @@ void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession
         row("ДОБЫТО КАТАЛИЗА", "CATALYSTS GAIN", number(stats.catalysts_earned)),
         row("ПОЛУЧЕНО ЧЕСТИ", "HONOR GAIN", number(stats.honor_earned))}});
   pane.setContent(std::move(pages));
+}
+
+void fillupClanStatsPage(Widget_UserStatsPane& pane, const Clan& clan, const core::Language& language) {
+  const ClanRecord::Stats stats = clan.clan_stats.value_or(ClanRecord::Stats());
+  Widget_UserStatsPane::Page page{std::string(language.tr("Общие данные", "Common stats")), {}};
+  const std::pair<core::Text, std::string> rows[] = {
+      {{"Очки клана", "Clan points"}, std::to_string(clan.points)},
+      {{"Участники", "Members"}, std::to_string(clan.members_count)},
+      {{"Уровень Цитадели", "Citadel Level"}, std::to_string(stats.citadel + 1)},
+      {{"Всего войн", "Total Wars"}, std::to_string(stats.clanwars)},
+      {{"Выиграно войн", "Wars Won"}, std::to_string(stats.clanwars_victories)},
+      {{"Доля побед", "Win ratio"}, ratio(stats.clanwars_victories, stats.clanwars)},
+      {{"Казна", "Treasury"}, core::FormatAndFitValue(clan.softcurrency, 6)}};
+  for (const auto& [name, value] : rows) page.rows.push_back({std::string(language.tr(name)), value});
+  pane.setContent({std::move(page)});
 }
 
 }  // namespace lobby

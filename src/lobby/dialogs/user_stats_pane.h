@@ -5,10 +5,12 @@
 #include <string>
 #include <vector>
 
+#include "core/language.h"
 #include "lobby/dialogs/view.h"
 
 namespace lobby {
 
+class Clan;
 class GameSession;
 class User;
 
@@ -43,5 +45,7 @@ class Widget_UserStatsPane {
 
 // The four pages about any player. The session is that of the one who looks.
 void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession& session);
+// The one about a clan
+void fillupClanStatsPage(Widget_UserStatsPane& pane, const Clan& clan, const core::Language& language);
 
 }  // namespace lobby

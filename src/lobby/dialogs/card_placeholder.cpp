@@ -1,0 +1,23 @@
+#include "lobby/dialogs/card_placeholder.h"
+
+#include "gui/looks.h"
+
+namespace lobby {
+
+void fillupCardPlaceholder(Symbol& wg_slot, ItemIcons& icons, const InventoryCard& card) {
+  static constexpr std::array<const char*, 4> marks{"wg_element_fire", "wg_element_water", "wg_element_earth",
+                                                    "wg_element_air"};
+  const auto* kind = dynamic_cast<const InventoryElementalAffectedCardSKU*>(&card.sku());
+  ASSERT(kind && kind->element_type < marks.size(), "not supported");
+  for (std::uint32_t i = 0; i < marks.size(); ++i) {
+    wg_slot.displayObject(marks[i]).visible = i == kind->element_type;
+  }
+  TextField& lbl_cardname = wg_slot.textField("lbl_cardname");  // nothing but the ground lies deeper
+  lbl_cardname.setText(kind->name);
+  wg_slot.textField("lbl_cardlevel")
+      .setText(gui::CardLevelCaption(wg_slot.gui.language, static_cast<int>(card.level)));
+  constexpr double size = 180;
+  wg_slot.replaceChildUnder(icons.getIcon(*kind, size, size, &card, true), "wg_icon", lbl_cardname, 122, 102);
+}
+
+}  // namespace lobby

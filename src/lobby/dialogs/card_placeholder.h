@@ -1,0 +1,12 @@
+// One card on an asset_mc_workshop_card.
+#pragma once
+
+#include "lobby/dialogs/item_icons.h"
+#include "lobby/dialogs/view.h"
+
+namespace lobby {
+
+// Any card that has an element. One that the player doesn't own is made for the display.
+void fillupCardPlaceholder(Symbol& wg_slot, ItemIcons& icons, const InventoryCard& card);
+
+}  // namespace lobby

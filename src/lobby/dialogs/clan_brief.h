@@ -1,0 +1,12 @@
+// A clan at a glance, on an asset_mc_clan_brief.
+#pragma once
+
+#include "lobby/dialogs/view.h"
+
+namespace lobby {
+
+class Clan;
+
+void fillupClanBrief(Symbol& wg_brief, const Clan& clan);
+
+}  // namespace lobby

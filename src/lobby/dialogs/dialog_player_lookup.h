@@ -1,0 +1,33 @@
+// What anybody may know about another player.
+#pragma once
+
+#include "lobby/dialogs/user_stats_pane.h"
+#include "runtime/input_field.h"
+
+namespace lobby {
+
+class Clan;
+
+class Dialog_PlayerLookup : public Symbol {
+ public:
+  explicit Dialog_PlayerLookup(Gui& gui) : Symbol(gui, "asset_dlg_player_lookup") {}
+  // The session is that of the one who looks. No clan: the player has none.
+  void fillup(User& player, const Clan* clan, const GameSession& session);
+
+  Button& btn_close = child("btn_close");
+  Button& btn_achievements = child("btn_achievements");
+  Button& btn_clan_kick = child("btn_clan_kick");  // only for the leader of their clan
+
+ private:
+  Widget_UserStatsPane user_stats_pages_{symbol("wg_stats")};
+  TextField& lbl_player_name_ = child("lbl_player_name");
+  DisplayObject& wg_avatar_frame_ = child("wg_avatar_frame");
+  Symbol& wg_rank_icon_ = child("wg_rank_icon");
+  DisplayObject& wg_vip_ = child("wg_vip");
+  Symbol& wg_clan_ = child("wg_clan");
+  DisplayObject& wg_admin_ = child("wg_admin");  // only for developers
+  runtime::InputField& lbl_admin_id_ = child("wg_admin.lbl_admin_id");
+  Button& btn_admin_goto_ = child("wg_admin.btn_admin_goto");
+};
+
+}  // namespace lobby

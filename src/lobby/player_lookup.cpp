@@ -1,0 +1,97 @@
+#include "lobby/player_lookup.h"
+
+#include <nlohmann/json.hpp>
+
+#include "core/formats.h"
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+#include "lobby/data/records.h"
+#include "lobby/dialogs/dialog_player_lookup.h"
+
+namespace lobby {
+
+using runtime::Done, runtime::member, runtime::Record, runtime::toText;
+
+PlayerLookup::PlayerLookup(Client& client) : client_(client) {
+  client.navigator.fetchAndShowPlayerLookup = [this](const std::string& qvuid, const Done& on_close) {
+    fetchAndShowPlayerLookup(qvuid, on_close);
+  };
+}
+
+void PlayerLookup::fetchAndShowPlayerLookup(const std::string& qvuid, Done on_close) {
+  const GameSession& session = *client_.session;
+  const auto known = session.cached_users.find(qvuid);
+  if (known != session.cached_users.end()) {
+    User& player = *known->second;
+    if (!player.clanTag || session.cachedClan(*player.clanTag)) return show(player, on_close);
+  }
+  client_.requests.modalServerRequest("users.fetch", {{"qvuid", qvuid}, {"fetch_clan", true}},
+                                      [this, qvuid, on_close](const runtime::RecordPtr& answer) {
+                                        User* player = nullptr;
+                                        client_.application.errors.guard([&] {
+                                          if (answer && !answer->contains("error"))
+                                            player = &keep(qvuid, *answer);
+                                        });
+                                        player ? show(*player, on_close) : on_close();
+                                      });
+}
+
+User& PlayerLookup::keep(const std::string& qvuid, const Record& answer) {
+  GameSession& session = *client_.session;
+  auto player = std::make_unique<User>(session);
+  Faults faults;
+  player->init(qvuid, core::DecompressJSON(toText(member(answer, "user"))), faults);
+  faults.report();
+  player->initPersonalData(Record::parse(toText(member(answer, "pdata"))));
+  player->adjustVipStatus(secondsIn(answer, "vip_ends_ms"));
+  if (const Record& clan = member(answer, "clan"); !clan.is_null()) session.parseAndCacheClan(toText(clan));
+  return *(session.cached_users[qvuid] = std::move(player));
+}
+
+void PlayerLookup::show(User& player, const Done& on_close) {
+  Dialog_PlayerLookup& dialog = client_.dialogs.dlg_player_lookup();
+  const GameSession& session = *client_.session;
+  const auto close = [this, &dialog](std::function<void()> then) {
+    client_.frame.closeModalDialog(dialog, std::move(then));
+  };
+  client_.frame.onClick(dialog.btn_close, [close, on_close] { close(on_close); });
+  client_.frame.onClick(dialog.btn_achievements,
+                        [this, &player] { client_.navigator.showAchievements(player); });
+  client_.frame.onClick(dialog.btn_clan_kick, [this, close, qvuid = player.qvuid(), on_close] {
+    close([this, qvuid, on_close] { kick(qvuid, on_close); });
+  });
+  dialog.fillup(player, player.clanTag ? session.cachedClan(*player.clanTag) : nullptr, session);
+  client_.frame.showModalDialog(dialog);
+}
+
+void PlayerLookup::kick(const std::string& qvuid, const Done& on_close) {
+  checkVipStatusForClanManagement(client_, [this, qvuid, on_close](bool may) {
+    if (!may) return on_close();
+    const core::Language& language = client_.language;
+    client_.requests.showConfirmationBox(std::string(language.tr("ПОДТВЕРЖДЕНИЕ", "CONFIRM")),
+                                         language.tr("Вы действительно хотите выгнать этого игрока из клана?",
+                                                     "Do you really want to banish this player from clan?"),
+                                         [this, qvuid, on_close](bool yes) {
+                                           yes ? client_.navigator.kickClanMember(qvuid, on_close)
+                                               : on_close();
+                                         });
+  });
+}
+
+void checkVipStatusForClanManagement(Client& client, std::function<void(bool)> answer) {
+  if (client.session->user.vipAccountActive()) return answer(true);
+  const core::Language& language = client.language;
+  client.requests.showConfirmationBox(
+      std::string(language.tr("VIP-аккаунт", "VIP-account")),
+      language.tr(
+          "Для создания и управления кланом необходим действующий VIP-аккаунт. Открыть игровой магазин?",
+          "To create and manage your clan an active VIP-account is required. Open game shop?"),
+      [&client, answer = std::move(answer)](bool yes) {
+        if (!yes) return answer(false);
+        client.navigator.showShop(ShopItemType::CATEGORY_VIP, client.done([&client, answer] {
+          answer(client.session->user.vipAccountActive());
+        }));
+      });
+}
+
+}  // namespace lobby

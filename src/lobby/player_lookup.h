@@ -1,0 +1,34 @@
+// Other players, as one may look at them.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "runtime/done.h"
+#include "runtime/record.h"
+
+namespace lobby {
+
+class Client;
+class User;
+
+class PlayerLookup {
+ public:
+  explicit PlayerLookup(Client& client);
+
+  // Asks the server for whom it hasn't seen in this session. `on_close` runs at once if there is no such
+  // player.
+  void fetchAndShowPlayerLookup(const std::string& qvuid, runtime::Done on_close);
+
+ private:
+  void show(User& player, const runtime::Done& on_close);
+  User& keep(const std::string& qvuid, const runtime::Record& answer);
+  void kick(const std::string& qvuid, const runtime::Done& on_close);
+
+  Client& client_;
+};
+
+// Only players with a VIP account manage a clan. The others are offered one first.
+void checkVipStatusForClanManagement(Client& client, std::function<void(bool may)> answer);
+
+}  // namespace lobby
