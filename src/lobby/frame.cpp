@@ -5,6 +5,7 @@
 
 #include "core/numbers.h"
 #include "gui/button.h"
+#include "gui/developer_console.h"
 #include "lobby/client.h"
 #include "lobby/jukebox.h"
 #include "lobby/screens/panel_lobby_top.h"
@@ -44,6 +45,11 @@ void Frame::initGUI() {
     };
     listen(stage.keyDown, true);
     listen(stage.keyUp, false);
+  }
+
+  if (client_.session->superuser_level && !device.mobile()) {
+    dev_console = std::make_shared<gui::DeveloperConsole>(gui);
+    gui.displayList.insert(*dev_console, LAYER::GUI_DEVCONSOLE);
   }
 
   wg_background = std::make_shared<runtime::Image>(gui.picture("asset_morvane_background_jpg"));

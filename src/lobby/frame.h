@@ -14,6 +14,10 @@
 #include "gui/symbol.h"
 #include "runtime/signal.h"
 
+namespace gui {
+class DeveloperConsole;
+}
+
 namespace lobby {
 
 class Client;
@@ -56,6 +60,7 @@ class Frame {
   enum class Quality { best, high, medium } quality = Quality::best;  // larger stages get the coarser one
   void turnFullscreenOn();
   std::shared_ptr<runtime::DisplayObject> wg_background;  // whoever hides it shows it again
+  std::shared_ptr<gui::DeveloperConsole> dev_console;     // none: he is no developer, or on a phone
 
   // The lobby's music, while others play theirs
   void muteLobbyJukebox();

@@ -93,7 +93,10 @@ class Requests::Running {
   }
 
   bool isShown() const { return client_.gui.displayList.has(box_); }
-  void show() { client_.gui.displayList.insertCentered(box_, LAYER::GUI_MODAL_DIALOG + 1); }
+  void show() {
+    box_.rescale(client_.frame.dialogScale());
+    client_.gui.displayList.insertCentered(box_, LAYER::GUI_MODAL_DIALOG + 1);
+  }
   void setDialogAvailable(bool available) {
     if (!dialog_ || isGrey_ == !available) return;
     isGrey_ = !available;
