@@ -19,6 +19,7 @@ class CardObject;
 class CardObjectUnit;
 class Game;
 class IRecycle;
+class UnitFigure;
 
 // One use of a pooled effect. Ending it does nothing once the effect has ended by itself, even if somebody
 // else uses the same object by then.
@@ -56,6 +57,7 @@ struct Blow {
   std::string element = {};  // of a spell
   bool isCrit = false;
   double speedMult = 1;
+  runtime::Rgb glow = 0;  // of an arrow; 0: none
   // One of the two, at the impact; for a blow that lands hand to hand, when the arm is back
   Done saveCallback{};  // the hit is blocked: nothing bursts
   Done callback{};
@@ -73,6 +75,36 @@ EffectUse EffectRocket(CardObject& owner, CardObjectUnit& target, Done done = {}
 enum class HitResult { hit, block, miss, crit, kill, pass };
 EffectUse EffectHitResultDungeon(Game& game, Point at, HitResult result, int damage = 0);
 EffectUse EffectDungeonHeal(Game& game, Point at);
+
+// Skills of the dungeon. `move`, `change` and `rise` run at the peak of the light.
+EffectUse EffectDungeonCleave(Game& game, Point at);
+EffectUse EffectDungeonInstantKillHit(Game& game, Point at);
+EffectUse EffectDungeonBowPierce(Game& game, Point start, Point target, std::function<void(Point at)> flown,
+                                 Done done);  // tells after every 50 units where it is, also beyond the target
+EffectUse EffectDungeoStunshotCharge(Game& game, Point at, Done done);
+EffectUse EffectDungeonIceBlast(Game& game, Point at, Done blast, Done done);
+EffectUse EffectDungeonFrostRain(Game& game, Point at, Point cell);  // until somebody ends it
+EffectUse EffectDungeonTeleport(CardObject& owner, Done move);
+EffectUse EffectDungeonTransformation(Game& game, Point at, Done change);
+EffectUse EffectDungeonRessurection(Game& game, Point at, Done rise);
+EffectUse EffectDungeonStealedSkillCharge(CardObject& target, Point at, int element, double delay = 0);
+EffectUse EffectDungeonRedFlash(Game& game, Point at);
+EffectUse EffectDungeonAngelFlash(Game& game, Point at);
+
+// What lasts on a unit of the dungeon, until somebody ends it or the unit falls
+EffectUse EffectDungeonStealth(UnitFigure& owner);
+EffectUse EffectDungeonHypothermia(UnitFigure& owner);
+EffectUse EffectDungeonAngelHypothermia(UnitFigure& owner);
+EffectUse EffectDungeonUltimateEvasion(UnitFigure& owner);
+EffectUse EffectDungeonPierceAura(UnitFigure& owner);
+EffectUse EffectDungeonInstantKillAura(UnitFigure& owner);
+EffectUse EffectDungeonBleeding(UnitFigure& owner);
+EffectUse EffectDungeonPoisoning(UnitFigure& owner);
+EffectUse EffectDungeonBurning(UnitFigure& owner);
+EffectUse EffectDungeonFreeze(UnitFigure& owner);
+EffectUse EffectDungeonStun(UnitFigure& owner);
+EffectUse EffectDungeonRootsStun(UnitFigure& owner);
+EffectUse EffectDungeonDebuffFear(UnitFigure& owner);
 
 // Links, weapons, markers and spells
 EffectUse EffectAssistChain(CardObjectUnit& cardOwner, CardObjectUnit& cardAssissted, Done done = {});

@@ -22,10 +22,11 @@ class FlyingArrow : public EffectBase {
 
   Point end;
   bool isCrit = false, isSaved = false;
+  double speed = 0;
+  runtime::Rgb glow = 0;  // 0: none
   std::function<void(Point at)> flown;
 
   void Update(double seconds) override {
-    constexpr double speed = 3000;
     if (flown) flown(position());
     const double step = speed * seconds;
     if (FMath::Dist(x, y, end.x, end.y) > 2 * step) {
@@ -38,8 +39,16 @@ class FlyingArrow : public EffectBase {
   }
 
  protected:
-  void Build() override { AddImage("bow_bolt").setScale(1.5); }
+  void Build() override {
+    glow_ = &AddImage("bow_bolt");
+    glow_->scaleX = 2;
+    glow_->scaleY = 4;
+    glow_->blendMode = runtime::BlendMode::add;
+    AddImage("bow_bolt").setScale(1.5);
+  }
   void Start() override {
+    glow_->visible = glow != 0;
+    glow_->tint = glow;
     const Point way = end - position();
     direction_ = way.length() > 0 ? way * (1 / way.length()) : Point{};
     rotation = std::atan2(way.y, way.x);
@@ -47,8 +56,10 @@ class FlyingArrow : public EffectBase {
   }
 
  private:
+  runtime::Image* glow_ = nullptr;
   Point direction_;
 };
+constexpr double arrowSpeed = 3000;
 
 // A corner of the attacker's card grows over his opponent's and shrinks back.
 class MeleeStrike : public EffectBase {
@@ -151,6 +162,8 @@ EffectUse EffectDungeonBowAtttack(Game& game, Blow blow) {
                              arrow.end = blow.end;
                              arrow.isCrit = blow.isCrit;
                              arrow.isSaved = isSaved;
+                             arrow.speed = arrowSpeed * blow.speedMult;
+                             arrow.glow = blow.glow;
                            });
 }
 
@@ -159,6 +172,8 @@ EffectUse EffectDungeonTrapArrow(Game& game, Point start, Point end, std::functi
   return Play<FlyingArrow>(game, "arrow", start, std::move(done), [&](FlyingArrow& arrow) {
     arrow.end = end;
     arrow.isCrit = arrow.isSaved = false;
+    arrow.speed = arrowSpeed;
+    arrow.glow = 0;
     arrow.flown = std::move(flown);
   });
 }

@@ -33,9 +33,12 @@ const HeroSkill* DungeonSkillsManager::current() const {
 void DungeonSkillsManager::PlayerActivateSkill(int slot) {
   if (!mode_.room || !mode_.room->phases.isPlayerPhase()) return;
   Release();
-  if (slot < 0 || !canArm(slot)) return;
-  armed_ = slot;
-  Arm();
+  if (slot >= 0 && canArm(slot)) {
+    armed_ = slot;
+    Arm();
+    if (const char* sound = current()->sound) mode_.game.sounds.PlaySound(sound);
+  }
+  if (mode_.room->phases.canWalk()) mode_.room->phases.GlowCells();  // some skills change his reach
 }
 
 void DungeonSkillsManager::Arm() {

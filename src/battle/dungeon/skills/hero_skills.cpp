@@ -1,32 +1,270 @@
 #include "battle/dungeon/skills/hero_skills.h"
 
+#include <algorithm>
+
+#include "battle/cards/card_cell.h"
+#include "battle/dungeon/mode_dungeon.h"
+#include "battle/sound_manager.h"
+#include "runtime/lists.h"
+
 namespace battle {
 
+namespace {
+
 using Unit = CardObjectUnitDungeon;
+using Hit = Unit::Hit;
+using Cells = std::vector<CardCell*>;
+using Units = std::vector<Unit*>;
+
+constexpr runtime::Rgb green = 0x00FF00, red = 0xFF0000, steel = 0xAEC9FF;
+
+// The units next to a place, but for the hero
+Units neighbours(const Unit& hero, runtime::Point place) {
+  Units units = hero.room.unitsAround(place);
+  std::erase(units, &hero);
+  return units;
+}
+
+// Knight
+
+void Cleave(Unit& hero, Units targets, const Done& done) {
+  if (targets.empty()) return done();
+  Unit& target = *targets.back();
+  targets.pop_back();
+  target.Damage(hero, hero.room.done([&hero, targets, done] {
+    constexpr double pause = 10;
+    hero.room.after(pause, [&hero, targets, done] { Cleave(hero, targets, done); });
+  }));
+}
+
+void CleaveAttack(Unit& hero, Unit&, const Done& done) {
+  EffectDungeonCleave(hero.game, hero.position());
+  Cleave(hero, neighbours(hero, hero.position()), done);
+}
+
+void Ram(Unit& hero) {
+  for (Unit* unit : neighbours(hero, hero.position())) {
+    Hit hit = unit->Draw(hero);
+    if (!hit.isSaved()) {
+      EffectCompareHit(hero.game, (unit->position() + hero.position()) * 0.5);
+      hero.game.sounds.PlaySound(hit.isCrit ? "card_comparing_hit" : "sword_hit");
+    }
+    unit->Take(hit);
+  }
+}
+
+// He runs on as far as the line is free, beyond the cell that was tapped or not so far.
+void Charge(Unit& hero, runtime::Point way, const Done& done) {
+  const auto& room = hero.room;
+  CardCell* next = room.cellAt(hero.position() + way);
+  if (next && (!next->childCard || next->childCard == &hero)) {
+    return hero.SetDestination(next->x, next->y, false, [&hero, way, done] {
+      Ram(hero);
+      if (!hero.room.mode.isEnded) Charge(hero, way, done);
+    });
+  }
+  hero.TakeCell(*room.cellAt(hero.position()));
+  hero.game.sounds.PlaySound("card_unit_setup");
+  room.mode.skills.PlayerPhase();
+  done();
+}
+
+void ChargeMove(Unit& hero, const Cells& way, const Done& done) {
+  EffectCloning(hero, steel);
+  Charge(hero, way.front()->position() - hero.position(), done);
+}
+
+// Mage
+
+void FrostRain(Unit& hero, const Cells& cells, std::vector<EffectUse> sprays, std::size_t strike,
+               const Done& done) {
+  constexpr double pause = 100;
+  if (Unit* unit = dungeonUnitOn(*cells[strike % cells.size()])) unit->Take(unit->Draw(hero, 0.5));
+  if (strike == 0) hero.game.sounds.PlaySound("ice_wind");
+  if (++strike < 2 * cells.size()) {
+    return hero.room.after(
+        pause, [&hero, cells, sprays, strike, done] { FrostRain(hero, cells, sprays, strike, done); });
+  }
+  for (EffectUse& spray : sprays) spray.end();
+  done();
+}
+
+void MageFrostRainAttack(Unit& hero, Unit& target, const Done& done) {
+  Cells cells = hero.room.cellsWithin(1, target.position());
+  std::erase(cells, hero.parentCell);
+  std::vector<EffectUse> sprays;
+  for (const CardCell* cell : cells) {
+    sprays.push_back(EffectDungeonFrostRain(hero.game, hero.position(), cell->position()));
+  }
+  FrostRain(hero, cells, sprays, 0, done);
+}
+
+void Freeze(Unit& hero) {
+  for (Unit* unit : neighbours(hero, hero.position())) {
+    if (!hero.room.statuses.isDisabled(*unit)) hero.room.statuses.Begin(Status::freeze, *unit);
+  }
+}
+
+void MageHypothermia(Unit& hero) {
+  StatusEffects& statuses = hero.room.statuses;
+  if (statuses.find(Status::aura, hero)) return;
+  statuses.Begin(Status::aura, hero).step = [&hero] { Freeze(hero); };
+}
+
+void EndAura(Unit& hero) {
+  if (StatusEffect* aura = hero.room.statuses.find(Status::aura, hero)) hero.room.statuses.End(*aura);
+}
+
+void TeleportMove(Unit& hero, const Cells& way, const Done& done) {
+  EffectDungeonTeleport(hero, hero.room.done([&hero, goal = way.back(), done] {
+    SoundManager& sounds = hero.game.sounds;
+    sounds.PlaySound("card_unit_setup", 0.5);
+    sounds.PlaySound("card_spell_ice_fadeIn", 0.8);
+    hero.setPosition(goal->position());
+    for (Unit* unit : neighbours(hero, hero.position())) {
+      Hit hit = unit->Draw(hero);
+      hit.isBlocked = hit.isEvaded = false;  // nobody has seen him come
+      EffectCardDestroy(hero.game, Element::WATER, unit->position());
+      if (hit.isCrit) sounds.PlaySound("card_comparing_hit");
+      unit->Take(hit);
+    }
+    hero.room.mode.skills.Spend();
+    done();
+  }));
+}
+
+void IceBlastAttack(Unit& hero, Unit&, const Done& done) {
+  const Done blast = hero.room.done([&hero] {
+    const Units enemies = hero.room.enemyUnitsList;
+    for (auto enemy = enemies.rbegin(); enemy != enemies.rend(); ++enemy) (*enemy)->Take({hero.power});
+  });
+  EffectDungeonIceBlast(hero.game, hero.position(), blast, done);
+}
+
+// Ranger
+
+void Ricochet(Unit& hero, Units targets, runtime::Point from, const Done& done) {
+  Unit& target = *runtime::takeFirst(targets);
+  target.Receive(target.Draw(hero), EffectDungeonBowAtttack, {.start = from, .glow = green},
+                 hero.room.done([&hero, targets, from = target.position(), done] {
+                   targets.empty() ? done() : Ricochet(hero, targets, from, done);
+                 }));
+}
+
+void BowRicochetAttack(Unit& hero, Unit& target, const Done& done) {
+  Units targets = neighbours(hero, target.position());
+  std::erase(targets, &target);
+  targets.insert(targets.begin(), &target);
+  Ricochet(hero, targets, hero.position(), done);
+}
+
+// Whoever stands next to him sees him.
+void RangerStealth(Unit& hero) {
+  hero.Hide(neighbours(hero, hero.position()).empty());
+  hero.crit = hero.isHidden ? 100 : hero.stat.crit;
+}
+
+void BowStunShotAttack(Unit& hero, Unit& target, const Done& done) {
+  const Done hit = hero.room.done([&hero, &target, done] {
+    StatusEffects& statuses = hero.room.statuses;
+    if (target.isAlive() && !statuses.isDisabled(target)) {
+      hero.game.sounds.PlaySound("gong");
+      statuses.Begin(Status::stun, target);
+    }
+    done();
+  });
+  const Done full = hero.room.done([&hero, &target, hit] {
+    target.Receive(target.Draw(hero), EffectDungeonBowAtttack,
+                   {.start = hero.position(), .speedMult = 2 / 3.0, .glow = red}, hit);
+  });
+  EffectDungeoStunshotCharge(hero.game, hero.position(), full);
+}
+
+void Pierce(Unit& hero, Unit& target) {
+  Hit hit = target.Draw(hero);
+  hit.isCrit = true;
+  hit.damage = 2 * hero.power;
+  if (!hit.isSaved()) {
+    EffectCompareHit(hero.game, target.position());
+    hero.game.sounds.PlaySound("card_comparing_hit");
+  }
+  target.Take(hit);
+  if (!hit.isSaved() && target.isAlive()) {
+    hero.room.statuses.Harm(Status::poisoning, target, hit.damage / 10);
+  }
+}
+
+void BowPierceAttack(Unit& hero, Unit& target, const Done& done) {
+  const auto flown = [&hero](runtime::Point at) {
+    constexpr int reach = 50;
+    const Units enemies = hero.room.enemyUnitsList;
+    for (Unit* enemy : enemies) {
+      if (FMath::Dist(enemy->x, enemy->y, at.x, at.y) < reach) Pierce(hero, *enemy);
+    }
+  };
+  EffectDungeonBowPierce(hero.game, hero.position(), target.position(), flown, done);
+}
+
+// Assassin
+
+void VampiricMeleeAttack(Unit& hero, Unit& target, const Done& done) {
+  const Hit hit = target.Draw(hero);
+  EffectParamsVampiric(hero, target);
+  target.Receive(hit, EffectDungeonMeleeHit, {.start = hero.position()}, hero.room.done([&hero, hit, done] {
+    if (!hit.isSaved()) hero.IncreaseHP(hit.damage);
+    done();
+  }));
+}
+
+void InstantKillMeleeAttack(Unit& hero, Unit& target, const Done& done) {
+  const bool kills = hero.game.random.RandomInt(99) < 50;
+  Hit hit = target.Draw(hero);
+  if (kills) {
+    hit.isKilling = hit.isCrit = true;
+    hit.damage = target.isBoss ? target.health * 3 / 4 : target.health;
+  }
+  target.Receive(hit, EffectDungeonMeleeHit, {.start = hero.position()}, hero.room.done([&target, hit, done] {
+    if (hit.isKilling && !hit.isSaved()) EffectDungeonInstantKillHit(target.game, target.position());
+    done();
+  }));
+}
+
+}  // namespace
 
 const std::array<std::array<HeroSkill, 4>, 4> heroSkills{{
     // Knight
-    {{{.name = "KnightBlock", .figure = &Unit::block, .value = 75, .highlightsBorder = true},
-      {.name = "KnightCleave"},
+    {{{.name = "KnightBlock", .figure = &Unit::block, .value = 75, .highlightsBorder = true, .sound = "card_chaining"},
+      {.name = "KnightCleave", .attack = CleaveAttack},
       {.name = "KnightSurvival",
        .arm = [](Unit& hero) { hero.regen = 0.25, hero.regenCap = 1; },
        .disarm = [](Unit& hero) { hero.regen = hero.regenCap = 0; }},
-      {.name = "KnightCharge"}}},
+      {.name = "KnightCharge", .walk = ChargeMove}}},
     // Mage
-    {{{.name = "MageFrostRain"},
-      {.name = "MageHypothermia"},
-      {.name = "MageTeleportation"},
-      {.name = "MageIceBlast"}}},
+    {{{.name = "MageFrostRain", .highlightsBorder = true, .attack = MageFrostRainAttack},
+      {.name = "MageHypothermia",
+       .aura = EffectDungeonHypothermia,
+       .arm = MageHypothermia,
+       .disarm = EndAura},
+      {.name = "MageTeleportation",
+       .arm = [](Unit& hero) { hero.speed = 100, hero.isIgnoreCollision = true; },
+       .disarm = [](Unit& hero) { hero.speed = hero.stat.speed, hero.isIgnoreCollision = false; },
+       .walk = TeleportMove},
+      {.name = "MageIceBlast", .attack = IceBlastAttack}}},
     // Ranger
-    {{{.name = "RangerRicochet"},
-      {.name = "RangerStealth"},
-      {.name = "RangerStunShot"},
-      {.name = "RangerPierce"}}},
+    {{{.name = "RangerRicochet", .highlightsBorder = true, .attack = BowRicochetAttack},
+      {.name = "RangerStealth", .arm = RangerStealth, .disarm = [](Unit& hero) { hero.Hide(false); }},
+      {.name = "RangerStunShot", .attack = BowStunShotAttack},
+      {.name = "RangerPierce", .aura = EffectDungeonPierceAura, .attack = BowPierceAttack}}},
     // Assassin
-    {{{.name = "AssasinFocus", .figure = &Unit::crit, .value = 100, .highlightsBorder = true},
-      {.name = "AssasinEvasion", .figure = &Unit::evasion, .value = 50},
-      {.name = "AssasinVampiric"},
-      {.name = "AssasinAnnihilation"}}},
+    {{{.name = "AssasinFocus", .figure = &Unit::crit, .value = 100, .highlightsBorder = true, .sound = "card_weapon_remove"},
+      {.name = "AssasinEvasion",
+       .figure = &Unit::evasion,
+       .value = 50,
+       .aura = EffectDungeonUltimateEvasion},
+      {.name = "AssasinVampiric", .attack = VampiricMeleeAttack},
+      {.name = "AssasinAnnihilation",
+       .aura = EffectDungeonInstantKillAura,
+       .attack = InstantKillMeleeAttack}}},
 }};
 
 }  // namespace battle

@@ -15,7 +15,8 @@ struct HeroSkill {
   int CardObjectUnitDungeon::*figure = nullptr;  // is raised, and returns to that of the class
   int value = 0;
   bool highlightsBorder = false;
-  EffectUse (*aura)(CardObjectUnitDungeon& hero) = nullptr;
+  const char* sound = nullptr;  // when the player arms it
+  EffectUse (*aura)(UnitFigure& hero) = nullptr;
   void (*arm)(CardObjectUnitDungeon& hero) = nullptr;
   void (*disarm)(CardObjectUnitDungeon& hero) = nullptr;
 

@@ -161,6 +161,17 @@ void CardObjectUnitDungeon::Take(const Hit& hit) {
   DecreaseHP(hit.damage);
 }
 
+void CardObjectUnitDungeon::Receive(const Hit& hit, EffectUse (*show)(Game& game, Blow blow), Blow blow,
+                                    const Done& done) {
+  blow.end = position();
+  blow.isCrit = hit.isCrit;
+  (hit.isSaved() ? blow.saveCallback : blow.callback) = room.done([this, hit, done] {
+    Take(hit);
+    done();
+  });
+  show(game, std::move(blow));
+}
+
 void CardObjectUnitDungeon::Damage(CardObjectUnitDungeon& attacker, const Done& done) {
   if (!isAlive()) return done();
   if (team != 0 && typeID == 0) {
@@ -177,23 +188,10 @@ void CardObjectUnitDungeon::Damage(CardObjectUnitDungeon& attacker, const Done& 
       static_cast<int>(attacker.power * (hit.isCrit ? 2 : 1) * damageTakenReduce * damageTakenMultiplier);
   hit.isEvaded = (defence < evasion && !attacker.isMelee) || defence < uevasion;
   hit.isBlocked = defence < blocks() && attacker.isMelee;
-  const Done shown = room.done([this, hit, done] {
-    Take(hit);
-    done();
-  });
-  Blow blow{.start = attacker.position(),
-            .end = position(),
-            .element = attacker.cardInfo->element,
-            .isCrit = hit.isCrit,
-            .saveCallback = hit.isSaved() ? shown : Done{},
-            .callback = hit.isSaved() ? Done{} : shown};
-  if (attacker.typeID == 1) {
-    EffectDungeonSpellAtttack(game, std::move(blow));
-  } else if (attacker.typeID == 2) {
-    EffectDungeonBowAtttack(game, std::move(blow));
-  } else {
-    EffectDungeonMeleeHit(game, std::move(blow));
-  }
+  static constexpr std::array shows{EffectDungeonMeleeHit, EffectDungeonSpellAtttack, EffectDungeonBowAtttack,
+                                    EffectDungeonMeleeHit};  // by class
+  Receive(hit, shows[attacker.typeID],
+          {.start = attacker.position(), .element = attacker.cardInfo->element}, done);
 }
 
 void CardObjectUnitDungeon::EnemyAttack(const Done& done) {
@@ -313,6 +311,13 @@ void CardObjectUnitDungeon::SetWeaponEnchant(int value) {
 
 void CardObjectUnitDungeon::SwitchEnemyGlow(bool on) {
   if (enemyGlow_) enemyGlow_->visible = on;
+}
+
+void CardObjectUnitDungeon::Hide(bool on) {
+  isHidden = on;
+  if (face) face->frame.alpha = face->portrait.alpha = on ? 0.25 : 1;
+  if (!on) return ghost_.end();
+  if (!ghost_.running()) ghost_ = EffectDungeonStealth(*this);
 }
 
 void CardObjectUnitDungeon::HighlightBorder(bool on) {

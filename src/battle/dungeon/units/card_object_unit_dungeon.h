@@ -47,6 +47,7 @@ class CardObjectUnitDungeon : public UnitFigure {
   };
   Hit Draw(const CardObjectUnitDungeon& attacker, double multiplier = 1) const;  // of a skill
   void Take(const Hit& hit);  // shows what became of it, and what it costs
+  void Receive(const Hit& hit, EffectUse (*show)(Game& game, Blow blow), Blow blow, const Done& done);
   void Damage(CardObjectUnitDungeon& attacker, const Done& done);  // an ordinary blow, from its swing on
   void EnemyAttack(const Done& done);                              // on the hero
   void IncreaseHP(int value);
@@ -64,6 +65,7 @@ class CardObjectUnitDungeon : public UnitFigure {
   void SetWeaponEnchant(int value);  // the hero's
   void SwitchEnemyGlow(bool on);     // the hero can hit it
   void HighlightBorder(bool on);     // a skill is at work
+  void Hide(bool on);                // the hero, from his enemies
 
   void Added() override;
   void Removed() override;
@@ -86,6 +88,7 @@ class CardObjectUnitDungeon : public UnitFigure {
 
   struct Look;
   std::shared_ptr<Look> look_;
+  EffectUse ghost_;
 };
 
 CardObjectUnitDungeon* dungeonUnitOn(const CardCell& cell);

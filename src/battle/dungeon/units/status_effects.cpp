@@ -13,22 +13,27 @@ namespace {
 struct Habit {
   int life;
   bool disables;
-  EffectUse (*look)(CardObjectUnitDungeon& owner);
+  EffectUse (*look)(UnitFigure& owner);
 };
 constexpr std::array habits{
     // life disables look
-    Habit{4, false, nullptr},  // bleeding
-    Habit{4, false, nullptr},  // poisoning
-    Habit{4, false, nullptr},  // burning
-    Habit{4, true, nullptr},   // freeze
-    Habit{4, true, nullptr},   // stun
-    Habit{2, true, nullptr},   // roots
-    Habit{2, false, nullptr},  // fear
+    Habit{4, false, EffectDungeonBleeding},    // bleeding
+    Habit{4, false, EffectDungeonPoisoning},   // poisoning
+    Habit{4, false, EffectDungeonBurning},     // burning
+    Habit{4, true, EffectDungeonFreeze},       // freeze
+    Habit{4, true, EffectDungeonStun},         // stun
+    Habit{2, true, EffectDungeonRootsStun},    // roots
+    Habit{2, false, EffectDungeonDebuffFear},  // fear
     Habit{StatusEffects::endless, false, nullptr},
 };
 const Habit& habitOf(Status kind) { return habits[static_cast<std::size_t>(kind)]; }
 
 constexpr int strengthenedLife = 3;
+
+// The ice grows thin with the steps that are left.
+void Thaw(const StatusEffect& freeze) {
+  if (IRecycle* ice = freeze.look.get()) ice->alpha = 0.2 * (freeze.life + 1);
+}
 
 }  // namespace
 
@@ -49,6 +54,7 @@ StatusEffect& StatusEffects::Begin(Status kind, CardObjectUnitDungeon& owner, in
   const Habit& habit = habitOf(kind);
   StatusEffect& effect = effects_.emplace_back(kind, owner, life > 0 ? life : habit.life);
   if (habit.look) effect.look = habit.look(owner);
+  if (kind == Status::freeze) Thaw(effect);
   return effect;
 }
 
@@ -90,6 +96,7 @@ void StatusEffects::Step() {
       --effect.life;
     }
     if (effect.life <= 0 || !effect.owner.isAlive()) End(effect);
+    if (effect.kind == Status::freeze) Thaw(effect);
   }
   if (--passes_ == 0) std::erase_if(effects_, [](const StatusEffect& effect) { return effect.isOver; });
 }

@@ -1,0 +1,204 @@
+// What a skill or an ailment of the dungeon shows on a unit for as long as it lasts.
+#include <array>
+
+#include "battle/cards/unit_figure.h"
+#include "battle/effects/effect_base.h"
+#include "battle/sound_manager.h"
+
+namespace battle {
+
+namespace {
+
+constexpr runtime::Rgb white = 0xFFFFFF, red = 0xFF0000, green = 0x00FF00, purple = 0xDC39FF;
+constexpr auto add = runtime::BlendMode::add;
+
+struct AuraLook {
+  // A picture on the unit; none: nothing but what rises from it
+  const char* picture = nullptr;
+  double opacity = 1;
+  runtime::Rgb tint = white;
+  bool pulses = false;
+  // What rises from it or turns around it
+  const char* emitter = nullptr;
+  runtime::Rgb emitterColor = white;
+  double spin = 0;  // radians a second
+  const char* sound = nullptr;
+};
+
+// clang-format off
+constexpr AuraLook
+    stealth{.picture = "ghost", .opacity = 0.25},
+    hypothermia{.picture = "freezing_effect", .pulses = true, .emitter = "coldRing", .emitterColor = 0x007EFF},
+    angelHypothermia{.picture = "freezing_effect", .pulses = true},
+    bleeding{.emitter = "woundDust", .emitterColor = red},
+    poisoning{.emitter = "poisonCloud", .emitterColor = purple},
+    burning{.emitter = "burningFlames"},
+    freeze{.picture = "freezing_effect"},
+    stun{.emitter = "stunRing", .emitterColor = red, .spin = 2},
+    rootsStun{.emitter = "stunRing", .emitterColor = green, .spin = 2},
+    fear{.picture = "card_marker_voodoo", .tint = red, .pulses = true, .sound = "vampiric"};
+// clang-format on
+
+// Ends by itself when its unit falls.
+class Aura : public HeldEffect {
+ public:
+  using HeldEffect::HeldEffect;
+
+  UnitFigure* owner = nullptr;
+  const AuraLook* look = nullptr;
+
+  void Update(double seconds) override {
+    if (!owner->visible || !owner->parentCell) return Recycle();
+    rotation += look->spin * seconds;
+    if (look->pulses) alpha = game.scene.tick;
+  }
+
+ protected:
+  void Build() override {
+    if (!look->picture) return;
+    runtime::Image& image = look == &fear ? AddCardImage(look->picture) : AddImage(look->picture);
+    image.setScale(2);
+    image.alpha = look->opacity;
+    image.tint = look->tint;
+  }
+  void Start() override {
+    if (look->pulses) alpha = game.scene.tick;
+    if (look->sound) game.sounds.PlaySound(look->sound);
+    if (!look->emitter) return;
+    const EffectUse emitter = Own(EmitParticles(game, look->emitter, *this));
+    if (emitter.running()) emitter.get()->color = runtime::Color(look->emitterColor);
+  }
+};
+
+// Faint copies of the assassin flicker about him in turn.
+class EvasiveImages : public Aura {
+ public:
+  using Aura::Aura;
+
+  void Update(double seconds) override {
+    constexpr double pause = 0.02;
+    Aura::Update(seconds);
+    time_ += seconds;
+    if (time_ < pause || isRecycled()) return;
+    time_ = 0;
+    runtime::Image& image = *images_[next_++ % images_.size()];
+    image.visible = true;
+    const auto aside = [&] { return game.random.RandomInt(10, -10); };
+    image.setPosition({double(aside()), double(aside())});
+  }
+
+ protected:
+  void Build() override {
+    for (auto& image : images_) {
+      image = &AddCardImage("c_yellow_assassin_hero");
+      image->alpha = 0.1;
+    }
+  }
+  void Start() override {
+    Aura::Start();
+    for (runtime::Image* image : images_) image->visible = false;
+  }
+
+ private:
+  std::array<runtime::Image*, 5> images_{};
+  std::size_t next_ = 0;
+  double time_ = 0;
+};
+constexpr AuraLook evasiveImages{.emitter = "evasionDust"};
+
+// An arrow with a burning point circles the ranger.
+class CirclingArrow : public Aura {
+ public:
+  using Aura::Aura;
+
+ protected:
+  void Build() override {
+    constexpr double orbit = 0.45 * Game::MORV_SIZE;
+    runtime::Image& bolt = AddImage("bow_bolt");
+    bolt.rotation = 90 * FMath::RAD;
+    bolt.setScale(1.5);
+    runtime::Image& star = AddImage("star_purple");
+    star.blendMode = add;
+    star.setScale(2);
+    bolt.x = star.x = orbit;
+  }
+};
+constexpr AuraLook circlingArrow{.emitter = "pierceSparks", .spin = 2, .sound = "card_weapon_set"};
+
+// A ball of lightning whose bolts are seen for moments only
+class Thunderball : public Aura {
+ public:
+  using Aura::Aura;
+
+  void Update(double seconds) override {
+    constexpr double flicker = 1 / 60.0;
+    Aura::Update(seconds);
+    time_ += seconds;
+    if (time_ < flicker || isRecycled()) return;
+    time_ = 0;
+    FMath& random = game.random;
+    for (runtime::Image* bolt : bolts_) {
+      const auto size = [&] { return random.RandomNumber(0.5, 0.1) * (random.RandomInt(1) ? 1 : -1); };
+      bolt->visible = random.RandomInt(10) == 0;
+      bolt->rotation = random.RandomNumber(4);
+      bolt->scaleX = size();
+      bolt->scaleY = size();
+      bolt->alpha = random.RandomNumber(1, 0.25);
+    }
+  }
+
+ protected:
+  void Build() override {
+    const runtime::Clip& ball = AddClip("airball", 13, 20, true);
+    for (auto& bolt : bolts_) {
+      bolt = &AddImage("thunderbolt");
+      bolt->pivotX = -0.4 * ball.width();
+    }
+  }
+  void Start() override {
+    Aura::Start();
+    setScale(6);
+  }
+
+ private:
+  std::array<runtime::Image*, 3> bolts_{};
+  double time_ = 0;
+};
+constexpr AuraLook thunderball{.sound = "card_spell_air_fadeIn"};
+
+// Behind whatever else the unit wears
+template <class Kind = Aura>
+EffectUse Show(UnitFigure& owner, const char* pool, const AuraLook& look) {
+  const EffectUse use = Play<Kind>(owner.game, pool, {}, {}, [&](Kind& aura) {
+    aura.owner = &owner;
+    aura.look = &look;
+    if (owner.effectsContainer) aura.layer = owner.effectsContainer;
+  });
+  if (use.running() && owner.effectsContainer) owner.effectsContainer->setChildIndex(*use.get(), 0);
+  return use;
+}
+
+}  // namespace
+
+EffectUse EffectDungeonStealth(UnitFigure& owner) { return Show(owner, "stealth", stealth); }
+EffectUse EffectDungeonHypothermia(UnitFigure& owner) { return Show(owner, "hypothermia", hypothermia); }
+EffectUse EffectDungeonAngelHypothermia(UnitFigure& owner) { return Show(owner, "angelCold", angelHypothermia); }
+EffectUse EffectDungeonUltimateEvasion(UnitFigure& owner) {
+  return Show<EvasiveImages>(owner, "evasiveImages", evasiveImages);
+}
+EffectUse EffectDungeonPierceAura(UnitFigure& owner) {
+  return Show<CirclingArrow>(owner, "circlingArrow", circlingArrow);
+}
+EffectUse EffectDungeonInstantKillAura(UnitFigure& owner) {
+  return Show<Thunderball>(owner, "thunderball", thunderball);
+}
+
+EffectUse EffectDungeonBleeding(UnitFigure& owner) { return Show(owner, "bleeding", bleeding); }
+EffectUse EffectDungeonPoisoning(UnitFigure& owner) { return Show(owner, "poisoning", poisoning); }
+EffectUse EffectDungeonBurning(UnitFigure& owner) { return Show(owner, "burning", burning); }
+EffectUse EffectDungeonFreeze(UnitFigure& owner) { return Show(owner, "freeze", freeze); }
+EffectUse EffectDungeonStun(UnitFigure& owner) { return Show(owner, "stun", stun); }
+EffectUse EffectDungeonRootsStun(UnitFigure& owner) { return Show(owner, "rootsStun", rootsStun); }
+EffectUse EffectDungeonDebuffFear(UnitFigure& owner) { return Show(owner, "fear", fear); }
+
+}  // namespace battle

@@ -1,0 +1,391 @@
+// What heroes and bosses of the dungeon let fly, and the lights in which they change.
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <utility>
+
+#include "battle/cards/card_object.h"
+#include "battle/effects/effect_base.h"
+#include "battle/sound_manager.h"
+
+namespace battle {
+
+namespace {
+
+constexpr runtime::Rgb white = 0xFFFFFF, red = 0xFF0000, gold = 0xFFED8C;
+constexpr auto add = runtime::BlendMode::add, plain = runtime::BlendMode::inherit;
+
+// A picture that grows dim
+struct FlashLook {
+  const char* picture;
+  double scale;
+  runtime::Rgb tint;
+  runtime::BlendMode blend;
+  double fading, spin = 0;  // a second
+};
+constexpr FlashLook vortex{"fire_vortex", 4, white, add, 1, -20}, redFlash{"light_glow", 5, red, plain, 2},
+    angelFlash{"light_glow", 30, 0xC4CFFF, add, 5};
+
+class Flash : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  const FlashLook* look = nullptr;
+
+  void Update(double seconds) override {
+    rotation += look->spin * seconds;
+    FadeOut(look->fading * seconds);
+  }
+
+ protected:
+  void Build() override {
+    blendMode = look->blend;
+    AddImage(look->picture).tint = look->tint;
+  }
+  void Start() override { setScale(look->scale); }
+};
+
+EffectUse PlayFlash(Game& game, const FlashLook& look, Point at) {
+  return Play<Flash>(game, std::string("flash_") + look.picture + std::to_string(look.tint), at, {},
+                     [&](Flash& flash) { flash.look = &look; });
+}
+
+// Lightning out of whom a single blow has killed
+class DeadlyBlow : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+  void Update(double seconds) override { FadeOut(10 * seconds); }
+
+ protected:
+  void Build() override {
+    blendMode = add;
+    AddImage("air_flash").setScale(2);
+    runtime::Image& bolt = AddImage("light_bolts_3");
+    bolt.pivotX = 0;
+    bolt.rotation = -90 * FMath::RAD;
+  }
+  void Start() override {
+    setScale(4);
+    game.sounds.PlaySound("mekka_explosion");
+  }
+};
+
+// Flies on past its target, in steps that no frame rate changes.
+class PiercingArrow : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  Point way;  // of length 1
+  std::function<void(Point at)> flown;
+
+  void Update(double seconds) override {
+    constexpr double step = 1 / 60.0, stride = 50;
+    for (time_ += seconds; time_ >= step && life_ > 0; time_ -= step) {
+      --life_;
+      setPosition(position() + way * stride);
+      flown(position());
+      if (isRecycled()) return;
+    }
+    if (life_ > 0) return;
+    flown = nullptr;
+    Recycle();
+  }
+
+ protected:
+  void Build() override {
+    runtime::Image& bolt = AddImage("bow_bolt");
+    bolt.setScale(1.5);
+    runtime::Image& star = AddImage("star_purple");
+    star.setScale(2);
+    star.x = bolt.width() / 2;
+    star.blendMode = add;
+  }
+  void Start() override {
+    time_ = 0;
+    life_ = 60;
+    rotation = std::atan2(way.y, way.x);
+    game.sounds.PlaySound("element_swing");
+  }
+
+ private:
+  double time_ = 0;
+  int life_ = 0;
+};
+
+// Fire closes in on the archer until the arrow flies.
+class Gathering : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  void Update(double seconds) override {
+    rotation += 2 * seconds;
+    left_ -= seconds;
+    if (left_ <= 0) Recycle();
+  }
+
+ protected:
+  void Start() override {
+    left_ = 50 / 60.0;
+    Own(EmitParticles(game, "fireDrawnIn", *this));
+    game.sounds.PlaySound("titan_beam");
+  }
+
+ private:
+  double left_ = 0;
+};
+
+// A ball of ice grows about the mage for a second, bursts and passes over the whole room.
+class IceBlast : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  Done blast;
+
+  void Update(double seconds) override {
+    constexpr double charging = 1, growth = 2, spread = 100, widest = 100;
+    if (!hasBurst_) {
+      time_ += seconds;
+      setScale(growth * time_);
+      alpha = std::min(1.0, time_ / charging);
+      if (time_ >= charging) Burst();
+      return;
+    }
+    setScale(scaleX + spread * seconds);
+    alpha = std::max(0.0, 1 - scaleX / widest);
+    if (scaleX >= widest) Recycle();
+  }
+
+ protected:
+  void Build() override {
+    ball_ = &AddImage("iceball");
+    ball_->blendMode = runtime::BlendMode::screen;
+  }
+  void Start() override {
+    time_ = 0;
+    hasBurst_ = false;
+    setScale(0);
+    snow_ = Own(EmitParticles(game, "snowDrawnIn", *layer, position()));
+    game.sounds.PlaySound("ice_wind");
+  }
+
+ private:
+  void Burst() {
+    hasBurst_ = true;
+    snow_.end();
+    for (const char* pieces : {"iceBurst", "iceBurstDust"}) EmitParticles(game, pieces, *layer, position());
+    game.sounds.PlaySound("explosion_big");
+    std::exchange(blast, {})();
+  }
+
+  runtime::Image* ball_ = nullptr;
+  EffectUse snow_;
+  double time_ = 0;
+  bool hasBurst_ = false;
+};
+
+// Ice that sprays from the mage towards one cell
+class FrostSpray : public HeldEffect {
+ public:
+  using HeldEffect::HeldEffect;
+
+  Point way;
+
+ protected:
+  void Start() override {
+    rotation = std::atan2(way.y, way.x);
+    for (const char* ice : {"frostShards", "frostDust"}) Own(EmitParticles(game, ice, *this));
+  }
+};
+
+// A circle of light rises about a unit, which then stands elsewhere, in a flash.
+class Teleport : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  CardObject* owner = nullptr;
+
+  void Update(double seconds) override {
+    constexpr double brightest = 0.5, widest = 30, growth = 200, decline = 100;
+    if (circle_->visible) {
+      circle_->alpha += seconds;
+      if (circle_->alpha < brightest) return;
+      const Done move = std::exchange(callback, {});
+      move();
+      if (isRecycled()) return;
+      setPosition(owner->position());
+      circle_->visible = false;
+      glow_->visible = true;
+    }
+    glow_->alpha = std::min(1.0, scaleX / widest);
+    if (scaleX >= widest) declines_ = true;
+    const double size = scaleX + (declines_ ? -decline : growth) * seconds;
+    size > 0 ? setScale(size) : Recycle();
+  }
+
+ protected:
+  void Build() override {
+    blendMode = add;
+    circle_ = &AddImage("ritual_effect");
+    circle_->setScale(3);
+    glow_ = &AddImage("light_glow");
+    glow_->tint = gold;
+  }
+  void Start() override {
+    circle_->visible = true;
+    circle_->alpha = 0;
+    glow_->visible = declines_ = false;
+    game.sounds.PlaySound("special_use");
+  }
+
+ private:
+  runtime::Image *circle_ = nullptr, *glow_ = nullptr;
+  bool declines_ = false;
+};
+
+// For two seconds the same circle grows bright; at its peak somebody becomes another, or rises again.
+class Transformation : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  bool isRising = false;
+
+  void Update(double seconds) override {
+    constexpr double peak = 20, growth = 100, decline = 50;
+    if (alpha < 1) {
+      alpha = std::min(1.0, alpha + 0.5 * seconds);
+      return;
+    }
+    const double size = glow_->scaleX + (declines_ ? -decline : growth) * seconds;
+    glow_->setScale(std::max(0.0, size));
+    glow_->alpha = std::min(1.0, size / (2 * peak));
+    if (!declines_ && size >= peak) {
+      declines_ = true;
+      const Done change = std::exchange(callback, {});
+      change();
+    } else if (size <= 0) {
+      Recycle();
+    }
+  }
+
+ protected:
+  void Build() override {
+    blendMode = add;
+    runtime::Image& circle = AddImage("ritual_effect");
+    circle.alpha = 0.5;
+    circle.setScale(isRising ? 2 : 3);
+    circle.tint = isRising ? white : red;
+    glow_ = &AddImage("light_glow");
+    glow_->tint = isRising ? gold : red;
+  }
+  void Start() override {
+    alpha = 0;
+    declines_ = false;
+    glow_->setScale(1);
+    glow_->alpha = 1;
+    game.sounds.PlaySound("special_use");
+  }
+
+ private:
+  runtime::Image* glow_ = nullptr;
+  bool declines_ = false;
+};
+
+// A charge of the hero's flies to the boss who has taken it.
+class StolenCharge : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  CardObject* target = nullptr;
+  int element = 0;
+  double delay = 0;  // seconds
+
+  void Update(double seconds) override {
+    constexpr double speed = 1200;
+    if (!visible) {
+      delay -= seconds;
+      if (delay <= 0) Show();
+      return;
+    }
+    const Point way = target->position() - position();
+    const double step = speed * seconds;
+    if (way.length() <= 1.5 * step) return Recycle();
+    setPosition(position() + way * (step / way.length()));
+  }
+
+ protected:
+  void Build() override {
+    static constexpr const char* stars[] = {"star_red", "star_blue", "star_green", "star_yellow"};
+    static constexpr runtime::Rgb colors[] = {0xFF0A24, 0x0081FF, 0x30D41E, 0xFF9F17};
+    runtime::Image& ball = AddImage("iceball");
+    ball.setScale(0.5);
+    ball.tint = colors[element];
+    runtime::Image& star = AddImage(stars[element]);
+    star.setScale(2);
+    star.blendMode = add;
+  }
+  void Start() override {
+    visible = false;
+    if (delay <= 0) Show();
+  }
+
+ private:
+  void Show() {
+    visible = true;
+    EffectDungeonRedFlash(game, position());
+    game.sounds.PlaySound("catal_get", 2);
+  }
+};
+
+}  // namespace
+
+EffectUse EffectDungeonCleave(Game& game, Point at) { return PlayFlash(game, vortex, at); }
+EffectUse EffectDungeonRedFlash(Game& game, Point at) { return PlayFlash(game, redFlash, at); }
+EffectUse EffectDungeonAngelFlash(Game& game, Point at) { return PlayFlash(game, angelFlash, at); }
+EffectUse EffectDungeonInstantKillHit(Game& game, Point at) { return Play<DeadlyBlow>(game, "deadly", at); }
+
+EffectUse EffectDungeonBowPierce(Game& game, Point start, Point target, std::function<void(Point at)> flown,
+                                 Done done) {
+  return Play<PiercingArrow>(game, "pierce", start, std::move(done), [&](PiercingArrow& arrow) {
+    const Point way = target - start;
+    arrow.way = way * (1 / std::max(1.0, way.length()));
+    arrow.flown = std::move(flown);
+  });
+}
+
+EffectUse EffectDungeoStunshotCharge(Game& game, Point at, Done done) {
+  return Play<Gathering>(game, "gathering", at, std::move(done));
+}
+
+EffectUse EffectDungeonIceBlast(Game& game, Point at, Done blast, Done done) {
+  return Play<IceBlast>(game, "iceBlast", at, std::move(done),
+                        [&](IceBlast& effect) { effect.blast = std::move(blast); });
+}
+
+EffectUse EffectDungeonFrostRain(Game& game, Point at, Point cell) {
+  return Play<FrostSpray>(game, "frostSpray", at, {}, [&](FrostSpray& spray) { spray.way = cell - at; });
+}
+
+EffectUse EffectDungeonTeleport(CardObject& owner, Done move) {
+  return Play<Teleport>(owner.game, "teleport", owner.position(), std::move(move),
+                        [&](Teleport& effect) { effect.owner = &owner; });
+}
+
+EffectUse EffectDungeonTransformation(Game& game, Point at, Done change) {
+  return Play<Transformation>(game, "transformation", at, std::move(change),
+                              [](Transformation& effect) { effect.isRising = false; });
+}
+
+EffectUse EffectDungeonRessurection(Game& game, Point at, Done rise) {
+  return Play<Transformation>(game, "ressurection", at, std::move(rise),
+                              [](Transformation& effect) { effect.isRising = true; });
+}
+
+EffectUse EffectDungeonStealedSkillCharge(CardObject& target, Point at, int element, double delay) {
+  return Play<StolenCharge>(target.game, "stolen" + std::to_string(element), at, {}, [&](StolenCharge& charge) {
+    charge.target = &target;
+    charge.element = element;
+    charge.delay = delay;
+  });
+}
+
+}  // namespace battle

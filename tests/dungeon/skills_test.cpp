@@ -1,0 +1,136 @@
+// What the heroes' skills do, each in a room made for it.
+#include "dungeon_fixture.h"
+
+namespace battle {
+
+using testing::Each;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Pair;
+
+struct HeroSkillsTest : DungeonTest {
+  enum Slot { first, second, third, fourth };
+
+  void begin(const char* element, const std::vector<std::string>& rows) {
+    configuration["heroes"] = {element};
+    draw(rows);
+    enter();
+    hero().health = hero().maxHealth = 1000;
+    hero().crit = hero().evasion = 0;
+    hero().power = 10;
+    for (CardObjectUnitDungeon* unit : mode().room->enemyUnitsList) {
+      unit->health = unit->maxHealth = 1000;
+      unit->block = unit->evasion = unit->crit = 0;
+      units.push_back(unit);
+    }
+  }
+  void arm(Slot slot, int charges = 1) {
+    mode().skills.skillsCharges[slot] = charges;
+    mode().skills.PlayerActivateSkill(slot);
+  }
+  std::vector<int> losses() const {
+    std::vector<int> lost;
+    for (const CardObjectUnitDungeon* unit : units) lost.push_back(unit->maxHealth - unit->health);
+    return lost;
+  }
+  ~HeroSkillsTest() override { EXPECT_THAT(errors, IsEmpty()); }
+
+  std::vector<CardObjectUnitDungeon*> units;  // enemies, in their order
+};
+
+TEST_F(HeroSkillsTest, aKnightStrikesAllAround) {
+  begin("fire", {"120", "1@2", "020"});
+  arm(second);
+  tap(enemy(1));
+  EXPECT_THAT(losses(), ElementsAre(0, 10, 0, 10, 10, 0, 10, 0));
+}
+
+TEST_F(HeroSkillsTest, aKnightChargesToTheEndOfTheLine) {
+  begin("fire", {"@...1", "  2  "});
+  arm(fourth);
+  tap(cell(1, 0));
+  EXPECT_THAT(placeOf(hero()), Pair(3, 0));
+  EXPECT_THAT(losses(), ElementsAre(10, 10)) << "he has passed one and met the other";
+  EXPECT_EQ(mode().skills.skillsCharges[fourth], 0);
+}
+
+TEST_F(HeroSkillsTest, aMageStrikesFromAfar) {
+  begin("water", {"@.10", "  2."});
+  arm(first, 2);
+  tap(*units[0]);
+  EXPECT_THAT(losses(), ElementsAre(10, 10, 10)) << "the target and its neighbours, twice at half strength";
+  arm(fourth);
+  tap(*mode().room->phases.hittableEnemies().front());
+  EXPECT_THAT(losses(), ElementsAre(20, 20, 20)) << "everybody";
+}
+
+TEST_F(HeroSkillsTest, aMageFreezesWhoStandsBesideHim) {
+  begin("water", {"@0"});
+  arm(second);
+  tap(*units[0]);
+  const int health = hero().health;
+  for (int frozen = 0; frozen < 3; ++frozen) tap(*units[0]);
+  EXPECT_EQ(hero().health, health);
+  tap(*units[0]);
+  EXPECT_LT(hero().health, health) << "the ice has gone";
+}
+
+TEST_F(HeroSkillsTest, aMageIsWhereNobodyExpectsHim) {
+  begin("water", {"@1.", "  2"});
+  EXPECT_FALSE(cell(2, 0).isGlowed());
+  arm(third, 2);
+  ASSERT_TRUE(cell(2, 0).isGlowed()) << "beyond an enemy";
+  mode().UseCard(&cell(2, 0));
+  while (mode().skills.skillsCharges[third] == 2) turn();
+  EXPECT_THAT(placeOf(hero()), Pair(2, 0));
+  EXPECT_THAT(losses(), ElementsAre(10, 10));
+  wait();
+  EXPECT_EQ(mode().skills.skillsCharges[third], 1);
+  EXPECT_EQ(hero().speed, hero().stat.speed);
+}
+
+TEST_F(HeroSkillsTest, aRangersArrowsFindMoreThanOne) {
+  begin("earth", {"@.11", "  1 "});
+  arm(first);
+  tap(*units[0]);
+  EXPECT_THAT(losses(), ElementsAre(10, 10, 10));
+  arm(fourth);
+  tap(*units[0]);
+  EXPECT_THAT(losses(), Each(testing::Ge(10)));
+  EXPECT_GE(losses()[0], 30);
+  EXPECT_GE(losses()[1], 30) << "behind the target";
+  EXPECT_TRUE(mode().room->statuses.find(Status::poisoning, *units[0]));
+}
+
+TEST_F(HeroSkillsTest, aRangerStunsAndHides) {
+  begin("earth", {"@..0"});
+  arm(third);
+  tap(*units[0]);
+  EXPECT_TRUE(units[0]->isDisabled());
+  for (int phase = 0; phase < 4; ++phase) tap(*units[0]);
+  EXPECT_FALSE(mode().room->statuses.isDisabled(*units[0]));
+  const auto place = placeOf(*units[0]);
+  if (place.first < 2) return;  // he has come too near
+  arm(second, 3);
+  EXPECT_TRUE(hero().isHidden);
+  tap(*units[0]);
+  EXPECT_EQ(placeOf(*units[0]), place) << "who sees nobody stays";
+  mode().skills.PlayerActivateSkill();
+  EXPECT_FALSE(hero().isHidden);
+}
+
+TEST_F(HeroSkillsTest, anAssassinDrinksAndKills) {
+  begin("air", {"@3"});
+  hero().health = 500;
+  units[0]->power = 0;
+  arm(third);
+  tap(*units[0]);
+  EXPECT_EQ(hero().health, 510);
+  for (int blow = 0; blow < 30 && units[0]->isAlive(); ++blow) {
+    arm(fourth);
+    tap(*units[0]);
+  }
+  EXPECT_THAT(mode().room->enemyUnitsList, IsEmpty()) << "one blow in two is deadly";
+}
+
+}  // namespace battle
