@@ -28,6 +28,13 @@ void InputField::listen(Stage& stage) {
   onStage_.push_back(stage.frame.add([this](double seconds) { sinceMove_ += seconds; }));
 }
 
+void InputField::setText(std::string_view text) {
+  if (text == this->text()) return;
+  TextField::setText(text);
+  const std::size_t place = hasFocus() ? length(this->text()) : 0;
+  select(place, place);
+}
+
 // Focus
 
 bool InputField::hasFocus() const { return stage() && stage()->focus.lock().get() == this; }
@@ -226,7 +233,7 @@ void InputField::replaceSelection(std::u32string_view characters) {
     characters = characters.substr(0, maxLength - std::min(maxLength, all.size() - (last - first)));
   if (first == last && characters.empty()) return;
   all.replace(first, last - first, characters);
-  setText(encode(all));
+  TextField::setText(encode(all));
   select(first + characters.size(), first + characters.size());
   if (const auto call = changed) call();
 }

@@ -16,6 +16,8 @@ class InputField : public TextField {
  public:
   InputField(FontPtr font, std::string text, Style style);
 
+  void setText(std::string_view text) override;  // the caret goes to its end, or without focus to its start
+
   // What may be written
   std::size_t maxLength = 0;  // in characters; 0: any
   std::string allowed;        // characters and ranges, such as "A-Za-z0-9 "; otherwise all

@@ -28,7 +28,7 @@ class TextField : public DisplayObject {
   TextField(FontPtr font, std::string text, Style style);
 
   const std::string& text() const { return text_; }
-  void setText(std::string_view text);
+  virtual void setText(std::string_view text);
   const Style& style() const { return style_; }
   void setStyle(const Style& style);
   void setColor(Rgb color) { style_.color = color; }                   // without a new layout

@@ -145,4 +145,16 @@ TEST_F(InputFieldTest, ALongLineMovesWithTheCaret) {
   EXPECT_EQ(field.caretBefore(0).x, 0);
 }
 
+TEST_F(InputFieldTest, AShorterTextTakesTheCaretAlong) {
+  InputField& field = make(std::string(100, 'm'));
+  field.takeFocus();
+  field.select(100, 100);
+  field.setText("one two");
+  EXPECT_EQ(field.caretBefore(0).x, 0) << "it isn't scrolled out of its box";
+  press(keyBackspace);
+  EXPECT_EQ(field.text(), "one tw");
+  press(keyBackspace, false, true);
+  EXPECT_EQ(field.text(), "one ");
+}
+
 }  // namespace runtime
