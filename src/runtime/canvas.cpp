@@ -28,7 +28,8 @@ Canvas::Quad makeQuad(const Matrix& place, const Rectangle& box, const std::arra
                1,
                1,
                1,
-               1};
+               1,
+               0};
   }
   return quad;
 }
@@ -48,6 +49,10 @@ int indexIn(std::vector<Value>& list, const Value& value) {
   if (found != list.end()) return static_cast<int>(found - list.begin());
   list.push_back(value);
   return static_cast<int>(list.size()) - 1;
+}
+
+Rectangle grown(const Rectangle& box, double x, double y) {
+  return {box.x - x, box.y - y, box.width + 2 * x, box.height + 2 * y};
 }
 
 Canvas::Recoloring recoloringOf(const ColorMatrix& matrix) {
@@ -102,7 +107,7 @@ void Canvas::fill(const std::array<Point, 4>& corners, Color color, float alpha)
   Quad quad;
   for (int i = 0; i < 4; ++i) {
     const Point corner = state_.place * corners[i];
-    quad[i] = {float(corner.x), float(corner.y), middle[0], middle[1], 1, 1, 1, 1};
+    quad[i] = {float(corner.x), float(corner.y), middle[0], middle[1], 1, 1, 1, 1, 0};
   }
   const bool joins = !now_.batches.empty() && now_.batches.back().page.name == page.page;
   add(quad, color, alpha, {page.page, joins ? now_.batches.back().page.sampling : Page::smooth}, {});
@@ -150,6 +155,13 @@ void Canvas::setClip(const Rectangle& box, int outer) {
   state_.clip = indexIn(now_.clips, clip);
 }
 
+std::span<const Canvas::Recoloring> Canvas::recolorings(const Batch& batch) const {
+  if (batch.block < 0) return {};
+  const std::span all(now_.recolorings);
+  const std::size_t first = static_cast<std::size_t>(batch.block) * blockSize;
+  return all.subspan(first, std::min<std::size_t>(blockSize, all.size() - first));
+}
+
 Canvas::Clip Canvas::clip(const Batch& batch) const {
   return batch.clip < 0 ? whole_ : now_.clips[batch.clip];
 }
@@ -175,7 +187,8 @@ void Canvas::drawFiltered(const DisplayObject& child, std::size_t numFilters) {
 
 // Colours are multiplied first, then recoloured: whatever is to come before both becomes a part of them.
 void Canvas::recolor(const Recoloring& inner) {
-  const Recoloring outer = state_.recoloring < 0 ? unchangedColors : now_.recolorings[state_.recoloring];
+  constexpr Recoloring unchanged{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};
+  const Recoloring outer = state_.recoloring < 0 ? unchanged : now_.recolorings[state_.recoloring];
   const float factors[] = {state_.color.red, state_.color.green, state_.color.blue};
   Recoloring both;
   for (int row = 0; row < 3; ++row) {
@@ -188,35 +201,41 @@ void Canvas::recolor(const Recoloring& inner) {
   state_.recoloring = indexIn(now_.recolorings, both);
 }
 
-// Into the next layer, which holds nothing beyond the box.
+// What is drawn now goes there. Beyond the box the layer still holds what others drew, so the box has to
+// cover all that the filter looks at.
+void Canvas::openLayer(int layer, const Rectangle& box) {
+  const Matrix place = state_.place;
+  state_ = {};
+  state_.place = place;
+  setClip(box, -1);
+  layer_ = layer;
+  now_.batches.push_back({.firstQuad = static_cast<int>(numQuads_), .layer = layer, .clip = state_.clip});
+}
+
 bool Canvas::drawIntoLayer(const DisplayObject& child, std::size_t numFilters, const Rectangle& box) {
   const State outer = state_;
-  state_ = {};
-  state_.place = outer.place;
-  setClip(box, -1);
-  ++layer_;
   const std::size_t before = now_.batches.size();
-  now_.batches.push_back({.firstQuad = static_cast<int>(numQuads_), .layer = layer_, .clip = state_.clip});
-  const std::size_t opened = now_.batches.size();
+  openLayer(layer_ + 1, box);
   const Clip& clip = now_.clips[state_.clip];
   if (clip.left < clip.right && clip.top < clip.bottom) drawFiltered(child, numFilters);
   --layer_;
   state_ = outer;
-  const bool drew = now_.batches.size() > opened;
+  const bool drew = now_.batches.size() > before + 1;
   if (!drew) now_.batches.resize(before);
   return drew;
 }
 
 void Canvas::drawDisplaced(const DisplayObject& child, const Displacement& filter, std::size_t numFilters) {
   const auto bounds = child.contentBounds({});
-  if (!bounds || !drawIntoLayer(child, numFilters, state_.place.boundsOf(*bounds))) return;
+  if (!bounds) return;
+  const double reachX = std::abs(filter.scaleX) / 2, reachY = std::abs(filter.scaleY) / 2;
+  const Rectangle box = grown(*bounds, reachX, reachY);
+  const Rectangle source = state_.place.boundsOf(grown(box, reachX, reachY));
+  if (!drawIntoLayer(child, numFilters, grown(source, 1, 1))) return;
 
   // The map lies over the object's top left corner.
   const Texture& map = *filter.map;
   const TexturePages::Place& page = pages_.find(map);
-  const double reachX = std::abs(filter.scaleX) / 2, reachY = std::abs(filter.scaleY) / 2;
-  const Rectangle box{bounds->x - reachX, bounds->y - reachY, bounds->width + 2 * reachX,
-                      bounds->height + 2 * reachY};
   const Rectangle onMap{map.region().x - (reachX + filter.mapOffset.x) * map.scale(),
                         map.region().y - (reachY + filter.mapOffset.y) * map.scale(), box.width * map.scale(),
                         box.height * map.scale()};
@@ -236,13 +255,12 @@ void Canvas::drawGlowing(const DisplayObject& child, const Glow& glow, std::size
   if (!bounds) return;
   const auto blurX = static_cast<float>(glow.blurX * std::hypot(place.a, place.b));
   const auto blurY = static_cast<float>(glow.blurY * std::hypot(place.c, place.d));
-  Rectangle box{bounds->x - blurX / 2, bounds->y - blurY / 2, bounds->width + blurX, bounds->height + blurY};
-  if (!drawIntoLayer(child, numFilters, box)) return;
+  const Rectangle box = grown(*bounds, blurX / 2, blurY / 2);
+  const Rectangle source = grown(box, blurX / 2 + 1, blurY / 2 + 1);
+  if (!drawIntoLayer(child, numFilters, source)) return;
 
   const State outer = state_;
-  state_ = {};
-  setClip(box, -1);
-  layer_ += 2;
+  openLayer(layer_ + 2, source);
   add(makeQuad({}, box, {}), {}, 1, {}, {Effect::blur, layer_ - 1, {}, {blurX, 0, 1}});
   layer_ -= 2;
   state_ = outer;
@@ -257,37 +275,53 @@ void Canvas::drawGlowing(const DisplayObject& child, const Glow& glow, std::size
   add(makeQuad({}, box, {}), {}, 1, {}, {Effect::displacement, layer_ + 1});
 }
 
-bool Canvas::Batch::continuesAs(const Batch& next) const {
-  return page == next.page && layer == next.layer && blend == next.blend && recoloring == next.recoloring &&
-         clip == next.clip && effect.kind == Effect::none;
+bool Canvas::Batch::takes(const Batch& next) const {
+  return page == next.page && layer == next.layer && blend == next.blend && clip == next.clip &&
+         (block == next.block || next.block < 0) && effect.kind == Effect::none &&
+         next.effect.kind == Effect::none;
+}
+
+// Plain quads cost more among recoloured ones, but two more batches cost as much as so many pixels of them.
+bool Canvas::joins(const Batch& batch, const Quad& quad) {
+  constexpr double much = 200 * 200;
+  if (now_.batches.empty() || !now_.batches.back().takes(batch)) return false;
+  if (now_.batches.back().block == batch.block) {
+    plainPixels_ = 0;
+    return true;
+  }
+  const Corner &corner = quad[0], &right = quad[1], &down = quad[2];
+  plainPixels_ +=
+      std::abs((right.x - corner.x) * (down.y - corner.y) - (right.y - corner.y) * (down.x - corner.x));
+  return plainPixels_ < much;
 }
 
 void Canvas::add(Quad quad, Color color, float alpha, Page page, const Effect& effect) {
   if (!std::isfinite(quad[0].x + quad[0].y + quad[3].x + quad[3].y)) return;
   if (state_.clip >= 0 && isOutside(quad, now_.clips[state_.clip])) return;
-  const bool isPlain = state_.recoloring < 0 && effect.kind == Effect::none;
-  const bool adds = state_.blendMode == BlendMode::add;
+  const bool adds = state_.blendMode == BlendMode::add, isRecolored = state_.recoloring >= 0;
+  const int recoloring = isRecolored ? state_.recoloring % blockSize + 1 : 0;
   alpha *= state_.alpha;
   for (Corner& corner : quad) {
     corner.red = state_.color.red * color.red * alpha;
     corner.green = state_.color.green * color.green * alpha;
     corner.blue = state_.color.blue * color.blue * alpha;
-    // Without alpha of its own, a quad adds its light and covers nothing.
-    corner.alpha = isPlain && adds ? 0 : alpha;
+    // Without alpha of its own, a quad adds its light and covers nothing. Recolouring needs the alpha first.
+    corner.alpha = adds && !isRecolored ? 0 : alpha;
+    corner.recoloring = adds ? -recoloring : recoloring;
   }
   Batch batch{.firstQuad = static_cast<int>(numQuads_),
               .layer = layer_,
               .blend = state_.blendMode == BlendMode::screen     ? Batch::screen
                        : state_.blendMode == BlendMode::multiply ? Batch::multiply
-                       : adds && !isPlain                        ? Batch::add
                                                                  : Batch::normal,
               .page = page,
-              .recoloring = state_.recoloring,
+              .block = isRecolored ? state_.recoloring / blockSize : -1,
               .clip = state_.clip,
               .effect = effect};
   auto& batches = now_.batches;
-  if (batches.empty() || effect.kind != Effect::none || !batches.back().continuesAs(batch)) {
+  if (!joins(batch, quad)) {
     batches.push_back(batch);
+    plainPixels_ = 0;
   }
   ++batches.back().numQuads;
   if (numQuads_ == quads_.size()) quads_.resize(std::max<std::size_t>(256, 2 * numQuads_));

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "runtime/display_object.h"
@@ -35,6 +36,7 @@ class Canvas {
     float x, y;                     // in pixels of the stage
     float u, v;                     // in the page
     float red, green, blue, alpha;  // multiply the premultiplied colours of the page
+    int recoloring;                 // comes then: a place in the batch's block; see Recoloring
   };
   using Quad = std::array<Corner, 4>;  // top left, top right, bottom left, bottom right
 
@@ -44,9 +46,10 @@ class Canvas {
     Sampling sampling = sharp;
     bool operator==(const Page&) const = default;
   };
-  // Makes red, green and blue out of all four premultiplied channels.
+  // Makes red, green and blue out of all four premultiplied channels. Corners count them from 1 within their
+  // block; 0 changes nothing, and below 0 the result adds its light and covers nothing.
   using Recoloring = std::array<std::array<float, 4>, 3>;
-  static constexpr Recoloring unchangedColors{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};
+  static constexpr int blockSize = 64;  // what every driver takes at once
   // In pixels of the stage
   struct Clip {
     int left, top, right, bottom;
@@ -64,14 +67,14 @@ class Canvas {
   };
   struct Batch {
     int firstQuad = 0, numQuads = 0;
-    int layer = 0;  // 0 is the target itself; a filter around an object opens the next ones
-    // "add" is normal with alpha 0, except in recoloured batches, which need their alpha until then.
-    enum Blend { normal, add, screen, multiply } blend = normal;
+    int layer = 0;  // 0 is the target itself, filters draw in the next ones
+    enum Blend { normal, screen, multiply } blend = normal;  // what adds is normal with alpha 0
     Page page = {};
-    int recoloring = -1, clip = -1;  // of the lists below; -1: none
+    int block = -1, clip = -1;  // of recolorings, and of the list below; -1: none
     Effect effect = {};
     bool operator==(const Batch&) const = default;
-    bool continuesAs(const Batch& next) const;  // its quads can be drawn with these
+    bool opensLayer() const { return numQuads == 0; }  // which is empty then, within the clip
+    bool takes(const Batch& next) const;               // its quads can be drawn with these
   };
 
   explicit Canvas(TexturePages& pages);
@@ -82,7 +85,7 @@ class Canvas {
   const std::vector<Quad>& quads() const { return quads_; }  // the first numQuads are drawn
   std::size_t numQuads() const { return numQuads_; }
   const std::vector<Batch>& batches() const { return now_.batches; }
-  const Recoloring& recoloring(const Batch& batch) const { return now_.recolorings[batch.recoloring]; }
+  std::span<const Recoloring> recolorings(const Batch& batch) const;
   Clip clip(const Batch& batch) const;
 
  private:
@@ -103,12 +106,14 @@ class Canvas {
   void setClip(const Rectangle& box, int outer);  // on the stage, within that of the list
   // With the first of the child's filters
   void drawFiltered(const DisplayObject& child, std::size_t numFilters);
+  void openLayer(int layer, const Rectangle& box);
   bool drawIntoLayer(const DisplayObject& child, std::size_t numFilters, const Rectangle& box);
   void drawDisplaced(const DisplayObject& child, const Displacement& filter, std::size_t numFilters);
   void drawGlowing(const DisplayObject& child, const Glow& glow, std::size_t numFilters);
   void recolor(const Recoloring& inner);
   Page::Sampling samplingOf(const Matrix& toStage, const Rectangle& box, double pixel, unsigned page) const;
   void add(Quad quad, Color color, float alpha, Page page, const Effect& effect);
+  bool joins(const Batch& batch, const Quad& quad);  // the last one
 
   TexturePages& pages_;
   const TexturePtr white_;
@@ -119,6 +124,7 @@ class Canvas {
   std::vector<Quad> quads_;
   std::size_t numQuads_ = 0;
   bool changed_ = false;
+  double plainPixels_ = 0;  // in a recoloured batch, since its last recoloured quad
   Frame now_, last_;
   Clip whole_{};
 };

@@ -20,15 +20,18 @@ uniform vec4 view;  // what brings pixels of the stage to the target: factors, t
 layout(location = 0) in vec2 place;
 layout(location = 1) in vec2 cornerOnPage;
 layout(location = 2) in vec4 cornerColor;
+layout(location = 3) in int cornerRecoloring;
 out vec2 onPage;
 out vec2 onLayer;
 out vec4 color;
+flat out int recoloring;
 
 void main() {
   gl_Position = vec4(place * view.xy + view.zw, 0.0, 1.0);
   onPage = cornerOnPage;
   onLayer = place * abs(view.xy) * 0.5;
   color = cornerColor;
+  recoloring = cornerRecoloring;
 }
 )";
 
@@ -46,17 +49,18 @@ const char* const quadShader = R"(
 void main() { pixel = color * texture(page, onPage, -0.5); }
 )";
 
-// What the others share: `rows` make red, green and blue, see Canvas::Recoloring.
-const char* const effectHead = R"(
+// What the others share. Each recolouring has three rows, see Canvas::Recoloring.
+const std::string effectHead = "uniform vec4 recolorings[3 * " + std::to_string(Canvas::blockSize) + R"(];
 uniform sampler2D layer;
-uniform vec4 rows[3];
-uniform vec2 keep;    // how much of the alpha stays, and up to where colours may exceed it
 uniform vec4 map;
 uniform vec4 amount;
+flat in int recoloring;
 
 vec4 recolored(vec4 from) {
-  vec3 to = vec3(dot(rows[0], from), dot(rows[1], from), dot(rows[2], from));
-  return vec4(clamp(to, 0.0, max(from.a, keep.y)), from.a * keep.x);
+  if (recoloring == 0) return from;
+  int row = 3 * (abs(recoloring) - 1);
+  vec3 to = vec3(dot(recolorings[row], from), dot(recolorings[row + 1], from), dot(recolorings[row + 2], from));
+  return vec4(clamp(to, 0.0, from.a), recoloring < 0 ? 0.0 : from.a);
 }
 )";
 
@@ -97,13 +101,12 @@ Renderer::Renderer(Target target) : target_(target) {
   const auto makeQuadProgram = [](const std::string& fragmentShader) {
     const unsigned name = link(fragmentShader);
     const auto uniform = [name](const char* uniform) { return glGetUniformLocation(name, uniform); };
-    return Program{name,           uniform("view"), uniform("map"), uniform("amount"), uniform("rows"),
-                   uniform("keep")};
+    return Program{name, uniform("view"), uniform("map"), uniform("amount"), uniform("recolorings")};
   };
   quads_ = makeQuadProgram(quadShader);
-  recolored_ = makeQuadProgram(std::string(effectHead) + recoloredShader);
-  displacement_ = makeQuadProgram(std::string(effectHead) + displacementShader);
-  blur_ = makeQuadProgram(std::string(effectHead) + blurShader);
+  recolored_ = makeQuadProgram(effectHead + recoloredShader);
+  displacement_ = makeQuadProgram(effectHead + displacementShader);
+  blur_ = makeQuadProgram(effectHead + blurShader);
 
   glGenVertexArrays(1, &vertexArray_);
   glBindVertexArray(vertexArray_);
@@ -113,10 +116,11 @@ Renderer::Renderer(Target target) : target_(target) {
   glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, indices_);
   using Corner = Canvas::Corner;
   const auto offset = [](std::size_t bytes) { return reinterpret_cast<const void*>(bytes); };
-  for (unsigned attribute = 0; attribute < 3; ++attribute) glEnableVertexAttribArray(attribute);
+  for (unsigned attribute = 0; attribute < 4; ++attribute) glEnableVertexAttribArray(attribute);
   glVertexAttribPointer(0, 2, GL_FLOAT, false, sizeof(Corner), offset(offsetof(Corner, x)));
   glVertexAttribPointer(1, 2, GL_FLOAT, false, sizeof(Corner), offset(offsetof(Corner, u)));
   glVertexAttribPointer(2, 4, GL_FLOAT, false, sizeof(Corner), offset(offsetof(Corner, red)));
+  glVertexAttribIPointer(3, 1, GL_INT, sizeof(Corner), offset(offsetof(Corner, recoloring)));
 
   glGenSamplers(3, samplers_);
   using Page = Canvas::Page;
@@ -222,19 +226,14 @@ void Renderer::paint(unsigned frameBuffer, bool upsideDown, const std::optional<
   glClear(GL_COLOR_BUFFER_BIT);
   if (ground && backdrop_.texture) paintBackdrop(frameBuffer, upsideDown);
   glClearColor(0, 0, 0, 0);
-  int open = 0;
+  int now = 0;
   for (const Canvas::Batch& batch : canvas_.batches()) {
     const bool flips = upsideDown && batch.layer == 0;
     limit(canvas_.clip(batch), flips);
-    for (; open < batch.layer; ++open) {
-      glBindFramebuffer(GL_FRAMEBUFFER, layer(open + 1).frameBuffer);
-      glClear(GL_COLOR_BUFFER_BIT);
+    if (std::exchange(now, batch.layer) != batch.layer) {
+      glBindFramebuffer(GL_FRAMEBUFFER, batch.layer == 0 ? frameBuffer : layer(batch.layer).frameBuffer);
     }
-    if (open > batch.layer) {
-      open = batch.layer;
-      glBindFramebuffer(GL_FRAMEBUFFER, open == 0 ? frameBuffer : layer(open).frameBuffer);
-    }
-    if (batch.numQuads > 0) paint(batch, flips);
+    batch.opensLayer() ? glClear(GL_COLOR_BUFFER_BIT) : paint(batch, flips);
   }
 }
 
@@ -257,7 +256,7 @@ void Renderer::paint(const Canvas::Batch& batch, bool upsideDown) {
   const Effect& effect = batch.effect;
   const Program& program = effect.kind == Effect::blur           ? blur_
                            : effect.kind == Effect::displacement ? displacement_
-                           : batch.recoloring >= 0               ? recolored_
+                           : batch.block >= 0                    ? recolored_
                                                                  : quads_;
   glUseProgram(program.name);
   const float flip = upsideDown ? -1 : 1;
@@ -280,12 +279,8 @@ void Renderer::paint(const Canvas::Batch& batch, bool upsideDown) {
                   amount[3] / height);
     }
   }
-  if (program.rows >= 0) {
-    const Canvas::Recoloring rows =
-        batch.recoloring >= 0 ? canvas_.recoloring(batch) : Canvas::unchangedColors;
-    glUniform4fv(program.rows, 3, rows[0].data());
-    // Light that was added inside a layer covers nothing and yet shines.
-    glUniform2f(program.keep, batch.blend == Batch::add ? 0 : 1, batch.recoloring >= 0 ? 0 : 1);
+  if (const auto recolorings = canvas_.recolorings(batch); !recolorings.empty()) {
+    glUniform4fv(program.recolorings, 3 * static_cast<int>(recolorings.size()), recolorings[0][0].data());
   }
   glBlendFunc(batch.blend == Batch::multiply ? GL_DST_COLOR : GL_ONE,
               batch.blend == Batch::screen ? GL_ONE_MINUS_SRC_COLOR : GL_ONE_MINUS_SRC_ALPHA);

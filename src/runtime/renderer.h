@@ -27,7 +27,7 @@ class Renderer {
  private:
   struct Program {
     unsigned name;
-    int view, map, amount, rows, keep;  // its uniforms; -1 for those that it lacks
+    int view, map, amount, recolorings;  // its uniforms; -1 for those that it lacks
   };
 
   void resize(int width, int height);

@@ -5,6 +5,7 @@
 
 #include "allocations.h"
 #include "runtime/application.h"
+#include "runtime/canvas.h"
 #include "runtime/filter.h"
 #include "runtime/image.h"
 #include "runtime/shape.h"
@@ -299,6 +300,68 @@ TEST_F(Drawing, GlowsAroundWhatIsDrawn) {
   EXPECT_THAT(at(30, 8), Near(0xFF808080));
   image.filters.push_back(std::make_shared<ColorFilter>(grey));  // also of the shadow
   EXPECT_THAT(at(30, 31), Near(0xFF000033));
+}
+
+TEST_F(Drawing, FiltersSeeNothingOfTheirNeighbours) {
+  const auto unseen = std::make_shared<Glow>(), glow = std::make_shared<Glow>();
+  unseen->alpha = 0;
+  glow->blurX = glow->blurY = 16;
+  const auto displacement = std::make_shared<Displacement>();
+  displacement->map = plain(10, 10, 0xFF008080);  // asks for what lies 8 to the left
+  displacement->scaleX = 16;
+  for (const std::shared_ptr<Filter>& filter :
+       std::initializer_list<std::shared_ptr<Filter>>{glow, displacement}) {
+    stage.removeChildren();
+    auto& neighbour = stage.make<Image>(plain(10, 10, red));
+    neighbour.setPosition({10, 10});
+    neighbour.filters = {unseen};
+    auto& image = stage.make<Image>(plain(10, 10, blue));
+    image.setPosition({30, 10});
+    image.filters = {filter};
+    const auto together = application.snapshot();
+    neighbour.visible = false;
+    const auto alone = application.snapshot();
+    for (int x = 20; x < 64; ++x) EXPECT_EQ(together->pixel(x, 15), alone->pixel(x, 15)) << x;
+  }
+}
+
+TEST_F(Drawing, FiltersSeeNothingOfWhatIsScrolledAway) {
+  const auto narrow = std::make_shared<Glow>(), wide = std::make_shared<Glow>();
+  narrow->blurX = narrow->blurY = 2;
+  wide->blurX = wide->blurY = 20;
+  auto& list = stage.make<Container>();
+  list.y = 20;
+  list.scrollRectangle = {0, 20, 40, 20};
+  auto& above = list.make<Image>(plain(10, 10, red));
+  above.y = 8;
+  above.filters = {narrow};
+  auto& shown = list.make<Image>(plain(10, 10, blue));
+  shown.y = 22;
+  shown.filters = {wide};
+  const auto together = application.snapshot();
+  above.visible = false;
+  const auto alone = application.snapshot();
+  for (int y = 20; y < 40; ++y) EXPECT_EQ(together->pixel(5, y), alone->pixel(5, y)) << y;
+}
+
+TEST_F(Drawing, RecolouredPicturesShareABatchWithSmallPlainOnes) {
+  TexturePages pages;
+  Canvas canvas(pages);
+  const auto picture = plain(4, 4, red);
+  const auto numBatches = [&] {
+    canvas.collect(stage, {}, stage.stageWidth(), stage.stageHeight());
+    return canvas.batches().size();
+  };
+  for (int i = 0; i < 200; ++i) {
+    auto& image = stage.make<Image>(picture);
+    image.setPosition({double(i % 16 * 4), double(i / 16 * 4)});
+    if (i % 2 == 0) image.shine = {0, (i + 1) / 255.F, 0};
+  }
+  EXPECT_EQ(numBatches(), 2) << "a driver takes 64 of their colours at once";
+  EXPECT_THAT(at(8 * 4, 11 * 4), Near(0xFFFFB900)) << "number 184";
+  EXPECT_THAT(at(9 * 4, 11 * 4), Near(red));
+  for (const auto& child : stage.children()) child->setScale(100);
+  EXPECT_EQ(numBatches(), 200) << "the plain way is faster where there is much to fill";
 }
 
 // As a view is shown, kept as a picture and drawn from there
