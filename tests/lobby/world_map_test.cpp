@@ -2,6 +2,7 @@
 #include "core/cell.h"
 #include "lobby/battles/boss_fight.h"
 #include "lobby/dialogs/dialog_boss_results.h"
+#include "lobby/dialogs/dialog_process.h"
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_worldmap.h"
@@ -68,11 +69,11 @@ struct WorldMapTest : LobbyFixture {
 };
 
 constexpr OffsetCoord north{32, 31}, south{32, 33};
+constexpr Cell mine{.state = Cell::STATE_DISCOVERED,
+                    .content = Cell::CONTENT_ENCOUNTER,
+                    .encounter = Cell::ENCOUNTER_RESOURCE};
 
 TEST_F(WorldMapTest, keepsWhatThePlayerHasFoundAndTaken) {
-  const Cell mine{.state = Cell::STATE_DISCOVERED,
-                  .content = Cell::CONTENT_ENCOUNTER,
-                  .encounter = Cell::ENCOUNTER_RESOURCE};
   discovered({{north, mine}});
   const std::uint32_t points = user().explorationPoints(), coins = user().softCurrency();
   enter();
@@ -99,6 +100,39 @@ TEST_F(WorldMapTest, keepsWhatThePlayerHasFoundAndTaken) {
   pass(1);
   EXPECT_EQ(user().softCurrency(), rich);
   EXPECT_EQ(user().explorationPoints(), points - 1);
+}
+
+TEST_F(WorldMapTest, waitsForTheServer) {
+  const auto closeFailure = [&] {
+    Dialog_Process& failure = client.dialogs.dlg_waiting_process();
+    ASSERT_TRUE(until([&] { return failure.stage() && failure.btn_close.visible; }));
+    click(failure.btn_close);
+  };
+  discovered({{north, mine}});
+  enter();
+  const std::uint32_t coins = user().softCurrency();
+  server.reset();
+  touch(south);
+  touch(north);
+  closeFailure();
+  EXPECT_TRUE(mapIsShown());
+  startServer();
+  pass(5);
+  touch(north);
+  ASSERT_TRUE(until([&] { return user().softCurrency() > coins; }));
+  pass(1);
+  while (client.frame.modalDialog()) {
+    click(client.dialogs.dlg_collected_resources().btn_close);
+    pass(1);
+  }
+
+  server.reset();
+  click(screen.btn_add_expts);
+  pass(1);
+  press(device, "OK");  // the shop isn't open yet
+  EXPECT_TRUE(client.frame.isOpen(client.screens.dlg_loading_worldmap()));
+  closeFailure();
+  EXPECT_FALSE(client.frame.isOpen(client.screens.dlg_loading_worldmap())) << "he could never leave it";
 }
 
 TEST_F(WorldMapTest, isntDiscoveredWithoutPoints) {
