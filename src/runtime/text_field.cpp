@@ -160,20 +160,38 @@ void TextField::Layout::addParagraph(const Font::Line& shapes, std::u32string_vi
 
 const TextField::Layout& TextField::layout() const {
   if (layout_) return *layout_;
-  auto layout = std::make_shared<Layout>();
-  layout->scale = style_.size / font_->size();
-  // A box made from a measured width must hold that text, whatever the rounding.
-  const double limit = style_.wrap && style_.boxWidth > 0 ? style_.boxWidth / layout->scale + 1e-6
-                                                          : std::numeric_limits<double>::infinity();
   const std::u32string text = decode(text_);
-  layout->numCharacters = text.size();
+  const double scale = style_.size / font_->size();
+  std::vector<std::pair<std::size_t, Font::Line>> paragraphs;  // and where each starts
   for (std::size_t start = 0; start <= text.size();) {
     const std::size_t end = std::min(text.find_first_of(U"\r\n", start), text.size());
-    const auto shapes = font_->layOut(std::u32string_view(text).substr(start, end - start));
-    layout->addParagraph(shapes, text, start, limit);
+    paragraphs.emplace_back(start, font_->layOut(std::u32string_view(text).substr(start, end - start)));
     start = end + (text.compare(end, 2, U"\r\n") == 0 ? 2 : 1);
   }
-  layout->size.y = static_cast<double>(layout->lines.size()) * font_->lineHeight();
+  const auto breakLines = [&](double limit) {
+    auto layout = std::make_shared<Layout>();
+    layout->scale = scale;
+    layout->numCharacters = text.size();
+    for (const auto& [start, shapes] : paragraphs) layout->addParagraph(shapes, text, start, limit);
+    layout->size.y = static_cast<double>(layout->lines.size()) * font_->lineHeight();
+    return layout;
+  };
+
+  if (!style_.wrap || style_.boxWidth <= 0) {
+    layout_ = breakLines(std::numeric_limits<double>::infinity());
+    return *layout_;
+  }
+  // A box made from a measured width must hold that text, whatever the rounding.
+  double widest = style_.boxWidth / scale + 1e-6, tooNarrow = widest / 2;
+  auto layout = breakLines(widest);
+  // The narrowest lines that are not more
+  for (int step = 0; step < 6 && style_.even && layout->lines.size() > paragraphs.size(); ++step) {
+    const double middle = (tooNarrow + widest) / 2;
+    auto narrower = breakLines(middle);
+    const bool isAsGood = narrower->lines.size() == layout->lines.size() && !narrower->wordBroken;
+    (isAsGood ? widest : tooNarrow) = middle;
+    if (isAsGood) layout = std::move(narrower);
+  }
   layout_ = std::move(layout);
   return *layout_;
 }

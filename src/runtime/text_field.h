@@ -20,6 +20,7 @@ class TextField : public DisplayObject {
     double boxWidth = 0;   // 0: grows with the text; otherwise lines are aligned in it
     double boxHeight = 0;  // 0: grows with the text
     bool wrap = true;      // breaks lines between words where the box has a width
+    bool even = false;     // and that into lines of about the same length, so that none holds a lonely word
 
     // In the middle of a box
     static Style centered(double size, double boxWidth, double boxHeight, Rgb color = 0xFFFFFF);

@@ -77,7 +77,8 @@ struct TextFieldTest : testing::Test {
         ("<font><info size='20'/><common lineHeight='24'/><chars>" + characters +
          "</chars><kernings><kerning first='65' second='86' amount='-2'/></kernings></font>")
             .c_str());
-    return std::make_shared<BitmapFont>(std::make_shared<Texture>(std::make_shared<Picture>(64, 64)), description);
+    return std::make_shared<BitmapFont>(std::make_shared<Texture>(std::make_shared<Picture>(64, 64)),
+                                        description);
   }
 };
 
@@ -106,6 +107,8 @@ TEST_F(TextFieldTest, SizesAreRightAtOnce) {
     EXPECT_DOUBLE_EQ(field.textSize().y, one.height) << one.text;
     EXPECT_EQ(field.numLines(), one.lines) << one.text;
   }
+  const TextField even(font(), "AB CA B", {.size = 20, .boxWidth = 45, .even = true});
+  EXPECT_EQ(even.textSize(), (Point{35, 48}));  // "AB", "CA B"
 }
 
 TEST_F(TextFieldTest, ABoxCountsAsItStandsAndFollowsChanges) {

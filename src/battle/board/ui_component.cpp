@@ -33,6 +33,7 @@ runtime::TextField& UIComponent::AddText(const std::string& text, const runtime:
 void UIComponent::SetText(runtime::TextField& field, const std::string& text, double size) {
   auto style = field.style();
   style.size = size;
+  style.even = true;
   field.setStyle(style);
   field.setText(text);
   if (style.boxWidth > 0 && style.boxHeight > 0) field.shrinkToFit(style.boxWidth, style.boxHeight);

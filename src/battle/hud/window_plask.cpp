@@ -32,14 +32,6 @@ Header headerOf(const Game& game, const std::string& type) {
   return isDefeat ? Header::defeat : Header::plain;
 }
 
-// No word stands alone on the last line: a blank that doesn't break holds it to the one before.
-std::string heldTogether(std::string text) {
-  if (const auto blank = text.rfind(' '); blank != text.npos && blank != text.find(' ')) {
-    text.replace(blank, 1, "\u00A0");
-  }
-  return text;
-}
-
 }  // namespace
 
 WindowPlask::WindowPlask(Game& game, Settings settings) : PanelWindow(game), settings(std::move(settings)) {}
@@ -54,8 +46,8 @@ void WindowPlask::Added() {
   body.setWidth(width);
   body.setHeight(bodyHeight);
   if (!settings.noHeader) AddHeader();
-  AddText(heldTogether(settings.descriptionText),
-          runtime::TextField::Style::centered(textSize, textWidth, textHeight), panel_)
+  AddText(settings.descriptionText, runtime::TextField::Style::centered(textSize, textWidth, textHeight),
+          panel_)
       .setPosition({-textWidth / 2, -textHeight / 2});
 
   AddButtons();
