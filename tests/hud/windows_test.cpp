@@ -1,6 +1,8 @@
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object.h"
 #include "battle/hud/emotes.h"
+#include "battle/hud/hints.h"
 #include "battle/hud/ui_card_loged.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/window_card_description.h"
@@ -133,6 +135,30 @@ TEST_F(HudTest, aHeldCardShowsItsDescriptionUntilItIsClosed) {
   tap({640, 582});
   run(0.5);
   EXPECT_FALSE(gui().HasWindow<WindowCardDescription>());
+}
+
+TEST_F(HudTest, aHeldUnitShowsItsRuleBesideTheFinger) {
+  startTurn();
+  application.stage.move({900, 700});                // where the mouse rests
+  const CardCell& lit = *game().scene.unitCells[1];  // in the middle of the first row
+  const runtime::Point place = lit.localToGlobal({});
+  application.stage.press(place, 1);
+  run(0.4);
+  application.stage.release(place, 1);
+  run(1);
+  ASSERT_TRUE(lit.childCard);
+
+  const auto& windows = dynamic_cast<const runtime::Container&>(gui().childAt(gui().numChildren() - 1));
+  const auto& tooltip = dynamic_cast<const UITooltip&>(windows.childAt(0));
+  application.stage.press(place, 1);
+  run(0.7);
+  EXPECT_EQ(tooltip.target, lit.childCard);
+  const runtime::Rectangle shown = tooltip.getBounds(nullptr);
+  EXPECT_FALSE(shown.intersects(lit.getBounds(nullptr)));
+  EXPECT_GE(shown.x, game().scene.freeScreen.x) << "the hand stays in view";
+  application.stage.release(place, 1);
+  run(0.2);
+  EXPECT_FALSE(tooltip.visible);
 }
 
 TEST_F(HudTest, theLogShowsATurnAndLendsItsCards) {

@@ -279,7 +279,8 @@ const Exhibit exhibits[] = {
        Game& game = stage.game();
        game.gui.Log(nullptr, 1);
        stage.Run(0.1);
-       stage.Tap({game.screenWidth - 278 * game.screenScaleFactor, 50 * game.screenScaleFactor});
+       stage.Tap({game.screenWidth - 278 * game.screenScaleFactor - game.session.safeAreaInsets[2],
+                  50 * game.screenScaleFactor});
        stage.Run(1.5);
      }},
     {"result_victory", "practice", result("victory")},

@@ -22,7 +22,8 @@ constexpr std::array emotes{Emote{"smile_hello", "HELLO"}, Emote{"snile_rofl", "
                             Emote{"smile_dis", "DIS"},     Emote{"smile_angry", "ANGRY"}};
 
 constexpr double rising = 0.5, standing = 2.4, falling = 1;  // seconds of a bubble's life
-constexpr double scale = 0.6, textLeft = 175, textWidth = 260, textHeight = 120, textSize = 34;
+constexpr double scale = 0.5, middle = -13;                  // of the bubble without its tail
+constexpr double textLeft = 165, textWidth = 275, textHeight = 122, textSize = 34;
 
 }  // namespace
 
@@ -42,13 +43,13 @@ void UIMessage::Added() {
   bubble.x = side * bubble.width() / 2;
   face_ = &make<runtime::Image>();
   face_->setScale(0.5);
-  face_->x = side * 110;
+  face_->setPosition({side * 95, middle});
   text_ = &AddText("", {.size = textSize,
                         .align = team_ == 0 ? runtime::Align::left : runtime::Align::right,
                         .verticalAlign = runtime::VerticalAlign::center,
                         .boxWidth = textWidth,
                         .boxHeight = textHeight});
-  text_->setPosition({team_ == 0 ? textLeft : -textLeft - textWidth, -textHeight / 2});
+  text_->setPosition({team_ == 0 ? textLeft : -textLeft - textWidth, middle - textHeight / 2});
 }
 
 void UIMessage::Removed() {

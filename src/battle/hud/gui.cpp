@@ -74,7 +74,8 @@ void GUI::CreateSide(int team) {
     (team == 0 ? myHealth : enemyHealth) = Add(game_.make<UIHealthBar>(0, 35, team), layer);
   }
   if (game_.traits().has(EMOTES)) {
-    messages[team] = Add(game_.make<UIMessage>(team == 0 ? 100 : -100, 100, team), layer);
+    // Over the name: the cards and the log below and beside it are needed.
+    messages[team] = Add(game_.make<UIMessage>(team == 0 ? 3 : -3, 42, team), layer);
   }
 }
 

@@ -17,8 +17,8 @@ namespace battle {
 
 namespace {
 
-constexpr double fadeSpeed = 10;  // a second
-constexpr double margin = 15, paragraphWidth = 500;
+constexpr double fadeSpeed = 10;                                // a second
+constexpr double margin = 15, widest = 500;                     // of the ground; of a paragraph
 constexpr double titleSize = 24, ruleSize = 22, smallest = 20;  // of texts
 constexpr runtime::Rgb white = 0xFFFFFF, grey = 0xB0B0B0, yellow = 0xFFFF00, orange = 0xFF774D;
 
@@ -57,7 +57,10 @@ void UIHint::StageResized() { setScale(std::max(1.0, game.screenScaleFactor)); }
 
 // Writing
 
-void UIHint::Clear() { lines_->removeChildren(); }
+void UIHint::Clear(double width) {
+  lines_->removeChildren();
+  width_ = std::min(width, widest);
+}
 
 runtime::Container& UIHint::AddLine(double gap) {
   const double y = lines_->numChildren() > 0 ? lines_->getBounds(lines_).height + gap : 0;
@@ -80,10 +83,10 @@ void UIHint::AddPicture(runtime::Container& line, const std::string& name, doubl
 }
 
 void UIHint::AddParagraph(const std::string& words, double size, runtime::Rgb color) {
-  runtime::TextField::Style style{.size = size, .color = color, .align = runtime::Align::center};
-  auto& text = AddText(words, style, &AddLine());
-  if (text.width() <= paragraphWidth) return;
-  style.boxWidth = paragraphWidth;
+  auto& text = AddText(
+      words, {.size = size, .color = color, .align = runtime::Align::center, .boxWidth = width_}, &AddLine());
+  auto style = text.style();
+  style.boxWidth = text.textSize().x;
   text.setStyle(style);
 }
 
@@ -119,7 +122,22 @@ void UIHint::Update(double seconds) {
 void UITooltip::Show(CardObject& card) {
   if (!card.canShowHint || !card.cardInfo || card.cardInfo->element.empty()) return;
   target = &card;
-  Clear();
+  side_ = 0;
+  Write(card, widest);
+  if (y >= height() / 2) return;
+
+  // Beside it there is room between the player's hand and the opponent's health.
+  constexpr double healthWidth = 40, narrowest = 200;
+  const double x = game.scene.toStage(card.position()).x, reach = reachOfCards();
+  const double right =
+      game.screenWidth - game.session.safeAreaInsets[2] - healthWidth * game.screenScaleFactor;
+  const double before = x - reach - game.scene.freeScreen.x, behind = right - x - reach;
+  side_ = behind > before ? 1 : -1;
+  Write(card, std::max(std::max(before, behind) / scaleX - 2 * margin, narrowest));
+}
+
+void UITooltip::Write(const CardObject& card, double width) {
+  Clear(width);
   auto& title = AddLine();
   AddWords(title, runtime::toUpper(card.cardInfo->title), titleSize,
            game.colorOfElement(card.cardInfo->element));
@@ -160,19 +178,16 @@ void UITooltip::AddUnit(const CardObjectUnit& unit) {
   }
 }
 
+double UITooltip::reachOfCards() const { return Game::MORV_SIZE / 2.0 * game.scene.zoom; }
+
 bool UITooltip::Follow() {
   if (!target || !target->visible || target->alpha == 0 || !target->stage()) return false;
   // Above the card, where the finger doesn't cover it; without room there, beside it.
   const runtime::Point place = game.scene.toStage(target->position());
-  const double reach = Game::MORV_SIZE / 2.0 * game.scene.zoom;
   const double halfWidth = width() / 2, halfHeight = height() / 2;
-  x = place.x;
-  y = place.y - reach - halfHeight;
-  if (y < halfHeight) {
-    y = std::max(place.y, halfHeight);
-    x += (place.x < game.screenWidth / 2.0 ? 1 : -1) * (reach + halfWidth);
-  }
-  x = std::clamp(x, halfWidth, std::max(halfWidth, game.screenWidth - halfWidth));
+  x = std::clamp(place.x + side_ * (reachOfCards() + halfWidth), halfWidth,
+                 std::max(halfWidth, game.screenWidth - halfWidth));
+  y = side_ == 0 ? place.y - reachOfCards() - halfHeight : std::max(place.y, halfHeight);
   return true;
 }
 
@@ -201,7 +216,7 @@ void UIGlobalIcon::StageResized() {
 
 void UIGlobalEffectHint::Show(UIGlobalIcon& icon) {
   target = &icon;
-  Clear();
+  Clear(widest);
   AddWords(AddLine(), runtime::toUpper(icon.card.skillName), titleSize,
            game.colorOfElement(icon.card.element));
   AddParagraph(runtime::toUpper(icon.card.skillText), smallest, 0xDDDDDD);

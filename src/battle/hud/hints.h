@@ -22,7 +22,7 @@ class UIHint : public UIComponent {
   explicit UIHint(Game& game) : UIComponent(game) {}
 
   // A hint is written anew each time: lines from top to bottom, each of texts and pictures side by side.
-  void Clear();
+  void Clear(double width);  // of its paragraphs
   runtime::Container& AddLine(double gap = 0);
   void AddWords(runtime::Container& line, const std::string& words, double size, runtime::Rgb color);
   void AddPicture(runtime::Container& line, const std::string& name, double scale);
@@ -35,6 +35,7 @@ class UIHint : public UIComponent {
  private:
   runtime::Container* lines_ = nullptr;
   runtime::Image* ground_ = nullptr;
+  double width_ = 0;
   bool isHidden_ = true;
 };
 
@@ -46,9 +47,12 @@ class UITooltip : public UIHint {
   CardObject* target = nullptr;  // until it has faded out
 
  private:
+  void Write(const CardObject& card, double width);
   void AddUnit(const CardObjectUnit& unit);
+  double reachOfCards() const;  // from their middle, on the screen
   bool Follow() override;
   void Hidden() override { target = nullptr; }
+  int side_ = 0;  // of the card: before it, above it or behind it
 };
 
 // A change of the whole board by a card's skill: its icon at the top of the screen, and what it does

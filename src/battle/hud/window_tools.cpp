@@ -12,6 +12,7 @@
 #include "battle/mode.h"
 #include "battle/mode_traits.h"
 #include "battle/sound_manager.h"
+#include "runtime/filter.h"
 
 namespace battle {
 
@@ -137,6 +138,10 @@ void WindowTools::UnblockPass() {
     passGlow_->setWidth(2.5 * pass->width());
     passGlow_->setHeight(2.5 * pass->height());
     passText_ = &AddText(game.Text(TextBank::PASS_ACTIVED), {.size = 50, .color = yellow});
+    auto shade = std::make_shared<runtime::Glow>();  // lit cells are yellow, too
+    shade->color = 0;
+    shade->strength = 3;
+    passText_->filters.push_back(std::move(shade));
   }
   passGlow_->setPosition(pass->position());
   passText_->setPosition({pass->x - passText_->width() / 2, pass->y - passTextGap - passText_->height()});
