@@ -19,13 +19,7 @@ constexpr double lineHeight = 22;
 DeveloperConsole::DeveloperConsole(Gui& gui) : gui_(gui) {
   visible = false;
   listeners_.push_back(gui.application.stage.keyDown.add([this](const runtime::KeyEvent& event) {
-    if (event.code != key) return;
-    if (visible) {
-      visible = false;
-      input_->dropFocus();
-    } else {
-      open();
-    }
+    if (event.code == key) visible ? close() : open();
   }));
   listeners_.push_back(pointer().add([this](runtime::PointerEvent& event) {
     if (event.kind == runtime::PointerEvent::wheel) scroll(event.delta > 0 ? 3 : -3);
@@ -53,7 +47,9 @@ void DeveloperConsole::open() {
   input_->setPosition({6, height - lineHeight - 2});
   input_->accepts = [](const std::string& text) { return text.find(key) == text.npos; };
   input_->keyPressed = [this](int code) {
-    if (code == runtime::keyEnter && !input_->text().empty()) {
+    if (code == key) {  // nobody else hears what is typed here
+      close();
+    } else if (code == runtime::keyEnter && !input_->text().empty()) {
       last_ = input_->text();
       input_->setText("");
       execute(last_);
@@ -66,9 +62,13 @@ void DeveloperConsole::open() {
   input_->takeFocus();
 }
 
-void DeveloperConsole::hide() {
+void DeveloperConsole::close() {
   visible = false;
   if (input_) input_->dropFocus();
+}
+
+void DeveloperConsole::hide() {
+  close();
   lines_.clear();
   scrolled_ = 0;
 }

@@ -58,6 +58,7 @@ class DeveloperConsole : public runtime::Container {
   void write(const std::string& text, runtime::Rgb color);
   void scroll(int lines);  // up, into the past
   void open();
+  void close();
   void execute(const std::string& input);
   void show(const std::string& path);
 

@@ -153,7 +153,8 @@ TEST_F(Controls, TheConsoleRunsCommandsAndShowsRecords) {
   EXPECT_TRUE(shows("8"));
   type("/none");
   EXPECT_TRUE(shows("There is no such command"));
-  console->hide();
+  application.stage.key('`', true);
+  turn();
   EXPECT_FALSE(console->visible);
 }
 
