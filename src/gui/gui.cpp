@@ -65,6 +65,14 @@ std::vector<runtime::TexturePtr> Gui::pictures(const std::string& prefix) {
   return result;
 }
 
+long Gui::pixels() const {
+  long sum = 0;
+  for (const auto& [_, texture] : pictures_) {
+    if (texture) sum += long{texture->picture()->width()} * texture->picture()->height();
+  }
+  return sum;
+}
+
 void Gui::forgetUnusedPictures() {
   std::erase_if(pictures_, [](const auto& named) { return named.second.use_count() == 1; });
 }

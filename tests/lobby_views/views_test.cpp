@@ -14,11 +14,27 @@ class Views : public testing::TestWithParam<core::Language::Index> {};
 TEST_P(Views, ShowAllTheirTextsAndButtons) {
   runtime::Application application({.folder = APPLICATION_FOLDER});
   SampleLobby lobby(application, GetParam());
-  for (const std::string& name : lobby.names()) EXPECT_THAT(faultsOf(lobby.show(name)), IsEmpty()) << name;
+  for (const std::string& name : lobby.names())
+    for (const double height : {720, 960})  // of a display with 16:9, and one with 4:3
+      EXPECT_THAT(faultsOf(lobby.show(name, height), height), IsEmpty()) << name << ", " << height << " high";
 }
 
 INSTANTIATE_TEST_SUITE_P(InRussianAndEnglish, Views,
                          testing::Values(core::Language::russian, core::Language::english));
+
+TEST(ViewsTogether, LoadNoMorePicturesThanAPhoneHolds) {
+  runtime::Application application({.folder = APPLICATION_FOLDER});
+  SampleLobby lobby(application, core::Language::english);
+  lobby.gui.picture("asset_morvane_background_jpg");
+  lobby.show("panel_lobby_top");
+  lobby.show("screen_lobby");
+  EXPECT_LT(lobby.gui.pixels(), 8'000'000);
+  for (const std::string& name : lobby.names()) {
+    const long before = lobby.gui.pixels();
+    lobby.show(name);
+    EXPECT_LT(lobby.gui.pixels() - before, 5'000'000) << name;
+  }
+}
 
 TEST_F(GuiFixture, AViewThatIsFilledAgainWithTheSameCostsNothing) {
   const auto box = std::make_shared<lobby::Dialog_ConfirmationMsgBox>(gui);

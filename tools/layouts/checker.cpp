@@ -2,11 +2,13 @@
 
 #include "gui/button.h"
 #include "gui/text_field.h"
+#include "lobby/screens/screen.h"
 
 namespace {
 
 struct Checker {
   const gui::Symbol& view;
+  const runtime::Rectangle all;
   std::vector<std::string> faults;
   struct Found {
     std::string path;
@@ -29,7 +31,6 @@ struct Checker {
 
   void check(const std::string& name, const runtime::Rectangle& bounds) {
     constexpr double tolerance = 3;
-    const runtime::Rectangle all = view.bounds();
     if (bounds.x < all.x - tolerance || bounds.y < all.y - tolerance ||
         bounds.right() > all.right() + tolerance || bounds.bottom() > all.bottom() + tolerance) {
       faults.push_back(name + " sticks out");
@@ -48,8 +49,10 @@ struct Checker {
 
 }  // namespace
 
-std::vector<std::string> faultsOf(const gui::Symbol& view) {
-  Checker checker{view, {}, {}};
+std::vector<std::string> faultsOf(const gui::Symbol& view, double height) {
+  runtime::Rectangle all = view.bounds();
+  if (dynamic_cast<const lobby::Screen*>(&view)) all.height = height;
+  Checker checker{view, all, {}, {}};
   checker.visit(view, view.name);
   return checker.faults;
 }

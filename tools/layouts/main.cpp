@@ -1,44 +1,53 @@
 // Shows the views of the lobby with sample data, in both languages.
-//   layouts                     all of them on sheets, layouts_1.png and so on
+//   layouts                     all on sheets: layouts_1.png and so on show them on three displays, styles.png
+//                               what theme.xml offers, kingdoms.png a new player's kingdom and a rich one's,
+//                               during an upgrade and after it
 //   layouts NAME FILE.png       one: its getter, such as dlg_msgbox_notice, or a layout without its class
-//   layouts --open NAME...      in a window: the space bar opens the next one above, buttons close the top
-//   one
-// It also takes the start options of programs with a window, such as --system Android, and says what is
-// wrong.
+//   layouts --open NAME...      in a window: the space bar opens the next one above, buttons close the top one
+// It also takes the start options of programs with a window, such as --system Android. It says what is wrong,
+// and how many pixels of pictures each view adds to what is loaded.
 #include <unistd.h>
 
 #include <algorithm>
 #include <cstdio>
 #include <fstream>
+#include <set>
 
 #include "checker.h"
 #include "core/numbers.h"
 #include "gui/button.h"
 #include "gui/display_object_stack_controller.h"
 #include "gui/tools.h"
+#include "lobby/screens/panel_lobby_top.h"
 #include "runtime/program.h"
 #include "sample_lobby.h"
+#include "style_sheet.h"
 
 namespace {
 
 constexpr int margin = 40;
 constexpr runtime::Picture::Pixel ground = 0xFF503C30;
 
+struct Display {
+  int width, height;
+};
+constexpr Display displays[] = {{1024, 768}, {1280, 720}, {2400, 1080}};
+
 // Draws views of one lobby into pictures.
 class Painter {
  public:
-  explicit Painter(core::Language::Index language)
-      : application_({.display = runtime::Application::Display::offscreen}), lobby_(application_, language) {}
+  explicit Painter(core::Language::Index language, const std::string& player = "rich")
+      : application_({.display = runtime::Application::Display::offscreen}),
+        lobby_(application_, language, player) {}
 
   std::vector<std::string> names() const { return lobby_.names(); }
+  runtime::PicturePtr styles() { return drawStyles(lobby_); }
 
   runtime::PicturePtr draw(const std::string& name) {
     const auto layout =
         name.starts_with("asset_") ? std::make_shared<gui::Symbol>(lobby_.gui, name) : nullptr;
     const gui::Symbol& view = layout ? *layout : lobby_.show(name);
-    for (const std::string& fault : faultsOf(view)) {
-      std::printf("%s: %s\n", std::string(lobby_.language.code()).c_str(), fault.c_str());
-    }
+    check(view);
     const runtime::Rectangle bounds = view.bounds();
     const int width = static_cast<int>(bounds.width) + 2 * margin;
     const int height = static_cast<int>(bounds.height) + 2 * margin;
@@ -48,51 +57,98 @@ class Painter {
     return picture;
   }
 
+  // As a player sees it: on the table, a screen below the top panel, a dialog in the middle
+  runtime::PicturePtr draw(const std::string& name, const Display& display) {
+    const auto picture = std::make_shared<runtime::Picture>(display.width, display.height, ground);
+    const auto add = [&](const runtime::DisplayObject& object, const runtime::Matrix& place) {
+      picture->draw(*application_.draw(object, display.width, display.height, place), 0, 0);
+    };
+    const runtime::Image table(lobby_.gui.picture("asset_morvane_background_jpg"));
+    add(table, {display.width / table.width(), 0, 0, display.height / table.height(), 0, 0});
+
+    const double width = std::min<double>(display.width, display.height * 16 / 9.0), scale = width / 1280;
+    gui::Symbol& view = lobby_.show(name, display.height / scale);
+    check(view, display.height / scale);
+    const auto* screen = dynamic_cast<lobby::Screen*>(&view);
+    if (screen) add(view, {scale, 0, 0, scale, (display.width - width) / 2, 0});
+    if (screen || name.starts_with("panel_")) {
+      auto& panel = dynamic_cast<lobby::Panel_LobbyTop&>(lobby_.show("panel_lobby_top"));
+      panel.stretch(display.width / scale);
+      add(panel, {scale, 0, 0, scale, 0, 0});
+    } else {
+      const double size = core::EvalGlobalScaleFactor(display.height, application_.device.dotsPerInch);
+      const runtime::Point middle = view.bounds().center();
+      add(view,
+          {size, 0, 0, size, display.width / 2 - middle.x * size, display.height / 2 - middle.y * size});
+    }
+    return picture;
+  }
+
+  void wait(double seconds) { lobby_.loop.clock.setGametime(lobby_.session.login_time + seconds); }
+  long pixels() const { return lobby_.gui.pixels(); }
+
  private:
+  void check(const gui::Symbol& view, double height = 720) {
+    for (const std::string& fault : faultsOf(view, height)) {
+      if (told_.insert(fault).second)
+        std::printf("%s: %s\n", std::string(lobby_.language.code()).c_str(), fault.c_str());
+    }
+  }
+
   runtime::Application application_;
   SampleLobby lobby_;
+  std::set<std::string> told_;  // displays share most faults
 };
 
-class Painters {
- public:
-  std::vector<std::string> names() const { return russian_.names(); }
-
-  runtime::PicturePtr draw(const std::string& name) {
-    const auto left = russian_.draw(name), right = english_.draw(name);
-    const auto both = std::make_shared<runtime::Picture>(2 * left->width(), left->height());
-    both->copy(*left, 0, 0);
-    both->copy(*right, left->width(), 0);
-    return both;
+// Side by side
+runtime::PicturePtr inRow(const std::vector<runtime::PicturePtr>& pictures) {
+  int width = 0, height = 0;
+  for (const auto& picture : pictures) {
+    width += picture->width();
+    height = std::max(height, picture->height());
   }
-
- private:
-  Painter russian_{core::Language::russian}, english_{core::Language::english};
-};
+  const auto row = std::make_shared<runtime::Picture>(width, height, ground);
+  for (int x = 0; const auto& picture : pictures) {
+    row->copy(*picture, x, 0);
+    x += picture->width();
+  }
+  return row;
+}
 
 void drawSheets() {
-  constexpr int width = 1920, height = 2400;
-  Painters painters;
-  runtime::Picture sheet(width, height, ground);
-  int y = 0, sheets = 0;
-  const auto save = [&] { sheet.save("layouts_" + std::to_string(++sheets) + ".png"); };
-  for (const std::string& name : painters.names()) {
-    const auto both = painters.draw(name);
-    const double scale = std::min(1.0, static_cast<double>(width) / both->width());
-    const auto shown =
-        both->scaled(static_cast<int>(both->width() * scale), static_cast<int>(both->height() * scale));
-    if (y + shown->height() > height) {
-      save();
-      sheet.fill(ground);
-      y = 0;
-    }
-    sheet.copy(*shown, 0, y);
-    y += shown->height();
+  constexpr int rowHeight = 360, rows = 8;
+  Painter russian(core::Language::russian), english(core::Language::english);
+  std::vector<runtime::PicturePtr> sheet;
+  int sheets = 0;
+  const auto save = [&](const std::string& name) {
+    const auto whole = std::make_shared<runtime::Picture>(sheet[0]->width(), int(sheet.size()) * rowHeight);
+    for (int y = 0; const auto& row : sheet) whole->copy(*row, 0, rowHeight * y++);
+    whole->save(name);
+    sheet.clear();
+  };
+  const auto add = [&](Painter& painter, const std::string& view) {
+    std::vector<runtime::PicturePtr> row;
+    for (const Display& display : displays)
+      row.push_back(
+          painter.draw(view, display)->scaled(display.width * rowHeight / display.height, rowHeight));
+    sheet.push_back(inRow(row));
+  };
+  for (const std::string& name : russian.names()) {
+    const long before = russian.pixels();
+    add(russian, name);
+    std::printf("%-28s adds %4.1f million pixels\n", name.c_str(), (russian.pixels() - before) / 1e6);
+    add(english, name);
+    if (sheet.size() == rows) save("layouts_" + std::to_string(++sheets) + ".png");
   }
-  save();
-  long pages = 0;
-  std::ifstream("/proc/self/statm").ignore(20, ' ') >> pages;
-  std::printf("%zu views in both languages take %ld MB\n", painters.names().size(),
-              pages * sysconf(_SC_PAGESIZE) >> 20);
+  if (!sheet.empty()) save("layouts_" + std::to_string(++sheets) + ".png");
+
+  english.styles()->save("styles.png");
+  Painter poor(core::Language::english, "new"), rich(core::Language::english);
+  add(poor, "screen_lobby");
+  add(rich, "screen_lobby");
+  rich.wait(3600);  // for what is being built
+  add(rich, "screen_lobby");
+  save("kingdoms.png");
 }
 
 // Opens views as the lobby does.
@@ -160,7 +216,9 @@ int main(int count, char** arguments) {
     if (words.empty()) {
       drawSheets();
     } else {
-      Painters().draw(words[0])->save(words[1]);
+      inRow(
+          {Painter(core::Language::russian).draw(words[0]), Painter(core::Language::english).draw(words[0])})
+          ->save(words[1]);
     }
   } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());

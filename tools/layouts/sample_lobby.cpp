@@ -6,7 +6,8 @@
 
 #include "server/login_record.h"
 
-SampleLobby::SampleLobby(runtime::Application& application, core::Language::Index language)
+SampleLobby::SampleLobby(runtime::Application& application, core::Language::Index language,
+                         const std::string& player)
     : loop(*application.clock, application.errors),
       language(language),
       http_(application),
@@ -19,7 +20,8 @@ SampleLobby::SampleLobby(runtime::Application& application, core::Language::Inde
       views_(dialogs.views()) {
   views_.insert(views_.end(), screens.views().begin(), screens.views().end());
   const auto file = runtime::Record::parse(application.readText("assets/data/server.json"));
-  session.init(server::loginRecord(file, file["players"]["rich"], "se@rich", application.clock->unixTime()));
+  session.init(server::loginRecord(file, server::modelPlayer(file, player), "se@" + player,
+                                   application.clock->unixTime()));
   loop.clock.setGametime(session.login_time);
 }
 
@@ -29,13 +31,13 @@ std::vector<std::string> SampleLobby::names() const {
   return names;
 }
 
-gui::Symbol& SampleLobby::show(const std::string& name) {
+gui::Symbol& SampleLobby::show(const std::string& name, double height) {
   const auto view = std::ranges::find(views_, name, &gui::AnyView::name);
   if (view == views_.end()) throw std::runtime_error("there is no view '" + name + "'");
   gui::Symbol& symbol = (*view)->get();
   for (const Samples* samples : {&dialogSamples, &screenSamples}) {
     if (const auto sample = samples->find(name); sample != samples->end()) sample->second(*this);
   }
-  if (auto* screen = dynamic_cast<lobby::Screen*>(&symbol)) screen->layoutControls(screen->bounds().height);
+  if (auto* screen = dynamic_cast<lobby::Screen*>(&symbol)) screen->layoutControls(height);
   return symbol;
 }

@@ -1,4 +1,4 @@
-// The views of a lobby, filled with what a rich player has.
+// The views of a lobby, filled with what a player of assets/data/server.json has.
 #pragma once
 
 #include <functional>
@@ -13,10 +13,12 @@
 
 class SampleLobby {
  public:
-  SampleLobby(runtime::Application& application, core::Language::Index language);
+  SampleLobby(runtime::Application& application, core::Language::Index language,
+              const std::string& player = "rich");
 
-  std::vector<std::string> names() const;      // of all views
-  gui::Symbol& show(const std::string& name);  // makes it when it is new, and fills it anew
+  std::vector<std::string> names() const;  // of all views
+  // Makes it when it is new, and fills it anew. Screens are laid out for a display of that height.
+  gui::Symbol& show(const std::string& name, double height = 720);
 
   core::FrameLoop loop;
   const core::Language language;

@@ -148,6 +148,12 @@ void Canvas::text(const std::string& text, double x, double y, double size, unsi
   leave();
 }
 
+void Canvas::bar(double x, double y, double width, double height, unsigned colour) {
+  setColour(cairo_.get(), colour);
+  cairo_rectangle(cairo_.get(), x, y, width, height);
+  cairo_fill(cairo_.get());
+}
+
 void Canvas::label(const std::string& text, double x, double y) {
   cairo_select_font_face(cairo_.get(), "sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_NORMAL);
   cairo_set_font_size(cairo_.get(), 13);

@@ -49,6 +49,7 @@ class Canvas {
   void stretched(const std::string& name, double left, double top, double width, double height);
   // A line in the game's font, centred on the point.
   void text(const std::string& text, double x, double y, double size, unsigned colour = 0xFFFFFF);
+  void bar(double x, double y, double width, double height, unsigned colour);
   // The name of a picture, from the point to the right.
   void label(const std::string& text, double x, double y);
 

@@ -9,6 +9,7 @@
 
 #include "card_view.h"
 #include "panel_view.h"
+#include "sound_sheet.h"
 
 namespace fs = std::filesystem;
 
@@ -137,6 +138,23 @@ class Sheets {
     save(sheet, "insignia");
   }
 
+  void sounds() {
+    std::vector<fs::path> sounds, pieces;
+    for (const auto& entry : fs::recursive_directory_iterator(assets_)) {
+      if (entry.path().extension() == ".wav") sounds.push_back(entry);
+      if (entry.path().extension() == ".mp3") pieces.push_back(entry);
+    }
+    std::ranges::sort(sounds);
+    std::ranges::sort(pieces);
+    const int rows = static_cast<int>(sounds.size() + soundsPerRow - 1) / soundsPerRow;
+    Canvas all(gallery_, soundsPerRow * soundWidth, rows * soundHeight, WALNUT);
+    drawSounds(all, sounds);
+    save(all, "sounds");
+    Canvas music(gallery_, soundsPerRow * soundWidth, static_cast<int>(pieces.size()) * pieceHeight, WALNUT);
+    drawMusic(music, pieces);
+    save(music, "music");
+  }
+
   // Pictures side by side as they are, quarters completed, clips frame by frame in rows of their own.
   void pictures(const std::string& name, const std::vector<Picture>& pictures, unsigned ground) {
     struct Place {
@@ -223,6 +241,7 @@ int main(int count, char** arguments) {
   sheets.overview(ids);
   if (!beginning.empty()) return 0;
   sheets.insignia();
+  sheets.sounds();
   sheets.panels();
   for (const char* setting : {"fire", "water", "earth", "air"}) sheets.board(setting, ids);
 }

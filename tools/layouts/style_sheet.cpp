@@ -1,0 +1,138 @@
+#include "style_sheet.h"
+
+#include <cmath>
+#include <cstdio>
+#include <fstream>
+#include <pugixml.hpp>
+
+#include "gui/button.h"
+
+namespace {
+
+constexpr int width = 1800, rowHeight = 96;
+constexpr std::uint32_t wood = 0x4A3224, parchment = 0xE9DCB8;  // no text stands on lighter wood
+
+double luminance(std::uint32_t color) {
+  const auto part = [&](int shift) { return std::pow((color >> shift & 255) / 255.0, 2.2); };
+  return 0.2126 * part(16) + 0.7152 * part(8) + 0.0722 * part(0);
+}
+
+double contrast(std::uint32_t a, std::uint32_t b) {
+  const double light = std::max(luminance(a), luminance(b)), dark = std::min(luminance(a), luminance(b));
+  return (light + 0.05) / (dark + 0.05);
+}
+
+// What a text style says itself or takes from the one that it builds on
+std::string inherited(const pugi::xml_node& theme, pugi::xml_node style, const char* attribute) {
+  while (style && !style.attribute(attribute))
+    style = theme.find_child_by_attribute(style.name(), "name", style.attribute("style").value());
+  return style.attribute(attribute).value();
+}
+
+// The sheet is a layout itself, written from the theme.
+class Sheet {
+ public:
+  explicit Sheet(const pugi::xml_node& theme) : theme_(theme) {
+    for (const pugi::xml_node& panel : theme.children("panel")) addPanel(panel.attribute("name").value());
+    y_ += rowHeight;
+    for (const pugi::xml_node& button : theme.children("button")) addButton(button.attribute("name").value());
+    y_ += rowHeight;
+    for (const char* kind : {"text", "input"})
+      for (const pugi::xml_node& text : theme.children(kind)) addText(text);
+  }
+
+  int height() const { return y_ + rowHeight; }
+  std::string text() const {
+    return "<symbol size=\"" + std::to_string(width) + " " + std::to_string(height()) + "\">" + elements_ +
+           "</symbol>";
+  }
+
+ private:
+  void add(const std::string& kind, const std::string& style, int x, int y, int wide, int high,
+           const std::string& more) {
+    elements_ += "<" + kind + " style=\"" + style + "\" at=\"" + std::to_string(x) + " " + std::to_string(y) +
+                 "\" size=\"" + std::to_string(wide) + " " + std::to_string(high) + "\" " + more + "/>";
+  }
+
+  // Two in a row, then three
+  void advance(int columns) {
+    if (++column_ % columns) return;
+    column_ = 0;
+    y_ += rowHeight;
+  }
+
+  void addPanel(const std::string& style) {
+    const int x = 20 + column_ % 2 * 890, y = y_ + column_ / 2 * rowHeight;
+    add("text", "small", x, y, 140, 30, "text=\"" + style + "\"");
+    add("panel", style, x + 140, y, 90, 70, "");
+    add("panel", style, x + 250, y, 190, 130, "");
+    add("panel", style, x + 460, y, 390, 170, "");
+    if (column_ % 2) y_ += 2 * rowHeight;
+    column_ = (column_ + 1) % 2;
+  }
+
+  void addButton(const std::string& style) {
+    if (column_) y_ += 2 * rowHeight, column_ = 0;
+    add("text", "small", 20, y_, 200, 70, "text=\"" + style + "\"");
+    int x = 220;
+    for (const char* look : {"normal", "hovered", "selected", "disabled"}) {
+      const bool isRound = style == "round";
+      add("button", style, x, y_, isRound ? 72 : 320, 72,
+          "name=\"" + std::string(look) + "_" + style + "\" text=\"" + (isRound ? "" : look) + "\"");
+      x += 380;
+    }
+    y_ += rowHeight;
+  }
+
+  void addText(const pugi::xml_node& style) {
+    const std::string name = style.attribute("name").value();
+    const auto color = static_cast<std::uint32_t>(std::stoul(inherited(theme_, style, "color"), nullptr, 16));
+    const bool isDark = luminance(color) < 0.1;
+    char label[80];
+    std::snprintf(label, sizeof label, "%s %s, %.1f : 1", name.c_str(),
+                  inherited(theme_, style, "height").c_str(), contrast(color, isDark ? parchment : wood));
+    const int x = 20 + column_ * 590;
+    char ground[8];
+    std::snprintf(ground, sizeof ground, "%06X", isDark ? parchment : wood);
+    elements_ += "<shape at=\"" + std::to_string(x) + " " + std::to_string(y_) +
+                 "\" size=\"570 86\" color=\"" + ground + "\"/>";
+    add("text", style.name() == std::string("text") ? name : "hint", x + 10, y_ + 2, 550, 54,
+        "text=\"Битва Morvane 0123\"");
+    add("text", isDark ? "hint" : "label", x + 10, y_ + 54, 550, 30,
+        "height=\"18\" align=\"center\" text=\"" + std::string(label) + "\"");
+    advance(3);
+  }
+
+  const pugi::xml_node theme_;
+  std::string elements_;
+  int y_ = 20, column_ = 0;
+};
+
+}  // namespace
+
+runtime::PicturePtr drawStyles(SampleLobby& lobby) {
+  runtime::Application& application = lobby.gui.application;
+  pugi::xml_document theme;
+  theme.load_file(application.file("assets/layouts/theme.xml").c_str());
+  const Sheet sheet(theme.document_element());
+
+  const std::string name = "styles_" + std::to_string(std::hash<std::string>()(sheet.text()));
+  const std::filesystem::path file = application.file("assets/layouts/" + name + ".xml");
+  std::ofstream(file) << sheet.text();
+  const gui::Symbol styles(lobby.gui, name);
+  std::filesystem::remove(file);
+  for (const auto& child : styles.children()) {
+    if (child->name.starts_with("selected_")) gui::SetDisplayObjectSelectionState(*child, true);
+    if (auto* button = dynamic_cast<gui::Button*>(child.get());
+        button && child->name.starts_with("disabled_")) {
+      button->setEnabled(false);
+    }
+    if (child->name.starts_with("hovered_")) {
+      runtime::PointerEvent event{.kind = runtime::PointerEvent::over, .position = {}, .target = child.get()};
+      child->pointer().dispatch(application.errors, event);
+    }
+  }
+  const auto picture = std::make_shared<runtime::Picture>(width, sheet.height(), 0xFF503C30);
+  picture->draw(*application.draw(styles, width, sheet.height()), 0, 0);
+  return picture;
+}
