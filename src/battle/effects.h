@@ -87,6 +87,7 @@ EffectUse EffectDungeonFrostRain(Game& game, Point at, Point cell);  // until so
 EffectUse EffectDungeonTeleport(CardObject& owner, Done move);
 EffectUse EffectDungeonTransformation(Game& game, Point at, Done change);
 EffectUse EffectDungeonRessurection(Game& game, Point at, Done rise);
+EffectUse EffectDungeonIceNova(Game& game, Point at);
 EffectUse EffectDungeonStealedSkillCharge(CardObject& target, Point at, int element, double delay = 0);
 EffectUse EffectDungeonRedFlash(Game& game, Point at);
 EffectUse EffectDungeonAngelFlash(Game& game, Point at);
@@ -105,6 +106,8 @@ EffectUse EffectDungeonFreeze(UnitFigure& owner);
 EffectUse EffectDungeonStun(UnitFigure& owner);
 EffectUse EffectDungeonRootsStun(UnitFigure& owner);
 EffectUse EffectDungeonDebuffFear(UnitFigure& owner);
+EffectUse EffectDungeonBerserking(UnitFigure& owner);
+EffectUse EffectDungeonBossSparks(UnitFigure& owner);  // his skill is at work
 
 // Links, weapons, markers and spells
 EffectUse EffectAssistChain(CardObjectUnit& cardOwner, CardObjectUnit& cardAssissted, Done done = {});

@@ -139,8 +139,7 @@ void Phases::Mark(const CardObjectUnitDungeon& enemy) {
   marker_->visible = true;
 }
 
-void Phases::AddEnemy(CardObjectUnitDungeon& unit) {
-  room_.enemyUnitsList.push_back(&unit);
+void Phases::MarkSummoned(CardObjectUnitDungeon& unit) {
   unit.SetIndex(static_cast<int>(room_.enemyUnitsList.size()) - 1);
   Mark(unit);
 }

@@ -33,7 +33,7 @@ class Phases {
   bool isDungeonPhase() const { return isDungeonPhase_; }  // the traps act
 
   void KillEnemy(CardObjectUnitDungeon& unit);  // it has fallen
-  void AddEnemy(CardObjectUnitDungeon& unit);   // summoned; is marked
+  void MarkSummoned(CardObjectUnitDungeon& unit);  // who has come to the room meanwhile
 
  private:
   // The hero's phase

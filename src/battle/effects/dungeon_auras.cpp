@@ -36,6 +36,8 @@ constexpr AuraLook
     freeze{.picture = "freezing_effect"},
     stun{.emitter = "stunRing", .emitterColor = red, .spin = 2},
     rootsStun{.emitter = "stunRing", .emitterColor = green, .spin = 2},
+    berserking{.emitter = "burningFlames", .emitterColor = red},
+    bossSparks{.emitter = "bossSparks"},
     fear{.picture = "card_marker_voodoo", .tint = red, .pulses = true, .sound = "vampiric"};
 // clang-format on
 
@@ -199,6 +201,8 @@ EffectUse EffectDungeonBurning(UnitFigure& owner) { return Show(owner, "burning"
 EffectUse EffectDungeonFreeze(UnitFigure& owner) { return Show(owner, "freeze", freeze); }
 EffectUse EffectDungeonStun(UnitFigure& owner) { return Show(owner, "stun", stun); }
 EffectUse EffectDungeonRootsStun(UnitFigure& owner) { return Show(owner, "rootsStun", rootsStun); }
+EffectUse EffectDungeonBerserking(UnitFigure& owner) { return Show(owner, "berserking", berserking); }
+EffectUse EffectDungeonBossSparks(UnitFigure& owner) { return Show(owner, "bossSparks", bossSparks); }
 EffectUse EffectDungeonDebuffFear(UnitFigure& owner) { return Show(owner, "fear", fear); }
 
 }  // namespace battle

@@ -183,6 +183,30 @@ class IceBlast : public EffectBase {
   bool hasBurst_ = false;
 };
 
+// A ring of cracked ice spreads from the captain.
+class IceNova : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  void Update(double seconds) override {
+    constexpr double widest = 10, growth = 20;
+    setScale(scaleX + growth * seconds);
+    alpha = std::max(0.0, 1 - scaleX / widest);
+    if (scaleX >= widest) Recycle();
+  }
+
+ protected:
+  void Build() override {
+    constexpr runtime::Rgb ice = 0xC9E5FF;
+    blendMode = add;
+    AddCardImage("field_spell").tint = ice;
+    runtime::Image& crack = AddCardImage("card_corner_broken");
+    crack.tint = ice;
+    crack.setScale(0.35);
+  }
+  void Start() override { rotation = game.random.RandomInt(359) * FMath::RAD; }
+};
+
 // Ice that sprays from the mage towards one cell
 class FrostSpray : public HeldEffect {
  public:
@@ -359,6 +383,11 @@ EffectUse EffectDungeoStunshotCharge(Game& game, Point at, Done done) {
 EffectUse EffectDungeonIceBlast(Game& game, Point at, Done blast, Done done) {
   return Play<IceBlast>(game, "iceBlast", at, std::move(done),
                         [&](IceBlast& effect) { effect.blast = std::move(blast); });
+}
+
+EffectUse EffectDungeonIceNova(Game& game, Point at) {
+  EffectCardDestroy(game, Element::WATER, at);
+  return Play<IceNova>(game, "iceNova", at);
 }
 
 EffectUse EffectDungeonFrostRain(Game& game, Point at, Point cell) {

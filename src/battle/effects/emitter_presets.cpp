@@ -153,6 +153,10 @@ constexpr EmitterPreset presets[] = {
     {.name = "stunRing", .picture = "paralax_fire_3", .blend = add, .scale = {1.5, 4}, .count = 20,
      .autoDestroy = false, .life = {1, 5}, .radialPosition = {162, 162}},
 
+    {.name = "bossSparks", .picture = "spark_red", .blend = add, .scale = {1, 2}, .rotateToDirection = true,
+     .count = 20, .autoDestroy = false, .life = {5, 15}, .radialPosition = {180, 288}, .magnet = true,
+     .speed = {7, 10}},
+
     // The dungeon: lights, what rises from the floor, and treasure
     {.name = "fireLightSparks", .picture = "paralax_fire_", .blend = add, .scale = {0.75, 1.25},
      .rotateToDirection = true, .count = 5, .autoDestroy = false, .life = {50, 100}, .fadeInSpeed = 0.05,

@@ -1,7 +1,5 @@
-// What each of the twenty bosses does with his turn, one row each.
+// What each of the twenty bosses does whenever he strikes, one row each.
 #pragma once
-
-#include <span>
 
 #include "battle/dungeon/units/card_object_unit_dungeon.h"
 
@@ -9,11 +7,14 @@ namespace battle {
 
 struct BossSkill {
   const char* boss;  // the third part of his card's id
-  // Ends with one blow at the hero; `done` begins the hero's phase.
-  void (*act)(CardObjectUnitDungeon& boss, CardObjectUnitDungeon& hero, const Done& done);
+  int exempt;        // the class of hero that it can't harm; -1: none
+  void (*prepare)(CardObjectUnitDungeon& boss, CardObjectUnitDungeon& hero);  // before his blow, if anything
+  // Strikes in his own way. False: this time he doesn't.
+  bool (*attack)(CardObjectUnitDungeon& boss, CardObjectUnitDungeon& hero, const Done& done) = nullptr;
+  bool wounds = true;  // as all assassins do
 };
-std::span<const BossSkill> bossSkills();
 
+// Ends with one blow at the hero; `done` begins the hero's phase.
 void BossAttack(CardObjectUnitDungeon& boss, const Done& done);
 
 }  // namespace battle

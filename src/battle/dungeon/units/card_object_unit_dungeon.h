@@ -35,6 +35,7 @@ class CardObjectUnitDungeon : public UnitFigure {
   bool isHidden = false;                                 // the hero: no enemy acts
   std::function<void()> deathCallback;                   // once
   EffectUse negativeEffect;                              // a boss: what shows that his skill is under way
+  int skillSince = -1;                                   // and the turn when it last was
   bool isDisabled() const;                               // by a status effect, or by a hidden hero
   int stride() const { return isResting_ ? 0 : speed; }  // the steps of this phase
 

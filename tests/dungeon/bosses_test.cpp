@@ -1,0 +1,118 @@
+// The bosses' skills, in a room with free cells all around.
+#include "battle/dungeon/bosses/boss_skills.h"
+#include "dungeon_fixture.h"
+
+namespace battle {
+
+using testing::IsEmpty;
+
+struct BossesTest : DungeonTest {
+  BossesTest() {
+    draw({".....", "..@..", "....."});
+    for (const auto& [x, y] : {std::pair{540, 180}, {900, 540}}) {  // where four cells meet
+      auto support = room.child("map").child("cells").append_child("cell");
+      support.append_attribute("x") = x;
+      support.append_attribute("y") = y;
+      support.append_attribute("type") = 1;
+    }
+    enter();
+    hero().health = hero().maxHealth = 1'000'000;
+    hero().block = hero().evasion = 0;
+  }
+  ~BossesTest() override { EXPECT_THAT(errors, IsEmpty()); }
+
+  CardObjectUnitDungeon& place(const std::string& word) {
+    for (const auto& tier : Dungeon::bossesStats) {
+      for (int type = 0; type < 4; ++type) {
+        const std::string& card = tier[type].listIDs[0];
+        if (!card.ends_with("_" + word)) continue;
+        auto& boss = mode().room->AddUnit(*game->cards.find(card), tier[type], type, 1, cell(3, 1));
+        boss.health = boss.maxHealth = 1000;
+        boss.power = 10;
+        return boss;
+      }
+    }
+    throw std::runtime_error("no boss " + word);
+  }
+  // Each attack hands the turn on, once.
+  void attack(CardObjectUnitDungeon& boss, int times = 1) {
+    for (int i = 0; i < times; ++i) {
+      int done = 0;
+      BossAttack(boss, mode().room->done([&] { ++done; }));
+      for (int frames = 0; frames < 300; ++frames) turn();
+      ASSERT_EQ(done, 1) << boss.cardInfo->name;
+      mode().room->statuses.Step();
+      ++mode().turn;
+    }
+  }
+};
+
+TEST_F(BossesTest, handTheTurnOnWhateverTheyDo) {
+  for (const auto& tier : Dungeon::bossesStats) {
+    for (const DungeonStat& stat : tier) {
+      CardObjectUnitDungeon& boss = place(stat.listIDs[0].substr(stat.listIDs[0].rfind('_') + 1));
+      attack(boss, 12);
+      boss.health = 400;
+      attack(boss, 4);
+      boss.deathCallback = nullptr;
+      boss.cantBeKilled = false;
+      boss.DecreaseHP(boss.health);
+      while (!mode().room->enemyUnitsList.empty()) {
+        auto& left = *mode().room->enemyUnitsList.back();
+        left.DecreaseHP(left.health);
+      }
+      hero().health = hero().maxHealth;
+      if (hero().parentCell != &cell(2, 1)) {
+        hero().TakeCell(cell(2, 1));
+        hero().setPosition(cell(2, 1).position());
+      }
+    }
+  }
+}
+
+TEST_F(BossesTest, leaveTheirMark) {
+  attack(place("cobra"));
+  EXPECT_TRUE(mode().room->statuses.find(Status::poisoning, hero()));
+}
+
+TEST_F(BossesTest, stealWhatTheHeroCanDo) {
+  mode().skills.skillsCharges = {5, 0, 0, 0};
+  attack(place("succubus"), 3);
+  EXPECT_EQ(mode().skills.skillsCharges[0], 2);
+}
+
+TEST_F(BossesTest, feedOnTheirServants) {
+  auto& queen = place("queen");
+  queen.health = 100;
+  attack(queen);
+  ASSERT_EQ(mode().room->enemyUnitsList.size(), 2u);
+  auto& vampire = enemy(1);
+  EXPECT_EQ(vampire.health, 1);
+  vampire.DecreaseHP(1);
+  EXPECT_EQ(queen.health, 200);
+}
+
+TEST_F(BossesTest, riseOnlyOnce) {
+  auto& phoenix = place("phoenix");
+  attack(phoenix);
+  phoenix.DecreaseHP(2000);
+  EXPECT_EQ(phoenix.health, 1);
+  for (int frames = 0; frames < 200; ++frames) turn();
+  EXPECT_EQ(phoenix.health, 300);
+  attack(phoenix);
+  phoenix.DecreaseHP(2000);
+  EXPECT_FALSE(phoenix.isAlive());
+}
+
+TEST_F(BossesTest, surroundTheHeroWithFire) {
+  auto& ifrit = place("ifrit");
+  hero().typeID = 1;  // knights don't mind
+  attack(ifrit, 4);
+  EXPECT_EQ(hero().damageTakenMultiplier, 1);
+  attack(ifrit);
+  EXPECT_EQ(hero().damageTakenMultiplier, 1.5);
+  mode().room->statuses.Step();
+  EXPECT_EQ(hero().damageTakenMultiplier, 1);
+}
+
+}  // namespace battle
