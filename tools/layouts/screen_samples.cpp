@@ -40,6 +40,7 @@ const Samples screenSamples = {
      [](SampleLobby& lobby) { lobby.screens.screen_playerinfo().fillup(lobby.session.user, lobby.session); }},
     {"screen_portal",
      [](SampleLobby& lobby) {
+       lobby.session.user.consumeWhitePortalSeal();
        Screen_Portal& screen = lobby.screens.screen_portal();
        screen.fillup(15);
        screen.update(lobby.session.user);
