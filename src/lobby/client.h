@@ -13,6 +13,7 @@
 #include "lobby/battles/duels.h"
 #include "lobby/battles/local_battles.h"
 #include "lobby/battles/matchmaking.h"
+#include "lobby/battles/opponent_wait.h"
 #include "lobby/data/all_items_database.h"
 #include "lobby/data/game_session.h"
 #include "lobby/dialogs/item_icons.h"
@@ -96,6 +97,7 @@ class Client : public PlayerNews, public net::AnswerNews {
   // Battles
   BattleHost battles{*this};
   LocalBattles localBattles{*this};
+  OpponentWait opponent{*this};
   Matchmaking matchmaking{*this};
   Duels duels{*this};
 

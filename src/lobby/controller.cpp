@@ -41,6 +41,7 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   hasGui_ = true;  // also for the next attempt, if what follows fails
   news_.initServerCallbacks();
   news_.loadSocialUsermaps();
+  if (user.league() == LeagueType::VETERANS) arena_.subscribeToArenaOffers();
   top_panel_.refill();
   home_.refillNotifications();
   home_.updateLobby();

@@ -3,6 +3,7 @@
 
 #include "lobby/account.h"
 #include "lobby/achievement_popups.h"
+#include "lobby/battles/arena.h"
 #include "lobby/battles/portal.h"
 #include "lobby/battles/raid.h"
 #include "lobby/daily_quests.h"
@@ -49,6 +50,7 @@ class Controller {
   Portal portal_{client_};
   WorldMapVisit world_map_visit_{client_};
   Raid raid_{client_};
+  Arena arena_{client_};
 };
 
 }  // namespace lobby

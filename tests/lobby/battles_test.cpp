@@ -2,6 +2,7 @@
 #include <dlfcn.h>
 
 #include "lobby/dialogs/dialog_map_loading.h"
+#include "lobby/screens/screen_arena.h"
 #include "lobby/screens/screen_raid.h"
 #include "tests/host/random_taps.h"
 #include "tests/lobby/lobby_fixture.h"
@@ -31,20 +32,7 @@ struct BattlesTest : LobbyFixture {
     client.battles.bootstrapGameplayModule(std::move(data),
                                            [&](const BattleEnd& end) { ends.push_back(end); });
   }
-  bool lobbyIsShown() const { return client.gui.displayList.container().visible; }
-  void openScreen(const std::function<void()>& operation) {
-    operation();
-    for (int i = 0; i < 100; ++i) turn();  // it comes in
-  }
-  void retreat() {
-    for (int i = 0; i < 300; ++i) turn();
-    device.application->stage.key(runtime::keyBack, true);
-    for (int i = 0; i < 100; ++i) turn();
-    const runtime::TextField* yes = findText(device.application->stage, "YES");
-    ASSERT_TRUE(yes);
-    press(device, yes->getBounds(nullptr).center());
-    ASSERT_TRUE(until([&] { return lobbyIsShown(); }));
-  }
+  bool lobbyIsShown() const { return LobbyFixture::lobbyIsShown(client); }
   static bool moduleIsOpen() {
     void* library = dlopen(APPLICATION_FOLDER "/libbattle.so", RTLD_LAZY | RTLD_NOLOAD);
     if (library) dlclose(library);
@@ -124,10 +112,11 @@ TEST_F(DuelsTest, areWonWhenTheOpponentIsGone) {
 TEST_F(BattlesTest, ofThePortalUseUpTheirSeals) {
   ASSERT_TRUE(client.session->user.whitePortalSealReady());
   client.tutorial.skip();
-  openScreen(client.navigator.showPortal);
+  client.navigator.showPortal();
+  wait(100);  // the screen comes in
   press(device, "CHALLENGE\nOF LUCK");
   ASSERT_TRUE(until([&] { return !lobbyIsShown(); }));
-  retreat();
+  retreat(device);
   EXPECT_TRUE(until([&] { return !client.session->user.whitePortalSealReady(); }));
   EXPECT_TRUE(until([&] { return findButton(device.application->stage, "OK"); }));
 }
@@ -136,16 +125,67 @@ TEST_F(BattlesTest, ofThePortalUseUpTheirSeals) {
 TEST_F(BattlesTest, ofARaidUseUpAnAttempt) {
   client.tutorial.skip();
   const std::uint32_t attempts = client.session->user.raidTrials();
-  openScreen(client.navigator.searchRaid);
-  for (int i = 0; i < 100; ++i) turn();
+  client.navigator.searchRaid();
+  wait(200);
   gui::Button& raid = client.screens.screen_raid().wg_slots[1].btn_select;
   press(device, raid.getBounds(nullptr).center());
   ASSERT_TRUE(until([&] { return !lobbyIsShown(); }));
-  retreat();
-  for (int i = 0; i < 200; ++i) turn();
+  retreat(device);
+  wait(200);
   EXPECT_EQ(client.session->user.raidTrials(), attempts - 1);
   EXPECT_EQ(client.session->user.stats.raids_made, 0u);
   EXPECT_FALSE(client.frame.isOpen(client.screens.screen_raid()));
+}
+
+// Two rich players with the same taste for risk
+struct ArenaTest : LobbyFixture {
+  Device *anna, *boris;
+
+  ArenaTest() {
+    restartServerWith([](Record& settings) {
+      Record& rich = settings["players"]["rich"];
+      rich["session"].erase("dailybonus_slot");
+      settings["players"]["new"] = rich;
+    });
+    anna = &start("anna");
+    boris = &start("boris");
+    EXPECT_TRUE(until([&] { return anna->isIn() && boris->isIn(); }));
+    for (const auto& device : devices) device->client->navigator.showArena();
+    wait(100);
+  }
+};
+
+TEST_F(ArenaTest, leadsToADuelForTheBet) {
+  const std::uint32_t coins = anna->client->session->user.softCurrency();
+  press(*anna, "CREATE");
+  wait(100);
+  EXPECT_TRUE(findText(boris->application->stage, "ARENA - NEW OFFER!"));
+  EXPECT_FALSE(findText(anna->application->stage, "ARENA - NEW OFFER!")) << "his own";
+  press(*boris,
+        boris->client->screens.screen_arena().button("wg_slot1.btn_accept").getBounds(nullptr).center());
+  const auto fights = [](const Device* device) { return !lobbyIsShown(*device->client); };
+  ASSERT_TRUE(until([&] { return fights(anna) && fights(boris); }));
+  retreat(*boris);
+  EXPECT_TRUE(until([&] { return anna->client->session->user.softCurrency() == coins + 10000; }));
+  EXPECT_TRUE(until([&] { return boris->client->session->user.softCurrency() == coins - 10000; }));
+}
+
+// The offer ends with the connection, and so does the wait.
+TEST_F(ArenaTest, isLeftWhenTheConnectionBreaks) {
+  press(*anna, "CREATE");
+  wait(100);
+  EXPECT_TRUE(anna->client->opponent.running());
+  server.reset();
+  wait(200);
+  startServer();
+  EXPECT_TRUE(until([&] { return !anna->client->opponent.running(); }));
+  wait(100);
+  EXPECT_EQ(anna->client->frame.modalDialog(), nullptr);
+  press(*boris, "CREATE");
+  wait(100);
+  EXPECT_TRUE(anna->client->screens.screen_arena().displayObject("wg_slot1").visible)
+      << "the room is heard again";
+  EXPECT_FALSE(anna->client->screens.screen_arena().displayObject("wg_slot2").visible);
 }
 
 // The lobby comes back whatever is wrong with a battle.

@@ -98,6 +98,9 @@ struct LobbyFixture : testing::Test {
     for (int i = 0; i < 3000 && !done(); ++i) turn();
     return done();
   }
+  void wait(int turns) {
+    for (int i = 0; i < turns; ++i) turn();
+  }
   // The names of the analytics events of everybody's stream, in order
   std::vector<std::string> reports(const std::string& name) const {
     std::vector<std::string> names;
@@ -119,6 +122,20 @@ struct LobbyFixture : testing::Test {
     turn();
     device.application->stage.release(point);
     turn();
+  }
+  static bool lobbyIsShown(const Client& client) { return client.gui.displayList.container().visible; }
+  // Out of the battle that is shown
+  void retreat(Device& device) {
+    const runtime::TextField* yes = nullptr;
+    for (int i = 0; i < 20 && !yes; ++i) {  // it has to begin first
+      wait(100);
+      device.application->stage.key(runtime::keyBack, true);
+      wait(100);
+      yes = findText(device.application->stage, "YES");
+    }
+    ASSERT_TRUE(yes);
+    press(device, yes->getBounds(nullptr).center());
+    ASSERT_TRUE(until([&] { return lobbyIsShown(*device.client); }));
   }
   // In a battle, whose buttons are its own
   static const runtime::TextField* findText(const runtime::Container& in, const std::string& text) {

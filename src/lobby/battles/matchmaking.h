@@ -1,10 +1,11 @@
-// The search for an opponent, and the way to the duel.
+// The search for an opponent of about the same strength.
 #pragma once
 
 #include <functional>
-#include <memory>
 #include <string>
 #include <vector>
+
+#include "runtime/record.h"
 
 namespace lobby {
 
@@ -12,21 +13,21 @@ class Client;
 
 class Matchmaking {
  public:
-  explicit Matchmaking(Client& client);
-  ~Matchmaking();
+  explicit Matchmaking(Client& client) : client_(client) {}
 
   void search();  // with a complete deck, otherwise the player is asked to complete it
 
  private:
-  class Search;
   bool hasAllUnits();
   // Whether to take along more golden cards. False: there is nothing to offer.
   bool offerGoldenCards();
   void saveDeckWith(const std::vector<std::string>& cards, std::function<void()> on_saved);
+  runtime::Record request(bool bot) const;
   void enqueue();
+  void wait();
 
   Client& client_;
-  std::unique_ptr<Search> search_;
+  double computerAt_ = 0;  // when the computer may stand in
 };
 
 }  // namespace lobby

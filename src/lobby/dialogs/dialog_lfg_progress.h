@@ -9,7 +9,7 @@ class Dialog_LFGProgress : public Symbol {
  public:
   explicit Dialog_LFGProgress(Gui& gui) : Symbol(gui, "asset_dlg_lfg_progress") {}
   void startTimer();
-  void update();  // once a frame
+  virtual void update();  // once a frame
 
   Button& btn_cancel = child("btn_cancel");
 
@@ -25,7 +25,7 @@ class Dialog_LFGProgress : public Symbol {
 class Dialog_ArenaLFGProgress : public Dialog_LFGProgress {
  public:
   explicit Dialog_ArenaLFGProgress(Gui& gui);
-  void update();
+  void update() override;
 };
 
 }  // namespace lobby

@@ -1,0 +1,152 @@
+#include "lobby/battles/arena.h"
+
+#include <nlohmann/json.hpp>
+
+#include "lobby/battles/deck_check.h"
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+#include "lobby/dialogs/dialog_lfg_progress.h"
+#include "lobby/popup.h"
+
+namespace lobby {
+
+using platform::Metric;
+using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
+
+Arena::Arena(Client& client) : client_(client) {
+  client.navigator.showArena = [this] { showArena(); };
+}
+
+// The room
+
+void Arena::showArena() {
+  client_.track.CustomEvent(Metric::ARENA_VISIT);
+  client_.track.ScreenView("arena");
+  if (!checkMyDeckCompletenessAndShowWarning(client_)) return;
+  Screen_Arena& screen = client_.screens.screen_arena();
+  client_.frame.onClick(screen.btn_back, [this] {
+    room_ = {};
+    room_again_.remove();
+    client_.frame.closeScreen();
+  });
+  client_.frame.onClick(screen.btn_makebet, [this] { createOffer(); });
+  screen.fillup(
+      [this](std::size_t place) {
+        client_.navigator.fetchAndShowPlayerLookup(offers_[place]->qvuid, client_.done([] {}));
+      },
+      [this](std::size_t place) { acceptOffer(place); });
+  enterRoom();
+  room_again_ = client_.server.transport->reconnections.add([this] { enterRoom(); });
+  client_.frame.showScreen(screen);
+}
+
+void Arena::enterRoom() {
+  net::BayeuxServerBackend& transport = *client_.server.transport;
+  room_ = transport.subscribeChannel("/arena/room", [this](const Record& news) {
+    if (member(news, "type") == "roomupdate") readRoom(toText(member(news, "msg")));
+  });
+  transport.serverPublish("/arena/command", {{"cmd", "fetchroom"}}, [this](const RecordPtr& answer) {
+    if (answer) readRoom(toText(*answer));
+  });
+}
+
+void Arena::readRoom(const std::string& text) {
+  Screen_Arena::Offers offers;
+  try {
+    for (const Record& place : Record::parse(text)) {
+      offers.emplace_back();
+      if (!place.is_null()) offers.back().emplace(place);
+    }
+  } catch (const std::exception& error) {
+    return client_.application.log.once("the arena's room: " + std::string(error.what()));
+  }
+  offers_ = std::move(offers);
+  client_.screens.screen_arena().setSlots(offers_);
+}
+
+// Bets
+
+void Arena::createOffer() {
+  const std::uint32_t coins = client_.screens.screen_arena().bet();
+  pledge({.coins = coins,
+          .command = "createoffer",
+          .field = "bet",
+          .value = coins,
+          .refused = {"Не получилось зарегистрировать заявку, попробуйте чуть позже.",
+                      "Unable to register right now, please try again a bit later."},
+          .done = Metric::ARENA_OFFER_CREATED});
+}
+
+void Arena::acceptOffer(std::size_t place) {
+  const ArenaOffer& offer = *offers_[place];
+  pledge({.coins = offer.bet,
+          .command = "acceptoffer",
+          .field = "key_lock",
+          .value = offer.key_lock,
+          .refused = {"Не получилось вызвать на дуэль.", "Unable to accept the duel offer."},
+          .done = Metric::ARENA_OFFER_ACCEPTED});
+}
+
+void Arena::pledge(const Bet& bet) {
+  client_.purchases.showPurchaseConfirmation(bet.coins, CurrencyType::CURRENCY_COINS, [this, bet](bool yes) {
+    if (!yes) return;
+    client_.requests.modalCommand("arena", bet.command,
+                                  {{"v", platform::StaticConfig::GAMEPLAY_VERSION},
+                                   {"maps_list", Record::array({"mode_arena"})},
+                                   {bet.field, bet.value}},
+                                  [this, bet](const RecordPtr& answer) {
+                                    if (!answer) return;
+                                    if (member(*answer, "result") != "success") {
+                                      return client_.requests.showNoticeBox(
+                                          client_.language.tr("РЕЗУЛЬТАТ", "RESULT"),
+                                          client_.language.tr(bet.refused));
+                                    }
+                                    client_.track.CustomEvent(bet.done);
+                                    wait();
+                                  });
+  });
+}
+
+void Arena::wait() {
+  client_.opponent.begin(
+      {.dialog = client_.dialogs.dlg_arena_lfg_progress(),
+       .must_stay = {"Для поиска противника на арене необходимо, чтобы приложение было активно.",
+                     "To participate in arena search mode this application must be active."},
+       .give_up = [this] { client_.server.Command("arena", "deleteoffer", Record::object()); },
+       .on_reconnected =
+           [this] {
+             client_.opponent.cancel();
+             client_.gui.sounds.Play("gong");
+           },
+       .on_duel = [this] { client_.track.CustomEvent(Metric::ARENA_MATCH_STARTED); },
+       .instantly = true});
+}
+
+// New offers
+
+void Arena::subscribeToArenaOffers() {
+  const auto subscribe = [this] {
+    new_offers_ = client_.server.transport->subscribeChannel(
+        "/arena/newoffers", [this](const Record& news) { tellOffer(toText(member(news, "offer"))); });
+  };
+  subscribe();
+  new_offers_again_ = client_.server.transport->reconnections.add(subscribe);
+}
+
+void Arena::tellOffer(const std::string& text) {
+  static constexpr double pause = 30;
+  const Record offer = Record::parse(text, nullptr, false);
+  const double now = client_.loop.clock.now();
+  if (!offer.is_array() || offer.size() < 2 || offer[0] == client_.session->user.qvuid() ||
+      now < toldAt_ + pause) {
+    return;
+  }
+  toldAt_ = now;
+  const auto popup = std::make_shared<gui::Symbol>(client_.gui, "asset_mc_arena_popup");
+  popup->textField("lbl_player_name").setText(toText(offer[1]));
+  popup->setUnaffectedByInteractions(true);
+  slideIn(client_, popup,
+          {.job = "arena_offer", .place = 0.035, .arrival = 0.4, .stay = 2.5, .departure = 0.2});
+}
+
+}  // namespace lobby

@@ -1,0 +1,46 @@
+// The arena: duels for coins. Players offer a bet, others take it up.
+#pragma once
+
+#include <limits>
+#include <string>
+
+#include "core/language.h"
+#include "lobby/screens/screen_arena.h"
+#include "net/bayeux_client.h"
+#include "runtime/signal.h"
+
+namespace lobby {
+
+class Client;
+
+class Arena {
+ public:
+  explicit Arena(Client& client);
+  void showArena();
+  // Tells players of the top league of each new offer, for as long as this login lasts.
+  void subscribeToArenaOffers();
+
+ private:
+  void enterRoom();  // hears every change of it
+  void readRoom(const std::string& text);
+  void createOffer();
+  void acceptOffer(std::size_t place);
+  struct Bet {
+    std::uint32_t coins;
+    const char *command, *field;
+    std::uint32_t value;
+    core::Text refused;
+    std::uint32_t done;  // a metric
+  };
+  void pledge(const Bet& bet);  // if he has the coins, and waits for the opponent
+  void wait();
+  void tellOffer(const std::string& text);
+
+  Client& client_;
+  Screen_Arena::Offers offers_;
+  net::Subscription room_, new_offers_;
+  runtime::Listener room_again_, new_offers_again_;
+  double toldAt_ = -std::numeric_limits<double>::infinity();
+};
+
+}  // namespace lobby

@@ -1,0 +1,86 @@
+#include "lobby/battles/opponent_wait.h"
+
+#include <nlohmann/json.hpp>
+
+#include "core/numbers.h"
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+#include "lobby/dialogs/dialog_lfg_progress.h"
+
+namespace lobby {
+
+using runtime::member, runtime::Record, runtime::toText;
+
+void OpponentWait::begin(Kind kind) {
+  kind_ = std::make_shared<const Kind>(std::move(kind));
+  auto& transport = *client_.server.transport;
+  pushes_ = transport.notifications.add([this](const Record& push) { hear(push); });
+  again_ = transport.reconnections.add([this] { std::shared_ptr(kind_)->on_reconnected(); });
+  // A phone lets go of what it doesn't show. On a desktop a search goes on behind other windows.
+  if (client_.device.mobile()) {
+    left_ = client_.application.stage.deactivated.add([this, must_stay = kind_->must_stay] {
+      cancel();
+      client_.requests.showNoticeBox(client_.language.tr("ВНИМАНИЕ", "ATTENTION"),
+                                     client_.language.tr(must_stay));
+    });
+  }
+  Dialog_LFGProgress& dialog = kind_->dialog;
+  dialog.startTimer();
+  client_.frame.onClick(dialog.btn_cancel, [this] { cancel(); });
+  const auto tick = [this, &dialog] {
+    dialog.update();
+    const auto kept = kind_;  // the dialog closes after the wait
+    if (kept && kept->on_tick) kept->on_tick();
+  };
+  client_.frame.showModalDialog(dialog, {}, tick, kind_->instantly);
+}
+
+void OpponentWait::cancel() {
+  if (!running()) return;
+  const auto kind = end();
+  kind->give_up();
+  client_.frame.closeModalDialog(kind->dialog, {}, kind->instantly);
+}
+
+void OpponentWait::hear(const Record& push) {
+  const std::string what = toText(member(push, "__cmd"));
+  if (what == "matchmaker.group_has_complete") {
+    try {
+      found_ = readDuel(push);
+    } catch (const std::exception& error) {  // the opponent mustn't wait for us
+      client_.application.log.write(error.what());
+      client_.frame.closeModalDialog(end()->dialog);
+      return client_.duels.queryAndShowDuelResults(toText(member(push, "session_uuid")), {});
+    }
+    left_.remove();
+    client_.gui.sounds.Play("bell", {.enforce_volume = true});
+    if (found_->kind == BattleData::BOTPVP) return play(std::move(*found_));
+    client_.server.Command("duel", "able_to_bootstrap", {{"uuid", found_->session_uuid}});
+  } else if (what == "matchmaker.able_to_bootstrap" && found_) {
+    play(std::move(*found_));
+  }
+}
+
+void OpponentWait::play(BattleData data) {
+  const auto kind = end();
+  const User& user = client_.session->user;
+  data.stupid_move_chance =
+      (user.league() == LeagueType::NOVICES ? 0.4 : 0) + core::remap(user.MMR(), 0, 300, 0.5, 0);
+  client_.frame.closeModalDialog(kind->dialog, [this, kind, data = std::move(data)] {
+    if (kind->on_duel) kind->on_duel();
+    client_.battles.bootstrapGameplayModule(data, [this, uuid = data.session_uuid](const BattleEnd& end) {
+      client_.duels.queryAndShowDuelResults(uuid, {}, end.extra);
+      client_.track.CustomEvent(platform::Metric::DUEL_BOOTSTRAP);
+    });
+  });
+}
+
+std::shared_ptr<const OpponentWait::Kind> OpponentWait::end() {
+  pushes_.remove();
+  again_.remove();
+  left_.remove();
+  found_.reset();
+  return std::move(kind_);
+}
+
+}  // namespace lobby

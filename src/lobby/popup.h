@@ -1,0 +1,19 @@
+// A notice that slides in from above, stays for a while and leaves by itself.
+#pragma once
+
+#include <memory>
+
+#include "gui/symbol.h"
+
+namespace lobby {
+
+class Client;
+
+struct Slide {
+  const char* job;                  // of the task scheduler, while it lasts
+  double place;                     // of the stage's height
+  double arrival, stay, departure;  // seconds
+};
+void slideIn(Client& client, const std::shared_ptr<gui::Symbol>& popup, const Slide& slide);
+
+}  // namespace lobby
