@@ -8,11 +8,13 @@
 #include "batch.h"
 #include "drawing.h"
 #include "files.h"
+#include "formats.h"
 #include "manifest.h"
 #include "music.h"
 #include "recipes.h"
 #include "runtime/mixer.h"
 #include "sound.h"
+#include "unused.h"
 
 using testing::AllOf;
 using testing::HasSubstr;
@@ -67,6 +69,13 @@ TEST_F(Bake, readsTheFramesOfClips) {
   EXPECT_TRUE(pictures[3].painted && pictures[3].added && !pictures[3].tinted);
 }
 
+TEST_F(Bake, takesADrawingForAPictureOfAnotherName) {
+  const auto pictures = readManifest(write("manifest", "[gui from cards]\n9x9 shard splinter=troll\n"));
+  ASSERT_EQ(pictures.size(), 1u);
+  EXPECT_EQ(pictures[0].name, "splinter");
+  EXPECT_EQ(pictures[0].drawing, "troll");
+}
+
 TEST_F(Bake, makesTwoShapesOfEachAvatar) {
   const auto pictures =
       readManifest(write("manifest", "[../default_avatars from players/heads]\n200x200 avatar elf\n"));
@@ -104,6 +113,34 @@ TEST_F(Bake, refusesDrawingsWithFaults) {
   EXPECT_THAT(faultsOf([&] { empty.render(8, 8); }), HasSubstr("is 8x4, not 8x8"));
   EXPECT_THAT(faultsOf([&] { writePicture(empty.render(8, 4), folder / "b.png"); }),
               HasSubstr("b: shows nothing"));
+}
+
+TEST_F(Bake, countsStylesAndWhatTheyUseAsPartsOfADrawing) {
+  write("parts/light.svg", svg("<filter id='glow'/>"));
+  write("parts/card.css", ".thing { filter: url(parts/light.svg#glow); }");
+  const std::string link = "<?xml-stylesheet type='text/css' href=\"parts/card.css\"?>";
+  const fs::path file = write("a.svg", link + svg("<rect class='thing'/>"));
+  EXPECT_THAT(Drawing(file).source(), AllOf(HasSubstr(".thing"), HasSubstr("id='glow'")));
+  write("parts/card.css", ".thing { filter: url(parts/light.svg#gleam); }");
+  EXPECT_THAT(faultsOf([&] { Drawing drawing(file); }), HasSubstr("light.svg#gleam"));
+}
+
+TEST_F(Bake, keepsPaintingsAsJpegIfNothingIsClear) {
+  const Drawing full(write("a.svg", svg("<rect width='8' height='4' fill='#0000FF'/>")));
+  writePainting(full.render(8, 4), folder / "a.jpg");
+  const Surface back = readPicture(folder / "a.jpg");
+  EXPECT_GT(*reinterpret_cast<uint32_t*>(cairo_image_surface_get_data(back.get())) & 0xFF, 0xF0u);
+  const Drawing half(write("b.svg", svg("<rect width='4' height='4'/>")));
+  EXPECT_THAT(faultsOf([&] { writePainting(half.render(8, 4), folder / "b.jpg"); }), HasSubstr("clear"));
+}
+
+TEST_F(Bake, tellsWhichPicturesNobodyAsksFor) {
+  write("src/shop.cpp",
+        "show(\"coin\"); show(\"seal_\" + colour); show(id + \"_skill\"); show(\"chest0\" + tier);");
+  write("assets/layouts/shop.xml", "<picture picture='x'/><clip pictures=\"gem_\"/>");
+  const auto pictures = readManifest(write(
+      "manifest", "[gui]\n8x8 svg coin coins seal_red troll_skill chest01 gem_[0..3] egg_[0..3] hat\n"));
+  EXPECT_THAT(unusedPictures(pictures, folder), testing::ElementsAre("coins", "egg_", "hat"));
 }
 
 TEST_F(Bake, makesOnlyWhatChanged) {

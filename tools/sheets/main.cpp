@@ -162,12 +162,13 @@ class Sheets {
       double x, y, scale;
     };
     constexpr double WIDTH = 1800, GAP = 16;
+    const double largest = pictures.size() > 90 ? 200 : 800;
     std::vector<Place> places;
     double x = GAP, y = GAP, rowHeight = 0;
     for (const Picture& picture : pictures) {
       const double whole = picture.quarter ? 2 : 1;
       const double scale =
-          std::min({1.0, 800 / (picture.width * whole), picture.frames > 1 ? 180.0 / picture.width : 1.0});
+          std::min({1.0, largest / (picture.width * whole), picture.frames > 1 ? 180.0 / picture.width : 1.0});
       const double width =
           std::max(picture.width * whole * scale, 7.5 * (picture.frame ? 0 : picture.clip.size()));
       const bool startsClip = picture.frames > 1 && picture.frame == 0 && picture.frames > 4;

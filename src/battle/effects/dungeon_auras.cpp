@@ -73,7 +73,7 @@ class Aura : public HeldEffect {
 };
 
 // Faint copies of the assassin flicker about him in turn.
-class EvasiveImages : public Aura {
+class Afterimages : public Aura {
  public:
   using Aura::Aura;
 
@@ -184,9 +184,11 @@ EffectUse Show(UnitFigure& owner, const char* pool, const AuraLook& look) {
 
 EffectUse EffectDungeonStealth(UnitFigure& owner) { return Show(owner, "stealth", stealth); }
 EffectUse EffectDungeonHypothermia(UnitFigure& owner) { return Show(owner, "hypothermia", hypothermia); }
-EffectUse EffectDungeonAngelHypothermia(UnitFigure& owner) { return Show(owner, "angelCold", angelHypothermia); }
+EffectUse EffectDungeonAngelHypothermia(UnitFigure& owner) {
+  return Show(owner, "angelCold", angelHypothermia);
+}
 EffectUse EffectDungeonUltimateEvasion(UnitFigure& owner) {
-  return Show<EvasiveImages>(owner, "evasiveImages", evasiveImages);
+  return Show<Afterimages>(owner, "evasiveImages", evasiveImages);
 }
 EffectUse EffectDungeonPierceAura(UnitFigure& owner) {
   return Show<CirclingArrow>(owner, "circlingArrow", circlingArrow);
