@@ -50,7 +50,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
       session_.gameplayImages["enemy_name"] = drawNamePlate(session_.enemy_name, true);
       if (!client_.frame.tutorialRuns()) {
         client_.frame.muteLobbyJukebox();
-        music_ = Jukebox::play(client_.gui, musicOf(session_.map_setting), 0.4);
+        host_.music_ = Jukebox::play(client_.gui, musicOf(session_.map_setting), 0.4);
       }
       if (isDuel()) relay_.emplace(client_, data_, [this] { end({}); });
       loadAvatars();
@@ -80,7 +80,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     calls_.clear();
     waiting_.remove();
     module_.reset();
-    music_.reset();  // the lobby may end before this object
+    if (host_.music_) host_.music_->stop();
     client_.frame.unmuteLobbyJukebox();
     if (display_) display_->removeFromParent();
     client_.gui.displayList.container().visible = true;
@@ -215,7 +215,6 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   runtime::PRNG chance_ = runtime::PRNG::seededBy(*client_.application.clock);
   bridge::Session session_;
   std::shared_ptr<runtime::Container> display_;
-  std::unique_ptr<Jukebox> music_;
   std::optional<host::HostedBattle> module_;
   std::optional<DuelRelay> relay_;
   std::vector<std::shared_ptr<runtime::DisplayObject>> avatars_;  // which load while they live

@@ -10,6 +10,7 @@
 namespace lobby {
 
 class Client;
+class Jukebox;
 
 struct BattleEnd {
   bool retreat = false, victory = false;
@@ -35,6 +36,7 @@ class BattleHost {
 
   Client& client_;
   std::shared_ptr<Battle> battle_;
+  std::unique_ptr<Jukebox> music_;  // fades after the battle
   const std::shared_ptr<bridge::BattleAssets> assets_ = std::make_shared<bridge::BattleAssets>();
   std::shared_ptr<const bridge::Session> files_;
 };
