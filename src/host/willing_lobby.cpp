@@ -8,6 +8,7 @@ namespace host {
 
 WillingLobby::WillingLobby(runtime::Application& application) : calls_(application.timers) {
   heard = [](const std::string& command, const runtime::Record& arguments) {
+    if (command == "loading.resource_loaded") return;  // comes for each of 400 files
     std::string line = command;
     for (const auto& argument : arguments) {
       const std::string text = argument.is_string() ? argument.get<std::string>() : argument.dump();

@@ -156,6 +156,7 @@ Player::Player(Arena& arena, const Record& scenario)
     : arena_(arena), game_(arena.game()), scenario_(scenario) {
   arena.lobby().acknowledges = member(scenario, "ack") != false;
   arena.lobby().heard = [this](const std::string& command, const Record& arguments) {
+    if (command == "loading.resource_loaded") return;  // comes for each of 400 files
     if (command == "localsession.finish") finish_ = arguments;
     if (command == "multiplayerpvp.endgame_check") awaitsVerdict_ = true;
     Record& entry = sent_.emplace_back(Record::array({command}));
