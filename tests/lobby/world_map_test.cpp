@@ -148,9 +148,8 @@ TEST_F(WorldMapTest, bringsThePlayerBackFromABoss) {
   const Cell boss{.state = Cell::STATE_DISCOVERED,
                   .content = Cell::CONTENT_ENCOUNTER,
                   .encounter = Cell::ENCOUNTER_BOSS,
-                  .encounter_value = Cell::ENCOUNTERVALUE_BOSS_KEY};
+                  .encounter_value = Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD};
   discovered({{north, boss}});
-  const std::uint32_t keys = user().chestkeys();
   enter();
   touch(north);
   ASSERT_TRUE(until([&] { return !client.gui.displayList.container().visible; })) << "they fight";
@@ -159,7 +158,10 @@ TEST_F(WorldMapTest, bringsThePlayerBackFromABoss) {
   Dialog_BossResults& results = client.dialogs.dlg_boss_results();
   ASSERT_TRUE(until([&] { return client.frame.isOpen(results); }));
   pass(1);
-  EXPECT_EQ(user().chestkeys(), keys + 1);
+  const InventoryItem* shards =
+      user().inventoryGenericItem(AllItemsDatabase::ExtractShardId("c_yellow_wyvern"));  // he lives in sand
+  ASSERT_TRUE(shards);
+  EXPECT_EQ(shards->amount, 1u);
   EXPECT_EQ(user().stats.boss_kills, 1u);
   click(results.btn_close);
   ASSERT_TRUE(until([&] { return mapIsShown(); }));
