@@ -6,7 +6,6 @@
 #include "lobby/battles/deck_check.h"
 #include "lobby/client.h"
 #include "lobby/data/enums.h"
-#include "lobby/dialogs/dialog_boss_results.h"
 #include "lobby/rating_proposal.h"
 #include "lobby/rewards.h"
 #include "lobby/world_map_visit.h"
@@ -161,7 +160,8 @@ void WorldMapEncounters::fight(const Encounter& encounter, bool ressurected) {
     launchBossFight(client_, boss, [this, encounter, boss, distance](bool victory) {
       client_.track.CustomEvent(victory ? Metric::WORLDMAP_BOSS_VICTORY : Metric::WORLDMAP_BOSS_DEFEAT);
       if (!victory) {
-        defeat();
+        showResults({.text = client_.language.tr("Босс был слишком хитер и коварен и вам пришлось отступить.",
+                                                 "Enemy boss was hard to beat, you had to retreat.")});
       } else if (boss.ressurected) {
         ressurectedBossBeaten(distance);
       } else {
@@ -169,17 +169,6 @@ void WorldMapEncounters::fight(const Encounter& encounter, bool ressurected) {
       }
     });
   });
-}
-
-void WorldMapEncounters::defeat() {
-  Dialog_BossResults& dialog = client_.dialogs.dlg_boss_results();
-  dialog.fillup(client_.icons,
-                {.text = client_.language.tr("Босс был слишком хитер и коварен и вам пришлось отступить.",
-                                             "Enemy boss was hard to beat, you had to retreat.")});
-  client_.frame.onClick(dialog.btn_close, [this, &dialog] {
-    client_.frame.closeModalDialog(dialog, [this] { visit_.reenterWorldMapNextFrame(); });
-  });
-  client_.frame.showModalDialog(dialog);
 }
 
 void WorldMapEncounters::ressurectedBossBeaten(double distance) {
@@ -197,96 +186,110 @@ void WorldMapEncounters::ressurectedBossBeaten(double distance) {
       });
 }
 
-// The reward is fixed by what the cell holds; the server checks it and pays.
+struct BossBonus {
+  const char* id;
+  Text info;
+  std::uint32_t metric;
+};
+
+static constexpr BossBonus bonuses[] = {
+    // by the reward of the cell
+    {ResourceType::RUNES,
+     {"Руны используются для увеличения лимита карты в колоде.",
+      "Magic runes are used to increase deck limit of your cards in the Deck Editor."},
+     Metric::WORLDMAP_BOSS_RUNESRECEIVED},
+    {ResourceType::CHESTKEYS,
+     {"Ключи используются для ускоренного открытия трофейных ларцов в здании Склада.",
+      "Trophy-keys are used to unlock trophy chests in your Treasury building."},
+     Metric::WORLDMAP_BOSS_CHESTKEYRECEIVED},
+    {ResourceType::TOMES,
+     {"Книги используются для разблокирования спец-умений карт бойцов в колоде.",
+      "Knowledge tomes are used to unlock special skills of Unit cards."},
+     Metric::WORLDMAP_BOSS_TOMERECEIVED},
+};
+
+// What waits there is settled when the boss is discovered; only which card's shard it is isn't.
+WorldMapEncounters::Reward WorldMapEncounters::rewardFor(const Encounter& encounter) const {
+  const std::uint32_t reward = encounter.cell.bossReward();
+  if (reward != Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD) return {.bonus = &bonuses[reward]};
+  const auto cards = encounter.map->getPossibleBossCards(encounter.cell.setting_id);
+  runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
+  const std::string_view id = cards[chance.Exclusive(static_cast<std::uint32_t>(cards.size()))];
+  if (client_.session->user.inventoryCard(id)) return {.bonus = &bonuses[Cell::ENCOUNTERVALUE_BOSS_KEY]};
+  return {.card = client_.items.find<InventoryUnitCardSKU>(id)};
+}
+
 void WorldMapEncounters::bossBeaten(const Encounter& encounter, double power) {
-  static constexpr struct {
-    const char* id;
-    Text info;
-    std::uint32_t metric;
-  } bonuses[] = {
-      {ResourceType::RUNES,
-       {"Руны используются для увеличения лимита карты в колоде.",
-        "Magic runes are used to increase deck limit of your cards in the Deck Editor."},
-       Metric::WORLDMAP_BOSS_RUNESRECEIVED},
-      {ResourceType::CHESTKEYS,
-       {"Ключи используются для ускоренного открытия трофейных ларцов в здании Склада.",
-        "Trophy-keys are used to unlock trophy chests in your Treasury building."},
-       Metric::WORLDMAP_BOSS_CHESTKEYRECEIVED},
-      {ResourceType::TOMES,
-       {"Книги используются для разблокирования спец-умений карт бойцов в колоде.",
-        "Knowledge tomes are used to unlock special skills of Unit cards."},
-       Metric::WORLDMAP_BOSS_TOMERECEIVED},
-  };
-  std::uint32_t reward = encounter.cell.bossReward();
-  const InventoryUnitCardSKU* card = nullptr;
-  if (reward == Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD) {
-    const auto cards = encounter.map->getPossibleBossCards(encounter.cell.setting_id);
-    runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
-    card = client_.items.find<InventoryUnitCardSKU>(cards[chance.Exclusive(std::uint32_t(cards.size()))]);
-    if (client_.session->user.inventoryCard(card->id)) {
-      card = nullptr;
-      reward = Cell::ENCOUNTERVALUE_BOSS_KEY;
-    }
-  }
-  const auto* bonus = card ? nullptr : &bonuses[reward];
+  const Reward reward = rewardFor(encounter);
+  const InventoryUnitCardSKU* card = reward.card;
   const Record params = {{"encounter_type", "boss"},
-                         {"reward", card ? card->id : bonus->id},
+                         {"reward", card ? card->id : reward.bonus->id},
                          {"boss_card_shard_id", card ? Record(card->card_shard_id) : Record()},
                          {"boss_power", power}};
-
-  const auto comeBack = [this] { visit_.reenterWorldMapNextFrame(); };
   encounter.map->unlockBossNeighbors(encounter.x, encounter.y);
-  visit_.commit_queue(encounter.map, [=, this](bool done) {
-    if (!done) return comeBack();  // the boss stands there still
+  visit_.commit_queue(encounter.map, [this, encounter, reward, params](bool done) {
+    if (!done) return visit_.reenterWorldMapNextFrame();  // the boss stands there still
     client_.gui.sounds.Play("victory");
-    consume(encounter, params, [=, this](const RecordPtr& answer) {
-      if (!answer) return comeBack();
-      User& user = client_.session->user;
-      user.consumeBonusHP();
-      client_.requests.applyTotals(*answer);
-      if (const Record& keys = member(*answer, "chestkeys"); !keys.is_null()) {
-        user.adjustChestkeys(toUnsigned(keys));
-      }
-      ++user.stats.boss_kills;
-      client_.session->updateQuest(member(*answer, "quest_update"));
-      const InventoryItem* shards = card ? user.appendConquestCardShards(card->id, 1) : nullptr;
-      client_.track.CustomEvent(Metric::WORLDMAP_BOSS_CONSUMED);
-      if (bonus) client_.track.CustomEvent(bonus->metric);
-      if (card && !shards) client_.track.CustomEvent(Metric::WORLDMAP_BOSS_CARDRECEIVED);
-
-      std::string info;
-      if (bonus) info = client_.language.tr(bonus->info);
-      if (shards) {
-        info = client_.language.tr("Эти осколки необходимы для получения Босс-карты '%1'.",
-                                   "These shards are required to collect Boss-card '%1'.",
-                                   {runtime::capitalized(card->name)});
-      }
-      Dialog_BossResults& dialog = client_.dialogs.dlg_boss_results();
-      dialog.fillup(client_.icons,
-                    {.victory = true,
-                     .text = client_.language.tr("Злодей повержен в честном бою. Теперь все пути открыты!",
-                                                 "Enemy is down. Now all roads are opened for you!"),
-                     .coins_amount = toUnsigned(member(*answer, "softcurrency_gain")),
-                     .boss_card_sku = card,
-                     .boss_card_shards_container = shards,
-                     .shards_required = client_.session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED,
-                     .bonus_type = bonus ? bonus->id : "",
-                     .enable_info_btn = !info.empty()},
-                    [this, card] {
-                      client_.navigator.showCardInfo({.sku = card,
-                                                      .item = client_.session->user.inventoryCard(card->id),
-                                                      .disable_upgrade = true});
-                    });
-      client_.frame.onClick(dialog.btn_info, [this, info] {
-        client_.requests.showNoticeBox(client_.language.tr("СПРАВКА", "INFO"), info);
-      });
-      client_.frame.onClick(dialog.btn_close, [=, this, &dialog] {
-        client_.frame.closeModalDialog(
-            dialog, [=, this] { tryProposeToRateApp(client_, comeBack); }, true);
-      });
-      client_.frame.showModalDialog(dialog);
+    consume(encounter, params, [this, reward](const RecordPtr& answer) {
+      if (!answer) return visit_.reenterWorldMapNextFrame();
+      takeReward(reward, *answer);
     });
   });
+}
+
+void WorldMapEncounters::takeReward(const Reward& reward, const Record& answer) {
+  User& user = client_.session->user;
+  const auto& [card, bonus] = reward;
+  user.consumeBonusHP();
+  ++user.stats.boss_kills;
+  client_.requests.applyTotals(answer);
+  if (const Record& keys = member(answer, "chestkeys"); !keys.is_null()) {
+    user.adjustChestkeys(toUnsigned(keys));
+  }
+  client_.session->updateQuest(member(answer, "quest_update"));
+  const InventoryItem* shards = card ? user.appendConquestCardShards(card->id, 1) : nullptr;
+  client_.track.CustomEvent(Metric::WORLDMAP_BOSS_CONSUMED);
+  if (bonus) client_.track.CustomEvent(bonus->metric);
+  if (card && !shards) client_.track.CustomEvent(Metric::WORLDMAP_BOSS_CARDRECEIVED);
+
+  std::string info;
+  if (bonus) info = client_.language.tr(bonus->info);
+  if (shards) {
+    info = client_.language.tr("Эти осколки необходимы для получения Босс-карты '%1'.",
+                               "These shards are required to collect Boss-card '%1'.",
+                               {runtime::capitalized(card->name)});
+  }
+  showResults({.victory = true,
+               .text = client_.language.tr("Злодей повержен в честном бою. Теперь все пути открыты!",
+                                           "Enemy is down. Now all roads are opened for you!"),
+               .coins_amount = toUnsigned(member(answer, "softcurrency_gain")),
+               .boss_card_sku = card,
+               .boss_card_shards_container = shards,
+               .shards_required = client_.session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED,
+               .bonus_type = bonus ? bonus->id : "",
+               .enable_info_btn = !info.empty()},
+              info);
+}
+
+void WorldMapEncounters::showResults(const Dialog_BossResults::Result& result, const std::string& info) {
+  Dialog_BossResults& dialog = client_.dialogs.dlg_boss_results();
+  dialog.fillup(client_.icons, result, [this, card = result.boss_card_sku] {
+    client_.navigator.showCardInfo(
+        {.sku = card, .item = client_.session->user.inventoryCard(card->id), .disable_upgrade = true});
+  });
+  client_.frame.onClick(dialog.btn_info, [this, info] {
+    client_.requests.showNoticeBox(client_.language.tr("СПРАВКА", "INFO"), info);
+  });
+  client_.frame.onClick(dialog.btn_close, [this, &dialog, victory = result.victory] {
+    client_.frame.closeModalDialog(
+        dialog,
+        [this, victory] {
+          const auto comeBack = [this] { visit_.reenterWorldMapNextFrame(); };
+          victory ? tryProposeToRateApp(client_, comeBack) : comeBack();
+        },
+        victory);
+  });
+  client_.frame.showModalDialog(dialog);
 }
 
 }  // namespace lobby

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "core/cell.h"
+#include "lobby/dialogs/dialog_boss_results.h"
 #include "runtime/record.h"
 
 namespace lobby {
@@ -12,6 +13,7 @@ namespace lobby {
 class Client;
 class WorldMap;
 class WorldMapVisit;
+struct BossBonus;
 
 struct Encounter {
   core::Cell cell;
@@ -29,7 +31,6 @@ class WorldMapEncounters {
 
  private:
   bool deckIsReady();
-  void take(const Encounter& encounter);
   void consume(const Encounter& encounter, runtime::Record params,
                std::function<void(const runtime::RecordPtr& answer)> on_answer);
 
@@ -37,9 +38,15 @@ class WorldMapEncounters {
   void emptyMine(const Encounter& encounter);
 
   void fight(const Encounter& encounter, bool ressurected);
-  void defeat();
   void ressurectedBossBeaten(double distance);
   void bossBeaten(const Encounter& encounter, double power);
+  struct Reward {                                // one of both
+    const InventoryUnitCardSKU* card = nullptr;  // of which he gets a shard
+    const BossBonus* bonus = nullptr;
+  };
+  Reward rewardFor(const Encounter& encounter) const;
+  void takeReward(const Reward& reward, const runtime::Record& answer);
+  void showResults(const Dialog_BossResults::Result& result, const std::string& info = {});  // then the map
 
   Client& client_;
   WorldMapVisit& visit_;
