@@ -203,13 +203,13 @@ void Requests::showConfirmationBox(const std::optional<std::string>& title, std:
 
 void Requests::showFatalNotice(std::string_view title, std::string_view msg, Callback on_close) {
   client_.tutorial.EnableStage("");  // it would keep the player from the notice
-  Dialog_DefaultMsgBox& box = client_.dialogs.dlg_msgbox_notice();
+  Dialog_DefaultMsgBox& box = client_.dialogs.dlg_msgbox_fatal();
   box.fillup(title, msg);
   box.btn_close.visible = on_close != nullptr;
   client_.frame.onClick(box.btn_close, [on_close] {
     if (on_close) on_close();
   });
-  if (!client_.frame.isOpen(box)) client_.frame.showModalDialog(box);
+  client_.frame.showModalDialog(box);
 }
 
 }  // namespace lobby

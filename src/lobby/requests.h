@@ -39,7 +39,7 @@ class Requests {
   void showDefaultBox(std::string_view title, std::string_view msg, Callback callback = {});
   void showConfirmationBox(const std::optional<std::string>& title, std::string_view message,
                            std::function<void(bool yes)> on_result);
-  // The session is over. Takes the notice box, whoever has it; `on_close` none: it stays for good.
+  // The session is over. The box lies above all others and stays for good; `on_close` none: without a button.
   void showFatalNotice(std::string_view title, std::string_view msg, Callback on_close);
 
  private:

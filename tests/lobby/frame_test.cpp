@@ -284,14 +284,16 @@ TEST_F(FrameTest, AnotherPlayerIsShownWithHisClanOrPassedOver) {
 TEST_F(FrameTest, ASecondLoginEndsTheFirstSessionAndSaysWhy) {
   enter();
   client->requests.showNoticeBox("", "an older notice", [] { FAIL() << "nobody closed it"; });
-  pass(1);
+  client->requests.showDefaultBox("", "and a question above it");
+  pass(2);
   start("anna");
-  ASSERT_TRUE(until([&] { return noticeText().starts_with("The game is already running"); }));
-  EXPECT_TRUE(client->dialogs.dlg_msgbox_notice().btn_close.visible);
+  const auto& box = client->dialogs.dlg_msgbox_fatal();
+  ASSERT_TRUE(until([&] { return client->frame.modalDialog() == &box; }));
+  EXPECT_THAT(box.textField("lbl_message").text(), testing::StartsWith("The game is already running"));
   EXPECT_THAT(reports("anna"), testing::Contains("SessionConflict"));
   pass(0.8);
-  click(client->dialogs.dlg_msgbox_notice().btn_close);  // ends the program, not the notice
-  EXPECT_TRUE(client->frame.modalDialog());
+  click(box.btn_close);  // ends the program, not the notice
+  EXPECT_EQ(client->frame.modalDialog(), &box);
 }
 
 TEST_F(FrameTest, PushesRenewThePlayerOrChangeNothing) {

@@ -1,6 +1,7 @@
 // What single dialogs and all screens do.
 #include "gui_fixture.h"
 #include "lobby/dialogs/card_placeholder.h"
+#include "lobby/dialogs/dialog_change_name.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_process.h"
@@ -78,6 +79,25 @@ TEST_F(Dialogs, SayThatTheyWaitOrThatTheyHaveFailed) {
   EXPECT_EQ(shown(), std::pair(false, true));
   process.onShow();
   EXPECT_EQ(shown(), std::pair(true, false));
+}
+
+TEST_F(Dialogs, TakeOnlyLatinNamesAndPointToTheReason) {
+  auto& dialog = dialogs.dlg_change_name();
+  application.stage.addChild(dialog.shared_from_this());
+  dialog.lbl_name.takeFocus();
+  const auto& caution = dialog.textField("lbl_caution");
+  const runtime::Rgb usual = caution.style().color;
+  const std::pair<const char*, const char*> typed[] = {{"Ann", "Ann"}, {"ж", "Ann"}, {"a1", "Ann"}};
+  for (const auto& [text, name] : typed) {
+    application.stage.type(text);
+    turn();
+    pass(0.2);
+    loop.task.executeAll();
+    EXPECT_EQ(dialog.lbl_name.text(), name);
+    EXPECT_EQ(caution.style().color != usual, text != std::string("Ann")) << text;
+    pass(1);
+    loop.task.executeAll();
+  }
 }
 
 TEST_F(Dialogs, ShowAnIncomeOrGoldenCards) {

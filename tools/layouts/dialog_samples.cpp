@@ -26,6 +26,13 @@ const Samples dialogSamples = {
        lobby.dialogs.dlg_msgbox_notice().fillup(lobby.language.tr("ВНИМАНИЕ", "ATTENTION"),
                                                 "Иван 李雷 Élodie محمد");
      }},
+    {"dlg_msgbox_fatal",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.dlg_msgbox_fatal().fillup(
+           lobby.language.tr("Сессия завершена", "Session closed"),
+           lobby.language.tr("Сессия завершена администратором. Пожалуйста перезайдите в приложение.",
+                             "The game is terminated by admin. Please reenter the application."));
+     }},
     {"dlg_msgbox_default",
      [](SampleLobby& lobby) {
        lobby.dialogs.dlg_msgbox_default().fillup(

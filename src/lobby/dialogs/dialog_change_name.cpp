@@ -1,5 +1,7 @@
 #include "lobby/dialogs/dialog_change_name.h"
 
+#include <algorithm>
+
 #include "gui/gui.h"
 
 namespace lobby {
@@ -9,6 +11,12 @@ Dialog_ChangeName::Dialog_ChangeName(Gui& gui) : Symbol(gui, "asset_dlg_change_n
       "Внимание, изменить имя можно лишь один раз. Допустимы только латинские символы (минимум %1).",
       "Attention, you can change your name only one time. Latin characters, please (%1 minimum).",
       {min_chars}));
+  lbl_name.accepts = [this](const std::string& text) {
+    const bool isLatin =
+        std::ranges::all_of(text, [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); });
+    if (!isLatin) falseInputReaction();
+    return isLatin;
+  };
 }
 
 void Dialog_ChangeName::falseInputReaction() {

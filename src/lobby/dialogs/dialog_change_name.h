@@ -12,7 +12,7 @@ class Dialog_ChangeName : public Symbol {
 
   explicit Dialog_ChangeName(Gui& gui);
   void fillup() { lbl_name.setText(""); }
-  void falseInputReaction();  // too short
+  void falseInputReaction();  // too short, or in other letters
 
   runtime::InputField& lbl_name = child("lbl_name");
   Button& btn_close = child("btn_close");

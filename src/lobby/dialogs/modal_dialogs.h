@@ -12,6 +12,7 @@ class ModalDialogs : public Registry {
   ~ModalDialogs();
 
   View<class Dialog_DefaultMsgBox> dlg_msgbox_notice{*this, "dlg_msgbox_notice"};
+  View<class Dialog_DefaultMsgBox> dlg_msgbox_fatal{*this, "dlg_msgbox_fatal"};
   View<class Dialog_DefaultMsgBox> dlg_msgbox_default{*this, "dlg_msgbox_default"};
   View<class Dialog_ConfirmationMsgBox> dlg_msgbox_confirmation{*this, "dlg_msgbox_confirmation"};
   View<class Dialog_Processing> dlg_processing{*this, "dlg_processing"};
