@@ -12,6 +12,7 @@ namespace battle {
 class FMath {
  public:
   explicit FMath(runtime::Random& source) : source_(source) {}
+  std::optional<double> always;  // tests and tools: what every draw from [0, 1) gives
 
   int RandomInt(double max, double min = 0);  // rounded: both ends can come, half as often as an inner value
   double RandomNumber(double max, double min = 0);

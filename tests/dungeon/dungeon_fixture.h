@@ -12,6 +12,7 @@ namespace battle {
 
 struct DungeonTest : BattleTest {
   pugi::xml_document room;
+  double chance = 0.99;  // nothing succeeds; a draw from a list takes its last entry
   runtime::Record configuration = {{"heroes", {"fire"}}, {"hp", 100}};
 
   // A cell for each character: the hero's (@), those of enemies by class (0 to 3), and empty ones (.)
@@ -35,11 +36,22 @@ struct DungeonTest : BattleTest {
     for (const auto& [name, value] : attributes) cell.append_attribute(name.c_str()) = value.c_str();
   }
 
+  // Delays count turns; a path names cells by their ids.
+  void addTrap(const char* name, int column, int row, int delayOpened, int delayClosed,
+               const std::string& path = "") {
+    const std::string delays = std::to_string(delayOpened) + ";" + std::to_string(delayClosed);
+    add(column, row,
+        {{"dungeon", "true"},
+         {"name", name},
+         {"properties", "trap;;" + delays + ";1;1;1;0;" + path + std::string(17, ';')}});
+  }
+
   void enter(const char* map = "dung_0") {
     session.gameMode = "dungeon";
     session.dungeonConfig = runtime::share(configuration);
     session.cardDatabase = bridge::loadCardDatabase(application.file("assets/data/cards.json"));
     game = std::make_shared<Game>(application, lobby, session);
+    game->random.always = chance;
     game->cards.FillCardsList(*session.cardDatabase, 0);
     const auto assets = std::make_shared<runtime::Assets>(application);
     auto document = std::make_shared<pugi::xml_document>();
@@ -54,6 +66,13 @@ struct DungeonTest : BattleTest {
   CardObjectUnitDungeon& hero() const { return *mode().room->playerUnit; }
   CardObjectUnitDungeon& enemy(int index = 0) const { return *mode().room->enemyUnitsList.at(index); }
   CardCell& cell(int column, int row) const { return *mode().room->cellAt({column * 360.0, row * 360.0}); }
+  std::vector<std::pair<int, int>> litCells() const {
+    std::vector<std::pair<int, int>> lit;
+    for (const CardCell* cell : game->scene.unitCells) {
+      if (cell->isGlowed()) lit.emplace_back(int(cell->x) / 360, int(cell->y) / 360);
+    }
+    return lit;
+  }
   std::pair<int, int> placeOf(const CardObjectUnitDungeon& unit) const {
     return {int(unit.parentCell->x) / 360, int(unit.parentCell->y) / 360};
   }
@@ -69,6 +88,8 @@ struct DungeonTest : BattleTest {
     mode().UseCard(&entity);
     wait();
   }
+  void walk(int column, int row) { tap(cell(column, row)); }
+  void strike(int index = 0) { tap(enemy(index)); }
 };
 
 }  // namespace battle

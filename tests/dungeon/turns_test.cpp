@@ -3,28 +3,138 @@
 
 namespace battle {
 
+using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::Pair;
+using testing::UnorderedElementsAre;
 
 TEST_F(DungeonTest, aHeroWalksStrikesIsStruckAndDies) {
   configuration["hp"] = 10;
   draw({"@..0"});
   enter();
   ASSERT_EQ(hero().health, 20);
-  for (CardObjectUnitDungeon* unit : {&hero(), &enemy()}) unit->block = unit->crit = 0;
-  EXPECT_TRUE(cell(1, 0).isGlowed() && !cell(2, 0).isGlowed()) << "a knight walks one cell";
+  EXPECT_THAT(litCells(), ElementsAre(Pair(1, 0)));
 
-  tap(cell(1, 0));
+  walk(1, 0);
   EXPECT_THAT(placeOf(hero()), Pair(1, 0));
   EXPECT_THAT(placeOf(enemy()), Pair(2, 0)) << "it has come nearer, and struck";
   EXPECT_EQ(hero().health, 15);
 
   const int health = enemy().health;
-  tap(enemy());
+  enemy().power = 100;
+  strike();
   EXPECT_EQ(enemy().health, health - 15);
-  EXPECT_EQ(hero().health, 10);
-  while (!mode().isEnded && !mode().room->enemyUnitsList.empty()) tap(enemy());
+  EXPECT_TRUE(mode().isEnded && !hero().isAlive());
   EXPECT_THAT(errors, IsEmpty());
+}
+
+TEST_F(DungeonTest, anAssassinWalksTwoCellsAroundOthers) {
+  configuration["heroes"] = {"air"};
+  draw({"...",  //
+        "0@0",  //
+        "..."});
+  enter();
+  EXPECT_THAT(litCells(),
+              UnorderedElementsAre(Pair(0, 0), Pair(1, 0), Pair(2, 0), Pair(0, 2), Pair(1, 2), Pair(2, 2)));
+  hero().speed = 100;
+  hero().isIgnoreCollision = true;
+  mode().room->phases.GlowCells();
+  EXPECT_EQ(litCells().size(), 6u) << "and never one that is taken";
+}
+
+TEST_F(DungeonTest, aShooterReachesAsFarAsACircle) {
+  configuration["heroes"] = {"earth"};
+  draw({"@...",  //
+        "...0",  //
+        "..0."});
+  enter();
+  const auto& hittable = mode().room->phases.hittableEnemies();
+  EXPECT_THAT(hittable, ElementsAre(&enemy(1))) << "two columns and two rows away, but not three and one";
+}
+
+TEST_F(DungeonTest, afterAWalkTheHeroMayStillStrikeButNotWalkOn) {
+  draw({"@.0.."});
+  enter();
+  enemy().power = 0;
+  walk(1, 0);
+  EXPECT_EQ(mode().turn, 0) << "still his phase";
+  EXPECT_TRUE(mode().room->phases.isPlayerPhase() && !mode().room->phases.canWalk());
+  strike();
+  EXPECT_EQ(mode().turn, 1);
+}
+
+TEST_F(DungeonTest, enemiesActInTurnWhoeverFalls) {
+  draw({"000",  //
+        ".@.",  //
+        "..."});
+  enter();
+  const auto& enemies = mode().room->enemyUnitsList;
+  CardObjectUnitDungeon &first = *enemies[0], &second = *enemies[1], &third = *enemies[2];
+  for (CardObjectUnitDungeon* enemy : enemies) enemy->power = 0;
+  const auto whoActs = [&](int struck) {
+    const auto places = [&] { return std::vector{first.position(), third.position()}; };
+    const auto before = places();
+    strike(struck);
+    const auto after = places();
+    return before[0] != after[0] ? "first" : before[1] != after[1] ? "third" : "second";
+  };
+  EXPECT_STREQ(whoActs(1), "first");
+  EXPECT_STREQ(whoActs(1), "second");
+  second.health = 1;
+  EXPECT_STREQ(whoActs(1), "first") << "the third's turn passes with the second's fall";
+  EXPECT_EQ(enemies.size(), 2u);
+}
+
+TEST_F(DungeonTest, enemiesKeepTheDistanceOfTheirClass) {
+  struct Case {
+    const char* row;
+    int speed, place, turns;
+  };
+  for (const auto& [row, speed, place, damage] : {
+           Case{"@....0", 2, 3, 0},  // two steps nearer
+           Case{"@..0", 2, 1, 5},    // two steps and a blow
+           Case{"@..0", 0, 2, 0},    // one step at least
+           Case{"@.2..", 1, 3, 7},   // a shooter steps back, and shoots
+           Case{"@.2", 1, 2, 7},     // or stands
+           Case{"@1.", 1, 2, 15},    // so does a mage
+       }) {
+    SCOPED_TRACE(std::string(row) + ", speed " + std::to_string(speed));
+    room.reset();
+    draw({row, "#"});
+    enter();
+    enemy().speed = speed;
+    const int health = hero().health;
+    mode().room->playerUnit->range = 0;
+    walk(0, 1);
+    EXPECT_EQ(placeOf(enemy()).first, place);
+    EXPECT_EQ(health - hero().health, damage);
+  }
+}
+
+TEST_F(DungeonTest, whoCanNeitherReachTheHeroNorComeNearerPasses) {
+  draw({"@ 0.",  //
+        ".   "});
+  enter();
+  walk(0, 1);
+  EXPECT_EQ(mode().turn, 1);
+  EXPECT_THAT(placeOf(enemy()), Pair(2, 0));
+}
+
+TEST_F(DungeonTest, aDisabledEnemyHoldsBackTheOthersAndADisabledHeroMissesHisPhase) {
+  draw({"@0",  //
+        "0."});
+  enter();
+  StatusEffects& statuses = mode().room->statuses;
+  const int health = hero().health;
+  statuses.Begin(Status::stun, enemy(0));
+  for (int turn = 0; turn < 4; ++turn) strike(1);
+  EXPECT_EQ(hero().health, health);
+
+  statuses.Begin(Status::roots, hero());
+  const double start = clock->milliseconds();
+  strike(1);
+  EXPECT_EQ(health - hero().health, 10) << "both have struck";
+  EXPECT_GT(clock->milliseconds() - start, 1000);
 }
 
 }  // namespace battle

@@ -80,6 +80,7 @@ Dungeon::Dungeon(const runtime::Record& configuration, const Cards& cards, runti
 
   playerStats = heroes(whole("hp", 1, mostHealth, usualHealth));
   isTest = runtime::toBoolean(value("test_mode"));
+  firstRoom = intake.text("first_room", value("first_room"));
   bossRoom = whole("boss_encounter_room", -1, mostRooms, -1);
   treasureRoom = whole("chest_encounter_room", -1, mostRooms, -1);
   if (const std::string boss = intake.text("boss", value("boss"));

@@ -41,7 +41,8 @@ class Dungeon {
   bool bossReward = false;                        // a recipe; otherwise a chest
   std::vector<int> classesAvailable{0, 1, 2, 3};  // of heroes
   double difficulty = 1;
-  bool isTest = false;  // every enemy falls at the first hit, and every room is the boss's
+  bool isTest = false;    // every enemy falls at the first hit, and every room is the boss's
+  std::string firstRoom;  // for tools: its map, if it is an ordinary one
 
   // Figures
   std::array<DungeonStat, 4> playerStats;                              // by class

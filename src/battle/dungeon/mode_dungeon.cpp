@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <nlohmann/json.hpp>
-#include <numeric>
 #include <stdexcept>
 #include <utility>
 
@@ -29,7 +28,7 @@ constexpr double nearestZoom = 0.5;
 constexpr double weaponBonus = 0.5;  // of the hero's power, for each weapon
 constexpr int weaponsInRoom = 3;
 constexpr int ordinaryRooms = 15;
-constexpr std::array puzzles{9, 13};
+const std::array<std::string, 2> puzzles{"dung_9", "dung_13"};  // one at most is drawn at a time
 constexpr const char* summoned = "c_yellow_vampire";
 
 const runtime::Record& configurationOf(const Game& game) {
@@ -80,26 +79,29 @@ void ModeDungeon::LayRoom(Side enteredBy) {
   enteredBy_ = enteredBy;
   weaponDroppedCount_ = 0;
   turn = 0;
+
+  Room::Kind kind = Room::ordinary;
+  std::vector<std::string> maps;
   if (!dungeon.bossName.empty() && (roomIndex == dungeon.bossRoom || dungeon.isTest)) {
-    const std::string element = game.cards.find(dungeon.bossName)->element;
-    room = std::make_unique<Room>(*this, Room::boss, "dung_boss_" + element);
-    return;
-  }
-  if (roomIndex == dungeon.treasureRoom) {
-    room = std::make_unique<Room>(*this, Room::treasure, "dung_treasure");
-    return;
+    kind = Room::boss;
+    maps = {"dung_boss_" + game.cards.find(dungeon.bossName)->element};
+  } else if (roomIndex == dungeon.treasureRoom) {
+    kind = Room::treasure;
+    maps = {"dung_treasure"};
+  } else if (roomIndex == 0 && !dungeon.firstRoom.empty()) {
+    maps = {dungeon.firstRoom};
+  } else {
+    for (int i = 0; i < ordinaryRooms; ++i) maps.push_back("dung_" + std::to_string(i));
   }
 
-  std::vector<int> left(ordinaryRooms);
-  std::iota(left.begin(), left.end(), 0);
-  while (!left.empty()) {
-    const int number = left[game.random.RandomIndex(left.size())];
-    const auto isTried = [&](int other) {
-      return other == number || (runtime::holds(puzzles, number) && runtime::holds(puzzles, other));
-    };
-    std::erase_if(left, isTried);
+  while (!maps.empty()) {
+    const std::string map = maps[game.random.RandomIndex(maps.size())];
+    const bool isPuzzle = runtime::holds(puzzles, map);
+    std::erase_if(maps, [&](const auto& other) {
+      return other == map || (isPuzzle && runtime::holds(puzzles, other));
+    });
     try {
-      auto drawn = std::make_unique<Room>(*this, Room::ordinary, "dung_" + std::to_string(number));
+      auto drawn = std::make_unique<Room>(*this, kind, map);
       if (drawn->entries(enteredBy).empty()) continue;
       room = std::move(drawn);
       return;
@@ -108,7 +110,7 @@ void ModeDungeon::LayRoom(Side enteredBy) {
     }
   }
   constexpr const char* sides[] = {"any side", "the bottom", "the right", "the top", "the left"};
-  throw std::runtime_error(std::string("no room of the dungeon has an entry on ") +
+  throw std::runtime_error(std::string("no room of the dungeon can be entered from ") +
                            sides[int(enteredBy) + 1]);
 }
 

@@ -107,7 +107,8 @@ void Phases::Arrive(const std::vector<CardCell*>& rest) {
   CardObjectUnitDungeon& hero = *room_.playerUnit;
   if (room_.mode.isEnded) return;
   const CardCell* cell = room_.cellAt(hero.position());
-  if (cell && cell == room_.prizeCell && room_.enemyUnitsList.empty()) return room_.mode.TakePrize();
+  const bool isGuarded = room_.kind == Room::boss && !room_.enemyUnitsList.empty();
+  if (cell && cell == room_.prizeCell && !isGuarded) return room_.mode.TakePrize();
   rest.empty() ? EndWalk() : Step(rest);
   const auto pickUps = room_.consumables;
   for (EffectDungeonConsumable* pickUp : pickUps) {

@@ -25,9 +25,9 @@ constexpr const char *spikes = "trap_spike", *saw = "trap_saw", *launcher = "tra
 DungeonTrap::DungeonTrap(Game& game, Room& room, const RoomObject& object)
     : Entity(game, object.x, object.y),
       properties(object),
+      kind(object.name),
       isMelee(object.name != launcher),
       room_(room),
-      kind_(object.name),
       angle_(object.rotation * FMath::RAD),
       isActived_(properties.startActived),
       isOut_(properties.startOpened) {
@@ -37,8 +37,7 @@ DungeonTrap::DungeonTrap(Game& game, Room& room, const RoomObject& object)
     path_.push_back(cells[intake.inRange("path", id, 0, static_cast<int>(cells.size()) - 1)]);
   }
   if (!isMelee && path_.empty()) intake.refuse("path", "a launcher needs a goal");
-  if (kind_ != spikes && kind_ != saw && kind_ != launcher)
-    intake.refuse("name", "no trap is named " + kind_);
+  if (kind != spikes && kind != saw && kind != launcher) intake.refuse("name", "no trap is named " + kind);
 }
 
 void DungeonTrap::ActivateOnce() { isActived_ = activeOnce_ = true; }
@@ -129,7 +128,7 @@ void DungeonTrap::Hit(runtime::Point at, int turn) {
 void DungeonTrap::Added() {
   Entity::Added();
   visible = properties.startVisible;
-  if (kind_ == spikes) {
+  if (kind == spikes) {
     constexpr double offset = 54;
     for (const auto [x, y] : {Point{1, 1}, Point{-1, -1}, Point{1, -1}, Point{-1, 1}}) {
       make<runtime::Image>(game.texture("trap_hole")).center().setPosition({x * offset, y * offset});
@@ -142,7 +141,7 @@ void DungeonTrap::Added() {
     }
   } else {
     trapContainer_ = &make<runtime::Container>();
-    if (kind_ == saw) {
+    if (kind == saw) {
       bridge::addFourQuadrants(*trapContainer_, game.texture(saw));
     } else {
       trapContainer_->make<runtime::Image>(game.texture(launcher)).center();

@@ -15,10 +15,12 @@ class DungeonTrap : public Entity {
   DungeonTrap(Game& game, Room& room, const RoomObject& object);
 
   const DungeonProperties properties;
-  const bool isMelee;           // all but launchers
-  void ActivateOnce();          // for one cycle more, as a wrong step does
-  void UpdateState(Done done);  // its part of the dungeon phase
-  void Hit(runtime::Point at);  // the hero, if he is there; at most once a turn
+  const std::string kind;                // the name of its picture
+  const bool isMelee;                    // all but launchers
+  bool isOut() const { return isOut_; }  // and can hurt
+  void ActivateOnce();                   // for one cycle more, as a wrong step does
+  void UpdateState(Done done);           // its part of the dungeon phase
+  void Hit(runtime::Point at);           // the hero, if he is there; at most once a turn
 
   void Added() override;
   void Update(double seconds) override;
@@ -30,7 +32,6 @@ class DungeonTrap : public Entity {
   void Change(int turn);  // spikes come out or go in
 
   Room& room_;
-  const std::string kind_;
   const double angle_;
   std::vector<CardCell*> path_;  // of a saw; the goal of a launcher
   bool isActived_, isOpened_ = true, activeOnce_ = false;

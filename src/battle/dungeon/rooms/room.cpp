@@ -48,15 +48,25 @@ Side opposite(Side side) { return side == Side::any ? side : Side((int(side) + 2
 
 // Life
 
-Room::Room(ModeDungeon& mode, Kind kind)
+Room::Room(ModeDungeon& mode, Kind kind, const std::string& map)
     : mode(mode),
       game(mode.game),
       kind(kind),
+      map(map),
       phases(*this),
       guard_(std::make_shared<Done::Guard>(game.application.errors)),
-      calls_(game.timers) {}
+      calls_(game.timers) {
+  try {
+    Lay();
+  } catch (...) {
+    Clear();
+    throw;
+  }
+}
 
-Room::Room(ModeDungeon& mode, Kind kind, const std::string& map) : Room(mode, kind) {
+Room::~Room() { Clear(); }
+
+void Room::Lay() {
   LayCells(game, map);
   for (CardCell* cell : game.scene.unitCells) cell->UpdateState();  // they get to know their neighbours
   for (const RoomObject& object : game.grid.roomObjects) AddObject(object);
@@ -64,7 +74,7 @@ Room::Room(ModeDungeon& mode, Kind kind, const std::string& map) : Room(mode, ki
   if (kind == ordinary) AddEnemies();
 }
 
-Room::~Room() {
+void Room::Clear() {
   guard_->alive = false;
   statuses.Clear();
   // What is not of the interface belongs to the room. Effects first: they hang on units.

@@ -40,6 +40,7 @@ class Room {
   ModeDungeon& mode;
   Game& game;
   const Kind kind;
+  const std::string map;
   Phases phases;
 
   // Time. Both end with the room; the log tells of a Done that nobody calls.
@@ -73,7 +74,8 @@ class Room {
   runtime::Rectangle area() const;                                              // its exits included
 
  private:
-  Room(ModeDungeon& mode, Kind kind);
+  void Lay();
+  void Clear();
   void AddObject(const RoomObject& object);
   void AddEnemies();
 

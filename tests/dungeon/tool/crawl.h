@@ -1,0 +1,53 @@
+// Plays the dungeon without a window.
+#pragma once
+
+#include "battle/dungeon/mode_dungeon.h"
+#include "scenario.h"
+
+namespace crawl {
+
+using duel::Failure;
+using duel::Record;
+
+bridge::Session crawlSessionOf(const Record& scenario, const duel::Library& library);
+
+// What the player may do now, and how a line or a scenario names it
+struct Offer {
+  enum Kind { cell, enemy, skill, exit } kind;
+  int number;  // of the cell, in the turn order, in the skills bar, among the exits
+};
+
+class Player {
+ public:
+  explicit Player(duel::Arena& arena) : arena_(arena) {}
+
+  void begin(int heroClass);  // until he may act in the first room
+  void settle();              // until he may act again or the run has ended
+  void finish();              // until the battle is closed
+  bool hasEnded() const;
+
+  std::vector<Offer> offers() const;
+  std::string act(const Record& move);  // the reason of a refusal, or nothing
+  void take(const Offer& offer);
+
+  Record line();
+  Record result() const;
+
+  battle::ModeDungeon& mode() const;
+  battle::Room& room() const { return *mode().room; }
+  battle::CardObjectUnitDungeon& hero() const { return *room().playerUnit; }
+  double waited = 0;  // seconds, for the latest turn
+
+ private:
+  void run(const std::function<bool()>& until);
+  void check() const;
+  void tap(battle::Entity& entity);
+
+  duel::Arena& arena_;
+  Record report_;
+};
+
+void playScenario(const duel::Library& library, const Record& scenario, std::ostream& out,
+                  const std::filesystem::path& film = {});
+
+}  // namespace crawl

@@ -1,0 +1,57 @@
+// Plays the dungeon without a window and prints what happens, a JSON object a line.
+#include <fstream>
+#include <iostream>
+
+#include "runs.h"
+
+namespace {
+
+constexpr const char* usage =
+    "crawl [scenario.json]          plays a scenario, by default from standard input\n"
+    "crawl --pictures FOLDER [scenario.json]  also draws it, four times a second\n"
+    "crawl --random N [--seed S]    plays N whole runs, tapping at random whatever is offered\n"
+    "crawl --plain N [--seed S]     plays them with some sense\n";
+
+int play(int count, char** words) {
+  int runs = 0;
+  crawl::Style style = crawl::Style::random;
+  std::uint64_t seed = 1;
+  std::string path, film;
+  for (int i = 1; i < count; ++i) {
+    const std::string word = words[i];
+    const bool hasValue = i + 1 < count;
+    if (word == "--pictures" && hasValue) {
+      std::filesystem::create_directories(film = words[++i]);
+    } else if ((word == "--random" || word == "--plain") && hasValue) {
+      style = word == "--plain" ? crawl::Style::plain : crawl::Style::random;
+      runs = std::stoi(words[++i]);
+    } else if (word == "--seed" && hasValue) {
+      seed = std::stoull(words[++i]);
+    } else if (word.starts_with("--")) {
+      std::cerr << usage;
+      return 2;
+    } else {
+      path = word;
+    }
+  }
+
+  const duel::Library library(std::filesystem::read_symlink("/proc/self/exe").parent_path());
+  if (runs > 0) return crawl::playRuns(library, runs, seed, style, std::cout) > 0;
+  std::ifstream file(path);
+  if (!path.empty() && !file) throw crawl::Failure(path + " can't be read");
+  crawl::playScenario(library, crawl::Record::parse(path.empty() ? std::cin : file), std::cout, film);
+  return 0;
+}
+
+}  // namespace
+
+int main(int count, char** words) {
+  try {
+    const int result = play(count, words);
+    if (!std::cout.flush()) throw crawl::Failure("the output can't be written");
+    return result;
+  } catch (const std::exception& error) {
+    std::cerr << "crawl: " << error.what() << std::endl;
+    return 2;
+  }
+}

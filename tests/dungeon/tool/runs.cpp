@@ -1,0 +1,176 @@
+#include "runs.h"
+
+#include <algorithm>
+#include <chrono>
+#include <iomanip>
+#include <mutex>
+#include <ostream>
+
+#include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
+#include "battle/dungeon/rooms/room_exit.h"
+#include "battle/dungeon/rooms/treasure.h"
+#include "battle/dungeon/ways.h"
+
+namespace crawl {
+
+using namespace battle;
+
+namespace {
+
+constexpr int mostTurns = 10'000;
+constexpr int bossRoom = 4;
+
+// Strikes the weakest, spends charges, fetches what lies about, and leaves.
+Offer sensible(const Player& player, const std::vector<Offer>& offers, std::mt19937_64& random) {
+  const Room& room = player.room();
+  const auto best = [&](Offer::Kind kind, auto&& cost) -> const Offer* {
+    const Offer* best = nullptr;
+    for (const Offer& offer : offers) {
+      if (offer.kind == kind && (!best || cost(offer.number) < cost(best->number))) best = &offer;
+    }
+    return best;
+  };
+  const Offer* enemy = best(Offer::enemy, [&](int i) { return room.enemyUnitsList[i]->health; });
+  const Offer* skill = best(Offer::skill, [](int slot) { return -slot; });
+  if (enemy && skill && player.mode().skills.armed() < 0) return *skill;
+  if (enemy) return *enemy;
+  if (const Offer* exit = best(Offer::exit, [](int i) { return i; }); exit && room.consumables.empty())
+    return *exit;
+
+  // The nearest goal: finds first, then enemies, the prize and exits
+  std::vector<runtime::Point> goals;
+  for (const auto* find : room.consumables) goals.push_back(find->position());
+  if (goals.empty()) {
+    for (const auto* unit : room.enemyUnitsList) goals.push_back(unit->position());
+  }
+  if (goals.empty() && room.prizeCell) goals.push_back(room.prizeCell->position());
+  if (goals.empty()) {
+    for (const auto* exit : room.exits) goals.push_back(exit->position());
+  }
+  const Offer* cell = best(Offer::cell, [&](int id) {
+    const CardCell& cell = *player.hero().game.scene.unitCells[id];
+    double nearest = 1e9;
+    for (const runtime::Point& goal : goals) {
+      // Around walls, too
+      const CardCell* end = room.cellAt(goal);
+      const auto way =
+          end ? Ways(const_cast<CardCell&>(cell), [](const CardCell&) { return true; }).to(*end).size() : 0;
+      nearest = std::min(nearest, (goal - cell.position()).length() + 500.0 * double(way));
+    }
+    return nearest;
+  });
+  constexpr int whims = 10;  // so that nobody goes to and fro for ever
+  if (cell && random() % whims != 0) return *cell;
+  return offers[random() % offers.size()];
+}
+
+}  // namespace
+
+PlayedRun playRun(const duel::Library& library, std::uint64_t seed, Style style) {
+  std::mt19937_64 random(seed);
+  PlayedRun run;
+  const int heroClass = static_cast<int>(seed % 4);
+  const auto& tier = Dungeon::bossesStats[seed / 4 % 5];
+  run.boss = tier[seed / 20 % 4].listIDs[0];
+  Record scenario;
+  scenario["session"]["dungeon_config"] = {
+      {"hp", 400}, {"boss", run.boss}, {"boss_encounter_room", bossRoom}};
+  duel::Machine machine;
+  machine.random = seed;
+  duel::Arena arena(library, crawlSessionOf(scenario, library), machine);
+  Player player(arena);
+  player.begin(heroClass);
+  run.hero = player.hero().cardInfo->name;
+  const std::string place = [&] { return ""; }();
+  try {
+    int room = -1;
+    while (!player.hasEnded()) {
+      if (std::exchange(room, player.mode().roomIndex) != player.mode().roomIndex) {
+        run.stays.push_back({.map = player.room().map});
+      }
+      const auto offers = player.offers();
+      if (offers.empty()) throw Failure("nothing is offered");
+      const Offer offer =
+          style == Style::random ? offers[random() % offers.size()] : sensible(player, offers, random);
+      const double full = player.hero().maxHealth;
+      const int before = player.hero().health;
+      PlayedRun::Stay& stay = run.stays.back();
+      player.take(offer);
+      if (player.mode().room) stay.healthLost += std::max(0, before - player.hero().health) / full;
+      stay.waited += player.waited;
+      ++stay.turns;
+      if (++run.turns > mostTurns) throw Failure("the run has no end");
+    }
+  } catch (const std::exception& error) {
+    throw Failure(std::string(error.what()) + " (" + run.hero + " against " + run.boss + ", room " +
+                  std::to_string(run.stays.size()) + ", " + (run.stays.empty() ? "" : run.stays.back().map) +
+                  ")");
+  }
+  run.rooms = player.mode().roomIndex + 1;
+  player.finish();
+  const Record report = player.result();
+  run.end = report["ended"] == "defeat"                 ? "death"
+            : report["report"]["boss_defeated"] == true ? "prize"
+                                                        : "treasure";
+  run.seconds = arena.seconds();
+  return run;
+}
+
+int playRuns(const duel::Library& library, int runs, std::uint64_t seed, Style style, std::ostream& out) {
+  struct Sum {
+    int runs = 0, turns = 0;
+    std::map<std::string, int> ends;
+    double rooms = 0, healthLost = 0, waited = 0;
+  };
+  std::map<std::string, Sum> heroes, bosses, rooms;
+  double played = 0;
+  std::mutex adding;
+  const auto start = std::chrono::steady_clock::now();
+  const int failures = duel::playMany(
+      runs, seed,
+      [&](std::uint64_t seed) {
+        const PlayedRun run = playRun(library, seed, style);
+        const std::scoped_lock lock(adding);
+        played += run.seconds;
+        for (Sum* sum : {&heroes[run.hero], &bosses[run.boss]}) {
+          ++sum->runs;
+          ++sum->ends[run.end];
+          sum->rooms += run.rooms;
+          sum->turns += run.turns;
+        }
+        for (const PlayedRun::Stay& stay : run.stays) {
+          Sum& hero = heroes[run.hero];
+          hero.healthLost += stay.healthLost;
+          hero.waited += stay.waited;
+          Sum& room = rooms[stay.map];
+          ++room.runs;
+          room.turns += stay.turns;
+          room.healthLost += stay.healthLost;
+          room.waited += stay.waited;
+          if (&stay == &run.stays.back()) ++room.ends[run.end];
+        }
+      },
+      out);
+  const double wall = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+
+  out << std::fixed << std::setprecision(2);
+  for (const auto* group : {&heroes, &bosses, &rooms}) {
+    out << "\n"
+        << std::left << std::setw(26) << ""
+        << "  count  turns  rooms  health lost  wait   ends\n";
+    for (const auto& [name, sum] : *group) {
+      out << std::setw(26) << name << std::right << std::setw(7) << sum.runs << std::setw(7)
+          << double(sum.turns) / sum.runs << std::setw(7) << sum.rooms / sum.runs << std::setw(13)
+          << sum.healthLost / sum.runs << std::setw(7) << sum.waited / std::max(1, sum.turns) << "  "
+          << std::left;
+      for (const auto& [end, count] : sum.ends) out << " " << end << " " << count;
+      out << "\n";
+    }
+  }
+  out << "\n"
+      << runs << " runs, " << failures << " failed, " << played / wall << " times as fast as played\n";
+  return failures;
+}
+
+}  // namespace crawl

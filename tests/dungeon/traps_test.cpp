@@ -1,0 +1,86 @@
+// Traps act between the hero and his enemies, and hurt only him.
+#include "battle/dungeon/rooms/dungeon_trap.h"
+
+#include "dungeon_fixture.h"
+
+namespace battle {
+
+using testing::ElementsAre;
+
+struct TrapsTest : DungeonTest {
+  DungeonTrap& trap() const { return *mode().room->traps.at(0); }
+  // What the hero loses in each turn, walking between two cells
+  std::vector<int> losses(int turns) {
+    std::vector<int> lost;
+    for (int turn = 0; turn < turns; ++turn) {
+      const int health = hero().health;
+      hero().parentCell == &cell(0, 0) ? walk(1, 0) : walk(0, 0);
+      lost.push_back(health - hero().health);
+    }
+    return lost;
+  }
+};
+
+TEST_F(TrapsTest, spikesWithoutDelaysAreOutEveryOtherTurn) {
+  draw({"@.."});
+  addTrap("trap_spike", 2, 0, 0, 0);
+  enter();
+  std::vector<bool> out;
+  for (int turn = 0; turn < 6; ++turn) {
+    out.push_back(trap().isOut());
+    losses(1);
+  }
+  EXPECT_THAT(out, ElementsAre(true, false, true, false, true, false));
+}
+
+TEST_F(TrapsTest, spikesWaitOutTheirDelays) {
+  draw({"@.."});
+  addTrap("trap_spike", 2, 0, 1, 2);
+  enter();
+  std::string out;
+  for (int turn = 0; turn < 10; ++turn) {
+    out += trap().isOut() ? "o" : "-";
+    losses(1);
+  }
+  EXPECT_EQ(out, "oo---oo---");
+}
+
+TEST_F(TrapsTest, hurtAHeroOnceATurnButNotInTheFirst) {
+  draw({"@."});
+  addTrap("trap_spike", 1, 0, 1000, 0);
+  enter();
+  EXPECT_THAT(losses(4), ElementsAre(0, 10, 10, 10))
+      << "a twentieth of his health: on the way, or in its phase";
+  chance = 0;
+  game->random.always = 0;
+  EXPECT_THAT(losses(2), ElementsAre(0, 0)) << "a knight blocks";
+}
+
+TEST_F(TrapsTest, aSawGoesItsWayAndALauncherPoisons) {
+  draw({"@..",  //
+        "..."});
+  addTrap("trap_saw", 2, 1, 0, 0, "5,2");
+  enter();
+  losses(1);
+  EXPECT_EQ(mode().room->cellAt(trap().position()), &cell(2, 0));
+  losses(1);
+  EXPECT_EQ(mode().room->cellAt(trap().position()), &cell(2, 1));
+
+  game->ClearAll();
+  room.reset();
+  draw({"@...."});
+  addTrap("trap_arrows", 4, 0, 0, 0, "0");
+  enter();
+  losses(1);
+  EXPECT_THAT(losses(1), ElementsAre(4)) << "a fiftieth";
+  EXPECT_TRUE(mode().room->statuses.find(Status::poisoning, hero()));
+}
+
+TEST_F(TrapsTest, thatAreWrongKeepTheirRoomFromBeingPlayed) {
+  draw({"@."});
+  addTrap("trap_arrows", 1, 0, 0, 0);
+  EXPECT_THROW(enter(), std::runtime_error);
+  EXPECT_THAT(log, testing::Contains(testing::HasSubstr("map dung_0, cell at byte")));
+}
+
+}  // namespace battle

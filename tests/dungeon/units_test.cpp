@@ -1,0 +1,99 @@
+// Blows, the habits of the enemies' classes, and what lasts on a unit.
+#include "dungeon_fixture.h"
+
+namespace battle {
+
+using testing::ElementsAre;
+
+TEST_F(DungeonTest, aGuardBlocksTheThirdAndFourthBlow) {
+  draw({"@0."});
+  enter();
+  enemy().health = enemy().maxHealth = 1000;
+  std::vector<int> lost;
+  for (int blow = 0; blow < 6; ++blow) {
+    const int health = enemy().health;
+    strike();
+    lost.push_back(health - enemy().health);
+  }
+  EXPECT_THAT(lost, ElementsAre(15, 15, 0, 0, 15, 15));
+}
+
+TEST_F(DungeonTest, everyThirdBlowOfAnAssassinBleeds) {
+  draw({"@3.."});
+  enter();
+  enemy().health = enemy().maxHealth = 10000;
+  enemy().power = 50;
+  std::vector<int> lost;
+  for (int turn = 0; turn < 7; ++turn) {
+    const int health = hero().health;
+    enemy().parentCell ? strike() : void();
+    lost.push_back(health - hero().health);
+    if (!mode().room->phases.hittableEnemies().empty()) continue;
+    enemy().TakeCell(cell(1, 0));  // it has fled
+    enemy().setPosition(cell(1, 0).position());
+    mode().room->playerUnit->range = 3;
+  }
+  EXPECT_EQ(lost[0], 50);
+  EXPECT_EQ(lost[2], 50) << "the bleeding begins";
+  EXPECT_TRUE(enemy().escaping || lost[6] >= 10);
+}
+
+TEST_F(DungeonTest, poisonHurtsAtTheSecondThirdAndFourthPhase) {
+  draw({"@."});
+  enter();
+  StatusEffects& statuses = mode().room->statuses;
+  const auto lostIn = [&](int steps) {
+    std::vector<int> lost;
+    for (int i = 0; i < steps; ++i) {
+      const int health = hero().health;
+      statuses.Step();
+      lost.push_back(health - hero().health);
+    }
+    return lost;
+  };
+  statuses.Harm(Status::poisoning, hero(), 7.9);
+  EXPECT_THAT(lostIn(5), ElementsAre(0, 7, 7, 7, 0));
+
+  statuses.Harm(Status::poisoning, hero(), 5);
+  EXPECT_THAT(lostIn(2), ElementsAre(0, 5));
+  statuses.Harm(Status::poisoning, hero(), 2);
+  EXPECT_THAT(lostIn(4), ElementsAre(7, 7, 7, 0)) << "stronger, and one step longer";
+}
+
+TEST_F(DungeonTest, fearDarkensTheSkillsAndGivesThemBack) {
+  draw({"@."});
+  enter();
+  auto& charges = mode().skills.skillsCharges;
+  charges = {1, 2, 0, 3};
+  mode().room->statuses.Frighten(hero());
+  EXPECT_THAT(charges, ElementsAre(0, 0, 0, 0));
+  charges[0] = 5;  // won meanwhile, and lost again
+  walk(1, 0);
+  EXPECT_FALSE(mode().skills.canArm(3));
+  walk(0, 0);
+  EXPECT_THAT(charges, ElementsAre(1, 2, 0, 3));
+}
+
+TEST_F(DungeonTest, skillsCostAChargeAPhase) {
+  draw({"@."});
+  enter();
+  auto& skills = mode().skills;
+  skills.skillsCharges = {2, 0, 1, 0};
+  skills.PlayerActivateSkill(0);
+  EXPECT_EQ(hero().block, 75);
+  walk(1, 0);
+  EXPECT_EQ(hero().block, 75);
+  walk(0, 0);
+  EXPECT_EQ(hero().block, 5) << "no charge is left";
+
+  hero().health = 10;
+  skills.PlayerActivateSkill(2);
+  skills.PlayerActivateSkill();
+  EXPECT_EQ(skills.skillsCharges[2], 1) << "released in time, it costs nothing";
+  skills.PlayerActivateSkill(2);
+  walk(1, 0);
+  EXPECT_EQ(hero().health, 10 + 50) << "a quarter of his health";
+  EXPECT_EQ(skills.skillsCharges[2], 0);
+}
+
+}  // namespace battle
