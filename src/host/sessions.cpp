@@ -137,7 +137,10 @@ bridge::Session Sessions::make(const std::string& mode) {
   } else if (mode == "power") {
     power(session);
   } else if (mode == "dungeon") {
-    session.dungeonConfig = runtime::share({{"boss_encounter_room", -1},
+    const Cards& tier = tiers[between(0, 4)];
+    const int firstBoss = static_cast<int>(tier.size()) - 4;
+    session.dungeonConfig = runtime::share({{"boss", tier[firstBoss + between(0, 3)]},
+                                            {"boss_encounter_room", 4},
                                             {"chest_encounter_room", -1},
                                             {"boss_reward", "recipe"},
                                             {"difficulty", 1},

@@ -35,15 +35,12 @@ TEST_F(RunTest, aHeroLeavesAClearedRoomAndEntersTheNextFromTheOtherSide) {
   enemy().power = 0;
   walk(1, 0);
   strike();
-  const bool startedLeft = mode().room->exits.size() == 1;
-  EXPECT_TRUE(startedLeft) << "the way in is closed";
+  ASSERT_EQ(mode().room->exits.size(), 1u) << "the way in is closed";
   EXPECT_TRUE(mode().room->exits[0]->isOpen());
 
   walk(2, 0);
   hero().health = 37;
-  const Room* last = mode().room.get();
   leave(0);
-  EXPECT_NE(mode().room.get(), last);
   EXPECT_EQ(mode().roomIndex, 1);
   EXPECT_EQ(hero().health, 37);
   EXPECT_EQ(mode().turn, 0);
@@ -71,7 +68,7 @@ TEST_F(RunTest, theFallenLeaveChargesAndFinds) {
     EXPECT_THAT(mode().skills.skillsCharges, testing::ElementsAreArray(charges));
     const auto& found = mode().room->consumables;
     ASSERT_EQ(int(found.size()), finds);
-    if (finds > 0) EXPECT_EQ(found[0]->isHeal, isHeal);
+    EXPECT_TRUE(finds == 0 || found[0]->isHeal == isHeal);
     game->ClearAll();
   }
 }

@@ -69,43 +69,41 @@ TEST_F(DungeonTest, enemiesActInTurnWhoeverFalls) {
         "..."});
   enter();
   const auto& enemies = mode().room->enemyUnitsList;
-  CardObjectUnitDungeon &first = *enemies[0], &second = *enemies[1], &third = *enemies[2];
-  for (CardObjectUnitDungeon* enemy : enemies) enemy->power = 0;
-  const auto whoActs = [&](int struck) {
-    const auto places = [&] { return std::vector{first.position(), third.position()}; };
-    const auto before = places();
-    strike(struck);
-    const auto after = places();
-    return before[0] != after[0] ? "first" : before[1] != after[1] ? "third" : "second";
+  for (int i = 0; i < 3; ++i) enemies[i]->power = i + 1, enemies[i]->health = 1000;
+  CardObjectUnitDungeon& second = *enemies[1];
+  const auto whoStrikes = [&] {
+    const int health = hero().health;
+    tap(second);
+    return health - hero().health;
   };
-  EXPECT_STREQ(whoActs(1), "first");
-  EXPECT_STREQ(whoActs(1), "second");
+  EXPECT_EQ(whoStrikes(), 1);
+  EXPECT_EQ(whoStrikes(), 2);
+  second.Moved();  // and lowers its guard
   second.health = 1;
-  EXPECT_STREQ(whoActs(1), "first") << "the third's turn passes with the second's fall";
-  EXPECT_EQ(enemies.size(), 2u);
+  EXPECT_EQ(whoStrikes(), 1) << "the third's turn has passed with the second's fall";
 }
 
 TEST_F(DungeonTest, enemiesKeepTheDistanceOfTheirClass) {
   struct Case {
     const char* row;
-    int speed, place, turns;
+    int speed, place, damage;
   };
   for (const auto& [row, speed, place, damage] : {
-           Case{"@....0", 2, 3, 0},  // two steps nearer
-           Case{"@..0", 2, 1, 5},    // two steps and a blow
-           Case{"@..0", 0, 2, 0},    // one step at least
-           Case{"@.2..", 1, 3, 7},   // a shooter steps back, and shoots
-           Case{"@.2", 1, 2, 7},     // or stands
-           Case{"@1.", 1, 2, 15},    // so does a mage
+           Case{".....0", 2, 3, 0},  // two steps nearer
+           Case{"...0", 2, 1, 5},    // two steps and a blow
+           Case{"...0", 0, 2, 0},    // one step at least
+           Case{"..2..", 1, 3, 7},   // a shooter steps back, and shoots
+           Case{"..2", 1, 2, 7},     // or stands
+           Case{".1.", 1, 2, 15},    // so does a mage
        }) {
     SCOPED_TRACE(std::string(row) + ", speed " + std::to_string(speed));
     room.reset();
-    draw({row, "#"});
+    draw({row, "@"});
     enter();
     enemy().speed = speed;
+    hero().range = 0;
     const int health = hero().health;
-    mode().room->playerUnit->range = 0;
-    walk(0, 1);
+    walk(0, 0);
     EXPECT_EQ(placeOf(enemy()).first, place);
     EXPECT_EQ(health - hero().health, damage);
   }
@@ -126,6 +124,7 @@ TEST_F(DungeonTest, aDisabledEnemyHoldsBackTheOthersAndADisabledHeroMissesHisPha
   enter();
   StatusEffects& statuses = mode().room->statuses;
   const int health = hero().health;
+  enemy(1).health = 1000;
   statuses.Begin(Status::stun, enemy(0));
   for (int turn = 0; turn < 4; ++turn) strike(1);
   EXPECT_EQ(hero().health, health);

@@ -268,7 +268,8 @@ class Room {
       key.append_attribute("properties") = Properties(words).c_str();
     } else if (kind == "trigger") {
       pugi::xml_node trigger = Put(things_, at, "trigger");
-      trigger.append_attribute("w") = trigger.append_attribute("h") = pitch;
+      trigger.append_attribute("w") = pitch;
+      trigger.append_attribute("h") = pitch;
       trigger.append_attribute("data") = has(words, "opens") ? "Open" : "";
       trigger.append_attribute("properties") = Properties(words).c_str();
     } else {

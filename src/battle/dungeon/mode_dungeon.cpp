@@ -115,6 +115,7 @@ void ModeDungeon::LayRoom(Side enteredBy) {
 }
 
 void ModeDungeon::ChooseHero(int hero) {
+  if (heroClass >= 0) return;  // he is in already
   heroClass = hero;
   EnterRoom();
 }
@@ -126,6 +127,7 @@ void ModeDungeon::EnterRoom() {
   CardObjectUnitDungeon& hero = room->AddUnit(*game.cards.find(stat.listIDs[0]), stat, heroClass, 0, entry);
   hero.health = hpStatsCached_.value_or(hero.health);
   SetPower(weaponBonus);
+  room->CloseExitsAt(entry);
   ShowRoom();
   game.playerInput.isBlocked = false;
   tools()->UnblockButtons();

@@ -109,6 +109,7 @@ void Phases::Arrive(const std::vector<CardCell*>& rest) {
   const CardCell* cell = room_.cellAt(hero.position());
   const bool isGuarded = room_.kind == Room::boss && !room_.enemyUnitsList.empty();
   if (cell && cell == room_.prizeCell && !isGuarded) return room_.mode.TakePrize();
+  const int turn = room_.mode.turn;  // before the next one begins
   rest.empty() ? EndWalk() : Step(rest);
   const auto pickUps = room_.consumables;
   for (EffectDungeonConsumable* pickUp : pickUps) {
@@ -116,7 +117,7 @@ void Phases::Arrive(const std::vector<CardCell*>& rest) {
   }
   const auto traps = room_.traps;
   for (DungeonTrap* trap : traps) {
-    if (trap->isMelee) trap->Hit(trap->position());
+    if (trap->isMelee) trap->Hit(trap->position(), turn);
   }
 }
 

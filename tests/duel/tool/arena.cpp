@@ -43,7 +43,7 @@ Arena::Arena(const Library& library, bridge::Session session, const Machine& mac
                     .folder = library.folder}),
       lobby_(std::make_unique<Lobby>(application_)) {
   application_.random.seed(machine.random);
-  application_.log.sink = [](const std::string&) {};
+  application_.log.sink = [this](const std::string& line) { logged += line + "\n"; };
   application_.errors.handler = [this](const std::string& message) { errors.push_back(message); };
   lobby_->heard = [](const std::string&, const Record&) {};
   lobby_->closed = [this] { isClosed_ = true; };

@@ -48,6 +48,7 @@ class Arena {
   bool hasStarted() const;
   bool isOver() const { return isClosed_; }  // the closing command has been sent
   std::vector<std::string> errors;           // that nobody caught
+  std::string logged;                        // all lines
 
   // The lobby
   struct Lobby : host::WillingLobby {

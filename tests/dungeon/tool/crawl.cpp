@@ -70,7 +70,7 @@ void Player::begin(int heroClass) {
     if (command == "localsession.finish") report_ = arguments;
   };
   run([&] { return arena_.isOver() || arena_.hasStarted(); });
-  if (arena_.isOver()) throw Failure("the battle can't start");
+  if (arena_.isOver()) throw Failure(arena_.logged);
   mode().ChooseHero(heroClass);
   settle();
 }

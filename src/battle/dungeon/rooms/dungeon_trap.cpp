@@ -66,7 +66,7 @@ void DungeonTrap::Change(int turn) {
     if (!isOut_ && std::exchange(activeOnce_, false)) isActived_ = false;
   } else if (isOut_) {
     game.sounds.PlaySound("card_comparing_start", 0.2);
-    Hit(position(), turn);
+    Test(position(), turn);
   }
 }
 
@@ -90,7 +90,7 @@ void DungeonTrap::Update(double seconds) {
   }
   setUpdatable(false);
   if (std::exchange(activeOnce_, false)) isActived_ = false;
-  Hit(position());
+  Hit(position(), changedTurn_);
   setPosition(path_[place_]->position());
 }
 
@@ -99,18 +99,18 @@ void DungeonTrap::Shoot(int turn, const Done& done) {
   if (turn <= changedTurn_ + properties.delay_opened) return done();
   changedTurn_ = turn;
   EffectDungeonTrapArrow(
-      game, position(), path_[0]->position(), [this](Point at) { Hit(at); }, done);
+      game, position(), path_[0]->position(), [this, turn](Point at) { Test(at, turn); }, done);
 }
 
 // Hits
 
-void DungeonTrap::Hit(runtime::Point at) {
-  Hit(at, room_.mode.turn);
+void DungeonTrap::Hit(runtime::Point at, int turn) {
+  Test(at, turn);
   // The phase waits for a saw only until it has had its chance.
   if (room_.phases.isDungeonPhase()) std::exchange(moved_, {})();
 }
 
-void DungeonTrap::Hit(runtime::Point at, int turn) {
+void DungeonTrap::Test(runtime::Point at, int turn) {
   CardObjectUnitDungeon& hero = *room_.playerUnit;
   if (!isOut_ || hitTurnID_ == turn || FMath::Dist(at.x, at.y, hero.x, hero.y) > reach) return;
   hitTurnID_ = turn;

@@ -20,13 +20,13 @@ class DungeonTrap : public Entity {
   bool isOut() const { return isOut_; }  // and can hurt
   void ActivateOnce();                   // for one cycle more, as a wrong step does
   void UpdateState(Done done);           // its part of the dungeon phase
-  void Hit(runtime::Point at);           // the hero, if he is there; at most once a turn
+  void Hit(runtime::Point at, int turn);           // the hero, if he is there; at most once a turn
 
   void Added() override;
   void Update(double seconds) override;
 
  private:
-  void Hit(runtime::Point at, int turn);
+  void Test(runtime::Point at, int turn);
   void Move(int turn, Done done);
   void Shoot(int turn, const Done& done);
   void Change(int turn);  // spikes come out or go in

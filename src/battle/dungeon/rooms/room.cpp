@@ -174,6 +174,14 @@ CardObjectUnitDungeon& Room::AddUnit(const CardInfo& card, const DungeonStat& st
   return *unit;
 }
 
+void Room::CloseExitsAt(const CardCell& entry) {
+  for (std::size_t i = exits.size(); i-- > 0;) {
+    if (!isWithin(1, exits[i]->position(), entry.position())) continue;
+    game.scene.Remove(exits[i]);
+    exits.erase(exits.begin() + static_cast<std::ptrdiff_t>(i));
+  }
+}
+
 // Cells
 
 CardCell* Room::cellAt(runtime::Point point) const {

@@ -56,6 +56,7 @@ class Room {
 
   // What is here
   std::vector<RoomExit*> exits;
+  void CloseExitsAt(const CardCell& entry);  // for good: the hero has come that way
   std::vector<DungeonTrap*> traps;  // in the order in which they act
   std::vector<DungeonTreasure*> treasures;
   std::vector<EffectDungeonConsumable*> consumables;  // pick-ups
