@@ -96,6 +96,7 @@ struct Room {
       bosses.push_back(at);
     } else if (name == "trigger") {
       triggers.push_back(at);
+      EXPECT_TRUE(node.attribute("w").as_int() > 0 && node.attribute("h").as_int() > 0);
     } else if (name == "key") {
       order = std::string(node.attribute("key").value()).substr(4);
     } else if (name.starts_with("trap")) {
@@ -218,7 +219,6 @@ TEST(Rooms, ofBossesAndTreasureCanBeEnteredFromEverywhere) {
       ASSERT_FALSE(side.empty());
       for (const Point& start : side) EXPECT_TRUE(room.holds(start) && start != goals[0]);
     }
-    EXPECT_TRUE(room.exits.empty());
   }
 }
 

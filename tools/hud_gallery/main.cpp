@@ -1,6 +1,7 @@
 // hud_gallery: shows the interface of real battles scene by scene. Keys: N next, L the other language.
 // hud_gallery --pictures FOLDER [SCENE]: also without a display; PNG files of the scenes whose names begin
 // so, in both languages and three proportions.
+// hud_gallery --sheet FILE.png SCENE: those scenes side by side, such as "dung_", the dungeon's rooms.
 #include <cstdio>
 #include <nlohmann/json.hpp>
 #include <utility>
@@ -111,7 +112,7 @@ class Stage {
 };
 
 struct Exhibit {
-  const char* name;
+  std::string name;
   const char* mode;
   std::function<void(Stage&)> lead;
   std::function<void(bridge::Session&)> prepare = {};
@@ -213,6 +214,28 @@ void recorded(bridge::Session& session) {
                       {"first_turn", 0},
                       {"result", "P1_VICTORY"},
                       {"log", "1,0,skip"}});
+}
+
+// A room of the dungeon, as the hero enters it
+Exhibit enter(const std::string& map) {
+  const auto prepare = [map](bridge::Session& session) {
+    constexpr std::pair<const char*, const char*> bosses[] = {{"dung_boss_fire", "c_red_cerberus"},
+                                                              {"dung_boss_water", "c_blue_unicorn"},
+                                                              {"dung_boss_earth", "c_green_cobra"},
+                                                              {"dung_boss_air", "c_yellow_skeleton"}};
+    runtime::Record config = {{"boss_encounter_room", -1},
+                              {"chest_encounter_room", map == "dung_treasure" ? 0 : -1},
+                              {"first_room", map}};
+    for (const auto& [room, boss] : bosses)
+      if (map == room) config.update({{"boss", boss}, {"boss_encounter_room", 0}});
+    session.dungeonConfig = runtime::share(config);
+  };
+  const auto lead = [](Stage& stage) {
+    stage.Until(
+        [&] { return stage.game().mode && stage.game().mode->isStarted && stage.game().mode->isAtRest(); });
+    stage.Run(2);
+  };
+  return {map, "dungeon", lead, prepare};
 }
 
 const Exhibit exhibits[] = {
@@ -331,6 +354,26 @@ const Exhibit exhibits[] = {
        stage.UntilBuilt();
        stage.Run(3);
      }},
+    enter("dung_0"),
+    enter("dung_1"),
+    enter("dung_2"),
+    enter("dung_3"),
+    enter("dung_4"),
+    enter("dung_5"),
+    enter("dung_6"),
+    enter("dung_7"),
+    enter("dung_8"),
+    enter("dung_9"),
+    enter("dung_10"),
+    enter("dung_11"),
+    enter("dung_12"),
+    enter("dung_13"),
+    enter("dung_14"),
+    enter("dung_boss_fire"),
+    enter("dung_boss_water"),
+    enter("dung_boss_earth"),
+    enter("dung_boss_air"),
+    enter("dung_treasure"),
 };
 
 // Sessions of all scenes in both languages
@@ -381,15 +424,33 @@ void paint(const std::filesystem::path& folder, const std::string& wanted) {
   for (const Screen& screen : screens) {
     application.stage.resize(screen.width, screen.height);
     for (const Exhibit& exhibit : exhibits) {
-      if (!std::string(exhibit.name).starts_with(wanted)) continue;
+      if (!exhibit.name.starts_with(wanted)) continue;
       for (const char* language : {"en", "ru"}) {
         gallery.Show(exhibit, language, screen.insets);
-        application.snapshot()->save(folder / (std::string(exhibit.name) + "_" + language + "_" +
-                                               std::to_string(screen.width) + "x" +
-                                               std::to_string(screen.height) + ".png"));
+        application.snapshot()->save(folder /
+                                     (exhibit.name + "_" + language + "_" + std::to_string(screen.width) +
+                                      "x" + std::to_string(screen.height) + ".png"));
       }
     }
   }
+}
+
+void paintSheet(const std::filesystem::path& file, const std::string& wanted) {
+  constexpr int width = 640, height = 360, perRow = 4;
+  const auto clock = std::make_shared<runtime::ManualClock>();
+  runtime::Application application({.display = runtime::Application::Display::offscreen, .clock = clock});
+  application.stage.resize(2 * width, 2 * height);
+  Gallery gallery(application, clock);
+  std::vector<runtime::PicturePtr> pictures;
+  for (const Exhibit& exhibit : exhibits) {
+    if (!exhibit.name.starts_with(wanted)) continue;
+    gallery.Show(exhibit, "en");
+    pictures.push_back(application.snapshot()->scaled(width, height));
+  }
+  const int count = static_cast<int>(pictures.size());
+  runtime::Picture sheet(perRow * width, (count + perRow - 1) / perRow * height, 0xFF000000);
+  for (int i = 0; i < count; ++i) sheet.copy(*pictures[i], i % perRow * width, i / perRow * height);
+  sheet.save(file);
 }
 
 void show() {
@@ -424,8 +485,10 @@ int main(int count, char** words) {
       show();
     } else if (arguments[0] == "--pictures" && arguments.size() > 1) {
       paint(arguments[1], arguments.size() > 2 ? arguments[2] : "");
+    } else if (arguments[0] == "--sheet" && arguments.size() == 3) {
+      paintSheet(arguments[1], arguments[2]);
     } else {
-      std::fprintf(stderr, "hud_gallery [--pictures FOLDER [SCENE]]\n");
+      std::fprintf(stderr, "hud_gallery [--pictures FOLDER [SCENE] | --sheet FILE.png SCENE]\n");
       return 2;
     }
   } catch (const std::exception& error) {

@@ -195,11 +195,15 @@ class Room {
     return std::to_string(cell - cells_.begin());
   }
   void AddTrack(const std::string& name, Point from, Point to) {
-    if (from == to) return;
-    const double length = std::hypot(to.x - from.x, to.y - from.y) / pitch;
     const double angle = std::atan2(to.y - from.y, to.x - from.x) * 180 / std::numbers::pi;
-    AddTile(ground_, {(from.x + to.x) / 2, (from.y + to.y) / 2},
-            {"tile", name, "scale", std::to_string(length), "1", "turn", std::to_string(std::lround(angle))});
+    const int pieces = std::max(std::abs(to.x - from.x), std::abs(to.y - from.y)) / pitch;
+    for (int i = 0; i < pieces; ++i) {
+      const auto between = [&](int start, int end) {
+        return start + (end - start) * (2 * i + 1) / (2 * pieces);
+      };
+      AddTile(ground_, {between(from.x, to.x), between(from.y, to.y)},
+              {"tile", name, "turn", std::to_string(std::lround(angle))});
+    }
   }
 
   void AddTrap(Point at, const Words& words) {
@@ -244,14 +248,14 @@ class Room {
     start.append_attribute("startpoint") = side.c_str();
     AddWall(at);
     AddTile(things_, at, {"tile", "tile_door"});
-    if (words[0] == "exit") AddTile(things_, at, {"tile", "tile_exit", "type", "97"});
+    AddTile(things_, at, {"tile", "tile_exit", "type", "97"});
   }
 
   void Add(Point at, const Words& words) {
     const std::string& kind = words[0];
     if (kind == "floor" || kind == "element" || kind == "enemy") return;
     if (kind == "saw" || kind == "spikes" || kind == "launcher") return AddTrap(at, words);
-    if (kind == "exit" || kind == "entry") return AddDoor(at, words);
+    if (kind == "exit") return AddDoor(at, words);
     if (kind == "wall") return AddWall(at);
     if (kind == "ground") return void(AddTile(ground_, at, {"tile", "floor_" + words.at(1)}));  // but no cell
     if (kind == "boss") {
@@ -268,8 +272,7 @@ class Room {
       key.append_attribute("properties") = Properties(words).c_str();
     } else if (kind == "trigger") {
       pugi::xml_node trigger = Put(things_, at, "trigger");
-      trigger.append_attribute("w") = pitch;
-      trigger.append_attribute("h") = pitch;
+      for (const char* side : {"w", "h"}) trigger.append_attribute(side) = pitch;
       trigger.append_attribute("data") = has(words, "opens") ? "Open" : "";
       trigger.append_attribute("properties") = Properties(words).c_str();
     } else {
