@@ -9,6 +9,8 @@
 #include "battle/board/scene.h"
 #include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
+#include "battle/dungeon/mode_dungeon.h"
+#include "battle/dungeon/windows/window_dungeon_card_select.h"
 #include "battle/game.h"
 #include "battle/hud/emotes.h"
 #include "battle/hud/gui.h"
@@ -231,6 +233,9 @@ Exhibit enter(const std::string& map) {
     session.dungeonConfig = runtime::share(config);
   };
   const auto lead = [](Stage& stage) {
+    stage.Until([&] { return stage.game().mode && stage.game().mode->isStarted; });
+    dynamic_cast<ModeDungeon&>(*stage.game().mode).ChooseHero(0);
+    stage.game().gui.CloseWindow<WindowDungeonCardSelect>();
     stage.Until(
         [&] { return stage.game().mode && stage.game().mode->isStarted && stage.game().mode->isAtRest(); });
     stage.Run(2);
@@ -353,6 +358,11 @@ const Exhibit exhibits[] = {
      [](Stage& stage) {
        stage.UntilBuilt();
        stage.Run(3);
+     }},
+    {"hero_choice", "dungeon",
+     [](Stage& stage) {
+       stage.UntilBuilt();
+       stage.Run(2);
      }},
     enter("dung_0"),
     enter("dung_1"),

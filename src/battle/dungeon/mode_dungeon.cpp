@@ -12,6 +12,9 @@
 #include "battle/dungeon/rooms/room_exit.h"
 #include "battle/dungeon/rooms/treasure.h"
 #include "battle/dungeon/windows/dungeon_curtain.h"
+#include "battle/dungeon/windows/window_dungeon_boss_card.h"
+#include "battle/dungeon/windows/window_dungeon_card_select.h"
+#include "battle/dungeon/windows/window_dungeon_skills.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/text_bank.h"
 #include "battle/hud/window_plask.h"
@@ -55,7 +58,8 @@ void ModeDungeon::Start() {
   curtain_->ShowRoom(1);
   curtain_->Rise();
   ShowRoom();
-  game.next([this] { ChooseHero(dungeon.classesAvailable[0]); });
+  game.gui.OpenWindow<WindowDungeonSkills>(*this);
+  game.gui.OpenWindow<WindowDungeonCardSelect>(*this);
 }
 
 void ModeDungeon::Clear() {
@@ -132,6 +136,9 @@ void ModeDungeon::EnterRoom() {
   game.playerInput.isBlocked = false;
   tools()->UnblockButtons();
   room->phases.Begin();
+  if (room->kind == Room::boss) {
+    game.gui.OpenWindow<WindowDungeonBossCard>(*room->enemyUnitsList.front());
+  }
 }
 
 void ModeDungeon::ShowRoom() {

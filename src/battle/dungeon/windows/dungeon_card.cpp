@@ -1,0 +1,178 @@
+#include "battle/dungeon/windows/dungeon_card.h"
+
+#include <algorithm>
+#include <sstream>
+#include <utility>
+
+#include "battle/board/scene.h"
+#include "battle/cards/card_look.h"
+#include "battle/game.h"
+#include "runtime/shape.h"
+
+namespace battle {
+
+namespace {
+
+constexpr double pictureX = -240, pictureScale = 0.8;
+constexpr double textX = 122, textWidth = 440;  // the middle of all texts
+constexpr double classY = -138, figuresY = -84, lineHeight = 34, skillsY = 112;
+constexpr double skillScale = 0.75, skillStep = 108;
+constexpr runtime::Rgb white = 0xFFFFFF, red = 0xFF0000;
+
+std::string plain(double number) {
+  std::ostringstream text;
+  text.precision(10);
+  text << number;
+  return text.str();
+}
+
+}  // namespace
+
+// What a skill does. It fades in and out over the figures.
+class SkillHint : public UIComponent {
+ public:
+  explicit SkillHint(Game& game) : UIComponent(game, textX, 0) {
+    touchable = false;
+    alpha = 0;
+  }
+
+  void Show(const std::string& title, const std::string& text, runtime::Rgb color) {
+    constexpr double width = textWidth, height = 150, titleHeight = 40, inset = 14;
+    removeChildren();
+    make<runtime::Shape>().rectangle({-width / 2, -height / 2 - 5, width, height}, 0x0C080C, 0.92);
+    AddText(title, runtime::TextField::Style::centered(26, width - 2 * inset, titleHeight, color))
+        .setPosition({inset - width / 2, -height / 2});
+    AddText(text, runtime::TextField::Style::centered(22, width - 2 * inset, height - titleHeight - inset,
+                                                      0xDDDDDD))
+        .setPosition({inset - width / 2, titleHeight - height / 2});
+    isShown_ = true;
+    setUpdatable(true);
+  }
+  void Hide() {
+    isShown_ = false;
+    setUpdatable(true);
+  }
+
+  void Update(double seconds) override {
+    constexpr double speed = 10;
+    alpha = std::clamp(alpha + (isShown_ ? speed : -speed) * seconds, 0.0, 1.0);
+    if (alpha == (isShown_ ? 1 : 0)) setUpdatable(false);
+  }
+
+ private:
+  bool isShown_ = false;
+};
+
+void DungeonCard::Added() {
+  PanelWindow::Added();
+  AddBody();
+}
+
+void DungeonCard::Removed() {
+  page_ = nullptr;
+  hint_ = nullptr;
+  skillButtons_.clear();
+  questionMarks_.clear();
+  PanelWindow::Removed();
+}
+
+void DungeonCard::Fill(const Shown& shown) {
+  if (UIComponent* old = std::exchange(page_, nullptr)) {
+    panel_->Remove(old);
+    game.discard(*old);
+  }
+  page_ = panel_->Add(game.make<UIComponent>());
+  AddTitle(shown.title, -210, 36, game.colorOfElement(shown.card.element), page_);
+  AddPicture(shown);
+  AddFigures(shown);
+  AddSkills(shown.skills);
+  hint_ = game.make<SkillHint>();
+  page_->Add(hint_);
+  hint_->name = shown.card.element;
+}
+
+void DungeonCard::AddPicture(const Shown& shown) {
+  auto& picture = page_->make<runtime::Container>();
+  picture.x = pictureX;
+  picture.setScale(pictureScale);
+  const CardInfo& card = shown.card;
+  addBareFace(game, picture, card, 0).tintFrame(game.colorOfElement(card.element));
+  addFourQuadrants(picture, game.cardTexture(card.id, "class_" + std::to_string(shown.typeID) + "_border"));
+
+  auto& emblem = page_->make<runtime::Container>();
+  emblem.setPosition({-355, -135});
+  for (const std::string& part : {std::string("field_spell"), "element_" + card.element}) {
+    emblem.make<runtime::Image>(game.cardTexture(card.id, part)).center();
+  }
+}
+
+void DungeonCard::AddFigures(const Shown& shown) {
+  const auto addLine = [&](const std::string& text, double x, double y, double width, double size,
+                           runtime::Rgb color = white) {
+    AddText(text, runtime::TextField::Style::centered(size, width, lineHeight, color), page_)
+        .setPosition({x - width / 2, y - lineHeight / 2});
+  };
+  const DungeonStat& stat = shown.stat;
+  addLine(game.Text(TextBank::DUNGEON_CLASS + std::to_string(shown.typeID)), textX, classY - 14, textWidth,
+          22, 0xF3D68A);
+  addLine(plain(stat.hp_mult * 100) + "% " + game.Text(TextBank::DUNGEON_CLASS_HP), textX, classY + 12,
+          textWidth, 22, 0xF3D68A);
+
+  struct Line {
+    const char* label;
+    std::string value;
+  };
+  const auto percent = [](int chance) { return std::to_string(chance) + "%"; };
+  const std::vector<Line> columns[] = {{{TextBank::DUNGEON_STAT_HEALTH, plain(shown.health)},
+                                        {TextBank::DUNGEON_STAT_DAMAGE, std::to_string(shown.damage)},
+                                        {TextBank::DUNGEON_STAT_RANGE, std::to_string(stat.range)},
+                                        {TextBank::DUNGEON_STAT_SPEED, std::to_string(stat.speed)}},
+                                       {{TextBank::DUNGEON_STAT_CRITICAL, percent(stat.crit)},
+                                        {TextBank::DUNGEON_STAT_EVASION, percent(stat.evasion)},
+                                        {TextBank::DUNGEON_STAT_BLOCK, percent(stat.block)}}};
+  double x = textX - textWidth / 4;
+  for (const auto& column : columns) {
+    double y = figuresY;
+    for (const Line& line : column) {
+      const bool isDead = line.label == TextBank::DUNGEON_STAT_HEALTH && shown.health <= 0;
+      addLine(game.Text(line.label) + ": " + line.value, x, y, textWidth / 2 - 8, isDead ? 26 : 22,
+              isDead ? red : white);
+      y += lineHeight;
+    }
+    x += textWidth / 2;
+  }
+}
+
+// Skills
+
+void DungeonCard::AddSkills(const std::vector<Skill>& skills) {
+  skills_ = skills;
+  skillButtons_.clear();
+  questionMarks_.clear();
+  selected_ = -1;
+  double x = textX - skillStep * (static_cast<double>(skills.size()) - 1) / 2;
+  for (std::size_t i = 0; i < skills.size(); ++i, x += skillStep) {
+    auto* button = game.make<UIButton>(x, skillsY, game.texture(skills[i].picture));
+    button->setScale(skillScale);
+    button->callback = [this, i] { SkillClicked(i); };
+    page_->Add(button);
+    auto& mark = button->make<runtime::Image>(game.texture("q_icon")).center();
+    mark.setPosition({42, 42});
+    mark.setScale(0.5);
+    skillButtons_.push_back(button);
+    questionMarks_.push_back(&mark);
+  }
+}
+
+void DungeonCard::SkillClicked(std::size_t number) {
+  selected_ = selected_ == static_cast<int>(number) ? -1 : static_cast<int>(number);
+  for (std::size_t i = 0; i < skillButtons_.size(); ++i) {
+    const bool isSelected = selected_ == static_cast<int>(i);
+    skillButtons_[i]->isFreezeSize = isSelected;  // as large as the press has made it
+    questionMarks_[i]->visible = !isSelected;
+  }
+  if (selected_ < 0) return hint_->Hide();
+  hint_->Show(skills_[number].name, skills_[number].description, game.colorOfElement(hint_->name));
+}
+
+}  // namespace battle

@@ -1,0 +1,51 @@
+// What the choice of the hero and the boss's card show: a unit with his class, figures and skills.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "battle/dungeon/dungeon.h"
+#include "battle/hud/panel_window.h"
+
+namespace battle {
+
+struct CardInfo;
+class SkillHint;
+
+class DungeonCard : public PanelWindow {
+ public:
+  void Removed() override;
+
+ protected:
+  explicit DungeonCard(Game& game) : PanelWindow(game) {}
+  void Added() override;
+
+  struct Skill {
+    std::string picture, name, description;
+  };
+  struct Shown {
+    const CardInfo& card;
+    int typeID;  // the class
+    const DungeonStat& stat;
+    double health;
+    int damage;
+    std::string title;
+    std::vector<Skill> skills;
+  };
+  void Fill(const Shown& shown);  // in place of what it showed
+
+ private:
+  void AddPicture(const Shown& shown);
+  void AddFigures(const Shown& shown);
+  void AddSkills(const std::vector<Skill>& skills);
+  void SkillClicked(std::size_t number);
+
+  UIComponent* page_ = nullptr;
+  std::vector<UIButton*> skillButtons_;
+  std::vector<runtime::Image*> questionMarks_;  // one on each
+  std::vector<Skill> skills_;
+  int selected_ = -1;  // whose hint is shown
+  SkillHint* hint_ = nullptr;
+};
+
+}  // namespace battle

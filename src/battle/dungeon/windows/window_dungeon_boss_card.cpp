@@ -1,0 +1,28 @@
+#include "battle/dungeon/windows/window_dungeon_boss_card.h"
+
+#include "battle/card_info.h"
+#include "battle/dungeon/mode_dungeon.h"
+#include "runtime/text.h"
+
+namespace battle {
+
+// The figures are the card's own: in the room the boss has others.
+void WindowDungeonBossCard::Added() {
+  DungeonCard::Added();
+  const CardInfo& card = *boss_.cardInfo;
+  const DungeonStat& stat = boss_.stat;
+  const int room = boss_.room.mode.roomIndex;
+  const double difficulty = boss_.room.mode.dungeon.difficulty;
+  const std::string word = runtime::toUpper(card.name.substr(card.name.rfind('_') + 1));
+  Fill({card,
+        boss_.typeID,
+        stat,
+        static_cast<double>(static_cast<int>(stat.hp * (stat.hp_mult + room * 0.5) * difficulty)),
+        static_cast<int>(stat.damage * (1 + room) * difficulty),
+        game.Text(TextBank::DUNGEON_BOSS) + runtime::toUpper(card.title),
+        {{card.name + "_skill", game.Text(TextBank::DUNGEON_SKILL),
+          game.Text(TextBank::DUNGEON_BOSS_SKILL + word)}}});
+  AddCloseButton([this] { FlyOut(); });
+}
+
+}  // namespace battle

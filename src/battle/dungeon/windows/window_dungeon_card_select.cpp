@@ -1,0 +1,106 @@
+#include "battle/dungeon/windows/window_dungeon_card_select.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "battle/card_info.h"
+#include "battle/dungeon/mode_dungeon.h"
+#include "battle/sound_manager.h"
+#include "runtime/lists.h"
+#include "runtime/text.h"
+
+namespace battle {
+
+WindowDungeonCardSelect::WindowDungeonCardSelect(Game& game, ModeDungeon& mode)
+    : DungeonCard(game), mode_(mode), order_{0, 1, 2, 3} {
+  std::ranges::stable_partition(
+      order_, [&](int type) { return runtime::holds(mode.dungeon.classesAvailable, type); });
+}
+
+void WindowDungeonCardSelect::Added() {
+  DungeonCard::Added();
+  constexpr double arrowX = 424;
+  for (const int side : {-1, 1}) {
+    auto* arrow = game.make<UIButton>(side * arrowX, 0, game.texture("selection_frame"));
+    arrow->rotation = side * 90 * FMath::RAD;
+    arrow->callback = [this, side] { Turn(side); };
+    arrows_.push_back(AddButton(arrow));
+  }
+  select_ = AddCloseButton([this] { Close(); }, 222, TextBank::DUNGEON_SELECT);
+  ShowHero();
+}
+
+void WindowDungeonCardSelect::Removed() {
+  arrows_.clear();
+  select_ = nullptr;
+  DungeonCard::Removed();
+}
+
+bool WindowDungeonCardSelect::canEnter() const {
+  return runtime::holds(mode_.dungeon.classesAvailable, heroClass()) &&
+         mode_.dungeon.playerStats[heroClass()].health() > 0;
+}
+
+void WindowDungeonCardSelect::ShowHero() {
+  const int type = heroClass();
+  const DungeonStat& stat = mode_.dungeon.playerStats[type];
+  const CardInfo& card = *game.cards.find(stat.listIDs[0]);
+  std::vector<Skill> skills;
+  for (int i = 0; i < 4; ++i) {
+    const std::string number = std::to_string(type) + "_" + std::to_string(i);
+    skills.push_back({"s_" + number, game.Text(TextBank::DUNGEON_SKILL_OF + number + "_NAME"),
+                      game.Text(TextBank::DUNGEON_SKILL_OF + number + "_DESCR")});
+  }
+  Fill({card, type, stat, stat.hp * stat.hp_mult, stat.damage, runtime::toUpper(card.title), skills});
+  select_->isBlocked = !canEnter();
+  select_->alpha = canEnter() ? 1 : 0.5;
+}
+
+void WindowDungeonCardSelect::Close() {
+  if (isLeaving() || slide_ != 0 || !canEnter()) return;
+  select_->isBlocked = true;
+  FlyOut();
+  mode_.ChooseHero(heroClass());
+}
+
+// The slide
+
+void WindowDungeonCardSelect::Turn(int by) {
+  if (slide_ != 0 || isLeaving()) return;
+  slide_ = by;
+  isBack_ = false;
+  for (UIButton* arrow : arrows_) arrow->visible = false;
+  game.sounds.PlaySound("element_swing_2");
+  setUpdatable(true);
+}
+
+void WindowDungeonCardSelect::Update(double seconds) {
+  if (slide_ == 0) return DungeonCard::Update(seconds);
+  constexpr double speed = 6000, easing = 20;  // pixels a second; shares a second
+  const double edge = game.screenWidth;
+  if (!isBack_) {
+    offset_ += slide_ * speed * seconds;
+    if (std::abs(offset_) > edge) {
+      place_ = (place_ + slide_ + 4) % 4;
+      ShowHero();
+      offset_ = -slide_ * edge;
+      isBack_ = true;
+    }
+  } else {
+    offset_ -= offset_ * std::min(1.0, easing * seconds);
+    if (std::abs(offset_) < 1) {
+      offset_ = 0;
+      slide_ = 0;
+      for (UIButton* arrow : arrows_) arrow->visible = true;
+    }
+  }
+  StageResized();
+}
+
+void WindowDungeonCardSelect::StageResized() {
+  DungeonCard::StageResized();
+  if (panel_ && !isLeaving()) panel_->x += offset_;
+}
+
+}  // namespace battle

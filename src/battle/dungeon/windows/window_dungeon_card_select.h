@@ -1,0 +1,37 @@
+// The player chooses his hero, before the first room.
+#pragma once
+
+#include "battle/dungeon/windows/dungeon_card.h"
+
+namespace battle {
+
+class ModeDungeon;
+
+class WindowDungeonCardSelect : public DungeonCard {
+ public:
+  WindowDungeonCardSelect(Game& game, ModeDungeon& mode);
+
+  void Added() override;
+  void Removed() override;
+  void Update(double seconds) override;
+  void StageResized() override;
+
+  int heroClass() const { return order_[place_]; }  // of the hero who is shown
+  void Turn(int by);                                // to another hero: the card slides out and comes back
+  void Close();                                     // with that hero, if he may enter
+
+ private:
+  void ShowHero();
+  bool canEnter() const;
+
+  ModeDungeon& mode_;
+  std::array<int, 4> order_;  // of the classes: first those that may enter
+  int place_ = 0;
+  std::vector<UIButton*> arrows_;
+  UIButton* select_ = nullptr;
+  int slide_ = 0;      // 1 to the right, -1 to the left
+  double offset_ = 0;  // of the card from its place
+  bool isBack_ = false;
+};
+
+}  // namespace battle

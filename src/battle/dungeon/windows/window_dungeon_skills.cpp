@@ -1,0 +1,108 @@
+#include "battle/dungeon/windows/window_dungeon_skills.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "battle/dungeon/mode_dungeon.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/text_bank.h"
+#include "battle/hud/window_plask.h"
+
+namespace battle {
+
+namespace {
+
+constexpr double step = 150, size = 0.7;
+constexpr double rowHeight = 70;
+constexpr double chargesY = 78, chargesSize = 35, chargesWidth = 90, chargesHeight = 44;
+constexpr runtime::Rgb green = 0x00FF00, red = 0xFF0000;
+
+}  // namespace
+
+WindowDungeonSkills::WindowDungeonSkills(Game& game, ModeDungeon& mode) : Window(game), mode_(mode) {
+  setUpdatable(true);
+}
+
+void WindowDungeonSkills::Added() {
+  Window::Added();
+  StageResized();
+}
+
+void WindowDungeonSkills::Removed() {
+  slots_ = {};
+  flash_ = nullptr;
+  Window::Removed();
+}
+
+void WindowDungeonSkills::StageResized() {
+  const double scale = size * game.screenScaleFactor;
+  setScale(scale);
+  setPosition({screenCentre().x - 1.5 * step * scale, rowHeight * scale});
+}
+
+void WindowDungeonSkills::ShowHero() {
+  heroClass_ = mode_.heroClass;
+  const auto addBubble = [&](double scale, double alpha) {
+    auto& bubble = make<runtime::Image>(game.texture("phase_buble")).center();
+    bubble.setScale(scale);
+    bubble.blendMode = runtime::BlendMode::add;
+    bubble.alpha = alpha;
+    return &bubble;
+  };
+  for (int i = 0; i < 4; ++i) {
+    Slot& slot = slots_[i];
+    slot.highlight = addBubble(7, 0.5);
+    slot.highlight->x = i * step;
+    slot.button = game.make<UIButton>(
+        i * step, 0, game.texture("s_" + std::to_string(heroClass_) + "_" + std::to_string(i)));
+    slot.button->callback = [this, i] {
+      mode_.skills.PlayerActivateSkill(mode_.skills.armed() == i ? -1 : i);
+    };
+    slot.button->delayedCallback = [this, i] { SkillDescription(i); };
+    Add(slot.button);
+    auto& shadow = make<runtime::Image>(game.texture("coin_shadow")).center();
+    shadow.setPosition({i * step, chargesY});
+    shadow.scaleX = 2;
+    shadow.scaleY = 1.5;
+    shadow.alpha = 0.5;
+    slot.charges =
+        &AddText("0", runtime::TextField::Style::centered(chargesSize, chargesWidth, chargesHeight, red));
+    slot.charges->setPosition({i * step - chargesWidth / 2, chargesY - chargesHeight / 2});
+  }
+  flash_ = addBubble(8, 0);
+}
+
+void WindowDungeonSkills::Update(double seconds) {
+  constexpr double fading = 2;
+  if (mode_.heroClass < 0) return;
+  if (heroClass_ < 0) ShowHero();
+  DungeonSkillsManager& skills = mode_.skills;
+  for (int i = 0; i < 4; ++i) {
+    const Slot& slot = slots_[i];
+    const bool isArmed = skills.armed() == i;
+    slot.highlight->visible = isArmed;
+    slot.button->isBlocked = !isArmed && !skills.canArm(i);
+    slot.button->alpha = slot.button->isBlocked ? 0.5 : 1;
+    slot.button->isFreezeSize = isArmed;
+    if (isArmed) slot.button->setScale(1.2);
+    const int charges = skills.skillsCharges[i];
+    slot.charges->setText(std::to_string(charges));
+    slot.charges->setColor(charges > 0 ? green : red);
+  }
+  if (skills.flashed >= 0) {
+    flash_->x = std::exchange(skills.flashed, -1) * step;
+    flash_->alpha = 1;
+  }
+  flash_->alpha = std::max(0.0, flash_->alpha - fading * seconds);
+}
+
+void WindowDungeonSkills::SkillDescription(int slot) {
+  const std::string key =
+      TextBank::DUNGEON_SKILL_OF + std::to_string(heroClass_) + "_" + std::to_string(slot);
+  game.gui.OpenWindow<WindowPlask>(WindowPlask::Settings{.titleText = game.Text(key + "_NAME"),
+                                                         .descriptionText = game.Text(key + "_DESCR"),
+                                                         .isInfoPlask = true});
+}
+
+}  // namespace battle
