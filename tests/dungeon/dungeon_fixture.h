@@ -47,6 +47,11 @@ struct DungeonTest : BattleTest {
   }
 
   void enter(const char* map = "dung_0") {
+    open(map);
+    mode().ChooseHero(mode().dungeon.classesAvailable[0]);
+    wait();
+  }
+  void open(const char* map = "dung_0") {  // and lets the player choose his hero
     session.gameMode = "dungeon";
     session.dungeonConfig = runtime::share(configuration);
     session.cardDatabase = bridge::loadCardDatabase(application.file("assets/data/cards.json"));
@@ -59,7 +64,7 @@ struct DungeonTest : BattleTest {
     assets->addXml(map, document);
     application.stage.addChild(*game);
     game->Start(assets);
-    wait();
+    turn();
   }
 
   ModeDungeon& mode() const { return dynamic_cast<ModeDungeon&>(*game->mode); }

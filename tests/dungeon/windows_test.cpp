@@ -1,6 +1,7 @@
 // The choice of the hero, and the bar of his skills.
 #include "battle/dungeon/windows/window_dungeon_card_select.h"
 #include "battle/dungeon/windows/window_dungeon_skills.h"
+#include "battle/hud/gui.h"
 #include "dungeon_fixture.h"
 
 namespace battle {
@@ -12,30 +13,33 @@ struct DungeonWindowsTest : DungeonTest {
   WindowDungeonCardSelect& choose(const std::vector<std::string>& heroes) {
     configuration["heroes"] = heroes;
     draw({"@..0"});
-    start();
+    open();
     return *game->gui.GetWindow<WindowDungeonCardSelect>();
   }
-  void turn(WindowDungeonCardSelect& window, int by) {
+  void rest(double seconds) {
+    for (; seconds > 0; seconds -= 0.02) turn();
+  }
+  void show(WindowDungeonCardSelect& window, int by) {
     window.Turn(by);
-    run(1000);
+    rest(1);
   }
 };
 
 TEST_F(DungeonWindowsTest, onlyAllowedHeroesMayEnter) {
   auto& window = choose({"air", "water"});
   EXPECT_EQ(window.heroClass(), 1) << "in the order of their classes";
-  turn(window, -1);
+  show(window, -1);
   EXPECT_EQ(window.heroClass(), 2) << "the last of those who may not";
   window.Close();
   EXPECT_EQ(mode().heroClass, -1);
-  turn(window, 1);
-  turn(window, 1);
+  show(window, 1);
+  show(window, 1);
   EXPECT_EQ(window.heroClass(), 3);
   window.Close();
   window.Close();
   EXPECT_EQ(mode().heroClass, 3);
   wait();
-  run(2000);
+  rest(2);
   EXPECT_FALSE(game->gui.HasWindow<WindowDungeonCardSelect>());
   EXPECT_THAT(errors, IsEmpty());
 }

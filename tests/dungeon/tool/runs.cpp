@@ -46,7 +46,9 @@ Offer sensible(const Player& player, const std::vector<Offer>& offers, std::mt19
   }
   if (goals.empty() && room.prizeCell) goals.push_back(room.prizeCell->position());
   if (goals.empty()) {
-    for (const auto* exit : room.exits) goals.push_back(exit->position());
+    for (const auto* exit : room.exits) {
+      for (const CardCell* cell : room.cellsWithin(1, exit->position())) goals.push_back(cell->position());
+    }
   }
   const Offer* cell = best(Offer::cell, [&](int id) {
     const CardCell& cell = *player.hero().game.scene.unitCells[id];
@@ -122,6 +124,7 @@ int playRuns(const duel::Library& library, int runs, std::uint64_t seed, Style s
     int runs = 0, turns = 0;
     std::map<std::string, int> ends;
     double rooms = 0, healthLost = 0, waited = 0;
+    std::map<std::string, std::pair<int, double>> lostByHero;  // in a room: how often, and how much
   };
   std::map<std::string, Sum> heroes, bosses, rooms;
   double played = 0;
@@ -148,6 +151,9 @@ int playRuns(const duel::Library& library, int runs, std::uint64_t seed, Style s
           room.turns += stay.turns;
           room.healthLost += stay.healthLost;
           room.waited += stay.waited;
+          auto& [count, lost] = room.lostByHero[run.hero];
+          ++count;
+          lost += stay.healthLost;
           if (&stay == &run.stays.back()) ++room.ends[run.end];
         }
       },
@@ -165,6 +171,10 @@ int playRuns(const duel::Library& library, int runs, std::uint64_t seed, Style s
           << sum.healthLost / sum.runs << std::setw(7) << sum.waited / std::max(1, sum.turns) << "  "
           << std::left;
       for (const auto& [end, count] : sum.ends) out << " " << end << " " << count;
+      for (const auto& [hero, lost] : sum.lostByHero) {
+        out << (hero == sum.lostByHero.begin()->first ? "   lost: " : ", ") << hero.substr(2, hero.size() - 7)
+            << " " << lost.second / lost.first;
+      }
       out << "\n";
     }
   }

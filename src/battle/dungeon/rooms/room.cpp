@@ -71,7 +71,7 @@ void Room::Lay() {
   for (CardCell* cell : game.scene.unitCells) cell->UpdateState();  // they get to know their neighbours
   for (const RoomObject& object : game.grid.roomObjects) AddObject(object);
   AddDust(game);
-  if (kind == ordinary) AddEnemies();
+  if (kind != boss) AddEnemies();
 }
 
 void Room::Clear() {
