@@ -66,14 +66,14 @@ void DungeonTreasure::Hide() {
 // Pick-ups
 
 void EffectDungeonConsumable::Build() {
-  auto& shadow = AddImage("trail");
-  shadow.setScale(5.5);
+  auto& shadow = AddImage("coin_shadow");
+  shadow.setScale(4);
   shadow.alpha = 0.75;
   shadow.tint = 0x000000;
   auto& star = AddImage(isHeal ? "star_green" : "star_red");
   star.setScale(4);
   star.blendMode = runtime::BlendMode::add;
-  AddImage(isHeal ? "heal_potion" : "weapon_charge");
+  AddImage(isHeal ? "heal_potion" : "weapon_charge").setScale(1.4);
 }
 
 void EffectDungeonConsumable::Start() { game.sounds.PlaySound("diamond_drop"); }

@@ -31,15 +31,15 @@ std::string plain(double number) {
 // What a skill does. It fades in and out over the figures.
 class SkillHint : public UIComponent {
  public:
-  explicit SkillHint(Game& game) : UIComponent(game, textX, 0) {
+  explicit SkillHint(Game& game) : UIComponent(game, textX, -22) {
     touchable = false;
     alpha = 0;
   }
 
   void Show(const std::string& title, const std::string& text, runtime::Rgb color) {
-    constexpr double width = textWidth, height = 150, titleHeight = 40, inset = 14;
+    constexpr double width = textWidth, height = 164, titleHeight = 44, inset = 14;
     removeChildren();
-    make<runtime::Shape>().rectangle({-width / 2, -height / 2 - 5, width, height}, 0x0C080C, 0.92);
+    make<runtime::Shape>().rectangle({-width / 2, -height / 2, width, height}, 0x0C080C, 0.97);
     AddText(title, runtime::TextField::Style::centered(26, width - 2 * inset, titleHeight, color))
         .setPosition({inset - width / 2, -height / 2});
     AddText(text, runtime::TextField::Style::centered(22, width - 2 * inset, height - titleHeight - inset,
