@@ -54,8 +54,8 @@ void WindowDungeonSkills::ShowHero() {
     Slot& slot = slots_[i];
     slot.highlight = addBubble(7, 0.5);
     slot.highlight->x = i * step;
-    slot.button = game.make<UIButton>(
-        i * step, 0, game.texture("s_" + std::to_string(heroClass_) + "_" + std::to_string(i)));
+    const std::string number = std::to_string(heroClass_) + "_" + std::to_string(i);
+    slot.button = game.make<UIButton>(i * step, 0, game.texture("s_" + number));
     slot.button->callback = [this, i] {
       mode_.skills.PlayerActivateSkill(mode_.skills.armed() == i ? -1 : i);
     };
