@@ -95,7 +95,7 @@ TEST_F(Icons, ofOtherItemsAreTheirSymbols) {
   EXPECT_FALSE(stack.childAt(1).visible);
   EXPECT_TRUE(stack.childAt(2).visible);
 
-  InventoryFactionCardShardSKU shard{"shrd_knight"};
+  InventoryFactionCardShardSKU shard{"shrd_executor"};
   shard.unit_sku = &unit;
   const auto frame = std::dynamic_pointer_cast<Symbol>(icons.getIcon(shard, 100, 150));
   EXPECT_EQ(frame->childAt(1).position(), (runtime::Point{50, 80}));

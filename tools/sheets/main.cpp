@@ -162,7 +162,7 @@ class Sheets {
       double x, y, scale;
     };
     constexpr double WIDTH = 1800, GAP = 16;
-    const double largest = pictures.size() > 90 ? 200 : 800;
+    const double largest = pictures.size() > 70 ? 200 : 800;
     std::vector<Place> places;
     double x = GAP, y = GAP, rowHeight = 0;
     for (const Picture& picture : pictures) {

@@ -54,7 +54,7 @@ ItemIcons::Icon ItemIcons::make(const InventorySKU& kind, double width, double h
 
   if (const auto* shard = dynamic_cast<const InventoryFactionCardShardSKU*>(&kind)) {
     const auto frame = std::make_shared<Symbol>(gui_, "asset_mc_shop_faction_card");
-    auto& picture = frame->make<runtime::Image>(gui_.picture(shard->unit_sku->id)).center();
+    auto& picture = frame->make<runtime::Image>(gui_.picture(shard->id)).center();
     picture.setPosition(frame->displayObject("wg_glow").getBounds(frame.get()).center());
     return fill(frame);
   }
