@@ -1,9 +1,11 @@
 // Shows the views of the lobby with sample data, in both languages.
-//   layouts                     all on sheets: layouts_1.png and so on show them on three displays, styles.png
+//   layouts                     all on sheets: layouts_1.png and so on show them on three displays,
+//   styles.png
 //                               what theme.xml offers, kingdoms.png a new player's kingdom and a rich one's,
 //                               during an upgrade and after it
 //   layouts NAME FILE.png       one: its getter, such as dlg_msgbox_notice, or a layout without its class
-//   layouts --open NAME...      in a window: the space bar opens the next one above, buttons close the top one
+//   layouts --open NAME...      in a window: the space bar opens the next one above, buttons close the top
+//   one
 // It also takes the start options of programs with a window, such as --system Android. It says what is wrong,
 // and how many pixels of pictures each view adds to what is loaded.
 #include <unistd.h>
@@ -73,6 +75,9 @@ class Painter {
     if (screen) add(view, {scale, 0, 0, scale, (display.width - width) / 2, 0});
     if (screen || name.starts_with("panel_")) {
       auto& panel = dynamic_cast<lobby::Panel_LobbyTop&>(lobby_.show("panel_lobby_top"));
+      const auto title = screen ? screen->title() : std::nullopt;
+      if (title == "") return picture;  // the world map has the display for itself
+      panel.setScreenName(title);
       panel.stretch(display.width / scale);
       add(panel, {scale, 0, 0, scale, 0, 0});
     } else {
