@@ -8,33 +8,12 @@
 #include <sstream>
 
 #include "peers.h"
+#include "scenario_ends.h"
 #include "shared_library.h"
 
 namespace {
 
 using duel::Record;
-
-// What is named is there; what isn't named doesn't matter.
-bool matches(const Record& found, const Record& named) {
-  if (named.is_object()) {
-    for (const auto& [key, value] : named.items()) {
-      if (!found.is_object() || !found.contains(key) || !matches(found[key], value)) return false;
-    }
-    return true;
-  }
-  if (!named.is_array()) return found == named;
-  return found.size() == named.size() &&
-         std::equal(named.begin(), named.end(), found.begin(),
-                    [](const Record& one, const Record& other) { return matches(other, one); });
-}
-
-std::vector<Record> linesOf(const Record& scenario) {
-  std::stringstream out;
-  duel::playScenario(duel::library(), scenario, out);
-  std::vector<Record> lines;
-  for (std::string line; std::getline(out, line);) lines.push_back(Record::parse(line));
-  return lines;
-}
 
 // Files without their ending, within the folder of scenarios
 std::vector<std::string> filesIn(const std::string& folder) {
@@ -58,16 +37,9 @@ struct Scenarios : testing::TestWithParam<std::string> {
 };
 
 TEST_P(Scenarios, endAsTheySay) {
-  for (const Record& scenario : scenarios) {
-    SCOPED_TRACE(scenario["shows"].get<std::string>());
-    const auto lines = linesOf(scenario);
-    const Record& ends = scenario["ends"];
-    ASSERT_GE(lines.size(), ends.size());
-    for (std::size_t i = 0; i < ends.size(); ++i) {
-      const Record& line = lines[lines.size() - ends.size() + i];
-      EXPECT_TRUE(matches(line, ends[i])) << line << "\nshould hold\n" << ends[i];
-    }
-  }
+  duel::expectEnds(scenarios, [](const Record& scenario, std::ostream& out) {
+    duel::playScenario(duel::library(), scenario, out);
+  });
 }
 
 INSTANTIATE_TEST_SUITE_P(Duel, Scenarios, testing::ValuesIn(filesIn("")), nameOf);

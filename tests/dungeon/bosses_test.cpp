@@ -15,6 +15,7 @@ struct BossesTest : DungeonTest {
       support.append_attribute("y") = y;
       support.append_attribute("type") = 1;
     }
+    chance.reset();
     enter();
     hero().health = hero().maxHealth = 1'000'000;
     hero().block = hero().evasion = 0;

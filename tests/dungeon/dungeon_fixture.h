@@ -12,7 +12,8 @@ namespace battle {
 
 struct DungeonTest : BattleTest {
   pugi::xml_document room;
-  double chance = 0.99;  // nothing succeeds; a draw from a list takes its last entry
+  // Of every draw, or none to leave it to chance. So nothing succeeds, and lists give their last entry.
+  std::optional<double> chance = 0.99;
   runtime::Record configuration = {{"heroes", {"fire"}}, {"hp", 100}};
 
   // A cell for each character: the hero's (@), those of enemies by class (0 to 3), and empty ones (.)

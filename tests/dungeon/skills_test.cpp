@@ -126,12 +126,10 @@ TEST_F(HeroSkillsTest, anAssassinDrinksAndKills) {
   arm(third);
   tap(*units[0]);
   EXPECT_EQ(hero().health, 510);
-  game->random.always = 0.4;
-  for (int blow = 0; blow < 30 && units[0]->isAlive(); ++blow) {
-    arm(fourth);
-    tap(*units[0]);
-  }
-  EXPECT_THAT(mode().room->enemyUnitsList, IsEmpty()) << "one blow in two is deadly";
+  game->random.always = 0.3;  // one blow in two is deadly
+  arm(fourth);
+  tap(*units[0]);
+  EXPECT_THAT(mode().room->enemyUnitsList, IsEmpty());
 }
 
 }  // namespace battle

@@ -189,7 +189,7 @@ Record Player::result() const {
   return {{"ended", mode().battleResult}, {"report", report_.is_array() ? report_[1] : Record()}};
 }
 
-void playScenario(const duel::Library& library, const Record& scenario, std::ostream& out,
+void playRoom(const duel::Library& library, const Record& scenario, std::ostream& out,
                   const std::filesystem::path& film) {
   duel::Machine machine;
   machine.film = film;

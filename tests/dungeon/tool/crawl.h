@@ -47,7 +47,7 @@ class Player {
   Record report_;
 };
 
-void playScenario(const duel::Library& library, const Record& scenario, std::ostream& out,
+void playRoom(const duel::Library& library, const Record& scenario, std::ostream& out,
                   const std::filesystem::path& film = {});
 
 }  // namespace crawl

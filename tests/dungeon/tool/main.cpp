@@ -39,7 +39,7 @@ int play(int count, char** words) {
   if (runs > 0) return crawl::playRuns(library, runs, seed, style, std::cout) > 0;
   std::ifstream file(path);
   if (!path.empty() && !file) throw crawl::Failure(path + " can't be read");
-  crawl::playScenario(library, crawl::Record::parse(path.empty() ? std::cin : file), std::cout, film);
+  crawl::playRoom(library, crawl::Record::parse(path.empty() ? std::cin : file), std::cout, film);
   return 0;
 }
 

@@ -84,7 +84,6 @@ PlayedRun playRun(const duel::Library& library, std::uint64_t seed, Style style)
   Player player(arena);
   player.begin(heroClass);
   run.hero = player.hero().cardInfo->name;
-  const std::string place = [&] { return ""; }();
   try {
     int room = -1;
     while (!player.hasEnded()) {

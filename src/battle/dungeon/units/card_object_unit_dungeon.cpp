@@ -107,6 +107,7 @@ void CardObjectUnitDungeon::Added() {
   bar.tint = team == 0 ? 0x00FF00 : 0xFF0000;
   auto& health = make<runtime::Container>();
   health.y = barY;
+  health.setScale(1.25);  // is read even in the widest room
   auto& number = make<runtime::Container>();
   number.y = -142;
   auto& enchantFlash = make<runtime::Image>(game.texture("star_yellow")).center();

@@ -1,0 +1,42 @@
+// For tests: every scenario of a file ends on the lines that it names.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <sstream>
+
+#include "scenario.h"
+
+namespace duel {
+
+// What is named is there; what isn't named doesn't matter.
+inline bool matches(const Record& found, const Record& named) {
+  if (named.is_object()) {
+    for (const auto& [key, value] : named.items()) {
+      if (!found.is_object() || !found.contains(key) || !matches(found[key], value)) return false;
+    }
+    return true;
+  }
+  if (!named.is_array()) return found == named;
+  return found.size() == named.size() && std::equal(found.begin(), found.end(), named.begin(), matches);
+}
+
+template <class Play>
+void expectEnds(const Record& scenarios, Play play) {
+  for (const Record& scenario : scenarios) {
+    SCOPED_TRACE(scenario["shows"].get<std::string>());
+    std::stringstream out;
+    play(scenario, out);
+    std::vector<Record> lines;
+    for (std::string line; std::getline(out, line);) lines.push_back(Record::parse(line));
+    const Record& ends = scenario["ends"];
+    ASSERT_GE(lines.size(), ends.size());
+    for (std::size_t i = 0; i < ends.size(); ++i) {
+      const Record& line = lines[lines.size() - ends.size() + i];
+      EXPECT_TRUE(matches(line, ends[i])) << line << "\nshould hold\n" << ends[i];
+    }
+  }
+}
+
+}  // namespace duel

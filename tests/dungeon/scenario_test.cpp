@@ -1,0 +1,25 @@
+// Rooms of the game, played as build/crawl plays them.
+#include <fstream>
+
+#include "crawl.h"
+#include "runs.h"
+#include "scenario_ends.h"
+#include "shared_library.h"
+
+namespace crawl {
+
+TEST(Crawl, endsAsItsScenariosSay) {
+  std::ifstream file(SCENARIO_FOLDER "/rooms.json");
+  duel::expectEnds(Record::parse(file), [](const Record& scenario, std::ostream& out) {
+    playRoom(duel::library(), scenario, out);
+  });
+}
+
+// Every boss twice, and every hero many times
+TEST(Crawl, playsWholeRunsWithEveryHeroAndBoss) {
+  std::ostringstream out;
+  EXPECT_EQ(playRuns(duel::library(), 160, 1, Style::random, out), 0) << out.str();
+  EXPECT_EQ(playRuns(duel::library(), 80, 1000, Style::plain, out), 0) << out.str();
+}
+
+}  // namespace crawl
