@@ -22,6 +22,20 @@ TEST_P(Views, ShowAllTheirTextsAndButtons) {
 INSTANTIATE_TEST_SUITE_P(InRussianAndEnglish, Views,
                          testing::Values(core::Language::russian, core::Language::english));
 
+TEST(ViewsTogether, HaveAnIconForWhateverCanBeBoughtOrBuilt) {
+  runtime::Application application({.folder = APPLICATION_FOLDER});
+  SampleLobby lobby(application, core::Language::english);
+  const lobby::AllItemsDatabase& items = lobby.session.items;
+  std::vector<std::string> ids{"ratingpack",  "fuse1pack",   "fuse2pack", "dhero_fire",
+                               "dhero_water", "dhero_earth", "dhero_air"};
+  for (const auto* list :
+       {&items.boosters, &items.catalysts, &items.chests, &items.vips, &items.elixirs, &items.respotions,
+        &items.factioncardshards, &items.military_ranks, &items.buildings})
+    ids.insert(ids.end(), list->begin(), list->end());
+  for (const std::string& id : ids)
+    EXPECT_GT(lobby.icons.getIcon(*items.find(id), 170, 170)->width(), 1) << id;
+}
+
 TEST(ViewsTogether, LoadNoMorePicturesThanAPhoneHolds) {
   runtime::Application application({.folder = APPLICATION_FOLDER});
   SampleLobby lobby(application, core::Language::english);
