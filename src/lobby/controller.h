@@ -4,6 +4,7 @@
 #include "lobby/account.h"
 #include "lobby/achievement_popups.h"
 #include "lobby/battles/arena.h"
+#include "lobby/battles/dungeon_run.h"
 #include "lobby/battles/portal.h"
 #include "lobby/battles/raid.h"
 #include "lobby/daily_quests.h"
@@ -48,6 +49,7 @@ class Controller {
   GameModes game_modes_{client_};
   PlayerLookup player_lookup_{client_};
   Portal portal_{client_};
+  DungeonRuns dungeon_runs_{client_};
   WorldMapVisit world_map_visit_{client_};
   Raid raid_{client_};
   Arena arena_{client_};

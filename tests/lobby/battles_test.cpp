@@ -1,6 +1,8 @@
 // Battles that begin and end in the lobby.
 #include <dlfcn.h>
 
+#include "lobby/battles/dungeon_run.h"
+#include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_map_loading.h"
 #include "lobby/screens/screen_arena.h"
 #include "lobby/screens/screen_raid.h"
@@ -186,6 +188,27 @@ TEST_F(ArenaTest, isLeftWhenTheConnectionBreaks) {
   EXPECT_TRUE(anna->client->screens.screen_arena().displayObject("wg_slot1").visible)
       << "the room is heard again";
   EXPECT_FALSE(anna->client->screens.screen_arena().displayObject("wg_slot2").visible);
+}
+
+// The hero of the clan's element leads into the dungeon, at a price.
+TEST_F(LobbyFixture, membersOfAClanEnterTheDungeon) {
+  newPlayersAre = "rich";
+  server.reset();
+  startServer();
+  Device& device = start("ruth");
+  ASSERT_TRUE(until([&] { return device.isIn(); }));
+  Client& client = *device.client;
+  const User& user = client.session->user;
+  const DungeonEntry entry({{"boss_encounter_room", 4}, {"target_recipe", "c_red_ifrit"}, {"difficulty", 1}});
+  const Record configuration = *dungeonRun(*client.session, entry).dungeon_config;
+  EXPECT_EQ(configuration["heroes"][0], CardElementType::names[client.session->user_clan()->faction].en);
+  EXPECT_EQ(configuration["boss"], "c_red_ifrit");
+  EXPECT_GT(configuration["hp"], 0);
+
+  const std::uint32_t emeralds = user.hardCurrency();
+  client.navigator.enterDungeon();
+  EXPECT_TRUE(until([&] { return !client.gui.displayList.container().visible; }));
+  EXPECT_EQ(user.hardCurrency(), emeralds - client.session->server_vars.DUNGEON_PRICE);
 }
 
 // The lobby comes back whatever is wrong with a battle.

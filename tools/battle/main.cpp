@@ -1,5 +1,6 @@
 // battle [mode] [session.json]: plays a battle without the lobby, which it stands in for. The keys of the
 // file replace the values that the lobby would send.
+#include <algorithm>
 #include <nlohmann/json.hpp>
 #include <optional>
 
@@ -9,6 +10,7 @@
 #include "host/sessions.h"
 #include "host/willing_lobby.h"
 #include "lobby/battles/boss_fight.h"
+#include "lobby/battles/trials.h"
 #include "lobby/data/game_session.h"
 #include "lobby/worldmap/tiles.h"
 #include "runtime/program.h"
@@ -16,8 +18,29 @@
 
 namespace {
 
-// Any boss of the world map, as the lobby lets the rich player of server.json meet him
-void meetBoss(runtime::Application& application, bridge::Session& session) {
+lobby::BattleData anyBoss(lobby::GameSession& login, runtime::PRNG& chance) {
+  const core::Cell::Boss& boss = core::Cell::bosses[chance.Exclusive(core::Cell::bosses.size())];
+  const std::string_view land = lobby::setting_map_names[chance.Exclusive(core::Cell::SETTING_NUM)];
+  return lobby::bossFight(login,
+                          {.id = std::string(boss.filename),
+                           .name = std::string(login.language.tr(boss.name)),
+                           .power = chance.UnitRangeNumber(),
+                           .map_setting = std::string(land)},
+                          chance);
+}
+
+constexpr struct {
+  const char* mode;
+  lobby::BattleData (*launch)(lobby::GameSession& login, runtime::PRNG& chance);
+} launchers[] = {{"bossduel", anyBoss},
+                 {"titan", lobby::titanTrial},
+                 {"mortal", lobby::mortalTrial},
+                 {"power", lobby::powerTrial}};
+
+// Where the lobby has a launcher for the mode, the rich player of server.json gets his battle from there.
+void launch(runtime::Application& application, const std::string& mode, bridge::Session& session) {
+  const auto launcher = std::ranges::find_if(launchers, [&](const auto& row) { return mode == row.mode; });
+  if (launcher == std::end(launchers)) return;
   const core::Language language = core::Language::of(session.language);
   const core::GameClock clock;
   lobby::AllItemsDatabase items(session.cardDatabase, language);
@@ -27,20 +50,12 @@ void meetBoss(runtime::Application& application, bridge::Session& session) {
   login.init(server::loginRecord(file, file["players"]["rich"], "se@rich", application.clock->unixTime()));
 
   runtime::PRNG chance = runtime::PRNG::seededBy(*application.clock);
-  const core::Cell::Boss& boss = core::Cell::bosses[chance.Exclusive(core::Cell::bosses.size())];
-  const std::string_view land = lobby::setting_map_names[chance.Exclusive(core::Cell::SETTING_NUM)];
-  const lobby::BattleData fight = lobby::bossFight(login,
-                                                   {.id = std::string(boss.filename),
-                                                    .name = std::string(language.tr(boss.name)),
-                                                    .power = chance.UnitRangeNumber(),
-                                                    .map_setting = std::string(land)},
-                                                   chance);
-  bridge::Session met = fight.session(login, chance, false);
-  met.cardDatabase = session.cardDatabase;
-  met.cardImages = session.cardImages;
-  met.gameplayImages = session.gameplayImages;
-  met.sounds = session.sounds;
-  session = std::move(met);
+  bridge::Session launched = launcher->launch(login, chance).session(login, chance, false);
+  launched.cardDatabase = session.cardDatabase;
+  launched.cardImages = session.cardImages;
+  launched.gameplayImages = session.gameplayImages;
+  launched.sounds = session.sounds;
+  session = std::move(launched);
 }
 
 class Play {
@@ -69,7 +84,7 @@ class Play {
     for (const std::string& argument : arguments) (argument.ends_with(".json") ? file : mode) = argument;
     host::Sessions sessions(application);
     bridge::Session session = sessions.make(mode);
-    if (mode == "bossduel") meetBoss(application, session);
+    launch(application, mode, session);
     if (!file.empty()) {
       host::readSessionFile(file, session);
     } else if (mode == "pvp") {

@@ -7,6 +7,7 @@
 #include "lobby/dialogs/dialog_change_name.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_duel_results.h"
+#include "lobby/dialogs/dialog_dungeon_result.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_player_lookup.h"
@@ -85,6 +86,15 @@ const Samples dialogSamples = {
                                       "You've brilliantly completed all challenges. Take your reward!"),
             .coins_amount = 2400,
             .boss_card_sku = card});
+     }},
+    {"dlg_dungeon_result",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.dlg_dungeon_result().fillup(
+           true, true, 1500,
+           lobby.language.tr("Ура! Вы достигли Босса 'Ифрит' и, сразив его в кровавой битве, получаете награду:",
+                             "Wow! You've reached the Boss 'Ifrit' and, having slain him in a bloody battle, "
+                             "you receive a reward:"),
+           true);
      }},
     {"dlg_specials_recycle",
      [](SampleLobby& lobby) {

@@ -4,6 +4,7 @@
 #include "lobby/dialogs/dialog_change_name.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_duel_results.h"
+#include "lobby/dialogs/dialog_dungeon_result.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_map_loading.h"
 #include "lobby/dialogs/dialog_msg_box.h"

@@ -1,0 +1,219 @@
+#include "lobby/battles/dungeon_run.h"
+
+#include <nlohmann/json.hpp>
+
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+#include "lobby/dialogs/dialog_dungeon_result.h"
+#include "lobby/rewards.h"
+#include "runtime/lists.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+using platform::Metric;
+using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, runtime::toText, runtime::toUnsigned;
+
+// The run
+
+static constexpr char heroes[] =
+    "c_red_knight_hero:1;c_blue_mage_hero:1;c_green_ranger_hero:1;c_yellow_assassin_hero:1";
+// Whose faces monsters and bosses wear
+static constexpr char monsters[] =
+    "c_red_dwarf:1;c_blue_naga:1;c_green_golem:1;c_yellow_revenant:1;c_red_goblin:1;c_blue_sprite:1;"
+    "c_green_druid:1;c_yellow_posessed:1;c_red_pirate:1;c_blue_titan:1;c_green_kentaur:1;c_yellow_lich:1;"
+    "c_red_duelist:1;c_blue_valkyrie:1;c_green_lizard:1;c_yellow_mummy:1;c_red_cerberus:1;c_blue_unicorn:1;"
+    "c_green_cobra:1;c_yellow_skeleton:1;c_red_pyroman:1;c_blue_captain:1;c_green_fetish:1;"
+    "c_yellow_faceless:1;c_red_ifrit:1;c_blue_spymaster:1;c_green_berserk:1;c_yellow_succubus:1;"
+    "c_red_blacksmith:1;c_blue_poseidon:1;c_green_sentinel:1;c_yellow_viking:1;c_red_phoenix:1;"
+    "c_blue_angel:1;c_green_kong:1;c_yellow_queen:1";
+
+DungeonEntry::DungeonEntry(const Record& answer)
+    : boss_encounter_room(toInteger(member(answer, "boss_encounter_room"))),
+      chest_encounter_room(toInteger(member(answer, "chest_encounter_room"))),
+      boss_reward(toText(member(answer, "boss_reward"))),
+      target_recipe(toText(member(answer, "target_recipe"))),
+      difficulty(toNumber(member(answer, "difficulty"))) {}
+
+// What the player's units of each element are worth, but for those above his league
+static std::array<std::uint32_t, CardElementType::MAX_ELEMENTS> elementalPower(const GameSession& session) {
+  std::array<std::uint32_t, CardElementType::MAX_ELEMENTS> power{};
+  for (const std::string& id : session.items.unit_cards) {
+    const auto* kind = session.items.find<InventoryUnitCardSKU>(id);
+    const auto* card = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(id));
+    if (card && kind->tier <= session.user.league() + 1) power[kind->element_type] += card->cornersPower();
+  }
+  return power;
+}
+
+// That of his clan, then those that he has hired
+static std::vector<std::string> heroesOf(const GameSession& session) {
+  const Clan* clan = session.user_clan();
+  ASSERT(clan, "only for members of a clan");
+  std::vector<std::string> elements{std::string(CardElementType::names.at(clan->faction).en)};
+  for (const char* element : {"air", "earth", "fire", "water"}) {
+    if (session.user.inventoryGenericItem(std::string("dhero_") + element)) runtime::addOnce(elements, element);
+  }
+  return elements;
+}
+
+BattleData dungeonRun(const GameSession& session, const DungeonEntry& entry) {
+  const auto power = elementalPower(session);
+  Record configuration = {{"boss_encounter_room", entry.boss_encounter_room},
+                          {"chest_encounter_room", entry.chest_encounter_room},
+                          {"boss_reward", entry.boss_reward},
+                          {"difficulty", entry.difficulty},
+                          {"hp", std::accumulate(power.begin(), power.end(), 0u)},
+                          {"heroes", heroesOf(session)}};
+  for (std::size_t i = 0; i < power.size(); ++i) {
+    configuration[std::string(CardElementType::names[i].en) + "_power"] = power[i];
+  }
+  if (entry.boss_encounter_room >= 0) configuration["boss"] = entry.target_recipe;
+
+  BattleData data;
+  data.kind = BattleData::DUNGEON;
+  data.dungeon_config = runtime::share(std::move(configuration));
+  BattleData::Player &me = data.players[0], &enemy = data.players[1];
+  me = playerForBattle(session);
+  me.deck = heroes;
+  enemy.id = "enemy";
+  enemy.avatar = "default://avatar_tutor_girl.png";
+  enemy.deck = monsters;
+  me.hp = enemy.hp = 2;
+  return data;
+}
+
+// The way in
+
+DungeonRuns::DungeonRuns(Client& client) : client_(client) {
+  client.navigator.enterDungeon = [this] { enterDungeon(); };
+}
+
+void DungeonRuns::enterDungeon() {
+  const core::Language& language = client_.language;
+  if (!client_.session->user_clan()) {
+    return client_.requests.showNoticeBox(
+        language.tr("ПОМОЩЬ", "TIP"),
+        language.tr("Для входа в Казематы нужно состоять в клане.\nВы получите героя в соответствии со стихией "
+                    "вашего клана.",
+                    "To enter the Dungeon you must be in the clan.\nYou will receive a hero in accordance with "
+                    "the elemental affinity of your clan."));
+  }
+  client_.purchases.showPurchaseConfirmation(client_.session->server_vars.DUNGEON_PRICE,
+                                             CurrencyType::CURRENCY_EMERALDS, [this](bool yes) {
+                                               if (yes) buyEntry();
+                                             });
+}
+
+void DungeonRuns::buyEntry() {
+  client_.requests.modalCommand(
+      "misc", "enter_dungeon", {{"recipe_candidates", client_.items.GatherFusedCardIds(2)}},
+      [this](const runtime::RecordPtr& answer) {
+        if (!answer || answer->contains("error")) return;
+        client_.requests.applyTotals(*answer);
+        client_.track.Purchase("dungeon_pass", "emeralds", client_.session->server_vars.DUNGEON_PRICE);
+        const DungeonEntry entry(*answer);
+        if (entry.boss_encounter_room >= 0) client_.track.CustomEvent(Metric::DUNGEON_BOSS_ENCOUNTER);
+        if (entry.chest_encounter_room >= 0) client_.track.CustomEvent(Metric::DUNGEON_CHEST_ENCOUNTER);
+        launchDungeon(entry);
+        client_.track.CustomEvent(Metric::DUNGEON_LAUNCHED);
+      });
+}
+
+void DungeonRuns::launchDungeon(const DungeonEntry& entry) {
+  client_.battles.bootstrapGameplayModule(
+      dungeonRun(*client_.session, entry), [this, entry](const BattleEnd& end) {
+        if (end.retreat) return client_.track.CustomEvent(Metric::DUNGEON_RETREATED);
+        report(entry, end);
+      });
+}
+
+// And back. A hero who has fallen reports a victory, too: only the run's record counts.
+
+void DungeonRuns::report(const DungeonEntry& entry, const BattleEnd& end) {
+  const Record& run = end.extra ? *end.extra : Record::object();
+  const bool boss_defeated = member(run, "boss_defeated") == true;
+  client_.requests.modalCommand("misc", "exit_dungeon",
+                                {{"boss_defeated", boss_defeated},
+                                 {"mobs_defeated", toUnsigned(member(run, "mobs_killed"))},
+                                 {"chest_received", member(run, "chest_found") == true}},
+                                [this, entry, boss_defeated](const runtime::RecordPtr& answer) {
+                                  if (answer && !answer->contains("error"))
+                                    showResults(entry, boss_defeated, *answer);
+                                });
+}
+
+void DungeonRuns::showResults(const DungeonEntry& entry, bool boss_defeated, const Record& answer) {
+  const core::Language& language = client_.language;
+  User& user = client_.session->user;
+  const std::string recipe = toText(member(answer, "recipe_reward")),
+                    chest = toText(member(answer, "chest_reward_type"));
+  client_.requests.applyTotals(answer);
+  std::string boss;
+  if (const InventorySKU* card = client_.items.find(entry.target_recipe); card && boss_defeated) {
+    client_.track.CustomEvent(Metric::DUNGEON_BOSS_KILLED);
+    boss = runtime::capitalized(card->name);
+  }
+  if (!recipe.empty()) {
+    user.appendFuse2Recipe(recipe);
+    client_.track.CustomEvent(Metric::DUNGEON_RECIPE_RECEIVED);
+  }
+  if (!chest.empty()) client_.track.CustomEvent(Metric::DUNGEON_CHEST_RECEIVED);
+  if (chest == ResourceType::SPECIALCARDS) {  // his, whether he opens the chest or not
+    for (const std::string& id : runtime::split(toText(member(answer, "chest_reward_extra")), ";")) {
+      if (const auto* card = client_.items.find<InventorySpecialCardSKU>(id)) user.putInventorySpecialCard(*card);
+    }
+  }
+
+  Dialog_DungeonResult& dialog = client_.dialogs.dlg_dungeon_result();
+  dialog.fillup(
+      !chest.empty(), !recipe.empty(), toUnsigned(member(answer, "mobs_reward")),
+      !boss.empty()
+          ? language.tr("Ура! Вы достигли Босса '%1' и, сразив его в кровавой битве, получаете награду:",
+                        "Wow! You've reached the Boss '%1' and, having slain him in a bloody battle, you "
+                        "receive a reward:",
+                        {boss})
+      : !chest.empty()
+          ? std::string(language.tr("Этот сундук - ваш трофей!", "This chest is your trophy!"))
+          : std::string(language.tr("Славное вышло приключение! В следующий раз вы обязательно найдете Босса!",
+                                    "What a glorious adventure! Next time you'll find a Boss!")),
+      entry.boss_encounter_room >= 0);
+  client_.gui.sounds.Play("prize_mystery");
+  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  client_.frame.onClick(
+      dialog.btn_get_loot,
+      [this, &dialog, recipe, chest, amount = toUnsigned(member(answer, "chest_reward_amount"))] {
+        client_.gui.sounds.Play("chest_opening");
+        client_.frame.closeModalDialog(dialog, [=, this] { openLoot(recipe, chest, amount); });
+      });
+  client_.frame.showModalDialog(dialog);
+}
+
+void DungeonRuns::openLoot(const std::string& recipe, const std::string& chest, std::uint32_t amount) {
+  const core::Language& language = client_.language;
+  if (recipe.empty()) {
+    client_.gui.sounds.Play("prize_mystery");
+    return showCollectedResources(
+        client_,
+        chest == ResourceType::SPECIALCARDS
+            ? language.tr("На дне сундука вы увидели что-то блестящее:",
+                          "At the chest bottom you saw something glittering:")
+            : language.tr("Сундук распахнулся и обнажил свои сокровища!",
+                          "The chest burst open and revealed it's treasures!"),
+        chest, amount);
+  }
+  client_.gui.sounds.Play("gong");
+  client_.requests.showConfirmationBox(
+      std::string(language.tr("НОВЫЙ РЕЦЕПТ", "NEW RECIPE")),
+      language.tr("Поздравляем, вы получаете редкий рецепт карты Слияния второго порядка! Хотите открыть его?",
+                  "Congratulations, you get a rare second-order Fusion Card recipe! Do you want to open it?"),
+      [this, recipe](bool yes) {
+        if (!yes) return;
+        client_.gui.sounds.Play("prize_mystery");
+        if (const InventorySKU* card = client_.items.find(recipe)) {
+          client_.navigator.showRecipe(*card, client_.done([] {}));
+        }
+      });
+}
+
+}  // namespace lobby

@@ -1,0 +1,38 @@
+// The way into the dungeon, and what a run brings back.
+#pragma once
+
+#include <string>
+
+#include "lobby/battles/battle_data.h"
+
+namespace lobby {
+
+class Client;
+struct BattleEnd;
+
+// What the server says of a run before it begins
+struct DungeonEntry {
+  explicit DungeonEntry(const runtime::Record& answer);
+
+  int boss_encounter_room = -1, chest_encounter_room = -1;  // -1: there is none
+  std::string boss_reward, target_recipe;                   // a card: the boss, and whose recipe he holds
+  double difficulty = 1;
+};
+BattleData dungeonRun(const GameSession& session, const DungeonEntry& entry);
+
+class DungeonRuns {
+ public:
+  explicit DungeonRuns(Client& client);
+
+ private:
+  void enterDungeon();  // for members of a clan, at a price
+  void buyEntry();
+  void launchDungeon(const DungeonEntry& entry);
+  void report(const DungeonEntry& entry, const BattleEnd& end);
+  void showResults(const DungeonEntry& entry, bool boss_defeated, const runtime::Record& answer);
+  void openLoot(const std::string& recipe, const std::string& chest, std::uint32_t amount);
+
+  Client& client_;
+};
+
+}  // namespace lobby

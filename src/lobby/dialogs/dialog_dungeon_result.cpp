@@ -1,0 +1,21 @@
+#include "lobby/dialogs/dialog_dungeon_result.h"
+
+#include "core/formats.h"
+#include "gui/gui.h"
+
+namespace lobby {
+
+void Dialog_DungeonResult::fillup(bool show_chest, bool show_recipe, std::uint32_t mobs_reward,
+                                  std::string_view text, bool chest_from_boss) {
+  const bool hasLoot = show_chest || show_recipe;
+  wg_victory_.visible = btn_get_loot.visible = lbl_boss_loot_caption_.visible = hasLoot;
+  wg_loot_.visible = !hasLoot;
+  wg_chest_.visible = show_chest;
+  wg_recipe_icon_.visible = show_recipe;
+  lbl_reason_.setText(text);
+  lbl_mobs_loot_.setText(core::FormatPrice(mobs_reward));
+  lbl_boss_loot_caption_.setText(chest_from_boss ? gui.language.tr("Добыча с Босса:", "Boss loot:")
+                                                 : gui.language.tr("Найденный трофей:", "Your trophy:"));
+}
+
+}  // namespace lobby
