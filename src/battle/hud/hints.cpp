@@ -17,8 +17,9 @@ namespace battle {
 
 namespace {
 
-constexpr double fadeSpeed = 10;                                // a second
-constexpr double margin = 15, widest = 500;                     // of the ground; of a paragraph
+constexpr double fadeSpeed = 10;        // a second
+constexpr double margin = 15, low = 5;  // of the ground, beside its lines and above them
+constexpr double widest = 500;          // of a paragraph
 constexpr double titleSize = 24, ruleSize = 22, smallest = 20;  // of texts
 constexpr runtime::Rgb white = 0xFFFFFF, grey = 0xB0B0B0, yellow = 0xFFFF00, orange = 0xFF774D;
 
@@ -100,7 +101,7 @@ void UIHint::Show() {
   }
   lines_->y = -bounds.height / 2;
   ground_->setWidth(bounds.width + 2 * margin);
-  ground_->setHeight(bounds.height + 2 * margin);
+  ground_->setHeight(bounds.height + 2 * low);
   alpha = 0;
   visible = true;
   isHidden_ = false;
