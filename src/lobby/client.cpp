@@ -55,6 +55,7 @@ static core::Language languageOf(const platform::NativeAppBackend& device) {
 Client::Client(runtime::Application& application, Options options)
     : extension_(platform::LocalExtension::open(application, application.userFile(""))),
       application(application),
+      replay(options.replay),
       http(application),
       web(application, http),
       config(read(application, options)),

@@ -47,13 +47,15 @@ class Client : public PlayerNews, public net::AnswerNews {
 
  public:
   struct Options {
-    std::string server;               // the address that names nodes; "": as the build says
-    std::filesystem::path analytics;  // each report as a line of JSON; "": nothing is kept
+    std::string server;                 // the address that names nodes; "": as the build says
+    std::filesystem::path analytics;    // each report as a line of JSON; "": nothing is kept
+    std::filesystem::path replay = {};  // a finished duel, for whoever may choose one; "": none
   };
   Client(runtime::Application& application, Options options);
   ~Client();
 
   runtime::Application& application;
+  const std::filesystem::path replay;
   runtime::HttpClient http;
   net::HTTP web;
   platform::NativeAppConfig config;

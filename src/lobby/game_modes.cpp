@@ -1,5 +1,6 @@
 #include "lobby/game_modes.h"
 
+#include "lobby/battles/replays.h"
 #include "lobby/client.h"
 #include "lobby/data/enums.h"
 #include "lobby/screens/screen_matchmaking.h"
@@ -109,6 +110,9 @@ void GameModes::wire() {
     frame.onClick(help.button, [this, text = help.text] {
       client_.requests.showNoticeBox(client_.language.tr("ПОМОЩЬ", "HELP"), client_.language.tr(text));
     });
+  }
+  if (client_.session->superuser_level && !client_.replay.empty()) {
+    frame.onClick(screen.btn_duel_info, [this] { launchReplay(client_, client_.replay); });
   }
 }
 

@@ -11,6 +11,7 @@ static lobby::Client::Options optionsOf(const std::vector<std::string>& words) {
   const std::map<std::string, std::function<void(const std::string&)>> known = {
       {"--server", [&](const std::string& value) { options.server = value; }},
       {"--analytics", [&](const std::string& value) { options.analytics = value; }},
+      {"--replay", [&](const std::string& value) { options.replay = value; }},
   };
   for (std::size_t i = 0; i < words.size(); i += 2) {
     const auto option = known.find(words[i]);

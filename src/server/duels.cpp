@@ -6,12 +6,13 @@
 #include "platform/static_config.h"
 #include "runtime/bytes.h"
 #include "runtime/lists.h"
+#include "runtime/text.h"
 #include "server/duel_rewards.h"
 #include "server/game.h"
 #include "server/secret.h"
 
-using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 using platform::StaticConfig::GenerateDefaultAvatarUrl, platform::StaticConfig::GetAvatarUrl;
+using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
@@ -209,6 +210,8 @@ void Duels::ended(const std::string& uuid, const std::string& code) {
   }
   if (code == "NOT_STARTED") return;
   game_.database.save(Database::Table::duels, uuid, duel.record(code));
+  game_.log.write("Duel " + uuid + " of " + runtime::join({duel.players[0], duel.players[1]}, " and ") +
+                  ": " + code);
   bookDuel(game_, duel, code, running.mapped().seekers.front().bet);
 }
 

@@ -1,9 +1,5 @@
-#include <gmock/gmock.h>
-
-#include <nlohmann/json.hpp>
-
-#include "core/language.h"
 #include "lobby/battles/raid_units.h"
+#include "tests/lobby/items_fixture.h"
 
 namespace lobby {
 namespace {
@@ -11,10 +7,7 @@ namespace {
 using runtime::Record;
 using testing::Contains, testing::Each, testing::HasSubstr, testing::Not, testing::SizeIs;
 
-struct RaidTest : testing::Test {
-  const core::Language language{core::Language::english};
-  const AllItemsDatabase items{bridge::loadCardDatabase(APPLICATION_FOLDER "/assets/data/cards.json"),
-                               language};
+struct RaidTest : ItemsFixture {
   runtime::PRNG chance{7};
 
   std::vector<std::string> units(std::uint32_t league, const Record& fused, const Record& levels) {

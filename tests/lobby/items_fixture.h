@@ -1,0 +1,19 @@
+// For what needs the catalogue and nothing else of a lobby
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include <nlohmann/json.hpp>
+
+#include "core/language.h"
+#include "lobby/data/all_items_database.h"
+
+namespace lobby {
+
+struct ItemsFixture : testing::Test {
+  const core::Language language{core::Language::english};
+  const AllItemsDatabase items{bridge::loadCardDatabase(APPLICATION_FOLDER "/assets/data/cards.json"),
+                               language};
+};
+
+}  // namespace lobby
