@@ -50,7 +50,8 @@ struct Room {
   std::array<std::vector<Point>, 4> starts;
   std::map<Point, std::string> elements;
   std::vector<Trap> traps;
-  std::string order;  // of elements
+  std::string order;                      // of elements
+  std::set<std::string> groups, targets;  // of things, and those that triggers and notes act on
 
   explicit Room(const std::string& name) {
     pugi::xml_document document;
@@ -92,6 +93,12 @@ struct Room {
   void readObject(const pugi::xml_node& node) {
     const Point at{node.attribute("x").as_int(), node.attribute("y").as_int()};
     const std::string name = node.attribute("name").value();
+    std::vector<std::string> fields;
+    std::istringstream record(node.attribute("properties").value());
+    for (std::string field; std::getline(record, field, ';');) fields.push_back(field);
+    fields.resize(26);
+    groups.insert(fields[0]);
+    targets.insert(fields[15]);
     if (name == "boss") {
       bosses.push_back(at);
     } else if (name == "trigger") {
@@ -101,10 +108,7 @@ struct Room {
       order = std::string(node.attribute("key").value()).substr(4);
     } else if (name.starts_with("trap")) {
       Trap trap{name, at, {}};
-      std::istringstream fields(node.attribute("properties").value());
-      std::string field;
-      for (int i = 0; i <= 8; ++i) std::getline(fields, field, ';');
-      std::istringstream path(field);
+      std::istringstream path(fields[8]);
       for (std::string id; std::getline(path, id, ',');) {
         ASSERT_LT(std::stoul(id), cells.size());
         trap.path.push_back(cells[std::stoul(id)]);
@@ -165,6 +169,16 @@ TEST(Rooms, canBeWalkedThroughAndSeenWhole) {
             room.holds(next) && std::ranges::find(reached, next) == reached.end())
           reached.push_back(next);
     EXPECT_EQ(reached.size(), room.cells.size());
+  }
+}
+
+TEST(Rooms, haveTriggersAndNotesThatActOnSomething) {
+  for (const std::string& name : allRooms()) {
+    SCOPED_TRACE(name);
+    const Room room(name);
+    EXPECT_THAT(room.groups, testing::IsSupersetOf(room.targets));
+    const bool isHoard = name != "dung_treasure" && !room.chests.empty();
+    EXPECT_EQ(isHoard, !room.triggers.empty()) << "only a trigger opens a chest";
   }
 }
 

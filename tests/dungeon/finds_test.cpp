@@ -1,0 +1,110 @@
+// Chests, triggers, and notes that tell the order of the elements.
+#include <numeric>
+
+#include "battle/dungeon/rooms/treasure.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/window_plask.h"
+#include "dungeon_fixture.h"
+
+namespace battle {
+
+using testing::IsEmpty;
+using testing::SizeIs;
+
+struct FindsTest : DungeonTest {
+  // What an object of the room has beside its place; fields of its record by their number
+  void addObject(const char* name, int column, int row, const std::map<int, std::string>& fields,
+                 std::map<std::string, std::string> attributes = {}) {
+    std::string record;
+    for (int i = 0; i < 26; ++i) {
+      const bool isStartFlag = i >= 4 && i <= 6;
+      record += (i ? ";" : "") + (fields.contains(i) ? fields.at(i) : isStartFlag ? "1" : "");
+    }
+    attributes.insert({{"dungeon", "true"}, {"name", name}, {"properties", record}, {"type", "5"}});
+    add(column, row, attributes);
+  }
+  void addTrigger(int column, int row, const std::string& action, std::map<int, std::string> fields) {
+    addObject("trigger", column, row, fields, {{"data", action}, {"w", "360"}, {"h", "360"}});
+  }
+  static constexpr int group = 0, delayOpened = 2, startActived = 4, startOpened = 5, forGroups = 15,
+                       trigActivity = 20;
+
+  void rest(double seconds) {
+    for (; seconds > 0; seconds -= 0.02) turn();
+  }
+  int charges() const {
+    const auto& charges = mode().skills.skillsCharges;
+    return std::accumulate(charges.begin(), charges.end(), 0);
+  }
+};
+
+TEST_F(FindsTest, aTriggerOpensAChestOnce) {
+  draw({"@...."});
+  addObject("treasury", 2, 0, {{group, "hoard"}});
+  addTrigger(1, 0, "Open", {{forGroups, "other,hoard"}});
+  enter();
+  rest(1);
+  EXPECT_THAT(mode().room->consumables, IsEmpty());
+
+  tap(cell(1, 0));
+  rest(1);
+  EXPECT_THAT(mode().room->consumables, SizeIs(3)) << "one for each cell beside it";
+  EXPECT_EQ(charges(), 2) << "what has no place";
+  tap(cell(0, 0));
+  tap(cell(1, 0));
+  rest(1);
+  EXPECT_EQ(charges(), 2);
+  EXPECT_THAT(mode().room->consumables, SizeIs(2)) << "he has taken the one underfoot";
+  EXPECT_THAT(errors, IsEmpty());
+}
+
+TEST_F(FindsTest, aWrongStepShutsTheChestAndWakesTheTraps) {
+  draw({"@....", "     "});
+  addObject("treasury", 4, 0, {{group, "hoard"}});
+  addObject("key", 4, 0, {{forGroups, "teeth"}}, {{"key", "key_0123"}});
+  addObject("trap_spike", 1, 0,
+            {{group, "teeth"}, {delayOpened, "2"}, {startActived, "0"}, {startOpened, "0"}});
+  addTrigger(2, 0, "Open", {{forGroups, "hoard"}});
+  enter();
+  cell(1, 0).element = "ele_water";
+  cell(3, 0).element = "ele_fire";
+  const int health = hero().health;
+
+  tap(cell(1, 0));
+  EXPECT_TRUE(mode().room->roomTreasureBlocked);
+  tap(cell(2, 0));
+  rest(1);
+  EXPECT_EQ(charges(), 0) << "it stays shut";
+  tap(cell(1, 0));
+  EXPECT_LT(hero().health, health) << "the spikes are out";
+  tap(cell(2, 0));
+  tap(cell(3, 0));
+  EXPECT_FALSE(mode().room->roomTreasureBlocked);
+  tap(cell(2, 0));
+  rest(1);
+  EXPECT_GT(charges() + int(mode().room->consumables.size()), 1);
+}
+
+TEST_F(FindsTest, aNoteTellsTheOrderWhileItIsShown) {
+  draw({"@.."});
+  addObject("key", 1, 0, {{group, "note"}}, {{"key", "key_1534"}});
+  addTrigger(2, 0, "", {{group, "door"}, {forGroups, "note,door"}, {trigActivity, "1"}});
+  enter();
+  const auto box = [&] { return game->gui.GetWindow<WindowPlask>(); };
+  EXPECT_FALSE(box());
+  tap(cell(1, 0));
+  ASSERT_TRUE(box());
+  EXPECT_EQ(box()->settings.descriptionText,
+            game->Text("DUNGEON_KEY_ELE_WATER") + " " + game->Text("DUNGEON_KEY_ELE_AIR"));
+  box()->Close();
+  rest(2);
+
+  tap(cell(2, 0));  // switches off the note and itself
+  tap(cell(1, 0));
+  tap(cell(2, 0));
+  tap(cell(1, 0));
+  EXPECT_FALSE(box());
+  EXPECT_THAT(errors, IsEmpty());
+}
+
+}  // namespace battle
