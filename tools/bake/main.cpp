@@ -28,7 +28,7 @@ void addFont(const fs::path& texts, std::vector<Product>& products) {
 void addSounds(const fs::path& recipes, std::vector<Product>& products) {
   for (const SoundRecipe& recipe : readRecipes(recipes))
     products.push_back({recipe.folder + "/" + recipe.name + ".wav",
-                        sourceCode("recipes") + sourceCode("sound") + recipe.text,
+                        sourceCode("recipes") + sourceCode("sound") + sourceCode("sound.h") + recipe.text,
                         [=](const fs::path& file) { writeSound(makeSound(recipe), file); }});
 }
 

@@ -101,22 +101,6 @@ void addRoom(Samples& samples) {
   for (size_t i = 0; i < samples.size(); ++i) samples[i] += 0.25 * wet[i];
 }
 
-// The loudest twentieth of a second, without the deep tones that small speakers and ears pass over.
-double loudness(const Samples& samples) {
-  const size_t window = SAMPLE_RATE / 20;
-  const double keep = std::exp(-TURN * 200 * STEP);
-  double before = 0, high = 0, sum = 0, loudest = 0;
-  Samples squares(samples.size());
-  for (size_t i = 0; i < samples.size(); ++i) {
-    high = keep * (high + samples[i] - before);
-    before = samples[i];
-    squares[i] = high * high;
-    sum += squares[i] - (i >= window ? squares[i - window] : 0);
-    loudest = std::max(loudest, sum / window);
-  }
-  return std::sqrt(loudest);
-}
-
 // Raises or lowers the sound to the common loudness; its highest peaks are bent down softly.
 void level(Samples& samples) {
   const Samples original = samples;

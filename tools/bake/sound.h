@@ -1,7 +1,10 @@
 // From a recipe to a sound file.
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <filesystem>
+#include <numbers>
 #include <vector>
 
 #include "recipes.h"
@@ -13,3 +16,20 @@ std::vector<float> makeSound(const SoundRecipe& recipe);
 
 // As 16-bit mono WAV.
 void writeSound(const std::vector<float>& samples, const std::filesystem::path& file);
+
+// The loudest stretch of that length, without the deep tones that small speakers and ears pass over.
+template <class Sample>
+double loudness(const std::vector<Sample>& samples, double seconds = 0.05) {
+  const auto window = static_cast<std::size_t>(SAMPLE_RATE * seconds);
+  const double keep = std::exp(-2 * std::numbers::pi * 200 / SAMPLE_RATE);
+  double before = 0, high = 0, sum = 0, loudest = 0;
+  std::vector<double> squares(samples.size());
+  for (std::size_t i = 0; i < samples.size(); ++i) {
+    high = keep * (high + samples[i] - before);
+    before = samples[i];
+    squares[i] = high * high;
+    sum += squares[i] - (i >= window ? squares[i - window] : 0);
+    loudest = std::max(loudest, sum / static_cast<double>(window));
+  }
+  return std::sqrt(loudest);
+}

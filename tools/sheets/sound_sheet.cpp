@@ -11,9 +11,11 @@
 #include <numbers>
 #include <stdexcept>
 
+#include "sound.h"
+
 namespace {
 
-constexpr double rate = 44100, lowest = 50, highest = 16000;
+constexpr double rate = SAMPLE_RATE, lowest = 50, highest = 16000;
 constexpr std::size_t window = 4096;
 using Samples = std::vector<float>;
 
@@ -44,22 +46,6 @@ class Decoder {
 };
 
 double decibels(double part) { return 20 * std::log10(std::max(part, 1e-6)); }
-
-double loudness(const Samples& samples, double seconds) {
-  const auto length = static_cast<std::size_t>(rate * seconds);
-  const double keep = std::exp(-2 * std::numbers::pi * 200 / rate);
-  double before = 0, high = 0, sum = 0, loudest = 0;
-  std::vector<double> squares;
-  squares.reserve(samples.size());
-  for (const float sample : samples) {
-    high = keep * (high + sample - before);
-    before = sample;
-    squares.push_back(high * high);
-    sum += squares.back() - (squares.size() > length ? squares[squares.size() - 1 - length] : 0);
-    loudest = std::max(loudest, sum / static_cast<double>(length));
-  }
-  return decibels(std::sqrt(loudest));
-}
 
 void transform(std::vector<std::complex<double>>& values) {
   const std::size_t count = values.size();
@@ -133,7 +119,7 @@ void drawSounds(Canvas& sheet, const std::vector<std::filesystem::path>& sounds)
     drawSpectrum(sheet, samples, x + 166, y, 120, 80);
     char label[100];
     std::snprintf(label, sizeof label, "%s  %.0f ms  %.0f dB", file.stem().c_str(),
-                  samples.size() / rate * 1000, loudness(samples, 0.05));
+                  samples.size() / rate * 1000, decibels(loudness(samples)));
     sheet.label(label, x, y + 96);
     ++i;
   }
@@ -147,7 +133,7 @@ void drawMusic(Canvas& sheet, const std::vector<std::filesystem::path>& pieces) 
     drawSpectrum(sheet, samples, 1330, y, 460, pieceHeight - 30);
     char label[100];
     std::snprintf(label, sizeof label, "%s  %.0f s  loudest second %.0f dB", file.stem().c_str(),
-                  samples.size() / rate, loudness(samples, 1));
+                  samples.size() / rate, decibels(loudness(samples, 1)));
     sheet.label(label, 8, y + pieceHeight - 14);
     y += pieceHeight;
   }
