@@ -3,6 +3,7 @@
 
 #include "lobby/account.h"
 #include "lobby/achievement_popups.h"
+#include "lobby/achievements.h"
 #include "lobby/battles/arena.h"
 #include "lobby/battles/dungeon_run.h"
 #include "lobby/battles/portal.h"
@@ -42,6 +43,7 @@ class Controller {
   TopPanel top_panel_{client_};
   Home home_{client_};
   AchievementPopups achievement_popups_{client_};
+  Achievements achievements_{client_};
   News news_{client_};
   StartupChecklist checklist_{client_, news_};
   Account account_{client_, [this] { checklist_.dealWithStartupParams(); }};

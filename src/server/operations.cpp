@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
+#include "lobby/data/achievements_set.h"
 #include "lobby/data/enums.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
@@ -111,6 +112,26 @@ static Record collectDailyBonus(const Request& request) {
 }
 
 static Record collectQuest(const Request& request) { return request.player().collect(toText(request["id"])); }
+
+static Record collectAchievements(const Request& request) {
+  using lobby::AchievementsSet;
+  Player& player = request.player();
+  const auto& rewards = request.game.rules.variables.ACHIEVEMENT_REWARDS;
+  const std::uint32_t row = toUnsigned(request["row_index"]);
+  const Record& slots = request["reward_slots"];
+  demand(row < rewards.size() && !slots.empty(), "nothing to collect");
+  const std::uint32_t earned = toUnsigned(member(player.user(), "achievements"));
+  for (const Record& slot : slots) {
+    const std::string reward = AchievementsSet::rewardID(row, toUnsigned(slot));
+    std::uint32_t bit = 0;
+    while (bit < AchievementsSet::ACHIEVEMENTS_NUM && AchievementsSet::rewardOf(bit) != reward) ++bit;
+    demand(bit < AchievementsSet::ACHIEVEMENTS_NUM && earned >> bit & 1, "not earned");
+    demand(player.itemNumber(reward) == 0, "paid already");
+    player.give(reward);
+  }
+  const std::uint32_t emeralds = rewards[row] * static_cast<std::uint32_t>(slots.size());
+  return {{"hardcurrency_gain", emeralds}, {"hardcurrency", player.gain("hardcurrency", emeralds)}};
+}
 
 static Record saveDecks(const Request& request) {
   Player& player = request.player();
@@ -309,6 +330,7 @@ Operation findOperation(const std::string& name) {
       {"misc: client.uncaught_error", reportError},
       {"misc: consume_quest_reward", collectQuest},
       {"misc: collect_dailybonus", collectDailyBonus},
+      {"misc: collect_achievement_reward", collectAchievements},
       {"deck.save", saveDecks},
       {"misc: finalize_tutorial", finalizeTutorial},
       {"misc: practice_reward", rewardPractice},

@@ -1,4 +1,5 @@
 // The frame of the lobby: dialogs that wait for each other, clicks, the back key, and the display.
+#include "lobby/dialogs/dialog_achievements.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_player_lookup.h"
 #include "lobby/dialogs/dialog_process.h"
@@ -241,6 +242,34 @@ TEST_F(FrameTest, ARewardOfManyKindsShowsTheAmountOfTheKindThatItShows) {
   const auto& dialog = client->dialogs.dlg_quest_rewards();
   EXPECT_EQ(dialog.textField("lbl_reward").text(), "+5");
   EXPECT_TRUE(dialog.displayObject("wg_emerald_icon").visible);
+}
+
+TEST_F(FrameTest, AchievementsPayOnceAndOnlyWhoHasEarnedThem) {
+  server.reset();
+  newPlayersAre = "rich";
+  startServer();
+  enter("Android");
+  const auto& dialog = client->dialogs.dlg_achievements();
+  const auto rewards = [&] {
+    std::string shown;
+    for (const char* row : {"wg_row1", "wg_row2", "wg_row3"}) {
+      shown += dialog.textField(std::string(row) + ".lbl_reward").text() + " ";
+    }
+    return shown;
+  };
+  User& user = client->session->user;
+  const std::uint32_t emeralds = user.hardCurrency();
+  client->frame.closeModalDialog(*client->frame.modalDialog());  // what the day brings
+  client->navigator.showAchievements(user);
+  EXPECT_EQ(rewards(), "5 15 --- ");
+  click(dialog.button("wg_row1.btn_collect"));
+  ASSERT_TRUE(until([&] { return client->frame.modalDialog() != &dialog; }));
+  EXPECT_EQ(user.hardCurrency(), emeralds + 5);
+  click(client->dialogs.dlg_collected_resources().btn_close);
+  EXPECT_EQ(rewards(), "--- 15 --- ");
+  click(dialog.btn_close);
+  client->navigator.showAchievements(user);
+  EXPECT_EQ(rewards(), "--- 15 --- ");
 }
 
 // Others

@@ -45,6 +45,21 @@ TEST_F(OperationsTest, PayOnceWhatCanBeCollectedOnce) {
   EXPECT_EQ(saved("anna")["session"]["dailybonus_slot"], 0);
 }
 
+TEST_F(OperationsTest, PayForEachAchievementOnce) {
+  const auto collect = [&](int row, const Record& slots) {
+    return command(anna, "misc", "collect_achievement_reward", {{"row_index", row}, {"reward_slots", slots}});
+  };
+  const int badges = 1 << 12 | 1 << 15;  // the first tier of two categories, on the second page
+  change([&](Record& player) { player["user"]["achievements"] = badges; });
+  const std::uint32_t each = rules().variables.ACHIEVEMENT_REWARDS[3];
+  const Record refused[] = {{0, 2}, {0, 0}, {9}, Record::array(), nullptr};
+  for (const Record& slots : refused) EXPECT_TRUE(collect(3, slots).is_null()) << slots;
+  EXPECT_TRUE(collect(0, {0}).is_null());
+  EXPECT_TRUE(collect(6, {0}).is_null());
+  EXPECT_EQ(collect(3, {0, 1})["hardcurrency_gain"], 2 * each);
+  EXPECT_TRUE(collect(3, {1}).is_null());
+}
+
 TEST_F(OperationsTest, PayABonusOnceADayFromTheSecondDayOn) {
   const auto collect = [&] { return command(anna, "misc", "collect_dailybonus"); };
   EXPECT_TRUE(collect().is_null()) << "the first day";

@@ -3,6 +3,7 @@
 #include "lobby/data/duel_results.h"
 #include "lobby/data/enums.h"
 #include "lobby/data/game_session.h"
+#include "lobby/dialogs/dialog_achievements.h"
 #include "lobby/dialogs/dialog_boss_results.h"
 #include "lobby/dialogs/dialog_change_name.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
@@ -121,6 +122,10 @@ const Samples dialogSamples = {
        lobby.dialogs.dlg_switch_account().fillup(
            {{"Google Play Games", 9}, {"Facebook", 4}, {"VKontakte", 3}, {"Android", 8}});
        lobby.dialogs.dlg_switch_account().setActiveAccount(1);
+     }},
+    {"dlg_achievements",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.dlg_achievements().fillup(lobby.session.user, lobby.session, {});
      }},
     {"dlg_player_lookup",
      [](SampleLobby& lobby) {

@@ -1,5 +1,6 @@
 #include "lobby/dialogs/modal_dialogs.h"
 
+#include "lobby/dialogs/dialog_achievements.h"
 #include "lobby/dialogs/dialog_boss_results.h"
 #include "lobby/dialogs/dialog_change_name.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"

@@ -33,6 +33,7 @@ class ModalDialogs : public Registry {
   View<class Dialog_Settings> dlg_settings{*this, "dlg_settings"};
   View<class Dialog_Support> dlg_support{*this, "dlg_support"};
   View<class Dialog_SwitchAccount> dlg_switch_account{*this, "dlg_switch_account"};
+  View<class Dialog_Achievements> dlg_achievements{*this, "dlg_achievements"};
   View<class Dialog_PlayerLookup> dlg_player_lookup{*this, "dlg_player_lookup"};
   View<class Dialog_QuestTracker> dlg_quest_tracker{*this, "dlg_quest_tracker"};
   View<class Dialog_QuestRewards> dlg_quest_rewards{*this, "dlg_quest_rewards"};

@@ -1,0 +1,52 @@
+#include "lobby/achievements.h"
+
+#include <nlohmann/json.hpp>
+
+#include "lobby/client.h"
+#include "lobby/data/achievements_set.h"
+#include "lobby/data/enums.h"
+#include "lobby/dialogs/dialog_achievements.h"
+#include "lobby/rewards.h"
+
+namespace lobby {
+
+using platform::Metric;
+
+Achievements::Achievements(Client& client) : client_(client) {
+  client.navigator.showAchievements = [this](const User& player) { showAchievements(player); };
+}
+
+void Achievements::showAchievements(const User& player) {
+  Dialog_Achievements& dialog = client_.dialogs.dlg_achievements();
+  client_.track.CustomEvent(Metric::VISIT_ACHIEMENTS);
+  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  dialog.fillup(player, *client_.session, [this](auto row_index, auto button_idx, const auto& reward_slots) {
+    collect(row_index, button_idx, reward_slots);
+  });
+  client_.frame.showModalDialog(dialog);
+}
+
+void Achievements::collect(std::uint32_t row_index, std::size_t button_idx,
+                           const std::vector<std::uint32_t>& reward_slots) {
+  client_.requests.modalCommand(
+      "misc", "collect_achievement_reward", {{"row_index", row_index}, {"reward_slots", reward_slots}},
+      [this, row_index, button_idx, reward_slots](const runtime::RecordPtr& answer) {
+        if (!answer || answer->contains("error")) return;
+        client_.gui.sounds.Play("win");
+        User& user = client_.session->user;
+        for (const std::uint32_t slot : reward_slots) {
+          const InventorySKU* kind = client_.items.find(AchievementsSet::rewardID(row_index, slot));
+          if (kind) user.putGenericItem(std::make_unique<InventoryItem>(*kind));
+        }
+        client_.requests.applyTotals(*answer);
+        client_.dialogs.dlg_achievements().disableRewardButton(button_idx);
+        showCollectedResources(
+            client_,
+            client_.language.tr("Вы по праву заслужили эту награду за череду тяжких испытаний.",
+                                "You are rightfully awarded by this prize."),
+            ResourceType::EMERALDS, runtime::toUnsigned(runtime::member(*answer, "hardcurrency_gain")));
+        client_.track.CustomEvent(Metric::GOT_ACHIEMENTS_REWARD);
+      });
+}
+
+}  // namespace lobby
