@@ -16,7 +16,7 @@ namespace lobby {
 
 using core::Cell, core::CellWord, core::Text;
 using platform::Metric;
-using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, runtime::toUnsigned;
+using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toUnsigned;
 
 void WorldMapEncounters::touched(const Encounter& encounter) {
   client_.gui.sounds.Play("gui_click_hard");
@@ -216,7 +216,9 @@ WorldMapEncounters::Reward WorldMapEncounters::rewardFor(const Encounter& encoun
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
   const std::string_view id = cards[chance.Exclusive(static_cast<std::uint32_t>(cards.size()))];
   if (client_.session->user.inventoryCard(id)) return {.bonus = &bonuses[Cell::ENCOUNTERVALUE_BOSS_KEY]};
-  return {.card = client_.items.find<InventoryUnitCardSKU>(id)};
+  const auto* card = client_.items.find<InventoryUnitCardSKU>(id);
+  ASSERT(card, "a boss guards a card that doesn't exist");
+  return {.card = card};
 }
 
 void WorldMapEncounters::bossBeaten(const Encounter& encounter, double power) {

@@ -1,5 +1,6 @@
 #include "lobby/worldmap/hex_map_renderer.h"
 
+#include "core/colors.h"
 #include "lobby/worldmap/tiles.h"
 
 namespace lobby {
@@ -51,6 +52,10 @@ std::string HexMapRenderer::asset(const std::string& name) const {
 gpu::TextureAtlas HexMapRenderer::loadAtlas(const std::string& name) {
   const auto texture = std::make_shared<const std::string>(asset(name + ".texture"));
   return {context_.TextureInstance(texture), asset(name + ".layout")};
+}
+
+HexMapRenderer::Color HexMapRenderer::tintOfOpenCells() const {
+  return core::HexColor::ToARGB8888(runtime::mix(0x59CC59, 0xB3FFA0, gui_.loop.clock.periodic(3, 0, 1)));
 }
 
 void HexMapRenderer::appendGround(const core::Cell* cell, runtime::Point center, Color tint) {

@@ -36,6 +36,7 @@ class HexMapRenderer {
   // map there is a calm that has no state; its cell is given as none.
   template <class Call>
   void forEachCell(Call&& call) const;
+  Color tintOfOpenCells() const;  // breathes, so that one sees where to tap
   void appendGround(const core::Cell* cell, runtime::Point center, Color tint);
   void appendOnGround(const Sprite& sprite, runtime::Point place) { ground_.appendQuad(sprite, place); }
 

@@ -40,11 +40,9 @@ WorldMapRenderer::WorldMapRenderer(gui::Gui& gui, const WorldMap& map, const Vie
 
 void WorldMapRenderer::fill() {
   for (auto* batch : {&sunglows_, &items_, &objects_, &shadows_, &cloudTiles_, &compass_}) batch->clear();
-  // What waits to be discovered breathes, so that one knows where to tap.
-  const runtime::Rgb open = runtime::mix(0x59CC59, 0xB3FFA0, gui_.loop.clock.periodic(3, 0, 1));
   const Color white = gpu::DynamicQuadBatch::white;
-  const Color tints[]{white, HexColor::ToARGB8888(0xCCCCCC), HexColor::ToARGB8888(open),
-                      HexColor::ToARGB8888(0xFF6666), white};
+  const Color tints[]{white, HexColor::ToARGB8888(0xCCCCCC), tintOfOpenCells(),
+                      HexColor::ToARGB8888(0xFF6666), white};  // by state
   forEachCell([&](int col, int row, const Cell* cell, Point center) {
     appendGround(cell, center, cell ? tints[cell->state] : white);
     if (cell) fillCell(*cell, col, row, center);

@@ -52,22 +52,16 @@ void WorldMapRendererClanWar::fill() {
 
   items_.clear();
   const double bob = gui_.loop.clock.periodic(3, -5, 4);
+  const Color white = gpu::DynamicQuadBatch::white;
+  const Color tints[]{white, tintOfOpenCells(), white, HexColor::ToARGB8888(0xFF6666)};  // by state
   forEachCell([&](int col, int row, const Cell* cell, Point center) {
-    if (cell) {
-      fillCell(*cell, col, row, center, bob);
-    } else {
-      appendGround(nullptr, center, gpu::DynamicQuadBatch::white);
-    }
+    appendGround(cell, center, cell ? tints[cell->state] : white);
+    if (cell) fillCell(*cell, col, row, center, bob);
   });
   fillSwords();
 }
 
 void WorldMapRendererClanWar::fillCell(const Cell& cell, int col, int row, Point center, double bob) {
-  static const Color passable = HexColor::ToARGB8888(0x59CC59), unpassable = HexColor::ToARGB8888(0xFF6666);
-  appendGround(&cell, center,
-               cell.state == Cell::STATE_CLANWAR_PASSABLE_SHOWN     ? passable
-               : cell.state == Cell::STATE_CLANWAR_UNPASSABLE_SHOWN ? unpassable
-                                                                    : gpu::DynamicQuadBatch::white);
   if (const ClanWarPlayer* player = playerAt(col, row)) {
     const ClanWarPlayerState& state = player->state();
     if (player->dead()) {
