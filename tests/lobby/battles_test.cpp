@@ -4,6 +4,7 @@
 #include "lobby/battles/dungeon_run.h"
 #include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_map_loading.h"
+#include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/screens/screen_arena.h"
 #include "lobby/screens/screen_raid.h"
 #include "tests/host/random_taps.h"
@@ -54,6 +55,15 @@ TEST_F(BattlesTest, comeAndGo) {
     EXPECT_EQ(device.application->frameRate, 30);
   }
   EXPECT_THAT(ends, testing::IsEmpty()) << "whoever stops a battle wants to hear nothing of it";
+}
+
+TEST_F(BattlesTest, endWithTheSession) {
+  play(BattleData::PRACTICE);
+  ASSERT_TRUE(until([&] { return !lobbyIsShown(); }));
+  start("anna");
+  EXPECT_TRUE(until([&] { return lobbyIsShown(); }));
+  EXPECT_TRUE(until([&] { return client.frame.modalDialog() == &client.dialogs.dlg_msgbox_fatal(); }));
+  EXPECT_FALSE(client.battles.running());
 }
 
 // Two players who have found each other, at one board
