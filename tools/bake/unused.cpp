@@ -12,17 +12,20 @@ namespace fs = std::filesystem;
 std::vector<std::string> unusedPictures(const std::vector<Picture>& pictures, const fs::path& project) {
   std::set<std::string> names, parts;
   const std::regex quoted(R"re("(\w{3,})(\$|\.png)?)re"), any(R"((\w{3,})($)?)");
-  for (const char* folder : {"src", "assets"})
+  for (const char* folder : {"src", "assets", "tools/rooms"}) {
+    if (!fs::exists(project / folder)) continue;
     for (const auto& entry : fs::recursive_directory_iterator(project / folder)) {
       if (!entry.is_regular_file()) continue;
       const std::string text = readText(entry);
-      const std::regex& form = entry.path().extension() == ".room" ? any : quoted;
+      const bool isRoom = entry.path().extension() == ".room" || entry.path().filename() == "legend";
+      const std::regex& form = isRoom ? any : quoted;
       for (std::sregex_iterator word(text.begin(), text.end(), form), end; word != end; ++word) {
         const std::string name = (*word)[1];
         names.insert(name);
         if (name.starts_with('_') || name.ends_with('_') || (*word)[2] == "$") parts.insert(name);
       }
     }
+  }
   std::erase_if(parts, [](const std::string& part) { return part == "asset_" || part == "_png"; });
 
   const auto asked = [&](const std::string& name) {

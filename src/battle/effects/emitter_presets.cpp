@@ -178,7 +178,7 @@ constexpr EmitterPreset presets[] = {
     {.name = "kettleFlame", .picture = "flame_", .clipFrames = 20, .animationSpeed = 5, .blend = screen,
      .alpha = {0.25, 0.5}, .scale = {1.5, 3}, .autoDestroy = false, .life = {25, 50}, .fadeInSpeed = 0.05,
      .spawn = {0, 36}, .direction = {270, 270}, .speed = {1, 2}},
-    {.name = "dungeonDust", .picture = "dust", .opacity = 0.3, .alpha = {0.15, 0.25}, .scale = {15, 20}, .count = 15,
+    {.name = "dungeonDust", .picture = "dung_dust", .opacity = 0.5, .alpha = {0.15, 0.25}, .scale = {8, 10}, .count = 15,
      .autoDestroy = false, .life = {150, 260}, .fadeInSpeed = 0.001, .spawnScreens = 1.5,
      .direction = anyAngle, .speed = {0.2, 1}, .speedFade = {0.0001, 0.0015}},
     {.name = "dungeonMotes", .picture = "trail", .alpha = {0.1, 0.25}, .scale = {0.75, 1.25},

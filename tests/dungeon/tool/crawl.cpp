@@ -9,6 +9,8 @@
 #include "battle/dungeon/rooms/dungeon_trap.h"
 #include "battle/dungeon/rooms/room_exit.h"
 #include "battle/dungeon/rooms/treasure.h"
+#include "battle/dungeon/windows/window_dungeon_card_select.h"
+#include "battle/hud/gui.h"
 #include "battle/mode_traits.h"
 #include "host/session_file.h"
 #include "runtime/lists.h"
@@ -72,6 +74,7 @@ void Player::begin(int heroClass) {
   run([&] { return arena_.isOver() || arena_.hasStarted(); });
   if (arena_.isOver()) throw Failure(arena_.logged);
   mode().ChooseHero(heroClass);
+  arena_.game().gui.CloseWindow<WindowDungeonCardSelect>();
   settle();
 }
 

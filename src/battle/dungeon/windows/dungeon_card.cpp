@@ -28,6 +28,12 @@ std::string plain(double number) {
 
 }  // namespace
 
+SkillText skillText(const Game& game, int heroClass, int slot) {
+  constexpr const char* pictures[] = {"s_0_", "s_1_", "s_2_", "s_3_"};
+  const std::string key = TextBank::DUNGEON_SKILL_OF + std::to_string(heroClass) + "_" + std::to_string(slot);
+  return {pictures[heroClass] + std::to_string(slot), game.Text(key + "_NAME"), game.Text(key + "_DESCR")};
+}
+
 // What a skill does. It fades in and out over the figures.
 class SkillHint : public UIComponent {
  public:
@@ -145,7 +151,7 @@ void DungeonCard::AddFigures(const Shown& shown) {
 
 // Skills
 
-void DungeonCard::AddSkills(const std::vector<Skill>& skills) {
+void DungeonCard::AddSkills(const std::vector<SkillText>& skills) {
   skills_ = skills;
   skillButtons_.clear();
   questionMarks_.clear();

@@ -12,6 +12,12 @@ namespace battle {
 struct CardInfo;
 class SkillHint;
 
+// How a skill is shown
+struct SkillText {
+  std::string picture, name, description;
+};
+SkillText skillText(const Game& game, int heroClass, int slot);
+
 class DungeonCard : public PanelWindow {
  public:
   void Removed() override;
@@ -20,9 +26,6 @@ class DungeonCard : public PanelWindow {
   explicit DungeonCard(Game& game) : PanelWindow(game) {}
   void Added() override;
 
-  struct Skill {
-    std::string picture, name, description;
-  };
   struct Shown {
     const CardInfo& card;
     int typeID;  // the class
@@ -30,20 +33,20 @@ class DungeonCard : public PanelWindow {
     double health;
     int damage;
     std::string title;
-    std::vector<Skill> skills;
+    std::vector<SkillText> skills;
   };
   void Fill(const Shown& shown);  // in place of what it showed
 
  private:
   void AddPicture(const Shown& shown);
   void AddFigures(const Shown& shown);
-  void AddSkills(const std::vector<Skill>& skills);
+  void AddSkills(const std::vector<SkillText>& skills);
   void SkillClicked(std::size_t number);
 
   UIComponent* page_ = nullptr;
   std::vector<UIButton*> skillButtons_;
   std::vector<runtime::Image*> questionMarks_;  // one on each
-  std::vector<Skill> skills_;
+  std::vector<SkillText> skills_;
   int selected_ = -1;  // whose hint is shown
   SkillHint* hint_ = nullptr;
 };

@@ -46,12 +46,8 @@ void WindowDungeonCardSelect::ShowHero() {
   const int type = heroClass();
   const DungeonStat& stat = mode_.dungeon.playerStats[type];
   const CardInfo& card = *game.cards.find(stat.listIDs[0]);
-  std::vector<Skill> skills;
-  for (int i = 0; i < 4; ++i) {
-    const std::string number = std::to_string(type) + "_" + std::to_string(i);
-    skills.push_back({"s_" + number, game.Text(TextBank::DUNGEON_SKILL_OF + number + "_NAME"),
-                      game.Text(TextBank::DUNGEON_SKILL_OF + number + "_DESCR")});
-  }
+  std::vector<SkillText> skills;
+  for (int slot = 0; slot < 4; ++slot) skills.push_back(skillText(game, type, slot));
   Fill({card, type, stat, stat.hp * stat.hp_mult, stat.damage, runtime::toUpper(card.title), skills});
   select_->isBlocked = !canEnter();
   select_->alpha = canEnter() ? 1 : 0.5;

@@ -5,8 +5,8 @@
 #include <utility>
 
 #include "battle/dungeon/mode_dungeon.h"
+#include "battle/dungeon/windows/dungeon_card.h"
 #include "battle/hud/gui.h"
-#include "battle/hud/text_bank.h"
 #include "battle/hud/window_plask.h"
 
 namespace battle {
@@ -54,8 +54,7 @@ void WindowDungeonSkills::ShowHero() {
     Slot& slot = slots_[i];
     slot.highlight = addBubble(7, 0.5);
     slot.highlight->x = i * step;
-    const std::string number = std::to_string(heroClass_) + "_" + std::to_string(i);
-    slot.button = game.make<UIButton>(i * step, 0, game.texture("s_" + number));
+    slot.button = game.make<UIButton>(i * step, 0, game.texture(skillText(game, heroClass_, i).picture));
     slot.button->callback = [this, i] {
       mode_.skills.PlayerActivateSkill(mode_.skills.armed() == i ? -1 : i);
     };
@@ -98,11 +97,9 @@ void WindowDungeonSkills::Update(double seconds) {
 }
 
 void WindowDungeonSkills::SkillDescription(int slot) {
-  const std::string key =
-      TextBank::DUNGEON_SKILL_OF + std::to_string(heroClass_) + "_" + std::to_string(slot);
-  game.gui.OpenWindow<WindowPlask>(WindowPlask::Settings{.titleText = game.Text(key + "_NAME"),
-                                                         .descriptionText = game.Text(key + "_DESCR"),
-                                                         .isInfoPlask = true});
+  const SkillText text = skillText(game, heroClass_, slot);
+  game.gui.OpenWindow<WindowPlask>(WindowPlask::Settings{
+      .titleText = text.name, .descriptionText = text.description, .isInfoPlask = true});
 }
 
 }  // namespace battle
