@@ -133,10 +133,9 @@ void Phases::MarkNextEnemy() {
 }
 
 void Phases::Mark(const CardObjectUnitDungeon& enemy) {
-  if (enemy.isBoss) return;
   if (!marker_) marker_ = &AddMarker(room_.game);
   marker_->setPosition(enemy.position());
-  marker_->visible = true;
+  marker_->visible = !enemy.isBoss;  // whom nobody overlooks
 }
 
 void Phases::MarkSummoned(CardObjectUnitDungeon& unit) {

@@ -178,6 +178,7 @@ void Room::CloseExitsAt(const CardCell& entry) {
   for (std::size_t i = exits.size(); i-- > 0;) {
     if (!isWithin(1, exits[i]->position(), entry.position())) continue;
     game.scene.Remove(exits[i]);
+    game.discard(*exits[i]);
     exits.erase(exits.begin() + static_cast<std::ptrdiff_t>(i));
   }
 }

@@ -1,0 +1,31 @@
+// A long run needs no more than a short one.
+#include <gtest/gtest.h>
+#include <malloc.h>
+
+#include "crawl.h"
+#include "shared_library.h"
+
+namespace crawl {
+
+TEST(Crawl, leavesNothingBehindInItsRooms) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizer watches leaks itself";
+#endif
+  duel::Arena arena(duel::library(), crawlSessionOf(Record::object(), duel::library()));
+  Player player(arena);
+  player.begin(0);
+  const auto usedAfter = [&](int rooms) {
+    while (player.mode().roomIndex < rooms) {
+      const auto enemies = player.room().enemyUnitsList;
+      for (battle::CardObjectUnitDungeon* enemy : enemies) enemy->DecreaseHP(enemy->health);
+      player.mode().LeaveRoom(*player.room().exits.front());
+      player.settle();
+    }
+    return static_cast<long>(mallinfo2().uordblks);
+  };
+  const long first = usedAfter(20);
+  constexpr long pools = 200'000;  // which fill up as rarer things are met; a room takes far more
+  EXPECT_LT(usedAfter(120) - first, pools);
+}
+
+}  // namespace crawl
