@@ -56,12 +56,12 @@ void Dialog_Achievements::showPage(std::uint32_t page) {
       TextField& lbl_condition = slot.child("lbl_condition");
       lbl_condition.setText(
           achievement.caption(gui.language, variables.achievement_thresholds.at(category)[tier]));
-      constexpr double size = 92;
+      constexpr double size = 84;
       const auto icon = std::make_shared<runtime::Image>(gui.picture(achievement.tier_icon(tier)));
       icon->setWidth(size);
       icon->setHeight(size);
       if (!isEarned) icon->filters.push_back(gui.looks.filter_desat100);
-      slot.replaceChildUnder(icon, "icon", lbl_condition, (slot.bounds().width - size) / 2, 12);
+      slot.replaceChildUnder(icon, "icon", lbl_condition, (slot.bounds().width - size) / 2, 8);
       if (isEarned && isOwn && !player_->inventoryGenericItem(AchievementsSet::rewardID(row_index, column))) {
         row.uncollected.push_back(column);
       }
