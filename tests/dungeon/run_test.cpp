@@ -36,6 +36,7 @@ TEST_F(RunTest, aHeroLeavesAClearedRoomAndEntersTheNextFromTheOtherSide) {
   walk(1, 0);
   strike();
   ASSERT_EQ(mode().room->exits.size(), 1u) << "the way in is closed";
+  EXPECT_EQ(mode().room->area().width, 5 * 360) << "but in view";
   EXPECT_TRUE(mode().room->exits[0]->isOpen());
 
   walk(2, 0);

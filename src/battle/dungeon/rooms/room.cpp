@@ -221,11 +221,12 @@ std::vector<CardCell*> Room::entries(Side side) const {
 runtime::Rectangle Room::area() const {
   constexpr double half = Game::MORV_SIZE / 2.0;
   runtime::Rectangle area;
-  const auto add = [&](const Entity& entity) {
-    area = area.united({entity.x - half, entity.y - half, 2 * half, 2 * half});
-  };
-  for (const CardCell* cell : game.scene.cells) add(*cell);
-  for (const RoomExit* exit : exits) add(*exit);
+  const auto add = [&](double x, double y) { area = area.united({x - half, y - half, 2 * half, 2 * half}); };
+  for (const CardCell* cell : game.scene.cells) add(cell->x, cell->y);
+  for (const RoomObject& object : game.grid.roomObjects) {
+    if (object.kind == RoomObject::tile && object.type == exitTile)
+      add(object.x, object.y);  // closed ones, too
+  }
   return area;
 }
 
