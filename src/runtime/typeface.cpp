@@ -21,10 +21,10 @@ static constexpr double lineTop = 937.5,
                         lineBottom = 265.5;  // from the base line; centres capitals in the line
 static constexpr double narrowing = 0.95;    // of the typeface itself, as in the baked font
 
-// Pixels per em of the drawn glyphs. They are shown between 0.4 and 0.8 times as large, which keeps them
-// sharp wherever they lie between the screen's pixels.
-static constexpr std::array drawnSizes{32, 64, 128, 256};
-static constexpr double largestShare = 0.8;
+// Pixels per em of the drawn glyphs. They are shown between 0.65 and 0.92 times as large: then they are
+// sharp, and still clean where they lie between the screen's pixels.
+static constexpr std::array drawnSizes{23, 32, 45, 64, 91, 128, 181, 256};
+static constexpr double largestShare = 0.92;
 
 struct Typeface::Shape {
   Shape(const Face& face, unsigned index) : face(face), index(index) {}

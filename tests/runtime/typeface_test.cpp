@@ -37,9 +37,9 @@ TEST_F(TypefaceTest, DrawsAGrowingTextInFewSizes) {
   std::set<TexturePtr> drawn;
   for (double size = 1; size < 100; ++size)
     drawn.insert(font->image(line.glyphs[0], size / font->size()).texture);
-  EXPECT_EQ(drawn.size(), 3u);
+  EXPECT_EQ(drawn.size(), 6u);
   for (const TexturePtr& texture : drawn) {
-    EXPECT_NEAR(texture->height(), font->bounds(line.glyphs[0]).height, 0.1 * font->size());
+    EXPECT_NEAR(texture->height(), font->bounds(line.glyphs[0]).height, 0.15 * font->size());
   }
 }
 
