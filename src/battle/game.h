@@ -14,6 +14,7 @@
 #include "battle/fmath.h"
 #include "battle/lobby.h"
 #include "runtime/application.h"
+#include "runtime/font.h"
 #include "runtime/texture.h"
 
 namespace runtime {

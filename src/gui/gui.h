@@ -15,6 +15,7 @@
 #include "gui/sound_manager.h"
 #include "gui/tweener.h"
 #include "runtime/application.h"
+#include "runtime/font.h"
 #include "runtime/http_client.h"
 
 namespace gui {

@@ -1,6 +1,8 @@
 // VKontakte, as login and as social network.
 #pragma once
 
+#include <map>
+
 #include "platform/native_app_config.h"
 #include "platform/native_requests.h"
 #include "platform/social_network.h"

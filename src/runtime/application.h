@@ -9,7 +9,6 @@
 
 #include "runtime/clip.h"
 #include "runtime/clock.h"
-#include "runtime/font.h"
 #include "runtime/log.h"
 #include "runtime/mixer.h"
 #include "runtime/network.h"
@@ -91,7 +90,6 @@ class Application {
   Clips clips;
   Stage stage;
   Mixer mixer;
-  Fonts fonts;
   Network network;
   // For loads and answers that arrive bit by bit: dispatched first in each turn, and between two turns as
   // soon as something has come.

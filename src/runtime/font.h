@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -49,16 +48,5 @@ class Font {
   double size_ = 1, lineHeight_ = 1;
 };
 using FontPtr = std::shared_ptr<const Font>;
-
-// The fonts of the application by name.
-class Fonts {
- public:
-  void add(const std::string& name, FontPtr font) { fonts_[name] = std::move(font); }
-  void remove(const std::string& name) { fonts_.erase(name); }
-  FontPtr get(const std::string& name) const;  // none for an unknown name: a text field then shows boxes
-
- private:
-  std::map<std::string, FontPtr> fonts_;
-};
 
 }  // namespace runtime

@@ -1,6 +1,7 @@
 #include "server/duel.h"
 
 #include <algorithm>
+#include <map>
 #include <nlohmann/json.hpp>
 
 #include "core/duel_signature.h"

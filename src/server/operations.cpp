@@ -1,6 +1,7 @@
 #include "server/operations.h"
 
 #include <algorithm>
+#include <map>
 #include <nlohmann/json.hpp>
 
 #include "lobby/data/achievements_set.h"

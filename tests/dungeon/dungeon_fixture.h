@@ -1,6 +1,7 @@
 // A dungeon of one small room, drawn by hand.
 #pragma once
 
+#include <map>
 #include <nlohmann/json.hpp>
 
 #include "battle/board/scene.h"

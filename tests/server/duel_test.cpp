@@ -1,3 +1,5 @@
+#include <map>
+
 #include "core/duel_signature.h"
 #include "game_fixture.h"
 #include "runtime/bytes.h"

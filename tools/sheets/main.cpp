@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <map>
 #include <pugixml.hpp>
 #include <random>
 #include <tuple>

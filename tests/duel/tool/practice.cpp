@@ -1,6 +1,7 @@
 #include "practice.h"
 
 #include <algorithm>
+#include <map>
 #include <mutex>
 #include <ostream>
 
