@@ -5,12 +5,17 @@
 #include "lobby/client.h"
 #include "lobby/data/achievements_set.h"
 #include "lobby/data/enums.h"
+#include "lobby/dialogs/achievement_popup.h"
 #include "lobby/dialogs/dialog_achievements.h"
+#include "lobby/popup.h"
 #include "lobby/rewards.h"
+#include "runtime/lists.h"
 
 namespace lobby {
 
 using platform::Metric;
+
+static constexpr char job[] = "achpopup";
 
 Achievements::Achievements(Client& client) : client_(client) {
   client.navigator.showAchievements = [this](const User& player) { showAchievements(player); };
@@ -47,6 +52,34 @@ void Achievements::collect(std::uint32_t row_index, std::size_t button_idx,
             ResourceType::EMERALDS, runtime::toUnsigned(runtime::member(*answer, "hardcurrency_gain")));
         client_.track.CustomEvent(Metric::GOT_ACHIEMENTS_REWARD);
       });
+}
+
+// New ones
+
+void Achievements::checkAndPopupLatestAchievements() {
+  auto& queue = client_.session->achievement_popup_queue;
+  if (!queue.empty() && !client_.loop.task.exists(job)) popup(runtime::takeFirst(queue));
+  takeOver();
+}
+
+// The server has the last word on what is achieved.
+void Achievements::takeOver() {
+  GameSession& session = *client_.session;
+  const std::uint32_t now = session.latest_server_achmask, before = session.user.achievementsMask();
+  if (now == 0 || now == before) return;
+  session.user.adjustAchievements(now);
+  for (std::uint32_t bit = 0; bit < AchievementsSet::ACHIEVEMENTS_NUM; ++bit) {
+    if (!((now & ~before) >> bit & 1)) continue;
+    session.achievement_popup_queue.push_back(bit);
+    client_.track.AchievementUnlock("ach_" + std::to_string(bit));
+  }
+}
+
+void Achievements::popup(unsigned bit) {
+  const auto popup = std::make_shared<AchievementPopup>(client_.gui);
+  popup->fillup(bit, client_.session->server_vars);
+  client_.gui.sounds.Play("income");
+  slideIn(client_, popup, {.job = job, .place = 0.05, .arrival = 0.7, .stay = 5.5, .departure = 0.5});
 }
 
 }  // namespace lobby

@@ -13,10 +13,14 @@ class Achievements {
  public:
   explicit Achievements(Client& client);
   void showAchievements(const User& player);
+  void checkAndPopupLatestAchievements();  // once a frame: new ones slide in, one after another
 
  private:
   void collect(std::uint32_t row_index, std::size_t button_idx,
                const std::vector<std::uint32_t>& reward_slots);
+  void takeOver();
+  void popup(unsigned bit);
+
   Client& client_;
 };
 

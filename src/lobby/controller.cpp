@@ -71,7 +71,7 @@ void Controller::initGUI() {
 void Controller::tick() {
   if (!client_.session) return;
   if (client_.loop.clock.now() >= client_.session->next_day_time) client_.session->beginNewDay();
-  achievement_popups_.checkAndPopupLatestAchievements();
+  achievements_.checkAndPopupLatestAchievements();
   top_panel_.update();
   client_.frame.update();
 }

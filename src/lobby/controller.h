@@ -2,7 +2,6 @@
 #pragma once
 
 #include "lobby/account.h"
-#include "lobby/achievement_popups.h"
 #include "lobby/achievements.h"
 #include "lobby/battles/arena.h"
 #include "lobby/battles/dungeon_run.h"
@@ -42,7 +41,6 @@ class Controller {
   bool hasGui_ = false;
   TopPanel top_panel_{client_};
   Home home_{client_};
-  AchievementPopups achievement_popups_{client_};
   Achievements achievements_{client_};
   News news_{client_};
   StartupChecklist checklist_{client_, news_};
