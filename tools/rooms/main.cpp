@@ -139,31 +139,24 @@ class Room {
         cell.append_attribute("encounters") = code.c_str();
       }
     }
-    AddTile(ground_, mark.at, {"tile", "floor_" + picture});
+    AddTile(ground_, mark.at, "floor_" + picture);
   }
 
-  pugi::xml_node AddTile(pugi::xml_node layer, Point at, const Words& words) {
-    const auto number = [&](const char* word, const char* otherwise) {
-      const std::string& value = after(words, word);
-      return value.empty() ? otherwise : value.c_str();
-    };
-    pugi::xml_node tile = Put(layer, at, words.at(1));
-    tile.append_attribute("type") = number("type", "5");
+  pugi::xml_node AddTile(pugi::xml_node layer, Point at, const std::string& name, int type = 5) {
+    pugi::xml_node tile = Put(layer, at, name);
+    tile.append_attribute("type") = type;
     tile.append_attribute("chest") = "0";
-    if (has(words, "scale")) {
-      tile.append_attribute("scalex") = after(words, "scale").c_str();
-      tile.append_attribute("scaley") = after(words, "scale", 2).c_str();
-    }
-    if (has(words, "turn")) tile.append_attribute("rotation") = after(words, "turn").c_str();
-    if (has(words, "light")) {  // light STRENGTH RED:GREEN:BLUE RADIUS HEIGHT
-      const int height = std::stoi("0" + after(words, "light", 4));
-      const std::string light = std::to_string(at.x) + "," + std::to_string(at.y - height) + "," +
-                                after(words, "light") + ",(" + after(words, "light", 2) + ")," +
-                                after(words, "light", 3) + "," + (has(words, "steady") ? "false" : "true") +
-                                ",true,true";
-      tile.append_attribute("light") = light.c_str();
-    }
     return tile;
+  }
+
+  void AddScenery(Point at, const Words& words) {
+    pugi::xml_node tile = AddTile(things_, at, words.at(1));
+    if (!has(words, "light")) return;  // light STRENGTH RED:GREEN:BLUE RADIUS HEIGHT
+    const int height = std::stoi(after(words, "light", 4));
+    const std::string light = std::to_string(at.x) + "," + std::to_string(at.y - height) + "," +
+                              after(words, "light") + ",(" + after(words, "light", 2) + ")," +
+                              after(words, "light", 3) + ",true,true,true";
+    tile.append_attribute("light") = light.c_str();
   }
 
   // The fields of a thing's record that rooms use, and their places in it
@@ -171,19 +164,16 @@ class Room {
     std::array<std::string, 26> fields;
     constexpr std::pair<const char*, std::size_t> values[] = {
         {"group", 0}, {"opened", 2}, {"closed", 3}, {"for", 15}};
-    constexpr std::pair<const char*, std::size_t> flags[] = {
-        {"switches", 20}, {"shows", 22}, {"removes", 23}};
-    constexpr std::pair<const char*, std::size_t> lacks[] = {{"idle", 4}, {"in", 5}, {"hidden", 6}};
     for (const auto& [word, place] : values) fields[place] = after(words, word);
-    for (const auto& [word, place] : flags) fields[place] = has(words, word) ? "1" : "0";
-    for (const auto& [word, place] : lacks) fields[place] = has(words, word) ? "0" : "1";
+    fields[4] = has(words, "idle") ? "0" : "1";
+    fields[5] = has(words, "in") ? "0" : "1";
+    fields[6] = "1";  // it can be seen
     fields[8] = path;
     std::string text = fields[0];
     for (std::size_t i = 1; i < fields.size(); ++i) text += ";" + fields[i];
     return text;
   }
 
-  // The cells that a word's symbols mark, as their ids
   Point Marked(char symbol) const {
     const auto mark = std::ranges::find(drawing_, symbol, &Mark::symbol);
     if (mark == drawing_.end()) throw std::runtime_error(std::string("there is no '") + symbol + "'");
@@ -201,8 +191,8 @@ class Room {
       const auto between = [&](int start, int end) {
         return start + (end - start) * (2 * i + 1) / (2 * pieces);
       };
-      AddTile(ground_, {between(from.x, to.x), between(from.y, to.y)},
-              {"tile", name, "turn", std::to_string(std::lround(angle))});
+      AddTile(ground_, {between(from.x, to.x), between(from.y, to.y)}, name).append_attribute("rotation") =
+          static_cast<int>(std::lround(angle));
     }
   }
 
@@ -235,7 +225,7 @@ class Room {
              std::ranges::any_of(legend_[mark.symbol],
                                  [](const Words& words) { return isCell(words) || words[0] == "ground"; });
     });
-    AddTile(ground_, at, {"tile", isAbove ? "floor_wall" : "floor_rock"});
+    AddTile(ground_, at, isAbove ? "floor_wall" : "floor_rock");
   }
 
   void AddDoor(Point at, const Words& words) {
@@ -247,8 +237,8 @@ class Room {
     start.append_attribute("type") = 99;
     start.append_attribute("startpoint") = side.c_str();
     AddWall(at);
-    AddTile(things_, at, {"tile", "tile_door"});
-    AddTile(things_, at, {"tile", "tile_exit", "type", "97"});
+    AddTile(things_, at, "tile_door");
+    AddTile(things_, at, "tile_exit", 97);
   }
 
   void Add(Point at, const Words& words) {
@@ -257,11 +247,11 @@ class Room {
     if (kind == "saw" || kind == "spikes" || kind == "launcher") return AddTrap(at, words);
     if (kind == "exit") return AddDoor(at, words);
     if (kind == "wall") return AddWall(at);
-    if (kind == "ground") return void(AddTile(ground_, at, {"tile", "floor_" + words.at(1)}));  // but no cell
+    if (kind == "ground") return void(AddTile(ground_, at, "floor_" + words.at(1)));  // but no cell
     if (kind == "boss") {
       Put(things_, at, "boss");
     } else if (kind == "tile") {
-      AddTile(things_, at, words);
+      AddScenery(at, words);
     } else if (kind == "support") {
       Put(board_, at).append_attribute("type") = 1;
     } else if (kind == "goal" || kind == "hoard") {

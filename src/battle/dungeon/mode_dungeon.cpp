@@ -47,7 +47,10 @@ ModeDungeon::~ModeDungeon() = default;
 
 // Life
 
-void ModeDungeon::CreateField() { LayRoom(Side::any); }
+void ModeDungeon::CreateField() {
+  game.application.stage.clearColor = 0x181B20;
+  LayRoom(Side::any);
+}
 
 void ModeDungeon::Start() {
   isStarted = true;
@@ -63,6 +66,7 @@ void ModeDungeon::Start() {
 }
 
 void ModeDungeon::Clear() {
+  game.application.stage.clearColor = 0;
   room.reset();
   ModeBase::Clear();
 }

@@ -164,7 +164,6 @@ void AddTile(Game& game, const RoomObject& tile) {
 void AddDust(Game& game) {
   constexpr int count = 100, reach = 2500;
   FMath& random = game.random;
-  game.application.stage.clearColor = 0x181B20;
   for (int i = 0; i < count; ++i) {
     auto dust = std::make_shared<runtime::Image>(game.texture("dung_dust"));
     const double size = random.RandomInt(5, 3.5);
