@@ -1,7 +1,9 @@
 // The choice of the hero, and the bar of his skills.
+#include "battle/dungeon/windows/window_dungeon_boss_card.h"
 #include "battle/dungeon/windows/window_dungeon_card_select.h"
 #include "battle/dungeon/windows/window_dungeon_skills.h"
 #include "battle/hud/gui.h"
+#include "battle/hud/window_plask.h"
 #include "dungeon_fixture.h"
 
 namespace battle {
@@ -42,6 +44,53 @@ TEST_F(DungeonWindowsTest, onlyAllowedHeroesMayEnter) {
   rest(2);
   EXPECT_FALSE(game->gui.HasWindow<WindowDungeonCardSelect>());
   EXPECT_THAT(errors, IsEmpty());
+}
+
+TEST_F(DungeonWindowsTest, aTapArmsASkillAndALongPressExplainsIt) {
+  draw({"@..0"});
+  enter();
+  mode().skills.skillsCharges = {1, 0, 0, 0};
+  rest(0.1);
+  std::vector<UIButton*> buttons;
+  for (const auto& part : game->gui.GetWindow<WindowDungeonSkills>()->children()) {
+    if (auto* button = dynamic_cast<UIButton*>(part.get())) buttons.push_back(button);
+  }
+  ASSERT_EQ(buttons.size(), 4u);
+  const auto press = [&](UIButton& button, double seconds) {
+    button.Pressed();
+    rest(seconds);
+    button.LetGo(true);
+    rest(0.1);
+  };
+  press(*buttons[1], 0.1);
+  EXPECT_EQ(mode().skills.armed(), -1) << "it has no charge";
+  press(*buttons[0], 0.1);
+  EXPECT_EQ(mode().skills.armed(), 0);
+  press(*buttons[0], 2);
+  EXPECT_EQ(mode().skills.armed(), 0);
+  ASSERT_TRUE(game->gui.HasWindow<WindowPlask>());
+  EXPECT_EQ(game->gui.GetWindow<WindowPlask>()->settings.titleText, game->Text("DUNGEON_SKILL_0_0_NAME"));
+  press(*buttons[0], 0.1);
+  EXPECT_EQ(mode().skills.armed(), -1);
+}
+
+TEST_F(DungeonWindowsTest, aBossIsIntroducedWithFiguresOfHisOwn) {
+  configuration.update({{"boss", "c_red_cerberus"}, {"boss_encounter_room", 0}});
+  draw({"@..."});
+  add(3, 0, {{"dungeon", "true"}, {"name", "boss"}});
+  enter("dung_boss_fire");
+  auto* card = game->gui.GetWindow<WindowDungeonBossCard>();
+  ASSERT_TRUE(card);
+  const std::function<std::string(const runtime::Container&)> read = [&](const runtime::Container& group) {
+    std::string text;
+    for (const auto& part : group.children()) {
+      if (const auto* field = dynamic_cast<runtime::TextField*>(part.get())) text += field->text() + "\n";
+      if (const auto* inner = dynamic_cast<runtime::Container*>(part.get())) text += read(*inner);
+    }
+    return text;
+  };
+  EXPECT_THAT(read(*card), testing::HasSubstr(game->Text("DUNGEON_STAT_HEALTH") + ": 100\n"));
+  EXPECT_EQ(enemy().health, 51);
 }
 
 }  // namespace battle
