@@ -203,9 +203,9 @@ void playRoom(const duel::Library& library, const Record& scenario, std::ostream
     arena.game().random.always = runtime::toNumber(chance);
   }
   const std::string hero = runtime::toText(member(scenario, "hero"));
-  const CardInfo* card = hero.empty() ? nullptr : arena.game().cards.find(hero);
+  const auto card = std::ranges::find(library.cards->units, hero, &bridge::UnitEntry::id);
   Player player(arena);
-  player.begin(card ? card->limit : 0);
+  player.begin(card == library.cards->units.end() ? 0 : card->limit);
   out << player.line() << std::endl;
 
   int index = 0;
