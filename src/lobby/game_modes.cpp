@@ -38,7 +38,7 @@ void GameModes::updateMarks() {
   Screen_MatchMaking& screen = client_.screens.screen_matchmaking();
   User& user = client_.session->user;
   screen.wg_duel_excl_icon.visible = screen.wg_reward.visible = user.firstDuelVictoryRewardAvailable();
-  screen.wg_raid_excl_icon.visible = user.raidTrials() > 0;
+  screen.wg_raid_excl_icon.visible = user.raidPossible();
   screen.wg_wmap_excl_icon.visible = user.explorationPoints() > 0;
 }
 

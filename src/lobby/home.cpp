@@ -52,7 +52,7 @@ void Home::updateMarks() {
   User& user = client_.session->user;
   const Clan* clan = client_.session->user_clan();
   screen.wg_play_exclamation.visible =
-      user.explorationPoints() > 0 || user.raidTrials() > 0 || user.firstDuelVictoryRewardAvailable();
+      user.explorationPoints() > 0 || user.raidPossible() || user.firstDuelVictoryRewardAvailable();
   screen.wg_portal_exclamation.visible = user.whitePortalSealReady();
   screen.wg_clanhall_exclamation.visible =
       clan && clan->readyForClanWars() &&

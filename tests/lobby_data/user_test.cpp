@@ -223,7 +223,7 @@ TEST_F(Player, raidsAndPortalRenew) {
   EXPECT_THROW(user->consumeRaidTrial(), runtime::AssertionError);
   clock.advance(3600);
   EXPECT_EQ(user->raidTrials(), 0u);
-  EXPECT_EQ(user->raidRenewalEndTime(), 0);
+  EXPECT_TRUE(user->raidPossible());
   EXPECT_EQ(user->raidTrials(), 5u);
 
   EXPECT_TRUE(user->whitePortalSealReady());
