@@ -42,7 +42,6 @@ Arena::Arena(const Library& library, bridge::Session session, const Machine& mac
                     .device = plainDevice(),
                     .folder = library.folder}),
       lobby_(std::make_unique<Lobby>(application_)) {
-  application_.random.seed(machine.random);
   application_.log.sink = [this](const std::string& line) { logged += line + "\n"; };
   application_.errors.handler = [this](const std::string& message) { errors.push_back(message); };
   lobby_->heard = [](const std::string&, const Record&) {};
@@ -53,9 +52,9 @@ Arena::Arena(const Library& library, bridge::Session session, const Machine& mac
     session_.cardImages = std::move(pictured.cardImages);
     session_.gameplayImages = std::move(pictured.gameplayImages);
     session_.sounds = std::move(pictured.sounds);
-    session_.map_setting = pictured.map_setting;
     sessions.drawPlayers(session_);
   }
+  application_.random.seed(machine.random);  // drawn or not, the same comes of it
   if (film_.empty()) assets_ = library.assetsFor(application_);
   main_ = std::make_unique<battle::Main>(application_, application_.stage, *lobby_, session_, assets_);
 }

@@ -18,6 +18,7 @@ EnemyMarker& AddMarker(Game& game) {
 void EnemyMarker::Build() {
   arrow_ = &AddImage("conter_effect");
   arrow_->rotation = 90 * FMath::RAD;
+  arrow_->setScale(1.5);
 }
 
 void EnemyMarker::Start() {
