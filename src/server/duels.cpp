@@ -167,6 +167,7 @@ Record Duels::command(const std::string& player, const Record& request) {
   const auto running = duels_.find(uuid);
   const std::shared_ptr<Duel> duel = running == duels_.end() ? nullptr : running->second.duel;
   if (duel) demand(runtime::holds(duel->players, player), "this duel is others'");
+  const auto isKnown = [&] { return game_.database.find(Database::Table::duels, uuid).has_value(); };
 
   if (member(request, "command") == "fetch_results") {
     if (duel && duel->setup.againstComputer) {
@@ -174,7 +175,9 @@ Record Duels::command(const std::string& player, const Record& request) {
     } else if (duel) {
       duel->leave(duel->sideOf(player));
     }
-    return payDuel(game_.player(player), uuid);
+    Record results = payDuel(game_.player(player), uuid);
+    if (results.empty() && !isKnown()) results["result"] = "NOT_STARTED";
+    return results;
   }
   if (duel) {
     try {
@@ -185,7 +188,7 @@ Record Duels::command(const std::string& player, const Record& request) {
       return {{"__gameplay_error", refusal.what()}};  // no answer at all would mean that the line broke
     }
   }
-  if (!game_.database.find(Database::Table::duels, uuid)) {  // a server that was started anew doesn't know it
+  if (!isKnown()) {  // a server that was started anew doesn't know it
     game_.push(player, {{"__cmd", "gameplay"}, {"event", "endgame"}, {"type", "NOT_STARTED"}});
   }
   return Record::object();

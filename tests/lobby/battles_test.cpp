@@ -120,6 +120,23 @@ TEST_F(DuelsTest, areWonWhenTheOpponentIsGone) {
   EXPECT_GT(client.session->user.softCurrency(), coins);
 }
 
+// Also for the one who waits for his opponent's move
+TEST_F(DuelsTest, areCalledOffByAServerThatWasStartedAnew) {
+  const std::uint32_t coins = client.session->user.softCurrency();
+  LobbyFixture::wait(500);
+  server.reset();
+  LobbyFixture::wait(200);
+  startServer();
+  for (const auto& device : devices) {
+    EXPECT_TRUE(until([&] { return LobbyFixture::lobbyIsShown(*device->client); }));
+    EXPECT_TRUE(until([&] {
+      return findText(device->application->stage, "The duel didn't take place: nobody has won or lost.");
+    })) << "he is told";
+    EXPECT_EQ(device->client->session->user.stats.duels_played, 0u);
+    EXPECT_EQ(device->client->session->user.softCurrency(), coins);
+  }
+}
+
 // Whoever retreats from a trial of the portal has lost it, and the seal with it.
 TEST_F(BattlesTest, ofThePortalUseUpTheirSeals) {
   ASSERT_TRUE(client.session->user.whitePortalSealReady());

@@ -47,6 +47,8 @@ void DuelRelay::listen() {
   pushes_ = client_.server.transport->notifications.add([this](const Record& push) {
     if (toText(member(push, "__cmd")) == "gameplay") hear(push);
   });
+  // A server that was started anew doesn't know the duel, and says so to whoever speaks of it.
+  again_ = client_.server.transport->reconnections.add([this] { animationDone(); });
 }
 
 void DuelRelay::takeEvents(bridge::LobbyConnection::Events events) {

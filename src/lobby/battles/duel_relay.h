@@ -51,7 +51,7 @@ class DuelRelay {
   const unsigned myIndex_;
   const bool againstComputer_;
   std::function<void()> on_not_started_;
-  runtime::Listener pushes_;
+  runtime::Listener pushes_, again_;
   bool opponentHasLoaded_ = false, standing_ = false;
   bridge::LobbyConnection::Events events_;
   std::vector<bridge::Event> waiting_;                      // until the battle stands
