@@ -146,6 +146,9 @@ void drawSheets() {
     if (sheet.size() == rows) save("layouts_" + std::to_string(++sheets) + ".png");
   }
   if (!sheet.empty()) save("layouts_" + std::to_string(++sheets) + ".png");
+  long pages = 0;
+  std::ifstream("/proc/self/statm").ignore(20, ' ') >> pages;
+  std::printf("all of them, in both languages, take %ld MB\n", pages * sysconf(_SC_PAGESIZE) >> 20);
 
   english.styles()->save("styles.png");
   Painter poor(core::Language::english, "new"), rich(core::Language::english);
