@@ -60,6 +60,20 @@ TEST_F(DungeonTest, poisonHurtsAtTheSecondThirdAndFourthPhase) {
   EXPECT_THAT(lostIn(4), ElementsAre(7, 7, 7, 0)) << "stronger, and one step longer";
 }
 
+TEST_F(DungeonTest, poisonMayKillTheHeroAndHisLastEnemyAtOnce) {
+  draw({"@.0"});
+  enter();
+  for (CardObjectUnitDungeon* unit : {&hero(), &enemy()}) {
+    unit->health = 1;
+    mode().room->statuses.Harm(Status::poisoning, *unit, 5);
+  }
+  for (int step = 0; step < 2; ++step) mode().room->statuses.Step();
+  EXPECT_TRUE(mode().isEnded && mode().room->enemyUnitsList.empty());
+  EXPECT_EQ(mode().battleResult, "defeat");
+  for (int frame = 0; frame < 100; ++frame) turn();
+  EXPECT_THAT(errors, testing::IsEmpty());
+}
+
 TEST_F(DungeonTest, fearDarkensTheSkillsAndGivesThemBack) {
   draw({"@."});
   enter();

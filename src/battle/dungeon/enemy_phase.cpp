@@ -157,6 +157,7 @@ void Phases::KillEnemy(CardObjectUnitDungeon& unit) {
       vampire->DecreaseHP(vampire->health);
     }
   }
+  if (mode.isEnded) return;  // he has fallen with the hero
   if (!enemies.empty()) {
     for (std::size_t i = 0; i < enemies.size(); ++i) enemies[i]->SetIndex(static_cast<int>(i) + 1);
     return MarkNextEnemy();

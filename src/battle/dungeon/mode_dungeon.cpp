@@ -208,7 +208,7 @@ void ModeDungeon::Drop(const CardObjectUnitDungeon& enemy) {
   constexpr int finds = 50, potions = 25;
   if (draw >= finds) return;
   const bool isWeapon = draw > potions && ++weaponDroppedCount_ <= weaponsInRoom;
-  AddPickUp(*room, enemy.position(), !isWeapon);
+  AddPickUp(*room, enemy.parentCell->position(), !isWeapon);
 }
 
 // Ends

@@ -78,7 +78,7 @@ static Ways waysOf(const CardObjectUnitDungeon& hero) {
 
 void Phases::GlowCells() {
   const CardObjectUnitDungeon* hero = room_.playerUnit;
-  if (hero && hero->parentCell) SetGlow(waysOf(*hero).within(hero->speed));
+  if (isPlayerCanMove_ && hero && hero->parentCell) SetGlow(waysOf(*hero).within(hero->speed));
 }
 
 void Phases::SetGlow(const std::vector<CardCell*>& cells) {
@@ -134,6 +134,7 @@ void Phases::EndWalk() {
 }
 
 void Phases::CheckObjects() {
+  if (room_.mode.isEnded) return;
   for (const auto& trigger : room_.triggers) trigger->Check();
   for (const auto& key : room_.keys) key->Check();
 }
