@@ -2,6 +2,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include "core/formats.h"
 #include "lobby/battles/deck_check.h"
 #include "lobby/client.h"
 #include "lobby/data/enums.h"
@@ -143,7 +144,7 @@ void Arena::tellOffer(const std::string& text) {
   }
   toldAt_ = now;
   const auto popup = std::make_shared<gui::Symbol>(client_.gui, "asset_mc_arena_popup");
-  popup->textField("lbl_player_name").setText(toText(offer[1]));
+  popup->textField("lbl_player_name").setText(core::TruncateCompositeName(toText(offer[1]), 24));
   popup->setUnaffectedByInteractions(true);
   slideIn(client_, popup,
           {.job = "arena_offer", .place = 0.035, .arrival = 0.4, .stay = 2.5, .departure = 0.2});

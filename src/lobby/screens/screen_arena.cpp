@@ -42,7 +42,9 @@ void Screen_Arena::setSlots(const Offers& offers) {
     slot.lbl_bet.setText(std::to_string(offers[i]->bet));
     slot.lbl_mmr_value.setText(std::to_string(offers[i]->mmr));
     slot.lbl_rating_value.setText(std::to_string(offers[i]->rating));
-    slot.lbl_player_name.setText(offers[i]->name);
+    const std::string& name = offers[i]->name;
+    slot.lbl_player_name.setText(name.empty() ? gui.language.tr("Неизвестный игрок", "Unknown player")
+                                              : core::TruncateCompositeName(name, 16));
   }
 }
 
