@@ -199,6 +199,21 @@ TEST_F(ArenaTest, leadsToADuelForTheBet) {
   EXPECT_TRUE(until([&] { return boris->client->session->user.softCurrency() == coins - 10000; }));
 }
 
+TEST_F(ArenaTest, beginsNothingWithoutAWholeOpponent) {
+  press(*anna, "CREATE");
+  wait(100);
+  const auto push = [&](const Record& data) {
+    server->sessions.push(anna->client->session->user.qvuid(), data);
+    wait(100);
+    EXPECT_FALSE(anna->client->battles.running());
+  };
+  push({{"__cmd", "matchmaker.able_to_bootstrap"}});
+  EXPECT_TRUE(anna->client->opponent.running());
+  push({{"__cmd", "matchmaker.group_has_complete"}, {"session_uuid", "cut"}, {"snapshot_id", "mode_arena"}});
+  EXPECT_FALSE(anna->client->opponent.running());
+  EXPECT_THAT(anna->log, testing::Contains(testing::HasSubstr("\"players\" is missing")));
+}
+
 // The offer ends with the connection, and so does the wait.
 TEST_F(ArenaTest, isLeftWhenTheConnectionBreaks) {
   press(*anna, "CREATE");
