@@ -166,6 +166,29 @@ TEST_F(BattlesTest, ofARaidUseUpAnAttempt) {
   EXPECT_FALSE(client.frame.isOpen(client.screens.screen_raid()));
 }
 
+TEST_F(BattlesTest, ofRaidsComeBackAtOnceForEmeralds) {
+  client.tutorial.skip();
+  User& user = client.session->user;
+  while (user.raidTrials() > 0) user.consumeRaidTrial();
+  using Table = server::Database::Table;
+  Record player = server->database.find(Table::players, user.qvuid()).value();
+  player["user"]["raid_trials"] = 0;
+  player["user"]["raid_trials_reset_ms"] = user.raidRenewalEndTime() * 1000;
+  server->database.save(Table::players, user.qvuid(), player);
+
+  const std::uint32_t emeralds = user.hardCurrency(), price = user.raidRenewalPrice();
+  client.navigator.searchRaid();
+  wait(200);
+  press(device, client.screens.screen_raid().wg_slots[0].btn_select.getBounds(nullptr).center());
+  wait(100);
+  EXPECT_FALSE(client.battles.running());
+  press(device, "OK");
+  wait(100);
+  press(device, "SPEEDUP");
+  EXPECT_TRUE(until([&] { return user.raidPossible(); }));
+  EXPECT_EQ(user.hardCurrency(), emeralds - price);
+}
+
 // Two rich players with the same taste for risk
 struct ArenaTest : LobbyFixture {
   Device *anna, *boris;
