@@ -160,6 +160,7 @@ class Thunderball : public Aura {
   void Start() override {
     Aura::Start();
     setScale(6);
+    alpha = 0.6;  // the hero stays to be seen
   }
 
  private:

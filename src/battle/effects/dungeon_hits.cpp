@@ -134,12 +134,14 @@ class RisingWords : public EffectBase {
 
  protected:
   void Build() override {
-    constexpr double width = 600, height = 80;
+    constexpr double width = 600, height = 80, size = 3;
     glow_ = &AddImage("hp_glow_inc");
+    glow_->setWidth(170);
+    glow_->setHeight(420);
     glow_->rotation = 90 * FMath::RAD;
     text_ = &make<runtime::TextField>(game.font, "", runtime::TextField::Style::centered(30, width, height));
-    text_->setScale(2);
-    text_->setPosition({-width, -height});
+    text_->setScale(size);
+    text_->setPosition({-width / 2 * size, -height / 2 * size});
   }
   void Start() override {
     setScale(look->scale);

@@ -158,11 +158,15 @@ class IceBlast : public EffectBase {
  protected:
   void Build() override {
     ball_ = &AddImage("iceball");
-    ball_->blendMode = runtime::BlendMode::screen;
+    wave_ = &AddImage("light_glow");
+    wave_->tint = 0xBFE6F2;
+    for (runtime::Image* image : {ball_, wave_}) image->blendMode = runtime::BlendMode::screen;
   }
   void Start() override {
     time_ = 0;
     hasBurst_ = false;
+    ball_->visible = true;
+    wave_->visible = false;
     setScale(0);
     snow_ = Own(EmitParticles(game, "snowDrawnIn", *layer, position()));
     game.sounds.PlaySound("ice_wind");
@@ -171,13 +175,15 @@ class IceBlast : public EffectBase {
  private:
   void Burst() {
     hasBurst_ = true;
+    ball_->visible = false;
+    wave_->visible = true;
     snow_.end();
     for (const char* pieces : {"iceBurst", "iceBurstDust"}) EmitParticles(game, pieces, *layer, position());
     game.sounds.PlaySound("explosion_big");
     std::exchange(blast, {})();
   }
 
-  runtime::Image* ball_ = nullptr;
+  runtime::Image *ball_ = nullptr, *wave_ = nullptr;
   EffectUse snow_;
   double time_ = 0;
   bool hasBurst_ = false;

@@ -144,7 +144,7 @@ constexpr EmitterPreset presets[] = {
     {.name = "woundDust", .picture = "dust", .alpha = {0.3, 0.6}, .scale = {1, 2}, .count = 10,
      .autoDestroy = false, .life = {20, 40}, .fadeInSpeed = 0.05, .spawn = {0, 90}, .direction = {80, 100},
      .speed = {1, 3}},
-    {.name = "poisonCloud", .picture = "dust", .scale = {3, 5}, .initialRotation = anyAngle, .count = 10,
+    {.name = "poisonCloud", .picture = "dust", .opacity = 0.4, .scale = {3, 5}, .initialRotation = anyAngle, .count = 10,
      .autoDestroy = false, .life = {35, 50}, .fadeInSpeed = 0.02, .spawn = {0, 126}, .direction = anyAngle,
      .speed = {0.2, 1}},
     {.name = "burningFlames", .picture = "flame_", .clipFrames = 20, .animationSpeed = 5, .blend = add,
