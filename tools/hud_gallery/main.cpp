@@ -10,6 +10,7 @@
 #include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/dungeon/mode_dungeon.h"
+#include "battle/dungeon/windows/window_dungeon_boss_card.h"
 #include "battle/dungeon/windows/window_dungeon_card_select.h"
 #include "battle/game.h"
 #include "battle/hud/emotes.h"
@@ -218,8 +219,8 @@ void recorded(bridge::Session& session) {
                       {"log", "1,0,skip"}});
 }
 
-// A room of the dungeon, as the hero enters it
-Exhibit enter(const std::string& map) {
+// A room of the dungeon, as the hero enters it, or with what is open then
+Exhibit enter(const std::string& map, const char* name = nullptr) {
   const auto prepare = [map](bridge::Session& session) {
     constexpr std::pair<const char*, const char*> bosses[] = {{"dung_boss_fire", "c_red_cerberus"},
                                                               {"dung_boss_water", "c_blue_unicorn"},
@@ -232,15 +233,15 @@ Exhibit enter(const std::string& map) {
       if (map == room) config.update({{"boss", boss}, {"boss_encounter_room", 0}});
     session.dungeonConfig = runtime::share(config);
   };
-  const auto lead = [](Stage& stage) {
+  const auto lead = [isBare = !name](Stage& stage) {
     stage.Until([&] { return stage.game().mode && stage.game().mode->isStarted; });
     dynamic_cast<ModeDungeon&>(*stage.game().mode).ChooseHero(0);
     stage.game().gui.CloseWindow<WindowDungeonCardSelect>();
-    stage.Until(
-        [&] { return stage.game().mode && stage.game().mode->isStarted && stage.game().mode->isAtRest(); });
+    if (isBare) stage.game().gui.CloseWindow<WindowDungeonBossCard>();
+    stage.Until([&] { return stage.game().mode->isAtRest(); });
     stage.Run(2);
   };
-  return {map, "dungeon", lead, prepare};
+  return {name ? name : map, "dungeon", lead, prepare};
 }
 
 const Exhibit exhibits[] = {
@@ -364,6 +365,7 @@ const Exhibit exhibits[] = {
        stage.UntilBuilt();
        stage.Run(2);
      }},
+    enter("dung_boss_air", "boss_card"),
     enter("dung_0"),
     enter("dung_1"),
     enter("dung_2"),

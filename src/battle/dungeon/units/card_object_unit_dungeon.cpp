@@ -94,7 +94,7 @@ void CardObjectUnitDungeon::Added() {
   if (!isNew) return;
 
   auto& border = bridge::addFourQuadrants(*this, texture("class_" + std::to_string(typeID) + "_border"));
-  if (isBoss) bridge::addFourQuadrants(*this, texture("corner_fighter"), 0xFF00FF).alpha = 0.5;
+  if (isBoss) face->tintFrame(0xFF00FF);
   auto& flash = make<runtime::Image>(texture("glow_effect")).center();
   flash.setScale(4);
   flash.alpha = 0;
