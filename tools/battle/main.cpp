@@ -10,8 +10,10 @@
 #include "host/sessions.h"
 #include "host/willing_lobby.h"
 #include "lobby/battles/boss_fight.h"
+#include "lobby/battles/raid.h"
 #include "lobby/battles/trials.h"
 #include "lobby/data/game_session.h"
+#include "lobby/data/raid_candidate.h"
 #include "lobby/worldmap/tiles.h"
 #include "runtime/program.h"
 #include "server/login_record.h"
@@ -29,10 +31,28 @@ lobby::BattleData anyBoss(lobby::GameSession& login, runtime::PRNG& chance) {
                           chance);
 }
 
+// Somebody like himself
+lobby::BattleData anyVictim(lobby::GameSession& login, runtime::PRNG& chance) {
+  runtime::Record record = {{"qvuid", "se@rival"},
+                            {"name", login.language.tr("Противник", "Rival")},
+                            {"rating", login.user.rating()},
+                            {"league", login.user.league()},
+                            {"units", runtime::Record::array()},
+                            {"grinds", runtime::Record::object()}};
+  for (const auto& [id, card] : login.user.cards()) {
+    if (!login.items.find<lobby::InventoryUnitCardSKU>(id)) continue;
+    record["units"].push_back(id);
+    if (card->level > 0) record["grinds"][id] = card->level;
+  }
+  const lobby::RaidCandidate victim(record, login.items);
+  return lobby::raidBattle(login, victim, victim, chance);
+}
+
 constexpr struct {
   const char* mode;
   lobby::BattleData (*launch)(lobby::GameSession& login, runtime::PRNG& chance);
 } launchers[] = {{"bossduel", anyBoss},
+                 {"raid", anyVictim},
                  {"titan", lobby::titanTrial},
                  {"mortal", lobby::mortalTrial},
                  {"power", lobby::powerTrial}};

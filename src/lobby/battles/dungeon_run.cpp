@@ -12,7 +12,8 @@
 namespace lobby {
 
 using platform::Metric;
-using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, runtime::toText, runtime::toUnsigned;
+using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, runtime::toText,
+    runtime::toUnsigned;
 
 // The run
 
@@ -52,7 +53,8 @@ static std::vector<std::string> heroesOf(const GameSession& session) {
   ASSERT(clan, "only for members of a clan");
   std::vector<std::string> elements{std::string(CardElementType::names.at(clan->faction).en)};
   for (const char* element : {"air", "earth", "fire", "water"}) {
-    if (session.user.inventoryGenericItem(std::string("dhero_") + element)) runtime::addOnce(elements, element);
+    if (session.user.inventoryGenericItem(std::string("dhero_") + element))
+      runtime::addOnce(elements, element);
   }
   return elements;
 }
@@ -94,10 +96,11 @@ void DungeonRuns::enterDungeon() {
   if (!client_.session->user_clan()) {
     return client_.requests.showNoticeBox(
         language.tr("ПОМОЩЬ", "TIP"),
-        language.tr("Для входа в Казематы нужно состоять в клане.\nВы получите героя в соответствии со стихией "
-                    "вашего клана.",
-                    "To enter the Dungeon you must be in the clan.\nYou will receive a hero in accordance with "
-                    "the elemental affinity of your clan."));
+        language.tr(
+            "Для входа в Казематы нужно состоять в клане.\nВы получите героя в соответствии со стихией "
+            "вашего клана.",
+            "To enter the Dungeon you must be in the clan.\nYou will receive a hero in accordance with "
+            "the elemental affinity of your clan."));
   }
   client_.purchases.showPurchaseConfirmation(client_.session->server_vars.DUNGEON_PRICE,
                                              CurrencyType::CURRENCY_EMERALDS, [this](bool yes) {
@@ -121,11 +124,12 @@ void DungeonRuns::buyEntry() {
 }
 
 void DungeonRuns::launchDungeon(const DungeonEntry& entry) {
-  client_.battles.bootstrapGameplayModule(
-      dungeonRun(*client_.session, entry), [this, entry](const BattleEnd& end) {
-        if (end.retreat) return client_.track.CustomEvent(Metric::DUNGEON_RETREATED);
-        report(entry, end);
-      });
+  client_.battles.bootstrapGameplayModule(dungeonRun(*client_.session, entry),
+                                          [this, entry](const BattleEnd& end) {
+                                            if (end.retreat)
+                                              return client_.track.CustomEvent(Metric::DUNGEON_RETREATED);
+                                            report(entry, end);
+                                          });
 }
 
 // And back. A hero who has fallen reports a victory, too: only the run's record counts.
@@ -161,7 +165,8 @@ void DungeonRuns::showResults(const DungeonEntry& entry, bool boss_defeated, con
   if (!chest.empty()) client_.track.CustomEvent(Metric::DUNGEON_CHEST_RECEIVED);
   if (chest == ResourceType::SPECIALCARDS) {  // his, whether he opens the chest or not
     for (const std::string& id : runtime::split(toText(member(answer, "chest_reward_extra")), ";")) {
-      if (const auto* card = client_.items.find<InventorySpecialCardSKU>(id)) user.putInventorySpecialCard(*card);
+      if (const auto* card = client_.items.find<InventorySpecialCardSKU>(id))
+        user.putInventorySpecialCard(*card);
     }
   }
 
@@ -173,19 +178,18 @@ void DungeonRuns::showResults(const DungeonEntry& entry, bool boss_defeated, con
                         "Wow! You've reached the Boss '%1' and, having slain him in a bloody battle, you "
                         "receive a reward:",
                         {boss})
-      : !chest.empty()
-          ? std::string(language.tr("Этот сундук - ваш трофей!", "This chest is your trophy!"))
-          : std::string(language.tr("Славное вышло приключение! В следующий раз вы обязательно найдете Босса!",
-                                    "What a glorious adventure! Next time you'll find a Boss!")),
+      : !chest.empty() ? std::string(language.tr("Этот сундук - ваш трофей!", "This chest is your trophy!"))
+                       : std::string(language.tr(
+                             "Славное вышло приключение! В следующий раз вы обязательно найдете Босса!",
+                             "What a glorious adventure! Next time you'll find a Boss!")),
       entry.boss_encounter_room >= 0);
   client_.gui.sounds.Play("prize_mystery");
   client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
-  client_.frame.onClick(
-      dialog.btn_get_loot,
-      [this, &dialog, recipe, chest, amount = toUnsigned(member(answer, "chest_reward_amount"))] {
-        client_.gui.sounds.Play("chest_opening");
-        client_.frame.closeModalDialog(dialog, [=, this] { openLoot(recipe, chest, amount); });
-      });
+  client_.frame.onClick(dialog.btn_get_loot, [this, &dialog, recipe, chest,
+                                              amount = toUnsigned(member(answer, "chest_reward_amount"))] {
+    client_.gui.sounds.Play("chest_opening");
+    client_.frame.closeModalDialog(dialog, [=, this] { openLoot(recipe, chest, amount); });
+  });
   client_.frame.showModalDialog(dialog);
 }
 
@@ -193,20 +197,20 @@ void DungeonRuns::openLoot(const std::string& recipe, const std::string& chest, 
   const core::Language& language = client_.language;
   if (recipe.empty()) {
     client_.gui.sounds.Play("prize_mystery");
-    return showCollectedResources(
-        client_,
-        chest == ResourceType::SPECIALCARDS
-            ? language.tr("На дне сундука вы увидели что-то блестящее:",
-                          "At the chest bottom you saw something glittering:")
-            : language.tr("Сундук распахнулся и обнажил свои сокровища!",
-                          "The chest burst open and revealed it's treasures!"),
-        chest, amount);
+    return showCollectedResources(client_,
+                                  chest == ResourceType::SPECIALCARDS
+                                      ? language.tr("На дне сундука вы увидели что-то блестящее:",
+                                                    "At the chest bottom you saw something glittering:")
+                                      : language.tr("Сундук распахнулся и обнажил свои сокровища!",
+                                                    "The chest burst open and revealed it's treasures!"),
+                                  chest, amount);
   }
   client_.gui.sounds.Play("gong");
   client_.requests.showConfirmationBox(
       std::string(language.tr("НОВЫЙ РЕЦЕПТ", "NEW RECIPE")),
-      language.tr("Поздравляем, вы получаете редкий рецепт карты Слияния второго порядка! Хотите открыть его?",
-                  "Congratulations, you get a rare second-order Fusion Card recipe! Do you want to open it?"),
+      language.tr(
+          "Поздравляем, вы получаете редкий рецепт карты Слияния второго порядка! Хотите открыть его?",
+          "Congratulations, you get a rare second-order Fusion Card recipe! Do you want to open it?"),
       [this, recipe](bool yes) {
         if (!yes) return;
         client_.gui.sounds.Play("prize_mystery");

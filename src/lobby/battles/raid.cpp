@@ -22,8 +22,7 @@ Raid::Raid(Client& client) : client_(client) {
 void Raid::modalQueryAndShowRaid() {
   const bool aggressive = client_.options.agressive_lfg;
   client_.requests.modalCommand(
-      "raid", "search_candidates", {{"agressive_mode", aggressive}},
-      [this](const RecordPtr& answer) {
+      "raid", "search_candidates", {{"agressive_mode", aggressive}}, [this](const RecordPtr& answer) {
         const core::Language& language = client_.language;
         if (!answer || !member(*answer, "candidates").is_array()) {
           client_.track.CustomEvent(Metric::RAID_SEARCH_ERROR);
@@ -116,9 +115,8 @@ void Raid::choose(const RaidCandidate& candidate, std::size_t slot) {
       });
 }
 
-void Raid::launch(const RaidCandidate& candidate, const RaidForces& forces, const std::string& salt) {
-  const GameSession& session = *client_.session;
-  runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
+BattleData raidBattle(const GameSession& session, const RaidForces& forces, const RaidCandidate& candidate,
+                      runtime::PRNG& chance) {
   BattleData data;
   data.kind = BattleData::RAID;
   BattleData::Player &me = data.players[0], &victim = data.players[1];
@@ -137,11 +135,17 @@ void Raid::launch(const RaidCandidate& candidate, const RaidForces& forces, cons
     for (const std::string& id : player->hand) deck.setCardsNumber(id, 1);
     player->deck = deck.serialize();
   }
-  client_.battles.bootstrapGameplayModule(std::move(data), [this, salt](const BattleEnd& end) {
-    client_.frame.closeScreen([this, salt, end] {
-      if (!end.retreat) finish(salt, end);
-    });
-  });
+  return data;
+}
+
+void Raid::launch(const RaidCandidate& candidate, const RaidForces& forces, const std::string& salt) {
+  runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
+  client_.battles.bootstrapGameplayModule(raidBattle(*client_.session, forces, candidate, chance),
+                                          [this, salt](const BattleEnd& end) {
+                                            client_.frame.closeScreen([this, salt, end] {
+                                              if (!end.retreat) finish(salt, end);
+                                            });
+                                          });
 }
 
 void Raid::finish(const std::string& salt, const BattleEnd& end) {

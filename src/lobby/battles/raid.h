@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <string>
 
-#include "runtime/record.h"
+#include "lobby/battles/battle_data.h"
 
 namespace lobby {
 
@@ -12,6 +12,10 @@ class Client;
 struct BattleEnd;
 struct RaidCandidate;
 struct RaidForces;
+
+// `forces`: what the player can field
+BattleData raidBattle(const GameSession& session, const RaidForces& forces, const RaidCandidate& victim,
+                      runtime::PRNG& chance);
 
 class Raid {
  public:
