@@ -23,12 +23,14 @@ struct Vapour {
   runtime::Rgb color;
   double height;
 };
+// clang-format off
 constexpr Vapour vapours[] = {
-    // tile             preset         color     height
-    {"tile_07_well", "wellMist", 0xBBD1ED, 0},
-    {"tile_08_vent", "ventSmoke", 0xA1987E, 0},
+    // tile            preset         color     height
+    {"tile_07_well",   "wellMist",    0xBBD1ED, 0},
+    {"tile_08_vent",   "ventSmoke",   0xA1987E, 0},
     {"tile_09_kettle", "kettleFlame", 0x7AFFCE, 80},
 };
+// clang-format on
 
 void Emit(Game& game, const char* preset, runtime::Point at, runtime::Rgb color = 0xFFFFFF) {
   const EffectUse emitter = EmitParticles(game, preset, *game.scene.CONTAINER_EFFECTS, at);
