@@ -190,7 +190,6 @@ void ModeDungeon::SetPower(double bonus) {
 void ModeDungeon::TakeWeapon() {
   ++cachedDamageEnchant_;
   SetPower(weaponBonus * dungeon.difficulty);
-  game.sounds.PlaySound("card_comparing_start");
 }
 
 void ModeDungeon::Drop(const CardObjectUnitDungeon& enemy) {
@@ -198,6 +197,8 @@ void ModeDungeon::Drop(const CardObjectUnitDungeon& enemy) {
     bossKilled_ = true;
     AddPrize(*room, *enemy.parentCell, dungeon.bossReward ? "scroll_key" : "chest_gold");
     game.sounds.PlaySound("treasure_drop");
+    EmitParticles(game, "prizeStars", *game.scene.CONTAINER_EFFECTS, enemy.parentCell->position());
+    EffectDungeonAngelFlash(game, enemy.parentCell->position());
     return;
   }
   ++fragCount_;

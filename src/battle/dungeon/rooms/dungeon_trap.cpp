@@ -77,6 +77,8 @@ void DungeonTrap::Move(int turn, Done done) {
   place_ = (place_ + 1) % path_.size();
   moved_ = std::move(done);
   game.sounds.PlaySound("saw");
+  sparks_ = EmitParticles(game, "sawSparks", *this);
+  if (sparks_.running()) sparks_.get()->color = runtime::Color(0xFFA800);
   setUpdatable(true);
 }
 
@@ -89,6 +91,7 @@ void DungeonTrap::Update(double seconds) {
     return;
   }
   setUpdatable(false);
+  sparks_.end();
   if (std::exchange(activeOnce_, false)) isActived_ = false;
   Hit(position(), changedTurn_);
   setPosition(path_[place_]->position());

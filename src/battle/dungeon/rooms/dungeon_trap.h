@@ -4,6 +4,7 @@
 #include "battle/board/entity.h"
 #include "battle/done.h"
 #include "battle/dungeon/rooms/dungeon_properties.h"
+#include "battle/effects.h"
 
 namespace battle {
 
@@ -40,6 +41,7 @@ class DungeonTrap : public Entity {
   int hitTurnID_ = 0;     // so nobody is hurt in the turn in which he enters
   std::size_t place_ = 0;
   Done moved_;
+  EffectUse sparks_;  // while a saw moves
   runtime::Container* trapContainer_ = nullptr;  // what comes and goes
 };
 

@@ -308,6 +308,10 @@ void CardObjectUnitDungeon::SetIndex(int index) {
 
 void CardObjectUnitDungeon::SetWeaponEnchant(int value) {
   if (!look_ || value == 0) return;
+  if (!look_->number.shown.empty()) {  // one more than he had when he entered
+    game.sounds.PlaySound("card_comparing_start");
+    look_->enchantFlash.alpha = 1;
+  }
   look_->number.show(*this, value, 0xFFFF00);
 }
 

@@ -31,7 +31,7 @@ const Habit& habitOf(Status kind) { return habits[static_cast<std::size_t>(kind)
 constexpr int strengthenedLife = 3;
 
 // The ice grows thin with the steps that are left.
-void Thaw(const StatusEffect& freeze) {
+void Thin(const StatusEffect& freeze) {
   if (IRecycle* ice = freeze.look.get()) ice->alpha = 0.2 * (freeze.life + 1);
 }
 
@@ -54,7 +54,7 @@ StatusEffect& StatusEffects::Begin(Status kind, CardObjectUnitDungeon& owner, in
   const Habit& habit = habitOf(kind);
   StatusEffect& effect = effects_.emplace_back(kind, owner, life > 0 ? life : habit.life);
   if (habit.look) effect.look = habit.look(owner);
-  if (kind == Status::freeze) Thaw(effect);
+  if (kind == Status::freeze) Thin(effect);
   return effect;
 }
 
@@ -94,9 +94,12 @@ void StatusEffects::Step() {
         effect.owner.DecreaseHP(effect.damage);
       }
       --effect.life;
+      if (effect.kind == Status::freeze) {
+        Thin(effect);
+        EffectCardDestroy(effect.owner.game, Element::WATER, effect.owner.position());
+      }
     }
     if (effect.life <= 0 || !effect.owner.isAlive()) End(effect);
-    if (effect.kind == Status::freeze) Thaw(effect);
   }
   if (--passes_ == 0) std::erase_if(effects_, [](const StatusEffect& effect) { return effect.isOver; });
 }
