@@ -11,6 +11,7 @@
 #include "battle/dungeon/rooms/treasure.h"
 #include "battle/dungeon/windows/window_dungeon_card_select.h"
 #include "battle/hud/gui.h"
+#include "battle/hud/gui.h"
 #include "battle/mode_traits.h"
 #include "host/session_file.h"
 #include "runtime/lists.h"
@@ -80,7 +81,9 @@ void Player::begin(int heroClass) {
 
 void Player::settle() {
   run([&] { return hasEnded() || mode().isAtRest(); });
-  if (!hasEnded()) check();
+  if (hasEnded()) return;
+  arena_.game().gui.CloseAllWindows(true);  // such as the boss's card
+  check();
 }
 
 void Player::finish() {
