@@ -1,5 +1,5 @@
-// What the rich player's home screen costs in each frame in which nothing changes, and how long each view of the
-// lobby takes to open for the first time.
+// What the rich player's home screen costs in each frame in which nothing changes, and how long each view of
+// the lobby takes to open for the first time.
 #include <benchmark/benchmark.h>
 
 #include <chrono>

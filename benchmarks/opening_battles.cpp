@@ -1,5 +1,5 @@
-// How long a player waits between his press and the battle, for the first one of a run and for later ones, and
-// whether battles leave anything behind.
+// How long a player waits between his press and the battle, for the first one of a run and for later ones,
+// and whether battles leave anything behind.
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 

@@ -79,8 +79,6 @@ EffectUse EffectDungeonHeal(Game& game, Point at);
 // Skills of the dungeon. `move`, `change` and `rise` run at the peak of the light.
 EffectUse EffectDungeonCleave(Game& game, Point at);
 EffectUse EffectDungeonInstantKillHit(Game& game, Point at);
-EffectUse EffectDungeonBowPierce(Game& game, Point start, Point target, std::function<void(Point at)> flown,
-                                 Done done);  // tells after every 50 units where it is, also beyond the target
 EffectUse EffectDungeoStunshotCharge(Game& game, Point at, Done done);
 EffectUse EffectDungeonIceBlast(Game& game, Point at, Done blast, Done done);
 EffectUse EffectDungeonFrostRain(Game& game, Point at, Point cell);  // until somebody ends it
@@ -91,6 +89,10 @@ EffectUse EffectDungeonIceNova(Game& game, Point at);
 EffectUse EffectDungeonStealedSkillCharge(CardObject& target, Point at, int element, double delay = 0);
 EffectUse EffectDungeonRedFlash(Game& game, Point at);
 EffectUse EffectDungeonAngelFlash(Game& game, Point at);
+
+// Flies on beyond its target, and tells after every 50 units where it is.
+EffectUse EffectDungeonBowPierce(Game& game, Point start, Point target, std::function<void(Point at)> flown,
+                                 Done done);
 
 // What lasts on a unit of the dungeon, until somebody ends it or the unit falls
 EffectUse EffectDungeonStealth(UnitFigure& owner);

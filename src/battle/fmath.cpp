@@ -10,7 +10,9 @@ int FMath::RandomInt(double max, double min) {
   return static_cast<int>(std::floor(RandomNumber(max, min) + 0.5));
 }
 
-double FMath::RandomNumber(double max, double min) { return min + always.value_or(source_.next()) * (max - min); }
+double FMath::RandomNumber(double max, double min) {
+  return min + always.value_or(source_.next()) * (max - min);
+}
 
 int FMath::RandomSign() { return RandomInt(1) == 1 ? 1 : -1; }
 

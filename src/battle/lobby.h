@@ -45,8 +45,8 @@ class Lobby {
     callbacks_.revoke();
   }
   void Attach(Commands& harness) { commands_ = exit_ = &harness; }  // the developers', in the lobby's place
-  void Detach() { commands_ = &nobody_; }                           // a restarted replay only says that it leaves
-  void Forget() { commands_ = exit_ = &nobody_; }                   // the lobby has destroyed the battle
+  void Detach() { commands_ = &nobody_; }          // a restarted replay only says that it leaves
+  void Forget() { commands_ = exit_ = &nobody_; }  // the lobby has destroyed the battle
 
  private:
   bridge::DetachedLobby nobody_;

@@ -26,8 +26,8 @@ class Callback {
   std::shared_ptr<Given> given_;
 };
 
-// Whoever gives callbacks away keeps this. It is compiled here, not in the module that uses it: what the others
-// keep must not hold code of a module that has been closed.
+// Whoever gives callbacks away keeps this. It is compiled here, not in the module that uses it: what the
+// others keep must not hold code of a module that has been closed.
 class Callbacks {
  public:
   explicit Callbacks(runtime::Errors& errors) : errors_(errors) {}

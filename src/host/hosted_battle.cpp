@@ -17,8 +17,6 @@ HostedBattle::HostedBattle(runtime::Application& application, bridge::LobbyConne
   if (!battle_) throw std::runtime_error("the battle module is of another version");
 }
 
-HostedBattle::~HostedBattle() {
-  module_.function<bridge::DestroyBattle>(bridge::destroyBattleName)(battle_);
-}
+HostedBattle::~HostedBattle() { module_.function<bridge::DestroyBattle>(bridge::destroyBattleName)(battle_); }
 
 }  // namespace host

@@ -34,8 +34,7 @@ runtime::PicturePtr drawNamePlate(const runtime::BitmapFont& font, const std::st
       }
       plate->draw(*glyph.scaled(std::max(1, int(std::lround(glyph.width() * scale))),
                                 std::max(1, int(std::lround(glyph.height() * scale)))),
-                  int(std::lround(x + character->x * scale)),
-                  int(std::lround(y + character->y * scale)));
+                  int(std::lround(x + character->x * scale)), int(std::lround(y + character->y * scale)));
     }
     x += character->advance * scale;
   }

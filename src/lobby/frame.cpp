@@ -30,8 +30,10 @@ void Frame::initGUI() {
   const bool onSteam = device.appPlatform() == platform::ApplicationPlatform::STEAM;
   dialogs_stack_ = std::make_unique<Stack>(
       gui, device.mobile() ? InterstitialEffect::instantSwapWithCentering : InterstitialEffect::fade,
-      device.mobile() ? 0 : onSteam ? fadeDurationOnSteam : fadeDuration, LAYER::GUI_MODAL_DIALOG,
-      LAYER::GUI_MODAL_DIALOG_TINT);
+      device.mobile() ? 0
+      : onSteam       ? fadeDurationOnSteam
+                      : fadeDuration,
+      LAYER::GUI_MODAL_DIALOG, LAYER::GUI_MODAL_DIALOG_TINT);
   screen_stack_ = std::make_unique<Stack>(gui, InterstitialEffect::instantSwap, 0, LAYER::GUI);
 
   if (device.os() == platform::OS::ANDROID) {
@@ -225,7 +227,7 @@ void Frame::recomputeVirtualViewport(int width, int height) {
 
 static Frame::Quality qualityFor(int width, int height) {
   const int bytes = width * height * 4;
-  return bytes >= 3686400 ? Frame::Quality::medium
+  return bytes >= 3686400   ? Frame::Quality::medium
          : bytes >= 2138400 ? Frame::Quality::high
                             : Frame::Quality::best;
 }
@@ -246,8 +248,8 @@ void Frame::layoutTopPanel() {
   Panel_LobbyTop& panel = client_.screens.panel_lobby_top();
   const double width = panel.bounds().x + panel.bounds().width;
   const bool isNarrow = safe_area_.width < safe_area_.height * DESIGNTIME_ASPECT;
-  const double scale = isNarrow ? safe_area_.width / width
-                                : safe_area_.height / platform::StaticConfig::DESIGNTIME_HEIGHT;
+  const double scale =
+      isNarrow ? safe_area_.width / width : safe_area_.height / platform::StaticConfig::DESIGNTIME_HEIGHT;
   panel.stretch(isNarrow ? width : safe_area_.width / scale);
   panel.setScale(scale);
   panel.setPosition({safe_area_.x, safe_area_.y});

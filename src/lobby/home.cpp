@@ -74,7 +74,8 @@ void Home::pressBuilding(const std::string& type) {
   const auto* mine = dynamic_cast<const InventoryBuildingMine*>(building);
   if (mine && mine->canCollectResources()) return go.showMine(type);
   if (type == BuildingType::WAREHOUSE && user.hasTrophiesReadyToOpen()) return go.showTrophies();
-  if (type == BuildingType::CLANHALL) return client_.session->user_clan() ? go.showClanHall() : go.showClanSearch();
+  if (type == BuildingType::CLANHALL)
+    return client_.session->user_clan() ? go.showClanHall() : go.showClanSearch();
 
   // Where its door leads
   std::function<void()> on_enter;
@@ -82,7 +83,8 @@ void Home::pressBuilding(const std::string& type) {
   if (type == BuildingType::WAREHOUSE) on_enter = [&go] { go.showTrophies(); };
   if (type == BuildingType::LIBRARY) on_enter = [&go] { go.showLibrary(); };
   if (type == BuildingType::ARSENAL) on_enter = [&go] { go.showDeck(1, {}); };
-  if (type == BuildingType::ALCHEMYLAB || type == BuildingType::SMITH) on_enter = [&go] { go.showDeck(0, {}); };
+  if (type == BuildingType::ALCHEMYLAB || type == BuildingType::SMITH)
+    on_enter = [&go] { go.showDeck(0, {}); };
   go.showBuilding(type, on_enter);
 }
 
@@ -115,8 +117,8 @@ void Home::onLobbyNotificationClick(const LobbyNotification& item) {
   for (const auto& [event, show] : events) {
     if (id == event) return show();
   }
-  const bool isQuest =
-      std::ranges::any_of(QuestType::all_known, [&](const QuestType::Quest& quest) { return quest.id == id; });
+  const bool isQuest = std::ranges::any_of(QuestType::all_known,
+                                           [&](const QuestType::Quest& quest) { return quest.id == id; });
   if (isQuest) {
     go.showQuestTracker(id);
   } else {

@@ -63,12 +63,11 @@ void News::endSession(const std::string& cmd, const Record& data) {
   client_.server.Suspend();
   if (cmd == "server.error") {
     client_.track.CustomEvent(Metric::SERVER_ERROR);
-    client_.requests.showFatalNotice(
-        language.tr("Неполадочка", "Accident"),
-        language.tr("Откройте игру заново пожалуйста.\n\nКод ошибки: %1",
-                    "Please reopen the application. \n\n Error code: %1",
-                    {runtime::toText(member(data, "__error_code"))}),
-        {});
+    client_.requests.showFatalNotice(language.tr("Неполадочка", "Accident"),
+                                     language.tr("Откройте игру заново пожалуйста.\n\nКод ошибки: %1",
+                                                 "Please reopen the application. \n\n Error code: %1",
+                                                 {runtime::toText(member(data, "__error_code"))}),
+                                     {});
     return;
   }
   Frame::Callback leave;

@@ -35,9 +35,8 @@ static void rate(Client& client, const std::function<void()>& on_close) {
     case ApplicationPlatform::VK_COM: {
       accept();
       Dialog_RateProposalDesc& dialog = client.dialogs.dlg_rate_proposal_desc();
-      client.frame.onClick(dialog.btn_close, [&client, &dialog, on_close] {
-        client.frame.closeModalDialog(dialog, on_close);
-      });
+      client.frame.onClick(dialog.btn_close,
+                           [&client, &dialog, on_close] { client.frame.closeModalDialog(dialog, on_close); });
       return client.frame.showModalDialog(dialog);
     }
     case ApplicationPlatform::STEAM:

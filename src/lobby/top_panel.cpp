@@ -42,10 +42,9 @@ void TopPanel::wireButtons() {
 void TopPanel::refill() {
   Panel_LobbyTop& panel = client_.screens.panel_lobby_top();
   const User& user = client_.session->user;
-  const bool isNamed =
-      !(client_.launcher.currentAccount()->social_api->capabilities() &
-        platform::SocialNetworkCapabilities::FAKE_VIEWER_NAME) ||
-      client_.session->last_pdata_set_time;
+  const bool isNamed = !(client_.launcher.currentAccount()->social_api->capabilities() &
+                         platform::SocialNetworkCapabilities::FAKE_VIEWER_NAME) ||
+                       client_.session->last_pdata_set_time;
   panel.btn_change_name.visible = !isNamed;
   panel.fillupUserName(user.personalData().name);
   panel.replaceAvatar(user);
@@ -55,7 +54,8 @@ void TopPanel::update() {
   Panel_LobbyTop& panel = client_.screens.panel_lobby_top();
   panel.fillup(*client_.session);
   static constexpr std::string_view ofClans[] = {"asset_dlg_clan_info", "asset_dlg_clanhall",
-                                                 "asset_dlg_clan_log", "asset_dlg_clanshop", "asset_dlg_treasury"};
+                                                 "asset_dlg_clan_log", "asset_dlg_clanshop",
+                                                 "asset_dlg_treasury"};
   const Clan* clan = client_.session->user_clan();
   const Screen* screen = client_.frame.screen();
   if (clan && screen && runtime::holds(ofClans, screen->name)) {
@@ -91,9 +91,10 @@ void TopPanel::changeName() {
           client_.requests.showNoticeBox(
               language.tr("ОШИБКА", "ERROR"),
               error == "unable_to_sync_with_clan"
-                  ? language.tr("К сожалению, не удалось синхронизировать изменение с кланом. Попробуйте чуть "
-                                "позже.",
-                                "Unfortunately, could not sync clan status. Try again later.")
+                  ? language.tr(
+                        "К сожалению, не удалось синхронизировать изменение с кланом. Попробуйте чуть "
+                        "позже.",
+                        "Unfortunately, could not sync clan status. Try again later.")
                   : language.tr("Не удалось изменить имя. Попробуйте чуть позже.",
                                 "Your name could not be changed. Try again later."));
         }

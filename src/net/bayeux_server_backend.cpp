@@ -53,15 +53,15 @@ void BayeuxServerBackend::block() {
 // Coming in
 
 void BayeuxServerBackend::tryRequestNodeURL() {
-  http_.RequestViaJSONP(config.BALANCER_URL, lookupPause,
-                        [this, alive = std::weak_ptr(alive_)](bool success, const Record& data) {
-                          if (alive.expired() || blocked_) return;
-                          const std::string node = toText(member(data, "node_url"));
-                          if (success && !node.empty()) return initBayeux(node);
-                          application_.log.once(config.BALANCER_URL + " doesn't answer; the login waits for it");
-                          retry_ = runtime::DelayedCall(application_.timers, lookupPause,
-                                                        [this] { tryRequestNodeURL(); });
-                        });
+  http_.RequestViaJSONP(
+      config.BALANCER_URL, lookupPause,
+      [this, alive = std::weak_ptr(alive_)](bool success, const Record& data) {
+        if (alive.expired() || blocked_) return;
+        const std::string node = toText(member(data, "node_url"));
+        if (success && !node.empty()) return initBayeux(node);
+        application_.log.once(config.BALANCER_URL + " doesn't answer; the login waits for it");
+        retry_ = runtime::DelayedCall(application_.timers, lookupPause, [this] { tryRequestNodeURL(); });
+      });
 }
 
 void BayeuxServerBackend::initBayeux(const std::string& node) {

@@ -162,10 +162,10 @@ void NativeAppBackend::purchaseItem(std::function<void(const Record&)> answer, c
 }
 
 // What Steam has sold counts once the payment gateway says so.
-NativeAppBackend::Bought NativeAppBackend::confirmed(Bought answer, const InappPurchaseAttachment& attachment) {
-  const Record order{{"transid", orNull(attachment.txn_id)},
-                     {"orderid", orNull(attachment.order_id)},
-                     {"sandbox", false}};
+NativeAppBackend::Bought NativeAppBackend::confirmed(Bought answer,
+                                                     const InappPurchaseAttachment& attachment) {
+  const Record order{
+      {"transid", orNull(attachment.txn_id)}, {"orderid", orNull(attachment.order_id)}, {"sandbox", false}};
   return [this, order, answer = std::move(answer)](const Record& receipt) {
     storeTurns_.stop();
     if (receipt == Record(false) || !paymentGateway_.starts_with("https://")) return answer(false);

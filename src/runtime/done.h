@@ -9,8 +9,8 @@
 
 namespace runtime {
 
-// Runs at most once, however many hold it, and never once its owner's guard has ended. When the last holder lets
-// go of one that has not run while the owner lives, that is an error: something would wait for ever.
+// Runs at most once, however many hold it, and never once its owner's guard has ended. When the last holder
+// lets go of one that has not run while the owner lives, that is an error: something would wait for ever.
 class Done {
  public:
   // One per battle, and one per lobby

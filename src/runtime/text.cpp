@@ -89,7 +89,8 @@ std::string toLower(std::string_view text) { return changeCase(text, toLower); }
 std::string_view trimmed(std::string_view text) {
   constexpr char space[] = " \t\n\v\f\r";
   const std::size_t start = text.find_first_not_of(space);
-  return start == text.npos ? std::string_view() : text.substr(start, text.find_last_not_of(space) + 1 - start);
+  return start == text.npos ? std::string_view()
+                            : text.substr(start, text.find_last_not_of(space) + 1 - start);
 }
 
 std::string capitalized(std::string_view text) { return toUpper(cut(text, 0, 1)) + cut(text, 1); }

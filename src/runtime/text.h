@@ -17,7 +17,7 @@ char32_t toLower(char32_t character);
 std::string toUpper(std::string_view text);
 std::string toLower(std::string_view text);
 std::string_view trimmed(std::string_view text);  // without white space at its ends
-std::string capitalized(std::string_view text);  // with a capital first letter
+std::string capitalized(std::string_view text);   // with a capital first letter
 
 std::vector<std::string> split(std::string_view text, std::string_view separator);  // keeps empty pieces
 std::string join(const std::vector<std::string>& pieces, std::string_view separator);

@@ -12,9 +12,10 @@ TEST(IntegerCounter, RunsToEachNewNumberInOneSecond) {
     double after;
     std::int64_t target, shown;
   } moments[] = {
-      {0, 1000, 1000},          {0, 3000, 1000},       {0.2, 3000, 1083}, {0.3, 3000, 2000},
-      {0, 3000000000, 3000},    {1, 3000000000, 3000000000},  // larger than 32 bits with a sign
-      {0, 100, 3000000000},     {5, 100, 100},
+      {0, 1000, 1000},       {0, 3000, 1000},
+      {0.2, 3000, 1083},     {0.3, 3000, 2000},
+      {0, 3000000000, 3000}, {1, 3000000000, 3000000000},  // larger than 32 bits with a sign
+      {0, 100, 3000000000},  {5, 100, 100},
   };
   for (const auto& [after, target, shown] : moments) {
     clock.advance(after);

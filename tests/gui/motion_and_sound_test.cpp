@@ -126,7 +126,8 @@ TEST_F(Sounds, areCountedUntilTheyEnd) {
 TEST_F(Sounds, followTheVolumeOfTheirKind) {
   sounds.set_master_sound_volume(0);
   const auto effect = sounds.Play(click), bell = sounds.Play(click, {.enforce_volume = true});
-  const auto music = sounds.PlayMusic(runtime::Sound::load(application.file("assets/gui/sounds/gong.wav")), 0.4);
+  const auto music =
+      sounds.PlayMusic(runtime::Sound::load(application.file("assets/gui/sounds/gong.wav")), 0.4);
   EXPECT_EQ(effect->channel->volume(), 0);
   EXPECT_EQ(bell->channel->volume(), 1);
   sounds.set_master_music_volume(0.5);

@@ -92,9 +92,10 @@ const Samples dialogSamples = {
      [](SampleLobby& lobby) {
        lobby.dialogs.dlg_dungeon_result().fillup(
            true, true, 1500,
-           lobby.language.tr("Ура! Вы достигли Босса 'Ифрит' и, сразив его в кровавой битве, получаете награду:",
-                             "Wow! You've reached the Boss 'Ifrit' and, having slain him in a bloody battle, "
-                             "you receive a reward:"),
+           lobby.language.tr(
+               "Ура! Вы достигли Босса 'Ифрит' и, сразив его в кровавой битве, получаете награду:",
+               "Wow! You've reached the Boss 'Ifrit' and, having slain him in a bloody battle, "
+               "you receive a reward:"),
            true);
      }},
     {"dlg_specials_recycle",

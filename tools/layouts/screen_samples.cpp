@@ -70,7 +70,10 @@ const Samples screenSamples = {
        const auto offer = [](const char* name, int bet) {
          return ArenaOffer({std::string("se@") + name, name, 12950, 1480, bet, 1});
        };
-       screen.setSlots({offer("Wolfgangus Montgomery von Hohenzollern", 10000), {}, offer("Ида", 50000), offer("", 30000)});
+       screen.setSlots({offer("Wolfgangus Montgomery von Hohenzollern", 10000),
+                        {},
+                        offer("Ида", 50000),
+                        offer("", 30000)});
      }},
     {"screen_matchmaking",
      [](SampleLobby& lobby) {

@@ -168,8 +168,8 @@ class Sheets {
     double x = GAP, y = GAP, rowHeight = 0;
     for (const Picture& picture : pictures) {
       const double whole = picture.quarter ? 2 : 1;
-      const double scale =
-          std::min({1.0, largest / (picture.width * whole), picture.frames > 1 ? 180.0 / picture.width : 1.0});
+      const double scale = std::min(
+          {1.0, largest / (picture.width * whole), picture.frames > 1 ? 180.0 / picture.width : 1.0});
       const double width =
           std::max(picture.width * whole * scale, 7.5 * (picture.frame ? 0 : picture.clip.size()));
       const bool startsClip = picture.frames > 1 && picture.frame == 0 && picture.frames > 4;

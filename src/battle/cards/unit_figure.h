@@ -1,5 +1,5 @@
-// A unit as a figure on the board: it is set down, glows, turns over, shakes and falls. What a fight does to its
-// corners is up to the unit that stands in it.
+// A unit as a figure on the board: it is set down, glows, turns over, shakes and falls. What a fight does to
+// its corners is up to the unit that stands in it.
 #pragma once
 
 #include "battle/cards/card_object.h"

@@ -32,7 +32,7 @@ class Phases {
 
   bool isDungeonPhase() const { return isDungeonPhase_; }  // the traps act
 
-  void KillEnemy(CardObjectUnitDungeon& unit);  // it has fallen
+  void KillEnemy(CardObjectUnitDungeon& unit);     // it has fallen
   void MarkSummoned(CardObjectUnitDungeon& unit);  // who has come to the room meanwhile
 
  private:

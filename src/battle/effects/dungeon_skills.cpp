@@ -416,11 +416,12 @@ EffectUse EffectDungeonRessurection(Game& game, Point at, Done rise) {
 }
 
 EffectUse EffectDungeonStealedSkillCharge(CardObject& target, Point at, int element, double delay) {
-  return Play<StolenCharge>(target.game, "stolen" + std::to_string(element), at, {}, [&](StolenCharge& charge) {
-    charge.target = &target;
-    charge.element = element;
-    charge.delay = delay;
-  });
+  return Play<StolenCharge>(target.game, "stolen" + std::to_string(element), at, {},
+                            [&](StolenCharge& charge) {
+                              charge.target = &target;
+                              charge.element = element;
+                              charge.delay = delay;
+                            });
 }
 
 }  // namespace battle

@@ -165,7 +165,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     constexpr double patience = 4000;
     const std::string own = client_.session->user.qvuid();
     const unsigned me = data_.myIndex(own);
-    const auto load = [&](runtime::PicturePtr bridge::Session::* avatar, const BattleData::Player& player) {
+    const auto load = [&](runtime::PicturePtr bridge::Session::*avatar, const BattleData::Player& player) {
       const bool isKnown = player.id.find('@') != std::string::npos;  // otherwise the computer's
       avatars_.push_back(createTriangleAvatarWidget(
           client_.gui, player.avatar, User::LoginPlatformFromQVUID(isKnown ? player.id : own),

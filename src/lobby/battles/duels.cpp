@@ -115,12 +115,12 @@ void Duels::showBonuses(DuelResults results, std::function<void()> next, std::fu
   if (results.bonuses.empty()) return showResults(results, std::move(next), std::move(on_close));
   const auto [resource, amount] = results.bonuses.back();
   results.bonuses.pop_back();
-  showCollectedResources(client_,
-                         client_.language.tr("В ходе дуэли ваша карта сотворила этот великолепный бонус:",
-                                             "Your card skill granted you this small bonus."),
-                         resource, amount,
-                         [this, results, next, on_close] { showBonuses(results, next, on_close); },
-                         std::string(client_.language.tr("БОНУС", "BONUS")));
+  showCollectedResources(
+      client_,
+      client_.language.tr("В ходе дуэли ваша карта сотворила этот великолепный бонус:",
+                          "Your card skill granted you this small bonus."),
+      resource, amount, [this, results, next, on_close] { showBonuses(results, next, on_close); },
+      std::string(client_.language.tr("БОНУС", "BONUS")));
 }
 
 void Duels::showResults(const DuelResults& results, std::function<void()> next,

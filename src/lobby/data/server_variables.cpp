@@ -261,7 +261,8 @@ unsigned ServerVariables::buildingRows(std::string_view id) const {
   return rows == buildings_config_info.end() ? 0 : static_cast<unsigned>(rows->second.size());
 }
 
-std::uint32_t ServerVariables::buildingUpgradeSpeedupPrice(const InventoryBuilding& building, double now) const {
+std::uint32_t ServerVariables::buildingUpgradeSpeedupPrice(const InventoryBuilding& building,
+                                                           double now) const {
   const BuildingUpgradeInfo* upgrade = buildingUpgrade(building.sku().id, building.next_upgrade_tier);
   if (!upgrade) return 0;
   return speedupPrice(upgrade->speedup_price, upgrade->time_minutes,

@@ -158,7 +158,7 @@ class User {
   std::uint32_t raidTrials() const { return raid_trials_; }  // doesn't renew them
   bool raidPossible() { return raidRenewalEndTime() == 0 && raid_trials_ > 0; }
   std::uint32_t raidTrialsCap();
-  double raidRenewalEndTime();  // 0: none under way. Renews them once it has come
+  double raidRenewalEndTime();       // 0: none under way. Renews them once it has come
   std::uint32_t raidRenewalPrice();  // emeralds for what is left of it
   void renewRaidTrials();
   void consumeRaidTrial();

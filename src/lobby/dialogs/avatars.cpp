@@ -43,8 +43,8 @@ static std::shared_ptr<runtime::Image> show(const PicturePtr& picture, double wi
 // Photos take the shape of the default picture.
 static PicturePtr cut(const Picture& photo, const PicturePtr& shape) {
   const double scale = double(size) / std::min(photo.width(), photo.height());
-  const auto fitted = photo.scaled(std::max(size, int(photo.width() * scale)),
-                                   std::max(size, int(photo.height() * scale)));
+  const auto fitted =
+      photo.scaled(std::max(size, int(photo.width() * scale)), std::max(size, int(photo.height() * scale)));
   const auto avatar = std::make_shared<Picture>(size, size);
   avatar->copy(*fitted, (size - fitted->width()) / 2, (size - fitted->height()) / 2);
   if (!shape) return avatar;
@@ -57,7 +57,8 @@ static PicturePtr cut(const Picture& photo, const PicturePtr& shape) {
 }
 
 static PicturePtr withIcon(Gui& gui, const PicturePtr& avatar, std::uint32_t loginplatform, bool mirrored) {
-  const PicturePtr icon = pictureOf(gui, std::string(platform::StaticConfig::loginplatformIcon(loginplatform)));
+  const PicturePtr icon =
+      pictureOf(gui, std::string(platform::StaticConfig::loginplatformIcon(loginplatform)));
   if (!icon) return avatar;
   const auto marked = std::make_shared<Picture>(*avatar);
   const PicturePtr fitted = icon->scaled(iconSize, iconSize);

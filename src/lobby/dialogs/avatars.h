@@ -1,4 +1,5 @@
-// Players' pictures, by address: one from the net, one that ships with the game ("default://elf.png"), or none.
+// Players' pictures, by address: one from the net, one that ships with the game ("default://elf.png"), or
+// none.
 #pragma once
 
 #include <cstdint>

@@ -32,7 +32,8 @@ class Dialog_BossResults : public Symbol {
   TextField &lbl_reason_ = child("lbl_reason"), &lbl_advice_ = child("lbl_advice"),
             &lbl_coins_ = child("wg_win.lbl_coins_value"), &lbl_bonus_ = child("wg_win.lbl_bonus"),
             &lbl_shards_ = child("wg_win.lbl_shards");
-  DisplayObject &wg_key_icon_ = child("wg_win.wg_bonus_frame.wg_key_icon"), &wg_rune_icon_ = child("wg_win.wg_bonus_frame.wg_rune_icon"),
+  DisplayObject &wg_key_icon_ = child("wg_win.wg_bonus_frame.wg_key_icon"),
+                &wg_rune_icon_ = child("wg_win.wg_bonus_frame.wg_rune_icon"),
                 &wg_tome_icon_ = child("wg_win.wg_bonus_frame.wg_tome_icon");
   Symbol& wg_bonus_frame_ = child("wg_win.wg_bonus_frame");
 };

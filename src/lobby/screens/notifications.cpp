@@ -53,7 +53,8 @@ class Notification final : public LobbyNotification {
 };
 
 void showTimer(const GameSession& session, Symbol* icon, double end) {
-  if (icon) icon->textField("lbl_timer").setText(core::FormatClockTimeInterval((end - session.clock.now()) * 1000));
+  if (icon)
+    icon->textField("lbl_timer").setText(core::FormatClockTimeInterval((end - session.clock.now()) * 1000));
 }
 
 State lottery(GameSession& session, Symbol* icon) {
@@ -118,9 +119,8 @@ Evaluate dailyQuest(const std::string& id) {
 
 }  // namespace
 
-std::vector<std::shared_ptr<LobbyNotification>> lobbyNotifications(gui::Gui& gui,
-                                                                   const std::shared_ptr<GameSession>& session,
-                                                                   bool with_lottery) {
+std::vector<std::shared_ptr<LobbyNotification>> lobbyNotifications(
+    gui::Gui& gui, const std::shared_ptr<GameSession>& session, bool with_lottery) {
   std::vector<std::shared_ptr<LobbyNotification>> list;
   const auto add = [&](const std::string& id, const char* symbol, Evaluate evaluate) {
     list.push_back(std::make_shared<Notification>(gui, session, id, symbol, std::move(evaluate)));

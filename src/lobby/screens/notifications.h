@@ -10,15 +10,14 @@
 namespace gui {
 class Gui;
 class Symbol;
-}
+}  // namespace gui
 
 namespace lobby {
 
 class GameSession;
 
 // In the order of the bar. They belong to this session; who makes new ones forgets the old.
-std::vector<std::shared_ptr<LobbyNotification>> lobbyNotifications(gui::Gui& gui,
-                                                                   const std::shared_ptr<GameSession>& session,
-                                                                   bool with_lottery);
+std::vector<std::shared_ptr<LobbyNotification>> lobbyNotifications(
+    gui::Gui& gui, const std::shared_ptr<GameSession>& session, bool with_lottery);
 
 }  // namespace lobby

@@ -42,12 +42,13 @@ void Panel_LobbyTop::fillup(GameSession& session) {
   hardcurrency_ctrl_->setTarget(user.hardCurrency());
   softcurrency_ctrl_->setTarget(user.softCurrency());
   if (renew(hardcurrency_, hardcurrency_ctrl_->value())) {
-    btn_hard_currency.setText(
-        *hardcurrency_ ? core::FormatPrice(static_cast<std::uint32_t>(*hardcurrency_)) : "000");
+    btn_hard_currency.setText(*hardcurrency_ ? core::FormatPrice(static_cast<std::uint32_t>(*hardcurrency_))
+                                             : "000");
   }
   if (renew(softcurrency_, softcurrency_ctrl_->value())) {
     btn_soft_currency.setText(
-        *softcurrency_ ? core::FormatAndFitValue(static_cast<std::uint32_t>(*softcurrency_), 9, true) : "000");
+        *softcurrency_ ? core::FormatAndFitValue(static_cast<std::uint32_t>(*softcurrency_), 9, true)
+                       : "000");
   }
   wg_mailbox_exclamation_.visible = session.mailbox.has_unfetched_mail;
   wg_chatbox_exclamation_.visible = session.unread_chat_message;
@@ -81,8 +82,8 @@ void Panel_LobbyTop::fillupClanBlock(const Clan& clan) {
     lbl_clanpoints_.setText(gui.language.tr("ОЧКИ КЛАНА: %1", "CLAN POINTS: %1", {clan.points}));
   }
   if (renew(last_filled_clan_tag_, clan.tag)) {
-    lbl_faction_.setText(gui.language.tr(
-        "Фракция: %1", "Faction: %1", {gui.language.tr(ClanFactionType::names.at(clan.faction))}));
+    lbl_faction_.setText(gui.language.tr("Фракция: %1", "Faction: %1",
+                                         {gui.language.tr(ClanFactionType::names.at(clan.faction))}));
     lbl_tag_.setText(clan.tag);
     fillupRankIcon(wg_element_icon_, clan.faction);
     wg_clan.replaceChildUnder(ClanInsigniaGenerator::CreateLogoUsingCode(gui, clan.insignia, 160, 160),

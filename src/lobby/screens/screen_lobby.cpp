@@ -134,7 +134,8 @@ void Screen_Lobby::updateSite(Site& site, GameSession& session) {
   if (site.shown_seconds == seconds) return;
   site.shown_seconds = seconds;
   site.lbl_timer.setText(core::FormatClockTimeInterval(left * 1000));
-  site.lbl_price.setText(std::to_string(session.server_vars.buildingUpgradeSpeedupPrice(*building, gui.loop.clock.now())));
+  site.lbl_price.setText(
+      std::to_string(session.server_vars.buildingUpgradeSpeedupPrice(*building, gui.loop.clock.now())));
 }
 
 // Friends

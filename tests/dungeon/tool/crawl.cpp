@@ -11,7 +11,6 @@
 #include "battle/dungeon/rooms/treasure.h"
 #include "battle/dungeon/windows/window_dungeon_card_select.h"
 #include "battle/hud/gui.h"
-#include "battle/hud/gui.h"
 #include "battle/mode_traits.h"
 #include "host/session_file.h"
 #include "runtime/lists.h"
@@ -196,7 +195,7 @@ Record Player::result() const {
 }
 
 void playRoom(const duel::Library& library, const Record& scenario, std::ostream& out,
-                  const std::filesystem::path& film) {
+              const std::filesystem::path& film) {
   duel::Machine machine;
   machine.film = film;
   if (const Record& seed = member(scenario, "random"); !seed.is_null())

@@ -48,6 +48,6 @@ class Player {
 };
 
 void playRoom(const duel::Library& library, const Record& scenario, std::ostream& out,
-                  const std::filesystem::path& film = {});
+              const std::filesystem::path& film = {});
 
 }  // namespace crawl

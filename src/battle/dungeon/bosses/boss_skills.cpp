@@ -154,9 +154,8 @@ bool Spymaster(Unit& boss, Unit& hero, const Done& done) {
   constexpr int away = 3 * Game::MORV_SIZE;
   if (!boss.isAlive() || !Draws(boss, 25)) return false;
   std::vector<CardCell*> cells = boss.room.cellsWithin(3, hero.position(), true);
-  std::erase_if(cells, [&](const CardCell* cell) {
-    return FMath::Dist(cell->x, cell->y, hero.x, hero.y) != away;
-  });
+  std::erase_if(cells,
+                [&](const CardCell* cell) { return FMath::Dist(cell->x, cell->y, hero.x, hero.y) != away; });
   if (cells.empty()) return false;
   CardCell* cell = cells[boss.game.random.RandomIndex(cells.size())];
   EffectDungeonTeleport(boss, boss.room.done([&boss, &hero, cell, done] {

@@ -16,12 +16,12 @@ class DungeonTrap : public Entity {
   DungeonTrap(Game& game, Room& room, const RoomObject& object);
 
   const DungeonProperties properties;
-  const std::string kind;                // the name of its picture
-  const bool isMelee;                    // all but launchers
-  bool isOut() const { return isOut_; }  // and can hurt
-  void ActivateOnce();                   // for one cycle more, as a wrong step does
-  void UpdateState(Done done);           // its part of the dungeon phase
-  void Hit(runtime::Point at, int turn);           // the hero, if he is there; at most once a turn
+  const std::string kind;                 // the name of its picture
+  const bool isMelee;                     // all but launchers
+  bool isOut() const { return isOut_; }   // and can hurt
+  void ActivateOnce();                    // for one cycle more, as a wrong step does
+  void UpdateState(Done done);            // its part of the dungeon phase
+  void Hit(runtime::Point at, int turn);  // the hero, if he is there; at most once a turn
 
   void Added() override;
   void Update(double seconds) override;
@@ -41,7 +41,7 @@ class DungeonTrap : public Entity {
   int hitTurnID_ = 0;     // so nobody is hurt in the turn in which he enters
   std::size_t place_ = 0;
   Done moved_;
-  EffectUse sparks_;  // while a saw moves
+  EffectUse sparks_;                             // while a saw moves
   runtime::Container* trapContainer_ = nullptr;  // what comes and goes
 };
 

@@ -57,7 +57,7 @@ class Room {
   // What is here
   std::vector<RoomExit*> exits;
   void CloseExitsAt(const CardCell& entry);  // for good: the hero has come that way
-  std::vector<DungeonTrap*> traps;  // in the order in which they act
+  std::vector<DungeonTrap*> traps;           // in the order in which they act
   std::vector<DungeonTreasure*> treasures;
   std::vector<EffectDungeonConsumable*> consumables;  // pick-ups
   std::vector<std::unique_ptr<DungeonKey>> keys;      // notes

@@ -233,7 +233,11 @@ void InstantKillMeleeAttack(Unit& hero, Unit& target, const Done& done) {
 
 const std::array<std::array<HeroSkill, 4>, 4> heroSkills{{
     // Knight
-    {{{.name = "KnightBlock", .figure = &Unit::block, .value = 75, .highlightsBorder = true, .sound = "card_chaining"},
+    {{{.name = "KnightBlock",
+       .figure = &Unit::block,
+       .value = 75,
+       .highlightsBorder = true,
+       .sound = "card_chaining"},
       {.name = "KnightCleave", .attack = CleaveAttack},
       {.name = "KnightSurvival",
        .arm = [](Unit& hero) { hero.regen = 0.25, hero.regenCap = 1; },
@@ -256,11 +260,12 @@ const std::array<std::array<HeroSkill, 4>, 4> heroSkills{{
       {.name = "RangerStunShot", .attack = BowStunShotAttack},
       {.name = "RangerPierce", .aura = EffectDungeonPierceAura, .attack = BowPierceAttack}}},
     // Assassin
-    {{{.name = "AssasinFocus", .figure = &Unit::crit, .value = 100, .highlightsBorder = true, .sound = "card_weapon_remove"},
-      {.name = "AssasinEvasion",
-       .figure = &Unit::evasion,
-       .value = 50,
-       .aura = EffectDungeonUltimateEvasion},
+    {{{.name = "AssasinFocus",
+       .figure = &Unit::crit,
+       .value = 100,
+       .highlightsBorder = true,
+       .sound = "card_weapon_remove"},
+      {.name = "AssasinEvasion", .figure = &Unit::evasion, .value = 50, .aura = EffectDungeonUltimateEvasion},
       {.name = "AssasinVampiric", .attack = VampiricMeleeAttack},
       {.name = "AssasinAnnihilation",
        .aura = EffectDungeonInstantKillAura,

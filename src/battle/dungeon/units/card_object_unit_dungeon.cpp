@@ -192,8 +192,8 @@ void CardObjectUnitDungeon::Damage(CardObjectUnitDungeon& attacker, const Done& 
   hit.isBlocked = defence < blocks() && attacker.isMelee;
   static constexpr std::array shows{EffectDungeonMeleeHit, EffectDungeonSpellAtttack, EffectDungeonBowAtttack,
                                     EffectDungeonMeleeHit};  // by class
-  Receive(hit, shows[attacker.typeID],
-          {.start = attacker.position(), .element = attacker.cardInfo->element}, done);
+  Receive(hit, shows[attacker.typeID], {.start = attacker.position(), .element = attacker.cardInfo->element},
+          done);
 }
 
 void CardObjectUnitDungeon::EnemyAttack(const Done& done) {
