@@ -405,6 +405,7 @@ class Builder {
                                                                   {"bottom", runtime::VerticalAlign::bottom}},
                                                                  runtime::VerticalAlign::top);
     style.wrap = element.flag("wrap", true);
+    style.even = style.align == center;  // what stands in the middle ends in no lonely word
     style.boxWidth = size.x;
     style.boxHeight = size.y;
     return style;
