@@ -259,7 +259,11 @@ static Record endTrial(const Request& request) {
   }
   if (request["victory"] != true) return Record::object();
 
-  Record answer = payCoins(player, toUnsigned(game.rules.of("rules.trials.coins").at(trial)));
+  // The last trial pays by how far he came: past twenty enemies, if he beat them all.
+  constexpr std::uint32_t path = 21;
+  const std::uint32_t gone = trial < 2 ? path : std::clamp(toUnsigned(request["extra"]), 1u, path);
+  const auto earned = [&](std::uint32_t whole) { return std::max(whole * gone / path, 1u); };
+  Record answer = payCoins(player, earned(toUnsigned(game.rules.of("rules.trials.coins").at(trial))));
   if (trial < 2) {
     player.give(seals[trial + 1]);
     return answer;
@@ -273,7 +277,7 @@ static Record endTrial(const Request& request) {
   }
   if (cards.empty()) return answer;
   const std::string card = cards[game.pick(cards.size())];
-  const std::uint32_t shards = game.rules.number("rules.trials.shards");
+  const std::uint32_t shards = earned(game.rules.number("rules.trials.shards"));
   answer["reward_card_id"] = card;
   if (!player.giveShards(card, shards)) {
     answer["reward_shard_id"] = lobby::AllItemsDatabase::ExtractShardId(card);

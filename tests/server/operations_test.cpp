@@ -143,9 +143,9 @@ TEST_F(OperationsTest, TakeThePriceOfADungeonAndPayForOneExit) {
 }
 
 TEST_F(OperationsTest, UseUpASealForEachTrial) {
-  const auto end = [&](int trial, bool victory) {
+  const auto end = [&](int trial, bool victory, int progress = 0) {
     return command(anna, "portal", "challenge_result",
-                   {{"challenge_idx", trial}, {"victory", victory}, {"extra", 20}});
+                   {{"challenge_idx", trial}, {"victory", victory}, {"extra", progress}});
   };
   EXPECT_GT(end(0, true)["softcurrency_gain"], 0);
   EXPECT_EQ(owned("seal2"), 1);
@@ -154,11 +154,19 @@ TEST_F(OperationsTest, UseUpASealForEachTrial) {
   EXPECT_FALSE(command(anna, "portal", "speedup_white_seal").is_null());
   EXPECT_FALSE(end(0, false).is_null());
   EXPECT_TRUE(end(1, true).is_null());
-  change([](Record& player) { player["user"]["inv_items"]["items"]["seal3"] = {{"N", 5}}; });
-  const Record won = end(2, true);
+  const auto walk = [&](int progress) {
+    change([](Record& player) { player["user"]["inv_items"]["items"]["seal3"] = {{"N", 5}}; });
+    return end(2, true, progress);
+  };
+  const Record won = walk(21);
   EXPECT_EQ(owned("seal3"), 0);
   EXPECT_EQ(owned(won["reward_shard_id"].get<std::string>().c_str()), won["reward_shards"]);
   EXPECT_EQ(user()["stats"]["portals_completed"], 1);
+
+  const Record turnedBackEarly = walk(5);
+  EXPECT_LT(turnedBackEarly["softcurrency_gain"], won["softcurrency_gain"]);
+  EXPECT_LT(turnedBackEarly["reward_shards"], won["reward_shards"]);
+  EXPECT_GT(turnedBackEarly["reward_shards"], 0);
 }
 
 TEST_F(OperationsTest, PayARaidOnce) {
