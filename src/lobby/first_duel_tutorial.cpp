@@ -11,7 +11,6 @@ namespace {
 
 struct IngameStep {
   core::Text text;
-  bool stick_to_top = false;
   bool waits = false;  // for the battle, although no arrow asks for anything
   bool press_and_hold = false;
 };
@@ -27,11 +26,9 @@ constexpr IngameStep ingame_steps[] = {
     {{"Это боец. Нажмите на карту и держите, чтобы прочитать о ней.",
       "This is a unit. Press its card and hold to read about it."},
      false,
-     false,
      true},
     {{"У бойца четыре угла с силой и своя стихия. Больше число - сильнее удар.",
-      "A unit has four corners with their power, and an element. The higher the number, the harder it hits."},
-     true},
+      "A unit has four corners with their power, and an element. The higher the number, the harder it hits."}},
     {{"Поставьте Беса на эту клетку.", "Put the Imp into this cell."}},
     {{"Теперь ходит Шаманка. Её Пират встал рядом с вашим Бесом!",
       "Now the Shaman Girl moves. Her Pirate stands next to your Imp!"}},
@@ -39,10 +36,9 @@ constexpr IngameStep ingame_steps[] = {
       "A spell hits all units around it that are of another element."}},
     {{"Начните ход с заклятия: после него можно поставить ещё и бойца.",
       "Begin your turn with a spell: after it you can place a unit, too."}},
-    {{". . .", ". . ."}, false, true},
+    {{". . .", ". . ."}, true},
     {{"Пирата больше нет! Поставьте сюда второго Беса.", "The Pirate is gone! Put your second Imp here."}},
     {{"Шаманка ставит новую карту рядом с вашей...", "The Shaman Girl puts a new card next to yours..."},
-     false,
      true},
     {{"Дайте этому бойцу оружие: Кошачью лапу.", "Give this unit a weapon: the Catpaw."}},
     {{"Ого! Шаманка сыграла золотую карту - Зов смерти.",
@@ -92,7 +88,7 @@ void FirstDuelTutorial::executeNextStep() {
   if (k > static_cast<int>(std::size(ingame_steps))) return gameplay_callback_(0);
   const IngameStep& step = ingame_steps[k - 1];
   const unsigned number = k + 1;  // one lies before the battle
-  const Tutorial::Tip tip{step.text, step.stick_to_top};
+  const Tutorial::Tip tip{step.text};
   report(client_, k + 1);
   constexpr double areaSize = 70, arrowAngle = 45;
   if (const auto arrow = std::exchange(pending_arrow_, {})) {

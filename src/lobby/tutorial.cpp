@@ -69,6 +69,7 @@ class Tutorial::Overlay : public runtime::Container {
     const runtime::Stage& stage = client_.application.stage;
     scaled_.setScale(stage.stageWidth() / width);
     const double height = stage.stageHeight() / scaled_.scaleY;
+    wg_tip_.setScale(std::min(1.0, height / 720));  // a wide display is low
     wg_tip_.y = stick_to_top_ ? wg_tip_.bounds().height + belowControls : height;
     wg_control_.x = width;
   }

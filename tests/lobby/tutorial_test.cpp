@@ -39,12 +39,12 @@ TEST_F(TutorialTest, LeadsThroughTheFirstDuelAndPaysForIt) {
   const std::uint32_t coins = client.session->user.softCurrency();
   press(battles());
   ASSERT_TRUE(until([&] { return client.tutorial.steps_done() == 2; }));
-  const runtime::Point tip{640, 650}, upperTip{640, 180};
+  const runtime::Point tip{640, 650};
   for (int i = 0; i < 400 && client.battles.running(); ++i) {
     pass(0.6);
     const auto spot = client.tutorial.spot();
     const unsigned step = client.tutorial.steps_done();
-    press(spot ? spot->center() : step == 5 ? upperTip : tip, step == 4 ? 1.5 : 0.05);  // it asks to hold
+    press(spot ? spot->center() : tip, step == 4 ? 1.5 : 0.05);  // it asks to hold
   }
   ASSERT_FALSE(client.battles.running()) << "stopped at step " << client.tutorial.steps_done();
   EXPECT_FALSE(client.frame.tutorialRuns());
