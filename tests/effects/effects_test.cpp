@@ -261,6 +261,16 @@ TEST_F(EffectsTest, cloudEndsWithItsParticles) {
   EXPECT_FALSE(use.running());
 }
 
+TEST_F(EffectsTest, nobodyHasToEndWhatIsOnlySeen) {
+  for (const auto show : {EffectDungeonHeal, EffectDungeonCleave, EffectDungeonInstantKillHit,
+                          EffectDungeonIceNova, EffectDungeonRedFlash, EffectDungeonAngelFlash}) {
+    const EffectUse use = show(*game, {});
+    EXPECT_TRUE(use.running());
+    pass(3000);
+    EXPECT_FALSE(use.running());
+  }
+}
+
 TEST_F(EffectsTest, burstPlaysOutWhereItCanBeSeen) {
   turn();  // fits the view a last time
   game->scene.ZoomTo(2, true);

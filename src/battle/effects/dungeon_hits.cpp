@@ -155,6 +155,20 @@ class RisingWords : public EffectBase {
   runtime::TextField* text_ = nullptr;
 };
 
+// Sparks that gather in whoever is healed.
+class Healing : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  void Update(double seconds) override { FadeOut(0.6 * seconds); }
+
+ protected:
+  void Start() override {
+    Own(EmitParticles(game, "healingSparks", *this));
+    game.sounds.PlaySound("heal");
+  }
+};
+
 }  // namespace
 
 EffectUse EffectDungeonBowAtttack(Game& game, Blow blow) {
@@ -196,9 +210,6 @@ EffectUse EffectHitResultDungeon(Game& game, Point at, HitResult result, int dam
   });
 }
 
-EffectUse EffectDungeonHeal(Game& game, Point at) {
-  game.sounds.PlaySound("heal");
-  return EmitParticles(game, "skillSparks", *game.scene.CONTAINER_EFFECTS, at);
-}
+EffectUse EffectDungeonHeal(Game& game, Point at) { return Play<Healing>(game, "healing", at); }
 
 }  // namespace battle

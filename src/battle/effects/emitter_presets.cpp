@@ -118,6 +118,10 @@ constexpr EmitterPreset presets[] = {
      .direction = anyAngle, .speed = {10, 20}},
 
     // The dungeon's skills, and what they leave on a unit
+    {.name = "healingSparks", .picture = "toxic_spark_image", .blend = add, .scale = {1, 2},
+     .rotateToDirection = true, .count = 20, .autoDestroy = false, .life = {5, 15}, .burst = 100,
+     .spawn = {0, 90}, .radialPosition = {180, 288}, .magnet = true, .speed = {7, 10},
+     .speedFade = {0, 0.02}},
     {.name = "fireDrawnIn", .picture = "paralax_fire_1", .blend = add, .scale = {1, 2},
      .rotateToDirection = true, .count = 20, .autoDestroy = false, .life = {5, 10}, .burst = 100,
      .spawn = {0, 90}, .radialPosition = {180, 180}, .direction = {0, 360}, .magnet = true, .speed = {7, 10},
