@@ -6,7 +6,9 @@ namespace battle {
 
 namespace {
 
-constexpr double rest = -230, swing = 20, speed = 50;  // pixels; a second
+// Between four cells, where it hides nobody's health
+constexpr double nearest = 150, farthest = 164;  // pixels, to the side and up
+constexpr double speed = 35;                     // a second
 
 }  // namespace
 
@@ -16,19 +18,24 @@ EnemyMarker& AddMarker(Game& game) {
 }
 
 void EnemyMarker::Build() {
-  arrow_ = &AddImage("conter_effect");
-  arrow_->rotation = 90 * FMath::RAD;
-  arrow_->setScale(1.5);
+  for (runtime::Image*& arrow : arrows_) {
+    arrow = &AddImage("conter_effect");
+    arrow->setScale(1.5);
+  }
+  arrows_[0]->rotation = 45 * FMath::RAD;
+  arrows_[1]->rotation = 135 * FMath::RAD;
 }
 
-void EnemyMarker::Start() {
-  arrow_->y = rest;
-  rises_ = true;
-}
+void EnemyMarker::Start() { Place(nearest); }
 
 void EnemyMarker::Update(double seconds) {
-  arrow_->y = std::clamp(arrow_->y + (rises_ ? -speed : speed) * seconds, rest - swing, rest);
-  if (arrow_->y == rest || arrow_->y == rest - swing) rises_ = arrow_->y == rest;
+  Place(std::clamp(arrows_[1]->x + (leaves_ ? speed : -speed) * seconds, nearest, farthest));
+}
+
+void EnemyMarker::Place(double distance) {
+  arrows_[0]->setPosition({-distance, -distance});
+  arrows_[1]->setPosition({distance, -distance});
+  if (distance == nearest || distance == farthest) leaves_ = distance == nearest;
 }
 
 }  // namespace battle

@@ -1,5 +1,7 @@
-// Points down at the enemy whom the hero has to expect next.
+// Points at the enemy whom the hero has to expect next.
 #pragma once
+
+#include <array>
 
 #include "battle/effects/effect_base.h"
 
@@ -15,8 +17,10 @@ class EnemyMarker : public EffectBase {
   void Start() override;
 
  private:
-  runtime::Image* arrow_ = nullptr;
-  bool rises_ = true;
+  void Place(double distance);
+
+  std::array<runtime::Image*, 2> arrows_{};  // from either side
+  bool leaves_ = true;                       // swings away from the enemy
 };
 
 EnemyMarker& AddMarker(Game& game);
