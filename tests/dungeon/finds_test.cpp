@@ -96,6 +96,7 @@ TEST_F(FindsTest, aNoteTellsTheOrderWhileItIsShown) {
   ASSERT_TRUE(box());
   EXPECT_EQ(box()->settings.descriptionText,
             game->Text("DUNGEON_KEY_ELE_WATER") + " " + game->Text("DUNGEON_KEY_ELE_AIR"));
+  EXPECT_EQ(mode().battleResult, "") << "no victory, whose laurels the box would show";
   box()->Close();
   rest(2);
 

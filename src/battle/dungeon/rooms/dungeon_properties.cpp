@@ -34,9 +34,6 @@ DungeonProperties::DungeonProperties(const RoomObject& object) {
   const auto fields = runtime::split(object.properties, ";");
   if (fields.size() != FIELDS)
     intake.refuse("properties", std::to_string(fields.size()) + " fields are not 26");
-  const auto list = [&](Field field) {
-    return fields[field].empty() ? std::vector<std::string>{} : runtime::split(fields[field], ",");
-  };
   const auto isSet = [&](Field field) { return fields[field] == "1"; };
   const auto turns = [&](Field field, const char* name) {
     return fields[field].empty() ? 0 : intake.whole(name, fields[field], 0, longestDelay);
@@ -48,8 +45,11 @@ DungeonProperties::DungeonProperties(const RoomObject& object) {
   startActived = isSet(START_ACTIVED);
   startOpened = isSet(START_OPENED);
   startVisible = isSet(START_VISIBLE);
-  for (const std::string& cell : list(PATH)) path.push_back(intake.whole("path", cell, 0, mostCells));
-  for_groups = list(FOR_GROUPS);
+  if (!fields[PATH].empty()) {
+    for (const std::string& cell : runtime::split(fields[PATH], ","))
+      path.push_back(intake.whole("path", cell, 0, mostCells));
+  }
+  for_groups = runtime::split(fields[FOR_GROUPS], ",");  // none named: things without a group
   trig_activity = isSet(TRIG_ACTIVITY);
   trig_visibility = isSet(TRIG_VISIBILITY);
   trig_remove = isSet(TRIG_REMOVE);

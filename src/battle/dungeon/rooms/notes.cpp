@@ -48,6 +48,7 @@ void DungeonKey::Check() {
   for (const int element : room_.dungeonKey) pieces.push_back(room_.game.Text(hints[element]));
   pieces.resize(std::min(pieces.size(), hints.size()));
   if (pieces.empty()) return;
+  room_.mode.battleResult.clear();  // the box has no laurels
   room_.game.gui.OpenWindow<WindowPlask>(
       WindowPlask::Settings{.titleText = room_.game.Text(TextBank::DUNGEON_KEY_TITLE),
                             .descriptionText = runtime::join(pieces, " "),

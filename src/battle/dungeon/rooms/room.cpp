@@ -21,15 +21,14 @@ namespace {
 constexpr int exitTile = 97;
 constexpr std::array debuffTiles{"tile_02_pit", "tile_07_well", "tile_08_vent", "tile_09_kettle"};
 
-// The digits behind the key's word, each an element
-std::vector<int> orderOf(const std::string& puzzle) {
-  std::vector<int> order;
+// A key's word and digits, each an element. Four noughts leave the order to the room's other keys.
+void ReadOrder(const std::string& puzzle, std::vector<int>& order) {
   const auto digits = puzzle.substr(std::min(puzzle.find('_'), puzzle.size() - 1) + 1);
-  if (digits == "0000") return order;
+  if (digits.empty() || digits == "0000") return;
+  order.clear();
   for (const char digit : digits) {
     if (digit >= '0' && digit < '4') order.push_back(digit - '0');
   }
-  return order;
 }
 
 }  // namespace
@@ -124,7 +123,7 @@ void Room::AddObject(const RoomObject& object) {
       }
       break;
     case RoomObject::key:
-      if (const auto order = orderOf(object.puzzle); !order.empty()) dungeonKey = order;
+      ReadOrder(object.puzzle, dungeonKey);
       keys.push_back(std::make_unique<DungeonKey>(*this, object));
       break;
     case RoomObject::trigger:
