@@ -21,13 +21,15 @@ static void refill(Player& player) {
   player.user().erase("raid_trials_reset_ms");
 }
 
-static void takeAttempt(Player& player) {
+static void refillInTime(Player& player) {
   static constexpr double clockFault = 1000;  // the client's clock may be ahead
+  const Record& reset = member(player.user(), "raid_trials_reset_ms");
+  if (reset.is_number() && player.now + clockFault >= toNumber(reset)) refill(player);
+}
+
+static void takeAttempt(Player& player) {
+  refillInTime(player);
   Record& user = player.user();
-  if (const Record& reset = member(user, "raid_trials_reset_ms");
-      reset.is_number() && player.now + clockFault >= toNumber(reset)) {
-    refill(player);
-  }
   const std::uint32_t left = toUnsigned(user["raid_trials"]);
   demand(left > 0, "no attempts left");
   user["raid_trials"] = left - 1;
@@ -35,11 +37,13 @@ static void takeAttempt(Player& player) {
     user["raid_trials_reset_ms"] = player.now + player.rules.variables.RAID_RENEWAL_PERIOD * 60e3;
 }
 
+// Free if they are back already: by now, or because the answer to the last request got lost.
 Record renewRaids(const Request& request) {
   Player& player = request.player();
   const lobby::ServerVariables& variables = player.rules.variables;
+  refillInTime(player);
   const Record& reset = member(player.user(), "raid_trials_reset_ms");
-  demand(reset.is_number(), "nothing to wait for");
+  if (!reset.is_number()) return {{"hardcurrency", player.total("hardcurrency")}};
   const std::uint32_t emeralds = player.pay(
       "hardcurrency",
       lobby::ServerVariables::speedupPrice(static_cast<std::uint32_t>(variables.RAID_TRIAL_SPEEDUP_PRICE),
@@ -109,10 +113,12 @@ Record beginRaid(const Request& request) {
   const std::uint32_t slot = toUnsigned(request["index"]);
   const Record& victims = member(raid, "victims");
   demand(slot < victims.size() && victims[slot] == request["qvuid"], "nobody has offered him");
-  takeAttempt(player);
+  if (!raid.contains("salt") || raid["slot"] != slot) {  // otherwise the answer got lost
+    takeAttempt(player);
+    raid["slot"] = slot;
+    raid["salt"] = secretText();
+  }
   const Record me = describe(player);
-  raid["slot"] = slot;
-  raid["salt"] = secretText();
   return {{"units", me["units"]}, {"grinds", me["grinds"]}, {"salt", raid["salt"]}};
 }
 

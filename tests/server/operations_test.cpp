@@ -190,6 +190,7 @@ TEST_F(OperationsTest, PayARaidOnce) {
   change([](Record& player) { player["session"]["daily_quests"]["daily_boss_fights"][0] = 2147483647; });
   const int coins = user()["free_soft_currency"], attempts = rules().variables.RAID_MAX_TRIALS;
   const Record raid = choose(victims[1], 1);
+  EXPECT_EQ(choose(victims[1], 1)["salt"], raid["salt"]) << "its answer got lost";
   EXPECT_EQ(user()["raid_trials"], attempts - 1) << "whatever comes of it";
   EXPECT_TRUE(finish("guessed", true).is_null());
   const Record won = finish(raid["salt"], true);
@@ -205,10 +206,18 @@ TEST_F(OperationsTest, PayARaidOnce) {
   pass(0);
   change([](Record& player) { player["user"]["free_hard_currency"] = 100; });
   clock->advance(rules().variables.RAID_RENEWAL_PERIOD * 30e3);
-  EXPECT_EQ(command(logIn("anna"), "raid", "speedup_renewal")["hardcurrency"],
-            100 - (rules().variables.RAID_TRIAL_SPEEDUP_PRICE + 1) / 2);
+  Client& again = logIn("anna");
+  const int emeralds = 100 - (rules().variables.RAID_TRIAL_SPEEDUP_PRICE + 1) / 2;
+  EXPECT_EQ(command(again, "raid", "speedup_renewal")["hardcurrency"], emeralds);
   EXPECT_EQ(user()["raid_trials"], attempts);
   EXPECT_FALSE(user().contains("raid_trials_reset_ms"));
+  EXPECT_EQ(command(again, "raid", "speedup_renewal")["hardcurrency"], emeralds) << "its answer got lost";
+  change([&](Record& player) {
+    player["user"]["raid_trials"] = 0;
+    player["user"]["raid_trials_reset_ms"] = 1;
+  });
+  EXPECT_EQ(command(again, "raid", "speedup_renewal")["hardcurrency"], emeralds) << "they came by themselves";
+  EXPECT_EQ(user()["raid_trials"], attempts);
 }
 
 TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
