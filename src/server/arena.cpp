@@ -34,13 +34,14 @@ Record Arena::accept(const std::string& player, const Record& request) {
       std::ranges::find_if(places_, [&](const Place& place) { return place && place->key == key; });
   if (place == places_.end()) return {{"result", "gone"}};
   const Seeker seeker = (*place)->seeker;
-  demand(seeker.player != player && seeker.version == rival.version, "not for you");
+  const std::vector<std::string> maps = seeker.commonMaps(rival);
+  demand(seeker.player != player && seeker.version == rival.version && !maps.empty(), "not for you");
   demandCoins(player, seeker.bet);
   leave(seeker.player);
   if (!game_.player(seeker.player).deck().complete()) return {{"result", "gone"}};  // he has changed it
   game_.duels.leave(player);
   rival.bet = seeker.bet;
-  game_.duels.begin({seeker, rival}, seeker.maps);
+  game_.duels.begin({seeker, rival}, maps);
   return {{"result", "success"}};
 }
 

@@ -20,6 +20,13 @@ static constexpr std::size_t longestMapName = 40, mostMaps = 40;
 
 // The queue
 
+std::vector<std::string> Seeker::commonMaps(const Seeker& other) const {
+  std::vector<std::string> common;
+  std::ranges::copy_if(maps, std::back_inserter(common),
+                       [&](const std::string& map) { return runtime::holds(other.maps, map); });
+  return common;
+}
+
 Seeker Duels::seekerOf(const std::string& player, const Record& request) {
   demand(game_.player(player).deck().complete(), "the deck isn't complete");
   Seeker seeker{player, runtime::toInteger(member(request, "v")), {}};
@@ -56,9 +63,7 @@ void Duels::pairUp() {
   for (std::size_t i = 0; i < seekers_.size(); ++i) {
     for (std::size_t j = i + 1; j < seekers_.size(); ++j) {
       if (seekers_[i].version != seekers_[j].version) continue;
-      std::vector<std::string> maps;
-      std::ranges::copy_if(seekers_[i].maps, std::back_inserter(maps),
-                           [&](const std::string& map) { return runtime::holds(seekers_[j].maps, map); });
+      const std::vector<std::string> maps = seekers_[i].commonMaps(seekers_[j]);
       if (maps.empty()) continue;
       std::vector<Seeker> pair{seekers_[i], seekers_[j]};
       seekers_.erase(seekers_.begin() + static_cast<std::ptrdiff_t>(j));

@@ -20,6 +20,8 @@ struct Seeker {
   std::vector<std::string> maps;
   std::uint32_t bet = 0;       // coins, in the arena
   bool takesComputer = false;  // if the opponent he was given doesn't come
+
+  std::vector<std::string> commonMaps(const Seeker& other) const;
 };
 
 class Duels {

@@ -400,6 +400,9 @@ TEST_F(ArenaTest, OffersLastAsLongAsTheirPlayersWait) {
   offer(eve);
   EXPECT_EQ(places(), "ae") << "one each";
   EXPECT_TRUE(accept(eve, room[1][5]).is_null()) << "his own";
+  EXPECT_TRUE(command(otto, "arena", "acceptoffer",
+                      {{"v", 20}, {"maps_list", {"elsewhere"}}, {"key_lock", room[1][5]}})
+                  .is_null());
   command(anna, "arena", "deleteoffer");
   EXPECT_EQ(places(), "-e");
 
