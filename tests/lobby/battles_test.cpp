@@ -237,6 +237,19 @@ TEST_F(ArenaTest, beginsNothingWithoutAWholeOpponent) {
   EXPECT_THAT(anna->log, testing::Contains(testing::HasSubstr("\"players\" is missing")));
 }
 
+// A slow server may take an offer for which nobody waits any more.
+TEST_F(ArenaTest, leavesNoOfferWithoutItsPlayer) {
+  press(*anna, "CREATE");
+  std::unique_ptr<server::GameServer> silent = std::move(server);
+  wait(750);
+  server = std::move(silent);
+  press(*anna, "CONFIRMED");
+  wait(100);
+  EXPECT_FALSE(anna->client->opponent.running());
+  EXPECT_TRUE(findText(boris->application->stage, "ARENA - NEW OFFER!"));
+  EXPECT_FALSE(boris->client->screens.screen_arena().displayObject("wg_slot1").visible);
+}
+
 // The offer ends with the connection, and so does the wait.
 TEST_F(ArenaTest, isLeftWhenTheConnectionBreaks) {
   press(*anna, "CREATE");

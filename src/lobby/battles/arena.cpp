@@ -96,7 +96,7 @@ void Arena::pledge(const Bet& bet) {
                                    {"maps_list", Record::array({"mode_arena"})},
                                    {bet.field, bet.value}},
                                   [this, bet](const RecordPtr& answer) {
-                                    if (!answer) return;
+                                    if (!answer) return withdraw();  // it may have come late
                                     if (member(*answer, "result") != "success") {
                                       return client_.requests.showNoticeBox(
                                           client_.language.tr("РЕЗУЛЬТАТ", "RESULT"),
@@ -108,12 +108,14 @@ void Arena::pledge(const Bet& bet) {
   });
 }
 
+void Arena::withdraw() { client_.server.Command("arena", "deleteoffer", Record::object()); }
+
 void Arena::wait() {
   client_.opponent.begin(
       {.dialog = client_.dialogs.dlg_arena_lfg_progress(),
        .must_stay = {"Для поиска противника на арене необходимо, чтобы приложение было активно.",
                      "To participate in arena search mode this application must be active."},
-       .give_up = [this] { client_.server.Command("arena", "deleteoffer", Record::object()); },
+       .give_up = [this] { withdraw(); },
        .on_reconnected =
            [this] {
              client_.opponent.cancel();
