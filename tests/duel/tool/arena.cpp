@@ -8,6 +8,7 @@ namespace duel {
 Library::Library(const std::filesystem::path& applicationFolder)
     : folder(applicationFolder), cards(bridge::loadCardDatabase(folder / "assets/data/cards.json")) {
   for (const auto& file : std::filesystem::recursive_directory_iterator(folder / "assets/maps")) {
+    if (file.is_directory()) continue;
     auto document = std::make_shared<pugi::xml_document>();
     if (document->load_file(file.path().c_str())) maps_[file.path().stem()] = document;
   }
