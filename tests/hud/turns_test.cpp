@@ -66,6 +66,28 @@ TEST_F(HudTest, theBannerHandsOverOnceForEachShow) {
   EXPECT_FALSE(banner->visible);
 }
 
+// However far the player has dragged the first one away
+TEST_F(HudTest, theSecondBoardOfARaidIsInSight) {
+  session.map_filename.clear();
+  session.my_hand = session.enemy_hand = std::vector<std::string>(6, "c_red_knight");
+  start("raid");
+  ASSERT_TRUE(until([this] { return !gui().myHub->isBlocked; }));
+  const auto boardIsCentred = [this] {
+    return (game().scene.toStage({0, 0}) - game().scene.freeScreen.center()).length() < 2;
+  };
+  game().scene.SceneMoved(200, 100);
+  run(2);
+  EXPECT_FALSE(boardIsCentred());
+  for (const double lane : {-360, 0, 360}) {
+    for (CardCell* cell : game().scene.unitCells) {
+      if (cell->x < 0 && cell->y == lane) game().mode->UseCard(cell);
+    }
+    run(2);
+  }
+  ASSERT_TRUE(until([this] { return !gui().myHub->isBlocked; }, 60));
+  EXPECT_TRUE(boardIsCentred());
+}
+
 TEST_F(HudTest, aDuelIsPlayedByTapsFromTheTossToTheResult) {
   startTurn();
   const auto playUnit = [this] {

@@ -139,6 +139,7 @@ void ModeRaid::EndCalcs() {
 
 void ModeRaid::BuildNextBoard() {
   LayCells(game, "mode_raid_h");
+  game.scene.FocusTo(0, 0);  // the player may have dragged the last one out of sight
   BuildLanes(&Entity::x);
   NextTurn();
 }
