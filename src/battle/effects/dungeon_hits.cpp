@@ -23,8 +23,8 @@ class FlyingArrow : public EffectBase {
   Point end;
   bool isCrit = false, isSaved = false;
   double speed = 0;
-  runtime::Rgb glow = 0;  // 0: none
-  std::function<void(Point at)> flown;
+  runtime::Rgb glow = 0;                // 0: none
+  std::function<void(Point at)> flown;  // a trap's arrow, poisoned
 
   void Update(double seconds) override {
     if (flown) flown(position());
@@ -33,8 +33,12 @@ class FlyingArrow : public EffectBase {
       setPosition(position() + direction_ * step);
       return;
     }
-    flown = nullptr;
-    if (!isSaved) Strike(game, position(), isCrit);
+    if (std::exchange(flown, nullptr)) {
+      EffectCompareHit(game, position());
+      game.sounds.PlaySound("card_comparing_hit", 0.5);
+    } else if (!isSaved) {
+      Strike(game, position(), isCrit);
+    }
     Recycle();
   }
 
@@ -44,11 +48,17 @@ class FlyingArrow : public EffectBase {
     glow_->scaleX = 2;
     glow_->scaleY = 4;
     glow_->blendMode = runtime::BlendMode::add;
-    AddImage("bow_bolt").setScale(1.5);
+    runtime::Image& bolt = AddImage("bow_bolt");
+    bolt.setScale(1.5);
+    star_ = &AddImage("star_purple");
+    star_->setScale(2);
+    star_->x = bolt.width() / 2;
+    star_->blendMode = runtime::BlendMode::add;
   }
   void Start() override {
     glow_->visible = glow != 0;
     glow_->tint = glow;
+    star_->visible = bool{flown};
     const Point way = end - position();
     direction_ = way.length() > 0 ? way * (1 / way.length()) : Point{};
     rotation = std::atan2(way.y, way.x);
@@ -56,7 +66,7 @@ class FlyingArrow : public EffectBase {
   }
 
  private:
-  runtime::Image* glow_ = nullptr;
+  runtime::Image *glow_ = nullptr, *star_ = nullptr;
   Point direction_;
 };
 constexpr double arrowSpeed = 3000;
@@ -180,6 +190,7 @@ EffectUse EffectDungeonBowAtttack(Game& game, Blow blow) {
                              arrow.isSaved = isSaved;
                              arrow.speed = arrowSpeed * blow.speedMult;
                              arrow.glow = blow.glow;
+                             arrow.flown = nullptr;
                            });
 }
 
