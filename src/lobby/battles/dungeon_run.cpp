@@ -163,10 +163,13 @@ void DungeonRuns::showResults(const DungeonEntry& entry, bool boss_defeated, con
     client_.track.CustomEvent(Metric::DUNGEON_RECIPE_RECEIVED);
   }
   if (!chest.empty()) client_.track.CustomEvent(Metric::DUNGEON_CHEST_RECEIVED);
+  SpecialCards cards;
   if (chest == ResourceType::SPECIALCARDS) {  // his, whether he opens the chest or not
     for (const std::string& id : runtime::split(toText(member(answer, "chest_reward_extra")), ";")) {
-      if (const auto* card = client_.items.find<InventorySpecialCardSKU>(id))
+      if (const auto* card = client_.items.find<InventorySpecialCardSKU>(id)) {
         user.putInventorySpecialCard(*card);
+        cards.push_back(card);
+      }
     }
   }
 
@@ -185,15 +188,27 @@ void DungeonRuns::showResults(const DungeonEntry& entry, bool boss_defeated, con
       entry.boss_encounter_room >= 0);
   client_.gui.sounds.Play("prize_mystery");
   client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
-  client_.frame.onClick(dialog.btn_get_loot, [this, &dialog, recipe, chest,
+  client_.frame.onClick(dialog.btn_get_loot, [this, &dialog, recipe, chest, cards,
                                               amount = toUnsigned(member(answer, "chest_reward_amount"))] {
     client_.gui.sounds.Play("chest_opening");
-    client_.frame.closeModalDialog(dialog, [=, this] { openLoot(recipe, chest, amount); });
+    client_.frame.closeModalDialog(dialog, [=, this] { openLoot(recipe, chest, amount, cards); });
   });
   client_.frame.showModalDialog(dialog);
 }
 
-void DungeonRuns::openLoot(const std::string& recipe, const std::string& chest, std::uint32_t amount) {
+void DungeonRuns::showCards(SpecialCards cards) {
+  if (cards.empty()) return;
+  const InventorySpecialCardSKU* card = cards.back();
+  cards.pop_back();
+  client_.navigator.showCardInfo({.sku = card,
+                                  .item = client_.session->user.inventoryCard(card->id),
+                                  .on_close = client_.done([this, cards] { showCards(cards); }),
+                                  .close_instantly = true,
+                                  .disable_dissipation = true});
+}
+
+void DungeonRuns::openLoot(const std::string& recipe, const std::string& chest, std::uint32_t amount,
+                           const SpecialCards& cards) {
   const core::Language& language = client_.language;
   if (recipe.empty()) {
     client_.gui.sounds.Play("prize_mystery");
@@ -203,7 +218,7 @@ void DungeonRuns::openLoot(const std::string& recipe, const std::string& chest, 
                                                     "At the chest bottom you saw something glittering:")
                                       : language.tr("Сундук распахнулся и обнажил свои сокровища!",
                                                     "The chest burst open and revealed it's treasures!"),
-                                  chest, amount);
+                                  chest, amount, [this, cards] { showCards(cards); });
   }
   client_.gui.sounds.Play("gong");
   client_.requests.showConfirmationBox(

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "lobby/battles/battle_data.h"
 
@@ -9,6 +10,7 @@ namespace lobby {
 
 class Client;
 struct BattleEnd;
+struct InventorySpecialCardSKU;
 
 // What the server says of a run before it begins
 struct DungeonEntry {
@@ -30,7 +32,10 @@ class DungeonRuns {
   void launchDungeon(const DungeonEntry& entry);
   void report(const DungeonEntry& entry, const BattleEnd& end);
   void showResults(const DungeonEntry& entry, bool boss_defeated, const runtime::Record& answer);
-  void openLoot(const std::string& recipe, const std::string& chest, std::uint32_t amount);
+  using SpecialCards = std::vector<const InventorySpecialCardSKU*>;
+  void openLoot(const std::string& recipe, const std::string& chest, std::uint32_t amount,
+                const SpecialCards& cards);
+  void showCards(SpecialCards cards);  // one after another
 
   Client& client_;
 };
