@@ -12,7 +12,8 @@ void Dialog_BossResults::fillup(ItemIcons& icons, const Result& result,
   wg_victory_.visible = wg_win_.visible = result.victory;
   wg_defeat_.visible = !result.victory;
   lbl_reason_.setText(result.text);
-  lbl_advice_.visible = !result.victory && !result.disable_advice;
+  wg_lost_.visible = !result.victory && result.disable_advice;
+  wg_advice_.visible = !result.victory && !result.disable_advice;
   lbl_coins_.setText(core::FormatPrice(result.coins_amount));
 
   wg_bonus_frame_.visible = lbl_bonus_.visible = card || !result.bonus_type.empty();

@@ -28,10 +28,9 @@ class Dialog_BossResults : public Symbol {
 
  private:
   DisplayObject &wg_victory_ = child("wg_victory"), &wg_defeat_ = child("wg_defeat"),
-                &wg_win_ = child("wg_win");
-  TextField &lbl_reason_ = child("lbl_reason"), &lbl_advice_ = child("lbl_advice"),
-            &lbl_coins_ = child("wg_win.lbl_coins_value"), &lbl_bonus_ = child("wg_win.lbl_bonus"),
-            &lbl_shards_ = child("wg_win.lbl_shards");
+                &wg_win_ = child("wg_win"), &wg_lost_ = child("wg_lost"), &wg_advice_ = child("wg_advice");
+  TextField &lbl_reason_ = child("lbl_reason"), &lbl_coins_ = child("wg_win.lbl_coins_value"),
+            &lbl_bonus_ = child("wg_win.lbl_bonus"), &lbl_shards_ = child("wg_win.lbl_shards");
   DisplayObject &wg_key_icon_ = child("wg_win.wg_bonus_frame.wg_key_icon"),
                 &wg_rune_icon_ = child("wg_win.wg_bonus_frame.wg_rune_icon"),
                 &wg_tome_icon_ = child("wg_win.wg_bonus_frame.wg_tome_icon");
