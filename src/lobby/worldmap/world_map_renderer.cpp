@@ -85,15 +85,17 @@ void WorldMapRenderer::fillEncounter(const Cell& cell, Point center) {
   }
 }
 
-// In pixels of the stage
+// In pixels of the stage, beside what a phone's notch covers
 void WorldMapRenderer::fillCompass() {
+  const auto& insets = gui_.application.device.safeAreaInsets;
   const double size = 0.1 * gui_.application.stage.stageWidth(), middle = 0.675 * size;
+  const Point place{insets[0] + middle, insets[1] + middle};
   const Point home = centerOf({map_.size() / 2, map_.size() / 2}) - viewport_.target;
   const double distance = home.length();
   const Point to = distance < 0.001 ? Point{0, 1} : home * (1 / distance);
-  compass_.appendTransformedQuad(compassBase_, {size, 0, 0, size, middle, middle});
+  compass_.appendTransformedQuad(compassBase_, {size, 0, 0, size, place.x, place.y});
   compass_.appendTransformedQuad(
-      compassArrow_, {size * to.x, size * to.y, size * to.y, -size * to.x, 1.03 * middle, middle});
+      compassArrow_, {size * to.x, size * to.y, size * to.y, -size * to.x, place.x + 0.03 * middle, place.y});
 }
 
 void WorldMapRenderer::drawLayers() {
