@@ -92,6 +92,7 @@ Client::Client(runtime::Application& application, Options options)
 }
 
 Client::~Client() {
+  if (controller_) application.errors.guard([this] { controller_->quit(); });
   completions_->alive = false;
   application.errors.handler = {};
   if (preloader_) preloader_->removeFromParent();

@@ -30,6 +30,7 @@ class Controller {
   // can't be used, and then everything is as before.
   void init(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog);
   void tick();
+  void quit() { world_map_visit_.commitAtEnd(); }  // the player closes the game
 
  private:
   void offerUpdate();

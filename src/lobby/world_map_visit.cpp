@@ -1,5 +1,6 @@
 #include "lobby/world_map_visit.h"
 
+#include <chrono>
 #include <nlohmann/json.hpp>
 #include <utility>
 
@@ -135,16 +136,33 @@ void WorldMapVisit::enableMouseEvents(bool enable) {
 
 // Leaving
 
+static Record changesOf(const WorldMap& map) {
+  return {{"queue", map.storageQueueText()},
+          {"expts_used", map.explorationPointsUsed()},
+          {"respt_used", map.ressurectionPointUsed()}};
+}
+
 void WorldMapVisit::commit_queue(const std::shared_ptr<WorldMap>& map, std::function<void(bool)> callback) {
   if (map->storageQueue().empty()) return callback(true);
-  client_.requests.modalCommand("worldmap", "commit_queue",
-                                {{"queue", map->storageQueueText()},
-                                 {"expts_used", map->explorationPointsUsed()},
-                                 {"respt_used", map->ressurectionPointUsed()}},
+  client_.requests.modalCommand("worldmap", "commit_queue", changesOf(*map),
                                 [map, callback = std::move(callback)](const RecordPtr& answer) {
                                   if (answer) map->flushStorageQueue();
                                   callback(answer != nullptr);
                                 });
+}
+
+void WorldMapVisit::commitAtEnd() {
+  using namespace std::chrono;
+  if (!worldmap_ || worldmap_->storageQueue().empty()) return;
+  bool waits = true;
+  net::SentRequest request = client_.server.Command("worldmap", "commit_queue", changesOf(*worldmap_),
+                                                    [&waits](const RecordPtr&) { waits = false; });
+  const auto latest = steady_clock::now() + 1s;
+  while (request.sent() && waits && steady_clock::now() < latest) {
+    client_.application.network.wait(10);
+    client_.application.turn();
+  }
+  request.withdraw();
 }
 
 void WorldMapVisit::exit_worldmap(Callback on_exited) {

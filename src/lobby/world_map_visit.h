@@ -28,6 +28,7 @@ class WorldMapVisit {
   void exit_worldmap(Callback on_exited);
   // Tells the server all that has changed since the last time.
   void commit_queue(const std::shared_ptr<WorldMap>& map, std::function<void(bool done)> callback);
+  void commitAtEnd();  // of the game, which waits a second at most
 
  private:
   void offerReset(std::vector<std::uint32_t> storage);

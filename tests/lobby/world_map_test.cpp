@@ -1,4 +1,7 @@
 // A player's visits to his own world, and the bosses whom he meets there.
+#include <atomic>
+#include <thread>
+
 #include "core/cell.h"
 #include "lobby/battles/boss_fight.h"
 #include "lobby/dialogs/dialog_boss_results.h"
@@ -100,6 +103,26 @@ TEST_F(WorldMapTest, keepsWhatThePlayerHasFoundAndTaken) {
   pass(1);
   EXPECT_EQ(user().softCurrency(), rich);
   EXPECT_EQ(user().explorationPoints(), points - 1);
+}
+
+TEST_F(WorldMapTest, keepsWhatWasFoundWhenTheGameIsClosed) {
+  enter();
+  touch(south);
+  std::atomic closed = false;
+  std::thread serving([&] {
+    while (!closed) server->turn(1);
+  });
+  device.client.reset();
+  closed = true;
+  serving.join();
+
+  const Device& again = start("anna");
+  ASSERT_TRUE(until([&] { return again.isIn(); }));
+  runtime::RecordPtr map;
+  again.client->server.Command("worldmap", "load", Record::object(),
+                               [&](const runtime::RecordPtr& answer) { map = answer; });
+  ASSERT_TRUE(until([&] { return map != nullptr; }));
+  EXPECT_TRUE(map->contains("storage"));
 }
 
 TEST_F(WorldMapTest, waitsForTheServer) {
