@@ -70,6 +70,7 @@ TEST_F(DungeonWindowsTest, aTapArmsASkillAndALongPressExplainsIt) {
   EXPECT_EQ(mode().skills.armed(), 0);
   ASSERT_TRUE(game->gui.HasWindow<WindowPlask>());
   EXPECT_EQ(game->gui.GetWindow<WindowPlask>()->settings.titleText, game->Text("DUNGEON_SKILL_0_0_NAME"));
+  EXPECT_EQ(mode().battleResult, "") << "no victory, whose laurels the box would show";
   press(*buttons[0], 0.1);
   EXPECT_EQ(mode().skills.armed(), -1);
 }

@@ -14,8 +14,8 @@ namespace battle {
 namespace {
 
 constexpr double step = 150, size = 0.7;
-constexpr double rowHeight = 70;
-constexpr double chargesY = 78, chargesSize = 35, chargesWidth = 90, chargesHeight = 44;
+constexpr double rowHeight = 78;  // an armed skill still fits
+constexpr double chargesY = 82, chargesSize = 35, chargesWidth = 90, chargesHeight = 44;
 constexpr runtime::Rgb green = 0x00FF00, red = 0xFF0000;
 
 }  // namespace
@@ -52,7 +52,7 @@ void WindowDungeonSkills::ShowHero() {
   };
   for (int i = 0; i < 4; ++i) {
     Slot& slot = slots_[i];
-    slot.highlight = addBubble(7, 0.5);
+    slot.highlight = addBubble(10, 1);
     slot.highlight->x = i * step;
     slot.button = game.make<UIButton>(i * step, 0, game.texture(skillText(game, heroClass_, i).picture));
     slot.button->callback = [this, i] {
@@ -69,7 +69,7 @@ void WindowDungeonSkills::ShowHero() {
         &AddText("0", runtime::TextField::Style::centered(chargesSize, chargesWidth, chargesHeight, red));
     slot.charges->setPosition({i * step - chargesWidth / 2, chargesY - chargesHeight / 2});
   }
-  flash_ = addBubble(8, 0);
+  flash_ = addBubble(11, 0);
 }
 
 void WindowDungeonSkills::Update(double seconds) {
@@ -98,6 +98,7 @@ void WindowDungeonSkills::Update(double seconds) {
 
 void WindowDungeonSkills::SkillDescription(int slot) {
   const SkillText text = skillText(game, heroClass_, slot);
+  mode_.battleResult.clear();  // the box has no laurels
   game.gui.OpenWindow<WindowPlask>(WindowPlask::Settings{
       .titleText = text.name, .descriptionText = text.description, .isInfoPlask = true});
 }
