@@ -26,6 +26,7 @@ class DeveloperConsole : public runtime::Container {
   explicit DeveloperConsole(Gui& gui);
 
   void addCommand(const std::string& name, Executor executor) { commands_[name] = std::move(executor); }
+  void removeCommand(const std::string& name) { commands_.erase(name); }
   void store(const std::string& name, runtime::Record record) { records_[name] = std::move(record); }
 
   template <class... Values>

@@ -1,6 +1,7 @@
 // Battles that begin and end in the lobby.
 #include <dlfcn.h>
 
+#include "gui/developer_console.h"
 #include "lobby/battles/dungeon_run.h"
 #include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_map_loading.h"
@@ -64,6 +65,16 @@ TEST_F(BattlesTest, endWithTheSession) {
   EXPECT_TRUE(until([&] { return lobbyIsShown(); }));
   EXPECT_TRUE(until([&] { return client.frame.modalDialog() == &client.dialogs.dlg_msgbox_fatal(); }));
   EXPECT_FALSE(client.battles.running());
+}
+
+// The computer stands in after 22 seconds at most, also if the server was away then.
+TEST_F(BattlesTest, beginAfterALongSearch) {
+  client.matchmaking.search();
+  wait(100);
+  server.reset();
+  wait(2300);
+  startServer();
+  EXPECT_TRUE(until([&] { return client.battles.running(); }));
 }
 
 // Two players who have found each other, at one board
@@ -287,6 +298,26 @@ TEST_F(LobbyFixture, membersOfAClanEnterTheDungeon) {
   client.navigator.enterDungeon();
   EXPECT_TRUE(until([&] { return !client.gui.displayList.container().visible; }));
   EXPECT_EQ(user.hardCurrency(), emeralds - client.session->server_vars.DUNGEON_PRICE);
+}
+
+// A replay tells its moves there.
+TEST_F(LobbyFixture, developersHaveTheirConsoleInBattlesToo) {
+  newPlayersAre = "keeper";
+  server.reset();
+  startServer();
+  Device& device = start("kate");
+  ASSERT_TRUE(until([&] { return device.isIn(); }));
+  Client& client = *device.client;
+  client.localBattles.launchPractice();
+  ASSERT_TRUE(until([&] { return !lobbyIsShown(client); }));
+  device.application->stage.key('`', true);
+  wait(10);
+  client.frame.dev_console->info("a move");
+  EXPECT_TRUE(findText(device.application->stage, "a move"));
+  EXPECT_TRUE(client.frame.dev_console->visible && client.frame.dev_console->parent()->visible);
+  client.battles.stop();
+  EXPECT_FALSE(client.frame.dev_console->visible);
+  EXPECT_TRUE(client.gui.displayList.has(*client.frame.dev_console));
 }
 
 // The lobby comes back whatever is wrong with a battle.

@@ -3,6 +3,7 @@
 #include <nlohmann/json.hpp>
 #include <optional>
 
+#include "gui/developer_console.h"
 #include "host/hosted_battle.h"
 #include "host/sessions.h"
 #include "lobby/battles/duel_relay.h"
@@ -26,6 +27,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
         data_(std::move(data)),
         on_close_(std::move(on_close)),
         dialog_(client.dialogs.dlg_map_loading()),
+        console_(client.frame.dev_console),
         calls_(client.application.timers) {}
 
   bool isDuel() const { return data_.kind == BattleData::MULTIPLAYERPVP || data_.kind == BattleData::BOTPVP; }
@@ -36,6 +38,12 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     client_.frame.onClick(dialog_.btn_close, [this] { end({.retreat = true}); });
     client_.frame.showModalDialog(dialog_);
     client_.track.GameplayModeChosen(data_.mode());
+    if (console_) console_->info("Battle", data_.session_uuid);
+    if (data_.kind == BattleData::TUTORIAL) {
+      lesson_ = client_.loop.enterFrame.add([this] {
+        if (!client_.frame.tutorialRuns()) end({});  // he has skipped it
+      });
+    }
     calls_.next([this] { open(); });  // after the dialog's first picture
   }
 
@@ -83,6 +91,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     if (host_.music_) host_.music_->stop();
     client_.frame.unmuteLobbyJukebox();
     if (display_) display_->removeFromParent();
+    if (console_) takeConsoleBack();
     client_.gui.displayList.container().visible = true;
     client_.application.frameRate = LOBBY_FRAMERATE;
     client_.application.release(self);  // with the session, which the module needs until the turn's end
@@ -108,12 +117,12 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     client_.gui.displayList.container().visible = false;
     display_->visible = true;
     client_.application.frameRate = GAMEPLAY_FRAMERATE;
+    if (console_) {
+      client_.gui.displayList.remove(*console_);
+      client_.application.stage.addChild(console_);
+    }
     if (relay_) relay_->takeEvents(std::move(events));
-    if (data_.kind != BattleData::TUTORIAL) return;
-    client_.tutorial.showAbove(*display_);
-    lesson_ = client_.loop.enterFrame.add([this] {
-      if (!client_.frame.tutorialRuns()) end({});  // he has skipped it
-    });
+    if (data_.kind == BattleData::TUTORIAL) client_.tutorial.showAbove(*display_);
   }
 
   // A duel that the server referees
@@ -157,6 +166,18 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   bool sound_on() override { return client_.options.sound_on; }
   void set_sound_on(bool on) override { client_.setSoundOn(on); }
 
+  // The developers' console
+  void RegisterConsoleCommand(const std::string& word,
+                              bridge::Callback<const std::vector<std::string>&> call) override {
+    if (!console_) return;
+    commands_.push_back(word);
+    console_->addCommand(word,
+                         [call](const std::string& arguments) { call(runtime::split(arguments, " ")); });
+  }
+  void LogToConsole(const std::string& text) override {
+    if (console_) console_->info(text);
+  }
+
   bool isEmulation() const override { return false; }
 
  private:
@@ -189,6 +210,13 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     });
   }
 
+  void takeConsoleBack() {
+    for (const std::string& word : commands_) console_->removeCommand(word);
+    console_->hide();
+    gui::DisplayPriorityList& list = client_.gui.displayList;
+    if (!list.has(*console_)) list.insert(*console_, gui::LAYER::GUI_DEVCONSOLE);
+  }
+
   static const char* musicOf(const std::string& setting) {
     return setting == "air"     ? "mystics.mp3"
            : setting == "water" ? "wizards.mp3"
@@ -212,6 +240,8 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   const BattleData data_;
   Closed on_close_;
   Dialog_MapLoading& dialog_;
+  const std::shared_ptr<gui::DeveloperConsole> console_;  // none: he is no developer
+  std::vector<std::string> commands_;                     // that the battle has added to it
   runtime::PRNG chance_ = runtime::PRNG::seededBy(*client_.application.clock);
   bridge::Session session_;
   std::shared_ptr<runtime::Container> display_;
