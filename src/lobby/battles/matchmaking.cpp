@@ -1,5 +1,6 @@
 #include "lobby/battles/matchmaking.h"
 
+#include <cmath>
 #include <limits>
 #include <nlohmann/json.hpp>
 
@@ -141,7 +142,11 @@ void Matchmaking::wait() {
              client_.server.Request("matchmaker.leave_queue", Record::object());
              client_.track.CustomEvent(platform::Metric::DUEL_LFG_LEAVE);
            },
-       .on_reconnected = [this] { client_.server.Request("matchmaker.enqueue", request(false)); },
+       .on_reconnected =
+           [this] {
+             const bool waitedLong = std::isinf(computerAt_);
+             client_.server.Request("matchmaker.enqueue", request(waitedLong));
+           },
        .on_tick =
            [this] {
              if (client_.loop.clock.now() < computerAt_) return;
