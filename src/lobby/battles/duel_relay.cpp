@@ -25,8 +25,9 @@ DuelRelay::DuelRelay(Client& client, const BattleData& data, std::function<void(
       againstComputer_(data.kind == BattleData::BOTPVP),
       on_not_started_(std::move(on_not_started)) {}
 
-void DuelRelay::send(const char* command, const Fields& fields, Heard heard) {
+void DuelRelay::send(const char* command, const Fields& fields, Heard heard, const Fields& unsignedFields) {
   Record request{{"uuid", uuid_}};
+  for (const auto& [name, value] : unsignedFields) request[name] = value;
   std::vector<Record> values{uuid_};
   for (const auto& [name, value] : fields) values.push_back(request[name] = value);
   values.push_back(orNull(salt_));
@@ -130,13 +131,13 @@ void DuelRelay::move(const Move& move, Answer answer) {
                       {"enemy_hp", move.enemyHealth},
                       {"my_turn_is_over", move.turnIsOver},
                       {"fetched_card_id", orNull(move.drawnCardID)}};
-  if (againstComputer_) return send("turn", fields);
-  send("turn", fields, [this, answer](const runtime::RecordPtr& given) {
+  const Heard heard = [this, answer](const runtime::RecordPtr& given) {
     const std::weak_ptr alive = alive_;
     if (!given) return answer(false);
     if (!given->contains("__gameplay_error")) answer(true);  // otherwise the move stays open
     if (!alive.expired() && given->contains("result")) end(toText(member(*given, "result")));
-  });
+  };
+  send("turn", fields, againstComputer_ ? Heard() : heard, {{"debug_data", nullptr}});
 }
 
 void DuelRelay::pass(const PassedTurn& pass, Answer answer) {

@@ -40,7 +40,7 @@ class DuelRelay {
  private:
   using Fields = std::vector<std::pair<const char*, runtime::Record>>;  // in the order of their signature
   using Heard = std::function<void(const runtime::RecordPtr& answer)>;
-  void send(const char* command, const Fields& fields, Heard heard = {});
+  void send(const char* command, const Fields& fields, Heard heard = {}, const Fields& unsignedFields = {});
   void hear(const runtime::Record& push);
   void tell(const bridge::Event& event);
   void opponentLoaded();
