@@ -27,6 +27,10 @@ static constexpr std::pair<std::string_view, core::Text> reasons[] = {
 static std::string withSign(long number) { return (number > 0 ? "+" : "") + std::to_string(number); }
 static std::string gained(long number) { return number == 0 ? "-" : withSign(number); }
 
+Dialog_DuelResults::Dialog_DuelResults(Gui& gui) : Symbol(gui, "asset_dlg_match_results") {
+  wg_vip_reason_.filters.push_back(gui.looks.filter_desat100);  // he didn't get it
+}
+
 void Dialog_DuelResults::fillup(const DuelResults& result, const VipParams& vip) {
   const bool draw = result.result == result::DRAW, won = DuelResultType::isVictory(result.result);
   wg_draw_.visible = draw;
@@ -55,7 +59,8 @@ void Dialog_DuelResults::fillup(const DuelResults& result, const VipParams& vip)
   };
   lbl_vip_rating_.setText(withSign(
       changed(result.rating_gain, result.rating_gain > 0 ? vip.victory_rating_mod : -vip.defeat_rating_mod)));
-  lbl_vip_coins_.setText(gained(changed(result.softcurrency_gain, vip.softcurrency_mod)));
+  const long coins = changed(result.softcurrency_gain, vip.softcurrency_mod);
+  lbl_vip_coins_.setText((coins < 0 ? "" : "+") + std::to_string(coins));
 }
 
 }  // namespace lobby

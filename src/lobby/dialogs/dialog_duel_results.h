@@ -10,7 +10,7 @@ struct VipParams;
 
 class Dialog_DuelResults : public Symbol {
  public:
-  explicit Dialog_DuelResults(Gui& gui) : Symbol(gui, "asset_dlg_match_results") {}
+  explicit Dialog_DuelResults(Gui& gui);
   void fillup(const DuelResults& result, const VipParams& vip);
 
   Button &btn_close = child("btn_close"), &btn_purchase_vip = child("btn_purchase_vip"),

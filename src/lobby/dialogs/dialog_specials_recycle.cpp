@@ -11,10 +11,13 @@ void Dialog_SpecialsRecycle::fillup(ItemIcons& icons, const User& owner,
     const InventoryCard* card = i < offer.size() ? owner.inventoryCard(offer[i]) : nullptr;
     slot.removeChild("card_icon");
     slot.setButtonMode(card != nullptr);
+    slot.filters.clear();
+    if (!card) slot.filters.push_back(gui.looks.filter_desat100);
     lbl_names_[i]->setText(card ? card->sku().name : "");
     if (!card) continue;
-    const double size = slot.bounds().width;
-    slot.replaceChild(icons.getIcon(card->sku(), size, size, card, true), "card_icon", size / 2, size / 2);
+    constexpr double size = 184;
+    const double middle = slot.bounds().width / 2;
+    slot.replaceChild(icons.getIcon(card->sku(), size, size, card, true), "card_icon", middle, middle);
   }
 }
 
