@@ -2,6 +2,7 @@
 // a Done that hands the turn on.
 #pragma once
 
+#include <cstddef>
 #include <vector>
 
 #include "battle/done.h"
@@ -28,7 +29,8 @@ class Phases {
   bool canWalk() const { return isPlayerPhase_ && isPlayerCanMove_; }
   const std::vector<CardObjectUnitDungeon*>& hittableEnemies() const { return hittableEnemies_; }
   bool canLeaveBy(const RoomExit& exit) const;
-  void GlowCells();  // those that he can walk to, anew
+  std::size_t nextEnemy() const { return eiterator_; }  // in the turn order; past its end: the first
+  void GlowCells();                                     // those that he can walk to, anew
 
   bool isDungeonPhase() const { return isDungeonPhase_; }  // the traps act
 

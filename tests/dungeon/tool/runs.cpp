@@ -6,11 +6,7 @@
 #include <mutex>
 #include <ostream>
 
-#include "battle/board/scene.h"
-#include "battle/cards/card_cell.h"
-#include "battle/dungeon/rooms/room_exit.h"
-#include "battle/dungeon/rooms/treasure.h"
-#include "battle/dungeon/ways.h"
+#include "sensible_player.h"
 
 namespace crawl {
 
@@ -20,52 +16,6 @@ namespace {
 
 constexpr int mostTurns = 10'000;
 constexpr int bossRoom = 4;
-
-// Strikes the weakest, spends charges, fetches what lies about, and leaves.
-Offer sensible(const Player& player, const std::vector<Offer>& offers, std::mt19937_64& random) {
-  const Room& room = player.room();
-  const auto best = [&](Offer::Kind kind, auto&& cost) -> const Offer* {
-    const Offer* best = nullptr;
-    for (const Offer& offer : offers) {
-      if (offer.kind == kind && (!best || cost(offer.number) < cost(best->number))) best = &offer;
-    }
-    return best;
-  };
-  const Offer* enemy = best(Offer::enemy, [&](int i) { return room.enemyUnitsList[i]->health; });
-  const Offer* skill = best(Offer::skill, [](int slot) { return -slot; });
-  if (enemy && skill && player.mode().skills.armed() < 0) return *skill;
-  if (enemy) return *enemy;
-  if (const Offer* exit = best(Offer::exit, [](int i) { return i; }); exit && room.consumables.empty())
-    return *exit;
-
-  // The nearest goal: finds first, then enemies, the prize and exits
-  std::vector<runtime::Point> goals;
-  for (const auto* find : room.consumables) goals.push_back(find->position());
-  if (goals.empty()) {
-    for (const auto* unit : room.enemyUnitsList) goals.push_back(unit->position());
-  }
-  if (goals.empty() && room.prizeCell) goals.push_back(room.prizeCell->position());
-  if (goals.empty()) {
-    for (const auto* exit : room.exits) {
-      for (const CardCell* cell : room.cellsWithin(1, exit->position())) goals.push_back(cell->position());
-    }
-  }
-  const Offer* cell = best(Offer::cell, [&](int id) {
-    const CardCell& cell = *player.hero().game.scene.unitCells[id];
-    double nearest = 1e9;
-    for (const runtime::Point& goal : goals) {
-      // Around walls, too
-      const CardCell* end = room.cellAt(goal);
-      const auto way =
-          end ? Ways(const_cast<CardCell&>(cell), [](const CardCell&) { return true; }).to(*end).size() : 0;
-      nearest = std::min(nearest, (goal - cell.position()).length() + 500.0 * double(way));
-    }
-    return nearest;
-  });
-  constexpr int whims = 10;  // so that nobody goes to and fro for ever
-  if (cell && random() % whims != 0) return *cell;
-  return offers[random() % offers.size()];
-}
 
 }  // namespace
 
@@ -83,6 +33,7 @@ PlayedRun playRun(const duel::Library& library, std::uint64_t seed, Style style)
   duel::Arena arena(library, crawlSessionOf(scenario, library), machine);
   Player player(arena);
   player.begin(heroClass);
+  SensiblePlayer sensible(player, random);
   run.hero = player.hero().cardInfo->name;
   try {
     int room = -1;
@@ -92,8 +43,7 @@ PlayedRun playRun(const duel::Library& library, std::uint64_t seed, Style style)
       }
       const auto offers = player.offers();
       if (offers.empty()) throw Failure("nothing is offered");
-      const Offer offer =
-          style == Style::random ? offers[random() % offers.size()] : sensible(player, offers, random);
+      const Offer offer = style == Style::random ? offers[random() % offers.size()] : sensible.choose(offers);
       const double full = player.hero().maxHealth;
       const int before = player.hero().health;
       PlayedRun::Stay& stay = run.stays.back();
