@@ -74,6 +74,8 @@ Client::Client(runtime::Application& application, Options options)
                [this](const auto& me, const auto& data, bool relog) { return enter(me, data, relog); }),
       completions_(std::make_shared<runtime::Done::Guard>(application.errors)) {
   if (!started_) return;
+  // It carries its call-back in a field, where the notice doesn't look for one.
+  navigator.showCardInfo = [this](const Navigator::CardInfo& card) { showNotOpenYet(card.on_close); };
   extension_->alert = [this](const platform::LocalExtension::Alert& alert) {
     this->application.stage.addChild(std::make_shared<DeviceAlert>(gui, alert));
   };
