@@ -273,11 +273,17 @@ Offer SensiblePlayer::fight(const std::vector<Offer>& offers, const Fight& fight
   return best ? *best : offers.front();
 }
 
-// The nearest goal: finds first, then the prize and the exits
+// The nearest goal: finds first, then chests, the prize and the exits
 Offer SensiblePlayer::explore(const std::vector<Offer>& offers) const {
   const Room& room = player_.room();
   std::vector<const CardCell*> goals;
   for (const auto* find : room.consumables) goals.push_back(room.cellAt(find->position()));
+  if (goals.empty() && room.keys.empty()) {  // riddles he leaves alone
+    for (const DungeonTreasure* chest : room.treasures) {
+      if (chest->isOpen()) continue;
+      for (const CardCell* cell : room.cellsWithin(1, chest->position())) goals.push_back(cell);
+    }
+  }
   if (goals.empty() && room.prizeCell) goals.push_back(room.prizeCell);
   if (goals.empty()) {
     for (const Offer& offer : offers) {

@@ -16,6 +16,7 @@ class DungeonTreasure : public Entity {
   const DungeonProperties properties;
   void Open();  // scatters two to five finds, unless it is hidden, or shut by a wrong step
   void Hide();  // and its sparkle
+  bool isOpen() const { return !lid_; }
 
   void Added() override;
 
