@@ -112,7 +112,9 @@ void LayFire(Unit& boss, Unit& hero, CardCell& cell) {
   if (cell.childCard) return;
   Game& game = boss.game;
   auto* fire = game.make<CardObjectSpell>(*game.cards.find("d_red_fireball"), cell.x, cell.y, boss.team);
+  fire->isShowing = true;
   game.scene.Add(fire, game.scene.unitsContainer);
+  game.scene.unitsContainer->setChildIndex(*fire, 0);  // hides nobody's health
   fire->TakeCell(cell);
   fire->SetupInCell(false);
   const auto burn = [&hero, burns = std::make_shared<bool>(false)](bool near) {
