@@ -16,7 +16,7 @@ namespace battle {
 namespace {
 
 constexpr runtime::Rgb white = 0xFFFFFF, gold = 0xFFDE00;
-constexpr double shownAgain = 0.001;  // a share of the bar that no eye sees
+constexpr double unseen = 0.001;  // a share of the bar
 
 // A number whose pictures are changed, not made anew.
 struct Digits {
@@ -131,9 +131,9 @@ void CardObjectUnitDungeon::Update(double seconds) {
   if (!look_) return;
   if (enemyGlow_) enemyGlow_->alpha = (1 + game.scene.tick) / 2;  // whom he can hit is never in doubt
   const double share = maxHealth > 0 ? double(health) / maxHealth : 0;
-  if (std::abs(share - look_->shown) > shownAgain) {
+  if (share != look_->shown) {
     look_->shown += (share - look_->shown) * std::min(1.0, 10 * seconds);
-    if (std::abs(share - look_->shown) <= shownAgain) look_->shown = share;
+    if (std::abs(share - look_->shown) <= unseen) look_->shown = share;
     ShowHealth();
   }
   look_->flash.alpha = std::max(0.0, look_->flash.alpha - 5 * seconds);
@@ -299,7 +299,7 @@ void CardObjectUnitDungeon::ShowPassText() {
 
 void CardObjectUnitDungeon::ShowHealth() {
   look_->bar.scaleX = look_->shown;
-  look_->health.show(*this, static_cast<int>(maxHealth * look_->shown), white);
+  look_->health.show(*this, static_cast<int>(std::lround(maxHealth * look_->shown)), white);
 }
 
 void CardObjectUnitDungeon::SetIndex(int index) {
