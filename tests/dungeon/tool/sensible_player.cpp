@@ -193,7 +193,7 @@ bool SensiblePlayer::pays(int skill, const Fight& fight) const {
     case 4 * ranger + 0:
       return inReach > 0 && (isSpare || inReach > 1);
     case 4 * ranger + 1:
-      return isFree && near == 0 && isNeeded;
+      return (isFree || hero.isHidden) && near == 0 && isNeeded;
     case 4 * ranger + 2:
       return isFree && inReach > 0 && isNeeded;
     case 4 * ranger + 3:
@@ -217,15 +217,16 @@ Offer SensiblePlayer::choose(const std::vector<Offer>& offers) {
   survey();
   ++turns_;
   const Fight seen = look();
-  if (player_.mode().skills.armed() < 0) {
-    for (int skill = 3; skill >= 0; --skill) {
-      for (const Offer& offer : offers) {
-        if (offer.kind == Offer::skill && offer.number == skill && pays(skill, seen)) return offer;
-      }
-    }
-  }
   constexpr int whims = 50;  // so that nobody goes to and fro for ever
   if (random_() % whims == 0) return offers[random_() % offers.size()];
+  // A better skill takes the place of the armed one.
+  for (int skill = 3; skill >= 0; --skill) {
+    if (!pays(skill, seen)) continue;
+    if (skill == player_.mode().skills.armed()) break;
+    for (const Offer& offer : offers) {
+      if (offer.kind == Offer::skill && offer.number == skill) return offer;
+    }
+  }
   if (seen.enemies.empty()) return explore(offers);
 
   // A blow spares him one of theirs in the end, and he grows impatient.
