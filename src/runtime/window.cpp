@@ -256,8 +256,10 @@ Window::~Window() = default;
 
 bool Window::pollEvents(Stage& stage) { return surface_->pollEvents(stage); }
 
+bool Window::isVisible() const { return surface_->visible(); }
+
 bool Window::draw(const Stage& stage) {
-  if (!surface_->visible()) return false;
+  if (!isVisible()) return false;
   surface_->makeCurrent();
   if (!surface_->renderer->draw(stage)) return false;
   surface_->show();

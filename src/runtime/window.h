@@ -21,6 +21,7 @@ class Window {
 
   bool pollEvents(Stage& stage);  // hands input and size on to the stage; true: the user wants to leave
   bool draw(const Stage& stage);  // false: nothing had changed, so nothing was drawn
+  bool isVisible() const;         // false: it is minimised
   PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place);
   // A texture of this window's OpenGL context, which fills the stage beneath its tree from now on; 0: none.
   // To be called again whenever it shows something new.

@@ -77,6 +77,23 @@ TEST_F(BattlesTest, beginAfterALongSearch) {
   EXPECT_TRUE(until([&] { return client.battles.running(); }));
 }
 
+TEST_F(BattlesTest, areNotSearchedWithoutThePlayer) {
+  Device& phone = start("boris", "Android");
+  ASSERT_TRUE(until([&] { return phone.isIn(); }));
+  for (Device* player : {&device, &phone}) {
+    OpponentWait& search = player->client->opponent;
+    player->client->matchmaking.search();
+    ASSERT_TRUE(until([&] { return search.running(); }));
+    player->application->stage.setActive(false);
+    EXPECT_EQ(search.running(), player == &device) << "on a desktop another window may lie above it";
+    search.cancel();
+  }
+  EXPECT_TRUE(until([&] {
+    return findText(phone.application->stage,
+                    "To participate in duel search mode this application must be active.");
+  }));
+}
+
 // Two players who have found each other, at one board
 struct DuelsTest : BattlesTest {
   Device& other = start("boris");

@@ -6,6 +6,7 @@
 #include "lobby/client.h"
 #include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
+#include "runtime/window.h"
 
 namespace lobby {
 
@@ -16,12 +17,17 @@ void OpponentWait::begin(Kind kind) {
   auto& transport = *client_.server.transport;
   pushes_ = transport.notifications.add([this](const Record& push) { hear(push); });
   again_ = transport.reconnections.add([this] { std::shared_ptr(kind_)->on_reconnected(); });
-  // A phone lets go of what it doesn't show. On a desktop a search goes on behind other windows.
+  // Whoever puts the game away is no opponent. On a desktop the search goes on behind other windows.
+  const auto leave = [this, must_stay = kind_->must_stay] {
+    cancel();
+    client_.requests.showNoticeBox(client_.language.tr("ВНИМАНИЕ", "ATTENTION"),
+                                   client_.language.tr(must_stay));
+  };
   if (client_.device.mobile()) {
-    left_ = client_.application.stage.deactivated.add([this, must_stay = kind_->must_stay] {
-      cancel();
-      client_.requests.showNoticeBox(client_.language.tr("ВНИМАНИЕ", "ATTENTION"),
-                                     client_.language.tr(must_stay));
+    left_ = client_.application.stage.deactivated.add(leave);
+  } else if (const runtime::Window* window = client_.application.window()) {
+    left_ = client_.loop.enterFrame.add([window, leave] {
+      if (!window->isVisible()) leave();
     });
   }
   Dialog_LFGProgress& dialog = kind_->dialog;

@@ -18,7 +18,7 @@ class OpponentWait {
  public:
   struct Kind {
     Dialog_LFGProgress& dialog;
-    core::Text must_stay;                  // why it ends when a phone shows something else
+    core::Text must_stay;                  // why it ends when the game is put away
     std::function<void()> give_up;         // tells the server so
     std::function<void()> on_reconnected;  // the server may have forgotten the player meanwhile
     std::function<void()> on_tick = {};    // once a frame
