@@ -31,10 +31,10 @@ bool Matchmaking::hasAllUnits() {
       language.tr(
           "Для старта игры необходимо набрать в колоде %1 бойцов, тогда как у вас всего %2. Хотите перейти "
           "в редактор колоды?",
-          "To start a match you need to have a full deck of %1 cards, while you have only %2. Do you want to "
-          "open the Deck Editor?",
+          "To start a match you need to have a full deck of %1, while you have only %2. Do you want to open "
+          "the Deck Editor?",
           {language.trCount(DeckPreset::MAX_UNIT_CARDS, {"карту", "карты", "карт"},
-                            {"card", "cards", "cards"}),
+                            {"unit card", "unit cards", "unit cards"}),
            units}),
       [this](bool yes) {
         if (yes) client_.navigator.showDeck(0, client_.done([] {}));
