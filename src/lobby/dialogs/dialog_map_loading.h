@@ -14,7 +14,8 @@ class Dialog_MapLoading : public Symbol {
   Button& btn_close = child("btn_close");
 
  private:
-  TextField& lbl_progress_ = child("lbl_progress");
+  runtime::DisplayObject& wg_texts_ = displayObject("wg_texts");
+  TextField& lbl_progress_ = child("wg_texts.lbl_progress");
 };
 
 }  // namespace lobby
