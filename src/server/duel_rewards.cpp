@@ -79,6 +79,7 @@ static void rank(Player& player, const Record& duel, Record& answer) {
   player.user()["rating_elo"] = elo;
 
   std::uint32_t coins = toUnsigned(rules.of(std::string("rules.duel.coins.") + outcome).at(league));
+  if (score == 0 && !toText(answer["result"]).ends_with("VICTORY")) coins = 0;  // he has left the board
   if (vip) coins += coins * static_cast<std::uint32_t>(privileges.softcurrency_mod) / 100;
   answer["softcurrency_gain"] = coins;
   player.gain("softcurrency", coins);

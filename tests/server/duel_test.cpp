@@ -209,8 +209,12 @@ TEST_F(DuelTest, EndsAsBothSidesSay) {
       code = "P" + std::to_string((code[0] == '1') == (first() == 0) ? 1 : 2) + code.substr(1);
     EXPECT_EQ(endOf(one), code) << example.what;
     EXPECT_EQ(endOf(two), code) << example.what;
-    EXPECT_EQ(duel(one, "fetch_results")["result"], code);
-    EXPECT_EQ(duel(two, "fetch_results")["result"], code);
+    for (Client* client : {&one, &two}) {
+      const Record results = duel(*client, "fetch_results");
+      EXPECT_EQ(results["result"], code);
+      const bool stayed = code == "DRAW" || code.ends_with("VICTORY") || results["rating_gain"] > 0;
+      EXPECT_EQ(results["softcurrency_gain"] > 0, stayed) << example.what;
+    }
     for (Client* client : {&anna, &otto}) client->pushes.clear();
   }
   EXPECT_THAT(logged, testing::Contains(HasSubstr("see different boards")));
