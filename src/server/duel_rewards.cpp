@@ -23,43 +23,6 @@ static double scoreOf(int side, const std::string& code) {
   return first == (side == 0) ? won : !won;
 }
 
-void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32_t bet) {
-  const Record& battle = *duel.setup.battle;
-  const auto elo = [&](int side) {
-    return toNumber(member(game.player(duel.players[side]).user(), "rating_elo"));
-  };
-  const bool computer = duel.setup.againstComputer;
-  const double lead = computer ? 0 : elo(0) - elo(1);  // the computer is always a match
-  for (const int side : {0, 1}) {
-    if (side == 1 && computer) break;
-    Player& player = game.player(duel.players[side]);
-    if (const Record& last = member(player.session(), "last_duel_uuid"); last.is_string()) {
-      payDuel(player, toText(last));  // nobody asked
-    }
-    const double score = scoreOf(side, code),
-                 expected = 1 / (1 + std::pow(10, (side ? lead : -lead) / eloScale));
-    const Record& opponent = battle[duel.players[1 - side]];
-    player.pledged = 0;
-    if (score == 1) player.gain("softcurrency", bet);
-    if (score == 0) player.pay("softcurrency", bet);
-    player.record["duel"] = {{"uuid", duel.uuid},
-                             {"score", score},
-                             {"elo", std::lround(eloStep * (score - expected))},
-                             {"cards", duel.cards[side]},
-                             {"answer",
-                              {{"result", code},
-                               {"my_index", side},
-                               {"ranked", bet == 0},
-                               {"arena", bet > 0},
-                               {"softcurrency_gain", (score * 2 - 1) * bet},
-                               {"duration", duel.seconds()},
-                               {"total_turns", duel.turn},
-                               {"opponent_name", opponent["name"]},
-                               {"opponent_rating", opponent["rating"]}}}};
-    player.session()["last_duel_uuid"] = duel.uuid;
-  }
-}
-
 // Rating and coins
 static void rank(Player& player, const Record& duel, Record& answer) {
   const Rules& rules = player.rules;
@@ -133,10 +96,45 @@ static void earn(Player& player, Record& duel) {
   if (!quest.is_null()) answer["quest_update"] = std::move(quest);
 }
 
-Record payDuel(Player& player, const std::string& uuid) {
-  Record& duel = player.record["duel"];
+void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32_t bet) {
+  const Record& battle = *duel.setup.battle;
+  const auto elo = [&](int side) {
+    return toNumber(member(game.player(duel.players[side]).user(), "rating_elo"));
+  };
+  const bool computer = duel.setup.againstComputer;
+  const double lead = computer ? 0 : elo(0) - elo(1);  // the computer is always a match
+  for (const int side : {0, 1}) {
+    if (side == 1 && computer) break;
+    Player& player = game.player(duel.players[side]);
+    const double score = scoreOf(side, code),
+                 expected = 1 / (1 + std::pow(10, (side ? lead : -lead) / eloScale));
+    const Record& opponent = battle[duel.players[1 - side]];
+    player.pledged = 0;
+    if (score == 1) player.gain("softcurrency", bet);
+    if (score == 0) player.pay("softcurrency", bet);
+    player.record["duel"] = {{"uuid", duel.uuid},
+                             {"score", score},
+                             {"elo", std::lround(eloStep * (score - expected))},
+                             {"cards", duel.cards[side]},
+                             {"answer",
+                              {{"result", code},
+                               {"my_index", side},
+                               {"ranked", bet == 0},
+                               {"arena", bet > 0},
+                               {"softcurrency_gain", (score * 2 - 1) * bet},
+                               {"duration", duel.seconds()},
+                               {"total_turns", duel.turn},
+                               {"opponent_name", opponent["name"]},
+                               {"opponent_rating", opponent["rating"]}}}};
+    earn(player, player.record["duel"]);  // at once: the next login shows it all
+    player.session()["last_duel_uuid"] = duel.uuid;
+  }
+}
+
+Record duelResults(Player& player, const std::string& uuid) {
+  const Record& duel = member(player.record, "duel");
   if (member(duel, "uuid") != uuid) return Record::object();
-  if (player.session().erase("last_duel_uuid") > 0) earn(player, duel);
+  player.session().erase("last_duel_uuid");
   Record answer = duel["answer"];
   for (const char* total : {"softcurrency", "hardcurrency"}) answer[total] = player.total(total);
   answer["new_rating"] = player.user()["rating"];

@@ -11,9 +11,8 @@ class Duel;
 class Game;
 class Player;
 
-// Notes for each player what he has earned. He gets it when he asks for it; until then his login record names
-// the duel. A bet changes hands at once.
+// Gives each player what is his. His login record names the duel until he asks for its results.
 void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32_t bet);
-runtime::Record payDuel(Player& player, const std::string& uuid);  // pays once, but tells it again
+runtime::Record duelResults(Player& player, const std::string& uuid);
 
 }  // namespace server

@@ -180,7 +180,7 @@ Record Duels::command(const std::string& player, const Record& request) {
     } else if (duel) {
       duel->leave(duel->sideOf(player));
     }
-    Record results = payDuel(game_.player(player), uuid);
+    Record results = duelResults(game_.player(player), uuid);
     if (results.empty() && !isKnown()) results["result"] = "NOT_STARTED";
     return results;
   }

@@ -144,7 +144,9 @@ TEST_F(DuelTest, IsPlayedToItsEndThoughAnswersGetLost) {
                                  ",turn,c_green_driad,2,5,c_blue_sprite;");
 
   EXPECT_EQ(saved("anna")["session"]["last_duel_uuid"], battle["session_uuid"]);
+  const Record paid = saved("anna")["user"];
   const Record won = duel(one, "fetch_results"), lost = duel(two, "fetch_results");
+  EXPECT_EQ(saved("anna")["user"], paid) << "a login in between would have missed something";
   EXPECT_EQ(won["result"], code);
   EXPECT_EQ(lost["result"], code);
   EXPECT_EQ(won["total_turns"], lost["total_turns"]);
