@@ -15,7 +15,7 @@ using namespace battle;
 namespace {
 
 constexpr int mostTurns = 10'000;
-constexpr int firstBossRoom = 2, bossRooms = 3;  // as the game server draws them
+constexpr int firstBossRoom = 1, bossRooms = 3;  // as the game server draws them
 
 }  // namespace
 
