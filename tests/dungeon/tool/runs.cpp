@@ -15,7 +15,7 @@ using namespace battle;
 namespace {
 
 constexpr int mostTurns = 10'000;
-constexpr int bossRoom = 4;
+constexpr int firstBossRoom = 1, bossRooms = 3;  // as the game server draws them
 
 }  // namespace
 
@@ -27,7 +27,7 @@ PlayedRun playRun(const duel::Library& library, std::uint64_t seed, Style style)
   run.boss = tier[seed / 20 % 4].listIDs[0];
   Record scenario;
   scenario["session"]["dungeon_config"] = {
-      {"hp", 400}, {"boss", run.boss}, {"boss_encounter_room", bossRoom}};
+      {"hp", 400}, {"boss", run.boss}, {"boss_encounter_room", firstBossRoom + int(seed / 80 % bossRooms)}};
   duel::Machine machine;
   machine.random = seed;
   duel::Arena arena(library, crawlSessionOf(scenario, library), machine);
