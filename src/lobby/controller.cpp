@@ -6,6 +6,7 @@
 #include "core/formats.h"
 #include "lobby/client.h"
 #include "lobby/data/enums.h"
+#include "lobby/recipe.h"
 #include "runtime/text.h"
 
 namespace lobby {
@@ -13,7 +14,11 @@ namespace lobby {
 using platform::MainFunnelStages;
 using runtime::Record;
 
-Controller::Controller(Client& client) : client_(client) {}
+Controller::Controller(Client& client) : client_(client) {
+  client.navigator.showRecipe = [&client](const InventorySKU& card, const runtime::Done& on_card_fused) {
+    showRecipe(client, card, on_card_fused);
+  };
+}
 
 void Controller::init(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog) {
   const auto session =

@@ -311,6 +311,13 @@ TEST_F(LobbyFixture, membersOfAClanEnterTheDungeon) {
   EXPECT_EQ(configuration["boss"], "c_red_ifrit");
   EXPECT_GT(configuration["hp"], 0);
 
+  for (const std::string& prize : client.items.fuse2_cards) {
+    client.navigator.showRecipe(*client.items.find(prize), {});
+    EXPECT_TRUE(until([&] { return findText(device.application->stage, "RECIPE"); })) << prize;
+    press(device, "OK");
+    wait(20);
+  }
+
   const std::uint32_t emeralds = user.hardCurrency();
   client.navigator.enterDungeon();
   EXPECT_TRUE(until([&] { return !client.gui.displayList.container().visible; }));

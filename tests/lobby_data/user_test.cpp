@@ -305,6 +305,10 @@ TEST_F(Player, fusesWhatItHasTheCardsFor) {
   EXPECT_TRUE(user->hasAnyFuseRecipesApplicable());
 
   EXPECT_FALSE(user->fuseRecipeApplicable(unit("c_red_pirate"))) << "beyond the lab's tier";
+  const auto recipe = user->fuseRecipe(unit("c_red_pirate"));
+  EXPECT_EQ(recipe->lab_level, 1u);
+  EXPECT_EQ(recipe->base_level, 1u);
+  EXPECT_FALSE(user->fuseRecipe(unit("c_red_duelist"))) << "isn't fused";
   user->inventoryBuilding("bld_alchemylab")->next_upgrade_tier = 1;
   EXPECT_FALSE(user->fuseRecipeApplicable(unit("c_red_pirate"))) << "the duelist has no level yet";
   user->inventoryCard("c_red_duelist")->setLevel(1);

@@ -17,6 +17,7 @@
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/dialogs/dialog_quests.h"
 #include "lobby/dialogs/dialog_raid_results.h"
+#include "lobby/dialogs/dialog_recipe.h"
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/dialogs/dialog_settings.h"
 #include "lobby/dialogs/dialog_specials_recycle.h"
@@ -103,6 +104,25 @@ const Samples dialogSamples = {
        const auto& cards = lobby.session.items.special_cards;
        lobby.dialogs.dlg_specials_recycle().fillup(lobby.icons, lobby.session.user,
                                                    {cards.begin(), cards.begin() + 2});
+     }},
+    {"dlg_recipe",
+     [](SampleLobby& lobby) {
+       const auto& items = lobby.session.items;
+       lobby.dialogs.dlg_recipe().fillup(lobby.icons, items,
+                                         *items.find<lobby::InventoryUnitCardSKU>(items.fuse1_cards.front()),
+                                         {.base = "c_red_musketer",
+                                          .special = "sp_red_smash",
+                                          .base_level = 2,
+                                          .special_amount = 3,
+                                          .lab_level = 4,
+                                          .has_base = true,
+                                          .has_special = true});
+     }},
+    {"dlg_fuserecipe_locked",
+     [](SampleLobby& lobby) {
+       const auto& items = lobby.session.items;
+       lobby.dialogs.dlg_fuserecipe_locked().fillup(
+           lobby.icons, *items.find<lobby::InventoryUnitCardSKU>(items.fuse2_cards.front()));
      }},
     {"dlg_arena_lfg_progress",
      [](SampleLobby& lobby) {

@@ -210,6 +210,13 @@ class User {
   // Fusing
   const std::vector<std::string>& knownFuse2Recipes() const { return fuse2_recipes_; }
   void appendFuse2Recipe(const std::string& id) { fuse2_recipes_.push_back(id); }
+  struct FuseRecipe {
+    std::string base, special;                 // the cards it takes
+    std::uint32_t base_level, special_amount;  // at least
+    std::uint32_t lab_level;
+    bool has_base = false, has_special = false, has_lab = false;
+  };
+  std::optional<FuseRecipe> fuseRecipe(const InventoryUnitCardSKU& sku) const;  // none: it isn't fused
   bool fuseRecipeApplicable(const InventoryUnitCardSKU& sku) const;
   bool hasAnyFuseRecipesApplicable() const;
 

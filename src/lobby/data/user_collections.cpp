@@ -208,21 +208,33 @@ void User::deckPresetsSaved(const runtime::Record& sent) {
 }
 
 // Fusing
-bool User::fuseRecipeApplicable(const InventoryUnitCardSKU& sku) const {
+std::optional<User::FuseRecipe> User::fuseRecipe(const InventoryUnitCardSKU& sku) const {
   const ServerVariables& variables = session_.server_vars;
-  const InventoryBuilding* lab = inventoryBuilding(BuildingType::ALCHEMYLAB);
-  const auto recipe = variables.fusing_recipes.find(sku.id);
-  if (!lab || recipe == variables.fusing_recipes.end()) return false;
-  if (static_cast<std::int32_t>(sku.tier) > variables.buildingValue(BuildingType::ALCHEMYLAB, lab->level()))
-    return false;
-
-  const auto& [base_id, special_id] = recipe->second;
-  const InventoryCard* base = inventoryCard(base_id);
-  if (!base || base->level + 1 < sku.tier) return false;
-  const auto* special = dynamic_cast<const InventorySpecialCard*>(inventoryCard(special_id));
+  const auto found = variables.fusing_recipes.find(sku.id);
+  if (found == variables.fusing_recipes.end()) return {};
+  const auto& [base_id, special_id] = found->second;
   const std::uint32_t factor =
       sku.subtier > CardSubtierType::SUBTIER_FUSE1 ? variables.FUSE2_RESOURCES_MOD : 1;
-  return special && (special->black || special->amount >= sku.tier * factor);
+  FuseRecipe recipe{base_id, special_id, sku.tier - std::min(sku.tier, 1u), sku.tier * factor, 0};
+
+  const InventoryCard* base = inventoryCard(base_id);
+  recipe.has_base = base && base->level >= recipe.base_level;
+  const auto* special = dynamic_cast<const InventorySpecialCard*>(inventoryCard(special_id));
+  recipe.has_special = special && (special->black || special->amount >= recipe.special_amount);
+
+  const auto allows = [&](std::uint32_t level) {
+    return static_cast<std::int32_t>(sku.tier) <= variables.buildingValue(BuildingType::ALCHEMYLAB, level);
+  };
+  const InventoryBuilding* lab = inventoryBuilding(BuildingType::ALCHEMYLAB);
+  recipe.has_lab = lab && allows(lab->level());
+  const std::uint32_t levels = variables.buildingRows(BuildingType::ALCHEMYLAB);
+  while (recipe.lab_level < levels && !allows(recipe.lab_level)) ++recipe.lab_level;
+  return recipe;
+}
+
+bool User::fuseRecipeApplicable(const InventoryUnitCardSKU& sku) const {
+  const auto recipe = fuseRecipe(sku);
+  return recipe && recipe->has_base && recipe->has_special && recipe->has_lab;
 }
 
 bool User::hasAnyFuseRecipesApplicable() const {

@@ -16,6 +16,7 @@
 #include "lobby/dialogs/dialog_quests.h"
 #include "lobby/dialogs/dialog_raid_results.h"
 #include "lobby/dialogs/dialog_rate.h"
+#include "lobby/dialogs/dialog_recipe.h"
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/dialogs/dialog_settings.h"
 #include "lobby/dialogs/dialog_specials_recycle.h"

@@ -23,6 +23,8 @@ class ModalDialogs : public Registry {
   View<class Dialog_PortalResults> dlg_portal_results{*this, "dlg_portal_results"};
   View<class Dialog_RaidResults> dlg_raid_results{*this, "dlg_raid_results"};
   View<class Dialog_DungeonResult> dlg_dungeon_result{*this, "dlg_dungeon_result"};
+  View<class Dialog_Recipe> dlg_recipe{*this, "dlg_recipe"};
+  View<class Dialog_FuseRecipeLocked> dlg_fuserecipe_locked{*this, "dlg_fuserecipe_locked"};
   View<class Dialog_MapLoading> dlg_map_loading{*this, "dlg_map_loading"};
   View<class Dialog_ChangeName> dlg_change_name{*this, "dlg_change_name"};
   View<class Dialog_SpecialsRecycle> dlg_specials_recycle{*this, "dlg_specials_recycle"};

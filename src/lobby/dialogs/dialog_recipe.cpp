@@ -1,0 +1,41 @@
+#include "lobby/dialogs/dialog_recipe.h"
+
+#include "lobby/data/all_items_database.h"
+#include "lobby/data/enums.h"
+
+namespace lobby {
+
+void Dialog_Recipe::fillup(ItemIcons& icons, const AllItemsDatabase& items, const InventoryUnitCardSKU& card,
+                           const User::FuseRecipe& recipe) {
+  const auto* base_kind = items.find<InventoryUnitCardSKU>(recipe.base);
+  const auto* special_kind = items.find<InventorySpecialCardSKU>(recipe.special);
+  const auto* lab = items.find<InventoryBuildingSKU>(BuildingType::ALCHEMYLAB);
+  ASSERT(base_kind && special_kind && lab, recipe.special.c_str());
+
+  InventoryUnitCard base(*base_kind);
+  base.setLevel(recipe.base_level);
+  show(wg_base_card_, icons, base, recipe.has_base);
+  lbl_cardlevel_.setText(gui::CardLevelCaption(gui.language, static_cast<int>(recipe.base_level)));
+
+  InventorySpecialCard special(*special_kind);
+  special.amount = recipe.special_amount;
+  show(wg_special_card_, icons, special, recipe.has_special);
+  lbl_special_name_.setText(special_kind->name);
+
+  wg_alchemylab_.filters.clear();
+  if (!recipe.has_lab) wg_alchemylab_.filters.push_back(gui.looks.filter_desat100);
+  lbl_lab_.setText(lab->name + " " + std::to_string(recipe.lab_level + 1));
+
+  fillupCardPlaceholder(wg_result_card_, icons, InventoryUnitCard(card));
+  btn_goto_fuse.setEnabled(recipe.has_base && recipe.has_special && recipe.has_lab);
+}
+
+void Dialog_Recipe::show(Symbol& slot, ItemIcons& icons, const InventoryCard& card, bool exists) {
+  constexpr double size = 184;
+  const double middle = slot.bounds().width / 2;
+  slot.filters.clear();
+  if (!exists) slot.filters.push_back(gui.looks.filter_desat100);
+  slot.replaceChild(icons.getIcon(card.sku(), size, size, &card, true), "card_icon", middle, middle);
+}
+
+}  // namespace lobby

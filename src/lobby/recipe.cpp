@@ -1,0 +1,27 @@
+#include "lobby/recipe.h"
+
+#include "lobby/client.h"
+#include "lobby/dialogs/dialog_recipe.h"
+
+namespace lobby {
+
+void showRecipe(Client& client, const InventorySKU& card, const runtime::Done& on_card_fused) {
+  client.track.CustomEvent(platform::Metric::OPENED_RECIPE);
+  const auto* fused = dynamic_cast<const InventoryUnitCardSKU*>(&card);
+  const auto recipe = fused ? client.session->user.fuseRecipe(*fused) : std::nullopt;
+  ASSERT(recipe, card.id.c_str());
+
+  Dialog_Recipe& dialog = client.dialogs.dlg_recipe();
+  client.frame.onClick(dialog.btn_close, [&client, &dialog] { client.frame.closeModalDialog(dialog); });
+  client.frame.onClick(dialog.btn_goto_fuse, [&client, &dialog, on_card_fused] {
+    client.frame.closeModalDialog(
+        dialog, [&client, on_card_fused] { client.navigator.soon(on_card_fused); }, true);
+  });
+  client.frame.onClick(dialog.btn_result_card, [&client, fused] {
+    client.navigator.showCardInfo({.sku = fused, .disable_dissipation = true, .disable_upgrade = true});
+  });
+  dialog.fillup(client.icons, client.items, *fused, *recipe);
+  client.frame.showModalDialog(dialog);
+}
+
+}  // namespace lobby
