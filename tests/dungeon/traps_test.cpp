@@ -70,6 +70,18 @@ TEST_F(TrapsTest, aSawGoesItsWayAndALauncherPoisons) {
 
   game->ClearAll();
   room.reset();
+  draw({".@.",  //
+        "..."});
+  addTrap("trap_saw", 0, 0, 0, 0, "0,2");
+  enter();
+  walk(1, 1);
+  const int health = hero().health;
+  walk(1, 0);
+  EXPECT_EQ(placeOfTrap(), &cell(0, 0));
+  EXPECT_EQ(health - hero().health, 10) << "it runs over him";
+
+  game->ClearAll();
+  room.reset();
   draw({"@...."});
   addTrap("trap_arrows", 4, 0, 0, 0, "0");
   enter();

@@ -87,7 +87,9 @@ void DungeonTrap::Update(double seconds) {
   const runtime::Point way = path_[place_]->position() - position();
   if (way.length() >= 2) {
     rotation += spin * seconds;
-    setPosition(position() + way * std::min(1.0, easing * seconds));
+    const runtime::Point step = way * std::min(1.0, easing * seconds);
+    RunOver(step);
+    setPosition(position() + step);
     return;
   }
   setUpdatable(false);
@@ -95,6 +97,13 @@ void DungeonTrap::Update(double seconds) {
   if (std::exchange(activeOnce_, false)) isActived_ = false;
   Hit(position(), changedTurn_);
   setPosition(path_[place_]->position());
+}
+
+// The hero, if he stands ahead, however far a frame takes the saw.
+void DungeonTrap::RunOver(runtime::Point step) {
+  const runtime::Point hero = room_.playerUnit->position() - position();
+  const double share = (hero.x * step.x + hero.y * step.y) / (step.x * step.x + step.y * step.y);
+  if (share > 0) Test(position() + step * std::min(1.0, share), changedTurn_);
 }
 
 void DungeonTrap::Shoot(int turn, const Done& done) {

@@ -29,6 +29,7 @@ class DungeonTrap : public Entity {
  private:
   void Test(runtime::Point at, int turn);
   void Move(int turn, Done done);
+  void RunOver(runtime::Point step);
   void Shoot(int turn, const Done& done);
   void Change(int turn);  // spikes come out or go in
 
