@@ -43,7 +43,7 @@ class SkillHint : public UIComponent {
   }
 
   void Show(const std::string& title, const std::string& text, runtime::Rgb color) {
-    constexpr double width = textWidth, height = 164, titleHeight = 44, inset = 14;
+    constexpr double width = textWidth, height = 152, titleHeight = 40, inset = 14;
     removeChildren();
     make<runtime::Shape>().rectangle({-width / 2, -height / 2, width, height}, 0x0C080C);
     AddText(title, runtime::TextField::Style::centered(26, width - 2 * inset, titleHeight, color))
