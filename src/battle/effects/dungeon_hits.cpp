@@ -156,8 +156,8 @@ class RisingWords : public EffectBase {
   void Start() override {
     setScale(look->scale);
     glow_->tint = look->glow;
-    text_->setText(look->text ? game.Text(look->text)
-                              : std::to_string(-damage));  // a loss, whatever it glows like
+    // A loss, whatever it glows like
+    text_->setText(look->text ? game.Text(look->text) : std::to_string(-damage));
     text_->setColor(look->color);
   }
 
