@@ -28,7 +28,8 @@ constexpr IngameStep ingame_steps[] = {
      false,
      true},
     {{"У бойца четыре угла с силой и своя стихия. Больше число - сильнее удар.",
-      "A unit has four corners with their power, and an element. The higher the number, the harder it hits."}},
+      "A unit has four corners with their power, and an element. The higher the number, the harder it "
+      "hits."}},
     {{"Поставьте Беса на эту клетку.", "Put the Imp into this cell."}},
     {{"Теперь ходит Шаманка. Её Пират встал рядом с вашим Бесом!",
       "Now the Shaman Girl moves. Her Pirate stands next to your Imp!"}},

@@ -17,7 +17,8 @@ void Screen_PlayerInfo::fillup(User& user, const GameSession& session) {
       {"catalysts", user.catalysts()}, {"chestkeys", user.chestkeys()}, {"honor", user.honor()},
       {"runes", user.runes()},         {"scrolls", user.scrolls()},     {"tomes", user.tomes()}};
   for (const auto& [kind, amount] : counts) {
-    textField(std::string("wg_currencies.wg_") + kind + ".btn_info.lbl_amount").setText(std::to_string(amount));
+    textField(std::string("wg_currencies.wg_") + kind + ".btn_info.lbl_amount")
+        .setText(std::to_string(amount));
   }
   fillupStatsPage(user_stats_pages_, user, session);
 
