@@ -1,6 +1,5 @@
 #include "lobby/world_map_visit.h"
 
-#include <chrono>
 #include <nlohmann/json.hpp>
 #include <utility>
 
@@ -152,13 +151,11 @@ void WorldMapVisit::commit_queue(const std::shared_ptr<WorldMap>& map, std::func
 }
 
 void WorldMapVisit::commitAtEnd() {
-  using namespace std::chrono;
   if (!worldmap_ || worldmap_->storageQueue().empty()) return;
   bool waits = true;
   net::SentRequest request = client_.server.Command("worldmap", "commit_queue", changesOf(*worldmap_),
                                                     [&waits](const RecordPtr&) { waits = false; });
-  const auto latest = steady_clock::now() + 1s;
-  while (request.sent() && waits && steady_clock::now() < latest) {
+  for (int left = 100; left > 0 && request.sent() && waits; --left) {
     client_.application.network.wait(10);
     client_.application.turn();
   }

@@ -20,4 +20,14 @@ void fillupCardPlaceholder(Symbol& wg_slot, ItemIcons& icons, const InventoryCar
   wg_slot.replaceChildUnder(icons.getIcon(*kind, size, size, &card, true), "wg_icon", lbl_cardname, 122, 102);
 }
 
+void fillupCardFrame(Symbol& frame, ItemIcons& icons, const InventoryCard* card, bool exists) {
+  frame.removeChild("card_icon");
+  frame.filters.clear();
+  if (!exists) frame.filters.push_back(frame.gui.looks.filter_desat100);
+  if (!card) return;
+  constexpr double size = 184;
+  const double middle = frame.bounds().width / 2;
+  frame.replaceChild(icons.getIcon(card->sku(), size, size, card, true), "card_icon", middle, middle);
+}
+
 }  // namespace lobby

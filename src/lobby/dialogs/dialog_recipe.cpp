@@ -14,12 +14,12 @@ void Dialog_Recipe::fillup(ItemIcons& icons, const AllItemsDatabase& items, cons
 
   InventoryUnitCard base(*base_kind);
   base.setLevel(recipe.base_level);
-  show(wg_base_card_, icons, base, recipe.has_base);
+  fillupCardFrame(wg_base_card_, icons, &base, recipe.has_base);
   lbl_cardlevel_.setText(gui::CardLevelCaption(gui.language, static_cast<int>(recipe.base_level)));
 
   InventorySpecialCard special(*special_kind);
   special.amount = recipe.special_amount;
-  show(wg_special_card_, icons, special, recipe.has_special);
+  fillupCardFrame(wg_special_card_, icons, &special, recipe.has_special);
   lbl_special_name_.setText(special_kind->name);
 
   wg_alchemylab_.filters.clear();
@@ -28,14 +28,6 @@ void Dialog_Recipe::fillup(ItemIcons& icons, const AllItemsDatabase& items, cons
 
   fillupCardPlaceholder(wg_result_card_, icons, InventoryUnitCard(card));
   btn_goto_fuse.setEnabled(recipe.has_base && recipe.has_special && recipe.has_lab);
-}
-
-void Dialog_Recipe::show(Symbol& slot, ItemIcons& icons, const InventoryCard& card, bool exists) {
-  constexpr double size = 184;
-  const double middle = slot.bounds().width / 2;
-  slot.filters.clear();
-  if (!exists) slot.filters.push_back(gui.looks.filter_desat100);
-  slot.replaceChild(icons.getIcon(card.sku(), size, size, &card, true), "card_icon", middle, middle);
 }
 
 }  // namespace lobby

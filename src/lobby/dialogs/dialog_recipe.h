@@ -16,8 +16,6 @@ class Dialog_Recipe : public Symbol {
          &btn_result_card = child("btn_result_card");
 
  private:
-  void show(Symbol& slot, ItemIcons& icons, const InventoryCard& card, bool exists);
-
   Symbol &wg_base_card_ = child("wg_base_card"), &wg_special_card_ = child("wg_special_card"),
          &wg_alchemylab_ = child("wg_alchemylab"), &wg_result_card_ = child("btn_result_card.wg_result_card");
   TextField &lbl_cardlevel_ = child("lbl_cardlevel"),
