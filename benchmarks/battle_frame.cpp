@@ -10,12 +10,13 @@
 #include "battle/main.h"
 #include "host/sessions.h"
 #include "host/willing_lobby.h"
+#include "tests/folders.h"
 
 namespace {
 
 struct Table {
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
-  runtime::Application application{{.clock = clock, .folder = APPLICATION_FOLDER}};
+  runtime::Application application{{.clock = clock, .folder = applicationFolder()}};
   host::Sessions sessions{application};
   bridge::Session session = sessions.make();
   host::WillingLobby lobby{application};

@@ -2,10 +2,11 @@
 #include <benchmark/benchmark.h>
 
 #include "bridge/card_database.h"
+#include "tests/folders.h"
 
 static void loadCards(benchmark::State& state) {
   for (auto _ : state) {
-    benchmark::DoNotOptimize(bridge::loadCardDatabase(APPLICATION_FOLDER "/assets/data/cards.json"));
+    benchmark::DoNotOptimize(bridge::loadCardDatabase(applicationFolder() / "assets/data/cards.json"));
   }
 }
 BENCHMARK(loadCards)->Unit(benchmark::kMillisecond);

@@ -2,9 +2,10 @@
 #include <benchmark/benchmark.h>
 
 #include "peers.h"
+#include "tests/folders.h"
 
 static void playDuels(benchmark::State& state) {
-  const duel::Library library(APPLICATION_FOLDER);
+  const duel::Library library(applicationFolder());
   double seconds = 0;
   std::uint64_t seed = 1;
   for (auto _ : state) seconds += duel::playRandomDuel(library, seed++).seconds;

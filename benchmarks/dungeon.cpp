@@ -11,11 +11,12 @@
 #include "host/sessions.h"
 #include "host/willing_lobby.h"
 #include "runs.h"
+#include "tests/folders.h"
 
 namespace {
 
 void playRuns(benchmark::State& state) {
-  const duel::Library library(APPLICATION_FOLDER);
+  const duel::Library library(applicationFolder());
   double seconds = 0;
   std::uint64_t seed = 1;
   for (auto _ : state) seconds += crawl::playRun(library, seed++, crawl::Style::plain).seconds;
@@ -30,7 +31,7 @@ struct Table {
                                     .width = 1280,
                                     .height = 720,
                                     .clock = clock,
-                                    .folder = APPLICATION_FOLDER}};
+                                    .folder = applicationFolder()}};
   host::Sessions sessions{application};
   bridge::Session session;
   host::WillingLobby lobby{application};

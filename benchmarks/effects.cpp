@@ -8,6 +8,7 @@
 #include "battle/main.h"
 #include "battle/modes/mode_base.h"
 #include "host/sessions.h"
+#include "tests/folders.h"
 #include "tests/runtime/allocations.h"
 
 namespace {
@@ -23,7 +24,7 @@ struct NobodyPlays : battle::ModeBase {
 static void playClouds(benchmark::State& state) {
   using namespace battle;
   const auto clock = std::make_shared<runtime::ManualClock>();
-  runtime::Application application({.clock = clock, .folder = APPLICATION_FOLDER});
+  runtime::Application application({.clock = clock, .folder = applicationFolder()});
   bridge::Session session = host::Sessions(application).make();
   session.map_filename = "l1_morv_5x5";
   bridge::DetachedLobby lobby;

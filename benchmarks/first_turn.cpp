@@ -17,6 +17,7 @@
 #include "battle/mode.h"
 #include "host/sessions.h"
 #include "host/willing_lobby.h"
+#include "tests/folders.h"
 
 static double textureBytes = 0;
 
@@ -36,7 +37,7 @@ static void firstTurn(benchmark::State& state) {
   for (auto _ : state) {
     textureBytes = 0;
     runtime::Application application(
-        {.display = runtime::Application::Display::offscreen, .folder = APPLICATION_FOLDER});
+        {.display = runtime::Application::Display::offscreen, .folder = applicationFolder()});
     application.random.seed(1);
     const bridge::Session session = host::Sessions(application).make();
     host::WillingLobby lobby(application);

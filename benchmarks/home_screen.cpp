@@ -7,12 +7,13 @@
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_lobby.h"
 #include "sample_lobby.h"
+#include "tests/folders.h"
 #include "tests/runtime/allocations.h"
 
 namespace {
 
 void homeScreen(benchmark::State& state) {
-  runtime::Application application({.folder = APPLICATION_FOLDER});
+  runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, core::Language::english);
   for (const char* view : {"panel_lobby_top", "screen_lobby"}) lobby.show(view);
   lobby::Panel_LobbyTop& panel = lobby.screens.panel_lobby_top();
@@ -31,7 +32,7 @@ BENCHMARK(homeScreen)->Unit(benchmark::kMicrosecond);
 
 void firstOpening(benchmark::State& state) {
   for (auto _ : state) {
-    runtime::Application application({.folder = APPLICATION_FOLDER});
+    runtime::Application application({.folder = applicationFolder()});
     SampleLobby lobby(application, core::Language::english);
     for (const std::string& name : lobby.names()) {
       const auto start = std::chrono::steady_clock::now();

@@ -6,16 +6,17 @@
 
 #include "lobby/data/game_session.h"
 #include "server/login_record.h"
+#include "tests/folders.h"
 
 namespace {
 
 void richLogin(benchmark::State& state) {
-  const auto file = runtime::Record::parse(std::ifstream(APPLICATION_FOLDER "/assets/data/server.json"));
+  const auto file = runtime::Record::parse(std::ifstream(applicationFolder() / "assets/data/server.json"));
   const runtime::SystemClock device;
   const runtime::Record record =
       server::loginRecord(file, file["players"]["rich"], "se@rich", device.unixTime(), true);
   const core::Language language(core::Language::english);
-  lobby::AllItemsDatabase items(bridge::loadCardDatabase(APPLICATION_FOLDER "/assets/data/cards.json"),
+  lobby::AllItemsDatabase items(bridge::loadCardDatabase(applicationFolder() / "assets/data/cards.json"),
                                 language);
   const core::GameClock clock;
   lobby::PlayerNews news;

@@ -9,16 +9,17 @@
 #include "lobby/battles/trials.h"
 #include "lobby/client.h"
 #include "server/game_server.h"
+#include "tests/folders.h"
 
 static void openBattles(benchmark::State& state) {
   using Clock = std::chrono::steady_clock;
   const auto folder = std::filesystem::temp_directory_path() / "morvane_opening_battles";
-  const server::Rules rules(APPLICATION_FOLDER "/assets");
+  const server::Rules rules(applicationFolder() / "assets");
   runtime::SystemClock clock;
   runtime::Log log;
   server::GameServer server(rules, clock, log, {.port = 0, .like = "rich"});
   runtime::Application application({.display = runtime::Application::Display::offscreen,
-                                    .folder = APPLICATION_FOLDER,
+                                    .folder = applicationFolder(),
                                     .userFolder = folder});
   lobby::Client client(application, {.server = server.address()});
   const auto turn = [&] {

@@ -7,6 +7,7 @@
 #include "battle/modes/mode_base.h"
 #include "battle/user.h"
 #include "scenario.h"
+#include "tests/folders.h"
 #include "tests/runtime/allocations.h"
 
 static void resolve(benchmark::State& state) {
@@ -17,7 +18,7 @@ static void resolve(benchmark::State& state) {
     void EndCalcs() override { ++passes; }
     int passes = 0;
   };
-  const duel::Library library(APPLICATION_FOLDER);
+  const duel::Library library(applicationFolder());
   const duel::Record scenario = {{"session", {{"map", "l1_morv_5x5"}}}};
   duel::Arena arena(library, duel::sessionOf(scenario, library));
   duel::Player player(arena, scenario);

@@ -13,6 +13,7 @@
 #include "runtime/application.h"
 #include "runtime/bytes.h"
 #include "runtime/http_client.h"
+#include "tests/folders.h"
 
 using runtime::member, runtime::Record;
 
@@ -29,7 +30,7 @@ class Server {
     process_ = fork();
     if (process_ == 0) {
       dup2(ends[1], STDOUT_FILENO);
-      const std::string program = APPLICATION_FOLDER "/game_server";
+      const std::string program = applicationFolder() / "game_server";
       execl(program.c_str(), program.c_str(), "--port", "0", "--database", ":memory:", nullptr);
       _exit(1);
     }

@@ -7,12 +7,13 @@
 
 #include "lobby/client.h"
 #include "server/game_server.h"
+#include "tests/folders.h"
 
 static void start(benchmark::State& state) {
   using Seconds = std::chrono::duration<double>;
   using std::chrono::steady_clock;
   const auto folder = std::filesystem::temp_directory_path() / "morvane_starting";
-  const server::Rules rules(APPLICATION_FOLDER "/assets");
+  const server::Rules rules(applicationFolder() / "assets");
   runtime::SystemClock clock;
   runtime::Log log;
   server::GameServer server(rules, clock, log, {.port = 0});
@@ -20,7 +21,7 @@ static void start(benchmark::State& state) {
   for (auto _ : state) {
     const auto begin = steady_clock::now();
     runtime::Application application({.display = runtime::Application::Display::offscreen,
-                                      .folder = APPLICATION_FOLDER,
+                                      .folder = applicationFolder(),
                                       .userFolder = folder});
     lobby::Client client(application, {.server = server.address()});
     application.turn();

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "lobby/worldmap/world_map_widget.h"
+#include "tests/folders.h"
 #include "tests/runtime/allocations.h"
 
 namespace {
@@ -30,7 +31,7 @@ struct View {
       : application({.display = display,
                      .width = width,
                      .height = height,
-                     .folder = APPLICATION_FOLDER,
+                     .folder = applicationFolder(),
                      .userFolder = std::filesystem::temp_directory_path() / "morvane_world_map"}) {
     loop.clock.setGametime(0);
     options.setAccountId("benchmark");

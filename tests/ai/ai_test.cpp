@@ -9,12 +9,13 @@
 #include "battle/user.h"
 #include "practice.h"
 #include "table.h"
+#include "tests/folders.h"
 
 namespace ai {
 namespace {
 
 Record practice(const Record& session = Record::object()) {
-  std::ifstream file(SCENARIO_FOLDER "/practice.json");
+  std::ifstream file(projectFolder() / "tests/ai/practice.json");
   Record scenario = Record::parse(file);
   scenario["session"].update(session);
   return scenario;

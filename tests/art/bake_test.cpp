@@ -14,6 +14,7 @@
 #include "recipes.h"
 #include "runtime/mixer.h"
 #include "sound.h"
+#include "tests/folders.h"
 #include "unused.h"
 
 using testing::AllOf;
@@ -177,10 +178,10 @@ TEST_F(Bake, listsAllFaultsOfTheRecipes) {
 }
 
 TEST(Sounds, areEquallyLoudAndNeverClick) {
-  for (const SoundRecipe& recipe : readRecipes(fs::path(PROJECT_FOLDER) / "art/sounds/recipes")) {
+  for (const SoundRecipe& recipe : readRecipes(projectFolder() / "art/sounds/recipes")) {
     SCOPED_TRACE(recipe.name);
     const std::string file =
-        readText(APPLICATION_FOLDER "/assets/" + recipe.folder + "/" + recipe.name + ".wav");
+        readText(applicationFolder() / "assets" / recipe.folder / (recipe.name + ".wav"));
     constexpr size_t HEADER = 44;
     ASSERT_GT(file.size(), HEADER);
     std::vector<int16_t> samples((file.size() - HEADER) / 2);

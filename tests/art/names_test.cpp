@@ -14,10 +14,11 @@
 #include "manifest.h"
 #include "recipes.h"
 #include "source_texts.h"
+#include "tests/folders.h"
 
 namespace {
 
-const std::filesystem::path project = PROJECT_FOLDER;
+const std::filesystem::path project = projectFolder();
 
 // How many letters must be changed, added or dropped to turn one text into the other.
 size_t difference(const std::string& a, const std::string& b) {
@@ -150,7 +151,7 @@ TEST(Names, ofCardsHavePortraitsAndSkillIcons) {
 
 TEST(Font, hasEveryCharacterOfTheBattlesTexts) {
   pugi::xml_document font;
-  ASSERT_TRUE(font.load_file(APPLICATION_FOLDER "/assets/fonts/font_main.fnt"));
+  ASSERT_TRUE(font.load_file((applicationFolder() / "assets/fonts/font_main.fnt").c_str()));
   std::set<char32_t> known;
   for (const pugi::xml_node character : font.child("font").child("chars"))
     known.insert(character.attribute("id").as_uint());

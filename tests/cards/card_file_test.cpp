@@ -7,6 +7,7 @@
 
 #include "bridge/card_database.h"
 #include "runtime/text.h"
+#include "tests/folders.h"
 
 namespace {
 
@@ -59,7 +60,7 @@ class Wording {
 class CardFile : public testing::Test {
  protected:
   const std::shared_ptr<const CardDatabase> cards =
-      bridge::loadCardDatabase(APPLICATION_FOLDER "/assets/data/cards.json");
+      bridge::loadCardDatabase(applicationFolder() / "assets/data/cards.json");
 };
 
 TEST_F(CardFile, HoldsTheWholeGame) {

@@ -6,6 +6,7 @@
 #include <nlohmann/json.hpp>
 
 #include "runtime/text.h"
+#include "tests/folders.h"
 
 namespace core {
 namespace {
@@ -59,7 +60,7 @@ TEST_F(Weeds, wordsOfAnyLengthAreSearched) {
 }
 
 TEST(ChatFilter, ownListsSpareOrdinaryWords) {
-  std::ifstream file(APPLICATION_FOLDER "/assets/data/chat_filter.json");
+  std::ifstream file(applicationFolder() / "assets/data/chat_filter.json");
   runtime::Random random(1);
   const ChatBadwordsFilter filter(Record::parse(file), random);
   EXPECT_TRUE(filter.containsSwearings("this shit"));

@@ -10,6 +10,7 @@
 #include "peers.h"
 #include "scenario_ends.h"
 #include "shared_library.h"
+#include "tests/folders.h"
 
 namespace {
 
@@ -18,7 +19,8 @@ using duel::Record;
 // Files without their ending, within the folder of scenarios
 std::vector<std::string> filesIn(const std::string& folder) {
   std::vector<std::string> files;
-  for (const auto& file : std::filesystem::directory_iterator(SCENARIO_FOLDER "/" + folder)) {
+  for (const auto& file :
+       std::filesystem::directory_iterator(projectFolder() / "tests/duel/scenarios" / folder)) {
     if (file.path().extension() == ".json") files.push_back(folder + file.path().stem().string());
   }
   std::ranges::sort(files);
@@ -31,7 +33,7 @@ std::string nameOf(const testing::TestParamInfo<std::string>& file) {
 
 struct Scenarios : testing::TestWithParam<std::string> {
   const Record scenarios = [] {
-    std::ifstream file(SCENARIO_FOLDER "/" + GetParam() + ".json");
+    std::ifstream file(projectFolder() / "tests/duel/scenarios" / (GetParam() + ".json"));
     return Record::parse(file);
   }();
 };

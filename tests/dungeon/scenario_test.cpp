@@ -5,11 +5,12 @@
 #include "runs.h"
 #include "scenario_ends.h"
 #include "shared_library.h"
+#include "tests/folders.h"
 
 namespace crawl {
 
 TEST(Crawl, endsAsItsScenariosSay) {
-  std::ifstream file(SCENARIO_FOLDER "/rooms.json");
+  std::ifstream file(projectFolder() / "tests/dungeon/scenarios/rooms.json");
   duel::expectEnds(Record::parse(file), [](const Record& scenario, std::ostream& out) {
     playRoom(duel::library(), scenario, out);
   });

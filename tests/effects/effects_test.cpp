@@ -10,6 +10,7 @@
 #include "battle/effects/particle_emitter.h"
 #include "battle/game.h"
 #include "runtime/assets.h"
+#include "tests/folders.h"
 
 namespace battle {
 namespace {
@@ -19,7 +20,7 @@ constexpr double frame = 1000.0 / 60;
 // Two units face each other on a board that nobody sees, without a single picture.
 struct EffectsTest : testing::Test {
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
-  runtime::Application application{{.clock = clock, .folder = APPLICATION_FOLDER}};
+  runtime::Application application{{.clock = clock, .folder = applicationFolder()}};
   bridge::DetachedLobby lobby;
   bridge::Session session = bridge::Session::standAlone();
   std::shared_ptr<Game> game;

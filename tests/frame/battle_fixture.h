@@ -6,12 +6,13 @@
 
 #include "battle/game.h"
 #include "runtime/assets.h"
+#include "tests/folders.h"
 
 namespace battle {
 
 struct BattleTest : testing::Test {
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
-  runtime::Application application{{.clock = clock, .folder = APPLICATION_FOLDER}};
+  runtime::Application application{{.clock = clock, .folder = applicationFolder()}};
   bridge::DetachedLobby lobby;
   bridge::Session session = bridge::Session::standAlone();
   std::shared_ptr<Game> game;

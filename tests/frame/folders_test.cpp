@@ -7,6 +7,8 @@
 #include <fstream>
 #include <regex>
 
+#include "tests/folders.h"
+
 namespace {
 
 const std::vector<std::string> folders = {"",       "board", "cards", "effects", "hud",
@@ -14,7 +16,7 @@ const std::vector<std::string> folders = {"",       "board", "cards", "effects",
 const std::vector<std::string> above = {"game.cpp", "game_mode.cpp", "main.cpp", "main.h"};
 
 TEST(BattleFolders, includeOnlyWhatStandsBeforeThem) {
-  const std::filesystem::path root = std::filesystem::path(PROJECT_FOLDER) / "src/battle";
+  const std::filesystem::path root = projectFolder() / "src/battle";
   const auto place = [](const std::filesystem::path& file) {
     const std::string folder = file.has_parent_path() ? file.begin()->string() : "";
     return std::ranges::find(folders, folder) - folders.begin();

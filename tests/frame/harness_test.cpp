@@ -13,13 +13,14 @@
 #include "host/sessions.h"
 #include "host/willing_lobby.h"
 #include "relay.h"
+#include "tests/folders.h"
 
 namespace battle {
 namespace {
 
 struct Player {
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
-  runtime::Application application{{.clock = clock, .folder = APPLICATION_FOLDER}};
+  runtime::Application application{{.clock = clock, .folder = applicationFolder()}};
   bridge::Session session;
   host::WillingLobby lobby{application};
   std::vector<std::string> said, log;
@@ -38,7 +39,7 @@ struct Player {
 };
 
 struct HarnessTest : testing::Test {
-  runtime::Application application{{.folder = APPLICATION_FOLDER}};
+  runtime::Application application{{.folder = applicationFolder()}};
   host::Sessions sessions{application};
   bridge::Session session = sessions.make("pvp");
   Relay relay{0, session};

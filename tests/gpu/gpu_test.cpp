@@ -6,6 +6,7 @@
 #include "gpu/dynamic_quad_batch.h"
 #include "runtime/bytes.h"
 #include "runtime/window.h"
+#include "tests/folders.h"
 
 namespace gpu {
 namespace {
@@ -27,7 +28,7 @@ TEST(VertexDeclaration, packsAttributesWithoutGaps) {
 // Shaders, textures and buffers of a device that draws into memory
 struct Device : testing::Test {
   explicit Device(Application::Display display = Application::Display::offscreen)
-      : application({.display = display, .width = 64, .height = 32, .folder = APPLICATION_FOLDER}) {}
+      : application({.display = display, .width = 64, .height = 32, .folder = applicationFolder()}) {}
 
   ShaderSourcePtr shader(const std::string& file, PreShader3D::Profile profile, std::uint32_t variant = 1) {
     std::vector<UniformBinding> none;

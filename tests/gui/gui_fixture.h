@@ -8,13 +8,14 @@
 #include <fstream>
 
 #include "gui/gui.h"
+#include "tests/folders.h"
 
 // An application folder with layouts of its own beside the real pictures and styles
 struct LayoutFolder {
   LayoutFolder() {
     std::filesystem::create_directories(path / "assets/layouts");
     for (const char* shared : {"assets/gui", "assets/cards", "assets/layouts/theme.xml"}) {
-      std::filesystem::create_symlink(std::filesystem::path(APPLICATION_FOLDER) / shared, path / shared);
+      std::filesystem::create_symlink(applicationFolder() / shared, path / shared);
     }
   }
   ~LayoutFolder() { std::filesystem::remove_all(path); }
@@ -32,7 +33,7 @@ inline runtime::Device deviceWith(const std::string& system) {
 
 struct GuiFixture : testing::Test {
   explicit GuiFixture(const std::string& system = "Linux",
-                      const std::filesystem::path& folder = APPLICATION_FOLDER)
+                      const std::filesystem::path& folder = applicationFolder())
       : application({.display = runtime::Application::Display::offscreen,
                      .width = 800,
                      .height = 600,

@@ -4,6 +4,7 @@
 #include "gui/sound_manager.h"
 #include "gui/sprite_animation.h"
 #include "gui/tweener.h"
+#include "tests/folders.h"
 
 namespace gui {
 namespace {
@@ -23,7 +24,7 @@ class Motion : public testing::Test {
   }
 
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
-  runtime::Application application{{.clock = clock, .folder = APPLICATION_FOLDER}};
+  runtime::Application application{{.clock = clock, .folder = applicationFolder()}};
   core::FrameLoop loop{*clock, application.errors};
 };
 

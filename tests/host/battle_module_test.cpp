@@ -11,6 +11,7 @@
 #include "host/sessions.h"
 #include "host/willing_lobby.h"
 #include "random_taps.h"
+#include "tests/folders.h"
 
 namespace host {
 namespace {
@@ -36,7 +37,7 @@ struct HoardingLobby : WillingLobby {
 
 struct BattleModuleTest : testing::Test {
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
-  runtime::Application application{{.clock = clock, .folder = APPLICATION_FOLDER}};
+  runtime::Application application{{.clock = clock, .folder = applicationFolder()}};
   Sessions sessions{application};
   HoardingLobby lobby{application};
   bridge::BattleAssets assets;

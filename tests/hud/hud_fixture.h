@@ -11,6 +11,7 @@
 #include "battle/user.h"
 #include "host/willing_lobby.h"
 #include "runtime/assets.h"
+#include "tests/folders.h"
 
 namespace battle {
 
@@ -24,7 +25,7 @@ struct HudTest : testing::Test {
   std::unique_ptr<Main> main;
 
   explicit HudTest(bool forDevelopers = false)
-      : application({.clock = clock, .device = device(forDevelopers), .folder = APPLICATION_FOLDER}) {
+      : application({.clock = clock, .device = device(forDevelopers), .folder = applicationFolder()}) {
     application.random.seed(1);
     application.errors.handler = [this](const std::string& message) { errors.push_back(message); };
     application.log.sink = [this](const std::string& line) { log.push_back(line); };

@@ -8,6 +8,7 @@
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/screens/screen_arena.h"
 #include "lobby/screens/screen_raid.h"
+#include "tests/folders.h"
 #include "tests/host/random_taps.h"
 #include "tests/lobby/lobby_fixture.h"
 
@@ -38,7 +39,7 @@ struct BattlesTest : LobbyFixture {
   }
   bool lobbyIsShown() const { return LobbyFixture::lobbyIsShown(client); }
   static bool moduleIsOpen() {
-    void* library = dlopen(APPLICATION_FOLDER "/libbattle.so", RTLD_LAZY | RTLD_NOLOAD);
+    void* library = dlopen((applicationFolder() / "libbattle.so").c_str(), RTLD_LAZY | RTLD_NOLOAD);
     if (library) dlclose(library);
     return library != nullptr;
   }

@@ -7,12 +7,13 @@
 
 #include "core/language.h"
 #include "lobby/data/all_items_database.h"
+#include "tests/folders.h"
 
 namespace lobby {
 
 struct ItemsFixture : testing::Test {
   const core::Language language{core::Language::english};
-  const AllItemsDatabase items{bridge::loadCardDatabase(APPLICATION_FOLDER "/assets/data/cards.json"),
+  const AllItemsDatabase items{bridge::loadCardDatabase(applicationFolder() / "assets/data/cards.json"),
                                language};
 };
 

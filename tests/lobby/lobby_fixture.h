@@ -11,6 +11,7 @@
 #include "gui/button.h"
 #include "lobby/client.h"
 #include "server/game_server.h"
+#include "tests/folders.h"
 
 namespace lobby {
 
@@ -22,7 +23,7 @@ struct LobbyFixture : testing::Test {
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
   runtime::Log log;
   std::vector<std::string> serverLog;
-  std::unique_ptr<server::Rules> rules = std::make_unique<server::Rules>(APPLICATION_FOLDER "/assets");
+  std::unique_ptr<server::Rules> rules = std::make_unique<server::Rules>(applicationFolder() / "assets");
   std::unique_ptr<server::GameServer> server;
   std::uint16_t port = 0;
   std::string newPlayersAre = "new";
@@ -59,7 +60,7 @@ struct LobbyFixture : testing::Test {
   // With a changed copy of its files
   void restartServerWith(const std::function<void(Record& settings)>& change) {
     server.reset();
-    const std::filesystem::path from = APPLICATION_FOLDER "/assets/data", to = folder / "assets/data";
+    const std::filesystem::path from = applicationFolder() / "assets/data", to = folder / "assets/data";
     std::filesystem::create_directories(to);
     std::filesystem::copy_file(from / "cards.json", to / "cards.json",
                                std::filesystem::copy_options::overwrite_existing);
@@ -81,7 +82,7 @@ struct LobbyFixture : testing::Test {
     here.operatingSystem = system;
     here.language = "en";
     device.application = std::make_unique<runtime::Application>(runtime::Application::Options{
-        .clock = clock, .device = here, .folder = APPLICATION_FOLDER, .userFolder = home});
+        .clock = clock, .device = here, .folder = applicationFolder(), .userFolder = home});
     device.application->log.sink = [&device](const std::string& line) { device.log.push_back(line); };
     device.client = std::make_unique<Client>(
         *device.application,

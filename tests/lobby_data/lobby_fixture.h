@@ -14,6 +14,7 @@
 #include "lobby/data/user.h"
 #include "runtime/log.h"
 #include "server/login_record.h"
+#include "tests/folders.h"
 
 namespace lobby {
 
@@ -23,12 +24,12 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 
 inline const Record& serverFile() {
-  static const Record file = Record::parse(std::ifstream(APPLICATION_FOLDER "/assets/data/server.json"));
+  static const Record file = Record::parse(std::ifstream(applicationFolder() / "assets/data/server.json"));
   return file;
 }
 
 inline std::shared_ptr<const bridge::CardDatabase> cardDatabase() {
-  static const auto cards = bridge::loadCardDatabase(APPLICATION_FOLDER "/assets/data/cards.json");
+  static const auto cards = bridge::loadCardDatabase(applicationFolder() / "assets/data/cards.json");
   return cards;
 }
 

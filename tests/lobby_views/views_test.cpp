@@ -4,6 +4,7 @@
 #include "gui_fixture.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "sample_lobby.h"
+#include "tests/folders.h"
 
 namespace {
 
@@ -12,7 +13,7 @@ using testing::IsEmpty;
 class Views : public testing::TestWithParam<core::Language::Index> {};
 
 TEST_P(Views, ShowAllTheirTextsAndButtons) {
-  runtime::Application application({.folder = APPLICATION_FOLDER});
+  runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, GetParam());
   for (const std::string& name : lobby.names())
     for (const double height : {720, 960})  // of a display with 16:9, and one with 4:3
@@ -23,7 +24,7 @@ INSTANTIATE_TEST_SUITE_P(InRussianAndEnglish, Views,
                          testing::Values(core::Language::russian, core::Language::english));
 
 TEST(ViewsTogether, HaveAnIconForWhateverCanBeBoughtOrBuilt) {
-  runtime::Application application({.folder = APPLICATION_FOLDER});
+  runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, core::Language::english);
   const lobby::AllItemsDatabase& items = lobby.session.items;
   std::vector<std::string> ids{"ratingpack",  "fuse1pack",   "fuse2pack", "dhero_fire",
@@ -37,7 +38,7 @@ TEST(ViewsTogether, HaveAnIconForWhateverCanBeBoughtOrBuilt) {
 }
 
 TEST(ViewsTogether, LoadNoMorePicturesThanAPhoneHolds) {
-  runtime::Application application({.folder = APPLICATION_FOLDER});
+  runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, core::Language::english);
   lobby.gui.picture("asset_morvane_background_jpg");
   lobby.show("panel_lobby_top");

@@ -12,6 +12,8 @@
 #include <string>
 #include <vector>
 
+#include "tests/folders.h"
+
 namespace {
 
 constexpr int PITCH = 360;  // between neighbouring unit cells
@@ -34,7 +36,7 @@ struct Map {
   }
 };
 
-const std::filesystem::path folder = APPLICATION_FOLDER "/assets/maps";
+const std::filesystem::path folder = applicationFolder() / "assets/maps";
 
 Map load(const std::string& name) {
   pugi::xml_document document;

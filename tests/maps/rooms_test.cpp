@@ -13,12 +13,14 @@
 #include <string>
 #include <vector>
 
+#include "tests/folders.h"
+
 namespace {
 
 constexpr int PITCH = 360;       // between neighbouring cells
 constexpr int TRAP_REACH = 180;  // of a trap
 
-const std::filesystem::path assets = APPLICATION_FOLDER "/assets";
+const std::filesystem::path assets = applicationFolder() / "assets";
 
 struct Point {
   int x, y;

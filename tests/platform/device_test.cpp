@@ -14,6 +14,7 @@
 #include "platform/native_app_backend.h"
 #include "platform/steam_social_api.h"
 #include "platform/vkontakte_mobile_api.h"
+#include "tests/folders.h"
 
 namespace platform {
 namespace {
@@ -28,8 +29,7 @@ struct DeviceTest : testing::Test {
   std::unique_ptr<net::HTTP> http;
   std::unique_ptr<LocalExtension> device;
   std::unique_ptr<NativeAppBackend> backend;
-  NativeAppConfig config =
-      NativeAppConfig::read(std::filesystem::path(APPLICATION_FOLDER) / "assets/data/app_config.json");
+  NativeAppConfig config = NativeAppConfig::read(applicationFolder() / "assets/data/app_config.json");
   Strings calls;  // with their arguments
 
   void play(const char* system, const Record& answers = Record::object()) {
@@ -37,7 +37,7 @@ struct DeviceTest : testing::Test {
     here.operatingSystem = system;
     here.language = "ru";
     application = std::make_unique<runtime::Application>(
-        runtime::Application::Options{.clock = clock, .device = here, .folder = APPLICATION_FOLDER});
+        runtime::Application::Options{.clock = clock, .device = here, .folder = applicationFolder()});
     client = std::make_unique<runtime::HttpClient>(*application);
     http = std::make_unique<net::HTTP>(*application, *client);
     device = std::make_unique<LocalExtension>(*application, answers);

@@ -5,6 +5,7 @@
 #include "runtime/pointer.h"
 #include "runtime/stage.h"
 #include "runtime/typeface.h"
+#include "tests/folders.h"
 
 namespace runtime {
 
@@ -36,7 +37,7 @@ struct InputFieldTest : testing::Test {
   Log log;
   Errors errors{log};
   Stage stage{errors, 1280, 720};
-  FontPtr font = std::make_shared<Typeface>(APPLICATION_FOLDER "/assets/gui/typeface.ttf");
+  FontPtr font = std::make_shared<Typeface>(applicationFolder() / "assets/gui/typeface.ttf");
 };
 
 TEST_F(InputFieldTest, TakesKeysWhereTheCaretStands) {

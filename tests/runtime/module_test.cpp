@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "runtime/application.h"
+#include "tests/folders.h"
 
 struct Guest;
 
@@ -13,7 +14,7 @@ struct ModuleTest : testing::Test {
   static Application::Options options() {
     Application::Options options;
     options.display = Application::Display::offscreen;  // what has been drawn is remembered, too
-    options.folder = APPLICATION_FOLDER "/tests";
+    options.folder = applicationFolder() / "tests";
     return options;
   }
   bool loaded() const {

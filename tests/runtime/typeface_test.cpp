@@ -5,12 +5,13 @@
 #include <set>
 
 #include "runtime/text_field.h"
+#include "tests/folders.h"
 
 namespace runtime {
 
 struct TypefaceTest : testing::Test {
   const std::shared_ptr<const Typeface> font =
-      std::make_shared<Typeface>(APPLICATION_FOLDER "/assets/gui/typeface.ttf");
+      std::make_shared<Typeface>(applicationFolder() / "assets/gui/typeface.ttf");
 };
 
 TEST_F(TypefaceTest, HasEveryCharacterOfPlayersNames) {

@@ -11,6 +11,7 @@
 #include "net/http.h"
 #include "runtime/application.h"
 #include "server/game_server.h"
+#include "tests/folders.h"
 
 using runtime::member, runtime::Record;
 
@@ -59,7 +60,7 @@ struct GameFixture : testing::Test {
   };
 
   static const server::Rules& rules() {
-    static const server::Rules rules(APPLICATION_FOLDER "/assets");
+    static const server::Rules rules(applicationFolder() / "assets");
     return rules;
   }
 

@@ -7,6 +7,7 @@
 #include "lobby/worldmap/world_map_widget.h"
 #include "lobby/worldmap/world_map_widget_clan_war.h"
 #include "runtime/window.h"
+#include "tests/folders.h"
 
 namespace lobby {
 namespace {
@@ -19,7 +20,7 @@ struct OwnSettings {
 };
 
 struct MapView : OwnSettings, GuiFixture {
-  explicit MapView(const std::filesystem::path& folder = APPLICATION_FOLDER) : GuiFixture("Linux", folder) {
+  explicit MapView(const std::filesystem::path& folder = applicationFolder()) : GuiFixture("Linux", folder) {
     options.setAccountId("tester");
     options.worldmap_encounter_generators = {1, 2, 3};  // of an older game
   }
@@ -198,7 +199,7 @@ struct WarView : GuiFixture {
     return {shown->pixels(), shown->pixels() + shown->width() * shown->height()};
   }
 
-  ClanWar war{runtime::Record::parse(std::ifstream(PROJECT_FOLDER "/tests/worldmap/war.json"))};
+  ClanWar war{runtime::Record::parse(std::ifstream(projectFolder() / "tests/worldmap/war.json"))};
   std::shared_ptr<WorldMapWidgetClanWar> widget =
       std::make_shared<WorldMapWidgetClanWar>(gui, war, std::vector<runtime::TexturePtr>());
   std::shared_ptr<WorldMap> map;

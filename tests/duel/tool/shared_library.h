@@ -1,13 +1,13 @@
-// For tests, which define APPLICATION_FOLDER.
 #pragma once
 
 #include "scenario.h"
+#include "tests/folders.h"
 
 namespace duel {
 
 // Read once for the whole program
 inline const Library& library() {
-  static const Library shared(APPLICATION_FOLDER);
+  static const Library shared(applicationFolder());
   return shared;
 }
 

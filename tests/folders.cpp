@@ -1,0 +1,4 @@
+#include "folders.h"
+
+std::filesystem::path applicationFolder() { return APPLICATION_FOLDER; }
+std::filesystem::path projectFolder() { return PROJECT_FOLDER; }
