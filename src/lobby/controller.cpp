@@ -4,9 +4,9 @@
 #include <nlohmann/json.hpp>
 
 #include "core/formats.h"
+#include "lobby/cards/recipe.h"
 #include "lobby/client.h"
 #include "lobby/data/enums.h"
-#include "lobby/recipe.h"
 #include "runtime/text.h"
 
 namespace lobby {

@@ -1,20 +1,20 @@
 // What the player does once he is in: starts with each login, and once in every frame.
 #pragma once
 
-#include "lobby/account.h"
-#include "lobby/achievements.h"
 #include "lobby/battles/arena.h"
 #include "lobby/battles/dungeon_run.h"
+#include "lobby/battles/game_modes.h"
 #include "lobby/battles/portal.h"
 #include "lobby/battles/raid.h"
-#include "lobby/daily_quests.h"
-#include "lobby/game_modes.h"
-#include "lobby/home.h"
+#include "lobby/battles/world_map_visit.h"
+#include "lobby/events/daily_quests.h"
+#include "lobby/kingdom/home.h"
 #include "lobby/news.h"
-#include "lobby/player_lookup.h"
+#include "lobby/people/account.h"
+#include "lobby/people/achievements.h"
+#include "lobby/people/player_lookup.h"
 #include "lobby/startup_checklist.h"
 #include "lobby/top_panel.h"
-#include "lobby/world_map_visit.h"
 #include "platform/social_network_user.h"
 #include "runtime/record.h"
 

@@ -4,7 +4,7 @@
 
 #include "core/formats.h"
 #include "lobby/client.h"
-#include "lobby/daily_bonus.h"
+#include "lobby/events/daily_bonus.h"
 #include "lobby/news.h"
 #include "runtime/text.h"
 

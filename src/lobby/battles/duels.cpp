@@ -2,11 +2,11 @@
 
 #include <nlohmann/json.hpp>
 
+#include "lobby/battles/rating_proposal.h"
 #include "lobby/client.h"
 #include "lobby/data/duel_results.h"
 #include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_duel_results.h"
-#include "lobby/rating_proposal.h"
 #include "lobby/rewards.h"
 
 namespace lobby {

@@ -1,4 +1,4 @@
-#include "lobby/daily_quests.h"
+#include "lobby/events/daily_quests.h"
 
 #include <nlohmann/json.hpp>
 

@@ -1,4 +1,4 @@
-#include "lobby/recipe.h"
+#include "lobby/cards/recipe.h"
 
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_recipe.h"

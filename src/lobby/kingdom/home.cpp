@@ -1,4 +1,4 @@
-#include "lobby/home.h"
+#include "lobby/kingdom/home.h"
 
 #include "lobby/client.h"
 #include "lobby/data/enums.h"

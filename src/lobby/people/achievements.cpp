@@ -1,4 +1,4 @@
-#include "lobby/achievements.h"
+#include "lobby/people/achievements.h"
 
 #include <nlohmann/json.hpp>
 

@@ -1,4 +1,4 @@
-#include "lobby/account.h"
+#include "lobby/people/account.h"
 
 #include <nlohmann/json.hpp>
 

@@ -1,4 +1,4 @@
-#include "lobby/daily_bonus.h"
+#include "lobby/events/daily_bonus.h"
 
 #include <nlohmann/json.hpp>
 

@@ -8,7 +8,7 @@
 #include <span>
 #include <vector>
 
-#include "lobby/world_map_encounters.h"
+#include "lobby/battles/world_map_encounters.h"
 #include "lobby/worldmap/world_map_widget.h"
 
 namespace lobby {

@@ -1,4 +1,4 @@
-#include "lobby/tutorial.h"
+#include "lobby/lessons/tutorial.h"
 
 #include <cmath>
 #include <numbers>

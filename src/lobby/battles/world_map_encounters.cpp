@@ -1,14 +1,14 @@
-#include "lobby/world_map_encounters.h"
+#include "lobby/battles/world_map_encounters.h"
 
 #include <nlohmann/json.hpp>
 
 #include "lobby/battles/boss_fight.h"
 #include "lobby/battles/deck_check.h"
+#include "lobby/battles/rating_proposal.h"
+#include "lobby/battles/world_map_visit.h"
 #include "lobby/client.h"
 #include "lobby/data/enums.h"
-#include "lobby/rating_proposal.h"
 #include "lobby/rewards.h"
-#include "lobby/world_map_visit.h"
 #include "lobby/worldmap/tiles.h"
 #include "runtime/text.h"
 

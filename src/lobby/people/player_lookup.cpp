@@ -1,4 +1,4 @@
-#include "lobby/player_lookup.h"
+#include "lobby/people/player_lookup.h"
 
 #include <nlohmann/json.hpp>
 

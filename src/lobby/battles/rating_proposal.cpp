@@ -1,4 +1,4 @@
-#include "lobby/rating_proposal.h"
+#include "lobby/battles/rating_proposal.h"
 
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_rate.h"

@@ -1,4 +1,4 @@
-#include "lobby/first_duel_tutorial.h"
+#include "lobby/lessons/first_duel_tutorial.h"
 
 #include "lobby/client.h"
 #include "lobby/screens/screen_lobby.h"

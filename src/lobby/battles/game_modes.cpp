@@ -1,4 +1,4 @@
-#include "lobby/game_modes.h"
+#include "lobby/battles/game_modes.h"
 
 #include "lobby/battles/replays.h"
 #include "lobby/client.h"

@@ -1,4 +1,4 @@
-#include "lobby/world_map_visit.h"
+#include "lobby/battles/world_map_visit.h"
 
 #include <nlohmann/json.hpp>
 #include <utility>
