@@ -6,6 +6,7 @@
 #include <chrono>
 #include <filesystem>
 
+#include "lobby/battles/battle_host.h"
 #include "lobby/battles/trials.h"
 #include "lobby/client.h"
 #include "server/game_server.h"

@@ -38,6 +38,7 @@ class AnyView {
     registry.views_.push_back(this);
   }
   ~AnyView() = default;
+  static void unlist(Registry& registry) { registry.views_.pop_back(); }
   Gui& gui_;
 };
 

@@ -4,6 +4,8 @@
 namespace gui {
 
 template <class Kind>
-View<Kind>::View(Registry& registry, const char* name) : AnyView(registry, name) {}
+View<Kind>::View(Registry& registry, const char* name) : AnyView(registry, name) {
+  if constexpr (requires { Kind::isComing; }) unlist(registry);
+}
 
 }  // namespace gui

@@ -3,8 +3,15 @@
 #include <fstream>
 #include <nlohmann/json.hpp>
 
+#include "lobby/battles/battle_host.h"
+#include "lobby/battles/duels.h"
+#include "lobby/battles/local_battles.h"
+#include "lobby/battles/matchmaking.h"
+#include "lobby/battles/opponent_wait.h"
 #include "lobby/controller.h"
 #include "lobby/device_alert.h"
+#include "lobby/lessons/first_duel_tutorial.h"
+#include "lobby/lessons/tutorial.h"
 #include "lobby/preloader.h"
 #include "runtime/text.h"
 
@@ -52,6 +59,25 @@ static core::Language languageOf(const platform::NativeAppBackend& device) {
   return core::Language::of(device.language());
 }
 
+struct Client::Parts {
+  explicit Parts(Client& client)
+      : battles(client),
+        localBattles(client),
+        opponent(client),
+        matchmaking(client),
+        duels(client),
+        tutorial(client),
+        first_duel(client) {}
+
+  BattleHost battles;
+  LocalBattles localBattles;
+  OpponentWait opponent;
+  Matchmaking matchmaking;
+  Duels duels;
+  Tutorial tutorial;
+  FirstDuelTutorial first_duel;
+};
+
 Client::Client(runtime::Application& application, Options options)
     : extension_(platform::LocalExtension::open(application, application.userFile(""))),
       application(application),
@@ -72,6 +98,14 @@ Client::Client(runtime::Application& application, Options options)
       items(bridge::loadCardDatabase(application.file("assets/data/cards.json")), language),
       launcher(*this,
                [this](const auto& me, const auto& data, bool relog) { return enter(me, data, relog); }),
+      parts_(std::make_unique<Parts>(*this)),
+      battles(parts_->battles),
+      localBattles(parts_->localBattles),
+      opponent(parts_->opponent),
+      matchmaking(parts_->matchmaking),
+      duels(parts_->duels),
+      tutorial(parts_->tutorial),
+      first_duel(parts_->first_duel),
       completions_(std::make_shared<runtime::Done::Guard>(application.errors)) {
   if (!started_) return;
   // It carries its call-back in a field, where the notice doesn't look for one.
@@ -126,6 +160,11 @@ bool Client::enter(const platform::SocialNetworkUser& me, const runtime::RecordP
 void Client::showNotOpenYet(const runtime::Done& on_close) {
   requests.showDefaultBox(language.tr("КОРОЛЕВСТВО", "KINGDOM"),
                           language.tr("Скоро откроется!", "Opening soon!"), on_close);
+}
+
+void Client::stopPlaying() {
+  tutorial.EnableStage("");
+  battles.stop();
 }
 
 void Client::setSoundOn(bool on) {

@@ -9,19 +9,12 @@
 #include "core/frame_loop.h"
 #include "core/language.h"
 #include "gui/gui.h"
-#include "lobby/battles/battle_host.h"
-#include "lobby/battles/duels.h"
-#include "lobby/battles/local_battles.h"
-#include "lobby/battles/matchmaking.h"
-#include "lobby/battles/opponent_wait.h"
 #include "lobby/data/all_items_database.h"
 #include "lobby/data/game_session.h"
 #include "lobby/dialogs/item_icons.h"
 #include "lobby/dialogs/modal_dialogs.h"
 #include "lobby/frame.h"
 #include "lobby/launcher.h"
-#include "lobby/lessons/first_duel_tutorial.h"
-#include "lobby/lessons/tutorial.h"
 #include "lobby/navigator.h"
 #include "lobby/purchases.h"
 #include "lobby/requests.h"
@@ -40,7 +33,14 @@
 
 namespace lobby {
 
+class BattleHost;
 class Controller;
+class Duels;
+class FirstDuelTutorial;
+class LocalBattles;
+class Matchmaking;
+class OpponentWait;
+class Tutorial;
 
 class Client : public PlayerNews, public net::AnswerNews {
   std::unique_ptr<platform::LocalExtension> extension_;  // the device answers before anything else starts
@@ -97,15 +97,22 @@ class Client : public PlayerNews, public net::AnswerNews {
   Launcher launcher;
 
   // Battles
-  BattleHost battles{*this};
-  LocalBattles localBattles{*this};
-  OpponentWait opponent{*this};
-  Matchmaking matchmaking{*this};
-  Duels duels{*this};
+ private:
+  struct Parts;
+  const std::unique_ptr<Parts> parts_;  // owns what the next references name
+
+ public:
+  BattleHost& battles;
+  LocalBattles& localBattles;
+  OpponentWait& opponent;
+  Matchmaking& matchmaking;
+  Duels& duels;
 
   // Lessons
-  Tutorial tutorial{*this};
-  FirstDuelTutorial first_duel{*this};
+  Tutorial& tutorial;
+  FirstDuelTutorial& first_duel;
+
+  void stopPlaying();  // ends lesson and battle: the session is over
 
   void setSoundOn(bool on);  // effects and music, also in the settings
   // Ends the program, where a program may end itself.

@@ -15,8 +15,8 @@ using platform::MainFunnelStages;
 using runtime::Record;
 
 Controller::Controller(Client& client) : client_(client) {
-  client.navigator.showRecipe = [&client](const InventorySKU& card, const runtime::Done& on_card_fused) {
-    showRecipe(client, card, on_card_fused);
+  client.navigator.showRecipe = [&client](const InventorySKU& card, std::function<void()> on_card_fused) {
+    showRecipe(client, card, std::move(on_card_fused));
   };
 }
 

@@ -41,14 +41,22 @@ class Controller {
   Client& client_;
   bool hasGui_ = false;
   TopPanel top_panel_{client_};
-  Home home_{client_};
-  Achievements achievements_{client_};
   News news_{client_};
   StartupChecklist checklist_{client_, news_};
+
+  // The kingdom
+  Home home_{client_};
+
+  // People
   Account account_{client_, [this] { checklist_.dealWithStartupParams(); }};
-  DailyQuests daily_quests_{client_};
-  GameModes game_modes_{client_};
+  Achievements achievements_{client_};
   PlayerLookup player_lookup_{client_};
+
+  // Events
+  DailyQuests daily_quests_{client_};
+
+  // Battles
+  GameModes game_modes_{client_};
   Portal portal_{client_};
   DungeonRuns dungeon_runs_{client_};
   WorldMapVisit world_map_visit_{client_};

@@ -2,15 +2,28 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 
+#include "lobby/data/enums.h"
+#include "platform/metric.h"
 #include "runtime/done.h"
+
+namespace platform {
+struct SocialNetworkUser;
+}
 
 namespace lobby {
 
 class InventoryItem;
-class InventorySKU;
+struct InventorySKU;
+class InventoryUnitCard;
 class User;
+
+// What analytics hears when a player who was short of emeralds leaves the bank
+struct BankEvents {
+  std::optional<platform::Metric::Id> purchased = {}, skipped = {};
+};
 
 // A call of any operation that isn't there yet. The call-back among its arguments runs in the end.
 class NotOpenYet {
@@ -41,15 +54,8 @@ struct Navigator {
 
   const NotOpenYet soon;
 
-  // Buildings, by kind ("bld_smith")
-  Operation<const std::string& /*type*/, Operation<> /*on_enter, may be none*/> showBuilding = soon;
-  Operation<const std::string& /*type*/, Done /*on_close*/> showMissingBuilding = soon;
-  Operation<const std::string& /*type*/> speedUpBuilding = soon;
-  Operation<const std::string& /*type*/> showMine = soon;
-  Operation<> showTrophies = soon, showLibrary = soon;
-
   // Cards
-  Operation<unsigned /*category*/, Done /*on_close*/> showDeck = soon;
+  Operation<DeckCategory, Done /*on_close*/> showDeck = soon;
   struct CardInfo {
     const InventorySKU* sku;
     const InventoryItem* item = nullptr;  // none: he doesn't own it
@@ -57,31 +63,52 @@ struct Navigator {
     bool close_instantly = false, disable_dissipation = false, disable_upgrade = false;
   };
   Operation<const CardInfo&> showCardInfo = soon;
-  Operation<const InventorySKU& /*sku*/, Done /*on_card_fused*/> showRecipe = soon;
+  Operation<const InventorySKU& /*sku*/, Operation<> /*on_card_fused, may never come*/> showRecipe = soon;
+
+  // The kingdom: buildings by their kind ("bld_smith")
+  Operation<const std::string& /*type*/, Operation<> /*on_enter, may be none*/> showBuilding = soon;
+  Operation<const std::string& /*type*/, Done /*on_close*/> showMissingBuilding = soon;
+  Operation<const std::string& /*type*/> speedUpBuilding = soon;
+  Operation<const std::string& /*type*/> showMine = soon;
+  Operation<> showTrophies = soon, showLibrary = soon;
 
   // Shop and offers
-  Operation<unsigned /*category*/, Done /*on_close*/> showShop = soon, showClanShop = soon;
-  Operation<Done /*on_close*/> showBank = soon;
-  Operation<> showStarterPack = soon, showLottery = soon, showSecretChest = soon, showWarlock = soon,
-              showGoblins = soon;
+  Operation<ShopItemType, Done /*on_close*/> showShop = soon;
+  Operation<Done /*on_close*/, BankEvents> showBank = soon;
+  Operation<> showStarterPack = soon, showLottery = soon;
+
+  // Clans
+  Operation<> showClanHall = soon, showClanSearch = soon, showClanManagement = soon, showClanLog = soon;
+  Operation<Done /*on_close*/> showClanTreasury = soon;
+  Operation<ClanShopItemType, Done /*on_close*/> showClanShop = soon;
+  Operation<const InventoryUnitCard&, Done /*on_close*/> showClanAltar = soon;
+  Operation<const std::string& /*tag*/> fetchAndShowClanInfo = soon;
+  Operation<const std::string& /*tag*/> actuallyJoinClan = soon;  // the server has taken him in
+  Operation<const std::string& /*qvuid*/, Done /*on_close*/> kickClanMember = soon;
+  Operation<> showClanWarsList = soon;
+  Operation<const std::string& /*war_id*/> showClanWar = soon;
+  Operation<const std::string& /*war_id*/, bool /*enable_enter*/> fetchAndShowClanWarInfo = soon;
+
+  // The player and others
+  Operation<User&> showPlayerInfoScreen = soon, showAchievements = soon;
+  Operation<> showSettings = soon, showMailbox = soon, showChat = soon, showRanking = soon;
+  Operation<const std::string& /*qvuid*/, Done /*on_close*/> fetchAndShowPlayerLookup = soon;
+  Operation<> showReferralProgram = soon, onInviteFriendsClick = soon;
+  using Chosen = Operation<const platform::SocialNetworkUser* /*none: nobody*/>;
+  Operation<bool /*appfriends*/, bool /*appfoes*/, Chosen> showUserSelector = soon;
+
+  // Events of a day or a week
+  Operation<const std::string& /*quest*/> showQuestTracker = soon;
+  Operation<> showSecretChest = soon, showWarlock = soon, showGoblins = soon;
+
+  // Lessons
+  Operation<const std::string& /*stage*/> tryToLaunchTutorial = soon;
+  Operation<> endTutorials = soon;  // all are passed
 
   // Battles
   Operation<> launchTutorialDuel = soon, showGameModeSelection = soon, showPortal = soon;
   Operation<bool /*reenter*/> showWorldMap = soon;
   Operation<> showArena = soon, searchRaid = soon, enterDungeon = soon;
-
-  // The player and his day
-  Operation<User&> showPlayerInfoScreen = soon, showAchievements = soon;
-  Operation<> showSettings = soon, showMailbox = soon, showChat = soon, showRanking = soon;
-  Operation<const std::string& /*quest*/> showQuestTracker = soon;
-  Operation<const std::string& /*stage*/> tryToLaunchTutorial = soon;
-
-  // Others
-  Operation<const std::string& /*qvuid*/, Done /*on_close*/> fetchAndShowPlayerLookup = soon;
-  Operation<const std::string& /*qvuid*/, Done /*on_close*/> kickClanMember = soon;
-  Operation<> showReferralProgram = soon, onInviteFriendsClick = soon;
-  Operation<> showClanHall = soon, showClanSearch = soon, showClanLog = soon;
-  Operation<const std::string& /*war_id*/> showClanWar = soon;
 };
 
 }  // namespace lobby

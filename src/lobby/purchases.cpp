@@ -11,7 +11,8 @@ namespace lobby {
 using core::GrammaticalCase;
 using platform::Metric;
 
-void Purchases::showPurchaseConfirmation(std::uint32_t price, std::uint32_t currency, Callback callback) {
+void Purchases::showPurchaseConfirmation(std::uint32_t price, std::uint32_t currency, Callback callback,
+                                         BankEvents events) {
   const std::uint32_t balance = client_.session->user.getCurrency(currency);
   if (balance >= price) return callback(true);
   const std::uint32_t missing = price - balance;
@@ -25,7 +26,7 @@ void Purchases::showPurchaseConfirmation(std::uint32_t price, std::uint32_t curr
     case CurrencyType::CURRENCY_COINS:
       return offerCoins(price, missing, std::move(callback));
     case CurrencyType::CURRENCY_EMERALDS:
-      return offerEmeralds(price, missing, std::move(callback));
+      return offerEmeralds(price, missing, std::move(callback), events);
     case CurrencyType::CURRENCY_CATALYSTS:
       return notice({"Вам не хватает %1. Их можно добыть в шахте, найти на Карте Мира или купить целый "
                      "сундук в игровом магазине.",
@@ -64,7 +65,7 @@ void Purchases::showPurchaseConfirmation(std::uint32_t price, std::uint32_t curr
                   "Editor.\nDo you want to go there?",
                   {scrolls}),
       [this](bool yes) {
-        if (yes) client_.navigator.showDeck(4, {});
+        if (yes) client_.navigator.showDeck(DeckCategory::SPECIAL, {});
       });
 }
 
@@ -94,7 +95,8 @@ void Purchases::offerCoins(std::uint32_t price, std::uint32_t missing, Callback 
       });
 }
 
-void Purchases::offerEmeralds(std::uint32_t price, std::uint32_t missing, Callback callback) {
+void Purchases::offerEmeralds(std::uint32_t price, std::uint32_t missing, Callback callback,
+                              BankEvents events) {
   const core::Language& language = client_.language;
   const auto words = [&](std::uint32_t amount, GrammaticalCase grammatical_case) {
     return core::FormatVerbalPrice(language, CurrencyType::CURRENCY_EMERALDS,
@@ -107,12 +109,14 @@ void Purchases::offerEmeralds(std::uint32_t price, std::uint32_t missing, Callba
           "You don't have enough %1, to pay the price of %2. You are free to deposit some funds to your "
           "account.",
           {words(missing, GrammaticalCase::genitive), words(price, GrammaticalCase::accusative)}),
-      [this, price, callback = std::move(callback)](bool yes) {
+      [this, price, events, callback = std::move(callback)](bool yes) {
         client_.track.CustomEvent(yes ? Metric::EMERALDS_PROPOSITION_ACCEPTED
                                       : Metric::EMERALDS_PROPOSITION_DENIED);
         if (!yes) return callback(false);
-        client_.navigator.showBank(client_.done(
-            [this, price, callback] { callback(client_.session->user.hardCurrency() >= price); }));
+        client_.navigator.showBank(client_.done([this, price, callback] {
+          callback(client_.session->user.hardCurrency() >= price);
+        }),
+                                   events);
       });
 }
 

@@ -202,8 +202,7 @@ void Requests::showConfirmationBox(const std::optional<std::string>& title, std:
 }
 
 void Requests::showFatalNotice(std::string_view title, std::string_view msg, Callback on_close) {
-  client_.tutorial.EnableStage("");  // these would keep the player from the notice
-  client_.battles.stop();
+  client_.stopPlaying();  // it would keep the player from the notice
   Dialog_DefaultMsgBox& box = client_.dialogs.dlg_msgbox_fatal();
   box.fillup(title, msg);
   box.btn_close.visible = on_close != nullptr;

@@ -1,4 +1,5 @@
 #include "lobby/startup_checklist.h"
+#include "lobby/battles/duels.h"
 
 #include <nlohmann/json.hpp>
 
@@ -163,7 +164,7 @@ void StartupChecklist::checkDailyBonus() {
 }
 
 void StartupChecklist::checkTutorial() {
-  client_.first_duel.launch();
+  client_.navigator.tryToLaunchTutorial("tut_fd");
   if (!client_.frame.tutorialRuns()) next();
 }
 

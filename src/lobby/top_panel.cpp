@@ -31,7 +31,10 @@ void TopPanel::wireButtons() {
        [this, &go] { go.showPlayerInfoScreen(client_.session->user); });
   wire(panel.btn_vip, "asset_dlg_shop", [&go] { go.showShop(ShopItemType::CATEGORY_VIP, {}); });
   wire(panel.btn_clanlog, "asset_dlg_clan_log", [&go] { go.showClanLog(); });
-  wire(panel.btn_hard_currency, "asset_dlg_bank", [&go] { go.showBank({}); });
+  wire(panel.btn_hard_currency, "asset_dlg_bank", [&go] {
+    go.showBank({}, {platform::Metric::PURCHASEINTENT_FREEWILL_SUCCESS,
+                     platform::Metric::PURCHASEINTENT_FREEWILL_FAILED});
+  });
   wire(panel.btn_soft_currency, "asset_dlg_shop", [&go] { go.showShop(ShopItemType::CATEGORY_CHESTS, {}); });
   wire(panel.btn_achievements, "", [this, &go] { go.showAchievements(client_.session->user); });
   wire(panel.btn_mailbox, "", [&go] { go.showMailbox(); });

@@ -1,6 +1,7 @@
-// What clients may ask of the server: one table, and a function for each row.
+// What clients may ask of the server: a name, and a function that answers.
 #pragma once
 
+#include <span>
 #include <string>
 
 #include "server/game.h"
@@ -23,15 +24,12 @@ using Operation = runtime::Record (*)(const Request& request);
 // an unknown one.
 Operation findOperation(const std::string& name);
 
-// Each group in a file of its own: raids, the world map
-runtime::Record searchRaid(const Request& request);
-runtime::Record beginRaid(const Request& request);
-runtime::Record endRaid(const Request& request);
-runtime::Record renewRaids(const Request& request);
-runtime::Record loadWorldMap(const Request& request);
-runtime::Record resetWorldMap(const Request& request);
-runtime::Record commitWorldMap(const Request& request);
-runtime::Record consumeEncounter(const Request& request);
-runtime::Record consumeRessurectedBoss(const Request& request);
+// What belongs to an area of the lobby lies in a file of its own, with its table at the end.
+struct OperationRow {
+  const char* name;
+  Operation run;
+};
+extern const std::span<const OperationRow> peopleOperations, cardOperations, eventOperations,
+    lessonOperations, battleOperations, raidOperations, worldMapOperations;
 
 }  // namespace server

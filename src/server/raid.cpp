@@ -38,7 +38,7 @@ static void takeAttempt(Player& player) {
 }
 
 // Free if they are back already: by now, or because the answer to the last request got lost.
-Record renewRaids(const Request& request) {
+static Record renewRaids(const Request& request) {
   Player& player = request.player();
   const lobby::ServerVariables& variables = player.rules.variables;
   refillInTime(player);
@@ -76,7 +76,7 @@ static Record describe(const Player& player) {
   return record;
 }
 
-Record searchRaid(const Request& request) {
+static Record searchRaid(const Request& request) {
   static constexpr std::uint32_t reach = 300;  // in rating
   Player& player = request.player();
   Game& game = request.game;
@@ -107,7 +107,7 @@ Record searchRaid(const Request& request) {
 
 // The raid. Whoever leaves it has spent his attempt.
 
-Record beginRaid(const Request& request) {
+static Record beginRaid(const Request& request) {
   Player& player = request.player();
   Record& raid = player.record["raid"];
   const std::uint32_t slot = toUnsigned(request["index"]);
@@ -132,7 +132,7 @@ static std::uint32_t loot(const Player& player, std::uint32_t slot) {
   return player.vip() ? coins + coins / 2 : coins;
 }
 
-Record endRaid(const Request& request) {
+static Record endRaid(const Request& request) {
   Player& player = request.player();
   Record& raid = player.record["raid"];
   demand(raid.contains("salt"), "there is no raid");
@@ -147,5 +147,13 @@ Record endRaid(const Request& request) {
     answer["quest_update"] = std::move(quest);
   return answer;
 }
+
+static constexpr OperationRow rows[] = {
+    {"raid: search_candidates", searchRaid},
+    {"raid: choose_opponent", beginRaid},
+    {"raid: finish", endRaid},
+    {"raid: speedup_renewal", renewRaids},
+};
+const std::span<const OperationRow> raidOperations = rows;
 
 }  // namespace server

@@ -10,14 +10,20 @@ using runtime::member, runtime::Record;
 
 namespace server {
 
-static runtime::RecordPtr read(const std::filesystem::path& path) {
+static Record read(const std::filesystem::path& path) {
   std::ifstream file(path);
   if (!file) throw std::runtime_error(path.string() + ": can't be read");
   try {
-    return runtime::share(Record::parse(file));
+    return Record::parse(file);
   } catch (const std::exception& error) {
     throw std::runtime_error(path.string() + ": " + error.what());
   }
+}
+
+static runtime::RecordPtr read(const std::filesystem::path& path, const std::filesystem::path& other) {
+  Record rules = read(path);
+  if (!other.empty()) rules.merge_patch(read(other));
+  return runtime::share(std::move(rules));
 }
 
 static lobby::ServerVariables variablesOf(const Record& file) {
@@ -29,8 +35,8 @@ static lobby::ServerVariables variablesOf(const Record& file) {
   return variables;
 }
 
-Rules::Rules(const std::filesystem::path& assets)
-    : file(read(assets / "data/server.json")),
+Rules::Rules(const std::filesystem::path& assets, const std::filesystem::path& other)
+    : file(read(assets / "data/server.json", other)),
       variables(variablesOf(*file)),
       items(bridge::loadCardDatabase(assets / "data/cards.json"), language_) {}
 

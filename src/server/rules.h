@@ -16,9 +16,11 @@ class Rules {
       core::Language::english};  // the catalogue wants one, the server reads no texts
 
  public:
-  explicit Rules(const std::filesystem::path& assets);  // throws std::runtime_error naming what is wrong
+  // Throws std::runtime_error naming what is wrong. `other` lies over server.json: it holds only what
+  // differs.
+  explicit Rules(const std::filesystem::path& assets, const std::filesystem::path& other = {});
 
-  const runtime::RecordPtr file;  // server.json
+  const runtime::RecordPtr file;  // server.json, with what lies over it
   const lobby::ServerVariables variables;
   const lobby::AllItemsDatabase items;
 

@@ -35,14 +35,14 @@ static void beginExploring(Player& player, Record commit = nullptr) {
   player.record["explores"] = {{"since", player.now}, {"last_commit", std::move(commit)}};
 }
 
-Record loadWorldMap(const Request& request) {
+static Record loadWorldMap(const Request& request) {
   beginExploring(request.player());
   const Words words = wordsOf(request.player());
   if (words.empty()) return Record::object();
   return {{"storage", CellWord::pack(words)}};
 }
 
-Record resetWorldMap(const Request& request) {
+static Record resetWorldMap(const Request& request) {
   request.player().record.erase("worldmap");
   return Record::object();
 }
@@ -62,7 +62,7 @@ static lobby::RegeneratingPool::Rate revivalRate(const Player& player) {
           static_cast<double>(variables.RESSURECTION_POINTS_REGEN_SEC)};
 }
 
-Record commitWorldMap(const Request& request) {
+static Record commitWorldMap(const Request& request) {
   Player& player = request.player();
   const std::string changes = toText(request["queue"]);
   std::uint32_t explored = toUnsigned(request["expts_used"]);
@@ -207,7 +207,7 @@ static Record takeChest(const Request& request, const Cell& cell, bool& taken) {
   return answer;
 }
 
-Record consumeEncounter(const Request& request) {
+static Record consumeEncounter(const Request& request) {
   Player& player = request.player();
   Words words = wordsOf(player);
   const std::uint32_t slot = toUnsigned(request["index"]);
@@ -236,7 +236,7 @@ Record consumeEncounter(const Request& request) {
   return answer;
 }
 
-Record consumeRessurectedBoss(const Request& request) {
+static Record consumeRessurectedBoss(const Request& request) {
   Player& player = request.player();
   const std::uint32_t revived = toUnsigned(member(player.record, "revived_bosses"));
   demand(revived > 0, "no boss was revived");
@@ -246,5 +246,14 @@ Record consumeRessurectedBoss(const Request& request) {
   player.count("resboss_kills");
   return {{"honor", player.gain("honor", honor)}, {"honor_gain", honor}};
 }
+
+static constexpr OperationRow rows[] = {
+    {"worldmap: load", loadWorldMap},
+    {"worldmap: reset", resetWorldMap},
+    {"worldmap: commit_queue", commitWorldMap},
+    {"worldmap: consume_encounter", consumeEncounter},
+    {"worldmap: consume_ressurected_boss", consumeRessurectedBoss},
+};
+const std::span<const OperationRow> worldMapOperations = rows;
 
 }  // namespace server

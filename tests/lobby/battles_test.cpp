@@ -2,10 +2,15 @@
 #include <dlfcn.h>
 
 #include "gui/developer_console.h"
+#include "lobby/battles/battle_host.h"
 #include "lobby/battles/dungeon_run.h"
+#include "lobby/battles/local_battles.h"
+#include "lobby/battles/matchmaking.h"
+#include "lobby/battles/opponent_wait.h"
 #include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_map_loading.h"
 #include "lobby/dialogs/dialog_msg_box.h"
+#include "lobby/lessons/tutorial.h"
 #include "lobby/screens/screen_arena.h"
 #include "lobby/screens/screen_raid.h"
 #include "tests/folders.h"

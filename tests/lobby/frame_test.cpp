@@ -5,6 +5,7 @@
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/dialogs/dialog_quests.h"
 #include "lobby/dialogs/dialog_rewards.h"
+#include "lobby/lessons/tutorial.h"
 #include "lobby/rewards.h"
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_lobby.h"

@@ -1,4 +1,6 @@
 // A new player's first minute: what he is shown, what he can do, and what he gets for it.
+#include "lobby/lessons/tutorial.h"
+#include "lobby/battles/battle_host.h"
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_lobby.h"
 #include "lobby_fixture.h"

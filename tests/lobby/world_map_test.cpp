@@ -3,10 +3,12 @@
 #include <thread>
 
 #include "core/cell.h"
+#include "lobby/battles/battle_host.h"
 #include "lobby/battles/boss_fight.h"
 #include "lobby/dialogs/dialog_boss_results.h"
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/dialogs/dialog_rewards.h"
+#include "lobby/lessons/tutorial.h"
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_worldmap.h"
 #include "lobby/worldmap/viewport.h"

@@ -1,6 +1,7 @@
-// game_server [--address A] [--port N] [--database FILE] [--like PLAYER] [--while FILE]: serves the game
-// until it is ended, or until nobody holds a lock (flock) on FILE any more. It prints its address when it is
-// ready. If that port has a game server already, it prints that one's and ends.
+// game_server [--address A] [--port N] [--database FILE] [--like PLAYER] [--rules FILE] [--while FILE]:
+// serves the game until it is ended, or until nobody holds a lock (flock) on the last FILE any more. It
+// prints its address when it is ready. If that port has a game server already, it prints that one's and ends.
+// The rules lie over server.json and hold only what differs.
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/resource.h>
@@ -50,7 +51,7 @@ static void allowManyConnections() {
 
 static int serve(const std::vector<std::string>& words) {
   runtime::Application application({});
-  std::string holder;
+  std::string holder, rulesFile;
   server::GameServer::Options options{.database = application.userFile("server.db").string()};
   const std::map<std::string, std::function<void(const std::string&)>> settings = {
       {"--address", [&](const std::string& value) { options.address = value; }},
@@ -58,6 +59,7 @@ static int serve(const std::vector<std::string>& words) {
        [&](const std::string& value) { options.port = static_cast<std::uint16_t>(std::stoi(value)); }},
       {"--database", [&](const std::string& value) { options.database = value; }},
       {"--like", [&](const std::string& value) { options.like = value; }},
+      {"--rules", [&](const std::string& value) { rulesFile = value; }},
       {"--while", [&](const std::string& value) { holder = value; }},
   };
   for (std::size_t i = 0; i < words.size(); i += 2) {
@@ -73,7 +75,7 @@ static int serve(const std::vector<std::string>& words) {
     return 0;
   }
   allowManyConnections();
-  const server::Rules rules(application.file("assets"));
+  const server::Rules rules(application.file("assets"), rulesFile);
   server::GameServer server(rules, *application.clock, application.log, options);
   std::printf("%s\n", server.address().c_str());
   std::fflush(stdout);

@@ -1,4 +1,5 @@
 #include "lobby/battles/arena.h"
+#include "lobby/battles/opponent_wait.h"
 
 #include <nlohmann/json.hpp>
 

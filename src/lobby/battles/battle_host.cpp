@@ -1,4 +1,6 @@
 #include "lobby/battles/battle_host.h"
+#include "lobby/lessons/first_duel_tutorial.h"
+#include "lobby/lessons/tutorial.h"
 
 #include <nlohmann/json.hpp>
 #include <optional>

@@ -1,4 +1,5 @@
 #include "lobby/battles/boss_fight.h"
+#include "lobby/battles/battle_host.h"
 
 #include <algorithm>
 #include <cmath>

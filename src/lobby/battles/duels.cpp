@@ -130,8 +130,9 @@ void Duels::showResults(const DuelResults& results, std::function<void()> next,
   client_.frame.onClick(dialog.btn_close,
                         [this, &dialog, next] { client_.frame.closeModalDialog(dialog, next); });
   client_.frame.onClick(dialog.btn_purchase_vip, [this, &dialog, on_close] {
-    client_.frame.closeModalDialog(
-        dialog, [this, on_close] { client_.navigator.showShop(4, client_.done(on_close)); });
+    client_.frame.closeModalDialog(dialog, [this, on_close] {
+      client_.navigator.showShop(ShopItemType::CATEGORY_VIP, client_.done(on_close));
+    });
   });
   client_.frame.onClick(dialog.btn_mmr_info, [this] {
     client_.requests.showNoticeBox(

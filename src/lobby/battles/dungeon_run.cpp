@@ -1,4 +1,5 @@
 #include "lobby/battles/dungeon_run.h"
+#include "lobby/battles/battle_host.h"
 
 #include <nlohmann/json.hpp>
 
@@ -230,7 +231,7 @@ void DungeonRuns::openLoot(const std::string& recipe, const std::string& chest, 
         if (!yes) return;
         client_.gui.sounds.Play("prize_mystery");
         if (const InventorySKU* card = client_.items.find(recipe)) {
-          client_.navigator.showRecipe(*card, client_.done([] {}));
+          client_.navigator.showRecipe(*card, {});
         }
       });
 }

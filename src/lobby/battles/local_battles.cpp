@@ -1,4 +1,7 @@
 #include "lobby/battles/local_battles.h"
+#include "lobby/battles/battle_host.h"
+#include "lobby/lessons/first_duel_tutorial.h"
+#include "lobby/lessons/tutorial.h"
 
 #include <nlohmann/json.hpp>
 
@@ -96,20 +99,6 @@ void LocalBattles::launchMission() {
     screen.fillupTutorialCampaignStage(campaign_stage());
     client_.frame.moment("a mission is over", screen.btn_back);
   });
-}
-
-void LocalBattles::finalizeTutorial(const std::string& id, int steps_done) {
-  User& user = client_.session->user;
-  if (user.tutorialStagePassed(id)) return;
-  user.tutorialStageComplete(id);
-  if (id == "tut_complex") {
-    client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_FINISHED);
-    client_.track.TutorialComplete();
-  }
-  client_.server.Command("misc", "finalize_tutorial", {{"sku_id", id}, {"steps_done", steps_done}},
-                         [this](const runtime::RecordPtr& answer) {
-                           if (answer) client_.requests.applyTotals(*answer);
-                         });
 }
 
 }  // namespace lobby

@@ -18,9 +18,6 @@ class LocalBattles {
   void launchMission();
   int campaign_stage() const;  // the next one; -1: there is none now
 
-  // Notes a tutorial stage as passed; -1 steps: it was skipped. Nothing for one that is passed already.
-  void finalizeTutorial(const std::string& id, int steps_done);
-
  private:
   void showPracticeVictory(const runtime::Record& answer);
 

@@ -1,4 +1,5 @@
 #include "lobby/battles/matchmaking.h"
+#include "lobby/battles/opponent_wait.h"
 
 #include <cmath>
 #include <limits>
@@ -37,7 +38,7 @@ bool Matchmaking::hasAllUnits() {
                             {"unit card", "unit cards", "unit cards"}),
            units}),
       [this](bool yes) {
-        if (yes) client_.navigator.showDeck(0, client_.done([] {}));
+        if (yes) client_.navigator.showDeck(DeckCategory::UNIT, client_.done([] {}));
       });
   return false;
 }
@@ -69,10 +70,8 @@ bool Matchmaking::offerGoldenCards() {
   const auto start = close([this] { enqueue(); });
   frame.onClick(dialog.btn_yes, [this, added, start] { saveDeckWith(added, start); });
   frame.onClick(dialog.btn_no, start);
-  frame.onClick(dialog.btn_goto_deck, close([this] {
-                  constexpr unsigned goldenCards = 4;
-                  client_.navigator.showDeck(goldenCards, client_.done([] {}));
-                }));
+  frame.onClick(dialog.btn_goto_deck,
+                close([this] { client_.navigator.showDeck(DeckCategory::SPECIAL, client_.done([] {})); }));
   for (std::size_t i = 0; i < dialog.wg_slots.size() && i < offer.size(); ++i) {
     frame.onClick(*dialog.wg_slots[i], [this, id = offer[i]] {
       client_.navigator.showCardInfo(

@@ -1,4 +1,6 @@
 #include "lobby/battles/opponent_wait.h"
+#include "lobby/battles/battle_host.h"
+#include "lobby/battles/duels.h"
 
 #include <nlohmann/json.hpp>
 

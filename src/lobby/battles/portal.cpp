@@ -1,4 +1,5 @@
 #include "lobby/battles/portal.h"
+#include "lobby/battles/battle_host.h"
 
 #include <nlohmann/json.hpp>
 

@@ -1,4 +1,5 @@
 #include "lobby/battles/raid.h"
+#include "lobby/battles/battle_host.h"
 
 #include <nlohmann/json.hpp>
 
@@ -73,18 +74,21 @@ void Raid::showRaid(const Record& found) {
 
 void Raid::speedUp() {
   const std::uint32_t price = client_.session->user.raidRenewalPrice();
-  client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_EMERALDS, [this, price](bool yes) {
-    if (!yes) return;
-    client_.requests.modalCommand("raid", "speedup_renewal", Record::object(),
-                                  [this, price](const RecordPtr& answer) {
-                                    if (!answer) return;
-                                    client_.session->user.renewRaidTrials();
-                                    client_.requests.applyTotals(*answer);
-                                    client_.track.Purchase("raids_speedup", "emeralds", price);
-                                    client_.gui.sounds.Play("gui_purchase_complete");
-                                    client_.track.CustomEvent(Metric::RAID_RENEWAL);
-                                  });
-  });
+  client_.purchases.showPurchaseConfirmation(
+      price, CurrencyType::CURRENCY_EMERALDS,
+      [this, price](bool yes) {
+        if (!yes) return;
+        client_.requests.modalCommand("raid", "speedup_renewal", Record::object(),
+                                      [this, price](const RecordPtr& answer) {
+                                        if (!answer) return;
+                                        client_.session->user.renewRaidTrials();
+                                        client_.requests.applyTotals(*answer);
+                                        client_.track.Purchase("raids_speedup", "emeralds", price);
+                                        client_.gui.sounds.Play("gui_purchase_complete");
+                                        client_.track.CustomEvent(Metric::RAID_RENEWAL);
+                                      });
+      },
+      {Metric::PURCHASEINTENT_RAIDSPEEDUP_SUCCESS, Metric::PURCHASEINTENT_RAIDSPEEDUP_FAILED});
 }
 
 // The raid

@@ -1,4 +1,5 @@
 #include "lobby/battles/replays.h"
+#include "lobby/battles/battle_host.h"
 
 #include <fstream>
 #include <iterator>

@@ -38,7 +38,8 @@ void WorldMapEncounters::touched(const Encounter& encounter) {
 bool WorldMapEncounters::deckIsReady() {
   return checkMyDeckCompletenessAndShowWarning(client_, [this] {
     visit_.exit_worldmap([this] {
-      client_.navigator.showDeck(0, client_.done([this] { visit_.reenterWorldMapNextFrame(); }));
+      client_.navigator.showDeck(DeckCategory::UNIT,
+                                 client_.done([this] { visit_.reenterWorldMapNextFrame(); }));
     });
   });
 }

@@ -13,7 +13,6 @@ namespace lobby {
 using core::Cell, core::CellWord;
 using runtime::Record, runtime::RecordPtr;
 
-static constexpr unsigned ELIXIRS = 3, VIALS = 1;  // categories of the shop and of the clan's
 static constexpr double almostDiscovered = 0.97;
 
 WorldMapVisit::WorldMapVisit(Client& client) : client_(client), calls_(client.application.timers) {
@@ -80,14 +79,14 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage) 
   Frame& frame = client_.frame;
   frame.onClick(screen.btn_back, [this] { exit_worldmap([this] { closeLoadingScreen(); }); });
   frame.onClick(screen.btn_go_home, [this] { wg_map_->gotoCenter(); });
-  const auto sellsMore = [&](runtime::DisplayObject& button, auto& shop, unsigned category) {
+  const auto sellsMore = [&](runtime::DisplayObject& button, auto& shop, auto category) {
     frame.onClick(button, [this, &shop, category] {
       exit_worldmap(
           [this, &shop, category] { shop(category, client_.done([this] { reenterWorldMapNextFrame(); })); });
     });
   };
-  sellsMore(screen.btn_add_expts, client_.navigator.showShop, ELIXIRS);
-  sellsMore(screen.btn_add_respts, client_.navigator.showClanShop, VIALS);
+  sellsMore(screen.btn_add_expts, client_.navigator.showShop, ShopItemType::CATEGORY_ELIXIRS);
+  sellsMore(screen.btn_add_respts, client_.navigator.showClanShop, ClanShopItemType::CATEGORY_RESPOTIONS);
 
   const bool ressurection = session.user.ressurectionPointsCap() > 0;
   wg_map_ = std::make_shared<WorldMapWidget>(client_.gui, client_.options, session.encounter_roll_rng,

@@ -5,7 +5,7 @@
 
 namespace lobby {
 
-void showRecipe(Client& client, const InventorySKU& card, const runtime::Done& on_card_fused) {
+void showRecipe(Client& client, const InventorySKU& card, std::function<void()> /*on_card_fused*/) {
   client.track.CustomEvent(platform::Metric::OPENED_RECIPE);
   const auto* fused = dynamic_cast<const InventoryUnitCardSKU*>(&card);
   const auto recipe = fused ? client.session->user.fuseRecipe(*fused) : std::nullopt;
@@ -13,9 +13,9 @@ void showRecipe(Client& client, const InventorySKU& card, const runtime::Done& o
 
   Dialog_Recipe& dialog = client.dialogs.dlg_recipe();
   client.frame.onClick(dialog.btn_close, [&client, &dialog] { client.frame.closeModalDialog(dialog); });
-  client.frame.onClick(dialog.btn_goto_fuse, [&client, &dialog, on_card_fused] {
+  client.frame.onClick(dialog.btn_goto_fuse, [&client, &dialog] {
     client.frame.closeModalDialog(
-        dialog, [&client, on_card_fused] { client.navigator.soon(on_card_fused); }, true);
+        dialog, [&client] { client.navigator.soon(); }, true);
   });
   client.frame.onClick(dialog.btn_result_card, [&client, fused] {
     client.navigator.showCardInfo({.sku = fused, .disable_dissipation = true, .disable_upgrade = true});

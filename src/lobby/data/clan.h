@@ -39,16 +39,6 @@ struct ClanBuildingType {
       TREASURY[] = "bld_clantreasury";              // percent more of each donation
 };
 
-struct ClanShopItemType {
-  enum : std::uint32_t {
-    CATEGORY_MILITARYRANK,
-    CATEGORY_RESPOTIONS,
-    CATEGORY_FACTIONCARD,
-    CATEGORY_DUNGEONHERO,
-    NUM_CATEGORIES
-  };
-};
-
 struct ClanMember {
   std::string qvuid, name, avatar_url;
   std::uint32_t rank = 0;     // a MilitaryRankType

@@ -57,9 +57,7 @@ struct CardCategoryType {
 };
 
 // The tabs of the deck editor
-struct DeckCategory {
-  enum : std::uint32_t { UNIT, SUPERUNIT, WEAPON, SPELL, SPECIAL, NUM_CATEGORIES };
-};
+enum class DeckCategory : std::uint32_t { UNIT, SUPERUNIT, WEAPON, SPELL, SPECIAL, NUM_CATEGORIES };
 
 // Battles
 struct DuelResultType {
@@ -163,16 +161,23 @@ struct RewardedVideoType {
 };
 
 // The tabs of the shop
-struct ShopItemType {
-  enum : std::uint32_t {
-    CATEGORY_BOOSTERS,
-    CATEGORY_CATALYSTS,
-    CATEGORY_CHESTS,
-    CATEGORY_ELIXIRS,
-    CATEGORY_VIP,
-    CATEGORY_PACKS,
-    NUM_CATEGORIES
-  };
+enum class ShopItemType : std::uint32_t {
+  CATEGORY_BOOSTERS,
+  CATEGORY_CATALYSTS,
+  CATEGORY_CHESTS,
+  CATEGORY_ELIXIRS,
+  CATEGORY_VIP,
+  CATEGORY_PACKS,
+  NUM_CATEGORIES
+};
+
+// The tabs of the clan shop
+enum class ClanShopItemType : std::uint32_t {
+  CATEGORY_MILITARYRANK,
+  CATEGORY_RESPOTIONS,
+  CATEGORY_FACTIONCARD,
+  CATEGORY_DUNGEONHERO,
+  NUM_CATEGORIES
 };
 
 }  // namespace lobby

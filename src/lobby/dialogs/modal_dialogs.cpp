@@ -23,6 +23,44 @@
 
 #include "gui/registry.inl"
 
+// Views that aren't built yet. Whoever builds one includes its header above in place of the line here.
+#define COMING(Kind)                              \
+  class lobby::Kind : public gui::Symbol {        \
+   public:                                        \
+    static constexpr bool isComing = true;        \
+    explicit Kind(gui::Gui& gui) : Symbol(gui) {} \
+  };
+// Cards
+COMING(Dialog_CardInfo)
+COMING(Dialog_ProductInfo)
+COMING(Dialog_UpgradedUnitCardInfo)
+// The kingdom
+COMING(Dialog_MissingBuildingInfo)
+COMING(Dialog_BuildingInfo)
+COMING(Dialog_AssignMiner)
+COMING(Dialog_Chestkeys)
+// Shop
+COMING(Dialog_ChestCoins)
+COMING(Dialog_PurchasedItems)
+COMING(Dialog_PurchasedVIP)
+COMING(Dialog_PurchasedEmeralds)
+COMING(Dialog_StarterPack)
+COMING(Dialog_LootboxResult)
+COMING(Dialog_Rewads)
+// Clans
+COMING(Dialog_ClanInfo)
+COMING(Dialog_PurchasedRank)
+// People
+COMING(Dialog_Chat)
+COMING(Dialog_Mailbox)
+COMING(Dialog_EMail)
+COMING(Dialog_UserSelector)
+COMING(Dialog_ReferralProgram)
+// Events
+COMING(Dialog_SecretChest)
+COMING(Dialog_WeeklyEventGoblin)
+COMING(Dialog_Riddle)
+
 namespace lobby {
 
 ModalDialogs::ModalDialogs(Gui& gui) : Registry(gui) {}

@@ -21,8 +21,8 @@ void Home::showLobbyScreen() {
       go.showGameModeSelection();
     }
   });
-  frame.onClick(screen.btn_deck_builder, [&go] { go.showDeck(0, {}); });
-  frame.onClick(screen.btn_shop, [&go] { go.showShop(0, {}); });
+  frame.onClick(screen.btn_deck_builder, [&go] { go.showDeck(DeckCategory::UNIT, {}); });
+  frame.onClick(screen.btn_shop, [&go] { go.showShop(ShopItemType::CATEGORY_BOOSTERS, {}); });
   frame.onClick(screen.btn_workshop, [&go] { go.showRanking(); });
   frame.onClick(screen.wg_portal, [&go] { go.showPortal(); });
   frame.onClick(screen.wg_slot_refprog, [&go] { go.showReferralProgram(); });
@@ -82,9 +82,9 @@ void Home::pressBuilding(const std::string& type) {
   if (mine) on_enter = [&go, type] { go.showMine(type); };
   if (type == BuildingType::WAREHOUSE) on_enter = [&go] { go.showTrophies(); };
   if (type == BuildingType::LIBRARY) on_enter = [&go] { go.showLibrary(); };
-  if (type == BuildingType::ARSENAL) on_enter = [&go] { go.showDeck(1, {}); };
+  if (type == BuildingType::ARSENAL) on_enter = [&go] { go.showDeck(DeckCategory::WEAPON, {}); };
   if (type == BuildingType::ALCHEMYLAB || type == BuildingType::SMITH)
-    on_enter = [&go] { go.showDeck(0, {}); };
+    on_enter = [&go] { go.showDeck(DeckCategory::UNIT, {}); };
   go.showBuilding(type, on_enter);
 }
 

@@ -1,4 +1,5 @@
 #include "lobby/lessons/first_duel_tutorial.h"
+#include "lobby/lessons/tutorial.h"
 
 #include "lobby/client.h"
 #include "lobby/screens/screen_lobby.h"
@@ -49,6 +50,12 @@ constexpr IngameStep ingame_steps[] = {
 
 }  // namespace
 
+FirstDuelTutorial::FirstDuelTutorial(Client& client) : client_(client) {
+  client.navigator.tryToLaunchTutorial = [this](const std::string& stage) {
+    if (stage == id) launch();
+  };
+}
+
 void FirstDuelTutorial::launch() {
   const User& user = client_.session->user;
   if (!user.tutorialStagePassed(id) && !client_.tutorial.StageEnabled(id)) {
@@ -71,7 +78,7 @@ void FirstDuelTutorial::finalize() {
   if (!client_.tutorial.StageEnabled(id)) return;
   const int steps = static_cast<int>(client_.tutorial.steps_done());
   client_.tutorial.EnableStage("");
-  client_.localBattles.finalizeTutorial(id, steps);
+  client_.tutorial.finalizeTutorial(id, steps);
 }
 
 // The battle

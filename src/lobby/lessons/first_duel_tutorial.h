@@ -17,7 +17,7 @@ class Client;
 
 class FirstDuelTutorial {
  public:
-  explicit FirstDuelTutorial(Client& client) : client_(client) {}
+  explicit FirstDuelTutorial(Client& client);
 
   void launch();    // for who hasn't passed it
   void finalize();  // the battle is over; nothing for who has skipped it

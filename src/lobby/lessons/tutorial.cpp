@@ -1,6 +1,7 @@
 #include "lobby/lessons/tutorial.h"
 
 #include <cmath>
+#include <nlohmann/json.hpp>
 #include <numbers>
 
 #include "core/formats.h"
@@ -179,8 +180,9 @@ class Tutorial::Overlay : public runtime::Container {
 };
 
 Tutorial::Tutorial(Client& client) : client_(client), calls_(client.application.timers) {
-  client.navigator.tryToLaunchTutorial = [&client](const std::string& id) {
-    if (id == STAGE_FIRST_DUEL) client.first_duel.launch();
+  client.navigator.endTutorials = [this] {
+    EnableStage("");
+    for (const char* stage : ALL_STAGES) finalizeTutorial(stage, -1);
   };
 }
 Tutorial::~Tutorial() = default;
@@ -229,9 +231,23 @@ std::optional<Rectangle> Tutorial::spot() const { return running_ ? running_->sp
 void Tutorial::skip() {
   const std::string id = client_.frame.tutorial;
   if (id == STAGE_COMPLEX) client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_SKIPPED);
-  client_.localBattles.finalizeTutorial(id, -1);
+  finalizeTutorial(id, -1);
   EnableStage("");
   client_.track.CustomEvent(platform::Metric::TUTORIAL_SKIPPED);
+}
+
+void Tutorial::finalizeTutorial(const std::string& id, int steps_done) {
+  User& user = client_.session->user;
+  if (user.tutorialStagePassed(id)) return;
+  user.tutorialStageComplete(id);
+  if (id == STAGE_COMPLEX) {
+    client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_FINISHED);
+    client_.track.TutorialComplete();
+  }
+  client_.server.Command("misc", "finalize_tutorial", {{"sku_id", id}, {"steps_done", steps_done}},
+                         [this](const runtime::RecordPtr& answer) {
+                           if (answer) client_.requests.applyTotals(*answer);
+                         });
 }
 
 // Steps

@@ -35,6 +35,8 @@ class Tutorial {
   unsigned steps_done() const { return step_; }
   std::optional<runtime::Rectangle> spot() const;  // where the arrow points, in pixels of the stage
   void skip();
+  // Notes a stage as passed; -1 steps: it was skipped. Nothing for one that is passed already.
+  void finalizeTutorial(const std::string& id, int steps_done);
   bool last_tutorial_skipped = false;
 
   // Steps. What comes next runs once the press that ends a step has been heard by all.

@@ -148,8 +148,7 @@ void Account::switch_account(std::size_t idx) {
       sync_active_account();
       client_.options.last_account_id =
           std::string(platform::LoginPlatform::shortcodes.at(account.login_api->loginPlatform()));
-      client_.tutorial.EnableStage("");
-      for (const char* stage : Tutorial::ALL_STAGES) client_.localBattles.finalizeTutorial(stage, -1);
+      client_.navigator.endTutorials();
       client_.frame.closeModalDialog(client_.dialogs.dlg_switch_account(), [this] {
         client_.requests.showNoticeBox(
             client_.language.tr("ВЫПОЛНЕНО", "SUCCESS"),

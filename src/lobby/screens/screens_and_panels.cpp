@@ -11,6 +11,44 @@
 
 #include "gui/registry.inl"
 
+// Views that aren't built yet. Whoever builds one includes its header above in place of the line here.
+#define COMING(Kind)                              \
+  class lobby::Kind : public gui::Symbol {        \
+   public:                                        \
+    static constexpr bool isComing = true;        \
+    explicit Kind(gui::Gui& gui) : Symbol(gui) {} \
+  };
+// Cards
+COMING(Screen_Deck)
+COMING(Screen_CardUpgrade)
+COMING(Screen_SkillUnlock)
+COMING(Screen_Fusing)
+COMING(Screen_Booster)
+// The kingdom
+COMING(Screen_Mine)
+COMING(Screen_Trophies)
+COMING(Screen_Library)
+// Shop
+COMING(Screen_Shop)
+COMING(Screen_Bank)
+COMING(Dialog_Lottery)
+// Clans
+COMING(Screen_ClanSearch)
+COMING(Screen_ClanCreate)
+COMING(Screen_Clanhall)
+COMING(Screen_ClanTreasury)
+COMING(Screen_ClanInfo)
+COMING(Screen_ClanLog)
+COMING(Screen_Clanshop)
+COMING(Screen_ClanAltar)
+COMING(Screen_ClanWarList)
+COMING(Screen_ClanWarInfo)
+COMING(Screen_WorldMap_ClanWar)
+// People
+COMING(Screen_Ranking)
+// Events
+COMING(Screen_WarlockEvent)
+
 namespace lobby {
 
 ScreensAndPanels::ScreensAndPanels(Gui& gui) : Registry(gui) {}

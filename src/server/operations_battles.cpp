@@ -1,0 +1,181 @@
+#include "server/operations.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "lobby/data/enums.h"
+#include "runtime/lists.h"
+#include "runtime/text.h"
+
+using runtime::member, runtime::Record, runtime::toInteger, runtime::toText, runtime::toUnsigned;
+
+namespace server {
+
+static Record payCoins(Player& player, std::uint32_t coins) {
+  return {{"softcurrency_gain", coins}, {"softcurrency", player.gain("softcurrency", coins)}};
+}
+
+static Record rewardPractice(const Request& request) {
+  return payCoins(request.player(), request.game.rules.number("rules.practice.coins"));
+}
+
+// The dungeon. Its entry is kept until the exit, with what the run holds.
+
+static Record enterDungeon(const Request& request) {
+  Player& player = request.player();
+  Game& game = request.game;
+  demand(!toText(member(player.user(), "clan_tag")).empty(), "only for clans");
+  const std::vector<std::string> known = runtime::split(toText(member(player.user(), "fuse2_recipes")), ";");
+  std::vector<std::string> recipes;
+  std::ranges::copy_if(game.rules.items.fuse2_cards, std::back_inserter(recipes),
+                       [&](const std::string& card) { return !runtime::holds(known, card); });
+  const auto room = [&](const char* chance) {
+    const std::uint32_t first = game.rules.number("rules.dungeon.first_room");
+    const std::uint32_t last = game.rules.number("rules.dungeon.last_room");
+    const bool held = game.pick(100) < game.rules.number(std::string("rules.dungeon.") + chance);
+    return held ? static_cast<int>(first + game.pick(last - first + 1)) : -1;
+  };
+  const std::uint32_t emeralds = player.pay("hardcurrency", game.rules.variables.DUNGEON_PRICE);
+  Record run = {{"boss_encounter_room", recipes.empty() ? -1 : room("boss_chance")},
+                {"chest_encounter_room", room("chest_chance")},
+                {"boss_reward", "recipe"},
+                {"target_recipe", recipes.empty() ? "" : recipes[game.pick(recipes.size())]},
+                {"difficulty", game.rules.of("rules.dungeon.difficulty")}};
+  player.record["dungeon"] = run;
+  run["hardcurrency"] = emeralds;
+  return run;
+}
+
+static Record exitDungeon(const Request& request) {
+  Player& player = request.player();
+  const Rules& rules = request.game.rules;
+  const Record run = member(player.record, "dungeon");
+  demand(run.is_object(), "not in the dungeon");
+  player.record.erase("dungeon");
+
+  const std::uint32_t beaten =
+      std::min(toUnsigned(request["mobs_defeated"]), rules.number("rules.dungeon.most_mobs"));
+  const std::uint32_t coins = beaten * rules.number("rules.dungeon.coins_per_mob");
+  Record answer = {{"mobs_reward", coins}};
+  player.gain("softcurrency", coins);
+  if (request["boss_defeated"] == true && toInteger(run["boss_encounter_room"]) >= 0) {
+    const std::string recipe = toText(run["target_recipe"]),
+                      known = toText(member(player.user(), "fuse2_recipes"));
+    player.user()["fuse2_recipes"] = known.empty() ? recipe : known + ";" + recipe;
+    answer["recipe_reward"] = recipe;
+  }
+  if (request["chest_received"] == true && toInteger(run["chest_encounter_room"]) >= 0) {
+    const std::uint32_t scrolls = rules.number("rules.dungeon.chest_scrolls");
+    answer["chest_reward_type"] = "scrolls";
+    answer["chest_reward_amount"] = scrolls;
+    answer["scrolls"] = player.gain("scrolls", scrolls);
+  }
+  answer["softcurrency"] = player.total("softcurrency");
+  return answer;
+}
+
+// The portal. Each trial uses up a seal of four pieces and gives one to the next.
+
+static constexpr std::uint32_t piecesOfSeal = 4;
+
+static lobby::RegeneratingPool::Rate whiteShards(const Rules& rules) {
+  return {piecesOfSeal, static_cast<double>(rules.variables.PORTAL_SHARD_REGEN_PERIOD)};
+}
+
+static Record endTrial(const Request& request) {
+  static constexpr const char* seals[] = {"", "seal2", "seal3"};
+  Player& player = request.player();
+  Game& game = request.game;
+  const std::uint32_t trial = toUnsigned(request["challenge_idx"]);
+  demand(trial < std::size(seals), "no such trial");
+  if (trial == 0) {
+    demand(player.points("portal_shard", whiteShards(game.rules)) >= piecesOfSeal, "the seal isn't whole");
+    player.user()["portal_shard_regen_start_ms"] = player.now;
+  } else {
+    demand(player.itemNumber(seals[trial]) >= piecesOfSeal, "the seal isn't whole");
+    player.user()["inv_items"]["items"].erase(seals[trial]);
+  }
+  if (request["victory"] != true) return Record::object();
+
+  // The last trial pays by how far he came: past twenty enemies, if he beat them all.
+  constexpr std::uint32_t path = 21;
+  const std::uint32_t gone = trial < 2 ? path : std::clamp(toUnsigned(request["extra"]), 1u, path);
+  const auto earned = [&](std::uint32_t whole) { return std::max(whole * gone / path, 1u); };
+  Record answer = payCoins(player, earned(toUnsigned(game.rules.of("rules.trials.coins").at(trial))));
+  if (trial < 2) {
+    player.give(seals[trial + 1]);
+    return answer;
+  }
+  player.count("portals_completed");
+  std::vector<std::string> cards;  // that can still be won
+  for (const std::string& card : game.rules.items.cards_by_tier[0].units) {
+    const auto* kind = game.rules.items.find<lobby::InventoryUnitCardSKU>(card);
+    if (kind->subtier == lobby::CardSubtierType::SUBTIER_PORTAL && !player.ownsCard(card))
+      cards.push_back(card);
+  }
+  if (cards.empty()) return answer;
+  const std::string card = cards[game.pick(cards.size())];
+  const std::uint32_t shards = earned(game.rules.number("rules.trials.shards"));
+  answer["reward_card_id"] = card;
+  if (!player.giveShards(card, shards)) {
+    answer["reward_shard_id"] = lobby::AllItemsDatabase::ExtractShardId(card);
+    answer["reward_shards"] = shards;
+  }
+  return answer;
+}
+
+static Record completeWhiteSeal(const Request& request) {
+  Player& player = request.player();
+  const std::uint32_t price = request.game.rules.variables.PORTAL_WHITE_SHARD_SPEEDUP_PRICE;
+  const std::uint32_t emeralds = player.pay("hardcurrency", price);
+  player.user().erase("portal_shard_regen_start_ms");
+  return {{"hardcurrency", emeralds}};
+}
+
+// Duels
+
+static Record enqueue(const Request& request) {
+  return request.game.duels.enqueue(request.sender, request.data);
+}
+
+static Record leaveQueue(const Request& request) {
+  request.game.duels.leave(request.sender);
+  return Record::object();
+}
+
+// The arena
+
+static Record createOffer(const Request& request) {
+  return request.game.arena.create(request.sender, request.data);
+}
+
+static Record acceptOffer(const Request& request) {
+  return request.game.arena.accept(request.sender, request.data);
+}
+
+static Record fetchRoom(const Request& request) { return request.game.arena.room(); }
+
+// Replays. Whoever knows a duel's id may see it.
+static Record fetchDuel(const Request& request) {
+  const auto duel = request.game.database.find(Database::Table::duels, toText(request["uuid"]));
+  demand(duel.has_value(), "no such duel");
+  return {{"duel", duel->dump()}};
+}
+
+static constexpr OperationRow rows[] = {
+    {"misc: practice_reward", rewardPractice},
+    {"misc: enter_dungeon", enterDungeon},
+    {"misc: exit_dungeon", exitDungeon},
+    {"portal: challenge_result", endTrial},
+    {"portal: speedup_white_seal", completeWhiteSeal},
+    {"matchmaker.enqueue", enqueue},
+    {"matchmaker.leave_queue", leaveQueue},
+    {"arena: createoffer", createOffer},
+    {"arena: acceptoffer", acceptOffer},
+    {"arena: deleteoffer", leaveQueue},
+    {"/arena/command", fetchRoom},
+    {"misc: fetch_duel", fetchDuel},
+};
+const std::span<const OperationRow> battleOperations = rows;
+
+}  // namespace server

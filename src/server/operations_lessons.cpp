@@ -1,0 +1,27 @@
+#include "server/operations.h"
+
+#include <algorithm>
+#include <map>
+#include <nlohmann/json.hpp>
+
+using runtime::Record, runtime::toInteger, runtime::toText;
+
+namespace server {
+
+static Record finalizeTutorial(const Request& request) {
+  static const std::map<std::string, int> steps = {{"tut_fd", 15}, {"tut_goldmine", 8}, {"tut_complex", 46}};
+  Player& player = request.player();
+  const auto stage = steps.find(toText(request["sku_id"]));
+  demand(stage != steps.end() && player.itemNumber(stage->first) == 0, "no such stage to finish");
+  player.give(stage->first);
+  const int done = std::clamp(toInteger(request["steps_done"]), -1, stage->second);  // -1: it was skipped
+  const int reward = (done + 1) * request.game.rules.variables.TUTORIAL_STEP_REWARD;
+  return {{"softcurrency", player.gain("softcurrency", static_cast<std::uint32_t>(reward))}};
+}
+
+static constexpr OperationRow rows[] = {
+    {"misc: finalize_tutorial", finalizeTutorial},
+};
+const std::span<const OperationRow> lessonOperations = rows;
+
+}  // namespace server

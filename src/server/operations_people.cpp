@@ -1,0 +1,117 @@
+#include "server/operations.h"
+
+#include <nlohmann/json.hpp>
+
+#include "lobby/data/achievements_set.h"
+#include "runtime/text.h"
+#include "server/login_record.h"
+
+using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
+
+namespace server {
+
+static Record nothing(const Request&) { return Record::object(); }
+
+static Record fetchOwnData(const Request& request) {
+  Player& player = request.player();
+  Record answer =
+      loginRecord(*request.game.rules.file, player.record, player.id, request.game.clock.unixTime(), true);
+  answer["first_session"] = member(player.record, "logins") == 1;
+  return answer;
+}
+
+// Others see these.
+static std::string address(const std::string& url) {
+  static constexpr std::size_t longest = 300;
+  static constexpr char own[] = "default://";
+  const bool fromWeb = url.starts_with("https://") || url.starts_with("http://");
+  const bool shipped = url.starts_with(own) && url.find_first_of("/\\", sizeof own - 1) == std::string::npos;
+  return url.size() <= longest && (fromWeb || shipped) ? url : "?";
+}
+
+static Record updatePersonalData(const Request& request) {
+  static constexpr std::size_t longestName = 40, longestCode = 10;
+  Player& player = request.player();
+  Record& data = player.session()["personal_data"];
+  const bool fixate = request["fixate"] == true;
+  const bool isFixed = player.session().contains("last_pdata_set_ms");
+  if (const Record& name = request["name"]; name.is_string() && (fixate || !isFixed)) {
+    data["name"] = runtime::cut(toText(name), 0, longestName);
+  }
+  if (request["age"].is_number()) data["age"] = toUnsigned(request["age"]);
+  if (!request["gender_woman"].is_null()) data["gender_woman"] = runtime::toBoolean(request["gender_woman"]);
+  if (request["lang"].is_string()) data["lang"] = runtime::cut(toText(request["lang"]), 0, longestCode);
+  for (const char* url : {"avatar_url", "profile_url"}) {
+    if (request[url].is_string()) data[url] = address(toText(request[url]));
+  }
+  if (fixate) player.session()["last_pdata_set_ms"] = player.now;
+  return Record::object();
+}
+
+// What anybody may know about a player
+static Record fetchPlayer(const Request& request) {
+  const std::string id = toText(request["qvuid"]);
+  if (!request.game.database.find(Database::Table::players, id)) return {{"error", "unknown_player"}};
+  const Player& player = request.game.player(id);
+  Record user = Record::object();
+  for (const char* key : {"reg_date", "last_login_ms", "rating", "rating_elo", "league", "achievements",
+                          "bonus_hp", "clan_tag", "stats", "inv_items"}) {
+    if (const Record& value = member(player.user(), key); !value.is_null()) user[key] = value;
+  }
+  Record answer = {{"user", user.dump()}, {"pdata", member(player.session(), "personal_data").dump()}};
+  if (player.vip()) {  // by the clock of the one who asks
+    answer["vip_ends_ms"] =
+        toNumber(member(player.session(), "vip_ends_ms")) - player.now + request.player().now;
+  }
+  Record clan = member(player.session(), "clan");
+  setDates(clan, request.game.clock.unixTime());
+  if (request["fetch_clan"] == true && !clan.is_null()) answer["clan"] = clan.dump();
+  return answer;
+}
+
+static Record takeTicket(const Request& request) {
+  request.game.log.write(request.sender + " asks for help: " + request["text"].dump());
+  request.player().user()["last_ticket_sent_ms"] = request.player().now;
+  return Record::object();
+}
+
+static Record reportError(const Request& request) {
+  static constexpr std::size_t longest = 4000;
+  request.game.log.write(request.sender +
+                         " reports an error: " + runtime::cut(request.data.dump(), 0, longest));
+  return Record::object();
+}
+
+static Record collectAchievements(const Request& request) {
+  using lobby::AchievementsSet;
+  Player& player = request.player();
+  const auto& rewards = request.game.rules.variables.ACHIEVEMENT_REWARDS;
+  const std::uint32_t row = toUnsigned(request["row_index"]);
+  const Record& slots = request["reward_slots"];
+  demand(row < rewards.size() && !slots.empty(), "nothing to collect");
+  const std::uint32_t earned = toUnsigned(member(player.user(), "achievements"));
+  for (const Record& slot : slots) {
+    const std::string reward = AchievementsSet::rewardID(row, toUnsigned(slot));
+    std::uint32_t bit = 0;
+    while (bit < AchievementsSet::ACHIEVEMENTS_NUM && AchievementsSet::rewardOf(bit) != reward) ++bit;
+    demand(bit < AchievementsSet::ACHIEVEMENTS_NUM && earned >> bit & 1, "not earned");
+    demand(player.itemNumber(reward) == 0, "paid already");
+    player.give(reward);
+  }
+  const std::uint32_t emeralds = rewards[row] * static_cast<std::uint32_t>(slots.size());
+  return {{"hardcurrency_gain", emeralds}, {"hardcurrency", player.gain("hardcurrency", emeralds)}};
+}
+
+static constexpr OperationRow rows[] = {
+    {"users.fetch_own_data", fetchOwnData},
+    {"users.fetch", fetchPlayer},
+    {"time.sync", nothing},
+    {"push_id.store", nothing},
+    {"personal_data.update", updatePersonalData},
+    {"misc: support_ticket", takeTicket},
+    {"misc: client.uncaught_error", reportError},
+    {"misc: collect_achievement_reward", collectAchievements},
+};
+const std::span<const OperationRow> peopleOperations = rows;
+
+}  // namespace server
