@@ -1,9 +1,9 @@
 #include "lobby/startup_checklist.h"
-#include "lobby/battles/duels.h"
 
 #include <nlohmann/json.hpp>
 
 #include "core/formats.h"
+#include "lobby/battles/duels.h"
 #include "lobby/client.h"
 #include "lobby/events/daily_bonus.h"
 #include "lobby/news.h"

@@ -1,10 +1,10 @@
 #include "lobby/battles/arena.h"
-#include "lobby/battles/opponent_wait.h"
 
 #include <nlohmann/json.hpp>
 
 #include "core/formats.h"
 #include "lobby/battles/deck_check.h"
+#include "lobby/battles/opponent_wait.h"
 #include "lobby/client.h"
 #include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"

@@ -1,6 +1,4 @@
 #include "lobby/battles/battle_host.h"
-#include "lobby/lessons/first_duel_tutorial.h"
-#include "lobby/lessons/tutorial.h"
 
 #include <nlohmann/json.hpp>
 #include <optional>
@@ -13,6 +11,8 @@
 #include "lobby/dialogs/avatars.h"
 #include "lobby/dialogs/dialog_map_loading.h"
 #include "lobby/jukebox.h"
+#include "lobby/lessons/first_duel_tutorial.h"
+#include "lobby/lessons/tutorial.h"
 #include "runtime/text.h"
 
 namespace lobby {

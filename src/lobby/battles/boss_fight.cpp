@@ -1,10 +1,10 @@
 #include "lobby/battles/boss_fight.h"
-#include "lobby/battles/battle_host.h"
 
 #include <algorithm>
 #include <cmath>
 #include <span>
 
+#include "lobby/battles/battle_host.h"
 #include "lobby/client.h"
 #include "lobby/data/enums.h"
 #include "lobby/worldmap/places.h"

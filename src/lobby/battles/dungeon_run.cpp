@@ -1,8 +1,8 @@
 #include "lobby/battles/dungeon_run.h"
-#include "lobby/battles/battle_host.h"
 
 #include <nlohmann/json.hpp>
 
+#include "lobby/battles/battle_host.h"
 #include "lobby/client.h"
 #include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_dungeon_result.h"

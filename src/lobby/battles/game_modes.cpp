@@ -1,8 +1,8 @@
 #include "lobby/battles/game_modes.h"
+
 #include "lobby/battles/duels.h"
 #include "lobby/battles/local_battles.h"
 #include "lobby/battles/matchmaking.h"
-
 #include "lobby/battles/replays.h"
 #include "lobby/client.h"
 #include "lobby/data/enums.h"

@@ -1,14 +1,14 @@
 #include "lobby/battles/local_battles.h"
-#include "lobby/battles/battle_host.h"
-#include "lobby/lessons/first_duel_tutorial.h"
-#include "lobby/lessons/tutorial.h"
 
 #include <nlohmann/json.hpp>
 
+#include "lobby/battles/battle_host.h"
 #include "lobby/battles/deck_check.h"
 #include "lobby/battles/missions.h"
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_practice_victory.h"
+#include "lobby/lessons/first_duel_tutorial.h"
+#include "lobby/lessons/tutorial.h"
 #include "lobby/screens/screen_matchmaking.h"
 
 namespace lobby {

@@ -1,5 +1,4 @@
 #include "lobby/battles/matchmaking.h"
-#include "lobby/battles/opponent_wait.h"
 
 #include <cmath>
 #include <limits>
@@ -7,6 +6,7 @@
 
 #include "lobby/battles/battle_data.h"
 #include "lobby/battles/deck_check.h"
+#include "lobby/battles/opponent_wait.h"
 #include "lobby/client.h"
 #include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"

@@ -1,10 +1,10 @@
 #include "lobby/battles/opponent_wait.h"
-#include "lobby/battles/battle_host.h"
-#include "lobby/battles/duels.h"
 
 #include <nlohmann/json.hpp>
 
 #include "core/numbers.h"
+#include "lobby/battles/battle_host.h"
+#include "lobby/battles/duels.h"
 #include "lobby/client.h"
 #include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"

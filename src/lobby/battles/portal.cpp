@@ -1,8 +1,8 @@
 #include "lobby/battles/portal.h"
-#include "lobby/battles/battle_host.h"
 
 #include <nlohmann/json.hpp>
 
+#include "lobby/battles/battle_host.h"
 #include "lobby/battles/deck_check.h"
 #include "lobby/battles/trials.h"
 #include "lobby/client.h"

@@ -1,9 +1,9 @@
 #include "lobby/battles/raid.h"
-#include "lobby/battles/battle_host.h"
 
 #include <nlohmann/json.hpp>
 
 #include "core/duel_signature.h"
+#include "lobby/battles/battle_host.h"
 #include "lobby/battles/raid_units.h"
 #include "lobby/client.h"
 #include "lobby/data/enums.h"

@@ -1,5 +1,4 @@
 #include "lobby/battles/replays.h"
-#include "lobby/battles/battle_host.h"
 
 #include <fstream>
 #include <iterator>
@@ -8,6 +7,7 @@
 #include <stdexcept>
 
 #include "core/formats.h"
+#include "lobby/battles/battle_host.h"
 #include "lobby/client.h"
 #include "runtime/text.h"
 

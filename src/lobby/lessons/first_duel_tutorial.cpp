@@ -1,7 +1,7 @@
 #include "lobby/lessons/first_duel_tutorial.h"
-#include "lobby/lessons/tutorial.h"
 
 #include "lobby/client.h"
+#include "lobby/lessons/tutorial.h"
 #include "lobby/screens/screen_lobby.h"
 
 namespace lobby {

@@ -1,0 +1,38 @@
+// The areas of the lobby meet through Navigator, moments and the player's records: none includes another's
+// files.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <regex>
+
+#include "tests/folders.h"
+
+namespace {
+
+TEST(LobbyAreas, includeNoFilesOfEachOther) {
+  const std::vector<std::string> areas = {"cards",  "kingdom", "shop",    "clans",
+                                          "people", "events",  "lessons", "battles"};
+  // A battle plays the first lesson.
+  const auto mayInclude = [](const std::string& area, const std::string& other) {
+    return area == other || (area == "battles" && other == "lessons");
+  };
+  const std::filesystem::path root = projectFolder() / "src/lobby";
+  const std::regex include("#include \"lobby/([a-z]+)/.*\"");
+  std::vector<std::string> wrong;
+  for (const std::string& area : areas) {
+    if (!exists(root / area)) continue;
+    for (const auto& file : std::filesystem::directory_iterator(root / area)) {
+      std::ifstream stream(file.path());
+      std::smatch match;
+      for (std::string line; std::getline(stream, line);) {
+        if (std::regex_search(line, match, include) && std::ranges::count(areas, match[1].str()) &&
+            !mayInclude(area, match[1]))
+          wrong.push_back(file.path().lexically_relative(root).string() + ": " + line);
+      }
+    }
+  }
+  EXPECT_THAT(wrong, testing::IsEmpty());
+}
+
+}  // namespace
