@@ -29,15 +29,19 @@ static Record enterDungeon(const Request& request) {
   std::vector<std::string> recipes;
   std::ranges::copy_if(game.rules.items.fuse2_cards, std::back_inserter(recipes),
                        [&](const std::string& card) { return !runtime::holds(known, card); });
-  const auto room = [&](const char* chance) {
-    const std::uint32_t first = game.rules.number("rules.dungeon.first_room");
-    const std::uint32_t last = game.rules.number("rules.dungeon.last_room");
-    const bool held = game.pick(100) < game.rules.number(std::string("rules.dungeon.") + chance);
-    return held ? static_cast<int>(first + game.pick(last - first + 1)) : -1;
+  const int first = static_cast<int>(game.rules.number("rules.dungeon.first_room")),
+            last = static_cast<int>(game.rules.number("rules.dungeon.last_room"));
+  const auto anyRoom = [&] { return first + static_cast<int>(game.pick(last - first + 1)); };
+  const auto holds = [&](const char* chance) {
+    return game.pick(100) < game.rules.number(std::string("rules.dungeon.") + chance);
   };
+  // There is always something to find, but never all of it in one room.
+  const int boss = !recipes.empty() && holds("boss_chance") ? anyRoom() : -1;
+  int chest = boss < 0 || holds("chest_chance") ? anyRoom() : -1;
+  if (chest == boss) chest = chest == last ? first : chest + 1;
   const std::uint32_t emeralds = player.pay("hardcurrency", game.rules.variables.DUNGEON_PRICE);
-  Record run = {{"boss_encounter_room", recipes.empty() ? -1 : room("boss_chance")},
-                {"chest_encounter_room", room("chest_chance")},
+  Record run = {{"boss_encounter_room", boss},
+                {"chest_encounter_room", chest},
                 {"boss_reward", "recipe"},
                 {"target_recipe", recipes.empty() ? "" : recipes[game.pick(recipes.size())]},
                 {"difficulty", game.rules.of("rules.dungeon.difficulty")}};

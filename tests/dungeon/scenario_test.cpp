@@ -21,6 +21,7 @@ TEST(Crawl, playsWholeRunsWithEveryHeroAndBoss) {
   std::ostringstream out;
   EXPECT_EQ(playRuns(duel::library(), 160, 1, Style::random, out), 0) << out.str();
   EXPECT_EQ(playRuns(duel::library(), 80, 1000, Style::plain, out), 0) << out.str();
+  EXPECT_EQ(playRuns(duel::library(), 1, 9008, Style::random, out), 0) << "a saw ends a knight's charge";
 }
 
 }  // namespace crawl

@@ -8,6 +8,7 @@
 #include "lobby/battles/matchmaking.h"
 #include "lobby/battles/opponent_wait.h"
 #include "lobby/data/enums.h"
+#include "lobby/dialogs/dialog_dungeon_result.h"
 #include "lobby/dialogs/dialog_map_loading.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/lessons/tutorial.h"
@@ -328,6 +329,33 @@ TEST_F(LobbyFixture, membersOfAClanEnterTheDungeon) {
   client.navigator.enterDungeon();
   EXPECT_TRUE(until([&] { return !client.gui.displayList.container().visible; }));
   EXPECT_EQ(user.hardCurrency(), emeralds - client.session->server_vars.DUNGEON_PRICE);
+}
+
+// What a hero brings back waits until the server answers again.
+TEST_F(LobbyFixture, spoilsOfTheDungeonOutlastALostConnection) {
+  newPlayersAre = "rich";
+  restartServerWith(
+      [](Record& settings) { settings["rules"]["dungeon"]["difficulty"] = 100; });  // a short run
+  Device& device = start("ruth");
+  ASSERT_TRUE(until([&] { return device.isIn(); }));
+  Client& client = *device.client;
+  client.navigator.enterDungeon();
+  ASSERT_TRUE(until([&] { return client.battles.running() && !lobbyIsShown(client); }));
+  server.reset();
+  runtime::Random random;
+  random.seed(5);
+  for (int i = 0; i < 60000 && client.battles.running(); ++i) {
+    if (i % 5 == 0) press(device, runtime::Point{200 + 900 * random.next(), 30 + 600 * random.next()});
+    turn(20);
+  }
+  ASSERT_FALSE(client.battles.running());
+  ASSERT_TRUE(until([&] { return findButton(device.application->stage, "CONFIRMED"); }));
+  press(device, "CONFIRMED");
+  ASSERT_TRUE(until([&] { return findButton(device.application->stage, "YES"); }));
+  startServer();
+  wait(3000);  // until the client has found it again
+  press(device, "YES");
+  EXPECT_TRUE(until([&] { return client.frame.isOpen(client.dialogs.dlg_dungeon_result()); }));
 }
 
 // A replay tells its moves there.

@@ -189,7 +189,8 @@ TEST(Rooms, hurtNobodyWhoEnters) {
     SCOPED_TRACE(name);
     const Room room(name);
     for (const Point& start : room.allStarts()) {
-      for (const Point& enemy : room.enemies) EXPECT_GT(distance(start, enemy), PITCH) << "an enemy waits";
+      for (const auto* enemies : {&room.enemies, &room.bosses})
+        for (const Point& enemy : *enemies) EXPECT_GT(distance(start, enemy), PITCH) << "an enemy waits";
       for (const Trap& trap : room.traps) {
         EXPECT_GT(distance(start, trap.at), TRAP_REACH) << trap.name;
         Point from = trap.at;

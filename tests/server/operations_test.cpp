@@ -140,6 +140,12 @@ TEST_F(OperationsTest, TakeThePriceOfADungeonAndPayForOneExit) {
   EXPECT_EQ(loot.contains("chest_reward_type"), run["chest_encounter_room"] != -1);
   EXPECT_GT(loot["mobs_reward"], 0);
   EXPECT_TRUE(command(anna, "misc", "exit_dungeon", exit).is_null());
+
+  change([](Record& player) { player["user"]["free_hard_currency"] = 100'000; });
+  for (int i = 0; i < 100; ++i) {
+    const Record next = command(anna, "misc", "enter_dungeon");
+    EXPECT_NE(next["boss_encounter_room"], next["chest_encounter_room"]) << "nothing, or all in one room";
+  }
 }
 
 TEST_F(OperationsTest, UseUpASealForEachTrial) {

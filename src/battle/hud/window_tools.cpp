@@ -209,7 +209,9 @@ void WindowTools::Surrender() {
   const char* name = button("Exit") ? "Exit" : "Surrender";
   if (!button(name) || button(name)->isBlocked) return;
   game.mode->battleResult = bridge::result::DRAW;
-  Ask(name, "draw", TextBank::RETREAT_TITLE, TextBank::RETREAT_CONFIRM, [this] { Retreat(); });
+  const auto question =
+      game.current == GameMode::DUNGEON ? TextBank::DUNGEON_RETREAT_CONFIRM : TextBank::RETREAT_CONFIRM;
+  Ask(name, "draw", TextBank::RETREAT_TITLE, question, [this] { Retreat(); });
 }
 
 void WindowTools::Retreat() {

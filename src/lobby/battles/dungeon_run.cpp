@@ -93,6 +93,7 @@ DungeonRuns::DungeonRuns(Client& client) : client_(client) {
 }
 
 void DungeonRuns::enterDungeon() {
+  if (reportAgain_) return askToReportAgain(reportAgain_);
   const core::Language& language = client_.language;
   if (!client_.session->user_clan()) {
     return client_.requests.showNoticeBox(
@@ -135,6 +136,7 @@ void DungeonRuns::launchDungeon(const DungeonEntry& entry) {
 
 // And back. A hero who has fallen reports a victory, too: only the run's record counts.
 
+// The server holds the run until it has heard of its end.
 void DungeonRuns::report(const DungeonEntry& entry, const BattleEnd& end) {
   const Record& run = end.extra ? *end.extra : Record::object();
   const bool boss_defeated = member(run, "boss_defeated") == true;
@@ -142,10 +144,22 @@ void DungeonRuns::report(const DungeonEntry& entry, const BattleEnd& end) {
                                 {{"boss_defeated", boss_defeated},
                                  {"mobs_defeated", toUnsigned(member(run, "mobs_killed"))},
                                  {"chest_received", member(run, "chest_found") == true}},
-                                [this, entry, boss_defeated](const runtime::RecordPtr& answer) {
-                                  if (answer && !answer->contains("error"))
-                                    showResults(entry, boss_defeated, *answer);
+                                [this, entry, end, boss_defeated](const runtime::RecordPtr& answer) {
+                                  if (!answer) return askToReportAgain([=, this] { report(entry, end); });
+                                  if (!answer->contains("error")) showResults(entry, boss_defeated, *answer);
                                 });
+}
+
+void DungeonRuns::askToReportAgain(std::function<void()> again) {
+  reportAgain_ = std::move(again);
+  const core::Language& language = client_.language;
+  client_.requests.showConfirmationBox(std::string(language.tr("КАЗЕМАТЫ", "DUNGEON")),
+                                       language.tr("Сервер ещё не узнал о вашей добыче. Попробовать снова?",
+                                                   "The server hasn't heard of your spoils yet. Try again?"),
+                                       [this, player = client_.session->user.qvuid()](bool yes) {
+                                         if (!yes || player != client_.session->user.qvuid()) return;
+                                         if (const auto again = std::exchange(reportAgain_, nullptr)) again();
+                                       });
 }
 
 void DungeonRuns::showResults(const DungeonEntry& entry, bool boss_defeated, const Record& answer) {

@@ -260,7 +260,8 @@ void Phoenix(Unit& boss, Unit&) {
     boss.deathCallback = [&boss] { Rise(boss); };
     return;
   }
-  boss.power = Draws(boss, 5) ? deadly : boss.stat.damage * (1 + boss.room.mode.roomIndex);
+  const bool stands = !boss.cantBeKilled;  // not while it rises
+  boss.power = stands && Draws(boss, 5) ? deadly : boss.stat.damage * (1 + boss.room.mode.roomIndex);
 }
 
 void Angel(Unit& boss, Unit& hero) {

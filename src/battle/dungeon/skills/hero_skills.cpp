@@ -60,7 +60,7 @@ void Charge(Unit& hero, runtime::Point way, const Done& done) {
   if (next && (!next->childCard || next->childCard == &hero)) {
     return hero.SetDestination(next->x, next->y, false, [&hero, way, done] {
       Ram(hero);
-      if (!hero.room.mode.isEnded) Charge(hero, way, done);
+      hero.room.mode.isEnded ? done() : Charge(hero, way, done);
     });
   }
   hero.TakeCell(*room.cellAt(hero.position()));

@@ -75,9 +75,9 @@ CardObjectUnitDungeon::CardObjectUnitDungeon(Game& game, Room& room, const CardI
       evasion(stat.evasion) {
   const Dungeon& dungeon = room.mode.dungeon;
   if (team != 0) {
-    health = dungeon.isTest
-                 ? 1
-                 : static_cast<int>(stat.hp * stat.hp_mult * dungeon.healthScale(room.mode.roomIndex));
+    health = dungeon.isTest ? 1
+                            : std::max(1, static_cast<int>(stat.hp * stat.hp_mult *
+                                                           dungeon.healthScale(room.mode.roomIndex)));
     power = static_cast<int>(stat.damage * dungeon.powerScale(room.mode.roomIndex));
   }
   maxHealth = health;

@@ -6,6 +6,11 @@
 
 namespace battle {
 
+// Cards do in the room what they do in duels, but for one: the cobra heals itself there and poisons here.
+static std::string skillPicture(const CardInfo& card) {
+  return card.name == "c_green_cobra" ? "poison_skill" : card.name + "_skill";
+}
+
 // The figures are the card's own: in the room the boss has others.
 void WindowDungeonBossCard::Added() {
   DungeonCard::Added();
@@ -20,7 +25,7 @@ void WindowDungeonBossCard::Added() {
         static_cast<double>(static_cast<int>(stat.hp * (stat.hp_mult + room * 0.5) * difficulty)),
         static_cast<int>(stat.damage * (1 + room) * difficulty),
         game.Text(TextBank::DUNGEON_BOSS) + runtime::toUpper(card.title),
-        {{card.name + "_skill", game.Text(TextBank::DUNGEON_SKILL),
+        {{skillPicture(card), game.Text(TextBank::DUNGEON_SKILL),
           game.Text(TextBank::DUNGEON_BOSS_SKILL + word)}}});
   AddCloseButton([this] { FlyOut(); });
 }
