@@ -157,6 +157,14 @@ bridge::Session Sessions::make(const std::string& mode) {
 }
 
 void Sessions::drawPlayers(bridge::Session& session) {
+  const auto avatar = [&](const std::string& card, bool mirrored) {
+    const auto portrait = session.cardImages.find(card);
+    if (portrait != session.cardImages.end()) return drawAvatar(*portrait->second, mirrored);
+    application_.log.write("assets/cards/" + card + ".png is missing");
+    constexpr int size = 240;
+    constexpr runtime::Picture::Pixel grey = 0xFF606060;
+    return drawAvatar(runtime::Picture(size, size, grey), mirrored);
+  };
   if (session.replayContent) {
     const runtime::Record& names =
         runtime::member(runtime::member(*session.replayContent, "gamestart"), "nm");
@@ -167,8 +175,8 @@ void Sessions::drawPlayers(bridge::Session& session) {
   }
   session.gameplayImages["my_name"] = drawNamePlate(*font_, session.my_name, false);
   session.gameplayImages["enemy_name"] = drawNamePlate(*font_, session.enemy_name, true);
-  session.my_avatar = drawAvatar(*session.cardImages.at("c_red_knight"), false);
-  session.enemy_avatar = drawAvatar(*session.cardImages.at("c_green_driad"), true);
+  session.my_avatar = avatar("c_red_knight", false);
+  session.enemy_avatar = avatar("c_green_driad", true);
 }
 
 // Decks and hands

@@ -90,7 +90,6 @@ std::optional<std::string> NativeAppBackend::pushNotificationID() const {
 }
 
 std::optional<std::array<unsigned, 4>> NativeAppBackend::safeAreaInsets() const {
-  if (appPlatform_ != ApplicationPlatform::APPLEAPPSTORE) return {};
   const Record answer = parsed(runtime::toText(extension_.call("iOS_GetSafeAreaInsets")));
   std::array<unsigned, 4> insets{};
   if (!answer.is_array() || answer.size() != insets.size()) return {};

@@ -14,10 +14,14 @@ void Dialog_DailyBonus::fillup(const std::vector<DailyBonus>& dailybonus_tab, st
     Symbol& slot = *slots_[i];
     for (const auto& [kind, icon] : kinds) slot.displayObject(icon).visible = kind == bonus.kind;
     slot.textField("lbl_day").setText(gui.language.tr("ДЕНЬ %1", "DAY %1", {i + 1}));
-    slot.textField("lbl_bonus")
-        .setText(bonus.kind == "LOYALTY_CARD_SHARDS"
-                     ? gui.language.tr("%1\nосколков", "%1\nshards", {bonus.amount})
-                     : "+" + std::to_string(bonus.amount));
+    std::string text = "+" + std::to_string(bonus.amount);
+    if (bonus.kind == "LOYALTY_CARD_SHARDS") {
+      text = gui.language.trCount(static_cast<std::int32_t>(bonus.amount), {"осколок", "осколка", "осколков"},
+                                  {"shard", "shards", "shards"});
+      text[text.find(' ')] = '\n';
+    }
+    slot.textField("lbl_bonus").setText(text);
+    slot.displayObject("wg_taken").visible = i < curr_stage;
     slot.filters.clear();
     if (i != curr_stage) slot.filters.push_back(gui.looks.filter_desat100);
   }
