@@ -4,8 +4,10 @@
 
 #include "lobby/client.h"
 #include "lobby/data/enums.h"
+#include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_quests.h"
 #include "lobby/dialogs/dialog_rewards.h"
+#include "runtime/text.h"
 
 namespace lobby {
 
@@ -65,6 +67,29 @@ bool checkAndShowNewTrophyChest(Client& client, const Record& answer, Callback o
     client.gui.sounds.Play("chest_encounter");
   });
   return !error;
+}
+
+void gainAndShowShards(Client& client, const std::string& card_id, std::uint32_t shards_gain,
+                       Callback on_close) {
+  Dialog_ShardsReceived& dialog = client.dialogs.dlg_shards_received();
+  pop(client, dialog, std::move(on_close), [&] {
+    const auto* card = client.items.find<InventoryUnitCardSKU>(card_id);
+    ASSERT(card, card_id.c_str());
+    const InventoryItem* shards = client.session->user.appendConquestCardShards(card_id, shards_gain);
+    client.frame.onClick(dialog.btn_info, [&client, card] {
+      client.requests.showNoticeBox(
+          client.language.tr("ОСКОЛКИ", "SHARDS"),
+          client.language.tr("Собрав все осколки, вы получите карту '%1'.",
+                             "By gathering shards you get '%1' card.", {runtime::capitalized(card->name)}));
+    });
+    dialog.fillup(client.icons, *card, shards, client.session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED,
+                  [&client, card] {
+                    client.navigator.showCardInfo({.sku = card,
+                                                   .item = client.session->user.inventoryCard(card->id),
+                                                   .disable_dissipation = true,
+                                                   .disable_upgrade = true});
+                  });
+  });
 }
 
 void processAndShowQuestReward(Client& client, std::string_view title, std::string_view text,

@@ -24,6 +24,10 @@ void showCollectedResources(Client& client, std::string_view text, std::string_v
 bool checkAndShowNewTrophyChest(Client& client, const runtime::Record& answer,
                                 std::function<void()> on_close = {});
 
+// Shards of a conquest card go to the player's; the last ones make the card, which can be pressed.
+void gainAndShowShards(Client& client, const std::string& card_id, std::uint32_t shards_gain,
+                       std::function<void()> on_close = {});
+
 // Sets the totals, rating and league that an answer carries, and shows what was gained.
 void processAndShowQuestReward(Client& client, std::string_view title, std::string_view text,
                                const runtime::Record& answer, std::function<void()> on_close = {});
