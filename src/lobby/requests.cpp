@@ -141,7 +141,8 @@ void Requests::applyTotals(const runtime::Record& answer) {
       {"scrolls", &User::adjustScrolls},
       {"runes", &User::adjustRunes},
       {"honor", &User::adjustHonor},
-      {"miners", &User::adjustMiners}};
+      {"miners", &User::adjustMiners},
+      {"chestkeys", &User::adjustChestkeys}};
   for (const auto& [name, adjust] : totals) {
     const runtime::Record& total = runtime::member(answer, name);
     if (!total.is_null()) (client_.session->user.*adjust)(runtime::toUnsigned(total));

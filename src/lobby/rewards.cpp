@@ -38,6 +38,7 @@ void showCollectedResources(Client& client, std::string_view text, std::string_v
 }
 
 static void store(Client& client, const std::string& place, const Record& chest) {
+  if (client.session->user.inventoryTrophy(place)) return;  // a duel's results are told again after a login
   const auto* kind = client.items.find<InventoryTrophySKU>(place);
   ASSERT(kind, place.c_str());
   auto trophy = std::make_unique<InventoryTrophy>(*kind);

@@ -8,6 +8,7 @@
 #include "runtime/text.h"
 #include "server/duel.h"
 #include "server/game.h"
+#include "server/trophies.h"
 
 using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, runtime::toText,
     runtime::toUnsigned;
@@ -48,7 +49,7 @@ static void rank(Player& player, const Record& duel, Record& answer) {
   player.gain("softcurrency", coins);
 }
 
-static void earn(Player& player, Record& duel) {
+static void earn(Game& game, Player& player, Record& duel) {
   const Rules& rules = player.rules;
   Record& answer = duel["answer"];
   answer["rating_gain"] = 0;  // says that there are results
@@ -94,6 +95,7 @@ static void earn(Player& player, Record& duel) {
   Record quest = player.progress("daily_duels");
   if (quest.is_null() && won) quest = player.progress("daily_duel_victories");
   if (!quest.is_null()) answer["quest_update"] = std::move(quest);
+  if (won) findTrophyChest(game, player, "duel", answer);
 }
 
 void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32_t bet) {
@@ -126,7 +128,7 @@ void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32
                                {"total_turns", duel.turn},
                                {"opponent_name", opponent["name"]},
                                {"opponent_rating", opponent["rating"]}}}};
-    earn(player, player.record["duel"]);  // at once: the next login shows it all
+    earn(game, player, player.record["duel"]);  // at once: the next login shows it all
     player.session()["last_duel_uuid"] = duel.uuid;
   }
 }

@@ -49,6 +49,7 @@ Player::Player(const Rules& rules, std::string id, Record saved, double unixTime
       rules(rules),
       record(std::move(saved)) {
   beginDay();
+  settle();
 }
 
 Record& Player::user() { return record["user"]; }
@@ -88,19 +89,23 @@ std::uint32_t Player::pay(std::string_view name, std::uint32_t amount) {
 void Player::count(const char* statistic) {
   add(user()["stats"][statistic], 1);
   static constexpr std::pair<std::string_view, std::uint32_t> earning[] = {
+      {"trophies_got", lobby::AchievementsSet::GATHERER},
       {"duels_played", lobby::AchievementsSet::DUELIST},
       {"raids_made", lobby::AchievementsSet::RAIDER},
       {"boss_kills", lobby::AchievementsSet::HUNTER},
       {"portals_completed", lobby::AchievementsSet::WALKER}};
   for (const auto& [counted, category] : earning) {
-    if (counted != statistic) continue;
-    std::uint32_t achieved = toUnsigned(user()["achievements"]);
-    const auto& thresholds = rules.variables.achievement_thresholds[category];
-    for (std::uint32_t tier = 0; tier < thresholds.size(); ++tier) {
-      if (toUnsigned(user()["stats"][statistic]) >= thresholds[tier]) achieved |= 1u << (3 * category + tier);
-    }
-    user()["achievements"] = achieved;
+    if (counted == statistic) achieve(category, toUnsigned(user()["stats"][statistic]));
   }
+}
+
+void Player::achieve(std::uint32_t category, std::uint32_t reached) {
+  std::uint32_t achieved = toUnsigned(member(user(), "achievements"));
+  const auto& thresholds = rules.variables.achievement_thresholds[category];
+  for (std::uint32_t tier = 0; tier < thresholds.size(); ++tier) {
+    if (reached >= thresholds[tier]) achieved |= 1u << (3 * category + tier);
+  }
+  user()["achievements"] = achieved;
 }
 
 // Items
@@ -179,6 +184,29 @@ std::optional<std::uint32_t> Player::clanBuilding(const std::string& building) c
   const Record& entry = member(member(member(clan, "inv_items"), "items"), building);
   if (entry.is_null()) return std::nullopt;
   return toUnsigned(member(entry, "L"));
+}
+
+// Times of the kingdom: an entry's "U" ends an upgrade, "T" a mine's work or a chest's lock.
+
+void Player::settle() {
+  const auto ended = [this](const Record& time) {
+    return toNumber(time) > 0 && now + clockFault >= toNumber(time) * 1000;
+  };
+  for (auto& [id, item] : user()["inv_items"]["items"].items()) {
+    if (ended(member(item, "T"))) item["T"] = 0;
+    if (ended(member(item, "U"))) completeUpgrade(id);
+  }
+}
+
+void Player::completeUpgrade(const std::string& building) {
+  Record& item = user()["inv_items"]["items"][building];
+  item["U"] = 0;
+  item["L"] = toUnsigned(member(item, "L")) + 1;
+  std::uint32_t mines = ~0u;  // the level that all of them have
+  for (const std::string& mine : rules.items.mines) {
+    mines = std::min(mines, itemNumber(mine) > 0 ? itemNumber(mine, "L") : 0);
+  }
+  achieve(lobby::AchievementsSet::BUILDER, mines);
 }
 
 // Points

@@ -16,6 +16,9 @@ namespace server {
 
 class Rules;
 
+// A client's clock may be ahead: what it takes for ended ends that many milliseconds early.
+constexpr double clockFault = 1500;
+
 // What a player may not do. Nothing has changed then.
 struct Refusal : std::runtime_error {
   using std::runtime_error::runtime_error;
@@ -53,6 +56,8 @@ class Player {
   void take(const std::string& id);            // one; with the last its place in the decks goes, too
   bool ownsCard(const std::string& id) const;  // also those that everybody has
   bool giveShards(const std::string& card, std::uint32_t amount);  // true: they completed the card
+  // What an upgrade, a mine or a chest waits for is settled whenever the player is loaded.
+  void completeUpgrade(const std::string& building);
 
   lobby::DeckPreset deck() const;  // the current one
   void setDeck(const lobby::DeckPreset& deck);
@@ -77,6 +82,8 @@ class Player {
  private:
   lobby::RegeneratingPool pool(const std::string& name) const;
   void beginDay();
+  void settle();
+  void achieve(std::uint32_t category, std::uint32_t reached);
 };
 
 }  // namespace server

@@ -5,6 +5,7 @@
 #include "core/duel_signature.h"
 #include "server/operations.h"
 #include "server/secret.h"
+#include "server/trophies.h"
 
 using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
 
@@ -22,7 +23,6 @@ static void refill(Player& player) {
 }
 
 static void refillInTime(Player& player) {
-  static constexpr double clockFault = 1000;  // the client's clock may be ahead
   const Record& reset = member(player.user(), "raid_trials_reset_ms");
   if (reset.is_number() && player.now + clockFault >= toNumber(reset)) refill(player);
 }
@@ -145,6 +145,7 @@ static Record endRaid(const Request& request) {
   player.count("raids_made");
   if (Record quest = player.progress("daily_raids"); !quest.is_null())
     answer["quest_update"] = std::move(quest);
+  if (victory) findTrophyChest(request.game, player, "raid", answer);
   return answer;
 }
 

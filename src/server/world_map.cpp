@@ -7,6 +7,7 @@
 #include "lobby/data/enums.h"
 #include "runtime/text.h"
 #include "server/operations.h"
+#include "server/trophies.h"
 
 using core::Cell, core::CellWord, runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber,
     runtime::toText, runtime::toUnsigned;
@@ -167,43 +168,14 @@ static Record takeResource(const Request& request, const Cell& cell) {
   return answer;
 }
 
-// A chest needs a place in the warehouse; otherwise it stays where it is.
+// Without a place in the warehouse it stays where it is.
 static Record takeChest(const Request& request, const Cell& cell, bool& taken) {
   static constexpr const char* sizes[] = {"SMALL", "MEDIUM", "BIG"};
-  static constexpr std::uint32_t freePlaces = 2;
-  Player& player = request.player();
-  Game& game = request.game;
   demand(cell.encounter_value < std::size(sizes), "no such chest");
   const char* size = sizes[cell.encounter_value];
   demand(request["chest_type"] == size, "another chest");
-
-  const Record& contents = game.rules.of(std::string("rules.chests.") + size);
-  const Record& content = contents[game.pick(contents.size())];
-  const lobby::ServerVariables& variables = game.rules.variables;
-  const std::uint32_t percent = static_cast<std::uint32_t>(
-      variables.buildingValue("bld_warehouse", player.itemNumber("bld_warehouse", "L"), 1));
-  const auto minutes = variables.trophy_chests_info.find(size);
-  const double wait =
-      minutes == variables.trophy_chests_info.end() ? 0 : minutes->second.time_to_open_minutes * 60.0;
-  const double end = player.now * 0.001 + wait * (100 - std::min(percent, 100u)) / 100;
-  Record chest = {
-      {"size", size}, {"content_type", content[0]}, {"content_amount", content[1]}, {"timer_end_time", end}};
   Record answer = {{"worldmap_chest", true}};
-  std::uint32_t place = 1;
-  while (player.itemNumber("tr_" + std::to_string(place)) > 0) ++place;
-  if (player.itemNumber("bld_warehouse") == 0) {
-    chest["error"] = "missing_building";
-  } else if (place > freePlaces + player.itemNumber("warehouse_slot")) {
-    chest["error"] = "no_free_slot";
-  } else {
-    const std::string id = "tr_" + std::to_string(place);
-    player.user()["inv_items"]["items"][id] = {
-        {"N", 1}, {"c", size}, {"ct", content[0]}, {"n", content[1]}, {"T", end}};
-    player.count("trophies_got");
-    answer["trophy_sku_id"] = id;
-    taken = true;
-  }
-  answer["trophy_chest"] = std::move(chest);
+  taken = giveTrophyChest(request.game, request.player(), size, answer);
   return answer;
 }
 

@@ -5,6 +5,7 @@
 #include "lobby/data/game_session.h"
 #include "lobby/dialogs/dialog_achievements.h"
 #include "lobby/dialogs/dialog_boss_results.h"
+#include "lobby/dialogs/dialog_building.h"
 #include "lobby/dialogs/dialog_change_name.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_duel_results.h"
@@ -104,6 +105,16 @@ const Samples dialogSamples = {
        const auto& cards = lobby.session.items.special_cards;
        lobby.dialogs.dlg_specials_recycle().fillup(lobby.icons, lobby.session.user,
                                                    {cards.begin(), cards.begin() + 2});
+     }},
+    {"dlg_missing_building",
+     [](SampleLobby& lobby) {
+       const auto* kind = lobby.session.items.find<lobby::InventoryBuildingSKU>("bld_emeraldmine");
+       lobby.dialogs.dlg_missing_building().fillup(lobby.icons, lobby.session, *kind, 4000);
+     }},
+    {"dlg_building",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.dlg_building().fillup(lobby.icons, lobby.session,
+                                           *lobby.session.user.inventoryBuilding("bld_emeraldmine"));
      }},
     {"dlg_recipe",
      [](SampleLobby& lobby) {

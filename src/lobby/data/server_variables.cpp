@@ -261,6 +261,10 @@ unsigned ServerVariables::buildingRows(std::string_view id) const {
   return rows == buildings_config_info.end() ? 0 : static_cast<unsigned>(rows->second.size());
 }
 
+std::uint32_t ServerVariables::mineYield(std::string_view id, unsigned level, unsigned occupied_slots) const {
+  return toWhole(buildingValue(id, level) * (100.0 + occupied_slots * BUILDING_MINE_MINER_EFFECT) / 100);
+}
+
 std::uint32_t ServerVariables::buildingUpgradeSpeedupPrice(const InventoryBuilding& building,
                                                            double now) const {
   const BuildingUpgradeInfo* upgrade = buildingUpgrade(building.sku().id, building.next_upgrade_tier);

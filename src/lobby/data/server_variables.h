@@ -71,6 +71,8 @@ struct ServerVariables {
   const BuildingUpgradeInfo* buildingUpgrade(std::string_view id, unsigned level) const;
   std::int32_t buildingValue(std::string_view id, unsigned row, unsigned column = 0) const;
   unsigned buildingRows(std::string_view id) const;
+  // What a mine of that level brings at a time, with so many of its slots taken
+  std::uint32_t mineYield(std::string_view id, unsigned level, unsigned occupied_slots) const;
   // Emeralds for the end of its upgrade, at that time of the game clock
   std::uint32_t buildingUpgradeSpeedupPrice(const class InventoryBuilding& building, double now) const;
 

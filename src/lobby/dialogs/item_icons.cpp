@@ -63,7 +63,7 @@ ItemIcons::Icon ItemIcons::make(const InventorySKU& kind, double width, double h
   ASSERT(generic, "this kind of item has no icon");
   const auto symbol = std::make_shared<Symbol>(gui_, generic->icon_symbol);
   if (dynamic_cast<const InventoryBuildingSKU*>(&kind)) {
-    for (const char* name : {"lbl_title", "wg_exclamation"}) {
+    for (const char* name : {"lbl_title", "wg_title_plate", "wg_exclamation"}) {
       if (auto* child = symbol->find(name)) child->visible = false;
     }
     return symbol;

@@ -2,6 +2,7 @@
 
 #include "lobby/dialogs/dialog_achievements.h"
 #include "lobby/dialogs/dialog_boss_results.h"
+#include "lobby/dialogs/dialog_building.h"
 #include "lobby/dialogs/dialog_change_name.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_duel_results.h"
@@ -35,8 +36,6 @@ COMING(Dialog_CardInfo)
 COMING(Dialog_ProductInfo)
 COMING(Dialog_UpgradedUnitCardInfo)
 // The kingdom
-COMING(Dialog_MissingBuildingInfo)
-COMING(Dialog_BuildingInfo)
 COMING(Dialog_AssignMiner)
 COMING(Dialog_Chestkeys)
 // Shop

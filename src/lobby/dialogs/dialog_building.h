@@ -1,0 +1,39 @@
+// What a building costs, what it does and what its next level waits for. The player's own buildings and those
+// of his clan, which only its leader may build and upgrade.
+#pragma once
+
+#include "lobby/data/game_session.h"
+#include "lobby/dialogs/item_icons.h"
+#include "lobby/dialogs/view.h"
+
+namespace lobby {
+
+class Dialog_MissingBuildingInfo : public Symbol {
+ public:
+  explicit Dialog_MissingBuildingInfo(Gui& gui) : Symbol(gui, "asset_dlg_missing_building_info") {}
+  void fillup(ItemIcons& icons, const GameSession& session, const InventoryBuildingSKU& kind,
+              std::uint32_t price, const Clan* clan = nullptr);
+
+  Button &btn_close = child("btn_close"), &btn_buy = child("btn_buy");
+
+ private:
+  TextField &lbl_name_ = child("lbl_name"), &lbl_desc_ = child("lbl_desc"),
+            &lbl_price_coins_ = child("lbl_price_coins");
+};
+
+class Dialog_BuildingInfo : public Symbol {
+ public:
+  explicit Dialog_BuildingInfo(Gui& gui) : Symbol(gui, "asset_dlg_building_info") {}
+  void fillup(ItemIcons& icons, const GameSession& session, const InventoryBuilding& building,
+              const Clan* clan = nullptr);
+
+  Button &btn_close = child("btn_close"), &btn_enter = child("btn_enter"),
+         &btn_upgrade = child("btn_upgrade");
+  const BuildingUpgradeInfo* upgrade = nullptr;  // what btn_upgrade buys; none: there is nothing to buy
+
+ private:
+  TextField &lbl_name_ = child("lbl_name"), &lbl_level_ = child("lbl_level"), &lbl_desc_ = child("lbl_desc"),
+            &lbl_error_ = child("lbl_error"), &lbl_upgrade_coins_ = child("lbl_upgrade_coins");
+};
+
+}  // namespace lobby

@@ -1,0 +1,57 @@
+#include "server/trophies.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "lobby/data/enums.h"
+#include "server/game.h"
+
+using runtime::Record, runtime::toUnsigned;
+
+namespace server {
+
+static constexpr std::uint32_t freePlaces = 2;
+
+bool giveTrophyChest(Game& game, Player& player, const std::string& size, Record& answer) {
+  const Record& contents = game.rules.of("rules.chests." + size);
+  const Record& content = contents[game.pick(contents.size())];
+  const lobby::ServerVariables& variables = game.rules.variables;
+  const auto kind = variables.trophy_chests_info.find(size);
+  const double wait =
+      kind == variables.trophy_chests_info.end() ? 0 : kind->second.time_to_open_minutes * 60.0;
+  const std::int32_t percent =
+      variables.buildingValue(lobby::BuildingType::WAREHOUSE, player.itemNumber("bld_warehouse", "L"), 1);
+  const double end = player.now * 0.001 + wait * (100 - std::clamp(percent, 0, 100)) / 100;
+
+  Record chest = {
+      {"size", size}, {"content_type", content[0]}, {"content_amount", content[1]}, {"timer_end_time", end}};
+  std::uint32_t place = 1;
+  while (player.itemNumber("tr_" + std::to_string(place)) > 0) ++place;
+  if (player.itemNumber(lobby::BuildingType::WAREHOUSE) == 0) {
+    chest["error"] = "missing_building";
+  } else if (place > freePlaces + player.itemNumber("warehouse_slot")) {
+    chest["error"] = "no_free_slot";
+  } else {
+    const std::string id = "tr_" + std::to_string(place);
+    player.user()["inv_items"]["items"][id] = {
+        {"N", 1}, {"c", size}, {"ct", content[0]}, {"n", content[1]}, {"T", end}};
+    player.count("trophies_got");
+    answer["trophy_sku_id"] = id;
+  }
+  const bool isStored = !chest.contains("error");
+  answer["trophy_chest"] = std::move(chest);
+  return isStored;
+}
+
+void findTrophyChest(Game& game, Player& player, const std::string& occasion, Record& answer) {
+  std::uint32_t roll = game.pick(100);
+  for (const auto& [size, chance] : game.rules.of("rules.finds." + occasion).items()) {
+    if (roll < toUnsigned(chance)) {
+      giveTrophyChest(game, player, size, answer);
+      return;
+    }
+    roll -= toUnsigned(chance);
+  }
+}
+
+}  // namespace server
