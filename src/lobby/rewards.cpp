@@ -5,6 +5,7 @@
 #include "lobby/client.h"
 #include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
+#include "lobby/dialogs/dialog_purchases.h"
 #include "lobby/dialogs/dialog_quests.h"
 #include "lobby/dialogs/dialog_rewards.h"
 #include "runtime/text.h"
@@ -35,6 +36,21 @@ void showCollectedResources(Client& client, std::string_view text, std::string_v
   pop(
       client, dialog, std::move(on_close), [&] { dialog.fillup(title, text, resource, gain); },
       [&client, &dialog] { client.frame.moment("resources are collected", dialog.btn_close); });
+}
+
+void showGainedItem(Client& client, const InventorySKU& sku, std::uint32_t amount, std::string_view title,
+                    std::string_view description, Callback on_close) {
+  Dialog_PurchasedItems& dialog = client.dialogs.dlg_purchased_items();
+  pop(client, dialog, std::move(on_close),
+      [&] { dialog.fillup(client.icons, title, description, sku, amount); });
+}
+
+void showPurchasedEmeralds(Client& client, std::uint32_t amount, std::string_view text, Callback on_close) {
+  Dialog_PurchasedEmeralds& dialog = client.dialogs.dlg_purchased_emeralds();
+  pop(client, dialog, std::move(on_close), [&] {
+    dialog.fillup(amount, text);
+    client.gui.sounds.Play("win");
+  });
 }
 
 static void store(Client& client, const std::string& place, const Record& chest) {

@@ -12,6 +12,7 @@
 namespace lobby {
 
 class Client;
+struct InventorySKU;
 
 // One kind of what is earned. The balance is the caller's; no title: "INCOME"
 //   showCollectedResources(client, text, ResourceType::COINS, toUnsigned(member(answer,
@@ -19,6 +20,13 @@ class Client;
 void showCollectedResources(Client& client, std::string_view text, std::string_view resource,
                             std::uint32_t gain, std::function<void()> on_close = {},
                             const std::optional<std::string>& title = {});
+
+// An item that he has bought or won, with its picture
+void showGainedItem(Client& client, const InventorySKU& sku, std::uint32_t amount, std::string_view title,
+                    std::string_view description, std::function<void()> on_close = {});
+
+void showPurchasedEmeralds(Client& client, std::uint32_t amount, std::string_view text,
+                           std::function<void()> on_close = {});
 
 // The "trophy_chest" of any answer goes into the warehouse. False: there is none, or no place for it.
 bool checkAndShowNewTrophyChest(Client& client, const runtime::Record& answer,

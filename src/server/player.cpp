@@ -167,6 +167,17 @@ bool Player::vip() const {
   return toNumber(member(session(), "vip_ends_ms")) + bonus > now;
 }
 
+double Player::prolongVip(std::uint32_t days) {
+  double ends = toNumber(member(session(), "vip_ends_ms"));
+  if (ends < now) {  // bonus days follow it once
+    ends = std::max(now, ends + toNumber(member(user(), "vip_bonus_days")) * day);
+    user()["vip_bonus_days"] = 0;
+  }
+  ends += days * day;
+  session()["vip_ends_ms"] = ends;
+  return ends;
+}
+
 std::uint32_t Player::league() const { return toUnsigned(member(user(), "league")); }
 
 std::int32_t Player::rate(std::int32_t gain) {

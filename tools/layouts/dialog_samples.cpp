@@ -16,6 +16,7 @@
 #include "lobby/dialogs/dialog_portal_results.h"
 #include "lobby/dialogs/dialog_practice_victory.h"
 #include "lobby/dialogs/dialog_process.h"
+#include "lobby/dialogs/dialog_purchases.h"
 #include "lobby/dialogs/dialog_quests.h"
 #include "lobby/dialogs/dialog_raid_results.h"
 #include "lobby/dialogs/dialog_recipe.h"
@@ -202,5 +203,37 @@ const Samples dialogSamples = {
          const lobby::InventoryItem shards(*card);
          return lobby.dialogs.dlg_shards_received().fillup(lobby.icons, *card, &shards, 10, [] {});
        }
+     }},
+    // Shop
+    {"dlg_chest_coins",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.dlg_chest_coins().fillup(
+           lobby.icons, *lobby.session.items.find<lobby::InventoryChestSKU>("chest_3"), 20000);
+     }},
+    {"dlg_purchased_items",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.dlg_purchased_items().fillup(
+           lobby.icons, lobby.language.tr("ЭЛИКСИР", "TONIC"),
+           lobby.language.tr("Вы выпили бодрящий эликсир, силы вернулись к вам. Вы получили новые очки "
+                             "исследований:",
+                             "You've consumed energizing tonic and replenished some exploration points."),
+           *lobby.session.items.find("elixir_3"), 100);
+     }},
+    {"dlg_purchased_vip",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.dlg_purchased_vip().fillup(
+           lobby.icons, *lobby.session.items.find<lobby::InventoryVIPSKU>("vip_1"), false);
+     }},
+    {"dlg_purchased_emeralds",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.dlg_purchased_emeralds().fillup(
+           1234567, lobby.language.tr("Спасибо за покупку! Ваши изумруды:",
+                                      "Thanks for the purchase! Your emeralds:"));
+     }},
+    {"dlg_msgbox_purchased_rank",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.dlg_msgbox_purchased_rank().fillup(
+           lobby.icons, *lobby.session.items.find<lobby::InventoryMilitaryRankSKU>("mrank_11"), 11,
+           "Wolfgangus Montgomery");
      }},
 };

@@ -14,6 +14,7 @@
 #include "lobby/dialogs/dialog_portal_results.h"
 #include "lobby/dialogs/dialog_practice_victory.h"
 #include "lobby/dialogs/dialog_process.h"
+#include "lobby/dialogs/dialog_purchases.h"
 #include "lobby/dialogs/dialog_quests.h"
 #include "lobby/dialogs/dialog_raid_results.h"
 #include "lobby/dialogs/dialog_rate.h"
@@ -39,16 +40,11 @@ COMING(Dialog_UpgradedUnitCardInfo)
 COMING(Dialog_AssignMiner)
 COMING(Dialog_Chestkeys)
 // Shop
-COMING(Dialog_ChestCoins)
-COMING(Dialog_PurchasedItems)
-COMING(Dialog_PurchasedVIP)
-COMING(Dialog_PurchasedEmeralds)
 COMING(Dialog_StarterPack)
 COMING(Dialog_LootboxResult)
 COMING(Dialog_Rewads)
 // Clans
 COMING(Dialog_ClanInfo)
-COMING(Dialog_PurchasedRank)
 // People
 COMING(Dialog_Chat)
 COMING(Dialog_Mailbox)

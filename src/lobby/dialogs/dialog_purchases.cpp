@@ -1,0 +1,70 @@
+#include "lobby/dialogs/dialog_purchases.h"
+
+#include "core/formats.h"
+#include "gui/gui.h"
+#include "lobby/data/enums.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+static ItemIcons::Icon pictureOf(ItemIcons& icons, const InventorySKU& sku, double size) {
+  return icons.getIcon(sku, size, size, nullptr, true);
+}
+
+void Dialog_ChestCoins::fillup(ItemIcons& icons, const InventoryChestSKU& chest_sku, std::uint32_t coins,
+                               const std::optional<std::string>& alt_text) {
+  replaceChild(pictureOf(icons, chest_sku, 200), "wg_icon", 84, 205);
+  textField("lbl_note")
+      .setText(alt_text ? *alt_text
+                        : gui.language.tr("Вы открыли сундук и нашли внушительную горсть звонких монет:",
+                                          "You've opened the chest and found a pile of coins:"));
+  constexpr std::size_t longest = 6;
+  const std::string grouped = core::FormatPrice(coins);
+  textField("lbl_coins")
+      .setText(grouped.size() > longest ? core::FormatAndFitValue(coins, longest) : grouped);
+}
+
+void Dialog_PurchasedItems::fillup(ItemIcons& icons, std::string_view title, std::string_view desc,
+                                   const InventorySKU& sku, std::uint32_t amount) {
+  TextField& lbl_amount = child("lbl_amount");
+  replaceChildUnder(pictureOf(icons, sku, 250), "wg_icon", lbl_amount, 275, 189);
+  textField("wg_title_bar.lbl_title").setText(title);
+  textField("lbl_note").setText(desc);
+  lbl_amount.setText("x" + std::to_string(amount));
+}
+
+void Dialog_PurchasedEmeralds::fillup(std::uint32_t amount, std::string_view text) {
+  textField("lbl_amount").setText(core::FormatPrice(amount));
+  textField("lbl_note").setText(text);
+}
+
+// The next two share their layout.
+
+Dialog_PurchasedVIP::Dialog_PurchasedVIP(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_purchased_vip") {
+  textField("wg_title_bar.lbl_title").setText(gui.language.tr("VIP АКТИВАЦИЯ", "VIP ACTIVATION"));
+}
+
+void Dialog_PurchasedVIP::fillup(ItemIcons& icons, const InventoryVIPSKU& vip_sku, bool first_time) {
+  replaceChild(pictureOf(icons, vip_sku, 280), "wg_icon", 40, 117);
+  textField("lbl_note")
+      .setText(first_time
+                   ? gui.language.tr("Поздравляем! Теперь вы - VIP игрок!",
+                                     "Congratulations! You are now a premium VIP player!")
+                   : gui.language.tr("Поздравляем! Вы успешно продлили свой VIP-аккаунт!",
+                                     "Congratulations! You've successfully prolongated your VIP-account!"));
+}
+
+Dialog_PurchasedRank::Dialog_PurchasedRank(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_purchased_vip") {
+  textField("wg_title_bar.lbl_title").setText(gui.language.tr("НОВОЕ ЗВАНИЕ", "NEW RANK"));
+}
+
+void Dialog_PurchasedRank::fillup(ItemIcons& icons, const InventoryMilitaryRankSKU& sku, std::uint32_t rank,
+                                  std::string_view player_name) {
+  replaceChild(pictureOf(icons, sku, 280), "wg_icon", 40, 117);
+  textField("lbl_note")
+      .setText(gui.language.tr(
+          "%1 %2, поздравляем вас с получением нового звания!", "%1 %2, congratulations with the new rank!",
+          {runtime::capitalized(gui.language.tr(MilitaryRankType::names.at(rank))), player_name}));
+}
+
+}  // namespace lobby

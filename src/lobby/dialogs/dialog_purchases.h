@@ -1,0 +1,55 @@
+// What a purchase has brought.
+#pragma once
+
+#include <optional>
+
+#include "lobby/dialogs/item_icons.h"
+#include "lobby/dialogs/view.h"
+
+namespace lobby {
+
+class Dialog_ChestCoins : public Symbol {
+ public:
+  explicit Dialog_ChestCoins(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_purchased_coins") {}
+  void fillup(ItemIcons& icons, const InventoryChestSKU& chest_sku, std::uint32_t coins,
+              const std::optional<std::string>& alt_text = {});  // none: he has opened the chest
+
+  Button& btn_close = child("btn_close");
+};
+
+class Dialog_PurchasedItems : public Symbol {
+ public:
+  explicit Dialog_PurchasedItems(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_purchased_items") {}
+  void fillup(ItemIcons& icons, std::string_view title, std::string_view desc, const InventorySKU& sku,
+              std::uint32_t amount);
+
+  Button& btn_close = child("btn_close");
+};
+
+class Dialog_PurchasedEmeralds : public Symbol {
+ public:
+  explicit Dialog_PurchasedEmeralds(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_purchased_emeralds") {}
+  void fillup(std::uint32_t amount, std::string_view text);
+
+  Button& btn_close = child("btn_close");
+};
+
+class Dialog_PurchasedVIP : public Symbol {
+ public:
+  explicit Dialog_PurchasedVIP(Gui& gui);
+  void fillup(ItemIcons& icons, const InventoryVIPSKU& vip_sku, bool first_time);  // he was no VIP before
+
+  Button& btn_close = child("btn_close");
+};
+
+class Dialog_PurchasedRank : public Symbol {
+ public:
+  explicit Dialog_PurchasedRank(Gui& gui);
+  // The player's rank is a MilitaryRankType.
+  void fillup(ItemIcons& icons, const InventoryMilitaryRankSKU& sku, std::uint32_t rank,
+              std::string_view player_name);
+
+  Button& btn_close = child("btn_close");
+};
+
+}  // namespace lobby

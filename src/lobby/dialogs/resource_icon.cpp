@@ -1,0 +1,23 @@
+#include "lobby/dialogs/resource_icon.h"
+
+#include "core/formats.h"
+#include "gui/gui.h"
+
+namespace lobby {
+
+std::shared_ptr<Symbol> createResourceIcon(Gui& gui, std::string_view type, const std::string& widget_name,
+                                           std::uint32_t amount, double width, double height,
+                                           bool enable_frame) {
+  const auto icon = std::make_shared<Symbol>(gui, "asset_mc_resource_icon");
+  icon->name = widget_name;
+  for (const auto& child : icon->children()) child->visible = child->name == type;
+  TextField& lbl_amount = icon->child("lbl_amount");
+  lbl_amount.visible = icon->displayObject("wg_amount").visible = amount > 1;
+  lbl_amount.setText(amount < 100 ? "x" + std::to_string(amount) : core::FormatAndFitValue(amount, 4));
+  icon->displayObject("wg_frame").visible = enable_frame;
+  icon->setWidth(width);
+  icon->setHeight(height);
+  return icon;
+}
+
+}  // namespace lobby

@@ -1,0 +1,128 @@
+#include "server/operations.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "lobby/data/enums.h"
+#include "platform/static_config.h"
+#include "runtime/lists.h"
+#include "runtime/text.h"
+#include "server/trophies.h"
+
+using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
+
+namespace server {
+
+// What the shop sells. Each kind of goods has a function that hands over an item, which has been paid for,
+// and gives the answer's own fields.
+
+// A lesson needs this card, until he has it or the lesson behind him.
+static bool needsTutorialCard(const Request& request) {
+  static const std::string card = lobby::AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
+  const Player& player = request.player();
+  return request["tutorial_mode"] == card && player.itemNumber(card) + player.itemNumber("tut_complex") == 0;
+}
+
+static Record sellBooster(const Request& request, const std::string& item) {
+  Player& player = request.player();
+  const auto& [amount, choice] = request.game.rules.variables.boosters.at(item);
+  std::vector<std::string> cards(amount);
+  for (std::string& card : cards) card = choice.at(request.game.pick(choice.size()));
+  if (needsTutorialCard(request)) cards.at(0) = lobby::AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
+  for (const std::string& card : cards) player.give(card);
+  player.count("boosters_got");
+  return {{"resulting_cards", runtime::join(cards, ";")}};
+}
+
+static std::uint32_t amountIn(const Request& request, const std::string& pack) {
+  return request.game.rules.variables.pack_amounts.at(pack);
+}
+
+static Record sellCatalysts(const Request& request, const std::string& item) {
+  const std::uint32_t amount = amountIn(request, item);
+  request.player().gain("catalysts", amount);
+  return {{"resulting_catalysts", amount}};
+}
+
+static Record sellCoins(const Request& request, const std::string& item) {
+  const std::uint32_t amount = amountIn(request, item);
+  request.player().gain("softcurrency", amount);
+  return {{"softcurrency_gain", amount}};
+}
+
+static Record sellElixir(const Request& request, const std::string& item) {
+  const std::uint32_t amount = amountIn(request, item);
+  Record& points = request.player().user()["expts_extra"];
+  points = toUnsigned(points) + amount;
+  return {{"exploration_points_gain", amount}};
+}
+
+static Record sellVip(const Request& request, const std::string& item) {
+  return {{"vip_ends_sec", request.player().prolongVip(amountIn(request, item)) / 1000}};
+}
+
+static Record sellBuilding(const Request&, const std::string&) { throw Refusal("nobody builds yet"); }
+
+// Packages, which only some players need
+
+static Record sellRating(const Request& request, const std::string&) {
+  Player& player = request.player();
+  const auto top = static_cast<std::int32_t>(request.game.rules.variables.league_thresholds.back());
+  const std::int32_t rating = runtime::toInteger(member(player.user(), "rating"));
+  demand(rating < top, "he stands as high already");
+  player.rate(top - rating);
+  return {{"rating", top}, {"league", player.league()}};
+}
+
+static Record sellFusedCards(const Request& request, const std::string& item) {
+  Player& player = request.player();
+  const lobby::AllItemsDatabase& items = request.game.rules.items;
+  bool isMissing = false;
+  for (const std::string& card :
+       item == platform::StaticConfig::FUSE1PACK_ID ? items.fuse1_cards : items.fuse2_cards) {
+    if (player.ownsCard(card)) continue;
+    isMissing = true;
+    player.user()["inv_items"]["items"][card] = {{"N", 1}, {"S", 1}};
+  }
+  demand(isMissing, "he has all of them");
+  return Record::object();
+}
+
+static Record purchase(const Request& request) {
+  using namespace platform::StaticConfig;
+  const lobby::AllItemsDatabase& items = request.game.rules.items;
+  struct Goods {
+    lobby::ItemIds ids;
+    Record (*sell)(const Request& request, const std::string& item);
+  };
+  const Goods all[] = {{items.boosters, sellBooster},
+                       {items.catalysts, sellCatalysts},
+                       {items.chests, sellCoins},
+                       {items.elixirs, sellElixir},
+                       {items.vips, sellVip},
+                       {{RATINGPACK_ID}, sellRating},
+                       {{FUSE1PACK_ID, FUSE2PACK_ID}, sellFusedCards},
+                       {{allowed_buildings.begin(), allowed_buildings.end()}, sellBuilding}};
+  const std::string item = toText(request["sku_id"]);
+  const auto& prices = request.game.rules.variables.shop_pricelist;
+  const auto price = prices.find(item);
+  const auto goods =
+      std::ranges::find_if(all, [&](const Goods& goods) { return runtime::holds(goods.ids, item); });
+  demand(price != prices.end() && goods != std::end(all), "not for sale");
+
+  Player& player = request.player();
+  const bool isInCoins = price->second.currency == lobby::CurrencyType::CURRENCY_COINS;
+  player.pay(isInCoins ? "softcurrency" : "hardcurrency", price->second.price);
+  Record answer = goods->sell(request, item);
+  findTrophyChest(request.game, player, "purchase", answer);
+  answer["softcurrency"] = player.total("softcurrency");
+  answer["hardcurrency"] = player.total("hardcurrency");
+  return answer;
+}
+
+static constexpr OperationRow rows[] = {
+    {"shop.purchase", purchase},
+};
+const std::span<const OperationRow> shopOperations = rows;
+
+}  // namespace server
