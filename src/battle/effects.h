@@ -53,7 +53,7 @@ EffectUse EffectGlobalBuffChange(Game& game, runtime::Container& layer, Point at
 // Hits and shots
 EffectUse EffectCompareHit(Game& game, Point at);
 struct Blow {
-  Point start, end;
+  Point start = {}, end = {};
   std::string element = {};  // of a spell
   bool isCrit = false;
   double speedMult = 1;

@@ -35,19 +35,15 @@ struct Layouts::File {
   }
 };
 
-namespace {
-
-// What a `use` says, for the $names in its symbol
-struct Parameters {
-  std::map<std::string, std::string> values;
-  mutable std::set<std::string> used;
-};
-
-}  // namespace
-
 // An XML element with its style behind it. What neither says is unset.
 class Element {
  public:
+  // What a `use` says, for the $names in its symbol
+  struct Parameters {
+    std::map<std::string, std::string> values;
+    mutable std::set<std::string> used;
+  };
+
   Element(Layouts& layouts, const Layouts::File& file, pugi::xml_node node, const Parameters& parameters)
       : parameters_(parameters), sources_{{&file, node}} {
     const Layouts::File& theme = layouts.file("theme");
@@ -183,7 +179,7 @@ class Builder {
  public:
   explicit Builder(Gui& gui) : gui_(gui), layouts_(gui.layouts) {}
 
-  void build(Symbol& symbol, const std::string& layout, const Parameters& parameters) {
+  void build(Symbol& symbol, const std::string& layout, const Element::Parameters& parameters) {
     if (const TexturePtr picture = layouts_.pictureInstead(layout)) {
       symbol.make<runtime::Image>(picture);
       symbol.bounds_ = {0, 0, picture->width(), picture->height()};
@@ -218,7 +214,7 @@ class Builder {
       const Point step = element.point("step", {});
       if (digits == dots || last < first) element.fail("name '" + name + "' isn't like 'wg_row1..7'");
       for (int i = 0; i <= last - first; ++i) {
-        Parameters numbered = parent.parameters();
+        Element::Parameters numbered = parent.parameters();
         numbered.values["n"] = std::to_string(first + i);
         const Element copy(layouts_, parent.file(), node, numbered);
         for (const char* asked : {"columns", "step"}) copy.find(asked);
@@ -364,7 +360,7 @@ class Builder {
   }
 
   void use(Symbol& symbol, const Element& element, const std::string& layout) {
-    const Parameters parameters{element.takeRest(), {}};
+    const Element::Parameters parameters{element.takeRest(), {}};
     if (++depth_ > 20) element.fail("its symbols hold each other");
     build(symbol, layout, parameters);
     --depth_;

@@ -13,7 +13,7 @@ using runtime::member;
 using runtime::Record;
 using runtime::toText;
 
-static constexpr char userFields[] = "id,first_name,last_name,picture";
+static constexpr char facebookFields[] = "id,first_name,last_name,picture";
 
 static Record parsed(const std::string* json) {
   const Record record = json ? Record::parse(*json, nullptr, false) : Record();
@@ -127,7 +127,7 @@ std::optional<ISocialNetworkAPI::Users> FacebookMobileAPI::parseUsers(const Reco
 
 void FacebookMobileAPI::requestAppFriendList(UsersAnswer answer, int max_count) {
   if (appFriends_) return answer(appFriends_);
-  graph("/me/friends", {{"limit", std::to_string(max_count)}, {"fields", userFields}},
+  graph("/me/friends", {{"limit", std::to_string(max_count)}, {"fields", facebookFields}},
         [this, asker = uid_, answer = std::move(answer)](const Record& friends) {
           const std::optional<Users> users = parseUsers(friends);
           if (asker == uid_) appFriends_ = users;
@@ -136,7 +136,7 @@ void FacebookMobileAPI::requestAppFriendList(UsersAnswer answer, int max_count) 
 }
 
 void FacebookMobileAPI::requestFriendList(UsersAnswer answer, int max_count) {
-  graph("/me/invitable_friends", {{"limit", std::to_string(max_count)}, {"fields", userFields}},
+  graph("/me/invitable_friends", {{"limit", std::to_string(max_count)}, {"fields", facebookFields}},
         [this, answer = std::move(answer)](const Record& friends) {
           const std::optional<Users> invitable = parseUsers(friends);
           if (!invitable) return answer({});
@@ -150,7 +150,7 @@ void FacebookMobileAPI::requestFriendList(UsersAnswer answer, int max_count) {
 }
 
 void FacebookMobileAPI::requestUsers(UsersAnswer answer, const Uids& uids) {
-  graph("", {{"ids", runtime::join(uids, ",")}, {"fields", userFields}},
+  graph("", {{"ids", runtime::join(uids, ",")}, {"fields", facebookFields}},
         [this, uids, answer = std::move(answer)](const Record& found) {
           const Record& records = member(found, "response");
           if (!records.is_structured()) return answer({});

@@ -15,7 +15,7 @@ using runtime::member;
 using runtime::Record;
 using runtime::toText;
 
-static constexpr char userFields[] =
+static constexpr char vkontakteFields[] =
     "id,first_name,last_name,sex,bdate,photo,photo_medium,photo_big,city,country";
 
 // Spans of 365 days since a date that is written as day, month and year; 0 for any other text.
@@ -159,7 +159,7 @@ void VkontakteMobileAPI::lookUp(std::shared_ptr<Lookup> lookup) {
     return lookup->answer(users);
   }
   lookup->asked += slice.size();
-  api("users.get", {"user_ids", runtime::join(slice, ","), "fields", userFields},
+  api("users.get", {"user_ids", runtime::join(slice, ","), "fields", vkontakteFields},
       [this, lookup](const Record& users) {
         if (!users.is_array()) return lookup->answer({});
         for (const Record& data : users) {
@@ -183,7 +183,7 @@ VkontakteMobileAPI::FriendLists& VkontakteMobileAPI::friends() {
 void VkontakteMobileAPI::fetchFriends(int max_count) {
   const auto fetch = [&](const char* type, std::optional<Users> FriendLists::*list) {
     api("apps.getFriendsList",
-        {"extended", 1, "fields", userFields, "type", type, "count", std::min(max_count, 5000)},
+        {"extended", 1, "fields", vkontakteFields, "type", type, "count", std::min(max_count, 5000)},
         [this, list, lists = friends_](const Record& answer) {
           Users& users = (*lists.*list).emplace();
           for (const Record& data : member(answer, "items")) {

@@ -57,8 +57,6 @@ std::string svg(const std::string& content) {
   return "<svg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 8 4'>" + content + "</svg>";
 }
 
-}  // namespace
-
 TEST_F(Bake, readsTheFramesOfClips) {
   const auto pictures =
       readManifest(write("manifest", "[effects/1x]\n90x80 painted,added ball[0001..0007/3] fire\n"));
@@ -241,3 +239,5 @@ TEST_F(Bake, packsTheSectionsThatAskForIt) {
   EXPECT_THAT(faultsOf([&] { readManifest(write("manifest", "[gui/cups 64]\n8x8 svg coin\n")); }),
               HasSubstr("line 1: '64' is no size"));
 }
+
+}  // namespace

@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr int PITCH = 360;       // between neighbouring cells
+constexpr int ROOM_PITCH = 360;  // between neighbouring cells
 constexpr int TRAP_REACH = 180;  // of a trap
 
 const std::filesystem::path assets = applicationFolder() / "assets";
@@ -28,7 +28,8 @@ struct Point {
 };
 double distance(const Point& a, const Point& b) { return std::hypot(a.x - b.x, a.y - b.y); }
 Point neighbour(const Point& cell, int side) {  // bottom, right, top, left
-  return {cell.x + std::array{0, PITCH, 0, -PITCH}[side], cell.y + std::array{PITCH, 0, -PITCH, 0}[side]};
+  return {cell.x + std::array{0, ROOM_PITCH, 0, -ROOM_PITCH}[side],
+          cell.y + std::array{ROOM_PITCH, 0, -ROOM_PITCH, 0}[side]};
 }
 
 // How near an arrow comes that flies from one point to another
@@ -145,7 +146,7 @@ std::vector<std::string> allRooms() {
 std::vector<Point> around(const Point& corner, const std::vector<Point>& cells) {
   std::vector<Point> near;
   for (const Point& cell : cells)
-    if (distance(cell, corner) <= PITCH) near.push_back(cell);
+    if (distance(cell, corner) <= ROOM_PITCH) near.push_back(cell);
   return near;
 }
 
@@ -161,8 +162,9 @@ TEST(Rooms, canBeWalkedThroughAndSeenWhole) {
     ASSERT_FALSE(columns.empty());
     EXPECT_LE(columns.size(), 9u);
     EXPECT_LE(rows.size(), 5u);
-    EXPECT_EQ(*columns.rbegin() - *columns.begin(), (int(columns.size()) - 1) * PITCH) << "an empty column";
-    EXPECT_EQ(*rows.rbegin() - *rows.begin(), (int(rows.size()) - 1) * PITCH) << "an empty row";
+    EXPECT_EQ(*columns.rbegin() - *columns.begin(), (int(columns.size()) - 1) * ROOM_PITCH)
+        << "an empty column";
+    EXPECT_EQ(*rows.rbegin() - *rows.begin(), (int(rows.size()) - 1) * ROOM_PITCH) << "an empty row";
 
     std::vector<Point> reached{room.cells[0]};
     for (size_t i = 0; i < reached.size(); ++i)
@@ -190,7 +192,7 @@ TEST(Rooms, hurtNobodyWhoEnters) {
     const Room room(name);
     for (const Point& start : room.allStarts()) {
       for (const auto* enemies : {&room.enemies, &room.bosses})
-        for (const Point& enemy : *enemies) EXPECT_GT(distance(start, enemy), PITCH) << "an enemy waits";
+        for (const Point& enemy : *enemies) EXPECT_GT(distance(start, enemy), ROOM_PITCH) << "an enemy waits";
       for (const Trap& trap : room.traps) {
         EXPECT_GT(distance(start, trap.at), TRAP_REACH) << trap.name;
         Point from = trap.at;

@@ -12,7 +12,7 @@ namespace {
 
 using Pixels = std::vector<Picture::Pixel>;
 
-constexpr Picture::Pixel red = 0xFFFF0000, blue = 0xFF0000FF, clear = 0;
+constexpr Picture::Pixel opaqueRed = 0xFFFF0000, opaqueBlue = 0xFF0000FF, clear = 0;
 
 Pixels pixelsOf(const Picture& picture) {
   return {picture.pixels(), picture.pixels() + picture.width() * picture.height()};
@@ -29,7 +29,7 @@ class PictureFile : public testing::Test {
 TEST_F(PictureFile, ComesBackAsItWasSaved) {
   Picture picture(2, 2);
   picture.pixels()[0] = 0x80123456;
-  picture.pixels()[3] = red;
+  picture.pixels()[3] = opaqueRed;
   picture.save(file);
   EXPECT_EQ(pixelsOf(*Picture::load(file)), pixelsOf(picture));
 }
@@ -45,7 +45,7 @@ TEST_F(PictureFile, IsNamedWhenItIsMissingOrBroken) {
   };
   EXPECT_THAT(failure(), testing::HasSubstr(file.string()));
 
-  Picture(30, 30, red).save(file);
+  Picture(30, 30, opaqueRed).save(file);
   const std::string whole = readFile(file);
   auto cut = whole, flipped = whole;
   cut.resize(whole.size() - 20);
@@ -71,8 +71,8 @@ TEST_F(PictureFile, IsLeftAloneIfItCannotBeWrittenAgain) {
 }
 
 TEST(Picture, ComesFromJpegIfTheFileIsWhole) {
-  Picture picture(40, 20, red);
-  picture.fill(0, 0, 20, 20, blue);
+  Picture picture(40, 20, opaqueRed);
+  picture.fill(0, 0, 20, 20, opaqueBlue);
   const std::string jpeg = picture.encodeJpeg(90);
   const PicturePtr back = Picture::decode(jpeg, "photo");
   EXPECT_EQ(back->width(), 40);
@@ -90,18 +90,18 @@ TEST(Picture, PaintsItselfOnceAtTheFirstLook) {
   int painted = 0;
   Picture picture(3, 1, [&](Picture& self) {
     ++painted;
-    self.fill(1, 0, 1, 1, red);
+    self.fill(1, 0, 1, 1, opaqueRed);
   });
   EXPECT_EQ(picture.width(), 3);
   EXPECT_EQ(painted, 0);
-  EXPECT_EQ(picture.pixel(1, 0), red);
+  EXPECT_EQ(picture.pixel(1, 0), opaqueRed);
   EXPECT_EQ(picture.pixel(3, 0), clear) << "outside";
   EXPECT_EQ(painted, 1);
 }
 
 TEST(Picture, ForgetsOnlyWhatItCanPaintAgain) {
   int painted = 0;
-  const auto paint = [&](Picture& self) { self.fill(red + static_cast<Picture::Pixel>(painted++)); };
+  const auto paint = [&](Picture& self) { self.fill(opaqueRed + static_cast<Picture::Pixel>(painted++)); };
   Picture again(1, 1, paint, true), once(1, 1, paint);
   for (Picture* picture : {&again, &once}) {
     for (int i = 0; i < 2; ++i) {
@@ -110,19 +110,19 @@ TEST(Picture, ForgetsOnlyWhatItCanPaintAgain) {
     }
   }
   EXPECT_EQ(painted, 3);
-  again.pixels()[0] = blue;
+  again.pixels()[0] = opaqueBlue;
   again.forget();
-  EXPECT_EQ(again.pixel(0, 0), blue);
+  EXPECT_EQ(again.pixel(0, 0), opaqueBlue);
 }
 
 TEST(Picture, CutsWhatReachesBeyondItsEdges) {
-  const Picture source(2, 2, red);
-  const Pixels corners{red, clear, clear, clear, clear, clear, clear, clear, red};
+  const Picture source(2, 2, opaqueRed);
+  const Pixels corners{opaqueRed, clear, clear, clear, clear, clear, clear, clear, opaqueRed};
   Picture copied(3, 3), drawn(3, 3), filled(3, 3);
   for (const int at : {-1, 2}) {
     copied.copy(source, at, at);
     drawn.draw(source, at, at);
-    filled.fill(at, at, 2, 2, red);
+    filled.fill(at, at, 2, 2, opaqueRed);
   }
   copied.copy(source, -2, 5);
   EXPECT_EQ(pixelsOf(copied), corners);
@@ -148,14 +148,14 @@ TEST(Picture, LaysHalfClearPixelsOverOthers) {
 
 TEST(Picture, ScalesWithoutColouringItsEdges) {
   Picture picture(4, 4, 0x00FFFFFF);
-  picture.fill(0, 0, 2, 4, red);
+  picture.fill(0, 0, 2, 4, opaqueRed);
   const auto half = picture.scaled(2, 2), large = picture.scaled(9, 9);
-  EXPECT_EQ(half->pixel(0, 0) & 0xFFFFFF, red & 0xFFFFFF);
+  EXPECT_EQ(half->pixel(0, 0) & 0xFFFFFF, opaqueRed & 0xFFFFFF);
   EXPECT_GT(half->pixel(0, 0) >> 24, half->pixel(1, 0) >> 24);
-  EXPECT_EQ(large->pixel(0, 8), red);
+  EXPECT_EQ(large->pixel(0, 8), opaqueRed);
   EXPECT_EQ(large->pixel(8, 0), clear);
-  EXPECT_EQ(pixelsOf(*Picture(5, 7, blue).scaled(3, 2)), Pixels(6, blue));
-  EXPECT_EQ(picture.mirrored()->pixel(3, 0), red);
+  EXPECT_EQ(pixelsOf(*Picture(5, 7, opaqueBlue).scaled(3, 2)), Pixels(6, opaqueBlue));
+  EXPECT_EQ(picture.mirrored()->pixel(3, 0), opaqueRed);
 }
 
 }  // namespace

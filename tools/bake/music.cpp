@@ -19,10 +19,8 @@
 
 namespace {
 
-constexpr double STEP = 1.0 / SAMPLE_RATE;
-constexpr double TURN = 2 * std::numbers::pi;
-constexpr double LOUDNESS = 0.055;  // of the loudest second: sounds are twice as loud
-constexpr double TAIL = 3;          // in seconds
+constexpr double LOUDNESS_OF_MUSIC = 0.055;  // of the loudest second: sounds are twice as loud
+constexpr double TAIL = 3;                   // in seconds
 
 // "F#3" in hertz.
 double pitchOf(const std::string& note) {
@@ -236,7 +234,7 @@ Stereo playScore(const Score& score) {
     sum += squares[i] - (i >= second ? squares[i - second] : 0);
     loudest = std::max(loudest, sum / second);
   }
-  const double gain = LOUDNESS / std::sqrt(loudest);
+  const double gain = LOUDNESS_OF_MUSIC / std::sqrt(loudest);
   Stereo music;
   for (size_t side = 0; side < 2; ++side)
     for (size_t i = 0; i < sides[side].size(); ++i) {

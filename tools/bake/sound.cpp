@@ -10,11 +10,9 @@
 
 namespace {
 
-constexpr double STEP = 1.0 / SAMPLE_RATE;
-constexpr double TURN = 2 * std::numbers::pi;
-constexpr double PEAK = 0.398;     // -8 dB: some sounds are played at double volume
-constexpr double LOUDNESS = 0.12;  // of the loudest twentieth of a second
-constexpr double RAMP = 0.003;     // against clicks at both ends
+constexpr double PEAK = 0.398;              // -8 dB: some sounds are played at double volume
+constexpr double LOUDNESS_OF_SOUND = 0.12;  // of the loudest twentieth of a second
+constexpr double RAMP = 0.003;              // against clicks at both ends
 
 using Layer = SoundRecipe::Layer;
 using Samples = std::vector<double>;
@@ -104,10 +102,10 @@ void addRoom(Samples& samples) {
 // Raises or lowers the sound to the common loudness; its highest peaks are bent down softly.
 void level(Samples& samples) {
   const Samples original = samples;
-  double gain = LOUDNESS / loudness(original);
+  double gain = LOUDNESS_OF_SOUND / loudness(original);
   for (int round = 0; round < 8; ++round) {
     for (size_t i = 0; i < samples.size(); ++i) samples[i] = PEAK * std::tanh(gain * original[i] / PEAK);
-    gain *= LOUDNESS / loudness(samples);
+    gain *= LOUDNESS_OF_SOUND / loudness(samples);
   }
 }
 

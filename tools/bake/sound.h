@@ -10,6 +10,8 @@
 #include "recipes.h"
 
 constexpr int SAMPLE_RATE = 44100;
+constexpr double STEP = 1.0 / SAMPLE_RATE;  // in seconds
+constexpr double TURN = 2 * std::numbers::pi;
 
 // Plays a recipe: all sounds come out equally loud, with peaks of at most -8 dB.
 std::vector<float> makeSound(const SoundRecipe& recipe);
@@ -21,7 +23,7 @@ void writeSound(const std::vector<float>& samples, const std::filesystem::path& 
 template <class Sample>
 double loudness(const std::vector<Sample>& samples, double seconds = 0.05) {
   const auto window = static_cast<std::size_t>(SAMPLE_RATE * seconds);
-  const double keep = std::exp(-2 * std::numbers::pi * 200 / SAMPLE_RATE);
+  const double keep = std::exp(-TURN * 200 / SAMPLE_RATE);
   double before = 0, high = 0, sum = 0, loudest = 0;
   std::vector<double> squares(samples.size());
   for (std::size_t i = 0; i < samples.size(); ++i) {

@@ -246,11 +246,11 @@ Cells forSacrifice(const Situation& now) {
   }));
 }
 
-struct Rule {
+struct SpellRule {
   const char* cardID;
   Cells (*targets)(const Situation&);
 };
-constexpr Rule rules[] = {
+constexpr SpellRule rules[] = {
     {"sp_yellow_deathcall", forStrongest}, {"sp_red_smash", forStrongest},
     {"sp_green_toxin", forStrongest},      {"sp_blue_frozen", forStrongest},
     {"sp_blue_clone", forClone},           {"sp_yellow_evaporate", forEvaporate},
@@ -264,7 +264,7 @@ constexpr Rule rules[] = {
 }  // namespace
 
 std::vector<CardCell*> targetsForGold(const Situation& now, const std::string& cardID) {
-  const Rule* rule = std::ranges::find(rules, cardID, &Rule::cardID);
+  const SpellRule* rule = std::ranges::find(rules, cardID, &SpellRule::cardID);
   return rule == std::end(rules) ? Cells{} : rule->targets(now);
 }
 

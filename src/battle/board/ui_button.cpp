@@ -9,7 +9,7 @@ namespace battle {
 
 namespace {
 
-constexpr double growth = 0.15;
+constexpr double growthWhenPressed = 0.15;
 constexpr int longPressFrames = 60;
 constexpr double longestTap = 0.2;  // seconds, for a button that also knows a long press
 
@@ -41,7 +41,7 @@ void UIButton::Pressed() {
   hasCalledLong_ = false;
   pressedFrames_ = 0;
   pressedSeconds_ = 0;
-  if (scaleX <= baseScale_) setScale(scaleX + growth);
+  if (scaleX <= baseScale_) setScale(scaleX + growthWhenPressed);
 }
 
 void UIButton::LetGo(bool overIt) {

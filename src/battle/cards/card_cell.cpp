@@ -14,7 +14,7 @@ namespace battle {
 
 namespace {
 
-constexpr std::array elements{Element::AIR, Element::FIRE, Element::WATER, Element::EARTH};
+constexpr std::array debuffElements{Element::AIR, Element::FIRE, Element::WATER, Element::EARTH};
 
 }  // namespace
 
@@ -48,7 +48,7 @@ CardCell::CardCell(Game& game, double x, double y, int type, int team)
 void CardCell::Added() {
   Entity::Added();
   name = "CardCell_" + std::to_string(id);
-  for (const char* element : elements) debuffs[element] = 0;
+  for (const char* element : debuffElements) debuffs[element] = 0;
 
   frame = &make<runtime::Image>(game.texture(type == 0 ? "cell_unit" : "cell_spell")).center();
   if (!element.empty()) make<runtime::Image>(game.texture(element)).center();

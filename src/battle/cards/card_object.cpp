@@ -129,7 +129,7 @@ void CardObject::Removed() {
 
 // Playing
 
-void CardObject::Use(CardCell*, const Play&) {
+void CardObject::Use(CardCell*, const CardPlay&) {
   game.events.dispatch(usedEvents[cardInfo->id]);
   if (team != 0 && cover_) {
     HideCover();
@@ -138,7 +138,7 @@ void CardObject::Use(CardCell*, const Play&) {
   }
 }
 
-void CardObject::MoveToLayer(runtime::Container& layer, const Play& play) {
+void CardObject::MoveToLayer(runtime::Container& layer, const CardPlay& play) {
   const runtime::Point onScreen = localToGlobal({});
   isReplacing = true;
   moving_ = false;  // it may still have been sliding to its slot

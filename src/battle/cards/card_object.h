@@ -27,7 +27,7 @@ class CardHand {
 };
 
 // How a card is played.
-struct Play {
+struct CardPlay {
   std::string addedCardID = {};  // what the hand draws in its place; none: from the deck
   bool canGetCardFromDeck = true;
   bool calcImmidiatly = true;              // start the resolution on arrival
@@ -71,7 +71,7 @@ class CardObject : public UIButton {
   bool canBePlaced = true;       // false while blocked
 
   // Playing. The kinds carry the card to its target.
-  virtual void Use(CardCell* targetCell, const Play& play = {});
+  virtual void Use(CardCell* targetCell, const CardPlay& play = {});
 
   // Moving. A card that is on its way ignores a new destination, except in raids.
   void SetDestination(double x, double y, bool smooth = false, std::function<void()> reached = {});
@@ -80,7 +80,7 @@ class CardObject : public UIButton {
   bool isMoving() const { return moving_; }
   double movementSpeed = 5000;  // pixels a second
   // Leaves the hand, or where it is, for a layer of the scene and keeps its place on the screen.
-  void MoveToLayer(runtime::Container& layer, const Play& play = {});
+  void MoveToLayer(runtime::Container& layer, const CardPlay& play = {});
 
   // Marker words: "frozen", "ghost", "antimagic" and the words of the special cards
   void SetAction(const std::string& word) { actions_.insert(word); }

@@ -24,7 +24,7 @@ CardObjectSpecial::CardObjectSpecial(Game& game, const CardInfo& cardInfo, doubl
 
 // Playing: to the middle of the screen, a moment there, then onto the target.
 
-void CardObjectSpecial::Use(CardCell* targetCell, const Play& play) {
+void CardObjectSpecial::Use(CardCell* targetCell, const CardPlay& play) {
   CardObject::Use(targetCell, play);
   if (!targetCell) return;
   game.mode->isSupportUsed = true;

@@ -10,7 +10,7 @@ class CardObjectSpecial : public CardObject {
  public:
   CardObjectSpecial(Game& game, const CardInfo& cardInfo, double x = 0, double y = 0, int team = 0);
 
-  void Use(CardCell* targetCell, const Play& play = {}) override;
+  void Use(CardCell* targetCell, const CardPlay& play = {}) override;
   void CreateBlackFrame();  // the look of an upgraded one
 
   void CreateSkilledImages() override;

@@ -29,7 +29,7 @@ void CardObjectSpell::CreateParams() {
   face->showValues(params);
 }
 
-void CardObjectSpell::Use(CardCell* targetCell, const Play& play) {
+void CardObjectSpell::Use(CardCell* targetCell, const CardPlay& play) {
   CardObject::Use(targetCell, play);
   if (!targetCell || targetCell->type != 1 || targetCell->childCard) return;
   game.mode->isSupportUsed = true;

@@ -17,7 +17,7 @@ class CardObjectSpell : public CardObject {
   std::vector<CardObjectUnit*> debuffedUnits;  // who gets its corners back when the spell goes
   std::vector<CardObjectUnit*> immuneToDebuffUnits;
 
-  void Use(CardCell* targetCell, const Play& play = {}) override;
+  void Use(CardCell* targetCell, const CardPlay& play = {}) override;
   void SetupInCell(bool startCalcs = true);
   void UpdateState(Done debuffCallback);  // weakens the units that are new within reach, one after another
   void SpecialSelectorTarget(bool show, int allowedTeam = -1);

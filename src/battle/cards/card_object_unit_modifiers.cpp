@@ -18,7 +18,7 @@ namespace {
 
 constexpr double debuffDelay = 500;  // milliseconds
 
-void add(Corners& corners, const Corners& values, int sign = 1) {
+void AddCorners(Corners& corners, const Corners& values, int sign = 1) {
   for (int i = 0; i < 4; ++i) corners[i] += sign * values[i];
 }
 
@@ -33,8 +33,8 @@ void CardObjectUnit::Debuff(int value, const std::string& element, Done callback
   game.after(debuffDelay, [this, value, callback] {
     if (!isDestroyed) {
       if (!debuffValues_) debuffValues_.emplace();
-      add(params, evenly(value), -1);
-      add(*debuffValues_, evenly(value));
+      AddCorners(params, evenly(value), -1);
+      AddCorners(*debuffValues_, evenly(value));
       if (parentCell) {
         EffectCornerBuff(game, parentCell->position(), false);
         EffectDebuff(game, parentCell->position());
@@ -50,8 +50,8 @@ void CardObjectUnit::RemoveDebuff(int value, const std::string& element) {
   if (isDestroyed) return;
   inflictedDebuffs[element] = false;
   if (!debuffValues_) debuffValues_.emplace();
-  add(params, evenly(value));
-  add(*debuffValues_, evenly(value), -1);
+  AddCorners(params, evenly(value));
+  AddCorners(*debuffValues_, evenly(value), -1);
   if (parentCell && !game.isRestarted) EffectCornerBuff(game, parentCell->position(), true);
   UpdateParamsTexts();
 }
@@ -60,7 +60,7 @@ void CardObjectUnit::RemoveAllDebuffs() {
   for (CardObjectSpell* spell : game.scene.spells) std::erase(spell->debuffedUnits, this);
   for (auto& [element, inflicted] : inflictedDebuffs) inflicted = false;
   if (!debuffValues_) return;
-  add(params, *debuffValues_);
+  AddCorners(params, *debuffValues_);
   debuffValues_->fill(0);
   UpdateParamsTexts();
 }
@@ -216,7 +216,7 @@ void CardObjectUnit::CompleteMarkerEquiping() {
 
 void CardObjectUnit::SetCoercionValues(const Corners& values) {
   coercionValues_ = values;
-  add(params, values);
+  AddCorners(params, values);
 }
 
 void CardObjectUnit::RemoveMarker(Done callback) {
@@ -237,7 +237,7 @@ void CardObjectUnit::RemoveMarker(Done callback) {
     return;
   }
   if (coercionValues_) {
-    add(params, *coercionValues_, -1);
+    AddCorners(params, *coercionValues_, -1);
     coercionValues_.reset();
     UpdateParamsTexts();
     if (areParamsShown()) EffectParamsChange(*this, HasAction(Action::TOXIN));

@@ -11,7 +11,7 @@ namespace battle {
 CardObjectWeapon::CardObjectWeapon(Game& game, const CardInfo& cardInfo, double x, double y, int team)
     : CardObject(game, cardInfo, x, y, team) {}
 
-void CardObjectWeapon::Use(CardCell* targetCell, const Play& play) {
+void CardObjectWeapon::Use(CardCell* targetCell, const CardPlay& play) {
   CardObject::Use(targetCell, play);
   if (!targetCell) return;
   game.mode->isSupportUsed = true;

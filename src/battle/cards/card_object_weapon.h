@@ -8,7 +8,7 @@ namespace battle {
 class CardObjectWeapon : public CardObject {
  public:
   CardObjectWeapon(Game& game, const CardInfo& cardInfo, double x = 0, double y = 0, int team = 0);
-  void Use(CardCell* targetCell, const Play& play = {}) override;
+  void Use(CardCell* targetCell, const CardPlay& play = {}) override;
 };
 
 }  // namespace battle

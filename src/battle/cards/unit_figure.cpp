@@ -45,7 +45,7 @@ void UnitFigure::Removed() {
 
 // Onto the board
 
-void UnitFigure::Use(CardCell* targetCell, const Play& play) {
+void UnitFigure::Use(CardCell* targetCell, const CardPlay& play) {
   if (!targetCell) return;
   CardObject::Use(targetCell, play);
   if (targetCell->type != 0 || targetCell->childCard || !game.scene.unitsContainer) return;

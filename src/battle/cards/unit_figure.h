@@ -11,7 +11,7 @@ class UnitFigure : public CardObject {
   using CardObject::CardObject;
 
   // Onto the board
-  void Use(CardCell* targetCell, const Play& play = {}) override;
+  void Use(CardCell* targetCell, const CardPlay& play = {}) override;
   void SetupInCell(bool silent = false, bool calcImmediately = true,
                    std::function<void()> setupCallback = {});
 

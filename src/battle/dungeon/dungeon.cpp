@@ -13,7 +13,7 @@ namespace battle {
 
 namespace {
 
-constexpr std::array elements{"fire", "water", "earth", "air"};
+constexpr std::array classElements{"fire", "water", "earth", "air"};
 constexpr int usualHealth = 1000;
 
 }  // namespace
@@ -100,9 +100,9 @@ Dungeon::Dungeon(const runtime::Record& configuration, const Cards& cards, runti
   if (!value("heroes").is_array()) return;
   classesAvailable.clear();
   for (const runtime::Record& hero : value("heroes")) {
-    const auto element = std::ranges::find(elements, runtime::toText(hero));
-    if (element != elements.end()) {
-      runtime::addOnce(classesAvailable, static_cast<int>(element - elements.begin()));
+    const auto element = std::ranges::find(classElements, runtime::toText(hero));
+    if (element != classElements.end()) {
+      runtime::addOnce(classesAvailable, static_cast<int>(element - classElements.begin()));
     }
   }
   if (classesAvailable.empty()) intake.refuse("heroes", "names none");

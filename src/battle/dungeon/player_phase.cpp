@@ -15,7 +15,7 @@ namespace battle {
 namespace {
 
 constexpr double disabledPause = 1000;  // milliseconds
-constexpr std::array elements{"ele_fire", "ele_water", "ele_earth", "ele_air"};
+constexpr std::array cellElements{"ele_fire", "ele_water", "ele_earth", "ele_air"};
 
 }  // namespace
 
@@ -146,9 +146,10 @@ void Phases::StepOnElement(CardCell& cell) {
     element_ = -1;
   };
   if (cell.element.empty()) return startAnew();
-  element_ = (element_ + 1) % static_cast<int>(elements.size());
+  element_ = (element_ + 1) % static_cast<int>(cellElements.size());
   const auto& order = room_.dungeonKey;
-  const bool isRight = element_ < static_cast<int>(order.size()) && cell.element == elements[order[element_]];
+  const bool isRight =
+      element_ < static_cast<int>(order.size()) && cell.element == cellElements[order[element_]];
   room_.roomTreasureBlocked = !isRight;
   if (isRight) return cell.GlowElement(true);
   for (const auto& key : room_.keys) key->Execute();

@@ -2,6 +2,7 @@
 #include <array>
 
 #include "battle/cards/unit_figure.h"
+#include "battle/colors.h"
 #include "battle/effects/effect_base.h"
 #include "battle/sound_manager.h"
 
@@ -9,8 +10,7 @@ namespace battle {
 
 namespace {
 
-constexpr runtime::Rgb white = 0xFFFFFF, red = 0xFF0000, green = 0x00FF00, purple = 0xDC39FF;
-constexpr auto add = runtime::BlendMode::add;
+constexpr runtime::Rgb purple = 0xDC39FF;
 
 struct AuraLook {
   // A picture on the unit; none: nothing but what rises from it
@@ -73,7 +73,7 @@ class Aura : public HeldEffect {
 };
 
 // Faint copies of the assassin flicker about him in turn.
-class Afterimages : public Aura {
+class FaintCopies : public Aura {
  public:
   using Aura::Aura;
 
@@ -120,7 +120,7 @@ class CirclingArrow : public Aura {
     bolt.rotation = 90 * FMath::RAD;
     bolt.setScale(1.5);
     runtime::Image& star = AddImage("star_purple");
-    star.blendMode = add;
+    star.blendMode = runtime::BlendMode::add;
     star.setScale(2);
     bolt.x = star.x = orbit;
   }
@@ -189,7 +189,7 @@ EffectUse EffectDungeonAngelHypothermia(UnitFigure& owner) {
   return Show(owner, "angelCold", angelHypothermia);
 }
 EffectUse EffectDungeonUltimateEvasion(UnitFigure& owner) {
-  return Show<Afterimages>(owner, "evasiveImages", evasiveImages);
+  return Show<FaintCopies>(owner, "evasiveImages", evasiveImages);
 }
 EffectUse EffectDungeonPierceAura(UnitFigure& owner) {
   return Show<CirclingArrow>(owner, "circlingArrow", circlingArrow);

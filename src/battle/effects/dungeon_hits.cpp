@@ -2,6 +2,7 @@
 #include <cmath>
 #include <utility>
 
+#include "battle/colors.h"
 #include "battle/effects/effect_base.h"
 #include "battle/sound_manager.h"
 #include "runtime/text_field.h"
@@ -114,7 +115,6 @@ class MeleeStrike : public EffectBase {
   bool grows_ = true;
 };
 
-constexpr runtime::Rgb white = 0xFFFFFF, red = 0xFF0000, green = 0x00FF00, yellow = 0xFFFF00;
 struct ResultLook {
   const char* text;  // none: the damage
   runtime::Rgb color, glow;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "battle/cards/card_object.h"
+#include "battle/colors.h"
 #include "battle/effects/effect_base.h"
 #include "battle/sound_manager.h"
 
@@ -12,19 +13,20 @@ namespace battle {
 
 namespace {
 
-constexpr runtime::Rgb white = 0xFFFFFF, red = 0xFF0000, gold = 0xFFED8C;
-constexpr auto add = runtime::BlendMode::add, plain = runtime::BlendMode::inherit;
+constexpr runtime::Rgb gold = 0xFFED8C;
+using runtime::BlendMode;
 
 // A picture that grows dim
 struct FlashLook {
   const char* picture;
   double scale;
   runtime::Rgb tint;
-  runtime::BlendMode blend;
+  BlendMode blend;
   double fading, spin = 0;  // a second
 };
-constexpr FlashLook vortex{"fire_vortex", 4, white, add, 1, -20}, redFlash{"light_glow", 5, red, plain, 2},
-    angelFlash{"light_glow", 30, 0xC4CFFF, add, 5};
+constexpr FlashLook vortex{"fire_vortex", 4, white, BlendMode::add, 1, -20},
+    redFlash{"light_glow", 5, red, BlendMode::inherit, 2},
+    angelFlash{"light_glow", 30, 0xC4CFFF, BlendMode::add, 5};
 
 class Flash : public EffectBase {
  public:
@@ -58,7 +60,7 @@ class DeadlyBlow : public EffectBase {
 
  protected:
   void Build() override {
-    blendMode = add;
+    blendMode = BlendMode::add;
     AddImage("air_flash").setScale(2);
     runtime::Image& bolt = AddImage("light_bolts_3");
     bolt.pivotX = 0;
@@ -98,7 +100,7 @@ class PiercingArrow : public EffectBase {
     runtime::Image& star = AddImage("star_purple");
     star.setScale(2);
     star.x = bolt.width() / 2;
-    star.blendMode = add;
+    star.blendMode = BlendMode::add;
   }
   void Start() override {
     time_ = 0;
@@ -160,7 +162,7 @@ class IceBlast : public EffectBase {
     ball_ = &AddImage("iceball");
     wave_ = &AddImage("light_glow");
     wave_->tint = 0xBFE6F2;
-    for (runtime::Image* image : {ball_, wave_}) image->blendMode = runtime::BlendMode::screen;
+    for (runtime::Image* image : {ball_, wave_}) image->blendMode = BlendMode::screen;
   }
   void Start() override {
     time_ = 0;
@@ -204,7 +206,7 @@ class IceNova : public EffectBase {
  protected:
   void Build() override {
     constexpr runtime::Rgb ice = 0xC9E5FF;
-    blendMode = add;
+    blendMode = BlendMode::add;
     AddCardImage("field_spell").tint = ice;
     runtime::Image& crack = AddCardImage("card_corner_broken");
     crack.tint = ice;
@@ -254,7 +256,7 @@ class Teleport : public EffectBase {
 
  protected:
   void Build() override {
-    blendMode = add;
+    blendMode = BlendMode::add;
     circle_ = &AddImage("ritual_effect");
     circle_->setScale(3);
     glow_ = &AddImage("light_glow");
@@ -299,7 +301,7 @@ class Transformation : public EffectBase {
 
  protected:
   void Build() override {
-    blendMode = add;
+    blendMode = BlendMode::add;
     runtime::Image& circle = AddImage("ritual_effect");
     circle.alpha = 0.5;
     circle.setScale(isRising ? 2 : 3);
@@ -351,7 +353,7 @@ class StolenCharge : public EffectBase {
     ball.tint = colors[element];
     runtime::Image& star = AddImage(stars[element]);
     star.setScale(2);
-    star.blendMode = add;
+    star.blendMode = BlendMode::add;
   }
   void Start() override {
     visible = false;

@@ -54,7 +54,7 @@ class Counter : public HeldEffect {
 };
 
 // The sign of a unit that gathers its strength.
-class Ritual : public Counter {
+class RitualSign : public Counter {
  public:
   using Counter::Counter;
 
@@ -91,14 +91,14 @@ class Ritual : public Counter {
 };
 
 // The same on a wreck that takes aim, with arrows that close in on its target.
-class Targeting : public Ritual {
+class Targeting : public RitualSign {
  public:
-  using Ritual::Ritual;
+  using RitualSign::RitualSign;
 
   CardObjectUnit* target = nullptr;
 
   void Update(double seconds) override {
-    Ritual::Update(seconds);
+    RitualSign::Update(seconds);
     distance_ -= 100 * seconds;
     if (distance_ < 50) distance_ = 126;
     alpha = distance_ / 126;
@@ -107,7 +107,7 @@ class Targeting : public Ritual {
 
  protected:
   void Build() override {
-    Ritual::Build();
+    RitualSign::Build();
     for (std::size_t i = 0; i < arrows_.size(); ++i) {
       arrows_[i] = &AddImage("conter_effect");
       arrows_[i]->rotation = static_cast<double>(i) * 90 * FMath::RAD;
@@ -115,7 +115,7 @@ class Targeting : public Ritual {
     }
   }
   void Start() override {
-    Ritual::Start();
+    RitualSign::Start();
     distance_ = 126;
     Place();
   }
@@ -239,7 +239,7 @@ EffectUse count(const char* pool, CardObject& owner, int count, Done done,
 }  // namespace
 
 EffectUse EffectCardRitual(CardObject& owner, Done done) {
-  return count<Ritual>("ritual", owner, 3, std::move(done));
+  return count<RitualSign>("ritual", owner, 3, std::move(done));
 }
 
 EffectUse EffectCardTargeted(CardObject& owner, CardObjectUnit& target) {

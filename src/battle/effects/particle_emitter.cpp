@@ -10,7 +10,7 @@ namespace battle {
 namespace {
 
 constexpr double framesPerSecond = 60;
-constexpr double margin = 1.05;  // of the view, for particles that leave it
+constexpr double viewMargin = 1.05;  // of the view, for particles that leave it
 
 int degrees(Point way) { return static_cast<int>(std::atan2(way.y, way.x) * FMath::DEG); }
 
@@ -20,8 +20,9 @@ class View {
   explicit View(const ParticleEmitter& emitter) {
     const Game& game = emitter.game;
     const double width = game.screenWidth, height = game.screenHeight;
-    camera_ = emitter.globalMatrix().inverted().boundsOf(
-        {width * (1 - margin) / 2, height * (1 - margin) / 2, width * margin, height * margin});
+    camera_ = emitter.globalMatrix().inverted().boundsOf({width * (1 - viewMargin) / 2,
+                                                          height * (1 - viewMargin) / 2, width * viewMargin,
+                                                          height * viewMargin});
 
     // Particles near their emitter live on, also when it stands a little outside.
     const Scene& scene = game.scene;
@@ -29,8 +30,8 @@ class View {
     const double halfWidth = whole(width / 2 / scene.zoom), halfHeight = whole(height / 2 / scene.zoom);
     const double x = whole((scene.worldX() - width / 2) * scene.zoom);
     const double y = whole((scene.worldY() - height / 2) * scene.zoom);
-    near_ = {x - margin * halfWidth, y - margin * halfHeight, 2 * margin * halfWidth,
-             2 * margin * halfHeight};
+    near_ = {x - viewMargin * halfWidth, y - viewMargin * halfHeight, 2 * viewMargin * halfWidth,
+             2 * viewMargin * halfHeight};
   }
   bool shows(Point point) const { return isInside(near_, point) || isInside(camera_, point); }
 

@@ -8,7 +8,7 @@ namespace battle {
 
 namespace {
 
-constexpr runtime::Rgb grey = 0xC0C0C0;
+constexpr runtime::Rgb lockedGrey = 0xC0C0C0;
 
 // Red on brown can't be read, so only a hint of the element is left.
 runtime::Rgb lightTint(runtime::Rgb color) {
@@ -22,8 +22,8 @@ runtime::Rgb lightTint(runtime::Rgb color) {
 CardTexts textsOf(const Game& game, const CardInfo& info, bool isSkilled) {
   const std::string description = runtime::toUpper(info.description);
   if (info.id != CardInfo::ID_FIGHTER) return {.rule = description};
-  if (info.skillText.empty()) return {game.Text(TextBank::CARD_NO_SKILL), description, grey};
-  if (!isSkilled) return {game.Text(TextBank::CARD_SKILL_LOCKED), description, grey};
+  if (info.skillText.empty()) return {game.Text(TextBank::CARD_NO_SKILL), description, lockedGrey};
+  if (!isSkilled) return {game.Text(TextBank::CARD_SKILL_LOCKED), description, lockedGrey};
   return {runtime::toUpper(info.skillText), description, lightTint(game.colorOfElement(info.element))};
 }
 

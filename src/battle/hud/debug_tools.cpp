@@ -15,14 +15,14 @@ namespace battle {
 
 namespace {
 
-constexpr runtime::Picture::Pixel grey = 0xFFCCCCCC;
+constexpr runtime::Picture::Pixel buttonGrey = 0xFFCCCCCC;
 constexpr const char *running = "||", *paused = ">";
 
 runtime::PicturePtr triangle() {
   constexpr int width = 50, height = 100;
   auto picture = std::make_shared<runtime::Picture>(width, height);
   for (int y = 0; y < height; ++y) {
-    picture->fill(0, y, width - std::abs(2 * y - height) * width / height, 1, grey);
+    picture->fill(0, y, width - std::abs(2 * y - height) * width / height, 1, buttonGrey);
   }
   return picture;
 }
@@ -38,7 +38,7 @@ DebugButton::DebugButton(Game& game, runtime::Point place, runtime::PicturePtr p
 }
 
 runtime::PicturePtr DebugButton::plate(int width, int height) {
-  return std::make_shared<runtime::Picture>(width, height, grey);
+  return std::make_shared<runtime::Picture>(width, height, buttonGrey);
 }
 
 void DebugButton::Added() {

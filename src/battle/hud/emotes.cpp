@@ -13,17 +13,17 @@ namespace battle {
 
 namespace {
 
-struct Emote {
+struct EmoteLook {
   const char* picture;
   const char* name;
 };
-constexpr std::array emotes{Emote{"smile_hello", "HELLO"}, Emote{"snile_rofl", "ROFL"},
-                            Emote{"smile_cool", "COOL"},   Emote{"smile_sad", "SAD"},
-                            Emote{"smile_dis", "DIS"},     Emote{"smile_angry", "ANGRY"}};
+constexpr std::array emotes{EmoteLook{"smile_hello", "HELLO"}, EmoteLook{"snile_rofl", "ROFL"},
+                            EmoteLook{"smile_cool", "COOL"},   EmoteLook{"smile_sad", "SAD"},
+                            EmoteLook{"smile_dis", "DIS"},     EmoteLook{"smile_angry", "ANGRY"}};
 
 constexpr double rising = 0.5, standing = 2.4, falling = 1;  // seconds of a bubble's life
 constexpr double scale = 0.5, middle = -13;                  // of the bubble without its tail
-constexpr double textLeft = 165, textWidth = 275, textHeight = 122, textSize = 34;
+constexpr double emoteLeft = 165, emoteWidth = 275, emoteHeight = 122, emoteSize = 34;
 
 }  // namespace
 
@@ -44,12 +44,12 @@ void UIMessage::Added() {
   face_ = &make<runtime::Image>();
   face_->setScale(0.5);
   face_->setPosition({side * 95, middle});
-  text_ = &AddText("", {.size = textSize,
+  text_ = &AddText("", {.size = emoteSize,
                         .align = team_ == 0 ? runtime::Align::left : runtime::Align::right,
                         .verticalAlign = runtime::VerticalAlign::center,
-                        .boxWidth = textWidth,
-                        .boxHeight = textHeight});
-  text_->setPosition({team_ == 0 ? textLeft : -textLeft - textWidth, middle - textHeight / 2});
+                        .boxWidth = emoteWidth,
+                        .boxHeight = emoteHeight});
+  text_->setPosition({team_ == 0 ? emoteLeft : -emoteLeft - emoteWidth, middle - emoteHeight / 2});
 }
 
 void UIMessage::Removed() {
@@ -66,7 +66,7 @@ void UIMessage::Show(int emote) {
   if (!face_) return;
   face_->texture = game.texture(emotes[emote].picture);
   face_->center();
-  SetText(*text_, game.Text(std::string(TextBank::EMOTION) + emotes[emote].name), textSize);
+  SetText(*text_, game.Text(std::string(TextBank::EMOTION) + emotes[emote].name), emoteSize);
   life_ = 0;
   alpha = 0;
   visible = true;

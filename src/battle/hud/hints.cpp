@@ -5,6 +5,7 @@
 
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_unit.h"
+#include "battle/colors.h"
 #include "battle/effects.h"
 #include "battle/effects/effect_base.h"
 #include "battle/game.h"
@@ -17,11 +18,11 @@ namespace battle {
 
 namespace {
 
-constexpr double fadeSpeed = 10;        // a second
-constexpr double margin = 15, low = 5;  // of the ground, beside its lines and above them
-constexpr double widest = 500;          // of a paragraph
+constexpr double hintFading = 10;           // a second
+constexpr double hintMargin = 15, low = 5;  // of the ground, beside its lines and above them
+constexpr double widestHint = 500;          // of a paragraph
 constexpr double titleSize = 24, ruleSize = 22, smallest = 20;  // of texts
-constexpr runtime::Rgb white = 0xFFFFFF, grey = 0xB0B0B0, yellow = 0xFFFF00, orange = 0xFF774D;
+constexpr runtime::Rgb hintGrey = 0xB0B0B0, orange = 0xFF774D;
 
 // A dark ground with soft edges
 runtime::TexturePtr softGround() {
@@ -60,7 +61,7 @@ void UIHint::StageResized() { setScale(std::max(1.0, game.screenScaleFactor)); }
 
 void UIHint::Clear(double width) {
   lines_->removeChildren();
-  width_ = std::min(width, widest);
+  width_ = std::min(width, widestHint);
 }
 
 runtime::Container& UIHint::AddLine(double gap) {
@@ -100,7 +101,7 @@ void UIHint::Show() {
     child->x = -child->width() / 2;
   }
   lines_->y = -bounds.height / 2;
-  ground_->setWidth(bounds.width + 2 * margin);
+  ground_->setWidth(bounds.width + 2 * hintMargin);
   ground_->setHeight(bounds.height + 2 * low);
   alpha = 0;
   visible = true;
@@ -111,7 +112,7 @@ void UIHint::Show() {
 
 void UIHint::Update(double seconds) {
   if (!Follow()) Hide();
-  alpha = std::clamp(alpha + (isHidden_ ? -fadeSpeed : fadeSpeed) * seconds, 0.0, 1.0);
+  alpha = std::clamp(alpha + (isHidden_ ? -hintFading : hintFading) * seconds, 0.0, 1.0);
   if (!isHidden_ || alpha > 0) return;
   visible = false;
   setUpdatable(false);
@@ -124,7 +125,7 @@ void UITooltip::Show(CardObject& card) {
   if (!card.canShowHint || !card.cardInfo || card.cardInfo->element.empty()) return;
   target = &card;
   side_ = 0;
-  Write(card, widest);
+  Write(card, widestHint);
   if (y >= height() / 2) return;
 
   // Beside it there is room between the player's hand and the opponent's health.
@@ -134,7 +135,7 @@ void UITooltip::Show(CardObject& card) {
       game.screenWidth - game.session.safeAreaInsets[2] - healthWidth * game.screenScaleFactor;
   const double before = x - reach - game.scene.freeScreen.x, behind = right - x - reach;
   side_ = behind > before ? 1 : -1;
-  Write(card, std::max(std::max(before, behind) / scaleX - 2 * margin, narrowest));
+  Write(card, std::max(std::max(before, behind) / scaleX - 2 * hintMargin, narrowest));
 }
 
 void UITooltip::Write(const CardObject& card, double width) {
@@ -152,7 +153,7 @@ void UITooltip::AddUnit(const CardObjectUnit& unit) {
   const CardInfo& info = *unit.cardInfo;
   const CardTexts texts = textsOf(game, info, unit.isSkilled);
   const bool hasRule = unit.isSkilled && !info.skillText.empty();
-  if (hasRule) AddParagraph(game.Text(TextBank::CARD_SKILL), smallest, grey);
+  if (hasRule) AddParagraph(game.Text(TextBank::CARD_SKILL), smallest, hintGrey);
   AddParagraph(texts.rule, hasRule ? ruleSize : smallest, texts.ruleColor);
 
   const CardInfo* weapon = unit.weaponPower > 0 ? game.cards.find(unit.weaponName) : nullptr;
@@ -217,7 +218,7 @@ void UIGlobalIcon::StageResized() {
 
 void UIGlobalEffectHint::Show(UIGlobalIcon& icon) {
   target = &icon;
-  Clear(widest);
+  Clear(widestHint);
   AddWords(AddLine(), runtime::toUpper(icon.card.skillName), titleSize,
            game.colorOfElement(icon.card.element));
   AddParagraph(runtime::toUpper(icon.card.skillText), smallest, 0xDDDDDD);

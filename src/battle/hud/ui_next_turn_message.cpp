@@ -12,10 +12,10 @@ namespace {
 
 constexpr double holding = 1000;  // milliseconds
 constexpr double sweep = 10;      // share of the way left, a second
-constexpr double widest = 10;
+constexpr double widestStretch = 10;
 
 constexpr double bandHeight = 160, bandY = -10;  // keeps the words apart from the board
-constexpr double textWidth = 900, turnHeight = 70;
+constexpr double messageWidth = 900, turnHeight = 70;
 constexpr double turnY = -80, phaseY = 10;  // upper edges of the two lines
 constexpr double onlyLineY = bandY - turnHeight / 2;
 
@@ -38,10 +38,10 @@ void UINextTurnMessage::Added() {
   turn_ = &AddText("", {.size = 50,
                         .align = Align::center,
                         .verticalAlign = VerticalAlign::bottom,
-                        .boxWidth = textWidth,
+                        .boxWidth = messageWidth,
                         .boxHeight = turnHeight});
-  phase_ = &AddText("", {.size = 40, .color = 0xCCCCCC, .align = Align::center, .boxWidth = textWidth});
-  phase_->setPosition({-textWidth / 2, phaseY});
+  phase_ = &AddText("", {.size = 40, .color = 0xCCCCCC, .align = Align::center, .boxWidth = messageWidth});
+  phase_->setPosition({-messageWidth / 2, phaseY});
   StageResized();
 }
 
@@ -59,12 +59,12 @@ void UINextTurnMessage::Show(const std::string& turnText, const std::string& pha
   shown_ = std::move(shown);
   turn_->setText(turnText);
   turn_->setColor(color);
-  turn_->setPosition({-textWidth / 2, phaseText.empty() ? onlyLineY : turnY});
+  turn_->setPosition({-messageWidth / 2, phaseText.empty() ? onlyLineY : turnY});
   phase_->setText(phaseText);
   shows_ = true;
   hold_ = runtime::DelayedCall(game.timers, holding, [] {});
   StageResized();
-  scaleX = widest * game.screenScaleFactor;
+  scaleX = widestStretch * game.screenScaleFactor;
   alpha = 0;
   visible = true;
   setUpdatable(true);
@@ -79,9 +79,9 @@ void UINextTurnMessage::Update(double seconds) {
     alpha = scaleX == game.screenScaleFactor ? 1 : std::max(0.0, 1 - 0.1 * scaleX);
     return;
   }
-  scaleX += (widest + 1 - scaleX) * step;
+  scaleX += (widestStretch + 1 - scaleX) * step;
   alpha = std::max(0.0, 1 - 0.1 * scaleX);
-  if (scaleX < widest) return;
+  if (scaleX < widestStretch) return;
   shows_ = false;
   visible = false;
   setUpdatable(false);

@@ -19,7 +19,7 @@ constexpr runtime::Rgb sideColours[] = {0x00FF00, 0xFF0000};
 // Below the middle of the screen's upper edge
 constexpr double plateY = 10, barY = 20, middleY = 27, lampY = 40;
 constexpr double firstLampX = 75, lampPitch = 28;
-constexpr double textWidth = 130, textHeight = 54;
+constexpr double timeWidth = 130, timeHeight = 54;
 
 }  // namespace
 
@@ -58,8 +58,8 @@ void UITurnTime::Added() {
   }
   auto& field = make<runtime::Image>(game.texture("timer_field"));
   field.x = -field.width() / 2;
-  text_ = &AddText("", runtime::TextField::Style::centered(25, textWidth, textHeight));
-  text_->x = -textWidth / 2;
+  text_ = &AddText("", runtime::TextField::Style::centered(25, timeWidth, timeHeight));
+  text_->x = -timeWidth / 2;
   text_->setText("00:00");
   circle_ = &make<runtime::Image>(game.texture("timer_circle")).center();
   circle_->y = middleY;

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "battle/cards/card_object.h"
+#include "battle/colors.h"
 #include "battle/game.h"
 #include "battle/hud/card_texts.h"
 #include "battle/hud/gui.h"
@@ -15,10 +16,10 @@ namespace battle {
 
 namespace {
 
-constexpr double fadeSpeed = 5, flightSpeed = 16;                        // shares a second
-constexpr double left = -15, top = -102, bottom = 172, textWidth = 380;  // of the texts
+constexpr double panelFading = 5, flightSpeed = 16;                             // shares a second
+constexpr double left = -15, top = -102, bottom = 172, descriptionWidth = 380;  // of the texts
 constexpr double largest = 30, jokeSize = 20, jokeHeight = 110, gap = 16;
-constexpr runtime::Rgb yellow = 0xFFFF00, grey = 0xCCCCCC;
+constexpr runtime::Rgb ruleGrey = 0xCCCCCC;
 
 }  // namespace
 
@@ -60,7 +61,7 @@ void CardPlaque::Fill(const CardInfo& info, int team, bool isSkilled) {
 
 void CardPlaque::AddTexts(const CardInfo& info, bool isSkilled) {
   const bool isSpecial = info.id == CardInfo::ID_SPECIAL;
-  const runtime::Rgb color = !isSpecial ? game.colorOfElement(info.element) : isSkilled ? grey : yellow;
+  const runtime::Rgb color = !isSpecial ? game.colorOfElement(info.element) : isSkilled ? ruleGrey : yellow;
   const std::string element = isSpecial ? Element::CURSE : info.element;
 
   AddTitle(runtime::toUpper(info.title), -210, 40, color, texts_);
@@ -79,14 +80,15 @@ void CardPlaque::AddTexts(const CardInfo& info, bool isSkilled) {
                          {.size = jokeSize,
                           .color = 0xA8A098,
                           .verticalAlign = runtime::VerticalAlign::bottom,
-                          .boxWidth = textWidth,
+                          .boxWidth = descriptionWidth,
                           .boxHeight = jokeHeight},
                          texts_);
     joke.setPosition({left, bottom - jokeHeight});
     ruleHeight -= joke.textSize().y + gap;
   }
   AddText(texts.rule,
-          {.size = largest, .color = texts.ruleColor, .boxWidth = textWidth, .boxHeight = ruleHeight}, texts_)
+          {.size = largest, .color = texts.ruleColor, .boxWidth = descriptionWidth, .boxHeight = ruleHeight},
+          texts_)
       .setPosition({left, top});
 
   auto& sign = texts_->make<runtime::Container>();
@@ -115,7 +117,7 @@ void CardPlaque::Hide() {
 }
 
 void CardPlaque::Update(double seconds) {
-  panel_->alpha = darkness_->alpha = std::clamp(panel_->alpha + fading_ * fadeSpeed * seconds, 0.0, 1.0);
+  panel_->alpha = darkness_->alpha = std::clamp(panel_->alpha + fading_ * panelFading * seconds, 0.0, 1.0);
   const bool isDone = panel_->alpha == (fading_ > 0 ? 1 : 0);
   if (!isDone) return;
   setUpdatable(false);

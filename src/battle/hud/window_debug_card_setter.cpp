@@ -18,7 +18,7 @@ namespace battle {
 
 namespace {
 
-constexpr double pitch = 180;
+constexpr double tilePitch = 180;
 constexpr int columns = 4;
 constexpr double aTap = 10;  // pixels that a finger may slide
 
@@ -100,7 +100,7 @@ void WindowDebugCardSetter::ShowSection(const std::vector<const CardInfo*>& card
   }
   tiles_->y = 0;
   for (std::size_t i = 0; i < cards.size(); ++i) {
-    AddTile(*cards[i], {375 + pitch * (i % columns), 200 + pitch * (i / columns)});
+    AddTile(*cards[i], {375 + tilePitch * (i % columns), 200 + tilePitch * (i / columns)});
   }
 }
 
@@ -181,8 +181,8 @@ void WindowDebugCardSetter::Update(double) {
   if (!game.input.mouseDown || way == 0 || shown_.empty()) return;
   scrolled_ += std::abs(way);
   const double height = tiles_->getBounds(tiles_).bottom();
-  tiles_->y = std::clamp(tiles_->y + way, std::min(0.0, pitch - height),
-                         std::max(0.0, game.screenHeight / scaleY - 2 * pitch));
+  tiles_->y = std::clamp(tiles_->y + way, std::min(0.0, tilePitch - height),
+                         std::max(0.0, game.screenHeight / scaleY - 2 * tilePitch));
 }
 
 }  // namespace battle

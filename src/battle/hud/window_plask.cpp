@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "battle/colors.h"
 #include "battle/game.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/taps.h"
@@ -14,7 +15,7 @@ namespace battle {
 namespace {
 
 constexpr double bodyHeight = 250, headerY = -185, buttonY = 190;
-constexpr double textWidth = 680, textHeight = 215, textSize = 32;
+constexpr double plaskWidth = 680, plaskHeight = 215, plaskTextSize = 32;
 constexpr double betweenCracks = 225;      // of the defeat's header
 constexpr double autoclosingDelay = 5000;  // milliseconds
 
@@ -46,9 +47,9 @@ void WindowPlask::Added() {
   body.setWidth(width);
   body.setHeight(bodyHeight);
   if (!settings.noHeader) AddHeader();
-  AddText(settings.descriptionText, runtime::TextField::Style::centered(textSize, textWidth, textHeight),
-          panel_)
-      .setPosition({-textWidth / 2, -textHeight / 2});
+  AddText(settings.descriptionText,
+          runtime::TextField::Style::centered(plaskTextSize, plaskWidth, plaskHeight), panel_)
+      .setPosition({-plaskWidth / 2, -plaskHeight / 2});
 
   AddButtons();
   if (settings.buttonsBlockDelay > 0) {
@@ -74,7 +75,6 @@ void WindowPlask::AddHeader() {
     case Header::plain:
       AddImage("msgbox_header_pad3", 0, headerY);
   }
-  constexpr runtime::Rgb white = 0xFFFFFF;
   AddTitle(settings.titleText, headerY, 40, white, panel_, header == Header::defeat ? betweenCracks : 340);
 }
 

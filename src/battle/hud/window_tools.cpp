@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "battle/board/scene.h"
+#include "battle/colors.h"
 #include "battle/game.h"
 #include "battle/hud/emotes.h"
 #include "battle/hud/gui.h"
@@ -18,8 +19,7 @@ namespace battle {
 
 namespace {
 
-constexpr double pitch = 200;  // of the buttons
-constexpr runtime::Rgb yellow = 0xFFFF00;
+constexpr double toolPitch = 200;  // of the buttons
 constexpr double passTextGap = 90, passTextStands = 1,
                  passTextRises = 100;  // above the button; seconds; a second
 
@@ -64,7 +64,7 @@ void WindowTools::Added() {
 }
 
 void WindowTools::AddTool(const char* name, const char* picture, std::function<void()> press) {
-  auto* tool = game.make<UIButton>(pitch * buttons_.size(), -100, game.texture(picture));
+  auto* tool = game.make<UIButton>(toolPitch * buttons_.size(), -100, game.texture(picture));
   tool->callback = std::move(press);
   tool->isBlocked = true;
   Add(tool);
@@ -80,7 +80,7 @@ void WindowTools::Removed() {
 
 void WindowTools::StageResized() {
   setScale(0.5 * game.screenScaleFactor);
-  pivotX = pitch * (buttons_.size() - 1.0) / 2;
+  pivotX = toolPitch * (buttons_.size() - 1.0) / 2;
   setPosition({screenCentre().x, double(game.screenHeight) - game.session.safeAreaInsets[3]});
   zoomStep_ = 0;
   zoomBase_ = game.scene.zoom;

@@ -18,7 +18,7 @@ namespace {
 
 constexpr double startRate = 60, stopRate = 15, slowing = 25;  // frames a second, and what they lose in one
 constexpr int playersFace = 9, enemysFace = 3;
-constexpr double waiting = 1.2, fading = 2, shakeTime = 0.2, shake = 3;
+constexpr double waiting = 1.2, fadingAway = 2, shakeTime = 0.2, shake = 3;
 
 }  // namespace
 
@@ -91,7 +91,7 @@ void WindowTurnSelection::Update(double seconds) {
   coin_->x = game.random.RandomNumber(tremble, -tremble);
   coin_->y = game.random.RandomNumber(tremble, -tremble);
   if (sinceLanding_ < waiting) return;
-  alpha -= fading * seconds;
+  alpha -= fadingAway * seconds;
   if (alpha <= 0) game.gui.CloseWindow(this);
 }
 

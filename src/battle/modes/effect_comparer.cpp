@@ -12,7 +12,7 @@ namespace battle {
 
 namespace {
 
-constexpr double growth = 10, breaking = 1, fading = 10;  // a second
+constexpr double signGrowth = 10, breaking = 1, signFading = 10;  // a second
 constexpr double startScale = 0.1;
 constexpr double valueDistance = 80;  // from the point where the corners meet
 
@@ -76,12 +76,12 @@ void EffectComparer::Hit() {
 
 void EffectComparer::Update(double seconds) {
   if (!isHit_) {
-    setScale(std::min(1.0, scaleX + growth * seconds));
+    setScale(std::min(1.0, scaleX + signGrowth * seconds));
     mine_.glow->visible = scaleX == 1;
   } else if (theirs_.broken->alpha > 0) {
     theirs_.broken->alpha = theirs_.value->alpha = std::max(0.0, theirs_.broken->alpha - breaking * seconds);
   } else {
-    alpha -= fading * seconds;
+    alpha -= signFading * seconds;
     if (alpha <= 0) Recycle();
   }
 }

@@ -95,7 +95,7 @@ CardCell* ModeBase::CheckCellAccessibility(Entity* entity) const {
   return card && card->canBePlaced ? battle::CheckCellAccessibility(*card, entity) : nullptr;
 }
 
-void ModeBase::Place(CardObject& card, CardCell& cell, const Play& play) {
+void ModeBase::Place(CardObject& card, CardCell& cell, const CardPlay& play) {
   moveIsOpen_ = true;
   game.taps.ToggleCellsGlow(true);
   AddCardToLog(card);
@@ -255,12 +255,12 @@ CardObject* ModeBase::cardOf(const UICardsHub& hand, const std::string& id, int 
   return card == hand.list.rend() ? nullptr : *card;
 }
 
-void ModeBase::DiscardCard(UICardsHub& hand, CardObject& card, const Play& play) {
+void ModeBase::DiscardCard(UICardsHub& hand, CardObject& card, const CardPlay& play) {
   hand.RemoveCard(&card, play.canGetCardFromDeck, play.addedCardID);
   game.scene.Remove(&card);
 }
 
-Play ModeBase::drawing(const CardInfo* card) {
+CardPlay ModeBase::drawing(const CardInfo* card) {
   return {.addedCardID = card ? card->name : "", .canGetCardFromDeck = card != nullptr};
 }
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "battle/card_info.h"
+#include "battle/colors.h"
 #include "battle/game.h"
 #include "battle/mode.h"
 #include "battle/modes/resolution.h"
@@ -18,7 +19,7 @@ class CardCell;
 class UICardsHub;
 class UINextTurnMessage;
 class WindowTools;
-struct Play;  // a function of the effects has this name, too
+struct CardPlay;
 
 class ModeBase : public Mode {
  public:
@@ -69,19 +70,19 @@ class ModeBase : public Mode {
   Game& game;
 
  protected:
-  void Place(CardObject& card, CardCell& cell, const struct Play& play);
+  void Place(CardObject& card, CardCell& cell, const CardPlay& play);
   CardObjectUnit& PutOnBoard(const CardInfo& info, CardCell& cell);  // for the cell's side, before the battle
   const CardInfo* RandomUnit(int team) const;                        // of the side's deck, which keeps it
   void AddCardToLog(CardObject& card);
   // The turn banner; its end calls ContinueBattle
   void Announce(const std::string& text, runtime::Rgb color = white, const std::string& phaseText = "");
-  static constexpr runtime::Rgb white = 0xFFFFFF, red = 0xFF0000;
+  static constexpr double openingPause = 2000;  // milliseconds, before the first announcement
 
   virtual void EnemyMove(const bridge::EnemyTurn& /*move*/) {}
   virtual void EnemySkip() {}
   CardObject* cardOf(const UICardsHub& hand, const std::string& id, int index) const;
-  void DiscardCard(UICardsHub& hand, CardObject& card, const struct Play& play);
-  static struct Play drawing(const CardInfo* card);  // exactly that one, or none
+  void DiscardCard(UICardsHub& hand, CardObject& card, const CardPlay& play);
+  static CardPlay drawing(const CardInfo* card);  // exactly that one, or none
 
   struct Field {
     int free = 0;

@@ -34,7 +34,8 @@ void ModeDuel::ContinueBattle() {
 }
 
 // A support card keeps the turn and leaves units to play; a unit ends the turn unless phases are left over.
-bridge::LobbyConnection::Move ModeDuel::PlaceFromHand(CardObject& card, CardCell& cell, const Play& play) {
+bridge::LobbyConnection::Move ModeDuel::PlaceFromHand(CardObject& card, CardCell& cell,
+                                                      const CardPlay& play) {
   if (tools()) tools()->BlockPass();
   UICardsHub& hand = *game.gui.hub(card.team);
   bridge::LobbyConnection::Move report;
@@ -67,7 +68,7 @@ bridge::LobbyConnection::Move ModeDuel::PlaceFromHand(CardObject& card, CardCell
   return report;
 }
 
-bridge::LobbyConnection::PassedTurn ModeDuel::PassTurn(const Play& play) {
+bridge::LobbyConnection::PassedTurn ModeDuel::PassTurn(const CardPlay& play) {
   ModeBase::Pass();
   if (tools()) tools()->BlockPass();
   game.sounds.PlaySound("element_swing_2");

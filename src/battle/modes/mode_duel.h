@@ -15,8 +15,8 @@ class ModeDuel : public ModeBase {
  protected:
   // Either plays or gives up a card, lets its hand draw what `play` says, moves phase and turn on, and gives
   // what the lobby may hear of it.
-  bridge::LobbyConnection::Move PlaceFromHand(CardObject& card, CardCell& cell, const Play& play);
-  bridge::LobbyConnection::PassedTurn PassTurn(const Play& play);
+  bridge::LobbyConnection::Move PlaceFromHand(CardObject& card, CardCell& cell, const CardPlay& play);
+  bridge::LobbyConnection::PassedTurn PassTurn(const CardPlay& play);
   void GiveTurnAway();  // after a pass or a skipped turn
   void AnnounceTurn();
 };

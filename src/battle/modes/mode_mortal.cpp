@@ -11,7 +11,6 @@ namespace battle {
 
 namespace {
 
-constexpr double openingPause = 2000;  // milliseconds
 constexpr int highestCorner = 5;
 
 }  // namespace

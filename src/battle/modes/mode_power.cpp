@@ -15,8 +15,8 @@ namespace battle {
 
 namespace {
 
-constexpr int cardsInTrial = 20, cardsInStock = 14;              // those not in the first hand
-constexpr double openingPause = 2000, pauseAfterVictory = 1000;  // milliseconds
+constexpr int cardsInTrial = 20, cardsInStock = 14;  // those not in the first hand
+constexpr double pauseAfterVictory = 1000;           // milliseconds
 constexpr double zoom = 0.75;
 constexpr double walkSpeed = 9;  // share of the way left, a second
 constexpr int arrival = 10;      // pixels

@@ -18,7 +18,6 @@ namespace battle {
 namespace {
 
 constexpr int minesCount = 5;
-constexpr double openingPause = 2000;  // milliseconds
 
 }  // namespace
 

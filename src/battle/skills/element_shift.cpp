@@ -1,6 +1,7 @@
 // Units that change the corners of whole elements when they arrive.
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_unit.h"
+#include "battle/colors.h"
 #include "battle/game.h"
 #include "battle/skills/rules.h"
 
@@ -20,7 +21,6 @@ class ElementShift : public Skill {
 
  private:
   void Shift() {
-    constexpr runtime::Rgb yellow = 0xFFFF00, red = 0xFF0000;
     for (CardObjectUnit* unit : game.scene.units) {
       if ((unit->cardInfo->element == row.element) == sparesElement_ || PassesOver(*unit)) continue;
       for (int& corner : unit->params) corner += row.amount;

@@ -127,7 +127,7 @@ BattleData readDuel(const runtime::Record& push) {
     player.hand = texts(member(record, "hand"));
     player.skilled_units = texts(member(record, "skilled_units"));
     need(player.hp > 0 && player.hp < 100, "hp");
-    need(player.hand.size() == 6, "hand");
+    need(player.hand.size() == handSize, "hand");
     if (const runtime::Record& grinds = member(record, "grinds"); grinds.is_object()) {
       for (const auto& [id, level] : grinds.items()) player.grinds[id] = toUnsigned(level);
     }
@@ -174,7 +174,7 @@ std::string drawCard(std::vector<std::string>& from, runtime::PRNG& chance) {
 }
 
 std::vector<std::string> form_hand(const DeckPreset& deck, runtime::PRNG& chance) {
-  constexpr std::size_t size = 6, least = 4;  // different cards of a kind; where there are fewer, copies
+  constexpr std::size_t least = 4;  // different cards of a kind; where there are fewer, copies
   std::vector<std::string> units = deck.allUnitCardIds(), supports = deck.allSupportCardIds(), hand;
   for (auto* cards : {&units, &supports}) {
     while (!cards->empty() && cards->size() < least) {
@@ -183,8 +183,8 @@ std::vector<std::string> form_hand(const DeckPreset& deck, runtime::PRNG& chance
   }
   const auto numUnits = static_cast<std::size_t>(chance.InclusiveRange(3, 4));
   while (hand.size() < numUnits && !units.empty()) hand.push_back(drawCard(units, chance));
-  while (hand.size() < size && !supports.empty()) hand.push_back(drawCard(supports, chance));
-  for (std::size_t i = 0; hand.size() < size && !hand.empty(); ++i) hand.push_back(hand[i]);
+  while (hand.size() < handSize && !supports.empty()) hand.push_back(drawCard(supports, chance));
+  for (std::size_t i = 0; hand.size() < handSize && !hand.empty(); ++i) hand.push_back(hand[i]);
   return hand;
 }
 

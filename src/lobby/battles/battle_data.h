@@ -65,6 +65,7 @@ BattleData::Player playerForBattle(const GameSession& session);  // name, avatar
 DeckPreset::Cards extract_server_grinds(const GameSession& session, const DeckPreset& deck);
 std::vector<std::string> extract_skilled_units(const GameSession& session, const DeckPreset& deck);
 std::string drawCard(std::vector<std::string>& from, runtime::PRNG& chance);  // which it then lacks
+constexpr std::size_t handSize = 6;
 // Three or four units, the rest spells and weapons, no card twice while the deck has others
 std::vector<std::string> form_hand(const DeckPreset& deck, runtime::PRNG& chance);
 

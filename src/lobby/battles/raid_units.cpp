@@ -8,7 +8,6 @@
 
 namespace lobby {
 
-static constexpr std::size_t handSize = 6;
 enum Corner { top, right, bottom, left };
 
 namespace {

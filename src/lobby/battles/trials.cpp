@@ -8,8 +8,6 @@ namespace lobby {
 
 using Ids = std::vector<std::string>;
 
-static constexpr std::size_t handSize = 6;
-
 // The cards from which all others are fused
 static Ids baseUnits(const AllItemsDatabase& items) {
   Ids units = items.unit_cards;

@@ -31,7 +31,7 @@ static constexpr core::Field<ClanRecord> clanFields[] = {
     {"honor_x100", &ClanRecord::honor_x100},
     {"active_wars", &ClanRecord::active_wars},
 };
-static constexpr core::Field<ClanRecord::Stats> statsFields[] = {
+static constexpr core::Field<ClanRecord::Stats> clanStatsFields[] = {
     {"clanwars", &ClanRecord::Stats::clanwars},
     {"clanwars_victories", &ClanRecord::Stats::clanwars_victories},
     {"treasury_income", &ClanRecord::Stats::treasury_income},
@@ -98,7 +98,7 @@ void Clan::init(const Record& raw) {
     if (next.faction >= ClanFactionType::FACTIONS_NUM) throw std::runtime_error("faction: no such one");
     if (core::find(snapshot, "member_qvuids")) {
       next.members = readMembers(snapshot, next.members_count);
-      core::inject<Stats>(next.clan_stats.emplace(), member(snapshot, "stats"), statsFields);
+      core::inject<Stats>(next.clan_stats.emplace(), member(snapshot, "stats"), clanStatsFields);
     }
   });
   const Record& items = member(member(snapshot, "inv_items"), "items");

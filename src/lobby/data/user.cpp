@@ -19,7 +19,7 @@ namespace lobby {
 using runtime::member;
 using runtime::Record;
 
-static constexpr core::Field<PlayerStats> statsFields[] = {
+static constexpr core::Field<PlayerStats> playerStatsFields[] = {
     {"duels_played", &PlayerStats::duels_played},
     {"duel_victories", &PlayerStats::duel_victories},
     {"raids_made", &PlayerStats::raids_made},
@@ -112,7 +112,7 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
   chat_banlist_ = listIn(data, "chat_banlist");
   fuse2_recipes_ = listIn(data, "fuse2_recipes");
 
-  faults.guard("user, stats", [&] { core::inject(stats, member(data, "stats"), statsFields); });
+  faults.guard("user, stats", [&] { core::inject(stats, member(data, "stats"), playerStatsFields); });
   if (league_ > LeagueType::TOP_LEAGUE) faults.add("user, league", "there is none of that number");
   loadInventory(member(data, "inv_items"), faults);
   for (std::uint32_t i = 0; i < numDecks; ++i) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "battle/cards/card_cell.h"
+#include "battle/colors.h"
 #include "battle/dungeon/mode_dungeon.h"
 #include "battle/sound_manager.h"
 #include "runtime/lists.h"
@@ -14,20 +15,20 @@ namespace {
 using Unit = CardObjectUnitDungeon;
 using Hit = Unit::Hit;
 using Cells = std::vector<CardCell*>;
-using Units = std::vector<Unit*>;
+using DungeonUnits = std::vector<Unit*>;
 
-constexpr runtime::Rgb green = 0x00FF00, red = 0xFF0000, steel = 0xAEC9FF;
+constexpr runtime::Rgb steel = 0xAEC9FF;
 
 // The units next to a place, but for the hero
-Units neighbours(const Unit& hero, runtime::Point place) {
-  Units units = hero.room.unitsAround(place);
+DungeonUnits neighbours(const Unit& hero, runtime::Point place) {
+  DungeonUnits units = hero.room.unitsAround(place);
   std::erase(units, &hero);
   return units;
 }
 
 // Knight
 
-void Cleave(Unit& hero, Units targets, const Done& done) {
+void Cleave(Unit& hero, DungeonUnits targets, const Done& done) {
   if (targets.empty()) return done();
   Unit& target = *targets.back();
   targets.pop_back();
@@ -99,7 +100,7 @@ void MageFrostRainAttack(Unit& hero, Unit& target, const Done& done) {
   FrostRain(hero, cells, sprays, 0, done);
 }
 
-void Freeze(Unit& hero) {
+void FreezeNeighbours(Unit& hero) {
   for (Unit* unit : neighbours(hero, hero.position())) {
     if (!hero.room.statuses.isDisabled(*unit)) hero.room.statuses.Begin(Status::freeze, *unit);
   }
@@ -108,7 +109,7 @@ void Freeze(Unit& hero) {
 void MageHypothermia(Unit& hero) {
   StatusEffects& statuses = hero.room.statuses;
   if (statuses.find(Status::aura, hero)) return;
-  statuses.Begin(Status::aura, hero).step = [&hero] { Freeze(hero); };
+  statuses.Begin(Status::aura, hero).step = [&hero] { FreezeNeighbours(hero); };
 }
 
 void EndAura(Unit& hero) {
@@ -135,7 +136,7 @@ void TeleportMove(Unit& hero, const Cells& way, const Done& done) {
 
 void IceBlastAttack(Unit& hero, Unit&, const Done& done) {
   const Done blast = hero.room.done([&hero] {
-    const Units enemies = hero.room.enemyUnitsList;
+    const DungeonUnits enemies = hero.room.enemyUnitsList;
     for (auto enemy = enemies.rbegin(); enemy != enemies.rend(); ++enemy) (*enemy)->Take({hero.power});
   });
   EffectDungeonIceBlast(hero.game, hero.position(), blast, done);
@@ -143,7 +144,7 @@ void IceBlastAttack(Unit& hero, Unit&, const Done& done) {
 
 // Ranger
 
-void Ricochet(Unit& hero, Units targets, runtime::Point from, const Done& done) {
+void Ricochet(Unit& hero, DungeonUnits targets, runtime::Point from, const Done& done) {
   Unit& target = *runtime::takeFirst(targets);
   target.Receive(target.Draw(hero), EffectDungeonBowAtttack, {.start = from, .glow = green},
                  hero.room.done([&hero, targets, from = target.position(), done] {
@@ -152,7 +153,7 @@ void Ricochet(Unit& hero, Units targets, runtime::Point from, const Done& done) 
 }
 
 void BowRicochetAttack(Unit& hero, Unit& target, const Done& done) {
-  Units targets = neighbours(hero, target.position());
+  DungeonUnits targets = neighbours(hero, target.position());
   std::erase(targets, &target);
   targets.insert(targets.begin(), &target);
   Ricochet(hero, targets, hero.position(), done);
@@ -197,7 +198,7 @@ void Pierce(Unit& hero, Unit& target) {
 void BowPierceAttack(Unit& hero, Unit& target, const Done& done) {
   const auto flown = [&hero](runtime::Point at) {
     constexpr int reach = 50;
-    const Units enemies = hero.room.enemyUnitsList;
+    const DungeonUnits enemies = hero.room.enemyUnitsList;
     for (Unit* enemy : enemies) {
       if (FMath::Dist(enemy->x, enemy->y, at.x, at.y) < reach) Pierce(hero, *enemy);
     }

@@ -7,6 +7,7 @@
 
 #include "battle/board/scene.h"
 #include "battle/cards/card_cell.h"
+#include "battle/colors.h"
 #include "battle/dungeon/mode_dungeon.h"
 #include "battle/game.h"
 #include "battle/sound_manager.h"
@@ -15,37 +16,37 @@ namespace battle {
 
 namespace {
 
-constexpr runtime::Rgb white = 0xFFFFFF, gold = 0xFFDE00;
+constexpr runtime::Rgb markedBorder = 0xFFDE00;
 constexpr double unseen = 0.001;  // a share of the bar
-
-// A number whose pictures are changed, not made anew.
-struct Digits {
-  runtime::Container& group;
-  std::array<runtime::Image*, 5> slots{};
-  std::string shown = {};
-
-  void show(const CardObjectUnitDungeon& unit, int value, runtime::Rgb color) {
-    const std::string text = std::to_string(value).substr(0, slots.size());
-    if (text == shown) return;
-    shown = text;
-    double x = 0;
-    for (std::size_t i = 0; i < slots.size(); ++i) {
-      if (!slots[i]) slots[i] = &group.make<runtime::Image>();
-      slots[i]->visible = i < text.size();
-      if (!slots[i]->visible) continue;
-      slots[i]->texture = unit.game.cardTexture(CardInfo::ID_FIGHTER, std::string("params_") + text[i]);
-      slots[i]->tint = color;
-      slots[i]->x = x;
-      if (slots[i]->texture) x += 0.7 * slots[i]->texture->width();
-    }
-    group.pivotX = x / 2;
-    group.pivotY = slots[0]->height() / 2;
-  }
-};
 
 }  // namespace
 
 struct CardObjectUnitDungeon::Look {
+  // A number whose pictures are changed, not made anew.
+  struct Digits {
+    runtime::Container& group;
+    std::array<runtime::Image*, 5> slots{};
+    std::string shown = {};
+
+    void show(const CardObjectUnitDungeon& unit, int value, runtime::Rgb color) {
+      const std::string text = std::to_string(value).substr(0, slots.size());
+      if (text == shown) return;
+      shown = text;
+      double x = 0;
+      for (std::size_t i = 0; i < slots.size(); ++i) {
+        if (!slots[i]) slots[i] = &group.make<runtime::Image>();
+        slots[i]->visible = i < text.size();
+        if (!slots[i]->visible) continue;
+        slots[i]->texture = unit.game.cardTexture(CardInfo::ID_FIGHTER, std::string("params_") + text[i]);
+        slots[i]->tint = color;
+        slots[i]->x = x;
+        if (slots[i]->texture) x += 0.7 * slots[i]->texture->width();
+      }
+      group.pivotX = x / 2;
+      group.pivotY = slots[0]->height() / 2;
+    }
+  };
+
   runtime::Container& border;
   runtime::Image& bar;
   runtime::Image& flash;
@@ -329,7 +330,7 @@ void CardObjectUnitDungeon::Hide(bool on) {
 void CardObjectUnitDungeon::HighlightBorder(bool on) {
   if (!look_) return;
   look_->border.setScale(on ? 1.1 : 1);
-  look_->border.color = runtime::Color(on ? gold : white);
+  look_->border.color = runtime::Color(on ? markedBorder : white);
 }
 
 }  // namespace battle

@@ -8,7 +8,7 @@ namespace {
 
 // Between four cells, where it hides nobody's health
 constexpr double nearest = 150, farthest = 164;  // pixels, to the side and up
-constexpr double speed = 35;                     // a second
+constexpr double markerSpeed = 35;               // a second
 
 }  // namespace
 
@@ -29,7 +29,7 @@ void EnemyMarker::Build() {
 void EnemyMarker::Start() { Place(nearest); }
 
 void EnemyMarker::Update(double seconds) {
-  Place(std::clamp(arrows_[1]->x + (leaves_ ? speed : -speed) * seconds, nearest, farthest));
+  Place(std::clamp(arrows_[1]->x + (leaves_ ? markerSpeed : -markerSpeed) * seconds, nearest, farthest));
 }
 
 void EnemyMarker::Place(double distance) {

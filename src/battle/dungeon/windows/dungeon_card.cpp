@@ -6,6 +6,7 @@
 
 #include "battle/board/scene.h"
 #include "battle/cards/card_look.h"
+#include "battle/colors.h"
 #include "battle/game.h"
 #include "runtime/shape.h"
 
@@ -14,12 +15,11 @@ namespace battle {
 namespace {
 
 constexpr double pictureX = -240, pictureScale = 0.8;
-constexpr double textX = 122, textWidth = 440;  // the middle of all texts
-constexpr double classY = -138, figuresY = -84, lineHeight = 34, skillsY = 112;
+constexpr double pageX = 122, pageWidth = 440;  // the middle of all texts
+constexpr double classY = -138, figuresY = -84, pageLineHeight = 34, skillsY = 112;
 constexpr double skillScale = 0.75, skillStep = 108;
-constexpr runtime::Rgb white = 0xFFFFFF, red = 0xFF0000;
 
-std::string plain(double number) {
+std::string numeral(double number) {
   std::ostringstream text;
   text.precision(10);
   text << number;
@@ -37,13 +37,13 @@ SkillText skillText(const Game& game, int heroClass, int slot) {
 // What a skill does. It fades in and out over the figures.
 class SkillHint : public UIComponent {
  public:
-  explicit SkillHint(Game& game) : UIComponent(game, textX, -22) {
+  explicit SkillHint(Game& game) : UIComponent(game, pageX, -22) {
     touchable = false;
     alpha = 0;
   }
 
   void Show(const std::string& title, const std::string& text, runtime::Rgb color) {
-    constexpr double width = textWidth, height = 152, titleHeight = 40, inset = 14;
+    constexpr double width = pageWidth, height = 152, titleHeight = 40, inset = 14;
     removeChildren();
     make<runtime::Shape>().rectangle({-width / 2, -height / 2, width, height}, 0x0C080C);
     AddText(title, runtime::TextField::Style::centered(26, width - 2 * inset, titleHeight, color))
@@ -115,37 +115,37 @@ void DungeonCard::AddPicture(const Shown& shown) {
 void DungeonCard::AddFigures(const Shown& shown) {
   const auto addLine = [&](const std::string& text, double x, double y, double width, double size,
                            runtime::Rgb color = white) {
-    AddText(text, runtime::TextField::Style::centered(size, width, lineHeight, color), page_)
-        .setPosition({x - width / 2, y - lineHeight / 2});
+    AddText(text, runtime::TextField::Style::centered(size, width, pageLineHeight, color), page_)
+        .setPosition({x - width / 2, y - pageLineHeight / 2});
   };
   const DungeonStat& stat = shown.stat;
-  addLine(game.Text(TextBank::DUNGEON_CLASS + std::to_string(shown.typeID)), textX, classY - 14, textWidth,
+  addLine(game.Text(TextBank::DUNGEON_CLASS + std::to_string(shown.typeID)), pageX, classY - 14, pageWidth,
           22, 0xF3D68A);
-  addLine(plain(stat.hp_mult * 100) + "% " + game.Text(TextBank::DUNGEON_CLASS_HP), textX, classY + 12,
-          textWidth, 22, 0xF3D68A);
+  addLine(numeral(stat.hp_mult * 100) + "% " + game.Text(TextBank::DUNGEON_CLASS_HP), pageX, classY + 12,
+          pageWidth, 22, 0xF3D68A);
 
   struct Line {
     const char* label;
     std::string value;
   };
   const auto percent = [](int chance) { return std::to_string(chance) + "%"; };
-  const std::vector<Line> columns[] = {{{TextBank::DUNGEON_STAT_HEALTH, plain(shown.health)},
+  const std::vector<Line> columns[] = {{{TextBank::DUNGEON_STAT_HEALTH, numeral(shown.health)},
                                         {TextBank::DUNGEON_STAT_DAMAGE, std::to_string(shown.damage)},
                                         {TextBank::DUNGEON_STAT_RANGE, std::to_string(stat.range)},
                                         {TextBank::DUNGEON_STAT_SPEED, std::to_string(stat.speed)}},
                                        {{TextBank::DUNGEON_STAT_CRITICAL, percent(stat.crit)},
                                         {TextBank::DUNGEON_STAT_EVASION, percent(stat.evasion)},
                                         {TextBank::DUNGEON_STAT_BLOCK, percent(stat.block)}}};
-  double x = textX - textWidth / 4;
+  double x = pageX - pageWidth / 4;
   for (const auto& column : columns) {
     double y = figuresY;
     for (const Line& line : column) {
       const bool isDead = line.label == TextBank::DUNGEON_STAT_HEALTH && shown.health <= 0;
-      addLine(game.Text(line.label) + ": " + line.value, x, y, textWidth / 2 - 8, isDead ? 26 : 22,
+      addLine(game.Text(line.label) + ": " + line.value, x, y, pageWidth / 2 - 8, isDead ? 26 : 22,
               isDead ? red : white);
-      y += lineHeight;
+      y += pageLineHeight;
     }
-    x += textWidth / 2;
+    x += pageWidth / 2;
   }
 }
 
@@ -156,7 +156,7 @@ void DungeonCard::AddSkills(const std::vector<SkillText>& skills) {
   skillButtons_.clear();
   questionMarks_.clear();
   selected_ = -1;
-  double x = textX - skillStep * (static_cast<double>(skills.size()) - 1) / 2;
+  double x = pageX - skillStep * (static_cast<double>(skills.size()) - 1) / 2;
   for (std::size_t i = 0; i < skills.size(); ++i, x += skillStep) {
     auto* button = game.make<UIButton>(x, skillsY, game.texture(skills[i].picture));
     button->setScale(skillScale);

@@ -11,8 +11,8 @@ namespace battle {
 
 namespace {
 
-constexpr double speed = 2;  // half a second each way
-constexpr double lineWidth = 150, lineHeight = 35, margin = 10;
+constexpr double fallSpeed = 2;  // half a second each way
+constexpr double lineWidth = 150, lineHeight = 35, lineMargin = 10;
 
 }  // namespace
 
@@ -38,7 +38,7 @@ void DungeonCurtain::ShowRoom(int number) {
 void DungeonCurtain::ShowPrompt(bool on) { prompt_->visible = on; }
 
 void DungeonCurtain::Update(double seconds) {
-  darkness_->alpha = std::clamp(darkness_->alpha + (fallen_ ? speed : -speed) * seconds, 0.0, 1.0);
+  darkness_->alpha = std::clamp(darkness_->alpha + (fallen_ ? fallSpeed : -fallSpeed) * seconds, 0.0, 1.0);
   if (fallen_ && darkness_->alpha == 1) std::exchange(fallen_, nullptr)();
 }
 
@@ -50,7 +50,7 @@ void DungeonCurtain::StageResized() {
   int line = 0;
   for (runtime::TextField* text : {room_, prompt_}) {
     text->setScale(scale);
-    text->setPosition({right - (lineWidth + margin) * scale, (margin + lineHeight * line++) * scale});
+    text->setPosition({right - (lineWidth + lineMargin) * scale, (lineMargin + lineHeight * line++) * scale});
   }
 }
 

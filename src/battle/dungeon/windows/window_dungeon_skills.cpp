@@ -4,6 +4,7 @@
 #include <string>
 #include <utility>
 
+#include "battle/colors.h"
 #include "battle/dungeon/mode_dungeon.h"
 #include "battle/dungeon/windows/dungeon_card.h"
 #include "battle/hud/gui.h"
@@ -16,7 +17,6 @@ namespace {
 constexpr double step = 150, size = 0.7;
 constexpr double rowHeight = 78;  // an armed skill still fits
 constexpr double chargesY = 82, chargesSize = 35, chargesWidth = 90, chargesHeight = 44;
-constexpr runtime::Rgb green = 0x00FF00, red = 0xFF0000;
 
 }  // namespace
 

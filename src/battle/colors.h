@@ -1,0 +1,10 @@
+// Pure colours, for whatever must strike the eye
+#pragma once
+
+#include "runtime/color.h"
+
+namespace battle {
+
+inline constexpr runtime::Rgb white = 0xFFFFFF, red = 0xFF0000, green = 0x00FF00, yellow = 0xFFFF00;
+
+}  // namespace battle
