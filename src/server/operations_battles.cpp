@@ -166,7 +166,7 @@ static Record fetchDuel(const Request& request) {
   return {{"duel", duel->dump()}};
 }
 
-static constexpr OperationRow rows[] = {
+static constexpr OperationRow battleRows[] = {
     {"misc: practice_reward", rewardPractice},
     {"misc: enter_dungeon", enterDungeon},
     {"misc: exit_dungeon", exitDungeon},
@@ -180,6 +180,6 @@ static constexpr OperationRow rows[] = {
     {"/arena/command", fetchRoom},
     {"misc: fetch_duel", fetchDuel},
 };
-const std::span<const OperationRow> battleOperations = rows;
+const std::span<const OperationRow> battleOperations = battleRows;
 
 }  // namespace server

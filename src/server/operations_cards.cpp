@@ -32,9 +32,9 @@ static Record saveDecks(const Request& request) {
   return Record::object();
 }
 
-static constexpr OperationRow rows[] = {
+static constexpr OperationRow cardRows[] = {
     {"deck.save", saveDecks},
 };
-const std::span<const OperationRow> cardOperations = rows;
+const std::span<const OperationRow> cardOperations = cardRows;
 
 }  // namespace server

@@ -33,10 +33,10 @@ static Record collectDailyBonus(const Request& request) {
 
 static Record collectQuest(const Request& request) { return request.player().collect(toText(request["id"])); }
 
-static constexpr OperationRow rows[] = {
+static constexpr OperationRow eventRows[] = {
     {"misc: consume_quest_reward", collectQuest},
     {"misc: collect_dailybonus", collectDailyBonus},
 };
-const std::span<const OperationRow> eventOperations = rows;
+const std::span<const OperationRow> eventOperations = eventRows;
 
 }  // namespace server

@@ -19,9 +19,9 @@ static Record finalizeTutorial(const Request& request) {
   return {{"softcurrency", player.gain("softcurrency", static_cast<std::uint32_t>(reward))}};
 }
 
-static constexpr OperationRow rows[] = {
+static constexpr OperationRow lessonRows[] = {
     {"misc: finalize_tutorial", finalizeTutorial},
 };
-const std::span<const OperationRow> lessonOperations = rows;
+const std::span<const OperationRow> lessonOperations = lessonRows;
 
 }  // namespace server

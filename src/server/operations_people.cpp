@@ -102,7 +102,7 @@ static Record collectAchievements(const Request& request) {
   return {{"hardcurrency_gain", emeralds}, {"hardcurrency", player.gain("hardcurrency", emeralds)}};
 }
 
-static constexpr OperationRow rows[] = {
+static constexpr OperationRow peopleRows[] = {
     {"users.fetch_own_data", fetchOwnData},
     {"users.fetch", fetchPlayer},
     {"time.sync", nothing},
@@ -112,6 +112,6 @@ static constexpr OperationRow rows[] = {
     {"misc: client.uncaught_error", reportError},
     {"misc: collect_achievement_reward", collectAchievements},
 };
-const std::span<const OperationRow> peopleOperations = rows;
+const std::span<const OperationRow> peopleOperations = peopleRows;
 
 }  // namespace server

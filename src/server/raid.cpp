@@ -149,12 +149,12 @@ static Record endRaid(const Request& request) {
   return answer;
 }
 
-static constexpr OperationRow rows[] = {
+static constexpr OperationRow raidRows[] = {
     {"raid: search_candidates", searchRaid},
     {"raid: choose_opponent", beginRaid},
     {"raid: finish", endRaid},
     {"raid: speedup_renewal", renewRaids},
 };
-const std::span<const OperationRow> raidOperations = rows;
+const std::span<const OperationRow> raidOperations = raidRows;
 
 }  // namespace server

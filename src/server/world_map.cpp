@@ -219,13 +219,13 @@ static Record consumeRessurectedBoss(const Request& request) {
   return {{"honor", player.gain("honor", honor)}, {"honor_gain", honor}};
 }
 
-static constexpr OperationRow rows[] = {
+static constexpr OperationRow worldMapRows[] = {
     {"worldmap: load", loadWorldMap},
     {"worldmap: reset", resetWorldMap},
     {"worldmap: commit_queue", commitWorldMap},
     {"worldmap: consume_encounter", consumeEncounter},
     {"worldmap: consume_ressurected_boss", consumeRessurectedBoss},
 };
-const std::span<const OperationRow> worldMapOperations = rows;
+const std::span<const OperationRow> worldMapOperations = worldMapRows;
 
 }  // namespace server
