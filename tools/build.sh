@@ -1,4 +1,4 @@
-# Sourced by ./run and ./test: installs the packages that are missing, then builds everything into build/.
+# Sourced by ./run and ./test: installs the packages that are missing, then builds into build/.
 # Usage: . tools/build.sh   (expects the project's folder as current folder)
 
 missing_packages() {
