@@ -13,6 +13,7 @@
 #include "lobby/lessons/first_duel_tutorial.h"
 #include "lobby/lessons/tutorial.h"
 #include "lobby/preloader.h"
+#include "platform/test_store.h"
 #include "runtime/text.h"
 
 namespace lobby {
@@ -67,7 +68,9 @@ struct Client::Parts {
         matchmaking(client),
         duels(client),
         tutorial(client),
-        first_duel(client) {}
+        first_duel(client),
+        store(client.application, client.http, *client.extension_, client.language,
+              client.config.BALANCER_BASE, client.application.userFile("purchases")) {}
 
   BattleHost battles;
   LocalBattles localBattles;
@@ -76,6 +79,7 @@ struct Client::Parts {
   Duels duels;
   Tutorial tutorial;
   FirstDuelTutorial first_duel;
+  platform::TestStore store;
 };
 
 Client::Client(runtime::Application& application, Options options)

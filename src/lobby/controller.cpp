@@ -29,6 +29,9 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   client_.loop.clock.setGametime(session->login_time);
   if (!relog) client_.funnel.NewStage(MainFunnelStages::INIT);
 
+  if (const Record& txn = runtime::member(*data, "inapp_txn"); txn.is_object()) {
+    session->inapp_txn = runtime::share(Record(txn));
+  }
   session->user_profile = me;
   session->socialuser_map[me.uid] = me;
   offerUpdate();

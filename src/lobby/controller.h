@@ -13,6 +13,11 @@
 #include "lobby/people/account.h"
 #include "lobby/people/achievements.h"
 #include "lobby/people/player_lookup.h"
+#include "lobby/shop/bank.h"
+#include "lobby/shop/lottery.h"
+#include "lobby/shop/shop.h"
+#include "lobby/shop/starter_pack.h"
+#include "lobby/shop/store_purchases.h"
 #include "lobby/startup_checklist.h"
 #include "lobby/top_panel.h"
 #include "platform/social_network_user.h"
@@ -42,10 +47,17 @@ class Controller {
   bool hasGui_ = false;
   TopPanel top_panel_{client_};
   News news_{client_};
-  StartupChecklist checklist_{client_, news_};
+  StorePurchases store_purchases_{client_};
+  StartupChecklist checklist_{client_, news_, store_purchases_};
 
   // The kingdom
   Home home_{client_};
+
+  // Shop
+  Shop shop_{client_};
+  Bank bank_{client_, store_purchases_};
+  Lottery lottery_{client_, store_purchases_};
+  StarterPack starter_pack_{client_, store_purchases_};
 
   // People
   Account account_{client_, [this] { checklist_.dealWithStartupParams(); }};

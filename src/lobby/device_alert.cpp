@@ -26,6 +26,10 @@ DeviceAlert::DeviceAlert(gui::Gui& gui, platform::LocalExtension::Alert alert)
   layout();
 }
 
+bool DeviceAlert::isOpen(const runtime::Stage& stage) {
+  return !stage.children().empty() && dynamic_cast<const DeviceAlert*>(stage.children().back().get());
+}
+
 void DeviceAlert::listen(gui::Button& button, int number) {
   button.setText(alert_.buttons.at(number));
   listeners_.push_back(button.pointer().add([this, &button, number](runtime::PointerEvent& event) {

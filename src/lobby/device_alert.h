@@ -12,6 +12,7 @@ namespace lobby {
 class DeviceAlert : public runtime::Container {
  public:
   DeviceAlert(gui::Gui& gui, platform::LocalExtension::Alert alert);
+  static bool isOpen(const runtime::Stage& stage);  // any of them
 
  private:
   void listen(gui::Button& button, int number);

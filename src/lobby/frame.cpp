@@ -7,6 +7,7 @@
 #include "gui/button.h"
 #include "gui/developer_console.h"
 #include "lobby/client.h"
+#include "lobby/device_alert.h"
 #include "lobby/jukebox.h"
 #include "lobby/screens/panel_lobby_top.h"
 
@@ -113,7 +114,8 @@ Frame::Stack::ClickHandlers Frame::handlersOf(Clicks clicks) {
 
 // A phone's back key presses the button that leads back.
 void Frame::pressBack() {
-  if (locked) return;
+  const runtime::Stage& stage = client_.application.stage;
+  if (locked || stage.isInputBlocked() || DeviceAlert::isOpen(stage)) return;
   if (!dialogs_stack_->on() && screen_stack_->objectsStack().size() == 1) return client_.exit();
   const Stack& stack = dialogs_stack_->on() ? *dialogs_stack_ : *screen_stack_;
   const auto* view = dynamic_cast<const Symbol*>(stack.objectOnTop());

@@ -53,6 +53,21 @@ void showPurchasedEmeralds(Client& client, std::uint32_t amount, std::string_vie
   });
 }
 
+void addAndShowSpecialCards(Client& client, const InventoryBoosterSKU*, const std::vector<std::string>& cards,
+                            Callback on_close) {
+  std::uint32_t amount = 0;
+  for (const std::string& id : cards) {
+    const auto* card = client.items.find<InventorySpecialCardSKU>(id);
+    if (!card) continue;
+    client.session->user.putInventorySpecialCard(*card);
+    ++amount;
+  }
+  if (amount == 0) return on_close ? on_close() : void();
+  showCollectedResources(client,
+                         client.language.tr("Эти карты теперь в вашей колоде.", "These cards are yours now."),
+                         ResourceType::SPECIALCARDS, amount, std::move(on_close));
+}
+
 static void store(Client& client, const std::string& place, const Record& chest) {
   if (client.session->user.inventoryTrophy(place)) return;  // a duel's results are told again after a login
   const auto* kind = client.items.find<InventoryTrophySKU>(place);

@@ -6,12 +6,14 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "runtime/record.h"
 
 namespace lobby {
 
 class Client;
+struct InventoryBoosterSKU;
 struct InventorySKU;
 
 // One kind of what is earned. The balance is the caller's; no title: "INCOME"
@@ -27,6 +29,10 @@ void showGainedItem(Client& client, const InventorySKU& sku, std::uint32_t amoun
 
 void showPurchasedEmeralds(Client& client, std::uint32_t amount, std::string_view text,
                            std::function<void()> on_close = {});
+
+// Golden cards by their ids; others are skipped.
+void addAndShowSpecialCards(Client& client, const InventoryBoosterSKU* booster,
+                            const std::vector<std::string>& cards, std::function<void()> on_close = {});
 
 // The "trophy_chest" of any answer goes into the warehouse. False: there is none, or no place for it.
 bool checkAndShowNewTrophyChest(Client& client, const runtime::Record& answer,

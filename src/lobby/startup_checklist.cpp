@@ -1,12 +1,14 @@
 #include "lobby/startup_checklist.h"
 
 #include <nlohmann/json.hpp>
+#include <utility>
 
 #include "core/formats.h"
 #include "lobby/battles/duels.h"
 #include "lobby/client.h"
 #include "lobby/events/daily_bonus.h"
 #include "lobby/news.h"
+#include "lobby/shop/store_purchases.h"
 #include "runtime/text.h"
 
 namespace lobby {
@@ -15,8 +17,9 @@ using platform::Metric;
 
 void StartupChecklist::dealWithStartupParams() {
   using Self = StartupChecklist;
-  checks_ = {&Self::checkBan,        &Self::checkKeyRequest, &Self::checkKeysReceived,
-             &Self::checkDailyBonus, &Self::checkTutorial,   &Self::checkLastDuel};
+  checks_ = {&Self::checkBan,        &Self::checkKeyRequest,       &Self::checkKeysReceived,
+             &Self::checkDailyBonus, &Self::checkStoreTransaction, &Self::checkTutorial,
+             &Self::checkLastDuel};
   next();
 }
 
@@ -161,6 +164,12 @@ std::string StartupChecklist::namesOfSenders(std::size_t& known) const {
 void StartupChecklist::checkDailyBonus() {
   if (!client_.session->dailybonus_stage) return next();
   showDailyBonus(client_, client_.done([this] { next(); }));
+}
+
+void StartupChecklist::checkStoreTransaction() {
+  const runtime::RecordPtr txn = std::exchange(client_.session->inapp_txn, nullptr);
+  if (!txn) return next();
+  store_.applyAndShowInappTransactionResult(txn, [this] { next(); });
 }
 
 void StartupChecklist::checkTutorial() {

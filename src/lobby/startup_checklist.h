@@ -9,10 +9,12 @@ namespace lobby {
 
 class Client;
 class News;
+class StorePurchases;
 
 class StartupChecklist {
  public:
-  StartupChecklist(Client& client, News& news) : client_(client), news_(news) {}
+  StartupChecklist(Client& client, News& news, StorePurchases& store)
+      : client_(client), news_(news), store_(store) {}
 
   // What finds something shows it, and the next thing comes when the player has dealt with that.
   void dealWithStartupParams();
@@ -26,11 +28,13 @@ class StartupChecklist {
   void checkKeysReceived();
   std::string namesOfSenders(std::size_t& known) const;
   void checkDailyBonus();
+  void checkStoreTransaction();
   void checkTutorial();
   void checkLastDuel();
 
   Client& client_;
   News& news_;
+  StorePurchases& store_;
   std::deque<void (StartupChecklist::*)()> checks_;
 };
 

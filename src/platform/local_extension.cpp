@@ -2,15 +2,14 @@
 
 #include <fcntl.h>
 #include <spawn.h>
-#include <sys/random.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <array>
 #include <cstring>
 #include <fstream>
 #include <nlohmann/json.hpp>
 
+#include "runtime/file.h"
 #include "runtime/text.h"
 
 extern char** environ;
@@ -53,27 +52,9 @@ static std::string readIdentity(const std::filesystem::path& file) {
     return identity;
   }
   if (errno != ENOENT) throw std::runtime_error(fault(file, "can't be read"));
-  std::array<unsigned char, 16> bits;
-  if (getrandom(bits.data(), bits.size(), 0) != static_cast<ssize_t>(bits.size())) {
-    throw std::runtime_error(fault(file, "no random bits"));
-  }
-  for (const unsigned char byte : bits) {
-    constexpr char digits[] = "0123456789abcdef";
-    identity += {digits[byte >> 4], digits[byte & 15]};
-  }
-  // Beside its place first, so that a start that is cut short leaves no half of one.
+  identity = runtime::randomDigits();
   std::filesystem::create_directories(file.parent_path());
-  const std::string draft = file.string() + ".new";
-  ::unlink(draft.c_str());
-  const int descriptor = ::open(draft.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600);
-  const std::string line = identity + "\n";
-  const bool written = descriptor >= 0 &&
-                       ::write(descriptor, line.data(), line.size()) == ssize_t(line.size()) &&
-                       ::fsync(descriptor) == 0;
-  if (descriptor >= 0) ::close(descriptor);
-  if (!written || ::rename(draft.c_str(), file.c_str()) != 0) {
-    throw std::runtime_error(fault(file, "can't be written"));
-  }
+  runtime::writeDurably(file, identity + "\n");
   return identity;
 }
 
@@ -117,6 +98,11 @@ Record LocalExtension::call(const std::string& name, const Arguments& arguments)
     const std::string id = "result" + std::to_string(++results_);
     events_.next([this, id, result] { status.dispatch(application_.errors, id, result.dump()); });
     return id;
+  } else if (call->success && !answers_->contains(name) && store &&
+             store(name, arguments, [this, call](const std::string* carried) {
+               tell(carried ? call->success : call->failure, carried ? *carried : "");
+             })) {
+    return Record();
   } else if (call->success) {
     tell(answer.is_null() ? call->failure : call->success, answer.is_null() ? "" : textOf(answer));
   } else if (answer.is_structured()) {

@@ -30,6 +30,10 @@ class LocalExtension : public NativeExtension {
     std::function<void(int button)> answer;
   };
   std::function<void(const Alert&)> alert;
+  // Answers calls of a phone's store for which the table has no answer, with what the event of success
+  // carries, or none. False: this isn't one. Without a store they fail.
+  using StoreAnswer = std::function<void(const std::string* carried)>;
+  std::function<bool(const std::string& name, const Arguments&, const StoreAnswer& answer)> store;
   std::function<void(const std::string& name, const Arguments&)> heard;  // every call, before its answer
 
  private:

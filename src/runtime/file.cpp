@@ -1,7 +1,11 @@
 #include "runtime/file.h"
 
+#include <fcntl.h>
+#include <sys/random.h>
 #include <unistd.h>
 
+#include <array>
+#include <cstring>
 #include <fstream>
 #include <iterator>
 #include <stdexcept>
@@ -30,6 +34,40 @@ void writeFile(const std::filesystem::path& file, std::string_view bytes) {
   if (written && !(beside && error)) return;
   if (beside) remove(target, error);
   throw std::runtime_error(file.string() + ": can't be written");
+}
+
+static bool synced(const std::filesystem::path& place) {
+  const int descriptor = ::open(place.c_str(), O_RDONLY | O_CLOEXEC);
+  const bool done = descriptor >= 0 && ::fsync(descriptor) == 0;
+  if (descriptor >= 0) ::close(descriptor);
+  return done;
+}
+
+void writeDurably(const std::filesystem::path& file, std::string_view bytes) {
+  const std::string draft = file.string() + ".new";
+  ::unlink(draft.c_str());
+  const int descriptor = ::open(draft.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+  const bool written = descriptor >= 0 &&
+                       ::write(descriptor, bytes.data(), bytes.size()) == ssize_t(bytes.size()) &&
+                       ::fsync(descriptor) == 0;
+  const std::string fault = written ? "" : std::strerror(errno);
+  if (descriptor >= 0) ::close(descriptor);
+  if (!written) throw std::runtime_error(file.string() + ": can't be written: " + fault);
+  if (::rename(draft.c_str(), file.c_str()) == 0 && synced(file.parent_path())) return;
+  throw std::runtime_error(file.string() + ": can't be written: " + std::strerror(errno));
+}
+
+std::string randomDigits() {
+  std::array<unsigned char, 16> bits;
+  if (getrandom(bits.data(), bits.size(), 0) != static_cast<ssize_t>(bits.size())) {
+    throw std::runtime_error(std::string("no random bits: ") + std::strerror(errno));
+  }
+  std::string text;
+  for (const unsigned char byte : bits) {
+    constexpr char digits[] = "0123456789abcdef";
+    text += {digits[byte >> 4], digits[byte & 15]};
+  }
+  return text;
 }
 
 }  // namespace runtime

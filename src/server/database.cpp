@@ -7,7 +7,8 @@
 namespace server {
 
 static const char* nameOf(Database::Table table) {
-  return table == Database::Table::players ? "players" : "duels";
+  static constexpr const char* names[] = {"players", "duels", "payments"};
+  return names[static_cast<int>(table)];
 }
 
 // One command with its values; whatever goes wrong names the file.
@@ -54,7 +55,7 @@ Database::Database(const std::string& file) : file_(file) {
   }
   run("PRAGMA journal_mode = WAL");
   run("PRAGMA synchronous = NORMAL");
-  for (const Table table : {Table::players, Table::duels}) {
+  for (const Table table : {Table::players, Table::duels, Table::payments}) {
     run(std::string("CREATE TABLE IF NOT EXISTS ") + nameOf(table) + " (id TEXT PRIMARY KEY, record TEXT)");
   }
 }
@@ -100,6 +101,12 @@ void Database::change(const std::function<void()>& changes) {
     run("ROLLBACK");
     throw;
   }
+}
+
+void Database::durably(const std::function<void()>& change) {
+  run("PRAGMA synchronous = FULL");
+  const std::shared_ptr<void> back(nullptr, [this](void*) { run("PRAGMA synchronous = NORMAL"); });
+  change();
 }
 
 }  // namespace server

@@ -1,4 +1,4 @@
-// What the server remembers: players and finished duels, each a record by its id.
+// What the server remembers: players, finished duels and payments, each a record by its id.
 #pragma once
 
 #include <cstdint>
@@ -19,13 +19,14 @@ class Database {
   // ":memory:" lasts as long as this object. A damaged file throws std::runtime_error with its name.
   explicit Database(const std::string& file);
 
-  enum class Table { players, duels };
+  enum class Table { players, duels, payments };
   std::optional<runtime::Record> find(Table table, const std::string& id);
   // Some of those with such a rating, others each time
   std::vector<std::string> playersRated(std::uint32_t least, std::uint32_t most, std::size_t amount);
   void save(Table table, const std::string& id, const runtime::Record& record);
 
   void change(const std::function<void()>& changes);  // all of them, or after an exception none
+  void durably(const std::function<void()>& change);  // what it changes outlasts a power cut, too
 
  private:
   std::string run(const std::string& command);  // gives what it says, if anything

@@ -8,6 +8,7 @@
 #include "runtime/text.h"
 #include "server/login_record.h"
 #include "server/operations.h"
+#include "server/store.h"
 
 using runtime::member, runtime::Record, runtime::toText;
 
@@ -52,8 +53,28 @@ void GameServer::take(const HttpServer::ExchangePtr& exchange) {
     exchange->answer((isNumber ? call : "") + "(" + Record({{"node_url", address()}}).dump() + ")");
   } else if (exchange->path.find("/bayeux") != std::string::npos) {
     sessions.take(exchange);
+  } else if (options_.testStore && exchange->path == "/store/prices") {
+    exchange->answer(storePrices(rules_).dump());
+  } else if (options_.testStore && exchange->path == "/store/payments") {
+    bookPayment(exchange);
   } else {
     exchange->answer("", 404);
+  }
+}
+
+// The store may tell a payment as often as it likes, until it hears that it is booked.
+void GameServer::bookPayment(const HttpServer::ExchangePtr& exchange) {
+  const Record payment = Record::parse(exchange->body, nullptr, false);
+  try {
+    demand(payment.is_object(), "a payment is a record");
+    database.durably([&] { game_.change([&] { server::bookPayment(game_, payment); }); });
+    exchange->answer("booked");
+  } catch (const Refusal& refusal) {
+    log_.write(std::string("Refused a payment: ") + refusal.what());
+    exchange->answer(refusal.what(), 400);
+  } catch (const std::exception& error) {
+    log_.write(std::string("Can't book a payment: ") + error.what());
+    exchange->answer("", 500);
   }
 }
 

@@ -20,6 +20,7 @@ class GameServer {
     std::string address = "127.0.0.1";
     std::uint16_t port = 7780;          // 0: any that is free
     std::string database = ":memory:";  // a file, or this for as long as the server lives
+    bool testStore = false;             // sells for no money, to whoever asks
     std::string like = "new";           // whom new players are like, of those in server.json
   };
   GameServer(const Rules& rules, const runtime::Clock& clock, runtime::Log& log, Options options);
@@ -33,6 +34,7 @@ class GameServer {
 
  private:
   void take(const HttpServer::ExchangePtr& exchange);
+  void bookPayment(const HttpServer::ExchangePtr& exchange);
   Sessions::Login login(const runtime::Record& authentication);
   void request(const std::string& player, const runtime::Record& data);
   void published(const std::string& player, const std::string& channel, const runtime::Record& data);

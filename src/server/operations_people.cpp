@@ -5,6 +5,7 @@
 #include "lobby/data/achievements_set.h"
 #include "runtime/text.h"
 #include "server/login_record.h"
+#include "server/store.h"
 
 using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
 
@@ -17,6 +18,7 @@ static Record fetchOwnData(const Request& request) {
   Record answer =
       loginRecord(*request.game.rules.file, player.record, player.id, request.game.clock.unixTime(), true);
   answer["first_session"] = member(player.record, "logins") == 1;
+  if (Record bought = nextTransaction(request.game, player); !bought.is_null()) answer["inapp_txn"] = bought;
   return answer;
 }
 

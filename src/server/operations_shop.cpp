@@ -7,6 +7,8 @@
 #include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
+#include "server/lottery.h"
+#include "server/store.h"
 #include "server/trophies.h"
 
 using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
@@ -25,9 +27,7 @@ static bool needsTutorialCard(const Request& request) {
 
 static Record sellBooster(const Request& request, const std::string& item) {
   Player& player = request.player();
-  const auto& [amount, choice] = request.game.rules.variables.boosters.at(item);
-  std::vector<std::string> cards(amount);
-  for (std::string& card : cards) card = choice.at(request.game.pick(choice.size()));
+  std::vector<std::string> cards = drawBooster(request.game, item);
   if (needsTutorialCard(request)) cards.at(0) = lobby::AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
   for (const std::string& card : cards) player.give(card);
   player.count("boosters_got");
@@ -94,12 +94,13 @@ static Record purchase(const Request& request) {
   struct Goods {
     lobby::ItemIds ids;
     Record (*sell)(const Request& request, const std::string& item);
+    bool bringsChest = false;  // sometimes, where the client looks for one
   };
   const Goods all[] = {{items.boosters, sellBooster},
-                       {items.catalysts, sellCatalysts},
-                       {items.chests, sellCoins},
-                       {items.elixirs, sellElixir},
-                       {items.vips, sellVip},
+                       {items.catalysts, sellCatalysts, true},
+                       {items.chests, sellCoins, true},
+                       {items.elixirs, sellElixir, true},
+                       {items.vips, sellVip, true},
                        {{RATINGPACK_ID}, sellRating},
                        {{FUSE1PACK_ID, FUSE2PACK_ID}, sellFusedCards},
                        {{allowed_buildings.begin(), allowed_buildings.end()}, sellBuilding}};
@@ -114,14 +115,43 @@ static Record purchase(const Request& request) {
   const bool isInCoins = price->second.currency == lobby::CurrencyType::CURRENCY_COINS;
   player.pay(isInCoins ? "softcurrency" : "hardcurrency", price->second.price);
   Record answer = goods->sell(request, item);
-  findTrophyChest(request.game, player, "purchase", answer);
+  if (goods->bringsChest) findTrophyChest(request.game, player, "purchase", answer);
   answer["softcurrency"] = player.total("softcurrency");
   answer["hardcurrency"] = player.total("hardcurrency");
   return answer;
 }
 
+// Store, lottery, and the bank's egg
+
+static Record deliver(const Request& request) {
+  Player& player = request.player();
+  endTransaction(player, toText(request["received"]));
+  Record next = nextTransaction(request.game, player);
+  return next.is_null() ? Record::object() : Record{{"inapp_txn", std::move(next)}};
+}
+
+static Record showLottery(const Request& request) {
+  return {{"slots", drawLotterySlots(request.game, request.player())}};
+}
+
+static Record spin(const Request& request) { return spinLottery(request.game, request.player()); }
+
+static Record crackEgg(const Request& request) {
+  Player& player = request.player();
+  const Rules& rules = request.game.rules;
+  Record& next = player.user()["dragonegg_regen_time_ms"];
+  if (player.now + clockFault < toNumber(next)) return {{"error", "not_ready"}};
+  next = player.now + rules.number("rules.dragonegg.minutes") * 60e3;
+  const std::uint32_t coins = rules.number("rules.dragonegg.coins");
+  return {{"softcurrency_gain", coins},
+          {"softcurrency", player.gain("softcurrency", coins)},
+          {"next_regen_time_ms", next}};
+}
+
 static constexpr OperationRow rows[] = {
-    {"shop.purchase", purchase},
+    {"shop.purchase", purchase},          {"user.poll_pending_transactions", deliver},
+    {"misc: pickup_dragonegg", crackEgg}, {"misc: generate_lottery_slots", showLottery},
+    {"misc: spin_lottery", spin},
 };
 const std::span<const OperationRow> shopOperations = rows;
 

@@ -27,6 +27,7 @@ struct LobbyFixture : testing::Test {
   std::unique_ptr<server::GameServer> server;
   std::uint16_t port = 0;
   std::string newPlayersAre = "new";
+  bool hasStore = false;
 
   // One device with the lobby that runs on it
   struct Device {
@@ -51,8 +52,10 @@ struct LobbyFixture : testing::Test {
   void startServer() {
     server = std::make_unique<server::GameServer>(
         *rules, *clock, log,
-        server::GameServer::Options{
-            .port = port, .database = (folder / "server.db").string(), .like = newPlayersAre});
+        server::GameServer::Options{.port = port,
+                                    .database = (folder / "server.db").string(),
+                                    .testStore = hasStore,
+                                    .like = newPlayersAre});
     const std::string address = server->address();
     port = static_cast<std::uint16_t>(std::stoi(address.substr(address.rfind(':') + 1)));
   }

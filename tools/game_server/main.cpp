@@ -1,4 +1,5 @@
-// game_server [--address A] [--port N] [--database FILE] [--like PLAYER] [--rules FILE] [--while FILE]:
+// game_server [--address A] [--port N] [--database FILE] [--like PLAYER] [--rules FILE] [--store test]
+// [--while FILE]:
 // serves the game until it is ended, or until nobody holds a lock (flock) on the last FILE any more. It
 // prints its address when it is ready. If that port has a game server already, it prints that one's and ends.
 // The rules lie over server.json and hold only what differs.
@@ -60,6 +61,7 @@ static int serve(const std::vector<std::string>& words) {
       {"--database", [&](const std::string& value) { options.database = value; }},
       {"--like", [&](const std::string& value) { options.like = value; }},
       {"--rules", [&](const std::string& value) { rulesFile = value; }},
+      {"--store", [&](const std::string& value) { options.testStore = value == "test"; }},
       {"--while", [&](const std::string& value) { holder = value; }},
   };
   for (std::size_t i = 0; i < words.size(); i += 2) {

@@ -11,6 +11,7 @@
 #include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_dungeon_result.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
+#include "lobby/dialogs/dialog_lootbox_result.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_player_lookup.h"
 #include "lobby/dialogs/dialog_portal_results.h"
@@ -23,6 +24,7 @@
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/dialogs/dialog_settings.h"
 #include "lobby/dialogs/dialog_specials_recycle.h"
+#include "lobby/dialogs/dialog_starterpack.h"
 #include "sample_lobby.h"
 
 const Samples dialogSamples = {
@@ -235,5 +237,22 @@ const Samples dialogSamples = {
        lobby.dialogs.dlg_msgbox_purchased_rank().fillup(
            lobby.icons, *lobby.session.items.find<lobby::InventoryMilitaryRankSKU>("mrank_11"), 11,
            "Wolfgangus Montgomery");
+     }},
+    {"dlg_starterpack",
+     [](SampleLobby& lobby) {
+       const auto& variables = lobby.session.server_vars;
+       platform::InappSKU sku;
+       sku.display_price = "1.99 $";
+       lobby.dialogs.dlg_starterpack().fillup(variables.STARTERPACK_COINS, variables.STARTERPACK_CATALYSTS,
+                                              lobby.session.items.find(variables.STARTERPACK_BOOSTER)->name,
+                                              sku);
+     }},
+    {"dlg_lootbox_result",
+     [](SampleLobby& lobby) {
+       const auto& items = lobby.session.items;
+       const auto* card = items.find<lobby::InventoryUnitCardSKU>(items.cards_by_tier[0].units.back());
+       lobby::InventoryItem shards(*card);
+       shards.amount = 8;
+       lobby.dialogs.dlg_lootbox_result().fillup(lobby.icons, 1, card, &shards, 20, [] {});
      }},
 };

@@ -1,13 +1,17 @@
 #include <nlohmann/json.hpp>
 
+#include "core/formats.h"
+#include "lobby/screens/dialog_lottery.h"
 #include "lobby/screens/notifications.h"
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_arena.h"
+#include "lobby/screens/screen_bank.h"
 #include "lobby/screens/screen_lobby.h"
 #include "lobby/screens/screen_matchmaking.h"
 #include "lobby/screens/screen_playerinfo.h"
 #include "lobby/screens/screen_portal.h"
 #include "lobby/screens/screen_raid.h"
+#include "lobby/screens/screen_shop.h"
 #include "lobby/screens/screen_worldmap.h"
 #include "sample_lobby.h"
 
@@ -84,5 +88,48 @@ const Samples screenSamples = {
        Screen_WorldMap& screen = lobby.screens.screen_worldmap();
        screen.fillup(*std::make_shared<runtime::Container>(), true);
        screen.update(20, 3725, 5, 59);
+     }},
+    {"screen_shop",
+     [](SampleLobby& lobby) {
+       Screen_Shop& screen = lobby.screens.screen_shop();
+       screen.fillup(lobby.session, lobby.icons, {}, {});
+       screen.activateCategory(ShopItemType::CATEGORY_BOOSTERS);
+     }},
+    {"screen_bank",
+     [](SampleLobby& lobby) {
+       Screen_Bank::Products products;
+       for (const auto& [price, amount, bonus] :
+            {std::tuple("99.99 $", 500, 150), {"4.99 $", 250, 50}, {"0.99 $", 12500, 0}, {"1 $", 1, 1}}) {
+         platform::InappSKU& sku = products.emplace_back();
+         sku.display_price = price;
+         sku.base_amount = amount;
+         sku.bonus_amount = bonus;
+         sku.title = core::FormatVerbalPrice(lobby.language, CurrencyType::CURRENCY_EMERALDS, amount + bonus,
+                                             core::GrammaticalCase::nominative);
+       }
+       lobby.session.server_vars.lootbox_mapping = {1, -1, 2};
+       lobby.screens.screen_bank().fillup(lobby.session, products, {}, {});
+     }},
+    {"screen_lottery",
+     [](SampleLobby& lobby) {
+       platform::InappSKU tickets;
+       tickets.display_price = "0.99 $";
+       tickets.base_amount = 5;
+       const auto& items = lobby.session.items;
+       lobby.screens.screen_lottery().fillup(items, lobby.icons, 1,
+                                             {{"black_card", 0, "sp_red_smash"},
+                                              {"catalysts_big", 10},
+                                              {"catalysts_small", 2},
+                                              {"coins_big", 15000},
+                                              {"coins_small", 1500},
+                                              {"conquest_card", 0, items.cards_by_tier[0].units.front()},
+                                              {"emeralds_big", 100},
+                                              {"expts_big", 25},
+                                              {"fused_unit_top", 0, items.fuse1_cards.back()},
+                                              {"rune", 1},
+                                              {"tickets_small", 1},
+                                              {"tome", 1}},
+                                             &tickets, {});
+       lobby.screens.screen_lottery().update(lobby.session.user);
      }},
 };

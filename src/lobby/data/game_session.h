@@ -84,6 +84,7 @@ class GameSession {
   std::vector<std::string> chestkey_senders;  // friends who sent keys
   std::optional<std::string> last_duel_uuid;  // its results haven't been shown
   std::optional<std::uint32_t> dailybonus_stage;
+  runtime::RecordPtr inapp_txn;  // what he has paid for, and hasn't got; none: nothing
 
   // Offers and events
   double next_day_time = 0;  // infinite from the new day until an answer says when the next one begins

@@ -8,6 +8,7 @@
 #include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_dungeon_result.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
+#include "lobby/dialogs/dialog_lootbox_result.h"
 #include "lobby/dialogs/dialog_map_loading.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_player_lookup.h"
@@ -22,6 +23,7 @@
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/dialogs/dialog_settings.h"
 #include "lobby/dialogs/dialog_specials_recycle.h"
+#include "lobby/dialogs/dialog_starterpack.h"
 
 #include "gui/registry.inl"
 
@@ -40,8 +42,6 @@ COMING(Dialog_UpgradedUnitCardInfo)
 COMING(Dialog_AssignMiner)
 COMING(Dialog_Chestkeys)
 // Shop
-COMING(Dialog_StarterPack)
-COMING(Dialog_LootboxResult)
 COMING(Dialog_Rewads)
 // Clans
 COMING(Dialog_ClanInfo)

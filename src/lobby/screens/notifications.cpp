@@ -1,16 +1,21 @@
 #include "lobby/screens/notifications.h"
 
+#include <nlohmann/json.hpp>
+
 #include "core/formats.h"
 #include "gui/gui.h"
 #include "gui/symbol.h"
 #include "gui/text_field.h"
 #include "lobby/data/enums.h"
 #include "lobby/data/game_session.h"
+#include "platform/static_config.h"
 
 namespace lobby {
 
 using gui::Symbol;
+using runtime::Record;
 using State = LobbyNotification::State;
+namespace StaticConfig = platform::StaticConfig;
 
 namespace {
 
@@ -62,6 +67,15 @@ State lottery(GameSession& session, Symbol* icon) {
   if (!end || session.clock.now() > *end) return State::hidden;
   showTimer(session, icon, *end);
   return State::shown;
+}
+
+State starterPack(GameSession& session, Symbol*) {
+  const User& user = session.user;
+  const Record& products =
+      runtime::member(*session.server_vars.inapp_pricelist, StaticConfig::STARTER_PACK_SKU_ID);
+  const bool isOffered = user.league() < LeagueType::MASTERS && !user.isDonator() && !products.empty() &&
+                         !user.inventoryGenericItem(StaticConfig::STARTER_PACK_SKU_ID);
+  return isOffered ? State::shown : State::finished;
 }
 
 State firstDuel(GameSession& session, Symbol*) {
@@ -126,6 +140,7 @@ std::vector<std::shared_ptr<LobbyNotification>> lobbyNotifications(
     list.push_back(std::make_shared<Notification>(gui, session, id, symbol, std::move(evaluate)));
   };
   if (with_lottery) add("lottery", "asset_mc_notification_lottery", lottery);
+  add(StaticConfig::STARTER_PACK_SKU_ID, "asset_mc_notification_starterpack", starterPack);
   add("tut_fd", "asset_mc_notification_tutor_duel", firstDuel);
   add("secretchest", "asset_mc_notification_secretchest", secretChest);
   for (const auto& [id, quest] : session->daily_quests_tracker) {

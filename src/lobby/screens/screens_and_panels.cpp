@@ -1,12 +1,15 @@
 #include "lobby/screens/screens_and_panels.h"
 
+#include "lobby/screens/dialog_lottery.h"
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_arena.h"
+#include "lobby/screens/screen_bank.h"
 #include "lobby/screens/screen_lobby.h"
 #include "lobby/screens/screen_matchmaking.h"
 #include "lobby/screens/screen_playerinfo.h"
 #include "lobby/screens/screen_portal.h"
 #include "lobby/screens/screen_raid.h"
+#include "lobby/screens/screen_shop.h"
 #include "lobby/screens/screen_worldmap.h"
 
 #include "gui/registry.inl"
@@ -28,10 +31,6 @@ COMING(Screen_Booster)
 COMING(Screen_Mine)
 COMING(Screen_Trophies)
 COMING(Screen_Library)
-// Shop
-COMING(Screen_Shop)
-COMING(Screen_Bank)
-COMING(Dialog_Lottery)
 // Clans
 COMING(Screen_ClanSearch)
 COMING(Screen_ClanCreate)

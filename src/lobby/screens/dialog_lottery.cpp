@@ -1,0 +1,124 @@
+#include "lobby/screens/dialog_lottery.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "core/formats.h"
+#include "core/numbers.h"
+#include "gui/gui.h"
+
+namespace lobby {
+
+// Prizes that are an amount of something, by the beginning of their names
+static constexpr std::pair<std::string_view, const char*> pictures[] = {
+    {"emeralds_", "wg_emeralds"}, {"coins_", "wg_coins"},
+    {"tickets_", "wg_ticket"},    {"catalysts_", "wg_catalysts"},
+    {"expts_", "wg_expts"},       {"tome", "wg_tome"},
+    {"rune", "wg_runes"}};
+
+Dialog_Lottery::Dialog_Lottery(Gui& gui) : Screen(gui, "asset_dlg_lottery") {
+  for (Slot& slot : wg_slots_) {
+    slot.slot.onClick([this, &slot] { on_card_click_fn_(*slot.card); });
+  }
+}
+
+std::optional<std::string_view> Dialog_Lottery::title() const {
+  return gui.language.tr("ЛОТЕРЕЯ", "LOTTERY");
+}
+
+void Dialog_Lottery::fillup(const AllItemsDatabase& items, ItemIcons& icons, std::uint32_t spin_price,
+                            const std::vector<LotterySlot>& prizes, const platform::InappSKU* lottery_sku,
+                            CardClick on_card_click_fn) {
+  ASSERT(prizes.size() == wg_slots_.size(), "the wheel has another number of prizes");
+  on_card_click_fn_ = std::move(on_card_click_fn);
+  btn_purchase.setEnabled(lottery_sku != nullptr);
+  btn_purchase.setText(lottery_sku ? lottery_sku->display_price : "---");
+  textField("lbl_purchase_amount").setText(lottery_sku ? std::to_string(lottery_sku->total_amount()) : "");
+  btn_spin.textField("wg_content.lbl_action").setText(gui.language.tr("ПУСК!", "SPIN!"));
+  btn_spin.textField("wg_content.lbl_price_value").setText(std::to_string(spin_price));
+  for (std::size_t i = 0; i < prizes.size(); ++i) show(wg_slots_[i], prizes[i], items, icons);
+}
+
+void Dialog_Lottery::show(Slot& slot, const LotterySlot& prize, const AllItemsDatabase& items,
+                          ItemIcons& icons) {
+  slot.prize_type = prize.prize_type;
+  slot.card.reset();
+  slot.highlight(false);
+  slot.lbl_amount.visible = slot.wg_unit_slot.visible = false;
+  slot.wg_unit_slot.removeChild("icon");
+  for (const auto& [type, picture] : pictures) {
+    const bool isShown = prize.prize_type.starts_with(type);
+    slot.slot.displayObject(picture).visible = isShown;
+    if (!isShown) continue;
+    slot.lbl_amount.visible = true;
+    slot.lbl_amount.setText(type == "coins_" ? core::FormatAndFitValue(prize.amount, 4)
+                                             : "x" + std::to_string(prize.amount));
+  }
+
+  if (const auto* special = items.find<InventorySpecialCardSKU>(prize.card);
+      special && prize.prize_type == "black_card") {
+    auto card = std::make_unique<InventorySpecialCard>(*special);
+    card->black = true;
+    slot.card = std::move(card);
+  } else if (const auto* unit = items.find<InventoryUnitCardSKU>(prize.card)) {
+    auto card = std::make_unique<InventoryUnitCard>(*unit);
+    card->fused_skill_level = 1;
+    slot.card = std::move(card);
+  }
+  slot.slot.setButtonMode(slot.card != nullptr);
+  slot.slot.touchable = slot.slot.touchableChildren = slot.card != nullptr;
+  if (!slot.card) return;
+  constexpr double size = 184;
+  slot.wg_unit_slot.visible = true;
+  slot.wg_unit_slot.replaceChild(icons.getIcon(slot.card->sku(), size, size, slot.card.get(), true), "icon",
+                                 size / 2, size / 2);
+}
+
+void Dialog_Lottery::update(const User& user) { lbl_tickets_.setText(std::to_string(user.lotteryTickets())); }
+
+// The wheel. Times are in seconds of the game clock.
+
+void Dialog_Lottery::launchSelectionAnim(const std::string& prize_type, std::function<void()> on_finish) {
+  constexpr double duration = 10, untilMystery = 9.5;
+  const auto won = std::ranges::find(wg_slots_, prize_type, &Slot::prize_type);
+  ASSERT(won != wg_slots_.end(), "the prize isn't on the wheel");
+  const auto way = static_cast<double>(2 * wg_slots_.size() + (won - wg_slots_.begin()));
+  const auto block = gui.application.stage.blockInput();
+  gui.loop.task.event(untilMystery, [this] { gui.sounds.Play("prize_mystery"); });
+  gui.loop.task.process(
+      [=, this, popped = wg_slots_.size(), on_finish = std::move(on_finish)](double progress) mutable {
+        if (progress >= 1) return blink(*won, std::move(block), std::move(on_finish));
+        const double position = core::easing::Eval(core::easing::cubic_out, progress, 0, way);
+        const std::size_t current = static_cast<std::size_t>(position) % wg_slots_.size();
+        if (current == std::exchange(popped, current)) return;
+        pop(wg_slots_[current], 0.2 + 0.15 * progress);
+      },
+      duration);
+}
+
+// It swells a little wider first, and a little taller next.
+void Dialog_Lottery::pop(Slot& slot, double seconds) {
+  slot.highlight(true);
+  gui.sounds.Play("gui_click_short", {.volume = 0.2});
+  gui.loop.task.process(
+      [&slot](double progress) {
+        slot.slot.scaleX = 1 + 0.2 * core::bell_curve(progress, 0.35);
+        slot.slot.scaleY = 1 + 0.2 * core::bell_curve(progress, 0.65);
+        if (progress >= 1) slot.highlight(false);
+      },
+      seconds);
+}
+
+void Dialog_Lottery::blink(Slot& slot, std::shared_ptr<void> block, std::function<void()> on_finish) {
+  gui.loop.task.process(
+      [&slot, block = std::move(block), on_finish = std::move(on_finish)](double progress) mutable {
+        slot.highlight(progress < 1 && std::sin(std::pow(progress, 1.5) * 12 * std::numbers::pi) >= 0);
+        if (progress < 1) return;
+        block.reset();
+        on_finish();
+      },
+      1.5);
+}
+
+}  // namespace lobby

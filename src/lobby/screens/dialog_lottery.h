@@ -1,0 +1,60 @@
+// A wheel of twelve prizes. It is a screen, though its name says otherwise.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "lobby/data/game_session.h"
+#include "lobby/dialogs/item_icons.h"
+#include "lobby/screens/screen.h"
+#include "platform/inapp_purchase.h"
+
+namespace lobby {
+
+// What can be won, by the server's name for it: "coins_big" with an amount, "black_card" with a card
+struct LotterySlot {
+  std::string prize_type;
+  std::uint32_t amount = 0;
+  std::string card = {};
+};
+
+class Dialog_Lottery : public Screen {
+ public:
+  explicit Dialog_Lottery(Gui& gui);
+  std::optional<std::string_view> title() const override;
+
+  using CardClick = std::function<void(const InventoryItem& card)>;
+  void fillup(const AllItemsDatabase& items, ItemIcons& icons, std::uint32_t spin_price,
+              const std::vector<LotterySlot>& prizes, const platform::InappSKU* lottery_sku,
+              CardClick on_card_click_fn);
+  void update(const User& user);  // once a frame
+
+  // Runs over all prizes, slower and slower, and stops at this one. Nobody can press anything meanwhile.
+  void launchSelectionAnim(const std::string& prize_type, std::function<void()> on_finish);
+
+  Button &btn_back = child("btn_back"), &btn_purchase = child("btn_purchase"), &btn_spin = child("btn_spin");
+
+ private:
+  struct Slot {
+    Symbol& slot;
+    DisplayObject &wg_pad = slot.child("wg_pad"), &wg_selector = slot.child("wg_selector");
+    Symbol& wg_unit_slot = slot.child("wg_unit_slot");
+    TextField& lbl_amount = slot.child("lbl_amount");
+    std::string prize_type = {};
+    std::unique_ptr<InventoryItem> card = {};  // as it would be won; none: an amount of something
+
+    void highlight(bool on) const {
+      wg_selector.visible = on;
+      wg_pad.visible = !on;
+    }
+  };
+  void show(Slot& slot, const LotterySlot& prize, const AllItemsDatabase& items, ItemIcons& icons);
+  void pop(Slot& slot, double seconds);
+  void blink(Slot& slot, std::shared_ptr<void> block, std::function<void()> on_finish);
+
+  std::array<Slot, 12> wg_slots_ = children("wg_slot");
+  TextField& lbl_tickets_ = child("lbl_tickets");
+  CardClick on_card_click_fn_;
+};
+
+}  // namespace lobby

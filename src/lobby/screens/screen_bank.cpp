@@ -1,0 +1,85 @@
+#include "lobby/screens/screen_bank.h"
+
+#include "gui/gui.h"
+#include "gui/page_navigation_widget.h"
+#include "runtime/clip.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+static constexpr std::size_t perPage = 3;
+
+Screen_Bank::Screen_Bank(Gui& gui)
+    : Screen(gui, "asset_dlg_bank"),
+      wg_pages_(make<PageNavigationWidget>(
+          gui, displayObject("wg_navigation_bar"), "asset_btn_navigation_mark", std::vector<double>{0, 1},
+          true, [this](double page, int) { showPage(static_cast<std::size_t>(page)); })) {
+  int frame = 0;
+  for (Slot& slot : wg_slots_) {
+    runtime::Clip& emerald = slot.slot.child("wg_emerald_icon");
+    emerald.setCurrentFrame(frame += 3);  // they don't turn in step
+    slot.btn_buy.onClick([this, &slot] { on_purchase_attempt_(active_sku_list_.at(slot.product)); });
+    slot.btn_gift_info.onClick(
+        [this, &slot] { on_gamblechest_info_(static_cast<std::uint32_t>(giftOf(slot.product))); });
+  }
+  wg_dragonegg.setButtonMode(true);
+}
+
+std::optional<std::string_view> Screen_Bank::title() const { return gui.language.tr("БАНК", "BANK"); }
+
+void Screen_Bank::fillup(const GameSession& session, const Products& sku_list, Attempt on_purchase_attempt,
+                         GiftInfo on_gamblechest_info) {
+  active_sku_list_ = sku_list;
+  gifts_ = session.server_vars.lootbox_mapping;
+  on_purchase_attempt_ = std::move(on_purchase_attempt);
+  on_gamblechest_info_ = std::move(on_gamblechest_info);
+  hideDragonEggPrize();
+  btn_rewads.visible = btn_rewads_x2.visible = false;
+  btn_rewads_x2.setText("+" + std::to_string(session.server_vars.REWADS_EMERALDS_REWARD) + " FREE!");
+  wg_dragonegg.visible = session.dragonegg_regen_time < session.clock.now();
+  wg_broken_.visible = !wg_dragonegg.visible;
+  wg_pages_.visible = displayObject("wg_navigation_bar").visible = sku_list.size() > perPage;
+  wg_pages_.gotoStart();
+  showPage(0);
+}
+
+int Screen_Bank::giftOf(std::size_t product) const { return product < gifts_.size() ? gifts_[product] : -1; }
+
+void Screen_Bank::showPage(std::size_t page) {
+  for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
+    Slot& slot = wg_slots_[i];
+    slot.product = page * perPage + i;
+    slot.slot.visible = slot.product < active_sku_list_.size();
+    if (!slot.slot.visible) continue;
+    const platform::InappSKU& sku = active_sku_list_[slot.product];
+    slot.btn_buy.setText(sku.display_price);
+    std::vector<std::string> words = runtime::split(sku.title, " ");
+    words.resize(std::min<std::size_t>(words.size(), 2));
+    slot.lbl_currency.setText(runtime::join(words, "\n"));
+    const int gift = giftOf(slot.product);
+    slot.wg_gacha_block.visible = gift >= 0;
+    for (int size = 0; size < 3; ++size) slot.gifts[size]->visible = size == gift;
+    slot.wg_discount.visible = sku.bonus_amount > 0 && sku.base_amount > 0;
+    if (!slot.wg_discount.visible) continue;
+    const std::uint64_t percent = std::uint64_t{100} * sku.bonus_amount / sku.base_amount;
+    slot.lbl_discount.setText(gui.language.tr("%1%\nбесплатно", "%1%\nfor free", {percent}));
+  }
+}
+
+void Screen_Bank::startDragonEggAnim(std::function<void()> on_finish) {
+  gui.sounds.Play("dragonegg");
+  wg_dragonegg.visible = false;
+  wg_broken_.visible = wg_glow_.visible = wg_prize_.visible = true;
+  gui.loop.task.process(
+      [this, on_finish = std::move(on_finish)](double progress) {
+        wg_glow_.alpha = wg_prize_.alpha = progress;
+        if (progress < 1) return;
+        gui.sounds.Play("win");
+        on_finish();
+      },
+      1.5);
+}
+
+void Screen_Bank::hideDragonEggPrize() { wg_glow_.visible = wg_prize_.visible = false; }
+
+}  // namespace lobby

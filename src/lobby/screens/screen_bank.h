@@ -1,0 +1,61 @@
+// Emeralds for money, and a dragon's egg that now and then holds a prize.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "lobby/data/game_session.h"
+#include "lobby/screens/screen.h"
+#include "platform/inapp_purchase.h"
+
+namespace gui {
+class PageNavigationWidget;
+}
+
+namespace lobby {
+
+class Screen_Bank : public Screen {
+ public:
+  explicit Screen_Bank(Gui& gui);
+  std::optional<std::string_view> title() const override;
+
+  using Products = std::vector<platform::InappSKU>;
+  using Attempt = std::function<void(const platform::InappSKU& sku)>;
+  using GiftInfo = std::function<void(std::uint32_t size)>;  // 0 small, 1 medium, 2 big
+  void fillup(const GameSession& session, const Products& sku_list, Attempt on_purchase_attempt,
+              GiftInfo on_gamblechest_info);
+
+  void startDragonEggAnim(std::function<void()> on_finish);
+  void hideDragonEggPrize();
+
+  Button &btn_back = child("btn_back"), &btn_dragonegg_info = child("btn_dragonegg_info");
+  Symbol& wg_dragonegg = child("wg_dragonegg");
+  Button &btn_rewads = child("btn_rewads"), &btn_rewads_x2 = child("btn_rewads_x2");  // hidden by each fill
+
+ private:
+  struct Slot {
+    Symbol& slot;
+    Button &btn_buy = slot.child("btn_buy"),
+           &btn_gift_info = slot.child("wg_gacha_block.btn_gamblechest_info");
+    TextField &lbl_currency = slot.child("lbl_currency"),
+              &lbl_discount = slot.child("wg_discount.lbl_discount");
+    DisplayObject &wg_discount = slot.child("wg_discount"), &wg_gacha_block = slot.child("wg_gacha_block");
+    std::array<DisplayObject*, 3> gifts{&slot.displayObject("wg_gacha_block.wg_gamblechest_small"),
+                                        &slot.displayObject("wg_gacha_block.wg_gamblechest_medium"),
+                                        &slot.displayObject("wg_gacha_block.wg_gamblechest_big")};
+    std::size_t product = 0;
+  };
+  void showPage(std::size_t page);
+  int giftOf(std::size_t product) const;  // its size; -1: there is none
+
+  std::array<Slot, 3> wg_slots_ = children("wg_slot");
+  DisplayObject &wg_broken_ = child("wg_dragonegg_broken"), &wg_glow_ = child("wg_dragonegg_glow"),
+                &wg_prize_ = child("wg_dragonegg_prize");
+  PageNavigationWidget& wg_pages_;
+  Products active_sku_list_;
+  std::vector<std::int32_t> gifts_;
+  Attempt on_purchase_attempt_;
+  GiftInfo on_gamblechest_info_;
+};
+
+}  // namespace lobby

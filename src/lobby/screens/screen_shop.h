@@ -1,0 +1,60 @@
+// The shop's shelves: a category of goods at a time.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "lobby/data/enums.h"
+#include "lobby/data/game_session.h"
+#include "lobby/dialogs/item_icons.h"
+#include "lobby/screens/screen.h"
+
+namespace lobby {
+
+class Screen_Shop : public Screen {
+ public:
+  explicit Screen_Shop(Gui& gui);
+  std::optional<std::string_view> title() const override;
+
+  using Purchase = std::function<void(const InventorySKU& sku, const ShopPricelistEntry& price)>;
+  using Describe = std::function<void(const InventorySKU& sku)>;
+  // Shows nothing yet: that comes with a category. The session lasts as long as the screen is open.
+  void fillup(const GameSession& session, ItemIcons& icons, Purchase on_purchase_click_fn,
+              Describe on_item_info_click_fn);
+  // The category that is open already stays as it is, except for a VIP account: one that runs, until that
+  // Unix time in milliseconds, takes the place of the goods.
+  void activateCategory(ShopItemType category, std::optional<double> generic_vip_ends = {});
+  void resetCategory();  // the next one is built anew in any case
+  std::optional<ShopItemType> activeCategory() const { return active_cat_; }
+
+  Button& btn_back = child("btn_back");
+  std::array<Button*, 6> buttons_by_category = children("btn_category");
+  Button* booster_for_tutorial = nullptr;   // buys the first thing of the page
+  std::vector<std::string> packs_category;  // what the last category holds, for its owner to say
+
+ private:
+  struct Slot {
+    Symbol& slot;
+    TextField& lbl_iteminfo = slot.child("lbl_iteminfo");
+    DisplayObject &wg_coins = slot.child("wg_coins"), &wg_price_hard = slot.child("wg_price_hard");
+    TextField &lbl_coins = slot.child("wg_coins.lbl_price"),
+              &lbl_emeralds = slot.child("wg_price_hard.lbl_price");
+    Button &btn_buy = slot.child("btn_buy"), &btn_info = slot.child("btn_info");
+    const InventorySKU* sku = nullptr;
+    const ShopPricelistEntry* price = nullptr;
+  };
+  const std::vector<std::string>& idsOf(ShopItemType category) const;
+  void showGoods(const std::vector<std::string>& ids);
+  void showVip(double ends);
+
+  std::array<Slot, 3> wg_slots_ = children("wg_slot");
+  Symbol& wg_vip_ = child("wg_vip");
+  std::optional<ShopItemType> active_cat_;
+  const GameSession* session_ = nullptr;
+  ItemIcons* icons_ = nullptr;
+  Purchase on_purchase_click_fn_;
+  Describe on_item_info_click_fn_;
+};
+
+}  // namespace lobby

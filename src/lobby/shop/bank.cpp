@@ -1,0 +1,103 @@
+#include "lobby/shop/bank.h"
+
+#include <nlohmann/json.hpp>
+
+#include "lobby/client.h"
+#include "lobby/rewards.h"
+#include "lobby/screens/screen_bank.h"
+#include "lobby/shop/store_purchases.h"
+
+namespace lobby {
+
+using platform::Metric;
+using runtime::member, runtime::RecordPtr, runtime::toUnsigned;
+
+Bank::Bank(Client& client, StorePurchases& store) : client_(client), store_(store) {
+  client.navigator.showBank = [this](const Navigator::Done& on_close, const BankEvents& events) {
+    showBank(on_close, events);
+  };
+}
+
+void Bank::showBank(const Navigator::Done& on_close, const BankEvents& events) {
+  client_.track.CustomEvent(Metric::VISIT_BANK);
+  client_.track.ScreenView("bank");
+  purchase_made_ = false;
+  Screen_Bank& screen = client_.screens.screen_bank();
+  client_.frame.onClick(screen.btn_back, [this, on_close, events] {
+    if (const auto event = purchase_made_ ? events.purchased : events.skipped) {
+      client_.track.CustomEvent(*event);
+    }
+    client_.frame.closeScreen(on_close);
+  });
+  client_.frame.onClick(screen.btn_dragonegg_info, [this] {
+    client_.requests.showNoticeBox(
+        client_.language.tr("ЯЙЦО ДРАКОНА", "DRAGON EGG"),
+        client_.language.tr(
+            "Иногда здесь появляется новое яйцо Спящего Дракона, которое можно открыть и получить приз.",
+            "Sometimes you can find a dragon egg here with a valuable prize inside."));
+  });
+  client_.frame.onClick(screen.wg_dragonegg, [this] { crackEgg(); });
+  screen.fillup(
+      *client_.session, client_.prices->category("emeralds"),
+      [this](const platform::InappSKU& sku) {
+        store_.inappPurchase(sku, [this](const RecordPtr& txn) {
+          if (!txn) {
+            purchase_made_ = false;
+            return;
+          }
+          store_.applyAndShowInappTransactionResult(txn, [this] { purchase_made_ = true; });
+        });
+      },
+      [this](std::uint32_t size) { describeGift(size); });
+  client_.frame.showScreen(screen);
+}
+
+void Bank::crackEgg() {
+  client_.requests.modalCommand(
+      "misc", "pickup_dragonegg", runtime::Record::object(), [this](const RecordPtr& answer) {
+        if (!answer) return;
+        if (answer->contains("error")) {
+          return client_.requests.showNoticeBox(
+              client_.language.tr("ОШИБКА", "ERROR"),
+              client_.language.tr("Яйцо оказалось слишком твердым, попробуйте открыть его чуть позже.",
+                                  "The egg is too hard to crack. Try again later."));
+        }
+        Screen_Bank& screen = client_.screens.screen_bank();
+        screen.startDragonEggAnim([this, &screen, answer] {
+          client_.requests.applyTotals(*answer);
+          client_.session->dragonegg_regen_time =
+              runtime::toNumber(member(*answer, "next_regen_time_ms")) * 0.001;
+          showCollectedResources(
+              client_,
+              client_.language.tr("Яйцо Дракона наконец треснуло и обнажило несметные сокровища!",
+                                  "The egg cracks with loud noise. The treasure is yours now!"),
+              ResourceType::COINS, toUnsigned(member(*answer, "softcurrency_gain")),
+              [&screen] { screen.hideDragonEggPrize(); });
+        });
+      });
+}
+
+void Bank::describeGift(std::uint32_t size) {
+  static constexpr core::Text texts[] = {
+      {"Малый подарок содержит %1 осколков любой из Карт Завоеваний или %2 изумрудов, если все карты уже "
+       "получены.",
+       "Small gift contains %1 collectible Conquest Card shards (100% chance), or %2 emeralds if you have "
+       "all such cards."},
+      {"Добротный подарок содержит %1 осколков любой из Карт Завоеваний или %2 изумрудов, если все карты уже "
+       "получены.",
+       "Medium gift contains %1 collectible Conquest Card shards (100% chance), or %2 emeralds if you have "
+       "all such cards."},
+      {"Богатый подарок содержит %1 осколков любой из Карт Завоеваний или %2 изумрудов, если все карты уже "
+       "получены.",
+       "Huge gift contains %1 collectible Conquest Card shards (100% chance), or %2 emeralds if you have all "
+       "such cards."}};
+  const ServerVariables& variables = client_.session->server_vars;
+  const auto of = [size](const ServerVariables::Amounts& amounts) {
+    return size < amounts.size() ? amounts[size] : 0;
+  };
+  client_.requests.showNoticeBox(
+      client_.language.tr("ПОДАРОК", "GIFT"),
+      client_.language.tr(texts[size], {of(variables.LOOTBOX_SHARDS), of(variables.LOOTBOX_EMERALDS)}));
+}
+
+}  // namespace lobby

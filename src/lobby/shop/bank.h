@@ -1,0 +1,26 @@
+// Where money becomes emeralds, and a dragon's egg coins.
+#pragma once
+
+#include "lobby/navigator.h"
+
+namespace lobby {
+
+class Client;
+class StorePurchases;
+
+class Bank {
+ public:
+  Bank(Client& client, StorePurchases& store);
+
+  void showBank(const Navigator::Done& on_close, const BankEvents& events);
+
+ private:
+  void crackEgg();
+  void describeGift(std::uint32_t size);
+
+  Client& client_;
+  StorePurchases& store_;
+  bool purchase_made_ = false;  // in this visit
+};
+
+}  // namespace lobby

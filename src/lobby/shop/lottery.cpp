@@ -1,0 +1,218 @@
+#include "lobby/shop/lottery.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "lobby/client.h"
+#include "lobby/rewards.h"
+#include "lobby/screens/dialog_lottery.h"
+#include "lobby/shop/store_purchases.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+using platform::Metric;
+using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, runtime::toUnsigned;
+
+namespace {
+
+// Prizes that are an amount of something. Their totals come with the answer; exploration points are added.
+struct Prize {
+  std::string_view type;
+  const char* resource;
+  Metric::Id event;
+  core::Text text;
+};
+constexpr core::Text emeralds{"Вы выиграли горсть сверкающих изумрудов!", "You got a pile of emeralds!"},
+    catalysts{"Катализаторы пригодятся при апгрейде карт!",
+              "You get a pile of catalysts which are used in card upgrade process."},
+    exploration{"Очки исследования позволят открыть новые ячейки Карты Мира!",
+                "You get additional exploration points."};
+using Resource = ResourceType;
+constexpr Prize prizes[] = {
+    {"emeralds_big", Resource::EMERALDS, Metric::LOTTERY_PRIZE_EMERALDS, emeralds},
+    {"emeralds_small", Resource::EMERALDS, Metric::LOTTERY_PRIZE_EMERALDS, emeralds},
+    {"coins_big",
+     Resource::COINS,
+     Metric::LOTTERY_PRIZE_COINS,
+     {"Ваш выигрыш - тяжелый кошель с монетами!", "You got a purse full of coins!"}},
+    {"coins_small",
+     Resource::COINS,
+     Metric::LOTTERY_PRIZE_COINS,
+     {"Немного монет не помешают.", "You got a couple of coins!"}},
+    {"tickets_big",
+     Resource::LOTTERYTICKETS,
+     Metric::LOTTERY_PRIZE_TICKETS,
+     {"Билеты, билеты!", "You got some lottery tickets."}},
+    {"tickets_small",
+     Resource::LOTTERYTICKETS,
+     Metric::LOTTERY_PRIZE_TICKETS,
+     {"Все же лучше, чем ничего...", "Better than nothing."}},
+    {"catalysts_big", Resource::CATALYSTS, Metric::LOTTERY_PRIZE_CATALYSTS, catalysts},
+    {"catalysts_small", Resource::CATALYSTS, Metric::LOTTERY_PRIZE_CATALYSTS, catalysts},
+    {"expts_big", Resource::EXPLORATIONPOINTS, Metric::LOTTERY_PRIZE_EXPTS, exploration},
+    {"expts_small", Resource::EXPLORATIONPOINTS, Metric::LOTTERY_PRIZE_EXPTS, exploration},
+    {"tome",
+     Resource::TOMES,
+     Metric::LOTTERY_PRIZE_TOME,
+     {"Книга поможет в открытии спец-умений карт бойцов!", "You get a tome of knowledge."}},
+    {"rune",
+     Resource::RUNES,
+     Metric::LOTTERY_PRIZE_RUNE,
+     {"Руна поможет увеличить лимит карты в колоде.",
+      "You get an ancient rune which increases card limit in the Deck Editor."}}};
+
+}  // namespace
+
+Lottery::Lottery(Client& client, StorePurchases& store) : client_(client), store_(store) {
+  client.navigator.showLottery = [this] { showLottery(); };
+}
+
+// The fused units that he could still win; null for none
+static Record candidates(const GameSession& session, std::uint32_t firstTier, std::uint32_t lastTier) {
+  Record cards;
+  for (std::uint32_t tier = firstTier; tier <= lastTier; ++tier) {
+    for (const std::string& id : session.items.cards_by_tier.at(tier).units) {
+      const auto* card = session.items.find<InventoryUnitCardSKU>(id);
+      const bool isSimple = card->subtier <= CardSubtierType::SUBTIER_FUSE1;
+      if (card->fused && isSimple && !session.user.inventoryCard(id)) cards.push_back(id);
+    }
+  }
+  return cards;
+}
+
+static Record wishes(const GameSession& session) {
+  return {{"reachable_fused_units", candidates(session, CardTierType::TIER1, session.user.league() + 1)},
+          {"top_fused_units", candidates(session, CardTierType::TIER5, CardTierType::TIER5)}};
+}
+
+void Lottery::showLottery() {
+  client_.track.CustomEvent(Metric::VISIT_LOTTERY);
+  client_.track.ScreenView("lottery");
+  client_.requests.modalCommand(
+      "misc", "generate_lottery_slots", wishes(*client_.session), [this](const RecordPtr& answer) {
+        if (!answer || !answer->contains("slots")) return;
+        Dialog_Lottery& screen = client_.screens.screen_lottery();
+        client_.frame.onClick(screen.btn_back, [this] { client_.frame.closeScreen(); });
+        client_.frame.onClick(screen.btn_purchase, [this] { buyTickets([] {}); });
+        client_.frame.onClick(screen.btn_spin, [this] { spin(); });
+        fill((*answer)["slots"]);
+        const auto update = [this, &screen] { screen.update(client_.session->user); };
+        update();
+        client_.frame.showScreen(screen, {}, update);
+      });
+}
+
+void Lottery::fill(const Record& slots) {
+  std::vector<LotterySlot> wheel;
+  for (const auto& [prize, value] : slots.items()) {
+    if (value.is_string()) {
+      wheel.push_back({.prize_type = prize, .card = toText(value)});
+    } else {
+      wheel.push_back({.prize_type = prize, .amount = toUnsigned(value)});
+    }
+  }
+  const auto& tickets = client_.prices->category("lottery");
+  client_.screens.screen_lottery().fillup(client_.items, client_.icons,
+                                          client_.session->server_vars.LOTTERY_SPIN_PRICE, wheel,
+                                          tickets.empty() ? nullptr : &tickets.front(),
+                                          [this](const InventoryItem& card) { showCard(card, {}); });
+}
+
+void Lottery::showCard(const InventoryItem& card, std::function<void()> on_close) {
+  client_.navigator.showCardInfo(
+      {.sku = &card.sku(),
+       .item = &card,
+       .on_close = on_close ? client_.done(std::move(on_close)) : Navigator::Done(),
+       .disable_dissipation = true,
+       .disable_upgrade = true});
+}
+
+void Lottery::buyTickets(const std::function<void()>& on_end) {
+  const auto& tickets = client_.prices->category("lottery");
+  if (tickets.empty()) return on_end();
+  store_.inappPurchase(tickets.front(), [this, on_end](const RecordPtr& txn) {
+    if (!txn) return on_end();
+    client_.track.CustomEvent(Metric::LOTTERY_TICKETS_PURCHASED);
+    store_.applyAndShowInappTransactionResult(txn, on_end);
+  });
+}
+
+void Lottery::spin() {
+  const std::uint32_t price = client_.session->server_vars.LOTTERY_SPIN_PRICE;
+  const auto canPay = [this, price] { return client_.session->user.lotteryTickets() >= price; };
+  if (!canPay()) {
+    return client_.requests.showConfirmationBox(
+        std::string(client_.language.tr("БИЛЕТЫ", "TICKETS")),
+        client_.language.tr("Недостаточно билетов для участия в лотерее. Хотите приобрести немного?",
+                            "Not enough tickets. Do you want to purchase some?"),
+        [this, canPay](bool yes) {
+          if (!yes) return;
+          buyTickets([this, canPay] {
+            if (canPay()) spin();
+          });
+        });
+  }
+  client_.gui.sounds.Play("gui_purchase_complete");
+  client_.requests.modalCommand(
+      "misc", "spin_lottery", wishes(*client_.session), [this, price](const RecordPtr& answer) {
+        if (!answer || !answer->contains("prize_type")) return;
+        client_.track.CustomEvent(Metric::LOTTERY_SPIN);
+        // The new total would betray what the wheel is about to bring.
+        User& user = client_.session->user;
+        user.adjustLotteryTickets(user.lotteryTickets() - price);
+        client_.screens.screen_lottery().launchSelectionAnim(
+            toText((*answer)["prize_type"]), [this, answer, session = std::weak_ptr(client_.session)] {
+              if (client_.session == session.lock()) win(answer);
+            });
+      });
+}
+
+void Lottery::win(const RecordPtr& answer) {
+  User& user = client_.session->user;
+  user.adjustLotteryTickets(toUnsigned(member(*answer, "tickets")));
+  client_.requests.applyTotals(*answer);
+  const std::string type = toText((*answer)["prize_type"]);
+  if (type != "tickets_small") client_.gui.sounds.Play("win");
+  const auto refill = [this, answer] { fill((*answer)["slots"]); };
+  if (const Record& value = member(*answer, "prize_value"); value.is_string()) {
+    return winCard(toText(value), type == "black_card", refill);
+  }
+  const auto prize = std::ranges::find(prizes, type, &Prize::type);
+  if (prize == std::end(prizes)) return;
+  const std::uint32_t gain = toUnsigned(member(*answer, "gain"));
+  client_.track.CustomEvent(prize->event);
+  if (prize->resource == std::string_view(ResourceType::EXPLORATIONPOINTS)) {
+    user.increaseExtraExplorationPoints(gain);
+  }
+  showCollectedResources(client_, client_.language.tr(prize->text), prize->resource, gain, refill,
+                         std::string(client_.language.tr("ВЫИГРЫШ", "PRIZE")));
+}
+
+void Lottery::winCard(const std::string& id, bool isBlack, const std::function<void()>& on_close) {
+  User& user = client_.session->user;
+  const core::Language& language = client_.language;
+  client_.track.CustomEvent(isBlack ? Metric::LOTTERY_PRIZE_BLACKCARD : Metric::LOTTERY_PRIZE_UNIT);
+  const InventoryCard* card = nullptr;
+  if (isBlack) {
+    const auto* kind = client_.items.find<InventorySpecialCardSKU>(id);
+    if (kind) card = &user.putInventorySpecialCard(*kind, true);
+  } else if (const auto* kind = client_.items.find<InventoryUnitCardSKU>(id)) {
+    card = user.inventoryCard(id);
+    if (!card) card = &user.putInventoryConquestUnitCard(*kind);
+  }
+  if (!card) return on_close();
+  client_.requests.showNoticeBox(
+      isBlack ? language.tr("ЧЕРНАЯ КАРТА", "BLACK CARD") : language.tr("УДАЧА!", "FORTUNE!"),
+      isBlack
+          ? language.tr("Невероятно! Черная карта '%1' теперь в вашем распоряжении! Она не расходуется в "
+                        "дуэли как обычная.",
+                        "Unbelievable! The Black Card '%1' is now in your disposal. It's not spendable in "
+                        "duels.",
+                        {runtime::toUpper(card->sku().name)})
+          : language.tr("Невероятно! Боец '%1' теперь в вашем распоряжении!",
+                        "Outstanding! Unit Card '%1' now in your disposal.", {card->sku().name}),
+      [this, card, on_close] { showCard(*card, on_close); });
+}
+
+}  // namespace lobby

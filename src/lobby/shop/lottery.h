@@ -1,0 +1,37 @@
+// Tickets, and what they win.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "runtime/record.h"
+
+namespace platform {
+struct InappSKU;
+}
+
+namespace lobby {
+
+class Client;
+class InventoryItem;
+class StorePurchases;
+
+class Lottery {
+ public:
+  Lottery(Client& client, StorePurchases& store);
+
+  void showLottery();
+
+ private:
+  void fill(const runtime::Record& slots);
+  void showCard(const InventoryItem& card, std::function<void()> on_close);
+  void buyTickets(const std::function<void()>& on_end);
+  void spin();
+  void win(const runtime::RecordPtr& answer);
+  void winCard(const std::string& id, bool isBlack, const std::function<void()>& on_close);
+
+  Client& client_;
+  StorePurchases& store_;
+};
+
+}  // namespace lobby

@@ -1,0 +1,245 @@
+#include "lobby/shop/shop.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "lobby/client.h"
+#include "lobby/dialogs/dialog_purchases.h"
+#include "lobby/rewards.h"
+#include "lobby/screens/screen_shop.h"
+#include "runtime/lists.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+using platform::Metric;
+using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, runtime::toUnsigned;
+namespace Config = platform::StaticConfig;
+
+static constexpr char lesson[] = "tut_complex";  // sends the player here for his first booster
+
+Shop::Shop(Client& client) : client_(client) {
+  client.navigator.showShop = [this](ShopItemType category, const Navigator::Done& on_close) {
+    showShop(category, on_close);
+  };
+}
+
+void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
+  client_.track.CustomEvent(Metric::VISIT_SHOP);
+  client_.track.ScreenView("shop");
+  // Whoever ran short of coins in here was led out and comes in again: both who wait hear when he leaves.
+  on_close_.insert(on_close_.begin(), on_close);
+  Screen_Shop& screen = client_.screens.screen_shop();
+  client_.frame.onClick(screen.btn_back, [this] { leave(); });
+  for (std::size_t i = 0; i < screen.buttons_by_category.size(); ++i) {
+    client_.frame.onClick(*screen.buttons_by_category[i],
+                          [this, i] { activateCategory(static_cast<ShopItemType>(i)); });
+  }
+  screen.fillup(
+      *client_.session, client_.icons,
+      [this](const InventorySKU& sku, const ShopPricelistEntry& price) { purchase(sku, price); },
+      [this](const InventorySKU& sku) {
+        client_.requests.showNoticeBox(client_.language.tr("ОПИСАНИЕ", "DESCRIPTION"), sku.description);
+      });
+  activateCategory(category);
+  client_.frame.showScreen(screen, [this, &screen] {
+    if (screen.booster_for_tutorial) client_.frame.moment("the shop is open", *screen.booster_for_tutorial);
+  });
+}
+
+void Shop::leave() {
+  client_.frame.closeScreen([waiting = std::exchange(on_close_, {})] {
+    for (const Navigator::Done& on_close : waiting) on_close();
+  });
+}
+
+// Packages are only for those who lack what they hold.
+static std::vector<std::string> packagesFor(const GameSession& session) {
+  std::vector<std::string> packages;
+  const User& user = session.user;
+  const auto lacks = [&](const std::string& card) { return !user.inventoryCard(card); };
+  const ServerVariables::Amounts& leagues = session.server_vars.league_thresholds;
+  if (!leagues.empty() && user.rating() < leagues.back()) packages.emplace_back(Config::RATINGPACK_ID);
+  if (std::ranges::any_of(session.items.fuse1_cards, lacks)) packages.emplace_back(Config::FUSE1PACK_ID);
+  if (std::ranges::any_of(session.items.fuse2_cards, lacks)) packages.emplace_back(Config::FUSE2PACK_ID);
+  return packages;
+}
+
+void Shop::activateCategory(ShopItemType category) {
+  Screen_Shop& screen = client_.screens.screen_shop();
+  User& user = client_.session->user;
+  std::optional<double> vipEnds;  // Unix time
+  if (category == ShopItemType::CATEGORY_VIP) {
+    if (const auto end = user.vipEndsTime()) vipEnds = user.registrationDate().value_or(0) + *end * 1000;
+  }
+  if (category == ShopItemType::CATEGORY_PACKS) screen.packs_category = packagesFor(*client_.session);
+  screen.activateCategory(category, vipEnds);
+}
+
+void Shop::takeOffShelf(const std::string& package) {
+  Screen_Shop& screen = client_.screens.screen_shop();
+  std::erase(screen.packs_category, package);
+  screen.resetCategory();
+  screen.activateCategory(ShopItemType::CATEGORY_PACKS);
+  client_.gui.sounds.Play("gong");
+}
+
+// Purchases
+
+void Shop::purchase(const InventorySKU& sku, const ShopPricelistEntry& price) {
+  const auto request = [this, &sku, price] {
+    Record params{{"sku_id", sku.id}};
+    if (client_.frame.tutorial == lesson) {
+      params["tutorial_mode"] = AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
+    } else if (sku.id == Config::FUSE1PACK_ID || sku.id == Config::FUSE2PACK_ID) {
+      params["cards"] = client_.items.GatherFusedCardIds(sku.id == Config::FUSE1PACK_ID ? 1 : 2);
+    }
+    client_.requests.modalServerRequest(
+        "shop.purchase", std::move(params), [this, &sku, price](const RecordPtr& answer) {
+          if (!answer) return;
+          if (!answer->contains("softcurrency") || !answer->contains("hardcurrency")) {
+            return client_.requests.showNoticeBox(
+                client_.language.tr("НЕУДАЧА", "FAILURE"),
+                client_.language.tr("Покупка не состоялась. Ваши монеты и изумруды остались при вас.",
+                                    "Nothing was bought. Your coins and emeralds are still yours."));
+          }
+          receive(sku, answer);
+          client_.gui.sounds.Play("gui_purchase_complete");
+          client_.session->user.adjustSoftCurrency(toUnsigned((*answer)["softcurrency"]));
+          client_.session->user.adjustHardCurrency(toUnsigned((*answer)["hardcurrency"]));
+          const bool isInCoins = price.currency == CurrencyType::CURRENCY_COINS;
+          client_.track.Purchase(sku.id, isInCoins ? "coins" : "emeralds", price.price);
+          if (client_.frame.tutorialRuns()) return;
+          if (sku.purchase_metric != InventorySKU::none) client_.track.CustomEvent(sku.purchase_metric);
+          client_.track.CustomEvent(Metric::SHOPPURCHASE);
+        });
+  };
+  client_.purchases.showPurchaseConfirmation(
+      price.price, price.currency,
+      [request](bool yes) {
+        if (yes) request();
+      },
+      {Metric::PURCHASEINTENT_EMERALDSREQUIRED_SUCCESS, Metric::PURCHASEINTENT_EMERALDSREQUIRED_FAILED});
+}
+
+void Shop::receive(const InventorySKU& sku, const RecordPtr& answer) {
+  using Receive = void (Shop::*)(const InventorySKU&, const RecordPtr&);
+  const std::pair<ItemIds, Receive> kinds[] = {
+      {client_.items.boosters, &Shop::openBooster},
+      {client_.items.catalysts, &Shop::unpack},
+      {client_.items.chests, &Shop::openChest},
+      {client_.items.elixirs, &Shop::unpack},
+      {client_.items.vips, &Shop::becomeVip},
+      {{Config::RATINGPACK_ID}, &Shop::raiseRating},
+      {{Config::FUSE1PACK_ID, Config::FUSE2PACK_ID}, &Shop::addFusedCards}};
+  for (const auto& [items, receive] : kinds) {
+    if (runtime::holds(items, sku.id)) (this->*receive)(sku, answer);
+  }
+}
+
+void Shop::openBooster(const InventorySKU& sku, const RecordPtr& answer) {
+  addAndShowSpecialCards(client_, dynamic_cast<const InventoryBoosterSKU*>(&sku),
+                         runtime::split(toText(member(*answer, "resulting_cards")), ";"), [this] {
+                           ++client_.session->user.stats.boosters_got;
+                           if (client_.frame.tutorial == lesson) leave();  // the lesson goes on in the deck
+                         });
+}
+
+// Catalysts and elixirs, which are an amount of something
+void Shop::unpack(const InventorySKU& sku, const RecordPtr& answer) {
+  static constexpr struct {
+    const char* field;
+    void (User::*add)(std::uint32_t amount);
+    core::Text title, text;
+  } packs[] = {{"resulting_catalysts",
+                &User::increaseCatalysts,
+                {"КАТАЛИЗАТОР", "CATALYST"},
+                {"Ваши катализаторы прибыли! Они увеличат шанс заточки карт бойцов.",
+                 "Your catalysts have arrived. They will increase unit card upgrade chance."}},
+               {"exploration_points_gain",
+                &User::increaseExtraExplorationPoints,
+                {"ЭЛИКСИР", "TONIC"},
+                {"Вы выпили бодрящий эликсир, силы вернулись к вам. Вы получили новые очки исследований:",
+                 "You've consumed energizing tonic and replenished some exploration points."}}};
+  for (const auto& pack : packs) {
+    const std::uint32_t amount = toUnsigned(member(*answer, pack.field));
+    if (amount == 0) continue;
+    (client_.session->user.*pack.add)(amount);
+    showGainedItem(client_, sku, amount, client_.language.tr(pack.title), client_.language.tr(pack.text),
+                   [this, answer] { lookForChest(answer); });
+  }
+}
+
+void Shop::openChest(const InventorySKU& sku, const RecordPtr& answer) {
+  Dialog_ChestCoins& dialog = client_.dialogs.dlg_chest_coins();
+  dialog.fillup(client_.icons, dynamic_cast<const InventoryChestSKU&>(sku),
+                toUnsigned(member(*answer, "softcurrency_gain")));
+  client_.frame.onClick(dialog.btn_close, [this, &dialog, answer] {
+    client_.frame.closeModalDialog(dialog, [this, answer] { lookForChest(answer); });
+  });
+  client_.frame.showModalDialog(dialog);
+}
+
+void Shop::becomeVip(const InventorySKU& sku, const RecordPtr& answer) {
+  User& user = client_.session->user;
+  const bool isFirst = !user.vipAccountActive();
+  user.adjustVipStatus(runtime::toNumber(member(*answer, "vip_ends_sec")));
+  Dialog_PurchasedVIP& dialog = client_.dialogs.dlg_purchased_vip();
+  dialog.fillup(client_.icons, dynamic_cast<const InventoryVIPSKU&>(sku), isFirst);
+  activateCategory(ShopItemType::CATEGORY_VIP);
+  client_.frame.onClick(dialog.btn_close, [this, &dialog, answer] {
+    client_.frame.closeModalDialog(dialog, [this, answer] { lookForChest(answer); });
+  });
+  client_.frame.showModalDialog(dialog);
+}
+
+void Shop::lookForChest(const RecordPtr& answer) { checkAndShowNewTrophyChest(client_, *answer); }
+
+void Shop::raiseRating(const InventorySKU& sku, const RecordPtr& answer) {
+  User& user = client_.session->user;
+  user.adjustRating(toUnsigned(member(*answer, "rating")));
+  user.adjustLeague(toUnsigned(member(*answer, "league")));
+  takeOffShelf(sku.id);
+  client_.requests.showNoticeBox(
+      client_.language.tr("ВЫПОЛНЕНО", "DONE"),
+      client_.language.tr("Вам начислен рейтинг %1 (лига '%2')!",
+                          "You've been awarded with %1 rating (league '%2')!",
+                          {user.rating(), client_.language.tr(LeagueType::names.at(user.league()))}));
+}
+
+void Shop::addFusedCards(const InventorySKU& sku, const RecordPtr&) {
+  const bool isFirstOrder = sku.id == Config::FUSE1PACK_ID;
+  User& user = client_.session->user;
+  for (const std::string& id : isFirstOrder ? client_.items.fuse1_cards : client_.items.fuse2_cards) {
+    if (!user.inventoryCard(id)) {
+      user.putInventoryConquestUnitCard(*client_.items.find<InventoryUnitCardSKU>(id));
+    }
+  }
+  takeOffShelf(sku.id);
+  const core::Text text =
+      isFirstOrder ? core::Text(
+                         "Вы получили полный набор из 20 Карт Слияния первого порядка! Хотите открыть "
+                         "Редактор Колоды для их просмотра?",
+                         "You've received a full set of 20 Fusion Cards (first order)! Do you want to "
+                         "open Deck Editor?")
+                   : core::Text(
+                         "Вы получили полный набор из 20 Карт Слияния второго порядка! Хотите открыть "
+                         "Редактор Колоды для их просмотра?",
+                         "You've received a full set of 20 Fusion Cards (second order)! Do you want "
+                         "to open Deck Editor?");
+  client_.requests.showConfirmationBox(
+      std::string(client_.language.tr("ПОЗДРАВЛЯЕМ!", "CONGRATULATIONS!")), client_.language.tr(text),
+      [this](bool yes) {
+        if (!yes) return;
+        // The visit ends with that to the deck editor.
+        const auto showDeck = [this, waiting = std::exchange(on_close_, {})] {
+          client_.navigator.showDeck(DeckCategory::UNIT, client_.done([waiting] {
+            for (const Navigator::Done& on_close : waiting) on_close();
+          }));
+        };
+        if (client_.frame.screen() != &client_.screens.screen_shop()) return showDeck();
+        client_.frame.closeScreen(showDeck);
+      });
+}
+
+}  // namespace lobby

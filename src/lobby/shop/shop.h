@@ -1,0 +1,39 @@
+// What coins and emeralds buy.
+#pragma once
+
+#include "lobby/navigator.h"
+#include "runtime/record.h"
+
+namespace lobby {
+
+class Client;
+struct ShopPricelistEntry;
+
+class Shop {
+ public:
+  explicit Shop(Client& client);
+
+  void showShop(ShopItemType category, const Navigator::Done& on_close);
+
+ private:
+  void leave();
+  void activateCategory(ShopItemType category);
+  void purchase(const InventorySKU& sku, const ShopPricelistEntry& price);
+
+  // What each kind of goods brings
+  void receive(const InventorySKU& sku, const runtime::RecordPtr& answer);
+  void openBooster(const InventorySKU& sku, const runtime::RecordPtr& answer);
+  void openChest(const InventorySKU& sku, const runtime::RecordPtr& answer);
+  void unpack(const InventorySKU& sku, const runtime::RecordPtr& answer);
+  void becomeVip(const InventorySKU& sku, const runtime::RecordPtr& answer);
+  void raiseRating(const InventorySKU& sku, const runtime::RecordPtr& answer);
+  void addFusedCards(const InventorySKU& sku, const runtime::RecordPtr& answer);
+
+  void takeOffShelf(const std::string& package);
+  void lookForChest(const runtime::RecordPtr& answer);
+
+  Client& client_;
+  std::vector<Navigator::Done> on_close_;  // of all whose visit hasn't ended; there are two when he ran short
+};
+
+}  // namespace lobby

@@ -1,0 +1,318 @@
+#include "lobby/shop/store_purchases.h"
+
+#include <nlohmann/json.hpp>
+#include <utility>
+
+#include "gui/progress_wheel_widget.h"
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+#include "lobby/device_alert.h"
+#include "lobby/dialogs/dialog_lootbox_result.h"
+#include "lobby/dialogs/dialog_msg_box.h"
+#include "lobby/rewards.h"
+#include "runtime/shape.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+using gui::LAYER;
+using platform::InappPlatformCapabilities, platform::Metric;
+using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, runtime::toUnsigned;
+
+static constexpr char poll[] = "user.poll_pending_transactions";
+
+// Hears null where the connection is broken.
+static void ask(Client& client, Record params, const net::Answer& heard) {
+  net::SentRequest request = client.server.Request(poll, std::move(params), heard);
+  if (request.sent()) return;
+  request.withdraw();
+  heard(nullptr);
+}
+
+// One purchase, from the store's question until the server has credited it
+class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
+ public:
+  Purchase(StorePurchases& owner, Result on_result)
+      : owner_(owner),
+        client_(owner.client_),
+        session_(client_.session),
+        on_result_(std::move(on_result)),
+        blocks_(client_.device.inappCapabilities() & InappPlatformCapabilities::HAS_CANCEL_NOTIFICATION) {
+    watch();
+    frames_ = client_.application.stage.frame.add([this](double) { watch(); });
+  }
+  ~Purchase() {
+    for (const auto& widget : std::initializer_list<runtime::DisplayObject*>{tint_.get(), wheel_.get()}) {
+      if (widget && client_.gui.displayList.has(*widget)) client_.gui.displayList.remove(*widget);
+    }
+  }
+
+  void paid(bool credited) {
+    if (!credited) return end(nullptr);
+    if (blocks_) {
+      tint_ = std::make_shared<runtime::Shape>();
+      wheel_ = std::make_shared<gui::ProgressWheelWidget>(client_.application, 32, 16);
+      client_.gui.displayList.insert(*tint_, LAYER::GUI_OVERLAY + 1);
+      client_.gui.displayList.insert(*wheel_, LAYER::GUI_OVERLAY + 2);
+      layout();
+      resized_ = client_.application.stage.resized.add([this] { layout(); });
+    }
+    askServer(0);
+  }
+
+ private:
+  // Nobody presses anything but the store's own question. With the session the purchase ends, too; then the
+  // goods come with the next login.
+  void watch() {
+    const runtime::Stage& stage = client_.application.stage;
+    if (client_.session != session_.lock() || client_.frame.isOpen(client_.dialogs.dlg_msgbox_fatal())) {
+      client_.application.release(std::exchange(owner_.purchase_, nullptr));
+      frames_.remove();
+      block_.reset();
+    } else if (!blocks_ || DeviceAlert::isOpen(stage)) {
+      block_.reset();
+    } else if (!block_) {
+      block_ = stage.blockInput();
+    }
+  }
+
+  void layout() {
+    const double width = client_.application.stage.stageWidth(),
+                 height = client_.application.stage.stageHeight();
+    tint_->clear();
+    tint_->rectangle({0, 0, width, height}, 0x000080, 0.45);
+    wheel_->setPosition({width / 2, height / 2});
+  }
+
+  void askServer(int attempt) {
+    ask(client_, Record::object(), [self = weak_from_this(), attempt](const RecordPtr& answer) {
+      if (const auto purchase = self.lock()) purchase->hear(attempt, answer);
+    });
+  }
+
+  void hear(int attempt, const RecordPtr& answer) {
+    static constexpr int lastAttempt = 5;
+    if (owner_.purchase_.get() != this) return;
+    if (answer && answer->contains("inapp_txn")) return end(runtime::share(Record((*answer)["inapp_txn"])));
+    if (attempt < lastAttempt) {
+      client_.loop.task.event(1 + 0.5 * attempt, [self = weak_from_this(), attempt] {
+        if (const auto purchase = self.lock()) purchase->askServer(attempt + 1);
+      });
+      return;
+    }
+    const core::Language& language = client_.language;
+    Client& client = client_;
+    const Result on_result = std::exchange(on_result_, [](const RecordPtr&) {});
+    end(nullptr);
+    client.requests.showNoticeBox(
+        language.tr("ОБРАБОТКА...", "PROCESSING..."),
+        language.tr("Чуточку терпения, Ваша транзакция еще в обработке. Можно перезайти в приложение через "
+                    "некоторое время.",
+                    "Please wait for a moment, your transaction is being processed remotely. You can reopen "
+                    "this application a minute later if nothing happens."),
+        [on_result] { on_result(nullptr); });
+  }
+
+  void end(const RecordPtr& txn) {
+    const std::shared_ptr<Purchase> held = std::exchange(owner_.purchase_, nullptr);
+    frames_.remove();
+    block_.reset();
+    client_.application.release(held);
+    if (tint_) client_.gui.displayList.remove(*std::exchange(tint_, nullptr));
+    if (wheel_) client_.gui.displayList.remove(*std::exchange(wheel_, nullptr));
+    on_result_(txn);
+  }
+
+  StorePurchases& owner_;
+  Client& client_;
+  const std::weak_ptr<GameSession> session_;
+  Result on_result_;
+  const bool blocks_;
+  std::shared_ptr<void> block_;
+  std::shared_ptr<runtime::Shape> tint_;
+  std::shared_ptr<gui::ProgressWheelWidget> wheel_;
+  runtime::Listener frames_, resized_;
+};
+
+StorePurchases::StorePurchases(Client& client) : client_(client) {}
+StorePurchases::~StorePurchases() = default;
+
+void StorePurchases::inappPurchase(const platform::InappSKU& sku, Result on_result) {
+  modalPollPendingTransactions(std::move(on_result), [this, sku](std::function<void(bool)> done) {
+    if (!(client_.device.inappCapabilities() & InappPlatformCapabilities::REQUIRES_BOOTSTRAP)) {
+      return buy(sku, Record::object(), std::move(done));
+    }
+    client_.server.Request("payment.bootstrap", {{"sku_id", sku.id}, {"ui_lang", client_.language.code()}},
+                           [this, sku, done = std::move(done)](const RecordPtr& answer) {
+                             const bool isOpen = answer && !member(*answer, "txn_id").is_null();
+                             if (!isOpen) return done(false);
+                             buy(sku, *answer, done);
+                           });
+  });
+}
+
+void StorePurchases::buy(const platform::InappSKU& sku, const Record& order, std::function<void(bool)> done) {
+  const auto textOf = [&](const char* name) -> std::optional<std::string> {
+    const Record& value = member(order, name);
+    if (value.is_null()) return std::nullopt;
+    return toText(value);
+  };
+  const platform::InappPurchaseAttachment attachment{
+      .encoded_payload = platform::InappPurchaseAttachment::MakePayload(
+          client_.launcher.currentAccount()->login_api->loginPlatform(), client_.session->user_profile.uid,
+          sku.currency_code, sku.price_x100()),
+      .order_id = textOf("order_id"),
+      .txn_id = textOf("txn_id")};
+  client_.device.purchaseItem(
+      [done = std::move(done)](const Record& receipt) { done(receipt != Record(false)); }, sku, attachment);
+}
+
+void StorePurchases::modalPollPendingTransactions(Result on_result, const Initiate& initiate_txn_fn) {
+  if (purchase_) return on_result(nullptr);
+  purchase_ = std::make_shared<Purchase>(*this, std::move(on_result));
+  initiate_txn_fn([this, purchase = std::weak_ptr(purchase_)](bool credited) {
+    if (const auto held = purchase.lock(); held && held == purchase_) held->paid(credited);
+  });
+}
+
+// Transactions
+
+void StorePurchases::applyAndShowInappTransactionResult(const RecordPtr& txn, Callback on_close) {
+  if (client_.session != session_.lock()) {
+    session_ = client_.session;
+    applied_.clear();
+    waiting_.clear();
+    shows_ = false;
+  }
+  if (const std::string id = toText(member(*txn, "id")); !id.empty()) {
+    confirm(id);
+    if (!applied_.insert(id).second) return on_close();
+  }
+  client_.session->last_donation_time = client_.loop.clock.now();
+  shows_ = true;
+  checkStarterpack(*txn, [=, this] {
+    checkLotteryTickets(*txn, [=, this] { checkEmeraldPackage(*txn, [=, this] { goOn(on_close); }); });
+  });
+}
+
+// Another one may have come while this one was shown.
+void StorePurchases::goOn(const Callback& on_close) {
+  shows_ = false;
+  if (waiting_.empty()) return on_close();
+  const RecordPtr next = waiting_.front();
+  waiting_.pop_front();
+  applyAndShowInappTransactionResult(next, on_close);
+}
+
+// The goods enter the player's record on the server with this, so it is said until it is heard.
+void StorePurchases::confirm(const std::string& id) {
+  static constexpr double pause = 2;
+  const std::weak_ptr<GameSession> session = client_.session;
+  ask(client_, {{"received", id}}, [this, id, session](const RecordPtr& answer) {
+    if (client_.session != session.lock()) return;
+    if (!answer) {
+      client_.loop.task.event(pause, [this, id, session] {
+        if (client_.session == session.lock()) confirm(id);
+      });
+    } else if (answer->contains("inapp_txn")) {
+      waiting_.push_back(runtime::share(Record((*answer)["inapp_txn"])));
+      if (!shows_) goOn([] {});
+    }
+  });
+}
+
+void StorePurchases::checkStarterpack(const Record& txn, const Callback& next) {
+  if (member(txn, "starterpack") != true) return next();
+  User& user = client_.session->user;
+  const std::uint32_t coins = toUnsigned(member(txn, "starterpack_coins")),
+                      catalysts = toUnsigned(member(txn, "starterpack_catalysts"));
+  client_.track.CustomEvent(Metric::TOTAL_STARTERPACKS_PURCHASED);
+  user.increasePaidSoftCurrency(coins);
+  user.increaseCatalysts(catalysts);
+  client_.gui.sounds.Play("income");
+  const InventorySKU* pack = client_.items.find(platform::StaticConfig::STARTER_PACK_SKU_ID);
+  if (!user.inventoryGenericItem(pack->id)) user.putGenericItem(std::make_unique<InventoryItem>(*pack));
+
+  const auto openBooster = [this, next, cards = toText(member(txn, "starterpack_special_cards"))] {
+    const auto* booster =
+        client_.items.find<InventoryBoosterSKU>(client_.session->server_vars.STARTERPACK_BOOSTER);
+    addAndShowSpecialCards(client_, booster, runtime::split(cards, ","), next);
+  };
+  client_.requests.showNoticeBox(
+      client_.language.tr("УСПЕХ", "SUCCESS"),
+      client_.language.tr(
+          "Спасибо за покупку! %1 монет зачислено на ваш счет и %2 катализаторов добавлены в "
+          "казну вашего королевства. Теперь откроем Бустер!",
+          "Thanks for your purchase! You've got %1 coins and %2 catalysts. Now let's open the "
+          "Booster!",
+          {coins, catalysts}),
+      [this, openBooster] {
+        gui::Symbol* offer = client_.frame.modalDialog();
+        if (!offer || offer->name != "asset_dlg_starterpack") return openBooster();
+        client_.frame.closeModalDialog(*offer, openBooster, true);
+      });
+}
+
+void StorePurchases::checkLotteryTickets(const Record& txn, const Callback& next) {
+  const std::uint32_t tickets = toUnsigned(member(txn, "lottery_tickets"));
+  if (tickets == 0) return next();
+  User& user = client_.session->user;
+  user.adjustLotteryTickets(user.lotteryTickets() + tickets);
+  client_.gui.sounds.Play("income");
+  showCollectedResources(client_,
+                         client_.language.tr("Спасибо за покупку! Пусть удача сопутствует вам.",
+                                             "Much thanks for purchase! May the luck be with you."),
+                         ResourceType::LOTTERYTICKETS, tickets, next,
+                         std::string(client_.language.tr("ВАШИ БИЛЕТЫ", "YOUR LOTTERY TICKETS")));
+}
+
+void StorePurchases::checkEmeraldPackage(const Record& txn, const Callback& next) {
+  const std::uint32_t emeralds = toUnsigned(member(txn, "pkg_emeralds"));
+  if (emeralds == 0) return next();
+  client_.track.CustomEvent(Metric::TOTAL_HARDCURRENCY_PACKAGES_PURCHASED);
+  client_.track.CustomEvent(Metric::TOTAL_HARDCURRENCY_PURCHASED, static_cast<std::int32_t>(emeralds));
+  client_.session->user.increasePaidHardCurrency(emeralds);
+  showPurchasedEmeralds(
+      client_, emeralds,
+      client_.language.tr("Спасибо за покупку! Ваши изумруды:", "Thanks for the purchase! Your emeralds:"),
+      [this, txn, next] { showGift(txn, next); });
+}
+
+void StorePurchases::showGift(const Record& txn, const Callback& next) {
+  User& user = client_.session->user;
+  const std::string id = toText(member(txn, "lootbox_card_id"));
+  const auto* card = client_.items.find<InventoryUnitCardSKU>(id);
+  if (!card) {
+    const std::uint32_t emeralds = toUnsigned(member(txn, "lootbox_hardcurrency"));
+    if (emeralds == 0) return next();
+    user.increasePaidHardCurrency(emeralds);
+    return showPurchasedEmeralds(
+        client_, emeralds,
+        client_.language.tr("Подарок содержал горсть изумрудов!", "The gift contained a pile of emeralds!"),
+        next);
+  }
+  const InventoryItem* shards = nullptr;
+  if (!user.inventoryCard(id)) {
+    shards = user.appendConquestCardShards(id, toUnsigned(member(txn, "lootbox_card_shards")));
+  }
+  Dialog_LootboxResult& dialog = client_.dialogs.dlg_lootbox_result();
+  dialog.fillup(
+      client_.icons, toUnsigned(member(txn, "lootbox_type")), card, shards,
+      client_.session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED, [this, card] {
+        client_.navigator.showCardInfo(
+            {.sku = card, .item = client_.session->user.inventoryCard(card->id), .disable_upgrade = true});
+      });
+  client_.frame.onClick(dialog.btn_close,
+                        [this, &dialog, next] { client_.frame.closeModalDialog(dialog, next); });
+  client_.frame.onClick(dialog.btn_info, [this, card] {
+    client_.requests.showNoticeBox(
+        client_.language.tr("СПРАВКА", "HELP"),
+        client_.language.tr("Эти осколки необходимы для получения Карты Завоеваний '%1'",
+                            "This shards are needed for Conquest Cards '%1'",
+                            {runtime::capitalized(card->name)}));
+  });
+  client_.gui.sounds.Play("win");
+  client_.frame.showModalDialog(dialog);
+}
+
+}  // namespace lobby

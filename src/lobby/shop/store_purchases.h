@@ -1,0 +1,57 @@
+// What is bought for money. The device's store takes the payment and tells the game server; the client asks
+// the server for the goods, and adds them itself.
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <memory>
+#include <set>
+#include <string>
+
+#include "platform/inapp_purchase.h"
+#include "runtime/record.h"
+
+namespace lobby {
+
+class Client;
+class GameSession;
+
+class StorePurchases {
+ public:
+  using Callback = std::function<void()>;
+  // A transaction that the server has credited, for applyAndShowInappTransactionResult; null: nothing was
+  // bought, or it comes later, as the player knows then.
+  using Result = std::function<void(const runtime::RecordPtr& txn)>;
+  explicit StorePurchases(Client& client);
+  ~StorePurchases();
+
+  // One at a time; the player can do nothing else meanwhile where the store always answers.
+  void inappPurchase(const platform::InappSKU& sku, Result on_result);
+  // The same around anything that makes the server credit something: it says whether the server has to.
+  using Initiate = std::function<void(std::function<void(bool credited)> done)>;
+  void modalPollPendingTransactions(Result on_result, const Initiate& initiate_txn_fn);
+
+  // Adds the goods, shows them one after another and tells the server that they have arrived. What still
+  // waits there follows.
+  void applyAndShowInappTransactionResult(const runtime::RecordPtr& txn, Callback on_close);
+
+ private:
+  class Purchase;
+  void buy(const platform::InappSKU& sku, const runtime::Record& order, std::function<void(bool)> done);
+
+  void confirm(const std::string& id);
+  void goOn(const Callback& on_close);
+  void checkStarterpack(const runtime::Record& txn, const Callback& next);
+  void checkLotteryTickets(const runtime::Record& txn, const Callback& next);
+  void checkEmeraldPackage(const runtime::Record& txn, const Callback& next);
+  void showGift(const runtime::Record& txn, const Callback& next);
+
+  Client& client_;
+  std::shared_ptr<Purchase> purchase_;  // none: nobody buys anything
+  std::weak_ptr<GameSession> session_;  // of the next three
+  std::set<std::string> applied_;
+  std::deque<runtime::RecordPtr> waiting_;
+  bool shows_ = false;
+};
+
+}  // namespace lobby

@@ -1,0 +1,47 @@
+// Stands in for a phone's store on a computer: sells what the game server lists, and takes no money. What was
+// bought arrives, whatever crashes: its receipt stays on the disk until the server has booked it.
+#pragma once
+
+#include <filesystem>
+#include <map>
+
+#include "core/language.h"
+#include "platform/local_extension.h"
+#include "runtime/http_client.h"
+
+namespace platform {
+
+class TestStore {
+ public:
+  // Receipts lie in the folder. `device` asks the player.
+  TestStore(runtime::Application& application, runtime::HttpClient& http, LocalExtension& device,
+            const core::Language& language, std::string server, std::filesystem::path folder);
+
+ private:
+  using Answer = LocalExtension::StoreAnswer;
+  struct Booking {
+    runtime::HttpCall call;
+    runtime::DelayedCall again;
+    double pause = 1000;
+  };
+
+  void open(const Answer& answer);
+  void fetchPrices(std::function<void()> then);
+  void purchase(const std::string& product, const std::string& payload, const Answer& answer);
+  void pay(const std::string& product, const std::string& payload, const Answer& answer);
+  void book(const std::filesystem::path& receipt, std::function<void()> tried);
+  std::string nameOf(const runtime::Record& product) const;
+
+  runtime::Application& application_;
+  runtime::HttpClient& http_;
+  LocalExtension& device_;
+  const core::Language& language_;
+  const std::string server_;
+  const std::filesystem::path folder_;
+  runtime::RecordPtr prices_;  // none: the store is closed, or hasn't answered
+  runtime::HttpCall fetching_;
+  runtime::DelayedCall patience_;
+  std::map<std::filesystem::path, Booking> bookings_;  // that the server hasn't confirmed
+};
+
+}  // namespace platform

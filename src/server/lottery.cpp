@@ -1,0 +1,122 @@
+#include "server/lottery.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "lobby/data/enums.h"
+
+using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
+
+namespace server {
+
+static constexpr std::size_t places = 12;
+
+// Cards that he lacks, by the prize that brings one of them
+
+static std::vector<std::string> cardsFor(const Player& player, const std::string& prize) {
+  const lobby::AllItemsDatabase& items = player.rules.items;
+  std::vector<std::string> cards;
+  const auto addFused = [&](std::uint32_t firstTier, std::uint32_t lastTier) {
+    for (std::uint32_t tier = firstTier; tier <= lastTier; ++tier) {
+      for (const std::string& card : items.cards_by_tier.at(tier).units) {
+        const auto* kind = items.find<lobby::InventoryUnitCardSKU>(card);
+        const bool isSimple = kind->subtier <= lobby::CardSubtierType::SUBTIER_FUSE1;
+        if (kind->fused && isSimple && !player.ownsCard(card)) cards.push_back(card);
+      }
+    }
+  };
+  if (prize == "fused_unit_reachable") addFused(1, player.league() + 1);
+  if (prize == "fused_unit_top") addFused(lobby::CardTierType::TIER5, lobby::CardTierType::TIER5);
+  if (prize == "conquest_card") {
+    for (const std::string& card : items.cards_by_tier[0].units) {
+      if (!player.ownsCard(card)) cards.push_back(card);
+    }
+  }
+  if (prize == "black_card") {
+    for (const std::string& card : items.special_cards) {
+      if (player.itemNumber(card, "L") == 0) cards.push_back(card);
+    }
+  }
+  return cards;
+}
+
+Record drawLotterySlots(Game& game, Player& player) {
+  const Record& prizes = game.rules.of("rules.lottery.prizes");
+  std::vector<std::pair<std::string, Record>> cards, others;
+  for (const auto& [prize, entry] : prizes.items()) {
+    if (const Record& amount = member(entry, "amount"); !amount.is_null()) {
+      others.emplace_back(prize, amount);
+      continue;
+    }
+    std::vector<std::string> choice = cardsFor(player, prize);
+    std::erase_if(choice, [&](const std::string& card) {  // no card lies there twice
+      return std::ranges::any_of(cards, [&](const auto& slot) { return slot.second == card; });
+    });
+    if (!choice.empty()) cards.emplace_back(prize, choice[game.pick(choice.size())]);
+  }
+  const auto shuffle = [&](auto& slots) {
+    for (std::size_t i = slots.size(); i > 1; --i) std::swap(slots[i - 1], slots[game.pick(i)]);
+  };
+  shuffle(others);
+  others.resize(places - std::min(places, cards.size()));
+  cards.insert(cards.end(), others.begin(), others.end());
+  shuffle(cards);
+  Record slots = Record::object();
+  for (const auto& [prize, value] : cards) slots[prize] = value;
+  player.record["lottery_slots"] = slots;
+  return slots;
+}
+
+// Where a prize goes: a resource, by its name in answers, or a field of the record
+static void hand(Player& player, const std::string& prize, const Record& value) {
+  if (value.is_string()) {
+    const bool isBlack = prize == "black_card";
+    player.user()["inv_items"]["items"][toText(value)] = {{"N", 1}, {isBlack ? "L" : "S", 1}};
+    return;
+  }
+  static constexpr std::pair<std::string_view, const char*> resources[] = {{"emeralds", "hardcurrency"},
+                                                                           {"coins", "softcurrency"},
+                                                                           {"catalysts", "catalysts"},
+                                                                           {"tome", "tomes"},
+                                                                           {"rune", "runes"}};
+  for (const auto& [name, resource] : resources) {
+    if (prize.starts_with(name)) player.gain(resource, toUnsigned(value));
+  }
+  static constexpr std::pair<std::string_view, const char*> fields[] = {{"tickets", "lottery_tickets"},
+                                                                        {"expts", "expts_extra"}};
+  for (const auto& [name, field] : fields) {
+    Record& number = player.user()[field];
+    if (prize.starts_with(name)) number = toUnsigned(number) + toUnsigned(value);
+  }
+}
+
+Record spinLottery(Game& game, Player& player) {
+  const std::uint32_t price = game.rules.variables.LOTTERY_SPIN_PRICE;
+  const Record slots = member(player.record, "lottery_slots");
+  demand(slots.size() == places, "he hasn't seen the prizes");
+  Record& tickets = player.user()["lottery_tickets"];
+  demand(toUnsigned(tickets) >= price, "not enough tickets");
+  tickets = toUnsigned(tickets) - price;
+
+  const auto chanceOf = [&](const std::string& prize) {
+    return game.rules.number("rules.lottery.prizes." + prize + ".chance");
+  };
+  std::uint32_t all = 0;
+  for (const auto& [prize, value] : slots.items()) all += chanceOf(prize);
+  std::uint32_t roll = game.pick(all);
+  auto won = slots.items().begin();
+  for (; roll >= chanceOf(won.key()); ++won) roll -= chanceOf(won.key());
+  hand(player, won.key(), won.value());
+
+  Record answer{{"prize_type", won.key()},
+                {"prize_value", won.value()},
+                {"gain", won.value().is_string() ? 1u : toUnsigned(won.value())},
+                {"tickets", player.user()["lottery_tickets"]},
+                {"slots", drawLotterySlots(game, player)}};
+  for (const char* total : {"hardcurrency", "softcurrency", "catalysts", "tomes", "runes"}) {
+    answer[total] = player.total(total);
+  }
+  return answer;
+}
+
+}  // namespace server

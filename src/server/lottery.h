@@ -1,0 +1,15 @@
+// A wheel of twelve prizes, which a ticket turns once.
+#pragma once
+
+#include "server/game.h"
+
+namespace server {
+
+// Draws twelve prizes and remembers them: the next spin brings one of them. Gives their values by their
+// names.
+runtime::Record drawLotterySlots(Game& game, Player& player);
+
+// Takes the price in tickets and gives the answer's own fields, with the next twelve prizes.
+runtime::Record spinLottery(Game& game, Player& player);
+
+}  // namespace server

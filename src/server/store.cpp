@@ -1,0 +1,164 @@
+#include "server/store.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "lobby/data/user.h"
+#include "platform/inapp_purchase.h"
+#include "platform/static_config.h"
+#include "runtime/lists.h"
+#include "runtime/text.h"
+
+using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
+
+namespace server {
+
+static constexpr std::string_view subscriptions = "vip";  // are no goods
+
+namespace {
+
+struct Product {
+  std::string category;
+  std::size_t place;
+  const Record& entry;  // of the price list; null for what isn't sold
+  std::uint32_t amount() const {
+    return toUnsigned(member(entry, "amount")) + toUnsigned(member(entry, "bonus"));
+  }
+};
+
+}  // namespace
+
+static Product productOf(const Rules& rules, const std::string& id) {
+  const std::size_t point = id.find('.');
+  const std::string category = id.substr(0, point), number = id.substr(std::min(point, id.size()));
+  const Record& entries = member(*rules.variables.inapp_pricelist, category);
+  const std::size_t place = toUnsigned(Record(number.empty() ? "" : number.substr(1)));
+  const bool isSold =
+      category != subscriptions && place < entries.size() && number == "." + std::to_string(place);
+  return {category, place, isSold ? entries[place] : member(entries, "")};
+}
+
+Record storePrices(const Rules& rules) {
+  Record list = Record::array();
+  for (const auto& [category, entries] : rules.variables.inapp_pricelist->items()) {
+    for (std::size_t i = 0; i < entries.size(); ++i) {
+      const std::uint32_t price = toUnsigned(member(entries[i], "price"));
+      list.push_back({{"id", category + "." + std::to_string(i)},
+                      {"display_price", platform::formatDisplayPrice(price)},
+                      {"price_x100", price},
+                      {"amount", Product{category, i, entries[i]}.amount()},
+                      {"description", member(entries[i], "description")}});
+    }
+  }
+  return {{"currency_code", "USD"}, {"pricelist", std::move(list)}};
+}
+
+std::vector<std::string> drawBooster(Game& game, const std::string& booster) {
+  const auto& [amount, choice] = game.rules.variables.boosters.at(booster);
+  std::vector<std::string> cards(amount);
+  for (std::string& card : cards) card = choice.at(game.pick(choice.size()));
+  return cards;
+}
+
+void bookPayment(Game& game, const Record& payment) {
+  static constexpr std::size_t longestId = 64;
+  const std::string id = toText(member(payment, "id")), product = toText(member(payment, "product"));
+  demand(!id.empty() && id.size() <= longestId, "a payment without an id");
+  if (game.database.find(Database::Table::payments, id)) return;
+  demand(!productOf(game.rules, product).entry.is_null(), "no such product");
+  const std::vector<std::string> payload = runtime::split(toText(member(payment, "payload")), ";");
+  demand(payload.size() == 4, "a payment of nobody");
+  Player& player = game.player(payload[0] + "@" + payload[1]);
+  player.record["payments"].push_back({{"id", id}, {"product", product}, {"time", player.now}});
+  game.database.save(Database::Table::payments, id, {{"player", player.id}, {"product", product}});
+}
+
+// Transactions
+
+static std::uint32_t amountOf(const std::vector<std::uint32_t>& amounts, std::size_t place) {
+  return place < amounts.size() ? amounts[place] : 0;
+}
+
+// Shards of a card that he lacks; emeralds for who has them all
+static void addGift(Game& game, const Player& player, std::size_t size, Record& goods) {
+  const lobby::ServerVariables& variables = game.rules.variables;
+  std::vector<std::string> missing;
+  for (const std::string& card : game.rules.items.cards_by_tier[0].units) {
+    if (!player.ownsCard(card)) missing.push_back(card);
+  }
+  goods["lootbox_type"] = size;
+  if (missing.empty()) {
+    goods["lootbox_hardcurrency"] = amountOf(variables.LOOTBOX_EMERALDS, size);
+    return;
+  }
+  const std::string& card = missing[game.pick(missing.size())];
+  const std::uint32_t shards = amountOf(variables.LOOTBOX_SHARDS, size),
+                      owned = player.itemNumber(lobby::AllItemsDatabase::ExtractShardId(card));
+  goods["lootbox_card_id"] = card;
+  goods["lootbox_card_shards"] = shards;
+  goods["lootbox_card_complete"] = owned + shards >= variables.CONQUEST_CARD_SHARDS_REQUIRED;
+}
+
+static Record goodsOf(Game& game, const Player& player, const Product& product) {
+  const lobby::ServerVariables& variables = game.rules.variables;
+  if (product.category == "lottery") return {{"lottery_tickets", product.amount()}};
+  if (product.category == "emeralds") {
+    Record goods{{"pkg_emeralds", product.amount()}};
+    const auto& gifts = variables.lootbox_mapping;
+    if (product.place < gifts.size() && gifts[product.place] >= 0) {
+      addGift(game, player, static_cast<std::size_t>(gifts[product.place]), goods);
+    }
+    return goods;
+  }
+  if (product.category != platform::StaticConfig::STARTER_PACK_SKU_ID) return Record::object();
+  return {
+      {"starterpack", true},
+      {"starterpack_coins", variables.STARTERPACK_COINS},
+      {"starterpack_catalysts", variables.STARTERPACK_CATALYSTS},
+      {"starterpack_special_cards", runtime::join(drawBooster(game, variables.STARTERPACK_BOOSTER), ",")}};
+}
+
+Record nextTransaction(Game& game, Player& player) {
+  if (member(player.record, "payments").empty()) return nullptr;
+  Record& payment = player.record["payments"][0];
+  // What chance has decided stays, however often it is delivered.
+  if (!payment.contains("goods")) {
+    payment["goods"] = goodsOf(game, player, productOf(game.rules, toText(payment["product"])));
+    payment["goods"]["id"] = payment["id"];
+  }
+  return payment["goods"];
+}
+
+void endTransaction(Player& player, const std::string& id) {
+  if (member(player.record, "payments").empty()) return;
+  Record& payments = player.record["payments"];
+  const auto payment = std::ranges::find_if(payments, [&](const Record& payment) {
+    return payment["id"] == id && payment.contains("goods");  // nobody has what was never delivered
+  });
+  if (payment == payments.end()) return;
+  const Record goods = (*payment)["goods"];
+  Record& user = player.user();
+  const auto add = [](Record& number, const Record& amount) {
+    number = toUnsigned(number) + toUnsigned(amount);
+  };
+  const auto amount = [&](const char* name) -> const Record& { return member(goods, name); };
+
+  static constexpr std::uint32_t payer = 1 << 2;
+  user["flags"] = toUnsigned(member(user, "flags")) | payer;
+  user["last_donation_ms"] = (*payment)["time"];
+  add(user["paid_soft_currency"], amount("starterpack_coins"));
+  add(user["paid_hard_currency"], amount("pkg_emeralds"));
+  add(user["paid_hard_currency"], amount("lootbox_hardcurrency"));
+  add(user["lottery_tickets"], amount("lottery_tickets"));
+  player.gain("catalysts", toUnsigned(amount("starterpack_catalysts")));
+  if (amount("starterpack") == true) player.give(platform::StaticConfig::STARTER_PACK_SKU_ID);
+  for (const std::string& card : runtime::split(toText(amount("starterpack_special_cards")), ",")) {
+    if (!card.empty()) player.give(card);
+  }
+  if (const std::string card = toText(amount("lootbox_card_id")); !card.empty() && !player.ownsCard(card)) {
+    player.giveShards(card, toUnsigned(amount("lootbox_card_shards")));
+  }
+  payments.erase(payment);
+}
+
+}  // namespace server

@@ -1,0 +1,21 @@
+// What players pay for with money. A store says that they have paid, and then the goods wait as a transaction
+// until the player's client has them. Only then do they enter his record, so a login never gives them twice.
+#pragma once
+
+#include "server/game.h"
+
+namespace server {
+
+// All products with their prices, as stores list them
+runtime::Record storePrices(const Rules& rules);
+
+// All of these only within a change. A payment has an "id", a "product" and the "payload" that names the
+// player; told again, it changes nothing. Refuses what isn't for sale or for nobody.
+void bookPayment(Game& game, const runtime::Record& payment);
+runtime::Record nextTransaction(Game& game, Player& player);  // what a client applies, or null
+void endTransaction(Player& player, const std::string& id);   // he has it; nothing for an unknown one
+
+// What a booster holds this time
+std::vector<std::string> drawBooster(Game& game, const std::string& booster);
+
+}  // namespace server

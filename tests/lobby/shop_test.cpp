@@ -1,0 +1,156 @@
+// The way of money and emeralds, from the player's press to the server's record.
+#include "lobby/screens/screen_bank.h"
+#include "lobby/screens/screen_shop.h"
+#include "lobby_fixture.h"
+
+namespace lobby {
+namespace {
+
+struct ShopPlay : LobbyFixture {
+  ShopPlay() {
+    newPlayersAre = "rich";
+    hasStore = true;
+    server.reset();
+    startServer();
+  }
+  Device& enter() {
+    Device& device = start("anna");
+    EXPECT_TRUE(until([&] { return device.isIn(); }));
+    wait(200);
+    return device;
+  }
+  User& user(Device& device) { return device.client->session->user; }
+  // What her next login would read
+  Record saved() {
+    const std::string id = devices.back()->client->session->user.qvuid();
+    return (*server->database.find(server::Database::Table::players, id))["user"];
+  }
+  bool waitFor(Device& device, const std::string& text) {
+    return until([&] { return findText(device.application->stage, text) != nullptr; });
+  }
+  void leave() {
+    devices.back()->client.reset();
+    devices.clear();
+  }
+};
+
+TEST_F(ShopPlay, SellsEmeraldsWithAGift) {
+  Device& device = enter();
+  Client& client = *device.client;
+  bool isLeft = false;
+  client.navigator.showBank(client.done([&] { isLeft = true; }), {});
+  wait(100);
+  Screen_Bank& bank = client.screens.screen_bank();
+  const runtime::Rectangle line = bank.displayObject("wg_navigation_bar").getBounds(nullptr);
+  press(device, {line.x + 0.9 * line.width, line.center().y});
+  EXPECT_TRUE(findText(bank, "30%\nfor free"));
+
+  press(device, "9.99 $");
+  ASSERT_TRUE(waitFor(device, "TEST STORE"));
+  EXPECT_FALSE(client.application.stage.isInputBlocked()) << "he has to answer";
+  wait(100);
+  press(device, "NO");
+  wait(100);
+  EXPECT_FALSE(client.application.stage.isInputBlocked());
+  EXPECT_EQ(user(device).hardCurrency(), 1500u);
+
+  press(device, "9.99 $");
+  ASSERT_TRUE(waitFor(device, "TEST STORE"));
+  wait(100);
+  press(device, "BUY");
+  ASSERT_TRUE(waitFor(device, "YOUR EMERALDS"));
+  EXPECT_EQ(user(device).hardCurrency(), 2150u);
+  wait(100);
+  press(device, "OK");
+  ASSERT_TRUE(waitFor(device, "GIFT"));
+  wait(100);
+  press(device, "OK");
+  wait(100);
+  EXPECT_EQ(int(saved()["free_hard_currency"]) + int(saved()["paid_hard_currency"]), 2150);
+  press(device, "BACK");
+  wait(200);
+  EXPECT_TRUE(isLeft);
+}
+
+// The program ends when the receipt is on the disk, and when the server has booked it.
+TEST_F(ShopPlay, DeliversWhatWasPaidForOnceWhateverCrashes) {
+  enter();
+  leave();
+  const std::filesystem::path receipts = folder / "anna/purchases";
+  std::filesystem::create_directories(receipts);
+  const auto pay = [&](const char* id, const std::string& uid) {
+    std::ofstream(receipts / (std::string(id) + ".receipt"))
+        << Record{{"id", id}, {"product", "emeralds.0"}, {"payload", "io;" + uid + ";USD;99"}};
+  };
+  std::ofstream(receipts / "torn.receipt") << "{\"id\": \"to";
+  Device* device = &enter();
+  const std::string qvuid = user(*device).qvuid();
+  const std::string uid = qvuid.substr(qvuid.find('@') + 1), code = qvuid.substr(0, qvuid.find('@'));
+  leave();
+  for (const char* id : {"r1", "r2"}) {
+    std::ofstream(receipts / (std::string(id) + ".receipt"))
+        << Record{{"id", id}, {"product", "emeralds.0"}, {"payload", code + ";" + uid + ";USD;99"}};
+  }
+  device = &enter();
+  EXPECT_TRUE(exists(receipts / "torn.receipt.refused"));
+  EXPECT_FALSE(exists(receipts / "r1.receipt"));
+  for (const std::uint32_t emeralds : {1550u, 1600u}) {
+    ASSERT_TRUE(waitFor(*device, "YOUR EMERALDS"));
+    wait(100);
+    EXPECT_EQ(user(*device).hardCurrency(), emeralds);
+    press(*device, "OK");
+    wait(100);
+  }
+  leave();
+  device = &enter();
+  EXPECT_EQ(user(*device).hardCurrency(), 1600u);
+  EXPECT_EQ(findText(device->application->stage, "YOUR EMERALDS"), nullptr);
+}
+
+TEST_F(ShopPlay, LeadsToTheChestsAndBackToWhatHeWanted) {
+  Device& device = enter();
+  Client& client = *device.client;
+  user(device).decreaseSoftCurrency(user(device).softCurrency() - 100);  // only here: the server knows better
+  int left = 0;
+  client.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, client.done([&] { ++left; }));
+  wait(100);
+  Screen_Shop& shop = client.screens.screen_shop();
+  press(device, shop.booster_for_tutorial->getBounds(nullptr).center());
+  ASSERT_TRUE(waitFor(device, "FAILURE"));
+  wait(100);
+  press(device, "YES");
+  wait(200);
+  EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CHESTS);
+  EXPECT_EQ(left, 0);
+  press(device, shop.booster_for_tutorial->getBounds(nullptr).center());
+  ASSERT_TRUE(waitFor(device, "TREASURE CHEST"));
+  wait(100);
+  press(device, "OK");
+  wait(200);
+  if (findText(device.application->stage, "GIFT")) press(device, "OK");  // a trophy chest, sometimes
+  wait(100);
+  press(device, "BACK");
+  wait(300);
+  EXPECT_EQ(left, 1);
+  EXPECT_EQ(user(device).stats.boosters_got + (findText(device.application->stage, "INCOME") ? 1 : 0), 32u);
+}
+
+TEST_F(ShopPlay, SaysWhenTheStoreIsClosed) {
+  hasStore = false;
+  server.reset();
+  startServer();
+  Device& device = enter();
+  device.client->navigator.showBank(device.client->done([] {}), {});
+  wait(100);
+  press(device, "0.99 $");
+  ASSERT_TRUE(waitFor(device, "TEST STORE"));
+  wait(100);
+  press(device, "OK");
+  wait(100);
+  EXPECT_FALSE(device.application->stage.isInputBlocked());
+  press(device, "BACK");
+  wait(100);
+}
+
+}  // namespace
+}  // namespace lobby

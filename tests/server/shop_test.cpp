@@ -1,0 +1,179 @@
+// What players buy, win and crack open.
+#include "game_fixture.h"
+#include "runtime/lists.h"
+#include "runtime/text.h"
+#include "server/store.h"
+
+using runtime::toText, runtime::toUnsigned;
+
+struct ShopTest : GameFixture {
+  ShopTest() { start({.port = 0, .testStore = true}); }
+
+  void change(const std::function<void(Record& player)>& edit) {
+    Record player = saved("anna");
+    edit(player);
+    server->database.save(server::Database::Table::players, "se@anna", player);
+  }
+  Record user() { return saved("anna")["user"]; }
+  int owned(const std::string& item, const char* field = "N") {
+    return runtime::toInteger(member(member(user()["inv_items"]["items"], item), field));
+  }
+  Record buy(const char* item, Record data = Record::object()) {
+    data["sku_id"] = item;
+    return ask(anna(), "shop.purchase", std::move(data));
+  }
+  // As the test store does: status and body
+  std::pair<int, std::string> pay(const Record& payment) {
+    std::optional<runtime::HttpAnswer> answer;
+    const runtime::HttpCall call = anna().http.send(
+        {.url = server->address() + "/store/payments", .method = "POST", .body = payment.dump()},
+        [&](runtime::HttpAnswer given) { answer = std::move(given); });
+    EXPECT_TRUE(until([&] { return answer.has_value(); }));
+    return {answer->status, answer->body};
+  }
+  Record payment(const char* id, const char* product, const char* payload = "se;anna;USD;0") {
+    return {{"id", id}, {"product", product}, {"payload", payload}};
+  }
+  Record poll(const Record& received = nullptr) {
+    return member(ask(anna(), "user.poll_pending_transactions", {{"received", received}}), "inapp_txn");
+  }
+  Client& anna() {
+    if (clients.empty()) logIn("anna");
+    return *clients.front();
+  }
+};
+
+TEST_F(ShopTest, HandsOverWhatItTakesMoneyFor) {
+  anna();
+  change([](Record& player) {
+    player["user"]["free_soft_currency"] = 1000;
+    player["user"]["free_hard_currency"] = 8000;
+    player["user"]["rating"] = 100;
+  });
+  const Record booster = buy("booster_1", {{"tutorial_mode", "sp_red_smash"}});
+  const auto cards = runtime::split(toText(booster["resulting_cards"]), ";");
+  EXPECT_EQ(cards.size(), rules().variables.boosters.at("booster_1").amount);
+  EXPECT_EQ(cards[0], "sp_red_smash");
+  EXPECT_GE(owned("sp_red_smash"), 1);
+  EXPECT_EQ(booster["softcurrency"], 600);
+
+  const int catalysts = user()["catalysts"];
+  EXPECT_EQ(buy("catalyst_2")["resulting_catalysts"], 10);
+  EXPECT_EQ(user()["catalysts"], catalysts + 10);
+  EXPECT_EQ(buy("chest_1")["softcurrency"], 1600);
+  EXPECT_EQ(buy("elixir_1")["exploration_points_gain"], 5);
+  EXPECT_EQ(user()["expts_extra"], 5);
+  const double vip = buy("vip_1")["vip_ends_sec"], week = 7 * 86400;
+  EXPECT_NEAR(vip, week, 60);
+  EXPECT_NEAR(double(buy("vip_1")["vip_ends_sec"]), vip + week, 1) << "added to what still runs";
+
+  const Record rating = buy("ratingpack");
+  EXPECT_EQ(rating["rating"], rules().variables.league_thresholds.back());
+  EXPECT_EQ(rating["league"], 4);
+  EXPECT_EQ(buy("fuse1pack", {{"cards", {"c_red_hammerite"}}})["softcurrency"], 1600);
+  for (const std::string& card : rules().items.fuse1_cards) EXPECT_EQ(owned(card, "S"), 1) << card;
+  EXPECT_EQ(owned("c_red_hammerite"), 0) << "the client's own list counts for nothing";
+
+  const Record before = saved("anna");
+  for (const char* item : {"ratingpack", "fuse1pack", "fuse2pack", "mrank_1", "", "starterpack"}) {
+    EXPECT_TRUE(buy(item, {{"price", 0}}).is_null()) << item;
+  }
+  EXPECT_EQ(saved("anna"), before) << "a refusal changes nothing";
+}
+
+TEST_F(ShopTest, BooksAPaymentOnceAndItsGoodsWhenTheClientHasThem) {
+  anna();
+  const int emeralds = user()["free_hard_currency"];
+  EXPECT_EQ(pay(payment("r1", "emeralds.3")), std::pair(200, std::string("booked")));
+  EXPECT_EQ(pay(payment("r1", "emeralds.3")).second, "booked");
+  EXPECT_EQ(pay(payment("r2", "starterpack.0")).second, "booked");
+  const Record refused[] = {payment("r3", "emeralds.6"),
+                            payment("r3", "vip.0"),
+                            payment("r3", "emeralds.03"),
+                            payment("r3", "emeralds"),
+                            payment("", "emeralds.0"),
+                            payment("r3", "emeralds.0", "se;nobody;USD;0"),
+                            payment("r3", "x.0"),
+                            payment("r3", "emeralds.0", "anna"),
+                            Record::object(),
+                            "r3"};
+  for (const Record& payment : refused) EXPECT_EQ(pay(payment).first, 400) << payment;
+
+  const Record txn = poll();
+  EXPECT_EQ(txn["pkg_emeralds"], 650);
+  EXPECT_EQ(txn["lootbox_type"], 1);
+  EXPECT_EQ(txn["lootbox_card_shards"], 8);
+  EXPECT_EQ(poll(), txn) << "chance decides once";
+  EXPECT_EQ(poll("r2"), txn) << "nobody confirms what he hasn't got";
+  EXPECT_EQ(user()["free_hard_currency"], emeralds);
+  EXPECT_FALSE(user().contains("paid_hard_currency"));
+
+  const Record pack = poll("r1");
+  EXPECT_EQ(user()["paid_hard_currency"], 650);
+  EXPECT_EQ(owned(lobby::AllItemsDatabase::ExtractShardId(toText(txn["lootbox_card_id"]))), 8);
+  EXPECT_TRUE(toUnsigned(user()["flags"]) & 4) << "he has paid";
+  EXPECT_EQ(pack["starterpack"], true);
+  EXPECT_TRUE(poll("r2").is_null());
+  EXPECT_TRUE(poll("r1").is_null());
+  EXPECT_EQ(user()["paid_hard_currency"], 650);
+  EXPECT_EQ(user()["paid_soft_currency"], rules().variables.STARTERPACK_COINS);
+  EXPECT_EQ(owned("starterpack"), 1);
+}
+
+TEST_F(ShopTest, SellsNothingForMoneyWithoutItsStore) {
+  anna();
+  start({.port = 0});
+  EXPECT_EQ(pay(payment("r1", "emeralds.0")).first, 404);
+}
+
+TEST_F(ShopTest, TurnsTheWheelForTicketsOnly) {
+  const auto spin = [&] {
+    return command(anna(), "misc", "spin_lottery", {{"top_fused_units", {"c_red_hammerite"}}});
+  };
+  EXPECT_TRUE(spin().is_null()) << "he hasn't seen the prizes";
+  Record slots = command(anna(), "misc", "generate_lottery_slots")["slots"];
+  change([](Record& player) { player["user"]["lottery_tickets"] = 200; });
+  std::set<std::string> won;
+  for (int i = 0; i < 150; ++i) {
+    ASSERT_EQ(slots.size(), 12u);
+    const Record before = user(), answer = spin();
+    const std::string prize = toText(answer["prize_type"]);
+    ASSERT_TRUE(slots.contains(prize));
+    EXPECT_EQ(answer["prize_value"], slots[prize]);
+    const int gained = prize.starts_with("tickets") ? int(answer["gain"]) : 0;
+    EXPECT_EQ(answer["tickets"], int(before["lottery_tickets"]) - 1 + gained);
+    if (answer["prize_value"].is_string()) {
+      const std::string card = toText(answer["prize_value"]);
+      EXPECT_EQ(owned(card, prize == "black_card" ? "L" : "S"), 1) << card;
+      EXPECT_EQ(member(member(before["inv_items"]["items"], card), prize == "black_card" ? "L" : "N"),
+                nullptr)
+          << "he had it";
+    }
+    won.insert(prize);
+    slots = answer["slots"];
+  }
+  EXPECT_GT(won.size(), 6u);
+  change([](Record& player) { player["user"]["lottery_tickets"] = 0; });
+  EXPECT_TRUE(spin().is_null());
+}
+
+TEST_F(ShopTest, SaysWhatATicketIsWorth) {
+  double worth = 0, chances = 0;
+  for (const auto& [name, prize] : rules().of("rules.lottery.prizes").items()) {
+    if (!prize.contains("amount")) continue;
+    chances += double(prize["chance"]);
+    worth += double(prize["chance"]) * double(prize["emeralds"]);
+  }
+  EXPECT_NEAR(worth / chances, double(rules().of("rules.lottery.average_emeralds")), 0.01);
+}
+
+TEST_F(ShopTest, GivesOneEggAtATime) {
+  const auto crack = [&] { return command(anna(), "misc", "pickup_dragonegg"); };
+  const Record egg = crack();
+  EXPECT_EQ(egg["softcurrency"], user()["free_soft_currency"]);
+  EXPECT_GT(egg["softcurrency_gain"], 0);
+  EXPECT_TRUE(crack().contains("error"));
+  clock->advance(double(egg["next_regen_time_ms"]));
+  clients.clear();
+  EXPECT_FALSE(crack().contains("error"));
+}
