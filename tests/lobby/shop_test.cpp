@@ -10,8 +10,8 @@ struct ShopPlay : LobbyFixture {
   ShopPlay() {
     newPlayersAre = "rich";
     hasStore = true;
-    server.reset();
-    startServer();
+    restartServerWith(
+        [](Record& settings) { settings["players"]["rich"]["session"].erase("dailybonus_slot"); });
   }
   Device& enter() {
     Device& device = start("anna");
@@ -42,7 +42,7 @@ TEST_F(ShopPlay, SellsEmeraldsWithAGift) {
   wait(100);
   Screen_Bank& bank = client.screens.screen_bank();
   const runtime::Rectangle line = bank.displayObject("wg_navigation_bar").getBounds(nullptr);
-  press(device, {line.x + 0.9 * line.width, line.center().y});
+  press(device, runtime::Point{line.x + 0.9 * line.width, line.center().y});
   EXPECT_TRUE(findText(bank, "30%\nfor free"));
 
   press(device, "9.99 $");
@@ -78,10 +78,6 @@ TEST_F(ShopPlay, DeliversWhatWasPaidForOnceWhateverCrashes) {
   leave();
   const std::filesystem::path receipts = folder / "anna/purchases";
   std::filesystem::create_directories(receipts);
-  const auto pay = [&](const char* id, const std::string& uid) {
-    std::ofstream(receipts / (std::string(id) + ".receipt"))
-        << Record{{"id", id}, {"product", "emeralds.0"}, {"payload", "io;" + uid + ";USD;99"}};
-  };
   std::ofstream(receipts / "torn.receipt") << "{\"id\": \"to";
   Device* device = &enter();
   const std::string qvuid = user(*device).qvuid();
