@@ -10,6 +10,7 @@
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/lessons/tutorial.h"
 #include "lobby/screens/panel_lobby_top.h"
+#include "lobby/screens/screen_shop.h"
 #include "lobby/screens/screen_worldmap.h"
 #include "lobby/worldmap/viewport.h"
 #include "tests/lobby/lobby_fixture.h"
@@ -154,7 +155,7 @@ TEST_F(WorldMapTest, waitsForTheServer) {
   server.reset();
   click(screen.btn_add_expts);
   pass(1);
-  press(device, "OK");  // the shop isn't open yet
+  click(client.screens.screen_shop().btn_back);
   EXPECT_TRUE(client.frame.isOpen(client.screens.dlg_loading_worldmap()));
   closeFailure();
   EXPECT_FALSE(client.frame.isOpen(client.screens.dlg_loading_worldmap())) << "he could never leave it";
