@@ -7,13 +7,13 @@
 
 namespace lobby {
 
-static ItemIcons::Icon pictureOf(ItemIcons& icons, const InventorySKU& sku, double size) {
+static ItemIcons::Icon freshIcon(ItemIcons& icons, const InventorySKU& sku, double size) {
   return icons.getIcon(sku, size, size, nullptr, true);
 }
 
 void Dialog_ChestCoins::fillup(ItemIcons& icons, const InventoryChestSKU& chest_sku, std::uint32_t coins,
                                const std::optional<std::string>& alt_text) {
-  replaceChild(pictureOf(icons, chest_sku, 200), "wg_icon", 84, 205);
+  replaceChild(freshIcon(icons, chest_sku, 200), "wg_icon", 84, 205);
   textField("lbl_note")
       .setText(alt_text ? *alt_text
                         : gui.language.tr("Вы открыли сундук и нашли внушительную горсть звонких монет:",
@@ -27,7 +27,7 @@ void Dialog_ChestCoins::fillup(ItemIcons& icons, const InventoryChestSKU& chest_
 void Dialog_PurchasedItems::fillup(ItemIcons& icons, std::string_view title, std::string_view desc,
                                    const InventorySKU& sku, std::uint32_t amount) {
   TextField& lbl_amount = child("lbl_amount");
-  replaceChildUnder(pictureOf(icons, sku, 250), "wg_icon", lbl_amount, 275, 189);
+  replaceChildUnder(freshIcon(icons, sku, 250), "wg_icon", lbl_amount, 275, 189);
   textField("wg_title_bar.lbl_title").setText(title);
   textField("lbl_note").setText(desc);
   lbl_amount.setText("x" + std::to_string(amount));
@@ -45,7 +45,7 @@ Dialog_PurchasedVIP::Dialog_PurchasedVIP(Gui& gui) : Symbol(gui, "asset_dlg_msgb
 }
 
 void Dialog_PurchasedVIP::fillup(ItemIcons& icons, const InventoryVIPSKU& vip_sku, bool first_time) {
-  replaceChild(pictureOf(icons, vip_sku, 280), "wg_icon", 40, 117);
+  replaceChild(freshIcon(icons, vip_sku, 280), "wg_icon", 40, 117);
   textField("lbl_note")
       .setText(first_time
                    ? gui.language.tr("Поздравляем! Теперь вы - VIP игрок!",
@@ -60,7 +60,7 @@ Dialog_PurchasedRank::Dialog_PurchasedRank(Gui& gui) : Symbol(gui, "asset_dlg_ms
 
 void Dialog_PurchasedRank::fillup(ItemIcons& icons, const InventoryMilitaryRankSKU& sku, std::uint32_t rank,
                                   std::string_view player_name) {
-  replaceChild(pictureOf(icons, sku, 280), "wg_icon", 40, 117);
+  replaceChild(freshIcon(icons, sku, 280), "wg_icon", 40, 117);
   textField("lbl_note")
       .setText(gui.language.tr(
           "%1 %2, поздравляем вас с получением нового звания!", "%1 %2, congratulations with the new rank!",

@@ -16,7 +16,7 @@ using platform::Metric;
 using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, runtime::toUnsigned;
 namespace Config = platform::StaticConfig;
 
-static constexpr char lesson[] = "tut_complex";  // sends the player here for his first booster
+static constexpr char cardLesson[] = "tut_complex";  // sends the player here for his first booster
 
 Shop::Shop(Client& client) : client_(client) {
   client.navigator.showShop = [this](ShopItemType category, const Navigator::Done& on_close) {
@@ -89,7 +89,7 @@ void Shop::takeOffShelf(const std::string& package) {
 void Shop::purchase(const InventorySKU& sku, const ShopPricelistEntry& price) {
   const auto request = [this, &sku, price] {
     Record params{{"sku_id", sku.id}};
-    if (client_.frame.tutorial == lesson) {
+    if (client_.frame.tutorial == cardLesson) {
       params["tutorial_mode"] = AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
     } else if (sku.id == Config::FUSE1PACK_ID || sku.id == Config::FUSE2PACK_ID) {
       params["cards"] = client_.items.GatherFusedCardIds(sku.id == Config::FUSE1PACK_ID ? 1 : 2);
@@ -141,7 +141,8 @@ void Shop::openBooster(const InventorySKU& sku, const RecordPtr& answer) {
   addAndShowSpecialCards(client_, dynamic_cast<const InventoryBoosterSKU*>(&sku),
                          runtime::split(toText(member(*answer, "resulting_cards")), ";"), [this] {
                            ++client_.session->user.stats.boosters_got;
-                           if (client_.frame.tutorial == lesson) leave();  // the lesson goes on in the deck
+                           if (client_.frame.tutorial == cardLesson)
+                             leave();  // the lesson goes on in the deck
                          });
 }
 

@@ -19,11 +19,11 @@ using gui::LAYER;
 using platform::InappPlatformCapabilities, platform::Metric;
 using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, runtime::toUnsigned;
 
-static constexpr char poll[] = "user.poll_pending_transactions";
+static constexpr char pollTransactions[] = "user.poll_pending_transactions";
 
 // Hears null where the connection is broken.
-static void ask(Client& client, Record params, const net::Answer& heard) {
-  net::SentRequest request = client.server.Request(poll, std::move(params), heard);
+static void askForTransactions(Client& client, Record params, const net::Answer& heard) {
+  net::SentRequest request = client.server.Request(pollTransactions, std::move(params), heard);
   if (request.sent()) return;
   request.withdraw();
   heard(nullptr);
@@ -85,9 +85,10 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
   }
 
   void askServer(int attempt) {
-    ask(client_, Record::object(), [self = weak_from_this(), attempt](const RecordPtr& answer) {
-      if (const auto purchase = self.lock()) purchase->hear(attempt, answer);
-    });
+    askForTransactions(client_, Record::object(),
+                       [self = weak_from_this(), attempt](const RecordPtr& answer) {
+                         if (const auto purchase = self.lock()) purchase->hear(attempt, answer);
+                       });
   }
 
   void hear(int attempt, const RecordPtr& answer) {
@@ -208,7 +209,7 @@ void StorePurchases::goOn(const Callback& on_close) {
 void StorePurchases::confirm(const std::string& id) {
   static constexpr double pause = 2;
   const std::weak_ptr<GameSession> session = client_.session;
-  ask(client_, {{"received", id}}, [this, id, session](const RecordPtr& answer) {
+  askForTransactions(client_, {{"received", id}}, [this, id, session](const RecordPtr& answer) {
     if (client_.session != session.lock()) return;
     if (!answer) {
       client_.loop.task.event(pause, [this, id, session] {
