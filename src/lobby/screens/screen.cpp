@@ -9,7 +9,8 @@
 namespace lobby {
 
 Screen::Screen(Gui& gui, const std::string& layout)
-    : Symbol(gui, layout), center_(runtime::toNumber(gui.layouts.attribute(layout, "center"))) {
+    : Symbol(gui, layout),
+      center_(runtime::toNumber(std::string_view(gui.layouts.attribute(layout, "center")))) {
   for (const std::string& name : runtime::split(gui.layouts.attribute(layout, "bottom"), " ")) {
     if (!name.empty()) atBottom_.push_back(&displayObject(name));
   }
