@@ -105,8 +105,13 @@ void Database::change(const std::function<void()>& changes) {
 
 void Database::durably(const std::function<void()>& change) {
   run("PRAGMA synchronous = FULL");
-  const std::shared_ptr<void> back(nullptr, [this](void*) { run("PRAGMA synchronous = NORMAL"); });
-  change();
+  try {
+    change();
+  } catch (...) {
+    run("PRAGMA synchronous = NORMAL");
+    throw;
+  }
+  run("PRAGMA synchronous = NORMAL");
 }
 
 }  // namespace server

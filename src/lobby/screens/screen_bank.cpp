@@ -56,6 +56,7 @@ void Screen_Bank::showPage(std::size_t page) {
     std::vector<std::string> words = runtime::split(sku.title, " ");
     words.resize(std::min<std::size_t>(words.size(), 2));
     slot.lbl_currency.setText(runtime::join(words, "\n"));
+    for (std::size_t gem = 0; gem < slot.heap.size(); ++gem) slot.heap[gem]->visible = gem < slot.product;
     const int gift = giftOf(slot.product);
     slot.wg_gacha_block.visible = gift >= 0;
     for (int size = 0; size < 3; ++size) slot.gifts[size]->visible = size == gift;

@@ -43,6 +43,7 @@ class Screen_Bank : public Screen {
     std::array<DisplayObject*, 3> gifts{&slot.displayObject("wg_gacha_block.wg_gamblechest_small"),
                                         &slot.displayObject("wg_gacha_block.wg_gamblechest_medium"),
                                         &slot.displayObject("wg_gacha_block.wg_gamblechest_big")};
+    std::array<DisplayObject*, 5> heap = slot.children("wg_heap");  // grows from package to package
     std::size_t product = 0;
   };
   void showPage(std::size_t page);
