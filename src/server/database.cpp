@@ -7,7 +7,7 @@
 namespace server {
 
 static const char* nameOf(Database::Table table) {
-  static constexpr const char* names[] = {"players", "duels", "payments"};
+  static constexpr const char* names[] = {"players", "duels", "payments", "mailboxes", "chats", "state"};
   return names[static_cast<int>(table)];
 }
 
@@ -55,7 +55,8 @@ Database::Database(const std::string& file) : file_(file) {
   }
   run("PRAGMA journal_mode = WAL");
   run("PRAGMA synchronous = NORMAL");
-  for (const Table table : {Table::players, Table::duels, Table::payments}) {
+  for (const Table table : {Table::players, Table::duels, Table::payments, Table::mailboxes, Table::chats,
+                            Table::state}) {
     run(std::string("CREATE TABLE IF NOT EXISTS ") + nameOf(table) + " (id TEXT PRIMARY KEY, record TEXT)");
   }
 }

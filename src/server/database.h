@@ -1,4 +1,4 @@
-// What the server remembers: players, finished duels and payments, each a record by its id.
+// What the server remembers: players, their mail, duels, payments, the chat; each a record by its id.
 #pragma once
 
 #include <cstdint>
@@ -19,7 +19,7 @@ class Database {
   // ":memory:" lasts as long as this object. A damaged file throws std::runtime_error with its name.
   explicit Database(const std::string& file);
 
-  enum class Table { players, duels, payments };
+  enum class Table { players, duels, payments, mailboxes, chats, state };
   std::optional<runtime::Record> find(Table table, const std::string& id);
   // Some of those with such a rating, others each time
   std::vector<std::string> playersRated(std::uint32_t least, std::uint32_t most, std::size_t amount);

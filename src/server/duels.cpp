@@ -220,7 +220,14 @@ void Duels::ended(const std::string& uuid, const std::string& code) {
   game_.database.save(Database::Table::duels, uuid, duel.record(code));
   game_.log.write("Duel " + uuid + " of " + runtime::join({duel.players[0], duel.players[1]}, " and ") +
                   ": " + code);
-  bookDuel(game_, duel, code, running.mapped().seekers.front().bet);
+  const Seeker& seeker = running.mapped().seekers.front();
+  bookDuel(game_, duel, code, seeker.bet);
+  if (seeker.bet == 0 || code == "DRAW") return;
+  const bool first = code.starts_with("P1") == code.ends_with("VICTORY");
+  const Player &winner = game_.player(duel.players[first ? 0 : 1]),
+               &loser = game_.player(duel.players[first ? 1 : 0]);
+  game_.chat.tell(winner, lobby::ChatMessage::TYPE_ARENAVICTORY,
+                  {loser.id, loser.name(), seeker.version, uuid});
 }
 
 }  // namespace server

@@ -4,6 +4,8 @@
 
 namespace server {
 
+using runtime::Record;
+
 Game::Game(const Rules& rules, Database& database, const runtime::Clock& clock, runtime::Timers& timers,
            runtime::Log& log, Say push, Say publish)
     : rules(rules),
@@ -21,6 +23,12 @@ void Game::change(const std::function<void()>& changes, const std::function<void
     changes();
     for (const auto& [id, player] : players_) database.save(Database::Table::players, id, player.record);
   });
+  for (const auto& [id, player] : players_) {
+    const Record& clan = runtime::member(player.user(), "clan_tag");
+    if (!player.formerClan.empty() && clan != player.formerClan) {
+      silence(id, std::string(Chat::channels) + player.formerClan);
+    }
+  }
   answer();
   for (Said& said : std::exchange(said_, {})) (*said.say)(said.to, std::move(said.data));
 }

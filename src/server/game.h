@@ -11,6 +11,7 @@
 #include "runtime/random.h"
 #include "runtime/timer.h"
 #include "server/arena.h"
+#include "server/chat.h"
 #include "server/database.h"
 #include "server/duels.h"
 #include "server/player.h"
@@ -34,6 +35,9 @@ class Game {
   [[nodiscard]] runtime::DelayedCall after(double milliseconds, std::function<void()> changes);
 
   std::uint32_t pick(std::size_t choices);  // any below
+  // Somebody doesn't belong there any more, and hears nothing from now on.
+  std::function<void(const std::string& player, const std::string& channel)> silence = [](const auto&,
+                                                                                          const auto&) {};
 
   const Rules& rules;
   Database& database;
@@ -41,6 +45,7 @@ class Game {
   runtime::Log& log;
   Duels duels{*this};
   Arena arena{*this};
+  Chat chat{*this};
 
  private:
   runtime::Timers& timers_;

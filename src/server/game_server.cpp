@@ -7,6 +7,7 @@
 #include "runtime/bytes.h"
 #include "runtime/text.h"
 #include "server/login_record.h"
+#include "server/mail.h"
 #include "server/operations.h"
 #include "server/store.h"
 
@@ -23,7 +24,9 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
            .request = [this](const std::string& player, const Record& data) { request(player, data); },
            .published = [this](const std::string& player, const std::string& channel,
                                const Record& data) { published(player, channel, data); },
-           .left = [this](const std::string& player) { game_.change([&] { game_.duels.leave(player); }); }}),
+           .left = [this](const std::string& player) { game_.change([&] { game_.duels.leave(player); }); },
+           .mayHear = [this](const std::string& player,
+                             const std::string& channel) { return mayHear(player, channel); }}),
       database(options.database),
       options_(std::move(options)),
       rules_(rules),
@@ -34,6 +37,9 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
           [this](const std::string& channel, const Record& data) { sessions.publish(channel, data); }),
       http_(options_.address, options_.port, [this](const auto& exchange) { take(exchange); }) {
   (void)rules.of("players." + options_.like);  // or says that there is none
+  game_.silence = [this](const std::string& player, const std::string& channel) {
+    sessions.silence(player, channel);
+  };
 }
 
 std::string GameServer::address() const {
@@ -106,8 +112,8 @@ static Record newPlayer(const Record& model, double unixTime) {
   Record player = model;
   player["user"]["reg_date"] = unixTime - runtime::toNumber(member(model, "age_days")) * day;
   player.erase("age_days");
-  // Nothing is offered that the server can't do yet.
-  for (const char* offer : {"has_mail_to_fetch", "weeklyevent"}) player["session"].erase(offer);
+  player["registered"] = unixTime;
+  player["session"].erase("weeklyevent");  // nothing is offered that the server can't do yet
   return player;
 }
 
@@ -135,6 +141,12 @@ Sessions::Login GameServer::login(const Record& authentication) {
     }
     known = digest;
     player.record["logins"] = runtime::toUnsigned(player.record["logins"]) + 1;
+    player.record["language"] = toText(member(authentication, "lang"));
+    if (const Record letters = member(player.record, "mail"); !letters.is_null()) {  // he is new
+      player.record.erase("mail");
+      fillMailbox(game_, login.player, letters);
+    }
+    player.session()["has_mail_to_fetch"] = hasNewMail(game_, player);
     player.user()["last_login_ms"] = player.now;
     registered_[login.player] = clock_.unixTime() - player.now;
   });
@@ -173,7 +185,9 @@ void GameServer::request(const std::string& player, const Record& data) {
     game_.change(
         [&] {
           answer = operation({game_, player, data});
-          answer["__a"] = runtime::toUnsigned(member(game_.player(player).user(), "achievements"));
+          const Player& asker = game_.player(player);
+          answer["__a"] = runtime::toUnsigned(member(asker.user(), "achievements"));
+          answer["__m"] = hasNewMail(game_, asker);
         },
         [&] { reply(std::move(answer)); });
   } catch (const std::exception& refusal) {
@@ -182,14 +196,23 @@ void GameServer::request(const std::string& player, const Record& data) {
   }
 }
 
+bool GameServer::mayHear(const std::string& player, const std::string& channel) {
+  if (!channel.starts_with(Chat::channels)) return true;
+  bool may = false;
+  game_.change([&] { may = game_.chat.mayHear(game_.player(player), channel); });
+  return may;
+}
+
 // Whoever says something on a channel of the game gets the answer there.
 void GameServer::published(const std::string& player, const std::string& channel, const Record& data) {
+  const bool talks = channel.starts_with(Chat::channels);
   const Operation operation = channel.starts_with("/") ? findOperation(channel) : nullptr;
-  demand(operation, "nobody listens there");
+  demand(talks || operation, "nobody listens there");
   Record answer;
   game_.change(
       [&] {
-        answer = operation({game_, player, data});
+        answer =
+            talks ? game_.chat.take(game_.player(player), channel, data) : operation({game_, player, data});
       },
       [&] { sessions.deliver(player, channel.c_str(), std::move(answer)); });
 }

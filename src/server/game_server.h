@@ -31,12 +31,14 @@ class GameServer {
 
   Sessions sessions;
   Database database;
+  Game& game() { return game_; }
 
  private:
   void take(const HttpServer::ExchangePtr& exchange);
   void bookPayment(const HttpServer::ExchangePtr& exchange);
   Sessions::Login login(const runtime::Record& authentication);
   void request(const std::string& player, const runtime::Record& data);
+  bool mayHear(const std::string& player, const std::string& channel);
   void published(const std::string& player, const std::string& channel, const runtime::Record& data);
 
   const Options options_;

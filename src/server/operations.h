@@ -30,6 +30,6 @@ struct OperationRow {
   Operation run;
 };
 extern const std::span<const OperationRow> peopleOperations, cardOperations, eventOperations,
-    lessonOperations, battleOperations, raidOperations, shopOperations, worldMapOperations;
+    lessonOperations, battleOperations, raidOperations, shopOperations, worldMapOperations, mailOperations;
 
 }  // namespace server

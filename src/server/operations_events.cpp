@@ -11,7 +11,7 @@ namespace server {
 // What he can't have any more comes in emeralds.
 static Record collectDailyBonus(const Request& request) {
   Player& player = request.player();
-  const Game& game = request.game;
+  Game& game = request.game;
   const Record slot = member(player.session(), "dailybonus_slot");
   demand(!slot.is_null(), "no bonus today");
   player.session().erase("dailybonus_slot");
@@ -24,7 +24,9 @@ static Record collectDailyBonus(const Request& request) {
     for (const std::string& card : game.rules.items.cards_by_tier[0].units) {
       const auto* unit = game.rules.items.find<lobby::InventoryUnitCardSKU>(card);
       if (unit->subtier != lobby::CardSubtierType::SUBTIER_LOYALTY || player.ownsCard(card)) continue;
-      player.giveShards(card, amount);
+      if (player.giveShards(card, amount)) {
+        game.chat.tell(player, lobby::ChatMessage::TYPE_SHARDCARD, {card});
+      }
       return {{"card_id", card}, {"shards_gain", amount}};
     }
   }

@@ -4,6 +4,7 @@
 
 #include "lobby/data/achievements_set.h"
 #include "runtime/text.h"
+#include "server/clean_text.h"
 #include "server/login_record.h"
 #include "server/store.h"
 
@@ -38,7 +39,7 @@ static Record updatePersonalData(const Request& request) {
   const bool fixate = request["fixate"] == true;
   const bool isFixed = player.session().contains("last_pdata_set_ms");
   if (const Record& name = request["name"]; name.is_string() && (fixate || !isFixed)) {
-    data["name"] = runtime::cut(toText(name), 0, longestName);
+    data["name"] = cleaned(toText(name), longestName);
   }
   if (request["age"].is_number()) data["age"] = toUnsigned(request["age"]);
   if (!request["gender_woman"].is_null()) data["gender_woman"] = runtime::toBoolean(request["gender_woman"]);

@@ -46,6 +46,7 @@ const Resource& resourceOf(std::string_view name) {
 Player::Player(const Rules& rules, std::string id, Record saved, double unixTime)
     : id(std::move(id)),
       now(unixTime - toNumber(member(member(saved, "user"), "reg_date"))),
+      formerClan(toText(member(member(saved, "user"), "clan_tag"))),
       rules(rules),
       record(std::move(saved)) {
   beginDay();
@@ -56,6 +57,14 @@ Record& Player::user() { return record["user"]; }
 Record& Player::session() { return record["session"]; }
 const Record& Player::user() const { return member(record, "user"); }
 const Record& Player::session() const { return member(record, "session"); }
+
+std::string Player::name() const { return toText(member(member(session(), "personal_data"), "name")); }
+
+// Players of the file have been there for long when they come first.
+double Player::registered() const {
+  const Record& known = member(record, "registered");
+  return toNumber(known.is_null() ? member(user(), "reg_date") : known);
+}
 
 static std::uint32_t add(Record& number, std::uint32_t amount) {
   number = toUnsigned(number) + amount;

@@ -32,7 +32,10 @@ class Player {
   Player(const Rules& rules, std::string id, runtime::Record record, double unixTime);
 
   const std::string id;
-  const double now;  // his game clock, in milliseconds
+  std::string name() const;      // as others see it
+  const double now;              // his game clock, in milliseconds
+  const std::string formerClan;  // his clan's tag as this change began
+  double registered() const;     // in Unix time
   const Rules& rules;
   std::uint32_t pledged = 0;  // coins that he has bet, and mustn't spend
 

@@ -139,6 +139,7 @@ void Sessions::subscribe(Session& session, const std::string& channel, bool list
   if (session.subscriptions.size() >= mostSubscriptions || channel.size() > longestChannel) {
     throw std::runtime_error("too many subscriptions");
   }
+  if (!game_.mayHear(session.player, channel)) throw std::runtime_error("that channel isn't for him");
   session.subscriptions.insert(channel);
 }
 
@@ -220,6 +221,12 @@ void Sessions::deliver(const std::string& player, const char* channel, Record da
 void Sessions::publish(const std::string& channel, const Record& data) {
   for (const auto& [player, session] : players_) {
     if (session->subscriptions.contains(channel)) deliver(player, channel.c_str(), data);
+  }
+}
+
+void Sessions::silence(const std::string& player, const std::string& channel) {
+  if (const auto session = players_.find(player); session != players_.end()) {
+    session->second->subscriptions.erase(channel);
   }
 }
 

@@ -28,6 +28,7 @@ class Sessions {
     std::function<void(const std::string& player, const std::string& channel, const runtime::Record& data)>
         published;
     std::function<void(const std::string& player)> left;
+    std::function<bool(const std::string& player, const std::string& channel)> mayHear;
   };
 
   Sessions(runtime::Timers& timers, runtime::Log& log, Game game);
@@ -38,6 +39,7 @@ class Sessions {
   void push(const std::string& player, runtime::Record data);    // to somebody who didn't ask
   void deliver(const std::string& player, const char* channel, runtime::Record data);
   void publish(const std::string& channel, const runtime::Record& data);  // to all who have subscribed
+  void silence(const std::string& player, const std::string& channel);    // he has subscribed no longer
   void flush();                                                           // lets all that was said leave
   bool online(const std::string& player) const { return players_.contains(player); }
 

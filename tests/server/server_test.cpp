@@ -98,7 +98,7 @@ TEST_F(ServerTest, SaysWhatItCannotDo) {
                           [&](const runtime::RecordPtr& answer) { published = answer != nullptr; });
   ASSERT_TRUE(until([&] { return published.has_value(); }));
   EXPECT_FALSE(*published);
-  const auto room = anna.link.subscribeChannel("/chat/x", [](const Record&) {});
+  const auto room = anna.link.subscribeChannel("/chat/x", [](const Record&) { ADD_FAILURE(); });
   EXPECT_FALSE(ask(anna, "time.sync").is_null());
 }
 

@@ -1,0 +1,91 @@
+#include "server/chat.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "lobby/data/enums.h"
+#include "platform/static_config.h"
+#include "runtime/text.h"
+#include "server/clean_text.h"
+#include "server/game.h"
+
+using lobby::ChatMessage, runtime::member, runtime::Record, runtime::toNumber, runtime::toText;
+
+namespace server {
+
+static constexpr char events[] = "events";
+static constexpr std::size_t shortestText = 2, longestText = 100, longestName = 40, keptLines = 50;
+
+// A line begins with who says it, and when. None of this comes from his client.
+static Record lineOf(const Player& player, ChatMessage::Type type, double unixTime) {
+  const std::uint32_t rank = std::min(player.itemNumber(platform::StaticConfig::MILITARY_RANK_ID),
+                                      lobby::MilitaryRankType::NUM_RANKS - 1);
+  return Record::array({type, player.id, player.name(), rank, unixTime});
+}
+
+// News
+
+void Chat::tell(const Player& player, ChatMessage::Type type, std::initializer_list<Record> facts) {
+  Record line = lineOf(player, type, game_.clock.unixTime());
+  for (const Record& fact : facts) line.push_back(fact);
+  const bool isNews = type != ChatMessage::TYPE_CARDUPGRADE ||
+                      runtime::toUnsigned(line[6]) >= game_.rules.number("rules.chat.upgrade_news_from");
+  if (isNews) add(events, std::move(line));
+}
+
+// Players
+
+bool Chat::mayHear(const Player& player, std::string_view channel) const {
+  if (!channel.starts_with(channels)) return false;
+  const std::string_view name = channel.substr(channels.size());
+  const std::string clan = toText(member(player.user(), "clan_tag"));
+  return name == "global_ru" || name == "global_en" || name == events || (!clan.empty() && name == clan);
+}
+
+Record Chat::take(Player& player, std::string_view channel, const Record& data) {
+  const std::size_t end = channel.rfind('/');
+  const std::string_view verb = channel.substr(end);
+  channel = channel.substr(0, end);
+  demand(mayHear(player, channel), "not his channel");
+  const std::string name(channel.substr(channels.size()));
+  if (verb == "/say") return say(player, name, data);
+  demand(verb == "/fetch", "nobody listens there");
+  return game_.database.find(Database::Table::chats, name).value_or(Record::array()).dump();
+}
+
+Record Chat::say(Player& player, const std::string& name, const Record& data) {
+  demand(name != events, "only the game speaks there");
+  const std::string text = cleaned(toText(member(data, "text")), longestText);
+  demand(runtime::length(text) >= shortestText, "too short");
+  demand(mayGoOn(player.id), "too fast");
+  if (toNumber(member(member(player.record, "mute"), "until")) > game_.clock.unixTime())
+    return Record::object();
+  const std::string reply = cleaned(toText(member(data, "reply")), longestName);
+  Record line = lineOf(player, ChatMessage::TYPE_TALK, game_.clock.unixTime());
+  line.push_back(text);
+  line.push_back(reply.empty() ? Record() : Record(reply));
+  add(name, std::move(line));
+  return Record::object();
+}
+
+// A line a second. Those that were said a second apart may arrive together.
+bool Chat::mayGoOn(const std::string& player) {
+  static constexpr double reserve = 3;
+  const double now = game_.clock.unixTime();
+  Patience& patience = speakers_.try_emplace(player, reserve, now).first->second;
+  patience.lines = std::min(patience.lines + (now - patience.at) * 0.001, reserve);
+  patience.at = now;
+  if (patience.lines < 1) return false;
+  --patience.lines;
+  return true;
+}
+
+void Chat::add(const std::string& name, Record line) {
+  game_.publish(std::string(channels) + name, {{"msg", line.dump()}});
+  Record lines = game_.database.find(Database::Table::chats, name).value_or(Record::array());
+  if (lines.size() >= keptLines) lines.erase(0);
+  lines.push_back(std::move(line));
+  game_.database.save(Database::Table::chats, name, lines);
+}
+
+}  // namespace server

@@ -1,0 +1,49 @@
+#include "server/clean_text.h"
+
+#include <algorithm>
+
+#include "runtime/text.h"
+
+namespace server {
+
+namespace {
+
+struct Range {
+  char32_t first, last;
+};
+
+// Zero-width joiners stay: some scripts need them.
+constexpr Range unwanted[] = {{0x00, 0x1F},     {0x7F, 0x9F},      {0x61C, 0x61C},   {0x200B, 0x200B},
+                              {0x200E, 0x200F}, {0x2028, 0x202E},  {0x2060, 0x206F}, {0xFEFF, 0xFEFF},
+                              {0xFFF9, 0xFFFB}, {0xE0000, 0xE007F}};
+
+// Marks that stand above or below the letter before them
+constexpr Range accents[] = {{0x300, 0x36F},   {0x483, 0x489},   {0x591, 0x5BD},   {0x610, 0x61A},
+                             {0x64B, 0x65F},   {0x6D6, 0x6DC},   {0x6DF, 0x6E8},   {0x900, 0x903},
+                             {0x93A, 0x93C},   {0x941, 0x94D},   {0xE31, 0xE31},   {0xE34, 0xE3A},
+                             {0xE47, 0xE4E},   {0x1AB0, 0x1AFF}, {0x1DC0, 0x1DFF}, {0x20D0, 0x20FF},
+                             {0x302A, 0x302D}, {0xFE00, 0xFE0F}, {0xFE20, 0xFE2F}};
+
+bool isAmong(const auto& ranges, char32_t character) {
+  return std::ranges::any_of(
+      ranges, [&](const Range& range) { return character >= range.first && character <= range.last; });
+}
+
+}  // namespace
+
+std::string cleaned(std::string_view text, std::size_t longest) {
+  static constexpr int mostAccents = 2;
+  std::u32string clean;
+  int piled = 0;
+  for (const char32_t character : runtime::decode(text)) {
+    if (character == '\n' || character == '\t') {
+      clean += U' ';  // words stay apart
+    } else if (!isAmong(unwanted, character)) {
+      piled = isAmong(accents, character) ? piled + 1 : 0;
+      if (piled <= mostAccents) clean += character;
+    }
+  }
+  return runtime::cut(runtime::trimmed(runtime::encode(clean)), 0, longest);
+}
+
+}  // namespace server

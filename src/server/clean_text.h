@@ -1,0 +1,14 @@
+// What players write, before anybody else gets it. Lists and texts that clients take apart are made of it.
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <string_view>
+
+namespace server {
+
+// One line without control characters and marks that turn the direction of writing; of accents piled on a
+// letter two stay. No more than `longest` characters.
+std::string cleaned(std::string_view text, std::size_t longest);
+
+}  // namespace server

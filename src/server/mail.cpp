@@ -1,0 +1,195 @@
+#include "server/mail.h"
+
+#include <algorithm>
+
+#include "lobby/data/mailbox.h"
+#include "runtime/bytes.h"
+#include "runtime/text.h"
+#include "server/login_record.h"
+#include "server/operations.h"
+#include "server/secret.h"
+
+using lobby::Mailbox, runtime::member, runtime::Record, runtime::toNumber, runtime::toText,
+    runtime::toUnsigned;
+using Table = server::Database::Table;
+
+namespace server {
+
+// Both lie in the database as lists: letters by their player, newest first, and broadcasts once for all.
+
+static constexpr std::size_t mostMails = 200;
+static constexpr char broadcasts[] = "broadcasts";
+
+static Record lettersTo(Game& game, const std::string& player) {
+  return game.database.find(Table::mailboxes, player).value_or(Record::array());
+}
+
+static Record letter(const Game& game, const Mail& mail) {
+  return {{"id", secretText()},
+          {"time", game.clock.unixTime()},
+          {"kind", mail.kind},
+          {"sender", {mail.sender.id, mail.sender.name, mail.sender.picture}},
+          {"attachment", mail.attachment},
+          {"resource", mail.resource},
+          {"clan", mail.clan}};
+}
+
+Mail::Sender senderOf(const Player& player) {
+  return {player.id, player.name(), toText(member(member(player.session(), "personal_data"), "avatar_url"))};
+}
+
+// Writing
+
+void writeMail(Game& game, const std::string& to, const Mail& mail) {
+  game.player(to).session()["has_mail_to_fetch"] = true;
+  Record letters = lettersTo(game, to);
+  letters.insert(letters.begin(), letter(game, mail));
+  if (letters.size() > mostMails) {  // the oldest one goes that brings nothing
+    const auto useless = std::find_if(letters.rbegin(), letters.rend(),
+                                      [](const Record& old) { return old["resource"].is_null(); });
+    if (useless != letters.rend()) letters.erase(std::next(useless).base());
+  }
+  game.database.save(Table::mailboxes, to, letters);
+}
+
+void broadcast(Game& game, const std::string& language, const Mail& mail, double until) {
+  Record all = game.database.find(Table::state, broadcasts).value_or(Record::array()),
+         standing = Record::array();
+  std::ranges::copy_if(all, std::back_inserter(standing),
+                       [&](const Record& old) { return old["until"] > game.clock.unixTime(); });
+  Record sent = letter(game, mail);
+  sent["language"] = language;
+  sent["until"] = until;
+  standing.insert(standing.begin(), std::move(sent));
+  game.database.save(Table::state, broadcasts, standing);
+}
+
+void fillMailbox(Game& game, const std::string& player, Record letters) {
+  const std::string language = toText(member(game.player(player).record, "language"));
+  setDates(letters, game.clock.unixTime());
+  for (Record& mail : letters) {
+    for (const char* none : {"attachment", "resource"}) mail.emplace(none, nullptr);
+    mail["id"] = secretText();
+    if (mail["attachment"].is_null()) continue;
+    Record& text = mail["attachment"]["text"];
+    if (text.is_object()) text = text[language == "ru" ? "ru" : "en"];
+    if (text.is_null()) mail["attachment"].erase("text");
+  }
+  game.database.save(Table::mailboxes, player, letters);
+  game.player(player).session()["has_mail_to_fetch"] = !letters.empty();
+}
+
+// Reading
+
+// Broadcasts that reach him, without those that he has accepted or deleted
+static Record broadcastsTo(Game& game, const Player& player) {
+  Record reaching = Record::array();
+  const std::optional<Record> all = game.database.find(Table::state, broadcasts);
+  for (const Record& sent : all.value_or(Record::array())) {
+    if (sent["until"] > game.clock.unixTime() && sent["time"] > player.registered() &&
+        sent["language"] == member(player.record, "language") &&
+        !member(player.record, "broadcasts_done").contains(toText(sent["id"]))) {
+      reaching.push_back(sent);
+    }
+  }
+  return reaching;
+}
+
+bool hasNewMail(Game& game, const Player& player) {
+  if (member(player.session(), "has_mail_to_fetch") == true) return true;
+  const double fetched = toNumber(member(player.record, "mail_fetched"));
+  return std::ranges::any_of(broadcastsTo(game, player),
+                             [&](const Record& sent) { return sent["time"] > fetched; });
+}
+
+static Record fetch(const Request& request) {
+  Player& player = request.player();
+  Record letters = lettersTo(request.game, player.id);
+  for (Record& sent : broadcastsTo(request.game, player)) letters.push_back(std::move(sent));
+  std::stable_sort(letters.begin(), letters.end(), [](const Record& one, const Record& other) {
+    return toNumber(one["time"]) > toNumber(other["time"]);
+  });
+  player.session()["has_mail_to_fetch"] = false;
+  player.record["mail_fetched"] = request.game.clock.unixTime();
+
+  Record texts = Record::array();
+  for (const Record& mail : letters) {
+    const auto fact = [&](const char* name) { return mail[name].is_null() ? "-" : mail[name].dump(); };
+    const Record& sender = mail["sender"];
+    texts.push_back(
+        runtime::join({toText(mail["id"]), mail["time"].dump(), "1", toText(mail["kind"]), toText(sender[0]),
+                       toText(sender[1]), toText(sender[2]), fact("attachment"), fact("resource")},
+                      "\n"));
+  }
+  return {{"mailbox", runtime::toBase64(runtime::deflate(texts.dump()))}};
+}
+
+// Takes the mail out of his box; null: there is none.
+static Record take(const Request& request) {
+  Player& player = request.player();
+  const auto isMeant = [&](const Record& mail) { return mail["id"] == request["id"]; };
+  Record letters = lettersTo(request.game, player.id);
+  if (const auto found = std::ranges::find_if(letters, isMeant); found != letters.end()) {
+    Record mail = std::move(*found);
+    letters.erase(found);
+    request.game.database.save(Table::mailboxes, player.id, letters);
+    return mail;
+  }
+  const Record reaching = broadcastsTo(request.game, player);
+  const auto found = std::ranges::find_if(reaching, isMeant);
+  if (found == reaching.end()) return nullptr;
+  Record done = Record::object();  // no longer than the broadcasts themselves
+  for (const Record& sent : request.game.database.find(Table::state, broadcasts).value()) {
+    const std::string id = toText(sent["id"]);
+    if (isMeant(sent) || member(player.record, "broadcasts_done").contains(id)) done[id] = true;
+  }
+  player.record["broadcasts_done"] = std::move(done);
+  return *found;
+}
+
+// Acting
+
+static constexpr std::pair<const char*, const char*> goods[] = {
+    {"coins", "softcurrency"}, {"emeralds", "hardcurrency"}, {"catalysts", "catalysts"}};
+
+static Record act(const Request& request) {
+  Player& player = request.player();
+  const bool accepts = request["accept"] == true;
+  const Record mail = take(request);
+  if (mail.is_null()) {  // its first answer may have been lost
+    Record answer = {{"error", "missing"}};
+    for (const auto& [type, balance] : goods) answer[balance] = player.total(balance);
+    return answer;
+  }
+  lobby::ReceivedMail read;
+  read.type = toText(mail["kind"]);
+  demand(read.flags() & (accepts ? Mailbox::FLAG_ACCEPT_ALLOWED : Mailbox::FLAG_DECLINE_ALLOWED),
+         "this mail doesn't ask");
+  Record answer = Record::object();
+  for (const auto& [type, balance] : goods) {
+    if (accepts && member(mail["resource"], "type") == type) {
+      answer[balance] = player.gain(balance, toUnsigned(mail["resource"]["amount"]));
+    }
+  }
+  if (read.type == "CLAN_JOIN_REQUEST") {
+    writeMail(request.game, toText(mail["sender"][0]),
+              {.kind = accepts ? "CLAN_JOIN_ALLOWED" : "CLAN_JOIN_FORBIDDEN",
+               .sender = senderOf(player),
+               .clan = toText(mail["clan"])});
+  }
+  return answer;
+}
+
+static Record remove(const Request& request) {
+  if (take(request).is_null()) return {{"error", "missing"}};
+  return Record::object();
+}
+
+static constexpr OperationRow rows[] = {
+    {"mail: fetch", fetch},
+    {"mail: action", act},
+    {"mail: delete", remove},
+};
+const std::span<const OperationRow> mailOperations = rows;
+
+}  // namespace server

@@ -1,0 +1,40 @@
+// Letters to players. Only the server writes them: clans' requests and answers, reports of wars, broadcasts.
+#pragma once
+
+#include <nlohmann/json.hpp>
+#include <string>
+
+#include "runtime/record.h"
+
+namespace server {
+
+class Game;
+class Player;
+
+struct Mail {
+  struct Sender {
+    std::string id, name;
+    std::string picture;  // of a clan: the code of its sign, as a number
+  };
+
+  std::string kind;  // as the lobby's Mailbox knows them: "CLAN_JOIN_REQUEST"
+  Sender sender = {};
+  runtime::Record attachment = nullptr;  // the facts that its text tells
+  runtime::Record resource = nullptr;    // goods for who accepts it: {{"type", "coins"}, {"amount", 50}}
+  std::string clan = "";                 // a request to join, and the answer: whose clan it is
+};
+Mail::Sender senderOf(const Player& player);
+
+// Within a change of the game. His next answer tells him that there is mail.
+//   writeMail(game, clan.leader(), {.kind = "CLAN_JOIN_REQUEST", .sender = senderOf(player), .clan = tag});
+void writeMail(Game& game, const std::string& to, const Mail& mail);
+
+// One letter for everybody who plays in this language and has registered by now, until a date
+void broadcast(Game& game, const std::string& language, const Mail& mail, double until);
+
+// What a new player finds in his box: letters as they are stored, texts in both languages
+void fillMailbox(Game& game, const std::string& player, runtime::Record letters);
+
+bool hasNewMail(Game& game, const Player& player);
+
+}  // namespace server
