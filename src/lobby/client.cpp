@@ -13,6 +13,8 @@
 #include "lobby/lessons/first_duel_tutorial.h"
 #include "lobby/lessons/tutorial.h"
 #include "lobby/preloader.h"
+#include "lobby/rewarded_videos.h"
+#include "lobby/test_adverts.h"
 #include "platform/test_store.h"
 #include "runtime/text.h"
 
@@ -112,6 +114,7 @@ Client::Client(runtime::Application& application, Options options)
       first_duel(parts_->first_duel),
       completions_(std::make_shared<runtime::Done::Guard>(application.errors)) {
   if (!started_) return;
+  if (options.test_adverts) adverts = std::make_unique<TestAdverts>(*this, parts_->store);
   // It carries its call-back in a field, where the notice doesn't look for one.
   navigator.showCardInfo = [this](const Navigator::CardInfo& card) { showNotOpenYet(card.on_close); };
   extension_->alert = [this](const platform::LocalExtension::Alert& alert) {

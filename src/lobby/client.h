@@ -21,6 +21,7 @@
 #include "lobby/screens/screens_and_panels.h"
 #include "net/http.h"
 #include "net/server.h"
+#include "platform/ads_manager.h"
 #include "platform/hard_currency_sku_tab.h"
 #include "platform/local_extension.h"
 #include "platform/main_funnel.h"
@@ -40,6 +41,7 @@ class FirstDuelTutorial;
 class LocalBattles;
 class Matchmaking;
 class OpponentWait;
+class RewardedVideos;
 class Tutorial;
 
 class Client : public PlayerNews, public net::AnswerNews {
@@ -50,6 +52,7 @@ class Client : public PlayerNews, public net::AnswerNews {
     std::string server;                 // the address that names nodes; "": as the build says
     std::filesystem::path analytics;    // each report as a line of JSON; "": nothing is kept
     std::filesystem::path replay = {};  // a finished duel, for whoever may choose one; "": none
+    bool test_adverts = false;          // in place of none
   };
   Client(runtime::Application& application, Options options);
   ~Client();
@@ -95,6 +98,10 @@ class Client : public PlayerNews, public net::AnswerNews {
   runtime::RecordPtr storePrices;                        // null: the server's hold
   std::unique_ptr<platform::HardCurrencySKUTab> prices;  // what this player can buy for money
   Launcher launcher;
+
+  // Advertisements; both are none where the device shows none
+  std::unique_ptr<platform::IAdsManagerAPI> adverts;
+  std::unique_ptr<RewardedVideos> videos;  // of this login
 
   // Battles
  private:

@@ -7,6 +7,7 @@
 #include "lobby/cards/recipe.h"
 #include "lobby/client.h"
 #include "lobby/data/enums.h"
+#include "lobby/rewarded_videos.h"
 #include "runtime/text.h"
 
 namespace lobby {
@@ -50,6 +51,7 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   news_.initServerCallbacks();
   news_.loadSocialUsermaps();
   if (user.league() == LeagueType::VETERANS) arena_.subscribeToArenaOffers();
+  if (client_.adverts) client_.videos = std::make_unique<RewardedVideos>(client_, store_purchases_);
   top_panel_.refill();
   home_.refillNotifications();
   home_.updateLobby();
@@ -71,6 +73,11 @@ void Controller::initGUI() {
   if (device.screenWidth < platform::StaticConfig::DESIGNTIME_WIDTH ||
       device.screenHeight < platform::StaticConfig::DESIGNTIME_HEIGHT) {
     client_.frame.turnFullscreenOn();
+  }
+  if (client_.adverts) {
+    const platform::SocialNetworkUser& me = client_.session->user_profile;
+    client_.adverts->init(client_.session->user.qvuid(), me.is_man ? "male" : "female",
+                          me.age > 0 ? std::optional(std::to_string(me.age)) : std::nullopt);
   }
   top_panel_.wireButtons();
   home_.showLobbyScreen();

@@ -17,8 +17,12 @@ class TestStore {
   TestStore(runtime::Application& application, runtime::HttpClient& http, LocalExtension& device,
             const core::Language& language, std::string server, std::filesystem::path folder);
 
- private:
+  // Whatever the server has to book. The answer comes after the first attempt, which is repeated until it
+  // has; none: it couldn't even be written down.
   using Answer = LocalExtension::StoreAnswer;
+  void pay(const std::string& product, const std::string& payload, const Answer& answer);
+
+ private:
   struct Booking {
     runtime::HttpCall call;
     runtime::DelayedCall again;
@@ -28,7 +32,6 @@ class TestStore {
   void open(const Answer& answer);
   void fetchPrices(std::function<void()> then);
   void purchase(const std::string& product, const std::string& payload, const Answer& answer);
-  void pay(const std::string& product, const std::string& payload, const Answer& answer);
   void book(const std::filesystem::path& receipt, std::function<void()> tried);
   std::string nameOf(const runtime::Record& product) const;
 

@@ -32,4 +32,6 @@ struct OperationRow {
 extern const std::span<const OperationRow> peopleOperations, cardOperations, eventOperations,
     lessonOperations, battleOperations, raidOperations, shopOperations, worldMapOperations, mailOperations;
 
+void refillRaids(Player& player);  // all his attempts are back
+
 }  // namespace server

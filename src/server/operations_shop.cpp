@@ -136,6 +136,11 @@ static Record showLottery(const Request& request) {
 
 static Record spin(const Request& request) { return spinLottery(request.game, request.player()); }
 
+static Record watchVideo(const Request& request) {
+  startVideo(request.player(), toText(request["type"]));
+  return Record::object();
+}
+
 static Record crackEgg(const Request& request) {
   Player& player = request.player();
   const Rules& rules = request.game.rules;
@@ -151,7 +156,7 @@ static Record crackEgg(const Request& request) {
 static constexpr OperationRow rows[] = {
     {"shop.purchase", purchase},          {"user.poll_pending_transactions", deliver},
     {"misc: pickup_dragonegg", crackEgg}, {"misc: generate_lottery_slots", showLottery},
-    {"misc: spin_lottery", spin},
+    {"misc: spin_lottery", spin},         {"misc: rewads_start_playback", watchVideo},
 };
 const std::span<const OperationRow> shopOperations = rows;
 

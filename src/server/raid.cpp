@@ -15,7 +15,7 @@ static constexpr std::size_t numSlots = 3;
 
 // Attempts. With the last one begins the time after which they all come back.
 
-static void refill(Player& player) {
+void refillRaids(Player& player) {
   const lobby::ServerVariables& variables = player.rules.variables;
   player.user()["raid_trials"] =
       variables.RAID_MAX_TRIALS * (player.vip() ? variables.vip_params.cap_mult : 1);
@@ -24,7 +24,7 @@ static void refill(Player& player) {
 
 static void refillInTime(Player& player) {
   const Record& reset = member(player.user(), "raid_trials_reset_ms");
-  if (reset.is_number() && player.now + clockFault >= toNumber(reset)) refill(player);
+  if (reset.is_number() && player.now + clockFault >= toNumber(reset)) refillRaids(player);
 }
 
 static void takeAttempt(Player& player) {
@@ -49,7 +49,7 @@ static Record renewRaids(const Request& request) {
       lobby::ServerVariables::speedupPrice(static_cast<std::uint32_t>(variables.RAID_TRIAL_SPEEDUP_PRICE),
                                            static_cast<std::uint32_t>(variables.RAID_RENEWAL_PERIOD),
                                            (toNumber(reset) - player.now) * 0.001));
-  refill(player);
+  refillRaids(player);
   return {{"hardcurrency", emeralds}};
 }
 

@@ -8,8 +8,9 @@
 #include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
+#include "server/operations.h"
 
-using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
+using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
@@ -60,16 +61,52 @@ std::vector<std::string> drawBooster(Game& game, const std::string& booster) {
   return cards;
 }
 
-void bookPayment(Game& game, const Record& payment) {
+// Videos
+
+static constexpr char watchedVideo[] = "video";
+
+void startVideo(Player& player, const std::string& type) {
+  static constexpr std::string_view types[] = {"emeralds", "catalysts", "scrolls", "bosscoins", "raids"};
+  demand(runtime::holds(types, type), "no such reward");
+  const lobby::ServerVariables& variables = player.rules.variables;
+  const lobby::RegeneratingPool::Rate rate{static_cast<std::uint32_t>(variables.REWADS_BASE_CAP),
+                                           static_cast<double>(variables.REWADS_REGEN_SEC)};
+  demand(player.points("rewads", rate) > 0, "no more videos now");
+  player.spend("rewads", 1, rate, player.now);
+  player.record["video"] = {{"type", type}, {"time", player.now}};
+}
+
+static Record rewardOf(Player& player, const std::string& id) {
+  static constexpr double longest = 10 * 60e3;
+  const Record video = member(player.record, "video");
+  demand(video.is_object() && player.now <= toNumber(video["time"]) + longest, "no video was started");
+  player.record.erase("video");
+  const lobby::ServerVariables& variables = player.rules.variables;
+  const std::tuple<const char*, const char*, std::uint32_t> rewards[] = {
+      {"emeralds", "rv_emeralds", variables.REWADS_EMERALDS_REWARD},
+      {"catalysts", "rv_catalysts", variables.REWADS_CATALYSTS_REWARD},
+      {"scrolls", "rv_scrolls", variables.REWADS_SCROLLS_REWARD},
+      {"bosscoins", "rv_coins", variables.REWADS_BOSSCOINS_REWARD},
+      {"raids", "raid_trials", 1}};
+  for (const auto& [type, field, amount] : rewards) {
+    if (video["type"] == type) return {{field, amount}, {"id", id}};
+  }
+  return {{"id", id}};
+}
+
+void bookPayment(Game& game, const Record& told) {
   static constexpr std::size_t longestId = 64;
-  const std::string id = toText(member(payment, "id")), product = toText(member(payment, "product"));
+  const std::string id = toText(member(told, "id")), product = toText(member(told, "product"));
   demand(!id.empty() && id.size() <= longestId, "a payment without an id");
   if (game.database.find(Database::Table::payments, id)) return;
-  demand(!productOf(game.rules, product).entry.is_null(), "no such product");
-  const std::vector<std::string> payload = runtime::split(toText(member(payment, "payload")), ";");
+  const bool isVideo = product == watchedVideo;
+  demand(isVideo || !productOf(game.rules, product).entry.is_null(), "no such product");
+  const std::vector<std::string> payload = runtime::split(toText(member(told, "payload")), ";");
   demand(payload.size() == 4, "a payment of nobody");
   Player& player = game.player(payload[0] + "@" + payload[1]);
-  player.record["payments"].push_back({{"id", id}, {"product", product}, {"time", player.now}});
+  Record payment{{"id", id}, {"product", product}, {"time", player.now}};
+  if (isVideo) payment["goods"] = rewardOf(player, id);
+  player.record["payments"].push_back(std::move(payment));
   game.database.save(Database::Table::payments, id, {{"player", player.id}, {"product", product}});
 }
 
@@ -143,14 +180,22 @@ void endTransaction(Player& player, const std::string& id) {
   };
   const auto amount = [&](const char* name) -> const Record& { return member(goods, name); };
 
-  static constexpr std::uint32_t payer = 1 << 2;
-  user["flags"] = toUnsigned(member(user, "flags")) | payer;
-  user["last_donation_ms"] = (*payment)["time"];
+  if ((*payment)["product"] != watchedVideo) {
+    static constexpr std::uint32_t payer = 1 << 2;
+    user["flags"] = toUnsigned(member(user, "flags")) | payer;
+    user["last_donation_ms"] = (*payment)["time"];
+  }
+  static constexpr std::pair<const char*, const char*> gains[] = {{"starterpack_catalysts", "catalysts"},
+                                                                  {"rv_emeralds", "hardcurrency"},
+                                                                  {"rv_catalysts", "catalysts"},
+                                                                  {"rv_scrolls", "scrolls"},
+                                                                  {"rv_coins", "softcurrency"}};
+  for (const auto& [field, resource] : gains) player.gain(resource, toUnsigned(amount(field)));
+  if (amount("raid_trials") == 1) refillRaids(player);
   add(user["paid_soft_currency"], amount("starterpack_coins"));
   add(user["paid_hard_currency"], amount("pkg_emeralds"));
   add(user["paid_hard_currency"], amount("lootbox_hardcurrency"));
   add(user["lottery_tickets"], amount("lottery_tickets"));
-  player.gain("catalysts", toUnsigned(amount("starterpack_catalysts")));
   if (amount("starterpack") == true) player.give(platform::StaticConfig::STARTER_PACK_SKU_ID);
   for (const std::string& card : runtime::split(toText(amount("starterpack_special_cards")), ",")) {
     if (!card.empty()) player.give(card);

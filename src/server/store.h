@@ -9,6 +9,10 @@ namespace server {
 // All products with their prices, as stores list them
 runtime::Record storePrices(const Rules& rules);
 
+// A video that he may watch for a reward: emeralds, catalysts, scrolls, bosscoins or raids. It has to be told
+// as a payment for the product "video" within ten minutes. He has only so many points for that.
+void startVideo(Player& player, const std::string& type);
+
 // All of these only within a change. A payment has an "id", a "product" and the "payload" that names the
 // player; told again, it changes nothing. Refuses what isn't for sale or for nobody.
 void bookPayment(Game& game, const runtime::Record& payment);

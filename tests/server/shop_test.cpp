@@ -177,3 +177,32 @@ TEST_F(ShopTest, GivesOneEggAtATime) {
   clients.clear();
   EXPECT_FALSE(crack().contains("error"));
 }
+
+TEST_F(ShopTest, RewardsOnlyVideosThatItHasLetBegin) {
+  const auto begin = [&](const char* type) {
+    return !command(anna(), "misc", "rewads_start_playback", {{"type", type}, {"amount", 1000000}}).is_null();
+  };
+  EXPECT_EQ(pay(payment("v0", "video")).first, 400) << "none was started";
+  EXPECT_FALSE(begin("hardcurrency"));
+  const int emeralds = user()["free_hard_currency"];
+  EXPECT_TRUE(begin("emeralds"));
+  EXPECT_EQ(pay(payment("v1", "video")).second, "booked");
+  EXPECT_EQ(pay(payment("v2", "video")).first, 400) << "one for each start";
+  EXPECT_EQ(poll()["rv_emeralds"], rules().variables.REWADS_EMERALDS_REWARD);
+  EXPECT_TRUE(poll("v1").is_null());
+  EXPECT_EQ(user()["free_hard_currency"], emeralds + int(rules().variables.REWADS_EMERALDS_REWARD));
+  EXPECT_FALSE(toUnsigned(member(user(), "flags")) & 4) << "he hasn't paid";
+
+  EXPECT_TRUE(begin("raids"));
+  change([](Record& player) { player["user"]["raid_trials"] = 0; });
+  EXPECT_EQ(pay(payment("v3", "video")).second, "booked");
+  poll();
+  poll("v3");
+  EXPECT_EQ(user()["raid_trials"], rules().variables.RAID_MAX_TRIALS);
+
+  for (int i = 2; i < rules().variables.REWADS_BASE_CAP; ++i) EXPECT_TRUE(begin("scrolls"));
+  EXPECT_FALSE(begin("scrolls")) << "no points left";
+  clock->advance(11 * 60e3);
+  clients.clear();
+  EXPECT_EQ(pay(payment("v4", "video")).first, 400) << "too late";
+}

@@ -21,6 +21,7 @@
 #include "lobby/dialogs/dialog_quests.h"
 #include "lobby/dialogs/dialog_raid_results.h"
 #include "lobby/dialogs/dialog_recipe.h"
+#include "lobby/dialogs/dialog_rewads.h"
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/dialogs/dialog_settings.h"
 #include "lobby/dialogs/dialog_specials_recycle.h"
@@ -255,4 +256,5 @@ const Samples dialogSamples = {
        shards.amount = 8;
        lobby.dialogs.dlg_lootbox_result().fillup(lobby.icons, 1, card, &shards, 20, [] {});
      }},
+    {"dlg_rewads", [](SampleLobby& lobby) { lobby.dialogs.dlg_rewads().fillup("raids", 3); }},
 };

@@ -132,12 +132,17 @@ void Matchmaking::wait() {
   const bool novice = client_.session->user.league() == LeagueType::NOVICES;
   const double now = client_.loop.clock.now();
   computerAt_ = now + (novice ? chance.InclusiveRange(4, 10) : chance.InclusiveRange(5, 22));
+  const bool hasBanner = showBanner();
+  const auto takeBannerOff = [this, hasBanner] {
+    if (hasBanner) client_.adverts->mediaBanner(false);
+  };
   client_.opponent.begin(
       {.dialog = client_.dialogs.dlg_lfg_progress(),
        .must_stay = {"Для поиска противника необходимо, чтобы приложение было активно.",
                      "To participate in duel search mode this application must be active."},
        .give_up =
-           [this] {
+           [this, takeBannerOff] {
+             takeBannerOff();
              client_.server.Request("matchmaker.leave_queue", Record::object());
              client_.track.CustomEvent(platform::Metric::DUEL_LFG_LEAVE);
            },
@@ -151,7 +156,21 @@ void Matchmaking::wait() {
              if (client_.loop.clock.now() < computerAt_) return;
              computerAt_ = std::numeric_limits<double>::infinity();
              client_.server.Request("matchmaker.enqueue", request(true));
-           }});
+           },
+       .on_duel = takeBannerOff});
+}
+
+// Only while somebody waits who plays for nothing, and has done so for a while
+bool Matchmaking::showBanner() {
+  static constexpr double day = 24 * 3600;
+  const GameSession& session = *client_.session;
+  if (!client_.adverts || session.last_donation_time ||
+      !(client_.adverts->adsCapabities() & platform::AdsManagerCapabilities::HAS_MEDIABANNERS) ||
+      client_.loop.clock.now() < session.server_vars.REWADS_INACTIVE_DAYS_FOR_BANNER * day) {
+    return false;
+  }
+  client_.adverts->mediaBanner(true);
+  return true;
 }
 
 }  // namespace lobby

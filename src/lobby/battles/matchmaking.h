@@ -25,6 +25,7 @@ class Matchmaking {
   runtime::Record request(bool bot) const;
   void enqueue();
   void wait();
+  bool showBanner();
 
   Client& client_;
   double computerAt_ = 0;  // when the computer may stand in

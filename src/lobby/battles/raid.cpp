@@ -8,6 +8,7 @@
 #include "lobby/client.h"
 #include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_raid_results.h"
+#include "lobby/rewarded_videos.h"
 #include "lobby/rewards.h"
 #include "lobby/screens/screen_raid.h"
 
@@ -69,7 +70,14 @@ void Raid::showRaid(const Record& found) {
                           [this, i, candidate = *candidates[i]] { choose(candidate, i); });
   }
   screen.fillup(*client_.session, candidates);
-  client_.frame.showScreen(screen, {}, [this, &screen] { screen.update(*client_.session); });
+  client_.frame.onClick(screen.btn_raids_rewads, [this] {
+    client_.videos->showRewardedVideo(RewardedVideoType::RAIDS, ResourceType::RAIDS,
+                                      client_.session->user.raidTrialsCap());
+  });
+  client_.frame.showScreen(screen, {}, [this, &screen] {
+    screen.btn_raids_rewads.visible = client_.adverts && client_.adverts->rewardedVideoReady();
+    screen.update(*client_.session);
+  });
 }
 
 void Raid::speedUp() {

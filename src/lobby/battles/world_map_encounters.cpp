@@ -2,12 +2,14 @@
 
 #include <nlohmann/json.hpp>
 
+#include "core/formats.h"
 #include "lobby/battles/boss_fight.h"
 #include "lobby/battles/deck_check.h"
 #include "lobby/battles/rating_proposal.h"
 #include "lobby/battles/world_map_visit.h"
 #include "lobby/client.h"
 #include "lobby/data/enums.h"
+#include "lobby/rewarded_videos.h"
 #include "lobby/rewards.h"
 #include "lobby/worldmap/tiles.h"
 #include "runtime/text.h"
@@ -289,7 +291,24 @@ void WorldMapEncounters::showResults(const Dialog_BossResults::Result& result, c
         },
         victory);
   });
-  client_.frame.showModalDialog(dialog);
+  if (!client_.videos || !result.victory) return client_.frame.showModalDialog(dialog);
+
+  const std::uint32_t coins = client_.session->server_vars.REWADS_BOSSCOINS_REWARD;
+  dialog.btn_rewads_x2.setText("+" + core::FormatPrice(coins) + " FREE!");
+  for (gui::Button* button : {&dialog.btn_rewads, &dialog.btn_rewads_x2}) {
+    client_.frame.onClick(*button, [this, &dialog, coins] {
+      client_.videos->showRewardedVideo(RewardedVideoType::BOSSCOINS, ResourceType::COINS, coins,
+                                        [&dialog](bool rewarded) {
+                                          if (!rewarded) return;
+                                          dialog.btn_rewads.setEnabled(false);
+                                          dialog.btn_rewads_x2.setEnabled(false);
+                                        });
+    });
+  }
+  client_.frame.showModalDialog(dialog, {}, [this, &dialog] {
+    if (!dialog.btn_rewads.enabled()) return;  // once for each victory
+    dialog.btn_rewads.visible = dialog.btn_rewads_x2.visible = client_.adverts->rewardedVideoReady();
+  });
 }
 
 }  // namespace lobby

@@ -22,6 +22,10 @@ void Dialog_BossResults::fillup(ItemIcons& icons, const Result& result,
   wg_tome_icon_.visible = result.bonus_type == "tomes";
   btn_info.visible = result.enable_info_btn;
   lbl_shards_.visible = card && shards;
+  for (Button* button : {&btn_rewads, &btn_rewads_x2}) {
+    button->visible = false;
+    button->setEnabled(true);
+  }
   wg_bonus_frame_.removeChild("card_icon");
   if (!card) return;
   showCardPrize(wg_bonus_frame_, icons, *card, shards, std::move(on_card_click_fn));

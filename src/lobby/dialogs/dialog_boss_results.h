@@ -25,6 +25,7 @@ class Dialog_BossResults : public Symbol {
   void fillup(ItemIcons& icons, const Result& result, std::function<void()> on_card_click_fn = {});
 
   Button &btn_close = child("btn_close"), &btn_info = child("wg_win.btn_info");
+  Button &btn_rewads = child("btn_rewads"), &btn_rewads_x2 = child("btn_rewads_x2");  // hidden by each fill
 
  private:
   DisplayObject &wg_victory_ = child("wg_victory"), &wg_defeat_ = child("wg_defeat"),

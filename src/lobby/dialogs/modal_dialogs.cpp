@@ -20,6 +20,7 @@
 #include "lobby/dialogs/dialog_raid_results.h"
 #include "lobby/dialogs/dialog_rate.h"
 #include "lobby/dialogs/dialog_recipe.h"
+#include "lobby/dialogs/dialog_rewads.h"
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/dialogs/dialog_settings.h"
 #include "lobby/dialogs/dialog_specials_recycle.h"
@@ -41,8 +42,6 @@ COMING(Dialog_UpgradedUnitCardInfo)
 // The kingdom
 COMING(Dialog_AssignMiner)
 COMING(Dialog_Chestkeys)
-// Shop
-COMING(Dialog_Rewads)
 // Clans
 COMING(Dialog_ClanInfo)
 // People

@@ -18,6 +18,7 @@ class Screen_Raid : public Screen {
   std::optional<std::string_view> title() const override;
 
   Button &btn_back = child("btn_back"), &btn_speedup = child("wg_speedup.btn_speedup");
+  Button& btn_raids_rewads = child("wg_speedup.btn_raids_rewads");  // for its owner to show
   struct Slot {
     Symbol& slot;
     Button& btn_select = slot.child("btn_select");

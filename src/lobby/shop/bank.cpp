@@ -3,6 +3,7 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/client.h"
+#include "lobby/rewarded_videos.h"
 #include "lobby/rewards.h"
 #include "lobby/screens/screen_bank.h"
 #include "lobby/shop/store_purchases.h"
@@ -49,7 +50,16 @@ void Bank::showBank(const Navigator::Done& on_close, const BankEvents& events) {
         });
       },
       [this](std::uint32_t size) { describeGift(size); });
-  client_.frame.showScreen(screen);
+  if (!client_.videos) return client_.frame.showScreen(screen);
+  for (gui::Button* button : {&screen.btn_rewads, &screen.btn_rewads_x2}) {
+    client_.frame.onClick(*button, [this] {
+      client_.videos->showRewardedVideo(RewardedVideoType::EMERALDS, ResourceType::EMERALDS,
+                                        client_.session->server_vars.REWADS_EMERALDS_REWARD);
+    });
+  }
+  client_.frame.showScreen(screen, {}, [this, &screen] {
+    screen.btn_rewads.visible = screen.btn_rewads_x2.visible = client_.videos->ready();
+  });
 }
 
 void Bank::crackEgg() {

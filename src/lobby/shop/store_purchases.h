@@ -45,6 +45,7 @@ class StorePurchases {
   void checkLotteryTickets(const runtime::Record& txn, const Callback& next);
   void checkEmeraldPackage(const runtime::Record& txn, const Callback& next);
   void showGift(const runtime::Record& txn, const Callback& next);
+  void checkRewardedVideo(const runtime::Record& txn, const Callback& next, std::size_t reward = 0);
 
   Client& client_;
   std::shared_ptr<Purchase> purchase_;  // none: nobody buys anything

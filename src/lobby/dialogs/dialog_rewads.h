@@ -1,0 +1,16 @@
+// What a watched video would bring.
+#pragma once
+
+#include "lobby/dialogs/view.h"
+
+namespace lobby {
+
+class Dialog_Rewads : public Symbol {
+ public:
+  explicit Dialog_Rewads(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_rewads") {}
+  void fillup(std::string_view type, std::uint32_t reward);  // a RewardedVideoType
+
+  Button &btn_yes = child("btn_yes"), &btn_no = child("btn_no");
+};
+
+}  // namespace lobby

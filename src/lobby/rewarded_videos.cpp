@@ -1,0 +1,77 @@
+#include "lobby/rewarded_videos.h"
+
+#include <nlohmann/json.hpp>
+
+#include "lobby/client.h"
+#include "lobby/dialogs/dialog_rewads.h"
+#include "lobby/shop/store_purchases.h"
+#include "platform/ads_manager.h"
+
+namespace lobby {
+
+RewardedVideos::RewardedVideos(Client& client, StorePurchases& store)
+    : client_(client),
+      store_(store),
+      rate_{static_cast<std::uint32_t>(client.session->server_vars.REWADS_BASE_CAP),
+            static_cast<double>(client.session->server_vars.REWADS_REGEN_SEC)} {}
+
+RegeneratingPool RewardedVideos::pool() const {
+  return {.regen_start_time = client_.options.rewads_regen_start_time};
+}
+
+bool RewardedVideos::ready() const {
+  const double now = client_.loop.clock.now();
+  if (pool().points(now, rate_) == 0 || !client_.adverts->rewardedVideoReady()) return false;
+  static constexpr double day = 24 * 3600;
+  const ServerVariables& variables = client_.session->server_vars;
+  const auto& paid = client_.session->last_donation_time;
+  return paid ? now - *paid >= variables.REWADS_INACTIVE_DAYS_FOR_DONATOR * day
+              : now >= variables.REWADS_INACTIVE_DAYS_FOR_FREELOADER * day;
+}
+
+std::optional<double> RewardedVideos::nextPointRegenTime() const {
+  return pool().secondsToNext(client_.loop.clock.now(), rate_);
+}
+
+void RewardedVideos::consumePoints(std::uint32_t amount) {
+  RegeneratingPool pool = this->pool();
+  pool.consume(amount, client_.loop.clock.now(), rate_);
+  client_.options.rewads_regen_start_time = pool.regen_start_time;
+}
+
+void RewardedVideos::showRewardedVideo(const std::string& type, const std::string& resource,
+                                       std::uint32_t amount, std::function<void(bool)> on_result) {
+  if (!on_result) on_result = [](bool) {};
+  Dialog_Rewads& dialog = client_.dialogs.dlg_rewads();
+  client_.frame.onClick(dialog.btn_no, [this, &dialog, on_result] {
+    client_.frame.closeModalDialog(dialog, [on_result] { on_result(false); });
+  });
+  client_.frame.onClick(dialog.btn_yes, [=, this, &dialog] {
+    client_.frame.closeModalDialog(dialog, [=, this] {
+      client_.requests.modalCommand("misc", "rewads_start_playback", {{"type", type}, {"amount", amount}},
+                                    [this, on_result](const runtime::RecordPtr& answer) {
+                                      if (answer && !answer->contains("error")) play(on_result);
+                                    });
+    });
+  });
+  dialog.fillup(resource, amount);
+  client_.frame.showModalDialog(dialog);
+}
+
+void RewardedVideos::play(const std::function<void(bool)>& on_result) {
+  client_.frame.muteLobbyJukebox();
+  consumePoints(1);
+  client_.adverts->startRewardedVideo([this, on_result](bool watched) {
+    client_.frame.unmuteLobbyJukebox();
+    if (!watched) return on_result(false);
+    store_.modalPollPendingTransactions(
+        [this, on_result](const runtime::RecordPtr& txn) {
+          if (!txn) return on_result(false);
+          client_.gui.sounds.Play("win");
+          store_.applyAndShowInappTransactionResult(txn, [on_result] { on_result(true); });
+        },
+        [](const std::function<void(bool)>& done) { done(true); });
+  });
+}
+
+}  // namespace lobby

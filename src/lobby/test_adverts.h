@@ -1,0 +1,40 @@
+// Stands in for a service of advertisements, so that what depends on one can be tried on a computer.
+#pragma once
+
+#include <memory>
+
+#include "gui/symbol.h"
+#include "platform/ads_manager.h"
+#include "platform/test_store.h"
+
+namespace lobby {
+
+class Client;
+
+class TestAdverts : public platform::IAdsManagerAPI {
+ public:
+  TestAdverts(Client& client, platform::TestStore& store) : client_(client), store_(store) {}
+
+  void init(const std::string&, const std::string&, const std::optional<std::string>&) override {}
+  bool rewardedVideoReady() const override { return !video_; }
+  void startRewardedVideo(std::function<void(bool watched)> callback) override;
+  void mediaBanner(bool shown) override;
+  std::uint32_t adsCapabities() const override {
+    return platform::AdsManagerCapabilities::HAS_MEDIABANNERS |
+           platform::AdsManagerCapabilities::HAS_REWARDEDVIDEOS;
+  }
+
+ private:
+  void layout();
+  void end(bool watched);
+
+  Client& client_;
+  platform::TestStore& store_;  // tells the server what was watched, as it tells what was paid for
+  std::shared_ptr<runtime::Container> video_;
+  std::shared_ptr<gui::Symbol> screen_, banner_;
+  double end_ = 0;  // of the video, in milliseconds of the device's clock
+  std::function<void(bool)> callback_;
+  runtime::Listener frames_, resized_, close_;
+};
+
+}  // namespace lobby
