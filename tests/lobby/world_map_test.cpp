@@ -102,9 +102,10 @@ TEST_F(WorldMapTest, keepsWhatThePlayerHasFoundAndTaken) {
   const std::uint32_t rich = user().softCurrency();
   enter();
   touch(north);
-  touch(south);
   pass(1);
   EXPECT_EQ(user().softCurrency(), rich);
+  touch(south);  // where something may lie by chance
+  pass(1);
   EXPECT_EQ(user().explorationPoints(), points - 1);
 }
 
