@@ -11,6 +11,7 @@
 #include "runtime/random.h"
 #include "runtime/timer.h"
 #include "server/arena.h"
+#include "server/calendar.h"
 #include "server/chat.h"
 #include "server/database.h"
 #include "server/duels.h"
@@ -45,6 +46,7 @@ class Game {
   runtime::Log& log;
   Duels duels{*this};
   Arena arena{*this};
+  const Calendar calendar{rules};
   Chat chat{*this};
 
  private:

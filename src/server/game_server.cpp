@@ -113,7 +113,6 @@ static Record newPlayer(const Record& model, double unixTime) {
   player["user"]["reg_date"] = unixTime - runtime::toNumber(member(model, "age_days")) * day;
   player.erase("age_days");
   player["registered"] = unixTime;
-  player["session"].erase("weeklyevent");  // nothing is offered that the server can't do yet
   return player;
 }
 
@@ -148,6 +147,7 @@ Sessions::Login GameServer::login(const Record& authentication) {
     }
     player.session()["has_mail_to_fetch"] = hasNewMail(game_, player);
     player.user()["last_login_ms"] = player.now;
+    game_.calendar.announce(player);
     registered_[login.player] = clock_.unixTime() - player.now;
   });
   if (!login.refusal.empty()) log_.write(login.player + " may not log in: " + login.refusal);

@@ -1,0 +1,167 @@
+#include <fstream>
+
+#include "game_fixture.h"
+
+struct EventsTest : GameFixture {
+  static constexpr double hour = 3600e3, week = 7 * 24 * hour;
+  static constexpr double monday = 1700438400000;  // the first one after the fixture's start, at 0:00
+  static constexpr double minute = 60e3;
+
+  // He logs in anew: a long silence ends his session.
+  void enterAt(double unixTime) {
+    clock->advance(unixTime - clock->unixTime());
+    clients.clear();
+    anna = &logIn("anna");
+  }
+  void wait(double milliseconds) { enterAt(clock->unixTime() + milliseconds); }
+  Record user() { return saved("anna")["user"]; }
+  int items(const std::string& id) {
+    return runtime::toInteger(member(member(user()["inv_items"]["items"], id), "N"));
+  }
+  Record event() { return member(saved("anna")["session"], "weeklyevent"); }
+  double registered() { return user()["reg_date"]; }
+  Record start() { return command(*anna, "misc", "start_weeklyevent_goblin_session", {{"nq", 67}}); }
+  Record claim(const Record& cards) {
+    return command(*anna, "misc", "weeklyevent_goblin_commit_prize", {{"possible_cards", cards}});
+  }
+  Record bet(const char* card = "c_red_general") {
+    return command(*anna, "misc", "start_weeklyevent_warlock_session", {{"target_card_id", card}});
+  }
+  Record open() { return command(*anna, "misc", "consume_secret_chest"); }
+  void edit(const std::function<void(Record& player)>& change) {
+    Record player = saved("anna");
+    change(player);
+    server->database.save(server::Database::Table::players, "se@anna", player);
+  }
+  Client* anna = nullptr;
+};
+
+TEST_F(EventsTest, FollowEachOtherWeekByWeek) {
+  const int first = static_cast<int>((monday - 4 * 24 * hour) / week) % 2;
+  for (int i = 0; i < 4; ++i) {
+    enterAt(monday + i * week);
+    EXPECT_EQ(event()["type"], (first + i) % 2 ? "WARLOCK" : "GOBLINS") << i;
+    EXPECT_EQ(event()["finish_time_ms"], monday + (i + 1) * week - minute - registered());
+  }
+}
+
+TEST_F(EventsTest, PayOnePrizeForEachGoblinWithinAMinuteAndItsEvent) {
+  const auto& items = rules().items;
+  const std::string card = items.goblin_cards[0], shards = lobby::AllItemsDatabase::ExtractShardId(card);
+  for (enterAt(monday); event()["type"] != "GOBLINS";) wait(week);
+  const double end = event()["finish_time_ms"].get<double>() + registered() + minute;
+
+  EXPECT_TRUE(claim({card}).is_null()) << "without a riddle";
+  EXPECT_TRUE(command(*anna, "misc", "start_weeklyevent_goblin_session", {{"nq", 0}}).is_null());
+  const Record answer = start();
+  EXPECT_LT(answer["qidx"], 67);
+  EXPECT_EQ(answer["new_cd_ms"], user()["weeklyevent_cd_end_ms"]);
+  pass(1000);
+  EXPECT_EQ(start()["qidx"], answer["qidx"]) << "the answer got lost";
+  EXPECT_EQ(user()["weeklyevent_cd_end_ms"], answer["new_cd_ms"]);
+
+  for (const Record& wrong : {Record::array(), Record{card, items.goblin_cards[1]}, Record{"c_red_general"},
+                              Record{items.default_cards[0]}, Record(card), Record()}) {
+    EXPECT_TRUE(claim(wrong).is_null()) << wrong;
+  }
+  EXPECT_EQ(claim({card})["shards_gain"], 2);
+  EXPECT_TRUE(claim({card}).is_null()) << "paid";
+  EXPECT_FALSE(start().is_null());
+  EXPECT_TRUE(claim({card}).is_null()) << "a repeated start brings no second prize";
+  EXPECT_EQ(this->items(shards), 2);
+
+  wait(2 * minute);
+  EXPECT_TRUE(start().is_null()) << "too early";
+  enterAt(end - minute - 1000);
+  EXPECT_FALSE(start().is_null());
+  enterAt(end - 10000);
+  EXPECT_FALSE(claim({card}).is_null()) << "what was begun in time is paid until the end";
+  edit([](Record& player) { player["user"].erase("weeklyevent_cd_end_ms"); });
+  enterAt(end - 500);
+  EXPECT_TRUE(start().is_null()) << "told as over";
+  EXPECT_EQ(this->items(shards), 4);
+
+  enterAt(end + week);
+  EXPECT_FALSE(start().is_null());
+  wait(minute + 1);
+  EXPECT_TRUE(claim({card}).is_null()) << "too late";
+  edit([&](Record& player) {
+    player["user"].erase("weeklyevent_cd_end_ms");
+    for (const std::string& id : items.goblin_cards) player["user"]["inv_items"]["items"][id] = {{"N", 1}};
+  });
+  EXPECT_TRUE(start().is_null()) << "nothing left to win";
+}
+
+TEST_F(EventsTest, LetTheWarlockDecideOnceForEachBet) {
+  for (enterAt(monday); event()["type"] != "WARLOCK";) wait(week);
+  EXPECT_TRUE(bet("c_red_hammerite").is_null()) << "a goblin's";
+  EXPECT_EQ(bet()["catalysts"], 0) << "new players can pay one bet";
+  EXPECT_EQ(bet()["catalysts"], 0) << "the answer got lost";
+  edit([](Record& player) { player["user"].erase("weeklyevent_cd_end_ms"); });
+  wait(minute + 1);
+  EXPECT_TRUE(bet().is_null()) << "nothing to bet";
+
+  int won = 0;
+  for (int i = 0; i < 90; ++i) {
+    wait(minute + 1);
+    edit([](Record& player) {
+      player["user"].erase("weeklyevent_cd_end_ms");
+      player["user"]["inv_items"]["items"].erase("c_red_general");
+      player["user"]["inv_items"]["items"].erase("shrd_general");
+      player["user"]["catalysts"] = 3;
+    });
+    const Record answer = bet();
+    ASSERT_EQ(answer["catalysts"], 0);
+    const bool win = answer.contains("card_id");
+    EXPECT_EQ(items("shrd_general"), win ? 6 : 0);
+    won += win;
+  }
+  EXPECT_GT(won, 10);  // one in three
+  EXPECT_LT(won, 55);
+}
+
+TEST_F(EventsTest, BringASecretChestAWeekWhereThereIsNone) {
+  const auto due = [&] { return member(user(), "secret_end_time_ms"); };
+  enterAt(monday + week);
+  EXPECT_TRUE(open().is_null()) << "too early";
+  EXPECT_EQ(due(), hour);
+  wait(hour - 500);
+  const int coins = user()["free_soft_currency"], gain = open()["softcurrency_gain"];
+  EXPECT_EQ(open()["softcurrency"], coins + gain) << "the answer got lost";
+  EXPECT_EQ(user()["free_soft_currency"], coins + gain);
+  EXPECT_TRUE(due().is_null()) << "one a week";
+  wait(2 * minute);
+  EXPECT_TRUE(open().is_null());
+
+  enterAt(monday + 2 * week);
+  const Record second = due();
+  EXPECT_FALSE(second.is_null());
+  enterAt(monday + 3 * week);
+  EXPECT_EQ(due(), second) << "an unopened one stays alone";
+}
+
+TEST(Calendar, NamesWhatCanNotBe) {
+  const std::pair<const char*, const char*> files[] = {
+      {R"({"order": []})", "rules.events.order"},
+      {R"({"order": ["GOBLINS", "DRAGONS"]})", "rules.events.order.1"},
+      {R"({"days": 0})", "rules.events.days"},
+      {R"({"days": null})", "rules.events.days"},
+      {R"({"wait": 60})", "rules.events.wait"}};
+  const auto file = std::filesystem::temp_directory_path() / ("calendar" + std::to_string(getpid()));
+  for (const auto& [events, path] : files) {
+    std::ofstream(file) << R"({"rules": {"events": )" << events << "}}";
+    const server::Rules rules(applicationFolder() / "assets", file);
+    try {
+      server::Calendar{rules};
+      ADD_FAILURE() << events;
+    } catch (const std::runtime_error& error) {
+      EXPECT_THAT(error.what(), testing::HasSubstr(path));
+    }
+  }
+  for (const char* sample : {"goblins", "warlock"}) {
+    const server::Rules rules(applicationFolder() / "assets",
+                              projectFolder() / "tests/server" / (std::string(sample) + ".json"));
+    EXPECT_EQ(server::Calendar(rules).at(0).type, rules.of("rules.events.order")[0]);
+  }
+  std::filesystem::remove(file);
+}
