@@ -63,18 +63,18 @@ TEST_F(ServerTest, RemembersPlayersAcrossItsOwnEnd) {
 }
 
 TEST_F(ServerTest, LetsOnlyThePlayerIn) {
-  Client& first = logIn("anna", {{"key", "secret"}});
+  Client& first = logIn("anna", {{"key", "her own"}});
   EXPECT_EQ(logIn("anna", {{"key", "guess"}}).refusal, "wrong_key");
   EXPECT_EQ(logIn("anna").refusal, "wrong_key");
   EXPECT_EQ(logIn("a;b").refusal, "invalid_player");
   EXPECT_THAT(first.pushes, IsEmpty());
-  Client& second = logIn("anna", {{"key", "secret"}});
+  Client& second = logIn("anna", {{"key", "her own"}});
   settle();
   EXPECT_FALSE(first.hear("session.conflict").is_null());
   EXPECT_FALSE(command(second, "misc", "practice_reward").is_null());
   EXPECT_THAT(second.pushes, IsEmpty());
-  for (const std::string& line : logged) EXPECT_THAT(line, testing::Not(HasSubstr("secret")));
-  EXPECT_THAT(saved("anna").dump(), testing::Not(HasSubstr("secret")));
+  for (const std::string& line : logged) EXPECT_THAT(line, testing::Not(HasSubstr("her own")));
+  EXPECT_THAT(saved("anna").dump(), testing::Not(HasSubstr("her own")));
 
   // A stolen id without its cookie is worth nothing.
   const std::string answer = post(R"([{"channel":"/meta/connect","clientId":"c1"}])");
