@@ -42,12 +42,12 @@ runtime::TexturePtr Gui::picture(const std::string& name) {
   if (known != pictures_.end()) return known->second;
   if (name.empty()) return nullptr;
   const std::string places[] = {"assets/gui/" + name + ".png", "assets/gui/" + name + ".jpg",
-                                "assets/cards/" + name + ".png"};
+                                "assets/cards/" + name + ".png", "assets/ui/" + name + ".png"};
   const auto place =
       std::ranges::find_if(places, [&](const auto& file) { return exists(application.file(file)); });
   if (place == std::end(places)) return nullptr;
   // Cards, icons and avatars are often shown much smaller than they are.
-  const bool isOfCard = place == std::end(places) - 1;
+  const bool isOfCard = place >= places + 2;
   const auto picture = runtime::Picture::load(application.file(*place));
   return pictures_[name] = std::make_shared<runtime::Texture>(picture, isOfCard ? 1 : 2,
                                                               isOfCard || picture->width() <= 512);

@@ -7,6 +7,8 @@
 #include "lobby/battles/portal.h"
 #include "lobby/battles/raid.h"
 #include "lobby/battles/world_map_visit.h"
+#include "lobby/cards/card_info.h"
+#include "lobby/cards/deck_editor.h"
 #include "lobby/events/daily_quests.h"
 #include "lobby/kingdom/home.h"
 #include "lobby/news.h"
@@ -49,6 +51,10 @@ class Controller {
   News news_{client_};
   StorePurchases store_purchases_{client_};
   StartupChecklist checklist_{client_, news_, store_purchases_};
+
+  // Cards
+  CardInfo card_info_{client_};
+  DeckEditor deck_editor_{client_};
 
   // The kingdom
   Home home_{client_};

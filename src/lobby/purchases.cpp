@@ -48,7 +48,7 @@ void Purchases::showPurchaseConfirmation(std::uint32_t price, std::uint32_t curr
 
   const std::string scrolls = language.trCount(
       static_cast<std::int32_t>(missing), {"свитка", "свитков", "свитков"}, {"scroll", "scrolls", "scrolls"});
-  if (client_.frame.isOpen("asset_dlg_deck_editor")) {
+  if (client_.frame.isOpen("asset_dlg_deck")) {
     return client_.requests.showNoticeBox(
         language.tr("ВНИМАНИЕ", "ATTENTION"),
         language.tr(

@@ -9,6 +9,8 @@
 #include "lobby/dialogs/dialog_quests.h"
 #include "lobby/dialogs/dialog_rewards.h"
 #include "runtime/text.h"
+#include "lobby/dialogs/dialog_card_info.h"
+#include "lobby/screens/screen_booster.h"
 
 namespace lobby {
 
@@ -51,21 +53,6 @@ void showPurchasedEmeralds(Client& client, std::uint32_t amount, std::string_vie
     dialog.fillup(amount, text);
     client.gui.sounds.Play("win");
   });
-}
-
-void addAndShowSpecialCards(Client& client, const InventoryBoosterSKU*, const std::vector<std::string>& cards,
-                            Callback on_close) {
-  std::uint32_t amount = 0;
-  for (const std::string& id : cards) {
-    const auto* card = client.items.find<InventorySpecialCardSKU>(id);
-    if (!card) continue;
-    client.session->user.putInventorySpecialCard(*card);
-    ++amount;
-  }
-  if (amount == 0) return on_close ? on_close() : void();
-  showCollectedResources(client,
-                         client.language.tr("Эти карты теперь в вашей колоде.", "These cards are yours now."),
-                         ResourceType::SPECIALCARDS, amount, std::move(on_close));
 }
 
 static void store(Client& client, const std::string& place, const Record& chest) {
@@ -122,6 +109,57 @@ void gainAndShowShards(Client& client, const std::string& card_id, std::uint32_t
                                                    .disable_upgrade = true});
                   });
   });
+}
+
+using SpecialCards = std::vector<const InventorySpecialCardSKU*>;
+
+// From the last to the first
+static void showOneByOne(Client& client, SpecialCards cards, Callback on_close) {
+  if (cards.empty()) return on_close ? on_close() : void();
+  const InventorySpecialCard card(*cards.back());
+  cards.pop_back();
+  client.navigator.showCardInfo(
+      {.sku = &card.sku(),
+       .item = &card,
+       .on_close = client.done([&client, cards, on_close] { showOneByOne(client, cards, on_close); }),
+       .close_instantly = true,
+       .disable_dissipation = true});
+}
+
+void addAndShowSpecialCards(Client& client, const InventoryBoosterSKU* booster,
+                            const std::vector<std::string>& ids, Callback on_close) {
+  SpecialCards cards;
+  for (const std::string& id : ids) {
+    const auto* kind = client.items.find<InventorySpecialCardSKU>(id);
+    if (!kind) continue;
+    client.session->user.putInventorySpecialCard(*kind);
+    cards.push_back(kind);
+  }
+  if (!booster) return showOneByOne(client, std::move(cards), std::move(on_close));
+
+  Screen_Booster& screen = client.screens.screen_booster();
+  client.frame.onClick(screen.btn_back, [&client, &screen, on_close = std::move(on_close)] {
+    screen.cleanup();
+    client.frame.closeScreen(on_close);
+  });
+  screen.fillup(
+      client.icons, *booster, cards,
+      [&client, cards](std::size_t index) {
+        const InventorySpecialCard card(*cards.at(index));
+        client.navigator.showCardInfo({.sku = &card.sku(), .item = &card, .disable_dissipation = true});
+      },
+      [&client, &screen] { client.frame.moment("the booster's cards lie open", screen.btn_back); });
+  client.frame.showScreen(screen);
+  client.frame.moment("a booster is opened", screen);
+}
+
+void showUnitCardUpgradeResult(Client& client, const InventoryCardSKU& sku, const InventoryCard& card,
+                               bool downgraded, Callback on_close) {
+  Dialog_UpgradedUnitCardInfo& dialog = client.dialogs.dlg_upgradedunitinfo();
+  pop(
+      client, dialog, std::move(on_close),
+      [&] { dialog.fillup2(client.icons, *client.session, sku, card, downgraded); },
+      [&client, &dialog] { client.frame.moment("a card has changed its level", dialog.wg_card); });
 }
 
 void processAndShowQuestReward(Client& client, std::string_view title, std::string_view text,

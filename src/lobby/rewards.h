@@ -13,7 +13,9 @@
 namespace lobby {
 
 class Client;
+class InventoryCard;
 struct InventoryBoosterSKU;
+struct InventoryCardSKU;
 struct InventorySKU;
 
 // One kind of what is earned. The balance is the caller's; no title: "INCOME"
@@ -30,10 +32,6 @@ void showGainedItem(Client& client, const InventorySKU& sku, std::uint32_t amoun
 void showPurchasedEmeralds(Client& client, std::uint32_t amount, std::string_view text,
                            std::function<void()> on_close = {});
 
-// Golden cards by their ids; others are skipped.
-void addAndShowSpecialCards(Client& client, const InventoryBoosterSKU* booster,
-                            const std::vector<std::string>& cards, std::function<void()> on_close = {});
-
 // The "trophy_chest" of any answer goes into the warehouse. False: there is none, or no place for it.
 bool checkAndShowNewTrophyChest(Client& client, const runtime::Record& answer,
                                 std::function<void()> on_close = {});
@@ -41,6 +39,15 @@ bool checkAndShowNewTrophyChest(Client& client, const runtime::Record& answer,
 // Shards of a conquest card go to the player's; the last ones make the card, which can be pressed.
 void gainAndShowShards(Client& client, const std::string& card_id, std::uint32_t shards_gain,
                        std::function<void()> on_close = {});
+
+// Golden cards by their ids; others are skipped. They are the player's at once, and turn over one by one out of
+// the booster that held them, or follow each other.
+void addAndShowSpecialCards(Client& client, const InventoryBoosterSKU* booster,
+                            const std::vector<std::string>& cards, std::function<void()> on_close = {});
+
+// What an attempt to upgrade a card has made of it
+void showUnitCardUpgradeResult(Client& client, const InventoryCardSKU& sku, const InventoryCard& card,
+                               bool downgraded, std::function<void()> on_close = {});
 
 // Sets the totals, rating and league that an answer carries, and shows what was gained.
 void processAndShowQuestReward(Client& client, std::string_view title, std::string_view text,

@@ -6,6 +6,7 @@
 #include "lobby/dialogs/dialog_achievements.h"
 #include "lobby/dialogs/dialog_boss_results.h"
 #include "lobby/dialogs/dialog_building.h"
+#include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/dialogs/dialog_change_name.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_duel_results.h"
@@ -138,6 +139,24 @@ const Samples dialogSamples = {
        const auto& items = lobby.session.items;
        lobby.dialogs.dlg_fuserecipe_locked().fillup(
            lobby.icons, *items.find<lobby::InventoryUnitCardSKU>(items.fuse2_cards.front()));
+     }},
+    {"dlg_cardinfo",
+     [](SampleLobby& lobby) {
+       const auto* sku = lobby.session.items.find<lobby::InventoryCardSKU>("c_red_knight");
+       lobby::Dialog_CardInfo& dialog = lobby.dialogs.dlg_cardinfo();
+       dialog.btn_obtain_info.visible = false;
+       dialog.fillup(lobby.icons, lobby.session,
+                     {.title = core::Text("КАРТА БОЙЦА", "UNIT CARD"),
+                      .sku = *sku,
+                      .item = lobby.session.user.inventoryCard(sku->id),
+                      .raise_limit_price = 3});
+     }},
+    {"dlg_upgradedunitinfo",
+     [](SampleLobby& lobby) {
+       const auto* sku = lobby.session.items.find<lobby::InventoryUnitCardSKU>("c_blue_titan");
+       lobby::InventoryUnitCard card(*sku);
+       card.setLevel(3);
+       lobby.dialogs.dlg_upgradedunitinfo().fillup2(lobby.icons, lobby.session, *sku, card, false);
      }},
     {"dlg_arena_lfg_progress",
      [](SampleLobby& lobby) {

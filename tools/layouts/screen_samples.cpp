@@ -6,12 +6,17 @@
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_arena.h"
 #include "lobby/screens/screen_bank.h"
+#include "lobby/screens/screen_booster.h"
+#include "lobby/screens/screen_card_upgrade.h"
+#include "lobby/screens/screen_deck.h"
+#include "lobby/screens/screen_fusing.h"
 #include "lobby/screens/screen_lobby.h"
 #include "lobby/screens/screen_matchmaking.h"
 #include "lobby/screens/screen_playerinfo.h"
 #include "lobby/screens/screen_portal.h"
 #include "lobby/screens/screen_raid.h"
 #include "lobby/screens/screen_shop.h"
+#include "lobby/screens/screen_skill_unlock.h"
 #include "lobby/screens/screen_worldmap.h"
 #include "sample_lobby.h"
 
@@ -39,6 +44,50 @@ const Samples screenSamples = {
        screen.layoutControls(720);
        screen.fillup(lobby.session, 0);
        screen.update(lobby.session, false);
+     }},
+    {"screen_deck",
+     [](SampleLobby& lobby) {
+       Screen_Deck& screen = lobby.screens.screen_deck();
+       screen.fillup(
+           lobby.icons, [&lobby]() -> GameSession& { return lobby.session; }, {}, {});
+       screen.update();
+     }},
+    {"screen_cardupgrade",
+     [](SampleLobby& lobby) {
+       const InventoryCard& card = *lobby.session.user.inventoryCard("d_red_arrow");
+       Screen_CardUpgrade& screen = lobby.screens.screen_cardupgrade();
+       screen.fillup(lobby.icons, lobby.session.server_vars, card,
+                     {.price = 12500, .chance = 95, .downgrade_chance = 25, .catalysts = 3});
+       screen.wg_catalyst_icon.visible = true;
+       screen.setBalances(1250, 1250);
+     }},
+    {"screen_skillupgrade",
+     [](SampleLobby& lobby) {
+       const auto& card =
+           dynamic_cast<const InventoryUnitCard&>(*lobby.session.user.inventoryCard("c_red_knight"));
+       lobby.screens.screen_skillupgrade().fillup(lobby.icons, card, 75, 12, 5);
+       lobby.screens.screen_skillupgrade().setTomesPutDown(2);
+     }},
+    {"screen_fusing",
+     [](SampleLobby& lobby) {
+       const AllItemsDatabase& items = lobby.session.items;
+       InventorySpecialCard special(*items.find<InventorySpecialCardSKU>("sp_red_banish"));
+       special.amount = 5;
+       Screen_Fusing& screen = lobby.screens.screen_fusing();
+       screen.fillup(lobby.icons, InventoryUnitCard(*items.find<InventoryUnitCardSKU>("c_red_knight")), special,
+                     *items.find<InventoryUnitCardSKU>("c_red_mekka"), 5000, false);
+     }},
+    {"screen_booster",
+     [](SampleLobby& lobby) {
+       const AllItemsDatabase& items = lobby.session.items;
+       std::vector<const InventorySpecialCardSKU*> cards;
+       for (const char* id : {"sp_red_banish", "sp_blue_clone", "sp_yellow_deathcall", "sp_green_voodoo",
+                              "sp_blue_antimagic"}) {
+         cards.push_back(items.find<InventorySpecialCardSKU>(id));
+       }
+       lobby.screens.screen_booster().fillup(
+           lobby.icons, *items.find<InventoryBoosterSKU>("booster_3"), cards, [](std::size_t) {}, [] {});
+       lobby.screens.screen_booster().showAll();
      }},
     {"screen_playerinfo",
      [](SampleLobby& lobby) { lobby.screens.screen_playerinfo().fillup(lobby.session.user, lobby.session); }},

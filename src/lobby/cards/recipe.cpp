@@ -1,11 +1,12 @@
 #include "lobby/cards/recipe.h"
 
+#include "lobby/cards/fusing.h"
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_recipe.h"
 
 namespace lobby {
 
-void showRecipe(Client& client, const InventorySKU& card, std::function<void()> /*on_card_fused*/) {
+void showRecipe(Client& client, const InventorySKU& card, std::function<void()> on_card_fused) {
   client.track.CustomEvent(platform::Metric::OPENED_RECIPE);
   const auto* fused = dynamic_cast<const InventoryUnitCardSKU*>(&card);
   const auto recipe = fused ? client.session->user.fuseRecipe(*fused) : std::nullopt;
@@ -13,15 +14,17 @@ void showRecipe(Client& client, const InventorySKU& card, std::function<void()> 
 
   Dialog_Recipe& dialog = client.dialogs.dlg_recipe();
   client.frame.onClick(dialog.btn_close, [&client, &dialog] { client.frame.closeModalDialog(dialog); });
-  client.frame.onClick(dialog.btn_goto_fuse, [&client, &dialog] {
+  client.frame.onClick(dialog.btn_goto_fuse, [&client, &dialog, fused, recipe, on_card_fused] {
     client.frame.closeModalDialog(
-        dialog, [&client] { client.navigator.soon(); }, true);
+        dialog, [&client, fused, recipe, on_card_fused] { showFusing(client, *fused, *recipe, on_card_fused); },
+        true);
   });
   client.frame.onClick(dialog.btn_result_card, [&client, fused] {
     client.navigator.showCardInfo({.sku = fused, .disable_dissipation = true, .disable_upgrade = true});
   });
   dialog.fillup(client.icons, client.items, *fused, *recipe);
-  client.frame.showModalDialog(dialog);
+  client.frame.showModalDialog(
+      dialog, [&client, &dialog] { client.frame.moment("a recipe is shown", dialog.btn_goto_fuse); });
 }
 
 }  // namespace lobby

@@ -3,6 +3,7 @@
 #include "lobby/dialogs/dialog_achievements.h"
 #include "lobby/dialogs/dialog_boss_results.h"
 #include "lobby/dialogs/dialog_building.h"
+#include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/dialogs/dialog_change_name.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_duel_results.h"
@@ -35,10 +36,6 @@
     static constexpr bool isComing = true;        \
     explicit Kind(gui::Gui& gui) : Symbol(gui) {} \
   };
-// Cards
-COMING(Dialog_CardInfo)
-COMING(Dialog_ProductInfo)
-COMING(Dialog_UpgradedUnitCardInfo)
 // The kingdom
 COMING(Dialog_AssignMiner)
 COMING(Dialog_Chestkeys)

@@ -4,12 +4,17 @@
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_arena.h"
 #include "lobby/screens/screen_bank.h"
+#include "lobby/screens/screen_booster.h"
+#include "lobby/screens/screen_card_upgrade.h"
+#include "lobby/screens/screen_deck.h"
+#include "lobby/screens/screen_fusing.h"
 #include "lobby/screens/screen_lobby.h"
 #include "lobby/screens/screen_matchmaking.h"
 #include "lobby/screens/screen_playerinfo.h"
 #include "lobby/screens/screen_portal.h"
 #include "lobby/screens/screen_raid.h"
 #include "lobby/screens/screen_shop.h"
+#include "lobby/screens/screen_skill_unlock.h"
 #include "lobby/screens/screen_worldmap.h"
 
 #include "gui/registry.inl"
@@ -21,12 +26,6 @@
     static constexpr bool isComing = true;        \
     explicit Kind(gui::Gui& gui) : Symbol(gui) {} \
   };
-// Cards
-COMING(Screen_Deck)
-COMING(Screen_CardUpgrade)
-COMING(Screen_SkillUnlock)
-COMING(Screen_Fusing)
-COMING(Screen_Booster)
 // The kingdom
 COMING(Screen_Mine)
 COMING(Screen_Trophies)

@@ -1,0 +1,22 @@
+// What the server answers about cards
+#pragma once
+
+#include <initializer_list>
+
+#include "lobby/client.h"
+
+namespace lobby {
+
+// Whether the request has been fulfilled. Fields that are missing then give a line in the log; the others hold.
+inline bool succeeded(Client& client, const char* request, const runtime::RecordPtr& answer,
+                      std::initializer_list<const char*> fields) {
+  if (!answer || answer->contains("error")) return false;
+  for (const char* field : fields) {
+    if (!answer->contains(field)) {
+      client.application.log.write(std::string("the answer to ") + request + " has no " + field);
+    }
+  }
+  return true;
+}
+
+}  // namespace lobby

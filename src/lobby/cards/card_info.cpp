@@ -1,0 +1,236 @@
+#include "lobby/cards/card_info.h"
+
+#include <nlohmann/json.hpp>
+
+#include "lobby/cards/answers.h"
+#include "lobby/cards/card_upgrade.h"
+#include "lobby/cards/skill_unlock.h"
+#include "lobby/client.h"
+#include "lobby/data/card_rules.h"
+#include "lobby/data/enums.h"
+#include "lobby/dialogs/dialog_card_info.h"
+#include "lobby/rewards.h"
+
+namespace lobby {
+
+using platform::Metric;
+using runtime::member, runtime::Record, runtime::toUnsigned;
+
+// What a card is called, and how one is obtained
+struct Family {
+  core::Text title, tip;
+};
+
+static std::optional<Family> familyOf(const InventoryCardSKU& sku, const InventoryCard* item) {
+  static const std::map<std::uint32_t, Family> fused = {
+      {CardSubtierType::SUBTIER_BOSS,
+       {{"КАРТА БОССА", "BOSS CARD"},
+        {"Эту загадочную карту вы получите, собрав все ее осколки на карте Мира в качестве трофеев за "
+         "боссов. Текущий прогресс указан красными цифрами.",
+         "This mysterious card can be achieved only at the World Map by gathering shards from defeated "
+         "bosses."}}},
+      {CardSubtierType::SUBTIER_PORTAL,
+       {{"КАРТА ПОРТАЛА", "PORTAL CARD"},
+        {"Карту портала можно собрать из наградных осколков за прохождение Темного Портала. Текущий "
+         "прогресс указан красными цифрами.",
+         "Portal card shards can be achieved by clearing portal mode."}}},
+      {CardSubtierType::SUBTIER_FACTION,
+       {{"КАРТА ФРАКЦИИ", "FACTION CARD"},
+        {"Карту фракции можно собрать из осколков, купленных в Военторге вашего клана. Текущий прогресс "
+         "указан красными цифрами.",
+         "Faction card shards can be achieved in clan shop."}}},
+      {CardSubtierType::SUBTIER_LOYALTY,
+       {{"К. ЛОЯЛЬНОСТИ", "LOYALTY CARD"},
+        {"Карту лояльности можно собрать из осколков, предлагаемых в виде бонуса за ежедневное посещение "
+         "игры. Текущий прогресс указан красными цифрами.",
+         "Loyalty card shards can be achieved from daily bonus."}}},
+      {CardSubtierType::SUBTIER_EVENT,
+       {{"КАРТА СОБЫТИЙ", "EVENT CARD"},
+        {"Эти карты можно получить в ходе периодических специальных событий, происходящих в игре. Текущий "
+         "прогресс указан красными цифрами.",
+         "Event cards could be obtained by completing various events that occur periodically in the "
+         "game."}}},
+      {CardSubtierType::SUBTIER_FUSE1,
+       {{"КАРТА СЛИЯНИЯ #1", "FUSION CARD #1"},
+        {"Карту слияния первого порядка можно получить согласно рецепту, имея здание Алхимика "
+         "соответствующего уровня.",
+         "A first-order Fusion Card can be obtained according to a recipe, having an Alchemist building of "
+         "the appropriate level."}}},
+      {CardSubtierType::SUBTIER_FUSE2,
+       {{"КАРТА СЛИЯНИЯ #2", "FUSION CARD #2"},
+        {"Карту слияния второго порядка можно получить из рецепта, добытого в Каземате, убив главного "
+         "Босса. Учтите, что Босс появляется не при каждом заходе.",
+         "A second-order Fusion Card can be produced from a recipe obtained at Dungeon, killing the main "
+         "Boss. Note that the Boss does not appear every time you enter."}}}};
+  if (sku.fused) {
+    const auto family = fused.find(sku.subtier);
+    return family == fused.end() ? std::nullopt : std::optional(family->second);
+  }
+  if (dynamic_cast<const InventoryUnitCardSKU*>(&sku)) {
+    return Family{{"КАРТА БОЙЦА", "UNIT CARD"},
+                  {"Эта Карта Бойца станет доступной сразу же, когда вы перейдете в эту лигу!",
+                   "This Unit Card will become available immediately when you move to this league."}};
+  }
+  if (dynamic_cast<const InventorySpellCardSKU*>(&sku)) {
+    return Family{{"КАРТА ЗАКЛЯТИЯ", "SPELL CARD"},
+                  {"Эта Карта Заклятия станет доступной сразу же, когда вы перейдете в эту лигу!",
+                   "This Spell Card will become available immediately when you move to this league."}};
+  }
+  if (dynamic_cast<const InventoryWeaponCardSKU*>(&sku)) {
+    return Family{{"КАРТА ОРУЖИЯ", "WEAPON CARD"},
+                  {"Эта Карта Оружия станет доступной сразу же, когда вы перейдете в эту лигу!",
+                   "This Weapon Card will become available immediately when you move to this league."}};
+  }
+  const auto* special = dynamic_cast<const InventorySpecialCard*>(item);
+  return Family{special && special->black ? core::Text("ЧЕРНАЯ КАРТА", "BLACK CARD")
+                                          : core::Text("ЗОЛОТАЯ КАРТА", "GOLDEN CARD"),
+                {"Самый простой способ получить подобную карту - открыть Бустер из магазина. Также эти карты "
+                 "выпадают на карте Мира.",
+                 "The easiest way to get a similar card is to open the Booster. Also, these cards appear in "
+                 "the treasure chests on the World Map."}};
+}
+
+CardInfo::CardInfo(Client& client) : client_(client) {
+  client.navigator.showCardInfo = [this](const Navigator::CardInfo& card) { showCardInfo(card); };
+}
+
+void CardInfo::showCardInfo(const Navigator::CardInfo& card) {
+  const auto* found = dynamic_cast<const InventoryCardSKU*>(card.sku);
+  ASSERT(found, card.sku ? card.sku->id.c_str() : "no card");
+  const InventoryCardSKU& sku = *found;
+  on_close_ = card.on_close;
+  Dialog_CardInfo& dialog = client_.dialogs.dlg_cardinfo();
+  Frame& frame = client_.frame;
+  frame.onClick(dialog.btn_close, [this, &dialog, instantly = card.close_instantly] {
+    client_.frame.closeModalDialog(dialog, std::exchange(on_close_, {}), instantly);
+  });
+  frame.onClick(dialog.btn_obtain_info, [this, &sku] {
+    client_.requests.showNoticeBox(client_.language.tr("КАК ПОЛУЧИТЬ?", "HOW TO OBTAIN?"),
+                                   client_.language.tr(familyOf(sku, nullptr)->tip));
+  });
+  frame.onClick(dialog.btn_info, [this] {
+    client_.requests.showNoticeBox(
+        client_.language.tr("СПРАВКА", "HELP"),
+        client_.language.tr(
+            "Распыляя одну золотую карту, либо всю стопку, вы получаете свитки, которые можно использовать "
+            "для апгрейда карт заклятий и оружия в здании Арсенала.",
+            "By disenchanting one golden card or whole stack you'll receive ancient scrolls, which can be "
+            "used to upgrade weapon and spell cards in the Arsenal building."));
+  });
+  frame.onClick(dialog.btn_dissipate, [this, &sku] { dissipate(sku, false); });
+  frame.onClick(dialog.btn_dissipate_all, [this, &sku] { dissipate(sku, true); });
+  frame.onClick(dialog.btn_increase_limit, [this, &sku] { raiseLimit(sku); });
+  leadOn(dialog.btn_upgrade,
+         [this, &sku] { showCardUpgrade(client_, sku.id, std::exchange(on_close_, {})); });
+  leadOn(dialog.btn_unlock_skill,
+         [this, &sku] { showUnitSkillUpgrade(client_, sku.id, std::exchange(on_close_, {})); });
+  leadOn(dialog.btn_altar, [this, &sku] {
+    on_close_.drop();
+    const auto* card = dynamic_cast<const InventoryUnitCard*>(client_.session->user.inventoryCard(sku.id));
+    if (card) client_.navigator.showClanAltar(*card, {});
+  });
+
+  fillup(card);
+  frame.showModalDialog(dialog, [&frame, &dialog] { frame.moment("a card is shown", dialog.btn_upgrade); });
+}
+
+void CardInfo::leadOn(runtime::DisplayObject& button, std::function<void()> next) {
+  client_.frame.onClick(button, [this, next = std::move(next)] {
+    client_.frame.closeModalDialog(client_.dialogs.dlg_cardinfo(), next);
+  });
+}
+
+void CardInfo::fillup(const Navigator::CardInfo& card) {
+  const auto& sku = dynamic_cast<const InventoryCardSKU&>(*card.sku);
+  const auto* item = dynamic_cast<const InventoryCard*>(card.item);
+  const std::optional<Family> family = familyOf(sku, item);
+  Dialog_CardInfo& dialog = client_.dialogs.dlg_cardinfo();
+  dialog.btn_obtain_info.visible = family && !item;
+  dialog.fillup(client_.icons, *client_.session,
+                {.title = family ? std::optional(family->title) : std::nullopt,
+                 .sku = sku,
+                 .item = item,
+                 .raise_limit_price = item ? raiseLimitPrice(sku) : 0,
+                 .disable_dissipation = card.disable_dissipation,
+                 .disable_upgrade = card.disable_upgrade});
+}
+
+void CardInfo::refill(const InventoryCardSKU& sku) {
+  fillup({.sku = &sku, .item = client_.session->user.inventoryCard(sku.id)});
+}
+
+void CardInfo::dissipate(const InventoryCardSKU& sku, bool all) {
+  client_.gui.sounds.Play("prize_mystery");
+  client_.requests.modalServerRequest(
+      "card.dissipate", {{"card_id", sku.id}, {"all", all}}, [this, &sku](const runtime::RecordPtr& answer) {
+        if (!succeeded(client_, "card.dissipate", answer, {"scrolls", "cards_dissipated", "scrolls_gain"}))
+          return;
+        User& user = client_.session->user;
+        client_.requests.applyTotals(*answer);
+        const std::uint32_t number = toUnsigned(member(*answer, "cards_dissipated"));
+        client_.track.CustomEvent(Metric::SPECIALCARDS_DISSIPATED, static_cast<std::int32_t>(number));
+        for (std::uint32_t i = 0; i < number && user.inventoryCard(sku.id); ++i) {
+          user.decreaseCardAmount(sku.id);
+        }
+        refill(sku);
+        const core::Language& language = client_.language;
+        showCollectedResources(
+            client_,
+            language.tr("Вы распылили %1 и получили свитки, которые можно использовать в Библиотеке:",
+                        "You've disenchanted %1 and received ancient scrolls, which can be used in the "
+                        "Library building.",
+                        {language.trCount(static_cast<std::int32_t>(number), {"карту", "карты", "карт"},
+                                          {"card", "cards", "cards"})}),
+            ResourceType::SCROLLS, toUnsigned(member(*answer, "scrolls_gain")));
+      });
+}
+
+void CardInfo::raiseLimit(const InventoryCardSKU& sku) {
+  const std::uint32_t price = raiseLimitPrice(sku), runes = client_.session->user.runes();
+  if (price > runes) return offerRunes(price - runes);
+  client_.requests.modalServerRequest(
+      "card.increase_limit", {{"card_id", sku.id}, {"runes", price}},
+      [this, &sku, price](const runtime::RecordPtr& answer) {
+        if (!succeeded(client_, "card.increase_limit", answer, {"limit_bonus", "runes"})) return;
+        client_.gui.sounds.Play("gui_purchase_complete");
+        client_.requests.applyTotals(*answer);
+        InventoryCard* card = client_.session->user.inventoryCard(sku.id);
+        if (card && answer->contains("limit_bonus"))
+          card->limit_bonus = toUnsigned(member(*answer, "limit_bonus"));
+        client_.track.Purchase("card_limit", "runes", price);
+        refill(sku);
+        client_.track.CustomEvent(Metric::CARDLIMIT_INCREASED);
+      });
+}
+
+void CardInfo::offerRunes(std::uint32_t missing) {
+  const core::Language& language = client_.language;
+  const std::string title(language.tr("РУНЫ", "RUNES")),
+      lack = language.trCount(static_cast<std::int32_t>(missing), {"руны", "рун", "рун"},
+                              {"rune", "runes", "runes"});
+  const InventoryBuilding* library = client_.session->user.inventoryBuilding(BuildingType::LIBRARY);
+  if (!library || library->upgrading()) {
+    return client_.requests.showNoticeBox(
+        title, language.tr("Вам не хватает %1 для поднятия лимита карты. Необходимо работающее здание "
+                           "Библиотеки для обмена свитков на руны.",
+                           "You do not have enough %1 to increase the card limit. You need to build the "
+                           "Library building to exchange them for scrolls.",
+                           {lack}));
+  }
+  client_.requests.showConfirmationBox(
+      title,
+      language.tr("Вам не хватает %1 для поднятия лимита карты. Хотите перейти в Библиотеку, чтобы "
+                  "получить руны?",
+                  "You do not have enough %1 to increase the card limit. You can exchange them in your "
+                  "Library building.\nDo you want to visit Library?",
+                  {lack}),
+      [this](bool yes) {
+        if (!yes) return;
+        client_.frame.closeModalDialog(client_.dialogs.dlg_cardinfo(), [this] {
+          on_close_.drop();
+          client_.navigator.showLibrary();
+        });
+      });
+}
+
+}  // namespace lobby

@@ -1,0 +1,32 @@
+// A look at any card, and from there everything that can be done with the player's own.
+#pragma once
+
+#include "lobby/navigator.h"
+
+namespace runtime {
+class DisplayObject;
+}
+
+namespace lobby {
+
+class Client;
+struct InventoryCardSKU;
+
+class CardInfo {
+ public:
+  explicit CardInfo(Client& client);
+  void showCardInfo(const Navigator::CardInfo& card);
+
+ private:
+  void fillup(const Navigator::CardInfo& card);
+  void refill(const InventoryCardSKU& sku);  // after the player's own has changed
+  void dissipate(const InventoryCardSKU& sku, bool all);
+  void raiseLimit(const InventoryCardSKU& sku);
+  void offerRunes(std::uint32_t missing);
+  void leadOn(runtime::DisplayObject& button, std::function<void()> next);
+
+  Client& client_;
+  Navigator::Done on_close_;  // of the card that is shown
+};
+
+}  // namespace lobby

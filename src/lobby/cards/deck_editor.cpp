@@ -1,0 +1,132 @@
+#include "lobby/cards/deck_editor.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "lobby/cards/answers.h"
+#include "lobby/dialogs/dialog_recipe.h"
+#include "lobby/screens/screen_deck.h"
+
+namespace lobby {
+
+using platform::Metric;
+
+DeckEditor::DeckEditor(Client& client) : client_(client) {
+  client.navigator.showDeck = [this](DeckCategory category, const Navigator::Done& on_close) {
+    showDeck(category, on_close);
+  };
+}
+
+void DeckEditor::showDeck(DeckCategory category, const Navigator::Done& on_close) {
+  Screen_Deck& screen = client_.screens.screen_deck();
+  Frame& frame = client_.frame;
+  if (on_close) on_close_.push_back(on_close);
+  if (frame.isOpen(screen)) return screen.setActiveCategory(category);
+
+  client_.track.CustomEvent(Metric::VISIT_DECK);
+  frame.onClick(screen.btn_back, [this] { save([this] { leave(); }); });
+  for (std::size_t i = 0; i < screen.btn_categories.size(); ++i) {
+    frame.onClick(*screen.btn_categories[i], [this, &screen, i] {
+      screen.setActiveCategory(static_cast<DeckCategory>(i));
+      client_.frame.moment("a category of cards is shown", *screen.btn_categories[i]);
+    });
+  }
+  frame.onClick(screen.btn_help, [this] {
+    client_.requests.showNoticeBox(
+        client_.language.tr("СПРАВКА", "TIP"),
+        client_.language.tr("В колоде должно быть как минимум %1 карты, %2 из которых - бойцы. Также "
+                            "допускаются %3 золотые карты, если они есть в наличии.",
+                            "A deck must contain a minimum of %1 cards, %2 of which are unit cards. A number "
+                            "of %3 optional golden cards is allowed.",
+                            {DeckPreset::MAX_BASE_CARDS, DeckPreset::MAX_UNIT_CARDS,
+                             DeckPreset::MAX_EXTRA_SPECIAL_CARDS}));
+  });
+  screen.fillup(
+      client_.icons, [this]() -> GameSession& { return *client_.session; },
+      [this](const InventoryCardSKU& card, bool out_of_league) { onCard(card, out_of_league); },
+      [this](const InventoryCardSKU&) { onMissingSpecialCard(); });
+  screen.setActiveCategory(category);
+  frame.showScreen(
+      screen, [&frame, &screen] { frame.moment("the deck is open", screen.wg_pad); },
+      [&screen] { screen.update(); });
+}
+
+void DeckEditor::onCard(const InventoryCardSKU& card, bool out_of_league) {
+  const User& user = client_.session->user;
+  const InventoryCard* item = user.inventoryCard(card.id);
+  if (out_of_league || (card.fused && card.tierless() && !item)) {
+    return client_.navigator.showCardInfo(
+        {.sku = &card, .disable_dissipation = true, .disable_upgrade = true});
+  }
+  if (!card.fused || item) return client_.navigator.showCardInfo({.sku = &card, .item = item});
+  const auto& known = user.knownFuse2Recipes();
+  if (card.subtier == CardSubtierType::SUBTIER_FUSE2 && std::ranges::find(known, card.id) == known.end()) {
+    return showLockedRecipe(card);
+  }
+  client_.navigator.showRecipe(card, {});
+}
+
+void DeckEditor::onMissingSpecialCard() {
+  if (client_.frame.tutorial == "tut_complex") return openShop();
+  client_.requests.showConfirmationBox(
+      std::string(client_.language.tr("СПРАВКА", "TIP")),
+      client_.language.tr(
+          "Получить данную карту, либо любую подобную можно, открыв Бустер. Хотите это сделать?",
+          "You could be lucky to find this card inside a Booster. Don't you want to try?"),
+      [this](bool yes) {
+        if (yes) openShop();
+      });
+}
+
+void DeckEditor::openShop() { client_.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {}); }
+
+void DeckEditor::showLockedRecipe(const InventoryCardSKU& card) {
+  Dialog_FuseRecipeLocked& dialog = client_.dialogs.dlg_fuserecipe_locked();
+  dialog.fillup(client_.icons, dynamic_cast<const InventoryUnitCardSKU&>(card));
+  client_.frame.onClick(dialog.btn_yes, [this, &dialog] {
+    // From there the player has come: he only has to go back.
+    if (client_.frame.isOpen("asset_dlg_gamemode")) {
+      client_.gui.sounds.Play("gui_cancel");
+    } else {
+      client_.frame.closeModalDialog(dialog, [this] { save([this] { leaveForBattles(); }); });
+    }
+  });
+  client_.frame.onClick(dialog.btn_no, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  client_.frame.onClick(dialog.btn_result_card, [this, &card] {
+    client_.navigator.showCardInfo({.sku = &card, .disable_dissipation = true, .disable_upgrade = true});
+  });
+  client_.frame.showModalDialog(dialog);
+}
+
+void DeckEditor::save(std::function<void()> on_saved) {
+  const runtime::Record delta = client_.session->user.serializeDeckPresetsDelta();
+  if (delta.is_null()) return on_saved();
+  client_.requests.modalServerRequest(
+      "deck.save", delta, [this, delta, on_saved = std::move(on_saved)](const runtime::RecordPtr& answer) {
+        if (!answer) return;  // he has been told, and what he has changed is still to be saved
+        if (answer->contains("error")) {
+          return client_.requests.showNoticeBox(
+              client_.language.tr("ОШИБКА", "ERROR"),
+              client_.language.tr("Сервер не принял колоду. Измените ее или попробуйте позже.",
+                                  "The server has refused this deck. Please change it or try again later."));
+        }
+        client_.session->user.deckPresetsSaved(delta);
+        client_.track.CustomEvent(Metric::DECK_SAVED);
+        on_saved();
+      });
+}
+
+void DeckEditor::leave() {
+  client_.frame.closeScreen([this] {
+    for (const Navigator::Done& on_close : std::exchange(on_close_, {})) on_close();
+  });
+}
+
+void DeckEditor::leaveForBattles() {
+  client_.frame.closeScreen([this] {
+    for (const Navigator::Done& on_close : std::exchange(on_close_, {})) on_close.drop();
+    client_.navigator.showGameModeSelection();
+  });
+}
+
+}  // namespace lobby

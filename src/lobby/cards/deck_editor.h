@@ -1,0 +1,31 @@
+// The player puts his decks together. What he has changed is saved when he leaves.
+#pragma once
+
+#include <vector>
+
+#include "lobby/navigator.h"
+
+namespace lobby {
+
+class Client;
+struct InventoryCardSKU;
+
+class DeckEditor {
+ public:
+  explicit DeckEditor(Client& client);
+  void showDeck(DeckCategory category, const Navigator::Done& on_close);
+
+ private:
+  void onCard(const InventoryCardSKU& card, bool out_of_league);
+  void onMissingSpecialCard();
+  void showLockedRecipe(const InventoryCardSKU& card);
+  void openShop();
+  void save(std::function<void()> on_saved);
+  void leave();
+  void leaveForBattles();
+
+  Client& client_;
+  std::vector<Navigator::Done> on_close_;  // of whoever has opened it
+};
+
+}  // namespace lobby

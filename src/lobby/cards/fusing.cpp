@@ -1,0 +1,106 @@
+#include "lobby/cards/fusing.h"
+
+#include <nlohmann/json.hpp>
+
+#include "lobby/cards/answers.h"
+#include "lobby/data/card_rules.h"
+#include "lobby/data/enums.h"
+#include "lobby/screens/screen_fusing.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+using platform::Metric;
+
+// Where the network takes pictures: the new card on a ground of its own
+static void offerPost(Client& client, const InventoryUnitCardSKU& card) {
+  const auto network = client.launcher.currentAccount()->social_api;
+  const bool takes_pictures =
+      network->capabilities() & platform::SocialNetworkCapabilities::STORY_SUPPORTS_PICTURE_ATTACHMENT;
+  if (!takes_pictures || client.frame.tutorialRuns()) return;
+
+  const std::string name = runtime::toUpper(card.name);
+  const auto poster = std::make_shared<gui::Symbol>(client.gui, "asset_mc_fused_card_post");
+  poster->textField("lbl_title").setText(name);
+  poster->textField("lbl_text").setText(card.description);
+  const runtime::Rectangle place = poster->displayObject("wg_frame").getBounds(poster.get());
+  const InventoryCard* item = client.session->user.inventoryCard(card.id);
+  poster->addChild(client.icons.getIcon(card, place.width, place.height, item, true), "wg_icon",
+                   place.center().x, place.center().y);
+  const runtime::Rectangle& size = poster->bounds();
+  network->showFeedPublishDialog(
+      [&client](bool published) {
+        client.track.CustomEvent(published ? Metric::FUSED_CARD_PUBLISHED : Metric::FUSED_CARD_NOTPUBLISHED);
+      },
+      std::string(client.language.tr("Новая карта", "New card")),
+      client.language.tr("У меня новая карта - '%1'.", "I've got a new card '%1'.", {name}),
+      {.img_url = "",
+       .bd_image = client.application.draw(*poster, static_cast<int>(size.width),
+                                           static_cast<int>(size.height))});
+}
+
+static void conclude(Client& client, const InventoryUnitCardSKU& card, const User::FuseRecipe& recipe,
+                     const runtime::Record& answer, std::uint32_t price) {
+  User& user = client.session->user;
+  client.gui.sounds.Play("gui_purchase_complete");
+  user.putInventoryUnitCard(card);
+  const auto* special = dynamic_cast<const InventorySpecialCard*>(user.inventoryCard(recipe.special));
+  if (special && !special->black) {
+    for (std::uint32_t i = 0; i < recipe.special_amount; ++i) {
+      if (!user.decreaseCardAmount(recipe.special)) break;
+    }
+  }
+  // Here the new total has another name than everywhere else.
+  if (answer.contains("coins")) user.adjustSoftCurrency(runtime::toUnsigned(answer["coins"]));
+  client.track.Purchase("fuse_unit", "coins", price);
+  client.screens.screen_fusing().onFusingComplete();
+  ++user.stats.cards_fused;
+  client.gui.sounds.Play("win");
+  client.navigator.showCardInfo({.sku = &card, .item = user.inventoryCard(card.id)});
+  offerPost(client, card);
+  client.track.CustomEvent(Metric::CARD_FUSED);
+}
+
+static void fuse(Client& client, const InventoryUnitCardSKU& card, const User::FuseRecipe& recipe,
+                 std::uint32_t price, const std::shared_ptr<bool>& fused) {
+  client.requests.modalServerRequest("fuse.card",
+                                     {{"recipe", recipe.base + "+" + recipe.special},
+                                      {"desired_sku", card.id},
+                                      {"tier", card.tier},
+                                      {"subtier", card.subtier}},
+                                     [&client, &card, recipe, price, fused](const runtime::RecordPtr& answer) {
+                                       if (!succeeded(client, "fuse.card", answer, {"coins"})) return;
+                                       *fused = true;
+                                       conclude(client, card, recipe, *answer, price);
+                                     });
+}
+
+void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::FuseRecipe& recipe,
+                std::function<void()> on_card_fused) {
+  client.track.CustomEvent(Metric::VISIT_FUSING);
+  client.track.ScreenView("card_fuse");
+  const std::uint32_t price = fusingPrice(client.session->server_vars, card);
+  const auto fused = std::make_shared<bool>(false);
+  Screen_Fusing& screen = client.screens.screen_fusing();
+  client.frame.onClick(screen.btn_back, [&client, fused, on_card_fused = std::move(on_card_fused)] {
+    client.frame.closeScreen(*fused ? on_card_fused : nullptr);
+  });
+  client.frame.onClick(screen.btn_fuse, [&client, &card, recipe, price, fused] {
+    client.purchases.showPurchaseConfirmation(
+        price, CurrencyType::CURRENCY_COINS,
+        [&client, &card, recipe, price, fused](bool yes) {
+          if (yes) fuse(client, card, recipe, price, fused);
+        },
+        {.purchased = Metric::PURCHASEINTENT_FUSE_SUCCESS, .skipped = Metric::PURCHASEINTENT_FUSE_FAILED});
+  });
+
+  InventoryUnitCard base(*client.items.find<InventoryUnitCardSKU>(recipe.base));
+  base.setLevel(recipe.base_level);
+  InventorySpecialCard special(*client.items.find<InventorySpecialCardSKU>(recipe.special));
+  special.amount = recipe.special_amount;
+  screen.fillup(client.icons, base, special, card, price, client.session->user.inventoryCard(card.id));
+  client.frame.showScreen(screen,
+                          [&client, &screen] { client.frame.moment("the laboratory is open", screen.btn_fuse); });
+}
+
+}  // namespace lobby

@@ -1,0 +1,16 @@
+// A unit and a golden card become a new unit.
+#pragma once
+
+#include <functional>
+
+#include "lobby/data/user.h"
+
+namespace lobby {
+
+class Client;
+
+// Reached from the recipe. The call-back comes on leaving, and only if the card has been made.
+void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::FuseRecipe& recipe,
+                std::function<void()> on_card_fused);
+
+}  // namespace lobby

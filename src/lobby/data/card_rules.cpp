@@ -1,0 +1,76 @@
+#include "lobby/data/card_rules.h"
+
+#include <algorithm>
+
+#include "lobby/data/enums.h"
+#include "lobby/data/game_session.h"
+
+namespace lobby {
+
+static const InventoryUnitCardSKU* unit(const InventoryCardSKU& kind) {
+  return dynamic_cast<const InventoryUnitCardSKU*>(&kind);
+}
+
+static std::optional<std::uint32_t> workshopLevel(const GameSession& session, const InventoryCardSKU& kind) {
+  const InventoryBuilding* building = session.user.inventoryBuilding(workshopOf(kind));
+  return building ? std::optional(building->level()) : std::nullopt;
+}
+
+const char* workshopOf(const InventoryCardSKU& kind) {
+  return unit(kind) ? BuildingType::SMITH : BuildingType::ARSENAL;
+}
+
+std::uint32_t supportCardMaxLevel(std::uint32_t tier) { return tier; }
+
+std::uint32_t cardMaxLevel(const ServerVariables& variables, const InventoryCardSKU& kind) {
+  if (!unit(kind)) return supportCardMaxLevel(kind.tier);
+  return static_cast<std::uint32_t>(std::max(variables.MAX_UNIT_CARD_LEVEL - 1, 0));
+}
+
+bool upgradeAvailable(const ServerVariables& variables, const InventoryCardSKU& kind, std::uint32_t level,
+                      std::optional<std::uint32_t> building) {
+  const bool hasElement = dynamic_cast<const InventoryElementalAffectedCardSKU*>(&kind);
+  return hasElement && building && *building + 1 >= kind.tier && level < cardMaxLevel(variables, kind);
+}
+
+CardUpgrade cardUpgrade(const ServerVariables& variables, const InventoryCardSKU& kind, std::uint32_t level,
+                        std::optional<std::uint32_t> building) {
+  const bool isUnit = unit(kind), isPossible = upgradeAvailable(variables, kind, level, building);
+  CardUpgrade upgrade;
+  if (isPossible) {
+    upgrade.price = isUnit ? variables.UnitCardUpgradePrice(kind.tier, kind.subtier, level)
+                           : variables.SupportCardUpgradePrice(kind.tier, level);
+  }
+  upgrade.chance = isUnit ? variables.UnitCardUpgradeChance(level, kind.fused)
+                          : variables.SupportCardUpgradeChance(level);
+  upgrade.downgrade_chance = variables.CardDowngradeChance(kind.tier, level);
+  if (isUnit && kind.tierless()) upgrade.catalysts += level;
+  return upgrade;
+}
+
+std::uint32_t catalysedChance(const ServerVariables& variables, std::uint32_t chance,
+                              std::uint32_t clan_bonus) {
+  return std::min(chance + static_cast<std::uint32_t>(variables.CATALYST_EFFECT) + clan_bonus, 100u);
+}
+
+std::uint32_t raiseLimitPrice(const InventoryCardSKU& kind) {
+  return kind.tier + (unit(kind) && kind.fused ? 2 * kind.subtier : 0);
+}
+
+std::uint32_t fusingPrice(const ServerVariables& variables, const InventoryCardSKU& kind) {
+  const std::int32_t price = variables.buildingValue(BuildingType::ALCHEMYLAB, kind.tier - 1, 1);
+  return static_cast<std::uint32_t>(price) * (kind.subtier > 1 ? variables.FUSE2_RESOURCES_MOD : 1);
+}
+
+bool upgradeAvailable(const GameSession& session, const InventoryCard& card) {
+  return upgradeAvailable(session.server_vars, card.sku(), card.level, workshopLevel(session, card.sku()));
+}
+
+CardUpgrade cardUpgrade(GameSession& session, const InventoryCard& card) {
+  CardUpgrade upgrade =
+      cardUpgrade(session.server_vars, card.sku(), card.level, workshopLevel(session, card.sku()));
+  if (session.user.vipAccountActive()) upgrade.downgrade_chance = 0;
+  return upgrade;
+}
+
+}  // namespace lobby

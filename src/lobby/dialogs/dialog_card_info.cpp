@@ -1,0 +1,162 @@
+#include "lobby/dialogs/dialog_card_info.h"
+
+#include "core/colors.h"
+#include "lobby/data/card_rules.h"
+#include "lobby/data/enums.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+using core::HexColor;
+
+Dialog_CardInfo::Dialog_CardInfo(Gui& gui)
+    : Symbol(gui, "asset_dlg_msgbox_cardinfo"),
+      filter_locked_(
+          std::make_shared<runtime::ColorFilter>(core::ColorMatrix().adjustSaturation(0.2).values())) {
+  for (int i = 1; i <= 4; ++i) {
+    for (const char* color : {"green", "red"}) {
+      displayObject("wg_arrow" + std::to_string(i) + "_" + color).visible = false;
+    }
+  }
+}
+
+void Dialog_CardInfo::fillup(ItemIcons& icons, GameSession& session, const Shown& shown) {
+  const core::Language& language = gui.language;
+  lbl_title_.setText(language.tr(shown.title.value_or(core::Text("КАРТА", "CARD"))));
+  lbl_cardname_.setText(runtime::capitalized(shown.sku.name));
+  lbl_carddescription_.setText(shown.sku.description);
+  for (DisplayObject* object : wg_elements_) object->visible = false;
+  for (DisplayObject* object : std::initializer_list<DisplayObject*>{
+           &lbl_cardlevel_, &wg_level_pad_, &wg_special_card_icon_, &wg_skill_, &btn_unlock_skill,
+           &lbl_upgrade_caution_, &btn_upgrade, &btn_altar, &wg_dissipation_}) {
+    object->visible = false;
+  }
+  if (const auto* elemental = dynamic_cast<const InventoryElementalAffectedCardSKU*>(&shown.sku)) {
+    fillupElemental(session, *elemental, shown);
+  } else {
+    fillupSpecial(dynamic_cast<const InventorySpecialCard*>(shown.item), shown);
+  }
+  if (shown.disable_upgrade) btn_upgrade.visible = lbl_upgrade_caution_.visible = false;
+  fillupLimit(shown);
+  const runtime::Rectangle place = wg_card.getBounds(this);
+  replaceChildUnder(icons.getIcon(shown.sku, place.width, place.height, shown.item, true), "wg_icon",
+                    wg_level_pad_, place.center().x, place.center().y);
+}
+
+void Dialog_CardInfo::fillupLimit(const Shown& shown) {
+  const std::uint32_t bonus = shown.item ? shown.item->limit_bonus : 0;
+  lbl_limit_.setText(gui.language.tr("ЛИМИТ: %1", "LIMIT: %1", {shown.sku.limit + bonus}));
+  lbl_limit_.setColor(bonus > 0 ? HexColor::YELLOW : HexColor::WHITE);
+  const bool isUnit = dynamic_cast<const InventoryUnitCardSKU*>(&shown.sku);
+  const bool isSpecial = dynamic_cast<const InventorySpecialCardSKU*>(&shown.sku);
+  btn_increase_limit.visible = !upgraded_card_mode && shown.item && bonus == 0 && !isSpecial &&
+                               !(isUnit && shown.sku.tierless());
+  if (shown.raise_limit_price > 0) lbl_limit_price_.setText("x" + std::to_string(shown.raise_limit_price));
+}
+
+void Dialog_CardInfo::fillupSpecial(const InventorySpecialCard* item, const Shown& shown) {
+  const core::Language& language = gui.language;
+  const bool isBlack = item && item->black;
+  lbl_carddetail_.setText(isBlack ? language.tr("ЧЕРНАЯ КАРТА", "BLACK CARD")
+                                  : language.tr("ЗОЛОТАЯ КАРТА", "GOLDEN CARD"));
+  wg_special_card_icon_.visible = true;
+  wg_dissipation_.visible = !shown.disable_dissipation && item && !isBlack;
+  if (isBlack) {
+    lbl_carddescription_.setText(
+        shown.sku.description + " " +
+        std::string(language.tr("Не расходуется в дуэли.", "Not consumable in duels.")));
+  }
+}
+
+void Dialog_CardInfo::fillupElemental(GameSession& session, const InventoryElementalAffectedCardSKU& sku,
+                                      const Shown& shown) {
+  const core::Language& language = gui.language;
+  wg_elements_.at(sku.element_type)->visible = true;
+  lbl_cardlevel_.visible = wg_level_pad_.visible = shown.item;
+  if (shown.item) lbl_cardlevel_.setText(CardLevelCaption(language, static_cast<int>(shown.item->level)));
+
+  const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(&sku);
+  const core::Text kind = unit ? core::Text("БОЕЦ, %1", "UNIT, %1")
+                          : dynamic_cast<const InventorySpellCardSKU*>(&sku)
+                              ? core::Text("ЗАКЛЯТИЕ, %1", "SPELL, %1")
+                              : core::Text("ОРУЖИЕ, %1", "WEAPON, %1");
+  const std::string_view element = language.tr(CardElementType::names.at(sku.element_type));
+  lbl_carddetail_.setText(language.tr(kind, {runtime::toUpper(element)}));
+  if (upgraded_card_mode) return;
+
+  const auto* unit_item = dynamic_cast<const InventoryUnitCard*>(shown.item);
+  if (unit) fillupSkill(*unit, unit_item);
+  if (shown.item) fillupUpgrade(session, *shown.item);
+  btn_altar.visible = unit_item && altarTakes(session, *unit_item);
+}
+
+void Dialog_CardInfo::fillupSkill(const InventoryUnitCardSKU& sku, const InventoryUnitCard* item) {
+  wg_skill_.visible = true;
+  lbl_skill_desc_.setText(sku.fused_skill_desc);
+  const runtime::Rectangle place = wg_skill_place_.getBounds(&wg_skill_);
+  const auto picture = std::make_shared<runtime::Image>(gui.picture(sku.fused_skill_icon()));
+  picture->setWidth(place.width);
+  picture->setHeight(place.height);
+  wg_skill_.replaceChildUnder(picture, "skill_icon", btn_unlock_skill, place.x, place.y);
+
+  const bool isUnlocked = item && item->fused_skill_level > 0, canBeUnlocked = item && !isUnlocked;
+  if (!isUnlocked) picture->filters.push_back(filter_locked_);
+  btn_unlock_skill.visible = canBeUnlocked;
+  lbl_skill_header_.setText(
+      canBeUnlocked ? gui.language.tr("%1: можно получить!", "%1: can be unlocked!", {sku.fused_skill_name})
+                    : gui.language.tr("Спец-умение '%1':", "Special skill '%1':", {sku.fused_skill_name}));
+  // A plain green can't be read on the dark ground.
+  lbl_skill_header_.setColor(isUnlocked ? HexColor::YELLOW : canBeUnlocked ? 0x7ED957 : HexColor::WHITE);
+}
+
+void Dialog_CardInfo::fillupUpgrade(GameSession& session, const InventoryCard& item) {
+  if (item.level >= cardMaxLevel(session.server_vars, item.sku())) return;
+  const bool isAvailable = upgradeAvailable(session, item);
+  btn_upgrade.visible = true;
+  btn_upgrade.setEnabled(isAvailable);
+  lbl_upgrade_caution_.visible = !isAvailable;
+  if (isAvailable) return;
+  const char* workshop = workshopOf(item.sku());
+  const std::string& name = session.items.find(workshop)->name;
+  lbl_upgrade_caution_.setText(
+      session.user.inventoryBuilding(workshop)
+          ? gui.language.tr("* Необходима '%1 ур. %2' для апгрейда", "* '%1 level %2' is required for upgrade",
+                            {name, item.sku().tier})
+          : gui.language.tr("* Необходимо здание '%1' для апгрейдов!",
+                            "* Building '%1' is required for upgrades!", {name}));
+}
+
+bool Dialog_CardInfo::altarTakes(const GameSession& session, const InventoryUnitCard& item) const {
+  const Clan* clan = session.user_clan();
+  return item.level > 0 && !item.sku().tierless() && clan &&
+         clan->inventoryBuilding(ClanBuildingType::ALTAR) &&
+         item.sku().element_type != CardElementType::CounterElement(clan->faction);
+}
+
+Dialog_UpgradedUnitCardInfo::Dialog_UpgradedUnitCardInfo(Gui& gui) : Dialog_CardInfo(gui) {
+  btn_obtain_info.visible = false;
+  upgraded_card_mode = true;
+}
+
+void Dialog_UpgradedUnitCardInfo::fillup2(ItemIcons& icons, GameSession& session, const InventoryCardSKU& sku,
+                                          const InventoryCard& item, bool downgraded) {
+  std::array<bool, 4> changed{};
+  if (const auto* unit = dynamic_cast<const InventoryUnitCard*>(&item)) {
+    for (std::size_t i = 0; i < changed.size(); ++i) changed[i] = unit->corners_grind[i] != 0;
+  } else {
+    const bool isWeapon = dynamic_cast<const InventoryWeaponCard*>(&item);
+    ASSERT(isWeapon || dynamic_cast<const InventorySpellCard*>(&item), sku.id.c_str());
+    changed[isWeapon ? 2 : 0] = true;
+  }
+  for (std::size_t i = 0; i < changed.size(); ++i) {
+    const std::string arrow = "wg_arrow" + std::to_string(i + 1);
+    displayObject(arrow + "_green").visible = changed[i] && !downgraded;
+    displayObject(arrow + "_red").visible = changed[i] && downgraded;
+  }
+  fillup(icons, session,
+         {.title = downgraded ? core::Text("ПОЛОМКА", "DOWNGRADE") : core::Text("НОВЫЙ УРОВЕНЬ!", "NEW LEVEL!"),
+          .sku = sku,
+          .item = &item});
+}
+
+}  // namespace lobby

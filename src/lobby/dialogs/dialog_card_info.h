@@ -1,0 +1,73 @@
+// One card: what it can do, how strong the player's own is, and what may be improved.
+#pragma once
+
+#include "lobby/data/game_session.h"
+#include "lobby/dialogs/item_icons.h"
+#include "lobby/dialogs/view.h"
+
+namespace lobby {
+
+class Dialog_CardInfo : public Symbol {
+ public:
+  explicit Dialog_CardInfo(Gui& gui);
+  struct Shown {
+    std::optional<core::Text> title = {};
+    const InventoryCardSKU& sku;
+    const InventoryCard* item = nullptr;  // none: he doesn't own it
+    std::uint32_t raise_limit_price = 0;  // runes
+    bool disable_dissipation = false, disable_upgrade = false;
+  };
+  void fillup(ItemIcons& icons, GameSession& session, const Shown& shown);
+
+  Button &btn_close = child("btn_close"), &btn_upgrade = child("btn_upgrade"),
+         &btn_unlock_skill = child("wg_skill.btn_unlock_skill"),
+         &btn_increase_limit = child("btn_increase_limit"), &btn_altar = child("btn_altar"),
+         &btn_obtain_info = child("btn_obtain_info"), &btn_dissipate = child("wg_dissipation.btn_dissipate"),
+         &btn_dissipate_all = child("wg_dissipation.btn_dissipate_all"),
+         &btn_info = child("wg_dissipation.btn_info");
+  DisplayObject& wg_card = child("wg_card_place");  // for lessons
+
+ protected:
+  bool upgraded_card_mode = false;  // only tells what has become of the card
+
+ private:
+  void fillupSpecial(const InventorySpecialCard* item, const Shown& shown);
+  void fillupElemental(GameSession& session, const InventoryElementalAffectedCardSKU& sku,
+                       const Shown& shown);
+  void fillupSkill(const InventoryUnitCardSKU& sku, const InventoryUnitCard* item);
+  void fillupUpgrade(GameSession& session, const InventoryCard& item);
+  void fillupLimit(const Shown& shown);
+  bool altarTakes(const GameSession& session, const InventoryUnitCard& item) const;
+
+  TextField &lbl_title_ = child("wg_title_bar.lbl_title"), &lbl_cardname_ = child("lbl_cardname"),
+            &lbl_carddescription_ = child("lbl_carddescription"), &lbl_carddetail_ = child("lbl_carddetail"),
+            &lbl_cardlevel_ = child("lbl_cardlevel"), &lbl_limit_ = child("lbl_limit"),
+            &lbl_limit_price_ = child("btn_increase_limit.lbl_price"),
+            &lbl_skill_header_ = child("wg_skill.lbl_skill_header"),
+            &lbl_skill_desc_ = child("wg_skill.lbl_skill_desc"),
+            &lbl_upgrade_caution_ = child("lbl_upgrade_caution");
+  DisplayObject &wg_level_pad_ = child("wg_level_pad"), &wg_special_card_icon_ = child("wg_special_card_icon"),
+                &wg_dissipation_ = child("wg_dissipation"), &wg_skill_place_ = child("wg_skill.wg_skill_place");
+  Symbol& wg_skill_ = child("wg_skill");
+  std::array<DisplayObject*, 4> wg_elements_{&displayObject("wg_element_fire"),
+                                             &displayObject("wg_element_water"),
+                                             &displayObject("wg_element_earth"),
+                                             &displayObject("wg_element_air")};
+  const std::shared_ptr<runtime::Filter> filter_locked_;
+};
+
+// The same card after an attempt to upgrade it: arrows mark the values that have changed.
+class Dialog_UpgradedUnitCardInfo : public Dialog_CardInfo {
+ public:
+  explicit Dialog_UpgradedUnitCardInfo(Gui& gui);
+  void fillup2(ItemIcons& icons, GameSession& session, const InventoryCardSKU& sku, const InventoryCard& item,
+               bool downgraded);
+};
+
+class Dialog_ProductInfo : public Symbol {
+ public:
+  explicit Dialog_ProductInfo(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_productinfo") {}
+  Button &btn_buy = child("btn_buy"), &btn_back = child("btn_back");
+};
+
+}  // namespace lobby

@@ -1,0 +1,47 @@
+// A booster bursts open, and its cards are turned one by one.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "gui/sprite_animation.h"
+#include "lobby/dialogs/item_icons.h"
+#include "lobby/screens/screen.h"
+
+namespace lobby {
+
+class Screen_Booster : public Screen {
+ public:
+  explicit Screen_Booster(Gui& gui);
+  ~Screen_Booster();
+  // Plays at once. Only once all cards lie open can the player leave.
+  void fillup(ItemIcons& icons, const InventoryBoosterSKU& booster,
+              const std::vector<const InventorySpecialCardSKU*>& cards,
+              std::function<void(std::size_t card)> card_click_fn, std::function<void()> on_open);
+  void showAll();  // at once, for pictures
+  void cleanup();  // when it is left
+  std::optional<std::string_view> title() const override;
+
+  Button& btn_back = child("btn_back");
+
+ private:
+  struct Slot {
+    Symbol& slot;
+    DisplayObject &wg_backside = slot.child("wg_backside"), &wg_name_pad = slot.child("wg_name_pad"),
+                  &wg_face_place = slot.child("wg_face_place");
+    TextField& lbl_name = slot.child("lbl_name");
+    std::shared_ptr<DisplayObject> face = nullptr;  // none: the booster held fewer cards
+  };
+  bool update();                         // false: all has been shown
+  bool turn(Slot& slot, double seconds);  // true: it lies open
+
+  std::array<Slot, 7> slots_ = children("wg_slot");
+  TextField& lbl_info_ = child("lbl_info");
+  DisplayObject& wg_anim_pad_ = child("wg_anim_pad");
+  std::shared_ptr<SpriteAnimation> booster_anim_;
+  std::function<void(std::size_t)> card_click_fn_;
+  std::function<void()> on_open_;
+  double start_ = 0;
+};
+
+}  // namespace lobby

@@ -1,0 +1,70 @@
+#include "lobby/screens/screen_card_upgrade.h"
+
+#include "core/formats.h"
+#include "gui/gui.h"
+#include "lobby/dialogs/card_placeholder.h"
+
+namespace lobby {
+
+Screen_CardUpgrade::Screen_CardUpgrade(Gui& gui) : Screen(gui, "asset_dlg_unit_upgrade") {
+  textField("lbl_note").setText(
+      gui.mobile ? gui.language.tr("тап, чтобы добавить катализатор", "tap to add catalyst")
+                 : gui.language.tr("клик, чтобы добавить катализатор", "click to add catalyst"));
+}
+
+std::optional<std::string_view> Screen_CardUpgrade::title() const {
+  return unit_mode ? gui.language.tr("КУЗНИЦА", "FORGE") : gui.language.tr("АРСЕНАЛ", "ARSENAL");
+}
+
+void Screen_CardUpgrade::fillup(ItemIcons& icons, const ServerVariables& variables, const InventoryCard& card,
+                                const CardUpgrade& upgrade) {
+  unit_mode = dynamic_cast<const InventoryUnitCard*>(&card);
+  wg_scrolls_.visible = wg_scroll_icon_.visible = !unit_mode;
+  wg_coin_icon_.visible = unit_mode;
+  const std::uint32_t top = cardMaxLevel(variables, card.sku()) + 1;
+  lbl_info_.setText(
+      unit_mode
+          ? gui.language.tr("Внимание: в апгрейде участвуют только углы карт, отличные от нуля.\n\n"
+                            "Максимальный уровень апгрейда: %1 уровень.",
+                            "Attention: you can upgrade only non zero corners.\n\nUpgrade limit: %1 level.",
+                            {top})
+          : gui.language.tr("Максимальный уровень апгрейда: %1 ур.", "Upgrade limit: %1 level.", {top}));
+  fillupCardPlaceholder(wg_source_card_, icons, card);
+
+  lbl_success.visible = lbl_failure.visible = wg_catalyst_icon.visible = false;
+  lbl_catalysts_required_.setText("x" + std::to_string(upgrade.catalysts));
+  lbl_catalysts_required_.visible = upgrade.catalysts > 1;
+  setChances(upgrade.chance, upgrade.downgrade_chance);
+  wg_downgrade_.visible = upgrade.downgrade_chance > 0 && upgrade.price > 0;
+  lbl_price_value_.setText(core::FormatPrice(upgrade.price));
+  btn_upgrade.visible = true;
+  btn_upgrade.setEnabled(upgrade.price > 0);
+  wg_gears_anim_.visible = true;
+  wg_gears_anim_.alpha = 0;
+}
+
+void Screen_CardUpgrade::setBalances(std::uint32_t catalysts, std::uint32_t scrolls) {
+  lbl_catalysts_value_.setText(std::to_string(catalysts));
+  lbl_scrolls_.setText(std::to_string(scrolls));
+}
+
+void Screen_CardUpgrade::setChances(std::uint32_t success, std::uint32_t downgrade) {
+  lbl_chance_.setText(std::to_string(success) + "%");
+  lbl_downgrade_chance_.setText(std::to_string(downgrade) + "%");
+}
+
+void Screen_CardUpgrade::setAnimationState(bool on) { gui.tween(wg_gears_anim_).alpha(on ? 1 : 0); }
+
+void Screen_CardUpgrade::cleanup() { wg_gears_anim_.visible = false; }
+
+void Screen_CardUpgrade::update() {
+  wg_gears_anim_.visible = wg_gears_anim_.alpha > 0;
+  if (!wg_gears_anim_.visible) return;
+  // Each drives the next one, which turns the other way.
+  static constexpr std::array<double, 3> teeth{-12, 16, -9}, start{0, 0, 0.35};
+  for (std::size_t i = 0; i < wg_gears_.size(); ++i) {
+    wg_gears_[i]->rotation = start[i] + 16 * gui.loop.clock.now() / teeth[i];
+  }
+}
+
+}  // namespace lobby

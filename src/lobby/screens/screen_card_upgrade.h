@@ -1,0 +1,50 @@
+// Forge and arsenal: an attempt to raise a card by one level.
+#pragma once
+
+#include "lobby/data/card_rules.h"
+#include "lobby/dialogs/item_icons.h"
+#include "lobby/screens/screen.h"
+
+namespace lobby {
+
+class Screen_CardUpgrade : public Screen {
+ public:
+  explicit Screen_CardUpgrade(Gui& gui);
+  void fillup(ItemIcons& icons, const ServerVariables& variables, const InventoryCard& card,
+              const CardUpgrade& upgrade);
+  void setBalances(std::uint32_t catalysts, std::uint32_t scrolls);
+  void setChances(std::uint32_t success, std::uint32_t downgrade);  // percent
+  void setAnimationState(bool on);                                  // the gears turn during an attempt
+  void cleanup();                                                   // when it is left
+  void update();                                                    // once a frame
+  bool catalystUsed() const { return wg_catalyst_icon.visible; }
+  std::optional<std::string_view> title() const override;
+
+  bool unit_mode = true;  // else a spell or a weapon
+  Button &btn_back = child("btn_back"), &btn_upgrade = child("btn_upgrade"),
+         &btn_catalyst_slot = child("btn_catalyst_slot"),
+         &btn_purchase_catalysts = child("btn_purchase_catalysts"),
+         &btn_catalysts_rewads = child("btn_catalysts_rewads"),
+         &btn_scrolls_rewads = child("btn_scrolls_rewads"), &btn_info = child("wg_downgrade.btn_info"),
+         &btn_add_scrolls = child("wg_scrolls.btn_add_scrolls");
+  DisplayObject &wg_catalyst_icon = child("btn_catalyst_slot.wg_catalyst_icon"),
+                &lbl_success = child("lbl_success");
+  TextField& lbl_failure = child("lbl_failure");
+
+ private:
+  Symbol& wg_source_card_ = child("wg_source_card");
+  DisplayObject &wg_downgrade_ = child("wg_downgrade"), &wg_scrolls_ = child("wg_scrolls"),
+                &wg_gears_anim_ = child("wg_gears_anim"), &wg_coin_icon_ = child("btn_upgrade.wg_coin_icon"),
+                &wg_scroll_icon_ = child("btn_upgrade.wg_scroll_icon");
+  TextField &lbl_info_ = child("lbl_info"),
+            &lbl_catalysts_required_ = child("btn_catalyst_slot.lbl_catalysts_required"),
+            &lbl_catalysts_value_ = child("lbl_catalysts_value"), &lbl_chance_ = child("lbl_chance"),
+            &lbl_downgrade_chance_ = child("wg_downgrade.lbl_chance"),
+            &lbl_scrolls_ = child("wg_scrolls.lbl_scrolls"),
+            &lbl_price_value_ = child("btn_upgrade.lbl_price_value");
+  std::array<DisplayObject*, 3> wg_gears_{&displayObject("wg_gears_anim.wg_gear1"),
+                                          &displayObject("wg_gears_anim.wg_gear2"),
+                                          &displayObject("wg_gears_anim.wg_gear3")};
+};
+
+}  // namespace lobby

@@ -1,0 +1,433 @@
+#include "lobby/screens/screen_deck.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/colors.h"
+#include "gui/gui.h"
+#include "lobby/data/card_rules.h"
+#include "runtime/shape.h"
+
+namespace lobby {
+
+using core::ColorMatrix, core::HexColor;
+using runtime::Rectangle;
+
+static constexpr Rectangle list_area{257, 180, 970, 0};  // as high as the view allows
+static constexpr double header_height = 54, row_height = 240, column_step = 243, first_column = 12;
+
+// What each category lists
+static const struct {
+  std::uint32_t kind;  // a CardCategoryType
+  std::vector<std::uint32_t> tiers;
+} categories[] = {{CardCategoryType::UNIT, {1, 2, 3, 4, 5}},
+                  {CardCategoryType::UNIT, {0}},
+                  {CardCategoryType::WEAPON, {1, 2, 3, 4, 5}},
+                  {CardCategoryType::SPELL, {1, 2, 3, 4, 5}},
+                  {CardCategoryType::SPECIAL, {0}}};
+
+static std::shared_ptr<runtime::Filter> filter(const ColorMatrix& matrix) {
+  return std::make_shared<runtime::ColorFilter>(matrix.values());
+}
+
+Screen_Deck::Screen_Deck(Gui& gui)
+    : Screen(gui, "asset_dlg_deck"),
+      pad_ground_(wg_scrollpad_->make<runtime::Shape>()),
+      list_ground_(wg_list_->make<runtime::Shape>()),
+      scroll_ctrl_(gui),
+      taps_(*wg_list_, [this](DisplayObject& met) { tap(met); }),
+      filter_desat_(filter(ColorMatrix().adjustSaturation(0.1))),
+      filter_unknown_fuse_(filter(ColorMatrix().adjustSaturation(0.1).adjustBrightness(1.45))),
+      filter_known_recipe_(filter(ColorMatrix().adjustSaturation(0.5).adjustBrightness(5))) {
+  for (std::size_t i = 0; i < most_groups; ++i) {
+    headers_.push_back(std::make_shared<Symbol>(gui, "asset_mc_deck_tier_header"));
+    headers_.back()->x = 6;
+    headers_.back()->setUnaffectedByInteractions(true);
+    wg_list_->addChild(headers_.back());
+  }
+  wg_scrollpad_->addChild(wg_list_);
+  addChildUnder(wg_scrollpad_, "wg_scrollpad", wg_title_, list_area.x, list_area.y);
+  scroll_ctrl_.addScrollControl(*wg_list_, *wg_scrollpad_, Rectangle{0, 0, list_area.width, 1});
+  scroll_ctrl_.wheelScrollingMagnitude = 60;
+  for (std::uint32_t i = 0; i < btn_presets.size(); ++i) {
+    btn_presets[i]->onClick([this, i] {
+      if (session_().user.currentDeckIndex() != i) setActivePreset(i);
+    });
+  }
+}
+
+void Screen_Deck::fillup(ItemIcons& icons, Session session, CardTap display_card_info_fn,
+                         std::function<void(const InventoryCardSKU&)> display_special_card_notice_fn) {
+  icons_ = &icons;
+  session_ = std::move(session);
+  display_card_info_fn_ = std::move(display_card_info_fn);
+  display_special_card_notice_fn_ = std::move(display_special_card_notice_fn);
+  setActivePreset(session_().user.currentDeckIndex());
+}
+
+void Screen_Deck::setActivePreset(std::uint32_t index) {
+  for (std::uint32_t i = 0; i < btn_presets.size(); ++i) {
+    btn_presets[i]->displayObject("wg_chosen").visible = i == index;
+  }
+  session_().user.switchCurrentDeck(index);
+  active_cat_ = DeckCategory::NUM_CATEGORIES;
+  setActiveCategory(DeckCategory::UNIT);
+}
+
+void Screen_Deck::setActiveCategory(DeckCategory category) {
+  if (category == active_cat_) return;
+  active_cat_ = category;
+  for (std::size_t i = 0; i < btn_categories.size(); ++i) {
+    btn_categories[i]->displayObject("wg_chosen").visible = i == static_cast<std::size_t>(category);
+  }
+  reconstruct();
+  scroll_ctrl_.scrollToOrigin();
+  placeRows();
+}
+
+void Screen_Deck::refreshActiveCategory() {
+  const runtime::Point place = scroll_ctrl_.scrollPosition();
+  reconstruct();
+  scroll_ctrl_.scrollTo(place);
+  placeRows();
+}
+
+void Screen_Deck::update() {
+  placeRows();
+  updateDeckInfo();
+  updateFlashes();
+  const double scrolled = scroll_ctrl_.scrollPosition().y / total_height_;
+  for (std::size_t page = pages_.size(); page-- > 0;) {
+    if (pages_[page] * 0.98 >= scrolled) continue;
+    wg_pages_->hilightActiveButton(static_cast<int>(page));
+    break;
+  }
+}
+
+void Screen_Deck::layoutControls(double height) {
+  screen_height_ = height;
+  wg_strips_.resize({wg_strips_.size().x, height - wg_strips_.y});
+  Screen::layoutControls(height);
+  rebindScroller();
+  placeRows();
+}
+
+// The plan
+
+void Screen_Deck::reconstruct() {
+  const GameSession& session = session_();
+  const auto& [kind, tiers] = categories[static_cast<std::size_t>(active_cat_)];
+  for (Shelf& shelf : shelves_) shelf.row = nullptr;
+  rows_.clear();
+  pages_.clear();
+  groups_ = 0;
+  total_height_ = 0;
+  for (const std::uint32_t tier : tiers) {
+    Cards cards;
+    for (const std::string& id : session.items.cards_by_tier[tier].retrieve(kind)) {
+      cards.push_back(session.items.find<InventoryCardSKU>(id));
+    }
+    if (active_cat_ == DeckCategory::SPECIAL) {
+      addGroup(CardTierType::tierless_name, tier, cards);
+    } else if (tier > 0) {
+      if (!cards.empty()) addGroup(CardTierType::tier_names[tier], tier, sortElementalCards(cards));
+    } else {
+      for (const std::uint32_t subtier : CardSubtierType::SUPERUNIT_SUBTIERS) {
+        Cards family;
+        std::ranges::copy_if(cards, std::back_inserter(family),
+                             [&](const InventoryCardSKU* card) { return card->subtier == subtier; });
+        addGroup(CardSubtierType::CategoryName(subtier), tier, sortElementalCards(family));
+      }
+    }
+  }
+  for (std::size_t i = 0; i < headers_.size(); ++i) headers_[i]->visible = i < groups_;
+  total_height_ += 0.7 * (screen_height_ - list_area.y);  // the last group can be scrolled well up
+  for (double& page : pages_) page /= total_height_;
+  if (active_cat_ == DeckCategory::SPECIAL) pages_.push_back(0.35);
+
+  wg_pages_ = std::make_shared<PageNavigationWidget>(
+      gui, wg_navigation_bar_, "asset_btn_navigation_mark", pages_, false, [this](double offset, int) {
+        scroll_ctrl_.scrollTo({0, offset * total_height_}, true);
+      });
+  replaceChild(wg_pages_, "wg_pages");
+  rebindScroller();
+  findAnchors();
+  updateDeckInfo();
+}
+
+void Screen_Deck::addGroup(const core::Text& note, std::uint32_t tier, const Cards& cards) {
+  Symbol& header = *headers_.at(groups_++);
+  header.y = total_height_;
+  header.textField("lbl_note").setText(gui.language.tr(note));
+  setRatings(header.textField("lbl_rating"), tier);
+  pages_.push_back(total_height_);
+  total_height_ += header_height;
+  for (std::size_t i = 0; i < cards.size(); i += columns) {
+    Row row{.y = total_height_, .cards = {}};
+    std::copy_n(cards.begin() + static_cast<std::ptrdiff_t>(i), std::min(columns, cards.size() - i),
+                row.cards.begin());
+    rows_.push_back(row);
+    total_height_ += row_height;
+  }
+}
+
+// In which the cards of a tier can be used
+void Screen_Deck::setRatings(TextField& lbl_rating, std::uint32_t tier) {
+  const auto& thresholds = session_().server_vars.league_thresholds;
+  const std::uint32_t from = tier > 1 ? ServerVariables::at(thresholds, tier - 2) : 0;
+  if (tier == 0) {
+    lbl_rating.setText(gui.language.tr("любой", "any"));
+  } else if (tier <= thresholds.size()) {
+    lbl_rating.setText(std::to_string(from) + " - " + std::to_string(thresholds[tier - 1]));
+  } else {
+    lbl_rating.setText(gui.language.tr("%1 и выше", "%1 and more", {from}));
+  }
+}
+
+// Each element keeps a column of its own.
+Screen_Deck::Cards Screen_Deck::sortElementalCards(const Cards& cards) const {
+  std::array<Cards, CardElementType::MAX_ELEMENTS> by_element;
+  for (const InventoryCardSKU* card : cards) {
+    by_element.at(dynamic_cast<const InventoryElementalAffectedCardSKU&>(*card).element_type).push_back(card);
+  }
+  Cards sorted;
+  const std::size_t rows = std::ranges::max(by_element, {}, &Cards::size).size();
+  for (std::size_t row = 0; row < rows; ++row) {
+    for (const Cards& column : by_element) sorted.push_back(row < column.size() ? column[row] : nullptr);
+  }
+  return sorted;
+}
+
+void Screen_Deck::findAnchors() {
+  const User& user = session_().user;
+  const bool are_special = active_cat_ == DeckCategory::SPECIAL;
+  const InventoryCardSKU *fused = nullptr, *lesson = nullptr;
+  if (!rows_.empty()) rows_.front().is_anchor = true;
+  for (Row& row : rows_) {
+    for (const InventoryCardSKU* card : row.cards) {
+      if (!card) continue;
+      const bool is_fused = !fused && card->fused && !user.inventoryCard(card->id);
+      const bool is_lesson = card->id == AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
+      if (is_fused) fused = card;
+      if (is_lesson) lesson = card;
+      row.is_anchor |= is_fused || is_lesson;
+    }
+  }
+  placeRows();
+  const InventoryCardSKU* first = rows_.empty() ? nullptr : rows_.front().cards[0];
+  const auto slot = [this](const InventoryCardSKU* card) -> Holder* { return card ? holderOf(*card) : nullptr; };
+  Holder *first_slot = slot(first), *fused_slot = slot(fused), *lesson_slot = slot(lesson);
+  first_row_header = headers_.front().get();
+  first_unit_card_slot = first_slot && !are_special ? first_slot->card.get() : nullptr;
+  first_fused_card = fused_slot ? fused_slot->card.get() : nullptr;
+  first_special_card_append_button = first_slot && are_special ? &first_slot->btn_increase : nullptr;
+  final_special_card_increase_button =
+      lesson_slot && user.inventoryCard(lesson->id) ? &lesson_slot->btn_increase : nullptr;
+}
+
+// The rows in view
+
+void Screen_Deck::rebindScroller() {
+  const double height = std::max(screen_height_ - list_area.y, 1.0);
+  pad_ground_.clear();
+  pad_ground_.rectangle({0, 0, list_area.width, height}, 0, 0);
+  list_ground_.clear();
+  list_ground_.rectangle({0, 0, list_area.width, std::max(total_height_, height)}, 0, 0);
+  scroll_ctrl_.setContainerViewport(Rectangle{0, 0, list_area.width, height});
+  scroll_ctrl_.setContentRect(Rectangle{0, 0, list_area.width, total_height_});
+
+  // As many as can be in view, those beyond its ends, and three with anchors
+  const std::size_t needed = static_cast<std::size_t>(height / row_height) + 5 + 3;
+  while (shelves_.size() < needed) {
+    Shelf& shelf = shelves_.emplace_back();
+    for (std::size_t i = 0; i < columns; ++i) {
+      shelf.holders.emplace_back(std::make_shared<Symbol>(gui, "asset_mc_deck_card"));
+      Symbol& card = *shelf.holders.back().card;
+      card.x = first_column + column_step * static_cast<double>(i);
+      card.visible = false;
+      wg_list_->addChild(shelf.holders.back().card);
+    }
+  }
+}
+
+bool Screen_Deck::isNeeded(const Row& row) const {
+  const double top = scroll_ctrl_.scrollPosition().y, bottom = top + screen_height_ - list_area.y;
+  return row.is_anchor || (row.y + 2 * row_height > top && row.y - row_height < bottom);
+}
+
+void Screen_Deck::placeRows() {
+  if (!session_) return;
+  for (Shelf& shelf : shelves_) {
+    if (shelf.row && !isNeeded(*shelf.row)) shelf.row = nullptr;
+    if (shelf.row) show(shelf, *shelf.row);
+  }
+  for (const Row& row : rows_) {
+    if (!isNeeded(row) || std::ranges::find(shelves_, &row, &Shelf::row) != shelves_.end()) continue;
+    const auto free = std::ranges::find(shelves_, nullptr, &Shelf::row);
+    ASSERT(free != shelves_.end(), "there are too few holders");
+    show(*free, row);
+  }
+  for (Shelf& shelf : shelves_) {
+    if (shelf.row) continue;
+    for (Holder& holder : shelf.holders) holder.card->visible = false;
+  }
+}
+
+void Screen_Deck::show(Shelf& shelf, const Row& row) {
+  shelf.row = &row;
+  for (std::size_t i = 0; i < columns; ++i) {
+    Holder& holder = shelf.holders[i];
+    holder.card->visible = row.cards[i] != nullptr;
+    holder.card->y = row.y;
+    if (!row.cards[i]) continue;
+    const Look look = lookAt(*row.cards[i]);
+    if (holder.sku != row.cards[i] || holder.look != look) fillupCardHolder(holder, *row.cards[i], look);
+  }
+}
+
+Screen_Deck::Holder* Screen_Deck::holderOf(const InventoryCardSKU& card) {
+  for (Shelf& shelf : shelves_) {
+    for (Holder& holder : shelf.holders) {
+      if (shelf.row && holder.card->visible && holder.sku == &card) return &holder;
+    }
+  }
+  return nullptr;
+}
+
+// A card
+
+Screen_Deck::Look Screen_Deck::lookAt(const InventoryCardSKU& card) const {
+  GameSession& session = session_();
+  User& user = session.user;
+  const InventoryCard* item = user.inventoryCard(card.id);
+  Look look{.owned = item != nullptr, .out_of_league = card.tier > user.league() + 1};
+  if (item) {
+    const auto* unit = dynamic_cast<const InventoryUnitCard*>(item);
+    const auto* special = dynamic_cast<const InventorySpecialCard*>(item);
+    if (!look.out_of_league) look.count = user.currentDeck().getCardsNumber(card.id);
+    look.limit_bonus = item->limit_bonus;
+    look.level = item->level;
+    look.amount = item->amount;
+    look.skill = unit ? unit->fused_skill_level : 0;
+    look.black = special && special->black;
+    look.improvable = !look.out_of_league && upgradeAvailable(session, *item);
+  } else if (card.fused) {
+    const auto& unit = dynamic_cast<const InventoryUnitCardSKU&>(card);
+    const auto& known = user.knownFuse2Recipes();
+    const bool is_second = card.subtier == CardSubtierType::SUBTIER_FUSE2;
+    look.recipe_known = is_second && std::ranges::find(known, card.id) != known.end();
+    look.fusible = !look.out_of_league && (!is_second || look.recipe_known) && user.fuseRecipeApplicable(unit);
+    if (const InventoryItem* shards = card.tierless() ? user.inventoryGenericItem(unit.card_shard_id) : nullptr)
+      look.shards = shards->amount;
+  }
+  return look;
+}
+
+void Screen_Deck::fillupCardHolder(Holder& holder, const InventoryCardSKU& card, const Look& look) {
+  holder.sku = &card;
+  holder.look = look;
+  const bool is_special = dynamic_cast<const InventorySpecialCardSKU*>(&card);
+  const bool is_usable = look.owned && !look.out_of_league;
+  const std::uint32_t limit = card.limit + look.limit_bonus;
+
+  const Rectangle place = holder.wg_card_place.getBounds(holder.card.get());
+  const auto icon = icons_->getIcon(card, place.width, place.height,
+                                    look.owned ? session_().user.inventoryCard(card.id) : nullptr, true);
+  if (look.out_of_league) icon->filters.push_back(filter_desat_);
+  holder.card->replaceChildUnder(icon, "wg_icon", holder.wg_level_pad, place.center().x, place.center().y);
+
+  const bool is_missing = !look.owned && !card.fused && !is_special;
+  holder.card->filters.clear();
+  if (is_missing) holder.card->filters.push_back(filter_desat_);
+  holder.card->setUnaffectedByInteractions(is_missing);
+
+  holder.wg_selection_frame.visible = look.count > 0;
+  holder.btn_decrease.visible = is_usable && look.count > 0;
+  holder.btn_increase.visible = (is_usable && look.count < limit) || (is_special && !look.owned);
+  holder.lbl_name.setText(card.name);
+  holder.lbl_name.setColor(look.out_of_league ? 0xBDBDBD : HexColor::WHITE);
+  holder.lbl_limit.visible = holder.wg_limit_pad.visible = true;
+  holder.lbl_limit.setText(std::to_string(look.count) + "/" + std::to_string(limit));
+  holder.lbl_limit.setColor(look.limit_bonus > 0 ? HexColor::YELLOW : HexColor::WHITE);
+  holder.lbl_level.visible = holder.wg_level_pad.visible = is_usable && !is_special;
+  holder.lbl_level.setText(CardLevelCaption(gui.language, static_cast<int>(look.level)));
+  holder.wg_upgrade_icon.visible = look.improvable;
+  holder.wg_exclamation.visible = look.fusible;
+  if (card.fused && !look.owned) fillupMissingFused(holder, look);
+}
+
+void Screen_Deck::fillupMissingFused(Holder& holder, const Look& look) {
+  DisplayObject& icon = holder.card->displayObject("wg_icon");
+  if (!look.out_of_league) icon.filters = {look.recipe_known ? filter_known_recipe_ : filter_unknown_fuse_};
+  holder.wg_upgrade_icon.visible = look.recipe_known;
+  holder.lbl_limit.visible = holder.wg_limit_pad.visible = holder.sku->tierless();
+  holder.lbl_limit.setText(std::to_string(look.shards) + "/" +
+                           std::to_string(session_().server_vars.CONQUEST_CARD_SHARDS_REQUIRED));
+  holder.lbl_limit.setColor(HexColor::RED);
+}
+
+void Screen_Deck::tap(const DisplayObject& met) {
+  for (Shelf& shelf : shelves_) {
+    for (Holder& holder : shelf.holders) {
+      if (!shelf.row || !holder.card->contains(met)) continue;
+      if (&met == &holder.btn_increase) return increaseOrDecrease(holder, 1);
+      if (&met == &holder.btn_decrease) return increaseOrDecrease(holder, -1);
+      gui.sounds.Play("gui_click_hard");
+      return display_card_info_fn_(*holder.sku, holder.look.out_of_league);
+    }
+  }
+}
+
+void Screen_Deck::increaseOrDecrease(Holder& holder, int delta) {
+  const InventoryCardSKU& card = *holder.sku;
+  DeckPreset& deck = session_().user.currentDeck();
+  const int count = static_cast<int>(deck.getCardsNumber(card.id)) + delta;
+  if (!holder.look.owned) return display_special_card_notice_fn_(card);
+  ASSERT(count >= 0, card.id.c_str());
+  if (delta > 0 && refuses(card)) {
+    gui.sounds.Play("gui_cancel");
+    return;
+  }
+  deck.setCardsNumber(card.id, static_cast<std::uint32_t>(count));
+  fillupCardHolder(holder, card, lookAt(card));
+  updateDeckInfo();
+  gui.sounds.Play("gui_click");
+}
+
+// Another copy. The limit that it would break flashes.
+bool Screen_Deck::refuses(const InventoryCardSKU& card) {
+  const DeckPreset& deck = session_().user.currentDeck();
+  const bool is_special = dynamic_cast<const InventorySpecialCardSKU*>(&card);
+  Limit* reached = nullptr;
+  if (dynamic_cast<const InventoryUnitCardSKU*>(&card) && deck.unit_cards_num() >= DeckPreset::MAX_UNIT_CARDS) {
+    reached = &unit_limit_;
+  } else if (is_special && deck.special_cards_num() >= DeckPreset::MAX_EXTRA_SPECIAL_CARDS) {
+    reached = &special_limit_;
+  } else if (!is_special && deck.total_base_cards_num() >= DeckPreset::MAX_BASE_CARDS) {
+    reached = &total_limit_;
+  }
+  if (reached) reached->flash = 1;
+  return reached;
+}
+
+void Screen_Deck::updateDeckInfo() {
+  const DeckPreset& deck = session_().user.currentDeck();
+  const auto show = [](TextField& label, std::uint32_t count, std::uint32_t limit) {
+    label.setText(std::to_string(count) + "/" + std::to_string(limit));
+    label.setColor(count == limit ? 0x9BE64F : HexColor::WHITE);
+  };
+  show(total_limit_.label, deck.total_base_cards_num(), DeckPreset::MAX_BASE_CARDS);
+  show(unit_limit_.label, deck.unit_cards_num(), DeckPreset::MAX_UNIT_CARDS);
+  show(special_limit_.label, deck.special_cards_num(), DeckPreset::MAX_EXTRA_SPECIAL_CARDS);
+}
+
+void Screen_Deck::updateFlashes() {
+  const double pulse = 1.5 * (1 + std::sin(10 * gui.loop.clock.now()));
+  for (Limit* limit : {&total_limit_, &unit_limit_, &special_limit_}) {
+    limit->flash *= std::max(0.0, 1 - 1.5 * gui.loop.lastFrameTime());
+    const auto rest = static_cast<float>(std::max(0.0, 1 - limit->flash * pulse));
+    limit->label.color = runtime::Color(1, rest, rest);
+  }
+}
+
+}  // namespace lobby

@@ -1,0 +1,139 @@
+// The deck editor: the three decks, and all cards of a category by league or family.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "gui/page_navigation_widget.h"
+#include "gui/panel.h"
+#include "gui/scroll_controller.h"
+#include "gui/tap_handler.h"
+#include "lobby/data/enums.h"
+#include "lobby/data/game_session.h"
+#include "lobby/dialogs/item_icons.h"
+#include "lobby/screens/screen.h"
+
+namespace lobby {
+
+// The list is a plan of rows. Only the few in view have card holders, which show others as rows come in. Each
+// frame compares what they show with what the player owns: whoever changes a card needn't tell.
+class Screen_Deck : public Screen {
+ public:
+  explicit Screen_Deck(Gui& gui);
+  using Session = std::function<GameSession&()>;  // another one after each login
+  using CardTap = std::function<void(const InventoryCardSKU& card, bool out_of_league)>;
+  // Begins with the player's current deck. Only golden cards that he lacks go to the second call-back.
+  void fillup(ItemIcons& icons, Session session, CardTap display_card_info_fn,
+              std::function<void(const InventoryCardSKU& card)> display_special_card_notice_fn);
+  void setActivePreset(std::uint32_t index);
+  void setActiveCategory(DeckCategory category);
+  DeckCategory activeCategory() const { return active_cat_; }
+  void refreshActiveCategory();  // the plan too, where it has been scrolled to
+  void update();                 // once a frame
+  void layoutControls(double height) override;
+  std::optional<std::string_view> title() const override { return {}; }
+
+  Button &btn_back = child("btn_back"), &btn_help = child("wg_title.btn_help");
+  Button &btn_units = child("btn_units"), &btn_units2 = child("btn_units2"),
+         &btn_weapons = child("btn_weapons"), &btn_spells = child("btn_spells"),
+         &btn_special = child("btn_special");
+  // By DeckCategory
+  const std::array<Button*, 5> btn_categories{&btn_units, &btn_units2, &btn_weapons, &btn_spells, &btn_special};
+  std::array<Button*, 3> btn_presets = children("btn_preset");
+
+  // For lessons. Those of the list hold until the next category; their rows always exist.
+  DisplayObject& wg_pad = child("wg_title.wg_pad");
+  DisplayObject *first_unit_card_slot = nullptr, *first_fused_card = nullptr, *first_row_header = nullptr,
+                *first_special_card_append_button = nullptr, *final_special_card_increase_button = nullptr;
+
+ private:
+  static constexpr std::size_t columns = 4, most_groups = 5;
+  using Cards = std::vector<const InventoryCardSKU*>;  // none: an empty place
+  struct Row {
+    double y;
+    std::array<const InventoryCardSKU*, columns> cards;
+    bool is_anchor = false;
+  };
+  // All that a holder shows of its card
+  struct Look {
+    bool owned = false, out_of_league = false, black = false, improvable = false, fusible = false,
+         recipe_known = false;
+    std::uint32_t count = 0, limit_bonus = 0, level = 0, skill = 0, amount = 0, shards = 0;
+    bool operator==(const Look&) const = default;
+  };
+  struct Holder {
+    explicit Holder(std::shared_ptr<Symbol> holder) : card(std::move(holder)) {}
+    std::shared_ptr<Symbol> card;
+    DisplayObject &wg_selection_frame = card->child("wg_selection_frame"),
+                  &wg_exclamation = card->child("wg_exclamation"),
+                  &wg_upgrade_icon = card->child("wg_upgrade_icon"), &wg_card_place = card->child("wg_card_place"),
+                  &wg_level_pad = card->child("wg_level_pad"), &wg_limit_pad = card->child("wg_limit_pad");
+    Button &btn_increase = card->child("btn_increase"), &btn_decrease = card->child("btn_decrease");
+    TextField &lbl_name = card->child("lbl_name"), &lbl_level = card->child("lbl_level"),
+              &lbl_limit = card->child("lbl_limit");
+    const InventoryCardSKU* sku = nullptr;
+    Look look = {};
+  };
+  struct Shelf {
+    const Row* row = nullptr;  // none: it is free
+    std::vector<Holder> holders;
+  };
+
+  // The plan
+  void reconstruct();
+  void addGroup(const core::Text& note, std::uint32_t tier, const Cards& cards);
+  void setRatings(TextField& lbl_rating, std::uint32_t tier);
+  Cards sortElementalCards(const Cards& cards) const;
+  void findAnchors();
+
+  // The rows in view
+  void rebindScroller();
+  bool isNeeded(const Row& row) const;
+  void placeRows();
+  void show(Shelf& shelf, const Row& row);
+  Holder* holderOf(const InventoryCardSKU& card);
+
+  // A card
+  Look lookAt(const InventoryCardSKU& card) const;
+  void fillupCardHolder(Holder& holder, const InventoryCardSKU& card, const Look& look);
+  void fillupMissingFused(Holder& holder, const Look& look);
+  void tap(const DisplayObject& met);
+  void increaseOrDecrease(Holder& holder, int delta);
+  bool refuses(const InventoryCardSKU& card);
+
+  void updateDeckInfo();
+  void updateFlashes();
+
+  ItemIcons* icons_ = nullptr;
+  Session session_;
+  CardTap display_card_info_fn_;
+  std::function<void(const InventoryCardSKU&)> display_special_card_notice_fn_;
+  DeckCategory active_cat_ = DeckCategory::NUM_CATEGORIES;  // none yet
+
+  std::vector<Row> rows_;
+  std::vector<double> pages_;  // where each group begins
+  double total_height_ = 0, screen_height_ = bounds().height;
+  std::size_t groups_ = 0;
+
+  gui::Panel& wg_strips_ = child("wg_strips");
+  Symbol& wg_title_ = child("wg_title");
+  DisplayObject& wg_navigation_bar_ = child("wg_navigation_bar");
+  struct Limit {
+    TextField& label;
+    double flash = 0;  // how strongly it still shines red, 1 to 0
+  };
+  Limit total_limit_{child("wg_title.lbl_deck_total")}, unit_limit_{child("wg_title.lbl_deck_units")},
+      special_limit_{child("wg_title.lbl_deck_specials")};
+
+  const std::shared_ptr<runtime::Container> wg_scrollpad_ = std::make_shared<runtime::Container>(),
+                                            wg_list_ = std::make_shared<runtime::Container>();
+  runtime::Shape &pad_ground_, &list_ground_;
+  std::vector<std::shared_ptr<Symbol>> headers_;
+  std::vector<Shelf> shelves_;
+  ScrollController scroll_ctrl_;
+  TapHandler taps_;
+  std::shared_ptr<PageNavigationWidget> wg_pages_;
+  const std::shared_ptr<runtime::Filter> filter_desat_, filter_unknown_fuse_, filter_known_recipe_;
+};
+
+}  // namespace lobby

@@ -1,0 +1,48 @@
+#include "lobby/screens/screen_fusing.h"
+
+#include "core/formats.h"
+#include "gui/gui.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+std::optional<std::string_view> Screen_Fusing::title() const {
+  return gui.language.tr("АЛХИМИК", "ALCHEMIST");
+}
+
+void Screen_Fusing::put(const char* name, const DisplayObject& place, const ItemIcons::Icon& icon) {
+  const runtime::Point center = place.getBounds(this).center();
+  replaceChild(icon, name, center.x, center.y);
+}
+
+void Screen_Fusing::fillup(ItemIcons& icons, const InventoryUnitCard& base_card,
+                           const InventorySpecialCard& special_card,
+                           const InventoryUnitCardSKU& fused_card_sku, std::uint32_t price,
+                           bool already_have) {
+  constexpr double size = 194;
+  put("base_icon", wg_base_place_, icons.getIcon(base_card.sku(), size, size, &base_card, true));
+  put("special_icon", wg_special_place_, icons.getIcon(special_card.sku(), size, size, &special_card, true));
+  put("fused_icon", wg_fused_place_, icons.getIcon(fused_card_sku, size, size, nullptr, true));
+  displayObject("fused_icon").visible = false;
+  wg_fused_placeholder_.visible = true;
+  lbl_base_name_.setText(base_card.sku().name + ", " +
+                         CardLevelCaption(gui.language, static_cast<int>(base_card.level)));
+  lbl_special_name_.setText(special_card.sku().name);
+  lbl_fused_name_.setText(fused_card_sku.name);
+  btn_fuse.setText(already_have ? gui.language.tr("УЖЕ ЕСТЬ", "EXISTS") : gui.language.tr("СКЛЕИТЬ", "FUSE"));
+  btn_fuse.setEnabled(!already_have);
+  lbl_price_.setText(core::FormatPrice(price));
+  lbl_note_.setText(
+      gui.language.tr("В результате слияния этих двух карт вы получите карту '%1' в своей колоде.\n"
+                      "Стоимость слияния:",
+                      "By fusing these cards you'll get a new card '%1' to your deck.\nFusing price:",
+                      {runtime::capitalized(fused_card_sku.name)}));
+}
+
+void Screen_Fusing::onFusingComplete() {
+  displayObject("fused_icon").visible = true;
+  wg_fused_placeholder_.visible = false;
+  btn_fuse.setEnabled(false);
+}
+
+}  // namespace lobby

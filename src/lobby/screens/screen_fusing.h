@@ -1,0 +1,30 @@
+// The laboratory: a unit and a golden card become a new unit.
+#pragma once
+
+#include "lobby/dialogs/item_icons.h"
+#include "lobby/screens/screen.h"
+
+namespace lobby {
+
+class Screen_Fusing : public Screen {
+ public:
+  explicit Screen_Fusing(Gui& gui) : Screen(gui, "asset_dlg_fusing") {}
+  // What it takes: the base at its level, the golden card with its amount
+  void fillup(ItemIcons& icons, const InventoryUnitCard& base_card, const InventorySpecialCard& special_card,
+              const InventoryUnitCardSKU& fused_card_sku, std::uint32_t price, bool already_have);
+  void onFusingComplete();
+  std::optional<std::string_view> title() const override;
+
+  Button &btn_back = child("btn_back"), &btn_fuse = child("btn_fuse");
+
+ private:
+  void put(const char* name, const DisplayObject& place, const ItemIcons::Icon& icon);
+
+  DisplayObject &wg_base_place_ = child("wg_base_place"), &wg_special_place_ = child("wg_special_place"),
+                &wg_fused_place_ = child("wg_fused_place"), &wg_fused_placeholder_ = child("wg_fused_placeholder");
+  TextField &lbl_price_ = child("lbl_price"), &lbl_note_ = child("lbl_note"),
+            &lbl_fused_name_ = child("lbl_fused_name"), &lbl_base_name_ = child("lbl_base_name"),
+            &lbl_special_name_ = child("lbl_special_name");
+};
+
+}  // namespace lobby

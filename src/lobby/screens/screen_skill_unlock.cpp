@@ -1,0 +1,55 @@
+#include "lobby/screens/screen_skill_unlock.h"
+
+#include "core/colors.h"
+#include "gui/gui.h"
+#include "lobby/dialogs/card_placeholder.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+using core::HexColor;
+
+static constexpr double pulse = 0.6;  // seconds
+
+std::optional<std::string_view> Screen_SkillUnlock::title() const {
+  return gui.language.tr("СПЕЦ-УМЕНИЕ", "SPECIAL SKILL");
+}
+
+void Screen_SkillUnlock::fillup(ItemIcons& icons, const InventoryUnitCard& card, std::uint32_t upgrade_price,
+                                std::uint32_t tomes, std::uint32_t max_tomes) {
+  const InventoryUnitCardSKU& sku = card.sku();
+  orig_tomes_ = tomes;
+  fillupCardPlaceholder(wg_card_, icons, card);
+  lbl_tomes_value_.setText(std::to_string(tomes));
+  wg_tome_icon_.visible = lbl_tomes_put_down_.visible = false;
+  lbl_note_.setText(gui.mobile ? gui.language.tr("тап, чтобы добавить книгу (максимум %1 шт.)",
+                                                 "tap to add tome (%1 max.)", {max_tomes})
+                               : gui.language.tr("клик, чтобы добавить книгу (максимум %1 шт.)",
+                                                 "click to add tome (%1 max.)", {max_tomes}));
+  const runtime::Rectangle place = wg_skill_icon_frame_.getBounds(this);
+  const auto picture = std::make_shared<runtime::Image>(gui.picture(sku.fused_skill_icon()));
+  picture->setWidth(place.width);
+  picture->setHeight(place.height);
+  replaceChild(picture, "skill_icon", place.x, place.y);
+  lbl_skill_.setText(runtime::toUpper(sku.fused_skill_name) + ": " + sku.fused_skill_desc);
+  setEmeraldsPrice(upgrade_price);
+}
+
+void Screen_SkillUnlock::setEmeraldsPrice(std::uint32_t price) {
+  lbl_price_value_.setText(std::to_string(price));
+}
+
+void Screen_SkillUnlock::setTomesPutDown(std::uint32_t tomes) {
+  lbl_tomes_value_.setText(std::to_string(orig_tomes_ - tomes));
+  lbl_tomes_put_down_.setText("x" + std::to_string(tomes));
+  wg_tome_icon_.visible = lbl_tomes_put_down_.visible = true;
+  PulseTextColor(gui, lbl_tomes_value_, HexColor::WHITE, HexColor::YELLOW, pulse, lbl_tomes_value_.name);
+  PulseTextColor(gui, lbl_tomes_put_down_, lbl_tomes_put_down_color_, HexColor::WHITE, pulse,
+                 lbl_tomes_put_down_.name);
+}
+
+void Screen_SkillUnlock::dontHaveTomesEnough() {
+  PulseTextColor(gui, lbl_tomes_value_, HexColor::WHITE, HexColor::RED, pulse, lbl_tomes_value_.name);
+}
+
+}  // namespace lobby
