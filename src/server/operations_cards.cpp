@@ -1,8 +1,15 @@
 #include "server/operations.h"
 
+#include <algorithm>
 #include <nlohmann/json.hpp>
 
-using runtime::Record, runtime::toText, runtime::toUnsigned;
+#include "lobby/data/card_rules.h"
+#include "lobby/data/clan.h"
+#include "lobby/data/enums.h"
+#include "runtime/text.h"
+#include "server/trophies.h"
+
+using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
@@ -17,6 +24,7 @@ static Record saveDecks(const Request& request) {
     for (const auto& [id, copies] : deck.allIds()) {
       const auto* card = rules.items.find<lobby::InventoryCardSKU>(id);
       demand(card && player.ownsCard(id), "a card that you don't own");
+      demand(card->tier <= player.league() + 1, "a card of a higher league");
       demand(copies <= card->limit + player.itemNumber(id, "M"), "too many copies of a card");
     }
     demand(deck.unit_cards_num() <= lobby::DeckPreset::MAX_UNIT_CARDS &&

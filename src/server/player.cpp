@@ -99,6 +99,8 @@ void Player::count(const char* statistic) {
   add(user()["stats"][statistic], 1);
   static constexpr std::pair<std::string_view, std::uint32_t> earning[] = {
       {"trophies_got", lobby::AchievementsSet::GATHERER},
+      {"boosters_got", lobby::AchievementsSet::COLLECTOR},
+      {"card_upgrade_attempts", lobby::AchievementsSet::ENCHANTER},
       {"duels_played", lobby::AchievementsSet::DUELIST},
       {"raids_made", lobby::AchievementsSet::RAIDER},
       {"boss_kills", lobby::AchievementsSet::HUNTER},

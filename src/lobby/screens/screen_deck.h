@@ -29,6 +29,7 @@ class Screen_Deck : public Screen {
   void setActiveCategory(DeckCategory category);
   DeckCategory activeCategory() const { return active_cat_; }
   void refreshActiveCategory();  // the plan too, where it has been scrolled to
+  void scrollTo(double y) { scroll_ctrl_.scrollTo({0, y}); }
   void update();                 // once a frame
   void layoutControls(double height) override;
   std::optional<std::string_view> title() const override { return {}; }

@@ -1,0 +1,121 @@
+// Decks, and what makes cards stronger, as the player does it.
+#include "lobby/dialogs/dialog_card_info.h"
+#include "lobby/screens/screen_card_upgrade.h"
+#include "lobby/screens/screen_deck.h"
+#include "lobby_fixture.h"
+
+namespace lobby {
+
+struct CardsTest : LobbyFixture {
+  Device& logIn(const std::string& name) {
+    Device& device = start(name);
+    EXPECT_TRUE(until([&] { return device.isIn(); }));
+    wait(200);
+    return device;
+  }
+  Device& logInRich() {
+    newPlayersAre = "rich";
+    restartServerWith(
+        [](Record& settings) { settings["players"]["rich"]["session"].erase("dailybonus_slot"); });
+    return logIn("anna");
+  }
+  Screen_Deck& openDeck(Device& device, DeckCategory category) {
+    device.client->navigator.showDeck(category, {});
+    Screen_Deck& screen = device.client->screens.screen_deck();
+    EXPECT_TRUE(until([&] { return device.client->frame.screen() == &screen; }));
+    return screen;
+  }
+  void press(Device& device, const runtime::DisplayObject& control) {
+    LobbyFixture::press(device, control.getBounds(nullptr).center());
+  }
+  // What her next login would read
+  Record saved() {
+    const std::string id = devices.back()->client->session->user.qvuid();
+    return (*server->database.find(server::Database::Table::players, id))["user"];
+  }
+};
+
+TEST_F(CardsTest, ADeckIsSavedOnLeavingAndNothingIsLostWhileTheServerIsAway) {
+  Device& anna = logIn("anna");
+  Screen_Deck& screen = openDeck(anna, DeckCategory::UNIT);
+  const std::string before = runtime::toText(saved()["deck1"]);
+  press(anna, dynamic_cast<gui::Symbol&>(*screen.first_unit_card_slot).button("btn_decrease"));
+  const std::string changed = anna.client->session->user.currentDeck().serialize();
+  EXPECT_NE(changed, before);
+  EXPECT_EQ(saved()["deck1"], before) << "only leaving saves";
+
+  server.reset();
+  press(anna, screen.btn_back);
+  wait(1200);
+  EXPECT_EQ(anna.client->frame.screen(), &screen) << "it couldn't be saved";
+  startServer();
+  press(anna, "OK");
+  wait(100);
+  EXPECT_TRUE(until([&] {
+    if (anna.client->frame.screen() == &screen && !anna.client->frame.locked) press(anna, screen.btn_back);
+    return saved()["deck1"] == changed;
+  }));
+}
+
+TEST_F(CardsTest, ADragScrollsAndATapShowsTheCard) {
+  Device& anna = logIn("anna");
+  Screen_Deck& screen = openDeck(anna, DeckCategory::UNIT);
+  const runtime::Point place = screen.first_unit_card_slot->getBounds(nullptr).center();
+  runtime::Stage& stage = anna.application->stage;
+  stage.press(place);
+  turn(33);
+  for (int i = 1; i <= 5; ++i) {
+    stage.move({place.x, place.y - 20 * i});
+    turn(33);
+  }
+  stage.release({place.x, place.y - 100});
+  wait(200);
+  EXPECT_EQ(anna.client->frame.modalDialog(), nullptr);
+  screen.scrollTo(0);
+  wait(5);
+  LobbyFixture::press(anna, place);
+  EXPECT_TRUE(until([&] { return anna.client->frame.modalDialog() == &anna.client->dialogs.dlg_cardinfo(); }));
+}
+
+TEST_F(CardsTest, TheLastGoldenCardLeavesTheDeckWhileItsDialogStaysOpen) {
+  Device& anna = logInRich();
+  User& user = anna.client->session->user;
+  user.currentDeck().setCardsNumber("sp_green_voodoo", 1);
+  openDeck(anna, DeckCategory::SPECIAL);
+  anna.client->navigator.showCardInfo(
+      {.sku = anna.client->items.find("sp_green_voodoo"), .item = user.inventoryCard("sp_green_voodoo")});
+  Dialog_CardInfo& dialog = anna.client->dialogs.dlg_cardinfo();
+  ASSERT_TRUE(until([&] { return anna.client->frame.modalDialog() == &dialog; }));
+  wait(50);
+  press(anna, dialog.btn_dissipate_all);
+  ASSERT_TRUE(until([&] { return !user.inventoryCard("sp_green_voodoo"); }));
+  wait(100);
+  EXPECT_EQ(user.currentDeck().getCardsNumber("sp_green_voodoo"), 0u);
+  EXPECT_FALSE(dialog.btn_dissipate.parent()->visible);
+  EXPECT_TRUE(dialog.btn_obtain_info.visible);
+}
+
+TEST_F(CardsTest, AnAttemptEndsWithWhatTheServerSays) {
+  Device& anna = logInRich();
+  User& user = anna.client->session->user;
+  anna.client->navigator.showCardInfo(
+      {.sku = anna.client->items.find("c_red_musketer"), .item = user.inventoryCard("c_red_musketer")});
+  Dialog_CardInfo& dialog = anna.client->dialogs.dlg_cardinfo();
+  ASSERT_TRUE(until([&] { return anna.client->frame.modalDialog() == &dialog; }));
+  wait(50);
+  press(anna, dialog.btn_upgrade);
+  Screen_CardUpgrade& forge = anna.client->screens.screen_cardupgrade();
+  ASSERT_TRUE(until([&] { return anna.client->frame.screen() == &forge; }));
+  wait(50);
+  const std::uint32_t coins = user.softCurrency(), attempts = user.stats.card_upgrade_attempts;
+  press(anna, forge.btn_upgrade);
+  ASSERT_TRUE(until([&] { return user.stats.card_upgrade_attempts > attempts; }));
+  EXPECT_LT(user.softCurrency(), coins);
+  EXPECT_TRUE(anna.application->stage.isInputBlocked());
+  wait(400);
+  EXPECT_FALSE(anna.application->stage.isInputBlocked());
+  EXPECT_EQ(runtime::toUnsigned(saved()["inv_items"]["items"]["c_red_musketer"]["L"]),
+            user.inventoryCard("c_red_musketer")->level);
+}
+
+}  // namespace lobby

@@ -1,0 +1,116 @@
+// Cards as the server keeps them: what makes them stronger, and what it refuses.
+#include "game_fixture.h"
+
+struct CardsTest : GameFixture {
+  Client& rich() {
+    server.reset();
+    start({.port = 0, .like = "rich"});
+    return logIn("anna");
+  }
+  static const Record& item(const Record& saved, const char* id) {
+    return member(member(member(member(saved, "user"), "inv_items"), "items"), id);
+  }
+};
+
+TEST_F(CardsTest, ARefusalChangesNothing) {
+  Client& anna = rich();
+  settle();
+  const Record before = saved("anna");
+  const struct {
+    const char *request, *why;
+    Record data;
+  } refusals[] = {
+      {"unit_card.upgrade", "a spell isn't forged", {{"id", "d_red_arrow"}}},
+      {"support_card.upgrade", "a unit isn't the arsenal's", {{"id", "c_red_knight"}}},
+      {"unit_card.upgrade", "an unknown card", {{"id", "c_red_nobody"}}},
+      {"unit_card.unlock_skill", "more tomes than its tier", {{"id", "c_red_musketer"}, {"tomes", 2}}},
+      {"card.increase_limit", "a golden card", {{"card_id", "sp_red_banish"}}},
+      {"card.dissipate", "a black card", {{"card_id", "sp_blue_clone"}, {"all", true}}},
+      {"card.dissipate", "no golden card", {{"card_id", "c_red_knight"}}},
+      {"fuse.card", "another recipe", {{"desired_sku", "c_red_mekka"}, {"recipe", "c_red_monk+sp_red_smash"}}},
+      {"fuse.card", "a card without a recipe", {{"desired_sku", "c_red_knight"}, {"recipe", "+"}}},
+      {"deck.save", "a card that he doesn't own", {{"deck_preset1", "c_red_general:1"}}},
+  };
+  for (const auto& [request, why, data] : refusals) {
+    EXPECT_TRUE(ask(anna, request, data).is_null()) << request << ": " << why;
+  }
+  EXPECT_EQ(saved("anna"), before);
+}
+
+TEST_F(CardsTest, BeginnersPlayNoCardsOfHigherLeagues) {
+  Client& anna = logIn("anna");
+  EXPECT_TRUE(ask(anna, "deck.save", {{"deck_preset1", "c_red_knight:1"}}).is_null());
+  EXPECT_FALSE(ask(anna, "deck.save", {{"deck_preset1", "c_red_musketer:1"}}).is_null());
+}
+
+TEST_F(CardsTest, AFusionTakesCoinsAndGoldenCardsButNoBlackOnes) {
+  Client& anna = rich();
+  const Record before = saved("anna");
+  const auto coins = [&](const Record& record) {
+    return runtime::toUnsigned(record["user"]["free_soft_currency"]) +
+           runtime::toUnsigned(record["user"]["paid_soft_currency"]);
+  };
+  ASSERT_EQ(item(before, "sp_red_banish")["N"], 5);
+  EXPECT_FALSE(
+      ask(anna, "fuse.card", {{"desired_sku", "c_red_mekka"}, {"recipe", "c_red_knight+sp_red_banish"}}).is_null());
+  Record after = saved("anna");
+  EXPECT_EQ(coins(before) - coins(after), 5000u);
+  EXPECT_EQ(item(after, "c_red_mekka"), Record({{"N", 1}}));
+  EXPECT_TRUE(item(after, "sp_red_banish").is_null());
+  EXPECT_EQ(item(after, "c_red_knight"), item(before, "c_red_knight"));
+  for (const char* deck : {"deck1", "deck2", "deck3"}) {
+    EXPECT_EQ(runtime::toText(member(after["user"], deck)).find("sp_red_banish"), std::string::npos) << deck;
+  }
+  EXPECT_FALSE(
+      ask(anna, "fuse.card", {{"desired_sku", "c_blue_naga"}, {"recipe", "c_blue_wizard+sp_blue_clone"}}).is_null());
+  const Record last = saved("anna");
+  EXPECT_EQ(coins(after) - coins(last), 2500u);
+  EXPECT_EQ(item(last, "sp_blue_clone"), item(before, "sp_blue_clone"));
+}
+
+TEST_F(CardsTest, AnAttemptIsPaidWhateverComesOfIt) {
+  Client& anna = rich();
+  std::uint32_t level = runtime::toUnsigned(member(item(saved("anna"), "c_red_musketer"), "L"));
+  int raised = 0, failed = 0;
+  for (int i = 0; i < 40 && level < 5; ++i) {
+    const Record answer = ask(anna, "unit_card.upgrade", {{"id", "c_red_musketer"}, {"use_catalyst", i < 5}});
+    ASSERT_TRUE(answer.is_object()) << i;
+    EXPECT_TRUE(answer.contains("softcurrency"));
+    if (!answer.contains("new_level")) {
+      ++failed;
+      continue;
+    }
+    const auto next = runtime::toUnsigned(answer["new_level"]);
+    EXPECT_TRUE(next == level + 1 || (i >= 5 && next + 1 == level)) << next << " after " << level;
+    raised += next > level;
+    level = next;
+  }
+  EXPECT_GT(raised, 0);
+  EXPECT_EQ(item(saved("anna"), "c_red_musketer")["L"], level);
+  EXPECT_GE(item(saved("anna"), "c_red_musketer")["N"], 1) << "the next login wants an amount";
+  if (level == 5) EXPECT_TRUE(ask(anna, "unit_card.upgrade", {{"id", "c_red_musketer"}}).is_null());
+}
+
+TEST_F(CardsTest, TheLessonsUpgradeSucceedsOnlyOnce) {
+  Client& anna = logIn("anna");
+  server.reset();
+  start({.port = 0});
+  Client& berta = logIn("berta");
+  (void)anna;
+  EXPECT_TRUE(ask(berta, "unit_card.upgrade", {{"id", "c_red_musketer"}, {"tutorial", true}}).is_null())
+      << "he has no smith";
+}
+
+TEST_F(CardsTest, ScrollsRunesAndSkillsGoTheirWay) {
+  Client& anna = rich();
+  const Record before = saved("anna");
+  Record answer = ask(anna, "card.dissipate", {{"card_id", "sp_red_banish"}, {"all", true}});
+  EXPECT_EQ(answer["cards_dissipated"], 5);
+  EXPECT_EQ(answer["scrolls"], runtime::toUnsigned(before["user"]["scrolls"]) + 10);
+  EXPECT_TRUE(item(saved("anna"), "sp_red_banish").is_null());
+  EXPECT_TRUE(ask(anna, "card.dissipate", {{"card_id", "sp_red_banish"}}).is_null());
+
+  answer = ask(anna, "card.increase_limit", {{"card_id", "d_red_arrow"}, {"runes", 0}});
+  EXPECT_EQ(answer, Record({{"limit_bonus", 1}, {"runes", 2}})) << "the price is the catalogue's";
+  EXPECT_TRUE(ask(anna, "card.increase_limit", {{"card_id", "d_red_arrow"}}).is_null());
+}
