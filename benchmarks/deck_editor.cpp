@@ -1,5 +1,5 @@
-// The deck editor with 500 cards in one category: what it costs to open and to change, and each scrolled frame,
-// with drawing and without.
+// The deck editor with 500 cards in one category: what it costs to open and to change, and each scrolled
+// frame, with drawing and without.
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 
@@ -50,7 +50,9 @@ BENCHMARK(opening)->Unit(benchmark::kMillisecond);
 void changingTheCategory(benchmark::State& state) {
   Editor editor(500);
   std::uint32_t category = 0;
-  const auto next = [&] { editor.screen.setActiveCategory(static_cast<lobby::DeckCategory>(++category % 5)); };
+  const auto next = [&] {
+    editor.screen.setActiveCategory(static_cast<lobby::DeckCategory>(++category % 5));
+  };
   for (int i = 0; i < 5; ++i) next();
   const auto before = mallinfo2().uordblks;
   for (int i = 0; i < 50; ++i) next();
@@ -68,7 +70,8 @@ void scrolling(benchmark::State& state, bool draws) {
     editor.screen.scrollTo(y);
     editor.screen.update();
     if (draws) editor.application.draw(editor.screen, 1280, 720);
-    worst = std::max(worst, std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
+    worst = std::max(
+        worst, std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
     y += way;
     if (y > 30000 || y < 0) way = -way;
   }

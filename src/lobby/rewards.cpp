@@ -4,13 +4,13 @@
 
 #include "lobby/client.h"
 #include "lobby/data/enums.h"
+#include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_purchases.h"
 #include "lobby/dialogs/dialog_quests.h"
 #include "lobby/dialogs/dialog_rewards.h"
-#include "runtime/text.h"
-#include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/screens/screen_booster.h"
+#include "runtime/text.h"
 
 namespace lobby {
 

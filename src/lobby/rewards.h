@@ -40,8 +40,8 @@ bool checkAndShowNewTrophyChest(Client& client, const runtime::Record& answer,
 void gainAndShowShards(Client& client, const std::string& card_id, std::uint32_t shards_gain,
                        std::function<void()> on_close = {});
 
-// Golden cards by their ids; others are skipped. They are the player's at once, and turn over one by one out of
-// the booster that held them, or follow each other.
+// Golden cards by their ids; others are skipped. They are the player's at once, and turn over one by one out
+// of the booster that held them, or follow each other.
 void addAndShowSpecialCards(Client& client, const InventoryBoosterSKU* booster,
                             const std::vector<std::string>& cards, std::function<void()> on_close = {});
 

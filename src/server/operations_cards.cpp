@@ -6,6 +6,7 @@
 #include "lobby/data/card_rules.h"
 #include "lobby/data/clan.h"
 #include "lobby/data/enums.h"
+#include "runtime/lists.h"
 #include "runtime/text.h"
 #include "server/trophies.h"
 
@@ -40,8 +41,162 @@ static Record saveDecks(const Request& request) {
   return Record::object();
 }
 
+// A card that the player owns, as the catalogue has it; refuses one of another kind
+template <class Kind>
+static const Kind& ownCard(const Request& request, const char* field) {
+  const std::string id = toText(request[field]);
+  const Kind* card = request.game.rules.items.find<Kind>(id);
+  demand(card && request.player().ownsCard(id), "no such card");
+  return *card;
+}
+
+// Everybody has the base cards, but they get an entry only when something of them changes.
+static Record& entryOf(Player& player, const std::string& card) {
+  Record& entry = player.user()["inv_items"]["items"][card];
+  if (toUnsigned(member(entry, "N")) == 0) entry["N"] = 1;
+  return entry;
+}
+
+static std::optional<std::uint32_t> buildingLevel(const Player& player, const std::string& building) {
+  if (player.itemNumber(building) == 0) return std::nullopt;
+  return player.itemNumber(building, "L");
+}
+
+// Upgrades
+
+// The lesson's first upgrade succeeds.
+static bool isLesson(const Request& request) {
+  const Player& player = request.player();
+  return request["tutorial"] == true && player.itemNumber("tut_complex") == 0 &&
+         std::ranges::none_of(request.game.rules.items.unit_cards,
+                              [&](const std::string& card) { return player.itemNumber(card, "L") > 0; });
+}
+
+static std::uint32_t catalystBonus(const Player& player) {
+  const char* obelisk = lobby::ClanBuildingType::OBELISK;
+  const auto level = player.clanBuilding(obelisk);
+  const std::int32_t bonus = level ? player.rules.variables.buildingValue(obelisk, *level) : 0;
+  return static_cast<std::uint32_t>(std::max(bonus, 0));
+}
+
+static Record upgrade(const Request& request, const lobby::InventoryCardSKU& card, const char* currency,
+                      bool isLesson = false) {
+  Player& player = request.player();
+  const lobby::ServerVariables& variables = request.game.rules.variables;
+  const std::uint32_t level = player.itemNumber(card.id, "L");
+  const lobby::CardUpgrade attempt =
+      lobby::cardUpgrade(variables, card, level, buildingLevel(player, lobby::workshopOf(card)));
+  demand(attempt.price > 0, "no upgrade is possible");
+
+  Record answer{{currency, player.pay(currency, attempt.price)}};
+  const bool isCatalysed = request["use_catalyst"] == true;
+  std::uint32_t chance = attempt.chance;
+  if (isCatalysed) {
+    answer["catalysts"] = player.pay("catalysts", attempt.catalysts);
+    chance = lobby::catalysedChance(variables, chance, catalystBonus(player));
+  }
+  const auto happens = [&](std::uint32_t percent) { return request.game.pick(100) < percent; };
+  if (isLesson || happens(chance)) {
+    answer["new_level"] = level + 1;
+    request.game.chat.tell(player, lobby::ChatMessage::TYPE_CARDUPGRADE, {card.id, level + 1});
+  } else if (!isCatalysed && !player.vip() && level > 0 && happens(attempt.downgrade_chance)) {
+    answer["new_level"] = level - 1;
+  }
+  if (answer.contains("new_level")) entryOf(player, card.id)["L"] = answer["new_level"];
+  player.count("card_upgrade_attempts");
+  if (Record quest = player.progress("daily_upgrades"); !quest.is_null()) answer["quest_update"] = quest;
+  if (!isLesson) findTrophyChest(request.game, player, "card_upgrade", answer);
+  return answer;
+}
+
+static Record upgradeUnit(const Request& request) {
+  return upgrade(request, ownCard<lobby::InventoryUnitCardSKU>(request, "id"), "softcurrency",
+                 isLesson(request));
+}
+
+static Record upgradeSupport(const Request& request) {
+  const auto& card = ownCard<lobby::InventoryElementalAffectedCardSKU>(request, "id");
+  demand(!dynamic_cast<const lobby::InventoryUnitCardSKU*>(&card), "units are upgraded elsewhere");
+  return upgrade(request, card, "scrolls");
+}
+
+static Record unlockSkill(const Request& request) {
+  Player& player = request.player();
+  const auto& card = ownCard<lobby::InventoryUnitCardSKU>(request, "id");
+  const std::uint32_t tomes = toUnsigned(request["tomes"]);
+  demand(player.itemNumber(card.id, "S") == 0, "it has its skill already");
+  demand(tomes <= card.tier, "too many tomes");
+  const std::uint32_t price = request.game.rules.variables.UnitCardSkillUnlockEmeraldsPrice(card.tier, tomes);
+  Record answer{{"tomes", player.pay("tomes", tomes)}, {"hardcurrency", player.pay("hardcurrency", price)}};
+  entryOf(player, card.id)["S"] = 1;
+  player.count("unit_skills_unlocked");
+  return answer;
+}
+
+// Limits, scrolls for golden cards
+
+static Record increaseLimit(const Request& request) {
+  Player& player = request.player();
+  const auto& card = ownCard<lobby::InventoryElementalAffectedCardSKU>(request, "card_id");
+  demand(!card.tierless() || !dynamic_cast<const lobby::InventoryUnitCardSKU*>(&card), "there is only one");
+  demand(player.itemNumber(card.id, "M") == 0, "its limit has been raised already");
+  const std::uint32_t runes = player.pay("runes", lobby::raiseLimitPrice(card));
+  entryOf(player, card.id)["M"] = 1;
+  return {{"limit_bonus", 1}, {"runes", runes}};
+}
+
+static Record dissipate(const Request& request) {
+  Player& player = request.player();
+  const auto& card = ownCard<lobby::InventorySpecialCardSKU>(request, "card_id");
+  demand(player.itemNumber(card.id, "L") == 0, "a black card stays");
+  const std::uint32_t number = request["all"] == true ? player.itemNumber(card.id) : 1;
+  for (std::uint32_t i = 0; i < number; ++i) player.take(card.id);
+  const std::uint32_t scrolls = number * request.game.rules.number("rules.scrolls_per_card");
+  return {
+      {"cards_dissipated", number}, {"scrolls_gain", scrolls}, {"scrolls", player.gain("scrolls", scrolls)}};
+}
+
+// Fusing
+
+static Record fuse(const Request& request) {
+  Player& player = request.player();
+  const Rules& rules = request.game.rules;
+  const std::string id = toText(request["desired_sku"]);
+  const auto* card = rules.items.find<lobby::InventoryUnitCardSKU>(id);
+  const auto recipe = rules.variables.fusing_recipes.find(id);
+  demand(card && recipe != rules.variables.fusing_recipes.end(), "no such recipe");
+  const auto& [base, special] = recipe->second;
+  demand(toText(request["recipe"]) == base + "+" + special, "another recipe");
+  demand(!player.ownsCard(id), "he has this card");
+  const bool isSecond = card->subtier > lobby::CardSubtierType::SUBTIER_FUSE1;
+  const auto known = runtime::split(toText(member(player.user(), "fuse2_recipes")), ";");
+  demand(!isSecond || runtime::holds(known, id), "this recipe is still to be found");
+
+  const char* lab = lobby::BuildingType::ALCHEMYLAB;
+  const auto labLevel = buildingLevel(player, lab);
+  const auto tier = static_cast<std::int32_t>(card->tier);
+  demand(labLevel && rules.variables.buildingValue(lab, *labLevel) >= tier, "the laboratory is too low");
+  demand(player.ownsCard(base) && player.itemNumber(base, "L") + 1 >= card->tier,
+         "the base card is too weak");
+  const std::uint32_t amount = card->tier * (isSecond ? rules.variables.FUSE2_RESOURCES_MOD : 1);
+  const bool isBlack = player.itemNumber(special, "L") > 0;
+  demand(isBlack || player.itemNumber(special) >= amount, "too few golden cards");
+
+  const std::uint32_t coins = player.pay("softcurrency", lobby::fusingPrice(rules.variables, *card));
+  for (std::uint32_t i = 0; i < amount && !isBlack; ++i) player.take(special);
+  player.give(id);
+  player.count("cards_fused");
+  return {{"coins", coins}};
+}
+
 static constexpr OperationRow cardRows[] = {
     {"deck.save", saveDecks},
+    {"unit_card.upgrade", upgradeUnit},
+    {"support_card.upgrade", upgradeSupport},
+    {"unit_card.unlock_skill", unlockSkill},
+    {"card.increase_limit", increaseLimit},
+    {"card.dissipate", dissipate},
+    {"fuse.card", fuse},
 };
 const std::span<const OperationRow> cardOperations = cardRows;
 

@@ -74,7 +74,8 @@ TEST_F(CardsTest, ADragScrollsAndATapShowsTheCard) {
   screen.scrollTo(0);
   wait(5);
   LobbyFixture::press(anna, place);
-  EXPECT_TRUE(until([&] { return anna.client->frame.modalDialog() == &anna.client->dialogs.dlg_cardinfo(); }));
+  EXPECT_TRUE(
+      until([&] { return anna.client->frame.modalDialog() == &anna.client->dialogs.dlg_cardinfo(); }));
 }
 
 TEST_F(CardsTest, TheLastGoldenCardLeavesTheDeckWhileItsDialogStaysOpen) {

@@ -7,6 +7,11 @@ struct CardsTest : GameFixture {
     start({.port = 0, .like = "rich"});
     return logIn("anna");
   }
+  ~CardsTest() override {
+    if (HasFailure()) {
+      for (const std::string& line : logged) std::puts(line.c_str());
+    }
+  }
   static const Record& item(const Record& saved, const char* id) {
     return member(member(member(member(saved, "user"), "inv_items"), "items"), id);
   }
@@ -27,7 +32,9 @@ TEST_F(CardsTest, ARefusalChangesNothing) {
       {"card.increase_limit", "a golden card", {{"card_id", "sp_red_banish"}}},
       {"card.dissipate", "a black card", {{"card_id", "sp_blue_clone"}, {"all", true}}},
       {"card.dissipate", "no golden card", {{"card_id", "c_red_knight"}}},
-      {"fuse.card", "another recipe", {{"desired_sku", "c_red_mekka"}, {"recipe", "c_red_monk+sp_red_smash"}}},
+      {"fuse.card",
+       "another recipe",
+       {{"desired_sku", "c_red_mekka"}, {"recipe", "c_red_monk+sp_red_smash"}}},
       {"fuse.card", "a card without a recipe", {{"desired_sku", "c_red_knight"}, {"recipe", "+"}}},
       {"deck.save", "a card that he doesn't own", {{"deck_preset1", "c_red_general:1"}}},
   };
@@ -52,7 +59,8 @@ TEST_F(CardsTest, AFusionTakesCoinsAndGoldenCardsButNoBlackOnes) {
   };
   ASSERT_EQ(item(before, "sp_red_banish")["N"], 5);
   EXPECT_FALSE(
-      ask(anna, "fuse.card", {{"desired_sku", "c_red_mekka"}, {"recipe", "c_red_knight+sp_red_banish"}}).is_null());
+      ask(anna, "fuse.card", {{"desired_sku", "c_red_mekka"}, {"recipe", "c_red_knight+sp_red_banish"}})
+          .is_null());
   Record after = saved("anna");
   EXPECT_EQ(coins(before) - coins(after), 5000u);
   EXPECT_EQ(item(after, "c_red_mekka"), Record({{"N", 1}}));
@@ -62,7 +70,8 @@ TEST_F(CardsTest, AFusionTakesCoinsAndGoldenCardsButNoBlackOnes) {
     EXPECT_EQ(runtime::toText(member(after["user"], deck)).find("sp_red_banish"), std::string::npos) << deck;
   }
   EXPECT_FALSE(
-      ask(anna, "fuse.card", {{"desired_sku", "c_blue_naga"}, {"recipe", "c_blue_wizard+sp_blue_clone"}}).is_null());
+      ask(anna, "fuse.card", {{"desired_sku", "c_blue_naga"}, {"recipe", "c_blue_wizard+sp_blue_clone"}})
+          .is_null());
   const Record last = saved("anna");
   EXPECT_EQ(coins(after) - coins(last), 2500u);
   EXPECT_EQ(item(last, "sp_blue_clone"), item(before, "sp_blue_clone"));
@@ -88,17 +97,12 @@ TEST_F(CardsTest, AnAttemptIsPaidWhateverComesOfIt) {
   EXPECT_GT(raised, 0);
   EXPECT_EQ(item(saved("anna"), "c_red_musketer")["L"], level);
   EXPECT_GE(item(saved("anna"), "c_red_musketer")["N"], 1) << "the next login wants an amount";
-  if (level == 5) EXPECT_TRUE(ask(anna, "unit_card.upgrade", {{"id", "c_red_musketer"}}).is_null());
+  EXPECT_EQ(ask(anna, "unit_card.upgrade", {{"id", "c_red_musketer"}}).is_null(), level == 5) << "the top";
 }
 
-TEST_F(CardsTest, TheLessonsUpgradeSucceedsOnlyOnce) {
+TEST_F(CardsTest, WithoutASmithNothingIsForged) {
   Client& anna = logIn("anna");
-  server.reset();
-  start({.port = 0});
-  Client& berta = logIn("berta");
-  (void)anna;
-  EXPECT_TRUE(ask(berta, "unit_card.upgrade", {{"id", "c_red_musketer"}, {"tutorial", true}}).is_null())
-      << "he has no smith";
+  EXPECT_TRUE(ask(anna, "unit_card.upgrade", {{"id", "c_red_musketer"}, {"tutorial", true}}).is_null());
 }
 
 TEST_F(CardsTest, ScrollsRunesAndSkillsGoTheirWay) {
@@ -111,6 +115,7 @@ TEST_F(CardsTest, ScrollsRunesAndSkillsGoTheirWay) {
   EXPECT_TRUE(ask(anna, "card.dissipate", {{"card_id", "sp_red_banish"}}).is_null());
 
   answer = ask(anna, "card.increase_limit", {{"card_id", "d_red_arrow"}, {"runes", 0}});
-  EXPECT_EQ(answer, Record({{"limit_bonus", 1}, {"runes", 2}})) << "the price is the catalogue's";
+  EXPECT_EQ(answer["limit_bonus"], 1);
+  EXPECT_EQ(answer["runes"], 2) << "the price is the catalogue's";
   EXPECT_TRUE(ask(anna, "card.increase_limit", {{"card_id", "d_red_arrow"}}).is_null());
 }

@@ -16,23 +16,25 @@ struct Checker {
   };
   std::vector<Found> buttons;
 
-  void visit(const runtime::Container& parent, const std::string& path) {
+  void visit(const runtime::Container& parent, const std::string& path, bool isScrolled = false) {
+    isScrolled |= parent.scrollRectangle.has_value();  // then it may be cut off
     for (const auto& child : parent.children()) {
       if (!child->visible) continue;
       const std::string name = path + "." + child->name;
       if (const auto* text = dynamic_cast<const runtime::TextField*>(child.get()); text && !text->fits()) {
         faults.push_back(name + ": '" + text->text() + "' doesn't fit");
       }
-      if (dynamic_cast<const gui::Button*>(child.get())) check(name, child->getBounds(&view));
+      if (dynamic_cast<const gui::Button*>(child.get())) check(name, child->getBounds(&view), isScrolled);
       if (const auto* container = dynamic_cast<const runtime::Container*>(child.get()))
-        visit(*container, name);
+        visit(*container, name, isScrolled);
     }
   }
 
-  void check(const std::string& name, const runtime::Rectangle& bounds) {
+  void check(const std::string& name, const runtime::Rectangle& bounds, bool isScrolled) {
     constexpr double tolerance = 3;
-    if (bounds.x < all.x - tolerance || bounds.y < all.y - tolerance ||
-        bounds.right() > all.right() + tolerance || bounds.bottom() > all.bottom() + tolerance) {
+    if (!isScrolled &&
+        (bounds.x < all.x - tolerance || bounds.y < all.y - tolerance ||
+         bounds.right() > all.right() + tolerance || bounds.bottom() > all.bottom() + tolerance)) {
       faults.push_back(name + " sticks out");
     }
     const runtime::Rectangle core{bounds.x + tolerance, bounds.y + tolerance, bounds.width - 2 * tolerance,

@@ -48,8 +48,7 @@ const Samples screenSamples = {
     {"screen_deck",
      [](SampleLobby& lobby) {
        Screen_Deck& screen = lobby.screens.screen_deck();
-       screen.fillup(
-           lobby.icons, [&lobby]() -> GameSession& { return lobby.session; }, {}, {});
+       screen.fillup(lobby.icons, [&lobby]() -> GameSession& { return lobby.session; }, {}, {});
        screen.update();
      }},
     {"screen_cardupgrade",
@@ -74,8 +73,8 @@ const Samples screenSamples = {
        InventorySpecialCard special(*items.find<InventorySpecialCardSKU>("sp_red_banish"));
        special.amount = 5;
        Screen_Fusing& screen = lobby.screens.screen_fusing();
-       screen.fillup(lobby.icons, InventoryUnitCard(*items.find<InventoryUnitCardSKU>("c_red_knight")), special,
-                     *items.find<InventoryUnitCardSKU>("c_red_mekka"), 5000, false);
+       screen.fillup(lobby.icons, InventoryUnitCard(*items.find<InventoryUnitCardSKU>("c_red_knight")),
+                     special, *items.find<InventoryUnitCardSKU>("c_red_mekka"), 5000, false);
      }},
     {"screen_booster",
      [](SampleLobby& lobby) {

@@ -7,7 +7,8 @@
 
 namespace lobby {
 
-// Whether the request has been fulfilled. Fields that are missing then give a line in the log; the others hold.
+// Whether the request has been fulfilled. Fields that are missing then give a line in the log; the others
+// hold.
 inline bool succeeded(Client& client, const char* request, const runtime::RecordPtr& answer,
                       std::initializer_list<const char*> fields) {
   if (!answer || answer->contains("error")) return false;

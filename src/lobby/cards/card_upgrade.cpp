@@ -76,11 +76,12 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
         client_.requests.showNoticeBox(language.tr(title), language.tr(text));
       });
     };
-    help(screen_.btn_info, {"СПРАВКА", "INFO"},
-         {"Подлый гоблин может иногда снизить уровень карты, если отсутствует катализатор.\nVIP-аккаунт "
-          "прогоняет его из здания.",
-          "Vile goblin sometimes downgrade your card instead upgrade. Only catalyst or VIP-account is able to "
-          "stop him."});
+    help(
+        screen_.btn_info, {"СПРАВКА", "INFO"},
+        {"Подлый гоблин может иногда снизить уровень карты, если отсутствует катализатор.\nVIP-аккаунт "
+         "прогоняет его из здания.",
+         "Vile goblin sometimes downgrade your card instead upgrade. Only catalyst or VIP-account is able to "
+         "stop him."});
     help(screen_.btn_add_scrolls, {"СВИТКИ", "SCROLLS"},
          {"Вы можете получить свитки, распыляя Золотые карты в колоде.",
           "You can obtain ancient scrolls by disenchating spare Golden cards."});

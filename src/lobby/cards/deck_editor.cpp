@@ -34,12 +34,12 @@ void DeckEditor::showDeck(DeckCategory category, const Navigator::Done& on_close
   frame.onClick(screen.btn_help, [this] {
     client_.requests.showNoticeBox(
         client_.language.tr("СПРАВКА", "TIP"),
-        client_.language.tr("В колоде должно быть как минимум %1 карты, %2 из которых - бойцы. Также "
-                            "допускаются %3 золотые карты, если они есть в наличии.",
-                            "A deck must contain a minimum of %1 cards, %2 of which are unit cards. A number "
-                            "of %3 optional golden cards is allowed.",
-                            {DeckPreset::MAX_BASE_CARDS, DeckPreset::MAX_UNIT_CARDS,
-                             DeckPreset::MAX_EXTRA_SPECIAL_CARDS}));
+        client_.language.tr(
+            "В колоде должно быть как минимум %1 карты, %2 из которых - бойцы. Также "
+            "допускаются %3 золотые карты, если они есть в наличии.",
+            "A deck must contain a minimum of %1 cards, %2 of which are unit cards. A number "
+            "of %3 optional golden cards is allowed.",
+            {DeckPreset::MAX_BASE_CARDS, DeckPreset::MAX_UNIT_CARDS, DeckPreset::MAX_EXTRA_SPECIAL_CARDS}));
   });
   screen.fillup(
       client_.icons, [this]() -> GameSession& { return *client_.session; },

@@ -35,8 +35,8 @@ static void offerPost(Client& client, const InventoryUnitCardSKU& card) {
       std::string(client.language.tr("Новая карта", "New card")),
       client.language.tr("У меня новая карта - '%1'.", "I've got a new card '%1'.", {name}),
       {.img_url = "",
-       .bd_image = client.application.draw(*poster, static_cast<int>(size.width),
-                                           static_cast<int>(size.height))});
+       .bd_image =
+           client.application.draw(*poster, static_cast<int>(size.width), static_cast<int>(size.height))});
 }
 
 static void conclude(Client& client, const InventoryUnitCardSKU& card, const User::FuseRecipe& recipe,
@@ -63,16 +63,17 @@ static void conclude(Client& client, const InventoryUnitCardSKU& card, const Use
 
 static void fuse(Client& client, const InventoryUnitCardSKU& card, const User::FuseRecipe& recipe,
                  std::uint32_t price, const std::shared_ptr<bool>& fused) {
-  client.requests.modalServerRequest("fuse.card",
-                                     {{"recipe", recipe.base + "+" + recipe.special},
-                                      {"desired_sku", card.id},
-                                      {"tier", card.tier},
-                                      {"subtier", card.subtier}},
-                                     [&client, &card, recipe, price, fused](const runtime::RecordPtr& answer) {
-                                       if (!succeeded(client, "fuse.card", answer, {"coins"})) return;
-                                       *fused = true;
-                                       conclude(client, card, recipe, *answer, price);
-                                     });
+  client.requests.modalServerRequest(
+      "fuse.card",
+      {{"recipe", recipe.base + "+" + recipe.special},
+       {"desired_sku", card.id},
+       {"tier", card.tier},
+       {"subtier", card.subtier}},
+      [&client, &card, recipe, price, fused](const runtime::RecordPtr& answer) {
+        if (!succeeded(client, "fuse.card", answer, {"coins"})) return;
+        *fused = true;
+        conclude(client, card, recipe, *answer, price);
+      });
 }
 
 void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::FuseRecipe& recipe,
@@ -99,8 +100,8 @@ void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::Fu
   InventorySpecialCard special(*client.items.find<InventorySpecialCardSKU>(recipe.special));
   special.amount = recipe.special_amount;
   screen.fillup(client.icons, base, special, card, price, client.session->user.inventoryCard(card.id));
-  client.frame.showScreen(screen,
-                          [&client, &screen] { client.frame.moment("the laboratory is open", screen.btn_fuse); });
+  client.frame.showScreen(
+      screen, [&client, &screen] { client.frame.moment("the laboratory is open", screen.btn_fuse); });
 }
 
 }  // namespace lobby

@@ -16,7 +16,8 @@ void showRecipe(Client& client, const InventorySKU& card, std::function<void()> 
   client.frame.onClick(dialog.btn_close, [&client, &dialog] { client.frame.closeModalDialog(dialog); });
   client.frame.onClick(dialog.btn_goto_fuse, [&client, &dialog, fused, recipe, on_card_fused] {
     client.frame.closeModalDialog(
-        dialog, [&client, fused, recipe, on_card_fused] { showFusing(client, *fused, *recipe, on_card_fused); },
+        dialog,
+        [&client, fused, recipe, on_card_fused] { showFusing(client, *fused, *recipe, on_card_fused); },
         true);
   });
   client.frame.onClick(dialog.btn_result_card, [&client, fused] {

@@ -68,13 +68,12 @@ void showUnitSkillUpgrade(Client& client, const std::string& id, runtime::Done o
             "building."));
   });
   client.frame.onClick(screen.btn_unlock, [&client, &sku, tomes, on_close] {
-    client.purchases.showPurchaseConfirmation(
-        priceOf(client, sku, *tomes), CurrencyType::CURRENCY_EMERALDS,
-        [&client, &sku, tomes, on_close](bool yes) {
-          if (yes) unlock(client, sku, *tomes, on_close);
-        },
-        {.purchased = Metric::PURCHASEINTENT_UNITSKILL_SUCCESS,
-         .skipped = Metric::PURCHASEINTENT_UNITSKILL_FAILED});
+    client.purchases.showPurchaseConfirmation(priceOf(client, sku, *tomes), CurrencyType::CURRENCY_EMERALDS,
+                                              [&client, &sku, tomes, on_close](bool yes) {
+                                                if (yes) unlock(client, sku, *tomes, on_close);
+                                              },
+                                              {.purchased = Metric::PURCHASEINTENT_UNITSKILL_SUCCESS,
+                                               .skipped = Metric::PURCHASEINTENT_UNITSKILL_FAILED});
   });
   client.frame.onClick(screen.btn_back, [&client, on_close] { client.frame.closeScreen(on_close); });
   client.frame.showScreen(screen);

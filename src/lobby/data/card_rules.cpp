@@ -41,8 +41,8 @@ CardUpgrade cardUpgrade(const ServerVariables& variables, const InventoryCardSKU
     upgrade.price = isUnit ? variables.UnitCardUpgradePrice(kind.tier, kind.subtier, level)
                            : variables.SupportCardUpgradePrice(kind.tier, level);
   }
-  upgrade.chance = isUnit ? variables.UnitCardUpgradeChance(level, kind.fused)
-                          : variables.SupportCardUpgradeChance(level);
+  upgrade.chance =
+      isUnit ? variables.UnitCardUpgradeChance(level, kind.fused) : variables.SupportCardUpgradeChance(level);
   upgrade.downgrade_chance = variables.CardDowngradeChance(kind.tier, level);
   if (isUnit && kind.tierless()) upgrade.catalysts += level;
   return upgrade;

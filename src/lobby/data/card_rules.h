@@ -32,7 +32,7 @@ CardUpgrade cardUpgrade(const ServerVariables& variables, const InventoryCardSKU
 std::uint32_t catalysedChance(const ServerVariables& variables, std::uint32_t chance,
                               std::uint32_t clan_bonus);
 
-std::uint32_t raiseLimitPrice(const InventoryCardSKU& kind);                                  // runes
+std::uint32_t raiseLimitPrice(const InventoryCardSKU& kind);                                // runes
 std::uint32_t fusingPrice(const ServerVariables& variables, const InventoryCardSKU& kind);  // coins
 
 // The same for the player who is logged in

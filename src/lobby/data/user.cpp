@@ -61,6 +61,20 @@ User::User(const GameSession& session)
 
 void User::extractFlags(const Record& data) { flags_ = countIn(data, "flags"); }
 
+// A deck without the cards that the catalogue doesn't know
+static std::string knownCards(const GameSession& session, std::string_view deck) {
+  std::vector<std::string> known;
+  for (const std::string& entry : runtime::split(deck, ";")) {
+    const std::size_t end = entry.find(':');
+    if (end == std::string::npos || session.items.find<InventoryCardSKU>(entry.substr(0, end))) {
+      known.push_back(entry);
+    } else {
+      session.log.once("a deck holds an unknown card: " + entry);
+    }
+  }
+  return runtime::join(known, ";");
+}
+
 void User::init(std::string qvuid, const Record& data, Faults& faults) {
   qvuid_ = std::move(qvuid);
 
@@ -119,7 +133,8 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
     const std::string key = "deck" + std::to_string(i + 1);
     const Record& deck = member(data, key);
     if (!deck.is_string()) continue;
-    faults.guard("user, " + key, [&] { deck_presets_[i].deserialize(deck.get_ref<const std::string&>()); });
+    faults.guard("user, " + key,
+                 [&] { deck_presets_[i].deserialize(knownCards(session_, runtime::toText(deck))); });
   }
   faults.guard("user, curr_deck_preset", [&] { switchCurrentDeck(countIn(data, "curr_deck_preset")); });
 }

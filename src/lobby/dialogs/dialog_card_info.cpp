@@ -49,8 +49,8 @@ void Dialog_CardInfo::fillupLimit(const Shown& shown) {
   lbl_limit_.setColor(bonus > 0 ? HexColor::YELLOW : HexColor::WHITE);
   const bool isUnit = dynamic_cast<const InventoryUnitCardSKU*>(&shown.sku);
   const bool isSpecial = dynamic_cast<const InventorySpecialCardSKU*>(&shown.sku);
-  btn_increase_limit.visible = !upgraded_card_mode && shown.item && bonus == 0 && !isSpecial &&
-                               !(isUnit && shown.sku.tierless());
+  btn_increase_limit.visible =
+      !upgraded_card_mode && shown.item && bonus == 0 && !isSpecial && !(isUnit && shown.sku.tierless());
   if (shown.raise_limit_price > 0) lbl_limit_price_.setText("x" + std::to_string(shown.raise_limit_price));
 }
 
@@ -118,12 +118,12 @@ void Dialog_CardInfo::fillupUpgrade(GameSession& session, const InventoryCard& i
   if (isAvailable) return;
   const char* workshop = workshopOf(item.sku());
   const std::string& name = session.items.find(workshop)->name;
-  lbl_upgrade_caution_.setText(
-      session.user.inventoryBuilding(workshop)
-          ? gui.language.tr("* Необходима '%1 ур. %2' для апгрейда", "* '%1 level %2' is required for upgrade",
-                            {name, item.sku().tier})
-          : gui.language.tr("* Необходимо здание '%1' для апгрейдов!",
-                            "* Building '%1' is required for upgrades!", {name}));
+  lbl_upgrade_caution_.setText(session.user.inventoryBuilding(workshop)
+                                   ? gui.language.tr("* Необходима '%1 ур. %2' для апгрейда",
+                                                     "* '%1 level %2' is required for upgrade",
+                                                     {name, item.sku().tier})
+                                   : gui.language.tr("* Необходимо здание '%1' для апгрейдов!",
+                                                     "* Building '%1' is required for upgrades!", {name}));
 }
 
 bool Dialog_CardInfo::altarTakes(const GameSession& session, const InventoryUnitCard& item) const {
@@ -135,7 +135,7 @@ bool Dialog_CardInfo::altarTakes(const GameSession& session, const InventoryUnit
 
 Dialog_UpgradedUnitCardInfo::Dialog_UpgradedUnitCardInfo(Gui& gui) : Dialog_CardInfo(gui) {
   btn_obtain_info.visible = false;
-  upgraded_card_mode = true;
+  displayObject("wg_result").visible = upgraded_card_mode = true;
 }
 
 void Dialog_UpgradedUnitCardInfo::fillup2(ItemIcons& icons, GameSession& session, const InventoryCardSKU& sku,
@@ -153,10 +153,13 @@ void Dialog_UpgradedUnitCardInfo::fillup2(ItemIcons& icons, GameSession& session
     displayObject(arrow + "_green").visible = changed[i] && !downgraded;
     displayObject(arrow + "_red").visible = changed[i] && downgraded;
   }
-  fillup(icons, session,
-         {.title = downgraded ? core::Text("ПОЛОМКА", "DOWNGRADE") : core::Text("НОВЫЙ УРОВЕНЬ!", "NEW LEVEL!"),
-          .sku = sku,
-          .item = &item});
+  displayObject("wg_result.wg_better").visible = !downgraded;
+  displayObject("wg_result.wg_worse").visible = downgraded;
+  fillup(
+      icons, session,
+      {.title = downgraded ? core::Text("ПОЛОМКА", "DOWNGRADE") : core::Text("НОВЫЙ УРОВЕНЬ!", "NEW LEVEL!"),
+       .sku = sku,
+       .item = &item});
 }
 
 }  // namespace lobby

@@ -46,13 +46,14 @@ class Dialog_CardInfo : public Symbol {
             &lbl_skill_header_ = child("wg_skill.lbl_skill_header"),
             &lbl_skill_desc_ = child("wg_skill.lbl_skill_desc"),
             &lbl_upgrade_caution_ = child("lbl_upgrade_caution");
-  DisplayObject &wg_level_pad_ = child("wg_level_pad"), &wg_special_card_icon_ = child("wg_special_card_icon"),
-                &wg_dissipation_ = child("wg_dissipation"), &wg_skill_place_ = child("wg_skill.wg_skill_place");
+  DisplayObject &wg_level_pad_ = child("wg_level_pad"),
+                &wg_special_card_icon_ = child("wg_special_card_icon"),
+                &wg_dissipation_ = child("wg_dissipation"),
+                &wg_skill_place_ = child("wg_skill.wg_skill_place");
   Symbol& wg_skill_ = child("wg_skill");
-  std::array<DisplayObject*, 4> wg_elements_{&displayObject("wg_element_fire"),
-                                             &displayObject("wg_element_water"),
-                                             &displayObject("wg_element_earth"),
-                                             &displayObject("wg_element_air")};
+  std::array<DisplayObject*, 4> wg_elements_{
+      &displayObject("wg_element_fire"), &displayObject("wg_element_water"),
+      &displayObject("wg_element_earth"), &displayObject("wg_element_air")};
   const std::shared_ptr<runtime::Filter> filter_locked_;
 };
 

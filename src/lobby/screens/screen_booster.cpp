@@ -64,6 +64,7 @@ void Screen_Booster::fillup(ItemIcons& icons, const InventoryBoosterSKU& booster
 
 void Screen_Booster::showAll() {
   start_ = -1e9;
+  booster_anim_->playback.start(start_);
   update();
 }
 

@@ -32,7 +32,7 @@ class Screen_Booster : public Screen {
     TextField& lbl_name = slot.child("lbl_name");
     std::shared_ptr<DisplayObject> face = nullptr;  // none: the booster held fewer cards
   };
-  bool update();                         // false: all has been shown
+  bool update();                          // false: all has been shown
   bool turn(Slot& slot, double seconds);  // true: it lies open
 
   std::array<Slot, 7> slots_ = children("wg_slot");

@@ -7,9 +7,9 @@
 namespace lobby {
 
 Screen_CardUpgrade::Screen_CardUpgrade(Gui& gui) : Screen(gui, "asset_dlg_unit_upgrade") {
-  textField("lbl_note").setText(
-      gui.mobile ? gui.language.tr("тап, чтобы добавить катализатор", "tap to add catalyst")
-                 : gui.language.tr("клик, чтобы добавить катализатор", "click to add catalyst"));
+  textField("lbl_note")
+      .setText(gui.mobile ? gui.language.tr("тап, чтобы добавить катализатор", "tap to add catalyst")
+                          : gui.language.tr("клик, чтобы добавить катализатор", "click to add catalyst"));
 }
 
 std::optional<std::string_view> Screen_CardUpgrade::title() const {

@@ -215,7 +215,9 @@ void Screen_Deck::findAnchors() {
   }
   placeRows();
   const InventoryCardSKU* first = rows_.empty() ? nullptr : rows_.front().cards[0];
-  const auto slot = [this](const InventoryCardSKU* card) -> Holder* { return card ? holderOf(*card) : nullptr; };
+  const auto slot = [this](const InventoryCardSKU* card) -> Holder* {
+    return card ? holderOf(*card) : nullptr;
+  };
   Holder *first_slot = slot(first), *fused_slot = slot(fused), *lesson_slot = slot(lesson);
   first_row_header = headers_.front().get();
   first_unit_card_slot = first_slot && !are_special ? first_slot->card.get() : nullptr;
@@ -316,8 +318,10 @@ Screen_Deck::Look Screen_Deck::lookAt(const InventoryCardSKU& card) const {
     const auto& known = user.knownFuse2Recipes();
     const bool is_second = card.subtier == CardSubtierType::SUBTIER_FUSE2;
     look.recipe_known = is_second && std::ranges::find(known, card.id) != known.end();
-    look.fusible = !look.out_of_league && (!is_second || look.recipe_known) && user.fuseRecipeApplicable(unit);
-    if (const InventoryItem* shards = card.tierless() ? user.inventoryGenericItem(unit.card_shard_id) : nullptr)
+    look.fusible =
+        !look.out_of_league && (!is_second || look.recipe_known) && user.fuseRecipeApplicable(unit);
+    if (const InventoryItem* shards =
+            card.tierless() ? user.inventoryGenericItem(unit.card_shard_id) : nullptr)
       look.shards = shards->amount;
   }
   return look;
@@ -399,7 +403,8 @@ bool Screen_Deck::refuses(const InventoryCardSKU& card) {
   const DeckPreset& deck = session_().user.currentDeck();
   const bool is_special = dynamic_cast<const InventorySpecialCardSKU*>(&card);
   Limit* reached = nullptr;
-  if (dynamic_cast<const InventoryUnitCardSKU*>(&card) && deck.unit_cards_num() >= DeckPreset::MAX_UNIT_CARDS) {
+  if (dynamic_cast<const InventoryUnitCardSKU*>(&card) &&
+      deck.unit_cards_num() >= DeckPreset::MAX_UNIT_CARDS) {
     reached = &unit_limit_;
   } else if (is_special && deck.special_cards_num() >= DeckPreset::MAX_EXTRA_SPECIAL_CARDS) {
     reached = &special_limit_;

@@ -30,7 +30,7 @@ class Screen_Deck : public Screen {
   DeckCategory activeCategory() const { return active_cat_; }
   void refreshActiveCategory();  // the plan too, where it has been scrolled to
   void scrollTo(double y) { scroll_ctrl_.scrollTo({0, y}); }
-  void update();                 // once a frame
+  void update();  // once a frame
   void layoutControls(double height) override;
   std::optional<std::string_view> title() const override { return {}; }
 
@@ -39,7 +39,8 @@ class Screen_Deck : public Screen {
          &btn_weapons = child("btn_weapons"), &btn_spells = child("btn_spells"),
          &btn_special = child("btn_special");
   // By DeckCategory
-  const std::array<Button*, 5> btn_categories{&btn_units, &btn_units2, &btn_weapons, &btn_spells, &btn_special};
+  const std::array<Button*, 5> btn_categories{&btn_units, &btn_units2, &btn_weapons, &btn_spells,
+                                              &btn_special};
   std::array<Button*, 3> btn_presets = children("btn_preset");
 
   // For lessons. Those of the list hold until the next category; their rows always exist.
@@ -67,8 +68,9 @@ class Screen_Deck : public Screen {
     std::shared_ptr<Symbol> card;
     DisplayObject &wg_selection_frame = card->child("wg_selection_frame"),
                   &wg_exclamation = card->child("wg_exclamation"),
-                  &wg_upgrade_icon = card->child("wg_upgrade_icon"), &wg_card_place = card->child("wg_card_place"),
-                  &wg_level_pad = card->child("wg_level_pad"), &wg_limit_pad = card->child("wg_limit_pad");
+                  &wg_upgrade_icon = card->child("wg_upgrade_icon"),
+                  &wg_card_place = card->child("wg_card_place"), &wg_level_pad = card->child("wg_level_pad"),
+                  &wg_limit_pad = card->child("wg_limit_pad");
     Button &btn_increase = card->child("btn_increase"), &btn_decrease = card->child("btn_decrease");
     TextField &lbl_name = card->child("lbl_name"), &lbl_level = card->child("lbl_level"),
               &lbl_limit = card->child("lbl_limit");

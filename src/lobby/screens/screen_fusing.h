@@ -21,7 +21,8 @@ class Screen_Fusing : public Screen {
   void put(const char* name, const DisplayObject& place, const ItemIcons::Icon& icon);
 
   DisplayObject &wg_base_place_ = child("wg_base_place"), &wg_special_place_ = child("wg_special_place"),
-                &wg_fused_place_ = child("wg_fused_place"), &wg_fused_placeholder_ = child("wg_fused_placeholder");
+                &wg_fused_place_ = child("wg_fused_place"),
+                &wg_fused_placeholder_ = child("wg_fused_placeholder");
   TextField &lbl_price_ = child("lbl_price"), &lbl_note_ = child("lbl_note"),
             &lbl_fused_name_ = child("lbl_fused_name"), &lbl_base_name_ = child("lbl_base_name"),
             &lbl_special_name_ = child("lbl_special_name");
