@@ -4,10 +4,13 @@
 
 #include <nlohmann/json.hpp>
 
+using runtime::Record;
+
 namespace server {
 
 static const char* nameOf(Database::Table table) {
-  static constexpr const char* names[] = {"players", "duels", "payments", "mailboxes", "chats", "state"};
+  static constexpr const char* names[] = {"players", "duels", "payments", "mailboxes",
+                                          "chats",   "state", "clans"};
   return names[static_cast<int>(table)];
 }
 
@@ -55,10 +58,14 @@ Database::Database(const std::string& file) : file_(file) {
   }
   run("PRAGMA journal_mode = WAL");
   run("PRAGMA synchronous = NORMAL");
-  for (const Table table : {Table::players, Table::duels, Table::payments, Table::mailboxes, Table::chats,
-                            Table::state}) {
+  for (const Table table :
+       {Table::players, Table::duels, Table::payments, Table::mailboxes, Table::chats, Table::state}) {
     run(std::string("CREATE TABLE IF NOT EXISTS ") + nameOf(table) + " (id TEXT PRIMARY KEY, record TEXT)");
   }
+  // Thousands of clans are searched in no time.
+  run("CREATE TABLE IF NOT EXISTS clans (id TEXT PRIMARY KEY, record TEXT, "
+      "room INTEGER AS (json_extract(record, '$.room')))");
+  run("CREATE INDEX IF NOT EXISTS clans_by_room ON clans (room, id)");
 }
 
 std::string Database::run(const std::string& command) {
@@ -74,20 +81,45 @@ std::optional<runtime::Record> Database::find(Table table, const std::string& id
   return runtime::Record::parse(statement.text());
 }
 
-std::vector<std::string> Database::playersRated(std::uint32_t least, std::uint32_t most, std::size_t amount) {
-  Statement statement(
-      connection_.get(), file_,
-      "SELECT id FROM players WHERE ifnull(json_extract(record, '$.user.rating'), 0) BETWEEN " +
-          std::to_string(least) + " AND " + std::to_string(most) + " ORDER BY random() LIMIT " +
-          std::to_string(amount));
+Record Database::values(Table table, const std::string& id, std::span<const char* const> paths) {
+  std::string command = "SELECT json_array(";
+  for (const char* path : paths) {
+    command += (path == paths.front() ? "" : ", ") + ("json_extract(record, '$." + std::string(path)) + "')";
+  }
+  Statement statement(connection_.get(), file_, command + ") FROM " + nameOf(table) + " WHERE id = ?");
+  statement.bind(1, id);
+  return statement.step() ? Record::parse(statement.text()) : Record(paths.size(), nullptr);
+}
+
+std::vector<std::string> Database::list(const std::string& command) {
+  Statement statement(connection_.get(), file_, command);
   std::vector<std::string> ids;
   while (statement.step()) ids.push_back(statement.text());
   return ids;
 }
 
+std::vector<std::string> Database::having(Table table, const std::string& path) {
+  return list(std::string("SELECT id FROM ") + nameOf(table) + " WHERE json_extract(record, '$." + path +
+              "') IS NOT NULL ORDER BY id");
+}
+
+bool Database::isEmpty(Table table) {
+  return run(std::string("SELECT id FROM ") + nameOf(table) + " LIMIT 1").empty();
+}
+
+std::vector<std::string> Database::playersRated(std::uint32_t least, std::uint32_t most, std::size_t amount) {
+  return list("SELECT id FROM players WHERE ifnull(json_extract(record, '$.user.rating'), 0) BETWEEN " +
+              std::to_string(least) + " AND " + std::to_string(most) + " ORDER BY random() LIMIT " +
+              std::to_string(amount));
+}
+
+std::vector<std::string> Database::clansWithRoom(std::size_t amount) {
+  return list("SELECT id FROM clans WHERE room > 0 ORDER BY random() LIMIT " + std::to_string(amount));
+}
+
 void Database::save(Table table, const std::string& id, const runtime::Record& record) {
   Statement statement(connection_.get(), file_,
-                      std::string("INSERT OR REPLACE INTO ") + nameOf(table) + " VALUES (?, ?)");
+                      std::string("INSERT OR REPLACE INTO ") + nameOf(table) + " (id, record) VALUES (?, ?)");
   statement.bind(1, id);
   statement.bind(2, record.dump());
   statement.step();

@@ -1,10 +1,11 @@
-// What the server remembers: players, their mail, duels, payments, the chat; each a record by its id.
+// What the server remembers: players, clans, mail, duels, payments, the chat; each a record by its id.
 #pragma once
 
 #include <cstdint>
 #include <functional>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -19,10 +20,16 @@ class Database {
   // ":memory:" lasts as long as this object. A damaged file throws std::runtime_error with its name.
   explicit Database(const std::string& file);
 
-  enum class Table { players, duels, payments, mailboxes, chats, state };
+  enum class Table { players, duels, payments, mailboxes, chats, state, clans };
   std::optional<runtime::Record> find(Table table, const std::string& id);
+  // Only these of its values, by names joined with points; null is what it doesn't have. Much quicker than
+  // all
+  runtime::Record values(Table table, const std::string& id, std::span<const char* const> paths);
+  std::vector<std::string> having(Table table, const std::string& path);  // all records with that value
+  bool isEmpty(Table table);
   // Some of those with such a rating, others each time
   std::vector<std::string> playersRated(std::uint32_t least, std::uint32_t most, std::size_t amount);
+  std::vector<std::string> clansWithRoom(std::size_t amount);  // others each time
   void save(Table table, const std::string& id, const runtime::Record& record);
 
   void change(const std::function<void()>& changes);  // all of them, or after an exception none
@@ -30,6 +37,7 @@ class Database {
 
  private:
   std::string run(const std::string& command);  // gives what it says, if anything
+  std::vector<std::string> list(const std::string& command);
 
   const std::string file_;
   std::shared_ptr<sqlite3> connection_;

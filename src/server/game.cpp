@@ -18,10 +18,16 @@ Game::Game(const Rules& rules, Database& database, const runtime::Clock& clock, 
 
 void Game::change(const std::function<void()>& changes, const std::function<void()>& answer) {
   players_.clear();
+  clans_.clear();
   said_.clear();
   database.change([&] {
     changes();
     for (const auto& [id, player] : players_) database.save(Database::Table::players, id, player.record);
+    for (auto& [key, clan] : clans_) {
+      if (!clan.changed()) continue;
+      clan.change()["room"] = clan.room();
+      database.save(Database::Table::clans, key, clan.record());
+    }
   });
   for (const auto& [id, player] : players_) {
     const Record& clan = runtime::member(player.user(), "clan_tag");
@@ -39,7 +45,26 @@ Player& Game::player(const std::string& id) {
   demand(record.has_value(), "no such player");
   Player& player = players_.try_emplace(id, rules, id, std::move(*record), clock.unixTime()).first->second;
   player.pledged = std::max(arena.betOf(id), duels.betOf(id));
+  player.clan = [this, &player]() -> Clan* {
+    const std::string tag = runtime::toText(runtime::member(player.user(), "clan_tag"));
+    Clan* clan = tag.empty() ? nullptr : this->clan(tag);
+    return clan && clan->has(player.id) ? clan : nullptr;
+  };
   return player;
+}
+
+Clan* Game::clan(const std::string& tag) {
+  const std::string key = Clan::keyOf(tag);
+  if (const auto known = clans_.find(key); known != clans_.end()) return &known->second;
+  std::optional<runtime::Record> record = database.find(Database::Table::clans, key);
+  return record ? &clans_.try_emplace(key, rules.variables, std::move(*record)).first->second : nullptr;
+}
+
+Clan& Game::found(runtime::Record record) {
+  const std::string key = Clan::keyOf(runtime::toText(record["tag"]));
+  Clan& clan = clans_.try_emplace(key, rules.variables, std::move(record)).first->second;
+  clan.change();
+  return clan;
 }
 
 void Game::push(const std::string& player, runtime::Record data) {

@@ -13,6 +13,7 @@
 #include "server/arena.h"
 #include "server/calendar.h"
 #include "server/chat.h"
+#include "server/clan.h"
 #include "server/database.h"
 #include "server/duels.h"
 #include "server/player.h"
@@ -30,7 +31,10 @@ class Game {
   // Afterwards players are saved, the answer leaves and then the pushes. If it throws, nothing has changed.
   void change(
       const std::function<void()>& changes, const std::function<void()>& answer = [] {});
-  Player& player(const std::string& id);  // only within a change
+  // Only within a change
+  Player& player(const std::string& id);
+  Clan* clan(const std::string& tag);  // none: there is none
+  Clan& found(runtime::Record clan);
   void push(const std::string& player, runtime::Record data);
   void publish(const std::string& channel, runtime::Record data);
   [[nodiscard]] runtime::DelayedCall after(double milliseconds, std::function<void()> changes);
@@ -39,6 +43,7 @@ class Game {
   // Somebody doesn't belong there any more, and hears nothing from now on.
   std::function<void(const std::string& player, const std::string& channel)> silence = [](const auto&,
                                                                                           const auto&) {};
+  std::function<bool(const std::string& player)> online = [](const std::string&) { return false; };
 
   const Rules& rules;
   Database& database;
@@ -54,6 +59,7 @@ class Game {
   runtime::Random random_;
   const Say push_, publish_;
   std::map<std::string, Player> players_;  // of the change that is under way
+  std::map<std::string, Clan> clans_;
   struct Said {
     const Say* say;
     std::string to;

@@ -6,6 +6,7 @@
 
 #include "runtime/bytes.h"
 #include "runtime/text.h"
+#include "server/first_clans.h"
 #include "server/login_record.h"
 #include "server/mail.h"
 #include "server/operations.h"
@@ -40,6 +41,8 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
   game_.silence = [this](const std::string& player, const std::string& channel) {
     sessions.silence(player, channel);
   };
+  beginClans(rules, database, clock.unixTime());
+  game_.online = [this](const std::string& player) { return sessions.online(player); };
 }
 
 std::string GameServer::address() const {
@@ -113,6 +116,7 @@ static Record newPlayer(const Record& model, double unixTime) {
   player["user"]["reg_date"] = unixTime - runtime::toNumber(member(model, "age_days")) * day;
   player.erase("age_days");
   player["registered"] = unixTime;
+  player["session"].erase("clan");  // it has a record of its own
   return player;
 }
 
@@ -128,6 +132,7 @@ Sessions::Login GameServer::login(const Record& authentication) {
     if (!database.find(Database::Table::players, login.player)) {
       database.save(Database::Table::players, login.player,
                     newPlayer(modelPlayer(*rules_.file, options_.like), clock_.unixTime()));
+      enrol(game_, game_.player(login.player));
     }
     Player& player = game_.player(login.player);
     // The first key that somebody brings for a player is his from then on.
@@ -188,8 +193,14 @@ void GameServer::request(const std::string& player, const Record& data) {
           const Player& asker = game_.player(player);
           answer["__a"] = runtime::toUnsigned(member(asker.user(), "achievements"));
           answer["__m"] = hasNewMail(game_, asker);
+          if (const Clan* clan = asker.clan()) {
+            answer["__ct"] = clan->treasury();
+            answer["__ph"] = runtime::toUnsigned(member(asker.user(), "pending_honor_x100"));
+          }
         },
         [&] { reply(std::move(answer)); });
+  } catch (const Rejection& rejection) {
+    reply({{"error", rejection.what()}});
   } catch (const std::exception& refusal) {
     log_.write(player + ", " + quote(name) + ": " + refusal.what());
     reply({{"__error", refusal.what()}, {"__noncritical", true}});

@@ -5,6 +5,7 @@
 
 #include "runtime/bytes.h"
 #include "runtime/text.h"
+#include "server/first_clans.h"
 
 namespace server {
 
@@ -55,14 +56,22 @@ Record loginRecord(const Record& file, const Record& player, const std::string& 
           {"qvuid", qvuid}};
 }
 
-Record modelPlayer(const Record& file, const std::string& name) {
+static Record ownWords(const Record& file, const std::string& name) {
   const Record& player = member(member(file, "players"), name);
   const Record& like = member(player, "like");
   if (like.is_null()) return player;
-  Record model = modelPlayer(file, runtime::toText(like));
+  Record model = ownWords(file, runtime::toText(like));
   model.merge_patch(player);
   model.erase("like");
   return model;
+}
+
+Record modelPlayer(const Record& file, const std::string& name) {
+  Record player = ownWords(file, name);
+  if (Record clan = clanOfModel(file, player, "se@" + name); !clan.is_null()) {
+    player["session"]["clan"] = std::move(clan);
+  }
+  return player;
 }
 
 }  // namespace server

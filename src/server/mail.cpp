@@ -177,6 +177,12 @@ static Record act(const Request& request) {
                .sender = senderOf(player),
                .clan = toText(mail["clan"])});
   }
+  if (read.type == "CLAN_JOIN_ALLOWED" && accepts) {
+    Clan* clan = request.game.clan(toText(mail["clan"]));
+    expect(clan, "no_clan");
+    joinClan(request.game, player, *clan);
+    answer["clan"] = clan->describe(request.game.database, true).dump();
+  }
   return answer;
 }
 

@@ -6,9 +6,9 @@ namespace server {
 
 static std::map<std::string_view, Operation> joined() {
   std::map<std::string_view, Operation> all;
-  for (const auto& area : {peopleOperations, cardOperations, eventOperations, lessonOperations,
-                           battleOperations, raidOperations, shopOperations, worldMapOperations,
-                           mailOperations}) {
+  for (const auto& area :
+       {peopleOperations, cardOperations, eventOperations, lessonOperations, clanOperations, battleOperations,
+        raidOperations, shopOperations, worldMapOperations, mailOperations}) {
     for (const OperationRow& row : area) all[row.name] = row.run;
   }
   return all;

@@ -30,7 +30,8 @@ struct OperationRow {
   Operation run;
 };
 extern const std::span<const OperationRow> peopleOperations, cardOperations, eventOperations,
-    lessonOperations, battleOperations, raidOperations, shopOperations, worldMapOperations, mailOperations;
+    lessonOperations, clanOperations, battleOperations, raidOperations, shopOperations, worldMapOperations,
+    mailOperations;
 
 void refillRaids(Player& player);  // all his attempts are back
 

@@ -24,7 +24,7 @@ static Record rewardPractice(const Request& request) {
 static Record enterDungeon(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
-  demand(!toText(member(player.user(), "clan_tag")).empty(), "only for clans");
+  demand(player.clan(), "only for clans");
   const std::vector<std::string> known = runtime::split(toText(member(player.user(), "fuse2_recipes")), ";");
   std::vector<std::string> recipes;
   std::ranges::copy_if(game.rules.items.fuse2_cards, std::back_inserter(recipes),

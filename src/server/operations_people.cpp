@@ -16,8 +16,14 @@ static Record nothing(const Request&) { return Record::object(); }
 
 static Record fetchOwnData(const Request& request) {
   Player& player = request.player();
+  Record login = player.record;
+  if (const Clan* clan = player.clan()) {
+    login["session"]["clan"] = clan->describe(request.game.database, true);
+  } else {
+    login["user"].erase("clan_tag");
+  }
   Record answer =
-      loginRecord(*request.game.rules.file, player.record, player.id, request.game.clock.unixTime(), true);
+      loginRecord(*request.game.rules.file, login, player.id, request.game.clock.unixTime(), true);
   answer["first_session"] = member(player.record, "logins") == 1;
   if (Record bought = nextTransaction(request.game, player); !bought.is_null()) answer["inapp_txn"] = bought;
   return answer;
@@ -29,7 +35,7 @@ static std::string address(const std::string& url) {
   static constexpr char own[] = "default://";
   const bool fromWeb = url.starts_with("https://") || url.starts_with("http://");
   const bool shipped = url.starts_with(own) && url.find_first_of("/\\", sizeof own - 1) == std::string::npos;
-  return url.size() <= longest && (fromWeb || shipped) ? url : "?";
+  return url.size() <= longest && (fromWeb || shipped) ? oneLine(url) : "?";
 }
 
 static Record updatePersonalData(const Request& request) {
@@ -66,9 +72,8 @@ static Record fetchPlayer(const Request& request) {
     answer["vip_ends_ms"] =
         toNumber(member(player.session(), "vip_ends_ms")) - player.now + request.player().now;
   }
-  Record clan = member(player.session(), "clan");
-  setDates(clan, request.game.clock.unixTime());
-  if (request["fetch_clan"] == true && !clan.is_null()) answer["clan"] = clan.dump();
+  const Clan* clan = request["fetch_clan"] == true ? player.clan() : nullptr;
+  if (clan) answer["clan"] = clan->describe(request.game.database, false).dump();
   return answer;
 }
 

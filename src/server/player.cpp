@@ -6,6 +6,7 @@
 
 #include "lobby/data/achievements_set.h"
 #include "runtime/lists.h"
+#include "server/clan.h"
 #include "server/rules.h"
 
 using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, runtime::toText,
@@ -42,6 +43,11 @@ const Resource& resourceOf(std::string_view name) {
 }
 
 }  // namespace
+
+std::string oneLine(std::string text) {
+  std::erase_if(text, [](unsigned char letter) { return letter < ' ' || letter == 127; });
+  return text;
+}
 
 Player::Player(const Rules& rules, std::string id, Record saved, double unixTime)
     : id(std::move(id)),
@@ -83,6 +89,7 @@ std::uint32_t Player::gain(std::string_view name, std::uint32_t amount) {
   const Resource& resource = resourceOf(name);
   add(user()[resource.field], amount);
   add(user()["stats"][resource.earned], amount);
+  if (name == "softcurrency") share(amount);
   return total(name);
 }
 
@@ -93,6 +100,14 @@ std::uint32_t Player::pay(std::string_view name, std::uint32_t amount) {
   add(user()[resource.field], -given);
   if (amount > given) add(user()[resource.paid], given - amount);
   return total(name);
+}
+
+// As much as a tenth of it goes into his clan's treasury, and earns him a point of honour for each 100 coins.
+void Player::share(std::uint32_t coins) {
+  Clan* clan = this->clan();
+  if (!clan) return;
+  clan->gain(coins / 10);
+  add(user()["pending_honor_x100"], coins / 10);
 }
 
 void Player::count(const char* statistic) {
@@ -202,10 +217,8 @@ std::int32_t Player::rate(std::int32_t gain) {
 }
 
 std::optional<std::uint32_t> Player::clanBuilding(const std::string& building) const {
-  const Record& clan = member(member(session(), "clan"), "snapshot");
-  const Record& entry = member(member(member(clan, "inv_items"), "items"), building);
-  if (entry.is_null()) return std::nullopt;
-  return toUnsigned(member(entry, "L"));
+  const Clan* clan = this->clan();
+  return clan ? clan->building(building) : std::nullopt;
 }
 
 // Times of the kingdom: an entry's "U" ends an upgrade, "T" a mine's work or a chest's lock.

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <nlohmann/json.hpp>
 #include <optional>
 #include <stdexcept>
@@ -14,6 +15,7 @@
 
 namespace server {
 
+class Clan;
 class Rules;
 
 // A client's clock may be ahead: what it takes for ended ends that many milliseconds early.
@@ -26,6 +28,17 @@ struct Refusal : std::runtime_error {
 inline void demand(bool condition, const char* refusal) {
   if (!condition) throw Refusal(refusal);
 }
+
+// What clients know how to tell: it stands in the answer's "error", and doesn't speak of the connection.
+struct Rejection : Refusal {
+  using Refusal::Refusal;
+};
+inline void expect(bool condition, const char* error) {
+  if (!condition) throw Rejection(error);
+}
+
+// Names and addresses stand in lists that clients split into lines.
+std::string oneLine(std::string text);
 
 class Player {
  public:
@@ -71,6 +84,7 @@ class Player {
   std::uint32_t league() const;
   std::int32_t rate(std::int32_t gain);  // what he really gains; he may rise into the next league
 
+  std::function<Clan*()> clan = [] { return nullptr; };                    // none: he has none
   std::optional<std::uint32_t> clanBuilding(const std::string& id) const;  // its level; none: there is none
 
   // Points that come back, by the record's names: "expts"
@@ -84,6 +98,7 @@ class Player {
   runtime::Record collect(const std::string& quest);  // pays its reward, once
 
  private:
+  void share(std::uint32_t coins);
   lobby::RegeneratingPool pool(const std::string& name) const;
   void beginDay();
   void settle();

@@ -53,7 +53,7 @@ struct Lobby {
   }
 
   Record record(const char* player, bool packed = false) const {
-    return server::loginRecord(serverFile(), serverFile()["players"][player], std::string("se@") + player,
+    return server::loginRecord(serverFile(), server::modelPlayer(serverFile(), player), std::string("se@") + player,
                                device.unixTime(), packed);
   }
   GameSession& login(const Record& bootstrap) {

@@ -24,7 +24,7 @@ TEST(Login, makesAPlayerOfPlainAndPackedRecords) {
     EXPECT_EQ(rich.active_weeklyevent()->type, "GOBLINS");
     EXPECT_EQ(rich.toprank_tab_info.at("CLANPOINTS").duration_months, 3u);
     EXPECT_EQ(rich.appfriends_used_in_mines.at("oleg"), "bld_emeraldmine");
-    EXPECT_EQ(rich.user_clan()->findMember("se@vera")->rank, 4u);
+    EXPECT_EQ(rich.user_clan()->findMember("se@~Vera")->rank, 4u);
     EXPECT_EQ(rich.user_clan()->softcurrency, 60000u);
     EXPECT_FALSE(rich.is_first);
 
@@ -155,7 +155,7 @@ TEST(Clan, givesWhatItsBuildingsAreWorth) {
   EXPECT_TRUE(clan.leaderAbsentTooLong());
   Clan& poor = session.precacheClan({{"tag", "PAUPERS"}, {"snapshot", Record::object()}});
   EXPECT_EQ(poor.catalystExtraPercents() + poor.clanshopDiscountPercents(), 0u);
-  EXPECT_EQ(poor.findMember("se@vera"), nullptr);
+  EXPECT_EQ(poor.findMember("se@~Vera"), nullptr);
   poor.onNewClanWar("a");
   poor.onNewClanWar("b");
   EXPECT_EQ(poor.active_wars, "b;a");

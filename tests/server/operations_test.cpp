@@ -129,9 +129,10 @@ TEST_F(OperationsTest, ShowOthersOnlySoundNamesAndPictures) {
 TEST_F(OperationsTest, TakeThePriceOfADungeonAndPayForOneExit) {
   EXPECT_TRUE(command(anna, "misc", "enter_dungeon").is_null()) << "only for clans";
   change([](Record& player) {
-    player["user"]["clan_tag"] = "WOLVES";
+    player["user"]["inv_items"]["items"]["bld_clanhall"] = {{"N", 1}, {"L", 0}};
     player["user"]["free_hard_currency"] = 500;
   });
+  EXPECT_TRUE(command(anna, "clan", "join", {{"tag", "Green Oath"}}).contains("clan"));
   const Record run = command(anna, "misc", "enter_dungeon");
   EXPECT_EQ(run["hardcurrency"], 500 - rules().variables.DUNGEON_PRICE);
   const Record exit = {{"boss_defeated", true}, {"mobs_defeated", 10}, {"chest_received", true}};

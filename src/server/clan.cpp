@@ -1,0 +1,238 @@
+#include "server/clan.h"
+
+#include <algorithm>
+
+#include "lobby/data/clan.h"
+#include "lobby/data/server_variables.h"
+#include "runtime/text.h"
+#include "server/database.h"
+#include "server/game.h"
+#include "server/mail.h"
+
+using lobby::ClanBuildingType, runtime::member, runtime::Record, runtime::toNumber, runtime::toText,
+    runtime::toUnsigned;
+
+namespace server {
+
+Clan::Clan(const lobby::ServerVariables& variables, Record record)
+    : variables_(variables), record_(std::move(record)) {}
+
+Record Clan::found(const std::string& tag, const std::string& leader, double unixTime) {
+  Record buildings = Record::object();
+  for (const char* id : {ClanBuildingType::CITADEL, ClanBuildingType::SHOP, ClanBuildingType::TREASURY}) {
+    buildings[id] = {{"N", 1}, {"L", 0}};
+  }
+  return {{"tag", tag},
+          {"snapshot",
+           {{"leader_qvuid", leader},
+            {"reg_date", unixTime},
+            {"points", 0},
+            {"insignia", 0},
+            {"faction", 0},
+            {"flags", 0},
+            {"score", 0},
+            {"stats", Record::object()},
+            {"inv_items", {{"items", buildings}}}}},
+          {"realtime", {{"softcurrency", 0}, {"honor_x100", 0}, {"active_wars", nullptr}}},
+          {"members", Record::object()},
+          {"requests", Record::object()},
+          {"log", Record::array()}};
+}
+
+const char* Clan::faultOf(std::string_view tag) {
+  static constexpr std::size_t shortest = 5, longest = 15;
+  if (runtime::length(tag) < shortest || runtime::length(tag) > longest) return "invalid_tag_length";
+  const auto isLetter = [](unsigned char letter) { return letter < 128 && std::isalnum(letter); };
+  for (std::size_t i = 0; i < tag.size(); ++i) {
+    const bool separates = tag[i] == ' ' && i > 0 && i + 1 < tag.size() && tag[i - 1] != ' ';
+    if (!isLetter(static_cast<unsigned char>(tag[i])) && !separates) return "invalid_tag_chars";
+  }
+  // The chat has a channel of that name.
+  return keyOf(tag) == "EVENTS" ? "tag_exists" : "";
+}
+
+std::string Clan::keyOf(std::string_view tag) { return runtime::toUpper(tag); }
+
+Record& Clan::change() {
+  changed_ = true;
+  return record_;
+}
+
+static const Record& snapshotOf(const Record& clan) { return member(clan, "snapshot"); }
+
+std::string Clan::tag() const { return toText(member(record_, "tag")); }
+std::string Clan::leader() const { return toText(member(snapshotOf(record_), "leader_qvuid")); }
+std::uint32_t Clan::faction() const { return toUnsigned(member(snapshotOf(record_), "faction")); }
+bool Clan::inviteOnly() const {
+  return toUnsigned(member(snapshotOf(record_), "flags")) & lobby::ClanRecord::FLAG_INVITEONLY;
+}
+
+// Members
+
+const Record& Clan::members() const { return member(record_, "members"); }
+
+std::uint32_t Clan::room() const {
+  const std::uint32_t places = valueOf(ClanBuildingType::CITADEL);
+  return places - std::min<std::uint32_t>(places, static_cast<std::uint32_t>(members().size()));
+}
+
+void Clan::add(const std::string& player, std::uint32_t deposit) {
+  change()["members"][player] = {{"deposit", deposit}};
+  record_["requests"].erase(player);
+  count("joins");
+}
+
+void Clan::remove(const std::string& player) {
+  change()["members"].erase(player);
+  count("disjoins");
+}
+
+bool Clan::awaits(const std::string& player, double unixTime) const {
+  return toNumber(member(member(record_, "requests"), player)) > unixTime;
+}
+
+// Buildings
+
+std::optional<std::uint32_t> Clan::building(std::string_view id) const {
+  const Record& entry = member(member(member(snapshotOf(record_), "inv_items"), "items"), id);
+  if (entry.is_null()) return std::nullopt;
+  return toUnsigned(member(entry, "L"));
+}
+
+std::uint32_t Clan::valueOf(std::string_view id) const {
+  const std::optional<std::uint32_t> level = building(id);
+  return level ? static_cast<std::uint32_t>(std::max(variables_.buildingValue(id, *level), 0)) : 0;
+}
+
+std::uint32_t Clan::discounted(std::uint32_t price, std::string_view building) const {
+  return price * (100 - std::min(valueOf(building), 100u)) / 100;
+}
+
+void Clan::build(const std::string& id, std::uint32_t level) {
+  change()["snapshot"]["inv_items"]["items"][id] = {{"N", 1}, {"L", level}};
+  count(level == 0 ? "buildings" : "upgrades");
+  if (id == ClanBuildingType::CITADEL) record_["snapshot"]["stats"]["citadel"] = level;
+}
+
+// The treasury
+
+std::uint32_t Clan::treasury() const {
+  return toUnsigned(member(member(record_, "realtime"), "softcurrency"));
+}
+
+static void raise(Record& number, std::uint32_t amount) { number = toUnsigned(number) + amount; }
+
+void Clan::gain(std::uint32_t coins) {
+  if (coins == 0) return;
+  raise(change()["realtime"]["softcurrency"], coins);
+  raise(record_["snapshot"]["stats"]["treasury_income"], coins);
+}
+
+void Clan::pay(std::uint32_t coins) {
+  expect(treasury() >= coins, "not_enough");
+  change()["realtime"]["softcurrency"] = treasury() - coins;
+  raise(record_["snapshot"]["stats"]["treasury_expenses"], coins);
+}
+
+void Clan::count(const char* statistic) { raise(change()["snapshot"]["stats"][statistic], 1); }
+
+void Clan::note(const char* type, const Player& player, double unixTime, const Record& more) {
+  Record entry = {{"qvuid", player.id},
+                  {"dispname", oneLine(toText(member(member(player.session(), "personal_data"), "name")))}};
+  if (!more.is_null()) entry.update(more);
+  note(type, unixTime, entry);
+}
+
+void Clan::note(const char* type, double unixTime, const Record& more) {
+  static constexpr std::size_t longest = 100;
+  Record entry = {{"type", type}, {"unixtime_ms", unixTime}};
+  entry.update(more);
+  Record& log = change()["log"];
+  log.insert(log.begin(), std::move(entry));
+  if (log.size() > longest) log.erase(longest);
+}
+
+// What clients get
+
+Looks::Looks(const Record& values)
+    : name(oneLine(toText(values[0]))),
+      avatar(oneLine(toText(values[1]))),
+      rank(toUnsigned(values[2])),
+      visit(toNumber(values[3]) + toNumber(values[4])) {}
+
+Record describeClan(const Record& clan, const std::function<Looks(const std::string&)>& look, bool full) {
+  Record snapshot = snapshotOf(clan), realtime = member(clan, "realtime");
+  const Record& members = member(clan, "members");
+  const std::string leader = toText(snapshot["leader_qvuid"]);
+  const Looks head = look(leader);
+  snapshot["leader_name"] = head.name;
+  snapshot["members_count"] = members.size();
+  realtime["last_leader_visit"] = head.visit;
+  if (full) {
+    std::vector<std::string> ids, names, avatars;
+    Record flags = Record::array(), deposits = Record::array();
+    const auto list = [&](const std::string& id, const Looks& looks) {
+      ids.push_back(id);
+      names.push_back(looks.name);
+      avatars.push_back(looks.avatar);
+      flags.push_back(lobby::ClanMember::EmbedMemberRank(0, looks.rank));
+      deposits.push_back(toUnsigned(member(member(members, id), "deposit")));
+    };
+    if (members.contains(leader)) list(leader, head);
+    for (const auto& [id, entry] : members.items()) {
+      if (id != leader) list(id, look(id));
+    }
+    snapshot["member_qvuids"] = runtime::join(ids, "\n");
+    snapshot["member_names"] = runtime::join(names, "\n");
+    snapshot["member_avatars"] = runtime::join(avatars, "\n");
+    snapshot["member_flags"] = std::move(flags);
+    snapshot["member_deposits"] = std::move(deposits);
+  }
+  return {{"tag", member(clan, "tag")}, {"snapshot", std::move(snapshot)}, {"realtime", std::move(realtime)}};
+}
+
+Record Clan::describe(Database& database, bool full) const {
+  const auto look = [&](const std::string& player) {
+    return Looks(database.values(Database::Table::players, player, Looks::paths));
+  };
+  return describeClan(record_, look, full);
+}
+
+// Membership
+
+static void expectRoom(const Player& player, const Clan& clan) {
+  expect(player.itemNumber("bld_clanhall") > 0, "no_clanhall");
+  expect(!player.clan(), "has_clan");
+  expect(clan.room() > 0, "no_room");
+}
+
+void askToJoin(Game& game, Player& player, Clan& clan) {
+  static constexpr double hour = 3600 * 1000;
+  const double now = game.clock.unixTime();
+  expectRoom(player, clan);
+  expect(!clan.awaits(player.id, now), "antispam_triggered");
+  Record requests = Record::object();
+  for (const auto& [id, expires] : member(clan.record(), "requests").items()) {
+    if (clan.awaits(id, now)) requests[id] = expires;
+  }
+  requests[player.id] = now + game.rules.variables.CLAN_JOINREQUEST_EXPIRATION * hour;
+  clan.change()["requests"] = std::move(requests);
+  writeMail(game, clan.leader(),
+            {.kind = "CLAN_JOIN_REQUEST", .sender = senderOf(player), .clan = clan.tag()});
+}
+
+void joinClan(Game& game, Player& player, Clan& clan) {
+  expectRoom(player, clan);
+  clan.add(player.id);
+  clan.note("MEMBER_JOIN", player, game.clock.unixTime());
+  player.user()["clan_tag"] = clan.tag();
+}
+
+void leaveClan(Game& game, Player& player, const char* how) {
+  Clan& clan = *player.clan();
+  clan.remove(player.id);
+  clan.note(how, player, game.clock.unixTime());
+  player.user().erase("clan_tag");
+}
+
+}  // namespace server

@@ -1,0 +1,149 @@
+#include "server/first_clans.h"
+
+#include <map>
+#include <nlohmann/json.hpp>
+
+#include "platform/static_config.h"
+#include "runtime/lists.h"
+#include "runtime/text.h"
+#include "server/clan.h"
+#include "server/database.h"
+#include "server/game.h"
+#include "server/login_record.h"
+
+using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
+
+namespace server {
+
+static constexpr double day = 24 * 3600 * 1000;
+static constexpr std::string_view noLogin = "se@~";  // no client's id begins like this
+
+bool playsByHimself(const std::string& player) { return player.starts_with(noLogin); }
+
+// The file names a clan's members, the leader first: {"Vera": {"rank": 4, "deposit": 45000, "rating": 1800}}
+
+static Record clanOfFile(const Record& file, const std::string& tag) {
+  const Record& given = member(member(file, "clans"), tag);
+  Record clan = Clan::found(tag, "", 0), members = Record::object();
+  for (const auto& [name, of] : member(given, "members").items()) {
+    members[std::string(noLogin) + name] = {{"deposit", toUnsigned(member(of, "deposit"))}};
+  }
+  for (const char* part : {"snapshot", "realtime"}) clan[part].merge_patch(member(given, part));
+  clan["snapshot"]["leader_qvuid"] = members.empty() ? "" : members.begin().key();
+  clan["members"] = std::move(members);
+  return clan;
+}
+
+static Record memberOfFile(const Record& file, const std::string& tag, const std::string& id,
+                           double unixTime) {
+  const std::string name = id.substr(noLogin.size());
+  const Record& of = member(member(member(member(file, "clans"), tag), "members"), name);
+  Record player = modelPlayer(file, "member");
+  const double age = runtime::toNumber(member(player, "age_days")) * day;
+  for (const char* ofLogins : {"age_days", "mail"}) player.erase(ofLogins);
+  Record& user = player["user"];
+  user["reg_date"] = unixTime - age;
+  user["last_login_ms"] = age;
+  user["clan_tag"] = tag;
+  const std::uint32_t rating = toUnsigned(member(of, "rating"));
+  user["rating"] = rating;
+  std::uint32_t league = 0;
+  for (const std::string& least :
+       runtime::split(toText(member(member(file, "session"), "league_thresholds")), ",")) {
+    if (rating >= static_cast<std::uint32_t>(runtime::toInteger(std::string_view(least)))) ++league;
+  }
+  user["league"] = league;
+  if (const std::uint32_t rank = toUnsigned(member(of, "rank"))) {
+    user["inv_items"]["items"]["mrank"] = {{"N", rank}};
+  }
+  player["session"]["personal_data"].update(
+      {{"name", name}, {"avatar_url", platform::StaticConfig::GenerateDefaultAvatarUrl(id)}});
+  return player;
+}
+
+static Looks looksOf(const Record& player) {
+  Record values = Record::array();
+  for (const char* path : Looks::paths) {
+    const Record* value = &player;
+    for (const std::string& name : runtime::split(path, ".")) value = &member(*value, name);
+    values.push_back(*value);
+  }
+  return Looks(values);
+}
+
+Record clanOfModel(const Record& file, const Record& player, const std::string& qvuid) {
+  const std::string tag = toText(member(member(player, "user"), "clan_tag"));
+  if (!member(file, "clans").contains(tag)) return nullptr;
+  Record clan = clanOfFile(file, tag);
+  clan["snapshot"]["leader_qvuid"] = qvuid;
+  clan["members"][qvuid] = {{"deposit", toUnsigned(member(player, "deposit"))}};
+  Record login = describeClan(
+      clan,
+      [&](const std::string& id) { return looksOf(id == qvuid ? player : memberOfFile(file, tag, id, 0)); },
+      true);
+  login["realtime"]["last_leader_visit"] = {{"days_ago", 1}};
+  return login;
+}
+
+void enrol(Game& game, Player& player) {
+  const std::string tag = toText(member(player.user(), "clan_tag"));
+  const std::uint32_t deposit = toUnsigned(member(player.record, "deposit"));
+  player.record.erase("deposit");
+  if (tag.empty()) return;
+  Clan* clan = game.clan(tag);
+  if (!clan || clan->room() == 0) {
+    player.user().erase("clan_tag");
+    return;
+  }
+  clan->add(player.id, deposit);
+  if (playsByHimself(clan->leader())) clan->change()["snapshot"]["leader_qvuid"] = player.id;
+}
+
+// Once everybody had his own copy of his clan. What it says of other members was never true.
+static void shareOldClans(Database& database, std::map<std::string, Record>& clans, double unixTime) {
+  const std::vector<std::string> players = database.having(Database::Table::players, "user.clan_tag");
+  for (const std::string& id : players) {
+    Record player = database.find(Database::Table::players, id).value();
+    Record old = member(player["session"], "clan");
+    player["session"].erase("clan");
+    const std::string tag = toText(player["user"]["clan_tag"]);
+    Record& clan = clans[Clan::keyOf(tag)];
+    if (clan.is_null()) clan = Clan::found(tag, id, unixTime);
+    if (clan["members"].empty() && old.is_object()) {
+      setDates(old, unixTime);
+      const std::string leader = toText(member(member(old, "snapshot"), "leader_qvuid"));
+      for (const char* part : {"snapshot", "realtime"}) clan[part].merge_patch(member(old, part));
+      for (const char* stale : {"leader_name", "members_count", "member_qvuids", "member_names",
+                                "member_avatars", "member_flags", "member_deposits"}) {
+        clan["snapshot"].erase(stale);
+      }
+      clan["snapshot"]["leader_qvuid"] = runtime::holds(players, leader) ? leader : id;
+    }
+    clan["members"][id] = {{"deposit", 0}};
+    database.save(Database::Table::players, id, player);
+  }
+}
+
+void beginClans(const Rules& rules, Database& database, double unixTime) {
+  if (!database.isEmpty(Database::Table::clans)) return;
+  const Record& file = *rules.file;
+  std::map<std::string, Record> clans;
+  database.change([&] {
+    shareOldClans(database, clans, unixTime);
+    for (const auto& [tag, given] : member(file, "clans").items()) {
+      if (clans.contains(Clan::keyOf(tag))) continue;
+      Record clan = clanOfFile(file, tag);
+      setDates(clan, unixTime);
+      for (const auto& [id, entry] : clan["members"].items()) {
+        database.save(Database::Table::players, id, memberOfFile(file, tag, id, unixTime));
+      }
+      clans[Clan::keyOf(tag)] = std::move(clan);
+    }
+    for (auto& [key, clan] : clans) {
+      clan["room"] = Clan(rules.variables, clan).room();
+      database.save(Database::Table::clans, key, clan);
+    }
+  });
+}
+
+}  // namespace server

@@ -1,0 +1,29 @@
+// The clans of server.json, so that nobody plays alone. Their members are players like others.
+#pragma once
+
+#include <string>
+
+#include "runtime/record.h"
+
+namespace server {
+
+class Database;
+class Game;
+class Player;
+class Rules;
+
+// A database that has no clans yet gets these. Before clans were shared, each lay in its members' records:
+// they move first.
+void beginClans(const Rules& rules, Database& database, double unixTime);
+
+// Whoever is made as a member of a clan joins it. The first of them leads it.
+void enrol(Game& game, Player& player);
+
+// Members of the file's clans never log in.
+bool playsByHimself(const std::string& player);
+
+// As a model player's login shows his clan: he leads it.
+runtime::Record clanOfModel(const runtime::Record& file, const runtime::Record& player,
+                            const std::string& qvuid);
+
+}  // namespace server

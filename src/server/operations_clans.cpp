@@ -1,0 +1,295 @@
+// What players do in their clan. Most refusals are answers that clients tell in their own words.
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "lobby/data/clan.h"
+#include "lobby/data/enums.h"
+#include "platform/static_config.h"
+#include "runtime/lists.h"
+#include "runtime/text.h"
+#include "server/operations.h"
+
+using lobby::CardElementType, lobby::ClanBuildingType, runtime::member, runtime::Record, runtime::toText,
+    runtime::toUnsigned;
+namespace StaticConfig = platform::StaticConfig;
+
+namespace server {
+
+static Record tell(const Request& request, const Clan& clan) {
+  return {{"clan", clan.describe(request.game.database, true).dump()}};
+}
+
+static Clan& clanOf(const Player& player) {
+  Clan* clan = player.clan();
+  expect(clan, "no_clan");
+  return *clan;
+}
+
+// He leads it, and may manage it.
+static Clan& clanLedBy(const Player& player) {
+  Clan& clan = clanOf(player);
+  expect(clan.leader() == player.id, "not_leader");
+  expect(player.vip(), "no_vip");
+  return clan;
+}
+
+// Finding and joining
+
+static Record search(const Request& request) {
+  static constexpr std::size_t most = 3;
+  Player& player = request.player();
+  Game& game = request.game;
+  std::vector<std::string> found;
+  if (const Record& tag = request["tag"]; tag.is_null()) {
+    found = game.database.clansWithRoom(most);
+  } else if (const Clan* clan = game.clan(toText(tag))) {
+    expect(!clan->awaits(player.id, game.clock.unixTime()), "antispam_triggered");
+    found = {clan->tag()};
+  }
+  if (found.empty()) return Record::object();
+  Record clans = Record::array();
+  for (const std::string& tag : found) clans.push_back(game.clan(tag)->describe(game.database, false));
+  const std::uint32_t price = static_cast<std::uint32_t>(game.rules.variables.CLAN_SEARCH_PRICE);
+  return {{"softcurrency", player.pay("softcurrency", price)}, {"clans", clans.dump()}};
+}
+
+static Record join(const Request& request) {
+  Player& player = request.player();
+  Game& game = request.game;
+  Clan* clan = game.clan(toText(request["tag"]));
+  expect(clan, "no_clan");
+  if (clan->inviteOnly()) {
+    askToJoin(game, player, *clan);
+    return Record::object();
+  }
+  joinClan(game, player, *clan);
+  return tell(request, *clan);
+}
+
+static Record create(const Request& request) {
+  Player& player = request.player();
+  Game& game = request.game;
+  const std::string tag = toText(request["tag"]);
+  const std::uint32_t faction = toUnsigned(request["faction"]);
+  if (const char* fault = Clan::faultOf(tag); *fault) throw Rejection(fault);
+  expect(!game.clan(tag), "tag_exists");
+  expect(player.vip() && !player.clan() && player.itemNumber("bld_clanhall") > 0 &&
+             faction < lobby::ClanFactionType::FACTIONS_NUM,
+         "unknown");
+  Clan& clan = game.found(Clan::found(tag, player.id, game.clock.unixTime()));
+  Record& snapshot = clan.change()["snapshot"];
+  snapshot["faction"] = faction;
+  snapshot["insignia"] = toUnsigned(request["insignia"]);
+  snapshot["flags"] = request["invite_only"] == true ? lobby::ClanRecord::FLAG_INVITEONLY : 0u;
+  joinClan(game, player, clan);
+  return tell(request, clan);
+}
+
+static Record fetch(const Request& request) {
+  const Clan* clan = request.game.clan(toText(request["tag"]));
+  expect(clan, "no_clan");
+  return {{"clan", clan->describe(request.game.database, request["full"] == true).dump()}};
+}
+
+static Record fetchLog(const Request& request) {
+  return {{"log", member(clanOf(request.player()).record(), "log").dump()}};
+}
+
+// Members
+
+static Record leave(const Request& request) {
+  Player& player = request.player();
+  expect(clanOf(player).leader() != player.id, "leader");
+  leaveClan(request.game, player, "MEMBER_LEFT");
+  return Record::object();
+}
+
+static Record takeLead(const Request& request) {
+  static constexpr double day = 24 * 3600 * 1000;
+  Player& player = request.player();
+  Game& game = request.game;
+  Clan& clan = clanOf(player);
+  const Looks leader(game.database.values(Database::Table::players, clan.leader(), Looks::paths));
+  const double absent = game.clock.unixTime() - leader.visit;
+  expect(player.vip(), "no_vip");
+  expect(clan.leader() != player.id, "leader");
+  expect(absent >= game.rules.variables.CLAN_LEADER_MAX_ABSENSE_DAYS * day, "leader_present");
+  clan.change()["snapshot"]["leader_qvuid"] = player.id;
+  return tell(request, clan);
+}
+
+static Record kick(const Request& request) {
+  Clan& clan = clanLedBy(request.player());
+  const std::string id = toText(request["qvuid"]);
+  expect(clan.has(id) && id != clan.leader(), "no_member");
+  expect(!request.game.online(id), "user_online");
+  leaveClan(request.game, request.game.player(id), "MEMBER_KICK");
+  return tell(request, clan);
+}
+
+// Buildings, which the treasury pays
+
+static Record purchaseBuilding(const Request& request) {
+  Player& player = request.player();
+  const Game& game = request.game;
+  Clan& clan = clanLedBy(player);
+  const std::string id = toText(request["sku_id"]);
+  const auto& prices = game.rules.variables.shop_pricelist;
+  expect(runtime::holds(StaticConfig::allowed_clan_buildings, id) && prices.contains(id), "no_building");
+  expect(!clan.building(id), "built_already");
+  const std::uint32_t price = prices.find(id)->second.price;
+  clan.pay(price);
+  clan.build(id, 0);
+  clan.note("BUILD_COMPLETE", player, game.clock.unixTime(), {{"building", id}, {"price", price}});
+  return {{"treasury", clan.treasury()}};
+}
+
+// No building passes the citadel, which waits for all the others.
+static bool mayRise(const Clan& clan, const std::string& id, std::uint32_t level) {
+  if (id != ClanBuildingType::CITADEL) return clan.building(ClanBuildingType::CITADEL) > level;
+  return std::ranges::all_of(
+      StaticConfig::required_clan_buildings_for_citadel_upgrade,
+      [&](std::string_view other) { return clan.building(other) && clan.building(other) >= level; });
+}
+
+static Record upgradeBuilding(const Request& request) {
+  Player& player = request.player();
+  const Game& game = request.game;
+  Clan& clan = clanLedBy(player);
+  const std::string id = toText(request["sku_id"]);
+  const std::optional<std::uint32_t> level = clan.building(id);
+  expect(level.has_value(), "no_building");
+  const lobby::BuildingUpgradeInfo* next = game.rules.variables.buildingUpgrade(id, *level);
+  expect(next && mayRise(clan, id, *level), "no_upgrade");
+  clan.pay(next->price);
+  clan.build(id, *level + 1);
+  clan.note("UPGRADE_COMPLETE", player, game.clock.unixTime(),
+            {{"building", id}, {"level", *level + 1}, {"price", next->price}});
+  return {{"treasury", clan.treasury()}};
+}
+
+// The treasury
+
+static constexpr std::uint32_t coinsPerHonor = 100;
+
+static Record deposit(const Request& request) {
+  Player& player = request.player();
+  const Game& game = request.game;
+  Clan& clan = clanOf(player);
+  const auto& prices = game.rules.variables.honor_pricelist;
+  const Record& pack = request["idx"];
+  expect(pack.is_number() && toUnsigned(pack) < prices.size(), "no_pack");
+  const std::uint32_t price = prices[toUnsigned(pack)], honor = price / coinsPerHonor,
+                      bonus = price * clan.valueOf(ClanBuildingType::TREASURY) / 100,
+                      coins = player.pay("softcurrency", price);
+  clan.gain(price + bonus);
+  Record& given = clan.change()["members"][player.id]["deposit"];
+  given = toUnsigned(given) + price;
+  clan.note("DEPOSIT", player, game.clock.unixTime(), {{"amount", price}});
+  return {{"honor", player.gain("honor", honor)},
+          {"honor_gain", honor},
+          {"softcurrency", coins},
+          {"bonus_softcurrency", bonus}};
+}
+
+// Whole points; the rest goes on growing.
+static Record collectHonor(const Request& request) {
+  Player& player = request.player();
+  Record& pending = player.user()["pending_honor_x100"];
+  const std::uint32_t honor = toUnsigned(pending) / 100;
+  pending = toUnsigned(pending) % 100;
+  return {{"honor", player.gain("honor", honor)}, {"honor_gain", honor}};
+}
+
+// Shop and altar, which take honour
+
+static void giveRank(Player& player, const Clan&, const std::string& id) {
+  expect(id == "mrank_" + std::to_string(player.itemNumber("mrank") + 1), "no_such_rank");
+  player.give("mrank");
+}
+
+static void giveShard(Player& player, const Clan& clan, const std::string& id) {
+  const auto* card = player.rules.items.find<lobby::InventoryFactionCardShardSKU>(id)->unit_sku;
+  expect(card->element_type != CardElementType::CounterElement(clan.faction()), "excluded");
+  expect(!player.ownsCard(card->id), "owned_already");
+  player.giveShards(card->id, 1);
+}
+
+static void giveHero(Player& player, const Clan& clan, const std::string& id) {
+  expect(id != "dhero_" + std::string(CardElementType::names[clan.faction()].en), "excluded");
+  expect(player.itemNumber(id) == 0, "owned_already");
+  player.give(id);
+}
+
+static Record purchase(const Request& request) {
+  Player& player = request.player();
+  const Game& game = request.game;
+  const lobby::ServerVariables& variables = game.rules.variables;
+  Clan& clan = clanOf(player);
+  const std::string id = toText(request["sku_id"]);
+  const auto goods = variables.clanshop_pricelist.find(id);
+  expect(goods != variables.clanshop_pricelist.end(), "no_such_goods");
+  Record answer;
+  if (id.starts_with("mrank_")) {
+    giveRank(player, clan, id);
+    clan.note("RANK_PURCHASED", player, game.clock.unixTime(), {{"rank", player.itemNumber("mrank")}});
+  } else if (id.starts_with("dhero_")) {
+    giveHero(player, clan, id);
+  } else if (runtime::holds(game.rules.items.factioncardshards, id)) {
+    giveShard(player, clan, id);
+  } else {
+    const auto vial = variables.pack_amounts.find(id);
+    expect(runtime::holds(game.rules.items.respotions, id) && vial != variables.pack_amounts.end(),
+           "no_such_goods");
+    Record& points = player.user()["respts_extra"];
+    points = toUnsigned(points) + vial->second;
+    answer["ressurection_points_gain"] = vial->second;
+  }
+  answer["honor"] = player.pay("honor", clan.discounted(goods->second.price, ClanBuildingType::SHOP));
+  return answer;
+}
+
+// A card rises by one level, and another of its family falls to the first.
+static Record sacrifice(const Request& request) {
+  Player& player = request.player();
+  const Rules& rules = player.rules;
+  const Clan& clan = clanOf(player);
+  const std::string id = toText(request["id"]), victim = toText(request["victim_id"]);
+  const auto *card = rules.items.find<lobby::InventoryUnitCardSKU>(id),
+             *other = rules.items.find<lobby::InventoryUnitCardSKU>(victim);
+  const std::uint32_t level = player.itemNumber(id, "L"),
+                      highest = static_cast<std::uint32_t>(rules.variables.MAX_UNIT_CARD_LEVEL) + 2;
+  expect(clan.building(ClanBuildingType::ALTAR).has_value(), "no_altar");
+  expect(card && other && card != other && !card->tierless() && card->tier == other->tier &&
+             card->subtier == other->subtier,
+         "no_such_cards");
+  expect(level > 0 && level < highest && player.itemNumber(victim, "L") == level, "wrong_level");
+  expect(card->element_type != CardElementType::CounterElement(clan.faction()), "excluded");
+  const std::uint32_t price =
+      lobby::ServerVariables::at(rules.variables.ALTAR_PRICELIST, static_cast<std::size_t>(level - 1));
+  const std::uint32_t honor = player.pay("honor", clan.discounted(price, ClanBuildingType::ALTAR));
+  Record& items = player.user()["inv_items"]["items"];
+  items[id]["L"] = level + 1;
+  items[victim]["L"] = 0;
+  return {{"new_level", level + 1}, {"honor", honor}};
+}
+
+static constexpr OperationRow rows[] = {
+    {"clan: search", search},
+    {"clan: join", join},
+    {"clan: create", create},
+    {"clan: fetch", fetch},
+    {"clan: fetch_log", fetchLog},
+    {"clan: leave_clan", leave},
+    {"clan: switch_leader", takeLead},
+    {"clan: kick_member", kick},
+    {"clan: purchase_building", purchaseBuilding},
+    {"clan: upgrade_building", upgradeBuilding},
+    {"clan: deposit", deposit},
+    {"clan: collect_pending_honor", collectHonor},
+    {"clan: shop_purchase", purchase},
+    {"card: sacrifice", sacrifice},
+};
+const std::span<const OperationRow> clanOperations = rows;
+
+}  // namespace server
