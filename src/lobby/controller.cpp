@@ -19,6 +19,9 @@ Controller::Controller(Client& client) : client_(client) {
   client.navigator.showRecipe = [&client](const InventorySKU& card, std::function<void()> on_card_fused) {
     showRecipe(client, card, std::move(on_card_fused));
   };
+  world_map_visit_.guest = {
+      [this](auto storage) { return goblins_.place(storage); },
+      [this](const CustomObject& goblin, auto leave) { goblins_.touched(goblin, std::move(leave)); }};
 }
 
 void Controller::init(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog) {

@@ -10,6 +10,9 @@
 #include "lobby/cards/card_info.h"
 #include "lobby/cards/deck_editor.h"
 #include "lobby/events/daily_quests.h"
+#include "lobby/events/goblins.h"
+#include "lobby/events/secret_chest.h"
+#include "lobby/events/warlock.h"
 #include "lobby/kingdom/home.h"
 #include "lobby/news.h"
 #include "lobby/people/account.h"
@@ -72,6 +75,9 @@ class Controller {
 
   // Events
   DailyQuests daily_quests_{client_};
+  Goblins goblins_{client_};
+  Warlock warlock_{client_};
+  SecretChest secret_chest_{client_};
 
   // Battles
   GameModes game_modes_{client_};

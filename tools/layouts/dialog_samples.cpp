@@ -11,6 +11,7 @@
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_dungeon_result.h"
+#include "lobby/dialogs/dialog_events.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_lootbox_result.h"
 #include "lobby/dialogs/dialog_msg_box.h"
@@ -27,7 +28,33 @@
 #include "lobby/dialogs/dialog_settings.h"
 #include "lobby/dialogs/dialog_specials_recycle.h"
 #include "lobby/dialogs/dialog_starterpack.h"
+#include "runtime/text.h"
 #include "sample_lobby.h"
+
+// No question and no answer of the language is longer.
+static lobby::Riddle longestRiddle(SampleLobby& lobby) {
+  const auto file = runtime::Record::parse(lobby.gui.application.readText("assets/data/riddles.json"));
+  std::array<std::string, 5> longest;
+  for (const auto& texts : file[std::string(lobby.language.code())]) {
+    for (std::size_t i = 0; i < longest.size(); ++i) {
+      if (const std::string text = texts[i]; runtime::length(text) > runtime::length(longest[i]))
+        longest[i] = text;
+    }
+  }
+  return {longest[0], {longest[1], longest[2], longest[3], longest[4]}};
+}
+
+static void showRiddle(SampleLobby& lobby, double seconds, std::optional<bool> verdict = {}) {
+  lobby::Dialog_Riddle& dialog = lobby.dialogs.dlg_goblin_riddle();
+  const auto pass = [&](double time) {
+    lobby.loop.clock.advance(time);
+    dialog.update();
+  };
+  dialog.fillup(longestRiddle(lobby), {2, 0, 3, 1}, verdict ? *verdict : 3);
+  pass(seconds);
+  if (verdict) dialog.onAnswer(*verdict, [](bool) {});
+  pass(2);
+}
 
 const Samples dialogSamples = {
     {"dlg_msgbox_notice",
@@ -186,6 +213,14 @@ const Samples dialogSamples = {
      [](SampleLobby& lobby) {
        lobby.dialogs.dlg_player_lookup().fillup(lobby.session.user, lobby.session.user_clan(), lobby.session);
      }},
+    {"dlg_secret_chest", [](SampleLobby& lobby) { lobby.dialogs.dlg_secret_chest().update(5400); }},
+    {"dlg_msgbox_event_goblin",
+     [](SampleLobby& lobby) { lobby.dialogs.dlg_msgbox_event_goblin().update(6.5 * 24 * 3600); }},
+    {"dlg_goblin_riddle", [](SampleLobby& lobby) { showRiddle(lobby, 0); }},
+    {"dlg_goblin_riddle.over", [](SampleLobby& lobby) { showRiddle(lobby, 31); }},
+    {"dlg_goblin_riddle.right", [](SampleLobby& lobby) { showRiddle(lobby, 5, true); }},
+    {"dlg_goblin_riddle.wrong", [](SampleLobby& lobby) { showRiddle(lobby, 5, false); }},
+    {"dlg_secret_chest.open", [](SampleLobby& lobby) { lobby.dialogs.dlg_secret_chest().update({}); }},
     {"dlg_quest_tracker",
      [](SampleLobby& lobby) {
        lobby.dialogs.dlg_quest_tracker().fillup(

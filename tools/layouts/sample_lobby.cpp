@@ -28,11 +28,16 @@ SampleLobby::SampleLobby(runtime::Application& application, core::Language::Inde
 std::vector<std::string> SampleLobby::names() const {
   std::vector<std::string> names;
   for (const gui::AnyView* view : views_) names.push_back(view->name);
+  for (const Samples* samples : {&dialogSamples, &screenSamples}) {
+    for (const auto& [name, fill] : *samples) {
+      if (name.find('.') != std::string::npos) names.push_back(name);
+    }
+  }
   return names;
 }
 
 gui::Symbol& SampleLobby::show(const std::string& name, double height) {
-  const auto view = std::ranges::find(views_, name, &gui::AnyView::name);
+  const auto view = std::ranges::find(views_, name.substr(0, name.find('.')), &gui::AnyView::name);
   if (view == views_.end()) throw std::runtime_error("there is no view '" + name + "'");
   gui::Symbol& symbol = (*view)->get();
   for (const Samples* samples : {&dialogSamples, &screenSamples}) {

@@ -16,7 +16,7 @@ class SampleLobby {
   SampleLobby(runtime::Application& application, core::Language::Index language,
               const std::string& player = "rich");
 
-  std::vector<std::string> names() const;  // of all views
+  std::vector<std::string> names() const;  // of all views and their states
   // Makes it when it is new, and fills it anew. Screens are laid out for a display of that height.
   gui::Symbol& show(const std::string& name, double height = 720);
 
@@ -40,6 +40,7 @@ class SampleLobby {
   std::vector<gui::AnyView*> views_;
 };
 
-// One row for each view that has anything to fill: the name of its getter, and what fills it.
+// One row for each view that has anything to fill: the name of its getter, and what fills it. Other states of
+// a view follow a point: "screen_warlock.cups".
 using Samples = std::map<std::string, std::function<void(SampleLobby& lobby)>>;
 extern const Samples dialogSamples, screenSamples;

@@ -17,10 +17,26 @@
 #include "lobby/screens/screen_raid.h"
 #include "lobby/screens/screen_shop.h"
 #include "lobby/screens/screen_skill_unlock.h"
+#include "lobby/screens/screen_warlock_event.h"
 #include "lobby/screens/screen_worldmap.h"
 #include "sample_lobby.h"
 
 using namespace lobby;
+
+static void playCups(SampleLobby& lobby, std::optional<bool> outcome = {}) {
+  Screen_WarlockEvent& screen = lobby.screens.screen_warlock();
+  const auto pass = [&](double seconds) {
+    lobby.loop.clock.advance(seconds);
+    screen.update(1234);
+  };
+  const auto& items = lobby.session.items;
+  screen.fillup({}, items.find<InventoryUnitCardSKU>(items.warlock_cards[0]), 3);
+  screen.btn_gamble.visible = false;
+  screen.animateGamble();
+  pass(10);
+  if (outcome) screen.reveal(0, *outcome, [] {});
+  pass(1);
+}
 
 const Samples screenSamples = {
     {"panel_lobby_top",
@@ -114,6 +130,28 @@ const Samples screenSamples = {
        while (lobby.session.user.raidTrials() > 0) lobby.session.user.consumeRaidTrial();
        lobby.screens.screen_raid().fillup(
            lobby.session, {candidate("Wolfgangus Montgomery", 2710), candidate("Ида", 12950), {}});
+     }},
+    {"screen_warlock",
+     [](SampleLobby& lobby) {
+       const auto& items = lobby.session.items;
+       Screen_WarlockEvent& screen = lobby.screens.screen_warlock();
+       screen.fillup({}, items.find<InventoryUnitCardSKU>(items.warlock_cards[0]), 3);
+       screen.update(1234);
+     }},
+    {"screen_warlock.cups", [](SampleLobby& lobby) { playCups(lobby); }},
+    {"screen_warlock.won", [](SampleLobby& lobby) { playCups(lobby, true); }},
+    {"screen_warlock.lost", [](SampleLobby& lobby) { playCups(lobby, false); }},
+    {"screen_warlock.waiting",
+     [](SampleLobby& lobby) {
+       playCups(lobby, true);
+       Screen_WarlockEvent& screen = lobby.screens.screen_warlock();
+       screen.fillup(lobby.loop.clock.now() + 28800, nullptr, 3, true);
+       screen.update(1234);
+     }},
+    {"screen_warlock.away",
+     [](SampleLobby& lobby) {
+       lobby.screens.screen_warlock().fillup({}, nullptr, 3);
+       lobby.screens.screen_warlock().update(2);
      }},
     {"screen_arena",
      [](SampleLobby& lobby) {

@@ -47,7 +47,7 @@ void WorldMapVisit::showWorldMap(bool reenter) {
         if (!reenter && WorldMap::CountKnownCells(storage) >= almostDiscovered * cells) {
           offerReset(std::move(storage));
         } else {
-          actually_launch_map(storage);
+          actually_launch_map(storage, reenter);
         }
       });
 }
@@ -73,7 +73,7 @@ void WorldMapVisit::offerReset(std::vector<std::uint32_t> storage) {
       });
 }
 
-void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage) {
+void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, bool reenter) {
   GameSession& session = *client_.session;
   Screen_WorldMap& screen = client_.screens.screen_worldmap();
   Frame& frame = client_.frame;
@@ -91,8 +91,14 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage) 
   const bool ressurection = session.user.ressurectionPointsCap() > 0;
   wg_map_ = std::make_shared<WorldMapWidget>(client_.gui, client_.options, session.encounter_roll_rng,
                                              session.last_worldmap_viewport_target_ws);
-  worldmap_ = wg_map_->fillupBossWorldmap(platform::StaticConfig::GenerateWorldMapSeed(session.user.qvuid()),
-                                          storage, ressurection);
+  worldmap_ =
+      wg_map_->fillupBossWorldmap(platform::StaticConfig::GenerateWorldMapSeed(session.user.qvuid()), storage,
+                                  ressurection, reenter || !guest.find ? std::nullopt : guest.find(storage));
+  wg_map_->objectPicked = [this](const CustomObject& object) {
+    guest.touched(object, [this] {
+      if (wg_map_) wg_map_->removeCustomObject();
+    });
+  };
   wg_map_->discover = [this](int x, int y, const Cell&) { discover(x, y); };
   wg_map_->encounterTouched = [this](const Cell& cell, int x, int y, std::uint32_t slot, bool ressurecting) {
     const Encounter encounter{cell, x, y, slot, worldmap_};

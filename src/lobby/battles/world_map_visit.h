@@ -30,9 +30,15 @@ class WorldMapVisit {
   void commit_queue(const std::shared_ptr<WorldMap>& map, std::function<void(bool done)> callback);
   void commitAtEnd();  // of the game, which waits a second at most
 
+  // Somebody may stand on the map when a visit begins, until he is touched.
+  struct Guest {
+    std::function<std::optional<CustomObject>(std::span<const std::uint32_t> storage)> find;
+    std::function<void(const CustomObject& guest, Callback leave)> touched;
+  } guest;
+
  private:
   void offerReset(std::vector<std::uint32_t> storage);
-  void actually_launch_map(std::span<const std::uint32_t> storage);
+  void actually_launch_map(std::span<const std::uint32_t> storage, bool reenter = false);
   void closeLoadingScreen();
   void set_background_visibility(bool visible);
   void discover(int x, int y);

@@ -8,6 +8,7 @@
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_dungeon_result.h"
+#include "lobby/dialogs/dialog_events.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_lootbox_result.h"
 #include "lobby/dialogs/dialog_map_loading.h"
@@ -47,10 +48,6 @@ COMING(Dialog_Mailbox)
 COMING(Dialog_EMail)
 COMING(Dialog_UserSelector)
 COMING(Dialog_ReferralProgram)
-// Events
-COMING(Dialog_SecretChest)
-COMING(Dialog_WeeklyEventGoblin)
-COMING(Dialog_Riddle)
 
 namespace lobby {
 

@@ -15,6 +15,7 @@
 #include "lobby/screens/screen_raid.h"
 #include "lobby/screens/screen_shop.h"
 #include "lobby/screens/screen_skill_unlock.h"
+#include "lobby/screens/screen_warlock_event.h"
 #include "lobby/screens/screen_worldmap.h"
 
 #include "gui/registry.inl"
@@ -44,8 +45,6 @@ COMING(Screen_ClanWarInfo)
 COMING(Screen_WorldMap_ClanWar)
 // People
 COMING(Screen_Ranking)
-// Events
-COMING(Screen_WarlockEvent)
 
 namespace lobby {
 

@@ -1,0 +1,91 @@
+#include "lobby/dialogs/dialog_events.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <utility>
+
+#include "core/formats.h"
+#include "gui/gui.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+void Dialog_SecretChest::update(std::optional<double> seconds_left) {
+  static constexpr double secondsPerTurn = 30;
+  if (!gui.mobile) {
+    wg_underglow_.rotation =
+        2 * std::numbers::pi * std::fmod(gui.loop.clock.now(), secondsPerTurn) / secondsPerTurn;
+  }
+  wg_timer_.visible = seconds_left && *seconds_left >= 0;
+  btn_open.visible = !wg_timer_.visible;
+  if (wg_timer_.visible) lbl_timer_.setText(core::FormatClockTimeInterval(*seconds_left * 1000));
+}
+
+void Dialog_WeeklyEventGoblin::update(double seconds_left) {
+  lbl_timer_.setText(core::FormatClockTimeInterval(seconds_left * 1000));
+}
+
+// Riddles
+
+static constexpr double timeToAnswer = 30, verdictFades = 1, verdictStays = 2.1;
+
+void Dialog_Riddle::fillup(const Riddle& riddle, const std::array<std::size_t, 4>& permutations,
+                           std::uint32_t element) {
+  lbl_riddle_.setText(riddle.question);
+  for (std::size_t i = 0; i < btn_answers.size(); ++i) {
+    Button& button = *btn_answers[i];
+    button.setText(std::to_string(i + 1) + ". " + runtime::toUpper(riddle.answers[permutations[i]]));
+    button.setEnabled(true);
+    button.alpha = 1;
+    goblins_[i]->visible = i == element;
+  }
+  wg_tooltip_.visible = false;
+  btn_close.setEnabled(true);
+  enter(State::asking);
+  update();
+}
+
+void Dialog_Riddle::enter(State state) {
+  state_ = state;
+  since_ = gui.loop.clock.now();
+}
+
+void Dialog_Riddle::fadeAnswers(double seconds) {
+  const double progress = gui.loop.clock.progress(since_, seconds);
+  for (Button* button : btn_answers) button->alpha = 1 - 0.5 * progress;
+}
+
+void Dialog_Riddle::update() {
+  const double passed = gui.loop.clock.elapsed(since_);
+  switch (state_) {
+    case State::asking:
+      lbl_timer_.setText(core::FormatClockTimeInterval((timeToAnswer - passed) * 1000));
+      if (passed < timeToAnswer) break;
+      for (Button* button : btn_answers) {
+        button->setText(gui.language.tr("время вышло...", "time is over..."));
+        button->setEnabled(false);
+      }
+      return enter(State::over);
+    case State::over:
+      return fadeAnswers(1.2);
+    case State::judged:
+      fadeAnswers(verdictFades);
+      wg_tooltip_.alpha = std::min(passed / verdictFades, 1.);
+      if (passed >= verdictFades + verdictStays && told_) std::exchange(told_, nullptr)();
+  }
+}
+
+void Dialog_Riddle::onAnswer(bool correct, std::function<void(bool)> on_answer_fn) {
+  enter(State::judged);
+  told_ = [correct, on_answer_fn = std::move(on_answer_fn)] { on_answer_fn(correct); };
+  btn_close.setEnabled(false);
+  for (Button* button : btn_answers) button->setButtonMode(false);
+  lbl_tooltip_.setText(correct ? gui.language.tr("Правильно, приз ваш!", "Correct, prize is yours")
+                               : gui.language.tr("А вот и не угадали", "Hmm... Not exactly"));
+  wg_tooltip_.color = correct ? runtime::Color{0.2f, 1, 0.2f} : runtime::Color{1, 0.2f, 0.2f};
+  wg_tooltip_.alpha = 0;
+  wg_tooltip_.visible = true;
+}
+
+}  // namespace lobby

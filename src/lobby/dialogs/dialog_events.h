@@ -1,0 +1,69 @@
+// The secret chest, the weeks' goblins and their riddles.
+#pragma once
+
+#include <functional>
+#include <optional>
+
+#include "lobby/dialogs/view.h"
+
+namespace lobby {
+
+class Dialog_SecretChest : public Symbol {
+ public:
+  explicit Dialog_SecretChest(Gui& gui) : Symbol(gui, "asset_dlg_secret_chest") {}
+  void update(std::optional<double> seconds_left);  // once a frame; then it can be opened
+
+  Button& btn_open = child("btn_open");
+  Button& btn_close = child("btn_close");
+
+ private:
+  DisplayObject& wg_underglow_ = child("wg_underglow");
+  DisplayObject& wg_timer_ = child("wg_timer");
+  TextField& lbl_timer_ = child("wg_timer.lbl_timer");
+};
+
+class Dialog_WeeklyEventGoblin : public Symbol {
+ public:
+  explicit Dialog_WeeklyEventGoblin(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_goblins_event") {}
+  void update(double seconds_left);  // once a frame: to the event's end
+
+  Button& btn_close = child("btn_close");
+
+ private:
+  TextField& lbl_timer_ = child("lbl_timer");
+};
+
+struct Riddle {
+  std::string question;
+  std::array<std::string, 4> answers;  // the first one is right
+};
+
+class Dialog_Riddle : public Symbol {
+ public:
+  explicit Dialog_Riddle(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_riddle") {}
+  // Each button shows one of the answers. Half a minute is left for it then.
+  void fillup(const Riddle& riddle, const std::array<std::size_t, 4>& permutations, std::uint32_t element);
+  void onAnswer(bool correct, std::function<void(bool correct)> on_answer_fn);  // tells it, then calls back
+  void update();                                                                // once a frame
+
+  std::array<Button*, 4> btn_answers = children("btn_answer");
+  Button& btn_close = child("btn_close");
+
+ private:
+  enum class State { asking, over, judged };
+  void enter(State state);
+  void fadeAnswers(double seconds);
+
+  State state_ = State::over;
+  double since_ = 0;  // on the game clock
+  std::function<void()> told_;
+  TextField& lbl_riddle_ = child("lbl_riddle");
+  TextField& lbl_timer_ = child("lbl_timer");
+  DisplayObject& wg_tooltip_ = child("wg_tooltip");
+  TextField& lbl_tooltip_ = child("wg_tooltip.lbl_tooltip");
+  std::array<DisplayObject*, 4> goblins_{
+      &displayObject("wg_red_goblin"), &displayObject("wg_blue_goblin_icon"),
+      &displayObject("wg_green_goblin"), &displayObject("wg_yellow_goblin_icon")};
+};
+
+}  // namespace lobby

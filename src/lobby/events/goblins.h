@@ -1,0 +1,39 @@
+// Goblins who stand on the world map during their weeks, and pay for the answers to their riddles.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "lobby/dialogs/dialog_events.h"
+#include "lobby/worldmap/world_map_renderer.h"
+#include "runtime/prng.h"
+
+namespace lobby {
+
+class Client;
+
+class Goblins {
+ public:
+  explicit Goblins(Client& client);
+
+  // Who stands on the map when a visit begins; none where little is known yet, or nothing is left to win.
+  std::optional<CustomObject> place(std::span<const std::uint32_t> storage);
+  void touched(const CustomObject& goblin, std::function<void()> leave);
+
+  // Broken riddles are left out, with a line in the log.
+  static std::vector<Riddle> readRiddles(const runtime::Record& list, runtime::Log& log);
+
+ private:
+  void showGoblins();
+  void showGoblinRiddle(std::uint32_t element, const Riddle& riddle, std::function<void(bool)> on_answer_fn);
+  void collectPrize(std::uint32_t element);
+  bool areHere() const;
+
+  Client& client_;
+  std::vector<Riddle> riddles_;  // in the player's language
+  runtime::PRNG rng_;
+};
+
+}  // namespace lobby

@@ -1,0 +1,49 @@
+#include "lobby/events/secret_chest.h"
+
+#include <nlohmann/json.hpp>
+
+#include "lobby/client.h"
+#include "lobby/dialogs/dialog_events.h"
+#include "lobby/rewards.h"
+
+namespace lobby {
+
+using runtime::member, runtime::toUnsigned;
+
+SecretChest::SecretChest(Client& client) : client_(client) {
+  client.navigator.showSecretChest = [this] { showSecretChest(); };
+}
+
+void SecretChest::showSecretChest() {
+  Dialog_SecretChest& dialog = client_.dialogs.dlg_secret_chest();
+  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  client_.frame.onClick(dialog.btn_open, [this] { open(); });
+  const auto update = [this, &dialog] {
+    const std::optional<double>& unlock = client_.session->secret_chest_unlock_time;
+    dialog.update(unlock ? std::optional(*unlock - client_.loop.clock.now()) : std::nullopt);
+  };
+  update();
+  client_.frame.showModalDialog(dialog, {}, update);
+}
+
+void SecretChest::open() {
+  client_.requests.modalCommand(
+      "misc", "consume_secret_chest", runtime::Record::object(), [this](const runtime::RecordPtr& answer) {
+        if (!answer) return;
+        client_.session->secret_chest_unlock_time.reset();
+        client_.gui.sounds.Play("chest_opening");
+        const auto show = [this, answer] {
+          client_.gui.sounds.Play("income");
+          client_.requests.applyTotals(*answer);
+          showCollectedResources(
+              client_,
+              client_.language.tr(
+                  "Открыв этот прекрасный хрустальный сундук, мы добыли оттуда целую гору сверкающих монет!",
+                  "Having opened this beautiful crystal chest, we extracted a pile of sparkling coins!"),
+              ResourceType::COINS, toUnsigned(member(*answer, "softcurrency_gain")));
+        };
+        client_.frame.closeModalDialog(client_.dialogs.dlg_secret_chest(), show, true);
+      });
+}
+
+}  // namespace lobby

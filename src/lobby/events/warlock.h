@@ -1,0 +1,30 @@
+// The warlock's game: catalysts for a chance to win shards of one of his cards.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace lobby {
+
+class Client;
+class Screen_WarlockEvent;
+
+class Warlock {
+ public:
+  explicit Warlock(Client& client);
+  void showWarlock();
+
+ private:
+  std::string findTarget() const;  // the card of this hour; "": he has nothing to offer
+  void refill_attempt();
+  void showWaiting(bool after_reveal);
+  void bet();
+  void on_reveal(std::size_t cup);
+  std::uint32_t price() const;
+
+  Client& client_;
+  std::string target_;  // after a bet: what was won
+  std::uint32_t shards_ = 0;
+};
+
+}  // namespace lobby

@@ -1,0 +1,121 @@
+#include "lobby/screens/screen_warlock_event.h"
+
+#include <utility>
+
+#include "core/formats.h"
+#include "gui/gui.h"
+
+namespace lobby {
+
+static constexpr char cups[] = "asset_gamble_anim_png";
+static constexpr double cupsFade = 2.1;
+
+Screen_WarlockEvent::Screen_WarlockEvent(Gui& gui)
+    : Screen(gui, "asset_dlg_warlock_gamble"),
+      wg_anim_(std::make_shared<gui::SpriteAnimation>(
+          gui.loop.clock, std::vector{gui.picture(cups)},
+          gui.application.readText(std::string("assets/gui/") + cups + ".layout"))),
+      rng_(runtime::PRNG::seededBy(*gui.application.clock)) {
+  wg_anim_->touchable = false;
+  wg_game_.symbol("wg_cups").addChild(wg_anim_, "wg_anim");
+}
+
+std::optional<std::string_view> Screen_WarlockEvent::title() const {
+  return gui.language.tr("КОЛДУН", "WARLOCK");
+}
+
+// The middle of the cups lies at the same share of every display.
+void Screen_WarlockEvent::layoutControls(double height) {
+  Screen::layoutControls(height);
+  wg_game_.y = 0.7 * height - 400;
+}
+
+void Screen_WarlockEvent::showCups(bool visible) {
+  for (Button* button : reveal_buttons) button->visible = visible;
+}
+
+void Screen_WarlockEvent::showStatuettes(std::optional<std::size_t> place) {
+  for (std::size_t i = 0; i < wg_statuettes_.size(); ++i) wg_statuettes_[i]->visible = place == i;
+}
+
+void Screen_WarlockEvent::fillup(std::optional<double> next_trial_time, const InventoryUnitCardSKU* card,
+                                 std::uint32_t price, bool after_reveal) {
+  next_trial_time_ = next_trial_time;
+  next_.reset();
+  block_.reset();
+  wg_anim_->visible = wg_tooltip_.visible = false;
+  showCups(false);
+  if (!after_reveal) showStatuettes({});
+  btn_back.setEnabled(true);
+  btn_gamble.visible = wg_reward_.visible = wg_warlock_.visible = card != nullptr;
+  wg_absense_.visible = !card;
+  wg_timer_.visible = !card && next_trial_time;
+  lbl_price_value_.setText(std::to_string(price));
+  lbl_absense_info_.y = wg_timer_.visible ? absense_y_ : absense_y_ + 36;  // in the middle of its frame
+  if (card) {
+    const auto icon = std::make_shared<runtime::Image>(gui.picture(card->card_shard_id));
+    icon->setWidth(wg_shard_frame_.bounds().width);
+    icon->setHeight(wg_shard_frame_.bounds().height);
+    wg_shard_frame_.replaceChild(icon, "shard_icon", 0, 0);
+    showStatuettes(rng_.Exclusive(3));
+  } else {
+    lbl_absense_info_.setText(
+        next_trial_time
+            ? gui.language.tr("КОЛДУН УШЕЛ ПО СВОИМ ДЕЛАМ, НО СКОРО ВЕРНЕТСЯ ЧЕРЕЗ УКАЗАННОЕ НИЖЕ ВРЕМЯ",
+                              "WARLOCK IS GONE, BUT SOON BE HERE")
+            : gui.language.tr("КОЛДУН УШЕЛ: СЕЙЧАС ЕМУ БОЛЬШЕ НЕЧЕГО ВАМ ПРЕДЛОЖИТЬ",
+                              "THE WARLOCK IS GONE: HE HAS NOTHING MORE TO OFFER YOU NOW"));
+  }
+}
+
+void Screen_WarlockEvent::then(double seconds, std::function<void()> call) {
+  next_ = {gui.loop.clock.now() + seconds, std::move(call)};
+}
+
+void Screen_WarlockEvent::update(std::uint32_t catalysts) {
+  const core::GameClock& clock = gui.loop.clock;
+  if (next_ && clock.now() >= next_->time) std::exchange(next_, std::nullopt)->call();
+  if (wg_anim_->visible) {
+    wg_anim_->alpha = fading_since_ ? 1 - clock.progress(*fading_since_, cupsFade) : 1;
+    wg_anim_->update();
+  }
+  if (next_trial_time_) {
+    lbl_timer_.setText(core::FormatClockTimeInterval((*next_trial_time_ - clock.now()) * 1000));
+  }
+  lbl_catalysts_value_.setText(std::to_string(catalysts));
+}
+
+void Screen_WarlockEvent::animateGamble() {
+  core::FrameBasedPlayback& playback = wg_anim_->playback;
+  fading_since_.reset();
+  wg_anim_->visible = true;
+  showStatuettes({});
+  playback.stop();
+  playback.start(gui.loop.clock.now(), core::Playback::PINGPONG);
+  const std::int32_t passes = rng_.InclusiveRange(1, 3);
+  then(playback.duration() * passes, [this, &playback, passes] {
+    playback.stop();
+    playback.setCurrentFrame(passes % 2 ? playback.num_frames() - 1 : 0);
+    showCups(true);
+  });
+}
+
+void Screen_WarlockEvent::reveal(std::size_t cup, bool win, std::function<void()> on_close) {
+  showCups(false);
+  showStatuettes(win ? cup : (cup + 1 + rng_.Exclusive(2)) % 3);
+  lbl_tooltip_.setText(win ? gui.language.tr("УГАДАЛИ, ПОЗДРАВЛЯЮ", "JUST RIGHT!")
+                           : gui.language.tr("ВОТ И НЕ УГАДАЛИ", "NOT GUESSED"));
+  wg_tooltip_.color = win ? runtime::Color{0.2f, 1, 0.2f} : runtime::Color{1, 0.2f, 0.2f};
+  wg_tooltip_.visible = true;
+  fading_since_ = gui.loop.clock.now();
+  // Whatever becomes of this screen meanwhile, the player isn't locked out.
+  block_ = gui.application.stage.blockInput();
+  unblock_ = {gui.application.timers, cupsFade * 1000, [this] { block_.reset(); }};
+  then(cupsFade, [this, on_close = std::move(on_close)] {
+    wg_tooltip_.visible = wg_anim_->visible = false;
+    block_.reset();
+    on_close();
+  });
+}
+
+}  // namespace lobby

@@ -1,0 +1,69 @@
+// The warlock with his three cups. Who wins is known before they stop.
+#pragma once
+
+#include <functional>
+#include <optional>
+
+#include "gui/sprite_animation.h"
+#include "lobby/data/inventory_sku.h"
+#include "lobby/screens/screen.h"
+#include "runtime/prng.h"
+#include "runtime/timer.h"
+
+namespace lobby {
+
+class Screen_WarlockEvent : public Screen {
+ public:
+  explicit Screen_WarlockEvent(Gui& gui);
+  std::optional<std::string_view> title() const override;
+  void layoutControls(double height) override;
+
+  // He offers a shard of this card for so many catalysts, comes back at that time, or neither: he stays away.
+  // After a reveal the statuette stays where it is.
+  void fillup(std::optional<double> next_trial_time, const InventoryUnitCardSKU* card, std::uint32_t price,
+              bool after_reveal = false);
+  void update(std::uint32_t catalysts);  // once a frame
+  bool attemptBlocked() const { return wg_timer_.visible; }
+
+  void animateGamble();  // then the cups can be chosen
+  // Nothing can be pressed until it has ended.
+  void reveal(std::size_t cup, bool win, std::function<void()> on_close);
+
+  Button& btn_back = child("btn_back");
+  Button& btn_gamble = child("btn_gamble");
+  Button& btn_catalysts_info = child("btn_catalysts_info");
+  std::array<Button*, 3> reveal_buttons = symbol("wg_game").children("btn_reveal");
+
+ private:
+  void then(double seconds, std::function<void()> call);
+  void showCups(bool visible);
+  void showStatuettes(std::optional<std::size_t> place);
+
+  Symbol& wg_game_ = child("wg_game");
+  std::array<DisplayObject*, 3> wg_statuettes_ = wg_game_.children("wg_statuette");
+  DisplayObject& wg_tooltip_ = wg_game_.child("wg_tooltip");
+  TextField& lbl_tooltip_ = wg_game_.child("wg_tooltip.lbl_tooltip");
+  DisplayObject& wg_warlock_ = wg_game_.child("wg_background.wg_warlock");
+  DisplayObject& wg_reward_ = child("wg_reward");
+  Symbol& wg_shard_frame_ = child("wg_reward.wg_shard_frame");
+  DisplayObject& wg_absense_ = child("wg_absense");
+  TextField& lbl_absense_info_ = child("wg_absense.lbl_absense_info");
+  const double absense_y_ = lbl_absense_info_.y;
+  DisplayObject& wg_timer_ = child("wg_absense.wg_timer");
+  TextField& lbl_timer_ = child("wg_absense.wg_timer.lbl_timer");
+  TextField& lbl_price_value_ = child("btn_gamble.lbl_price_value");
+  TextField& lbl_catalysts_value_ = child("lbl_catalysts_value");
+
+  const std::shared_ptr<gui::SpriteAnimation> wg_anim_;
+  std::optional<double> next_trial_time_, fading_since_;
+  struct Next {
+    double time;
+    std::function<void()> call;
+  };
+  std::optional<Next> next_;     // what the cups do when their time has come
+  std::shared_ptr<void> block_;  // of all input
+  runtime::DelayedCall unblock_;
+  runtime::PRNG rng_;
+};
+
+}  // namespace lobby
