@@ -51,7 +51,7 @@ double EndlessPlaybackState::timeBeingPlayed(double now) const {
 
 FrameBasedPlayback::FrameBasedPlayback(const GameClock& clock, int num_frames, double duration)
     : EndlessPlaybackState(clock), num_frames_(num_frames), duration_(duration) {
-  ASSERT(num_frames > 0 && duration > 0);
+  ASSERT(num_frames > 0 && (duration > 0 || (num_frames == 1 && duration == 0)));
 }
 
 void FrameBasedPlayback::start(double starttime, unsigned playtype, double playspeed) {
@@ -59,10 +59,10 @@ void FrameBasedPlayback::start(double starttime, unsigned playtype, double plays
   curr_frame_ = 0;
 }
 
-FrameBasedPlayback::Pass FrameBasedPlayback::passAt(double now) const {
-  const double passes = timeBeingPlayed(now) / duration_;
-  const bool reverse = play_type_ & Playback::REVERSE;
-  const unsigned mode = play_type_ & ~Playback::REVERSE;
+FrameBasedPlayback::Pass FrameBasedPlayback::passAt(double played, unsigned play_type) const {
+  const double passes = duration_ > 0 ? std::max(0., played) / duration_ : 0;
+  const bool reverse = play_type & Playback::REVERSE;
+  const unsigned mode = play_type & ~Playback::REVERSE;
   if (mode == Playback::NORMAL) return {std::min(passes, 1.0), reverse};
   const bool returns = mode == Playback::PINGPONG && std::fmod(passes, 2) >= 1;
   return {passes - std::floor(passes), returns != reverse};
@@ -71,7 +71,7 @@ FrameBasedPlayback::Pass FrameBasedPlayback::passAt(double now) const {
 // A pass there and back shows neither end twice in a row: it leaves out the frame at which it ends.
 int FrameBasedPlayback::currentFrame() {
   if (status() != PlaybackStatus::PLAYING) return curr_frame_;
-  const auto [position, backward] = passAt(clock_->now());
+  const auto [position, backward] = passAt(timeBeingPlayed(clock_->now()), play_type_);
   const bool returns = (play_type_ & ~Playback::REVERSE) == Playback::PINGPONG;
   const int shown = returns ? std::max(1, num_frames_ - 1) : num_frames_;
   const int first = returns && backward && num_frames_ > 1 ? 1 : 0;
@@ -83,8 +83,9 @@ int FrameBasedPlayback::currentFrame() {
   return curr_frame_;
 }
 
-SampleLocationInfo FrameBasedPlayback::findSampleLocation(double now) const {
-  const auto [position, backward] = passAt(now);
+SampleLocationInfo FrameBasedPlayback::findSampleLocationRegardlessState(double played,
+                                                                         unsigned play_type) const {
+  const auto [position, backward] = passAt(played, play_type);
   const double place = num_frames_ * position;
   const int start = std::min(static_cast<int>(place), num_frames_ - 1);
   const int end = (start + 1) % num_frames_;

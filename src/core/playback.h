@@ -53,23 +53,29 @@ struct SampleLocationInfo {
 // Frames that follow each other at an even pace.
 class FrameBasedPlayback : public EndlessPlaybackState {
  public:
-  FrameBasedPlayback(const GameClock& clock, int num_frames, double duration);
+  FrameBasedPlayback(const GameClock& clock, int num_frames, double duration);  // 0 only for a single frame
 
   void start(double starttime, unsigned playtype = Playback::NORMAL, double playspeed = 1);
 
   int currentFrame();  // while it isn't playing, the one that was due last
   void setCurrentFrame(int frame) { curr_frame_ = frame; }
-  SampleLocationInfo findSampleLocation(double now) const;
+  SampleLocationInfo findSampleLocation(double now) const {
+    return findSampleLocationRegardlessState(timeBeingPlayed(now), play_type_);
+  }
 
   int num_frames() const { return num_frames_; }
   double duration() const { return duration_; }
+
+ protected:
+  // For who keeps the time himself
+  SampleLocationInfo findSampleLocationRegardlessState(double played, unsigned play_type) const;
 
  private:
   struct Pass {
     double position;  // 0 to 1
     bool backward;
   };
-  Pass passAt(double now) const;
+  Pass passAt(double played, unsigned play_type) const;
 
   int num_frames_, curr_frame_ = 0;
   double duration_;

@@ -159,6 +159,14 @@ void ManagedContext3D::SetShaderConstants(bool vertex_shader, std::size_t index,
   stage.changed = true;
 }
 
+void ManagedContext3D::SetShaderMatrixConstant(bool vertex_shader, std::size_t index,
+                                               std::span<const double, 16> column_major,
+                                               bool only_3_columns) {
+  std::array<Register, 4> columns;
+  for (std::size_t i = 0; i < 16; ++i) columns[i / 4][i % 4] = static_cast<float>(column_major[i]);
+  SetShaderConstants(vertex_shader, index, std::span(columns).first(only_3_columns ? 3 : 4));
+}
+
 void ManagedContext3D::select(Stage& stage, ShaderSourcePtr source) {
   if (stage.source == source) return;
   stage.source = std::move(source);

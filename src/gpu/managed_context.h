@@ -42,6 +42,9 @@ class ManagedContext3D {
   void SetVertexShader(ShaderSourcePtr source) { select(vertex_, std::move(source)); }
   void SetPixelShader(ShaderSourcePtr source) { select(pixel_, std::move(source)); }
   void SetShaderConstants(bool vertex_shader, std::size_t index, std::span<const Register> registers);
+  // A matrix's columns, one after another; the fourth is of use to projections alone.
+  void SetShaderMatrixConstant(bool vertex_shader, std::size_t index,
+                               std::span<const double, 16> column_major, bool only_3_columns);
   void SetTextureAt(std::size_t stage, TexturePtr texture) { textures_.at(stage) = std::move(texture); }
   void DrawTriangles(ManagedVertexBuffer& vertices, ManagedIndexBuffer& indices, std::size_t first_index,
                      std::size_t num_tris);

@@ -50,12 +50,14 @@ static double lengthOf(const std::string& bytes) {
   return seconds;
 }
 
-SoundPtr Sound::load(const std::filesystem::path& file) {
+SoundPtr Sound::load(const std::filesystem::path& file) { return decode(readFile(file), file.string()); }
+
+SoundPtr Sound::decode(std::string bytes, const std::string& name) {
   auto sound = std::make_shared<Sound>();
-  sound->bytes_ = readFile(file);
+  sound->bytes_ = std::move(bytes);
   sound->seconds_ = lengthOfWav(sound->bytes_);
   if (sound->seconds_ <= 0) sound->seconds_ = lengthOf(sound->bytes_);
-  if (sound->seconds_ <= 0) throw std::runtime_error(file.string() + ": not a readable sound");
+  if (sound->seconds_ <= 0) throw std::runtime_error(name + ": not a readable sound");
   return sound;
 }
 

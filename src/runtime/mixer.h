@@ -19,6 +19,7 @@ class Sound {
  public:
   // WAV, MP3 and Ogg; throws std::runtime_error naming the file.
   static std::shared_ptr<const Sound> load(const std::filesystem::path& file);
+  static std::shared_ptr<const Sound> decode(std::string bytes, const std::string& name);
   double seconds() const { return seconds_; }
 
  private:

@@ -1,0 +1,111 @@
+// Animation files: where each node is at evenly spaced keys, and for meshes whose very vertices move, their
+// frames. Keys stay in the file's bytes and are read from there. A broken file throws.
+//
+// A file begins with its mark, the number of tracks T and of keys K, and the seconds between two keys. There
+// follow the hashes of the nodes' names, a header for each track, and for each track its channels: position,
+// rotation and scale. A channel is one value, or a table of K places in the values behind it.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "gpu/buffer_blocks.h"
+#include "models/controllers.h"
+#include "runtime/bytes.h"
+
+namespace models {
+
+// Marks and codes in the file
+namespace animation_format {
+constexpr std::uint32_t mark = 0x38AC5AA6, markWithVertices = 0x38AC5AA7, verticesMark = 0x487AAC94,
+                        recordMark = 0xB3975AC3, splineKnots = 2;
+enum Channel : std::uint8_t {
+  POS_CHANNEL_TAG = 1,
+  ROT_CHANNEL_TAG = 2,
+  SCALE_CHANNEL_TAG = 3,
+  CHANNELS_END = 255
+};
+}  // namespace animation_format
+
+// Frames of a mesh, all in one buffer. Each vertex also holds where it is in the next frame. Copies share the
+// buffers, and each shows a frame of its own.
+class VertexAnimation3D {
+ public:
+  VertexAnimation3D(runtime::ByteReader& file, gpu::ManagedContext3D& context,
+                    gpu::HardwareBufferBlockManager& blocks);
+
+  std::string node_name;
+  std::uint32_t node_name_hash = 0;
+  std::uint32_t num_frames = 0, num_verts_per_frame = 0, num_indices_per_frame = 0;
+  double frame_interval = 0, duration = 0;
+  std::shared_ptr<gpu::ManagedVertexBuffer> vbuff;
+  std::shared_ptr<gpu::BufferBlock> iblock;  // none without indices
+
+  // What to draw: the frame whose indices begin here, and the shares of its place and of the next one's
+  std::size_t frame_offset_index = 0;
+  double src_factor = 1, dest_factor = 0;
+  void update(const core::SampleLocationInfo& loc);
+
+  static constexpr std::size_t VERTEX_SIZE = 40;
+};
+
+class AnimTrack {
+ public:
+  std::string node_name;
+  std::uint32_t name_hash = 0, flags = 0;
+  int num_keys = 0;
+  double sample_interval = 0, duration = 0;
+  std::shared_ptr<const VertexAnimation3D> vanim;
+
+  // Both fill what the output asks for. eval runs from the first key to the last and stays there.
+  void getKey(int key, EvaluatedControllerData& output) const;
+  void eval(double t, EvaluatedControllerData& output) const;
+  void blend(int start_key, int end_key, double factor, EvaluatedControllerData& output) const;
+
+ private:
+  friend class AnimationSet;
+  struct Channel {  // places in the file; none: it doesn't change
+    std::size_t remap = 0, pool = 0;
+  };
+  void readChannels(runtime::ByteReader& reader);
+  std::string_view entry(const Channel& channel, int key, std::size_t size) const;
+
+  std::shared_ptr<const std::string> data;
+  Channel pos_chan, rot_chan, scale_chan;
+  Vector3 alt_pos_chan;
+  Quaternion3D alt_rot_chan;
+  Matrix4 alt_scale_chan_mat = Matrix4().setIdentity();
+  double alt_scale_chan_dsign = 1;
+};
+using AnimTrackPtr = std::shared_ptr<const AnimTrack>;
+
+class AnimationSet {
+ public:
+  static std::shared_ptr<const AnimationSet> loadFromMemory(std::shared_ptr<const std::string> file,
+                                                            gpu::ManagedContext3D& context,
+                                                            gpu::HardwareBufferBlockManager& blocks);
+
+  int num_keys = 0;
+  double duration = 0;
+  std::vector<AnimTrackPtr> tracks;
+  AnimTrackPtr getTrack(std::uint32_t hash) const;  // none for a node that it doesn't move
+
+ private:
+  std::unordered_map<std::uint32_t, std::size_t> track_by_namehash;
+};
+using AnimationSetPtr = std::shared_ptr<const AnimationSet>;
+
+// Plays a track on a controller's channel. Its keys share the duration evenly, and the last one blends
+// towards the first: so a loop doesn't repeat its first key at the end, and what plays once ends on that key.
+class AnimTrackEvaluator final : public IControllerChannelEvaluator, core::FrameBasedPlayback {
+ public:
+  AnimTrackEvaluator(const core::GameClock& clock, AnimTrackPtr track);
+  bool getValue(double t, unsigned playback_type, EvaluatedControllerData& value) const override;
+
+ private:
+  const AnimTrackPtr track_;
+};
+
+}  // namespace models

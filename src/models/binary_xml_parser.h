@@ -1,0 +1,183 @@
+// Model files: a tree of elements with typed attributes, then a region of raw vertices and indices, and in
+// the last four bytes where that region begins. An element is its tag, the number of its attributes, each
+// with its code in front, the elements within it, and TAG_TERMINAL.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "models/quaternion3d.h"
+
+namespace models {
+
+enum Tag : std::uint8_t {
+  TAG_INVALID,
+  TAG_MODEL,
+  TAG_RIGIDMODEL,
+  TAG_SKINNEDMODEL,
+  TAG_MESH,
+  TAG_FACECHUNK,
+  TAG_INITTM,
+  TAG_BOUNDINGSPHERE,
+  TAG_AABB,
+  TAG_OBB,
+  TAG_CUSTOMPROPERTIES,
+  TAG_CUSTOMPROPERTY,
+  TAG_INITSKINTM,
+  TAG_BONES,
+  TAG_BONE,
+  TAG_OFFSETTM,
+  TAG_LINKEDMESHES,
+  TAG_DUMMIES,
+  TAG_DUMMY,
+  TAG_TM,
+  TAG_SPLINES,
+  TAG_SPLINE,
+  TAG_MATERIALLIST,
+  TAG_MATERIAL,
+  TAG_SUBMATERIAL,
+  TAG_MATERIALPROPERTY,
+  TAG_SAMPLER,
+  TAG_UVTRANSFORM,
+  TAG_STATISTICS,
+  TAG_SCENE,  // from here on for other files
+  TAG_BODY,
+  TAG_BODIES = 32,
+  TAG_COMPOSITEBODY,
+  TAG_LIMOT,
+  TAG_JOINTS,
+  TAG_JOINT,
+  TAG_TERMINAL = 255
+};
+
+enum Attribute : std::uint8_t {
+  ATTRIB_DATE = 1,
+  ATTRIB_NAME,
+  ATTRIB_FILENAME,
+  ATTRIB_SCENEFILENAME,
+  ATTRIB_NUMVERTICES,
+  ATTRIB_VERTEXSIZE,
+  ATTRIB_VERTEXFORMAT,
+  ATTRIB_MATERIALINDEX,
+  ATTRIB_NUMINDICES,
+  ATTRIB_BONEGROUP,
+  ATTRIB_FIRSTVERTEX,
+  ATTRIB_ROWS,
+  ATTRIB_COUNT,
+  ATTRIB_PRSMATRIX,
+  ATTRIB_DECOMPOSEDMATRIX,
+  ATTRIB_PARENT,
+  ATTRIB_VEC3VALUE,
+  ATTRIB_FLOATVALUE,
+  ATTRIB_UTF8VALUE,
+  ATTRIB_INTVALUE,
+  ATTRIB_ID,
+  ATTRIB_OFFSET,
+  ATTRIB_CENTER,
+  ATTRIB_RADIUS,
+  ATTRIB_AXISX,
+  ATTRIB_AXISY,
+  ATTRIB_AXISZ,
+  ATTRIB_EXTENTS,
+  ATTRIB_AABBMINS,
+  ATTRIB_AABBMAXS,
+  ATTRIB_CACHE,
+  ATTRIB_AMOUNT,
+  ATTRIB_UWRAP,
+  ATTRIB_VWRAP,
+  ATTRIB_MAPCHANNEL,
+  ATTRIB_TWOSIDED,
+  ATTRIB_INDEX,
+  ATTRIB_TYPE,
+  ATTRIB_IS32BIT,
+  ATTRIB_SPLINETHICKNESS,
+  ATTRIB_SPLINESIDES,
+  ATTRIB_KNOTCOUNT,
+  ATTRIB_HASH,
+  ATTRIB_MASS,
+  ATTRIB_FROZEN,
+  ATTRIB_DISABLECOLLISION,
+  ATTRIB_SPHERICALTENSOR,
+  ATTRIB_WIDTH,
+  ATTRIB_LENGTH,
+  ATTRIB_HEIGHT,
+  ATTRIB_DATABLOCK,
+  ATTRIB_BSRADIUS,
+  ATTRIB_BSCENTER,
+  ATTRIB_MATERIALTYPE,
+  ATTRIB_LIMOTSUFFIX,
+  ATTRIB_LIMOTLO,
+  ATTRIB_LIMOTHI,
+  ATTRIB_RESTITUTION,
+  ATTRIB_BOUNCEFACTOR,
+  ATTRIB_MAXFORCE,
+  ATTRIB_SOFTNESS,
+  ATTRIB_DESIREDVELOCITY,
+  ATTRIB_JOINTBODY1,
+  ATTRIB_JOINTBODY2,
+  ATTRIB_ANCHOR,
+  ATTRIB_SOLVERGROUP,
+  ATTRIB_BREAKLINEARACCEL,
+  ATTRIB_BREAKANGULARACCEL,
+  ATTRIB_AXIS,
+  ATTRIB_KSTRETCH,
+  ATTRIB_KCOMPRESS,
+  ATTRIB_DAMPING,
+  ATTRIB_MINLENGTH,
+  ATTRIB_MAXLENGTH,
+  ATTRIB_RESTLENGTH
+};
+
+// What the HASH of a MATERIALPROPERTY and the TYPE of a SAMPLER say
+enum MaterialCode : std::uint32_t {
+  MTLPROP_DIFFUSE = 0x546E2A3D,
+  MTLPROP_AMBIENT = 0x1C9640EB,
+  MTLPROP_SPECULAR = 0xBE73C6E0,
+  MTLPROP_EMISSIVE = 0xBFC71F57,
+  MTLPROP_OPACITY = 0xC6C2DD66,
+  MTLPROP_GLOSSINESSLEVEL = 0x464DEA0B,
+  MTLPROP_SPECULARPOWER = 0x6888C019,
+  SAMPLERTYPE_DIFFUSE = 0x9DBCA009,
+  SAMPLERTYPE_NORMAL = 0xAD6DAABC,
+  SAMPLERTYPE_SPECULAR = 0x0ABD6B56,
+  SAMPLERTYPE_OPACITY = 0xB363D460,
+  SAMPLERTYPE_REFLECTION = 0x4F27118A
+};
+
+// Goes through the tree. A hook reads the attributes of the element that it opens, all and in their order.
+// What isn't there, or isn't what was expected, throws.
+class BinaryXMLParser {
+ public:
+  virtual ~BinaryXMLParser() = default;
+
+ protected:
+  void parse(std::string_view file);
+  virtual void onScopeOpened(Tag, Tag /*parent_tag*/) {}
+  virtual void onScopeClosed(Tag) {}
+
+  void verifyAttributesNumber(int expected_num);
+  int verifyAttributesNumberAtleast(int minimum);
+  std::string readString(Attribute expected_attrib);
+  std::int32_t readInteger(Attribute expected_attrib);
+  float readFloat(Attribute expected_attrib);
+  Vector3 readVector3(Attribute expected_attrib);
+  XForm3D readXForm();  // under any code, like matrices
+  Matrix4 readRawMatrix();
+
+  std::string_view take(std::size_t size);  // raw bytes of the stream
+  std::size_t position() const { return position_; }
+
+ private:
+  template <class Number>
+  Number read();
+  void readAttribute(Attribute expected);
+  template <std::size_t count>
+  std::array<double, count> readFloats();
+
+  std::string_view stream_;
+  std::size_t position_ = 0;
+};
+
+}  // namespace models

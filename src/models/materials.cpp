@@ -1,0 +1,24 @@
+#include "models/materials.h"
+
+#include "models/nodes.h"
+
+namespace models {
+
+bool RenderContext::vertexAnimMode() const { return mesh && mesh->applied_vanim; }
+
+void RenderContext::setViewProj(const Matrix4& view, const Matrix4& proj) {
+  mview = view;
+  mproj = proj;
+  inv_mview = Matrix4(view).invert();
+  mviewproj = Matrix4::Multiply(view, proj);
+}
+
+void RenderContext::setWorld(const Matrix4& mat) {
+  mworld = mat;
+  inv_mworld = Matrix4(mat).invert();
+  w4normal = Matrix4::RemoveScaling(Matrix4(inv_mworld).transpose3x3());
+  Matrix4::OrthogonalizeInplace(w4normal);
+  mworldviewproj = Matrix4::Multiply(mat, mviewproj);
+}
+
+}  // namespace models

@@ -1,0 +1,171 @@
+#include "models/matrix4.h"
+
+#include <bit>
+#include <cmath>
+#include <glm/mat4x4.hpp>
+#include <glm/matrix.hpp>
+#include <utility>
+
+namespace models {
+
+namespace {
+
+glm::dmat4 toGlm(const Matrix4& matrix) { return std::bit_cast<glm::dmat4>(matrix.column_major); }
+Matrix4 fromGlm(const glm::dmat4& matrix) { return {std::bit_cast<std::array<double, 16>>(matrix)}; }
+
+}  // namespace
+
+Matrix4& Matrix4::setIdentity() {
+  column_major = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+  return *this;
+}
+
+Matrix4& Matrix4::setTranslation(double x, double y, double z) {
+  SetRow3(*this, {x, y, z}, 3);
+  return *this;
+}
+
+Matrix4& Matrix4::setRotateX(double radians) {
+  const double c = std::cos(radians), s = std::sin(radians);
+  column_major = {1, 0, 0, 0, 0, c, -s, 0, 0, s, c, 0, 0, 0, 0, 1};
+  return *this;
+}
+
+Matrix4& Matrix4::setRotateY(double radians) {
+  const double c = std::cos(radians), s = std::sin(radians);
+  column_major = {c, 0, s, 0, 0, 1, 0, 0, -s, 0, c, 0, 0, 0, 0, 1};
+  return *this;
+}
+
+Matrix4& Matrix4::setRotateZ(double radians) {
+  const double c = std::cos(radians), s = std::sin(radians);
+  column_major = {c, -s, 0, 0, s, c, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+  return *this;
+}
+
+Matrix4& Matrix4::appendScale(double xscale, double yscale, double zscale) {
+  for (int row = 0; row < 4; ++row) {
+    column_major[row] *= xscale;
+    column_major[4 + row] *= yscale;
+    column_major[8 + row] *= zscale;
+  }
+  return *this;
+}
+
+Matrix4& Matrix4::appendTranslation(double x, double y, double z) {
+  SetRow3(*this, extractTranslation() + Vector3{x, y, z}, 3);
+  return *this;
+}
+
+Matrix4& Matrix4::transpose() { return *this = fromGlm(glm::transpose(toGlm(*this))); }
+
+Matrix4& Matrix4::transpose3x3() {
+  std::swap(column_major[1], column_major[4]);
+  std::swap(column_major[2], column_major[8]);
+  std::swap(column_major[6], column_major[9]);
+  return *this;
+}
+
+Matrix4& Matrix4::invert() { return *this = fromGlm(glm::inverse(toGlm(*this))); }
+
+Matrix4 Matrix4::Multiply(const Matrix4& a, const Matrix4& b) { return fromGlm(toGlm(a) * toGlm(b)); }
+
+Vector3 Matrix4::TransformVector(const Matrix4& tm, Vector3 vec) {
+  return {DotProduct(ExtractColumn3(tm, 0), vec), DotProduct(ExtractColumn3(tm, 1), vec),
+          DotProduct(ExtractColumn3(tm, 2), vec)};
+}
+
+Vector3 Matrix4::TransformPoint(const Matrix4& tm, Vector3 pt) {
+  return TransformVector(tm, pt) + tm.extractTranslation();
+}
+
+Vector3 Matrix4::ExtractRow3(const Matrix4& source, int row_idx) {
+  const auto& m = source.column_major;
+  return {m[row_idx], m[4 + row_idx], m[8 + row_idx]};
+}
+
+Vector3 Matrix4::ExtractColumn3(const Matrix4& source, int col_idx) {
+  const double* column = &source.column_major[4 * col_idx];
+  return {column[0], column[1], column[2]};
+}
+
+void Matrix4::SetRow3(Matrix4& output, Vector3 source, int row_idx) {
+  auto& m = output.column_major;
+  m[row_idx] = source.x;
+  m[4 + row_idx] = source.y;
+  m[8 + row_idx] = source.z;
+}
+
+void Matrix4::SetColumn3(Matrix4& output, Vector3 source, int col_idx) {
+  double* column = &output.column_major[4 * col_idx];
+  column[0] = source.x;
+  column[1] = source.y;
+  column[2] = source.z;
+}
+
+Matrix4::Raw Matrix4::ExtractRawMatrix(const Matrix4& source, bool row_major) {
+  Raw raw;
+  for (int i = 0; i < 4; ++i) {
+    for (int k = 0; k < 4; ++k) raw[i][k] = row_major ? source.element(i, k) : source.element(k, i);
+  }
+  return raw;
+}
+
+Matrix4 Matrix4::MakeLookAtMatrix(Vector3 eye, Vector3 target, Vector3 world_up) {
+  const Vector3 back = (eye - target).normalized(), right = CrossProduct(world_up, back).normalized(),
+                up = CrossProduct(back, right);
+  Matrix4 view;
+  SetColumn3(view, right, 0);
+  SetColumn3(view, up, 1);
+  SetColumn3(view, -back, 2);
+  view.setTranslation(-DotProduct(right, eye), -DotProduct(up, eye), DotProduct(back, eye));
+  view.column_major[15] = 1;
+  return view;
+}
+
+Matrix4 Matrix4::MakePerspectiveProjection(double near_plane, double far_plane, double fov_vert,
+                                           double fov_horiz) {
+  const double q = far_plane / (far_plane - near_plane);
+  return {{1 / std::tan(fov_horiz / 2), 0, 0, 0,  //
+           0, 1 / std::tan(fov_vert / 2), 0, 0,   //
+           0, 0, q, -q * near_plane,              //
+           0, 0, 1, 0}};
+}
+
+Matrix4 Matrix4::MakeOrthoProjection(double near_plane, double far_plane, double width, double height) {
+  const double depth = far_plane - near_plane;
+  return {{2 / width, 0, 0, 0,                    //
+           0, 2 / height, 0, 0,                   //
+           0, 0, 1 / depth, -near_plane / depth,  //
+           0, 0, 0, 1}};
+}
+
+Matrix4 Matrix4::RemoveScaling(const Matrix4& source) {
+  Matrix4 output = source;
+  for (int row = 0; row < 3; ++row) SetRow3(output, ExtractRow3(source, row).normalized(), row);
+  return output;
+}
+
+Matrix4& Matrix4::OrthogonalizeInplace(Matrix4& mat) {
+  const Vector3 a = ExtractColumn3(mat, 0).normalized();
+  const Vector3 b = core::ProjectToPlane(ExtractColumn3(mat, 1), a).normalized();
+  const Vector3 old = ExtractColumn3(mat, 2);
+  const Vector3 c = (old - core::ProjectToAxis(old, a) - core::ProjectToAxis(old, b)).normalized();
+  SetColumn3(mat, a, 0);
+  SetColumn3(mat, b, 1);
+  SetColumn3(mat, c, 2);
+  return mat;
+}
+
+Matrix4 Matrix4::Lerp3x3(const Matrix4& a, const Matrix4& b, double t) {
+  return Lerp3x4(a, b, t).setTranslation(0, 0, 0);
+}
+
+Matrix4 Matrix4::Lerp3x4(const Matrix4& a, const Matrix4& b, double t) {
+  Matrix4 output;
+  for (int i = 0; i < 12; ++i) output.column_major[i] = a.column_major[i] * (1 - t) + b.column_major[i] * t;
+  output.column_major[15] = 1;
+  return output;
+}
+
+}  // namespace models

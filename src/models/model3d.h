@@ -1,0 +1,135 @@
+// A model: the nodes of one file. Others made of the same file share its buffers, triangles and materials and
+// stand and move on their own. A model has no place of its own: whoever draws it gives it one.
+#pragma once
+
+#include <span>
+#include <unordered_map>
+
+#include "models/nodes.h"
+
+namespace models {
+
+class Model3D;
+class SkinnedModel3D;
+
+enum class AnimationQuality { MAX, HIGH, NORMAL, LOW };  // how often controllers are asked
+
+// Nodes that are animated together.
+class AnimatableNodeSet {
+ public:
+  explicit AnimatableNodeSet(const core::GameClock& clock) : clock_(clock) {}
+
+  void push(Node3D& node);
+  void pushRigidModel(const Model3D& model);
+  void pushSkinnedModel(const SkinnedModel3D& model, bool only_skin_bones);
+  void seal() { sealed = true; }  // no more nodes
+  std::span<Node3D* const> nodeList() const { return nodes; }
+
+  // Gives each node that the animation moves a controller with it; the others lose theirs, or keep them
+  // without reset_unaffected. Nothing moves before startPlayback, whose time is now if none is given.
+  void bindAnimation(const AnimationSet& anim, AnimationQuality quality = AnimationQuality::MAX,
+                     AnimationController controller_class = AnimationController::BICHANNEL,
+                     bool reset_unaffected = true, int channel_idx = 0);
+  void startPlayback(unsigned playback_type = core::Playback::NORMAL, std::optional<double> start_time = {},
+                     int channel_idx = 0);
+
+ private:
+  const core::GameClock& clock_;
+  bool sealed = false;
+  std::vector<Node3D*> nodes;
+};
+
+// Nodes of one kind in the file's order
+template <class Node>
+class NodeList {
+ public:
+  auto begin() const { return nodes_.begin(); }
+  auto end() const { return nodes_.end(); }
+  std::size_t size() const { return nodes_.size(); }
+  Node& operator[](std::size_t i) const { return *nodes_[i]; }
+
+  Node* find(const std::string& name) const {  // null for an unknown name
+    const auto place = places_->find(name);
+    return place == places_->end() ? nullptr : nodes_[place->second].get();
+  }
+  bool add(std::unique_ptr<Node> node) {  // false: the name is taken
+    if (!places_->emplace(node->name, nodes_.size()).second) return false;
+    nodes_.push_back(std::move(node));
+    return true;
+  }
+  template <class Copy>
+  void initUsing(const NodeList& source, const Copy& copy) {
+    places_ = source.places_;
+    nodes_.reserve(source.size());
+    for (const auto& node : source) nodes_.push_back(copy(*node));
+  }
+
+ private:
+  std::vector<std::unique_ptr<Node>> nodes_;
+  std::shared_ptr<std::unordered_map<std::string, std::size_t>> places_ =
+      std::make_shared<std::unordered_map<std::string, std::size_t>>();
+};
+
+class Model3D {
+ public:
+  virtual ~Model3D() = default;
+  Model3D(const Model3D&) = delete;
+
+  NodeList<TriMesh3D> meshes;  // without the skin
+  NodeList<Dummy3D> dummies;
+  NodeList<SplineCurve3D> splines;
+  std::shared_ptr<const std::vector<std::shared_ptr<Material>>> materials;  // that triangles name by place
+  AnimatableNodeSet allNodes;                                               // bones first
+
+  std::shared_ptr<IRenderEffectSelector> custom_shader;  // for the whole model; up to who draws it
+  std::optional<ShaderParams> custom_shader_params;
+  bool is_hidden = false;
+
+  Dummy3D* dummy(const std::string& name) const { return dummies.find(name); }
+  SplineCurve3D* spline(const std::string& name) const { return splines.find(name); }
+
+  virtual void update(double t);  // all nodes, each after its parent
+
+  std::shared_ptr<const Model3D> instance_of;  // the file's first model, which lasts as long as the others
+  virtual std::shared_ptr<Model3D> instance() const = 0;
+
+ protected:
+  explicit Model3D(const core::GameClock& clock) : allNodes(clock), clock_(clock) {}
+
+  using NodeMap = std::unordered_map<const Node3D*, Node3D*>;  // from a model's nodes to their copies
+  void initUsing(const Model3D& source, NodeMap& related_nodes);
+  template <class Node>
+  static void initNodeParents(const NodeList<Node>& source, const NodeMap& related_nodes) {
+    for (const auto& node : source) {
+      if (node->parent) related_nodes.at(node.get())->parent = related_nodes.at(node->parent);
+    }
+  }
+
+  const core::GameClock& clock_;
+};
+using Model3DPtr = std::shared_ptr<Model3D>;
+
+class RigidModel3D final : public Model3D {
+ public:
+  explicit RigidModel3D(const core::GameClock& clock) : Model3D(clock) {}
+  TriMesh3D* mesh(const std::string& name) const { return meshes.find(name); }
+  Model3DPtr instance() const override;
+};
+
+class SkinnedModel3D final : public Model3D {
+ public:
+  explicit SkinnedModel3D(const core::GameClock& clock) : Model3D(clock), skinnedBones(clock) {}
+
+  std::unique_ptr<TriMesh3D> mesh;  // the skin: it stays where it is; the bones move its vertices
+  NodeList<Bone3D> bones;
+  AnimatableNodeSet skinnedBones;  // up to the last one that moves the skin
+  Bone3D* bone(const std::string& name) const { return bones.find(name); }
+
+  void update(double t) override;
+  Model3DPtr instance() const override;
+
+  // For shaders: of each bone the three columns of its skinning matrix, four numbers each
+  void extractBoneTransforms(std::span<float> storage, std::size_t start_offset = 0) const;
+};
+
+}  // namespace models

@@ -1,0 +1,514 @@
+#include "models/model_loader.h"
+
+#include <algorithm>
+#include <iterator>
+#include <sstream>
+
+#include "gpu/managed_context.h"
+#include "runtime/bytes.h"
+#include "runtime/log.h"
+
+namespace models {
+
+namespace {
+
+using runtime::ByteReader;
+
+constexpr int noCache = -1;
+
+std::vector<std::uint32_t> parseBoneGroup(const std::string& text) {
+  if (text.empty()) return {};
+  std::istringstream words(text);
+  std::size_t count = 0;
+  char colon = 0;
+  words >> count >> colon;
+  std::vector<std::uint32_t> bones(std::istream_iterator<std::uint32_t>(words), {});
+  ASSERT(colon == ':' && bones.size() == count, "a bone group is broken");
+  return bones;
+}
+
+const gpu::VertexDeclaration& findVertexFormat(const std::string& name) {
+  const gpu::VertexDeclaration* declaration = gpu::KnownVertexDeclarations::find(name);
+  ASSERT(declaration, ("unknown vertex format: " + name).c_str());
+  return *declaration;
+}
+
+}  // namespace
+
+// A file
+
+Model3DPtr ModelLoader::loadFromMemory(std::string_view file,
+                                       const std::vector<std::string>& texture_packages) {
+  texture_packages_ = &texture_packages;
+  constexpr std::size_t offsetSize = 4;
+  const std::size_t end = file.size() - std::min(file.size(), offsetSize);
+  const std::size_t mesh_data_offset = ByteReader(file.substr(end)).read<std::uint32_t>();
+  ASSERT(mesh_data_offset <= end, "a model's vertices lie outside its file");
+  raw_ = file.substr(mesh_data_offset, end - mesh_data_offset);
+  rawLeft_ = raw_.size();
+
+  parse(file.substr(0, mesh_data_offset));
+  ASSERT(model_ && !curr_model, "a file holds no model");
+  model_->materials = std::make_shared<const std::vector<std::shared_ptr<Material>>>(std::move(materials_));
+  return model_;
+}
+
+void ModelLoader::onScopeOpened(Tag tag, Tag) {
+  switch (tag) {
+    case TAG_MODEL:
+      verifyAttributesNumber(2);
+      readString(ATTRIB_DATE);
+      readString(ATTRIB_SCENEFILENAME);
+      return;
+    case TAG_RIGIDMODEL:
+      return openRigidModel();
+    case TAG_SKINNEDMODEL:
+      return openSkinnedModel();
+    case TAG_MESH:
+      return openMesh();
+    case TAG_FACECHUNK:
+      return openFaceChunk();
+    case TAG_INITTM:
+      verifyAttributesNumber(1);
+      curr_xform = readXForm();
+      return;
+    case TAG_BOUNDINGSPHERE:
+    case TAG_AABB:
+    case TAG_OBB:
+      return readBounds(tag);
+    case TAG_CUSTOMPROPERTY:
+      return openCustomProperty();
+    case TAG_OFFSETTM:
+      ASSERT(dynamic_cast<Bone3D*>(curr_node));
+      [[fallthrough]];
+    case TAG_INITSKINTM:
+    case TAG_TM:
+    case TAG_UVTRANSFORM:
+      verifyAttributesNumber(1);
+      curr_tm = readRawMatrix();
+      return;
+    case TAG_BONE:
+      return openBone();
+    case TAG_LINKEDMESHES:
+      verifyAttributesNumber(0);
+      return finalizeCommonIndexBlock();
+    case TAG_CUSTOMPROPERTIES:
+    case TAG_DUMMIES:
+    case TAG_SPLINES:
+      return verifyAttributesNumber(0);
+    case TAG_BONES:
+    case TAG_MATERIALLIST:
+      verifyAttributesNumber(1);
+      readInteger(ATTRIB_COUNT);
+      return;
+    case TAG_DUMMY:
+      return openDummy();
+    case TAG_SPLINE:
+      return openSpline();
+    case TAG_MATERIAL:
+    case TAG_SUBMATERIAL:
+      return openMaterial(tag == TAG_SUBMATERIAL);
+    case TAG_MATERIALPROPERTY:
+      return openMaterialProperty();
+    case TAG_SAMPLER:
+      return openSampler();
+    case TAG_STATISTICS:
+      verifyAttributesNumber(1);
+      readString(ATTRIB_UTF8VALUE);
+      return;
+    default:
+      ASSERT(false, ("unknown tag encountered: " + std::to_string(tag)).c_str());
+  }
+}
+
+void ModelLoader::onScopeClosed(Tag tag) {
+  switch (tag) {
+    case TAG_RIGIDMODEL:
+    case TAG_SKINNEDMODEL:
+      return closeModel();
+    case TAG_MESH:
+      return closeMesh();
+    case TAG_BONE:
+      return closeBone();
+    case TAG_DUMMY:
+      return closeNode(model().dummies, "dummies");
+    case TAG_SPLINE:
+      return closeNode(model().splines, "splines");
+    case TAG_MATERIAL:
+      return closeMaterial();
+    case TAG_SUBMATERIAL:
+      ASSERT(curr_mtl);
+      curr_mtl = static_cast<StandartMaterial*>(curr_mtl->parent);
+      return;
+    case TAG_SAMPLER:
+      return closeSampler();
+    default:
+      return;
+  }
+}
+
+// The model itself
+
+Model3D& ModelLoader::model() const {
+  ASSERT(curr_model, "a node lies outside the model");
+  return *curr_model;
+}
+
+void ModelLoader::openRigidModel() {
+  ASSERT(!model_, "a file holds two models");
+  verifyAttributesNumber(1);
+  readString(ATTRIB_FILENAME);
+  model_ = std::make_shared<RigidModel3D>(services_.clock);
+  curr_model = model_.get();
+}
+
+void ModelLoader::openSkinnedModel() {
+  ASSERT(!model_, "a file holds two models");
+  verifyAttributesNumber(7);
+  readString(ATTRIB_NAME);
+  readString(ATTRIB_FILENAME);
+  ASSERT(readString(ATTRIB_PARENT).empty());
+  const auto numVertices = static_cast<std::uint32_t>(readInteger(ATTRIB_NUMVERTICES));
+  readInteger(ATTRIB_VERTEXSIZE);
+  const gpu::VertexDeclaration& declaration = findVertexFormat(readString(ATTRIB_VERTEXFORMAT));
+  ASSERT(readInteger(ATTRIB_CACHE) == noCache);
+
+  const std::string_view vertices = takeRaw(0, numVertices * std::uint64_t{declaration.vertexSizeInBytes()});
+  const auto made = std::make_shared<SkinnedModel3D>(services_.clock);
+  made->mesh = std::make_unique<TriMesh3D>(services_.clock);
+  made->mesh->vbuff =
+      std::make_shared<gpu::ManagedVertexBuffer>(services_.context, declaration, numVertices, false);
+  made->mesh->vbuff->fillup(0, std::as_bytes(std::span(vertices)));
+  curr_node = made->mesh.get();
+  model_ = made;
+  curr_model = made.get();
+}
+
+void ModelLoader::closeModel() {
+  if (rigid_vblock_vdecl) {
+    const auto vbuff = std::make_shared<gpu::ManagedVertexBuffer>(services_.context, *rigid_vblock_vdecl,
+                                                                  rigid_vblock_verts, false);
+    std::size_t offset = 0;
+    for (const std::string_view range : rigid_vblock_ranges) {
+      vbuff->fillup(offset, std::as_bytes(std::span(range)));
+      offset += range.size();
+    }
+    for (const auto& mesh : model().meshes) mesh->vbuff = vbuff;
+  }
+  finalizeCommonIndexBlock();
+  if (SkinnedModel3D* whole = skinned()) {
+    for (const auto& chunk : *whole->mesh->chunks) {
+      for (const std::uint32_t bone : chunk->bonegroup) {
+        ASSERT(bone < whole->bones.size(), "a bone group names a bone that isn't there");
+      }
+    }
+    whole->allNodes.pushSkinnedModel(*whole, false);
+    whole->skinnedBones.pushSkinnedModel(*whole, true);
+    whole->skinnedBones.seal();
+  } else {
+    model().allNodes.pushRigidModel(model());
+  }
+  model().allNodes.seal();
+  curr_model = nullptr;
+  curr_node = nullptr;
+}
+
+// All vertices and indices together have to fit into the region: who shares them says so by his cache. So no
+// few bytes make a large model.
+std::string_view ModelLoader::takeRaw(std::int64_t offset, std::uint64_t size) {
+  ASSERT(offset >= 0 && static_cast<std::uint64_t>(offset) <= raw_.size() &&
+             size <= raw_.size() - static_cast<std::uint64_t>(offset) && size <= rawLeft_,
+         "a model's vertices or indices lie outside its file");
+  rawLeft_ -= size;
+  return raw_.substr(static_cast<std::size_t>(offset), size);
+}
+
+void ModelLoader::finalizeCommonIndexBlock() {
+  std::size_t numIndices = 0;
+  for (const WaitingChunk& waiting : common_iblock_chunks) numIndices += waiting.chunk->num_indices;
+  const gpu::BufferBlock* first = nullptr;
+  for (const auto& [chunk, indices, ofSkin] : common_iblock_chunks) {
+    const std::uint64_t numVertices = ofSkin ? skinned()->mesh->vbuff->elementsNumber() : rigid_vblock_verts;
+    for (ByteReader reader(indices); reader.left() > 0;) {
+      ASSERT(reader.read<std::uint16_t>() < numVertices, "an index has no vertex");
+    }
+    if (indices.empty()) continue;
+    chunk->ibuffer_block =
+        services_.blocks.AllocateStaticIndexBufferBlock(chunk->num_indices, first, numIndices);
+    std::ranges::copy(std::as_bytes(std::span(indices)), chunk->ibuffer_block->lock().begin());
+    if (!first) first = chunk->ibuffer_block.get();
+  }
+  common_iblock_chunks.clear();
+}
+
+// Nodes
+
+template <class Node, class... More>
+Node& ModelLoader::openNode(More&... more) {
+  model();
+  auto node = std::make_unique<Node>(more...);
+  Node& opened = *node;
+  opened.name = readString(ATTRIB_NAME);
+  opened.name_hash = static_cast<std::uint32_t>(readInteger(ATTRIB_HASH));
+  opened_ = std::move(node);
+  curr_node = &opened;
+  return opened;
+}
+
+template <class Node>
+void ModelLoader::closeNode(NodeList<Node>& nodes, const char* kind) {
+  ASSERT(curr_node && curr_node == opened_.get() && dynamic_cast<Node*>(curr_node));
+  curr_node->setDefault(curr_xform);
+  curr_node = nullptr;
+  std::unique_ptr<Node> node(static_cast<Node*>(opened_.release()));
+  const std::string name = node->name;
+  ASSERT(nodes.add(std::move(node)),
+         ("two " + std::string(kind) + " with the same name found: " + name).c_str());
+}
+
+Node3D* ModelLoader::findParent(const std::string& parent, const std::string& kind, bool alsoDummies) {
+  if (parent.empty()) return nullptr;
+  Node3D* found = skinned() ? skinned()->bones.find(parent) : nullptr;
+  if (!found && kind != "bone") found = model().meshes.find(parent);
+  if (!found && alsoDummies) found = model().dummies.find(parent);
+  ASSERT(found, ("cannot find parent node " + parent + " for " + kind + " " + curr_node->name).c_str());
+  return found;
+}
+
+void ModelLoader::openMesh() {
+  verifyAttributesNumber(9);
+  TriMesh3D& mesh = openNode<TriMesh3D>(services_.clock);
+  readInteger(ATTRIB_ID);
+  const std::int32_t offset = readInteger(ATTRIB_OFFSET);
+  mesh.parent = findParent(readString(ATTRIB_PARENT), "mesh");
+  const auto numVertices = static_cast<std::uint32_t>(readInteger(ATTRIB_NUMVERTICES));
+  const std::int32_t vertexSize = readInteger(ATTRIB_VERTEXSIZE);
+  const std::string format = readString(ATTRIB_VERTEXFORMAT);
+  const std::int32_t cache = readInteger(ATTRIB_CACHE);
+  if (cache != noCache) {
+    ASSERT(cache >= 0 && static_cast<std::size_t>(cache) < model().meshes.size(),
+           "a mesh uses one that isn't there");
+    mesh.has_cache = true;
+    return;
+  }
+  const gpu::VertexDeclaration& declaration = findVertexFormat(format);
+  if (!rigid_vblock_vdecl) rigid_vblock_vdecl = &declaration;
+  ASSERT(*rigid_vblock_vdecl == declaration, "two meshes differ in their vertex formats");
+  const std::size_t size = declaration.vertexSizeInBytes();
+  ASSERT(static_cast<std::size_t>(vertexSize) == size,
+         ("valid vertex size " + std::to_string(vertexSize) + " while should be " + std::to_string(size))
+             .c_str());
+  rigid_vblock_ranges.push_back(takeRaw(offset, numVertices * std::uint64_t{size}));
+  rigid_vblock_verts += numVertices;
+}
+
+void ModelLoader::closeMesh() {
+  auto* mesh = dynamic_cast<TriMesh3D*>(curr_node);
+  ASSERT(mesh);
+  mesh->bs_os = curr_bs;
+  mesh->aabb_os = curr_aabb;
+  mesh->obb_os = curr_obb;
+  closeNode(model().meshes, "meshes");
+}
+
+void ModelLoader::openFaceChunk() {
+  auto* mesh = dynamic_cast<TriMesh3D*>(curr_node);
+  ASSERT(mesh);
+  verifyAttributesNumber(9);
+  const auto chunk = std::make_shared<TrianglesChunk>();
+  readInteger(ATTRIB_TYPE);
+  chunk->mtl_idx = readInteger(ATTRIB_MATERIALINDEX);
+  chunk->num_indices = static_cast<std::uint32_t>(readInteger(ATTRIB_NUMINDICES));
+  chunk->num_tris = chunk->num_indices / 3;
+  const std::int32_t offset = readInteger(ATTRIB_OFFSET);
+  chunk->bonegroup = parseBoneGroup(readString(ATTRIB_BONEGROUP));
+  readInteger(ATTRIB_FIRSTVERTEX);
+  readInteger(ATTRIB_NUMVERTICES);
+  ASSERT(readInteger(ATTRIB_IS32BIT) == 0);
+  const std::int32_t cache = readInteger(ATTRIB_CACHE);
+
+  TrianglesChunks& chunks = *mesh->chunks;
+  if (cache == noCache) {
+    const std::string_view indices = takeRaw(offset, 2 * std::uint64_t{chunk->num_indices});
+    common_iblock_chunks.push_back({chunk, indices, mesh != opened_.get()});
+  } else {
+    const auto& meshes = model().meshes;
+    ASSERT(cache >= 0 && static_cast<std::size_t>(cache) < meshes.size() &&
+               chunks.size() < meshes[cache].chunks->size(),
+           "a face chunk uses one that isn't there");
+    const auto& source = (*meshes[cache].chunks)[chunks.size()];
+    chunk->cache = source->cache ? source->cache : source;
+    ASSERT(chunk->num_indices <= chunk->cache->num_indices,
+           "a face chunk is longer than the one that it uses");
+  }
+  chunks.push_back(chunk);
+}
+
+void ModelLoader::openBone() {
+  verifyAttributesNumber(3);
+  ASSERT(skinned());
+  Bone3D& bone = openNode<Bone3D>();
+  bone.parent = findParent(readString(ATTRIB_PARENT), "bone");
+}
+
+void ModelLoader::closeBone() {
+  auto* bone = dynamic_cast<Bone3D*>(curr_node);
+  ASSERT(bone && skinned());
+  bone->offset_tm = curr_tm;
+  closeNode(skinned()->bones, "bones");
+}
+
+void ModelLoader::openDummy() {
+  verifyAttributesNumber(4);
+  Dummy3D& dummy = openNode<Dummy3D>();
+  readInteger(ATTRIB_ID);
+  dummy.parent = findParent(readString(ATTRIB_PARENT), "dummy");
+}
+
+void ModelLoader::openSpline() {
+  verifyAttributesNumber(7);
+  SplineCurve3D& spline = openNode<SplineCurve3D>();
+  readInteger(ATTRIB_ID);
+  spline.parent = findParent(readString(ATTRIB_PARENT), "spline", true);
+  const auto numKnots = static_cast<std::uint32_t>(readInteger(ATTRIB_KNOTCOUNT));
+  readInteger(ATTRIB_MATERIALINDEX);
+  const auto offset = static_cast<std::uint32_t>(readInteger(ATTRIB_OFFSET));
+  ASSERT(offset == position(), "a spline's knots don't follow it");
+  std::vector<Vector3> knots;
+  for (ByteReader reader(take(12 * std::size_t{numKnots})); reader.left() > 0;) {
+    const double x = reader.read<float>(), y = reader.read<float>(), z = reader.read<float>();
+    knots.push_back({x, y, z});
+  }
+  spline.setWithKnots(knots);
+}
+
+void ModelLoader::readBounds(Tag tag) {
+  if (tag == TAG_BOUNDINGSPHERE) {
+    verifyAttributesNumber(2);
+    curr_bs.center = readVector3(ATTRIB_CENTER);
+    curr_bs.radius = readFloat(ATTRIB_RADIUS);
+  } else if (tag == TAG_AABB) {
+    verifyAttributesNumber(2);
+    curr_aabb.mins = readVector3(ATTRIB_AABBMINS);
+    curr_aabb.maxs = readVector3(ATTRIB_AABBMAXS);
+  } else {
+    verifyAttributesNumber(5);
+    curr_obb.center = readVector3(ATTRIB_CENTER);
+    curr_obb.axes = {readVector3(ATTRIB_AXISX), readVector3(ATTRIB_AXISY), readVector3(ATTRIB_AXISZ)};
+    curr_obb.extents = readVector3(ATTRIB_EXTENTS);
+  }
+}
+
+void ModelLoader::openCustomProperty() {
+  verifyAttributesNumber(2);
+  const std::string name = readString(ATTRIB_NAME), value = readString(ATTRIB_UTF8VALUE);
+  if (!curr_node) return;
+  auto& properties = curr_node->defined_props;
+  if (!properties) properties = std::make_shared<std::map<std::string, std::string>>();
+  ASSERT(properties->emplace(name, value).second,
+         ("custom property " + name + " defined twice for node " + curr_node->name).c_str());
+  auto* mesh = dynamic_cast<TriMesh3D*>(curr_node);
+  if (mesh && name == "shader") mesh->custom_shader = services_.techniques.Find(value);
+  if (mesh && name == "shader_params" && mesh->custom_shader) mesh->custom_shader_params = {value};
+}
+
+// Materials
+
+void ModelLoader::openMaterial(bool isPart) {
+  verifyAttributesNumber(4);
+  readInteger(ATTRIB_INDEX);
+  const auto material = std::make_shared<StandartMaterial>();
+  material->name = readString(ATTRIB_NAME);
+  ASSERT(readString(ATTRIB_TYPE) == "Standart");
+  material->twosided = readInteger(ATTRIB_TWOSIDED) != 0;
+  if (isPart) {
+    ASSERT(curr_mtl);
+    material->parent = curr_mtl;
+    material_->submaterials.push_back(material);
+  } else {
+    material_ = material;
+  }
+  curr_mtl = material.get();
+  curr_sampler = nullptr;
+}
+
+void ModelLoader::closeMaterial() {
+  ASSERT(material_);
+  materials_.push_back(std::move(material_));
+  curr_mtl = nullptr;
+  curr_sampler = nullptr;
+}
+
+void ModelLoader::openMaterialProperty() {
+  ASSERT(curr_mtl);
+  verifyAttributesNumber(2);
+  BasicMaterialParams& params = curr_mtl->params;
+  const auto code = static_cast<std::uint32_t>(readInteger(ATTRIB_HASH));
+  switch (code) {
+    case MTLPROP_DIFFUSE:
+      params.diffuse = readVector3(ATTRIB_VEC3VALUE);
+      return;
+    case MTLPROP_AMBIENT:
+      params.ambient = readVector3(ATTRIB_VEC3VALUE);
+      return;
+    case MTLPROP_SPECULAR:
+      params.specular = readVector3(ATTRIB_VEC3VALUE);
+      return;
+    case MTLPROP_EMISSIVE:
+      params.emissive = readVector3(ATTRIB_VEC3VALUE);
+      return;
+    case MTLPROP_OPACITY:
+      curr_mtl->opacity_factor = readFloat(ATTRIB_FLOATVALUE);
+      return;
+    case MTLPROP_GLOSSINESSLEVEL:
+      params.specular_power = readFloat(ATTRIB_FLOATVALUE);
+      return;
+    case MTLPROP_SPECULARPOWER:  // only says whether there is any
+      if (readFloat(ATTRIB_FLOATVALUE) == 0) params.specular_power = 0;
+      return;
+    default:
+      ASSERT(false, ("unknown material property: " + std::to_string(code)).c_str());
+  }
+}
+
+void ModelLoader::openSampler() {
+  ASSERT(curr_mtl);
+  verifyAttributesNumber(6);
+  const auto code = static_cast<std::uint32_t>(readInteger(ATTRIB_TYPE));
+  const std::pair<std::uint32_t, Sampler*> slots[]{{SAMPLERTYPE_DIFFUSE, &curr_mtl->albedo},
+                                                   {SAMPLERTYPE_NORMAL, &curr_mtl->bump},
+                                                   {SAMPLERTYPE_SPECULAR, &curr_mtl->specular},
+                                                   {SAMPLERTYPE_OPACITY, &curr_mtl->opacity},
+                                                   {SAMPLERTYPE_REFLECTION, &curr_mtl->reflection}};
+  const auto slot = std::ranges::find(slots, code, &std::pair<std::uint32_t, Sampler*>::first);
+  ASSERT(slot != std::end(slots), ("unknown sampler type: " + std::to_string(code)).c_str());
+  curr_sampler = slot->second;
+  const auto file = resolveTextureFile(readString(ATTRIB_FILENAME));
+  curr_sampler->tex = file ? services_.context.TextureInstance(file) : nullptr;
+  curr_sampler->amount = readFloat(ATTRIB_AMOUNT);
+  curr_sampler->u_wrap = readInteger(ATTRIB_UWRAP) != 0;
+  curr_sampler->v_wrap = readInteger(ATTRIB_VWRAP) != 0;
+  curr_sampler->channel = readInteger(ATTRIB_MAPCHANNEL) != 0 ? 1 : 0;
+}
+
+void ModelLoader::closeSampler() {
+  if (!curr_sampler) return;
+  const auto& m = curr_tm.column_major;
+  curr_sampler->uvtrans_col1 = {m[0], m[1], m[3]};
+  curr_sampler->uvtrans_col2 = {m[4], m[5], m[7]};
+  curr_sampler = nullptr;
+}
+
+std::shared_ptr<const std::string> ModelLoader::resolveTextureFile(const std::string& fname) const {
+  ASSERT(!texture_packages_->empty(), "texture source packages are not specified");
+  for (const std::string& package : *texture_packages_) {
+    const Files& files = services_.packages.BinaryFileList(package);
+    const auto file = files.find(fname);
+    if (file == files.end()) continue;
+    ASSERT(!file->second->empty(), ("binary asset '" + fname + "' was not found in package").c_str());
+    return file->second;
+  }
+  return nullptr;
+}
+
+}  // namespace models

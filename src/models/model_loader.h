@@ -1,0 +1,91 @@
+// Makes a model of a model file. What is broken throws, and nothing of it stays.
+#pragma once
+
+#include "models/binary_xml_parser.h"
+#include "models/model3d.h"
+#include "models/package_manager.h"
+
+namespace models {
+
+class ModelLoader final : BinaryXMLParser {
+ public:
+  struct Services {
+    const core::GameClock& clock;
+    gpu::ManagedContext3D& context;
+    gpu::HardwareBufferBlockManager& blocks;
+    const PackageManager& packages;
+    const RenderingTechniques& techniques;
+  };
+  explicit ModelLoader(const Services& services) : services_(services) {}  // one for each file
+
+  // Textures are looked for in the packages, one after another.
+  Model3DPtr loadFromMemory(std::string_view file, const std::vector<std::string>& texture_packages);
+
+ private:
+  struct WaitingChunk {  // for a place in an index buffer
+    std::shared_ptr<TrianglesChunk> chunk;
+    std::string_view indices;
+    bool ofSkin;
+  };
+
+  void onScopeOpened(Tag tag, Tag parent_tag) override;
+  void onScopeClosed(Tag tag) override;
+
+  void openRigidModel();
+  void openSkinnedModel();
+  void openMesh();
+  void openFaceChunk();
+  void openBone();
+  void openDummy();
+  void openSpline();
+  void openCustomProperty();
+  void openMaterial(bool isPart);
+  void openMaterialProperty();
+  void openSampler();
+  void readBounds(Tag tag);
+
+  void closeModel();
+  void closeMesh();
+  void closeBone();
+  void closeMaterial();
+  void closeSampler();
+
+  template <class Node, class... More>
+  Node& openNode(More&... more);
+  template <class Node>
+  void closeNode(NodeList<Node>& nodes, const char* kind);
+  Node3D* findParent(const std::string& parent, const std::string& kind, bool alsoDummies = false);
+  std::string_view takeRaw(std::int64_t offset, std::uint64_t size);
+  std::shared_ptr<const std::string> resolveTextureFile(const std::string& fname) const;
+  void finalizeCommonIndexBlock();
+  Model3D& model() const;
+  SkinnedModel3D* skinned() const { return dynamic_cast<SkinnedModel3D*>(curr_model); }
+
+  const Services services_;
+  const std::vector<std::string>* texture_packages_ = nullptr;
+  std::string_view raw_;
+  std::uint64_t rawLeft_ = 0;  // of what the model may still take from there
+
+  Model3DPtr model_;
+  Model3D* curr_model = nullptr;  // none once it is closed
+  std::unique_ptr<Node3D> opened_;
+  Node3D* curr_node = nullptr;  // that triangles and properties belong to: the opened one, or the skin
+  std::vector<std::shared_ptr<Material>> materials_;
+  std::shared_ptr<StandartMaterial> material_;
+  StandartMaterial* curr_mtl = nullptr;  // that, or a part of it
+  Sampler* curr_sampler = nullptr;
+
+  const gpu::VertexDeclaration* rigid_vblock_vdecl = nullptr;
+  std::vector<std::string_view> rigid_vblock_ranges;
+  std::uint64_t rigid_vblock_verts = 0;
+  std::vector<WaitingChunk> common_iblock_chunks;
+
+  // Read last, for the node that closes next
+  Matrix4 curr_tm = Matrix4().setIdentity();
+  XForm3D curr_xform;
+  BoundingSphere3D curr_bs;
+  AABB3D curr_aabb;
+  OBB3D curr_obb;
+};
+
+}  // namespace models

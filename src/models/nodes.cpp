@@ -1,0 +1,147 @@
+#include "models/nodes.h"
+
+#include <cmath>
+#include <utility>
+
+#include "runtime/log.h"
+
+namespace models {
+
+// What all kinds do
+
+void Node3D::setDefault(const XForm3D& xform) {
+  default_xform = xform;
+  default_local_tm = xform.evalMatrix();
+}
+
+void Node3D::initUsing(const Node3D& source) {
+  name = source.name;
+  name_hash = source.name_hash;
+  defined_props = source.defined_props;
+  default_xform = source.default_xform;
+  default_local_tm = source.default_local_tm;
+}
+
+void Node3D::update(double curr_t) {
+  if (is_fixated) return;
+  if (ctrl && local_tm_interpolator_interval > 0 && ctrl->canBeLinearInterpolated()) {
+    interpolate(curr_t);
+  } else if (ctrl) {
+    local_tm = sampleController(curr_t);
+  }
+  const Matrix4& local = ctrl ? local_tm : default_local_tm;
+  tm = parent ? Matrix4::Multiply(local, parent->tm) : local;
+}
+
+void Node3D::interpolate(double t) {
+  const double interval = local_tm_interpolator_interval;
+  if (!local_tm_interval_ready || t > local_tm_sample2_time + interval) {
+    local_tm_sample1_time = t;
+    local_tm_sample1 = sampleController(t);
+    local_tm_sample2_time = t + interval;
+    local_tm_sample2 = sampleController(local_tm_sample2_time);
+    local_tm_interval_ready = true;
+  } else if (t > local_tm_sample2_time) {
+    local_tm_sample1_time = std::exchange(local_tm_sample2_time, local_tm_sample2_time + interval);
+    local_tm_sample1 = std::exchange(local_tm_sample2, sampleController(local_tm_sample2_time));
+  }
+  const double factor = (t - local_tm_sample1_time) / (local_tm_sample2_time - local_tm_sample1_time);
+  local_tm = Matrix4::Lerp3x4(local_tm_sample1, local_tm_sample2, factor);
+}
+
+Matrix4 Node3D::sampleController(double t) {
+  XForm3D pose = default_xform;
+  EvaluatedControllerData request{lock_pos_anim ? nullptr : &pose.pos, lock_rot_anim ? nullptr : &pose.rot,
+                                  lock_scale_anim ? nullptr : &pose.scale,
+                                  lock_scale_anim ? nullptr : &pose.dsign};
+  if (!ctrl->sample(t, request)) return default_local_tm;
+  if (request.out_override_tm) return *request.out_override_tm;
+
+  Matrix4 local = Quaternion3D::MakeMatrix(pose.rot);
+  if (pose.dsign < 0) local.appendScale(-1, -1, -1);
+  local.setTranslation(pose.pos.x, pose.pos.y, pose.pos.z);
+  const auto scales = [&](int axis) { return std::abs(pose.scale.element(axis, axis) - 1) > 0.0001; };
+  if (scales(0) || scales(1) || scales(2)) local.premultiply(pose.scale);
+  if (pivot_pos || pivot_rot) {
+    Matrix4 pivot = Quaternion3D::MakeMatrix(pivot_rot.value_or(Quaternion3D()));
+    const auto [x, y, z] = pivot_pos.value_or(Vector3());
+    local.multiply(pivot.setTranslation(x, y, z).invert());
+  }
+  return local;
+}
+
+// Meshes
+
+TriMesh3D::TriMesh3D(const core::GameClock& clock, const TriMesh3D& source)
+    : vbuff(source.vbuff),
+      chunks(source.chunks),
+      has_cache(source.has_cache),
+      custom_shader(source.custom_shader),
+      custom_shader_params(source.custom_shader_params),
+      bs_os(source.bs_os),
+      obb_os(source.obb_os),
+      aabb_os(source.aabb_os),
+      clock_(clock) {
+  initUsing(source);
+}
+
+void TriMesh3D::setVertexAnim(const VertexAnimation3D* vanim) {
+  applied_vanim_ctrl.reset();
+  applied_vanim.reset();
+  if (!vanim) return;
+  std::size_t numIndices = 0;
+  for (const auto& chunk : *chunks) numIndices += chunk->cache ? 0 : chunk->num_indices;
+  ASSERT(vanim->node_name == name);
+  ASSERT(vanim->num_indices_per_frame == numIndices);
+  ASSERT(!has_cache && vbuff && vanim->num_verts_per_frame == vbuff->elementsNumber());
+  applied_vanim = *vanim;
+  applied_vanim_ctrl.emplace(clock_, static_cast<int>(vanim->num_frames), vanim->duration);
+}
+
+const OBB3D& TriMesh3D::obb_ws() const {
+  if (!obb_ws_storage) obb_ws_storage = OBB3D::Transform(tm, obb_os);
+  return *obb_ws_storage;
+}
+
+const AABB3D& TriMesh3D::aabb_ws() const {
+  if (!aabb_ws_storage) aabb_ws_storage.emplace().setFromOBB(obb_ws());
+  return *aabb_ws_storage;
+}
+
+const gpu::VertexDeclaration& TriMesh3D::vertexDeclaration() const {
+  return (applied_vanim ? applied_vanim->vbuff : vbuff)->vertexDeclaration;
+}
+
+void TriMesh3D::update(double curr_t) {
+  Node3D::update(curr_t);
+  bs_ws = BoundingSphere3D::Transform(tm, bs_os);
+  obb_ws_storage.reset();
+  aabb_ws_storage.reset();
+  if (applied_vanim) applied_vanim->update(applied_vanim_ctrl->findSampleLocation(curr_t));
+}
+
+// Bones and curves
+
+void Bone3D::update(double curr_t) {
+  Node3D::update(curr_t);
+  skin_tm = Matrix4::Multiply(offset_tm, tm);
+}
+
+Vector3 SplineCurve3D::evalPosition(double t, bool world_space) const {
+  const Vector3 own = curve_.evalPosition(t);
+  return world_space ? Matrix4::TransformPoint(tm, own) : own;
+}
+
+Vector3 SplineCurve3D::direction(Vector3 own, bool world_space) const {
+  return world_space ? Matrix4::TransformVector(tm, own).normalized() : own;
+}
+
+Vector3 SplineCurve3D::evalTangent(double t, bool world_space) const {
+  return direction(curve_.evalTangent(t), world_space);
+}
+
+Vector3 SplineCurve3D::evalNormal(double t, bool world_space) const {
+  return direction(curve_.evalNormal(t), world_space);
+}
+
+}  // namespace models

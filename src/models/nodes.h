@@ -1,0 +1,137 @@
+// The named parts of a model. Each follows its parent, and moves by its controller if it has one.
+#pragma once
+
+#include <any>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "gpu/buffer_blocks.h"
+#include "models/animation.h"
+#include "models/bezier_spline3d.h"
+#include "models/bounding_volumes.h"
+#include "models/controllers.h"
+#include "models/materials.h"
+
+namespace models {
+
+class Node3D {
+ public:
+  virtual ~Node3D() = default;
+
+  Node3D* parent = nullptr;
+  std::string name;
+  std::uint32_t name_hash = 0;                                        // by which animations find it
+  std::shared_ptr<std::map<std::string, std::string>> defined_props;  // from the file; none without any
+  std::any user_data;
+
+  std::unique_ptr<INode3DController> ctrl;
+  bool lock_pos_anim = false, lock_rot_anim = false, lock_scale_anim = false;  // the default pose's stay
+  bool is_hidden = false;                                                      // for who draws it
+  bool is_fixated = false;                                                     // update leaves it alone
+  std::optional<Vector3> pivot_pos;
+  std::optional<Quaternion3D> pivot_rot;
+  // Above 0 the controller is asked only so often, and the poses between are interpolated.
+  double local_tm_interpolator_interval = 0;
+
+  XForm3D default_xform;
+  Matrix4 default_local_tm = Matrix4().setIdentity();
+  Matrix4 local_tm = default_local_tm;  // of the controller
+  Matrix4 tm = default_local_tm;        // in the model
+
+  virtual void update(double curr_t);  // after the parent's
+  void setDefault(const XForm3D& xform);
+
+ protected:
+  void initUsing(const Node3D& source);  // becomes its copy, in the default pose and without a parent
+
+ private:
+  Matrix4 sampleController(double t);
+  void interpolate(double t);
+
+  bool local_tm_interval_ready = false;
+  double local_tm_sample1_time = 0, local_tm_sample2_time = 0;
+  Matrix4 local_tm_sample1, local_tm_sample2;
+};
+
+// Triangles of one material
+struct TrianglesChunk {
+  std::uint32_t num_indices = 0, num_tris = 0;
+  int mtl_idx = 0;                              // in the model's materials
+  std::vector<std::uint32_t> bonegroup;         // places in the model's bones that its vertices count on
+  gpu::BufferBlockPtr ibuffer_block;            // none if it is empty or has a cache
+  std::shared_ptr<const TrianglesChunk> cache;  // whose indices it uses
+
+  const gpu::BufferBlock* indices() const { return (cache ? cache->ibuffer_block : ibuffer_block).get(); }
+};
+using TrianglesChunks = std::vector<std::shared_ptr<const TrianglesChunk>>;
+
+class TriMesh3D final : public Node3D {
+ public:
+  explicit TriMesh3D(const core::GameClock& clock) : clock_(clock) {}
+  TriMesh3D(const core::GameClock& clock, const TriMesh3D& source);  // shares what is heavy
+
+  std::shared_ptr<gpu::ManagedVertexBuffer> vbuff;  // that all meshes of a file may share, also with a cache
+  std::shared_ptr<TrianglesChunks> chunks = std::make_shared<TrianglesChunks>();
+  bool has_cache = false;  // vertices and indices are an earlier mesh's
+
+  std::shared_ptr<IRenderEffectSelector> custom_shader;  // that the file names
+  std::optional<ShaderParams> custom_shader_params;
+
+  std::optional<VertexAnimation3D> applied_vanim;
+  std::optional<core::FrameBasedPlayback> applied_vanim_ctrl;
+  void setVertexAnim(const VertexAnimation3D* vanim);  // null removes it
+
+  // In the mesh's own space, and in the model's
+  BoundingSphere3D bs_os, bs_ws;
+  OBB3D obb_os;
+  AABB3D aabb_os;
+  const OBB3D& obb_ws() const;
+  const AABB3D& aabb_ws() const;
+
+  const gpu::VertexDeclaration& vertexDeclaration() const;  // to draw it with
+  void update(double curr_t) override;
+
+ private:
+  const core::GameClock& clock_;
+  mutable std::optional<OBB3D> obb_ws_storage;  // none: not asked for since the last update
+  mutable std::optional<AABB3D> aabb_ws_storage;
+};
+
+class Bone3D final : public Node3D {
+ public:
+  Bone3D() = default;
+  explicit Bone3D(const Bone3D& source) : Node3D() { initUsing(source), offset_tm = source.offset_tm; }
+
+  Matrix4 offset_tm = Matrix4().setIdentity();  // from the skin's space into the bone's, in the default pose
+  Matrix4 skin_tm = offset_tm;                  // carries the skin along
+  void update(double curr_t) override;
+};
+
+class Dummy3D final : public Node3D {  // marks a place
+ public:
+  Dummy3D() = default;
+  explicit Dummy3D(const Dummy3D& source) : Node3D() { initUsing(source); }
+};
+
+class SplineCurve3D final : public Node3D {
+ public:
+  SplineCurve3D() = default;
+  explicit SplineCurve3D(const SplineCurve3D& source) : Node3D(), curve_(source.curve_) { initUsing(source); }
+
+  void setWithKnots(std::span<const Vector3> knots) { curve_.setWithKnots(knots); }
+
+  // t runs from 0 to 1; in the model's space or the curve's own
+  Vector3 evalPosition(double t, bool world_space) const;
+  Vector3 evalTangent(double t, bool world_space) const;
+  Vector3 evalNormal(double t, bool world_space) const;
+
+ private:
+  Vector3 direction(Vector3 own, bool world_space) const;
+
+  BezierSpline3D curve_;
+};
+
+}  // namespace models

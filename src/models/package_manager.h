@@ -1,0 +1,87 @@
+// Packages of files, pictures, sounds and symbols, each loaded once with all that it depends on.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <list>
+#include <map>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "models/archive.h"
+#include "runtime/display_object.h"
+#include "runtime/http_client.h"
+#include "runtime/mixer.h"
+#include "runtime/picture.h"
+
+namespace models {
+
+class PackageManager {
+ public:
+  // Where a package comes from. The first three are ZIP archives.
+  struct Address {
+    std::string url;  // beneath the base address unless it is a whole one
+  };
+  struct File {
+    std::filesystem::path path;  // in the application's folder
+  };
+  struct Bytes {
+    std::string_view bytes;  // within the program
+  };
+  using Symbol = std::shared_ptr<runtime::DisplayObject>;
+  using Asset = std::variant<runtime::PicturePtr, runtime::SoundPtr, Symbol>;
+  using Makers = std::map<std::string, std::function<Asset()>>;  // by the assets' names
+
+  struct Package {
+    std::variant<Address, File, Bytes, Makers> source;
+    std::vector<std::string> depends_on = {};
+  };
+  using Registry = std::map<std::string, Package>;  // by name
+  PackageManager(runtime::Application& application, Registry registry, std::string base_url = {});
+  ~PackageManager();
+
+  // Loading. All call-backs may come before these calls return, and each result comes once.
+  using Result = std::function<void(bool success)>;
+  using Progress = std::function<void(double fraction, std::size_t bytes)>;  // of what comes from the net
+  void Require(const std::vector<std::string>& pkgs, Result result_callback, Progress progress_callback = {});
+  void OnLoad(const std::string& pkg, Result callback);
+
+  enum AssetStatus { ASSET_STATUS_UNLOADED, ASSET_STATUS_LOADING, ASSET_STATUS_COMPLETE };
+  AssetStatus PackageStatus(const std::string& pkg) const;
+
+  // What a loaded package holds. Pictures and sounds of an archive are decoded when they are first asked for.
+  const Files& BinaryFileList(const std::string& pkg) const;
+  runtime::PicturePtr picture(const std::string& pkg, const std::string& name);  // none for an unknown name
+  runtime::SoundPtr sound(const std::string& pkg, const std::string& name);
+  Symbol symbol(const std::string& pkg, const std::string& name);
+
+ private:
+  struct Transfer;
+  struct State {
+    AssetStatus status = ASSET_STATUS_UNLOADED;
+    std::vector<Result> callbacks = {};
+    bool hasFiles = false;
+    Files files = {};
+    std::map<std::string, Asset> assets = {};
+  };
+
+  void collect(const std::string& pkg, std::vector<std::string>& packages) const;
+  void load(const std::string& pkg, const std::function<void(State&)>& bind);
+  void end(const std::string& pkg, bool success);
+  void download(Transfer& transfer);
+  void fetch(Transfer& transfer, std::size_t index);
+  void end(Transfer& transfer, bool success);
+  template <class Kind, class Decode>
+  Kind asset(const std::string& pkg, const std::string& name, const Decode& decode);
+
+  runtime::Application& application_;
+  runtime::HttpClient http_;
+  const Registry registry_;
+  const std::string base_url_;
+  std::map<std::string, State> packages_;
+  std::list<Transfer> transfers_;
+};
+
+}  // namespace models

@@ -1,0 +1,47 @@
+// Rotations, and the places of nodes taken apart into scale, rotation and position.
+#pragma once
+
+#include <string>
+
+#include "models/matrix4.h"
+
+namespace models {
+
+class Quaternion3D {
+ public:
+  double x = 0, y = 0, z = 0, w = 1;
+
+  bool operator==(const Quaternion3D&) const = default;
+  double modulo() const;
+  std::string toString() const;
+
+  // In place; angles in radians
+  Quaternion3D& setIdentity() { return *this = {}; }
+  Quaternion3D& setFromAxisAngle(double x, double y, double z, double angle);
+  Quaternion3D& setFromEuler(double ax, double ay, double az);  // about X by az, then Y by ax, then Z by ay
+  Quaternion3D& setFromDeltaRotation(Vector3 vec1, Vector3 vec2);  // between directions of length 1
+  Quaternion3D& setFromMatrix(const Matrix4& mat);                 // that only rotates
+  Quaternion3D& setConjugate(const Quaternion3D& a);
+  Quaternion3D& unify();
+  Quaternion3D& invert();
+
+  // As rotations: b first, then a. Matrices do it the other way round.
+  static Quaternion3D Multiply(const Quaternion3D& a, const Quaternion3D& b);
+  static Quaternion3D RotateBy(const Quaternion3D& source, const Quaternion3D& rotation);  // source first
+  static Quaternion3D Slerp(const Quaternion3D& qa, const Quaternion3D& qb, double t);
+  static Vector3 RotatePoint(const Quaternion3D& quat, Vector3 v);
+  static Matrix4 MakeMatrix(const Quaternion3D& unitquat);
+};
+
+struct XForm3D {
+  double dsign = 1;  // -1: mirrored
+  Matrix4 scale = Matrix4().setIdentity();
+  Quaternion3D rot;
+  Vector3 pos;
+
+  bool operator==(const XForm3D&) const = default;
+  void reset() { *this = {}; }
+  Matrix4 evalMatrix() const;
+};
+
+}  // namespace models

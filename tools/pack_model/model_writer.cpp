@@ -1,0 +1,436 @@
+#include "model_writer.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <sstream>
+#include <stdexcept>
+#include <utility>
+
+#include "gpu/vertex_declaration.h"
+#include "models/binary_xml_parser.h"
+#include "models/bounding_volumes.h"
+
+namespace packing {
+
+namespace {
+
+using namespace models;
+
+// The tables of the format
+
+enum class Kind { text, integer, number, vector, transform, matrix };
+struct Field {
+  Attribute code;
+  const char* name;
+  Kind kind;
+};
+constexpr Attribute anyCode{};
+constexpr Field DATE{ATTRIB_DATE, "DATE", Kind::text}, NAME{ATTRIB_NAME, "NAME", Kind::text},
+    FILENAME{ATTRIB_FILENAME, "FILENAME", Kind::text},
+    SCENEFILENAME{ATTRIB_SCENEFILENAME, "SCENEFILENAME", Kind::text},
+    NUMVERTICES{ATTRIB_NUMVERTICES, "NUMVERTICES", Kind::integer},
+    VERTEXSIZE{ATTRIB_VERTEXSIZE, "VERTEXSIZE", Kind::integer},
+    VERTEXFORMAT{ATTRIB_VERTEXFORMAT, "VERTEXFORMAT", Kind::text},
+    MATERIALINDEX{ATTRIB_MATERIALINDEX, "MATERIALINDEX", Kind::integer},
+    NUMINDICES{ATTRIB_NUMINDICES, "NUMINDICES", Kind::integer},
+    BONEGROUP{ATTRIB_BONEGROUP, "BONEGROUP", Kind::text},
+    FIRSTVERTEX{ATTRIB_FIRSTVERTEX, "FIRSTVERTEX", Kind::integer},
+    COUNT{ATTRIB_COUNT, "COUNT", Kind::integer}, PARENT{ATTRIB_PARENT, "PARENT", Kind::text},
+    VEC3VALUE{ATTRIB_VEC3VALUE, "VEC3VALUE", Kind::vector},
+    FLOATVALUE{ATTRIB_FLOATVALUE, "FLOATVALUE", Kind::number},
+    UTF8VALUE{ATTRIB_UTF8VALUE, "UTF8VALUE", Kind::text}, ID{ATTRIB_ID, "ID", Kind::integer},
+    OFFSET{ATTRIB_OFFSET, "OFFSET", Kind::integer}, CENTER{ATTRIB_CENTER, "CENTER", Kind::vector},
+    RADIUS{ATTRIB_RADIUS, "RADIUS", Kind::number}, AXISX{ATTRIB_AXISX, "AXISX", Kind::vector},
+    AXISY{ATTRIB_AXISY, "AXISY", Kind::vector}, AXISZ{ATTRIB_AXISZ, "AXISZ", Kind::vector},
+    EXTENTS{ATTRIB_EXTENTS, "EXTENTS", Kind::vector}, AABBMINS{ATTRIB_AABBMINS, "AABBMINS", Kind::vector},
+    AABBMAXS{ATTRIB_AABBMAXS, "AABBMAXS", Kind::vector}, CACHE{ATTRIB_CACHE, "CACHE", Kind::integer},
+    AMOUNT{ATTRIB_AMOUNT, "AMOUNT", Kind::number}, UWRAP{ATTRIB_UWRAP, "UWRAP", Kind::integer},
+    VWRAP{ATTRIB_VWRAP, "VWRAP", Kind::integer}, MAPCHANNEL{ATTRIB_MAPCHANNEL, "MAPCHANNEL", Kind::integer},
+    TWOSIDED{ATTRIB_TWOSIDED, "TWOSIDED", Kind::integer}, INDEX{ATTRIB_INDEX, "INDEX", Kind::integer},
+    TYPE{ATTRIB_TYPE, "TYPE", Kind::integer}, TYPENAME{ATTRIB_TYPE, "TYPE", Kind::text},
+    IS32BIT{ATTRIB_IS32BIT, "IS32BIT", Kind::integer},
+    KNOTCOUNT{ATTRIB_KNOTCOUNT, "KNOTCOUNT", Kind::integer}, HASH{ATTRIB_HASH, "HASH", Kind::integer},
+    TRANSFORM{anyCode, "", Kind::transform}, MATRIX{anyCode, "MATRIX", Kind::matrix};
+
+struct Element {
+  Tag tag;
+  const char* name;
+  std::vector<Field> fields;
+};
+const Element elements[] = {
+    {TAG_MODEL, "MODEL", {DATE, SCENEFILENAME}},
+    {TAG_RIGIDMODEL, "RIGIDMODEL", {FILENAME}},
+    {TAG_SKINNEDMODEL,
+     "SKINNEDMODEL",
+     {NAME, FILENAME, PARENT, NUMVERTICES, VERTEXSIZE, VERTEXFORMAT, CACHE}},
+    {TAG_MESH, "MESH", {NAME, HASH, ID, OFFSET, PARENT, NUMVERTICES, VERTEXSIZE, VERTEXFORMAT, CACHE}},
+    {TAG_FACECHUNK,
+     "FACECHUNK",
+     {TYPE, MATERIALINDEX, NUMINDICES, OFFSET, BONEGROUP, FIRSTVERTEX, NUMVERTICES, IS32BIT, CACHE}},
+    {TAG_INITTM, "INITTM", {TRANSFORM}},
+    {TAG_BOUNDINGSPHERE, "BOUNDINGSPHERE", {CENTER, RADIUS}},
+    {TAG_AABB, "AABB", {AABBMINS, AABBMAXS}},
+    {TAG_OBB, "OBB", {CENTER, AXISX, AXISY, AXISZ, EXTENTS}},
+    {TAG_CUSTOMPROPERTIES, "CUSTOMPROPERTIES", {}},
+    {TAG_CUSTOMPROPERTY, "CUSTOMPROPERTY", {NAME, UTF8VALUE}},
+    {TAG_INITSKINTM, "INITSKINTM", {MATRIX}},
+    {TAG_BONES, "BONES", {COUNT}},
+    {TAG_BONE, "BONE", {NAME, HASH, PARENT}},
+    {TAG_OFFSETTM, "OFFSETTM", {MATRIX}},
+    {TAG_LINKEDMESHES, "LINKEDMESHES", {}},
+    {TAG_DUMMIES, "DUMMIES", {}},
+    {TAG_DUMMY, "DUMMY", {NAME, HASH, ID, PARENT}},
+    {TAG_TM, "TM", {MATRIX}},
+    {TAG_SPLINES, "SPLINES", {}},
+    {TAG_SPLINE, "SPLINE", {NAME, HASH, ID, PARENT, KNOTCOUNT, MATERIALINDEX, OFFSET}},
+    {TAG_MATERIALLIST, "MATERIALLIST", {COUNT}},
+    {TAG_MATERIAL, "MATERIAL", {INDEX, NAME, TYPENAME, TWOSIDED}},
+    {TAG_SUBMATERIAL, "SUBMATERIAL", {INDEX, NAME, TYPENAME, TWOSIDED}},
+    {TAG_MATERIALPROPERTY, "MATERIALPROPERTY", {HASH, VEC3VALUE}},  // or FLOATVALUE
+    {TAG_SAMPLER, "SAMPLER", {TYPE, FILENAME, AMOUNT, UWRAP, VWRAP, MAPCHANNEL}},
+    {TAG_UVTRANSFORM, "UVTRANSFORM", {MATRIX}},
+    {TAG_STATISTICS, "STATISTICS", {UTF8VALUE}}};
+
+const Element* find(const std::string& name) {
+  const auto found = std::ranges::find(elements, name, &Element::name);
+  return found == std::end(elements) ? nullptr : found;
+}
+
+constexpr std::pair<const char*, std::uint32_t> propertyCodes[] = {{"DIFFUSE", MTLPROP_DIFFUSE},
+                                                                   {"AMBIENT", MTLPROP_AMBIENT},
+                                                                   {"SPECULAR", MTLPROP_SPECULAR},
+                                                                   {"EMISSIVE", MTLPROP_EMISSIVE},
+                                                                   {"OPACITY", MTLPROP_OPACITY},
+                                                                   {"GLOSSINESSLEVEL",
+                                                                    MTLPROP_GLOSSINESSLEVEL},
+                                                                   {"SPECULARPOWER", MTLPROP_SPECULARPOWER}},
+                                                samplerCodes[] = {{"DIFFUSE", SAMPLERTYPE_DIFFUSE},
+                                                                  {"NORMAL", SAMPLERTYPE_NORMAL},
+                                                                  {"SPECULAR", SAMPLERTYPE_SPECULAR},
+                                                                  {"OPACITY", SAMPLERTYPE_OPACITY},
+                                                                  {"REFLECTION", SAMPLERTYPE_REFLECTION}};
+
+template <class Number>
+void put(std::string& bytes, Number value) {
+  bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
+}
+void put(std::string& bytes, Vector3 v) {
+  for (const double value : {v.x, v.y, v.z}) put(bytes, static_cast<float>(value));
+}
+
+std::string textOf(std::span<const double> values) {
+  std::ostringstream text;
+  text.precision(9);
+  for (const double value : values) text << value << ' ';
+  return text.str();
+}
+std::string textOf(Vector3 v) { return textOf(std::array{v.x, v.y, v.z}); }
+
+// What isn't given is added.
+
+template <class Value>
+void provide(pugi::xml_node node, const char* name, const Value& value) {
+  if (node.attribute(name)) return;
+  if constexpr (std::is_same_v<Value, std::string>) {
+    node.append_attribute(name).set_value(value.c_str());
+  } else {
+    node.append_attribute(name).set_value(value);
+  }
+}
+
+pugi::xml_node provideChild(pugi::xml_node node, const char* name) {
+  const pugi::xml_node child = node.child(name);
+  return child ? child : node.append_child(name);
+}
+
+XForm3D xformOf(const pugi::xml_node& inittm) {
+  XForm3D xform;
+  xform.pos = vectorOf(inittm, "POS");
+  xform.rot = rotationOf(inittm);
+  const Vector3 scale = vectorOf(inittm, "SCALE", {1, 1, 1});
+  xform.scale.appendScale(scale.x, scale.y, scale.z);
+  xform.dsign = inittm.attribute("DSIGN").as_double(1);
+  return xform;
+}
+
+// Puts vertices and indices into the raw region and says in the elements where they are.
+class Geometry {
+ public:
+  explicit Geometry(const Skeleton& skeleton) : skeleton_(skeleton) {}
+
+  std::string region;
+
+  void addMesh(pugi::xml_node mesh, bool isSkin) {
+    if (mesh.attribute("CACHE").as_int(-1) != -1) {
+      for (const pugi::xml_node chunk : mesh.children("FACECHUNK"))
+        provide(chunk, "CACHE", mesh.attribute("CACHE").as_int());
+      return;
+    }
+    provide(mesh, "VERTEXFORMAT", "XYZ_NORMAL_TEX1");
+    const std::string format = mesh.attribute("VERTEXFORMAT").value();
+    std::string vertices;
+    std::vector<std::pair<pugi::xml_node, std::vector<std::uint32_t>>> chunks;
+    std::size_t count = 0;
+    for (const pugi::xml_node chunk : mesh.children("FACECHUNK")) {
+      Triangles triangles = buildShapes(chunk, skeleton_);
+      const std::vector<int> group = isSkin ? boneGroupOf(triangles) : std::vector<int>();
+      if (!group.empty()) provide(chunk, "BONEGROUP", textOf(group));
+      const std::size_t first = count + (isSkin ? 0 : rigidVertices_);
+      provide(chunk, "FIRSTVERTEX", static_cast<unsigned>(first));
+      provide(chunk, "NUMVERTICES", static_cast<unsigned>(triangles.vertices.size()));
+      provide(chunk, "NUMINDICES", static_cast<unsigned>(triangles.indices.size()));
+      for (std::uint32_t& index : triangles.indices) index += static_cast<std::uint32_t>(first);
+      vertices += packVertices(triangles, format, group);
+      count += triangles.vertices.size();
+      chunks.emplace_back(chunk, triangles.indices);
+    }
+    if (count + rigidVertices_ > 65535) throw std::runtime_error("there are too many vertices");
+    provide(mesh, "OFFSET", static_cast<unsigned>(region.size()));
+    provide(mesh, "NUMVERTICES", static_cast<unsigned>(count));
+    if (const auto* declaration = gpu::KnownVertexDeclarations::find(format))
+      provide(mesh, "VERTEXSIZE", static_cast<unsigned>(declaration->vertexSizeInBytes()));
+    region += vertices;
+    for (const auto& [chunk, indices] : chunks) {
+      provide(chunk, "OFFSET", static_cast<unsigned>(region.size()));
+      for (const std::uint32_t index : indices) put(region, static_cast<std::uint16_t>(index));
+    }
+    if (!isSkin) rigidVertices_ += count;
+  }
+
+ private:
+  static std::vector<int> boneGroupOf(const Triangles& triangles) {
+    std::vector<int> group;
+    for (const Vertex& vertex : triangles.vertices)
+      group.insert(group.end(), vertex.bones.begin(), vertex.bones.end());
+    std::ranges::sort(group);
+    const auto [first, last] = std::ranges::unique(group);
+    group.erase(first, last);
+    return group;
+  }
+  static std::string textOf(const std::vector<int>& group) {
+    std::string text = std::to_string(group.size()) + ":";
+    for (const int bone : group) text += " " + std::to_string(bone);
+    return text;
+  }
+
+  const Skeleton& skeleton_;
+  std::size_t rigidVertices_ = 0;
+};
+
+void addBounds(pugi::xml_node mesh, const Skeleton& skeleton, const pugi::xml_node& model) {
+  pugi::xml_node source = mesh;
+  if (const int cache = mesh.attribute("CACHE").as_int(-1); cache >= 0) {
+    const pugi::xpath_node_set meshes = model.select_nodes(".//MESH");
+    if (static_cast<std::size_t>(cache) < meshes.size()) source = meshes[cache].node();
+  }
+  AABB3D box;
+  bool any = false;
+  std::vector<Vector3> points;
+  for (const pugi::xml_node chunk : source.children("FACECHUNK")) {
+    for (const Vertex& vertex : buildShapes(chunk, skeleton).vertices) points.push_back(vertex.pos);
+  }
+  for (const auto [x, y, z] : points) {
+    if (!std::exchange(any, true)) box = {{x, y, z}, {x, y, z}};
+    box.mins = {std::min(box.mins.x, x), std::min(box.mins.y, y), std::min(box.mins.z, z)};
+    box.maxs = {std::max(box.maxs.x, x), std::max(box.maxs.y, y), std::max(box.maxs.z, z)};
+  }
+  const Vector3 center = (box.mins + box.maxs) * 0.5;
+  double radius = 0;
+  for (const Vector3& point : points) radius = std::max(radius, Distance(center, point));
+  const pugi::xml_node sphere = provideChild(mesh, "BOUNDINGSPHERE"), aabb = provideChild(mesh, "AABB"),
+                       obb = provideChild(mesh, "OBB");
+  provide(sphere, "CENTER", textOf(center));
+  provide(sphere, "RADIUS", radius);
+  provide(aabb, "AABBMINS", textOf(box.mins));
+  provide(aabb, "AABBMAXS", textOf(box.maxs));
+  provide(obb, "CENTER", textOf(center));
+  provide(obb, "AXISX", "1 0 0");
+  provide(obb, "AXISY", "0 1 0");
+  provide(obb, "AXISZ", "0 0 1");
+  provide(obb, "EXTENTS", textOf((box.maxs - box.mins) * 0.5));
+}
+
+template <std::size_t count>
+void nameCode(pugi::xml_attribute attribute, const std::pair<const char*, std::uint32_t> (&codes)[count]) {
+  const auto code =
+      std::ranges::find(codes, std::string(attribute.value()), [](const auto& entry) { return entry.first; });
+  if (code != std::end(codes)) attribute.set_value(code->second);
+}
+
+void complete(pugi::xml_node node, const Skeleton& skeleton) {
+  const std::string name = node.name();
+  if (name == "MESH" || name == "BONE" || name == "DUMMY" || name == "SPLINE") {
+    provide(node, "HASH", nameHash(node.attribute("NAME").value()));
+    provideChild(node, "INITTM");
+  }
+  if (name == "BONE") {
+    Matrix4 offset = skeleton.at(node.attribute("NAME").value()).tm;
+    offset.invert();
+    provide(provideChild(node, "OFFSETTM"), "MATRIX", textOf(std::span(offset.column_major).first(12)));
+  }
+  if (name == "BONES" || name == "MATERIALLIST")
+    provide(node, "COUNT", static_cast<int>(std::distance(node.begin(), node.end())));
+  if (name == "MATERIAL" || name == "SUBMATERIAL") provide(node, "TYPE", "Standart");
+  if (name == "MATERIALPROPERTY") nameCode(node.attribute("HASH"), propertyCodes);
+  if (name == "SAMPLER") {
+    nameCode(node.attribute("TYPE"), samplerCodes);
+    for (const char* wrap : {"AMOUNT", "UWRAP", "VWRAP"}) provide(node, wrap, 1);
+    provideChild(node, "UVTRANSFORM");
+  }
+  if (name == "SPLINE")
+    provide(node, "KNOTCOUNT", static_cast<int>(numbers(node.attribute("KNOTS").value()).size() / 3));
+  if (name == "FACECHUNK" || name == "SKINNEDMODEL" || name == "MESH") provide(node, "CACHE", -1);
+  for (const pugi::xml_node child : node.children()) {
+    if (find(child.name())) complete(child, skeleton);
+  }
+}
+
+// The file
+
+void write(std::string& file, const pugi::xml_node& node, const Field& field) {
+  const pugi::xml_attribute attribute = node.attribute(field.name);
+  file += static_cast<char>(field.code);
+  switch (field.kind) {
+    case Kind::text: {
+      const std::string text = attribute.value();
+      if (text.size() > 255) throw std::runtime_error(std::string(field.name) + " is longer than 255 bytes");
+      file += static_cast<char>(text.size()) + text;
+      return;
+    }
+    case Kind::integer:  // also above the largest with a sign
+      return put(file, static_cast<std::int32_t>(static_cast<std::int64_t>(attribute.as_llong())));
+    case Kind::number:
+      return put(file, attribute.as_float());
+    case Kind::vector:
+      return put(file, vectorOf(node, field.name));
+    case Kind::transform: {
+      const XForm3D xform = xformOf(node);
+      put(file, xform.pos);
+      put(file, Vector3{xform.rot.x, xform.rot.y, xform.rot.z});
+      put(file, static_cast<float>(xform.rot.w));
+      for (int column = 0; column < 3; ++column) put(file, Matrix4::ExtractColumn3(xform.scale, column));
+      return put(file, static_cast<float>(xform.dsign));
+    }
+    case Kind::matrix:
+      const std::vector<double> given = numbers(attribute.as_string("1 0 0 0  0 1 0 0  0 0 1 0"));
+      if (given.size() != 12) throw std::runtime_error("a matrix has 12 numbers");
+      for (const double value : given) put(file, static_cast<float>(value));
+  }
+}
+
+void write(std::string& file, const pugi::xml_node& node) {
+  const Element* element = find(node.name());
+  if (!element) return;  // a shape
+  file += static_cast<char>(element->tag);
+  file += static_cast<char>(element->fields.size());
+  for (const Field& field : element->fields) {
+    const bool isFloat = element->tag == TAG_MATERIALPROPERTY && node.attribute("FLOATVALUE");
+    if (element->tag == TAG_SPLINE && field.code == ATTRIB_OFFSET && !node.attribute("OFFSET")) {
+      file += static_cast<char>(ATTRIB_OFFSET);
+      put(file, static_cast<std::uint32_t>(file.size() + 4));
+    } else {
+      write(file, node, isFloat && field.code == ATTRIB_VEC3VALUE ? FLOATVALUE : field);
+    }
+  }
+  if (element->tag == TAG_SPLINE) {
+    for (const double value : numbers(node.attribute("KNOTS").value())) put(file, static_cast<float>(value));
+  }
+  for (const pugi::xml_node child : node.children()) write(file, child);
+  file += static_cast<char>(TAG_TERMINAL);
+}
+
+}  // namespace
+
+std::uint32_t nameHash(std::string_view name) {
+  std::uint32_t hash = 2166136261u;
+  for (const char character : name) hash = (hash ^ static_cast<unsigned char>(character)) * 16777619u;
+  return hash;
+}
+
+std::string packNormal(Vector3 normal) {
+  std::string bytes;
+  for (const double value : {normal.x, normal.y, normal.z})
+    bytes += static_cast<char>(std::lround((std::clamp(value, -1., 1.) * 0.5 + 0.5) * 255));
+  return bytes + '\0';
+}
+
+std::string packVertices(const Triangles& triangles, const std::string& format,
+                         const std::vector<int>& boneGroup) {
+  const gpu::VertexDeclaration* declaration = gpu::KnownVertexDeclarations::find(format);
+  if (!declaration) throw std::runtime_error("unknown vertex format: " + format);
+  std::string bytes;
+  for (const auto& [pos, normal, uv, bones, weight] : triangles.vertices) {
+    for (const auto& element : declaration->elements()) {
+      using enum gpu::VertexAttributeSemantic;
+      switch (element.semantic) {
+        case POSITION:
+        case POSITION2:
+          put(bytes, pos);
+          break;
+        case NORMAL:
+          put(bytes, normal);
+          break;
+        case NORMALQ:
+        case NORMALQ2:
+          bytes += packNormal(normal);
+          break;
+        case TEXCOORD0:
+        case TEXCOORD1:
+          for (const double value : uv) put(bytes, static_cast<float>(value));
+          break;
+        case BLENDWEIGHT:
+          put(bytes, static_cast<float>(weight));
+          break;
+        case BLENDINDICES0:
+          for (const int bone : bones)
+            bytes += static_cast<char>(std::ranges::find(boneGroup, bone) - boneGroup.begin());
+          bytes += std::string(2, '\0');
+          break;
+        case DIFFUSE:
+          put(bytes, ~std::uint32_t{});
+          break;
+        default:
+          throw std::runtime_error("vertices of the format " + format + " can't be made of shapes");
+      }
+    }
+  }
+  return bytes;
+}
+
+ModelSource::ModelSource(const pugi::xml_document& source) {
+  document.reset(source);
+  for (const pugi::xpath_node& found : document.select_nodes("//BONE")) {
+    const pugi::xml_node bone = found.node();
+    Matrix4 tm = xformOf(bone.child("INITTM")).evalMatrix();
+    if (const std::string parent = bone.attribute("PARENT").value(); skeleton.contains(parent))
+      tm.multiply(skeleton[parent].tm);
+    const int index = static_cast<int>(skeleton.size());
+    skeleton[bone.attribute("NAME").value()] = {index, tm};
+  }
+}
+
+pugi::xml_node ModelSource::find(const std::string& node) const {
+  return document.find_node(
+      [&](const pugi::xml_node& other) { return node == other.attribute("NAME").value(); });
+}
+
+std::string packModel(const pugi::xml_document& source) {
+  const ModelSource prepared(source);
+  const pugi::xml_node root = prepared.document.document_element();
+  Geometry geometry(prepared.skeleton);
+  if (const pugi::xml_node skinned = root.child("SKINNEDMODEL")) geometry.addMesh(skinned, true);
+  for (const pugi::xpath_node& mesh : root.select_nodes(".//MESH")) {
+    geometry.addMesh(mesh.node(), false);
+    addBounds(mesh.node(), prepared.skeleton, root);
+  }
+  complete(root, prepared.skeleton);
+  std::string file;
+  write(file, root);
+  const auto regionBegin = static_cast<std::uint32_t>(file.size());
+  file += geometry.region;
+  put(file, regionBegin);
+  return file;
+}
+
+}  // namespace packing
