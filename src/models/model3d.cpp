@@ -94,19 +94,12 @@ void Model3D::update(double t) {
   for (const auto& spline : splines) spline->update(t);
 }
 
+// Parents stand before their children, in each list and among the lists.
 void Model3D::initUsing(const Model3D& source, NodeMap& related_nodes) {
-  const auto copy = [&]<class Node, class... More>(const Node& node, const More&... more) {
-    auto made = std::make_unique<Node>(more..., node);
-    related_nodes.emplace(&node, made.get());
-    return made;
-  };
   materials = source.materials;
-  meshes.initUsing(source.meshes, [&](const TriMesh3D& mesh) { return copy(mesh, clock_); });
-  dummies.initUsing(source.dummies, copy);
-  splines.initUsing(source.splines, copy);
-  initNodeParents(source.meshes, related_nodes);
-  initNodeParents(source.dummies, related_nodes);
-  initNodeParents(source.splines, related_nodes);
+  copyNodes(meshes, source.meshes, related_nodes, clock_);
+  copyNodes(dummies, source.dummies, related_nodes);
+  copyNodes(splines, source.splines, related_nodes);
 }
 
 Model3DPtr RigidModel3D::instance() const {
@@ -121,13 +114,8 @@ Model3DPtr SkinnedModel3D::instance() const {
   auto model = std::make_shared<SkinnedModel3D>(clock_);
   NodeMap related_nodes;
   model->mesh = std::make_unique<TriMesh3D>(clock_, *mesh);
-  model->bones.initUsing(bones, [&](const Bone3D& bone) {
-    auto copy = std::make_unique<Bone3D>(bone);
-    related_nodes.emplace(&bone, copy.get());
-    return copy;
-  });
+  copyNodes(model->bones, bones, related_nodes);
   model->initUsing(*this, related_nodes);
-  initNodeParents(bones, related_nodes);
   model->allNodes.pushSkinnedModel(*model, false);
   model->skinnedBones.pushSkinnedModel(*model, true);
   model->skinnedBones.seal();

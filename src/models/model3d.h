@@ -96,10 +96,17 @@ class Model3D {
  protected:
   explicit Model3D(const core::GameClock& clock) : allNodes(clock), clock_(clock) {}
 
-  using NodeMap = std::unordered_map<const Node3D*, Node3D*>;  // from a model's nodes to their copies
+  // From a model's nodes to their copies
+  using NodeMap = std::unordered_map<const Node3D*, Node3D*>;
   void initUsing(const Model3D& source, NodeMap& related_nodes);
-  template <class Node>
-  static void initNodeParents(const NodeList<Node>& source, const NodeMap& related_nodes) {
+  template <class Node, class... More>
+  static void copyNodes(NodeList<Node>& nodes, const NodeList<Node>& source, NodeMap& related_nodes,
+                        const More&... more) {
+    nodes.initUsing(source, [&](const Node& node) {
+      auto copy = std::make_unique<Node>(more..., node);
+      related_nodes.emplace(&node, copy.get());
+      return copy;
+    });
     for (const auto& node : source) {
       if (node->parent) related_nodes.at(node.get())->parent = related_nodes.at(node->parent);
     }

@@ -266,21 +266,24 @@ void ModelLoader::closeNode(NodeList<Node>& nodes, const char* kind) {
          ("two " + std::string(kind) + " with the same name found: " + name).c_str());
 }
 
-Node3D* ModelLoader::findParent(const std::string& parent, const std::string& kind, bool alsoDummies) {
-  if (parent.empty()) return nullptr;
-  Node3D* found = skinned() ? skinned()->bones.find(parent) : nullptr;
-  if (!found && kind != "bone") found = model().meshes.find(parent);
-  if (!found && alsoDummies) found = model().dummies.find(parent);
+Node3D* ModelLoader::findParent(const std::string& parent) const {
+  Node3D* bone = skinned() ? skinned()->bones.find(parent) : nullptr;
+  return bone ? bone : model().meshes.find(parent);
+}
+
+void ModelLoader::setParent(const std::string& parent, Node3D* found, const char* kind) {
+  if (parent.empty()) return;
   ASSERT(found, ("cannot find parent node " + parent + " for " + kind + " " + curr_node->name).c_str());
-  return found;
+  curr_node->parent = found;
 }
 
 void ModelLoader::openMesh() {
   verifyAttributesNumber(9);
-  TriMesh3D& mesh = openNode<TriMesh3D>(services_.clock);
+  auto& mesh = openNode<TriMesh3D>(services_.clock);
   readInteger(ATTRIB_ID);
   const std::int32_t offset = readInteger(ATTRIB_OFFSET);
-  mesh.parent = findParent(readString(ATTRIB_PARENT), "mesh");
+  const std::string parent = readString(ATTRIB_PARENT);
+  setParent(parent, findParent(parent), "mesh");
   const auto numVertices = static_cast<std::uint32_t>(readInteger(ATTRIB_NUMVERTICES));
   const std::int32_t vertexSize = readInteger(ATTRIB_VERTEXSIZE);
   const std::string format = readString(ATTRIB_VERTEXFORMAT);
@@ -347,8 +350,9 @@ void ModelLoader::openFaceChunk() {
 void ModelLoader::openBone() {
   verifyAttributesNumber(3);
   ASSERT(skinned());
-  Bone3D& bone = openNode<Bone3D>();
-  bone.parent = findParent(readString(ATTRIB_PARENT), "bone");
+  openNode<Bone3D>();
+  const std::string parent = readString(ATTRIB_PARENT);
+  setParent(parent, skinned()->bones.find(parent), "bone");
 }
 
 void ModelLoader::closeBone() {
@@ -360,16 +364,19 @@ void ModelLoader::closeBone() {
 
 void ModelLoader::openDummy() {
   verifyAttributesNumber(4);
-  Dummy3D& dummy = openNode<Dummy3D>();
+  openNode<Dummy3D>();
   readInteger(ATTRIB_ID);
-  dummy.parent = findParent(readString(ATTRIB_PARENT), "dummy");
+  const std::string parent = readString(ATTRIB_PARENT);
+  setParent(parent, findParent(parent), "dummy");
 }
 
 void ModelLoader::openSpline() {
   verifyAttributesNumber(7);
-  SplineCurve3D& spline = openNode<SplineCurve3D>();
+  auto& spline = openNode<SplineCurve3D>();
   readInteger(ATTRIB_ID);
-  spline.parent = findParent(readString(ATTRIB_PARENT), "spline", true);
+  const std::string parent = readString(ATTRIB_PARENT);
+  Node3D* found = findParent(parent);
+  setParent(parent, found ? found : model().dummies.find(parent), "spline");
   const auto numKnots = static_cast<std::uint32_t>(readInteger(ATTRIB_KNOTCOUNT));
   readInteger(ATTRIB_MATERIALINDEX);
   const auto offset = static_cast<std::uint32_t>(readInteger(ATTRIB_OFFSET));

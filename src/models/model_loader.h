@@ -54,7 +54,8 @@ class ModelLoader final : BinaryXMLParser {
   Node& openNode(More&... more);
   template <class Node>
   void closeNode(NodeList<Node>& nodes, const char* kind);
-  Node3D* findParent(const std::string& parent, const std::string& kind, bool alsoDummies = false);
+  Node3D* findParent(const std::string& parent) const;  // a bone or a mesh
+  void setParent(const std::string& parent, Node3D* found, const char* kind);
   std::string_view takeRaw(std::int64_t offset, std::uint64_t size);
   std::shared_ptr<const std::string> resolveTextureFile(const std::string& fname) const;
   void finalizeCommonIndexBlock();

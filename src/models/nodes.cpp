@@ -86,9 +86,11 @@ TriMesh3D::TriMesh3D(const core::GameClock& clock, const TriMesh3D& source)
 }
 
 void TriMesh3D::setVertexAnim(const VertexAnimation3D* vanim) {
-  applied_vanim_ctrl.reset();
-  applied_vanim.reset();
-  if (!vanim) return;
+  if (!vanim) {
+    applied_vanim.reset();
+    applied_vanim_ctrl.reset();
+    return;
+  }
   std::size_t numIndices = 0;
   for (const auto& chunk : *chunks) numIndices += chunk->cache ? 0 : chunk->num_indices;
   ASSERT(vanim->node_name == name);

@@ -89,7 +89,6 @@ void PackageManager::Require(const std::vector<std::string>& pkgs, Result result
         const auto* file = std::get_if<File>(&source);
         state.files = file ? unpackArchive(runtime::readFile(application_.file(file->path)))
                            : unpackArchive(std::get<Bytes>(source).bytes);
-        state.hasFiles = true;
       }
     });
   }
@@ -129,7 +128,8 @@ void PackageManager::load(const std::string& pkg, const std::function<void(State
 void PackageManager::end(const std::string& pkg, bool success) {
   State& state = packages_[pkg];
   state.status = success ? ASSET_STATUS_COMPLETE : ASSET_STATUS_UNLOADED;
-  for (const Result& call : std::exchange(state.callbacks, {})) call(success);
+  for (const Result& call : std::exchange(state.callbacks, {}))
+    application_.errors.guard([&] { call(success); });
 }
 
 // Downloads
@@ -167,10 +167,7 @@ void PackageManager::end(Transfer& transfer, bool success) {
       end(download.pkg, false);
       continue;
     }
-    load(download.pkg, [&](State& state) {
-      state.files = unpackArchive(download.bytes);
-      state.hasFiles = true;
-    });
+    load(download.pkg, [&](State& state) { state.files = unpackArchive(download.bytes); });
   }
 }
 
@@ -178,17 +175,16 @@ void PackageManager::end(Transfer& transfer, bool success) {
 
 const Files& PackageManager::BinaryFileList(const std::string& pkg) const {
   const auto state = packages_.find(pkg);
-  ASSERT(state != packages_.end() && state->second.hasFiles, "package was not loaded");
-  return state->second.files;
+  ASSERT(state != packages_.end() && state->second.files, "package was not loaded");
+  return *state->second.files;
 }
 
 template <class Kind, class Decode>
 Kind PackageManager::asset(const std::string& pkg, const std::string& name, const Decode& decode) {
   ASSERT(PackageStatus(pkg) == ASSET_STATUS_COMPLETE, "package was not loaded");
   State& state = packages_[pkg];
-  const auto file = state.files.find(name);
-  if (!state.assets.contains(name) && file != state.files.end())
-    state.assets[name] = decode(*file->second, name);
+  if (state.files && state.files->contains(name) && !state.assets.contains(name))
+    state.assets[name] = decode(*state.files->at(name), name);
   const auto made = state.assets.find(name);
   const Kind* asset = made == state.assets.end() ? nullptr : std::get_if<Kind>(&made->second);
   return asset ? *asset : nullptr;

@@ -5,6 +5,7 @@
 #include <functional>
 #include <list>
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -62,8 +63,7 @@ class PackageManager {
   struct State {
     AssetStatus status = ASSET_STATUS_UNLOADED;
     std::vector<Result> callbacks = {};
-    bool hasFiles = false;
-    Files files = {};
+    std::optional<Files> files = {};  // none: it is no archive
     std::map<std::string, Asset> assets = {};
   };
 

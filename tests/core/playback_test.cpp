@@ -32,7 +32,7 @@ TEST(Playback, showsTheFrameThatIsDue) {
                             {CYCLIC_REVERSE, 1.1, 3},
                             {PINGPONG_REVERSE, 0.5, 2}};
   GameClock clock;
-  FrameBasedPlayback playback(clock, 4, 1), single(clock, 1, 1);
+  FrameBasedPlayback playback(clock, 4, 1), single(clock, 1, 0);
   for (const auto& [type, time, frame] : cases) {
     clock.setGametime(100);
     playback.start(100, type);

@@ -8,6 +8,7 @@
 #include "model_writer.h"
 #include "models/asset_cache.h"
 #include "near.h"
+#include "tests/folders.h"
 
 namespace models {
 
@@ -46,7 +47,7 @@ struct FileTest : testing::Test {
     return error;
   }
 
-  runtime::Application application{{.folder = APPLICATION_FOLDER}};
+  runtime::Application application{{.folder = applicationFolder()}};
   core::GameClock clock;
   gpu::ManagedContext3D context{application};
   PackageManager packages{application, {{"empty", {PackageManager::Makers()}}}};

@@ -79,7 +79,7 @@ TEST_F(ModelLoaderTest, sharesBuffersAmongMeshes) {
     <MESH NAME="a">)" + cube + R"(<INITTM POS="1 0 0"/></MESH>
     <MESH NAME="b" PARENT="a">)" + cube +
                                      cube + R"(<INITTM POS="0 1 0"/></MESH>
-    <MESH NAME="again" PARENT="b" CACHE="1"><FACECHUNK NUMINDICES="36"/><FACECHUNK NUMINDICES="36"/></MESH>)")));
+    <MESH NAME="again" PARENT="b" CACHE="1"></MESH>)")));
   const auto &a = *model->mesh("a"), &b = *model->mesh("b"), &again = *model->mesh("again");
   EXPECT_EQ(a.vbuff, b.vbuff);
   EXPECT_EQ(a.vbuff->elementsNumber(), 72u);

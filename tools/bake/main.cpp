@@ -1,5 +1,5 @@
 // Bakes art/ into the application's assets:  bake PROJECT_FOLDER ASSETS_FOLDER RECORD_FILE
-// or draws one picture to look at:           bake DRAWING.svg PICTURE.png [SCALE]
+// or draws one picture:                       bake DRAWING.svg PICTURE.png|NAME.texture [SCALE]
 
 #include <chrono>
 #include <cstdio>
@@ -7,6 +7,7 @@
 #include "drawing.h"
 #include "files.h"
 #include "font.h"
+#include "formats.h"
 #include "music.h"
 #include "picture_bake.h"
 #include "sound.h"
@@ -48,7 +49,8 @@ int draw(int count, char** arguments) {
     cairo_t* canvas = cairo_create(picture.get());
     drawing.draw(canvas, 0, 0, scale);
     cairo_destroy(canvas);
-    writePicture(picture, arguments[2]);
+    const fs::path file = arguments[2];
+    file.extension() == ".texture" ? writeTexture(picture, file) : writePicture(picture, file);
     return 0;
   } catch (const std::exception& error) {
     return std::fprintf(stderr, "%s\n", error.what()), 1;

@@ -162,11 +162,9 @@ class Geometry {
   std::string region;
 
   void addMesh(pugi::xml_node mesh, bool isSkin) {
-    if (mesh.attribute("CACHE").as_int(-1) != -1) {
-      for (const pugi::xml_node chunk : mesh.children("FACECHUNK"))
-        provide(chunk, "CACHE", mesh.attribute("CACHE").as_int());
-      return;
-    }
+    const int cache = mesh.attribute("CACHE").as_int(-1);
+    if (cache != -1) return useAgain(mesh, cache);
+    if (!isSkin) meshes_.push_back(mesh);
     provide(mesh, "VERTEXFORMAT", "XYZ_NORMAL_TEX1");
     const std::string format = mesh.attribute("VERTEXFORMAT").value();
     std::string vertices;
@@ -199,6 +197,19 @@ class Geometry {
   }
 
  private:
+  // The chunks of the other mesh, unless it has some of its own
+  void useAgain(pugi::xml_node mesh, int cache) {
+    meshes_.push_back(mesh);
+    for (const pugi::xml_node chunk : mesh.children("FACECHUNK")) provide(chunk, "CACHE", cache);
+    if (mesh.child("FACECHUNK") || cache < 0 || static_cast<std::size_t>(cache) >= meshes_.size()) return;
+    for (const pugi::xml_node chunk : meshes_[cache].children("FACECHUNK")) {
+      pugi::xml_node copy = mesh.append_child("FACECHUNK");
+      for (const char* name : {"MATERIALINDEX", "NUMINDICES", "FIRSTVERTEX", "NUMVERTICES"})
+        copy.append_attribute(name).set_value(chunk.attribute(name).value());
+      copy.append_attribute("CACHE").set_value(cache);
+    }
+  }
+
   static std::vector<int> boneGroupOf(const Triangles& triangles) {
     std::vector<int> group;
     for (const Vertex& vertex : triangles.vertices)
@@ -215,6 +226,7 @@ class Geometry {
   }
 
   const Skeleton& skeleton_;
+  std::vector<pugi::xml_node> meshes_;
   std::size_t rigidVertices_ = 0;
 };
 

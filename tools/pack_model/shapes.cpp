@@ -8,6 +8,7 @@
 #include <tuple>
 
 #include "core/numbers.h"
+#include "models/bezier_spline3d.h"
 
 namespace packing {
 
@@ -158,6 +159,7 @@ void addRings(const pugi::xml_node& shape, const Skeleton& skeleton, Soup& soup)
     line.push_back(bone.tm.extractTranslation());
     bones.push_back(bone.index);
   }
+  if (shape.attribute("bone")) bones = {boneOf(skeleton, shape.attribute("bone").value()).index};
   const std::vector<double> points = numbers(shape.attribute("points").value());
   for (std::size_t i = 0; i + 3 <= points.size(); i += 3) line.push_back(at(points, i));
   if (shape.attribute("tip")) line.push_back(line.back() + vectorOf(shape, "tip"));
@@ -165,14 +167,25 @@ void addRings(const pugi::xml_node& shape, const Skeleton& skeleton, Soup& soup)
 
   const int sides = shape.attribute("sides").as_int(16);
   const double edge = shape.attribute("edge").as_double(1), soft = shape.attribute("soft").as_double(0.3);
+  const double arc = core::radians(shape.attribute("arc").as_double(360));
+  const int corners =
+      shape.attribute("arc") ? sides + 1 : sides;  // of a ring; the last one leads to the first
   const Quaternion3D turn = rotationOf(shape);
   const Region region(shape);
   const std::vector<Ring> rings = ringsOf(shape.attribute("radii").value());
 
-  const auto segment = [&](double place) {
-    return std::clamp(static_cast<int>(std::floor(place)), 0, static_cast<int>(line.size()) - 2);
+  const bool smooth = shape.attribute("smooth").as_bool();
+  const auto centerAt = [&](double place) {
+    const int last = static_cast<int>(line.size()) - 1,
+              here = std::clamp(static_cast<int>(std::floor(place)), 0, last - 1);
+    const Vector3 a = line[here], b = line[here + 1];
+    const double t = place - here;
+    if (!smooth) return core::Lerp(a, b, t);
+    models::BezierFunction3D curve;
+    curve.setFromEnds(a, (b - line[std::max(0, here - 1)]) * 0.5, b,
+                      (line[std::min(last, here + 2)] - a) * 0.5);
+    return curve.getValue(t);
   };
-  const auto direction = [&](int i) { return (line[i + 1] - line[i]).normalized(); };
   const auto hang = [&](Corner& corner, double place) {
     if (bones.empty()) return;
     const int last = static_cast<int>(bones.size()) - 1;
@@ -180,39 +193,34 @@ void addRings(const pugi::xml_node& shape, const Skeleton& skeleton, Soup& soup)
     corner.bones = {bones[joint], bones[std::max(0, joint - 1)]};
     corner.weight = core::scurve(std::clamp(0.5 + (place - joint) / soft / 2, 0., 1.));
   };
-  // Steps lead around the line, from the back over one side to the front and on: there the texture's left
-  // edge meets its right.
+  // Steps lead around the line, from behind over one side to the front and on.
   const auto corner = [&](std::size_t i, int step) {
     const auto& [place, side, front] = rings[i];
-    const int here = segment(place), joint = static_cast<int>(std::lround(place));
-    Vector3 along = direction(here);
-    // At a bend the ring stands between both directions.
-    if (std::abs(place - joint) < 1e-6 && joint > 0 && joint + 1 < static_cast<int>(line.size()))
-      along = (direction(joint - 1) + direction(joint)).normalized();
+    constexpr double little = 1e-3;  // at a bend the ring stands between both directions
+    const Vector3 along = (centerAt(place + little) - centerAt(place - little)).normalized();
     const Vector3 ahead =
         vectorOf(shape, "front", std::abs(along.z) > 0.9 ? Vector3{0, 1, 0} : Vector3{0, 0, 1});
     const Vector3 b = core::ProjectToPlane(ahead, along).normalized(), a = CrossProduct(along, b);
-    const double angle = 2 * std::numbers::pi * (step % sides) / sides;
+    const double angle = arc * (double(step % corners) / sides - 0.5);
     const auto squared = [edge](double value) {
       return std::copysign(std::pow(std::abs(value), edge), value);
     };
-    const Vector3 center = core::Lerp(line[here], line[here + 1], place - here);
-    const Vector3 out = a * (-side * squared(std::sin(angle))) + b * (-front * squared(std::cos(angle)));
+    const Vector3 out = a * (side * squared(std::sin(angle))) + b * (front * squared(std::cos(angle)));
     const double v = (rings.back().place - place) / (rings.back().place - rings.front().place);
-    Corner made{Quaternion3D::RotatePoint(turn, center + out - line[0]) + line[0],
-                region.at(double(step) / sides, v)};
+    Corner made{Quaternion3D::RotatePoint(turn, centerAt(place) + out - line[0]) + line[0],
+                region.at(double(step) / corners, v)};
     hang(made, place);
     return made;
   };
   for (std::size_t i = 1; i < rings.size(); ++i) {
-    for (int k = 0; k < sides; ++k)
+    for (int k = 0; k < corners; ++k)
       soup.quad(corner(i - 1, k), corner(i - 1, k + 1), corner(i, k + 1), corner(i, k));
   }
   const auto close = [&](std::size_t i, bool top) {
     Corner middle = corner(i, 0);
     middle.pos = {};
-    for (int k = 0; k < sides; ++k) middle.pos = middle.pos + corner(i, k).pos * (1. / sides);
-    for (int k = 0; k < sides; ++k) {
+    for (int k = 0; k < corners; ++k) middle.pos = middle.pos + corner(i, k).pos * (1. / corners);
+    for (int k = 0; k < corners; ++k) {
       const Corner first = corner(i, k), second = corner(i, k + 1);
       top ? soup.triangle(middle, first, second) : soup.triangle(middle, second, first);
     }

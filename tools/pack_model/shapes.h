@@ -42,10 +42,10 @@ using Skeleton = std::map<std::string, Bone>;
 //       on the one before.
 //   <sheet corner="0 0 0" across="2 0 0" down="0 -1 0" cells="16 8"/>
 //       a flat cloth
-// All take angles="x y z" in degrees about their middle or first point, uv="left top right bottom" in the
-// texture, and crease, the angle from which on an edge is sharp. Rings also take sides, edge (1 is round,
-// less is squarer), front (where the second radius points to) and soft (how far a joint reaches). The
-// texture's bottom lies at the first ring, its middle in front.
+// All take uv="left top right bottom" in the texture and crease, the angle from which on an edge is sharp;
+// boxes and rings also angles="x y z" in degrees and the bone on which they hang. Rings have more: sides, arc
+// (180 is half of them), edge (1 is round, less is squarer), front (where the second radius points to), soft
+// (how far a joint reaches). The texture's bottom lies at the first ring, its middle in front.
 Triangles buildShapes(const pugi::xml_node& chunk, const Skeleton& skeleton);
 
 std::vector<double> numbers(const std::string& text);  // separated by blanks, commas or others

@@ -5,7 +5,8 @@
 //   //! switch USE_DIFFUSE USE_TEX2               defined or not; each set of them is a variant
 //   //! uniform 3697949316 MAT2X3 0 2 mproj       the name's number, type, first register, registers
 //   //! attribute 0 XYZRHW                        a vertex stream and what it carries
-//   //! stage 1 USE_TEX2                          a texture that is sampled, if only with this switch
+//   //! stage 1                                   a texture that is sampled
+// Behind an attribute or a stage may stand a switch, or !SWITCH, with or without which alone there is one.
 #include <algorithm>
 #include <cstdio>
 #include <fstream>
@@ -90,6 +91,10 @@ std::string variant(const Source& source, std::uint32_t hash) {
     defined.insert(source.switches[i]);
     defines += "#define " + source.switches[i] + "\n";
   }
+  const auto holds = [&defined](const std::string& condition) {
+    return condition.empty() ||
+           (condition[0] == '!' ? !defined.contains(condition.substr(1)) : defined.contains(condition));
+  };
   std::vector<std::pair<std::uint32_t, std::string>> bindings;
   std::string attributes, stages;
   for (const std::string& note : source.notes) {
@@ -101,10 +106,11 @@ std::string variant(const Source& source, std::uint32_t hash) {
       words >> name >> index >> count;
       bindings.emplace_back(first, number(1) + number(typeNumber(name)) + number(index) + number(count));
     } else if (kind == "attribute") {
-      words >> name;
-      attributes += {static_cast<char>(first), semanticNumber(name), 0};
+      words >> name >> condition;
+      if (holds(condition)) attributes += {static_cast<char>(first), semanticNumber(name), 0};
     } else if (kind == "stage") {
-      if (!(words >> condition) || defined.count(condition)) stages += number(first) + number(0);
+      words >> condition;
+      if (holds(condition)) stages += number(first) + number(0);
     } else {
       throw std::runtime_error("unknown note: " + note);
     }

@@ -1,0 +1,29 @@
+#include "models/materials.h"
+
+#include "near.h"
+
+namespace models {
+namespace {
+
+TEST(RenderContext, derivesItsMatrices) {
+  RenderContext context;
+  const Matrix4 view = Matrix4::MakeLookAtMatrix({0, 0, 5}, {}, {0, 1, 0}),
+                projection = Matrix4::MakePerspectiveProjection(1, 10, 1, 1);
+  context.setViewProj(view, projection);
+  const Matrix4 turn = Matrix4().setRotateX(0.7),
+                world = Matrix4(turn).appendScale(2, 2, 2).setTranslation(3, 0, 0);
+  context.setWorld(world);
+  EXPECT_THAT(context.mworldviewproj, SameMatrix(Matrix4(world).multiply(view).multiply(projection)));
+  EXPECT_THAT(context.inv_mview.extractTranslation(), Near(0, 0, 5));
+  EXPECT_THAT(Matrix4::TransformVector(context.w4normal, {0, 1, 0}),
+              NearTo(Matrix4::TransformVector(turn, {0, 1, 0}), 1e-9));
+
+  // The normal of a slope that is drawn out along x
+  context.setWorld(Matrix4().setIdentity().appendScale(2, 1, 1));
+  const Vector3 normal = Matrix4::TransformVector(context.w4normal, {0, 1, 0});
+  EXPECT_THAT(normal, Near(0, 1, 0));
+  EXPECT_FALSE(context.vertexAnimMode());
+}
+
+}  // namespace
+}  // namespace models

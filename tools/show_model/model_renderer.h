@@ -1,0 +1,100 @@
+// Draws models with one light, textures and shadows on the ground.
+#pragma once
+
+#include <filesystem>
+
+#include "gpu/managed_context.h"
+#include "models/model3d.h"
+
+namespace viewer {
+
+using models::Matrix4, models::Vector3;
+
+struct Shaders {
+  explicit Shaders(const std::filesystem::path& folder);
+  gpu::ShaderSourcePtr vertex(bool skinned, bool morphed);
+  gpu::ShaderSourcePtr pixel(bool textured, bool ground);
+
+ private:
+  gpu::PreShader3D vertex_, pixel_;
+};
+
+// The one effect: it lights a standard material. With a glow, which the parameters may colour, edges shine.
+class LitEffect final : public models::IRenderEffect {
+ public:
+  LitEffect(gpu::ManagedContext3D& context, Shaders& shaders, bool glows)
+      : context_(context), shaders_(shaders), glows_(glows) {}
+
+  void bind(const models::Material& material) override { material_ = &material; }
+  void updateSelector(const models::RenderContext& context) override;
+  int setupVertexShader(const models::RenderContext& context) override;
+  int setupPixelShader(const models::RenderContext& context) override;
+  gpu::ShaderSourcePtr vertexShader() const override { return vertexShader_; }
+  gpu::ShaderSourcePtr pixelShader() const override { return pixelShader_; }
+
+ private:
+  const models::StandartMaterial& material() const;
+
+  gpu::ManagedContext3D& context_;
+  Shaders& shaders_;
+  const bool glows_;
+  const models::Material* material_ = nullptr;
+  gpu::ShaderSourcePtr vertexShader_, pixelShader_;
+};
+
+class LitTechnique final : public models::IRenderEffectSelector {
+ public:
+  enum Flags : std::uint32_t { GLOWS = 1 };
+  LitTechnique(gpu::ManagedContext3D& context, Shaders& shaders, std::uint32_t flags)
+      : flags_(flags), effect_(context, shaders, flags & GLOWS) {}
+
+  models::IRenderEffect& select(const models::Material& material) override {
+    effect_.bind(material);
+    return effect_;
+  }
+  std::uint32_t flags() const override { return flags_; }
+  void init() override {}
+  void dispose() override {}
+
+ private:
+  const std::uint32_t flags_;
+  LitEffect effect_;
+};
+
+struct Placed {
+  const models::Model3D& model;
+  Matrix4 world;
+};
+
+class ModelRenderer {
+ public:
+  ModelRenderer(gpu::ManagedContext3D& context, const std::filesystem::path& shaders);
+
+  // "glow" is what files may name.
+  void registerAt(models::RenderingTechniques& techniques) const { techniques.Register("glow", glow_); }
+
+  struct Camera {
+    Vector3 eye, target;
+    double size;    // of what it looks at
+    double aspect;  // the picture's width by its height
+  };
+  // Marks show dummies and splines.
+  void draw(const Camera& camera, std::span<const Placed> models, bool marks);
+
+ private:
+  void drawGround(double size);
+  void draw(const Placed& placed, bool shadow);
+  void draw(const models::TriMesh3D& mesh, const Matrix4& world, bool shadow);
+  void drawMarks(const Placed& placed, double size);
+  void drawMark(Vector3 place, double size, Vector3 color);
+
+  gpu::ManagedContext3D& context_;
+  Shaders shaders_;
+  std::shared_ptr<LitTechnique> plain_, glow_;
+  models::StandartMaterial white_, marked_;
+  gpu::ManagedVertexBuffer shape_;  // a square, then an octahedron
+  gpu::ManagedIndexBuffer triangles_;
+  models::RenderContext frame_;
+};
+
+}  // namespace viewer
