@@ -19,8 +19,8 @@ OBB3D OBB3D::Transform(const Matrix4& tm, const OBB3D& source) {
   for (int i = 0; i < 3; ++i) {
     const double extent = source.extents.*sizes[i];
     output.axes[i] = Matrix4::TransformVector(tm, source.axes[i] * (extent > 0 ? extent : 1));
-    if (extent <= 0) continue;
     const double length = output.axes[i].length();
+    if (extent <= 0 || length == 0) continue;  // flat, or scaled to nothing
     output.extents.*sizes[i] = length;
     output.axes[i] = output.axes[i] * (1 / length);
   }

@@ -25,7 +25,7 @@ struct Material {
   std::string name;
   bool twosided = false, wireframe = false;
   Material* parent = nullptr;                           // of a part of another material
-  std::vector<std::shared_ptr<Material>> submaterials;  // its parts
+  std::vector<std::shared_ptr<Material>> submaterials;  // its parts and theirs, all in the outermost
 };
 
 struct Sampler {

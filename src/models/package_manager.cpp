@@ -152,7 +152,8 @@ void PackageManager::fetch(Transfer& transfer, std::size_t index) {
     transfer.bytes += download.bytes.size();
     ++transfer.finished;
     const std::size_t count = transfer.downloads.size();
-    if (transfer.progress) transfer.progress(double(transfer.finished) / double(count), transfer.bytes);
+    const double fraction = double(transfer.finished) / double(count);
+    if (transfer.progress) application_.errors.guard([&] { transfer.progress(fraction, transfer.bytes); });
     if (transfer.finished == count) return end(transfer, true);
     this->download(transfer);
   };
@@ -179,11 +180,12 @@ const Files& PackageManager::BinaryFileList(const std::string& pkg) const {
   return *state->second.files;
 }
 
-template <class Kind, class Decode>
-Kind PackageManager::asset(const std::string& pkg, const std::string& name, const Decode& decode) {
+template <class Kind>
+Kind PackageManager::asset(const std::string& pkg, const std::string& name,
+                           Kind (*decode)(std::string, const std::string&)) {
   ASSERT(PackageStatus(pkg) == ASSET_STATUS_COMPLETE, "package was not loaded");
   State& state = packages_[pkg];
-  if (state.files && state.files->contains(name) && !state.assets.contains(name))
+  if (decode && state.files && state.files->contains(name) && !state.assets.contains(name))
     state.assets[name] = decode(*state.files->at(name), name);
   const auto made = state.assets.find(name);
   const Kind* asset = made == state.assets.end() ? nullptr : std::get_if<Kind>(&made->second);
@@ -199,7 +201,7 @@ runtime::SoundPtr PackageManager::sound(const std::string& pkg, const std::strin
 }
 
 PackageManager::Symbol PackageManager::symbol(const std::string& pkg, const std::string& name) {
-  return asset<Symbol>(pkg, name, [](const std::string&, const std::string&) { return Symbol(); });
+  return asset<Symbol>(pkg, name, nullptr);
 }
 
 }  // namespace models

@@ -73,8 +73,9 @@ class PackageManager {
   void download(Transfer& transfer);
   void fetch(Transfer& transfer, std::size_t index);
   void end(Transfer& transfer, bool success);
-  template <class Kind, class Decode>
-  Kind asset(const std::string& pkg, const std::string& name, const Decode& decode);
+  template <class Kind>
+  Kind asset(const std::string& pkg, const std::string& name,
+             Kind (*decode)(std::string bytes, const std::string& name));  // none: archives don't hold them
 
   runtime::Application& application_;
   runtime::HttpClient http_;

@@ -125,6 +125,8 @@ TEST(BoundingVolumes, followTheirMatrix) {
   around.setFromOBB(OBB3D::Transform(Matrix4().setRotateZ(quarter / 2), box));
   EXPECT_THAT(around.maxs, Near(std::sqrt(2), std::sqrt(2), 1));
   EXPECT_THAT(around.mins, NearTo(-around.maxs, 1e-9));
+  around.setFromOBB(OBB3D::Transform(moved(3, 0, 0).appendScale(1, 0, 1), box));
+  EXPECT_EQ(around, (AABB3D{{2, 0, -1}, {4, 0, 1}})) << "scaled to nothing along y";
 
   const auto sphere =
       BoundingSphere3D::Transform(Matrix4().setIdentity().appendScale(1, 3, 2), {2, {1, 1, 0}});

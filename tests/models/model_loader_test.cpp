@@ -31,9 +31,9 @@ TEST_F(ModelLoaderTest, readsAFileByteByByte) {
   };
   bytes({1, 2}), text(1, "today"), text(4, "");  // MODEL with DATE and SCENEFILENAME
   bytes({2, 1}), text(3, "leaf");                // RIGIDMODEL with FILENAME
-  bytes({4, 9}), text(2, "leaf"), integer(43, 77), integer(21, 0), integer(22, 2),
-      text(16, "");                                                        // MESH: NAME,
-  integer(5, 3), integer(6, 16), text(7, "XYZ_DIFFUSE"), integer(31, -1);  // HASH, ID, OFFSET, PARENT ...
+  // MESH with NAME, HASH, ID, OFFSET, PARENT, NUMVERTICES, VERTEXSIZE, VERTEXFORMAT and CACHE
+  bytes({4, 9}), text(2, "leaf"), integer(43, 77), integer(21, 0), integer(22, 2), text(16, "");
+  integer(5, 3), integer(6, 16), text(7, "XYZ_DIFFUSE"), integer(31, -1);
   bytes({5, 9}), integer(38, 0), integer(8, 0), integer(9, 3), integer(22, 50), text(10, "");  // FACECHUNK
   integer(11, 0), integer(5, 3), integer(39, 0), integer(31, -1), bytes({255});
   bytes({6, 1, 99}), floats({1, 2, 3, 0, 0, 0, 1, 2, 0, 0, 0, 1, 0, 0, 0, 1, -1}), bytes({255});  // INITTM

@@ -110,6 +110,7 @@ TEST_F(PackageManagerTest, decodesPicturesAndSoundsOfArchives) {
   std::filesystem::remove(png);
   PackageManager packages(application, {{"both", {Bytes{both}}}});
   packages.Require({"both"}, note("both"));
+  EXPECT_EQ(packages.symbol("both", "sun.png"), nullptr);
   EXPECT_EQ(packages.picture("both", "sun.png")->pixel(4, 1), 0xFF112233);
   EXPECT_NEAR(packages.sound("both", "ring.wav")->seconds(), 1, 1e-3);
 }
@@ -125,6 +126,7 @@ TEST_F(PackageManagerTest, downloadsFromTheNet) {
   packages.Require({"a"}, note("a"), [&](double fraction, std::size_t bytes) {
     fractions.push_back(fraction);
     EXPECT_GT(bytes, 0u);
+    throw std::runtime_error("whoever shows it fails, and the packages come all the same");
   });
   packages.Require({"b"}, note("b"));
   EXPECT_EQ(packages.PackageStatus("b"), PackageManager::ASSET_STATUS_LOADING);

@@ -6,8 +6,8 @@
 //       only what it changes; the keys between follow smoothly, and the last ones lead back to the first.
 //   <LIKE NAME="right_thigh" OTHER="thigh" SHIFT="0.5"/>
 //       the mirror image of another node's motion, at another time
-//   <WAVES NODE="cloth" FRAMES="16" DURATION="2" FROM="0 0 0" ALONG="1 0 0" PUSH="0 0 1" LENGTH="1"
-//   HEIGHT="0.1"/>
+//   <WAVES NODE="cloth" FRAMES="16" DURATION="2"
+//          FROM="0 0 0" ALONG="1 0 0" PUSH="0 0 1" LENGTH="1" HEIGHT="0.1"/>
 //       waves run through a mesh whose vertices move
 // With ADDITIVE="1" the nodes' own places don't count: it holds what another animation gets in addition.
 #pragma once

@@ -15,11 +15,14 @@ namespace packing {
 //   <SKINNEDMODEL VERTEXFORMAT="XYZ_NORMAL_TEX1_BLENDWEIGHT_BLENDINDICES0">     or <RIGIDMODEL>
 //     <FACECHUNK MATERIALINDEX="0"> shapes, see shapes.h </FACECHUNK>
 //     <BONES> <BONE NAME="hips"> <INITTM POS="0 1 0" ANGLES="0 0 90" SCALE="1 1 1"/> </BONE> </BONES>
-//     <LINKEDMESHES> <MESH NAME="sword" PARENT="hand" VERTEXFORMAT="XYZ_NORMAL_TEX1"> ... </MESH>
-//     </LINKEDMESHES> <SPLINES> <SPLINE NAME="way" KNOTS="0 0 0, 1 1 1"/> </SPLINES> <MATERIALLIST> <MATERIAL
-//     NAME="cloth">
-//       <MATERIALPROPERTY HASH="DIFFUSE" VEC3VALUE="1 0 0"/> <SAMPLER TYPE="DIFFUSE"
-//       FILENAME="cloth.texture"/>
+//     <LINKEDMESHES> <MESH NAME="sword" PARENT="hand"> ... </MESH> </LINKEDMESHES>
+//     <SPLINES> <SPLINE NAME="way" KNOTS="0 0 0, 1 1 1"/> </SPLINES>
+//   </SKINNEDMODEL>
+//   <MATERIALLIST> <MATERIAL NAME="cloth">
+//     <MATERIALPROPERTY HASH="DIFFUSE" VEC3VALUE="1 0 0"/>
+//     <SAMPLER TYPE="DIFFUSE" FILENAME="cloth.texture"/>
+//   </MATERIAL> </MATERIALLIST>
+// </MODEL>
 // A matrix is MATRIX="12 numbers", column by column. An attribute that is given stands in the file as it is,
 // so files can be written that no loader should accept.
 std::string packModel(const pugi::xml_document& source);  // throws std::runtime_error

@@ -182,7 +182,8 @@ void ModelRenderer::draw(const TriMesh3D& mesh, const Matrix4& world, bool shado
   frame_.setWorld(world);
   std::size_t inFrame = mesh.applied_vanim ? mesh.applied_vanim->frame_offset_index : 0;
   for (const auto& chunk : *mesh.chunks) {
-    if (chunk->num_tris == 0) continue;
+    const bool missing = mesh.applied_vanim && chunk->cache;  // frames only have the mesh's own triangles
+    if (chunk->num_tris == 0 || missing) continue;
     frame_.chunk = chunk.get();
     frame_.local_bone_group.clear();
     if (frame_.skinned) {
