@@ -70,8 +70,10 @@ Record drawLotterySlots(Game& game, Player& player) {
 // Where a prize goes: a resource, by its name in answers, or a field of the record
 static void hand(Player& player, const std::string& prize, const Record& value) {
   if (value.is_string()) {
+    const std::string card = toText(value);
     const bool isBlack = prize == "black_card";
-    player.user()["inv_items"]["items"][toText(value)] = {{"N", 1}, {isBlack ? "L" : "S", 1}};
+    if (!isBlack && player.ownsCard(card)) return;  // he has got it since he saw the prizes
+    player.user()["inv_items"]["items"][card] = {{"N", 1}, {isBlack ? "L" : "S", 1}};
     return;
   }
   static constexpr std::pair<std::string_view, const char*> resources[] = {{"emeralds", "hardcurrency"},

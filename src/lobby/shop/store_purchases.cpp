@@ -295,7 +295,11 @@ void StorePurchases::showGift(const Record& txn, const Callback& next) {
         next);
   }
   const InventoryItem* shards = nullptr;
-  if (!user.inventoryCard(id)) {
+  if (user.inventoryCard(id)) {
+    // it only shows what he has
+  } else if (member(txn, "lootbox_card_complete") == true) {
+    user.putInventoryConquestUnitCard(*card);
+  } else {
     shards = user.appendConquestCardShards(id, toUnsigned(member(txn, "lootbox_card_shards")));
   }
   Dialog_LootboxResult& dialog = client_.dialogs.dlg_lootbox_result();
