@@ -114,6 +114,15 @@ Client::Client(runtime::Application& application, Options options)
       first_duel(parts_->first_duel),
       completions_(std::make_shared<runtime::Done::Guard>(application.errors)) {
   if (!started_) return;
+  if (options.test_subscriptions) {
+    device.subscriptionAction = [this](auto action, const std::string& id, const auto& answer) {
+      parts_->store.subscribe(
+          action, id,
+          platform::InappPurchaseAttachment::MakePayload(
+              launcher.currentAccount()->login_api->loginPlatform(), session->user_profile.uid),
+          answer);
+    };
+  }
   if (options.test_adverts) adverts = std::make_unique<TestAdverts>(*this, parts_->store);
   // It carries its call-back in a field, where the notice doesn't look for one.
   navigator.showCardInfo = [this](const Navigator::CardInfo& card) { showNotOpenYet(card.on_close); };

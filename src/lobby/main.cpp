@@ -12,6 +12,7 @@ static lobby::Client::Options optionsOf(const std::vector<std::string>& words) {
       {"--server", [&](const std::string& value) { options.server = value; }},
       {"--analytics", [&](const std::string& value) { options.analytics = value; }},
       {"--replay", [&](const std::string& value) { options.replay = value; }},
+      {"--subscriptions", [&](const std::string& value) { options.test_subscriptions = value == "test"; }},
       {"--adverts", [&](const std::string& value) { options.test_adverts = value == "test"; }},
   };
   for (std::size_t i = 0; i < words.size(); i += 2) {

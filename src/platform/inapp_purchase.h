@@ -41,6 +41,21 @@ struct InappPlatformCapabilities {
   };
 };
 
+// One that runs, as the game server tells it
+struct InappSubscription {
+  InappSubscription(std::string platform_id, const runtime::Record& data);
+
+  std::string platform_id;  // the store's
+  std::string sku_id;
+  std::uint32_t period_days;
+  double period_end_date;      // Unix time in milliseconds
+  double period_end_gametime;  // in seconds
+  bool pending_cancel;         // it ends with its period
+  bool deposit_required;
+};
+
+enum class InappSubscriptionAction { CREATE, RESUME, CANCEL };
+
 std::string formatDisplayPrice(double price_x100);  // "0.99 $"
 
 }  // namespace platform

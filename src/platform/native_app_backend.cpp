@@ -175,8 +175,10 @@ NativeAppBackend::Bought NativeAppBackend::confirmed(Bought answer,
 
 std::uint32_t NativeAppBackend::inappCapabilities() const {
   using Can = InappPlatformCapabilities;
-  return appPlatform_ == ApplicationPlatform::STEAM ? Can::PRICE_TIERS_SUPPORTED | Can::REQUIRES_BOOTSTRAP
-                                                    : Can::HAS_CANCEL_NOTIFICATION;
+  const std::uint32_t subscriptions = subscriptionAction ? Can::HAS_SUBSCRIPTIONS : 0;
+  return subscriptions |
+         (appPlatform_ == ApplicationPlatform::STEAM ? Can::PRICE_TIERS_SUPPORTED | Can::REQUIRES_BOOTSTRAP
+                                                     : Can::HAS_CANCEL_NOTIFICATION);
 }
 
 // Analytics

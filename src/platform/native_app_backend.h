@@ -61,6 +61,11 @@ class NativeAppBackend {
   void purchaseItem(std::function<void(const runtime::Record& receipt)> answer, const InappSKU& sku,
                     const InappPurchaseAttachment& attachment);
   std::uint32_t inappCapabilities() const;
+  // Starts a subscription to a product, or changes one by the store's own id for it. The answer is that id;
+  // none: nothing has changed. Only where the store sells subscriptions.
+  using Subscribed = std::function<void(const std::string* id)>;
+  std::function<void(InappSubscriptionAction action, const std::string& id, Subscribed answer)>
+      subscriptionAction;
 
   // Analytics
   void trackAnalyticsEvent(const std::optional<std::string>& category, const std::string& action,

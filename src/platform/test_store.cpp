@@ -88,11 +88,15 @@ std::string TestStore::nameOf(const Record& product) const {
 }
 
 void TestStore::purchase(const std::string& product, const std::string& payload, const Answer& answer) {
+  ask(product, answer, [=, this] { pay(product, payload, answer); });
+}
+
+void TestStore::ask(const std::string& product, const Answer& answer, const std::function<void()>& buy) {
   if (!device_.alert) return answer(nullptr);
   const std::string title(language_.tr("ПРОБНЫЙ МАГАЗИН", "TEST STORE"));
   if (!prices_) {
     return fetchPrices([=, this] {
-      if (prices_) return purchase(product, payload, answer);
+      if (prices_) return ask(product, answer, buy);
       device_.alert({title,
                      std::string(language_.tr("Магазин закрыт: игровой сервер запущен без него.",
                                               "The store is closed: the game server runs without it.")),
@@ -102,19 +106,30 @@ void TestStore::purchase(const std::string& product, const std::string& payload,
   }
   for (const Record& entry : (*prices_)["pricelist"]) {
     if (member(entry, "id") != product) continue;
-    device_.alert(
+    return device_.alert(
         {title,
          language_.tr("%1 за %2.\n\nЭто проба: деньги не списываются. Купить?",
                       "%1 for %2.\n\nThis is a test: no money is taken. Do you want to buy it?",
                       {runtime::capitalized(nameOf(entry)), toText(member(entry, "display_price"))}),
          {std::string(language_.tr("НЕТ", "NO")), std::string(language_.tr("КУПИТЬ", "BUY"))},
-         [=, this](int button) {
-           if (button == 0) return answer(nullptr);
-           pay(product, payload, answer);
-         }});
-    return;
+         [answer, buy](int button) { button == 0 ? answer(nullptr) : buy(); }});
   }
   answer(nullptr);
+}
+
+void TestStore::subscribe(InappSubscriptionAction action, const std::string& id, const std::string& payload,
+                          const Answer& answer) {
+  const auto send = [=, this] {
+    const Record change{{"action", static_cast<int>(action)}, {"id", id}, {"payload", payload}};
+    subscribing_ = http_.send({.url = server_ + "store/subscriptions",
+                               .method = "POST",
+                               .headers = {{"Content-Type", "application/json"}},
+                               .body = change.dump()},
+                              [answer](const runtime::HttpAnswer& subscribed) {
+                                answer(subscribed.status == 200 ? &subscribed.body : nullptr);
+                              });
+  };
+  action == InappSubscriptionAction::CREATE ? ask(id, answer, send) : send();
 }
 
 // From here on he has paid.

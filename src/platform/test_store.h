@@ -6,6 +6,7 @@
 #include <map>
 
 #include "core/language.h"
+#include "platform/inapp_purchase.h"
 #include "platform/local_extension.h"
 #include "runtime/http_client.h"
 
@@ -21,6 +22,9 @@ class TestStore {
   // has; none: it couldn't even be written down.
   using Answer = LocalExtension::StoreAnswer;
   void pay(const std::string& product, const std::string& payload, const Answer& answer);
+  // The answer is the subscription's id; none: nothing has changed.
+  void subscribe(InappSubscriptionAction action, const std::string& id, const std::string& payload,
+                 const Answer& answer);
 
  private:
   struct Booking {
@@ -33,6 +37,7 @@ class TestStore {
   void fetchPrices(std::function<void()> then);
   void purchase(const std::string& product, const std::string& payload, const Answer& answer);
   void book(const std::filesystem::path& receipt, std::function<void()> tried);
+  void ask(const std::string& product, const Answer& answer, const std::function<void()>& buy);
   std::string nameOf(const runtime::Record& product) const;
 
   runtime::Application& application_;
@@ -42,7 +47,7 @@ class TestStore {
   const std::string server_;
   const std::filesystem::path folder_;
   runtime::RecordPtr prices_;  // none: the store is closed, or hasn't answered
-  runtime::HttpCall fetching_;
+  runtime::HttpCall fetching_, subscribing_;
   runtime::DelayedCall patience_;
   std::map<std::filesystem::path, Booking> bookings_;  // that the server hasn't confirmed
 };

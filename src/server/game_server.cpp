@@ -65,19 +65,26 @@ void GameServer::take(const HttpServer::ExchangePtr& exchange) {
   } else if (options_.testStore && exchange->path == "/store/prices") {
     exchange->answer(storePrices(rules_).dump());
   } else if (options_.testStore && exchange->path == "/store/payments") {
-    bookPayment(exchange);
+    book(exchange, [this](const Record& payment) {
+      bookPayment(game_, payment);
+      return std::string("booked");
+    });
+  } else if (options_.testStore && exchange->path == "/store/subscriptions") {
+    book(exchange, [this](const Record& change) { return changeSubscription(game_, change); });
   } else {
     exchange->answer("", 404);
   }
 }
 
 // The store may tell a payment as often as it likes, until it hears that it is booked.
-void GameServer::bookPayment(const HttpServer::ExchangePtr& exchange) {
-  const Record payment = Record::parse(exchange->body, nullptr, false);
+void GameServer::book(const HttpServer::ExchangePtr& exchange,
+                      const std::function<std::string(const Record& told)>& change) {
+  const Record told = Record::parse(exchange->body, nullptr, false);
   try {
-    demand(payment.is_object(), "a payment is a record");
-    database.durably([&] { game_.change([&] { server::bookPayment(game_, payment); }); });
-    exchange->answer("booked");
+    demand(told.is_object(), "a payment is a record");
+    std::string answer;
+    database.durably([&] { game_.change([&] { answer = change(told); }); });
+    exchange->answer(std::move(answer));
   } catch (const Refusal& refusal) {
     log_.write(std::string("Refused a payment: ") + refusal.what());
     exchange->answer(refusal.what(), 400);

@@ -35,7 +35,8 @@ class GameServer {
 
  private:
   void take(const HttpServer::ExchangePtr& exchange);
-  void bookPayment(const HttpServer::ExchangePtr& exchange);
+  void book(const HttpServer::ExchangePtr& exchange,
+            const std::function<std::string(const runtime::Record& told)>& change);
   Sessions::Login login(const runtime::Record& authentication);
   void request(const std::string& player, const runtime::Record& data);
   bool mayHear(const std::string& player, const std::string& channel);

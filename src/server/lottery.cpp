@@ -68,12 +68,13 @@ Record drawLotterySlots(Game& game, Player& player) {
 }
 
 // Where a prize goes: a resource, by its name in answers, or a field of the record
-static void hand(Player& player, const std::string& prize, const Record& value) {
+static void hand(Game& game, Player& player, const std::string& prize, const Record& value) {
   if (value.is_string()) {
     const std::string card = toText(value);
     const bool isBlack = prize == "black_card";
     if (!isBlack && player.ownsCard(card)) return;  // he has got it since he saw the prizes
     player.user()["inv_items"]["items"][card] = {{"N", 1}, {isBlack ? "L" : "S", 1}};
+    game.chat.tell(player, lobby::ChatMessage::TYPE_LOTTERYBIGWIN, {value});
     return;
   }
   static constexpr std::pair<std::string_view, const char*> resources[] = {{"emeralds", "hardcurrency"},
@@ -108,7 +109,7 @@ Record spinLottery(Game& game, Player& player) {
   std::uint32_t roll = game.pick(all);
   auto won = slots.items().begin();
   for (; roll >= chanceOf(won.key()); ++won) roll -= chanceOf(won.key());
-  hand(player, won.key(), won.value());
+  hand(game, player, won.key(), won.value());
 
   Record answer{{"prize_type", won.key()},
                 {"prize_value", won.value()},

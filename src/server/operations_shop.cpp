@@ -136,6 +136,8 @@ static Record showLottery(const Request& request) {
 
 static Record spin(const Request& request) { return spinLottery(request.game, request.player()); }
 
+static Record fetchSubscriptions(const Request& request) { return subscriptionsOf(request.player()); }
+
 static Record watchVideo(const Request& request) {
   startVideo(request.player(), toText(request["type"]));
   return Record::object();
@@ -154,9 +156,13 @@ static Record crackEgg(const Request& request) {
 }
 
 static constexpr OperationRow rows[] = {
-    {"shop.purchase", purchase},          {"user.poll_pending_transactions", deliver},
-    {"misc: pickup_dragonegg", crackEgg}, {"misc: generate_lottery_slots", showLottery},
-    {"misc: spin_lottery", spin},         {"misc: rewads_start_playback", watchVideo},
+    {"shop.purchase", purchase},
+    {"user.poll_pending_transactions", deliver},
+    {"user.fetch_inapp_subscriptions", fetchSubscriptions},
+    {"misc: pickup_dragonegg", crackEgg},
+    {"misc: generate_lottery_slots", showLottery},
+    {"misc: spin_lottery", spin},
+    {"misc: rewads_start_playback", watchVideo},
 };
 const std::span<const OperationRow> shopOperations = rows;
 

@@ -193,6 +193,20 @@ bool Player::vip() const {
   return toNumber(member(session(), "vip_ends_ms")) + bonus > now;
 }
 
+void Player::renewSubscription() {
+  if (!member(record, "subscription").is_object()) return;
+  Record& subscription = record["subscription"];
+  double ends = toNumber(subscription["ends_ms"]);
+  const double period = std::max(1.0, toNumber(subscription["period_days"])) * day;
+  if (ends <= now && subscription["pending_cancel"] == true) {
+    record.erase("subscription");
+    return;
+  }
+  if (ends <= now) ends += period * (std::floor((now - ends) / period) + 1);
+  subscription["ends_ms"] = ends;
+  session()["vip_ends_ms"] = std::max(ends, toNumber(member(session(), "vip_ends_ms")));
+}
+
 double Player::prolongVip(std::uint32_t days) {
   double ends = toNumber(member(session(), "vip_ends_ms"));
   if (ends < now) {  // bonus days follow it once
@@ -224,6 +238,7 @@ std::optional<std::uint32_t> Player::clanBuilding(const std::string& building) c
 // Times of the kingdom: an entry's "U" ends an upgrade, "T" a mine's work or a chest's lock.
 
 void Player::settle() {
+  renewSubscription();
   const auto ended = [this](const Record& time) {
     return toNumber(time) > 0 && now + clockFault >= toNumber(time) * 1000;
   };

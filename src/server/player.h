@@ -80,6 +80,8 @@ class Player {
 
   // Standing
   bool vip() const;
+  // A period that has ended is followed by the next one, unless the subscription was cancelled.
+  void renewSubscription();
   double prolongVip(std::uint32_t days);  // gives its new end, in milliseconds of his game clock
   std::uint32_t league() const;
   std::int32_t rate(std::int32_t gain);  // what he really gains; he may rise into the next league

@@ -61,6 +61,60 @@ std::vector<std::string> drawBooster(Game& game, const std::string& booster) {
   return cards;
 }
 
+// Who has paid, by what goes with each purchase
+static Player& payerOf(Game& game, const Record& told) {
+  const std::vector<std::string> payload = runtime::split(toText(member(told, "payload")), ";");
+  demand(payload.size() == 4, "a payment of nobody");
+  return game.player(payload[0] + "@" + payload[1]);
+}
+
+// Subscriptions
+
+std::string changeSubscription(Game& game, const Record& change) {
+  using Action = platform::InappSubscriptionAction;
+  Player& player = payerOf(game, change);
+  const auto action = static_cast<Action>(runtime::toInteger(member(change, "action")));
+  const std::string id = toText(member(change, "id"));
+  Record& subscription = player.record["subscription"];
+  if (action == Action::CREATE) {
+    const Record& products = member(*game.rules.variables.inapp_pricelist, subscriptions);
+    const std::size_t point = id.find('.');
+    const std::size_t place =
+        point == std::string::npos ? products.size() : toUnsigned(Record(id.substr(point + 1)));
+    demand(subscription.is_null() && place < products.size() &&
+               id == std::string(subscriptions) + "." + std::to_string(place),
+           "no such subscription");
+    const std::uint32_t days = toUnsigned(member(products[place], "amount"));
+    subscription = {{"id", "sub" + std::to_string(static_cast<std::int64_t>(player.now))},
+                    {"item_id", id},
+                    {"period_days", days},
+                    {"ends_ms", player.now + days * 86400e3},
+                    {"pending_cancel", false}};
+  } else {
+    demand(subscription.is_object() && subscription["id"] == id, "no such subscription");
+    subscription["pending_cancel"] = action == Action::CANCEL;
+  }
+  player.renewSubscription();
+  return toText(subscription["id"]);
+}
+
+Record subscriptionsOf(const Player& player) {
+  Record answer{{"subscriptions", Record::object()}};
+  const Record& subscription = member(player.record, "subscription");
+  if (subscription.is_object()) {
+    const double ends = toNumber(subscription["ends_ms"]);
+    answer["subscriptions"][toText(subscription["id"])] = {
+        {"item_id", subscription["item_id"]},
+        {"period_days", subscription["period_days"]},
+        {"period_end_gametime_ms", ends},
+        {"period_end_unixtime_ms", ends + toNumber(member(player.user(), "reg_date"))},
+        {"pending_cancel", subscription["pending_cancel"]}};
+  }
+  const Record& vip = member(player.session(), "vip_ends_ms");
+  if (toNumber(vip) > player.now) answer["vip_ends_ms"] = vip;
+  return answer;
+}
+
 // Videos
 
 static constexpr char watchedVideo[] = "video";
@@ -101,9 +155,7 @@ void bookPayment(Game& game, const Record& told) {
   if (game.database.find(Database::Table::payments, id)) return;
   const bool isVideo = product == watchedVideo;
   demand(isVideo || !productOf(game.rules, product).entry.is_null(), "no such product");
-  const std::vector<std::string> payload = runtime::split(toText(member(told, "payload")), ";");
-  demand(payload.size() == 4, "a payment of nobody");
-  Player& player = game.player(payload[0] + "@" + payload[1]);
+  Player& player = payerOf(game, told);
   Record payment{{"id", id}, {"product", product}, {"time", player.now}};
   if (isVideo) payment["goods"] = rewardOf(player, id);
   player.record["payments"].push_back(std::move(payment));

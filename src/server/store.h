@@ -9,6 +9,10 @@ namespace server {
 // All products with their prices, as stores list them
 runtime::Record storePrices(const Rules& rules);
 
+// Starts, resumes or cancels a subscription to VIP, as the store tells it, and gives its id. One at a time.
+std::string changeSubscription(Game& game, const runtime::Record& change);
+runtime::Record subscriptionsOf(const Player& player);  // as clients read them
+
 // A video that he may watch for a reward: emeralds, catalysts, scrolls, bosscoins or raids. It has to be told
 // as a payment for the product "video" within ten minutes. He has only so many points for that.
 void startVideo(Player& player, const std::string& type);

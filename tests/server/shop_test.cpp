@@ -23,14 +23,15 @@ struct ShopTest : GameFixture {
     return ask(anna(), "shop.purchase", std::move(data));
   }
   // As the test store does: status and body
-  std::pair<int, std::string> pay(const Record& payment) {
+  std::pair<int, std::string> tell(const std::string& path, const Record& what) {
     std::optional<runtime::HttpAnswer> answer;
-    const runtime::HttpCall call = anna().http.send(
-        {.url = server->address() + "/store/payments", .method = "POST", .body = payment.dump()},
-        [&](runtime::HttpAnswer given) { answer = std::move(given); });
+    const runtime::HttpCall call =
+        anna().http.send({.url = server->address() + path, .method = "POST", .body = what.dump()},
+                         [&](runtime::HttpAnswer given) { answer = std::move(given); });
     EXPECT_TRUE(until([&] { return answer.has_value(); }));
     return {answer->status, answer->body};
   }
+  std::pair<int, std::string> pay(const Record& payment) { return tell("/store/payments", payment); }
   Record payment(const char* id, const char* product, const char* payload = "se;anna;USD;0") {
     return {{"id", id}, {"product", product}, {"payload", payload}};
   }
@@ -205,4 +206,38 @@ TEST_F(ShopTest, RewardsOnlyVideosThatItHasLetBegin) {
   clock->advance(11 * 60e3);
   clients.clear();
   EXPECT_EQ(pay(payment("v4", "video")).first, 400) << "too late";
+}
+
+TEST_F(ShopTest, RenewsASubscriptionUntilItIsCancelled) {
+  anna();
+  const double day = 86400e3;
+  const auto change = [&](int action, const std::string& id) {
+    const Record told{{"action", action}, {"id", id}, {"payload", "se;anna;USD;499"}};
+    return tell("/store/subscriptions", told);
+  };
+  const auto fetch = [&] { return ask(anna(), "user.fetch_inapp_subscriptions"); };
+  const auto hasNothing = [&] {
+    const Record answer = fetch();
+    return answer["subscriptions"].empty() && !answer.contains("vip_ends_ms");
+  };
+  const auto wait = [&](double days) {
+    clock->advance(days * day);
+    clients.clear();
+  };
+  EXPECT_TRUE(hasNothing());
+  for (const char* id : {"vip.7", "emeralds.0", "vip"}) EXPECT_EQ(change(0, id).first, 400) << id;
+  const auto [status, id] = change(0, "vip.0");
+  EXPECT_EQ(status, 200);
+  EXPECT_EQ(change(0, "vip.0").first, 400) << "one at a time";
+  EXPECT_NEAR(double(fetch()["vip_ends_ms"]), 30 * day, 60e3);
+  wait(40);
+  EXPECT_NEAR(double(fetch()["subscriptions"][id]["period_end_gametime_ms"]), 60 * day, 60e3);
+  EXPECT_EQ(change(2, "another").first, 400);
+  EXPECT_EQ(change(2, id).first, 200);
+  EXPECT_EQ(fetch()["subscriptions"][id]["pending_cancel"], true);
+  EXPECT_EQ(change(1, id).first, 200);
+  EXPECT_EQ(change(2, id).first, 200);
+  EXPECT_TRUE(fetch().contains("vip_ends_ms")) << "he has paid for it";
+  wait(21);
+  EXPECT_TRUE(hasNothing());
 }

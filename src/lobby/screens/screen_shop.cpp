@@ -5,10 +5,20 @@
 
 namespace lobby {
 
+using Action = platform::InappSubscriptionAction;
+
 Screen_Shop::Screen_Shop(Gui& gui) : Screen(gui, "asset_dlg_shop") {
   for (Slot& slot : wg_slots_) {
-    slot.btn_buy.onClick([this, &slot] { on_purchase_click_fn_(*slot.sku, *slot.price); });
+    slot.btn_buy.onClick([this, &slot] {
+      if (slot.price) return on_purchase_click_fn_(*slot.sku, *slot.price);
+      on_sub_action_fn_(Action::CREATE, slot.product);
+    });
     slot.btn_info.onClick([this, &slot] { on_item_info_click_fn_(*slot.sku); });
+  }
+  for (const auto& [name, action] :
+       {std::pair("btn_cancel_sub", Action::CANCEL), {"btn_resume", Action::RESUME}}) {
+    wg_subscription_.button(name).onClick(
+        [this, action = action] { on_sub_action_fn_(action, active_subscription_); });
   }
 }
 
@@ -60,7 +70,7 @@ const std::vector<std::string>& Screen_Shop::idsOf(ShopItemType category) const 
 
 void Screen_Shop::showGoods(const std::vector<std::string>& ids) {
   booster_for_tutorial = nullptr;
-  wg_vip_.visible = false;
+  wg_vip_.visible = wg_subscription_.visible = false;
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     Slot& slot = wg_slots_[i];
     slot.slot.visible = i < ids.size();
@@ -69,24 +79,67 @@ void Screen_Shop::showGoods(const std::vector<std::string>& ids) {
     ASSERT(price != session_->server_vars.shop_pricelist.end(),
            ("item not found in shop_pricelist: " + ids[i]).c_str());
     slot.price = &price->second;
-    slot.sku = session_->items.find(ids[i]);
-    ASSERT(slot.sku, ids[i].c_str());
-    slot.lbl_iteminfo.setText(slot.sku->name);
+    const InventorySKU* sku = session_->items.find(ids[i]);
+    ASSERT(sku, ids[i].c_str());
+    show(slot, *sku);
+    slot.btn_buy.setText(gui.language.tr("ПОЛУЧИТЬ", "PURCHASE"));
+    slot.wg_price_inapp.visible = false;
     slot.wg_coins.visible = slot.price->currency == CurrencyType::CURRENCY_COINS;
     slot.wg_price_hard.visible = !slot.wg_coins.visible;
     (slot.wg_coins.visible ? slot.lbl_coins : slot.lbl_emeralds).setText(std::to_string(slot.price->price));
-    slot.slot.replaceChildUnder(icons_->getIcon(*slot.sku, 170, 170, nullptr, true), "wg_icon", slot.btn_buy,
-                                29, 32);
     if (!booster_for_tutorial) booster_for_tutorial = &slot.btn_buy;
   }
 }
 
+void Screen_Shop::show(Slot& slot, const InventorySKU& sku) {
+  slot.sku = &sku;
+  slot.lbl_iteminfo.setText(sku.name);
+  slot.slot.replaceChildUnder(icons_->getIcon(sku, 170, 170, nullptr, true), "wg_icon", slot.btn_buy, 29, 32);
+}
+
 void Screen_Shop::showVip(double ends) {
   wg_vip_.visible = true;
+  wg_subscription_.visible = false;
   for (Slot& slot : wg_slots_) slot.slot.visible = false;
   wg_vip_.textField("lbl_desc").setText(session_->items.vipDescription(session_->server_vars));
   wg_vip_.textField("lbl_period_end")
       .setText(core::FormatLongDate(gui.language, ends) + "\n" + core::FormatShortTime(gui.language, ends));
+}
+
+void Screen_Shop::showSubscriptions(const std::vector<platform::InappSKU>& products,
+                                    const platform::InappSubscription* active, SubAction on_sub_action_fn) {
+  on_sub_action_fn_ = std::move(on_sub_action_fn);
+  resetCategory();
+  active_cat_ = ShopItemType::CATEGORY_VIP;
+  SetDisplayObjectSelectionState(*buttons_by_category[static_cast<std::size_t>(*active_cat_)], true);
+  wg_vip_.visible = false;
+  wg_subscription_.visible = active != nullptr;
+  const auto& ids = session_->items.vips;
+  for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
+    Slot& slot = wg_slots_[i];
+    slot.slot.visible = !active && i < ids.size() && i < products.size();
+    if (!slot.slot.visible) continue;
+    slot.price = nullptr;
+    slot.product = products[i].id;
+    show(slot, *session_->items.find(ids[i]));
+    slot.lbl_iteminfo.setText(products[i].title);  // its period may be another than that of the item
+    slot.btn_buy.setText(gui.language.tr("ПОДПИСКА", "SUBSCRIBE"));
+    slot.wg_coins.visible = slot.wg_price_hard.visible = false;
+    slot.wg_price_inapp.visible = true;
+    slot.slot.textField("wg_price_inapp.lbl_price").setText(products[i].display_price);
+  }
+  if (!active) return;
+  active_subscription_ = active->platform_id;
+  const double ends = active->period_end_date;
+  wg_subscription_.textField("lbl_sub_desc").setText(session_->items.vipDescription(session_->server_vars));
+  wg_subscription_.textField("lbl_period_end")
+      .setText(core::FormatLongDate(gui.language, ends) + "\n" + core::FormatShortTime(gui.language, ends));
+  wg_subscription_.displayObject("btn_cancel_sub").visible = !active->pending_cancel;
+  wg_subscription_.displayObject("btn_resume").visible = active->pending_cancel;
+  TextField& lbl_bonus_days = wg_subscription_.child("lbl_bonus_days");
+  const std::uint32_t days = session_->user.vipBonusDays();
+  lbl_bonus_days.visible = days > 0;
+  lbl_bonus_days.setText(gui.language.tr("Бонусных дней: %1", "Bonus days: %1", {days}));
 }
 
 }  // namespace lobby

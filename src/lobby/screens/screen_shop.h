@@ -9,6 +9,7 @@
 #include "lobby/data/game_session.h"
 #include "lobby/dialogs/item_icons.h"
 #include "lobby/screens/screen.h"
+#include "platform/inapp_purchase.h"
 
 namespace lobby {
 
@@ -25,6 +26,11 @@ class Screen_Shop : public Screen {
   // The category that is open already stays as it is, except for a VIP account: one that runs, until that
   // Unix time in milliseconds, takes the place of the goods.
   void activateCategory(ShopItemType category, std::optional<double> generic_vip_ends = {});
+  // The same for a store that sells VIP as a subscription: the one that runs, or the products, each for the
+  // item at its place
+  using SubAction = std::function<void(platform::InappSubscriptionAction action, const std::string& id)>;
+  void showSubscriptions(const std::vector<platform::InappSKU>& products,
+                         const platform::InappSubscription* active, SubAction on_sub_action_fn);
   void resetCategory();  // the next one is built anew in any case
   std::optional<ShopItemType> activeCategory() const { return active_cat_; }
 
@@ -38,18 +44,23 @@ class Screen_Shop : public Screen {
     Symbol& slot;
     TextField& lbl_iteminfo = slot.child("lbl_iteminfo");
     DisplayObject &wg_coins = slot.child("wg_coins"), &wg_price_hard = slot.child("wg_price_hard");
+    DisplayObject& wg_price_inapp = slot.child("wg_price_inapp");
     TextField &lbl_coins = slot.child("wg_coins.lbl_price"),
               &lbl_emeralds = slot.child("wg_price_hard.lbl_price");
     Button &btn_buy = slot.child("btn_buy"), &btn_info = slot.child("btn_info");
     const InventorySKU* sku = nullptr;
-    const ShopPricelistEntry* price = nullptr;
+    const ShopPricelistEntry* price = nullptr;  // none: it is a subscription
+    std::string product = {};
   };
   const std::vector<std::string>& idsOf(ShopItemType category) const;
   void showGoods(const std::vector<std::string>& ids);
+  void show(Slot& slot, const InventorySKU& sku);
   void showVip(double ends);
 
   std::array<Slot, 3> wg_slots_ = children("wg_slot");
-  Symbol& wg_vip_ = child("wg_vip");
+  Symbol &wg_vip_ = child("wg_vip"), &wg_subscription_ = child("wg_subscription");
+  std::string active_subscription_;
+  SubAction on_sub_action_fn_;
   std::optional<ShopItemType> active_cat_;
   const GameSession* session_ = nullptr;
   ItemIcons* icons_ = nullptr;

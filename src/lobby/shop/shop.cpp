@@ -29,6 +29,8 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
   client_.track.ScreenView("shop");
   // Whoever ran short of coins in here was led out and comes in again: both who wait hear when he leaves.
   on_close_.insert(on_close_.begin(), on_close);
+  sells_subscriptions_ =
+      client_.device.inappCapabilities() & platform::InappPlatformCapabilities::HAS_SUBSCRIPTIONS;
   Screen_Shop& screen = client_.screens.screen_shop();
   client_.frame.onClick(screen.btn_back, [this] { leave(); });
   for (std::size_t i = 0; i < screen.buttons_by_category.size(); ++i) {
@@ -66,6 +68,7 @@ static std::vector<std::string> packagesFor(const GameSession& session) {
 }
 
 void Shop::activateCategory(ShopItemType category) {
+  if (category == ShopItemType::CATEGORY_VIP && sells_subscriptions_) return showSubscriptions();
   Screen_Shop& screen = client_.screens.screen_shop();
   User& user = client_.session->user;
   std::optional<double> vipEnds;  // Unix time
@@ -74,6 +77,36 @@ void Shop::activateCategory(ShopItemType category) {
   }
   if (category == ShopItemType::CATEGORY_PACKS) screen.packs_category = packagesFor(*client_.session);
   screen.activateCategory(category, vipEnds);
+}
+
+// Subscriptions. The server keeps them, and only the first one counts.
+
+void Shop::showSubscriptions() {
+  client_.requests.modalServerRequest(
+      "user.fetch_inapp_subscriptions", Record::object(), [this](const RecordPtr& answer) {
+        if (!answer) return activateCategory(ShopItemType::CATEGORY_BOOSTERS);
+        std::optional<platform::InappSubscription> active;
+        if (const Record& all = member(*answer, "subscriptions"); all.is_object() && !all.empty()) {
+          active.emplace(all.begin().key(), all.begin().value());
+        }
+        const Record& ends = member(*answer, "vip_ends_ms");
+        client_.session->user.adjustVipStatus(
+            ends.is_null() ? std::nullopt : std::optional(runtime::toNumber(ends) * 0.001));
+        client_.screens.screen_shop().showSubscriptions(
+            client_.prices->category("vip"), active ? &*active : nullptr,
+            [this](auto action, const std::string& id) { subscribe(action, id); });
+      });
+}
+
+void Shop::subscribe(platform::InappSubscriptionAction action, const std::string& id) {
+  client_.device.subscriptionAction(action, id, [this, action](const std::string* subscription) {
+    if (!subscription || subscription->empty()) return;
+    using Action = platform::InappSubscriptionAction;
+    client_.track.CustomEvent(action == Action::CREATE   ? Metric::VIPSUB_CREATED
+                              : action == Action::CANCEL ? Metric::VIPSUB_CANCELLED
+                                                         : Metric::VIPSUB_RESUMED);
+    showSubscriptions();
+  });
 }
 
 void Shop::takeOffShelf(const std::string& package) {

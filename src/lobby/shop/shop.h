@@ -2,6 +2,7 @@
 #pragma once
 
 #include "lobby/navigator.h"
+#include "platform/inapp_purchase.h"
 #include "runtime/record.h"
 
 namespace lobby {
@@ -18,6 +19,8 @@ class Shop {
  private:
   void leave();
   void activateCategory(ShopItemType category);
+  void showSubscriptions();
+  void subscribe(platform::InappSubscriptionAction action, const std::string& id);
   void purchase(const InventorySKU& sku, const ShopPricelistEntry& price);
 
   // What each kind of goods brings
@@ -33,6 +36,7 @@ class Shop {
   void lookForChest(const runtime::RecordPtr& answer);
 
   Client& client_;
+  bool sells_subscriptions_ = false;       // VIP, in this visit
   std::vector<Navigator::Done> on_close_;  // of all whose visit hasn't ended; there are two when he ran short
 };
 
