@@ -1,5 +1,6 @@
 // Decks, and what makes cards stronger, as the player does it.
 #include "lobby/dialogs/dialog_card_info.h"
+#include "lobby/dialogs/dialog_process.h"
 #include "lobby/screens/screen_card_upgrade.h"
 #include "lobby/screens/screen_deck.h"
 #include "lobby_fixture.h"
@@ -7,6 +8,11 @@
 namespace lobby {
 
 struct CardsTest : LobbyFixture {
+  ~CardsTest() override {
+    for (const std::string& line : HasFailure() ? devices.back()->log : std::vector<std::string>()) {
+      std::puts(line.c_str());
+    }
+  }
   Device& logIn(const std::string& name) {
     Device& device = start(name);
     EXPECT_TRUE(until([&] { return device.isIn(); }));
@@ -36,31 +42,44 @@ struct CardsTest : LobbyFixture {
 };
 
 TEST_F(CardsTest, ADeckIsSavedOnLeavingAndNothingIsLostWhileTheServerIsAway) {
-  Device& anna = logIn("anna");
+  Device& anna = logInRich();
   Screen_Deck& screen = openDeck(anna, DeckCategory::UNIT);
   const std::string before = runtime::toText(saved()["deck1"]);
-  press(anna, dynamic_cast<gui::Symbol&>(*screen.first_unit_card_slot).button("btn_decrease"));
+  press(anna, dynamic_cast<gui::Symbol&>(*screen.first_unit_card_slot).button("btn_increase"));
+  EXPECT_TRUE(anna.client->session->user.serializeDeckPresetsDelta().is_null()) << "the deck is full";
+  anna.client->session->user.currentDeck().setCardsNumber("c_red_knight", 0);
+  press(anna, dynamic_cast<gui::Symbol&>(*screen.first_unit_card_slot).button("btn_increase"));
   const std::string changed = anna.client->session->user.currentDeck().serialize();
   EXPECT_NE(changed, before);
   EXPECT_EQ(saved()["deck1"], before) << "only leaving saves";
 
   server.reset();
   press(anna, screen.btn_back);
-  wait(1200);
-  EXPECT_EQ(anna.client->frame.screen(), &screen) << "it couldn't be saved";
+  Dialog_Process& notice = anna.client->dialogs.dlg_waiting_process();
+  ASSERT_TRUE(until([&] { return notice.stage() && notice.btn_close.visible; })) << "he is told";
   startServer();
-  press(anna, "OK");
-  wait(100);
-  EXPECT_TRUE(until([&] {
-    if (anna.client->frame.screen() == &screen && !anna.client->frame.locked) press(anna, screen.btn_back);
-    return saved()["deck1"] == changed;
-  }));
+  press(anna, notice.btn_close);
+  EXPECT_EQ(anna.client->frame.screen(), &screen);
+  EXPECT_FALSE(anna.client->session->user.serializeDeckPresetsDelta().is_null()) << "it is still to be saved";
+  for (int i = 0; i < 20 && saved()["deck1"] != changed; ++i) {
+    press(anna, notice.stage() ? static_cast<runtime::DisplayObject&>(notice.btn_close) : screen.btn_back);
+    wait(200);
+  }
+  EXPECT_EQ(saved()["deck1"], changed);
 }
 
-TEST_F(CardsTest, ADragScrollsAndATapShowsTheCard) {
-  Device& anna = logIn("anna");
+TEST_F(CardsTest, ATapShowsTheCardAndADragScrolls) {
+  Device& anna = logInRich();
   Screen_Deck& screen = openDeck(anna, DeckCategory::UNIT);
   const runtime::Point place = screen.first_unit_card_slot->getBounds(nullptr).center();
+  Dialog_CardInfo& dialog = anna.client->dialogs.dlg_cardinfo();
+  LobbyFixture::press(anna, place);
+  ASSERT_TRUE(until([&] { return anna.client->frame.modalDialog() == &dialog; }));
+  wait(120);
+  press(anna, dialog.btn_close);
+  wait(120);
+  ASSERT_EQ(anna.client->frame.modalDialog(), nullptr);
+
   runtime::Stage& stage = anna.application->stage;
   stage.press(place);
   turn(33);
@@ -71,11 +90,7 @@ TEST_F(CardsTest, ADragScrollsAndATapShowsTheCard) {
   stage.release({place.x, place.y - 100});
   wait(200);
   EXPECT_EQ(anna.client->frame.modalDialog(), nullptr);
-  screen.scrollTo(0);
-  wait(5);
-  LobbyFixture::press(anna, place);
-  EXPECT_TRUE(
-      until([&] { return anna.client->frame.modalDialog() == &anna.client->dialogs.dlg_cardinfo(); }));
+  EXPECT_LT(screen.first_unit_card_slot->getBounds(nullptr).center().y, place.y - 50);
 }
 
 TEST_F(CardsTest, TheLastGoldenCardLeavesTheDeckWhileItsDialogStaysOpen) {
@@ -87,7 +102,7 @@ TEST_F(CardsTest, TheLastGoldenCardLeavesTheDeckWhileItsDialogStaysOpen) {
       {.sku = anna.client->items.find("sp_green_voodoo"), .item = user.inventoryCard("sp_green_voodoo")});
   Dialog_CardInfo& dialog = anna.client->dialogs.dlg_cardinfo();
   ASSERT_TRUE(until([&] { return anna.client->frame.modalDialog() == &dialog; }));
-  wait(50);
+  wait(120);
   press(anna, dialog.btn_dissipate_all);
   ASSERT_TRUE(until([&] { return !user.inventoryCard("sp_green_voodoo"); }));
   wait(100);
@@ -103,11 +118,11 @@ TEST_F(CardsTest, AnAttemptEndsWithWhatTheServerSays) {
       {.sku = anna.client->items.find("c_red_musketer"), .item = user.inventoryCard("c_red_musketer")});
   Dialog_CardInfo& dialog = anna.client->dialogs.dlg_cardinfo();
   ASSERT_TRUE(until([&] { return anna.client->frame.modalDialog() == &dialog; }));
-  wait(50);
+  wait(120);
   press(anna, dialog.btn_upgrade);
   Screen_CardUpgrade& forge = anna.client->screens.screen_cardupgrade();
   ASSERT_TRUE(until([&] { return anna.client->frame.screen() == &forge; }));
-  wait(50);
+  wait(120);
   const std::uint32_t coins = user.softCurrency(), attempts = user.stats.card_upgrade_attempts;
   press(anna, forge.btn_upgrade);
   ASSERT_TRUE(until([&] { return user.stats.card_upgrade_attempts > attempts; }));

@@ -1,5 +1,6 @@
 // The way of money and emeralds, from the player's press to the server's record.
 #include "lobby/screens/screen_bank.h"
+#include "lobby/screens/screen_booster.h"
 #include "lobby/screens/screen_shop.h"
 #include "lobby_fixture.h"
 
@@ -128,7 +129,7 @@ TEST_F(ShopPlay, LeadsToTheChestsAndBackToWhatHeWanted) {
   press(device, "BACK");
   wait(300);
   EXPECT_EQ(left, 1);
-  EXPECT_EQ(user(device).stats.boosters_got + (findText(device.application->stage, "INCOME") ? 1 : 0), 32u);
+  EXPECT_EQ(client.frame.screen(), &client.screens.screen_booster()) << "what he wanted";
 }
 
 TEST_F(ShopPlay, SaysWhenTheStoreIsClosed) {

@@ -37,6 +37,10 @@ void Dialog_CardInfo::fillup(ItemIcons& icons, GameSession& session, const Shown
     fillupSpecial(dynamic_cast<const InventorySpecialCard*>(shown.item), shown);
   }
   if (shown.disable_upgrade) btn_upgrade.visible = lbl_upgrade_caution_.visible = false;
+  // The description takes the place of what isn't there.
+  const bool isAlone = !upgraded_card_mode && !wg_skill_.visible && !wg_dissipation_.visible;
+  wg_description_.resize({wg_description_.size().x, isAlone ? 304.0 : 138.0});
+  lbl_carddescription_.resize(lbl_carddescription_.style().boxWidth, isAlone ? 292 : 126);
   fillupLimit(shown);
   const runtime::Rectangle place = wg_card.getBounds(this);
   replaceChildUnder(icons.getIcon(shown.sku, place.width, place.height, shown.item, true), "wg_icon",

@@ -1,6 +1,7 @@
 // One card: what it can do, how strong the player's own is, and what may be improved.
 #pragma once
 
+#include "gui/panel.h"
 #include "lobby/data/game_session.h"
 #include "lobby/dialogs/item_icons.h"
 #include "lobby/dialogs/view.h"
@@ -51,6 +52,7 @@ class Dialog_CardInfo : public Symbol {
                 &wg_dissipation_ = child("wg_dissipation"),
                 &wg_skill_place_ = child("wg_skill.wg_skill_place");
   Symbol& wg_skill_ = child("wg_skill");
+  gui::Panel& wg_description_ = child("wg_description");
   std::array<DisplayObject*, 4> wg_elements_{
       &displayObject("wg_element_fire"), &displayObject("wg_element_water"),
       &displayObject("wg_element_earth"), &displayObject("wg_element_air")};
