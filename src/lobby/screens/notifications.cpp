@@ -86,7 +86,7 @@ State secretChest(GameSession& session, Symbol* icon) {
   const auto& unlock = session.secret_chest_unlock_time;
   if (!unlock) return State::finished;
   const bool locked = session.clock.now() <= *unlock;
-  if (icon) icon->textField("lbl_timer").visible = locked;
+  if (icon) icon->displayObject("wg_timer").visible = icon->textField("lbl_timer").visible = locked;
   if (locked) showTimer(session, icon, *unlock);
   return State::shown;
 }
