@@ -277,9 +277,9 @@ void Player::spend(const std::string& name, std::uint32_t amount, lobby::Regener
   lobby::RegeneratingPool pool = this->pool(name);
   const std::uint32_t then = std::min(amount, pool.points(since * 0.001, rate)), rest = amount - then;
   pool.consume(then, since * 0.001, rate);
-  // The client's clock may be a second ahead.
-  demand(rest <= pool.points(now * 0.001, rate) + 1, "not enough points");
-  pool.consume(rest, now * 0.001, rate);
+  const double time = (rest <= pool.points(now * 0.001, rate) ? now : now + clockFault) * 0.001;
+  demand(rest <= pool.points(time, rate), "not enough points");
+  pool.consume(rest, time, rate);
   user()[name + "_extra"] = pool.extra;
   if (pool.regen_start_time) user()[name + "_regen_start_ms"] = *pool.regen_start_time * 1000;
 }

@@ -227,6 +227,18 @@ TEST_F(OperationsTest, PayARaidOnce) {
   EXPECT_EQ(user()["raid_trials"], attempts);
 }
 
+TEST_F(OperationsTest, TakeAPointForEachFieldInHoweverManyCommits) {
+  const core::Cell found{.state = core::Cell::STATE_DISCOVERED};
+  std::uint32_t fields = 0;
+  for (std::uint32_t i = 0; i < 40; ++i) {
+    const std::uint32_t word = core::CellWord::PackCellWithCoords(found.storageValue(), i, 7);
+    fields += !command(anna, "worldmap", "commit_queue",
+                       {{"queue", std::to_string(i) + ";" + std::to_string(word)}, {"expts_used", 1}})
+                   .is_null();
+  }
+  EXPECT_EQ(fields, rules().variables.EXPLORATION_POINTS_CAP);
+}
+
 TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
   using core::Cell, core::CellWord;
   const auto word = [](Cell::Content content, Cell::Encounter encounter, std::uint32_t value,
