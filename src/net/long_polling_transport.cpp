@@ -27,7 +27,10 @@ void LongPollingTransport::poll(Envelope envelope, double patience) {
 void LongPollingTransport::sendLast(const Envelope& envelope) { client_.send(request(envelope)).letGo(); }
 
 runtime::HttpRequest LongPollingTransport::request(const Envelope& envelope) const {
-  runtime::HttpRequest request{.url = envelope.url, .method = "POST", .body = envelope.messages->dump()};
+  runtime::HttpRequest request{.url = envelope.url,
+                               .method = "POST",
+                               .headers = {{"Content-Type", "application/json"}},
+                               .body = envelope.messages->dump()};
   if (!cookies_.empty()) request.headers.emplace("Cookie", cookies_);
   return request;
 }

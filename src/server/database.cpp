@@ -53,6 +53,7 @@ Database::Database(const std::string& file) : file_(file) {
   const int result = sqlite3_open(file.c_str(), &connection);
   connection_ = {connection, sqlite3_close};
   if (result != SQLITE_OK) throw std::runtime_error(file + ": " + sqlite3_errmsg(connection));
+  sqlite3_busy_timeout(connection, 2000);  // others may look into the file
   if (const std::string fault = run("PRAGMA quick_check"); fault != "ok") {
     throw std::runtime_error(file + ": " + fault);
   }
@@ -126,12 +127,12 @@ void Database::save(Table table, const std::string& id, const runtime::Record& r
 }
 
 void Database::change(const std::function<void()>& changes) {
-  run("BEGIN");
+  run("BEGIN IMMEDIATE");  // otherwise nothing waits for a lock that comes later
   try {
     changes();
     run("COMMIT");
   } catch (...) {
-    run("ROLLBACK");
+    if (!sqlite3_get_autocommit(connection_.get())) run("ROLLBACK");  // a full disk has done that
     throw;
   }
 }

@@ -208,9 +208,11 @@ void GameServer::request(const std::string& player, const Record& data) {
         [&] { reply(std::move(answer)); });
   } catch (const Rejection& rejection) {
     reply({{"error", rejection.what()}});
-  } catch (const std::exception& refusal) {
-    log_.write(player + ", " + quote(name) + ": " + refusal.what());
-    reply({{"__error", refusal.what()}, {"__noncritical", true}});
+  } catch (const std::exception& error) {
+    log_.write(player + ", " + quote(name) + ": " + error.what());
+    // What isn't meant for players may name files.
+    const bool refused = dynamic_cast<const Refusal*>(&error) != nullptr;
+    reply({{"__error", refused ? error.what() : "failed"}, {"__noncritical", true}});
   }
 }
 

@@ -13,14 +13,16 @@ namespace server {
 static constexpr int longestPoll = 15000, longestSilence = 30000;  // milliseconds
 static constexpr int deepestNesting = 32;
 static constexpr std::size_t mostSubscriptions = 20, longestChannel = 100;
+static constexpr std::size_t mostMessages = 50, mostWaiting = 8 << 20;  // in a request; bytes for a session
 static constexpr char cookieName[] = "BAYEUX_BROWSER=";
 
 struct Sessions::Session {
   std::string id, player, cookie;
   std::set<std::string> subscriptions = {};
-  std::vector<Record> waiting = {};  // for the next poll
-  std::vector<Record> sent = {};     // not acknowledged yet
-  int answers = 0;                   // to polls
+  std::vector<std::string> waiting = {};  // for the next poll
+  std::vector<std::string> sent = {};     // not acknowledged yet
+  std::size_t bytes = 0;                  // of both
+  int answers = 0;                        // to polls
   HttpServer::ExchangePtr poll = {};
   Record pollReply = {};
   bool replaced = false;  // by a newer login: it ends once it has heard so
@@ -65,6 +67,10 @@ void Sessions::take(const HttpServer::ExchangePtr& exchange) {
     const Record messages = parseMessages(exchange->body);
     if (messages.size() == 1 && member(messages[0], "channel") == "/meta/connect") {
       if (const SessionPtr session = find(messages[0], exchange)) return poll(session, messages[0], exchange);
+    }
+    if (messages.size() > mostMessages) {
+      if (const SessionPtr session = find(messages[0], exchange)) end(session);
+      throw std::runtime_error("too many messages");
     }
     for (const Record& message : messages) {
       try {
@@ -162,6 +168,8 @@ void Sessions::poll(const SessionPtr& session, const Record& message,
   const Record& arrived = member(member(message, "ext"), "ack");
   if (arrived.is_number() && arrived != session->answers) {
     session->waiting.insert(session->waiting.begin(), session->sent.begin(), session->sent.end());
+  } else {
+    for (const std::string& message : session->sent) session->bytes -= message.size();
   }
   session->sent.clear();
   session->poll = exchange;
@@ -173,10 +181,10 @@ void Sessions::poll(const SessionPtr& session, const Record& message,
 
 void Sessions::respond(const SessionPtr& session) {
   session->pollReply["ext"] = {{"ack", ++session->answers}};
-  Record messages = Record::array({std::move(session->pollReply)});
-  for (const Record& message : session->waiting) messages.push_back(message);
+  std::string messages = "[" + session->pollReply.dump();
+  for (const std::string& message : session->waiting) messages += "," + message;
   session->sent = std::exchange(session->waiting, {});
-  leaving(std::exchange(session->poll, nullptr), messages.dump());
+  leaving(std::exchange(session->poll, nullptr), messages + "]");
   if (session->replaced) return end(session);
   wait(session);
 }
@@ -214,8 +222,12 @@ void Sessions::push(const std::string& player, Record data) {
 void Sessions::deliver(const std::string& player, const char* channel, Record data) {
   const auto session = players_.find(player);
   if (session == players_.end()) return;
-  session->second->waiting.push_back({{"channel", channel}, {"data", std::move(data)}});
+  Session& receiver = *session->second;
   addressed_.push_back(session->second);
+  if (receiver.bytes > mostWaiting) return;  // he doesn't fetch it, and will be gone with the next flush
+  const Record message = {{"channel", channel}, {"data", std::move(data)}};
+  receiver.waiting.push_back(message.dump(-1, ' ', false, Record::error_handler_t::replace));
+  receiver.bytes += receiver.waiting.back().size();
 }
 
 void Sessions::publish(const std::string& channel, const Record& data) {
@@ -232,7 +244,13 @@ void Sessions::silence(const std::string& player, const std::string& channel) {
 
 void Sessions::flush() {
   for (const SessionPtr& session : std::exchange(addressed_, {})) {
-    if (session->poll && !session->waiting.empty()) respond(session);
+    if (!sessions_.contains(session->id)) continue;
+    if (session->bytes > mostWaiting) {
+      log_.write(session->player + " doesn't fetch what he has asked for");
+      end(session);
+    } else if (session->poll && !session->waiting.empty()) {
+      respond(session);
+    }
   }
 }
 

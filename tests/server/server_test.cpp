@@ -1,5 +1,9 @@
+#include <sqlite3.h>
+
 #include <filesystem>
 #include <fstream>
+#include <set>
+#include <thread>
 
 #include "game_fixture.h"
 
@@ -100,6 +104,64 @@ TEST_F(ServerTest, SaysWhatItCannotDo) {
   EXPECT_FALSE(*published);
   const auto room = anna.link.subscribeChannel("/chat/x", [](const Record&) { ADD_FAILURE(); });
   EXPECT_FALSE(ask(anna, "time.sync").is_null());
+}
+
+TEST_F(ServerTest, HoldsNoMoreThanItCanServe) {
+  std::string logins = "[";
+  for (int i = 0; i < 1000; ++i) {
+    logins += R"({"channel":"/meta/handshake","ext":{"authentication":{"pid":"se","uid":"a)" +
+              std::to_string(i) + "\"}}},";
+  }
+  logins.back() = ']';
+  EXPECT_EQ(post(logins), "[]");
+  EXPECT_FALSE(server->sessions.online("se@a0"));
+
+  logIn("anna");
+  clients.clear();  // she fetches nothing any more
+  for (int i = 0; i < 100; ++i) {
+    server->sessions.push("se@anna", {{"text", std::string(1 << 20, 'x')}});
+    server->sessions.flush();
+  }
+  EXPECT_FALSE(server->sessions.online("se@anna"));
+}
+
+TEST_F(ServerTest, SpeaksJson) {
+  std::set<std::string> types;
+  server->sessions.leaving = [&](const auto& exchange, std::string answer) {
+    types.insert(exchange->header("Content-Type"));
+    exchange->answer(std::move(answer));
+  };
+  EXPECT_FALSE(ask(logIn("anna"), "time.sync").is_null());
+  EXPECT_THAT(types, testing::ElementsAre("application/json"));
+}
+
+// Another program looks into the file, and a full disk ends a change by itself.
+TEST_F(ServerTest, SharesItsDatabase) {
+  const std::string file = (folder / "server.db").string();
+  server.reset();
+  start({.port = 0, .database = file});
+  Client& anna = logIn("anna");
+  sqlite3* other = nullptr;
+  ASSERT_EQ(sqlite3_open(file.c_str(), &other), SQLITE_OK);
+  const auto run = [&](const char* command) {
+    return sqlite3_exec(other, command, nullptr, nullptr, nullptr);
+  };
+  ASSERT_EQ(run("BEGIN IMMEDIATE"), SQLITE_OK);
+  std::thread release([&] {
+    usleep(200000);
+    run("COMMIT");
+  });
+  EXPECT_FALSE(command(anna, "misc", "practice_reward").is_null());
+  release.join();
+
+  ASSERT_EQ(run("CREATE TRIGGER full BEFORE INSERT ON players "
+                "BEGIN SELECT RAISE(ROLLBACK, 'the disk is full'); END"),
+            SQLITE_OK);
+  EXPECT_TRUE(command(anna, "misc", "practice_reward").is_null());
+  EXPECT_THAT(logged.back(), HasSubstr("the disk is full"));
+  ASSERT_EQ(run("DROP TRIGGER full"), SQLITE_OK);
+  EXPECT_FALSE(command(anna, "misc", "practice_reward").is_null());
+  sqlite3_close(other);
 }
 
 // Whatever comes, it is refused, nothing changes, and the others play on.
