@@ -1,6 +1,8 @@
 #include "core/dates.h"
 
 #include <array>
+#include <chrono>
+#include <cmath>
 #include <ctime>
 
 #include "core/formats.h"
@@ -19,6 +21,37 @@ static constexpr std::array<Text, 12> months{{{"января", "January"},
                                               {"октября", "October"},
                                               {"ноября", "November"},
                                               {"декабря", "December"}}};
+
+static std::chrono::year_month_day dayOf(double unixTime) {
+  return std::chrono::sys_days(std::chrono::days(static_cast<int>(std::floor(unixTime / MS_IN_DAY))));
+}
+
+std::string FormatShortDate(const Language& language, double unixTime) {
+  const std::chrono::year_month_day date = dayOf(unixTime);
+  const auto month = static_cast<unsigned>(date.month()), day = static_cast<unsigned>(date.day());
+  const std::string year = Zeropad(static_cast<std::uint32_t>(static_cast<int>(date.year()) % 100), 2);
+  return language.code() == "ru" ? Zeropad(day, 2) + "." + Zeropad(month, 2) + "." + year
+                                 : std::to_string(month) + "/" + std::to_string(day) + "/" + year;
+}
+
+std::string FormatMediumDate(const Language& language, double unixTime) {
+  static constexpr std::array<Text, 12> shortMonths{{{"янв.", "Jan"},
+                                                     {"февр.", "Feb"},
+                                                     {"мар.", "Mar"},
+                                                     {"апр.", "Apr"},
+                                                     {"мая", "May"},
+                                                     {"июн.", "Jun"},
+                                                     {"июл.", "Jul"},
+                                                     {"авг.", "Aug"},
+                                                     {"сент.", "Sep"},
+                                                     {"окт.", "Oct"},
+                                                     {"нояб.", "Nov"},
+                                                     {"дек.", "Dec"}}};
+  const std::chrono::year_month_day date = dayOf(unixTime);
+  return language.tr("%2 %1 %3 г.", "%1 %2, %3",
+                     {language.tr(shortMonths[static_cast<unsigned>(date.month()) - 1]),
+                      static_cast<unsigned>(date.day()), static_cast<int>(date.year())});
+}
 
 static std::tm localTime(double unixTime) {
   const auto seconds = static_cast<std::time_t>(unixTime / 1000);

@@ -58,6 +58,7 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   top_panel_.refill();
   home_.refillNotifications();
   home_.updateLobby();
+  chat_.subscribeAndAhowChat(true);
   tick();
   if (!relog) {
     client_.track.CustomEvent(platform::Metric::UNIQUE_VISIT);
@@ -84,6 +85,7 @@ void Controller::initGUI() {
   }
   top_panel_.wireButtons();
   home_.showLobbyScreen();
+  if (client_.frame.dev_console) developer_commands_.bindConsoleCommands();
 }
 
 void Controller::tick() {

@@ -17,7 +17,13 @@
 #include "lobby/news.h"
 #include "lobby/people/account.h"
 #include "lobby/people/achievements.h"
+#include "lobby/people/chat.h"
+#include "lobby/people/developer_commands.h"
+#include "lobby/people/friends.h"
+#include "lobby/people/mail.h"
+#include "lobby/people/personal_data.h"
 #include "lobby/people/player_lookup.h"
+#include "lobby/people/ranking.h"
 #include "lobby/shop/bank.h"
 #include "lobby/shop/lottery.h"
 #include "lobby/shop/shop.h"
@@ -72,6 +78,12 @@ class Controller {
   Account account_{client_, [this] { checklist_.dealWithStartupParams(); }};
   Achievements achievements_{client_};
   PlayerLookup player_lookup_{client_};
+  PersonalData personal_data_{client_};
+  Chat chat_{client_, personal_data_};
+  Mail mail_{client_};
+  Ranking ranking_{client_};
+  Friends friends_{client_};
+  DeveloperCommands developer_commands_{client_};
 
   // Events
   DailyQuests daily_quests_{client_};

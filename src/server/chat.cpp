@@ -8,8 +8,9 @@
 #include "runtime/text.h"
 #include "server/clean_text.h"
 #include "server/game.h"
+#include "server/restrictions.h"
 
-using lobby::ChatMessage, runtime::member, runtime::Record, runtime::toNumber, runtime::toText;
+using lobby::ChatMessage, runtime::member, runtime::Record, runtime::toText;
 
 namespace server {
 
@@ -38,8 +39,8 @@ void Chat::tell(const Player& player, ChatMessage::Type type, std::initializer_l
 bool Chat::mayHear(const Player& player, std::string_view channel) const {
   if (!channel.starts_with(channels)) return false;
   const std::string_view name = channel.substr(channels.size());
-  const std::string clan = toText(member(player.user(), "clan_tag"));
-  return name == "global_ru" || name == "global_en" || name == events || (!clan.empty() && name == clan);
+  const Clan* clan = player.clan();
+  return name == "global_ru" || name == "global_en" || name == events || (clan && name == clan->tag());
 }
 
 Record Chat::take(Player& player, std::string_view channel, const Record& data) {
@@ -58,8 +59,7 @@ Record Chat::say(Player& player, const std::string& name, const Record& data) {
   const std::string text = cleaned(toText(member(data, "text")), longestText);
   demand(runtime::length(text) >= shortestText, "too short");
   demand(mayGoOn(player.id), "too fast");
-  if (toNumber(member(member(player.record, "mute"), "until")) > game_.clock.unixTime())
-    return Record::object();
+  if (isMuted(player)) return Record::object();
   const std::string reply = cleaned(toText(member(data, "reply")), longestName);
   Record line = lineOf(player, ChatMessage::TYPE_TALK, game_.clock.unixTime());
   line.push_back(text);

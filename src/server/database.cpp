@@ -33,9 +33,9 @@ class Statement {
     if (result != SQLITE_ROW && result != SQLITE_DONE) check(result);
     return result == SQLITE_ROW;
   }
-  std::string text() const {
-    const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(statement_, 0));
-    return text ? std::string(text, static_cast<std::size_t>(sqlite3_column_bytes(statement_, 0))) : "";
+  std::string text(int column = 0) const {
+    const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(statement_, column));
+    return text ? std::string(text, static_cast<std::size_t>(sqlite3_column_bytes(statement_, column))) : "";
   }
 
  private:
@@ -67,10 +67,15 @@ Database::Database(const std::string& file) : file_(file) {
   run("CREATE TABLE IF NOT EXISTS clans (id TEXT PRIMARY KEY, record TEXT, "
       "room INTEGER AS (json_extract(record, '$.room')))");
   run("CREATE INDEX IF NOT EXISTS clans_by_room ON clans (room, id)");
+  run("CREATE TABLE IF NOT EXISTS scores (list TEXT, id TEXT, name TEXT, value INTEGER, PRIMARY KEY (list, "
+      "id)) "
+      "WITHOUT ROWID");
+  run("CREATE INDEX IF NOT EXISTS scores_by_value ON scores (list, value)");
 }
 
-std::string Database::run(const std::string& command) {
+std::string Database::run(const std::string& command, const std::vector<std::string>& values) {
   Statement statement(connection_.get(), file_, command);
+  for (std::size_t i = 0; i < values.size(); ++i) statement.bind(static_cast<int>(i) + 1, values[i]);
   return statement.step() ? statement.text() : "";
 }
 
@@ -124,6 +129,40 @@ void Database::save(Table table, const std::string& id, const runtime::Record& r
   statement.bind(1, id);
   statement.bind(2, record.dump());
   statement.step();
+}
+
+// Scores
+
+void Database::saveScore(const std::string& list, const Score& score, const char* value) {
+  run("INSERT INTO scores VALUES (?, ?, ?, CAST(? AS INTEGER)) ON CONFLICT DO UPDATE SET name = "
+      "excluded.name, "
+      "value = " +
+          std::string(value) + " WHERE name != excluded.name OR value != " + value,
+      {list, score.id, score.name, std::to_string(score.value)});
+}
+
+void Database::setScore(const std::string& list, const Score& score) {
+  saveScore(list, score, "excluded.value");
+}
+void Database::addScore(const std::string& list, const Score& score) {
+  saveScore(list, score, "value + excluded.value");
+}
+
+void Database::forgetScores(const std::string& list) { run("DELETE FROM scores WHERE list = ?", {list}); }
+void Database::forgetScoresOf(const std::string& id) { run("DELETE FROM scores WHERE id = ?", {id}); }
+
+std::vector<Database::Score> Database::bestScores(const std::string& list, std::size_t amount) {
+  Statement statement(
+      connection_.get(), file_,
+      "SELECT id, name, value FROM scores WHERE list = ? AND value > 0 ORDER BY value DESC LIMIT " +
+          std::to_string(amount));
+  statement.bind(1, list);
+  std::vector<Score> best;
+  while (statement.step()) {
+    best.push_back(
+        {statement.text(0), statement.text(1), static_cast<std::uint32_t>(std::stoul(statement.text(2)))});
+  }
+  return best;
 }
 
 void Database::change(const std::function<void()>& changes) {

@@ -32,11 +32,24 @@ class Database {
   std::vector<std::string> clansWithRoom(std::size_t amount);  // others each time
   void save(Table table, const std::string& id, const runtime::Record& record);
 
+  // Lists of who has the most of something, also among very many
+  struct Score {
+    std::string id, name;
+    std::uint32_t value;
+  };
+  void setScore(const std::string& list, const Score& score);
+  void addScore(const std::string& list, const Score& score);  // to what he has
+  void forgetScores(const std::string& list);
+  void forgetScoresOf(const std::string& id);
+  std::vector<Score> bestScores(const std::string& list, std::size_t amount);  // without zeros
+
   void change(const std::function<void()>& changes);  // all of them, or after an exception none
   void durably(const std::function<void()>& change);  // what it changes outlasts a power cut, too
 
  private:
-  std::string run(const std::string& command);  // gives what it says, if anything
+  std::string run(const std::string& command,
+                  const std::vector<std::string>& values = {});  // gives what it says
+  void saveScore(const std::string& list, const Score& score, const char* value);
   std::vector<std::string> list(const std::string& command);
 
   const std::string file_;

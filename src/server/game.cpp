@@ -17,15 +17,20 @@ Game::Game(const Rules& rules, Database& database, const runtime::Clock& clock, 
       publish_(std::move(publish)) {}
 
 void Game::change(const std::function<void()>& changes, const std::function<void()>& answer) {
+  ranking.endSeasons();
   players_.clear();
   clans_.clear();
   said_.clear();
   database.change([&] {
     changes();
-    for (const auto& [id, player] : players_) database.save(Database::Table::players, id, player.record);
+    for (const auto& [id, player] : players_) {
+      database.save(Database::Table::players, id, player.record);
+      ranking.book(player);
+    }
     for (auto& [key, clan] : clans_) {
       if (!clan.changed()) continue;
       clan.change()["room"] = clan.room();
+      ranking.book(clan);
       database.save(Database::Table::clans, key, clan.record());
     }
   });

@@ -17,6 +17,7 @@
 #include "server/database.h"
 #include "server/duels.h"
 #include "server/player.h"
+#include "server/ranking.h"
 #include "server/rules.h"
 
 namespace server {
@@ -53,6 +54,7 @@ class Game {
   Arena arena{*this};
   const Calendar calendar{rules};
   Chat chat{*this};
+  Ranking ranking{*this};
 
  private:
   runtime::Timers& timers_;

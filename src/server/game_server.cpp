@@ -10,6 +10,7 @@
 #include "server/login_record.h"
 #include "server/mail.h"
 #include "server/operations.h"
+#include "server/restrictions.h"
 #include "server/store.h"
 
 using runtime::member, runtime::Record, runtime::toText;
@@ -136,11 +137,14 @@ Sessions::Login GameServer::login(const Record& authentication) {
   }
   Sessions::Login login{.player = platform + "@" + uid, .refusal = ""};
   game_.change([&] {
+    const auto beginner = [&] {
+      return newPlayer(modelPlayer(*rules_.file, options_.like), clock_.unixTime());
+    };
     if (!database.find(Database::Table::players, login.player)) {
-      database.save(Database::Table::players, login.player,
-                    newPlayer(modelPlayer(*rules_.file, options_.like), clock_.unixTime()));
+      database.save(Database::Table::players, login.player, beginner());
       enrol(game_, game_.player(login.player));
     }
+    renew(game_, login.player, beginner);
     Player& player = game_.player(login.player);
     // The first key that somebody brings for a player is his from then on.
     const Record& key = member(member(authentication, "auth"), "key");
@@ -158,6 +162,8 @@ Sessions::Login GameServer::login(const Record& authentication) {
       fillMailbox(game_, login.player, letters);
     }
     player.session()["has_mail_to_fetch"] = hasNewMail(game_, player);
+    player.session()["seasons"] = game_.ranking.seasons();
+    player.session()["ban"] = banOf(player);
     player.user()["last_login_ms"] = player.now;
     game_.calendar.announce(player);
     registered_[login.player] = clock_.unixTime() - player.now;
@@ -196,6 +202,7 @@ void GameServer::request(const std::string& player, const Record& data) {
     Record answer;
     game_.change(
         [&] {
+          demand(name == "users.fetch_own_data" || banOf(game_.player(player)).is_null(), "banned");
           answer = operation({game_, player, data});
           const Player& asker = game_.player(player);
           answer["__a"] = runtime::toUnsigned(member(asker.user(), "achievements"));
@@ -231,6 +238,7 @@ void GameServer::published(const std::string& player, const std::string& channel
   Record answer;
   game_.change(
       [&] {
+        demand(banOf(game_.player(player)).is_null(), "banned");
         answer =
             talks ? game_.chat.take(game_.player(player), channel, data) : operation({game_, player, data});
       },

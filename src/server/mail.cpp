@@ -139,7 +139,8 @@ static Record take(const Request& request) {
   const auto found = std::ranges::find_if(reaching, isMeant);
   if (found == reaching.end()) return nullptr;
   Record done = Record::object();  // no longer than the broadcasts themselves
-  for (const Record& sent : request.game.database.find(Table::state, broadcasts).value()) {
+  const std::optional<Record> all = request.game.database.find(Table::state, broadcasts);
+  for (const Record& sent : *all) {
     const std::string id = toText(sent["id"]);
     if (isMeant(sent) || member(player.record, "broadcasts_done").contains(id)) done[id] = true;
   }

@@ -4,11 +4,16 @@
 
 namespace server {
 
+std::string Request::idOf(const runtime::Record& uid) const {
+  const std::string id = runtime::toText(uid);
+  return id.find('@') == std::string::npos ? sender.substr(0, sender.find('@') + 1) + id : id;
+}
+
 static std::map<std::string_view, Operation> joined() {
   std::map<std::string_view, Operation> all;
   for (const auto& area :
        {peopleOperations, cardOperations, eventOperations, lessonOperations, clanOperations, battleOperations,
-        raidOperations, shopOperations, worldMapOperations, mailOperations}) {
+        raidOperations, shopOperations, worldMapOperations, mailOperations, adminOperations}) {
     for (const OperationRow& row : area) all[row.name] = row.run;
   }
   return all;

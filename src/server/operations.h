@@ -14,6 +14,8 @@ struct Request {
   const runtime::Record& data;
 
   Player& player() const { return game.player(sender); }
+  // Clients may name a player without his platform, which is the sender's then.
+  std::string idOf(const runtime::Record& uid) const;
   const runtime::Record& operator[](const char* name) const { return runtime::member(data, name); }
 };
 
@@ -31,7 +33,7 @@ struct OperationRow {
 };
 extern const std::span<const OperationRow> peopleOperations, cardOperations, eventOperations,
     lessonOperations, clanOperations, battleOperations, raidOperations, shopOperations, worldMapOperations,
-    mailOperations;
+    mailOperations, adminOperations;
 
 void refillRaids(Player& player);  // all his attempts are back
 

@@ -3,6 +3,9 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/data/achievements_set.h"
+#include "lobby/data/enums.h"
+#include "platform/static_config.h"
+#include "runtime/lists.h"
 #include "runtime/text.h"
 #include "server/clean_text.h"
 #include "server/login_record.h"
@@ -77,6 +80,94 @@ static Record fetchPlayer(const Request& request) {
   return answer;
 }
 
+// Names, or what a card shows, in the order of the ids. What isn't known is empty.
+static Record fetchPersonalData(const Request& request) {
+  static constexpr std::size_t most = 200;
+  const Record& ids = request["qvuids"];
+  demand(ids.is_array() && ids.size() <= most, "no list");
+  const bool onlyNames = request["only_names"] == true;
+  Record list = Record::array();
+  for (const Record& id : ids) {
+    const auto player = request.game.database.find(Database::Table::players, toText(id));
+    const Record data = player ? member(member(*player, "session"), "personal_data") : Record();
+    if (onlyNames) {
+      list.push_back(toText(member(data, "name")));
+    } else if (data.is_null()) {
+      list.push_back(Record::object());
+    } else {
+      list.push_back({{"N", member(data, "name")},
+                      {"A", member(data, "avatar_url")},
+                      {"L", member(data, "lang")},
+                      {"G", member(data, "gender_woman")}});
+    }
+  }
+  return {{onlyNames ? "names" : "list", list}};
+}
+
+// Lists of players stand in the record as clients read them: joined.
+
+static std::vector<std::string> listIn(const Record& user, const char* name) {
+  const std::string joined = toText(member(user, name));
+  return joined.empty() ? std::vector<std::string>() : runtime::split(joined, ";");
+}
+
+static Record banInChat(const Request& request) {
+  static constexpr std::size_t most = 200;
+  const std::string id = toText(request["qvuid"]);
+  Record& user = request.player().user();
+  std::vector<std::string> banned = listIn(user, "chat_banlist");
+  demand(id != request.sender && request.game.database.find(Database::Table::players, id), "whom?");
+  demand(banned.size() < most, "too many");
+  runtime::addOnce(banned, id);
+  user["chat_banlist"] = runtime::join(banned, ";");
+  return Record::object();
+}
+
+static Record unbanInChat(const Request& request) {
+  Record& user = request.player().user();
+  std::vector<std::string> banned = listIn(user, "chat_banlist");
+  std::erase(banned, toText(request["qvuid"]));
+  user["chat_banlist"] = runtime::join(banned, ";");
+  return Record::object();
+}
+
+// The referral quest. Only who was there before can have invited him, so no two can name each other.
+
+static Record nameReferrer(const Request& request) {
+  Player &player = request.player(), &referrer = request.game.player(request.idOf(request["uid"]));
+  demand(member(player.user(), "referrer").is_null(), "he has named somebody");
+  demand(referrer.registered() < player.registered(), "he came later");
+  player.user()["referrer"] = request["uid"];
+  std::vector<std::string> referrals = listIn(referrer.user(), "referrals");
+  runtime::addOnce(referrals, player.id);
+  referrer.user()["referrals"] = runtime::join(referrals, ";");
+  return Record::object();
+}
+
+static Record takeReferralPrize(const Request& request) {
+  using platform::StaticConfig::REFPROG_PRIZE_ID;
+  Player& player = request.player();
+  demand(player.itemNumber(REFPROG_PRIZE_ID) == 0, "taken already");
+  demand(!member(player.user(), "referrer").is_null() && listIn(player.user(), "referrals").size() >= 2,
+         "not complete");
+  player.give(REFPROG_PRIZE_ID);
+  const lobby::AllItemsDatabase& items = request.game.rules.items;
+  std::vector<std::string> cards;  // that he lacks
+  for (const std::string& card : items.cards_by_tier[0].units) {
+    const auto* kind = items.find<lobby::InventoryUnitCardSKU>(card);
+    if (kind->subtier == lobby::CardSubtierType::SUBTIER_LOYALTY && !player.ownsCard(card))
+      cards.push_back(card);
+  }
+  if (cards.empty()) return Record::object();
+  const std::string card = cards[request.game.pick(cards.size())];
+  player.user()["inv_items"]["items"][card] = {{"N", 1}, {"S", 1}};
+  return {{"card_id", card}};
+}
+
+static Record fetchRanking(const Request& request) {
+  return request.game.ranking.fetch(toText(request["table_type"]), runtime::toInteger(request["season_id"]));
+}
+
 static Record takeTicket(const Request& request) {
   request.game.log.write(request.sender + " asks for help: " + request["text"].dump());
   request.player().user()["last_ticket_sent_ms"] = request.player().now;
@@ -113,9 +204,15 @@ static Record collectAchievements(const Request& request) {
 static constexpr OperationRow peopleRows[] = {
     {"users.fetch_own_data", fetchOwnData},
     {"users.fetch", fetchPlayer},
+    {"users.fetch_personal_data", fetchPersonalData},
     {"time.sync", nothing},
     {"push_id.store", nothing},
     {"personal_data.update", updatePersonalData},
+    {"ranktable.fetch", fetchRanking},
+    {"misc: chat_ban_user", banInChat},
+    {"misc: chat_unban_user", unbanInChat},
+    {"misc: commit_referrer", nameReferrer},
+    {"misc: take_referral_program_prize", takeReferralPrize},
     {"misc: support_ticket", takeTicket},
     {"misc: client.uncaught_error", reportError},
     {"misc: collect_achievement_reward", collectAchievements},

@@ -53,6 +53,7 @@ Player::Player(const Rules& rules, std::string id, Record saved, double unixTime
     : id(std::move(id)),
       now(unixTime - toNumber(member(member(saved, "user"), "reg_date"))),
       formerClan(toText(member(member(saved, "user"), "clan_tag"))),
+      formerCoinsEarned(toUnsigned(member(member(member(saved, "user"), "stats"), "softcurrency_earned"))),
       rules(rules),
       record(std::move(saved)) {
   beginDay();
@@ -65,6 +66,10 @@ const Record& Player::user() const { return member(record, "user"); }
 const Record& Player::session() const { return member(record, "session"); }
 
 std::string Player::name() const { return toText(member(member(session(), "personal_data"), "name")); }
+
+std::uint32_t Player::coinsEarned() const {
+  return toUnsigned(member(member(user(), "stats"), "softcurrency_earned"));
+}
 
 // Players of the file have been there for long when they come first.
 double Player::registered() const {

@@ -45,10 +45,12 @@ class Player {
   Player(const Rules& rules, std::string id, runtime::Record record, double unixTime);
 
   const std::string id;
-  std::string name() const;      // as others see it
-  const double now;              // his game clock, in milliseconds
-  const std::string formerClan;  // his clan's tag as this change began
-  double registered() const;     // in Unix time
+  std::string name() const;           // as others see it
+  const double now;                   // his game clock, in milliseconds
+  const std::string formerClan;       // his clan's tag as this change began
+  std::uint32_t coinsEarned() const;  // ever
+  const std::uint32_t formerCoinsEarned;
+  double registered() const;  // in Unix time
   const Rules& rules;
   std::uint32_t pledged = 0;  // coins that he has bet, and mustn't spend
 

@@ -163,3 +163,154 @@ TEST_F(PeopleTest, GetTheGoodsOfAMailOnce) {
   EXPECT_EQ(command(ben, "mail", "delete", {{"id", id}})["error"], "missing");
   EXPECT_THAT(mail(ben), SizeIs(1));
 }
+
+TEST_F(PeopleTest, FindBroadcastsThatWereMeantForThem) {
+  Client& anna = logIn("anna");
+  logIn("ben");
+  edit("anna", [](Record& player) { player["session"]["superuser"] = "1"; });
+  edit("ben", [](Record& player) { player["language"] = "en"; });
+  edit("anna", [](Record& player) { player["language"] = "en"; });
+  pass(1000);
+  const Record letter = {{"locale", "en"},      {"text", "Cheers!"},    {"reward_type", "coins"},
+                         {"reward_amount", 70}, {"expiration_days", 3}, {"pincode", "12"}};
+  Client& stranger = logIn("oleg");
+  EXPECT_TRUE(command(stranger, "admin", "broadcast_email", letter).is_null()) << "no superuser";
+  EXPECT_FALSE(command(anna, "admin", "broadcast_email", letter).contains("error_msg"));
+  pass(1000);
+  logIn("dora");
+  edit("dora", [](Record& player) { player["language"] = "en"; });
+
+  const auto received = [&](const std::string& name) {
+    edit(name, [](Record& player) { player["language"] = "en"; });
+    Client& client = *std::ranges::find_if(clients, [&](const auto& it) {
+                        return it->link.config.VIEWER_ID == name;
+                      })->get();
+    std::string id;
+    for (const auto& lines : mail(client)) {
+      if (lines[7].find("Cheers!") != std::string::npos) id = lines[0];
+    }
+    return id;
+  };
+  const std::string id = received("ben");
+  EXPECT_FALSE(id.empty());
+  EXPECT_EQ(received("anna"), id);
+  EXPECT_EQ(received("dora"), "") << "she came later";
+  Client& ben = *clients[1];
+  const int coins = owns("ben", "free_soft_currency");
+  const Record accept = {{"id", id}, {"accept", true}};
+  EXPECT_EQ(command(ben, "mail", "action", accept)["softcurrency"], coins + 70);
+  EXPECT_EQ(command(ben, "mail", "action", accept)["error"], "missing");
+  EXPECT_EQ(received("ben"), "");
+  EXPECT_EQ(received("anna"), id) << "it is still hers";
+}
+
+TEST_F(PeopleTest, StandInTheTablesOfEachSeason) {
+  Client &anna = logIn("anna"), &ben = logIn("ben");
+  ask(anna, "personal_data.update", {{"name", "Anna\b"}});
+  edit("anna", [](Record& player) { player["user"]["rating"] = 120; });
+  edit("ben", [](Record& player) { player["user"]["rating"] = 300; });
+  ask(ben, "time.sync");
+  const Record paid = command(anna, "misc", "practice_reward");
+  const auto table = [&](Client& client, const char* type, int season) {
+    const Record answer = ask(client, "ranktable.fetch", {{"table_type", type}, {"season_id", season}});
+    return answer.is_null() ? "refused"
+                            : runtime::inflate(runtime::fromBase64(answer["table"].get<std::string>()));
+  };
+  const std::string ratings = "se@ben\b300\rse@anna\nAnna\b120\r",
+                    coins = "se@anna\nAnna\b" + paid["softcurrency_gain"].dump() + "\r";
+  EXPECT_EQ(table(anna, "RATING", 1), ratings);
+  EXPECT_EQ(table(anna, "COINSINCOME", 1), coins);
+  EXPECT_EQ(table(anna, "CLANPOINTS", 1), "");
+  for (const int season : {0, 2, -1}) EXPECT_EQ(table(anna, "RATING", season), "refused") << season;
+  EXPECT_EQ(table(anna, "LUCK", 1), "refused");
+
+  clock->advance(20 * 86400e3);  // into December
+  Client& again = logIn("anna");
+  EXPECT_EQ(saved("anna")["session"]["seasons"]["RATING"][3], 2);
+  EXPECT_EQ(saved("anna")["session"]["seasons"]["CLANPOINTS"][3], 1) << "three months";
+  edit("anna", [](Record& player) { player["user"]["rating"] = 500; });
+  ask(again, "time.sync");
+  EXPECT_EQ(table(again, "RATING", 1), ratings) << "as it was";
+  EXPECT_EQ(table(again, "COINSINCOME", 1), coins);
+  EXPECT_EQ(table(again, "RATING", 2), "se@anna\nAnna\b500\rse@ben\b300\r");
+  EXPECT_EQ(table(again, "COINSINCOME", 2), "");
+}
+
+TEST_F(PeopleTest, BlockEachOtherAndNameWhoInvitedThem) {
+  Client& vera = logIn("vera");
+  pass(1000);
+  Client& anna = logIn("anna");
+  ask(vera, "personal_data.update", {{"name", "Vera"}});
+  for (const char* whom : {"se@anna", "se@nobody", ""}) {
+    EXPECT_TRUE(command(anna, "misc", "chat_ban_user", {{"qvuid", whom}}).is_null()) << whom;
+  }
+  EXPECT_FALSE(command(anna, "misc", "chat_ban_user", {{"qvuid", "se@vera"}}).is_null());
+  EXPECT_EQ(saved("anna")["user"]["chat_banlist"], "se@vera");
+  EXPECT_EQ(ask(anna, "users.fetch_personal_data",
+                {{"qvuids", {"se@nobody", "se@vera"}}, {"only_names", true}})["names"],
+            Record({"", "Vera"}));
+  EXPECT_FALSE(command(anna, "misc", "chat_unban_user", {{"qvuid", "se@vera"}}).is_null());
+  EXPECT_EQ(saved("anna")["user"]["chat_banlist"], "");
+
+  const auto name = [&](Client& client, const char* whom) {
+    return !command(client, "misc", "commit_referrer", {{"uid", whom}}).is_null();
+  };
+  EXPECT_FALSE(name(vera, "anna")) << "she came later";
+  EXPECT_FALSE(name(anna, "anna"));
+  EXPECT_TRUE(name(anna, "vera"));
+  EXPECT_FALSE(name(anna, "vera"));
+  EXPECT_EQ(saved("vera")["user"]["referrals"], "se@anna");
+
+  const auto takePrize = [&] { return command(anna, "misc", "take_referral_program_prize"); };
+  EXPECT_TRUE(takePrize().is_null()) << "nobody has named her";
+  edit("anna", [](Record& player) { player["user"]["referrals"] = "se@x;se@y"; });
+  const std::string card = takePrize()["card_id"];
+  EXPECT_EQ(saved("anna")["user"]["inv_items"]["items"][card]["N"], 1);
+  EXPECT_TRUE(takePrize().is_null());
+}
+
+TEST_F(PeopleTest, ObeyAdministrators) {
+  Client &anna = logIn("anna"), &ben = logIn("ben");
+  const auto admin = [&](const char* name, const Record& data) { return command(anna, "admin", name, data); };
+  const Record coins = {{"uid", "ben"}, {"resource", "coins"}, {"amount", 100}};
+  EXPECT_TRUE(admin("add_resource", coins).is_null()) << "she is nobody yet";
+  edit("anna", [](Record& player) { player["session"]["superuser"] = "1"; });
+  const int before = owns("ben", "free_soft_currency");
+  EXPECT_FALSE(admin("add_resource", coins).contains("error_msg"));
+  settle();
+  EXPECT_EQ(ben.hear("resource.add")["amount"], before + 100);
+  admin("add_resource", {{"uid", "se@ben"}, {"resource", "coins"}, {"amount", -2000000000}});
+  EXPECT_EQ(owns("ben", "free_soft_currency"), 0);
+  EXPECT_TRUE(
+      admin("add_resource", {{"uid", "nobody"}, {"resource", "coins"}, {"amount", 1}}).contains("error_msg"));
+  EXPECT_TRUE(
+      admin("add_resource", {{"uid", "ben"}, {"resource", "luck"}, {"amount", 1}}).contains("error_msg"));
+
+  const auto heard = listen(anna, "global_en");
+  admin("restrict_user", {{"type", "mute"}, {"uid", "ben"}, {"period", 1}, {"reason", "noise"}});
+  EXPECT_TRUE(say(ben, "global_en", "can you hear me?"));
+  EXPECT_THAT(heard->lines, IsEmpty());
+  pass(60e3);
+  EXPECT_TRUE(say(ben, "global_en", "and now?"));
+  EXPECT_THAT(heard->lines, SizeIs(1));
+
+  admin("restrict_user", {{"type", "ban"}, {"uid", "ben"}, {"period", 10}, {"reason", "noise"}});
+  settle();
+  EXPECT_FALSE(ben.hear("session.admin_closed").is_null());
+  EXPECT_TRUE(command(ben, "misc", "practice_reward").is_null());
+  Client& back = logIn("ben");
+  EXPECT_EQ(saved("ben")["session"]["ban"]["reason"], "noise");
+  EXPECT_FALSE(ask(back, "users.fetch_own_data").is_null());
+  EXPECT_TRUE(command(back, "misc", "practice_reward").is_null());
+  admin("restrict_user", {{"type", "unban"}, {"uid", "ben"}});
+  EXPECT_FALSE(command(back, "misc", "practice_reward").is_null());
+
+  edit("ben", [](Record& player) { player["user"]["runes"] = 77; });
+  admin("copy_user", {{"uid", "ben"}});
+  EXPECT_EQ(member(saved("anna")["user"], "runes"), Record());
+  Client& copy = logIn("anna");
+  EXPECT_EQ(saved("anna")["user"]["runes"], 77);
+  command(copy, "admin", "reset_user", {{"uid", "anna"}});
+  logIn("anna");
+  EXPECT_EQ(member(saved("anna")["user"], "runes"), Record());
+}

@@ -8,12 +8,15 @@
 #include "lobby/dialogs/dialog_building.h"
 #include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/dialogs/dialog_change_name.h"
+#include "lobby/dialogs/dialog_chat.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_dungeon_result.h"
 #include "lobby/dialogs/dialog_events.h"
+#include "lobby/dialogs/dialog_friends.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_lootbox_result.h"
+#include "lobby/dialogs/dialog_mail.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_player_lookup.h"
 #include "lobby/dialogs/dialog_portal_results.h"
@@ -56,7 +59,89 @@ static void showRiddle(SampleLobby& lobby, double seconds, std::optional<bool> v
   pass(2);
 }
 
+using runtime::Record;
+
+// People
+
+static void fillChat(SampleLobby& lobby, std::size_t tab, const std::vector<Record>& lines) {
+  lobby::Dialog_Chat& dialog = lobby.dialogs.dlg_chat();
+  std::vector<lobby::ChatMessage> history;
+  for (const Record& line : lines) history.emplace_back(line, *lobby.gui.application.clock);
+  dialog.fillup("se@rich", lobby.session.items, {});
+  dialog.fillupHistory(tab, history);
+  dialog.setActiveTab(tab);
+  dialog.enableInput(tab < 2);
+}
+
+static std::vector<lobby::ReceivedMail> sampleMail(SampleLobby& lobby) {
+  const double now = lobby.gui.application.clock->unixTime();
+  const auto fact = [](Record record) { return runtime::share(std::move(record)); };
+  const char* const gift =
+      lobby.language.code() == "ru"
+          ? "Королевству исполнился год! Спасибо, что вы с нами. Примите небольшой подарок."
+          : "The kingdom is a year old! Thank you for being with us. Please accept a little gift.";
+  std::vector<lobby::ReceivedMail> mail{
+      {"1", "BROADCAST", now - 4e4, "", "", "", fact({{"text", gift}}), {{"emeralds", 50}}},
+      {"2", "CLAN_JOIN_REQUEST", now - 5e6, "se@oleg", "Wolfgangus Montgomery von und zu Hohenfels", "?"},
+      {"3",
+       "CLANWAR_FINISHED",
+       now - 9e7,
+       "",
+       "WOLVES",
+       "1234567",
+       fact({{"clan1", "WOLVES"},
+             {"clan2", "RAVENS"},
+             {"winner", 0},
+             {"team_index", 0},
+             {"turns", 48},
+             {"duration_sec", 7340},
+             {"army", 1340},
+             {"damage_done", 2800},
+             {"hp", 415},
+             {"treasury_reward", 25000},
+             {"points_reward", 150}}),
+       {{"coins", 2500}}},
+      {"4", "CLANWAR_DEAD", now - 3e8, "", "WOLVES", "1234567",
+       fact({{"counter_clan_tag", "RAVENS"}, {"murderer_name", "Nadja"}, {"turn", 11}})}};
+  for (int i = 0; i < 3; ++i) {
+    mail.push_back({"5", "CLAN_JOIN_FORBIDDEN", now - 4e8, "se@ivar", "Ivar", "?"});
+    mail.push_back({"6", "CLAN_JOIN_ALLOWED", now - 5e8, "se@ivar", "Ivar", "?"});
+  }
+  mail[4].deleted = true;
+  return mail;
+}
+
 const Samples dialogSamples = {
+    {"dlg_chat",
+     [](SampleLobby& lobby) {
+       const std::string heap = "e\u0301\u0302e\u0301\u0302";
+       fillChat(lobby, 0,
+                {{0, "se@vera", "Vera", 4, 1.7e12, "Кто идёт на арену?", nullptr},
+                 {0, "se@rich", "Marta", 9, 1.7e12, "Me! Give me a minute, my deck isn't ready yet.", "Vera"},
+                 {0, "se@oleg", "Wolfgangus Montgomery von Hohenfelsenstein", 14, 1.7e12,
+                  std::string(76, 'W'), nullptr},
+                 {0, "fb@7", "محمد", 0, 1.7e12, "Привет, مرحبا بالجميع в клане! " + heap, nullptr}});
+       lobby.dialogs.dlg_chat().onNewMessage(
+           1, {{0, "se@vera", "Vera", 4, 1.7e12, "!!", nullptr}, *lobby.gui.application.clock});
+     }},
+    {"dlg_msgbox_mailbox",
+     [](SampleLobby& lobby) {
+       static std::vector<lobby::ReceivedMail> mail;
+       mail = sampleMail(lobby);
+       lobby.dialogs.dlg_msgbox_mailbox().fillup(mail, {});
+     }},
+    {"dlg_msgbox_email",
+     [](SampleLobby& lobby) { lobby.dialogs.dlg_msgbox_email().fillup(sampleMail(lobby)[2]); }},
+    {"dlg_user_selector",
+     [](SampleLobby& lobby) {
+       std::vector<platform::SocialNetworkUser> friends;
+       for (const char* name :
+            {"Vera", "Oleg", "Елизавета", "李雷", "Maximiliana", "Finn", "Ivar", "Nadja", "Petra", "Otto"}) {
+         friends.push_back({.uid = name, .first_name = name, .last_name = "Montgomery"});
+       }
+       lobby.dialogs.dlg_user_selector().fillup(friends, true, {});
+     }},
+    {"dlg_referral_program", [](SampleLobby& lobby) { lobby.dialogs.dlg_referral_program().fillup(0, 3); }},
     {"dlg_msgbox_notice",
      [](SampleLobby& lobby) {
        lobby.dialogs.dlg_msgbox_notice().fillup(lobby.language.tr("ВНИМАНИЕ", "ATTENTION"),

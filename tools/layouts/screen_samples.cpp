@@ -1,5 +1,6 @@
 #include <nlohmann/json.hpp>
 
+#include "core/dates.h"
 #include "core/formats.h"
 #include "lobby/screens/dialog_lottery.h"
 #include "lobby/screens/notifications.h"
@@ -15,6 +16,7 @@
 #include "lobby/screens/screen_playerinfo.h"
 #include "lobby/screens/screen_portal.h"
 #include "lobby/screens/screen_raid.h"
+#include "lobby/screens/screen_ranking.h"
 #include "lobby/screens/screen_shop.h"
 #include "lobby/screens/screen_skill_unlock.h"
 #include "lobby/screens/screen_warlock_event.h"
@@ -103,6 +105,25 @@ const Samples screenSamples = {
        lobby.screens.screen_booster().fillup(
            lobby.icons, *items.find<InventoryBoosterSKU>("booster_3"), cards, [](std::size_t) {}, [] {});
        lobby.screens.screen_booster().showAll();
+     }},
+    {"screen_ranking",
+     [](SampleLobby& lobby) {
+       Screen_Ranking& screen = lobby.screens.screen_ranking();
+       std::string table;
+       static constexpr const char* names[] = {"Wolfgangus Montgomery", "Vera", "Елизавета Воронцова", "李雷",
+                                               "WWWWWWWWWWWWWWWW",      "محمد"};
+       for (int i = 0; i < 100; ++i) {
+         table += (i == 6 ? "se@rich\nMarta"
+                          : std::string(i % 2 ? "fb@" : "vk@") + std::to_string(i) + "\n" + names[i % 6]) +
+                  "\b" + std::to_string(1234567 / (i + 1)) + "\r";
+       }
+       screen.layoutControls(720);
+       screen.setActiveCategory(ScoreTableType::RATING_CURRENT);
+       screen.setLoadingState(false);
+       screen.fillup(table, "se@rich", {});
+       screen.lbl_season.setText(lobby.language.tr("Сезон #%1", "Season #%1", {12}));
+       screen.lbl_season_info.setText(core::FormatMediumDate(lobby.language, 1.7e12) + " -\n" +
+                                      core::FormatMediumDate(lobby.language, 1.702e12));
      }},
     {"screen_playerinfo",
      [](SampleLobby& lobby) { lobby.screens.screen_playerinfo().fillup(lobby.session.user, lobby.session); }},

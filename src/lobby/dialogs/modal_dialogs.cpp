@@ -5,12 +5,15 @@
 #include "lobby/dialogs/dialog_building.h"
 #include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/dialogs/dialog_change_name.h"
+#include "lobby/dialogs/dialog_chat.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_dungeon_result.h"
 #include "lobby/dialogs/dialog_events.h"
+#include "lobby/dialogs/dialog_friends.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_lootbox_result.h"
+#include "lobby/dialogs/dialog_mail.h"
 #include "lobby/dialogs/dialog_map_loading.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_player_lookup.h"
@@ -42,12 +45,6 @@ COMING(Dialog_AssignMiner)
 COMING(Dialog_Chestkeys)
 // Clans
 COMING(Dialog_ClanInfo)
-// People
-COMING(Dialog_Chat)
-COMING(Dialog_Mailbox)
-COMING(Dialog_EMail)
-COMING(Dialog_UserSelector)
-COMING(Dialog_ReferralProgram)
 
 namespace lobby {
 

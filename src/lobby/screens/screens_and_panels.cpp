@@ -13,6 +13,7 @@
 #include "lobby/screens/screen_playerinfo.h"
 #include "lobby/screens/screen_portal.h"
 #include "lobby/screens/screen_raid.h"
+#include "lobby/screens/screen_ranking.h"
 #include "lobby/screens/screen_shop.h"
 #include "lobby/screens/screen_skill_unlock.h"
 #include "lobby/screens/screen_warlock_event.h"
@@ -43,8 +44,6 @@ COMING(Screen_ClanAltar)
 COMING(Screen_ClanWarList)
 COMING(Screen_ClanWarInfo)
 COMING(Screen_WorldMap_ClanWar)
-// People
-COMING(Screen_Ranking)
 
 namespace lobby {
 

@@ -1,0 +1,256 @@
+#include "lobby/dialogs/dialog_chat.h"
+
+#include <algorithm>
+
+#include "gui/gui.h"
+#include "lobby/data/all_items_database.h"
+#include "lobby/data/enums.h"
+#include "lobby/dialogs/fitted_text.h"
+#include "lobby/dialogs/rank_icon.h"
+#include "platform/static_config.h"
+#include "runtime/shape.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+static constexpr std::size_t mostBlocks = 15;  // and the newest one
+static constexpr int mostMerged = 6;
+static constexpr double gap = 4, padding = 18;
+
+Dialog_Chat::Dialog_Chat(Gui& gui) : Symbol(gui, "asset_dlg_chatbox") {
+  const std::array<DisplayObject*, 4> marks = symbol("wg_exclamations").children("wg_exclamation");
+  for (DisplayObject* mark : marks) {
+    Channel& channel = *channels_.emplace_back(std::make_unique<Channel>(gui));
+    channel.wg_list->setPosition({wg_pad_.x + padding, wg_pad_.y});
+    channel.scroll_ctrl.displayVerticalScrollbar = true;
+    channel.wg_exclamation = mark;
+    mark->alpha = 0;
+  }
+  lbl_text.keyPressed = [this](int code) {
+    if (handlers_.on_keydown_fn) handlers_.on_keydown_fn(code);
+  };
+  lbl_reply_to_.visible = false;
+}
+
+void Dialog_Chat::fillup(const std::string& own_qvuid, const AllItemsDatabase& items, Handlers handlers) {
+  own_qvuid_ = own_qvuid;
+  items_ = &items;
+  handlers_ = std::move(handlers);
+}
+
+// Tabs
+
+void Dialog_Chat::setActiveTab(std::size_t tab) {
+  if (tab == active_) return;
+  if (active_) {
+    Channel& last = *channels_[*active_];
+    last.scroll_ctrl.removeScrollControll();
+    removeChild(*last.wg_list);
+  }
+  active_ = tab;
+  Channel& channel = *channels_.at(tab);
+  addChildAt(channel.wg_list, childIndex(wg_pad_) + 1);
+  channel.scroll_ctrl.addScrollControl(*channel.wg_list, *this, wg_pad_.getBounds(this));
+  bringUpToDate(channel, false);
+  showReply();
+  if (channel.wg_exclamation->alpha == 1) {
+    gui.loop.task.process(
+        [mark = channel.wg_exclamation->shared_from_this()](double progress) { mark->alpha = 1 - progress; },
+        0.5);
+  }
+  // Each tab lies above its neighbour on the far side of the active one.
+  std::vector<std::size_t> order;  // from the bottom
+  for (std::size_t i = 0; i < tab; ++i) order.push_back(i);
+  for (std::size_t i = btn_tabs.size(); i-- > tab;) order.push_back(i);
+  for (const std::size_t i : order) {
+    setChildIndex(*btn_tabs[i], childIndex(wg_exclamations_) - 1);
+    SetDisplayObjectSelectionState(*btn_tabs[i], i == tab);
+  }
+}
+
+void Dialog_Chat::bringUpToDate(Channel& channel, bool animated) {
+  ScrollController& scroll = channel.scroll_ctrl;
+  scroll.contentHasChanged();
+  if (scroll.contentHeightFitsViewport()) return scroll.scrollToTop();
+  if (scroll.inFreeScrollingState()) scroll.scrollToBottom(animated);
+}
+
+void Dialog_Chat::enableInput(bool on) {
+  for (DisplayObject* part :
+       {static_cast<DisplayObject*>(&btn_post), static_cast<DisplayObject*>(&lbl_text), &wg_input_}) {
+    part->visible = on;
+  }
+}
+
+// Answers
+
+std::optional<std::string> Dialog_Chat::replyingTo() const {
+  return active_ ? channels_[*active_]->replying_to : std::nullopt;
+}
+
+void Dialog_Chat::showReply() {
+  const std::optional<std::string> name = replyingTo();
+  lbl_reply_to_.visible = name.has_value();
+  if (name) lbl_reply_to_.setText(gui.language.tr("[ответ для %1]", "[reply for %1]", {*name}));
+}
+
+// Messages
+
+void Dialog_Chat::fillupHistory(std::size_t chan_idx, const History& history) {
+  Channel& channel = *channels_.at(chan_idx);
+  channel.blocks.clear();
+  channel.wg_list->removeChildren();
+  for (const ChatMessage& message : history) insert(channel, message);
+  if (chan_idx == active_) bringUpToDate(channel, false);
+}
+
+void Dialog_Chat::onNewMessage(std::size_t chan_idx, const ChatMessage& message) {
+  Channel& channel = *channels_.at(chan_idx);
+  insert(channel, message);
+  if (chan_idx == active_) {
+    bringUpToDate(channel, true);
+  } else {
+    channel.wg_exclamation->alpha = 1;
+  }
+}
+
+void Dialog_Chat::clear() {
+  for (std::size_t i = 0; i < channels_.size(); ++i) {
+    fillupHistory(i, {});
+    channels_[i]->replying_to.reset();
+    channels_[i]->wg_exclamation->alpha = 0;
+  }
+  lbl_text.setText("");
+  showReply();
+}
+
+std::string Dialog_Chat::textOf(const ChatMessage& message) const {
+  const core::Language& language = gui.language;
+  if (message.type == ChatMessage::TYPE_TALK) {
+    if (!message.replied_to) return message.text;
+    return language.tr("Ответ для %1: %2", "Reply for %1: %2", {*message.replied_to, message.text});
+  }
+  if (message.type == ChatMessage::TYPE_ARENAVICTORY) {
+    return language.tr("%1 побеждает на арене %2!", "%1 wins %2 in arena!",
+                       {message.name, message.opponent_name});
+  }
+  static constexpr core::Text texts[] = {
+      {"%1 %2 получает карту '%3' %4ур.", "%1 %2 has received card '%3' %4 lvl."},
+      {"%1 %2 собирает из осколков карту '%3'", "%1 %2 collects card '%3' from the shards"},
+      {"%1 %2 выигрывает в лотерею карту '%3'", "%1 %2 wins card '%3' in the lottery"}};
+  return language.tr(
+      texts[message.type - ChatMessage::TYPE_CARDUPGRADE],
+      {runtime::capitalized(language.tr(MilitaryRankType::names[message.military_rank])), message.name,
+       runtime::toUpper(items_->find(message.card_id)->name), message.card_level + 1});
+}
+
+void Dialog_Chat::insert(Channel& channel, const ChatMessage& message) {
+  if (!channel.blocks.empty()) {
+    Block& last = channel.blocks.back();
+    if (message.type == ChatMessage::TYPE_TALK && last.message.type == ChatMessage::TYPE_TALK &&
+        last.message.qvuid == message.qvuid && last.merged < mostMerged && !last.banned) {
+      ++last.merged;
+      return write(last, last.content->textField("lbl_text").text() + "\n" + textOf(message));
+    }
+  }
+  if (!message.card_id.empty() && !items_->find(message.card_id)) return;
+  const bool listed = message.type == ChatMessage::TYPE_BANLIST;
+  while (!listed && channel.blocks.size() > mostBlocks) dropOldest(channel);
+
+  const double top =
+      channel.blocks.empty() ? 0 : channel.blocks.back().place->y + channel.blocks.back().height + gap;
+  Block& block =
+      channel.blocks.emplace_back(Block{message, std::make_shared<runtime::Container>(), nullptr, nullptr});
+  block.header = &block.place->make<Symbol>(gui, "asset_mc_chat_header_element");
+  block.height = block.header->bounds().height;
+  block.place->y = top;
+  Symbol& header = *block.header;
+  TextField& lbl_name = header.textField("lbl_name");
+  setFittedText(lbl_name, message.name, lbl_name.style().boxWidth);
+  header.displayObject("wg_rank").visible = header.displayObject("lbl_date").visible = !listed;
+  if (!listed) {
+    fillupRankIcon(header.symbol("wg_rank"), message.military_rank);
+    header.textField("lbl_date").setText(message.date);
+    block.content = &block.place->make<Symbol>(gui, "asset_mc_chat_content_element");
+    block.content->y = block.height;
+    const bool replays = message.type == ChatMessage::TYPE_ARENAVICTORY &&
+                         message.arena_gameplay_version == platform::StaticConfig::GAMEPLAY_VERSION;
+    Button& btn_watch = block.content->button("btn_watch");
+    btn_watch.visible = replays;
+    btn_watch.onClick([this, message] { handlers_.on_action_fn(message); });
+    TextField& lbl_text = block.content->textField("lbl_text");
+    lbl_text.resize(replays ? btn_watch.x - lbl_text.x - gap : lbl_text.style().boxWidth, 0);
+    write(block, textOf(message));
+  }
+  wire(channel, block);
+  channel.wg_list->addChild(block.place);
+}
+
+void Dialog_Chat::write(Block& block, const std::string& text) {
+  static constexpr runtime::Rgb colors[] = {0x666666, 0x666666, 0x59B12F, 0xB12F2F, 0x9933FF, 0xFF6666};
+  static constexpr double left = 20, width = 780;
+  Symbol& content = *block.content;
+  TextField& lbl_text = content.child("lbl_text");
+  lbl_text.setText(text);
+  const double height = std::ceil(lbl_text.textSize().y) + 8;
+  const auto back = std::make_shared<runtime::Shape>();
+  back->rectangle({left, 0, width, height}, colors[block.message.type], 1, 4);
+  back->touchable = false;
+  content.replaceChildUnder(back, "back", lbl_text);
+  block.height = block.header->bounds().height + height;
+}
+
+// What others can do about him
+void Dialog_Chat::wire(Channel& channel, const Block& block) {
+  const ChatMessage& message = block.message;
+  const bool talks = message.type == ChatMessage::TYPE_TALK,
+             listed = message.type == ChatMessage::TYPE_BANLIST;
+  const bool others = message.qvuid != own_qvuid_;
+  Button &btn_reply = block.header->button("btn_reply"), &btn_info = block.header->button("btn_info"),
+         &btn_mute = block.header->button("btn_mute");
+  btn_reply.visible = others && (talks || listed);
+  btn_mute.visible = others && talks;
+  btn_info.visible = others && !listed;
+  btn_mute.onClick([this, message] { handlers_.on_ban_player_click_fn(message); });
+  btn_info.onClick([this, qvuid = message.qvuid] { handlers_.on_user_click_fn(qvuid); });
+  if (listed)
+    return btn_reply.onClick([this, qvuid = message.qvuid] { handlers_.on_unban_player_click_fn(qvuid); });
+  btn_reply.onClick([this, &channel, name = message.name] {
+    channel.replying_to = channel.replying_to == name ? std::nullopt : std::optional(name);
+    showReply();
+  });
+}
+
+// The rest moves up, and what he reads stays before his eyes.
+void Dialog_Chat::dropOldest(Channel& channel) {
+  const Block oldest = std::move(channel.blocks.front());
+  channel.blocks.pop_front();
+  channel.wg_list->removeChild(*oldest.place);
+  const double room = oldest.height + gap;
+  for (Block& block : channel.blocks) block.place->y -= room;
+  ScrollController& scroll = channel.scroll_ctrl;
+  scroll.contentHasChanged();
+  if (&channel != channels_[active_.value_or(0)].get() || !active_) return;
+  scroll.scrollTo({0, std::max(0., scroll.scrollPosition().y - room)});
+}
+
+void Dialog_Chat::affectBannedUserMessage(std::size_t chan_idx, const std::string& qvuid) {
+  Channel& channel = *channels_.at(chan_idx);
+  double top = 0;
+  for (Block& block : channel.blocks) {
+    if (block.message.qvuid == qvuid && !block.banned) {
+      block.banned = true;
+      TextField& lbl_name = block.header->textField("lbl_name");
+      lbl_name.setText(gui.language.tr("%1 [забанен]", "%1 [banned]", {block.message.name}));
+      lbl_name.shrinkToFit(lbl_name.style().boxWidth, lbl_name.style().boxHeight);
+      for (const char* name : {"btn_reply", "btn_info", "btn_mute"})
+        block.header->button(name).visible = false;
+      write(block, "...");
+    }
+    block.place->y = top;
+    top += block.height + gap;
+  }
+  if (chan_idx == active_) bringUpToDate(channel, false);
+}
+
+}  // namespace lobby

@@ -1,0 +1,87 @@
+// The chat: what everybody says, what the clan says, what has happened, and who is blocked.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "gui/scroll_controller.h"
+#include "lobby/data/chat_message.h"
+#include "lobby/dialogs/view.h"
+#include "runtime/input_field.h"
+
+namespace lobby {
+
+class AllItemsDatabase;
+
+class Dialog_Chat : public Symbol {
+ public:
+  explicit Dialog_Chat(Gui& gui);
+
+  struct Handlers {
+    std::function<void(const ChatMessage& message)> on_ban_player_click_fn;
+    std::function<void(const std::string&qvuid)> on_user_click_fn, on_unban_player_click_fn;
+    std::function<void(int code)> on_keydown_fn;                   // in the input
+    std::function<void(const ChatMessage& message)> on_action_fn;  // he wants to see that duel
+  };
+  void fillup(const std::string& own_qvuid, const AllItemsDatabase& items, Handlers handlers);
+
+  // Tabs: everybody, the clan, events, who is blocked
+  using History = std::vector<ChatMessage>;  // the oldest first
+  void setActiveTab(std::size_t tab);
+  std::optional<std::size_t> activeTab() const { return active_; }  // none before the first one
+  void fillupHistory(std::size_t chan_idx, const History& history);
+  void onNewMessage(std::size_t chan_idx, const ChatMessage& message);
+  void affectBannedUserMessage(std::size_t chan_idx, const std::string& qvuid);
+  void clear();  // all tabs, for another player
+
+  void enableInput(bool on);
+  std::optional<std::string> replyingTo() const;  // the name of whom the active tab answers
+
+  Button& btn_close = child("btn_close");
+  std::array<Button*, 4> btn_tabs{&button("btn_global_channel"), &button("btn_clan_channel"),
+                                  &button("btn_events_channel"), &button("btn_banlist")};
+  Button& btn_post = child("btn_post");
+  runtime::InputField& lbl_text = child("lbl_text");
+
+ private:
+  // Lines that one player said in a row stand below one header.
+  struct Block {
+    ChatMessage message;
+    std::shared_ptr<runtime::Container> place;
+    Symbol *header, *content;  // who is blocked has nothing to say
+    int merged = 0;
+    bool banned = false;
+    double height = 0;
+  };
+  struct Channel {
+    explicit Channel(Gui& gui) : scroll_ctrl(gui) {}
+    ScrollController scroll_ctrl;
+    std::shared_ptr<runtime::Container> wg_list = std::make_shared<runtime::Container>();
+    std::deque<Block> blocks;
+    std::optional<std::string> replying_to;
+    DisplayObject* wg_exclamation = nullptr;  // something new is there
+  };
+  void insert(Channel& channel, const ChatMessage& message);
+  std::string textOf(const ChatMessage& message) const;
+  void write(Block& block, const std::string& text);
+  void wire(Channel& channel, const Block& block);
+  void dropOldest(Channel& channel);
+  void bringUpToDate(Channel& channel, bool animated);
+  void showReply();
+
+  DisplayObject &wg_pad_ = child("wg_pad"), &wg_exclamations_ = child("wg_exclamations"),
+                &wg_input_ = child("wg_input");
+  TextField& lbl_reply_to_ = child("lbl_reply_to");
+  std::vector<std::unique_ptr<Channel>> channels_;
+  std::optional<std::size_t> active_;
+  std::string own_qvuid_;
+  const AllItemsDatabase* items_ = nullptr;
+  Handlers handlers_;
+};
+
+}  // namespace lobby

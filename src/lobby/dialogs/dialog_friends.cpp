@@ -1,0 +1,57 @@
+#include "lobby/dialogs/dialog_friends.h"
+
+#include <algorithm>
+
+#include "core/formats.h"
+#include "gui/gui.h"
+
+namespace lobby {
+
+// The choice
+
+Dialog_UserSelector::Dialog_UserSelector(Gui& gui) : Symbol(gui, "asset_dlg_user_selector") {
+  for (std::size_t i = 0; i < slots_.size(); ++i) {
+    slots_[i].btn_select.onClick([this, i] { on_select_fn_(profiles_.at(page_ * slots_.size() + i)); });
+  }
+}
+
+void Dialog_UserSelector::fillup(std::vector<Profile> profiles, bool invites_via_dialog,
+                                 std::function<void(const Profile&)> on_select_fn) {
+  profiles_ = std::move(profiles);
+  on_select_fn_ = std::move(on_select_fn);
+  btn_invite_big.visible = invites_via_dialog && profiles_.empty();
+  btn_invite_small.visible = invites_via_dialog && !profiles_.empty();
+  setPage(0);
+}
+
+void Dialog_UserSelector::setPage(std::size_t page) {
+  static constexpr std::size_t longestName = 13;
+  page_ = page;
+  for (std::size_t i = 0; i < slots_.size(); ++i) {
+    Slot& slot = slots_[i];
+    const std::size_t index = page * slots_.size() + i;
+    slot.slot.visible = index < profiles_.size();
+    if (!slot.slot.visible) continue;
+    const Profile& profile = profiles_[index];
+    slot.lbl_name.setText(core::TruncateName(profile.first_name, profile.last_name, longestName));
+    const runtime::Rectangle frame = slot.wg_frame.getBounds(&slot.slot);
+    slot.slot.replaceChild(
+        gui.images.GetAvatarInstance({profile.pic_small_url, profile.pic_normal_url, profile.pic_big_url},
+                                     frame.width, frame.height, 75, 35, ImageLoaderCache::AVATAR_NORMAL_SIZE),
+        "avatar", frame.x, frame.y);
+  }
+  const std::size_t last = profiles_.empty() ? 0 : (profiles_.size() - 1) / slots_.size();
+  btn_scroll_left.setEnabled(page > 0);
+  btn_scroll_right.setEnabled(page < last);
+}
+
+// The quest
+
+void Dialog_ReferralProgram::fillup(std::uint32_t task1_progress, std::uint32_t task2_progress) {
+  lbl_task1_progress_.setText(std::to_string(task1_progress) + " / 1");
+  lbl_task2_progress_.setText(std::to_string(std::min(task2_progress, 2u)) + " / 2");
+  btn_task1.setEnabled(task1_progress == 0);
+  btn_take.setEnabled(task1_progress >= 1 && task2_progress >= 2);
+}
+
+}  // namespace lobby

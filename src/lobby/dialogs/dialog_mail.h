@@ -1,0 +1,60 @@
+// The player's mail: the list, and one letter.
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "lobby/data/mailbox.h"
+#include "lobby/dialogs/view.h"
+
+namespace gui {
+class PageNavigationWidget;
+}
+
+namespace lobby {
+
+class Dialog_Mailbox : public Symbol {
+ public:
+  explicit Dialog_Mailbox(Gui& gui);
+
+  // Lists the mailbox's entries as they stand; they may not go while the dialog is open.
+  using Pressed = std::function<void(std::size_t index, bool open /*otherwise delete*/)>;
+  void fillup(std::vector<ReceivedMail>& entries, Pressed on_email_click);
+  void deleteEmail(ReceivedMail& mail);  // greys it out; it may lie on another page
+
+  Button& btn_close = child("btn_close");
+
+ private:
+  struct Row {
+    Symbol& row;
+    DisplayObject& wg_star_icon = row.child("wg_star_icon");
+    TextField &lbl_date = row.child("lbl_date"), &lbl_subject = row.child("lbl_subject");
+    Button &btn_read = row.child("btn_read"), &btn_delete = row.child("btn_delete");
+  };
+  void showPage(std::size_t offset);
+  void fillRow(Row& row, const ReceivedMail& mail);
+
+  std::array<Row, 8> rows_ = children("wg_entry");
+  std::shared_ptr<PageNavigationWidget> pages_;
+  std::vector<ReceivedMail>* entries_ = nullptr;
+  std::size_t offset_ = 0;  // of the first row's mail
+  Pressed on_email_click_;
+};
+
+class Dialog_EMail : public Symbol {
+ public:
+  explicit Dialog_EMail(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_mail") {}
+  void fillup(const ReceivedMail& mail);
+
+  Button &btn_close = child("btn_close"), &btn_accept = child("btn_accept"),
+         &btn_decline = child("btn_decline"), &btn_lookup_sender = child("btn_lookup_sender"),
+         &btn_delete = child("btn_delete");
+
+ private:
+  TextField &lbl_from_ = child("lbl_from"), &lbl_subject_ = child("lbl_subject"),
+            &lbl_date_ = child("lbl_date"), &lbl_text_ = child("lbl_text");
+  const TextField::Style textStyle_ = lbl_text_.style();  // a long text becomes smaller
+  DisplayObject& wg_frame_ = child("wg_frame");
+};
+
+}  // namespace lobby

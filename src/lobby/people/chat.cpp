@@ -1,0 +1,251 @@
+#include "lobby/people/chat.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "core/chat_badwords_filter.h"
+#include "lobby/battles/replays.h"
+#include "lobby/client.h"
+#include "lobby/people/personal_data.h"
+#include "runtime/lists.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+using platform::Metric, runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
+
+static constexpr std::size_t keptLines = 15;
+static constexpr char channels[] = "/chat/";
+
+Chat::Chat(Client& client, PersonalData& people) : client_(client), people_(people) {
+  client.navigator.showChat = [this] { subscribeAndAhowChat(false); };
+}
+Chat::~Chat() = default;
+
+void Chat::subscribeAndAhowChat(bool only_subscribe) {
+  if (!only_subscribe) {
+    client_.track.CustomEvent(Metric::VISIT_CHAT);
+    bringUpToDate();
+    return show();
+  }
+  if (dlg_chat_exposed_) client_.dialogs.dlg_chat().clear();
+  dlg_chat_exposed_ = false;
+  channels_ = {Channel{"global_" + std::string(client_.language.code())}, Channel{}, Channel{"events"}};
+  reconnections_ = client_.server.transport->reconnections.add([this] {
+    client_.track.CustomEvent(Metric::CHAT_AUTO_RECONNECTION);
+    for (Channel& channel : channels_) channel.subscription = {};
+    bringUpToDate();
+  });
+  bringUpToDate();
+}
+
+// Listening
+
+void Chat::bringUpToDate() {
+  const std::string clan = client_.session->user.clanTag.value_or("");
+  if (Channel& channel = channels_[CHAT_CLAN]; channel.name != clan) {
+    channel = {clan};
+    if (dlg_chat_exposed_) client_.dialogs.dlg_chat().fillupHistory(CHAT_CLAN, {});
+  }
+  for (const Tab tab : {CHAT_CLAN, CHAT_GLOBAL, CHAT_EVENTS}) {
+    if (!channels_[tab].name.empty() && !channels_[tab].subscription) subscribe(tab);
+  }
+}
+
+void Chat::subscribe(Tab tab) {
+  Channel& channel = channels_[tab];
+  channel.subscription =
+      client_.server.transport->subscribeChannel(channels + channel.name, [this, tab](const Record& news) {
+        if (member(news, "msg").is_string()) take(tab, Record::parse(toText(news["msg"]), nullptr, false));
+      });
+  if (!channel.fetched) fetch(tab);
+}
+
+// The history holds what has come before it, too.
+void Chat::fetch(Tab tab) {
+  client_.server.transport->serverPublish(
+      channels + channels_[tab].name + "/fetch", Record::object(),
+      [this, tab, name = channels_[tab].name](const RecordPtr& answer) {
+        Channel& channel = channels_[tab];
+        if (!answer || !answer->is_string() || channel.name != name) return;
+        channel.fetched = true;
+        const Record lines = Record::parse(toText(*answer), nullptr, false);
+        if (!lines.is_array())
+          return client_.application.log.once("chat, " + name + ": its history can't be read");
+        Dialog_Chat::History history;
+        for (const Record& line : lines) {
+          if (auto message = read(line)) history.push_back(std::move(*message));
+        }
+        if (dlg_chat_exposed_) return client_.dialogs.dlg_chat().fillupHistory(tab, history);
+        if (history.size() > keptLines) history.erase(history.begin(), history.end() - keptLines);
+        channel.history = std::move(history);
+      });
+}
+
+std::optional<ChatMessage> Chat::read(const Record& line) const {
+  try {
+    ChatMessage message(line, *client_.application.clock);
+    const bool shown = message.ofKnownType() && message.type != ChatMessage::TYPE_BANLIST &&
+                       !runtime::holds(client_.session->user.chatBanlist(), message.qvuid);
+    if (shown) return message;
+  } catch (const std::exception& error) {
+    client_.application.log.once("chat: a line can't be read: " + std::string(error.what()));
+  }
+  return std::nullopt;
+}
+
+void Chat::take(Tab tab, const Record& line) {
+  const std::optional<ChatMessage> message = read(line);
+  if (!message) return;
+  if (dlg_chat_exposed_) {
+    client_.dialogs.dlg_chat().onNewMessage(tab, *message);
+  } else {
+    Dialog_Chat::History& history = channels_[tab].history;
+    history.push_back(*message);
+    if (history.size() > keptLines) history.erase(history.begin());
+  }
+  const bool isOpen = dlg_chat_exposed_ && client_.frame.isOpen(client_.dialogs.dlg_chat());
+  if (!isOpen && tab != CHAT_EVENTS) client_.session->unread_chat_message = true;
+}
+
+// Talking
+
+void Chat::show() {
+  Dialog_Chat& dialog = client_.dialogs.dlg_chat();
+  Frame& frame = client_.frame;
+  if (!filter_) {
+    filter_ = std::make_unique<core::ChatBadwordsFilter>(
+        Record::parse(client_.application.readText("assets/data/chat_filter.json")),
+        client_.application.random);
+  }
+  frame.onClick(dialog.btn_close, [&frame, &dialog] { frame.closeModalDialog(dialog); });
+  for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN, CHAT_EVENTS}) {
+    frame.onClick(*dialog.btn_tabs[tab], [this, tab] { open(tab); });
+  }
+  frame.onClick(*dialog.btn_tabs[CHAT_BANLIST], [this] { showBanlist(); });
+  frame.onClick(dialog.btn_post, [this] { post(); });
+  dialog.fillup(client_.session->user.qvuid(), client_.items,
+                {.on_ban_player_click_fn = [this](const ChatMessage& message) { banSender(message); },
+                 .on_user_click_fn =
+                     [this](const std::string& qvuid) {
+                       client_.navigator.fetchAndShowPlayerLookup(qvuid, client_.done([] {}));
+                     },
+                 .on_unban_player_click_fn = [this](const std::string& qvuid) { unban(qvuid); },
+                 .on_keydown_fn =
+                     [this](int code) {
+                       if (code == '\r') post();
+                     },
+                 .on_action_fn = [this](const ChatMessage& message) { watch(message); }});
+  dialog.btn_tabs[CHAT_CLAN]->setEnabled(client_.session->user_clan() != nullptr);
+  if (!dlg_chat_exposed_) {
+    for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN, CHAT_EVENTS}) {
+      dialog.fillupHistory(tab, std::exchange(channels_[tab].history, {}));
+    }
+    dlg_chat_exposed_ = true;
+  }
+  open(CHAT_GLOBAL);
+  frame.showModalDialog(dialog, [this] { client_.session->unread_chat_message = false; });
+}
+
+void Chat::open(Tab tab) {
+  Dialog_Chat& dialog = client_.dialogs.dlg_chat();
+  dialog.setActiveTab(tab);
+  dialog.enableInput(tab == CHAT_GLOBAL || tab == CHAT_CLAN);
+}
+
+void Chat::post() {
+  Dialog_Chat& dialog = client_.dialogs.dlg_chat();
+  const std::string typed(runtime::trimmed(dialog.lbl_text.text()));
+  const std::size_t tab = dialog.activeTab().value_or(CHAT_BANLIST);
+  if (runtime::length(typed) < 2 || !dialog.btn_post.enabled() || tab > CHAT_CLAN) {
+    client_.gui.sounds.Play("gui_cancel");
+    return;
+  }
+  const std::optional<std::string> reply = dialog.replyingTo();
+  const Record line = {{"text", filter_->replaceSwearings(typed)},
+                       {"reply", reply ? Record(*reply) : Record()}};
+  dialog.lbl_text.setText("");
+  dialog.btn_post.setEnabled(false);
+  client_.loop.task.event(1, [this, &dialog, line, typed, channel = channels + channels_[tab].name + "/say"] {
+    // What doesn't get out comes back, unless he writes something else already.
+    const auto giveBack = [&dialog, typed] {
+      if (dialog.lbl_text.text().empty()) dialog.lbl_text.setText(typed);
+    };
+    dialog.btn_post.setEnabled(true);
+    client_.gui.sounds.Play("gui_click_hard");
+    const net::SentRequest sent =
+        client_.server.transport->serverPublish(channel, line, [this, giveBack](const RecordPtr& answer) {
+          answer ? client_.track.CustomEvent(Metric::CHAT_MSG_PUBLISHED) : giveBack();
+        });
+    if (!sent.sent()) giveBack();
+  });
+}
+
+// Others
+
+void Chat::banSender(const ChatMessage& message) {
+  const core::Language& language = client_.language;
+  client_.requests.showConfirmationBox(
+      std::string(language.tr("ПОДТВЕРЖДЕНИЕ", "CONFIRMATION")),
+      language.tr("Вы действительно больше не хотите видеть сообщения этого пользователя в своем чате?",
+                  "Do you really want to ban this player' messages?"),
+      [this, qvuid = message.qvuid](bool yes) {
+        if (!yes) return;
+        client_.requests.modalCommand("misc", "chat_ban_user", {{"qvuid", qvuid}},
+                                      [this, qvuid](const RecordPtr& answer) {
+                                        if (!answer) return;
+                                        client_.session->user.banChatUser(qvuid);
+                                        for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN})
+                                          client_.dialogs.dlg_chat().affectBannedUserMessage(tab, qvuid);
+                                        client_.track.CustomEvent(Metric::CHAT_USER_BANNED);
+                                      });
+      });
+}
+
+void Chat::showBanlist() {
+  const std::vector<std::string> ids = client_.session->user.chatBanlist();
+  people_.modalRequestPersonalData(ids, true, [this, ids](const std::optional<PersonalData::People>& people) {
+    if (!people) return;
+    banlist_.clear();
+    for (std::size_t i = 0; i < ids.size(); ++i) {
+      const auto& person = (*people)[i];
+      banlist_.emplace_back(
+          Record::array({ChatMessage::TYPE_BANLIST, ids[i], person ? person->name : UserPersonalData::EMPTY}),
+          *client_.application.clock);
+    }
+    client_.dialogs.dlg_chat().fillupHistory(CHAT_BANLIST, banlist_);
+    open(CHAT_BANLIST);
+  });
+}
+
+void Chat::unban(const std::string& qvuid) {
+  const core::Language& language = client_.language;
+  client_.requests.showConfirmationBox(
+      std::string(language.tr("ПОДТВЕРЖДЕНИЕ", "CONFIRMATION")),
+      language.tr("Вы подтверждаете удаление этого пользователя из списка забаненых в чате?",
+                  "Do you want to unban this player?"),
+      [this, qvuid](bool yes) {
+        if (!yes) return;
+        client_.requests.modalCommand(
+            "misc", "chat_unban_user", {{"qvuid", qvuid}}, [this, qvuid](const RecordPtr& answer) {
+              if (!answer) return;
+              client_.session->user.unbanChatUser(qvuid);
+              std::erase_if(banlist_, [&](const ChatMessage& entry) { return entry.qvuid == qvuid; });
+              client_.dialogs.dlg_chat().fillupHistory(CHAT_BANLIST, banlist_);
+              client_.track.CustomEvent(Metric::CHAT_USER_UNBANNED);
+            });
+      });
+}
+
+void Chat::watch(const ChatMessage& message) {
+  client_.requests.modalCommand(
+      "misc", "fetch_duel", {{"uuid", message.arena_uuid}},
+      [this, uuid = message.arena_uuid](const RecordPtr& answer) {
+        if (!answer || member(*answer, "duel").is_null()) return;
+        const RecordPtr duel = parseAndPrepareDuelForReplay(client_.items, uuid, toText((*answer)["duel"]));
+        client_.frame.closeModalDialog(client_.dialogs.dlg_chat(),
+                                       [this, duel] { launchReplay(client_, duel); });
+      });
+}
+
+}  // namespace lobby

@@ -1,0 +1,65 @@
+// The chat's channels: everybody who plays in this language, the player's clan, and events.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "lobby/dialogs/dialog_chat.h"
+#include "net/bayeux_server_backend.h"
+
+namespace core {
+class ChatBadwordsFilter;
+}
+
+namespace lobby {
+
+class Client;
+class PersonalData;
+
+class Chat {
+ public:
+  Chat(Client& client, PersonalData& people);
+  ~Chat();
+
+  // True: begins anew, at each login, and only listens. False: shows the chat.
+  void subscribeAndAhowChat(bool only_subscribe);
+
+ private:
+  enum Tab : std::size_t { CHAT_GLOBAL, CHAT_CLAN, CHAT_EVENTS, CHAT_BANLIST };
+  struct Channel {
+    std::string name;  // "": none
+    net::Subscription subscription = {};
+    bool fetched = false;               // its history
+    Dialog_Chat::History history = {};  // the newest lines, until the dialog keeps them itself
+  };
+
+  // Listening
+  void bringUpToDate();
+  void subscribe(Tab tab);
+  void fetch(Tab tab);
+  void take(Tab tab, const runtime::Record& line);
+  std::optional<ChatMessage> read(const runtime::Record& line) const;  // none: not to be shown
+
+  // Talking
+  void show();
+  void open(Tab tab);
+  void post();
+
+  // Others
+  void banSender(const ChatMessage& message);
+  void showBanlist();
+  void unban(const std::string& qvuid);
+  void watch(const ChatMessage& message);
+
+  Client& client_;
+  PersonalData& people_;
+  std::unique_ptr<core::ChatBadwordsFilter> filter_;
+  std::array<Channel, 3> channels_;
+  Dialog_Chat::History banlist_;
+  bool dlg_chat_exposed_ = false;
+  runtime::Listener reconnections_;
+};
+
+}  // namespace lobby

@@ -1,0 +1,230 @@
+#include "lobby/people/developer_commands.h"
+
+#include <fstream>
+#include <iterator>
+#include <nlohmann/json.hpp>
+
+#include "gui/developer_console.h"
+#include "lobby/battles/replays.h"
+#include "lobby/client.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
+
+static std::vector<std::string> wordsOf(const std::string& text) {
+  return text.empty() ? std::vector<std::string>() : runtime::split(text, " ");
+}
+
+void DeveloperCommands::bindConsoleCommands() {
+  console_ = client_.frame.dev_console.get();
+  bindInspection();
+  bindChanges();
+  bindRestrictions();
+  bindClans();
+}
+
+void DeveloperCommands::add(const std::string& name, std::size_t words, const std::string& syntax,
+                            std::function<void(const Words&)> run) {
+  console_->addCommand(name, [this, words, syntax, run = std::move(run)](const std::string& arguments) {
+    const Words given = wordsOf(arguments);
+    given.size() == words ? run(given) : console_->info("syntax: /" + syntax);
+  });
+}
+
+void DeveloperCommands::ask(const std::string& command, Record data, bool timeout, Answered then) {
+  client_.server.Command("admin", command, std::move(data),
+                         [this, timeout, then = std::move(then)](const RecordPtr& answer) {
+                           if (!answer) {
+                             if (timeout) console_->error("error: request timeout...");
+                           } else if (const Record& error = member(*answer, "error_msg"); !error.is_null()) {
+                             console_->error("error: " + toText(error));
+                           } else {
+                             then(*answer);
+                           }
+                         });
+}
+
+void DeveloperCommands::showRecord(const Record& answer, const char* field, const char* name,
+                                   const char* caption) {
+  if (!member(answer, field).is_string()) return;
+  const Record record = Record::parse(toText(answer[field]), nullptr, false);
+  console_->store(name, record);
+  console_->info(caption, record.dump());
+}
+
+std::string DeveloperCommands::idOf(const std::string& word) const {
+  return word == "me" ? client_.session->user_profile.uid : word;
+}
+
+std::string DeveloperCommands::tagOf(const std::string& word) const {
+  if (word != "my") return word;
+  const std::string own = client_.session->user.clanTag.value_or("");
+  if (own.empty()) console_->error("not in clan");
+  return own;
+}
+
+// Looking
+
+void DeveloperCommands::bindInspection() {
+  console_->addCommand("me", [this](const auto&) { console_->info(client_.session->user_profile.uid); });
+  console_->addCommand("exit", [this](const auto&) { console_->hide(); });
+  console_->addCommand("clear_options", [this](const auto&) {
+    client_.options.clear();
+    console_->info("done");
+  });
+  console_->addCommand("user", [this](const std::string& id) {
+    ask("user_info", {{"uid", idOf(id)}}, false, [this](const Record& answer) {
+      showRecord(answer, "session", "user_session", "session:");
+      showRecord(answer, "info", "user_info", "user:");
+      showRecord(answer, "personal", "personal_info", "personal:");
+      if (const Record& value = member(answer, "donation_value"); !value.is_null()) {
+        console_->info("donation_value:", value.dump());
+      }
+    });
+  });
+  console_->addCommand("watch_clanwar", [this](const std::string& id) {
+    if (!id.empty()) return client_.navigator.showClanWar(id);
+    console_->info("syntax: /watch_clanwar WOLVES@4100@2@BEARS@4000@1@grass@4@1700000000000");
+  });
+  console_->addCommand("duel_log", [this](const std::string& uuid) {
+    uuid.empty() ? console_->info("syntax: /duel_log uuid") : saveDuelLog(uuid);
+  });
+}
+
+void DeveloperCommands::saveDuelLog(const std::string& uuid) {
+  ask("fetch_duel", {{"uuid", uuid}}, false, [this, uuid](const Record& answer) {
+    if (const Record& error = member(answer, "error"); !error.is_null()) {
+      return console_->error("error: " + toText(error));
+    }
+    const std::string text =
+        parseAndPrepareDuelForReplay(client_.items, uuid, toText(member(answer, "duel")))->dump();
+    const std::filesystem::path file = client_.application.userFile("duel_log.json");
+    std::ofstream(file) << text;
+    console_->info("done.", file.string(), "(" + std::to_string(runtime::length(text)) + " bytes)");
+  });
+}
+
+// Giving and taking
+
+void DeveloperCommands::bindChanges() {
+  const auto done = [this](const Record&) { console_->info("done"); };
+  console_->addCommand("add", [this](const std::string& arguments) { add_resource_cmd(arguments); });
+  console_->addCommand(
+      "addme", [this](const std::string& arguments) { add_resource_cmd(idOf("me") + " " + arguments); });
+  add("addcard", 2, "addcard uid card_id", [this, done](const Words& words) {
+    const auto* card = client_.items.find<InventoryCardSKU>(words[1]);
+    if (!card) return console_->error("card " + words[1] + " is not found in database");
+    const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(card);
+    ask("add_card", {{"uid", idOf(words[0])}, {"card_id", words[1]}, {"skilled", unit && unit->tierless()}},
+        false, done);
+  });
+  console_->addCommand("reset_tops", [this, done](const std::string& id) {
+    ask("reset_tops", {{"uid", idOf(id)}}, false, done);
+  });
+  add("reset", 1, "reset uid", [this, done](const Words& words) {
+    const std::string id = idOf(words[0]);
+    ask("reset_user", {{"uid", id}}, false, [this, id, done](const Record& answer) {
+      if (id == idOf("me")) client_.options.clear();
+      done(answer);
+    });
+  });
+  add("copy", 1, "copy uid", [this, done](const Words& words) {
+    ask("copy_user", {{"uid", idOf(words[0])}}, false, done);
+  });
+  console_->addCommand("broadcast", [this](const std::string& pincode) { broadcast(pincode); });
+}
+
+void DeveloperCommands::add_resource_cmd(const std::string& args_str) {
+  const Words words = wordsOf(args_str);
+  if (words.size() != 3) {
+    const std::string resources =
+        "[emeralds|coins|catalysts|miners|scrolls|tomes|rating|honor|base|league|all] amount";
+    console_->info("syntax: /add uid " + resources);
+    return console_->info("syntax: /addme " + resources);
+  }
+  Record cards = Record::object();  // at the highest level that each can have
+  for (std::uint32_t tier = 1; tier <= 5; ++tier) {
+    const auto& set = client_.items.cards_by_tier[tier];
+    for (const auto* ids : {&set.spells, &set.weapons}) {
+      for (const std::string& id : *ids) cards[id] = tier;
+    }
+  }
+  ask("add_resource",
+      {{"uid", idOf(words[0])},
+       {"resource", words[1]},
+       {"amount", runtime::toInteger(std::string_view(words[2]))},
+       {"support_cards", cards}},
+      true, [this](const Record& answer) { console_->info(toText(member(answer, "result"))); });
+}
+
+void DeveloperCommands::broadcast(const std::string& pincode) {
+  const std::filesystem::path file = client_.application.userFile("broadcast.json");
+  std::ifstream stream(file);
+  if (!stream) return console_->error(file.string() + " is missing");
+  const Record letter = Record::parse(std::string(std::istreambuf_iterator(stream), {}), nullptr, false);
+  if (!letter.is_object()) return console_->error("JSON file corrupted");
+  Record data = {{"pincode", pincode}};
+  for (const char* field : {"locale", "text", "reward_type", "reward_amount", "expiration_days"}) {
+    if (!letter.contains(field)) return console_->error("'" + std::string(field) + "' field not found");
+    data[field] = letter[field];
+  }
+  for (const char* number : {"reward_amount", "expiration_days"})
+    data[number] = runtime::toUnsigned(data[number]);
+  client_.server.Command("admin", "broadcast_email", data, [this](const RecordPtr& answer) {
+    if (!answer) {
+      console_->error("unknown server error occured");
+    } else if (const Record& error = member(*answer, "error_msg"); !error.is_null()) {
+      console_->error("error occured: " + toText(error));
+    }
+    console_->info("done.");
+  });
+}
+
+// Bans
+
+void DeveloperCommands::bindRestrictions() {
+  for (const std::string type : {"ban", "mute"}) {
+    const auto restrict_user = [this](Record data) {
+      ask("restrict_user", std::move(data), true, [this](const Record&) { console_->info("done"); });
+    };
+    add(type, 3, type + " uid minutes reason", [=, this](const Words& words) {
+      restrict_user({{"type", type},
+                     {"uid", idOf(words[0])},
+                     {"period", runtime::toInteger(std::string_view(words[1]))},
+                     {"reason", words[2]}});
+    });
+    add("un" + type, 1, "un" + type + " uid", [=, this](const Words& words) {
+      restrict_user({{"type", "un" + type}, {"uid", idOf(words[0])}});
+    });
+  }
+}
+
+// Clans
+
+void DeveloperCommands::bindClans() {
+  console_->addCommand("dcw", [this](const std::string& id) {
+    ask("delete_clan_war", {{"id", id}}, false, [this](const Record&) { console_->info("done"); });
+  });
+  console_->addCommand("clan_info", [this](const std::string& arguments) {
+    const Words words = wordsOf(arguments);
+    if (words.size() != 1) return console_->error("syntax: /clan_info tag");
+    const std::string tag = tagOf(words[0]);
+    if (tag.empty()) return;
+    ask("clan_info", {{"tag", tag}}, false,
+        [this](const Record& answer) { showRecord(answer, "clan", "clan_info", "clan:"); });
+  });
+  console_->addCommand("clan_add_funds", [this](const std::string& arguments) {
+    const Words words = wordsOf(arguments);
+    if (words.size() != 2) return console_->error("syntax: /clan_add_funds amount tag");
+    const std::string tag = tagOf(words[1]);
+    if (tag.empty()) return;
+    ask("clan_add_funds", {{"tag", tag}, {"amount", runtime::toUnsigned(Record(words[0]))}}, false,
+        [this](const Record& answer) {
+          if (member(answer, "clan").is_string()) console_->info("done");
+        });
+  });
+}
+
+}  // namespace lobby

@@ -1,0 +1,157 @@
+#include "lobby/people/friends.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "lobby/client.h"
+#include "lobby/dialogs/dialog_friends.h"
+#include "lobby/screens/screen_lobby.h"
+
+namespace lobby {
+
+using platform::Metric, platform::SocialNetworkCapabilities, runtime::RecordPtr;
+
+Friends::Friends(Client& client) : client_(client) {
+  Navigator& navigator = client.navigator;
+  navigator.onInviteFriendsClick = [this] { onInviteFriendsClick(); };
+  navigator.showReferralProgram = [this] { showReferralProgram(); };
+  navigator.showUserSelector = [this](bool appfriends, bool appfoes, Navigator::Chosen callback) {
+    showUserSelector(appfriends, appfoes, std::move(callback));
+  };
+}
+
+// Invitations
+
+bool Friends::invitesViaDialog() const {
+  const std::uint32_t can = client_.launcher.currentAccount()->social_api->capabilities();
+  return can & SocialNetworkCapabilities::FRIENDS_INVITATION &&
+         !(can & SocialNetworkCapabilities::API_BASED_INVITATION);
+}
+
+void Friends::onInviteFriendsClick() {
+  if (invitesViaDialog()) return showInviteDialog({});
+  showUserSelector(false, true, [this](const Profile* chosen) {
+    if (!chosen) return;
+    showInviteDialog({chosen->uid}, [this](const auto& invited) {
+      if (!invited) return;
+      client_.requests.showNoticeBox(
+          client_.language.tr("ПРИГЛАШЕНИЕ", "INVITE"),
+          client_.language.tr(
+              "Ваш друг получил приглашение в игру! Спасибо. Вы увидите его в списке друзей, когда он "
+              "установит ее.",
+              "Your friend has received invitation to the game! Thank you. You'll see him in the list "
+              "when he installs it."));
+    });
+  });
+}
+
+void Friends::showInviteDialog(const std::vector<std::string>& selected_uids, Invited callback) {
+  client_.launcher.currentAccount()->social_api->showInvitationDialog(
+      [callback = std::move(callback)](const auto& invited) {
+        if (callback) callback(invited);
+      },
+      std::string(
+          client_.language.tr("Интересная игра, советую попробовать.", "Awesome game, check it out!")),
+      selected_uids);
+}
+
+// The choice
+
+void Friends::showUserSelector(bool appfriends, bool appfoes, std::function<void(const Profile*)> callback) {
+  ASSERT(appfriends || appfoes, "whom?");
+  const GameSession& session = *client_.session;
+  std::vector<Profile> profiles;
+  const auto add = [&](const std::vector<std::string>& uids) {
+    for (const std::string& uid : uids) profiles.push_back(session.socialuser_map.at(uid));
+  };
+  if (appfriends) add(session.appfriends);
+  if (appfoes) add(session.appfoes);
+
+  Dialog_UserSelector& dialog = client_.dialogs.dlg_user_selector();
+  const auto select_and_close = [this, &dialog,
+                                 callback = std::move(callback)](const std::optional<Profile>& chosen) {
+    client_.frame.closeModalDialog(dialog, [callback, chosen] { callback(chosen ? &*chosen : nullptr); });
+  };
+  Frame& frame = client_.frame;
+  frame.onClick(dialog.btn_close, [select_and_close] { select_and_close({}); });
+  frame.onClick(dialog.btn_scroll_left, [&dialog] { dialog.setPage(dialog.page() - 1); });
+  frame.onClick(dialog.btn_scroll_right, [&dialog] { dialog.setPage(dialog.page() + 1); });
+  for (gui::Button* invite : {&dialog.btn_invite_small, &dialog.btn_invite_big}) {
+    frame.onClick(*invite, [this] { showInviteDialog({}); });
+  }
+  dialog.fillup(std::move(profiles), invitesViaDialog(), select_and_close);
+  frame.showModalDialog(dialog);
+}
+
+std::vector<platform::SocialNetworkUser> sortBestPossibleAudience(
+    std::vector<platform::SocialNetworkUser> profiles) {
+  const auto weight = [](const platform::SocialNetworkUser& profile) {
+    const bool settled = profile.age >= 30 && profile.age <= 55;
+    return profile.age * (settled ? 2 : 1) * (profile.is_man ? 1 : 2);
+  };
+  std::ranges::stable_sort(profiles, std::greater(), weight);
+  return profiles;
+}
+
+// The quest: he names who invited him, two others name him, and a card is his.
+
+void Friends::showReferralProgram() {
+  client_.track.CustomEvent(Metric::VISIT_REFPROG);
+  Dialog_ReferralProgram& dialog = client_.dialogs.dlg_referral_program();
+  Frame& frame = client_.frame;
+  frame.onClick(dialog.btn_close, [&frame, &dialog] { frame.closeModalDialog(dialog); });
+  frame.onClick(dialog.btn_take, [this] { takePrize(); });
+  frame.onClick(dialog.btn_task1, [this] { nameReferrer(); });
+  frame.onClick(dialog.btn_task2, [this] {
+    client_.track.CustomEvent(Metric::REFPROG_INVITED_FRIENDS);
+    onInviteFriendsClick();
+  });
+  fillQuest();
+  frame.showModalDialog(dialog);
+}
+
+void Friends::fillQuest() {
+  const User& user = client_.session->user;
+  client_.dialogs.dlg_referral_program().fillup(user.referrer.has_value(),
+                                                static_cast<std::uint32_t>(user.referrals().size()));
+}
+
+void Friends::nameReferrer() {
+  showUserSelector(true, false, [this](const Profile* chosen) {
+    if (!chosen) return;
+    client_.requests.modalCommand("misc", "commit_referrer", {{"uid", chosen->uid}},
+                                  [this, uid = chosen->uid](const RecordPtr& answer) {
+                                    if (!answer) return;
+                                    client_.track.CustomEvent(Metric::REFPROG_COMMITED_REFERRER);
+                                    client_.session->user.referrer = uid;
+                                    fillQuest();
+                                  });
+  });
+}
+
+void Friends::takePrize() {
+  client_.requests.modalCommand(
+      "misc", "take_referral_program_prize", runtime::Record::object(), [this](const RecordPtr& answer) {
+        if (!answer) return;
+        client_.frame.closeModalDialog(
+            client_.dialogs.dlg_referral_program(),
+            [this, answer] {
+              client_.track.CustomEvent(Metric::GOT_REFPROG_PRIZE);
+              GameSession& session = *client_.session;
+              session.user.putGenericItem(std::make_unique<InventoryItem>(
+                  *client_.items.find(platform::StaticConfig::REFPROG_PRIZE_ID)));
+              client_.screens.screen_lobby().fillup(
+                  session, client_.launcher.currentAccount()->social_api->capabilities());
+              const auto* kind = client_.items.find<InventoryUnitCardSKU>(
+                  runtime::toText(runtime::member(*answer, "card_id")));
+              if (!kind) return;
+              client_.gui.sounds.Play("win");
+              const InventoryUnitCard& card = session.user.putInventoryConquestUnitCard(*kind);
+              client_.navigator.showCardInfo(
+                  {.sku = kind, .item = &card, .disable_dissipation = true, .disable_upgrade = true});
+            },
+            true);
+      });
+}
+
+}  // namespace lobby

@@ -1,0 +1,141 @@
+#include "lobby/people/mail.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "lobby/client.h"
+#include "lobby/dialogs/dialog_mail.h"
+
+namespace lobby {
+
+using platform::Metric, runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
+
+Mail::Mail(Client& client) : client_(client) {
+  client.navigator.showMailbox = [this] { showMailbox(); };
+}
+
+// The list
+
+void Mail::showMailbox() {
+  client_.track.CustomEvent(Metric::VISIT_MAILBOX);
+  Mailbox& mailbox = client_.session->mailbox;
+  if (!mailbox.has_unfetched_mail && mailbox.had_initial_fetch()) {
+    mailbox.removeDeleted();
+    return showEntries();
+  }
+  client_.requests.modalCommand("mail", "fetch", Record::object(), [this](const RecordPtr& answer) {
+    const core::Language& language = client_.language;
+    if (!answer) {
+      return client_.requests.showNoticeBox(language.tr("ОШИБКА", "ERROR"),
+                                            language.tr("Не удалось загрузить почту, попробуйте еще раз.",
+                                                        "Mail loading error. Please try again later."));
+    }
+    Mailbox& mailbox = client_.session->mailbox;
+    try {
+      mailbox.init(toText(member(*answer, "mailbox")), client_.application.log);
+      mailbox.has_unfetched_mail = false;
+    } catch (const std::exception& error) {
+      client_.application.log.write("the mail can't be read: " + std::string(error.what()));
+      if (!mailbox.entries) mailbox.entries.emplace();
+    }
+    showEntries();
+  });
+}
+
+void Mail::showEntries() {
+  Dialog_Mailbox& dialog = client_.dialogs.dlg_msgbox_mailbox();
+  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  std::vector<ReceivedMail>& entries = *client_.session->mailbox.entries;
+  dialog.fillup(entries, [this, &entries](std::size_t index, bool open) {
+    const ReceivedMail& email = entries.at(index);
+    open ? showEMail(email) : emailDelete(email.id, [](bool) {});
+  });
+  client_.frame.showModalDialog(dialog);
+}
+
+void Mail::markDeleted(const std::string& id) {
+  auto& entries = client_.session->mailbox.entries;
+  if (!entries) return;
+  const auto email = std::ranges::find(*entries, id, &ReceivedMail::id);
+  if (email != entries->end()) client_.dialogs.dlg_msgbox_mailbox().deleteEmail(*email);
+}
+
+void Mail::emailDelete(const std::string& id, std::function<void(bool)> callback) {
+  client_.requests.modalCommand("mail", "delete", {{"id", id}},
+                                [this, id, callback = std::move(callback)](const RecordPtr& answer) {
+                                  if (!answer || answer->contains("error")) return callback(false);
+                                  markDeleted(id);
+                                  client_.track.CustomEvent(Metric::EMAIL_DELETED);
+                                  callback(true);
+                                });
+}
+
+// One letter
+
+void Mail::showEMail(const ReceivedMail& email) {
+  client_.track.CustomEvent(Metric::VISIT_EMAIL);
+  Dialog_EMail& dialog = client_.dialogs.dlg_msgbox_email();
+  Frame& frame = client_.frame;
+  const auto close = [&frame, &dialog] { frame.closeModalDialog(dialog); };
+  frame.onClick(dialog.btn_close, close);
+  frame.onClick(dialog.btn_lookup_sender, [this, sender = email.sender_qvuid] {
+    client_.navigator.fetchAndShowPlayerLookup(sender, client_.done([] {}));
+  });
+  frame.onClick(dialog.btn_delete,
+                [this, close, id = email.id] { emailDelete(id, [close](bool) { close(); }); });
+  frame.onClick(dialog.btn_accept, [this, email] { emailAction(email, true); });
+  frame.onClick(dialog.btn_decline, [this, email] { emailAction(email, false); });
+  dialog.fillup(email);
+  frame.showModalDialog(dialog);
+}
+
+void Mail::emailAction(const ReceivedMail& email, bool accept) {
+  client_.requests.modalCommand(
+      "mail", "action", {{"id", email.id}, {"accept", accept}},
+      [this, email, accept](const RecordPtr& answer) {
+        if (!answer) return;
+        client_.frame.closeModalDialog(client_.dialogs.dlg_msgbox_email(), [this, email, accept, answer] {
+          client_.requests.applyTotals(*answer);
+          const std::string error = toText(member(*answer, "error"));
+          if (error.empty() || error == "missing") markDeleted(email.id);
+          if (error == "missing") return;
+          const core::Language& language = client_.language;
+          if (!error.empty()) {
+            const std::string_view reason =
+                error == "already_in_clan"
+                    ? language.tr("вы уже состоите в клане", "you are already a clan member")
+                : error == "cannot_join" ? language.tr("в клане нет места", "clan is full")
+                                         : language.tr("неизвестная ошибка", "unknown error");
+            return client_.requests.showNoticeBox(
+                language.tr("ОШИБКА", "ERROR"),
+                language.tr("При выполнении действия возникла следующая ошибка: %1",
+                            "Action error occured: %1", {reason}));
+          }
+          if (email.resource) client_.gui.sounds.Play("income");
+          if (accept) accepted(email, *answer);
+        });
+      });
+}
+
+void Mail::accepted(const ReceivedMail& email, const Record& answer) {
+  if (email.type == "CLAN_JOIN_ALLOWED") {
+    const Clan& clan = client_.session->parseAndCacheClan(toText(member(answer, "clan")));
+    client_.navigator.actuallyJoinClan(clan.tag);
+    client_.track.CustomEvent(Metric::EMAIL_ACTION_CLANJOIN);
+    client_.navigator.showClanManagement();
+  } else if (email.type == "CLANWAR_FINISHED") {
+    client_.requests.showConfirmationBox(
+        std::string(client_.language.tr("ПОВТОР", "REPLAY")),
+        client_.language.tr("Хотите посмотреть повтор клановой битвы?",
+                            "Do you want to watch this clan war replay?"),
+        [this, email](bool yes) {
+          if (!yes) return;
+          client_.frame.closeModalDialog(client_.dialogs.dlg_msgbox_mailbox(), [this, email] {
+            client_.track.CustomEvent(Metric::EMAIL_ACTION_CLANWARVISIT);
+            client_.navigator.fetchAndShowClanWarInfo(toText(member(*email.attachment, "id")), true);
+          });
+        });
+  }
+}
+
+}  // namespace lobby

@@ -1,0 +1,34 @@
+// The best players and clans of this season and of earlier ones.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+#include <utility>
+
+#include "runtime/record.h"
+
+namespace lobby {
+
+class Client;
+struct TopRankTabCategoryInfo;
+
+class Ranking {
+ public:
+  explicit Ranking(Client& client);
+  void showRanking();
+
+ private:
+  void selectCategory(std::string_view id);
+  void changeSeason(int step);
+  void loadTable();
+  void loaded(const runtime::RecordPtr& answer);
+  void updateSeasonControls();
+  const TopRankTabCategoryInfo& seasons() const;  // of the active category
+
+  Client& client_;
+  std::int32_t season_ = 0;
+  std::optional<std::pair<double, double>> dates_;  // in Unix time
+};
+
+}  // namespace lobby

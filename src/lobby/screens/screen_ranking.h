@@ -1,0 +1,73 @@
+// The best hundred players or clans of a season.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "lobby/data/user.h"
+#include "lobby/screens/screen.h"
+
+namespace gui {
+class PageNavigationWidget;
+}
+
+namespace lobby {
+
+struct ScoreTableEntry {
+  std::uint32_t value = 0;
+  std::string qvuid;                           // or a clan's tag
+  std::optional<std::uint32_t> loginplatform;  // none: a clan
+  std::string display_name, display_value;
+};
+
+class Screen_Ranking : public Screen {
+ public:
+  explicit Screen_Ranking(Gui& gui);
+  std::optional<std::string_view> title() const override;
+
+  void setActiveCategory(std::string_view id);  // a ScoreTableType
+  const std::string& activeCategory() const { return active_category_; }
+  void setLoadingState(bool loading);
+  // Reads the server's text: "id\nname\bvalue\r" for each row, in any order. None: there is no table.
+  void fillup(const std::optional<std::string>& table, const std::string& own_qvuid,
+              std::function<void(const std::string& id)> on_entry_click_fn);
+
+  Button& btn_back = child("btn_back");
+  std::array<Button*, 4> btn_categories{// in the order of ScoreTableType
+                                        &button("btn_category_rating"), &button("btn_category_mmr"),
+                                        &button("btn_category_coins"), &button("btn_category_clans")};
+  Symbol& wg_season_block = child("wg_season_block");
+  TextField &lbl_season = child("wg_season_block.lbl_season"),
+            &lbl_season_info = child("wg_season_block.lbl_season_info");
+  Button &btn_season_prev = child("wg_season_block.btn_season_prev"),
+         &btn_season_next = child("wg_season_block.btn_season_next"),
+         &btn_info = child("wg_season_block.btn_info");
+
+ private:
+  struct Row {
+    Symbol& row;
+    TextField &lbl_position = row.child("lbl_position"), &lbl_name = row.child("lbl_name"),
+              &lbl_score = row.child("lbl_score");
+  };
+  void readTable(const std::string& table);
+  void showNoData();
+  void showPage(std::size_t offset);
+  void fillRow(Row& row, std::size_t place);
+
+  std::array<Symbol*, 3> wg_columns_ = children("wg_column");
+  std::vector<Row> wg_entries_;  // of all columns
+  TextField &lbl_category_name_ = child("lbl_category_name"), &lbl_nodata_ = child("lbl_nodata"),
+            &lbl_my_position_ = child("lbl_my_position");
+  DisplayObject& wg_top_hilight_ = child("wg_top_hilight");
+  std::shared_ptr<PageNavigationWidget> wg_pages_;
+  std::string active_category_;
+  std::vector<ScoreTableEntry> bound_table_data_;  // the best first
+  std::size_t page_offset_ = 0;
+  std::function<void(const std::string&)> on_entry_click_fn_;
+};
+
+}  // namespace lobby

@@ -1,0 +1,185 @@
+#include "server/operations.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "lobby/data/enums.h"
+#include "runtime/lists.h"
+#include "server/mail.h"
+#include "server/restrictions.h"
+
+using lobby::ResourceType, runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber,
+    runtime::toText, runtime::toUnsigned;
+
+namespace server {
+
+// Whoever asks must be a superuser by his own record. What is wrong with a command, the console prints.
+
+static Record fault(const char* text) { return {{"error_msg", text}}; }
+
+template <Record (*run)(const Request& request, Player& player)>
+static Record onPlayer(const Request& request) {
+  demand(!member(request.player().session(), "superuser").is_null(), "only for superusers");
+  const std::string id = request.idOf(request["uid"]);
+  if (!request.game.database.find(Database::Table::players, id)) return fault("unknown player");
+  return run(request, request.game.player(id));
+}
+
+template <Record (*run)(const Request& request)>
+static Record forSuperusers(const Request& request) {
+  demand(!member(request.player().session(), "superuser").is_null(), "only for superusers");
+  return run(request);
+}
+
+static Record showPlayer(const Request&, Player& player) {
+  Record session = player.session(), personal = member(session, "personal_data");
+  session.erase("personal_data");
+  return {{"session", session.dump()}, {"info", player.user().dump()}, {"personal", personal.dump()}};
+}
+
+// Giving and taking
+
+struct Resource {
+  const char *name, *balance;
+  bool told;  // at once, to who is online
+};
+static constexpr Resource resources[] = {
+    {ResourceType::EMERALDS, "hardcurrency", true}, {ResourceType::COINS, "softcurrency", true},
+    {ResourceType::CATALYSTS, "catalysts", true},   {ResourceType::MINERS, "miners", true},
+    {ResourceType::HONOR, "honor", true},           {ResourceType::SCROLLS, "scrolls", false},
+    {ResourceType::TOMES, "tomes", false}};
+
+static std::uint32_t add(const Request& request, Player& player, const Resource& resource,
+                         std::int32_t amount) {
+  if (amount >= 0) {
+    player.gain(resource.balance, static_cast<std::uint32_t>(amount));
+  } else {  // bets stay with him
+    const std::uint32_t owned = player.total(resource.balance),
+                        pledged = resource.name == std::string_view(ResourceType::COINS) ? player.pledged : 0;
+    const auto wanted = static_cast<std::uint32_t>(-static_cast<std::int64_t>(amount));
+    player.pay(resource.balance, std::min(owned - std::min(owned, pledged), wanted));
+  }
+  const std::uint32_t total = player.total(resource.balance);
+  if (resource.told) {
+    request.game.push(player.id, {{"__cmd", "resource.add"}, {"resource", resource.name}, {"amount", total}});
+  }
+  return total;
+}
+
+static void giveSupportCards(const Request& request, Player& player) {
+  for (const auto& [card, level] : request["support_cards"].items()) {
+    if (!request.game.rules.items.find<lobby::InventoryCardSKU>(card)) continue;
+    Record& item = player.user()["inv_items"]["items"][card];
+    item["N"] = std::max(toUnsigned(member(item, "N")), 1u);
+    item["L"] = std::max(toUnsigned(member(item, "L")), std::min(toUnsigned(level), 5u));
+  }
+}
+
+static Record addResource(const Request& request, Player& player) {
+  static constexpr std::int32_t most = 1000000000, topLeague = lobby::LeagueType::NUM_LEAGUES - 1;
+  const std::string name = toText(request["resource"]);
+  const std::int32_t amount = std::clamp(toInteger(request["amount"]), -most, most);
+  const bool all = name == "all";
+  std::string result;
+  for (const Resource& resource : resources) {
+    if (!all && resource.name != name) continue;
+    result += (result.empty() ? "" : ", ") + std::string(resource.name) + ": " +
+              std::to_string(add(request, player, resource, amount));
+  }
+  if (all || name == "base") {
+    giveSupportCards(request, player);
+    result += result.empty() ? "support cards" : ", support cards";
+  } else if (name == "rating") {
+    player.rate(amount);
+    result = "rating: " + player.user()["rating"].dump();
+  } else if (name == "league") {
+    player.user()["league"] = std::clamp(
+        static_cast<std::int32_t>(player.league()) + std::clamp(amount, -topLeague, topLeague), 0, topLeague);
+    result = "league: " + player.user()["league"].dump();
+  }
+  return result.empty() ? fault("unknown resource") : Record{{"result", result}};
+}
+
+static Record addCard(const Request& request, Player& player) {
+  const std::string card = toText(request["card_id"]);
+  if (!request.game.rules.items.find<lobby::InventoryCardSKU>(card)) return fault("unknown card");
+  player.give(card);
+  if (request["skilled"] == true) player.user()["inv_items"]["items"][card]["S"] = 1;
+  return Record::object();
+}
+
+static Record resetTops(const Request& request, Player& player) {
+  request.game.ranking.leaveOut(player);
+  return Record::object();
+}
+
+static Record resetUser(const Request&, Player& player) {
+  replaceAtLogin(player, nullptr);
+  return Record::object();
+}
+
+static Record copyUser(const Request& request, Player& model) {
+  Record belongings = model.record;
+  belongings.erase("next");
+  belongings["registered"] = request.player().registered();
+  // Nobody becomes a superuser, or stops being one, by this.
+  belongings["session"]["superuser"] = member(request.player().session(), "superuser");
+  replaceAtLogin(request.player(), std::move(belongings));
+  return Record::object();
+}
+
+static Record restrictUser(const Request& request, Player& player) {
+  const std::string type = toText(request["type"]);
+  for (const char* how : {"ban", "mute"}) {
+    if (type == std::string("un") + how) {
+      release(player, how);
+      return Record::object();
+    }
+    if (type != how) continue;
+    const std::int32_t minutes = toInteger(request["period"]);
+    if (minutes <= 0) return fault("for how many minutes?");
+    restrict(player, how, minutes, toText(request["reason"]));
+    if (type == "ban") request.game.push(player.id, {{"__cmd", "session.admin_closed"}});
+    return Record::object();
+  }
+  return fault("unknown restriction");
+}
+
+// Everybody
+
+static Record broadcastMail(const Request& request) {
+  static constexpr double day = 86400e3;
+  const std::string language = toText(request["locale"]), type = toText(request["reward_type"]),
+                    pincode = toText(request["pincode"]);
+  const std::uint32_t amount = toUnsigned(request["reward_amount"]);
+  static const std::vector<std::string> goods{ResourceType::COINS, ResourceType::EMERALDS,
+                                              ResourceType::CATALYSTS};
+  if (language != "ru" && language != "en") return fault("the locale is ru or en");
+  if (amount > 0 && !runtime::holds(goods, type)) return fault("goods are coins, emeralds or catalysts");
+  Mail mail{.kind = "BROADCAST", .attachment = {{"text", toText(request["text"])}}};
+  if (!pincode.empty()) mail.attachment["pincode"] = pincode;
+  if (amount > 0) mail.resource = {{"type", type}, {"amount", amount}};
+  broadcast(request.game, language, mail,
+            request.game.clock.unixTime() + toUnsigned(request["expiration_days"]) * day);
+  return Record::object();
+}
+
+static Record fetchDuel(const Request& request) {
+  const auto duel = request.game.database.find(Database::Table::duels, toText(request["uuid"]));
+  return duel ? Record{{"duel", duel->dump()}} : Record{{"error", "no such duel"}};
+}
+
+static constexpr OperationRow rows[] = {
+    {"admin: user_info", onPlayer<showPlayer>},
+    {"admin: add_resource", onPlayer<addResource>},
+    {"admin: add_card", onPlayer<addCard>},
+    {"admin: reset_tops", onPlayer<resetTops>},
+    {"admin: reset_user", onPlayer<resetUser>},
+    {"admin: copy_user", onPlayer<copyUser>},
+    {"admin: restrict_user", onPlayer<restrictUser>},
+    {"admin: broadcast_email", forSuperusers<broadcastMail>},
+    {"admin: fetch_duel", forSuperusers<fetchDuel>},
+};
+const std::span<const OperationRow> adminOperations = rows;
+
+}  // namespace server

@@ -1,0 +1,153 @@
+#include "server/ranking.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <limits>
+#include <nlohmann/json.hpp>
+
+#include "lobby/data/enums.h"
+#include "runtime/bytes.h"
+#include "server/clean_text.h"
+#include "server/game.h"
+
+using lobby::ScoreTableType, runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber,
+    runtime::toText, runtime::toUnsigned;
+
+namespace server {
+
+static constexpr char seasonsKey[] = "seasons";
+static constexpr std::size_t listed = 100;
+static constexpr double day = 86400e3;
+
+// Months since the year 0
+
+static int monthOf(double unixTime) {
+  const std::chrono::year_month_day date =
+      std::chrono::sys_days(std::chrono::days(static_cast<int>(std::floor(unixTime / day))));
+  return static_cast<int>(date.year()) * 12 + static_cast<int>(static_cast<unsigned>(date.month())) - 1;
+}
+
+static double startOf(int month) {
+  const std::chrono::sys_days first = std::chrono::year(month / 12) / (month % 12 + 1) / 1;
+  return static_cast<double>(first.time_since_epoch().count()) * day;
+}
+
+// Seasons. The rules tell how many months they last, and the number of the first.
+
+static const Record& rulesOf(const Game& game, const std::string& table) {
+  return game.rules.of("session.seasons." + table);
+}
+
+Record Ranking::state() {
+  return game_.database.find(Database::Table::state, seasonsKey)
+      .value_or(Record{{"first_month", monthOf(game_.clock.unixTime())}, {"current", Record::object()}});
+}
+
+Ranking::Season Ranking::season(const Record& state, const std::string& table, int number) const {
+  const int length = std::max(toInteger(rulesOf(game_, table)[0]), 1),
+            month = toInteger(state["first_month"]) + number * length;
+  return {startOf(month), startOf(month + length)};
+}
+
+static std::string keyOf(const std::string& table, int number) {
+  return table + "/" + std::to_string(number);
+}
+
+void Ranking::endSeasons() {
+  const double now = game_.clock.unixTime();
+  if (now < next_end_) return;
+  double next = std::numeric_limits<double>::infinity();
+  game_.database.change([&] {
+    Record state = this->state();
+    for (const auto& type : ScoreTableType::all) {
+      const std::string table(type.id);
+      int number = toInteger(member(state["current"], table));
+      for (; now >= season(state, table, number).end; ++number) {
+        game_.database.save(Database::Table::state, keyOf(table, number), best(table));
+        if (table == ScoreTableType::COINS || table == ScoreTableType::CLAN)
+          game_.database.forgetScores(table);
+      }
+      state["current"][table] = number;
+      next = std::min(next, season(state, table, number).end);
+    }
+    game_.database.save(Database::Table::state, seasonsKey, state);
+  });
+  next_end_ = next;
+}
+
+Record Ranking::seasons() {
+  const Record state = this->state();
+  Record seasons = Record::object();
+  for (const auto& type : ScoreTableType::all) {
+    const std::string table(type.id);
+    const Record& rules = rulesOf(game_, table);
+    seasons[table] = {rules[0], rules[1], season(state, table, 0).start,
+                      toInteger(rules[1]) + toInteger(member(state["current"], table))};
+  }
+  return seasons;
+}
+
+// Scores
+
+void Ranking::book(const Player& player) {
+  const Record& leftOut = member(player.record, "left_out_until");
+  if (toNumber(leftOut) > game_.clock.unixTime()) return;
+  const auto score = [&](const char* table, const char* value) {
+    game_.database.setScore(table, {player.id, player.name(), toUnsigned(member(player.user(), value))});
+  };
+  score(ScoreTableType::RATING_CURRENT, "rating");
+  score(ScoreTableType::MMR, "rating_elo");
+  const std::uint32_t earned = player.coinsEarned();
+  if (earned > player.formerCoinsEarned) {
+    game_.database.addScore(ScoreTableType::COINS,
+                            {player.id, player.name(), earned - player.formerCoinsEarned});
+  }
+}
+
+void Ranking::book(const Clan& clan) {
+  static constexpr const char* points[] = {"snapshot.points"};
+  const std::string tag = clan.tag();
+  const std::uint32_t now = toUnsigned(member(member(clan.record(), "snapshot"), "points")),
+                      before = toUnsigned(
+                          game_.database.values(Database::Table::clans, Clan::keyOf(tag), points)[0]);
+  if (now > before) game_.database.addScore(ScoreTableType::CLAN, {tag, tag, now - before});
+}
+
+void Ranking::leaveOut(Player& player) {
+  const Record state = this->state();
+  const std::string table = ScoreTableType::RATING_CURRENT;
+  player.record["left_out_until"] = season(state, table, toInteger(member(state["current"], table))).end;
+  game_.database.forgetScoresOf(player.id);
+}
+
+// Tables
+
+// A row is "id\nname\bvalue\r"; who has no name is called "Anonymous".
+std::string Ranking::best(const std::string& table) {
+  std::string text;
+  for (const Database::Score& score : game_.database.bestScores(table, listed)) {
+    text += score.id + (score.name.empty() ? "" : "\n" + cleaned(score.name, score.name.size())) + "\b" +
+            std::to_string(score.value) + "\r";
+  }
+  return text;
+}
+
+Record Ranking::fetch(const std::string& table, std::int32_t number) {
+  demand(
+      std::ranges::find(ScoreTableType::all, table, &ScoreTableType::Table::id) != ScoreTableType::all.end(),
+      "no such table");
+  const Record state = this->state();
+  const int current = toInteger(member(state["current"], table)),
+            asked = number - toInteger(rulesOf(game_, table)[1]);
+  demand(asked >= 0 && asked <= current, "no such season");
+  const std::string text =
+      asked == current
+          ? best(table)
+          : toText(game_.database.find(Database::Table::state, keyOf(table, asked)).value_or(""));
+  const auto [start, end] = season(state, table, asked);
+  return {
+      {"table", runtime::toBase64(runtime::deflate(text))}, {"period_start", start}, {"period_end", end - 1}};
+}
+
+}  // namespace server
