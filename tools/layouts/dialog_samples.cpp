@@ -82,7 +82,14 @@ static std::vector<lobby::ReceivedMail> sampleMail(SampleLobby& lobby) {
           : "The kingdom is a year old! Thank you for being with us. Please accept a little gift.";
   std::vector<lobby::ReceivedMail> mail{
       {"1", "BROADCAST", now - 4e4, "", "", "", fact({{"text", gift}}), {{"emeralds", 50}}},
-      {"2", "CLAN_JOIN_REQUEST", now - 5e6, "se@oleg", "Wolfgangus Montgomery von und zu Hohenfels", "?"},
+      {"2",
+       "CLAN_JOIN_REQUEST",
+       now - 5e6,
+       "se@oleg",
+       "Wolfgangus Montgomery von und zu Hohenfels",
+       "?",
+       nullptr,
+       {}},
       {"3",
        "CLANWAR_FINISHED",
        now - 9e7,
@@ -101,11 +108,17 @@ static std::vector<lobby::ReceivedMail> sampleMail(SampleLobby& lobby) {
              {"treasury_reward", 25000},
              {"points_reward", 150}}),
        {{"coins", 2500}}},
-      {"4", "CLANWAR_DEAD", now - 3e8, "", "WOLVES", "1234567",
-       fact({{"counter_clan_tag", "RAVENS"}, {"murderer_name", "Nadja"}, {"turn", 11}})}};
+      {"4",
+       "CLANWAR_DEAD",
+       now - 3e8,
+       "",
+       "WOLVES",
+       "1234567",
+       fact({{"counter_clan_tag", "RAVENS"}, {"murderer_name", "Nadja"}, {"turn", 11}}),
+       {}}};
   for (int i = 0; i < 3; ++i) {
-    mail.push_back({"5", "CLAN_JOIN_FORBIDDEN", now - 4e8, "se@ivar", "Ivar", "?"});
-    mail.push_back({"6", "CLAN_JOIN_ALLOWED", now - 5e8, "se@ivar", "Ivar", "?"});
+    mail.push_back({"5", "CLAN_JOIN_FORBIDDEN", now - 4e8, "se@ivar", "Ivar", "?", nullptr, {}});
+    mail.push_back({"6", "CLAN_JOIN_ALLOWED", now - 5e8, "se@ivar", "Ivar", "?", nullptr, {}});
   }
   mail[4].deleted = true;
   return mail;
@@ -115,12 +128,13 @@ const Samples dialogSamples = {
     {"dlg_chat",
      [](SampleLobby& lobby) {
        const std::string heap = "e\u0301\u0302e\u0301\u0302";
-       fillChat(lobby, 0,
-                {{0, "se@vera", "Vera", 4, 1.7e12, "Кто идёт на арену?", nullptr},
-                 {0, "se@rich", "Marta", 9, 1.7e12, "Me! Give me a minute, my deck isn't ready yet.", "Vera"},
-                 {0, "se@oleg", "Wolfgangus Montgomery von Hohenfelsenstein", 14, 1.7e12,
-                  std::string(76, 'W'), nullptr},
-                 {0, "fb@7", "محمد", 0, 1.7e12, "Привет, مرحبا بالجميع в клане! " + heap, nullptr}});
+       fillChat(
+           lobby, 0,
+           {{0, "se@vera", "Vera", 4, 1.7e12, "Кто идёт на арену?", nullptr},
+            {0, "se@rich", "Marta", 9, 1.7e12, "Me! Give me a minute, my deck isn't ready yet.", "Vera"},
+            {0, "se@oleg", "Wolfgangus Montgomery von Hohenfelsenstein", 14, 1.7e12,
+             "Whoever beats me today gets my old hatchet. It is blunt, but it has seen the world!", nullptr},
+            {0, "fb@7", "محمد", 0, 1.7e12, "Привет, مرحبا بالجميع в клане! " + heap, nullptr}});
        lobby.dialogs.dlg_chat().onNewMessage(
            1, {{0, "se@vera", "Vera", 4, 1.7e12, "!!", nullptr}, *lobby.gui.application.clock});
      }},
@@ -137,7 +151,9 @@ const Samples dialogSamples = {
        std::vector<platform::SocialNetworkUser> friends;
        for (const char* name :
             {"Vera", "Oleg", "Елизавета", "李雷", "Maximiliana", "Finn", "Ivar", "Nadja", "Petra", "Otto"}) {
-         friends.push_back({.uid = name, .first_name = name, .last_name = "Montgomery"});
+         friends.emplace_back().uid = name;
+         friends.back().first_name = name;
+         friends.back().last_name = "Montgomery";
        }
        lobby.dialogs.dlg_user_selector().fillup(friends, true, {});
      }},
