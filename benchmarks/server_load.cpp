@@ -1,4 +1,6 @@
-// What 500 players, each with a held poll, cost the game server, and how long a move takes to its opponent.
+// What 500 players, each with a held poll, cost the game server, and how long a move takes to its opponent. A
+// line of the chat that all of them hear may take 50 ms of the server's time, a ranking among 100,000 players
+// 5 ms.
 #include <benchmark/benchmark.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -13,6 +15,7 @@
 #include "runtime/application.h"
 #include "runtime/bytes.h"
 #include "runtime/http_client.h"
+#include "server/game_server.h"
 #include "tests/folders.h"
 
 using runtime::member, runtime::Record;
@@ -48,6 +51,15 @@ class Server {
       if (line.starts_with("VmRSS:")) return std::stod(line.substr(6)) / 1024;
     }
     return 0;
+  }
+  double seconds() const {  // of the processor
+    std::ifstream status("/proc/" + std::to_string(process_) + "/stat");
+    std::string field;
+    double ticks = 0;
+    for (int i = 1; i <= 15 && status >> field; ++i) {
+      if (i >= 14) ticks += std::stod(field);
+    }
+    return ticks / static_cast<double>(sysconf(_SC_CLK_TCK));
   }
   std::string address;
 
@@ -173,5 +185,53 @@ void moveReachesOpponent(benchmark::State& state) {
 BENCHMARK(moveReachesOpponent)
     ->Unit(benchmark::kMillisecond)
     ->Iterations(1000);  // a duel may not last for ever
+
+void everybodyHearsALine(benchmark::State& state) {
+  Crowd crowd;
+  int subscribed = 0;
+  std::vector<runtime::HttpCall> calls;
+  for (Crowd::Player& player : crowd.players) {
+    calls.push_back(crowd.post(player, {{"channel", "/meta/subscribe"}, {"subscription", "/chat/global_en"}},
+                               [&](const auto&) { ++subscribed; }));
+  }
+  const auto turnUntil = [&](const std::function<bool()>& done) {
+    crowd.turnUntil([&] {
+      crowd.others.turn();
+      return done();
+    });
+  };
+  turnUntil([&] { return subscribed == numPlayers; });
+  const double before = crowd.server.seconds();
+  int line = 0;
+  for (auto _ : state) {
+    for (Crowd::Player& player : crowd.players) player.heard.clear();
+    // Another one speaks each time: nobody may say more than a line a second.
+    const auto call =
+        crowd.post(crowd.players[++line % numPlayers],
+                   {{"channel", "/chat/global_en/say"}, {"data", {{"text", "Hello, everybody"}}}}, {});
+    turnUntil([&] {
+      return std::ranges::all_of(crowd.players,
+                                 [](const Crowd::Player& player) { return !player.heard.empty(); });
+    });
+  }
+  state.counters["server_ms"] =
+      (crowd.server.seconds() - before) * 1000 / static_cast<double>(state.iterations());
+}
+BENCHMARK(everybodyHearsALine)->Unit(benchmark::kMillisecond)->Iterations(100);
+
+void rankingAmongMany(benchmark::State& state) {
+  const server::Rules rules(applicationFolder() / "assets");
+  runtime::SystemClock clock;
+  runtime::Log log;
+  server::GameServer server(rules, clock, log, {.port = 0});
+  server::Game& game = server.game();
+  game.change([&] {
+    for (std::uint32_t i = 0; i < 100000; ++i) {
+      game.database.setScore("RATING", {"se@" + std::to_string(i), "Somebody", i * 7919 % 100003});
+    }
+  });
+  for (auto _ : state) game.change([&] { benchmark::DoNotOptimize(game.ranking.fetch("RATING", 1)); });
+}
+BENCHMARK(rankingAmongMany)->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -34,6 +34,12 @@ void Chat::tell(const Player& player, ChatMessage::Type type, std::initializer_l
   if (isNews) add(events, std::move(line));
 }
 
+bool giveShards(Game& game, Player& player, const std::string& card, std::uint32_t amount) {
+  const bool completed = player.giveShards(card, amount);
+  if (completed) game.chat.tell(player, ChatMessage::TYPE_SHARDCARD, {card});
+  return completed;
+}
+
 // Players
 
 bool Chat::mayHear(const Player& player, std::string_view channel) const {

@@ -21,7 +21,7 @@ class Chat {
 
   // News for everybody, within a change of the game: what this player has won. The facts are those that the
   // lobby's ChatMessage reads after the time. Upgrades below a level of the rules are no news.
-  //   game.chat.tell(player, lobby::ChatMessage::TYPE_SHARDCARD, {card});
+  //   game.chat.tell(player, lobby::ChatMessage::TYPE_LOTTERYBIGWIN, {card});
   void tell(const Player& player, lobby::ChatMessage::Type type,
             std::initializer_list<runtime::Record> facts);
 
@@ -42,5 +42,8 @@ class Chat {
   Game& game_;
   std::map<std::string, Patience> speakers_;
 };
+
+// True: they completed the card, and everybody hears of it.
+bool giveShards(Game& game, Player& player, const std::string& card, std::uint32_t amount);
 
 }  // namespace server

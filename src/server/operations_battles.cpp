@@ -121,9 +121,7 @@ static Record endTrial(const Request& request) {
   const std::string card = cards[game.pick(cards.size())];
   const std::uint32_t shards = earned(game.rules.number("rules.trials.shards"));
   answer["reward_card_id"] = card;
-  if (player.giveShards(card, shards)) {
-    game.chat.tell(player, lobby::ChatMessage::TYPE_SHARDCARD, {card});
-  } else {
+  if (!giveShards(game, player, card, shards)) {
     answer["reward_shard_id"] = lobby::AllItemsDatabase::ExtractShardId(card);
     answer["reward_shards"] = shards;
   }

@@ -27,9 +27,7 @@ static Record collectDailyBonus(const Request& request) {
     for (const std::string& card : game.rules.items.cards_by_tier[0].units) {
       const auto* unit = game.rules.items.find<lobby::InventoryUnitCardSKU>(card);
       if (unit->subtier != lobby::CardSubtierType::SUBTIER_LOYALTY || player.ownsCard(card)) continue;
-      if (player.giveShards(card, amount)) {
-        game.chat.tell(player, lobby::ChatMessage::TYPE_SHARDCARD, {card});
-      }
+      giveShards(game, player, card, amount);
       return {{"card_id", card}, {"shards_gain", amount}};
     }
   }
@@ -83,7 +81,7 @@ static Record askRiddle(const Request& request) {
 // That the riddle was solved is the client's word. An event outlasts every attempt, so it is still the same.
 static Record rewardRiddle(const Request& request) {
   Player& player = request.player();
-  const Game& game = request.game;
+  Game& game = request.game;
   demand(isRepeated(player, WeeklyEventType::GOBLINS) && player.record["event_attempt"].contains("prize"),
          "no prize is waiting");
   const Record& cards = request["possible_cards"];
@@ -92,7 +90,7 @@ static Record rewardRiddle(const Request& request) {
   demand(canWin(player, game.rules.items.goblin_cards, card), "no such prize");
   const std::uint32_t shards = game.rules.number("rules.events.goblins.shards");
   player.record["event_attempt"].erase("prize");
-  player.giveShards(card, shards);
+  giveShards(game, player, card, shards);
   return {{"card_id", card}, {"shards_gain", shards}};
 }
 
@@ -110,7 +108,7 @@ static Record playWarlock(const Request& request) {
     player.pay("catalysts", game.rules.variables.WEEKLYEVENT_WARLOCK_CATALYSTS_PRICE);
     const std::uint32_t shards = game.rules.number("rules.events.warlock.shards");
     const bool won = game.pick(cups) == 0;
-    if (won) player.giveShards(card, shards);
+    if (won) giveShards(game, player, card, shards);
     answer = begin(request, WeeklyEventType::WARLOCK,
                    won ? Record{{"card_id", card}, {"shards_gain", shards}} : Record::object());
   }

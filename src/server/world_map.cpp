@@ -139,10 +139,7 @@ static Record beatBoss(const Request& request, const Cell& cell) {
     const auto* card = rules.items.find<lobby::InventoryUnitCardSKU>(reward);
     demand(card && card->subtier == lobby::CardSubtierType::SUBTIER_BOSS && !player.ownsCard(reward),
            "no such card");
-    if (player.giveShards(reward, 1)) {
-      answer["card_id"] = reward;
-      request.game.chat.tell(player, lobby::ChatMessage::TYPE_SHARDCARD, {card->id});
-    }
+    if (giveShards(request.game, player, reward, 1)) answer["card_id"] = reward;
     reward.clear();
   }
   if (!reward.empty()) answer[reward] = player.gain(reward, rules.number("rules.bosses." + reward));

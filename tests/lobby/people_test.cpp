@@ -1,0 +1,192 @@
+// Two players and their server: they talk, get mail and find each other.
+#include "lobby/data/all_items_database.h"
+#include "lobby/dialogs/dialog_chat.h"
+#include "lobby/dialogs/dialog_friends.h"
+#include "lobby/dialogs/dialog_mail.h"
+#include "lobby/dialogs/dialog_player_lookup.h"
+#include "lobby/people/friends.h"
+#include "lobby/screens/screen_ranking.h"
+#include "lobby_fixture.h"
+
+namespace lobby {
+namespace {
+
+struct PeoplePlay : LobbyFixture {
+  PeoplePlay() {
+    newPlayersAre = "rich";
+    restartServerWith([](Record& settings) {
+      Record& rich = settings["players"]["rich"];
+      rich["session"].erase("dailybonus_slot");
+      rich["user"]["chat_banlist"] = "";
+    });
+  }
+  Device& enter(const std::string& name, const std::string& system = "Linux", const Record& answers = {}) {
+    Device& device = start(name, system, answers);
+    EXPECT_TRUE(until([&] { return device.isIn(); }));
+    wait(100);
+    device.client->server.Request("personal_data.update", {{"name", name}, {"fixate", true}});
+    wait(50);
+    return device;
+  }
+  void click(Device& device, runtime::DisplayObject& control) {
+    press(device, control.getBounds(nullptr).center());
+    wait(60);
+  }
+  void say(Device& device, const std::string& text) {
+    device.client->dialogs.dlg_chat().lbl_text.setText(text);
+    click(device, device.client->dialogs.dlg_chat().btn_post);
+    wait(120);  // it leaves after a second
+  }
+  bool reads(Device& device, const std::string& text) {
+    return findText(device.client->dialogs.dlg_chat(), text) != nullptr;
+  }
+  void openChat(Device& device) {
+    device.client->navigator.showChat();
+    wait(100);
+  }
+  static gui::Button& headerButton(Dialog_Chat& dialog, const std::string& name, const char* button) {
+    const runtime::TextField* lbl_name = findText(dialog, name);
+    return dynamic_cast<gui::Symbol*>(lbl_name->parent())->child(button);
+  }
+};
+
+TEST_F(PeoplePlay, TalkUntilOneBlocksTheOther) {
+  Device &anna = enter("anna"), &ben = enter("ben");
+  openChat(anna);
+  say(anna, "Hello, everybody");
+  EXPECT_TRUE(reads(anna, "Hello, everybody"));
+  EXPECT_TRUE(ben.client->session->unread_chat_message);
+  openChat(ben);
+  EXPECT_TRUE(reads(ben, "Hello, everybody"));
+  EXPECT_FALSE(ben.client->session->unread_chat_message);
+
+  Dialog_Chat& bens = ben.client->dialogs.dlg_chat();
+  click(ben, headerButton(bens, "anna", "btn_reply"));
+  EXPECT_EQ(bens.replyingTo(), "anna");
+  say(ben, "Hi!");
+  EXPECT_TRUE(reads(anna, "Reply for anna: Hi!"));
+  say(ben, "x");
+  EXPECT_EQ(bens.lbl_text.text(), "x") << "too short";
+
+  Dialog_Chat& annas = anna.client->dialogs.dlg_chat();
+  click(anna, headerButton(annas, "ben", "btn_mute"));
+  wait(60);
+  press(anna, "YES");
+  wait(100);
+  EXPECT_TRUE(reads(anna, "ben [banned]"));
+  say(ben, "Can you hear me?");
+  EXPECT_FALSE(reads(anna, "Can you hear me?"));
+
+  click(anna, *annas.btn_tabs[3]);
+  wait(60);
+  click(anna, headerButton(annas, "ben", "btn_reply"));
+  wait(60);
+  press(anna, "YES");
+  wait(100);
+  EXPECT_TRUE(anna.client->session->user.chatBanlist().empty());
+  say(ben, "And now?");
+  EXPECT_TRUE(reads(anna, "And now?")) << "in a block of its own";
+}
+
+TEST_F(PeoplePlay, GetBackWhatCouldNotBeSaid) {
+  Device& anna = enter("anna");
+  openChat(anna);
+  anna.client->dialogs.dlg_chat().lbl_text.setText("Lost words");
+  click(anna, anna.client->dialogs.dlg_chat().btn_post);
+  server.reset();
+  wait(300);
+  EXPECT_EQ(anna.client->dialogs.dlg_chat().lbl_text.text(), "Lost words");
+}
+
+TEST_F(PeoplePlay, TakeTheGoodsOfAMailOnce) {
+  Device& ben = enter("ben");
+  Client& client = *ben.client;
+  const std::uint32_t emeralds = client.session->user.hardCurrency();
+  EXPECT_TRUE(client.session->mailbox.has_unfetched_mail);
+  client.navigator.showMailbox();
+  wait(100);
+  EXPECT_FALSE(client.session->mailbox.has_unfetched_mail);
+  ASSERT_TRUE(findText(client.dialogs.dlg_msgbox_mailbox(), "Attention please!"));
+  const ReceivedMail& gift = client.session->mailbox.entries->at(0);
+  press(ben, "OPEN");
+  wait(100);
+  press(ben, "ACCEPT");
+  wait(100);
+  EXPECT_EQ(client.session->user.hardCurrency(), emeralds + 50);
+  EXPECT_TRUE(gift.deleted);
+  EXPECT_TRUE(findText(client.dialogs.dlg_msgbox_mailbox(), "[Deleted]"));
+  // His first answer may have been lost: the second attempt tells the total.
+  client.requests.modalCommand("mail", "action", {{"id", gift.id}, {"accept", true}},
+                               [&](const auto& answer) {
+                                 EXPECT_EQ((*answer)["error"], "missing");
+                                 EXPECT_EQ((*answer)["hardcurrency"], emeralds + 50);
+                               });
+  wait(100);
+  press(ben, "OK");
+  wait(100);
+  const std::size_t letters = client.session->mailbox.entries->size();
+  client.navigator.showMailbox();
+  wait(50);
+  EXPECT_EQ(client.session->mailbox.entries->size(), letters - 1);
+}
+
+TEST_F(PeoplePlay, FindThemselvesAndOthersInTheRanking) {
+  enter("anna");
+  Device& ben = enter("ben");
+  server::Game& game = server->game();
+  game.change([&] { game.player(ben.client->session->user.qvuid()).user()["rating"] = 3000; });
+  Client& client = *ben.client;
+  client.navigator.showRanking();
+  wait(150);
+  Screen_Ranking& screen = client.screens.screen_ranking();
+  EXPECT_TRUE(findText(screen, "You have a honorable #1 position!"));
+  EXPECT_TRUE(findText(screen, "Season #1"));
+  EXPECT_TRUE(findText(screen, "Nov 1, 2023 -\nNov 30, 2023"));
+  press(ben, findText(screen, "anna")->getBounds(nullptr).center());
+  wait(100);
+  EXPECT_TRUE(client.frame.isOpen(client.dialogs.dlg_player_lookup()));
+}
+
+// Each has a phone whose file names the other as a friend.
+TEST_F(PeoplePlay, SolveTheReferralQuestWithFriends) {
+  const auto file = [](const char* name) {
+    std::ifstream stream(projectFolder() / "tests/lobby/devices" / name);
+    return Record::parse(stream);
+  };
+  Device& ben = enter("ben", "Android", file("facebook_ben.json"));
+  EXPECT_EQ(ben.client->session->user.qvuid(), "fb@1002");
+  wait(200);
+  Device& anna = enter("anna", "Android", file("facebook_anna.json"));
+  Client& client = *anna.client;
+  client.navigator.showReferralProgram();
+  wait(100);
+  press(anna, "CHOOSE");
+  wait(100);
+  press(anna, "SELECT");
+  wait(150);
+  EXPECT_EQ(client.session->user.referrer, "1002");
+  press(anna, "TAKE");  // two others have named a player like "rich"
+  wait(150);
+  EXPECT_TRUE(client.session->user.inventoryGenericItem("refprog"));
+  EXPECT_FALSE(client.frame.isOpen(client.dialogs.dlg_referral_program()));
+}
+
+TEST(AudienceTest, PutsWhoWouldMostLikelyPlayFirst) {
+  const auto profile = [](const char* uid, int age, bool is_man) {
+    platform::SocialNetworkUser profile;
+    profile.uid = uid;
+    profile.age = age;
+    profile.is_man = is_man;
+    return profile;
+  };
+  std::string order;
+  for (const auto& user :
+       sortBestPossibleAudience({profile("a", 0, true), profile("b", 60, true), profile("c", 25, false),
+                                 profile("d", 40, true), profile("e", 40, false)})) {
+    order += user.uid;
+  }
+  EXPECT_EQ(order, "edbca");
+}
+
+}  // namespace
+}  // namespace lobby
