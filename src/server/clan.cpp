@@ -5,6 +5,7 @@
 #include "lobby/data/clan.h"
 #include "lobby/data/server_variables.h"
 #include "runtime/text.h"
+#include "server/clean_text.h"
 #include "server/database.h"
 #include "server/game.h"
 #include "server/mail.h"
@@ -13,6 +14,8 @@ using lobby::ClanBuildingType, runtime::member, runtime::Record, runtime::toNumb
     runtime::toUnsigned;
 
 namespace server {
+
+static constexpr std::size_t longestText = 300;  // a name or an address
 
 Clan::Clan(const lobby::ServerVariables& variables, Record record)
     : variables_(variables), record_(std::move(record)) {}
@@ -137,8 +140,7 @@ void Clan::pay(std::uint32_t coins) {
 void Clan::count(const char* statistic) { raise(change()["snapshot"]["stats"][statistic], 1); }
 
 void Clan::note(const char* type, const Player& player, double unixTime, const Record& more) {
-  Record entry = {{"qvuid", player.id},
-                  {"dispname", oneLine(toText(member(member(player.session(), "personal_data"), "name")))}};
+  Record entry = {{"qvuid", player.id}, {"dispname", cleaned(player.name(), longestText)}};
   if (!more.is_null()) entry.update(more);
   note(type, unixTime, entry);
 }
@@ -155,8 +157,8 @@ void Clan::note(const char* type, double unixTime, const Record& more) {
 // What clients get
 
 Looks::Looks(const Record& values)
-    : name(oneLine(toText(values[0]))),
-      avatar(oneLine(toText(values[1]))),
+    : name(cleaned(toText(values[0]), longestText)),
+      avatar(cleaned(toText(values[1]), longestText)),
       rank(toUnsigned(values[2])),
       visit(toNumber(values[3]) + toNumber(values[4])) {}
 

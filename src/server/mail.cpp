@@ -180,7 +180,8 @@ static Record act(const Request& request) {
   }
   if (read.type == "CLAN_JOIN_ALLOWED" && accepts) {
     Clan* clan = request.game.clan(toText(mail["clan"]));
-    expect(clan, "no_clan");
+    expect(!player.clan(), "already_in_clan");
+    expect(clan && clan->room() > 0, "cannot_join");
     joinClan(request.game, player, *clan);
     answer["clan"] = clan->describe(request.game.database, true).dump();
   }

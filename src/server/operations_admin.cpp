@@ -164,6 +164,20 @@ static Record broadcastMail(const Request& request) {
   return Record::object();
 }
 
+// Clans
+
+static Record showClan(const Request& request) {
+  const Clan* clan = request.game.clan(toText(request["tag"]));
+  return clan ? Record{{"clan", clan->describe(request.game.database, true).dump()}} : fault("unknown clan");
+}
+
+static Record fillTreasury(const Request& request) {
+  Clan* clan = request.game.clan(toText(request["tag"]));
+  if (!clan) return fault("unknown clan");
+  clan->gain(std::min(toUnsigned(request["amount"]), 1000000000u));
+  return {{"clan", clan->describe(request.game.database, true).dump()}};
+}
+
 static Record fetchDuel(const Request& request) {
   const auto duel = request.game.database.find(Database::Table::duels, toText(request["uuid"]));
   return duel ? Record{{"duel", duel->dump()}} : Record{{"error", "no such duel"}};
@@ -178,6 +192,8 @@ static constexpr OperationRow rows[] = {
     {"admin: copy_user", onPlayer<copyUser>},
     {"admin: restrict_user", onPlayer<restrictUser>},
     {"admin: broadcast_email", forSuperusers<broadcastMail>},
+    {"admin: clan_info", forSuperusers<showClan>},
+    {"admin: clan_add_funds", forSuperusers<fillTreasury>},
     {"admin: fetch_duel", forSuperusers<fetchDuel>},
 };
 const std::span<const OperationRow> adminOperations = rows;

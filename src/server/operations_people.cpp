@@ -38,7 +38,7 @@ static std::string address(const std::string& url) {
   static constexpr char own[] = "default://";
   const bool fromWeb = url.starts_with("https://") || url.starts_with("http://");
   const bool shipped = url.starts_with(own) && url.find_first_of("/\\", sizeof own - 1) == std::string::npos;
-  return url.size() <= longest && (fromWeb || shipped) ? oneLine(url) : "?";
+  return url.size() <= longest && (fromWeb || shipped) ? cleaned(url, longest) : "?";
 }
 
 static Record updatePersonalData(const Request& request) {

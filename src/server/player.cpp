@@ -44,11 +44,6 @@ const Resource& resourceOf(std::string_view name) {
 
 }  // namespace
 
-std::string oneLine(std::string text) {
-  std::erase_if(text, [](unsigned char letter) { return letter < ' ' || letter == 127; });
-  return text;
-}
-
 Player::Player(const Rules& rules, std::string id, Record saved, double unixTime)
     : id(std::move(id)),
       now(unixTime - toNumber(member(member(saved, "user"), "reg_date"))),

@@ -37,9 +37,6 @@ inline void expect(bool condition, const char* error) {
   if (!condition) throw Rejection(error);
 }
 
-// Names and addresses stand in lists that clients split into lines.
-std::string oneLine(std::string text);
-
 class Player {
  public:
   Player(const Rules& rules, std::string id, runtime::Record record, double unixTime);

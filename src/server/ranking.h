@@ -17,10 +17,10 @@ class Ranking {
  public:
   explicit Ranking(Game& game) : game_(game) {}
 
-  void endSeasons();                                         // that are over; before each change of the game
-  void book(const Player& player);                           // as he stands now, after each change
-  void book(const Clan& clan);        // as it will be saved
-  void leaveOut(Player& player);                             // for the rest of the running season
+  void endSeasons();                // that are over; before each change of the game
+  void book(const Player& player);  // as he stands now, after each change
+  void book(const Clan& clan);      // as it will be saved
+  void leaveOut(Player& player);    // for the rest of the running season
 
   runtime::Record seasons();  // as a login tells them
   // As clients read it; refuses unknown tables and seasons

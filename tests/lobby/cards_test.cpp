@@ -31,6 +31,7 @@ struct CardsTest : LobbyFixture {
     EXPECT_TRUE(until([&] { return device.client->frame.screen() == &screen; }));
     return screen;
   }
+  using LobbyFixture::press;
   void press(Device& device, const runtime::DisplayObject& control) {
     LobbyFixture::press(device, control.getBounds(nullptr).center());
   }

@@ -14,7 +14,14 @@ struct PeopleTest : GameFixture {
     server->database.save(server::Database::Table::players, "se@" + name, player);
   }
   void joinClan(const std::string& name, const std::string& tag) {
-    edit(name, [&](Record& player) { player["user"]["clan_tag"] = tag; });
+    server::Game& game = server->game();
+    game.change([&] {
+      const std::string id = "se@" + name;
+      server::Clan* clan = game.clan(tag);
+      if (!clan) clan = &game.found(server::Clan::found(tag, id, clock->unixTime()));
+      clan->add(id);
+      game.player(id).user()["clan_tag"] = tag;
+    });
   }
   int owns(const std::string& name, const char* balance) {
     return runtime::toInteger(saved(name)["user"][balance]);
@@ -216,11 +223,15 @@ TEST_F(PeopleTest, StandInTheTablesOfEachSeason) {
     return answer.is_null() ? "refused"
                             : runtime::inflate(runtime::fromBase64(answer["table"].get<std::string>()));
   };
+  server::Game& game = server->game();
   const std::string ratings = "se@ben\b300\rse@anna\nAnna\b120\r",
                     coins = "se@anna\nAnna\b" + paid["softcurrency_gain"].dump() + "\r";
   EXPECT_EQ(table(anna, "RATING", 1), ratings);
   EXPECT_EQ(table(anna, "COINSINCOME", 1), coins);
-  EXPECT_EQ(table(anna, "CLANPOINTS", 1), "");
+  EXPECT_THAT(table(anna, "CLANPOINTS", 1), testing::Not(testing::HasSubstr("OAK")));
+  joinClan("anna", "OAKEN");
+  game.change([&] { game.clan("OAKEN")->change()["snapshot"]["points"] = 40; });
+  EXPECT_THAT(table(anna, "CLANPOINTS", 1), testing::HasSubstr("OAKEN\nOAKEN\b40\r"));
   for (const int season : {0, 2, -1}) EXPECT_EQ(table(anna, "RATING", season), "refused") << season;
   EXPECT_EQ(table(anna, "LUCK", 1), "refused");
 
