@@ -13,7 +13,12 @@
 #include "lobby/events/goblins.h"
 #include "lobby/events/secret_chest.h"
 #include "lobby/events/warlock.h"
+#include "lobby/kingdom/buildings.h"
 #include "lobby/kingdom/home.h"
+#include "lobby/kingdom/library.h"
+#include "lobby/kingdom/mine.h"
+#include "lobby/kingdom/trophies.h"
+#include "lobby/lessons/lessons.h"
 #include "lobby/news.h"
 #include "lobby/people/account.h"
 #include "lobby/people/achievements.h"
@@ -67,6 +72,11 @@ class Controller {
 
   // The kingdom
   Home home_{client_};
+  Buildings buildings_{client_, home_};
+  Mine mine_{client_};
+  Trophies trophies_{client_};
+  Library library_{client_};
+  Lessons lessons_{client_};
 
   // Shop
   Shop shop_{client_};

@@ -11,9 +11,9 @@ std::string Request::idOf(const runtime::Record& uid) const {
 
 static std::map<std::string_view, Operation> joined() {
   std::map<std::string_view, Operation> all;
-  for (const auto& area :
-       {peopleOperations, cardOperations, eventOperations, lessonOperations, clanOperations, battleOperations,
-        raidOperations, shopOperations, worldMapOperations, mailOperations, adminOperations}) {
+  for (const auto& area : {peopleOperations, cardOperations, kingdomOperations, eventOperations,
+                           lessonOperations, clanOperations, battleOperations, raidOperations, shopOperations,
+                           worldMapOperations, mailOperations, adminOperations}) {
     for (const OperationRow& row : area) all[row.name] = row.run;
   }
   return all;

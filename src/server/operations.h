@@ -31,7 +31,7 @@ struct OperationRow {
   const char* name;
   Operation run;
 };
-extern const std::span<const OperationRow> peopleOperations, cardOperations, eventOperations,
+extern const std::span<const OperationRow> peopleOperations, cardOperations, kingdomOperations, eventOperations,
     lessonOperations, clanOperations, battleOperations, raidOperations, shopOperations, worldMapOperations,
     mailOperations, adminOperations;
 

@@ -29,6 +29,7 @@ static Record fetchOwnData(const Request& request) {
       loginRecord(*request.game.rules.file, login, player.id, request.game.clock.unixTime(), true);
   answer["first_session"] = member(player.record, "logins") == 1;
   if (Record bought = nextTransaction(request.game, player); !bought.is_null()) answer["inapp_txn"] = bought;
+  player.session().erase("chestkey_senders");  // now he knows
   return answer;
 }
 

@@ -61,7 +61,14 @@ static Record sellVip(const Request& request, const std::string& item) {
   return {{"vip_ends_sec", request.player().prolongVip(amountIn(request, item)) / 1000}};
 }
 
-static Record sellBuilding(const Request&, const std::string&) { throw Refusal("nobody builds yet"); }
+static Record sellBuilding(const Request& request, const std::string& item) {
+  Player& player = request.player();
+  demand(player.itemNumber(item) == 0, "it stands already");
+  Record& building = player.user()["inv_items"]["items"][item];
+  building = {{"N", 1}, {"L", 0}, {"U", 0}};
+  if (runtime::holds(request.game.rules.items.mines, item)) building["T"] = 0;  // which makes it a mine
+  return Record::object();
+}
 
 // Packages, which only some players need
 

@@ -4,11 +4,13 @@
 #include "lobby/data/enums.h"
 #include "lobby/data/game_session.h"
 #include "lobby/dialogs/dialog_achievements.h"
+#include "lobby/dialogs/dialog_assign_miner.h"
 #include "lobby/dialogs/dialog_boss_results.h"
 #include "lobby/dialogs/dialog_building.h"
 #include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/dialogs/dialog_change_name.h"
 #include "lobby/dialogs/dialog_chat.h"
+#include "lobby/dialogs/dialog_chestkeys.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_dungeon_result.h"
@@ -249,6 +251,11 @@ const Samples dialogSamples = {
        lobby.dialogs.dlg_building().fillup(lobby.icons, lobby.session,
                                            *lobby.session.user.inventoryBuilding("bld_emeraldmine"));
      }},
+    {"dlg_assign_miner",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.dlg_assign_miner().fillup({14, 8, true, 2, 3});
+     }},
+    {"dlg_chestkeys", [](SampleLobby& lobby) { lobby.dialogs.dlg_chestkeys().fillup(6, 2, true); }},
     {"dlg_recipe",
      [](SampleLobby& lobby) {
        const auto& items = lobby.session.items;

@@ -11,14 +11,17 @@
 #include "lobby/screens/screen_card_upgrade.h"
 #include "lobby/screens/screen_deck.h"
 #include "lobby/screens/screen_fusing.h"
+#include "lobby/screens/screen_library.h"
 #include "lobby/screens/screen_lobby.h"
 #include "lobby/screens/screen_matchmaking.h"
+#include "lobby/screens/screen_mine.h"
 #include "lobby/screens/screen_playerinfo.h"
 #include "lobby/screens/screen_portal.h"
 #include "lobby/screens/screen_raid.h"
 #include "lobby/screens/screen_ranking.h"
 #include "lobby/screens/screen_shop.h"
 #include "lobby/screens/screen_skill_unlock.h"
+#include "lobby/screens/screen_trophies.h"
 #include "lobby/screens/screen_warlock_event.h"
 #include "lobby/screens/screen_worldmap.h"
 #include "sample_lobby.h"
@@ -41,6 +44,15 @@ static void playCups(SampleLobby& lobby, std::optional<bool> outcome = {}) {
 }
 
 const Samples screenSamples = {
+    {"screen_mine",
+     [](SampleLobby& lobby) { lobby.screens.screen_mine().fillup(lobby.session, "bld_goldmine", {}); }},
+    {"screen_trophies",
+     [](SampleLobby& lobby) { lobby.screens.screen_trophies().fillup(lobby.session, {}); }},
+    {"screen_library",
+     [](SampleLobby& lobby) {
+       lobby.screens.screen_library().fillup(lobby.session);
+       lobby.screens.screen_library().lbl_scrolls_amount.setText("85");
+     }},
     {"panel_lobby_top",
      [](SampleLobby& lobby) {
        Panel_LobbyTop& panel = lobby.screens.panel_lobby_top();
@@ -54,9 +66,10 @@ const Samples screenSamples = {
      [](SampleLobby& lobby) {
        static std::shared_ptr<GameSession> session;
        session.reset(&lobby.session, [](GameSession*) {});
+       static const std::string no_lesson;
        Screen_Lobby& screen = lobby.screens.screen_lobby();
        screen.clearNotifications();
-       for (auto& notification : lobbyNotifications(lobby.gui, session, true)) {
+       for (auto& notification : lobbyNotifications(lobby.gui, session, true, no_lesson)) {
          screen.appendNotification(std::move(notification));
        }
        screen.layoutControls(720);

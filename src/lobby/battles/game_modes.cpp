@@ -33,7 +33,9 @@ void GameModes::showGameModeSelection() {
        .has_clan = user.clanTag.has_value(),
        .dungeon_price = variables.DUNGEON_PRICE});
   updateMarks();
-  client_.frame.showScreen(screen, {}, [this] { updateMarks(); });
+  client_.frame.showScreen(
+      screen, [this, &screen] { client_.frame.moment("the battles are open", screen.btn_practice); },
+      [this] { updateMarks(); });
   client_.duels.fetchMissedResults();
 }
 

@@ -1,11 +1,13 @@
 #include "lobby/dialogs/modal_dialogs.h"
 
 #include "lobby/dialogs/dialog_achievements.h"
+#include "lobby/dialogs/dialog_assign_miner.h"
 #include "lobby/dialogs/dialog_boss_results.h"
 #include "lobby/dialogs/dialog_building.h"
 #include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/dialogs/dialog_change_name.h"
 #include "lobby/dialogs/dialog_chat.h"
+#include "lobby/dialogs/dialog_chestkeys.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_dungeon_result.h"
@@ -40,9 +42,6 @@
     static constexpr bool isComing = true;        \
     explicit Kind(gui::Gui& gui) : Symbol(gui) {} \
   };
-// The kingdom
-COMING(Dialog_AssignMiner)
-COMING(Dialog_Chestkeys)
 // Clans
 COMING(Dialog_ClanInfo)
 

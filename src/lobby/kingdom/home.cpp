@@ -100,7 +100,8 @@ void Home::refillNotifications() {
   Screen_Lobby& screen = client_.screens.screen_lobby();
   screen.clearNotifications();
   const bool with_lottery = client_.device.appPlatform() != platform::ApplicationPlatform::APPLEAPPSTORE;
-  for (auto& notification : lobbyNotifications(client_.gui, client_.session, with_lottery)) {
+  for (auto& notification :
+       lobbyNotifications(client_.gui, client_.session, with_lottery, client_.frame.tutorial)) {
     screen.appendNotification(std::move(notification));
   }
 }

@@ -50,11 +50,7 @@ constexpr IngameStep ingame_steps[] = {
 
 }  // namespace
 
-FirstDuelTutorial::FirstDuelTutorial(Client& client) : client_(client) {
-  client.navigator.tryToLaunchTutorial = [this](const std::string& stage) {
-    if (stage == id) launch();
-  };
-}
+FirstDuelTutorial::FirstDuelTutorial(Client& client) : client_(client) {}
 
 void FirstDuelTutorial::launch() {
   const User& user = client_.session->user;

@@ -33,7 +33,8 @@ class Tutorial {
   void EnableStage(const std::string& id);  // "": ends the one that runs
   bool StageEnabled(const std::string& id) const;
   unsigned steps_done() const { return step_; }
-  std::optional<runtime::Rectangle> spot() const;  // where the arrow points, in pixels of the stage
+  bool stepRuns() const { return running_.has_value(); }  // the last one hasn't been passed
+  std::optional<runtime::Rectangle> spot() const;         // where the arrow points, in pixels of the stage
   void skip();
   // Notes a stage as passed; -1 steps: it was skipped. Nothing for one that is passed already.
   void finalizeTutorial(const std::string& id, int steps_done);

@@ -133,8 +133,17 @@ Evaluate dailyQuest(const std::string& id) {
 
 }  // namespace
 
+bool needsGoldMineLesson(const GameSession& session) {
+  const User& user = session.user;
+  const auto& prices = session.server_vars.shop_pricelist;
+  const auto price = prices.find(BuildingType::GOLDMINE);
+  return !user.tutorialStagePassed("tut_goldmine") && !user.inventoryBuilding(BuildingType::GOLDMINE) &&
+         price != prices.end() && user.softCurrency() >= price->second.price;
+}
+
 std::vector<std::shared_ptr<LobbyNotification>> lobbyNotifications(
-    gui::Gui& gui, const std::shared_ptr<GameSession>& session, bool with_lottery) {
+    gui::Gui& gui, const std::shared_ptr<GameSession>& session, bool with_lottery,
+    const std::string& lesson) {
   std::vector<std::shared_ptr<LobbyNotification>> list;
   const auto add = [&](const std::string& id, const char* symbol, Evaluate evaluate) {
     list.push_back(std::make_shared<Notification>(gui, session, id, symbol, std::move(evaluate)));
@@ -142,6 +151,10 @@ std::vector<std::shared_ptr<LobbyNotification>> lobbyNotifications(
   if (with_lottery) add("lottery", "asset_mc_notification_lottery", lottery);
   add(StaticConfig::STARTER_PACK_SKU_ID, "asset_mc_notification_starterpack", starterPack);
   add("tut_fd", "asset_mc_notification_tutor_duel", firstDuel);
+  add("tut_goldmine", "asset_mc_notification_tutor_build", [&lesson](GameSession& session, Symbol*) {
+    if (!lesson.empty() && lesson != "tut_goldmine") return State::hidden;  // it would end that one
+    return needsGoldMineLesson(session) ? State::shown : State::finished;
+  });
   add("secretchest", "asset_mc_notification_secretchest", secretChest);
   for (const auto& [id, quest] : session->daily_quests_tracker) {
     add(id, "asset_mc_notification_quest", dailyQuest(id));

@@ -16,8 +16,12 @@ namespace lobby {
 
 class GameSession;
 
-// In the order of the bar. They belong to this session; who makes new ones forgets the old.
+// He could build his first mine, and hasn't learned it.
+bool needsGoldMineLesson(const GameSession& session);
+
+// In the order of the bar; `lesson` is the one that runs, if any. They belong to this session; who makes new
+// ones forgets the old.
 std::vector<std::shared_ptr<LobbyNotification>> lobbyNotifications(
-    gui::Gui& gui, const std::shared_ptr<GameSession>& session, bool with_lottery);
+    gui::Gui& gui, const std::shared_ptr<GameSession>& session, bool with_lottery, const std::string& lesson);
 
 }  // namespace lobby

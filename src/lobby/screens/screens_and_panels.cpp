@@ -8,14 +8,17 @@
 #include "lobby/screens/screen_card_upgrade.h"
 #include "lobby/screens/screen_deck.h"
 #include "lobby/screens/screen_fusing.h"
+#include "lobby/screens/screen_library.h"
 #include "lobby/screens/screen_lobby.h"
 #include "lobby/screens/screen_matchmaking.h"
+#include "lobby/screens/screen_mine.h"
 #include "lobby/screens/screen_playerinfo.h"
 #include "lobby/screens/screen_portal.h"
 #include "lobby/screens/screen_raid.h"
 #include "lobby/screens/screen_ranking.h"
 #include "lobby/screens/screen_shop.h"
 #include "lobby/screens/screen_skill_unlock.h"
+#include "lobby/screens/screen_trophies.h"
 #include "lobby/screens/screen_warlock_event.h"
 #include "lobby/screens/screen_worldmap.h"
 
@@ -28,10 +31,6 @@
     static constexpr bool isComing = true;        \
     explicit Kind(gui::Gui& gui) : Symbol(gui) {} \
   };
-// The kingdom
-COMING(Screen_Mine)
-COMING(Screen_Trophies)
-COMING(Screen_Library)
 // Clans
 COMING(Screen_ClanSearch)
 COMING(Screen_ClanCreate)

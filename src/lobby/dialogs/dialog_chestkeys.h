@@ -1,0 +1,35 @@
+// Keys that open a trophy chest before its time.
+#pragma once
+
+#include "gui/gui.h"
+#include "lobby/dialogs/view.h"
+
+namespace lobby {
+
+class Dialog_Chestkeys : public Symbol {
+ public:
+  explicit Dialog_Chestkeys(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_chestkeys") {}
+  // The price is in keys. Some networks let him ask friends for more.
+  void fillup(std::uint32_t chestkeys, std::uint32_t speedup_price, bool friends_can_be_asked) {
+    const bool isEnough = speedup_price <= chestkeys;
+    lbl_total_chestkeys_value_.setText(std::to_string(chestkeys));
+    lbl_total_chestkeys_value_.setColor(isEnough ? 0xFFFFFF : 0xFF0000);
+    btn_yes.setEnabled(isEnough);
+    btn_ask_friends.visible = friends_can_be_asked;
+    lbl_tip_.setText(
+        friends_can_be_asked
+            ? gui.language.tr(
+                  "Ключи можно найти на карте Мира, а также попросить у друзей в социальной сети.",
+                  "Trophy-keys can be found as a loot in boss fights or you can ask your friends to send "
+                  "them to you.")
+            : gui.language.tr("Ключи можно найти на карте Мира, побеждая Боссов.",
+                              "Trophy-keys can be found as loot in boss fights at the World Map."));
+  }
+
+  Button &btn_yes = child("btn_yes"), &btn_no = child("btn_no"), &btn_ask_friends = child("btn_ask_friends");
+
+ private:
+  TextField &lbl_tip_ = child("lbl_tip"), &lbl_total_chestkeys_value_ = child("lbl_total_chestkeys_value");
+};
+
+}  // namespace lobby

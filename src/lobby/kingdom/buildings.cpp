@@ -1,0 +1,177 @@
+#include "lobby/kingdom/buildings.h"
+
+#include <nlohmann/json.hpp>
+
+#include "core/formats.h"
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+#include "lobby/dialogs/dialog_building.h"
+#include "lobby/kingdom/home.h"
+#include "lobby/rewards.h"
+
+namespace lobby {
+
+using platform::Metric;
+using runtime::member, runtime::RecordPtr, runtime::toNumber;
+
+Buildings::Buildings(Client& client, Home& home) : client_(client), home_(home) {
+  client.navigator.showMissingBuilding = [this](const std::string& type, const Navigator::Done& on_close) {
+    showMissingBuilding(type, on_close);
+  };
+  client.navigator.showBuilding = [this](const std::string& type, const std::function<void()>& on_enter) {
+    showBuilding(type, on_enter);
+  };
+  client.navigator.speedUpBuilding = [this](const std::string& type) { speedUp(type); };
+}
+
+// Purchase. Whichever way it ends, on_close runs.
+
+void Buildings::showMissingBuilding(const std::string& type, const Navigator::Done& on_close) {
+  client_.track.CustomEvent(Metric::VISIT_MISSING_BUILDING);
+  const auto* kind = client_.items.find<InventoryBuildingSKU>(type);
+  ASSERT(kind, type.c_str());
+  const auto& prices = client_.session->server_vars.shop_pricelist;
+  const auto entry = prices.find(type);
+  Dialog_MissingBuildingInfo& dialog = client_.dialogs.dlg_missing_building();
+  dialog.fillup(client_.icons, *client_.session, *kind, entry == prices.end() ? 0 : entry->second.price);
+  if (entry == prices.end()) dialog.btn_buy.setEnabled(false);  // nobody sells it
+  client_.frame.onClick(dialog.btn_close,
+                        [this, &dialog, on_close] { client_.frame.closeModalDialog(dialog, on_close); });
+  client_.frame.onClick(dialog.btn_buy, [this, &dialog, type, on_close] {
+    const ShopPricelistEntry price = client_.session->server_vars.shop_pricelist.at(type);
+    const auto ask = [this, type, price, on_close] {
+      client_.purchases.showPurchaseConfirmation(
+          price.price, price.currency,
+          [this, type, price, on_close](bool yes) { yes ? build(type, price.price, on_close) : on_close(); },
+          {Metric::PURCHASEINTENT_MISSINGBUILDING_SUCCESS, Metric::PURCHASEINTENT_MISSINGBUILDING_FAILED});
+    };
+    client_.frame.closeModalDialog(dialog, ask, true);
+  });
+  client_.frame.showModalDialog(dialog,
+                                [this, &dialog] { client_.frame.moment("a site is open", dialog.btn_buy); });
+}
+
+void Buildings::build(const std::string& type, std::uint32_t price, const Navigator::Done& on_close) {
+  client_.requests.modalServerRequest(
+      "shop.purchase", {{"sku_id", type}}, [this, type, price, on_close](const RecordPtr& answer) {
+        if (!answer || !answer->contains("softcurrency")) return on_close();
+        const auto* kind = client_.items.find<InventoryBuildingSKU>(type);
+        client_.session->user.putNewInventoryBuilding(*kind);
+        client_.gui.sounds.Play("gui_purchase_complete");
+        client_.requests.applyTotals(*answer);
+        client_.track.Purchase("build_building", "coins", price);
+        client_.gui.sounds.Play("construction", {.volume = 0.75});
+        client_.requests.showNoticeBox(
+            client_.language.tr("УСПЕХ", "SUCCESS"),
+            client_.language.tr("Вы построили '%1' первого уровня! В дальнейшем вы можете улучшать это "
+                                "здание, получая больше выгоды от него.",
+                                "You've just built the first level of '%1'. It can be upgraded further to "
+                                "maximize an effect.",
+                                {kind->name}),
+            on_close);
+        client_.track.CustomEvent(Metric::PURCHASED_BUILDING);
+      });
+}
+
+// The next level
+
+void Buildings::showBuilding(const std::string& type, const std::function<void()>& on_enter) {
+  client_.track.CustomEvent(Metric::VISIT_BUILDING);
+  const InventoryBuilding* building = client_.session->user.inventoryBuilding(type);
+  ASSERT(building, type.c_str());
+  Dialog_BuildingInfo& dialog = client_.dialogs.dlg_building();
+  dialog.fillup(client_.icons, *client_.session, *building);
+  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  client_.frame.onClick(dialog.btn_enter, [this, &dialog, on_enter] {
+    client_.frame.closeModalDialog(dialog, on_enter, true);
+  });
+  client_.frame.onClick(dialog.btn_upgrade, [this, &dialog, type] {
+    ASSERT(dialog.upgrade, "there is no upgrade");
+    const auto ask = [this, type, price = dialog.upgrade->price] {
+      client_.purchases.showPurchaseConfirmation(
+          price, CurrencyType::CURRENCY_COINS,
+          [this, type, price](bool yes) {
+            if (yes) upgrade(type, price);
+          },
+          {Metric::PURCHASEINTENT_BUILDINGUPGRADE_SUCCESS, Metric::PURCHASEINTENT_BUILDINGUPGRADE_FAILED});
+    };
+    client_.frame.closeModalDialog(dialog, ask, true);
+  });
+  client_.frame.showModalDialog(dialog);
+}
+
+static std::optional<Metric::Id> upgradeEvent(const std::string& type) {
+  static constexpr std::pair<std::string_view, Metric::Id> events[] = {
+      {BuildingType::ALCHEMYLAB, Metric::BUILDING_PURCHASE_ALCHEMYLAB},
+      {BuildingType::ARSENAL, Metric::BUILDING_PURCHASE_ARSENAL},
+      {BuildingType::CATALYSTMINE, Metric::BUILDING_PURCHASE_CATALYSTMINE},
+      {BuildingType::CLANHALL, Metric::BUILDING_PURCHASE_CLANHALL},
+      {BuildingType::EMERALDMINE, Metric::BUILDING_PURCHASE_EMERALDMINE},
+      {BuildingType::GOLDMINE, Metric::BUILDING_PURCHASE_GOLDMINE},
+      {BuildingType::LIBRARY, Metric::BUILDING_PURCHASE_LIBRARY},
+      {BuildingType::SMITH, Metric::BUILDING_PURCHASE_SMITH},
+      {BuildingType::WAREHOUSE, Metric::BUILDING_PURCHASE_WAREHOUSE}};
+  for (const auto& [building, event] : events) {
+    if (building == type) return event;
+  }
+  return {};
+}
+
+void Buildings::upgrade(const std::string& type, std::uint32_t price) {
+  client_.requests.modalServerRequest(
+      "building.upgrade", {{"sku_id", type}}, [this, type, price](const RecordPtr& answer) {
+        if (!answer || !answer->contains("upgrade_end_time")) return;
+        const core::Language& language = client_.language;
+        client_.gui.sounds.Play("gui_purchase_complete");
+        client_.gui.sounds.Play("construction");
+        const double end = toNumber((*answer)["upgrade_end_time"]);
+        InventoryBuilding& building = *client_.session->user.inventoryBuilding(type);
+        building.startUpgrade(end);
+        client_.requests.applyTotals(*answer);
+        client_.track.Purchase("upgrade_building", "coins", price);
+        home_.updateLobby();
+        client_.requests.showNoticeBox(
+            language.tr("УСПЕХ", "SUCCESS"),
+            language.tr("Вы успешно начали апгрейд здания '%1'! Всего через %2 он будет завершен и здание "
+                        "улучшит свои показатели.",
+                        "You've started the upgrade of '%1'. In %2 it will get finished.",
+                        {building.sku().name,
+                         core::FormatTimeInterval(language, (end - client_.loop.clock.now()) * 1000)}),
+            [this, answer] { checkAndShowNewTrophyChest(client_, *answer); });
+        if (const auto event = upgradeEvent(type)) client_.track.CustomEvent(*event);
+        client_.track.CustomEvent(Metric::UPGRADING_BUILDING);
+      });
+}
+
+void Buildings::speedUp(const std::string& type) {
+  const InventoryBuilding* building = client_.session->user.inventoryBuilding(type);
+  if (!building || !building->upgrading()) return;
+  const std::uint32_t price =
+      client_.session->server_vars.buildingUpgradeSpeedupPrice(*building, client_.loop.clock.now());
+  const auto request = [this, type, price] {
+    client_.requests.modalServerRequest(
+        "building.speedup_upgrade", {{"sku_id", type}}, [this, type, price](const RecordPtr& answer) {
+          if (!answer || !answer->contains("hardcurrency")) return;
+          client_.gui.sounds.Play("gui_purchase_complete");
+          InventoryBuilding& building = *client_.session->user.inventoryBuilding(type);
+          if (building.upgrading()) building.completeUpgrade();  // it may have ended meanwhile
+          client_.requests.applyTotals(*answer);
+          client_.track.Purchase("bld_upgrade_speedup", "emeralds", price);
+          client_.requests.showNoticeBox(
+              client_.language.tr("УСПЕХ", "Success"),
+              client_.language.tr(
+                  "Вы успешно ускорили апгрейд здания '%1'. Теперь оно в вашем распоряжении!",
+                  "You've successfully completed the upgrade of building '%1'. It's at your disposal.",
+                  {building.sku().name}));
+          client_.track.CustomEvent(Metric::BUILDING_UPGRADE_SPEEDUP);
+        });
+  };
+  client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_EMERALDS,
+                                             [request](bool yes) {
+                                               if (yes) request();
+                                             },
+                                             {Metric::PURCHASEINTENT_BUILDINGUPGRADESPEEDUP_SUCCESS,
+                                              Metric::PURCHASEINTENT_BUILDINGUPGRADESPEEDUP_FAILED});
+}
+
+}  // namespace lobby

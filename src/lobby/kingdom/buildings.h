@@ -1,0 +1,30 @@
+// Buildings: what the player builds, upgrades and hurries.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "lobby/navigator.h"
+
+namespace lobby {
+
+class Client;
+class Home;
+class InventoryBuilding;
+
+class Buildings {
+ public:
+  Buildings(Client& client, Home& home);
+
+ private:
+  void showMissingBuilding(const std::string& type, const Navigator::Done& on_close);
+  void build(const std::string& type, std::uint32_t price, const Navigator::Done& on_close);
+  void showBuilding(const std::string& type, const std::function<void()>& on_enter);
+  void upgrade(const std::string& type, std::uint32_t price);
+  void speedUp(const std::string& type);
+
+  Client& client_;
+  Home& home_;
+};
+
+}  // namespace lobby

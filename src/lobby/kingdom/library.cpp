@@ -1,0 +1,156 @@
+#include "lobby/kingdom/library.h"
+
+#include <nlohmann/json.hpp>
+
+#include "core/formats.h"
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+#include "lobby/rewards.h"
+#include "lobby/screens/screen_library.h"
+
+namespace lobby {
+
+using platform::Metric;
+using runtime::Record, runtime::RecordPtr;
+
+enum Good : std::uint32_t { health, tome, rune, blackCard };
+
+Library::Library(Client& client) : client_(client) {
+  client.navigator.showLibrary = [this] { showLibrary(); };
+}
+
+void Library::showLibrary() {
+  client_.track.CustomEvent(Metric::VISIT_LIBRARY);
+  client_.track.ScreenView("library");
+  Screen_Library& screen = client_.screens.screen_library();
+  Frame& frame = client_.frame;
+  frame.onClick(screen.btn_back, [&frame] { frame.closeScreen(); });
+  const auto help = [this, &screen, &frame](Good good, std::function<std::string()> text) {
+    frame.onClick(screen.wg_slots[good].btn_info, [this, text = std::move(text)] {
+      client_.requests.showNoticeBox(client_.language.tr("СПРАВКА", "HELP"), text());
+    });
+  };
+  const core::Language& language = client_.language;
+  help(tome, [this, &language] {
+    return language.tr(
+        "Книги необходимы для разблокирования спец-умений бойцов.\nУ вас сейчас - %1 шт.",
+        "Knowledge tomes are used to unlock special skills of unit cards.\nYou have: %1 tomes.",
+        {client_.session->user.tomes()});
+  });
+  help(rune, [this, &language] {
+    return language.tr(
+        "Руны используются для увеличения лимита карт в вашей колоде (кроме золотых карт).\nОбщее кол-во "
+        "рун: %1 шт.",
+        "Magic runes are used to increase deck limit of your cards in the Deck Editor.\nYou have: %1 runes.",
+        {client_.session->user.runes()});
+  });
+  help(health, [&language] {
+    return std::string(language.tr(
+        "Добавляет 1 пункт здоровья вашему персонажу. Действует всего одну дуэль или битву с боссом.",
+        "Emerald heart grants you +1 health point during the next duel. Lasts for 1 duel or Boss battle."));
+  });
+  help(blackCard, [&language] {
+    return std::string(language.tr(
+        "Произвольная золотая карта становится вашей навеки (не исчезает после использования в дуэли).",
+        "A random Golden Card will get an unlimited usage (never be spent in a duel). Also it turns cover to "
+        "black."));
+  });
+  frame.onClick(screen.btn_goto_deck, [this] {
+    client_.navigator.showDeck(DeckCategory::SPECIAL, client_.done([this] { updateScrolls(); }));
+  });
+  told_ = {};
+  frame.onClick(screen.wg_slots[health].btn_buy, [this] { buyHealth(); });
+  frame.onClick(screen.wg_slots[tome].btn_buy, [this] { buy(tome); });
+  frame.onClick(screen.wg_slots[rune].btn_buy, [this] { buy(rune); });
+  frame.onClick(screen.wg_slots[blackCard].btn_buy, [this] { buyBlackCard(); });
+  screen.fillup(*client_.session);
+  updateScrolls();
+  frame.showScreen(screen);
+}
+
+void Library::updateScrolls() {
+  client_.screens.screen_library().lbl_scrolls_amount.setText(
+      core::FormatPrice(client_.session->user.scrolls()));
+}
+
+void Library::callPurchase(std::uint32_t sku_idx, std::function<void(const Record&)> callback) {
+  const std::int32_t price = client_.session->server_vars.buildingValue(BuildingType::LIBRARY, sku_idx);
+  client_.purchases.showPurchaseConfirmation(
+      static_cast<std::uint32_t>(price), CurrencyType::CURRENCY_SCROLLS,
+      [this, sku_idx, callback = std::move(callback)](bool yes) {
+        if (!yes) return;
+        client_.requests.modalServerRequest("library.use", {{"sku_idx", sku_idx}},
+                                            [this, callback](const RecordPtr& answer) {
+                                              if (!answer || !answer->contains("scrolls")) return;
+                                              client_.gui.sounds.Play("gui_purchase_complete");
+                                              client_.requests.applyTotals(*answer);
+                                              updateScrolls();
+                                              callback(*answer);
+                                            });
+      });
+}
+
+void Library::buyHealth() {
+  const core::Language& language = client_.language;
+  if (client_.session->user.hasBonusHP()) {
+    return client_.requests.showNoticeBox(
+        language.tr("ВНИМАНИЕ", "ATTENTION"),
+        language.tr("На данный момент бонус здоровья уже активирован вами. Он будет действовать одну дуэль, "
+                    "затем вы может приобрести новый.",
+                    "You have already activated additional health bonus. It will last for 1 duel, then you "
+                    "can get one more."));
+  }
+  callPurchase(health, [this, &language](const Record&) {
+    client_.session->user.setBonusHP();
+    client_.track.CustomEvent(Metric::LIBRARYPURCHASE_HP);
+    showCollectedResources(
+        client_,
+        language.tr("В следующей дуэли или битве с боссом у вас будет преимущество в виде 1 пункта здоровья!",
+                    "You'll get 1 health point advantage in the next duel or Boss battle."),
+        ResourceType::HEARTS, 1);
+  });
+}
+
+void Library::buy(std::uint32_t sku_idx) {
+  callPurchase(sku_idx, [this, sku_idx](const Record&) {
+    const bool isTome = sku_idx == tome;
+    client_.track.CustomEvent(isTome ? Metric::LIBRARYPURCHASE_TOME : Metric::LIBRARYPURCHASE_RUNES);
+    if (std::exchange(told_[sku_idx], true)) return;
+    showCollectedResources(
+        client_,
+        isTome
+            ? client_.language.tr("Вы купили магическую книгу для разблокирования спец-умений карт бойцов.",
+                                  "You've purchased a knowledge tome used to unlock a special skill of unit "
+                                  "card.")
+            : client_.language.tr(
+                  "Вы купили магическую руну для увеличения лимита карты в колоде (кроме золотых карт).",
+                  "You've purchased the magic rune used to increase deck limit of a card (except the golden "
+                  "ones)."),
+        isTome ? ResourceType::TOMES : ResourceType::RUNES, 1);
+  });
+}
+
+void Library::buyBlackCard() {
+  callPurchase(blackCard, [this](const Record& answer) {
+    const std::string id = runtime::toText(runtime::member(answer, "card_id"));
+    const auto* kind = client_.items.find<InventorySpecialCardSKU>(id);
+    ASSERT(kind, id.c_str());
+    User& user = client_.session->user;
+    if (auto* owned = dynamic_cast<InventorySpecialCard*>(user.inventoryCard(id))) {
+      owned->black = true;
+    } else {
+      user.putInventorySpecialCard(*kind, true);
+    }
+    client_.track.CustomEvent(Metric::LIBRARYPURCHASE_BLACKCARD);
+    client_.requests.showNoticeBox(
+        client_.language.tr("ВНИМАНИЕ", "ATTENTION"),
+        client_.language.tr("Сейчас будет выбрана 1 случайная золотая карта, которая превратится в Черную!",
+                            "One random golden card will be chosen to become eternally black."),
+        [this, kind] {
+          client_.gui.sounds.Play("prize_mystery");
+          client_.navigator.showCardInfo({kind, client_.session->user.inventoryCard(kind->id)});
+        });
+  });
+}
+
+}  // namespace lobby

@@ -1,0 +1,30 @@
+// The library sells rare things for ancient scrolls.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+
+#include "runtime/record.h"
+
+namespace lobby {
+
+class Client;
+
+class Library {
+ public:
+  explicit Library(Client& client);
+
+ private:
+  void showLibrary();
+  void updateScrolls();
+  void callPurchase(std::uint32_t sku_idx, std::function<void(const runtime::Record& answer)> callback);
+  void buyHealth();
+  void buy(std::uint32_t sku_idx);  // a tome or a rune
+  void buyBlackCard();
+
+  Client& client_;
+  std::array<bool, 4> told_{};  // what the goods are, since he came in
+};
+
+}  // namespace lobby

@@ -1,0 +1,178 @@
+#include "lobby/kingdom/mine.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+#include "lobby/dialogs/dialog_assign_miner.h"
+#include "lobby/rewards.h"
+#include "lobby/screens/screen_mine.h"
+
+namespace lobby {
+
+using platform::Metric;
+using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toUnsigned;
+
+namespace {
+
+struct Kind {
+  std::string_view type;
+  const char* resource;  // also the name of the answer's total
+  void (User::*adjust)(std::uint32_t total);
+  Metric::Id collected;
+  core::Text text;
+};
+constexpr Kind kinds[] = {
+    {BuildingType::GOLDMINE,
+     ResourceType::COINS,
+     &User::adjustSoftCurrency,
+     Metric::GOLDMINE_COLLECTED,
+     {"Путем самоотверженного труда ваши шахтеры добыли немного монет:",
+      "Through devoted hard work and skill your workers have mined some coins:"}},
+    {BuildingType::CATALYSTMINE,
+     ResourceType::CATALYSTS,
+     &User::adjustCatalysts,
+     Metric::CATALYSTMINE_COLLECTED,
+     {"Катализаторы - редкие минералы, но ваши шахтеры наткнулись на жилу:",
+      "Catalysts are rare in these lands, but your workers have managed to find some:"}},
+    {BuildingType::EMERALDMINE,
+     ResourceType::EMERALDS,
+     &User::adjustHardCurrency,
+     Metric::EMERALDMINE_COLLECTED,
+     {"Вам улыбнулась удача! В древних породах шахтеры нашли изумруды:",
+      "You were lucky! Miners have found some emeralds:"}},
+};
+
+}  // namespace
+
+Mine::Mine(Client& client) : client_(client) {
+  client.navigator.showMine = [this](const std::string& type) { showMine(type); };
+}
+
+InventoryBuildingMine& Mine::mineOf(const std::string& type) const {
+  auto* mine = dynamic_cast<InventoryBuildingMine*>(client_.session->user.inventoryBuilding(type));
+  ASSERT(mine, type.c_str());
+  return *mine;
+}
+
+void Mine::showMine(const std::string& type) {
+  client_.track.CustomEvent(Metric::VISIT_MINE);
+  client_.track.ScreenView("mine_" + type);
+  Screen_Mine& screen = client_.screens.screen_mine();
+  client_.frame.onClick(screen.btn_back, [this] { client_.frame.closeScreen(); });
+  client_.frame.onClick(screen.btn_collect, [this, type] { collect(type); });
+  screen.fillup(*client_.session, type,
+                [this, type](std::size_t slot_idx) { spawnAssignDialog(type, slot_idx); });
+  client_.frame.showScreen(
+      screen,
+      [this, &screen] {
+        if (screen.btn_collect.visible) client_.frame.moment("a mine can be emptied", screen.btn_collect);
+      },
+      [this, &screen] {
+        const bool worked = !screen.btn_collect.visible;
+        screen.update(*client_.session);
+        if (worked && screen.btn_collect.visible)
+          client_.frame.moment("a mine can be emptied", screen.btn_collect);
+      });
+}
+
+void Mine::collect(const std::string& type) {
+  client_.requests.modalServerRequest(
+      "building.mine_collect", {{"building_id", type}}, [this, type](const RecordPtr& answer) {
+        if (!answer || !answer->contains("gain")) return;
+        const auto kind = std::ranges::find(kinds, type, &Kind::type);
+        ASSERT(kind != std::end(kinds), type.c_str());
+        client_.gui.sounds.Play("income");
+        (client_.session->user.*kind->adjust)(toUnsigned(member(*answer, kind->resource)));
+        mineOf(type).startRegen(runtime::toNumber(member(*answer, "regen_end_time")));
+        showCollectedResources(client_, client_.language.tr(kind->text), kind->resource,
+                               toUnsigned((*answer)["gain"]), [this, type] {
+                                 Symbol* row = client_.screens.screen_mine().first_miner_row_for_tutorial;
+                                 if (type == BuildingType::GOLDMINE && row)
+                                   client_.frame.moment("the gold mine has been emptied", *row);
+                               });
+        client_.track.CustomEvent(kind->collected);
+        client_.track.CustomEvent(Metric::COLLECTED_MINE);
+      });
+}
+
+// Workers
+
+void Mine::spawnAssignDialog(const std::string& type, std::size_t slot_idx) {
+  const GameSession& session = *client_.session;
+  Dialog_AssignMiner& dialog = client_.dialogs.dlg_assign_miner();
+  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  client_.frame.onClick(dialog.btn_assign, [this, &dialog, type, slot_idx] {
+    client_.frame.closeModalDialog(
+        dialog, [this, type, slot_idx] { assign(type, slot_idx, ""); }, true);
+  });
+
+  const platform::SocialNetworkUser* candidate = nullptr;  // the first one without work
+  std::uint32_t assigned = 0;
+  for (const std::string& uid : session.appfriends) {
+    if (session.appfriends_used_in_mines.contains(uid)) {
+      ++assigned;
+    } else if (!candidate) {
+      candidate = &session.socialuser_map.at(uid);
+    }
+  }
+  if (candidate) {
+    client_.frame.onClick(dialog.btn_assign_friend,
+                          [this, type, slot_idx, who = *candidate] { askForFriend(type, slot_idx, who); });
+  }
+  const std::uint32_t miners = session.user.miners();
+  const std::uint32_t network = client_.launcher.currentAccount()->social_api->capabilities();
+  dialog.fillup({.total_miners = miners,
+                 .free_miners = miners - std::min(miners, session.user.assignedMiners()),
+                 .friends_can_help = (network & platform::SocialNetworkCapabilities::FRIENDS_INVITATION) != 0,
+                 .total_assigned_appfriends = assigned,
+                 .total_appfriends = static_cast<std::uint32_t>(session.appfriends.size())});
+  client_.frame.showModalDialog(dialog);
+}
+
+void Mine::askForFriend(const std::string& type, std::size_t slot_idx,
+                        const platform::SocialNetworkUser& who) {
+  const core::Language& language = client_.language;
+  const core::Text question =
+      who.is_man ? core::Text(
+                       "Вы можете назначить вашего друга %1 %2 в качестве шахтера и он принесет вам "
+                       "прибыль! Назначить?",
+                       "You can assign your friend %1 %2 as a miner in this building to get passive "
+                       "income. Assign him now?")
+                 : core::Text(
+                       "Вы можете назначить вашу подругу %1 %2 в качестве шахтера и она принесет вам "
+                       "прибыль! Назначить?",
+                       "You can assign your friend %1 %2 as a miner in this building to get passive "
+                       "income. Assign her now?");
+  client_.requests.showConfirmationBox(std::string(language.tr("НАЗНАЧЕНИЕ", "ASSIGNMENT")),
+                                       language.tr(question, {who.first_name, who.last_name}),
+                                       [this, type, slot_idx, uid = who.uid](bool yes) {
+                                         if (!yes) return;
+                                         client_.frame.closeModalDialog(
+                                             client_.dialogs.dlg_assign_miner(),
+                                             [this, type, slot_idx, uid] { assign(type, slot_idx, uid); },
+                                             true);
+                                       });
+}
+
+// No worker's id: a robot
+void Mine::assign(const std::string& type, std::size_t slot_idx, const std::string& friend_uid) {
+  Record params = {{"building_id", type}, {"index", slot_idx}};
+  if (!friend_uid.empty()) params["uid"] = friend_uid;
+  client_.requests.modalServerRequest(
+      "building.mine_assign_slot", std::move(params),
+      [this, type, slot_idx, friend_uid](const RecordPtr& answer) {
+        if (!answer || answer->contains("error")) return;
+        const bool isRobot = friend_uid.empty();
+        mineOf(type).assignSlot(slot_idx, isRobot ? std::string(InventoryBuildingMine::MINER) : friend_uid);
+        Screen_Mine& screen = client_.screens.screen_mine();
+        screen.assignMiner(*client_.session, slot_idx);
+        screen.updateEstimatedMinings(*client_.session);
+        if (!isRobot) client_.session->appfriends_used_in_mines[friend_uid] = type;
+        client_.track.CustomEvent(isRobot ? Metric::ASSIGNED_MINE_SLOT_TO_MINER
+                                          : Metric::ASSIGNED_MINE_SLOT_TO_FRIEND);
+      });
+}
+
+}  // namespace lobby

@@ -1,0 +1,206 @@
+#include "lobby/kingdom/trophies.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+#include "lobby/dialogs/dialog_chestkeys.h"
+#include "lobby/rewards.h"
+#include "lobby/screens/screen_trophies.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+using platform::Metric, platform::SocialNetworkCapabilities;
+using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, runtime::toUnsigned;
+
+namespace {
+
+struct Content {
+  std::string_view type;
+  void (User::*adjust)(std::uint32_t total);  // none: cards, which are shown one by one
+  Metric::Id found;
+  core::Text text;
+};
+constexpr Content contents[] = {
+    {InventoryTrophy::CONTENT_COINS,
+     &User::adjustSoftCurrency,
+     Metric::TROPHY_CONTAINS_COINS,
+     {"Из волшебного ларца выпадают звонкие монеты. Новый повод усилить вашу колоду:",
+      "You've found some coins inside the chest. Another reason to upgrade your deck:"}},
+    {InventoryTrophy::CONTENT_CATALYST,
+     &User::adjustCatalysts,
+     Metric::TROPHY_CONTAINS_CATALYSTS,
+     {"Ларец содержал несколько мерцающих катализаторов, способных улучшить шанс апгрейда бойца:",
+      "You've found some catalysts inside the chest. They significantly increase unit upgrade chance:"}},
+    {InventoryTrophy::CONTENT_MINERS,
+     &User::adjustMiners,
+     Metric::TROPHY_CONTAINS_MINER,
+     {"Роботы-шахтеры иногда попадаются в этих ларцах. Они безропотно выполнят любую работу:",
+      "You've found some robot-miners inside the chest. Assign them to your mine slots to increase "
+      "production:"}},
+    {InventoryTrophy::CONTENT_SPECIALCARD,
+     nullptr,
+     Metric::TROPHY_CONTAINS_SPECIALCARDS,
+     {"Золотые карты - желанная награда в любом ларце и неоспоримое преимущество в бою:",
+      "You've found some golden cards inside the chest. They will give you an advantage in future duels:"}},
+};
+
+std::uint32_t network(Client& client) { return client.launcher.currentAccount()->social_api->capabilities(); }
+
+bool canAskForChestkeys(Client& client) {
+  constexpr auto needed =
+      SocialNetworkCapabilities::PUBLISH_USER_REQUEST | SocialNetworkCapabilities::CAN_RETRIEVE_REQUEST_DATA;
+  return (network(client) & needed) == needed;
+}
+
+// Gives how many he has bought now.
+std::uint32_t addPlace(Client& client) {
+  const char* id = platform::StaticConfig::WAREHOUSE_SLOT_ID;
+  User& user = client.session->user;
+  if (InventoryItem* places = user.inventoryGenericItem(id)) return ++places->amount;
+  user.putGenericItem(std::make_unique<InventoryItem>(*client.items.find(id)));
+  return 1;
+}
+
+}  // namespace
+
+Trophies::Trophies(Client& client) : client_(client) {
+  client.navigator.showTrophies = [this] { showTrophies(); };
+}
+
+void Trophies::showTrophies() {
+  client_.track.CustomEvent(Metric::VISIT_TROPHIES);
+  Screen_Trophies& screen = client_.screens.screen_trophies();
+  client_.frame.onClick(screen.btn_back, [this] { client_.frame.closeScreen(); });
+  client_.frame.onClick(screen.btn_add_chestkeys, [this] {
+    if (canAskForChestkeys(client_)) return askFriendsForChestkey();
+    client_.requests.showNoticeBox(
+        client_.language.tr("СПРАВКА", "HELP"),
+        client_.language.tr("Ключи от трофейных ларцов вы можете найти на карте Мира.",
+                            "Trophy-keys can be found at the World Map."));
+  });
+  screen.fillup(*client_.session, {.open = [this](const std::string& chest) { open(chest); },
+                                   .speedup = [this](const std::string& chest) { offerKeys(chest); },
+                                   .purchase = [this](std::uint32_t price) { purchasePlace(price); }});
+  client_.frame.showScreen(screen, {}, [this, &screen] { screen.update(*client_.session); });
+}
+
+void Trophies::open(const std::string& id) {
+  client_.gui.sounds.Play("chest_opening");
+  client_.requests.modalServerRequest("trophy.open", {{"sku_id", id}}, [this, id](const RecordPtr& answer) {
+    User& user = client_.session->user;
+    const InventoryTrophy* chest = user.inventoryTrophy(id);
+    if (!answer || answer->contains("error") || !chest) return;
+    const std::string type = chest->content_type;
+    const std::uint32_t amount = chest->content_amount;
+    user.removeTrophy(*chest);
+    client_.screens.screen_trophies().cleanupSlot(id);
+    client_.gui.sounds.Play("prize_mystery");
+    showContent(type, amount, *answer);
+    client_.session->updateQuest(member(*answer, "quest_update"));
+    client_.track.CustomEvent(Metric::OPENED_TROPHY);
+  });
+}
+
+void Trophies::showContent(const std::string& type, std::uint32_t amount, const Record& answer) {
+  const auto content = std::ranges::find(contents, type, &Content::type);
+  ASSERT(content != std::end(contents), type.c_str());
+  std::function<void()> on_close;
+  if (content->adjust) {
+    (client_.session->user.*content->adjust)(toUnsigned(member(answer, type.c_str())));
+  } else {
+    on_close = [this, cards = runtime::split(toText(member(answer, "resulting_cards")), ";")] {
+      addAndShowSpecialCards(client_, nullptr, cards);
+    };
+  }
+  showCollectedResources(client_, client_.language.tr(content->text), type, amount, on_close);
+  client_.track.CustomEvent(content->found);
+}
+
+// Keys
+
+void Trophies::offerKeys(const std::string& id) {
+  const InventoryTrophy* chest = client_.session->user.inventoryTrophy(id);
+  if (!chest) return;
+  Dialog_Chestkeys& dialog = client_.dialogs.dlg_chestkeys();
+  client_.frame.onClick(dialog.btn_no, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  client_.frame.onClick(dialog.btn_yes, [this, &dialog, id] {
+    client_.frame.closeModalDialog(dialog, [this, id] { speedUp(id); });
+  });
+  client_.frame.onClick(dialog.btn_ask_friends, [this] { askFriendsForChestkey(); });
+  dialog.fillup(client_.session->user.chestkeys(),
+                Screen_Trophies::chestSpeedupPrice(*client_.session, *chest), canAskForChestkeys(client_));
+  client_.frame.showModalDialog(dialog);
+}
+
+void Trophies::speedUp(const std::string& id) {
+  client_.requests.modalServerRequest(
+      "trophy.speedup", {{"sku_id", id}}, [this, id](const RecordPtr& answer) {
+        if (!answer || !answer->contains("chestkeys")) return;
+        client_.gui.sounds.Play("gui_purchase_complete");
+        if (InventoryTrophy* chest = client_.session->user.inventoryTrophy(id)) chest->timer_end_time.reset();
+        client_.requests.applyTotals(*answer);
+        client_.requests.showNoticeBox(
+            client_.language.tr("УСПЕХ", "SUCCESS"),
+            client_.language.tr("Ваш ларец готов к открытию. Желаем удачи!",
+                                "Your trophy chest is ready to open now. Good luck!"));
+        client_.track.CustomEvent(Metric::SPEEDUP_TROPHY);
+      });
+}
+
+void Trophies::askFriendsForChestkey() {
+  if (network(client_) & SocialNetworkCapabilities::USER_REQUEST_UI) return actuallyAsk({});
+  client_.navigator.showUserSelector(true, false, [this](const platform::SocialNetworkUser* chosen) {
+    if (chosen) actuallyAsk(chosen->uid);
+  });
+}
+
+void Trophies::actuallyAsk(const std::optional<std::string>& target_uid) {
+  platform::ISocialNetworkAPI::Uids targets;
+  if (target_uid) targets.push_back(*target_uid);
+  client_.launcher.currentAccount()->social_api->showRequestDialog(
+      [this](bool sent) {
+        if (sent) client_.track.CustomEvent(Metric::KEY_REQUEST_SENT);
+      },
+      targets,
+      std::string(client_.language.tr("Вышли мне пожалуйста ключ от трофейного ларца.",
+                                      "Please send me a trophy-key to unlock the treasure chest.")),
+      "key_req", client_.session->user_profile.uid);
+}
+
+// Places
+
+void Trophies::purchasePlace(std::uint32_t price) {
+  const auto request = [this] {
+    client_.gui.sounds.Play("gui_purchase_complete");
+    client_.requests.modalServerRequest(
+        "trophy.unlock_slot", Record::object(), [this](const RecordPtr& answer) {
+          if (!answer || !answer->contains("hardcurrency")) return;
+          client_.requests.applyTotals(*answer);
+          const std::uint32_t bought = addPlace(client_);
+          client_.screens.screen_trophies().reconstruct(*client_.session);
+          client_.gui.sounds.Play("win");
+          client_.track.CustomEvent(Metric::TROPHY_SLOT_UNLOCKED);
+          static constexpr Metric::Id tiers[] = {
+              Metric::TROPHY_SLOT_T1_UNLOCKED, Metric::TROPHY_SLOT_T2_UNLOCKED,
+              Metric::TROPHY_SLOT_T3_UNLOCKED, Metric::TROPHY_SLOT_T4_UNLOCKED,
+              Metric::TROPHY_SLOT_T5_UNLOCKED};
+          if (const std::size_t tier = (bought - 1) / 2; tier < std::size(tiers))
+            client_.track.CustomEvent(tiers[tier]);
+          client_.requests.showNoticeBox(
+              client_.language.tr("УСПЕХ", "SUCCESS"),
+              client_.language.tr("Вы разблокировали новый слот для трофейных ларцов!",
+                                  "You've unlocked the new slot for the trophy chests!"));
+        });
+  };
+  client_.purchases.showPurchaseConfirmation(
+      price, CurrencyType::CURRENCY_EMERALDS,
+      [request](bool yes) {
+        if (yes) request();
+      },
+      {Metric::PURCHASEINTENT_TROPHYSLOT_SUCCESS, Metric::PURCHASEINTENT_TROPHYSLOT_FAILED});
+}
+
+}  // namespace lobby

@@ -1,0 +1,31 @@
+// Trophy chests: opening them, keys that shorten the wait, and places for more.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "runtime/record.h"
+
+namespace lobby {
+
+class Client;
+
+class Trophies {
+ public:
+  explicit Trophies(Client& client);
+
+ private:
+  void showTrophies();
+  void open(const std::string& chest);
+  void showContent(const std::string& type, std::uint32_t amount, const runtime::Record& answer);
+  void offerKeys(const std::string& chest);
+  void speedUp(const std::string& chest);
+  void purchasePlace(std::uint32_t price);
+  void askFriendsForChestkey();
+  void actuallyAsk(
+      const std::optional<std::string>& target_uid);  // none: the network's dialog lets him choose
+
+  Client& client_;
+};
+
+}  // namespace lobby

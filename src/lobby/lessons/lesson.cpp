@@ -1,0 +1,81 @@
+#include "lobby/lessons/lesson.h"
+
+#include <algorithm>
+
+#include "lobby/client.h"
+
+namespace lobby {
+
+using runtime::DisplayObject;
+
+Lesson::Lesson(Client& client, const char* id, std::span<const Step> steps, const char* funnel)
+    : client_(client), id_(id), funnel_(funnel), steps_(steps) {
+  listeners_.push_back(client.frame.moments.add(
+      [this](std::string_view moment, DisplayObject& control) { hear(moment, control); }));
+  listeners_.push_back(client.loop.enterFrame.add([this] { goOn(); }));
+}
+
+void Lesson::begin() {
+  client_.tutorial.EnableStage(id_);
+  heard_.clear();
+  goOn();
+}
+
+void Lesson::hear(std::string_view moment, DisplayObject& control) {
+  if (!client_.tutorial.StageEnabled(id_)) return;
+  const auto step = std::ranges::find(steps_, moment, &Step::moment);
+  if (step == steps_.end()) return;
+  heard_[step->moment] = control.weak_from_this();
+  // A battle's way back and the way to it are said once for the mission that is due.
+  const bool isOfMission = moment == "the battles are open" || moment == "a mission is over";
+  count(isOfMission ? 1 : static_cast<std::size_t>(std::ranges::count(steps_, moment, &Step::moment)));
+}
+
+void Lesson::goOn() {
+  Tutorial& tutorial = client_.tutorial;
+  if (!tutorial.StageEnabled(id_) || tutorial.stepRuns()) return;
+  const unsigned done = tutorial.steps_done();
+  if (done == steps_.size()) {
+    tutorial.EnableStage("");
+    return tutorial.finalizeTutorial(id_, static_cast<int>(done));
+  }
+  const Step& step = steps_[done];
+  const auto heard = heard_.find(step.moment);
+  if (!step.moment.empty() && heard == heard_.end()) return;
+  if (step.ready && !step.ready(client_)) return;
+  DisplayObject* control = nullptr;
+  if (step.kind != Step::read) {
+    control = step.control ? step.control(client_) : heard->second.lock().get();
+    if (!control || (step.kind == Step::press && !canBePressed(*control))) return;
+  }
+  start(step, done + 1, control);
+}
+
+void Lesson::start(const Step& step, unsigned number, DisplayObject* control) {
+  if (step.moment.empty()) count(1);
+  heard_.clear();
+  if (step.before) step.before(client_);
+  switch (step.kind) {
+    case Step::press:
+      return client_.tutorial.ClickButtonTask(number, id_, *control, step.arrow, step.tip);
+    case Step::highlight:
+      return client_.tutorial.HilightDisplayObjectTask(number, id_, *control, step.tip);
+    case Step::read:
+      return client_.tutorial.ReadTextTask(number, id_, step.tip);
+  }
+}
+
+// Not while a view comes or goes, and not beneath another one
+bool Lesson::canBePressed(DisplayObject& control) const {
+  runtime::Stage& stage = client_.application.stage;
+  const DisplayObject* met = stage.hit(control.getBounds(nullptr).center());
+  const auto* holder = dynamic_cast<const runtime::Container*>(&control);
+  return met && (met == &control || (holder && holder->contains(*met)));
+}
+
+void Lesson::count(std::size_t calls) {
+  if (!funnel_) return;
+  for (; calls > 0; --calls) client_.funnel.NewStage(funnel_ + std::to_string(++calls_));
+}
+
+}  // namespace lobby

@@ -1,0 +1,62 @@
+#include "lobby/lessons/lessons.h"
+
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+#include "lobby/lessons/first_duel_tutorial.h"
+#include "lobby/screens/notifications.h"
+#include "lobby/screens/screen_lobby.h"
+
+namespace lobby {
+
+using Step = Lesson::Step;
+using runtime::DisplayObject;
+
+static const Screen_Lobby::Site& siteOf(Client& client, std::string_view building) {
+  const auto& sites = client.screens.screen_lobby().sites();
+  return *std::ranges::find(sites, building, &Screen_Lobby::Site::building);
+}
+
+static bool ownsGoldMine(Client& client) {
+  return client.session->user.inventoryBuilding(BuildingType::GOLDMINE) != nullptr;
+}
+
+static constexpr Step goldMine[] = {
+    {.arrow = -45,
+     .tip = {{"В земле лежит золото! Постройте шахту, и она будет приносить вам монеты.",
+              "There is gold in the ground! Build a mine, and it will bring you coins."},
+             true},
+     .control = [](Client& client) -> DisplayObject* {
+       return siteOf(client, BuildingType::GOLDMINE).build;
+     }},
+    {.moment = "a site is open", .arrow = 45},
+    {.moment = "the notice is open", .arrow = -30, .ready = ownsGoldMine},
+    {.arrow = 90,
+     .tip = {{"Шахта уже поработала. Войдите и заберите монеты.",
+              "The mine has been at work already. Go in and take the coins."},
+             true},
+     .control = [](Client& client) -> DisplayObject* {
+       return &siteOf(client, BuildingType::GOLDMINE).cell;
+     }},
+    {.moment = "a mine can be emptied", .arrow = -45},
+    {.moment = "resources are collected", .arrow = -45},
+    {.moment = "the gold mine has been emptied",
+     .kind = Step::highlight,
+     .tip = {{"Назначайте сюда шахтёров и улучшайте шахту: она будет приносить больше.",
+              "Send miners here and upgrade the mine: it will bring more."}}},
+    {.kind = Step::read,
+     .tip = {{"Есть и другие здания. Каждое из них делает ваше королевство сильнее!",
+              "There are other buildings, too. Each of them makes your kingdom stronger!"}},
+     .before = [](Client& client) { client.frame.closeScreen(); }},
+};
+
+Lessons::Lessons(Client& client) : client_(client), gold_mine_(client, Tutorial::STAGE_BUILD_MINE, goldMine) {
+  client.navigator.tryToLaunchTutorial = [this](const std::string& stage) { tryToLaunch(stage); };
+}
+
+void Lessons::tryToLaunch(const std::string& stage) {
+  if (stage == Tutorial::STAGE_FIRST_DUEL) return client_.first_duel.launch();
+  if (client_.frame.tutorialRuns()) return;
+  if (stage == Tutorial::STAGE_BUILD_MINE && needsGoldMineLesson(*client_.session)) gold_mine_.begin();
+}
+
+}  // namespace lobby

@@ -1,0 +1,21 @@
+// The lessons after the first duel: what a kingdom is good for.
+#pragma once
+
+#include <string>
+
+#include "lobby/lessons/lesson.h"
+
+namespace lobby {
+
+class Lessons {
+ public:
+  explicit Lessons(Client& client);
+
+ private:
+  void tryToLaunch(const std::string& stage);
+
+  Client& client_;
+  Lesson gold_mine_;
+};
+
+}  // namespace lobby

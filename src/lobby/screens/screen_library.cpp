@@ -1,0 +1,25 @@
+#include "lobby/screens/screen_library.h"
+
+#include "core/formats.h"
+#include "gui/gui.h"
+#include "lobby/data/enums.h"
+
+namespace lobby {
+
+std::optional<std::string_view> Screen_Library::title() const {
+  return gui.language.tr("БИБЛИОТЕКА", "LIBRARY");
+}
+
+void Screen_Library::fillup(const GameSession& session) {
+  const InventoryBuilding* library = session.user.inventoryBuilding(BuildingType::LIBRARY);
+  ASSERT(library, "there is no library");
+  for (std::uint32_t i = 0; i < wg_slots.size(); ++i) {
+    const std::int32_t price = session.server_vars.buildingValue(BuildingType::LIBRARY, i);
+    const bool isAvailable = i <= library->level() && price > 0;
+    wg_slots[i].slot.alpha = isAvailable ? 1 : 0.5;
+    wg_slots[i].btn_buy.setEnabled(isAvailable);
+    wg_slots[i].lbl_price.setText(core::FormatPrice(static_cast<std::uint32_t>(price)));
+  }
+}
+
+}  // namespace lobby

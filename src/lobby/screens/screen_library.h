@@ -1,0 +1,26 @@
+// What ancient scrolls buy. Each level of the library offers one thing more.
+#pragma once
+
+#include "lobby/data/game_session.h"
+#include "lobby/screens/screen.h"
+
+namespace lobby {
+
+class Screen_Library : public Screen {
+ public:
+  explicit Screen_Library(Gui& gui) : Screen(gui, "asset_dlg_library") {}
+  std::optional<std::string_view> title() const override;
+  void fillup(const GameSession& session);
+
+  Button &btn_back = child("btn_back"), &btn_goto_deck = child("btn_goto_deck");
+  TextField& lbl_scrolls_amount = child("lbl_scrolls_amount");
+  struct Slot {
+    Symbol& slot;
+    Button &btn_buy = slot.child("btn_buy"), &btn_info = slot.child("btn_info");
+    TextField& lbl_price = slot.child("lbl_price");
+  };
+  std::array<Slot, 4> wg_slots{Slot{symbol("wg_slot_hp")}, Slot{symbol("wg_slot_tomes")},
+                               Slot{symbol("wg_slot_runes")}, Slot{symbol("wg_slot_blackcard")}};
+};
+
+}  // namespace lobby

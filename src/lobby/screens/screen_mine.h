@@ -1,0 +1,47 @@
+// One of the three mines: what it brings and when, and who works in it. Each level opens a row of slots.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+
+#include "gui/page_navigation_widget.h"
+#include "lobby/data/game_session.h"
+#include "lobby/screens/screen.h"
+
+namespace lobby {
+
+class Screen_Mine : public Screen {
+ public:
+  // Presses of an empty slot, counted over all rows
+  using AssignMiner = std::function<void(std::size_t slot_idx)>;
+
+  explicit Screen_Mine(Gui& gui);
+  std::optional<std::string_view> title() const override;
+  void layoutControls(double height) override;
+  void fillup(const GameSession& session, const std::string& sku_id, AssignMiner on_assign_miner_click_fn);
+  void update(const GameSession& session);  // once a frame
+  // Somebody has come to work there
+  void assignMiner(const GameSession& session, std::size_t slot_idx);
+  void updateEstimatedMinings(const GameSession& session);
+
+  Button &btn_back = child("btn_back"), &btn_collect = child("btn_collect");
+  Symbol* first_miner_row_for_tutorial = nullptr;
+
+ private:
+  const InventoryBuildingMine& mine(const GameSession& session) const;
+  Symbol& addRow(const GameSession& session, std::size_t row, bool isOpen);
+  void showWorker(Symbol& slot, const GameSession& session, const std::string& content);
+
+  std::string sku_id_;
+  AssignMiner on_assign_miner_click_fn_;
+  DisplayObject &wg_mask_ = child("wg_mask"), &wg_navigation_bar_ = child("wg_navigation_bar"),
+                &wg_clock_icon_ = child("wg_clock_icon");
+  TextField &lbl_mined_value_ = child("lbl_mined_value"), &lbl_timer_ = child("lbl_timer");
+  runtime::Container &wg_list_ = make<runtime::Container>(), &wg_rows_ = wg_list_.make<runtime::Container>();
+  std::vector<Symbol*> slots_;
+  std::shared_ptr<PageNavigationWidget> wg_pages_;
+  std::optional<long> shown_seconds_;
+};
+
+}  // namespace lobby

@@ -1,0 +1,54 @@
+// The warehouse's places for trophy chests: some wait for their time, some can be opened, some can be bought.
+#pragma once
+
+#include <functional>
+
+#include "lobby/data/game_session.h"
+#include "lobby/screens/screen.h"
+
+namespace lobby {
+
+class Screen_Trophies : public Screen {
+ public:
+  struct Actions {
+    std::function<void(const std::string&chest)> open, speedup;
+    std::function<void(std::uint32_t price)> purchase;  // of a place, in emeralds
+  };
+
+  explicit Screen_Trophies(Gui& gui);
+  std::optional<std::string_view> title() const override;
+  void fillup(const GameSession& session, Actions actions);
+  void reconstruct(const GameSession& session);
+  void update(const GameSession& session);     // once a frame
+  void cleanupSlot(const std::string& chest);  // it is gone
+  static std::uint32_t chestSpeedupPrice(const GameSession& session,
+                                         const InventoryTrophy& chest);  // in keys
+
+  Button &btn_back = child("btn_back"), &btn_add_chestkeys = child("btn_add_chestkeys");
+
+ private:
+  struct Slot {
+    Symbol& slot;
+    DisplayObject &wg_smtrophy_icon = slot.child("wg_smtrophy_icon"),
+                  &wg_midtrophy_icon = slot.child("wg_midtrophy_icon"),
+                  &wg_bigtrophy_icon = slot.child("wg_bigtrophy_icon"),
+                  &wg_lock_icon = slot.child("wg_lock_icon"), &wg_speedup = slot.child("wg_speedup"),
+                  &wg_unlock_slot = slot.child("wg_unlock_slot");
+    Button &btn_collect = slot.child("btn_collect"), &btn_speedup = slot.child("wg_speedup.btn_speedup"),
+           &btn_purchase = slot.child("wg_unlock_slot.btn_purchase");
+    TextField &lbl_timer = slot.child("wg_speedup.lbl_timer"),
+              &lbl_price = slot.child("wg_speedup.lbl_price"),
+              &lbl_unlock_price = slot.child("wg_unlock_slot.lbl_price");
+    std::optional<long> shown_seconds = {};
+  };
+  static void clean(Slot& slot);
+  void showTime(Slot& slot, const GameSession& session, const InventoryTrophy& chest);
+
+  std::array<Slot, 12> wg_slots_ = children("wg_slot");
+  TextField& lbl_chestkeys_value_ = child("lbl_chestkeys_value");
+  std::optional<std::uint32_t> shown_keys_;
+  std::uint32_t unlock_price_ = 0;
+  Actions actions_;
+};
+
+}  // namespace lobby

@@ -1,0 +1,275 @@
+// Buildings, mines, trophy chests and the library. What is being upgraded can't be used.
+#include <algorithm>
+#include <cmath>
+#include <nlohmann/json.hpp>
+
+#include "lobby/data/enums.h"
+#include "lobby/data/inventory_item.h"
+#include "platform/static_config.h"
+#include "runtime/lists.h"
+#include "runtime/text.h"
+#include "server/operations.h"
+#include "server/trophies.h"
+
+using lobby::BuildingType, lobby::InventoryBuildingMine, lobby::ServerVariables;
+using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
+
+namespace server {
+
+static constexpr double secondsInDay = 86400;
+
+// The seconds of his game clock at which something ends that takes so long
+static double endOf(const Player& player, double minutes) {
+  return std::ceil(player.now * 0.001 + minutes * 60);
+}
+
+static Record& itemOf(Player& player, const std::string& id) {
+  demand(player.itemNumber(id) > 0, "he doesn't own that");
+  return player.user()["inv_items"]["items"][id];
+}
+
+static Record& idleBuilding(Player& player, const std::string& id) {
+  demand(player.itemNumber(id, "U") == 0, "it is being upgraded");
+  return itemOf(player, id);
+}
+
+// Buildings
+
+static Record upgradeBuilding(const Request& request) {
+  Player& player = request.player();
+  const std::string id = toText(request["sku_id"]);
+  Record& building = idleBuilding(player, id);
+  const std::uint32_t level = toUnsigned(member(building, "L"));
+  const lobby::BuildingUpgradeInfo* upgrade = player.rules.variables.buildingUpgrade(id, level);
+  demand(upgrade && upgrade->time_minutes > 0, "there is no higher level");
+  demand(id == BuildingType::CASTLE || player.itemNumber(BuildingType::CASTLE, "L") > level,
+         "the castle must be higher");
+  const std::uint32_t coins = player.pay("softcurrency", upgrade->price);
+  building["U"] = endOf(player, upgrade->time_minutes);
+  Record answer = {{"upgrade_end_time", building["U"]}, {"softcurrency", coins}};
+  findTrophyChest(request.game, player, "building_upgrade", answer);
+  return answer;
+}
+
+static Record speedUpUpgrade(const Request& request) {
+  Player& player = request.player();
+  const std::string id = toText(request["sku_id"]);
+  const Record& building = itemOf(player, id);
+  if (const std::uint32_t end = toUnsigned(member(building, "U")); end > 0) {
+    const ServerVariables& variables = player.rules.variables;
+    const auto* upgrade = variables.buildingUpgrade(id, toUnsigned(member(building, "L")));
+    demand(upgrade, "there is no such level");
+    player.pay("hardcurrency", ServerVariables::speedupPrice(upgrade->speedup_price, upgrade->time_minutes,
+                                                             end - player.now * 0.001));
+    player.completeUpgrade(id);
+  }
+  return {{"hardcurrency", player.total("hardcurrency")}};
+}
+
+// Mines
+
+static InventoryBuildingMine mineOf(const Player& player, const std::string& id) {
+  demand(runtime::holds(player.rules.items.mines, id), "that is no mine");
+  InventoryBuildingMine mine(*player.rules.items.find<lobby::InventoryBuildingSKU>(id),
+                             player.itemNumber(id, "L"), player.rules.variables.buildingRows(id));
+  mine.deserialize(toText(member(player.session(), id.c_str())));
+  return mine;
+}
+
+static Record collectFromMine(const Request& request) {
+  struct Resource {
+    const char *mine, *name, *total;
+  };
+  static constexpr Resource resources[] = {{BuildingType::GOLDMINE, "softcurrency", "coins"},
+                                           {BuildingType::CATALYSTMINE, "catalysts", "catalysts"},
+                                           {BuildingType::EMERALDMINE, "hardcurrency", "emeralds"}};
+  Player& player = request.player();
+  const ServerVariables& variables = player.rules.variables;
+  const std::string id = toText(request["building_id"]);
+  const InventoryBuildingMine mine = mineOf(player, id);
+  Record& building = idleBuilding(player, id);
+  demand(toUnsigned(member(building, "T")) == 0, "it is still working");
+  double minutes = variables.buildingValue(id, mine.level(), 1);
+  demand(minutes > 0, "it can't work");
+  if (const auto masonry = player.clanBuilding("bld_clanmasonry")) {
+    minutes *= (100 - std::clamp(variables.buildingValue("bld_clanmasonry", *masonry), 0, 100)) / 100.0;
+  }
+  building["T"] = endOf(player, minutes);
+  const std::uint32_t gain = variables.mineYield(id, mine.level(), mine.occupied_slots());
+  const auto resource = std::ranges::find(resources, id, &Resource::mine);
+  return {{"gain", gain},
+          {resource->total, player.gain(resource->name, gain)},
+          {"regen_end_time", building["T"]}};
+}
+
+// Friends have ids of their networks. Slots are kept as one text, in which some signs have a meaning.
+static void demandFriend(const Player& player, const std::string& uid) {
+  static constexpr std::size_t longest = 64;
+  demand(!uid.empty() && uid != "-" && uid != InventoryBuildingMine::MINER && uid.size() <= longest &&
+             uid.find(';') == std::string::npos,
+         "that is nobody");
+  for (const std::string& id : player.rules.items.mines) {
+    demand(!runtime::holds(mineOf(player, id).slots, uid), "he has work already");
+  }
+}
+
+static Record assignMiner(const Request& request) {
+  Player& player = request.player();
+  const std::string id = toText(request["building_id"]);
+  InventoryBuildingMine mine = mineOf(player, id);
+  idleBuilding(player, id);
+  const std::uint32_t slot = toUnsigned(request["index"]), row = platform::StaticConfig::MINERS_PER_TIER;
+  const auto open = static_cast<std::uint32_t>(player.rules.variables.buildingValue(id, mine.level(), 2));
+  demand(slot < open / row * row && slot < mine.slots.size(), "the slot isn't open");
+  demand(mine.slots[slot] == InventoryBuildingMine::EMPTY, "the slot is taken");
+  std::string worker(InventoryBuildingMine::MINER);
+  if (const Record& uid = request["uid"]; !uid.is_null()) {
+    worker = toText(uid);
+    demandFriend(player, worker);
+  } else {
+    std::uint32_t assigned = 0;
+    for (const std::string& other : player.rules.items.mines)
+      assigned += mineOf(player, other).assigned_miners();
+    demand(assigned < player.total("miners"), "all robots have work");
+  }
+  mine.assignSlot(slot, worker);
+  std::string slots;
+  for (const std::string& content : mine.slots) slots += (content.empty() ? "-" : content) + ";";
+  player.session()[id] = slots;
+  return Record::object();
+}
+
+// Trophy chests
+
+static Record openChest(const Request& request) {
+  struct Content {
+    std::string_view type;
+    const char* resource;
+  };
+  static constexpr Content contents[] = {{lobby::InventoryTrophy::CONTENT_COINS, "softcurrency"},
+                                         {lobby::InventoryTrophy::CONTENT_CATALYST, "catalysts"},
+                                         {lobby::InventoryTrophy::CONTENT_MINERS, "miners"}};
+  Player& player = request.player();
+  const std::string id = toText(request["sku_id"]);
+  demand(runtime::holds(player.rules.items.trophies, id), "that is no chest");
+  idleBuilding(player, BuildingType::WAREHOUSE);
+  const Record chest = itemOf(player, id);
+  demand(toUnsigned(member(chest, "T")) == 0, "it is still locked");
+  player.user()["inv_items"]["items"].erase(id);
+
+  const std::string type = toText(member(chest, "ct"));
+  const std::uint32_t amount = toUnsigned(member(chest, "n"));
+  Record answer = Record::object();
+  if (type == lobby::InventoryTrophy::CONTENT_SPECIALCARD) {
+    const lobby::ItemIds& all = player.rules.items.special_cards;
+    std::vector<std::string> cards;
+    while (cards.size() < amount) cards.push_back(all[request.game.pick(all.size())]);
+    for (const std::string& card : cards) player.give(card);
+    answer["resulting_cards"] = runtime::join(cards, ";");
+  } else {
+    const auto content = std::ranges::find(contents, type, &Content::type);
+    demand(content != std::end(contents), "nothing is known of what it holds");
+    answer[type] = player.gain(content->resource, amount);
+  }
+  if (Record quest = player.progress("daily_trophies"); !quest.is_null())
+    answer["quest_update"] = std::move(quest);
+  return answer;
+}
+
+static Record speedUpChest(const Request& request) {
+  Player& player = request.player();
+  const std::string id = toText(request["sku_id"]);
+  demand(runtime::holds(player.rules.items.trophies, id), "that is no chest");
+  idleBuilding(player, BuildingType::WAREHOUSE);
+  Record& chest = itemOf(player, id);
+  if (const double end = runtime::toNumber(member(chest, "T")); end > 0) {
+    const auto& kinds = player.rules.variables.trophy_chests_info;
+    const auto kind = kinds.find(toText(member(chest, "c")));
+    demand(kind != kinds.end(), "there is no such size");
+    const auto& [minutes, price] = kind->second;
+    player.pay("chestkeys", ServerVariables::speedupPrice(price, minutes, end - player.now * 0.001));
+    chest["T"] = 0;
+  }
+  return {{"chestkeys", player.total("chestkeys")}};
+}
+
+static Record unlockPlace(const Request& request) {
+  static constexpr std::uint32_t mostBought = 10;
+  Player& player = request.player();
+  idleBuilding(player, BuildingType::WAREHOUSE);
+  const std::uint32_t bought = player.itemNumber("warehouse_slot");
+  const std::int32_t price =
+      player.rules.variables.buildingValue(BuildingType::WAREHOUSE, bought / 2, 2);  // two have one price
+  demand(bought < mostBought && price > 0, "there are no more places");
+  const std::uint32_t emeralds = player.pay("hardcurrency", static_cast<std::uint32_t>(price));
+  player.give("warehouse_slot");
+  return {{"hardcurrency", emeralds}};
+}
+
+// The friend finds it at his next login; it costs the sender nothing.
+static Record sendKey(const Request& request) {
+  const std::string platform = request.sender.substr(0, request.sender.find('@') + 1),
+                    sender = request.sender.substr(platform.size()), target = toText(request["target_uid"]);
+  demand(target != sender, "that is he himself");
+  Player& receiver = request.game.player(platform + target);
+  Record& last = receiver.record["keys_from"][sender];
+  const double now = receiver.now * 0.001;
+  demand(last.is_null() || now - runtime::toNumber(last) >= secondsInDay, "one a day");
+  last = now;
+  receiver.gain("chestkeys", 1);
+  receiver.session()["chestkey_senders"].push_back(sender);
+  return Record::object();
+}
+
+// The library
+
+static Record blackenCard(const Request& request) {
+  Player& player = request.player();
+  std::vector<std::string> cards;
+  for (const std::string& card : player.rules.items.special_cards) {
+    if (player.itemNumber(card, "L") == 0) cards.push_back(card);
+  }
+  demand(!cards.empty(), "all golden cards are black");
+  const std::string& card = cards[request.game.pick(cards.size())];
+  if (player.itemNumber(card) == 0) player.give(card);
+  player.user()["inv_items"]["items"][card]["L"] = 1;
+  return {{"card_id", card}};
+}
+
+static Record useLibrary(const Request& request) {
+  enum Good : std::uint32_t { health, tome, rune, blackCard, numGoods };
+  Player& player = request.player();
+  const std::uint32_t level = toUnsigned(member(idleBuilding(player, BuildingType::LIBRARY), "L")),
+                      good = toUnsigned(request["sku_idx"]);
+  const std::int32_t price = player.rules.variables.buildingValue(BuildingType::LIBRARY, good);
+  demand(request["sku_idx"].is_number_unsigned() && good < numGoods && good <= level && price > 0,
+         "not for sale");
+  player.pay("scrolls", static_cast<std::uint32_t>(price));
+  Record answer = Record::object();
+  if (good == health) {
+    demand(toUnsigned(member(player.user(), "bonus_hp")) == 0, "he has one already");
+    player.user()["bonus_hp"] = 1;
+  } else if (good == blackCard) {
+    answer = blackenCard(request);
+  } else {
+    const char* bought = good == tome ? "tomes" : "runes";
+    answer[bought] = player.gain(bought, 1);
+  }
+  answer["scrolls"] = player.total("scrolls");
+  return answer;
+}
+
+static constexpr OperationRow rows[] = {
+    {"building.upgrade", upgradeBuilding},
+    {"building.speedup_upgrade", speedUpUpgrade},
+    {"building.mine_collect", collectFromMine},
+    {"building.mine_assign_slot", assignMiner},
+    {"trophy.open", openChest},
+    {"trophy.speedup", speedUpChest},
+    {"trophy.unlock_slot", unlockPlace},
+    {"misc: send_chestkey", sendKey},
+    {"library.use", useLibrary},
+};
+const std::span<const OperationRow> kingdomOperations = rows;
+
+}  // namespace server

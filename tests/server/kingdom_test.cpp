@@ -1,0 +1,166 @@
+// Buildings, mines, trophy chests and the library, as a client asks for them
+#include "game_fixture.h"
+#include "server/player.h"
+
+namespace {
+
+constexpr double minute = 60e3;
+
+struct KingdomTest : GameFixture {
+  Client& anna = logIn("anna");
+
+  void change(const std::function<void(Record& player)>& edit) {
+    Record player = saved("anna");
+    edit(player);
+    server->database.save(server::Database::Table::players, "se@anna", player);
+  }
+  void give(const char* item, Record entry) {
+    change([&](Record& player) { player["user"]["inv_items"]["items"][item] = std::move(entry); });
+  }
+  // As his next login finds it
+  Record item(const char* id) {
+    ask(anna, "time.sync");
+    return member(saved("anna")["user"]["inv_items"]["items"], id);
+  }
+  Record build(const char* type) { return ask(anna, "shop.purchase", {{"sku_id", type}}); }
+  void wait(double minutes) { clock->advance(minutes * minute); }
+};
+
+TEST_F(KingdomTest, LetsBuildingsRiseNoHigherThanTheCastle) {
+  const int coins = saved("anna")["user"]["free_soft_currency"];
+  const Record built = build("bld_goldmine");
+  EXPECT_EQ(built["softcurrency"], coins - 600);
+  EXPECT_TRUE(build("bld_goldmine").is_null()) << "he has it";
+  const auto upgrade = [&](const char* type) { return ask(anna, "building.upgrade", {{"sku_id", type}}); };
+  EXPECT_TRUE(upgrade("bld_goldmine").is_null()) << "the castle is no higher";
+  EXPECT_TRUE(upgrade("bld_smith").is_null()) << "he hasn't built it";
+
+  EXPECT_EQ(upgrade("bld_castle")["softcurrency"], coins - 1100);
+  EXPECT_TRUE(upgrade("bld_castle").is_null()) << "it is under way";
+  wait(5 - 0.02);  // the client's clock is a second ahead
+  EXPECT_EQ(upgrade("bld_goldmine")["softcurrency"], coins - 1600);
+  EXPECT_EQ(item("bld_castle")["L"], 1);
+
+  const auto speedUp = [&] { return ask(anna, "building.speedup_upgrade", {{"sku_id", "bld_goldmine"}}); };
+  wait(2);
+  EXPECT_EQ(speedUp()["hardcurrency"], 28) << "3 minutes of 5, for 3 emeralds";
+  EXPECT_EQ(speedUp()["hardcurrency"], 28) << "nothing is left to pay";
+  EXPECT_EQ(item("bld_goldmine")["L"], 1);
+}
+
+TEST_F(KingdomTest, MinesPayOneCycleByTheMinersInThem) {
+  build("bld_goldmine");
+  const auto collect = [&] { return ask(anna, "building.mine_collect", {{"building_id", "bld_goldmine"}}); };
+  EXPECT_EQ(collect()["gain"], 150);
+  EXPECT_TRUE(collect().is_null());
+
+  change([](Record& player) { player["user"]["miners"] = 1; });
+  const struct {
+    int slot;
+    Record uid;
+    bool allowed;
+  } cases[] = {{5, nullptr, false}, {0, nullptr, true}, {0, "vera", false},   {1, nullptr, false},
+               {1, "a;m", false},   {1, "m", false},    {1, "-", false},      {1, "", false},
+               {1, "vera", true},   {2, "vera", false}, {4294967, "x", false}};
+  for (const auto& [slot, uid, allowed] : cases) {
+    const Record answer = ask(anna, "building.mine_assign_slot",
+                              {{"building_id", "bld_goldmine"}, {"index", slot}, {"uid", uid}});
+    EXPECT_EQ(!answer.is_null(), allowed) << slot << uid;
+  }
+  wait(3 * 30);
+  EXPECT_EQ(collect()["gain"], 180) << "20 percent more, however long he was away";
+}
+
+TEST_F(KingdomTest, ChestsOpenInTimeOrWithKeys) {
+  give("bld_warehouse", {{"N", 1}, {"L", 0}});
+  const double now = clock->unixTime() - runtime::toNumber(saved("anna")["user"]["reg_date"]);
+  const Record chest = {
+      {"N", 1}, {"c", "SMALL"}, {"ct", "catalysts"}, {"n", 3}, {"T", now * 0.001 + 30 * 60}};
+  give("tr_1", chest);
+  give("tr_2", chest);
+  const auto asked = [&](const char* request, const char* id) {
+    return ask(anna, request, {{"sku_id", id}});
+  };
+  EXPECT_TRUE(asked("trophy.open", "tr_1").is_null());
+  EXPECT_EQ(asked("trophy.speedup", "tr_1")["chestkeys"], 0);
+  EXPECT_TRUE(asked("trophy.speedup", "tr_2").is_null()) << "no key is left";
+  EXPECT_EQ(asked("trophy.open", "tr_1")["catalysts"], 5);
+  EXPECT_TRUE(asked("trophy.open", "tr_1").is_null());
+  wait(30);
+  EXPECT_EQ(asked("trophy.open", "tr_2")["catalysts"], 8);
+  EXPECT_TRUE(asked("trophy.open", "bld_warehouse").is_null());
+
+  change([](Record& player) { player["user"]["free_hard_currency"] = 10000; });
+  int emeralds = 10000;
+  for (const int price : {20, 20, 50, 50, 100, 100, 200, 200, 400, 400}) {
+    EXPECT_EQ(ask(anna, "trophy.unlock_slot")["hardcurrency"], emeralds -= price);
+  }
+  EXPECT_TRUE(ask(anna, "trophy.unlock_slot").is_null()) << "twelve are all";
+}
+
+TEST_F(KingdomTest, TheLibrarySellsWhatItsLevelAllows) {
+  give("bld_library", {{"N", 1}, {"L", 0}});
+  change([](Record& player) { player["user"]["scrolls"] = 500; });
+  const auto use = [&](Record good) { return ask(anna, "library.use", {{"sku_idx", std::move(good)}}); };
+  EXPECT_EQ(use(0)["scrolls"], 490);
+  EXPECT_TRUE(use(0).is_null()) << "it is still there";
+  for (const Record& good : {Record(1), Record(3), Record(4), Record(-1), Record("hp"), Record()}) {
+    EXPECT_TRUE(use(good).is_null()) << good;
+  }
+  give("bld_library", {{"N", 1}, {"L", 3}});
+  EXPECT_EQ(use(1)["tomes"], 1);
+  EXPECT_EQ(use(2)["runes"], 1);
+  const std::string card = use(3)["card_id"];
+  EXPECT_EQ(item(card.c_str())["L"], 1);
+
+  change([](Record& player) {
+    for (const std::string& special : rules().items.special_cards)
+      player["user"]["inv_items"]["items"][special] = {{"N", 1}, {"L", 1}};
+  });
+  EXPECT_TRUE(use(3).is_null()) << "all are black";
+  EXPECT_EQ(saved("anna")["user"]["scrolls"], 500 - 10 - 25 - 40 - 120);
+}
+
+TEST_F(KingdomTest, WhatIsUpgradedCannotBeUsed) {
+  const Record busy = {{"N", 1}, {"L", 3}, {"U", 1e9}, {"T", 0}};
+  for (const char* building : {"bld_library", "bld_warehouse", "bld_goldmine"}) give(building, busy);
+  give("tr_1", {{"N", 1}, {"c", "SMALL"}, {"ct", "coins"}, {"n", 3}});
+  change([](Record& player) { player["user"]["scrolls"] = player["user"]["miners"] = 500; });
+  const Record before = saved("anna")["user"];
+  const std::pair<const char*, Record> requests[] = {
+      {"library.use", {{"sku_idx", 1}}},
+      {"trophy.open", {{"sku_id", "tr_1"}}},
+      {"trophy.unlock_slot", Record::object()},
+      {"building.mine_collect", {{"building_id", "bld_goldmine"}}},
+      {"building.mine_assign_slot", {{"building_id", "bld_goldmine"}, {"index", 0}}},
+      {"building.upgrade", {{"sku_id", "bld_library"}}},
+  };
+  for (const auto& [request, data] : requests) EXPECT_TRUE(ask(anna, request, data).is_null()) << request;
+  EXPECT_EQ(saved("anna")["user"], before);
+}
+
+TEST_F(KingdomTest, FriendsSendOneKeyADay) {
+  Client& vera = logIn("vera");
+  const auto send = [&](const char* to) {
+    return command(vera, "misc", "send_chestkey", {{"target_uid", to}});
+  };
+  EXPECT_FALSE(send("anna").is_null());
+  EXPECT_TRUE(send("anna").is_null());
+  EXPECT_TRUE(send("vera").is_null());
+  EXPECT_TRUE(send("nobody").is_null());
+  EXPECT_EQ(saved("anna")["user"]["chestkeys"], 2);
+  EXPECT_EQ(saved("anna")["session"]["chestkey_senders"], Record::array({"vera"}));
+  ask(anna, "users.fetch_own_data");
+  EXPECT_FALSE(saved("anna")["session"].contains("chestkey_senders")) << "he has been told";
+  clock->advance(24 * 60 * minute);
+  EXPECT_FALSE(send("anna").is_null());
+}
+
+TEST_F(KingdomTest, GrantsTheLevelThatAllMinesHave) {
+  for (const char* mine : {"bld_goldmine", "bld_catalystmine"}) give(mine, {{"N", 1}, {"L", 1}, {"T", 0}});
+  give("bld_emeraldmine", {{"N", 1}, {"L", 0}, {"T", 0}, {"U", 1}});
+  ask(anna, "time.sync");
+  EXPECT_EQ(runtime::toUnsigned(member(saved("anna")["user"], "achievements")) >> 9 & 7, 1);
+}
+
+}  // namespace
