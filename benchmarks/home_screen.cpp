@@ -6,6 +6,8 @@
 
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_lobby.h"
+#include "lobby/screens/screen_mine.h"
+#include "lobby/screens/screen_trophies.h"
 #include "sample_lobby.h"
 #include "tests/folders.h"
 #include "tests/runtime/allocations.h"
@@ -29,6 +31,32 @@ void homeScreen(benchmark::State& state) {
   state.counters["allocations"] = double(allocations - before) / double(state.iterations());
 }
 BENCHMARK(homeScreen)->Unit(benchmark::kMicrosecond);
+
+// A mine at work, and as many chests as there can be, all of them locked
+void kingdomScreens(benchmark::State& state) {
+  runtime::Application application({.folder = applicationFolder()});
+  SampleLobby lobby(application, core::Language::english);
+  lobby::User& user = lobby.session.user;
+  const double later = lobby.session.clock.now() + 1e4;
+  user.putGenericItem(std::make_unique<lobby::InventoryItem>(*lobby.session.items.find("warehouse_slot")));
+  user.inventoryGenericItem("warehouse_slot")->amount = 10;
+  for (const std::string& place : lobby.session.items.trophies) {
+    if (!user.inventoryTrophy(place)) {
+      auto chest = std::make_unique<lobby::InventoryTrophy>(
+          *lobby.session.items.find<lobby::InventoryTrophySKU>(place));
+      chest->chest_type = "BIG";
+      user.putTrophy(std::move(chest));
+    }
+    user.inventoryTrophy(place)->timer_end_time = later;
+  }
+  dynamic_cast<lobby::InventoryBuildingMine&>(*user.inventoryBuilding("bld_goldmine")).startRegen(later);
+  for (const char* view : {"screen_mine", "screen_trophies"}) lobby.show(view);
+  for (auto _ : state) {
+    lobby.screens.screen_mine().update(lobby.session);
+    lobby.screens.screen_trophies().update(lobby.session);
+  }
+}
+BENCHMARK(kingdomScreens)->Unit(benchmark::kMicrosecond);
 
 void firstOpening(benchmark::State& state) {
   for (auto _ : state) {

@@ -234,4 +234,28 @@ void rankingAmongMany(benchmark::State& state) {
 }
 BENCHMARK(rankingAmongMany)->Unit(benchmark::kMillisecond);
 
+// Each player's first mine waits to be emptied.
+void mineIsEmptied(benchmark::State& state) {
+  Crowd crowd;
+  int next = 1;
+  const auto ask = [&](const char* name, Record data) {
+    bool answered = false;
+    data["__cmd"] = name;
+    const auto call = crowd.post(crowd.players[next], {{"channel", "/do"}, {"data", data}},
+                                 [&](const auto&) { answered = true; });
+    while (!answered) {
+      crowd.others.network.wait(1);
+      crowd.others.turn();
+    }
+  };
+  for (auto _ : state) {
+    state.PauseTiming();
+    ask("shop.purchase", {{"sku_id", "bld_goldmine"}});
+    state.ResumeTiming();
+    ask("building.mine_collect", {{"building_id", "bld_goldmine"}});
+    ++next;
+  }
+}
+BENCHMARK(mineIsEmptied)->Unit(benchmark::kMillisecond)->Iterations(numPlayers - 2);
+
 }  // namespace

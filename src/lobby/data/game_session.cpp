@@ -145,12 +145,12 @@ void GameSession::readUser(const Record& record) {
 
 // Not by User::inventoryBuilding: that completes what has come to its end, and the clock isn't set yet.
 void GameSession::readMines(const Record& session) {
-  for (const char* id : {BuildingType::GOLDMINE, BuildingType::EMERALDMINE, BuildingType::CATALYSTMINE}) {
+  for (const std::string& id : items.mines) {
     const auto owned = user.inventory().find(id);
     if (owned == user.inventory().end()) continue;
     auto* mine = dynamic_cast<InventoryBuildingMine*>(owned->second.get());
     if (!mine) continue;
-    if (const auto slots = textIn(session, id)) mine->deserialize(*slots);
+    if (const auto slots = textIn(session, id.c_str())) mine->deserialize(*slots);
     for (const std::string& slot : mine->slots) {
       if (slot != InventoryBuildingMine::EMPTY && slot != InventoryBuildingMine::MINER) {
         appfriends_used_in_mines[slot] = id;

@@ -1,0 +1,130 @@
+// A kingdom grows: buildings, mines, chests and the library, played with a game server, and the lesson about
+// it.
+#include "lobby/dialogs/dialog_building.h"
+#include "lobby/lessons/tutorial.h"
+#include "lobby/navigator.h"
+#include "lobby/screens/screen_library.h"
+#include "lobby/screens/screen_lobby.h"
+#include "lobby/screens/screen_mine.h"
+#include "lobby/screens/screen_trophies.h"
+#include "lobby_fixture.h"
+
+namespace lobby {
+namespace {
+
+struct KingdomTest : LobbyFixture {
+  Device* device = nullptr;
+  Client* client = nullptr;
+
+  void enter(const std::string& like) {
+    if (device) device->client.reset();
+    if (like != newPlayersAre) {
+      server.reset();
+      newPlayersAre = like;
+      startServer();
+    }
+    device = &start("anna");
+    client = device->client.get();
+    ASSERT_TRUE(until([&] { return device->isIn(); }));
+    client->tutorial.skip();
+    wait(100);
+    closeDialogs();
+  }
+  void closeDialogs() {
+    for (int i = 0; i < 20 && client->frame.modalDialog(); ++i) {
+      device->application->stage.key(runtime::keyBack, true);
+      wait(100);
+    }
+  }
+  void press(runtime::DisplayObject& control) {
+    LobbyFixture::press(*device, control.getBounds(nullptr).center());
+    wait(100);
+  }
+  User& user() { return client->session->user; }
+  std::uint32_t coins() { return user().softCurrency(); }
+};
+
+TEST_F(KingdomTest, TheFirstMineIsALesson) {
+  enter("new");
+  EXPECT_THAT(client->screens.screen_lobby().shownNotifications(), testing::Contains("tut_goldmine"));
+  const std::uint32_t before = coins();
+  client->navigator.tryToLaunchTutorial("tut_goldmine");
+  EXPECT_EQ(client->frame.tutorial, "tut_goldmine");
+  for (int i = 0; i < 60 && client->frame.tutorialRuns(); ++i) {
+    const auto spot = client->tutorial.spot();
+    if (client->tutorial.stepRuns())
+      LobbyFixture::press(*device, spot ? spot->center() : runtime::Point{640, 650});
+    wait(100);
+  }
+  ASSERT_FALSE(client->frame.tutorialRuns()) << "stopped at step " << client->tutorial.steps_done();
+  EXPECT_TRUE(user().tutorialStagePassed("tut_goldmine"));
+  const std::uint32_t reward = 9 * client->session->server_vars.TUTORIAL_STEP_REWARD;
+  EXPECT_TRUE(until([&] { return coins() == before - 600 + 150 + reward; })) << coins();
+  wait(100);
+  EXPECT_EQ(client->frame.screen(), &client->screens.screen_lobby());
+  EXPECT_THAT(client->screens.screen_lobby().shownNotifications(),
+              testing::Not(testing::Contains("tut_goldmine")));
+}
+
+TEST_F(KingdomTest, UpgradesEndWhileThePlayerIsAway) {
+  enter("new");
+  client->navigator.showBuilding("bld_castle", {});
+  wait(100);
+  Dialog_BuildingInfo& dialog = client->dialogs.dlg_building();
+  const std::uint32_t before = coins(), price = dialog.upgrade->price;
+  press(dialog.btn_upgrade);
+  EXPECT_TRUE(until([&] { return coins() == before - price; }));
+  EXPECT_TRUE(user().inventoryBuilding("bld_castle")->upgrading());
+  wait(100);
+  closeDialogs();
+  device->client.reset();
+  clock->advance(5 * 60e3);
+  enter("new");
+  EXPECT_EQ(user().inventoryBuilding("bld_castle")->level(), 1);
+  EXPECT_EQ(coins(), before - price);
+}
+
+TEST_F(KingdomTest, ARichPlayerUsesWhatHeHas) {
+  enter("rich");
+  // A robot makes the mine yield more.
+  client->navigator.showMine("bld_goldmine");
+  wait(100);
+  const std::uint32_t free = user().miners() - user().assignedMiners();
+  gui::Symbol& row = *client->screens.screen_mine().first_miner_row_for_tutorial;
+  press(row.button("wg_slot5.btn_add_friend"));
+  LobbyFixture::press(*device, "ASSIGN ");
+  EXPECT_TRUE(until([&] { return user().miners() - user().assignedMiners() == free - 1; }));
+  EXPECT_EQ(client->screens.screen_mine().textField("lbl_mined_value").text(), "4 800");
+  press(client->screens.screen_mine().btn_back);
+
+  // Chests: one is open, one needs keys.
+  client->navigator.showTrophies();
+  wait(100);
+  const std::uint32_t before = coins(), keys = user().chestkeys();
+  press(client->screens.screen_trophies().button("wg_slot1.btn_collect"));
+  EXPECT_TRUE(until([&] { return coins() == before + 350; }));
+  EXPECT_FALSE(user().inventoryTrophy("tr_1"));
+  wait(100);
+  closeDialogs();
+  press(client->screens.screen_trophies().button("wg_slot2.wg_speedup.btn_speedup"));
+  LobbyFixture::press(*device, "YES");
+  EXPECT_TRUE(until([&] { return user().chestkeys() < keys; }));
+  wait(100);
+  closeDialogs();
+  EXPECT_TRUE(client->screens.screen_trophies().displayObject("wg_slot2.btn_collect").visible);
+  press(client->screens.screen_trophies().btn_back);
+
+  // The library: no second heart, but a rune
+  client->navigator.showLibrary();
+  wait(100);
+  const std::uint32_t scrolls = user().scrolls(), runes = user().runes();
+  press(client->screens.screen_library().wg_slots[0].btn_buy);
+  closeDialogs();
+  EXPECT_EQ(user().scrolls(), scrolls);
+  press(client->screens.screen_library().wg_slots[2].btn_buy);
+  EXPECT_TRUE(until([&] { return user().runes() == runes + 1; }));
+  EXPECT_EQ(user().scrolls(), scrolls - 40);
+}
+
+}  // namespace
+}  // namespace lobby
