@@ -1,6 +1,5 @@
 // Buildings, mines, trophy chests and the library. What is being upgraded can't be used.
 #include <algorithm>
-#include <cmath>
 #include <nlohmann/json.hpp>
 
 #include "lobby/data/enums.h"
@@ -19,9 +18,7 @@ namespace server {
 static constexpr double secondsInDay = 86400;
 
 // The seconds of his game clock at which something ends that takes so long
-static double endOf(const Player& player, double minutes) {
-  return std::ceil(player.now * 0.001 + minutes * 60);
-}
+static double endOf(const Player& player, double minutes) { return player.now * 0.001 + minutes * 60; }
 
 static Record& itemOf(Player& player, const std::string& id) {
   demand(player.itemNumber(id) > 0, "he doesn't own that");
@@ -55,7 +52,7 @@ static Record speedUpUpgrade(const Request& request) {
   Player& player = request.player();
   const std::string id = toText(request["sku_id"]);
   const Record& building = itemOf(player, id);
-  if (const std::uint32_t end = toUnsigned(member(building, "U")); end > 0) {
+  if (const double end = runtime::toNumber(member(building, "U")); end > 0) {
     const ServerVariables& variables = player.rules.variables;
     const auto* upgrade = variables.buildingUpgrade(id, toUnsigned(member(building, "L")));
     demand(upgrade, "there is no such level");
@@ -259,7 +256,7 @@ static Record useLibrary(const Request& request) {
   return answer;
 }
 
-static constexpr OperationRow rows[] = {
+static constexpr OperationRow kingdomRows[] = {
     {"building.upgrade", upgradeBuilding},
     {"building.speedup_upgrade", speedUpUpgrade},
     {"building.mine_collect", collectFromMine},
@@ -270,6 +267,6 @@ static constexpr OperationRow rows[] = {
     {"misc: send_chestkey", sendKey},
     {"library.use", useLibrary},
 };
-const std::span<const OperationRow> kingdomOperations = rows;
+const std::span<const OperationRow> kingdomOperations = kingdomRows;
 
 }  // namespace server

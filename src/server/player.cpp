@@ -242,10 +242,12 @@ void Player::settle() {
   const auto ended = [this](const Record& time) {
     return toNumber(time) > 0 && now + clockFault >= toNumber(time) * 1000;
   };
+  std::vector<std::string> risen;
   for (auto& [id, item] : user()["inv_items"]["items"].items()) {
     if (ended(member(item, "T"))) item["T"] = 0;
-    if (ended(member(item, "U"))) completeUpgrade(id);
+    if (ended(member(item, "U"))) risen.push_back(id);
   }
+  for (const std::string& building : risen) completeUpgrade(building);
 }
 
 void Player::completeUpgrade(const std::string& building) {

@@ -78,7 +78,7 @@ TEST_F(KingdomTest, UpgradesEndWhileThePlayerIsAway) {
   wait(100);
   closeDialogs();
   device->client.reset();
-  clock->advance(5 * 60e3);
+  for (int minute = 0; minute < 5; ++minute) turn(60e3);
   enter("new");
   EXPECT_EQ(user().inventoryBuilding("bld_castle")->level(), 1);
   EXPECT_EQ(coins(), before - price);

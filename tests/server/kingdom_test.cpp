@@ -19,7 +19,7 @@ struct KingdomTest : GameFixture {
   }
   // As his next login finds it
   Record item(const char* id) {
-    ask(anna, "time.sync");
+    ask(anna, "users.fetch_own_data");
     return member(saved("anna")["user"]["inv_items"]["items"], id);
   }
   Record build(const char* type) { return ask(anna, "shop.purchase", {{"sku_id", type}}); }
@@ -78,16 +78,17 @@ TEST_F(KingdomTest, ChestsOpenInTimeOrWithKeys) {
       {"N", 1}, {"c", "SMALL"}, {"ct", "catalysts"}, {"n", 3}, {"T", now * 0.001 + 30 * 60}};
   give("tr_1", chest);
   give("tr_2", chest);
+  const int catalysts = saved("anna")["user"]["catalysts"];
   const auto asked = [&](const char* request, const char* id) {
     return ask(anna, request, {{"sku_id", id}});
   };
   EXPECT_TRUE(asked("trophy.open", "tr_1").is_null());
   EXPECT_EQ(asked("trophy.speedup", "tr_1")["chestkeys"], 0);
   EXPECT_TRUE(asked("trophy.speedup", "tr_2").is_null()) << "no key is left";
-  EXPECT_EQ(asked("trophy.open", "tr_1")["catalysts"], 5);
+  EXPECT_EQ(asked("trophy.open", "tr_1")["catalysts"], catalysts + 3);
   EXPECT_TRUE(asked("trophy.open", "tr_1").is_null());
   wait(30);
-  EXPECT_EQ(asked("trophy.open", "tr_2")["catalysts"], 8);
+  EXPECT_EQ(asked("trophy.open", "tr_2")["catalysts"], catalysts + 6);
   EXPECT_TRUE(asked("trophy.open", "bld_warehouse").is_null());
 
   change([](Record& player) { player["user"]["free_hard_currency"] = 10000; });
@@ -159,7 +160,7 @@ TEST_F(KingdomTest, FriendsSendOneKeyADay) {
 TEST_F(KingdomTest, GrantsTheLevelThatAllMinesHave) {
   for (const char* mine : {"bld_goldmine", "bld_catalystmine"}) give(mine, {{"N", 1}, {"L", 1}, {"T", 0}});
   give("bld_emeraldmine", {{"N", 1}, {"L", 0}, {"T", 0}, {"U", 1}});
-  ask(anna, "time.sync");
+  ask(anna, "users.fetch_own_data");
   EXPECT_EQ(runtime::toUnsigned(member(saved("anna")["user"], "achievements")) >> 9 & 7, 1);
 }
 

@@ -16,8 +16,8 @@ class Lesson {
     enum Kind { press, highlight, read };
     std::string_view moment;  // it waits for that one, and shows its control; "": it follows at once
     Kind kind = press;
-    double arrow = 0;  // see Tutorial::ClickButtonTask
-    Tutorial::Tip tip = {};
+    double arrow = 0;                                       // see Tutorial::ClickButtonTask
+    core::Text tip = {};                                    // it lies where the control isn't
     runtime::DisplayObject* (*control)(Client&) = nullptr;  // another one; it waits while there is none
     bool (*ready)(Client&) = nullptr;
     void (*before)(Client&) = nullptr;

@@ -22,18 +22,16 @@ static bool ownsGoldMine(Client& client) {
 
 static constexpr Step goldMine[] = {
     {.arrow = -45,
-     .tip = {{"В земле лежит золото! Постройте шахту, и она будет приносить вам монеты.",
-              "There is gold in the ground! Build a mine, and it will bring you coins."},
-             true},
+     .tip = {"В земле лежит золото! Постройте шахту, и она будет приносить вам монеты.",
+             "There is gold in the ground! Build a mine, and it will bring you coins."},
      .control = [](Client& client) -> DisplayObject* {
        return siteOf(client, BuildingType::GOLDMINE).build;
      }},
     {.moment = "a site is open", .arrow = 45},
     {.moment = "the notice is open", .arrow = -30, .ready = ownsGoldMine},
     {.arrow = 90,
-     .tip = {{"Шахта уже поработала. Войдите и заберите монеты.",
-              "The mine has been at work already. Go in and take the coins."},
-             true},
+     .tip = {"Шахта уже поработала. Войдите и заберите монеты.",
+             "The mine has been at work already. Go in and take the coins."},
      .control = [](Client& client) -> DisplayObject* {
        return &siteOf(client, BuildingType::GOLDMINE).cell;
      }},
@@ -41,11 +39,11 @@ static constexpr Step goldMine[] = {
     {.moment = "resources are collected", .arrow = -45},
     {.moment = "the gold mine has been emptied",
      .kind = Step::highlight,
-     .tip = {{"Назначайте сюда шахтёров и улучшайте шахту: она будет приносить больше.",
-              "Send miners here and upgrade the mine: it will bring more."}}},
+     .tip = {"Назначайте сюда шахтёров и улучшайте шахту: она будет приносить больше.",
+             "Send miners here and upgrade the mine: it will bring more."}},
     {.kind = Step::read,
-     .tip = {{"Есть и другие здания. Каждое из них делает ваше королевство сильнее!",
-              "There are other buildings, too. Each of them makes your kingdom stronger!"}},
+     .tip = {"Есть и другие здания. Каждое из них делает ваше королевство сильнее!",
+             "There are other buildings, too. Each of them makes your kingdom stronger!"},
      .before = [](Client& client) { client.frame.closeScreen(); }},
 };
 
