@@ -31,9 +31,9 @@ struct OperationRow {
   const char* name;
   Operation run;
 };
-extern const std::span<const OperationRow> peopleOperations, cardOperations, kingdomOperations, eventOperations,
-    lessonOperations, clanOperations, battleOperations, raidOperations, shopOperations, worldMapOperations,
-    mailOperations, adminOperations;
+extern const std::span<const OperationRow> peopleOperations, cardOperations, kingdomOperations,
+    eventOperations, lessonOperations, clanOperations, battleOperations, raidOperations, shopOperations,
+    worldMapOperations, mailOperations, adminOperations;
 
 void refillRaids(Player& player);  // all his attempts are back
 
