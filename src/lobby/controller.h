@@ -7,6 +7,9 @@
 #include "lobby/battles/portal.h"
 #include "lobby/battles/raid.h"
 #include "lobby/battles/world_map_visit.h"
+#include "lobby/clans/clan_hall.h"
+#include "lobby/clans/honor_trade.h"
+#include "lobby/clans/membership.h"
 #include "lobby/cards/card_info.h"
 #include "lobby/cards/deck_editor.h"
 #include "lobby/events/daily_quests.h"
@@ -83,6 +86,11 @@ class Controller {
   Bank bank_{client_, store_purchases_};
   Lottery lottery_{client_, store_purchases_};
   StarterPack starter_pack_{client_, store_purchases_};
+
+  // Clans
+  ClanMembership clan_membership_{client_};
+  ClanHall clan_hall_{client_};
+  HonorTrade honor_trade_{client_};
 
   // People
   Account account_{client_, [this] { checklist_.dealWithStartupParams(); }};

@@ -11,6 +11,7 @@
 #include "lobby/dialogs/dialog_change_name.h"
 #include "lobby/dialogs/dialog_chat.h"
 #include "lobby/dialogs/dialog_chestkeys.h"
+#include "lobby/dialogs/dialog_clan_info.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_dungeon_result.h"
@@ -317,6 +318,8 @@ const Samples dialogSamples = {
      [](SampleLobby& lobby) {
        lobby.dialogs.dlg_achievements().fillup(lobby.session.user, lobby.session, {});
      }},
+    {"dlg_msgbox_claninfo",
+     [](SampleLobby& lobby) { lobby.dialogs.dlg_msgbox_claninfo().fillup(*lobby.session.user_clan()); }},
     {"dlg_player_lookup",
      [](SampleLobby& lobby) {
        lobby.dialogs.dlg_player_lookup().fillup(lobby.session.user, lobby.session.user_clan(), lobby.session);

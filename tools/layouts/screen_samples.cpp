@@ -9,6 +9,14 @@
 #include "lobby/screens/screen_bank.h"
 #include "lobby/screens/screen_booster.h"
 #include "lobby/screens/screen_card_upgrade.h"
+#include "lobby/screens/screen_clanaltar.h"
+#include "lobby/screens/screen_clancreate.h"
+#include "lobby/screens/screen_clanhall.h"
+#include "lobby/screens/screen_claninfo.h"
+#include "lobby/screens/screen_clanlog.h"
+#include "lobby/screens/screen_clansearch.h"
+#include "lobby/screens/screen_clanshop.h"
+#include "lobby/screens/screen_clantreasury.h"
 #include "lobby/screens/screen_deck.h"
 #include "lobby/screens/screen_fusing.h"
 #include "lobby/screens/screen_library.h"
@@ -137,6 +145,69 @@ const Samples screenSamples = {
        screen.lbl_season.setText(lobby.language.tr("Сезон #%1", "Season #%1", {12}));
        screen.lbl_season_info.setText(core::FormatMediumDate(lobby.language, 1.7e12) + " -\n" +
                                       core::FormatMediumDate(lobby.language, 1.702e12));
+     }},
+    {"screen_clansearch",
+     [](SampleLobby& lobby) {
+       Screen_ClanSearch& screen = lobby.screens.screen_clansearch();
+       screen.fillup(100, {});
+       Clan& clan = *lobby.session.user_clan();
+       screen.setVariants(Screen_ClanSearch::Clans{&clan, &clan, &clan});
+     }},
+    {"screen_clancreate", [](SampleLobby& lobby) { lobby.screens.screen_clancreate().fillup(); }},
+    {"screen_clanhall", [](SampleLobby& lobby) { lobby.screens.screen_clanhall().fillup(lobby.session); }},
+    {"screen_clantreasury",
+     [](SampleLobby& lobby) {
+       Screen_ClanTreasury& screen = lobby.screens.screen_clantreasury();
+       screen.fillup(lobby.session.server_vars.honor_pricelist, lobby.session.user.pendingHonor(), {});
+       screen.lbl_honor.setText("12 640");
+       screen.lbl_deposit.setText("120000");
+     }},
+    {"screen_claninfo",
+     [](SampleLobby& lobby) {
+       Clan& clan = *lobby.session.user_clan();
+       while (clan.members->size() < 12) clan.members->push_back(clan.members->at(1));
+       lobby.screens.screen_claninfo().fillup(lobby.session, clan, {});
+     }},
+    {"screen_clanlog",
+     [](SampleLobby& lobby) {
+       const double now = lobby.session.device.unixTime();
+       const auto entry = [now](const char* type, double hours, runtime::Record more) {
+         more.update({{"type", type}, {"unixtime_ms", now - hours * 3600e3}});
+         return more;
+       };
+       const runtime::Record entries = {
+           entry("DEPOSIT", 0, {{"qvuid", "se@rich"}, {"dispname", "Marta"}, {"amount", 20000}}),
+           entry("UPGRADE_COMPLETE", 0.2,
+                 {{"dispname", "Wolfgangus Montgomery"},
+                  {"building", "bld_clantreasury"},
+                  {"level", 3},
+                  {"price", 150000}}),
+           entry("MEMBER_JOIN", 2, {{"dispname", "Finn"}}),
+           entry("RANK_PURCHASED", 20, {{"dispname", "Vera"}, {"rank", 9}}),
+           entry("WAR_VICTORY", 50, {{"tag", "Storm Callers"}, {"treasury_reward", 50000}}),
+           entry("WAR_DEFEAT", 80, {{"tag", "Storm Callers"}}),
+           entry("WAR_STARTED", 99, {{"enemy", "Storm Callers"}}),
+           entry("MEMBER_LEFT", 200, {{"dispname", "Nobody"}})};
+       lobby.screens.screen_clanlog().fillup(lobby.session, entries, {});
+     }},
+    {"screen_clanshop",
+     [](SampleLobby& lobby) {
+       Screen_Clanshop& screen = lobby.screens.screen_clanshop();
+       screen.fillup(lobby.session, lobby.icons, 10, {}, {});
+       screen.military_ranks = {"mrank_10", "mrank_11", "mrank_12"};
+       screen.lbl_honor.setText("640");
+       screen.activateCategory(ClanShopItemType::CATEGORY_MILITARYRANK);
+     }},
+    {"screen_clanaltar",
+     [](SampleLobby& lobby) {
+       const auto owned = [&](const char* id) {
+         return dynamic_cast<const InventoryUnitCard*>(lobby.session.user.inventoryCard(id));
+       };
+       Screen_ClanAltar& screen = lobby.screens.screen_clanaltar();
+       screen.lbl_honor.setText("640");
+       screen.fillup(lobby.icons, *owned("c_green_golem"),
+                     {owned("c_red_knight"), owned("c_blue_archont"), owned("c_yellow_revenant")},
+                     lobby.session.server_vars.ALTAR_PRICELIST, 8);
      }},
     {"screen_playerinfo",
      [](SampleLobby& lobby) { lobby.screens.screen_playerinfo().fillup(lobby.session.user, lobby.session); }},

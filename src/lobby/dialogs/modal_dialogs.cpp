@@ -8,6 +8,7 @@
 #include "lobby/dialogs/dialog_change_name.h"
 #include "lobby/dialogs/dialog_chat.h"
 #include "lobby/dialogs/dialog_chestkeys.h"
+#include "lobby/dialogs/dialog_clan_info.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_dungeon_result.h"
@@ -34,16 +35,6 @@
 #include "lobby/dialogs/dialog_starterpack.h"
 
 #include "gui/registry.inl"
-
-// Views that aren't built yet. Whoever builds one includes its header above in place of the line here.
-#define COMING(Kind)                              \
-  class lobby::Kind : public gui::Symbol {        \
-   public:                                        \
-    static constexpr bool isComing = true;        \
-    explicit Kind(gui::Gui& gui) : Symbol(gui) {} \
-  };
-// Clans
-COMING(Dialog_ClanInfo)
 
 namespace lobby {
 

@@ -7,6 +7,7 @@
 #include "lobby/data/enums.h"
 #include "lobby/data/records.h"
 #include "lobby/dialogs/dialog_player_lookup.h"
+#include "lobby/vip_gate.h"
 
 namespace lobby {
 
@@ -76,22 +77,6 @@ void PlayerLookup::kick(const std::string& qvuid, const Done& on_close) {
                                                : on_close();
                                          });
   });
-}
-
-void checkVipStatusForClanManagement(Client& client, std::function<void(bool)> answer) {
-  if (client.session->user.vipAccountActive()) return answer(true);
-  const core::Language& language = client.language;
-  client.requests.showConfirmationBox(
-      std::string(language.tr("VIP-аккаунт", "VIP-account")),
-      language.tr(
-          "Для создания и управления кланом необходим действующий VIP-аккаунт. Открыть игровой магазин?",
-          "To create and manage your clan an active VIP-account is required. Open game shop?"),
-      [&client, answer = std::move(answer)](bool yes) {
-        if (!yes) return answer(false);
-        client.navigator.showShop(ShopItemType::CATEGORY_VIP, client.done([&client, answer] {
-          answer(client.session->user.vipAccountActive());
-        }));
-      });
 }
 
 }  // namespace lobby

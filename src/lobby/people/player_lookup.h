@@ -28,7 +28,4 @@ class PlayerLookup {
   Client& client_;
 };
 
-// Only players with a VIP account manage a clan. The others are offered one first.
-void checkVipStatusForClanManagement(Client& client, std::function<void(bool may)> answer);
-
 }  // namespace lobby

@@ -6,6 +6,14 @@
 #include "lobby/screens/screen_bank.h"
 #include "lobby/screens/screen_booster.h"
 #include "lobby/screens/screen_card_upgrade.h"
+#include "lobby/screens/screen_clanaltar.h"
+#include "lobby/screens/screen_clancreate.h"
+#include "lobby/screens/screen_clanhall.h"
+#include "lobby/screens/screen_claninfo.h"
+#include "lobby/screens/screen_clanlog.h"
+#include "lobby/screens/screen_clansearch.h"
+#include "lobby/screens/screen_clanshop.h"
+#include "lobby/screens/screen_clantreasury.h"
 #include "lobby/screens/screen_deck.h"
 #include "lobby/screens/screen_fusing.h"
 #include "lobby/screens/screen_library.h"
@@ -32,14 +40,6 @@
     explicit Kind(gui::Gui& gui) : Symbol(gui) {} \
   };
 // Clans
-COMING(Screen_ClanSearch)
-COMING(Screen_ClanCreate)
-COMING(Screen_Clanhall)
-COMING(Screen_ClanTreasury)
-COMING(Screen_ClanInfo)
-COMING(Screen_ClanLog)
-COMING(Screen_Clanshop)
-COMING(Screen_ClanAltar)
 COMING(Screen_ClanWarList)
 COMING(Screen_ClanWarInfo)
 COMING(Screen_WorldMap_ClanWar)

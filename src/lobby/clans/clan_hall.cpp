@@ -1,0 +1,303 @@
+#include "lobby/clans/clan_hall.h"
+
+#include <nlohmann/json.hpp>
+
+#include "core/formats.h"
+#include "lobby/clans/clan_records.h"
+#include "lobby/client.h"
+#include "lobby/dialogs/dialog_building.h"
+#include "lobby/rewards.h"
+#include "lobby/screens/screen_clanhall.h"
+#include "lobby/screens/screen_clantreasury.h"
+#include "lobby/vip_gate.h"
+
+namespace lobby {
+
+using platform::Metric;
+using runtime::Done, runtime::member, runtime::Record, runtime::RecordPtr, runtime::toUnsigned;
+
+ClanHall::ClanHall(Client& client) : client_(client) {
+  client.navigator.showClanHall = [this] { showClanhall(); };
+  client.navigator.showClanTreasury = [this](const Done& on_close) { showClanTreasury(on_close); };
+}
+
+void ClanHall::showClanhall() {
+  if (!client_.session->user.clanTag) return client_.navigator.showClanSearch();
+  fetchFullClan(client_, *client_.session->user.clanTag, [this](const Clan&) {
+    client_.track.CustomEvent(Metric::VISIT_CLANHALL);
+    client_.track.ScreenView("clanhall");
+    wire();
+    Screen_Clanhall& screen = client_.screens.screen_clanhall();
+    screen.fillup(*client_.session);
+    tick();
+    client_.frame.showScreen(screen, {}, [this] { tick(); });
+  });
+}
+
+void ClanHall::wire() {
+  Screen_Clanhall& screen = client_.screens.screen_clanhall();
+  Frame& frame = client_.frame;
+  const Navigator& go = client_.navigator;
+  frame.onClick(screen.btn_back, [&frame] { frame.closeScreen(); });
+  frame.onClick(screen.btn_activities, [this] { showWars(); });
+  frame.onClick(screen.btn_claninfo, [this, &go] {
+    fetchFullClan(client_, client_.session->user.clanTag.value_or(""),
+                  [&go](const Clan&) { go.showClanManagement(); });
+  });
+  const auto showTreasury = [&go] { go.showClanTreasury({}); };
+  const auto showShop = [&go] { go.showClanShop(ClanShopItemType::CATEGORY_MILITARYRANK, {}); };
+  frame.onClick(screen.btn_treasury, showTreasury);
+  frame.onClick(screen.btn_shop, showShop);
+  for (const Screen_Clanhall::Site& site : screen.sites) {
+    const std::string& id = site.id;
+    const Callback on_enter = id == ClanBuildingType::TREASURY ? Callback(showTreasury)
+                              : id == ClanBuildingType::SHOP   ? Callback(showShop)
+                                                               : Callback();
+    frame.onClick(site.cell, [this, id, on_enter] {
+      const Clan* clan = client_.session->user_clan();
+      if (const auto* building = clan ? clan->inventoryBuilding(id) : nullptr) {
+        showClanBuilding(*building, on_enter);
+      }
+    });
+    if (!site.selector) continue;
+    frame.onClick(*site.selector, [this, &screen, id] {
+      showMissingClanBuilding(id, [this, &screen, id] {
+        const Clan* clan = client_.session->user_clan();
+        if (clan && clan->inventoryBuilding(id)) screen.fillup(*client_.session);
+      });
+    });
+  }
+}
+
+void ClanHall::showWars() {
+  const Clan& clan = *client_.session->user_clan();
+  if (clan.readyForClanWars()) return client_.navigator.showClanWarsList();
+  if (clan.leader_qvuid == client_.session->user.qvuid()) {
+    return showMissingClanBuilding(ClanBuildingType::GATES, [this] {
+      const Clan* clan = client_.session->user_clan();
+      if (clan && clan->readyForClanWars()) client_.screens.screen_clanhall().fillup(*client_.session);
+    });
+  }
+  const core::Language& language = client_.language;
+  client_.requests.showNoticeBox(
+      language.tr("ВНИМАНИЕ", "ATTENTION"),
+      language.tr("Для участия в клановых войнах необходимы Ворота. Их должен построить лидер клана на "
+                  "деньги из Казны.",
+                  "The Gates are needed to participate in clan wars. Clan leader should build it."));
+}
+
+void ClanHall::tick() {
+  static constexpr std::uint32_t worthCollecting = 100;
+  Screen_Clanhall& screen = client_.screens.screen_clanhall();
+  const User& user = client_.session->user;
+  const Clan* clan = client_.session->user_clan();
+  screen.wg_treasury_exclamation.visible = user.pendingHonor() >= worthCollecting;
+  screen.wg_clanwars_exclamation.visible =
+      clan && clan->readyForClanWars() && !user.activeClanWar && !user.activeClanWarRegistration;
+  screen.update(*client_.session);
+}
+
+// Buildings
+
+void ClanHall::showMissingClanBuilding(const std::string& sku, Callback on_close) {
+  client_.track.CustomEvent(Metric::VISIT_CLAN_MISSING_BUILDING);
+  const GameSession& session = *client_.session;
+  const std::uint32_t price = session.server_vars.shop_pricelist.at(sku).price;
+  Dialog_MissingBuildingInfo& dialog = client_.dialogs.dlg_missing_building();
+  client_.frame.onClick(dialog.btn_close,
+                        [this, &dialog, on_close] { client_.frame.closeModalDialog(dialog, on_close); });
+  client_.frame.onClick(dialog.btn_buy, [this, &dialog, sku, price, on_close] {
+    const auto buy = [this, sku, price, on_close](bool may) {
+      if (!may) return on_close();
+      showClanPurchaseConfirmation(
+          price, [this, sku, on_close](bool can) { can ? purchase(sku, on_close) : on_close(); });
+    };
+    client_.frame.closeModalDialog(
+        dialog, [this, buy] { checkVipStatusForClanManagement(client_, buy); }, true);
+  });
+  dialog.fillup(client_.icons, session, *client_.items.find<InventoryBuildingSKU>(sku), price,
+                session.user_clan());
+  client_.frame.showModalDialog(dialog);
+}
+
+void ClanHall::purchase(const std::string& sku, const Callback& on_close) {
+  client_.requests.modalCommand(
+      "clan", "purchase_building", {{"sku_id", sku}}, [this, sku, on_close](const RecordPtr& answer) {
+        const core::Language& language = client_.language;
+        Clan* clan = client_.session->user_clan();
+        if (!answer || !clan) return on_close();
+        if (answer->contains("error")) {
+          return showClanError(
+              client_,
+              language.tr("К сожалению, возникла ошибка при постройке здания. Попробуйте еще раз.",
+                          "Construction error. Please try again one more time."),
+              on_close);
+        }
+        const auto& kind = *client_.items.find<InventoryBuildingSKU>(sku);
+        clan->putNewInventoryBuilding(kind);
+        client_.gui.sounds.Play("gui_purchase_complete");
+        clan->adjustSoftCurrency(toUnsigned(member(*answer, "treasury")));
+        client_.gui.sounds.Play("construction", {.volume = 0.75});
+        client_.requests.showNoticeBox(language.tr("УСПЕХ", "SUCCESS"),
+                                       language.tr("Вы построили '%1' первого уровня! В дальнейшем вы можете "
+                                                   "улучшать это здание, получая больше выгоды от него.",
+                                                   "You've just built the first level of '%1'. It can be "
+                                                   "upgraded further to maximize an effect.",
+                                                   {kind.name}),
+                                       on_close);
+        client_.track.CustomEvent(Metric::CLAN_PURCHASED_BUILDING);
+      });
+}
+
+void ClanHall::showClanBuilding(const InventoryBuilding& building, const Callback& on_enter) {
+  client_.track.CustomEvent(Metric::CLAN_VISIT_BUILDING);
+  Dialog_BuildingInfo& dialog = client_.dialogs.dlg_building();
+  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  client_.frame.onClick(dialog.btn_enter, [this, &dialog, on_enter] {
+    client_.frame.closeModalDialog(dialog, on_enter, true);
+  });
+  client_.frame.onClick(dialog.btn_upgrade, [this, &dialog, sku = building.sku().id] {
+    const std::uint32_t price = dialog.upgrade->price;
+    client_.frame.closeModalDialog(
+        dialog,
+        [this, sku, price] {
+          checkVipStatusForClanManagement(client_, [this, sku, price](bool may) {
+            if (may) upgrade(sku, price);
+          });
+        },
+        true);
+  });
+  dialog.fillup(client_.icons, *client_.session, building, client_.session->user_clan());
+  client_.frame.showModalDialog(dialog);
+}
+
+void ClanHall::upgrade(const std::string& sku, std::uint32_t price) {
+  const auto request = [this, sku] {
+    client_.requests.modalCommand(
+        "clan", "upgrade_building", {{"sku_id", sku}}, [this, sku](const RecordPtr& answer) {
+          const core::Language& language = client_.language;
+          Clan* clan = client_.session->user_clan();
+          InventoryBuilding* building = clan ? clan->inventoryBuilding(sku) : nullptr;
+          if (!answer || !building) return;
+          if (answer->contains("error")) {
+            return showClanError(
+                client_, language.tr("К сожалению, не удалось улучшить здание. Попробуйте чуть позже.",
+                                     "Building upgrade error. Try again later."));
+          }
+          client_.gui.sounds.Play("gui_purchase_complete");
+          ++building->next_upgrade_tier;
+          clan->adjustSoftCurrency(toUnsigned(member(*answer, "treasury")));
+          client_.screens.screen_clanhall().fillup(*client_.session);
+          client_.requests.showNoticeBox(language.tr("УСПЕХ", "SUCCESS"),
+                                         language.tr("Вы успешно улучшили здание '%1' до %1 ур.%2",
+                                                     "You've successfully upgraded '%1' to next level %1 %2",
+                                                     {building->sku().name, building->level() + 1}));
+          client_.track.CustomEvent(Metric::CLAN_BUILDING_UPGRADE);
+        });
+  };
+  showClanPurchaseConfirmation(price, [request](bool can) {
+    if (can) request();
+  });
+}
+
+void ClanHall::showClanPurchaseConfirmation(std::uint32_t price, std::function<void(bool)> callback) {
+  const core::Language& language = client_.language;
+  const std::uint32_t treasury = client_.session->user_clan()->softcurrency;
+  if (treasury >= price) return callback(true);
+  client_.requests.showNoticeBox(
+      language.tr("НЕЗАДАЧА", "FAILURE"),
+      language.tr("В казне не хватает %1. Казну пополняют члены клана путем пожертвований и 10% отчислений "
+                  "со всех своих доходов.",
+                  "Not enough %1 coins in treasury. Clan members contribute to treasury 10% of all coin "
+                  "income from activities.",
+                  {core::FormatVerbalPrice(language, CurrencyType::CURRENCY_COINS,
+                                           static_cast<std::int32_t>(price - treasury),
+                                           core::GrammaticalCase::genitive)}),
+      [callback = std::move(callback)] { callback(false); });
+}
+
+// The treasury
+
+void ClanHall::showClanTreasury(const Done& on_close) {
+  if (!client_.session->user.clanTag) return on_close();
+  needFullClan(
+      client_, *client_.session->user.clanTag,
+      [this, on_close](const Clan&) {
+        client_.track.CustomEvent(Metric::VISIT_CLAN_TREASURY);
+        Screen_ClanTreasury& screen = client_.screens.screen_clantreasury();
+        client_.frame.onClick(screen.btn_back, [this, on_close] { client_.frame.closeScreen(on_close); });
+        client_.frame.onClick(screen.btn_collect, [this] { collectPendingHonor(); });
+        screen.fillup(client_.session->server_vars.honor_pricelist, client_.session->user.pendingHonor(),
+                      [this](std::uint32_t pack, std::uint32_t price) { donate(pack, price); });
+        const auto tick = [this, &screen] {
+          const User& user = client_.session->user;
+          Clan* clan = client_.session->user_clan();
+          const ClanMember* self = clan ? clan->findMember(user.qvuid()) : nullptr;
+          screen.lbl_deposit.setText(std::to_string(self ? self->deposit : 0));
+          screen.lbl_honor.setText(core::FormatPrice(user.honor()));
+        };
+        tick();
+        client_.frame.showScreen(screen, {}, tick);
+      },
+      on_close);
+}
+
+void ClanHall::donate(std::uint32_t pack, std::uint32_t price) {
+  const auto take = [this, price](const Record& answer) {
+    const core::Language& language = client_.language;
+    User& user = client_.session->user;
+    client_.gui.sounds.Play("gui_purchase_complete");
+    client_.track.CustomEvent(Metric::CLAN_DEPOSIT_DONE);
+    user.adjustHonor(toUnsigned(member(answer, "honor")));
+    user.adjustSoftCurrency(toUnsigned(member(answer, "softcurrency")));
+    Clan* clan = client_.session->user_clan();
+    if (ClanMember* self = clan ? clan->findMember(user.qvuid()) : nullptr) self->deposit += price;
+    const std::uint32_t bonus = toUnsigned(member(answer, "bonus_softcurrency"));
+    showCollectedResources(
+        client_,
+        language.tr("Клан начисляет вам эти очки чести в качестве благодарности за финансирование.",
+                    "Clan rewards you with honor points for all your donation deposits."),
+        ResourceType::HONOR, toUnsigned(member(answer, "honor_gain")), [this, &language, bonus] {
+          const Clan* clan = client_.session->user_clan();
+          const InventoryBuilding* treasury =
+              clan ? clan->inventoryBuilding(ClanBuildingType::TREASURY) : nullptr;
+          if (bonus == 0 || !treasury) return;
+          showCollectedResources(
+              client_,
+              language.tr("Развитая структура Казны ур.%1 вашего клана позволила увеличить ваш вклад на %2%.",
+                          "Clan treasury level %1 gives you donation bonus of %2%.",
+                          {treasury->level() + 1, clan->valueOf(ClanBuildingType::TREASURY)}),
+              ResourceType::COINS, bonus, {}, std::string(language.tr("БОНУС КАЗНЫ", "TREASURY BONUS")));
+        });
+  };
+  client_.purchases.showPurchaseConfirmation(
+      price, CurrencyType::CURRENCY_COINS, [this, pack, take](bool yes) {
+        if (!yes) return;
+        client_.requests.modalCommand(
+            "clan", "deposit", {{"idx", pack}}, [this, take](const RecordPtr& answer) {
+              if (!answer) return;
+              if (!answer->contains("error")) return take(*answer);
+              showClanError(client_,
+                            client_.language.tr("К сожалению, не удалось внести депозит. Попробуйте еще раз.",
+                                                "Clan donation failed. Please try again later."));
+            });
+      });
+}
+
+void ClanHall::collectPendingHonor() {
+  client_.requests.modalCommand(
+      "clan", "collect_pending_honor", Record::object(), [this](const RecordPtr& answer) {
+        if (!answer) return;
+        client_.gui.sounds.Play("gui_purchase_complete");
+        client_.screens.screen_clantreasury().showPendingHonor(0);
+        client_.session->user.adjustHonor(toUnsigned(member(*answer, "honor")));
+        showCollectedResources(
+            client_,
+            client_.language.tr("Вы получили производные очки чести от 10% зарабатываемых вами монет.",
+                                "10% of all your coin income converted to honor points. "),
+            ResourceType::HONOR, toUnsigned(member(*answer, "honor_gain")));
+        client_.track.CustomEvent(Metric::CLAN_PENDING_HONOR_COLLECTED);
+      });
+}
+
+}  // namespace lobby

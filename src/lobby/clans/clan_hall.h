@@ -1,0 +1,42 @@
+// The clan's hall: what stands there, what the leader builds, and the treasury that pays for it.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "runtime/done.h"
+
+namespace lobby {
+
+class Client;
+class InventoryBuilding;
+
+class ClanHall {
+ public:
+  explicit ClanHall(Client& client);
+
+ private:
+  using Callback = std::function<void()>;
+
+  void showClanhall();
+  void wire();
+  void showWars();
+  void tick();
+
+  // Buildings
+  void showMissingClanBuilding(const std::string& sku, Callback on_close);
+  void purchase(const std::string& sku, const Callback& on_close);
+  void showClanBuilding(const InventoryBuilding& building, const Callback& on_enter);
+  void upgrade(const std::string& sku, std::uint32_t price);
+  // The treasury can pay that. If not, the player is told.
+  void showClanPurchaseConfirmation(std::uint32_t price, std::function<void(bool may_go_on)> callback);
+
+  // The treasury
+  void showClanTreasury(const runtime::Done& on_close);
+  void donate(std::uint32_t pack, std::uint32_t price);
+  void collectPendingHonor();
+
+  Client& client_;
+};
+
+}  // namespace lobby

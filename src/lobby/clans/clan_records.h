@@ -1,0 +1,30 @@
+// The server's records of clans, as the whole area takes them over.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "runtime/record.h"
+
+namespace lobby {
+
+class Clan;
+class Client;
+
+// The "clan" of an answer. None: it can't be read, the player is told so, and what was known stays. Players
+// who were looked up are forgotten if they don't belong where they did.
+Clan* takeClan(Client& client, const runtime::Record& answer);
+
+// Asks for the clan with its members; one of both functions is called.
+void fetchFullClan(
+    Client& client, const std::string& tag, std::function<void(Clan& clan)> then,
+    std::function<void()> otherwise = [] {});
+// Only if they aren't known yet
+void needFullClan(
+    Client& client, const std::string& tag, std::function<void(Clan& clan)> then,
+    std::function<void()> otherwise = [] {});
+
+// A notice that something went wrong
+void showClanError(Client& client, std::string_view text, std::function<void()> on_close = {});
+
+}  // namespace lobby

@@ -1,0 +1,274 @@
+#include "lobby/clans/honor_trade.h"
+
+#include <nlohmann/json.hpp>
+
+#include "lobby/clans/clan_records.h"
+#include "lobby/client.h"
+#include "lobby/dialogs/dialog_purchases.h"
+#include "lobby/rewards.h"
+#include "lobby/screens/screen_clanaltar.h"
+#include "lobby/screens/screen_clanshop.h"
+#include "lobby/screens/screen_deck.h"
+
+namespace lobby {
+
+using platform::Metric;
+using runtime::Done, runtime::member, runtime::Record, runtime::RecordPtr, runtime::toUnsigned;
+
+HonorTrade::HonorTrade(Client& client) : client_(client) {
+  client.navigator.showClanShop = [this](ClanShopItemType category, const Done& on_close) {
+    showClanShop(category, on_close);
+  };
+  client.navigator.showClanAltar = [this](const InventoryUnitCard& card, const Done& on_close) {
+    showClanAltar(card.sku().id, on_close);
+  };
+}
+
+static std::uint32_t discounted(std::uint32_t price, std::uint32_t percents) {
+  return price * (100 - std::min(percents, 100u)) / 100;
+}
+
+// The treasury sells more. Both screens show how much there is.
+template <class ScreenWithHonor>
+static void showHonor(Client& client, ScreenWithHonor& screen) {
+  const auto write = [&client, &screen] {
+    screen.lbl_honor.setText(std::to_string(client.session->user.honor()));
+  };
+  write();
+  client.frame.onClick(screen.btn_add_honor,
+                       [&client, write] { client.navigator.showClanTreasury(client.done(write)); });
+}
+
+// The shop
+
+void HonorTrade::showClanShop(ClanShopItemType category, const Done& on_close) {
+  const Clan* clan = client_.session->user_clan();
+  if (!clan) {
+    client_.gui.sounds.Play("gui_cancel");
+    return on_close();
+  }
+  if (!clan->hasFullData()) {
+    return fetchFullClan(
+        client_, clan->tag, [this, category, on_close](const Clan&) { showClanShop(category, on_close); },
+        on_close);
+  }
+  client_.track.CustomEvent(Metric::VISIT_CLAN_SHOP);
+  Screen_Clanshop& screen = client_.screens.screen_clanshop();
+  client_.frame.onClick(screen.btn_back, [this, on_close] { client_.frame.closeScreen(on_close); });
+  for (std::size_t i = 0; i < screen.buttons_by_category.size(); ++i) {
+    client_.frame.onClick(*screen.buttons_by_category[i],
+                          [this, i] { activateCategory(static_cast<ClanShopItemType>(i)); });
+  }
+  showHonor(client_, screen);
+  screen.fillup(
+      *client_.session, client_.icons, clan->clanshopDiscountPercents(),
+      [this](const InventorySKU& sku, const ShopPricelistEntry& price, std::size_t slot) {
+        purchase(sku, price, slot);
+      },
+      [this](const InventorySKU& sku) {
+        client_.requests.showNoticeBox(client_.language.tr("ОПИСАНИЕ", "DESCRIPTION"), sku.description);
+      });
+  activateCategory(category);
+  client_.frame.showScreen(screen);
+}
+
+void HonorTrade::activateCategory(ClanShopItemType category) {
+  stock(category);
+  client_.screens.screen_clanshop().activateCategory(category);
+}
+
+void HonorTrade::restock() {
+  Screen_Clanshop& screen = client_.screens.screen_clanshop();
+  stock(screen.activeCategory().value());
+  screen.refreshActivePage();
+}
+
+void HonorTrade::stock(ClanShopItemType category) {
+  static constexpr const char* heroes[] = {"dhero_air", "dhero_earth", "dhero_fire", "dhero_water"};
+  static constexpr std::size_t ranksOnOffer = 3;
+  Screen_Clanshop& screen = client_.screens.screen_clanshop();
+  const User& user = client_.session->user;
+  const std::uint32_t faction = client_.session->user_clan()->faction;
+  if (category == ClanShopItemType::CATEGORY_MILITARYRANK) {
+    screen.military_ranks.clear();
+    for (std::size_t i = 1; i <= ranksOnOffer; ++i) {
+      const std::string id = "mrank_" + std::to_string(user.militaryRank() + i);
+      if (client_.items.find(id)) screen.military_ranks.push_back(id);
+    }
+  } else if (category == ClanShopItemType::CATEGORY_FACTIONCARD) {
+    screen.faction_card_shards.clear();
+    for (const std::string& id : client_.items.factioncardshards) {
+      const auto* card = client_.items.find<InventoryFactionCardShardSKU>(id)->unit_sku;
+      if (card->element_type == CardElementType::CounterElement(faction)) continue;
+      if (!user.inventoryCard(card->id)) screen.faction_card_shards.push_back(id);
+    }
+  } else if (category == ClanShopItemType::CATEGORY_DUNGEONHERO) {
+    screen.dungeon_heroes.clear();
+    const std::string own = "dhero_" + std::string(CardElementType::names[faction].en);
+    for (const char* hero : heroes) {
+      if (hero != own && !user.inventoryGenericItem(hero)) screen.dungeon_heroes.emplace_back(hero);
+    }
+  }
+}
+
+void HonorTrade::purchase(const InventorySKU& sku, const ShopPricelistEntry& entry, std::size_t slot) {
+  const core::Language& language = client_.language;
+  if (dynamic_cast<const InventoryMilitaryRankSKU*>(&sku) && slot > 0) {
+    return client_.requests.showNoticeBox(
+        language.tr("НОВОЕ ЗВАНИЕ", "NEW RANK"),
+        language.tr("Необходимо выкупить предыдущее звание.", "Previous rank is needed."));
+  }
+  const std::uint32_t price =
+      discounted(entry.price, client_.session->user_clan()->clanshopDiscountPercents());
+  client_.purchases.showPurchaseConfirmation(
+      price, CurrencyType::CURRENCY_HONOR, [this, &sku, price](bool yes) {
+        if (!yes) return;
+        Record params{{"sku_id", sku.id}};
+        if (const auto* shard = dynamic_cast<const InventoryFactionCardShardSKU*>(&sku)) {
+          params["faction_card_id"] = shard->unit_sku->id;
+        }
+        client_.requests.modalCommand(
+            "clan", "shop_purchase", std::move(params), [this, &sku, price](const RecordPtr& answer) {
+              if (!answer) return;
+              if (answer->contains("error")) {
+                return showClanError(
+                    client_,
+                    client_.language.tr("К сожалению, возникла непредвиденная ошибка, попробуйте чуть позже.",
+                                        "Unknown error occurred. Please try again later."));
+              }
+              receive(sku, *answer);
+              client_.gui.sounds.Play("gui_purchase_complete");
+              client_.session->user.adjustHonor(toUnsigned(member(*answer, "honor")));
+              client_.track.Purchase(sku.id, "honor", price);
+              client_.screens.screen_clanshop().lbl_honor.setText(
+                  std::to_string(client_.session->user.honor()));
+            });
+        if (sku.purchase_metric != InventorySKU::none) client_.track.CustomEvent(sku.purchase_metric);
+        client_.track.CustomEvent(Metric::CLANSHOP_PURCHASE);
+      });
+}
+
+void HonorTrade::receive(const InventorySKU& sku, const Record& answer) {
+  const core::Language& language = client_.language;
+  User& user = client_.session->user;
+  if (const auto* rank = dynamic_cast<const InventoryMilitaryRankSKU*>(&sku)) {
+    becomeOfRank(*rank);
+  } else if (const auto* shard = dynamic_cast<const InventoryFactionCardShardSKU*>(&sku)) {
+    gainAndShowShards(client_, shard->unit_sku->id, 1);
+    restock();
+  } else if (sku.id.starts_with("dhero_")) {
+    user.putGenericItem(std::make_unique<InventoryItem>(sku));
+    client_.gui.sounds.Play("gong");
+    client_.requests.showNoticeBox(
+        language.tr("НОВЫЙ ГЕРОЙ", "NEW HERO"),
+        language.tr("Вы получили нового героя '%1' для режима Казематы.",
+                    "You've got a new hero '%1' for the Dungeon mode.", {sku.name}));
+    restock();
+  } else {
+    const std::uint32_t points = toUnsigned(member(answer, "ressurection_points_gain"));
+    user.increaseExtraRessurectionPoints(points);
+    showGainedItem(
+        client_, sku, points, language.tr("БУТЫЛЬ", "VIAL"),
+        language.tr(
+            "Вы с трудом проглотили мутную жидкость и этот настой некроманта даровал вам очки воскрешения:",
+            "You took a deep gulp from this murky bottle, and it's necrotic substance granted you revival "
+            "points."));
+  }
+}
+
+void HonorTrade::becomeOfRank(const InventoryMilitaryRankSKU& sku) {
+  User& user = client_.session->user;
+  if (InventoryItem* rank = user.inventoryGenericItem("mrank")) {
+    ++rank->amount;
+  } else {
+    user.putGenericItem(std::make_unique<InventoryItem>(*client_.items.find("mrank")));
+  }
+  if (ClanMember* self = client_.session->user_clan()->findMember(user.qvuid())) ++self->rank;
+  Dialog_PurchasedRank& dialog = client_.dialogs.dlg_msgbox_purchased_rank();
+  dialog.fillup(client_.icons, sku, user.militaryRank(), user.personalData().name);
+  restock();
+  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  client_.frame.showModalDialog(dialog);
+  client_.track.CustomEvent(Metric::CLANSHOP_RANK_PURCHASE);
+}
+
+// The altar
+
+void HonorTrade::showClanAltar(const std::string& id, const Done& on_close) {
+  const GameSession& session = *client_.session;
+  const auto* card = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(id));
+  const Clan* clan = session.user_clan();
+  if (!card || !clan || card->sku().tierless()) {
+    client_.gui.sounds.Play("gui_cancel");
+    return on_close();
+  }
+  client_.track.CustomEvent(Metric::VISIT_CLAN_ALTAR);
+  Screen_ClanAltar& screen = client_.screens.screen_clanaltar();
+  client_.frame.onClick(screen.btn_back, [this, on_close] { client_.frame.closeScreen(on_close); });
+  showHonor(client_, screen);
+
+  ServerVariables::Amounts prices = session.server_vars.ALTAR_PRICELIST;
+  for (std::uint32_t& price : prices) price = discounted(price, clan->clanaltarDiscountPercents());
+  Screen_ClanAltar::Victims victims{};
+  std::size_t place = 0;
+  for (const std::string& other : client_.items.cards_by_tier.at(card->sku().tier).units) {
+    const auto* kind = client_.items.find<InventoryUnitCardSKU>(other);
+    if (other == id || kind->subtier != card->sku().subtier || place == victims.size()) continue;
+    const auto* owned = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(other));
+    if (!owned) missing_[place] = std::make_unique<InventoryUnitCard>(*kind);
+    victims[place] = owned ? owned : missing_[place].get();
+    const std::uint32_t price = ServerVariables::at(prices, card->level - 1);
+    client_.frame.onClick(screen.wg_slots[place].btn_sacrifice,
+                          [this, id, other, price, on_close] { sacrifice(id, other, price, on_close); });
+    ++place;
+  }
+  ASSERT(place == victims.size(), id.c_str());
+  // The altar adds three levels to those that coins buy.
+  const auto highest = static_cast<std::uint32_t>(session.server_vars.MAX_UNIT_CARD_LEVEL) + 2;
+  screen.fillup(client_.icons, *card, victims, prices, highest);
+  client_.frame.showScreen(screen);
+}
+
+void HonorTrade::sacrifice(const std::string& card, const std::string& victim, std::uint32_t price,
+                           const Done& on_close) {
+  const core::Language& language = client_.language;
+  const auto request = [this, card, victim, price, on_close] {
+    client_.requests.modalCommand(
+        "card", "sacrifice", {{"id", card}, {"victim_id", victim}},
+        [this, card, victim, price, on_close](const RecordPtr& answer) {
+          if (!answer) return;
+          if (!answer->contains("new_level")) {
+            return showClanError(
+                client_, client_.language.tr("Алтарь не принял эту жертву. Ваши карты остались при вас.",
+                                             "The altar refuses this card. You keep both."));
+          }
+          User& user = client_.session->user;
+          InventoryCard& risen = *user.inventoryCard(card);
+          client_.gui.sounds.Play("win");
+          risen.setLevel(toUnsigned((*answer)["new_level"]));
+          user.inventoryCard(victim)->setLevel(0);
+          user.adjustHonor(toUnsigned(member(*answer, "honor")));
+          client_.track.Purchase("unit_sacrifice", "honor", price);
+          client_.screens.screen_clanaltar().lbl_honor.setText(std::to_string(user.honor()));
+          client_.track.CustomEvent(Metric::CARD_SACRIFICED);
+          showUnitCardUpgradeResult(client_, risen.sku(), risen, false, [this, on_close] {
+            Screen_Deck& deck = client_.screens.screen_deck();
+            if (client_.frame.isOpen(deck)) deck.refreshActiveCategory();
+            client_.frame.closeScreen(on_close);
+          });
+        });
+  };
+  client_.purchases.showPurchaseConfirmation(
+      price, CurrencyType::CURRENCY_HONOR, [this, &language, request](bool yes) {
+        if (!yes) return;
+        client_.requests.showConfirmationBox(
+            std::string(language.tr("ПОДТВЕРЖДЕНИЕ", "CONFIRM")),
+            language.tr("Жертвуя эту карту, вы сбросите ее уровень до первого. Вы уверены?",
+                        "By sacrificing this card you'll reset it's level to 1. Are you sure?"),
+            [request](bool sure) {
+              if (sure) request();
+            });
+      });
+}
+
+}  // namespace lobby

@@ -1,0 +1,41 @@
+// What honour is spent on: the clan's shop and its altar.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <string>
+
+#include "lobby/data/enums.h"
+#include "lobby/data/inventory_item.h"
+#include "runtime/done.h"
+#include "runtime/record.h"
+
+namespace lobby {
+
+class Client;
+struct ShopPricelistEntry;
+
+class HonorTrade {
+ public:
+  explicit HonorTrade(Client& client);
+
+ private:
+  // The shop
+  void showClanShop(ClanShopItemType category, const runtime::Done& on_close);
+  void activateCategory(ClanShopItemType category);
+  void stock(ClanShopItemType category);  // what this player can buy of it
+  void restock();
+  void purchase(const InventorySKU& sku, const ShopPricelistEntry& price, std::size_t slot);
+  void receive(const InventorySKU& sku, const runtime::Record& answer);
+  void becomeOfRank(const InventoryMilitaryRankSKU& sku);
+
+  // The altar
+  void showClanAltar(const std::string& card, const runtime::Done& on_close);
+  void sacrifice(const std::string& card, const std::string& victim, std::uint32_t price,
+                 const runtime::Done& on_close);
+
+  Client& client_;
+  std::array<std::unique_ptr<InventoryUnitCard>, 3> missing_;  // victims that the player doesn't own
+};
+
+}  // namespace lobby

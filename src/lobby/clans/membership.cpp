@@ -1,0 +1,348 @@
+#include "lobby/clans/membership.h"
+
+#include <nlohmann/json.hpp>
+#include <regex>
+
+#include "core/formats.h"
+#include "lobby/clans/clan_records.h"
+#include "lobby/client.h"
+#include "lobby/dialogs/dialog_clan_info.h"
+#include "lobby/screens/screen_clancreate.h"
+#include "lobby/screens/screen_clanhall.h"
+#include "lobby/screens/screen_claninfo.h"
+#include "lobby/screens/screen_clanlog.h"
+#include "lobby/screens/screen_clansearch.h"
+#include "lobby/vip_gate.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+using platform::Metric;
+using runtime::Done, runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
+
+ClanMembership::ClanMembership(Client& client) : client_(client) {
+  client.navigator.showClanSearch = [this] { showClanSearch(); };
+  client.navigator.showClanManagement = [this] { showClanManagement(); };
+  client.navigator.showClanLog = [this] { showClanLog(); };
+  client.navigator.actuallyJoinClan = [this](const std::string& tag) { actuallyJoinClan(tag); };
+  client.navigator.kickClanMember = [this](const std::string& qvuid, const Done& on_close) {
+    kickClanMember(qvuid, on_close);
+  };
+  client.navigator.fetchAndShowClanInfo = [this](const std::string& tag) {
+    needFullClan(client_, tag, [this](const Clan& clan) { showClanInfo(clan); });
+  };
+}
+
+// Finding one
+
+void ClanMembership::showClanSearch() {
+  client_.track.CustomEvent(Metric::VISIT_CLAN_SEARCH);
+  Screen_ClanSearch& screen = client_.screens.screen_clansearch();
+  Frame& frame = client_.frame;
+  frame.onClick(screen.btn_back, [&frame] { frame.closeScreen(); });
+  frame.onClick(screen.btn_create_clan, [this, &frame] { frame.closeScreen([this] { showClanCreate(); }); });
+  for (Button* button : {&screen.btn_anyclan_no, &screen.btn_tagclan_yes}) {
+    frame.onClick(*button, [&screen] { screen.searchOptionAnyClan(true); });
+  }
+  for (Button* button : {&screen.btn_anyclan_yes, &screen.btn_tagclan_no}) {
+    frame.onClick(*button, [&screen] { screen.searchOptionAnyClan(false); });
+  }
+  frame.onClick(screen.btn_search, [this] { search(); });
+  screen.fillup(static_cast<std::uint32_t>(client_.session->server_vars.CLAN_SEARCH_PRICE),
+                [this](const Clan& clan) { choose(clan); });
+  frame.showScreen(screen);
+}
+
+void ClanMembership::search() {
+  const auto price = static_cast<std::uint32_t>(client_.session->server_vars.CLAN_SEARCH_PRICE);
+  client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_COINS, [this](bool yes) {
+    if (!yes) return;
+    const Screen_ClanSearch& screen = client_.screens.screen_clansearch();
+    Record tag;  // null: any
+    if (screen.btn_tagclan_yes.visible) {
+      tag = std::string(runtime::trimmed(screen.lbl_tag.text()));
+      if (tag == "") {
+        client_.gui.sounds.Play("gui_cancel");
+        return;
+      }
+    }
+    client_.requests.modalCommand("clan", "search", {{"tag", tag}}, [this](const RecordPtr& answer) {
+      if (answer) offer(*answer);
+    });
+  });
+}
+
+void ClanMembership::offer(const Record& answer) {
+  GameSession& session = *client_.session;
+  Screen_ClanSearch& screen = client_.screens.screen_clansearch();
+  if (answer.contains("softcurrency")) {
+    client_.gui.sounds.Play("gui_purchase_complete");
+    session.user.adjustSoftCurrency(runtime::toUnsigned(answer["softcurrency"]));
+  }
+  std::optional<Screen_ClanSearch::Clans> clans;
+  if (answer.contains("clans")) {
+    client_.application.errors.guard([&] {
+      Screen_ClanSearch::Clans found;
+      for (const Record& raw : Record::parse(toText(answer["clans"]))) {
+        found.push_back(&session.precacheClan(raw));
+      }
+      clans = std::move(found);
+    });
+  }
+  const bool found = clans.has_value();
+  screen.setVariants(std::move(clans));
+  client_.track.CustomEvent(found ? Metric::CLAN_SEARCH_SUCCESS : Metric::CLAN_SEARCH_ERROR);
+  if (found) return;
+  const core::Language& language = client_.language;
+  const bool hasApplied =
+      screen.btn_tagclan_yes.visible && toText(member(answer, "error")) == "antispam_triggered";
+  client_.requests.showNoticeBox(
+      language.tr("РЕЗУЛЬТАТ", "RESULT"),
+      hasApplied
+          ? language.tr("Вы уже ранее подавали заявку в этот клан.", "You've already applied to this clan.")
+          : language.tr("К сожалению, подходящих кланов не найдено. Попробуйте поиск позже.",
+                        "No appropriate clans found. Try searching later."));
+}
+
+void ClanMembership::choose(const Clan& clan) {
+  if (!(clan.flags & Clan::FLAG_INVITEONLY)) return join(clan.tag, false);
+  const core::Language& language = client_.language;
+  client_.requests.showConfirmationBox(
+      std::string(language.tr("ЗАЯВКА", "REQUEST")),
+      language.tr("Лидер клана определит принимать вас или нет. Выслать ему заявку?",
+                  "Clan leader decides which player to accept in clan. Send him a request?"),
+      [this, tag = clan.tag](bool yes) {
+        if (yes) join(tag, true);
+      });
+}
+
+void ClanMembership::join(const std::string& tag, bool invite_only) {
+  client_.requests.modalCommand("clan", "join", {{"tag", tag}}, [this, invite_only](const RecordPtr& answer) {
+    const core::Language& language = client_.language;
+    if (!answer) return;
+    if (answer->contains("error")) {
+      return showClanError(
+          client_, language.tr("К сожалению, не получилось вступить в этот клан, попробуйте другой.",
+                               "Unfortunately, you cannot join this clan. Try searching for another."));
+    }
+    if (invite_only) {
+      const double hours = client_.session->server_vars.CLAN_JOINREQUEST_EXPIRATION;
+      client_.requests.showNoticeBox(
+          language.tr("УВЕДОМЛЕНИЕ", "MESSAGE"),
+          language.tr(
+              "Заявка успешно подана. Ждите решения во внутриигровой почте. Максимальный срок ожидания: %1.",
+              "Your request was successfully submitted. You'll get a reply via ingame mail in %1 maximum.",
+              {core::FormatRemainingTimeInShortForm(language, hours * 3600000)}));
+      client_.track.CustomEvent(Metric::CLANJOIN_REQUEST_SENT);
+      return client_.frame.closeScreen();
+    }
+    const Clan* clan = takeClan(client_, *answer);
+    if (!clan) return;
+    actuallyJoinClan(clan->tag);
+    client_.track.CustomEvent(Metric::CLANJOIN_SUCCESS);
+    client_.frame.closeScreen([this] { client_.navigator.showClanHall(); });
+  });
+}
+
+void ClanMembership::actuallyJoinClan(const std::string& tag) {
+  client_.session->user.clanTag = tag;
+  client_.requests.showNoticeBox(client_.language.tr("УРА!", "GREAT!"),
+                                 client_.language.tr("Поздравляем, вы вступили в клан \"%1\"!",
+                                                     "Congratulations, you've joined clan \"%1\"!", {tag}));
+}
+
+// Founding one
+
+void ClanMembership::showClanCreate() {
+  client_.track.CustomEvent(Metric::VISIT_CLAN_CREATE);
+  Screen_ClanCreate& screen = client_.screens.screen_clancreate();
+  client_.frame.onClick(screen.btn_back, [this] { client_.frame.closeScreen(); });
+  client_.frame.onClick(screen.btn_inviteonly_no, [&screen] { screen.setInviteOnly(true); });
+  client_.frame.onClick(screen.btn_inviteonly_yes, [&screen] { screen.setInviteOnly(false); });
+  client_.frame.onClick(screen.btn_create, [this] {
+    checkVipStatusForClanManagement(client_, [this](bool may) {
+      if (may) create();
+    });
+  });
+  screen.fillup();
+  client_.frame.showScreen(screen);
+}
+
+static core::Text reasonOf(const std::string& error) {
+  if (error == "tag_exists") return {"клан с таким именем уже существует", "clan name already exists."};
+  if (error == "invalid_tag_length") return {"недопустимая длина имени", "invalid clan name length."};
+  if (error == "invalid_tag_chars") return {"недопустимые символы в имени", "invalid symbols in clan name."};
+  return {"неизвестная ошибка", "unknown error"};
+}
+
+void ClanMembership::create() {
+  static constexpr std::size_t shortest = 5;
+  static const std::regex blanks("\\s{2,}");
+  const core::Language& language = client_.language;
+  const Screen_ClanCreate& screen = client_.screens.screen_clancreate();
+  const std::string typed = screen.lbl_tag.text(),
+                    tag = std::regex_replace(std::string(runtime::trimmed(typed)), blanks, " ");
+  if (runtime::length(tag) < shortest) {
+    return showClanError(client_, language.tr("Слишком короткое имя клана. Минимальная длина: %1.",
+                                              "Clan name is too short. Minimum length: %1.", {shortest}));
+  }
+  client_.requests.modalCommand(
+      "clan", "create",
+      {{"tag", tag},
+       {"insignia", screen.insigniaCode()},
+       {"faction", screen.faction()},
+       {"invite_only", screen.inviteOnly()}},
+      [this, &language, typed](const RecordPtr& answer) {
+        if (!answer) return;
+        if (answer->contains("error")) {
+          client_.track.CustomEvent(Metric::CLAN_CREATION_ERROR);
+          return showClanError(client_,
+                               language.tr("Не удалось создать клан, причина: %1.", "Cannot create clan: %1.",
+                                           {language.tr(reasonOf(toText((*answer)["error"])))}));
+        }
+        const Clan* clan = takeClan(client_, *answer);
+        if (!clan) return;
+        client_.session->user.clanTag = clan->tag;
+        client_.requests.showNoticeBox(
+            language.tr("НОВЫЙ КЛАН", "NEW CLAN"),
+            language.tr(
+                "Поздравляем! Теперь вы - глава клана \"%1\". Другие игроки смогут к нему присоединиться.",
+                "Congratulations! You've successfully created a new clan \"%1\". Invite other players to "
+                "join.",
+                {typed}),
+            [this] { client_.frame.closeScreen(); });
+        client_.track.CustomEvent(Metric::CLAN_CREATED);
+      });
+}
+
+// His own
+
+void ClanMembership::showClanManagement() {
+  client_.track.CustomEvent(Metric::VISIT_CLAN_MANAGEMENT);
+  Screen_ClanInfo& screen = client_.screens.screen_claninfo();
+  client_.frame.onClick(screen.btn_back, [this] { client_.frame.closeScreen(); });
+  const core::Language& language = client_.language;
+  const auto confirm = [this, &language](core::Text title, core::Text question, auto then) {
+    client_.requests.showConfirmationBox(std::string(language.tr(title)), language.tr(question),
+                                         [then](bool yes) {
+                                           if (yes) then();
+                                         });
+  };
+  client_.frame.onClick(screen.btn_leave_clan, [this, confirm] {
+    confirm({"ПОДТВЕРЖДЕНИЕ", "CONFIRMATION"},
+            {"Вы действительно хотите покинуть клан?", "Do you realy want to leave clan?"},
+            [this] { leaveClan(); });
+  });
+  client_.frame.onClick(screen.btn_take_leadership, [this, confirm] {
+    confirm({"ЛИДЕРСТВО", "LEADERSHIP"},
+            {"Лидер отсутствует уже долгое время, хотите занять его место?",
+             "The leader has been away for a long time, do want to take the clan leadership?"},
+            [this] {
+              checkVipStatusForClanManagement(client_, [this](bool may) {
+                if (may) takeLeadership();
+              });
+            });
+  });
+  fillupManagement();
+  client_.frame.showScreen(screen);
+}
+
+void ClanMembership::fillupManagement() {
+  const Clan& clan = *client_.session->user_clan();
+  client_.screens.screen_claninfo().fillup(*client_.session, clan, [this](const std::string& qvuid) {
+    const Clan* clan = client_.session->user_clan();
+    const double known = clan ? clan->update_time : 0;
+    client_.navigator.fetchAndShowPlayerLookup(qvuid, client_.done([this, known] {
+      const Clan* clan = client_.session->user_clan();
+      if (clan && clan->update_time != known) fillupManagement();
+    }));
+  });
+}
+
+void ClanMembership::leaveClan() {
+  client_.requests.modalCommand("clan", "leave_clan", Record::object(), [this](const RecordPtr& answer) {
+    const core::Language& language = client_.language;
+    if (!answer) return;
+    if (answer->contains("error")) {
+      return showClanError(client_,
+                           language.tr("Возникла ошибка выхода из клана. Попробуйте покинуть его позже.",
+                                       "Clan exit error. Try again later."));
+    }
+    User& user = client_.session->user;
+    client_.requests.showNoticeBox(
+        language.tr("ОТВЕТ", "REPLY"),
+        language.tr("Вы покинули клан \"%1\".", "You left the clan \"%1\".", {user.clanTag.value_or("")}));
+    user.clanTag.reset();
+    client_.track.CustomEvent(Metric::LEFT_CLAN);
+    client_.frame.closeScreen([this] {
+      if (client_.frame.screen() == &client_.screens.screen_clanhall()) client_.frame.closeScreen();
+    });
+  });
+}
+
+void ClanMembership::takeLeadership() {
+  client_.requests.modalCommand("clan", "switch_leader", Record::object(), [this](const RecordPtr& answer) {
+    const core::Language& language = client_.language;
+    if (!answer) return;
+    if (answer->contains("error")) {
+      return showClanError(client_, language.tr("Возникла ошибка. Попробуйте покинуть его позже.",
+                                                "Clan leadership error. Please try again later."));
+    }
+    const Clan* clan = takeClan(client_, *answer);
+    if (!clan) return;
+    fillupManagement();
+    client_.requests.showNoticeBox(
+        language.tr("УСПЕХ!", "SUCCESS!"),
+        language.tr("Вы стали новым лидером клана \"%1\"! Предыдущий лидер теряет свои полномочия.",
+                    "You become the new leader of clan \"%1\"! The previous leader loses his authority.",
+                    {clan->tag}));
+  });
+}
+
+void ClanMembership::kickClanMember(const std::string& qvuid, const Done& on_close) {
+  client_.requests.modalCommand(
+      "clan", "kick_member", {{"qvuid", qvuid}}, [this, qvuid, on_close](const RecordPtr& answer) {
+        const core::Language& language = client_.language;
+        if (!answer) return on_close();
+        if (answer->contains("error")) {
+          const std::string error = toText((*answer)["error"]);
+          return showClanError(
+              client_,
+              error == "user_online"
+                  ? std::string(language.tr("Пользователь не должен быть онлайн.", "Player must be offline."))
+                  : language.tr("Неизвестная ошибка (%1), попробуйте действие позже.",
+                                "Unknown error (%1), try again later.", {error}),
+              on_close);
+        }
+        client_.gui.sounds.Play("gong");
+        const auto known = client_.session->cached_users.find(qvuid);
+        const std::string name =
+            known == client_.session->cached_users.end() ? "" : known->second->personalData().name;
+        if (!takeClan(client_, *answer)) return on_close();  // forgets him, too
+        client_.requests.showNoticeBox(
+            language.tr("ВЫПОЛНЕНО", "COMPLETE"),
+            language.tr("Игрок %1 уволен из клана.", "Player %1 is banished from clan.", {name}), on_close);
+      });
+}
+
+void ClanMembership::showClanLog() {
+  client_.requests.modalCommand("clan", "fetch_log", Record::object(), [this](const RecordPtr& answer) {
+    if (!answer || !answer->contains("log")) return;
+    client_.track.CustomEvent(Metric::VISIT_CLAN_LOG);
+    Screen_ClanLog& screen = client_.screens.screen_clanlog();
+    client_.frame.onClick(screen.btn_back, [this] { client_.frame.closeScreen(); });
+    screen.fillup(*client_.session, Record::parse(toText((*answer)["log"])), [this](const Record& entry) {
+      client_.navigator.fetchAndShowClanWarInfo(toText(member(entry, "id")), true);
+    });
+    client_.frame.showScreen(screen);
+  });
+}
+
+void ClanMembership::showClanInfo(const Clan& clan) {
+  Dialog_ClanInfo& dialog = client_.dialogs.dlg_msgbox_claninfo();
+  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  dialog.fillup(clan);
+  client_.frame.showModalDialog(dialog);
+}
+
+}  // namespace lobby

@@ -1,0 +1,42 @@
+// How a player finds a clan, founds one, looks at his own and leaves it.
+#pragma once
+
+#include <string>
+
+#include "runtime/done.h"
+#include "runtime/record.h"
+
+namespace lobby {
+
+class Clan;
+class Client;
+
+class ClanMembership {
+ public:
+  explicit ClanMembership(Client& client);
+
+ private:
+  // Finding and founding
+  void showClanSearch();
+  void search();
+  void offer(const runtime::Record& answer);
+  void choose(const Clan& clan);
+  void join(const std::string& tag, bool invite_only);
+  void showClanCreate();
+  void create();
+  void actuallyJoinClan(const std::string& tag);
+
+  // His own clan
+  void showClanManagement();
+  void fillupManagement();
+  void leaveClan();
+  void takeLeadership();
+  void kickClanMember(const std::string& qvuid, const runtime::Done& on_close);
+  void showClanLog();
+
+  void showClanInfo(const Clan& clan);  // of anybody
+
+  Client& client_;
+};
+
+}  // namespace lobby

@@ -1,0 +1,34 @@
+#include "lobby/screens/screen_clanaltar.h"
+
+#include "gui/gui.h"
+#include "lobby/dialogs/card_placeholder.h"
+
+namespace lobby {
+
+std::optional<std::string_view> Screen_ClanAltar::title() const { return gui.language.tr("АЛТАРЬ", "ALTAR"); }
+
+void Screen_ClanAltar::fillup(ItemIcons& icons, const InventoryUnitCard& card, const Victims& victims,
+                              const ServerVariables::Amounts& honor_pricelist, std::uint32_t max_level) {
+  static constexpr const char* pads[] = {"wg_pad_fire", "wg_pad_water", "wg_pad_earth", "wg_pad_air"};
+  textField("lbl_info")
+      .setText(gui.language.tr("Пожертвовав смежную карту не меньшего уровня, вы поднимите уровень целевой "
+                               "карты на +1.\n\nМаксимальный уровень: %1",
+                               "By sacrificing a card of the same level or better the target card level will "
+                               "increase by +1.\n\nMaximum card level: %1",
+                               {max_level + 1}));
+  fillupCardPlaceholder(symbol("wg_result"), icons, card);
+  for (std::size_t i = 0; i < wg_slots.size(); ++i) {
+    const Slot& slot = wg_slots[i];
+    const InventoryUnitCard& victim = *victims[i];
+    fillupCardPlaceholder(slot.wg_card, icons, victim);
+    const bool isWorthIt = victim.level > 0 && victim.level >= card.level;
+    slot.lbl_price.setText(isWorthIt ? std::to_string(ServerVariables::at(honor_pricelist, victim.level - 1))
+                                     : "-");
+    slot.btn_sacrifice.setEnabled(isWorthIt && victim.level == card.level && card.level < max_level);
+    for (std::uint32_t element = 0; element < std::size(pads); ++element) {
+      slot.slot.displayObject(pads[element]).visible = element == victim.sku().element_type;
+    }
+  }
+}
+
+}  // namespace lobby

@@ -1,0 +1,33 @@
+// A card that could rise by one level, and the three of its family that one may give up for it.
+#pragma once
+
+#include <array>
+
+#include "lobby/data/server_variables.h"
+#include "lobby/dialogs/item_icons.h"
+#include "lobby/screens/screen.h"
+
+namespace lobby {
+
+class Screen_ClanAltar : public Screen {
+ public:
+  using Victims = std::array<const InventoryUnitCard*, 3>;
+
+  explicit Screen_ClanAltar(Gui& gui) : Screen(gui, "asset_dlg_clan_altar") {}
+  // Prices are in honour, by the victim's level less one.
+  void fillup(ItemIcons& icons, const InventoryUnitCard& card, const Victims& victims,
+              const ServerVariables::Amounts& honor_pricelist, std::uint32_t max_level);
+  std::optional<std::string_view> title() const override;
+
+  struct Slot {
+    Symbol& slot;
+    Symbol& wg_card = slot.child("wg_card");
+    TextField& lbl_price = slot.child("lbl_price");
+    Button& btn_sacrifice = slot.child("btn_sacrifice");
+  };
+  std::array<Slot, 3> wg_slots = children("wg_slot");
+  Button &btn_back = child("btn_back"), &btn_add_honor = child("btn_add_honor");
+  TextField& lbl_honor = child("lbl_honor");
+};
+
+}  // namespace lobby

@@ -1,0 +1,63 @@
+#include "lobby/screens/screen_clanhall.h"
+
+#include "core/formats.h"
+#include "gui/gui.h"
+#include "lobby/data/game_session.h"
+
+namespace lobby {
+
+static std::vector<Screen_Clanhall::Site> sitesOf(const Symbol& map) {
+  static constexpr std::pair<const char*, const char*> names[] = {
+      {ClanBuildingType::ALTAR, "altar"},       {ClanBuildingType::CITADEL, "citadel"},
+      {ClanBuildingType::FOUNTAIN, "fountain"}, {ClanBuildingType::GATES, "gates"},
+      {ClanBuildingType::MASONRY, "masonry"},   {ClanBuildingType::OBELISK, "obelisk"},
+      {ClanBuildingType::SHOP, "shop"},         {ClanBuildingType::TREASURY, "treasury"},
+      {ClanBuildingType::WALL1, "wall_01"},     {ClanBuildingType::WALL2, "wall_02"},
+      {ClanBuildingType::WALL3, "wall_03"}};
+  std::vector<Screen_Clanhall::Site> sites;
+  for (const auto& [id, name] : names) {
+    sites.push_back(
+        {id, map.child(std::string("wg_") + name), map.find<Button>(std::string("btn_selector_") + name)});
+  }
+  return sites;
+}
+
+Screen_Clanhall::Screen_Clanhall(Gui& gui)
+    : Screen(gui, "asset_dlg_clanhall"), sites(sitesOf(symbol("wg_map"))) {
+  for (const Site& site : sites) site.cell.setButtonMode(true);
+  wg_clanwars_exclamation.touchable = false;
+}
+
+std::optional<std::string_view> Screen_Clanhall::title() const {
+  return gui.language.tr("КЛАН-ХОЛЛ", "CLAN HALL");
+}
+
+void Screen_Clanhall::fillup(const GameSession& session) {
+  static constexpr const char* elements[] = {"wg_fire", "wg_water", "wg_earth", "wg_air"};
+  const Clan& clan = *session.user_clan();
+  const bool leads = clan.leader_qvuid == session.user.qvuid();
+  for (const Site& site : sites) {
+    const InventoryBuilding* building = clan.inventoryBuilding(site.id);
+    site.cell.visible = building != nullptr;
+    if (site.selector) site.selector->visible = leads && !building;
+    if (building) {
+      site.cell.textField("lbl_title")
+          .setText(building->sku().name + " " + std::to_string(building->level() + 1));
+    }
+    if (site.id != ClanBuildingType::ALTAR) continue;
+    for (std::uint32_t i = 0; i < std::size(elements); ++i) {
+      site.cell.displayObject(std::string("wg_image.") + elements[i]).visible = i == clan.faction;
+    }
+  }
+  treasury_ctrl_ = std::make_unique<IntegerCounterController>(session.clock, clan.softcurrency);
+  update(session);
+}
+
+void Screen_Clanhall::update(const GameSession& session) {
+  const Clan* clan = session.user_clan();
+  if (!clan || !treasury_ctrl_) return;
+  treasury_ctrl_->setTarget(clan->softcurrency);
+  lbl_treasury_amount_.setText(core::FormatPrice(static_cast<std::uint32_t>(treasury_ctrl_->value())));
+}
+
+}  // namespace lobby

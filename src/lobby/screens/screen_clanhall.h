@@ -1,0 +1,41 @@
+// The clan's place: its buildings on their board, the treasury, and the ways into all that members do
+// together.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "gui/integer_counter_controller.h"
+#include "lobby/screens/screen.h"
+
+namespace lobby {
+
+class GameSession;
+
+class Screen_Clanhall : public Screen {
+ public:
+  explicit Screen_Clanhall(Gui& gui);
+  void fillup(const GameSession& session);
+  void update(const GameSession& session);  // once a frame: the treasury's total
+                                            // runs after its value
+  std::optional<std::string_view> title() const override;
+
+  Button &btn_activities = child("btn_activities"), &btn_treasury = child("btn_treasury"),
+         &btn_claninfo = child("btn_claninfo"), &btn_shop = child("btn_shop"), &btn_back = child("btn_back");
+  DisplayObject &wg_treasury_exclamation = child("wg_treasury_exclamation"),
+                &wg_clanwars_exclamation = child("wg_clanwars_exclamation");
+
+  struct Site {
+    std::string id;    // of the building
+    Symbol& cell;      // shows it
+    Button* selector;  // offers the leader to build it; none: it comes with the clan
+  };
+  const std::vector<Site> sites;
+
+ private:
+  TextField& lbl_treasury_amount_ = child("wg_treasury_block.lbl_treasury_amount");
+  std::unique_ptr<IntegerCounterController> treasury_ctrl_;
+};
+
+}  // namespace lobby

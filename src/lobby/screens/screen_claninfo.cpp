@@ -1,0 +1,67 @@
+#include "lobby/screens/screen_claninfo.h"
+
+#include <algorithm>
+
+#include "core/formats.h"
+#include "gui/gui.h"
+#include "gui/page_navigation_widget.h"
+#include "lobby/dialogs/clan_brief.h"
+#include "lobby/dialogs/rank_icon.h"
+
+namespace lobby {
+
+Screen_ClanInfo::Screen_ClanInfo(Gui& gui) : Screen(gui, "asset_dlg_clan_info") {
+  for (std::size_t i = 0; i < wg_memberlist_.size(); ++i) {
+    Symbol& row = wg_memberlist_[i].row;
+    row.setButtonMode(true);
+    row.onClick([this, i] { on_member_profile_click_fn_(members_.at(page_offset_ + i).qvuid); });
+  }
+}
+
+std::optional<std::string_view> Screen_ClanInfo::title() const {
+  return gui.language.tr("МОЙ КЛАН", "MY CLAN");
+}
+
+void Screen_ClanInfo::fillup(const GameSession& session, const Clan& clan,
+                             ShowProfile on_member_profile_click_fn) {
+  ASSERT(clan.hasFullData(), "the clan's members are missing");
+  on_member_profile_click_fn_ = std::move(on_member_profile_click_fn);
+  leader_qvuid_ = clan.leader_qvuid;
+  members_ = *clan.members;
+  if (!members_.empty()) {
+    std::stable_sort(
+        members_.begin() + 1, members_.end(),
+        [](const ClanMember& one, const ClanMember& other) { return one.deposit > other.deposit; });
+  }
+  const bool leads = leader_qvuid_ == session.user.qvuid();
+  btn_take_leadership.visible = !leads && clan.leaderAbsentTooLong();
+  lbl_notice_.visible = !btn_take_leadership.visible;
+  btn_leave_clan.setEnabled(!leads);
+  fillupClanStatsPage(wg_stats_mgr_, clan, gui.language);
+  fillupClanBrief(symbol("wg_clan"), clan);
+  const int size = static_cast<int>(wg_memberlist_.size());
+  replaceChild(std::make_shared<PageNavigationWidget>(
+                   gui, displayObject("wg_navigation_bar"), "asset_btn_navigation_mark",
+                   PageNavigationWidget::GenerateUniformUnknownPages(size, static_cast<int>(members_.size())),
+                   false, [this](double, int page) { showPage(static_cast<std::size_t>(page)); }),
+               "wg_pages");
+  showPage(0);
+}
+
+void Screen_ClanInfo::showPage(std::size_t page) {
+  page_offset_ = page * wg_memberlist_.size();
+  for (std::size_t i = 0; i < wg_memberlist_.size(); ++i) {
+    const Row& row = wg_memberlist_[i];
+    const std::size_t place = page_offset_ + i;
+    row.row.visible = place < members_.size();
+    if (!row.row.visible) continue;
+    const ClanMember& member = members_[place];
+    row.lbl_name.setText(member.name);
+    row.lbl_index.setText(core::Zeropad(static_cast<std::uint32_t>(place + 1), 2) + ".");
+    row.wg_leader_icon.visible = member.qvuid == leader_qvuid_;
+    row.lbl_deposit.setText(core::FormatPrice(member.deposit));
+    fillupRankIcon(row.wg_rank_icon, member.rank);
+  }
+}
+
+}  // namespace lobby

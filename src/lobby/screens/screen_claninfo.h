@@ -1,0 +1,44 @@
+// The player's clan: its figures, and its members, eight on a page.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "lobby/data/game_session.h"
+#include "lobby/dialogs/user_stats_pane.h"
+#include "lobby/screens/screen.h"
+
+namespace lobby {
+
+class Screen_ClanInfo : public Screen {
+ public:
+  using ShowProfile = std::function<void(const std::string& qvuid)>;
+
+  explicit Screen_ClanInfo(Gui& gui);
+  // The clan must have its members.
+  void fillup(const GameSession& session, const Clan& clan, ShowProfile on_member_profile_click_fn);
+  std::optional<std::string_view> title() const override;
+
+  Button &btn_back = child("btn_back"), &btn_leave_clan = child("btn_leave_clan"),
+         &btn_take_leadership = child("btn_take_leadership");
+
+ private:
+  struct Row {
+    Symbol& row;
+    TextField &lbl_name = row.child("lbl_name"), &lbl_index = row.child("lbl_index"),
+              &lbl_deposit = row.child("lbl_deposit");
+    DisplayObject& wg_leader_icon = row.child("wg_leader_icon");
+    Symbol& wg_rank_icon = row.child("wg_rank_icon");
+  };
+  void showPage(std::size_t page);
+
+  Widget_UserStatsPane wg_stats_mgr_{symbol("wg_stats")};
+  std::array<Row, 8> wg_memberlist_ = symbol("wg_members").children("wg_slot");
+  DisplayObject& lbl_notice_ = child("lbl_notice");
+  std::vector<ClanMember> members_;  // as they are shown: the leader, then who has given most
+  std::size_t page_offset_ = 0;
+  std::string leader_qvuid_;
+  ShowProfile on_member_profile_click_fn_;
+};
+
+}  // namespace lobby

@@ -1,0 +1,113 @@
+#include "lobby/screens/screen_clanlog.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "core/formats.h"
+#include "gui/gui.h"
+#include "gui/page_navigation_widget.h"
+#include "lobby/data/enums.h"
+#include "lobby/data/game_session.h"
+#include "lobby/dialogs/rank_icon.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
+
+// Each kind of entry and the group that tells it
+static constexpr std::pair<std::string_view, const char*> known_entry_types[] = {
+    {"DEPOSIT", "wg_donate"},         {"MEMBER_JOIN", "wg_join"},       {"MEMBER_KICK", "wg_leave"},
+    {"MEMBER_LEFT", "wg_leave"},      {"BUILD_COMPLETE", "wg_build"},   {"UPGRADE_COMPLETE", "wg_build"},
+    {"RANK_PURCHASED", "wg_newrank"}, {"WAR_VICTORY", "wg_warvictory"}, {"WAR_DEFEAT", "wg_wardefeat"},
+    {"WAR_STARTED", "wg_warstarted"}};
+
+static const char* groupOf(const Record& entry) {
+  const auto known = std::ranges::find(known_entry_types, toText(member(entry, "type")),
+                                       [](const auto& known) { return known.first; });
+  return known == std::end(known_entry_types) ? nullptr : known->second;
+}
+
+Screen_ClanLog::Screen_ClanLog(Gui& gui) : Screen(gui, "asset_dlg_clan_log") {
+  for (std::size_t i = 0; i < wg_rows_.size(); ++i) {
+    for (const char* button : {"wg_warvictory.btn_goto", "wg_wardefeat.btn_goto"}) {
+      wg_rows_[i]->button(button).onClick(
+          [this, i] { on_entry_button_click_fn_(entries_->at(page_offset_ + i)); });
+    }
+  }
+}
+
+std::optional<std::string_view> Screen_ClanLog::title() const {
+  return gui.language.tr("ЖУРНАЛ КЛАНА", "CLAN LOG");
+}
+
+void Screen_ClanLog::fillup(const GameSession& session, const Record& raw_entries,
+                            WatchWar on_entry_button_click_fn) {
+  session_ = &session;
+  on_entry_button_click_fn_ = std::move(on_entry_button_click_fn);
+  Record entries = Record::array();
+  std::ranges::copy_if(raw_entries, std::back_inserter(entries), groupOf);
+  entries_ = runtime::share(std::move(entries));
+  const int size = static_cast<int>(wg_rows_.size());
+  replaceChild(
+      std::make_shared<PageNavigationWidget>(
+          gui, displayObject("wg_navigation_bar"), "asset_btn_navigation_mark",
+          PageNavigationWidget::GenerateUniformUnknownPages(size, static_cast<int>(entries_->size())), false,
+          [this](double, int page) { showPage(static_cast<std::size_t>(page)); }),
+      "wg_pages");
+  showPage(0);
+}
+
+void Screen_ClanLog::showPage(std::size_t page) {
+  page_offset_ = page * wg_rows_.size();
+  for (std::size_t i = 0; i < wg_rows_.size(); ++i) {
+    wg_rows_[i]->visible = page_offset_ + i < entries_->size();
+    if (wg_rows_[i]->visible) showEntry(*wg_rows_[i], (*entries_)[page_offset_ + i]);
+  }
+}
+
+void Screen_ClanLog::showEntry(Symbol& row, const Record& entry) {
+  const core::Language& language = gui.language;
+  const std::string type = toText(member(entry, "type"));
+  const std::string group = groupOf(entry);
+  for (const auto& [other, name] : known_entry_types) row.displayObject(name).visible = group == name;
+  const double age = session_->device.unixTime() - runtime::toNumber(member(entry, "unixtime_ms"));
+  row.textField("lbl_date").setText(core::FormatRemainingTimeInShortForm(language, std::max(age, 0.0), true));
+  const Clan* clan = session_->user_clan();
+  row.displayObject("wg_leader_mark").visible =
+      clan && !clan->leader_qvuid.empty() && toText(member(entry, "qvuid")) == clan->leader_qvuid;
+
+  const auto write = [&](const char* field, std::string_view text) {
+    row.textField(group + "." + field).setText(text);
+  };
+  const auto price = [&](const char* key) { return core::FormatPrice(toUnsigned(member(entry, key))); };
+  if (row.find(group + ".lbl_name")) write("lbl_name", toText(member(entry, "dispname")));
+  if (group == "wg_donate") {
+    write("lbl_amount", price("amount"));
+  } else if (group == "wg_build") {
+    const InventorySKU* kind = session_->items.find(toText(member(entry, "building")));
+    write("lbl_building",
+          !kind ? "-"
+          : type == "BUILD_COMPLETE"
+              ? kind->name
+              : language.tr("%1 ур.%2", "%1 Lvl %2", {kind->name, toUnsigned(member(entry, "level")) + 1}));
+    write("lbl_amount", price("price"));
+  } else if (group == "wg_newrank") {
+    const std::uint32_t rank = std::min(toUnsigned(member(entry, "rank")), MilitaryRankType::NUM_RANKS - 1);
+    write("lbl_action", language.tr("ПОЛУЧАЕТ ЗВАНИЕ '%1'", "PROMOTED TO '%1'",
+                                    {runtime::capitalized(language.tr(MilitaryRankType::names[rank]))}));
+    fillupRankIcon(row.symbol(group + ".wg_rank_icon"), rank);
+  } else if (group == "wg_warvictory") {
+    write("lbl_action", language.tr("МЫ ПОБЕДИЛИ %1 В СРАЖЕНИИ!", "WE WIN THE WAR AGAINST %1",
+                                    {toText(member(entry, "tag"))}));
+    write("lbl_reward", price("treasury_reward"));
+  } else if (group == "wg_wardefeat") {
+    write("lbl_action", language.tr("МЫ ПРОИГРАЛИ СРАЖЕНИЕ %1", "WE LOSE THE WAR AGAINST %1",
+                                    {toText(member(entry, "tag"))}));
+  } else if (group == "wg_warstarted") {
+    write("lbl_action", language.tr("НАЧАЛАСЬ ВОЙНА С КЛАНОМ '%1'", "CLAN WAR AGAINST '%1' HAS STARTED",
+                                    {toText(member(entry, "enemy"))}));
+  }
+}
+
+}  // namespace lobby

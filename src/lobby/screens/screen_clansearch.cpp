@@ -1,0 +1,54 @@
+#include "lobby/screens/screen_clansearch.h"
+
+#include "core/formats.h"
+#include "gui/gui.h"
+#include "lobby/data/clan.h"
+#include "lobby/dialogs/clan_brief.h"
+
+namespace lobby {
+
+Screen_ClanSearch::Screen_ClanSearch(Gui& gui) : Screen(gui, "asset_dlg_clan_search") {
+  for (std::size_t i = 0; i < btn_slots_.size(); ++i) {
+    btn_slots_[i]->onClick([this, i] { on_slot_chosen_(*clan_variants_->at(i)); });
+  }
+}
+
+std::optional<std::string_view> Screen_ClanSearch::title() const {
+  return gui.language.tr("ПОИСК КЛАНА", "SEARCH CLAN");
+}
+
+void Screen_ClanSearch::fillup(std::uint32_t search_price, Choose on_slot_chosen) {
+  on_slot_chosen_ = std::move(on_slot_chosen);
+  btn_search.textField("lbl_price").setText(gui.language.tr("цена", "price"));
+  btn_search.textField("lbl_upgrade").setText(gui.language.tr("ПОИСК...", "SEARCH..."));
+  btn_search.textField("lbl_price_value").setText(core::FormatPrice(search_price));
+  btn_search.displayObject("wg_scroll_icon").visible = false;
+  for (const char* running : {"wg_gears_anim", "lbl_searching"}) displayObject(running).visible = false;
+  lbl_tag.setText("");
+  for (Button* button : btn_slots_) button->setText(gui.language.tr("ВСТУПИТЬ", "JOIN"));
+  searchOptionAnyClan(true);
+  setVariants({});
+}
+
+void Screen_ClanSearch::searchOptionAnyClan(bool any) {
+  btn_anyclan_yes.visible = btn_tagclan_no.visible = any;
+  btn_anyclan_no.visible = btn_tagclan_yes.visible = !any;
+  lbl_tag.alpha = any ? 0.35 : 1;
+  lbl_tag.touchable = !any;
+  if (!any) lbl_tag.takeFocus();
+}
+
+void Screen_ClanSearch::setVariants(std::optional<Clans> clan_variants) {
+  clan_variants_ = std::move(clan_variants);
+  wg_creation_.visible = !clan_variants_;
+  for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
+    const bool offered = clan_variants_ && i < clan_variants_->size();
+    wg_slots_[i]->visible = btn_slots_[i]->visible = offered;
+    if (!offered) continue;
+    const Clan& clan = *(*clan_variants_)[i];
+    fillupClanBrief(*wg_slots_[i], clan);
+    btn_slots_[i]->setEnabled(clan.members_count < static_cast<std::int32_t>(clan.membersCapacity()));
+  }
+}
+
+}  // namespace lobby

@@ -1,0 +1,41 @@
+// Where a player finds a clan: any, or one by its tag.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "lobby/screens/screen.h"
+#include "runtime/input_field.h"
+
+namespace lobby {
+
+class Clan;
+
+class Screen_ClanSearch : public Screen {
+ public:
+  using Clans = std::vector<Clan*>;
+  using Choose = std::function<void(Clan& clan)>;
+
+  explicit Screen_ClanSearch(Gui& gui);
+  void fillup(std::uint32_t search_price, Choose on_slot_chosen);
+  void searchOptionAnyClan(bool any);                    // otherwise the one of a tag
+  void setVariants(std::optional<Clans> clan_variants);  // the first three are offered; none:
+                                                         // nothing was found
+  std::optional<std::string_view> title() const override;
+
+  Button &btn_back = child("btn_back"), &btn_search = child("btn_search"),
+         &btn_create_clan = child("wg_creation.btn_create_clan");
+  Button &btn_anyclan_no = child("btn_anyclan_no"), &btn_anyclan_yes = child("btn_anyclan_yes"),
+         &btn_tagclan_no = child("btn_tagclan_no"), &btn_tagclan_yes = child("btn_tagclan_yes");
+  runtime::InputField& lbl_tag = child("lbl_tag");
+
+ private:
+  std::array<Symbol*, 3> wg_slots_ = children("wg_slot");
+  std::array<Button*, 3> btn_slots_ = children("btn_choose");
+  DisplayObject& wg_creation_ = child("wg_creation");
+  std::optional<Clans> clan_variants_;
+  Choose on_slot_chosen_;
+};
+
+}  // namespace lobby

@@ -1,0 +1,75 @@
+#include "lobby/screens/screen_clanshop.h"
+
+#include "gui/gui.h"
+
+namespace lobby {
+
+Screen_Clanshop::Screen_Clanshop(Gui& gui) : Screen(gui, "asset_dlg_clanshop") {
+  for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
+    Slot& slot = wg_slots_[i];
+    slot.slot.visible = false;
+    slot.btn_buy.onClick([this, &slot, i] { on_purchase_click_fn_(*slot.sku, *slot.price, i); });
+    slot.btn_info.onClick([this, &slot] { on_item_info_click_fn_(*slot.sku); });
+  }
+}
+
+std::optional<std::string_view> Screen_Clanshop::title() const {
+  return gui.language.tr("ВОЕНТОРГ", "CLAN SHOP");
+}
+
+void Screen_Clanshop::fillup(const GameSession& session, ItemIcons& icons, std::uint32_t discount_perc,
+                             Purchase on_purchase_click_fn, Describe on_item_info_click_fn) {
+  session_ = &session;
+  icons_ = &icons;
+  discount_perc_ = discount_perc;
+  on_purchase_click_fn_ = std::move(on_purchase_click_fn);
+  on_item_info_click_fn_ = std::move(on_item_info_click_fn);
+  active_cat_.reset();
+  for (Button* button : buttons_by_category) SetDisplayObjectSelectionState(*button, false);
+}
+
+void Screen_Clanshop::activateCategory(ClanShopItemType category) {
+  if (category == active_cat_) return;
+  active_cat_ = category;
+  for (std::size_t i = 0; i < buttons_by_category.size(); ++i) {
+    SetDisplayObjectSelectionState(*buttons_by_category[i], i == static_cast<std::size_t>(category));
+  }
+  refreshActivePage();
+}
+
+const ItemIds& Screen_Clanshop::idsOf(ClanShopItemType category) const {
+  switch (category) {
+    case ClanShopItemType::CATEGORY_MILITARYRANK:
+      return military_ranks;
+    case ClanShopItemType::CATEGORY_RESPOTIONS:
+      return session_->items.respotions;
+    case ClanShopItemType::CATEGORY_FACTIONCARD:
+      return faction_card_shards;
+    default:
+      return dungeon_heroes;
+  }
+}
+
+void Screen_Clanshop::refreshActivePage() {
+  const ItemIds& ids = idsOf(active_cat_.value());
+  const auto& prices = session_->server_vars.clanshop_pricelist;
+  for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
+    Slot& slot = wg_slots_[i];
+    slot.slot.visible = false;
+    if (i >= ids.size()) continue;
+    const auto price = prices.find(ids[i]);
+    slot.sku = session_->items.find(ids[i]);
+    if (!slot.sku || price == prices.end()) {
+      session_->log.once("item not found in shop_pricelist: " + ids[i]);
+      continue;
+    }
+    slot.slot.visible = true;
+    slot.price = &price->second;
+    slot.lbl_iteminfo.setText(slot.sku->name);
+    slot.lbl_price.setText(std::to_string(slot.price->price * (100 - discount_perc_) / 100));
+    slot.slot.replaceChildUnder(icons_->getIcon(*slot.sku, 170, 170, nullptr, true), "wg_icon", slot.btn_buy,
+                                29, 32);
+  }
+}
+
+}  // namespace lobby

@@ -1,0 +1,56 @@
+// What honour buys: a category of goods at a time.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "lobby/data/enums.h"
+#include "lobby/data/game_session.h"
+#include "lobby/dialogs/item_icons.h"
+#include "lobby/screens/screen.h"
+
+namespace lobby {
+
+class Screen_Clanshop : public Screen {
+ public:
+  using Purchase =
+      std::function<void(const InventorySKU& sku, const ShopPricelistEntry& price, std::size_t slot)>;
+  using Describe = std::function<void(const InventorySKU& sku)>;
+
+  explicit Screen_Clanshop(Gui& gui);
+  // Shows nothing yet: that comes with a category. The session lasts as long as the screen is open.
+  void fillup(const GameSession& session, ItemIcons& icons, std::uint32_t discount_perc,
+              Purchase on_purchase_click_fn, Describe on_item_info_click_fn);
+  void activateCategory(ClanShopItemType category);  // the one that is open already stays as it is
+  std::optional<ClanShopItemType> activeCategory() const { return active_cat_; }
+  void refreshActivePage();  // its goods have changed
+  std::optional<std::string_view> title() const override;
+
+  Button &btn_back = child("btn_back"), &btn_add_honor = child("btn_add_honor");
+  TextField& lbl_honor = child("lbl_honor");
+  std::array<Button*, 4> buttons_by_category{&button("btn_category1"), &button("btn_category2"),
+                                             &button("btn_category3"), &button("btn_category4")};
+  ItemIds military_ranks, faction_card_shards,
+      dungeon_heroes;  // on offer, for its owner to say
+
+ private:
+  struct Slot {
+    Symbol& slot;
+    TextField &lbl_iteminfo = slot.child("lbl_iteminfo"), &lbl_price = slot.child("lbl_price");
+    Button &btn_buy = slot.child("btn_buy"), &btn_info = slot.child("btn_info");
+    const InventorySKU* sku = nullptr;
+    const ShopPricelistEntry* price = nullptr;
+  };
+  const ItemIds& idsOf(ClanShopItemType category) const;
+
+  std::array<Slot, 3> wg_slots_ = children("wg_slot");
+  std::optional<ClanShopItemType> active_cat_;
+  const GameSession* session_ = nullptr;
+  ItemIcons* icons_ = nullptr;
+  std::uint32_t discount_perc_ = 0;
+  Purchase on_purchase_click_fn_;
+  Describe on_item_info_click_fn_;
+};
+
+}  // namespace lobby

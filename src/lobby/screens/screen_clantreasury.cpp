@@ -1,0 +1,42 @@
+#include "lobby/screens/screen_clantreasury.h"
+
+#include "core/formats.h"
+#include "gui/gui.h"
+
+namespace lobby {
+
+Screen_ClanTreasury::Screen_ClanTreasury(Gui& gui) : Screen(gui, "asset_dlg_treasury") {
+  for (std::uint32_t i = 0; i < wg_slots_.size(); ++i) {
+    wg_slots_[i].btn_purchase.onClick([this, i] { on_purchase_fn_(i, pricelist_[i]); });
+  }
+}
+
+std::optional<std::string_view> Screen_ClanTreasury::title() const {
+  return gui.language.tr("КАЗНА КЛАНА", "CLAN TREASURY");
+}
+
+// Coins by the hundred, in the shortest form: "10", "2.5"
+static std::string honorFor(std::uint32_t coins) {
+  std::string text = std::to_string(coins / 100);
+  const std::uint32_t rest = coins % 100;
+  if (rest > 0) text += "." + (rest % 10 == 0 ? std::to_string(rest / 10) : core::Zeropad(rest, 2));
+  return text;
+}
+
+void Screen_ClanTreasury::fillup(const Prices& pricelist, std::uint32_t pending_honor,
+                                 Purchase on_purchase_fn) {
+  pricelist_ = pricelist;
+  on_purchase_fn_ = std::move(on_purchase_fn);
+  showPendingHonor(pending_honor);
+  for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
+    wg_slots_[i].lbl_price.setText(core::FormatPrice(pricelist[i]));
+    wg_slots_[i].lbl_amount.setText(honorFor(pricelist[i]));
+  }
+}
+
+void Screen_ClanTreasury::showPendingHonor(std::uint32_t points) {
+  lbl_pending_honor_.setText(std::to_string(points));
+  btn_collect.setEnabled(points > 0);
+}
+
+}  // namespace lobby

@@ -1,0 +1,36 @@
+// What members give to their clan, and the honour that it brings them.
+#pragma once
+
+#include <array>
+#include <functional>
+
+#include "lobby/screens/screen.h"
+
+namespace lobby {
+
+class Screen_ClanTreasury : public Screen {
+ public:
+  using Prices = std::array<std::uint32_t, 3>;  // in coins
+  using Purchase = std::function<void(std::uint32_t pack, std::uint32_t price)>;
+
+  explicit Screen_ClanTreasury(Gui& gui);
+  void fillup(const Prices& pricelist, std::uint32_t pending_honor, Purchase on_purchase_fn);
+  void showPendingHonor(std::uint32_t points);  // he can take it if there is any
+  std::optional<std::string_view> title() const override;
+
+  Button &btn_back = child("btn_back"), &btn_collect = child("btn_collect");
+  TextField &lbl_honor = child("lbl_honor"), &lbl_deposit = child("lbl_deposit");
+
+ private:
+  struct Slot {
+    Symbol& slot;
+    Button& btn_purchase = slot.child("btn_purchase");
+    TextField &lbl_price = slot.child("lbl_price"), &lbl_amount = slot.child("lbl_amount");
+  };
+  std::array<Slot, 3> wg_slots_ = children("wg_slot");
+  TextField& lbl_pending_honor_ = child("lbl_pending_honor");
+  Prices pricelist_{};
+  Purchase on_purchase_fn_;
+};
+
+}  // namespace lobby

@@ -1,0 +1,24 @@
+#include "lobby/vip_gate.h"
+
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+
+namespace lobby {
+
+void checkVipStatusForClanManagement(Client& client, std::function<void(bool)> answer) {
+  if (client.session->user.vipAccountActive()) return answer(true);
+  const core::Language& language = client.language;
+  client.requests.showConfirmationBox(
+      std::string(language.tr("VIP-аккаунт", "VIP-account")),
+      language.tr(
+          "Для создания и управления кланом необходим действующий VIP-аккаунт. Открыть игровой магазин?",
+          "To create and manage your clan an active VIP-account is required. Open game shop?"),
+      [&client, answer = std::move(answer)](bool yes) {
+        if (!yes) return answer(false);
+        client.navigator.showShop(ShopItemType::CATEGORY_VIP, client.done([&client, answer] {
+          answer(client.session->user.vipAccountActive());
+        }));
+      });
+}
+
+}  // namespace lobby

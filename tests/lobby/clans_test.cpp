@@ -1,0 +1,139 @@
+// Players who share a clan, each at his own device.
+#include "lobby/data/clan.h"
+#include "lobby/screens/screen_clancreate.h"
+#include "lobby/screens/screen_clanhall.h"
+#include "lobby/screens/screen_claninfo.h"
+#include "lobby/screens/screen_clansearch.h"
+#include "lobby_fixture.h"
+
+namespace lobby {
+namespace {
+
+struct ClansTest : LobbyFixture {
+  Device *anna, *otto;
+
+  ClansTest() {
+    newPlayersAre = "founder";
+    restartServerWith([](Record& settings) {
+      Record& rich = settings["players"]["rich"];
+      rich["session"].erase("dailybonus_slot");
+      rich["user"]["inv_items"]["items"]["c_blue_sprite"]["L"] = 1;  // as high as the musketeer
+    });
+    anna = &start("anna");
+    otto = &start("otto");
+    EXPECT_TRUE(until([&] { return anna->isIn() && otto->isIn(); }));
+    wait(100);
+  }
+  static Clan* clanOf(const Device* device) { return device->client->session->user_clan(); }
+  static bool shows(const Device* device, std::string_view screen) {
+    const Screen* top = device->client->frame.screen();
+    return top && top->name == screen && !device->client->frame.modalDialog();
+  }
+  void go(Device* device, const std::string& button) {
+    press(*device, button);
+    wait(150);
+  }
+  void found() {
+    anna->client->navigator.showClanHall();  // he has none
+    wait(100);
+    go(anna, "CREATE...");
+    anna->client->screens.screen_clancreate().lbl_tag.setText("  Night   Owls ");
+    go(anna, "CREATE!");
+    ASSERT_TRUE(clanOf(anna));
+    EXPECT_EQ(clanOf(anna)->tag, "Night Owls");
+    go(anna, "OK");
+  }
+  void join() {
+    otto->client->navigator.showClanSearch();
+    wait(100);
+    Screen_ClanSearch& search = otto->client->screens.screen_clansearch();
+    search.searchOptionAnyClan(false);
+    search.lbl_tag.setText("night owls");
+    go(otto, "SEARCH...");
+    go(otto, "JOIN");
+    ASSERT_TRUE(clanOf(otto));
+    go(otto, "OK");
+    EXPECT_TRUE(shows(otto, "asset_dlg_clanhall"));
+  }
+};
+
+TEST_F(ClansTest, BuildTogether) {
+  found();
+  join();
+  anna->client->navigator.showClanHall();
+  wait(150);
+  EXPECT_EQ(clanOf(anna)->members_count, 2);
+
+  go(otto, "TREASURY");
+  const std::uint32_t honor = otto->client->session->user.honor();
+  press(*otto,
+        otto->client->frame.screen()->displayObject("wg_slot3.btn_purchase").getBounds(nullptr).center());
+  wait(150);
+  EXPECT_EQ(otto->client->session->user.honor(), honor + 200);
+  EXPECT_EQ(clanOf(otto)->findMember("se@otto")->deposit, 20000u);
+  go(otto, "OK");
+
+  Screen_Clanhall& hall = anna->client->screens.screen_clanhall();
+  const auto altar = std::ranges::find(hall.sites, ClanBuildingType::ALTAR, &Screen_Clanhall::Site::id);
+  EXPECT_FALSE(altar->cell.visible);
+  ASSERT_TRUE(altar->selector->visible);
+  press(*anna, altar->selector->getBounds(nullptr).center());
+  wait(150);
+  go(anna, "BUILD");
+  EXPECT_EQ(clanOf(anna)->softcurrency, 0u);
+  go(anna, "OK");
+  EXPECT_TRUE(altar->cell.visible);
+
+  go(otto, "BACK");
+  go(otto, "BACK");
+  otto->client->navigator.showClanHall();
+  wait(150);
+  EXPECT_TRUE(clanOf(otto)->inventoryBuilding(ClanBuildingType::ALTAR));
+  EXPECT_FALSE(findButton(otto->application->stage, "BUILD")) << "that is for the leader";
+
+  const User& user = otto->client->session->user;
+  const auto& card = dynamic_cast<const InventoryUnitCard&>(*user.inventoryCard("c_red_musketer"));
+  otto->client->navigator.showClanAltar(card, {});
+  wait(100);
+  Screen& screen = *otto->client->frame.screen();
+  ASSERT_EQ(screen.name, "asset_dlg_clan_altar");
+  press(*otto, screen.displayObject("wg_slot1.btn_sacrifice").getBounds(nullptr).center());
+  wait(100);
+  go(otto, "YES");
+  EXPECT_EQ(card.level, 2u);
+  EXPECT_EQ(user.inventoryCard("c_blue_sprite")->level, 0u);
+}
+
+TEST_F(ClansTest, PartAgain) {
+  found();
+  join();
+  go(otto, "CLAN");
+  EXPECT_TRUE(shows(otto, "asset_dlg_clan_info"));
+  go(otto, "LEAVE...");
+  go(otto, "YES");
+  go(otto, "OK");
+  EXPECT_FALSE(otto->client->session->user.clanTag);
+  EXPECT_TRUE(shows(otto, "asset_dlg_lobby"));
+
+  join();
+  otto->client.reset();
+  devices.pop_back();
+  for (int i = 0; i < 400; ++i) turn(100);  // until the server has noticed
+  anna->client->navigator.showClanHall();
+  wait(150);
+  go(anna, "CLAN");
+  EXPECT_EQ(clanOf(anna)->members->size(), 2u);
+  const Screen& members = *anna->client->frame.screen();
+  press(*anna, members.displayObject("wg_members.wg_slot2").getBounds(nullptr).center());
+  wait(150);
+  press(*anna, anna->client->frame.modalDialog()->displayObject("btn_clan_kick").getBounds(nullptr).center());
+  wait(100);
+  go(anna, "YES");
+  go(anna, "OK");
+  EXPECT_EQ(clanOf(anna)->members->size(), 1u);
+  EXPECT_FALSE(members.displayObject("wg_members.wg_slot2").visible);
+  EXPECT_FALSE(anna->client->session->cached_users.contains("se@otto"));
+}
+
+}  // namespace
+}  // namespace lobby
