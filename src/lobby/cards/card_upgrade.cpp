@@ -4,6 +4,7 @@
 
 #include "lobby/cards/answers.h"
 #include "lobby/data/enums.h"
+#include "lobby/rewarded_videos.h"
 #include "lobby/rewards.h"
 #include "lobby/screens/screen_card_upgrade.h"
 
@@ -41,6 +42,9 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     Frame& frame = client_.frame;
     frame.onClick(screen_.btn_catalyst_slot, [self = shared_from_this()] { self->pressCatalystSlot(); });
     frame.onClick(screen_.btn_upgrade, [self = shared_from_this()] { self->pressUpgrade(); });
+    const ServerVariables& variables = client_.session->server_vars;
+    offerVideo(screen_.btn_catalysts_rewads, RewardedVideoType::CATALYSTS, variables.REWADS_CATALYSTS_REWARD);
+    offerVideo(screen_.btn_scrolls_rewads, RewardedVideoType::SCROLLS, variables.REWADS_SCROLLS_REWARD);
     frame.onClick(screen_.btn_back, [this, &frame, on_close] {
       screen_.cleanup();
       frame.closeScreen(on_close);
@@ -50,6 +54,9 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
         [this, self = shared_from_this()] {
           showBalances();
           screen_.update();
+          const bool isReady = client_.videos && client_.videos->ready();
+          screen_.btn_catalysts_rewads.visible = isReady;
+          screen_.btn_scrolls_rewads.visible = isReady && !screen_.unit_mode;
         });
   }
 
@@ -58,6 +65,11 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     InventoryCard* card = client_.session->user.inventoryCard(id_);
     ASSERT(card, id_.c_str());
     return *card;
+  }
+
+  void offerVideo(gui::Button& button, const char* reward, std::uint32_t amount) {
+    client_.frame.onClick(
+        button, [this, reward, amount] { client_.videos->showRewardedVideo(reward, reward, amount); });
   }
 
   void refill() {
