@@ -84,6 +84,7 @@ TEST_F(PeoplePlay, TalkUntilOneBlocksTheOther) {
   press(anna, "YES");
   wait(100);
   EXPECT_TRUE(anna.client->session->user.chatBanlist().empty());
+  click(anna, *annas.btn_tabs[0]);
   say(ben, "And now?");
   EXPECT_TRUE(reads(anna, "And now?")) << "in a block of its own";
 }

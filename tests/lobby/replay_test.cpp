@@ -1,4 +1,4 @@
-#include "lobby/battles/replays.h"
+#include "lobby/replays.h"
 #include "runtime/bytes.h"
 #include "tests/lobby/items_fixture.h"
 

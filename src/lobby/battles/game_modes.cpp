@@ -3,7 +3,7 @@
 #include "lobby/battles/duels.h"
 #include "lobby/battles/local_battles.h"
 #include "lobby/battles/matchmaking.h"
-#include "lobby/battles/replays.h"
+#include "lobby/replays.h"
 #include "lobby/client.h"
 #include "lobby/data/enums.h"
 #include "lobby/screens/screen_matchmaking.h"

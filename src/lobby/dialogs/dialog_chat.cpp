@@ -230,8 +230,9 @@ void Dialog_Chat::dropOldest(Channel& channel) {
   for (Block& block : channel.blocks) block.place->y -= room;
   ScrollController& scroll = channel.scroll_ctrl;
   scroll.contentHasChanged();
-  if (&channel != channels_[active_.value_or(0)].get() || !active_) return;
-  scroll.scrollTo({0, std::max(0., scroll.scrollPosition().y - room)});
+  if (active_ && channels_[*active_].get() == &channel) {
+    scroll.scrollTo({0, std::max(0., scroll.scrollPosition().y - room)});
+  }
 }
 
 void Dialog_Chat::affectBannedUserMessage(std::size_t chan_idx, const std::string& qvuid) {

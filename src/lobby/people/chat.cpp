@@ -4,9 +4,9 @@
 #include <nlohmann/json.hpp>
 
 #include "core/chat_badwords_filter.h"
-#include "lobby/battles/replays.h"
 #include "lobby/client.h"
 #include "lobby/people/personal_data.h"
+#include "lobby/replays.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
 

@@ -5,8 +5,8 @@
 #include <nlohmann/json.hpp>
 
 #include "gui/developer_console.h"
-#include "lobby/battles/replays.h"
 #include "lobby/client.h"
+#include "lobby/replays.h"
 #include "runtime/text.h"
 
 namespace lobby {

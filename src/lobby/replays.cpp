@@ -1,4 +1,4 @@
-#include "lobby/battles/replays.h"
+#include "lobby/replays.h"
 
 #include <fstream>
 #include <iterator>
