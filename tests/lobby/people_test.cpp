@@ -75,7 +75,7 @@ TEST_F(PeoplePlay, TalkUntilOneBlocksTheOther) {
   wait(100);
   EXPECT_TRUE(reads(anna, "ben [banned]"));
   say(ben, "Can you hear me?");
-  EXPECT_FALSE(reads(anna, "Can you hear me?"));
+  EXPECT_FALSE(reads(anna, "Reply for anna: Can you hear me?"));
 
   click(anna, *annas.btn_tabs[3]);
   wait(60);
@@ -86,7 +86,7 @@ TEST_F(PeoplePlay, TalkUntilOneBlocksTheOther) {
   EXPECT_TRUE(anna.client->session->user.chatBanlist().empty());
   click(anna, *annas.btn_tabs[0]);
   say(ben, "And now?");
-  EXPECT_TRUE(reads(anna, "And now?")) << "in a block of its own";
+  EXPECT_TRUE(reads(anna, "Reply for anna: And now?")) << "in a block of its own";
 }
 
 TEST_F(PeoplePlay, GetBackWhatCouldNotBeSaid) {
