@@ -172,7 +172,6 @@ Record Duels::command(const std::string& player, const Record& request) {
   const auto running = duels_.find(uuid);
   const std::shared_ptr<Duel> duel = running == duels_.end() ? nullptr : running->second.duel;
   if (duel) demand(runtime::holds(duel->players, player), "this duel is others'");
-  const auto isKnown = [&] { return game_.database.find(Database::Table::duels, uuid).has_value(); };
 
   if (member(request, "command") == "fetch_results") {
     if (duel && duel->setup.againstComputer) {
@@ -181,7 +180,9 @@ Record Duels::command(const std::string& player, const Record& request) {
       duel->leave(duel->sideOf(player));
     }
     Record results = duelResults(game_.player(player), uuid);
-    if (results.empty() && !isKnown()) results["result"] = "NOT_STARTED";
+    if (results.empty() && !game_.database.find(Database::Table::duels, uuid)) {
+      results["result"] = "NOT_STARTED";
+    }
     return results;
   }
   if (duel) {
@@ -193,9 +194,14 @@ Record Duels::command(const std::string& player, const Record& request) {
       return {{"__gameplay_error", refusal.what()}};  // no answer at all would mean that the line broke
     }
   }
-  if (!isKnown()) {  // a server that was started anew doesn't know it
-    game_.push(player, {{"__cmd", "gameplay"}, {"event", "endgame"}, {"type", "NOT_STARTED"}});
+  // He was away when it ended, or a server that was started anew doesn't know it.
+  const Record over = game_.database.find(Database::Table::duels, uuid).value_or(Record());
+  if (!over.is_null()) {
+    demand(member(over, "player1") == player || member(over, "player2") == player, "this duel is others'");
   }
+  game_.push(player, {{"__cmd", "gameplay"},
+                      {"event", "endgame"},
+                      {"type", over.is_null() ? Record("NOT_STARTED") : member(over, "result")}});
   return Record::object();
 }
 

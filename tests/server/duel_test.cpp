@@ -138,6 +138,8 @@ TEST_F(DuelTest, IsPlayedToItsEndThoughAnswersGetLost) {
   const std::string code = first() == 0 ? "P1_VICTORY" : "P2_VICTORY";
   EXPECT_EQ(endOf(one), code);
   EXPECT_EQ(endOf(two), code);
+  duel(one, "anim_done");
+  EXPECT_EQ(endOf(one), code) << "whoever was away hears it when he is back";
   const std::string a = std::to_string(first()), b = std::to_string(1 - first());
   EXPECT_EQ(record()["log"], "0," + a + ",turn,w_red_hatchet,2,5,c_blue_sprite;0," + a +
                                  ",turn,c_red_musketer,2,5,c_blue_sprite;1," + b +

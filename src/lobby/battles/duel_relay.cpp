@@ -115,7 +115,7 @@ void DuelRelay::end(const std::string& code) {
     client_.application.log.write("a duel's end is unknown: \"" + code + "\"");
   } else if (result == bridge::result::NOT_STARTED) {
     std::exchange(on_not_started_, [] {})();
-  } else {
+  } else if (!std::exchange(over_, true)) {  // whoever speaks of an ended duel hears it again
     tell(bridge::Endgame{result});
   }
 }

@@ -52,7 +52,7 @@ class DuelRelay {
   const bool againstComputer_;
   std::function<void()> on_not_started_;
   runtime::Listener pushes_, again_;
-  bool opponentHasLoaded_ = false, standing_ = false;
+  bool opponentHasLoaded_ = false, standing_ = false, over_ = false;
   bridge::LobbyConnection::Events events_;
   std::vector<bridge::Event> waiting_;                      // until the battle stands
   std::shared_ptr<char> alive_ = std::make_shared<char>();  // answers may come after the duel
