@@ -148,6 +148,7 @@ TEST_F(DuelsTest, areLostByWhoSkipsThreeTurns) {
 
 TEST_F(DuelsTest, areWonWhenTheOpponentIsGone) {
   const std::uint32_t coins = client.session->user.softCurrency();
+  LobbyFixture::wait(500);  // a duel begins when both have loaded it
   other.client.reset();
   std::erase_if(devices, [&](const auto& device) { return device.get() == &other; });
   wait();
