@@ -49,13 +49,39 @@ TEST_F(TutorialTest, LeadsThroughTheFirstDuelAndPaysForIt) {
     press(spot ? spot->center() : tip, step == 4 ? 1.5 : 0.05);  // it asks to hold
   }
   ASSERT_FALSE(client.battles.running()) << "stopped at step " << client.tutorial.steps_done();
-  EXPECT_FALSE(client.frame.tutorialRuns());
+  EXPECT_EQ(client.frame.tutorial, "tut_complex");
   EXPECT_TRUE(client.session->user.tutorialStagePassed("tut_fd"));
   const std::uint32_t steps = 16;
   EXPECT_TRUE(until([&] {
     return client.session->user.softCurrency() ==
            coins + steps * client.session->server_vars.TUTORIAL_STEP_REWARD;
   }));
+}
+
+// With the real prices of server.json, and missions that are given up
+TEST_F(TutorialTest, TheLongLessonComesToItsEnd) {
+  client.tutorial.skip();
+  client.tutorial.last_tutorial_skipped = false;
+  pass(1);
+  const User& user = client.session->user;
+  const std::uint32_t price = client.session->server_vars.shop_pricelist.at("bld_goldmine").price;
+  client.navigator.tryToLaunchTutorial("tut_complex");
+  ASSERT_EQ(client.frame.tutorial, "tut_complex");
+  unsigned missions = 0;
+  for (int i = 0; i < 600 && client.frame.tutorialRuns(); ++i) {
+    if (client.battles.running()) {
+      retreat(device);
+      ++missions;
+    } else if (client.tutorial.stepRuns()) {
+      const auto spot = client.tutorial.spot();
+      press(spot ? spot->center() : runtime::Point{640, 650});
+    }
+    pass(0.6);
+  }
+  ASSERT_FALSE(client.frame.tutorialRuns()) << "stopped at step " << client.tutorial.steps_done();
+  EXPECT_EQ(missions, 3);
+  EXPECT_TRUE(user.hasAnyUpgradedUnits() && user.hasAnyFusedUnits());
+  EXPECT_GE(user.softCurrency(), price) << "the gold mine comes next";
 }
 
 TEST_F(TutorialTest, IsOfferedAgainUntilItIsSkipped) {

@@ -78,7 +78,11 @@ void DeckEditor::onMissingSpecialCard() {
       });
 }
 
-void DeckEditor::openShop() { client_.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {}); }
+void DeckEditor::openShop() {
+  client_.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, client_.done([this] {
+    client_.screens.screen_deck().refreshActiveCategory();  // with the cards he has got there
+  }));
+}
 
 void DeckEditor::showLockedRecipe(const InventoryCardSKU& card) {
   Dialog_FuseRecipeLocked& dialog = client_.dialogs.dlg_fuserecipe_locked();

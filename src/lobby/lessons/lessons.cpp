@@ -3,6 +3,7 @@
 #include "lobby/client.h"
 #include "lobby/data/enums.h"
 #include "lobby/lessons/first_duel_tutorial.h"
+#include "lobby/lessons/long_lesson.h"
 #include "lobby/screens/notifications.h"
 #include "lobby/screens/screen_lobby.h"
 
@@ -47,7 +48,11 @@ static constexpr Step goldMine[] = {
      .before = [](Client& client) { client.frame.closeScreen(); }},
 };
 
-Lessons::Lessons(Client& client) : client_(client), gold_mine_(client, Tutorial::STAGE_BUILD_MINE, goldMine) {
+Lessons::Lessons(Client& client)
+    : client_(client),
+      gold_mine_(client, Tutorial::STAGE_BUILD_MINE, goldMine),
+      long_(client, Tutorial::STAGE_COMPLEX, longLesson,
+            platform::MainFunnelStages::TUTORIAL_COMPLEX_PREFIX) {
   client.navigator.tryToLaunchTutorial = [this](const std::string& stage) { tryToLaunch(stage); };
 }
 
@@ -55,6 +60,10 @@ void Lessons::tryToLaunch(const std::string& stage) {
   if (stage == Tutorial::STAGE_FIRST_DUEL) return client_.first_duel.launch();
   if (client_.frame.tutorialRuns()) return;
   if (stage == Tutorial::STAGE_BUILD_MINE && needsGoldMineLesson(*client_.session)) gold_mine_.begin();
+  if (stage == Tutorial::STAGE_COMPLEX && longLessonIsAvailable(client_)) {
+    client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_STARTED);
+    long_.begin();
+  }
 }
 
 }  // namespace lobby

@@ -15,7 +15,7 @@ class Lessons {
   void tryToLaunch(const std::string& stage);
 
   Client& client_;
-  Lesson gold_mine_;
+  Lesson gold_mine_, long_;
 };
 
 }  // namespace lobby

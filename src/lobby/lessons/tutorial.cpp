@@ -336,7 +336,8 @@ void Tutorial::hear(PointerEvent& event) {
   if (!ofTarget && !ofTip && !client_.gui.displayList.container().contains(met)) return;
   if (running_->ends_by == EndsBy::press && ofTarget) return pass();  // and the control does what it does
   event.stop();
-  if (running_->ends_by != EndsBy::tap || !(ofTarget || ofTip)) return;
+  const bool inSpot = running_->spot && running_->spot->contains(event.position);  // not all can be met
+  if (running_->ends_by != EndsBy::tap || !(ofTarget || ofTip || inSpot)) return;
   static constexpr double readingTime = 500;  // nobody has read it before
   if (!target && client_.application.clock->milliseconds() - running_->since < readingTime) return;
   client_.gui.sounds.Play("gui_click");

@@ -1,0 +1,183 @@
+#include "lobby/lessons/long_lesson.h"
+
+#include <algorithm>
+
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+#include "lobby/dialogs/dialog_card_info.h"
+#include "lobby/screens/screen_card_upgrade.h"
+#include "lobby/screens/screen_deck.h"
+#include "lobby/screens/screen_fusing.h"
+#include "lobby/screens/screen_lobby.h"
+
+namespace lobby {
+
+using Step = Lesson::Step;
+using runtime::DisplayObject;
+
+// Controls that no moment names
+
+static DisplayObject* battles(Client& client) { return &client.screens.screen_lobby().btn_quick_match; }
+static DisplayObject* deck(Client& client) { return &client.screens.screen_lobby().btn_deck_builder; }
+static DisplayObject* leaveDeck(Client& client) { return &client.screens.screen_deck().btn_back; }
+static DisplayObject* catalystSlot(Client& client) {
+  return &client.screens.screen_cardupgrade().btn_catalyst_slot;
+}
+
+template <const auto& building>
+static DisplayObject* siteOf(Client& client) {
+  const auto& sites = client.screens.screen_lobby().sites();
+  return std::ranges::find(sites, std::string_view(building), &Screen_Lobby::Site::building)->build;
+}
+template <const auto& building>
+static bool owns(Client& client) {
+  return client.session->user.inventoryBuilding(building) != nullptr;
+}
+
+static constexpr Step steps[] = {
+    // The first mission
+    {.arrow = -45,
+     .tip = {"Приключения начинаются! Вперёд, в битву.", "Your adventures begin! Go into battle."},
+     .control = battles},
+    {.moment = "the battles are open",
+     .tip = {"Здесь вас ждёт первая битва с боссом.", "Here your first fight with a boss is waiting."}},
+    {.moment = "a mission is over", .arrow = 45},
+
+    // Deck and booster
+    {.arrow = -45, .tip = {"Откройте редактор колоды.", "Open the deck editor."}, .control = deck},
+    {.moment = "the deck is open",
+     .kind = Step::highlight,
+     .tip = {"В колоде 20 бойцов, 12 заклятий и оружия, и ещё до 3 золотых карт.",
+             "A deck has 20 units, 12 spells and weapons, and up to 3 golden cards."}},
+    {.kind = Step::highlight,
+     .tip = {"Чем выше ваш рейтинг, тем больше карт вам доступно.",
+             "The higher your rating, the more cards you can use."},
+     .control = [](Client& client) { return client.screens.screen_deck().first_row_header; }},
+    {.tip = {"Заклятия ослабляют соседних бойцов других стихий.",
+             "Spells weaken units nearby that are of another element."},
+     .control = [](Client& client) -> DisplayObject* { return &client.screens.screen_deck().btn_spells; }},
+    {.tip = {"Оружие усиливает бойцов своей стихии.", "Weapons strengthen units of their own element."},
+     .control = [](Client& client) -> DisplayObject* { return &client.screens.screen_deck().btn_weapons; }},
+    {.tip = {"А здесь лежат золотые карты.", "And here are your golden cards."},
+     .control = [](Client& client) -> DisplayObject* { return &client.screens.screen_deck().btn_special; }},
+    {.tip = {"Золотая карта сгорает, когда сыграна в дуэли. Возьмите новую!",
+             "A golden card burns when it is played in a duel. Get a new one!"},
+     .control = [](Client& client) { return client.screens.screen_deck().first_special_card_append_button; }},
+    {.moment = "the shop is open",
+     .arrow = 200,
+     .tip = {"В каждом наборе есть золотые карты.", "Every booster holds golden cards."}},
+    {.moment = "a booster is opened",
+     .kind = Step::read,
+     .tip = {"Чем дороже набор, тем реже карты в нём.", "The dearer the booster, the rarer its cards."}},
+    {.moment = "the booster's cards lie open", .arrow = 90},
+    {.arrow = -45,
+     .tip = {"Нажмите на плюс, чтобы взять карту в колоду.",
+             "Press the plus to put the card into your deck."},
+     .control =
+         [](Client& client) { return client.screens.screen_deck().final_special_card_increase_button; }},
+    {.arrow = 90, .tip = {"Ваша колода стала сильнее!", "Your deck is stronger now!"}, .control = leaveDeck},
+
+    // The second mission
+    {.arrow = -45, .tip = {"Снова в бой!", "Into battle again!"}, .control = battles},
+    {.moment = "the battles are open",
+     .tip = {"Следующий босс вооружён.", "The next boss is armed with weapons."}},
+    {.moment = "a mission is over", .arrow = 45},
+
+    // The smith
+    {.arrow = -45,
+     .tip = {"Постройте кузницу: в ней бойцы становятся сильнее.",
+             "Build the smithy: it makes your units stronger."},
+     .control = siteOf<BuildingType::SMITH>},
+    {.moment = "a site is open", .arrow = 45},
+    {.moment = "the notice is open", .arrow = -30, .ready = owns<BuildingType::SMITH>},
+    {.arrow = 45, .tip = {"Теперь откройте колоду.", "Now open your deck."}, .control = deck},
+    {.moment = "the deck is open",
+     .arrow = -45,
+     .tip = {"Выберите этого бойца.", "Choose this unit."},
+     .control = [](Client& client) { return client.screens.screen_deck().first_unit_card_slot; }},
+    {.moment = "a card is shown",
+     .arrow = 135,
+     .tip = {"Апгрейд увеличит силу его углов.", "An upgrade adds power to its corners."}},
+    {.moment = "the forge is open",
+     .kind = Step::highlight,
+     .tip = {"Апгрейд удаётся не всегда: шанс написан здесь.",
+             "An upgrade doesn't always succeed: its chance is shown here."}},
+    {.arrow = 45,
+     .tip = {"Катализатор повысит шанс. Положите его сюда.", "A catalyst raises the chance. Put one here."},
+     .control = catalystSlot},
+    {.arrow = 45,
+     .control = [](Client& client) -> DisplayObject* {
+       return &client.screens.screen_cardupgrade().btn_upgrade;
+     }},
+    {.moment = "a card has changed its level",
+     .kind = Step::highlight,
+     .tip = {"Удалось! Боец поднялся на уровень.", "Done! Your unit has gained a level."}},
+    {.arrow = -45,
+     .control = [](Client& client) -> DisplayObject* {
+       return &client.dialogs.dlg_upgradedunitinfo().btn_close;
+     }},
+    {.arrow = 90,
+     .control = [](Client& client) -> DisplayObject* {
+       return &client.screens.screen_cardupgrade().btn_back;
+     }},
+    {.arrow = 90, .control = leaveDeck},
+
+    // The third mission
+    {.arrow = -45,
+     .tip = {"Теперь противник точно не устоит!", "Now your opponent won't stand a chance!"},
+     .control = battles},
+    {.moment = "the battles are open"},
+    {.moment = "a mission is over", .arrow = 45},
+
+    // The alchemist
+    {.arrow = -45,
+     .tip = {"Постройте лабораторию алхимика: в ней карты сливаются в новые.",
+             "Build the alchemist's lab: there cards are fused into new ones."},
+     .control = siteOf<BuildingType::ALCHEMYLAB>},
+    {.moment = "a site is open", .arrow = 45},
+    {.moment = "the notice is open", .arrow = -30, .ready = owns<BuildingType::ALCHEMYLAB>},
+    {.arrow = 45, .control = deck},
+    {.moment = "the deck is open",
+     .arrow = 30,
+     .tip = {"Слитые карты сильнее обычных бойцов. Вот одна из них.",
+             "Fused cards are stronger than common units. Here is one."},
+     .control = [](Client& client) { return client.screens.screen_deck().first_fused_card; }},
+    {.moment = "a recipe is shown", .arrow = -45},
+    {.moment = "the laboratory is open", .arrow = -45},
+    {.moment = "a card is shown",
+     .kind = Step::highlight,
+     .tip = {"Новый боец готов!", "A new unit has been made!"},
+     .control = [](Client& client) -> DisplayObject* { return &client.dialogs.dlg_cardinfo().wg_card; }},
+    {.arrow = -30,
+     .control = [](Client& client) -> DisplayObject* { return &client.dialogs.dlg_cardinfo().btn_close; }},
+    {.arrow = 90,
+     .control = [](Client& client) -> DisplayObject* { return &client.screens.screen_fusing().btn_back; }},
+    {.arrow = 90, .control = leaveDeck},
+    {.kind = Step::read,
+     .tip = {"Исследуйте мир, вступите в клан, побеждайте в войнах. Удачи!",
+             "Explore the world, join a clan and win its wars. Good luck!"}},
+};
+static_assert(std::size(steps) == 46);
+const std::span<const Step> longLesson = steps;
+
+bool longLessonIsAvailable(Client& client) {
+  GameSession& session = *client.session;
+  const ServerVariables& variables = session.server_vars;
+  User& user = session.user;
+  std::uint64_t coins = variables.UnitCardUpgradePrice(1, 0, 0) +
+                        static_cast<std::uint32_t>(variables.buildingValue(BuildingType::ALCHEMYLAB, 0, 1));
+  for (const char* item :
+       {AllItemsDatabase::BOOSTER_ID_FOR_TUTORIAL, BuildingType::SMITH, BuildingType::ALCHEMYLAB}) {
+    const auto price = variables.shop_pricelist.find(item);
+    if (price == variables.shop_pricelist.end() || price->second.currency != CurrencyType::CURRENCY_COINS)
+      return false;
+    coins += price->second.price;
+  }
+  const std::string card = AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
+  return !user.tutorialStagePassed(Tutorial::STAGE_COMPLEX) && user.softCurrency() >= coins &&
+         !user.inventoryCard(card) && user.currentDeck().getCardsNumber(card) == 0 && user.catalysts() > 0 &&
+         !user.inventoryBuilding(BuildingType::SMITH) && !user.inventoryBuilding(BuildingType::ALCHEMYLAB) &&
+         !user.hasAnyUpgradedUnits() && !user.hasAnyFusedUnits();
+}
+
+}  // namespace lobby
