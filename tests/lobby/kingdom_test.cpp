@@ -19,21 +19,20 @@ struct KingdomTest : LobbyFixture {
   void enter(const std::string& like) {
     if (device) device->client.reset();
     if (like != newPlayersAre) {
-      server.reset();
       newPlayersAre = like;
-      startServer();
+      restartServerWith(
+          [&](Record& settings) { settings["players"][like]["session"].erase("dailybonus_slot"); });
     }
     device = &start("anna");
     client = device->client.get();
     ASSERT_TRUE(until([&] { return device->isIn(); }));
-    client->tutorial.skip();
+    if (client->frame.tutorialRuns()) client->tutorial.skip();
     wait(100);
     closeDialogs();
   }
   void closeDialogs() {
     for (int i = 0; i < 20 && client->frame.modalDialog(); ++i) {
-      device->application->stage.key(runtime::keyBack, true);
-      wait(100);
+      press(client->frame.modalDialog()->button("btn_close"));
     }
   }
   void press(runtime::DisplayObject& control) {
@@ -78,7 +77,7 @@ TEST_F(KingdomTest, UpgradesEndWhileThePlayerIsAway) {
   wait(100);
   closeDialogs();
   device->client.reset();
-  for (int minute = 0; minute < 5; ++minute) turn(60e3);
+  for (int i = 0; i < 5 * 60 * 4; ++i) turn(250);
   enter("new");
   EXPECT_EQ(user().inventoryBuilding("bld_castle")->level(), 1);
   EXPECT_EQ(coins(), before - price);
