@@ -69,7 +69,7 @@ void scrolling(benchmark::State& state, bool draws) {
     const auto start = std::chrono::steady_clock::now();
     editor.screen.scrollTo(y);
     editor.screen.update();
-    if (draws) editor.application.draw(editor.screen, 1280, 720);
+    if (draws) editor.application.turn();
     worst = std::max(
         worst, std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
     y += way;
