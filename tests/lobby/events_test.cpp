@@ -1,5 +1,6 @@
 // Goblins, the warlock and the secret chest, as a player meets them.
 #include "core/cell.h"
+#include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_events.h"
 #include "lobby/dialogs/dialog_process.h"
@@ -7,6 +8,7 @@
 #include "lobby/events/event_cards.h"
 #include "lobby/events/goblins.h"
 #include "lobby/lessons/tutorial.h"
+#include "lobby/rewards.h"
 #include "lobby/screens/screen_warlock_event.h"
 #include "runtime/text.h"
 #include "tests/lobby/lobby_fixture.h"
@@ -192,6 +194,18 @@ TEST_F(EventsTest, theWarlockPlaysAndComesBack) {
   client().navigator.showWarlock();
   pass(1);
   EXPECT_FALSE(screen.btn_gamble.visible || screen.attemptBlocked()) << "nothing to wait for";
+}
+
+TEST_F(EventsTest, theLastShardBringsTheCardItself) {
+  play("WARLOCK");
+  Dialog_ShardsReceived& reward = client().dialogs.dlg_shards_received();
+  gainAndShowShards(client(), "c_red_general", client().session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED);
+  pass(1);
+  EXPECT_TRUE(user().inventoryCard("c_red_general"));
+  EXPECT_FALSE(reward.btn_info.visible);
+  click(reward.displayObject("wg_frame"));
+  pass(1);
+  EXPECT_TRUE(client().frame.isOpen(client().dialogs.dlg_cardinfo()));
 }
 
 TEST_F(EventsTest, theSecretChestOpensWhenItsTimeHasCome) {
