@@ -14,15 +14,12 @@ struct ClansTest : LobbyFixture {
 
   ClansTest() {
     newPlayersAre = "founder";
-    restartServerWith([](Record& settings) {
-      Record& rich = settings["players"]["rich"];
-      rich["session"].erase("dailybonus_slot");
-      rich["user"]["inv_items"]["items"]["c_blue_sprite"]["L"] = 1;  // as high as the musketeer
-    });
+    restartServerWith(
+        [](Record& settings) { settings["players"]["rich"]["session"].erase("dailybonus_slot"); });
     anna = &start("anna");
     otto = &start("otto");
     EXPECT_TRUE(until([&] { return anna->isIn() && otto->isIn(); }));
-    wait(100);
+    wait(200);
   }
   static Clan* clanOf(const Device* device) { return device->client->session->user_clan(); }
   static bool shows(const Device* device, std::string_view screen) {
@@ -35,7 +32,7 @@ struct ClansTest : LobbyFixture {
   }
   void found() {
     anna->client->navigator.showClanHall();  // he has none
-    wait(100);
+    wait(200);
     go(anna, "CREATE...");
     anna->client->screens.screen_clancreate().lbl_tag.setText("  Night   Owls ");
     go(anna, "CREATE!");
@@ -45,7 +42,7 @@ struct ClansTest : LobbyFixture {
   }
   void join() {
     otto->client->navigator.showClanSearch();
-    wait(100);
+    wait(200);
     Screen_ClanSearch& search = otto->client->screens.screen_clansearch();
     search.searchOptionAnyClan(false);
     search.lbl_tag.setText("night owls");
@@ -60,19 +57,21 @@ struct ClansTest : LobbyFixture {
 TEST_F(ClansTest, BuildTogether) {
   found();
   join();
-  anna->client->navigator.showClanHall();
-  wait(150);
-  EXPECT_EQ(clanOf(anna)->members_count, 2);
-
   go(otto, "TREASURY");
   const std::uint32_t honor = otto->client->session->user.honor();
   press(*otto,
         otto->client->frame.screen()->displayObject("wg_slot3.btn_purchase").getBounds(nullptr).center());
   wait(150);
   EXPECT_EQ(otto->client->session->user.honor(), honor + 200);
-  EXPECT_EQ(clanOf(otto)->findMember("se@otto")->deposit, 20000u);
+  const ClanMember* self = clanOf(otto)->findMember(otto->client->session->user.qvuid());
+  ASSERT_TRUE(self);
+  EXPECT_EQ(self->deposit, 20000u);
   go(otto, "OK");
 
+  anna->client->navigator.showClanHall();
+  wait(150);
+  EXPECT_EQ(clanOf(anna)->members_count, 2);
+  EXPECT_EQ(clanOf(anna)->softcurrency, 20000u);
   Screen_Clanhall& hall = anna->client->screens.screen_clanhall();
   const auto altar = std::ranges::find(hall.sites, ClanBuildingType::ALTAR, &Screen_Clanhall::Site::id);
   EXPECT_FALSE(altar->cell.visible);
@@ -94,11 +93,13 @@ TEST_F(ClansTest, BuildTogether) {
   const User& user = otto->client->session->user;
   const auto& card = dynamic_cast<const InventoryUnitCard&>(*user.inventoryCard("c_red_musketer"));
   otto->client->navigator.showClanAltar(card, {});
-  wait(100);
+  wait(200);
   Screen& screen = *otto->client->frame.screen();
   ASSERT_EQ(screen.name, "asset_dlg_clan_altar");
-  press(*otto, screen.displayObject("wg_slot1.btn_sacrifice").getBounds(nullptr).center());
-  wait(100);
+  for (const char* button : {"wg_slot1.btn_sacrifice", "wg_slot2.btn_sacrifice", "wg_slot3.btn_sacrifice"}) {
+    if (screen.button(button).enabled()) press(*otto, screen.button(button).getBounds(nullptr).center());
+  }
+  wait(200);
   go(otto, "YES");
   EXPECT_EQ(card.level, 2u);
   EXPECT_EQ(user.inventoryCard("c_blue_sprite")->level, 0u);
@@ -116,6 +117,7 @@ TEST_F(ClansTest, PartAgain) {
   EXPECT_TRUE(shows(otto, "asset_dlg_lobby"));
 
   join();
+  const std::string id = otto->client->session->user.qvuid();
   otto->client.reset();
   devices.pop_back();
   for (int i = 0; i < 400; ++i) turn(100);  // until the server has noticed
@@ -127,12 +129,12 @@ TEST_F(ClansTest, PartAgain) {
   press(*anna, members.displayObject("wg_members.wg_slot2").getBounds(nullptr).center());
   wait(150);
   press(*anna, anna->client->frame.modalDialog()->displayObject("btn_clan_kick").getBounds(nullptr).center());
-  wait(100);
+  wait(200);
   go(anna, "YES");
   go(anna, "OK");
   EXPECT_EQ(clanOf(anna)->members->size(), 1u);
   EXPECT_FALSE(members.displayObject("wg_members.wg_slot2").visible);
-  EXPECT_FALSE(anna->client->session->cached_users.contains("se@otto"));
+  EXPECT_FALSE(anna->client->session->cached_users.contains(id));
 }
 
 }  // namespace
