@@ -203,16 +203,18 @@ static Record collectHonor(const Request& request) {
 
 // Shop and altar, which take honour
 
-static void giveRank(Player& player, const Clan&, const std::string& id) {
+static void giveRank(Player& player, const std::string& id) {
   expect(id == "mrank_" + std::to_string(player.itemNumber("mrank") + 1), "no_such_rank");
   player.give("mrank");
 }
 
-static void giveShard(Player& player, const Clan& clan, const std::string& id) {
+static void giveShard(Game& game, Player& player, const Clan& clan, const std::string& id) {
   const auto* card = player.rules.items.find<lobby::InventoryFactionCardShardSKU>(id)->unit_sku;
   expect(card->element_type != CardElementType::CounterElement(clan.faction()), "excluded");
   expect(!player.ownsCard(card->id), "owned_already");
-  player.giveShards(card->id, 1);
+  if (player.giveShards(card->id, 1)) {
+    game.chat.tell(player, lobby::ChatMessage::TYPE_SHARDCARD, {card->id});
+  }
 }
 
 static void giveHero(Player& player, const Clan& clan, const std::string& id) {
@@ -231,12 +233,12 @@ static Record purchase(const Request& request) {
   expect(goods != variables.clanshop_pricelist.end(), "no_such_goods");
   Record answer;
   if (id.starts_with("mrank_")) {
-    giveRank(player, clan, id);
+    giveRank(player, id);
     clan.note("RANK_PURCHASED", player, game.clock.unixTime(), {{"rank", player.itemNumber("mrank")}});
   } else if (id.starts_with("dhero_")) {
     giveHero(player, clan, id);
   } else if (runtime::holds(game.rules.items.factioncardshards, id)) {
-    giveShard(player, clan, id);
+    giveShard(request.game, player, clan, id);
   } else {
     const auto vial = variables.pack_amounts.find(id);
     expect(runtime::holds(game.rules.items.respotions, id) && vial != variables.pack_amounts.end(),
