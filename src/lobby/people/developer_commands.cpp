@@ -163,6 +163,7 @@ void DeveloperCommands::broadcast(const std::string& pincode) {
   const std::filesystem::path file = client_.application.userFile("broadcast.json");
   std::ifstream stream(file);
   if (!stream) return console_->error(file.string() + " is missing");
+  console_->info("It reads " + file.string());
   const Record letter = Record::parse(std::string(std::istreambuf_iterator(stream), {}), nullptr, false);
   if (!letter.is_object()) return console_->error("JSON file corrupted");
   Record data = {{"pincode", pincode}};
