@@ -123,6 +123,24 @@ TEST_F(ClansTest, TakeNobodyWithoutRoomOrInvitation) {
   EXPECT_EQ(refusal(vera, "join", {{"tag", "Green Oath"}}), "no_clanhall");
 }
 
+TEST_F(ClansTest, TakeInWhoeverTheirLeaderInvites) {
+  Client &anna = logIn("anna"), &otto = logIn("otto");
+  found(anna, "Night Owls", 0, true);
+  const auto accept = [&](Client& client, const char* name, const char* kind) {
+    const Record letters = server->database.find(server::Database::Table::mailboxes, name).value();
+    for (const Record& letter : letters) {
+      if (letter["kind"] == kind)
+        return command(client, "mail", "action", {{"id", letter["id"]}, {"accept", true}});
+    }
+    return Record("no such letter");
+  };
+  EXPECT_EQ(refusal(otto, "join", {{"tag", "Night Owls"}}), "");
+  EXPECT_TRUE(accept(anna, "se@anna", "CLAN_JOIN_REQUEST").is_object());
+  EXPECT_EQ(fetched(anna, "Night Owls")["snapshot"]["members_count"], 1) << "he can still change his mind";
+  EXPECT_TRUE(accept(otto, "se@otto", "CLAN_JOIN_ALLOWED").contains("clan"));
+  EXPECT_EQ(fetched(anna, "Night Owls")["snapshot"]["members_count"], 2);
+}
+
 TEST_F(ClansTest, BuildWithWhatTheirMembersGive) {
   Client &anna = logIn("anna"), &otto = logIn("otto");
   found(anna, "Night Owls");
