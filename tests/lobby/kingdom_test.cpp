@@ -125,5 +125,41 @@ TEST_F(KingdomTest, ARichPlayerUsesWhatHeHas) {
   EXPECT_EQ(user().scrolls(), scrolls - 40);
 }
 
+// One that runs with the server's, but shows another time
+struct WrongClock : runtime::Clock {
+  std::shared_ptr<runtime::Clock> right;
+  double fault = 0;
+  double milliseconds() const override { return right->milliseconds(); }
+  double unixTime() const override { return right->unixTime() + fault; }
+  double utcOffset(double time) const override { return right->utcOffset(time); }
+};
+
+TEST_F(KingdomTest, TimesAreThoseOfTheServer) {
+  constexpr double day = 86400e3;
+  const auto wrong = std::make_shared<WrongClock>();
+  wrong->right = clock;
+  deviceClock = wrong;
+  const std::pair<double, double> faults[] = {{day, -day}, {-day, day}};  // from the start, and later on
+  for (const auto& [first, then] : faults) {
+    wrong->fault = first;
+    enter("new");
+    if (!user().inventoryBuilding("bld_castle")->upgrading()) {
+      client->navigator.showBuilding("bld_castle", {});
+      wait(100);
+      press(client->dialogs.dlg_building().btn_upgrade);
+      ASSERT_TRUE(until([&] { return user().inventoryBuilding("bld_castle")->upgrading(); }));
+    }
+    const InventoryBuilding& castle = *user().inventoryBuilding("bld_castle");
+    const auto left = [&] { return *castle.upgrade_end_time - client->loop.clock.now(); };
+    const double before = left();
+    EXPECT_GT(before, 200) << first;
+    EXPECT_LE(before, 301) << first;
+    wrong->fault = then;
+    wait(100);
+    EXPECT_NEAR(left(), before - 1, 0.5) << then;
+    EXPECT_EQ(client->session->server_vars.buildingUpgradeSpeedupPrice(castle, client->loop.clock.now()), 3);
+  }
+}
+
 }  // namespace
 }  // namespace lobby

@@ -21,6 +21,7 @@ struct LobbyFixture : testing::Test {
   const std::filesystem::path folder =
       std::filesystem::path(testing::TempDir()) / ("morvane_start_" + std::to_string(getpid()));
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
+  std::shared_ptr<runtime::Clock> deviceClock;  // of devices that start; none: they have the server's
   runtime::Log log;
   std::vector<std::string> serverLog;
   std::unique_ptr<server::Rules> rules = std::make_unique<server::Rules>(applicationFolder() / "assets");

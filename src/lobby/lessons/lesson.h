@@ -14,7 +14,7 @@ class Lesson {
  public:
   struct Step {
     enum Kind { press, highlight, read };
-    std::string_view moment;  // it waits for that one, and shows its control; "": it follows at once
+    std::string_view moment = {};  // it waits for that one, and shows its control; "": it follows at once
     Kind kind = press;
     double arrow = 0;                                       // see Tutorial::ClickButtonTask
     core::Text tip = {};                                    // it lies where the control isn't
