@@ -29,10 +29,26 @@ struct TutorialTest : LobbyFixture {
     pass(0.05);
   }
   runtime::Point onStage(runtime::DisplayObject& control) { return control.getBounds(nullptr).center(); }
+  // With the prices of server.json. Missions are given up, which counts as well.
+  void playLongLesson() {
+    unsigned missions = 0;
+    for (int i = 0; i < 600 && client.frame.tutorialRuns(); ++i) {
+      if (client.battles.running()) {
+        retreat(device);
+        ++missions;
+      } else if (client.tutorial.stepRuns()) {
+        const auto spot = client.tutorial.spot();
+        press(spot ? spot->center() : runtime::Point{640, 650});
+      }
+      pass(0.6);
+    }
+    ASSERT_FALSE(client.frame.tutorialRuns()) << "stopped at step " << client.tutorial.steps_done();
+    EXPECT_EQ(missions, 3);
+  }
   runtime::Point battles() { return onStage(client.screens.screen_lobby().btn_quick_match); }
 };
 
-TEST_F(TutorialTest, LeadsThroughTheFirstDuelAndPaysForIt) {
+TEST_F(TutorialTest, LeadsThroughTheFirstDuelAndOnToTheAlchemist) {
   EXPECT_EQ(client.frame.tutorial, "tut_fd");
   EXPECT_THAT(client.screens.screen_lobby().shownNotifications(), testing::Contains("tut_fd"));
   press(onStage(client.screens.panel_lobby_top().btn_settings));
@@ -56,32 +72,15 @@ TEST_F(TutorialTest, LeadsThroughTheFirstDuelAndPaysForIt) {
     return client.session->user.softCurrency() ==
            coins + steps * client.session->server_vars.TUTORIAL_STEP_REWARD;
   }));
-}
 
-// With the real prices of server.json, and missions that are given up
-TEST_F(TutorialTest, TheLongLessonComesToItsEnd) {
-  client.tutorial.skip();
-  client.tutorial.last_tutorial_skipped = false;
+  playLongLesson();
   pass(1);
   const User& user = client.session->user;
-  const std::uint32_t price = client.session->server_vars.shop_pricelist.at("bld_goldmine").price;
-  client.navigator.tryToLaunchTutorial("tut_complex");
-  ASSERT_EQ(client.frame.tutorial, "tut_complex");
-  unsigned missions = 0;
-  for (int i = 0; i < 600 && client.frame.tutorialRuns(); ++i) {
-    if (client.battles.running()) {
-      retreat(device);
-      ++missions;
-    } else if (client.tutorial.stepRuns()) {
-      const auto spot = client.tutorial.spot();
-      press(spot ? spot->center() : runtime::Point{640, 650});
-    }
-    pass(0.6);
-  }
-  ASSERT_FALSE(client.frame.tutorialRuns()) << "stopped at step " << client.tutorial.steps_done();
-  EXPECT_EQ(missions, 3);
   EXPECT_TRUE(user.hasAnyUpgradedUnits() && user.hasAnyFusedUnits());
-  EXPECT_GE(user.softCurrency(), price) << "the gold mine comes next";
+  EXPECT_THAT(client.screens.screen_lobby().shownNotifications(), testing::Contains("tut_goldmine"))
+      << "enough is left for the gold mine";
+  using platform::MainFunnelStages;
+  EXPECT_EQ(MainFunnelStages::name(client.options.main_funnel_stage), "TUTCX_58");
 }
 
 TEST_F(TutorialTest, IsOfferedAgainUntilItIsSkipped) {
