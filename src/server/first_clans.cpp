@@ -15,7 +15,6 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
-static constexpr double day = 24 * 3600 * 1000;
 static constexpr std::string_view noLogin = "se@~";  // no client's id begins like this
 
 bool playsByHimself(const std::string& player) { return player.starts_with(noLogin); }

@@ -102,7 +102,7 @@ bool hasNewMail(Game& game, const Player& player) {
                              [&](const Record& sent) { return sent["time"] > fetched; });
 }
 
-static Record fetch(const Request& request) {
+static Record fetchMail(const Request& request) {
   Player& player = request.player();
   Record letters = lettersTo(request.game, player.id);
   for (Record& sent : broadcastsTo(request.game, player)) letters.push_back(std::move(sent));
@@ -193,11 +193,11 @@ static Record remove(const Request& request) {
   return Record::object();
 }
 
-static constexpr OperationRow rows[] = {
-    {"mail: fetch", fetch},
+static constexpr OperationRow mailRows[] = {
+    {"mail: fetch", fetchMail},
     {"mail: action", act},
     {"mail: delete", remove},
 };
-const std::span<const OperationRow> mailOperations = rows;
+const std::span<const OperationRow> mailOperations = mailRows;
 
 }  // namespace server

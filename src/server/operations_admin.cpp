@@ -39,17 +39,17 @@ static Record showPlayer(const Request&, Player& player) {
 
 // Giving and taking
 
-struct Resource {
+struct AdminResource {
   const char *name, *balance;
   bool told;  // at once, to who is online
 };
-static constexpr Resource resources[] = {
+static constexpr AdminResource adminResources[] = {
     {ResourceType::EMERALDS, "hardcurrency", true}, {ResourceType::COINS, "softcurrency", true},
     {ResourceType::CATALYSTS, "catalysts", true},   {ResourceType::MINERS, "miners", true},
     {ResourceType::HONOR, "honor", true},           {ResourceType::SCROLLS, "scrolls", false},
     {ResourceType::TOMES, "tomes", false}};
 
-static std::uint32_t add(const Request& request, Player& player, const Resource& resource,
+static std::uint32_t add(const Request& request, Player& player, const AdminResource& resource,
                          std::int32_t amount) {
   if (amount >= 0) {
     player.gain(resource.balance, static_cast<std::uint32_t>(amount));
@@ -81,7 +81,7 @@ static Record addResource(const Request& request, Player& player) {
   const std::int32_t amount = std::clamp(toInteger(request["amount"]), -most, most);
   const bool all = name == "all";
   std::string result;
-  for (const Resource& resource : resources) {
+  for (const AdminResource& resource : adminResources) {
     if (!all && resource.name != name) continue;
     result += (result.empty() ? "" : ", ") + std::string(resource.name) + ": " +
               std::to_string(add(request, player, resource, amount));
@@ -178,12 +178,12 @@ static Record fillTreasury(const Request& request) {
   return {{"clan", clan->describe(request.game.database, true).dump()}};
 }
 
-static Record fetchDuel(const Request& request) {
+static Record fetchAnyDuel(const Request& request) {
   const auto duel = request.game.database.find(Database::Table::duels, toText(request["uuid"]));
   return duel ? Record{{"duel", duel->dump()}} : Record{{"error", "no such duel"}};
 }
 
-static constexpr OperationRow rows[] = {
+static constexpr OperationRow adminRows[] = {
     {"admin: user_info", onPlayer<showPlayer>},
     {"admin: add_resource", onPlayer<addResource>},
     {"admin: add_card", onPlayer<addCard>},
@@ -194,8 +194,8 @@ static constexpr OperationRow rows[] = {
     {"admin: broadcast_email", forSuperusers<broadcastMail>},
     {"admin: clan_info", forSuperusers<showClan>},
     {"admin: clan_add_funds", forSuperusers<fillTreasury>},
-    {"admin: fetch_duel", forSuperusers<fetchDuel>},
+    {"admin: fetch_duel", forSuperusers<fetchAnyDuel>},
 };
-const std::span<const OperationRow> adminOperations = rows;
+const std::span<const OperationRow> adminOperations = adminRows;
 
 }  // namespace server

@@ -85,7 +85,7 @@ static Record create(const Request& request) {
   return tell(request, clan);
 }
 
-static Record fetch(const Request& request) {
+static Record fetchClan(const Request& request) {
   const Clan* clan = request.game.clan(toText(request["tag"]));
   expect(clan, "no_clan");
   return {{"clan", clan->describe(request.game.database, request["full"] == true).dump()}};
@@ -152,7 +152,7 @@ static bool mayRise(const Clan& clan, const std::string& id, std::uint32_t level
       [&](std::string_view other) { return clan.building(other) && clan.building(other) >= level; });
 }
 
-static Record upgradeBuilding(const Request& request) {
+static Record upgradeClanBuilding(const Request& request) {
   Player& player = request.player();
   const Game& game = request.game;
   Clan& clan = clanLedBy(player);
@@ -223,7 +223,7 @@ static void giveHero(Player& player, const Clan& clan, const std::string& id) {
   player.give(id);
 }
 
-static Record purchase(const Request& request) {
+static Record payWithHonor(const Request& request) {
   Player& player = request.player();
   const Game& game = request.game;
   const lobby::ServerVariables& variables = game.rules.variables;
@@ -276,22 +276,22 @@ static Record sacrifice(const Request& request) {
   return {{"new_level", level + 1}, {"honor", honor}};
 }
 
-static constexpr OperationRow rows[] = {
+static constexpr OperationRow clanRows[] = {
     {"clan: search", search},
     {"clan: join", join},
     {"clan: create", create},
-    {"clan: fetch", fetch},
+    {"clan: fetch", fetchClan},
     {"clan: fetch_log", fetchLog},
     {"clan: leave_clan", leave},
     {"clan: switch_leader", takeLead},
     {"clan: kick_member", kick},
     {"clan: purchase_building", purchaseBuilding},
-    {"clan: upgrade_building", upgradeBuilding},
+    {"clan: upgrade_building", upgradeClanBuilding},
     {"clan: deposit", deposit},
     {"clan: collect_pending_honor", collectHonor},
-    {"clan: shop_purchase", purchase},
+    {"clan: shop_purchase", payWithHonor},
     {"card: sacrifice", sacrifice},
 };
-const std::span<const OperationRow> clanOperations = rows;
+const std::span<const OperationRow> clanOperations = clanRows;
 
 }  // namespace server

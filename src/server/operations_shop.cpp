@@ -162,7 +162,7 @@ static Record crackEgg(const Request& request) {
           {"next_regen_time_ms", next}};
 }
 
-static constexpr OperationRow rows[] = {
+static constexpr OperationRow shopRows[] = {
     {"shop.purchase", purchase},
     {"user.poll_pending_transactions", deliver},
     {"user.fetch_inapp_subscriptions", fetchSubscriptions},
@@ -171,6 +171,6 @@ static constexpr OperationRow rows[] = {
     {"misc: spin_lottery", spin},
     {"misc: rewads_start_playback", watchVideo},
 };
-const std::span<const OperationRow> shopOperations = rows;
+const std::span<const OperationRow> shopOperations = shopRows;
 
 }  // namespace server

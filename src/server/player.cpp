@@ -14,7 +14,6 @@ using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, r
 
 namespace server {
 
-static constexpr double day = 24 * 3600 * 1000;
 static constexpr std::int32_t collected = 2147483647;  // a quest's progress
 static constexpr std::uint32_t topLeague = 4;
 

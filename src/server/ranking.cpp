@@ -18,7 +18,6 @@ namespace server {
 
 static constexpr char seasonsKey[] = "seasons";
 static constexpr std::size_t listed = 100;
-static constexpr double day = 86400e3;
 
 // Months since the year 0
 

@@ -23,7 +23,7 @@ struct Kind {
   Metric::Id collected;
   core::Text text;
 };
-constexpr Kind kinds[] = {
+constexpr Kind mineKinds[] = {
     {BuildingType::GOLDMINE,
      ResourceType::COINS,
      &User::adjustSoftCurrency,
@@ -81,8 +81,8 @@ void Mine::collect(const std::string& type) {
   client_.requests.modalServerRequest(
       "building.mine_collect", {{"building_id", type}}, [this, type](const RecordPtr& answer) {
         if (!answer || !answer->contains("gain")) return;
-        const auto kind = std::ranges::find(kinds, type, &Kind::type);
-        ASSERT(kind != std::end(kinds), type.c_str());
+        const auto kind = std::ranges::find(mineKinds, type, &Kind::type);
+        ASSERT(kind != std::end(mineKinds), type.c_str());
         client_.gui.sounds.Play("income");
         (client_.session->user.*kind->adjust)(toUnsigned(member(*answer, kind->resource)));
         mineOf(type).startRegen(runtime::toNumber(member(*answer, "regen_end_time")));
