@@ -15,7 +15,7 @@ using lobby::ClanBuildingType, runtime::member, runtime::Record, runtime::toNumb
 
 namespace server {
 
-static constexpr std::size_t longestText = 300;  // a name or an address
+static constexpr std::size_t longestField = 300;  // a name or an address
 
 Clan::Clan(const lobby::ServerVariables& variables, Record record)
     : variables_(variables), record_(std::move(record)) {}
@@ -140,7 +140,7 @@ void Clan::pay(std::uint32_t coins) {
 void Clan::count(const char* statistic) { raise(change()["snapshot"]["stats"][statistic], 1); }
 
 void Clan::note(const char* type, const Player& player, double unixTime, const Record& more) {
-  Record entry = {{"qvuid", player.id}, {"dispname", cleaned(player.name(), longestText)}};
+  Record entry = {{"qvuid", player.id}, {"dispname", cleaned(player.name(), longestField)}};
   if (!more.is_null()) entry.update(more);
   note(type, unixTime, entry);
 }
@@ -157,8 +157,8 @@ void Clan::note(const char* type, double unixTime, const Record& more) {
 // What clients get
 
 Looks::Looks(const Record& values)
-    : name(cleaned(toText(values[0]), longestText)),
-      avatar(cleaned(toText(values[1]), longestText)),
+    : name(cleaned(toText(values[0]), longestField)),
+      avatar(cleaned(toText(values[1]), longestField)),
       rank(toUnsigned(values[2])),
       visit(toNumber(values[3]) + toNumber(values[4])) {}
 
