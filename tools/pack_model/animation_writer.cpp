@@ -15,10 +15,6 @@ namespace {
 
 using namespace models;
 
-template <class Number>
-void put(std::string& bytes, Number value) {
-  bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
-}
 void putText(std::string& bytes, const std::string& text) { bytes += static_cast<char>(text.size()) + text; }
 std::string floats(std::initializer_list<double> values) {
   std::string bytes;

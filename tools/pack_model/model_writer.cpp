@@ -111,14 +111,6 @@ constexpr std::pair<const char*, std::uint32_t> propertyCodes[] = {{"DIFFUSE", M
                                                                   {"OPACITY", SAMPLERTYPE_OPACITY},
                                                                   {"REFLECTION", SAMPLERTYPE_REFLECTION}};
 
-template <class Number>
-void put(std::string& bytes, Number value) {
-  bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
-}
-void put(std::string& bytes, Vector3 v) {
-  for (const double value : {v.x, v.y, v.z}) put(bytes, static_cast<float>(value));
-}
-
 std::string textOf(std::span<const double> values) {
   std::ostringstream text;
   text.precision(9);
