@@ -37,7 +37,7 @@ static Record memberOfFile(const Record& file, const std::string& tag, const std
                            double unixTime) {
   const std::string name = id.substr(noLogin.size());
   const Record& of = member(member(member(member(file, "clans"), tag), "members"), name);
-  Record player = modelPlayer(file, "member");
+  Record player = plainModel(file, "member");
   const double age = runtime::toNumber(member(player, "age_days")) * day;
   for (const char* ofLogins : {"age_days", "mail"}) player.erase(ofLogins);
   Record& user = player["user"];

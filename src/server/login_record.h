@@ -15,6 +15,7 @@ runtime::Record loginRecord(const runtime::Record& file, const runtime::Record& 
 
 // One of the file's players. What one that is "like" another doesn't say himself, that other one says.
 runtime::Record modelPlayer(const runtime::Record& file, const std::string& name);
+runtime::Record plainModel(const runtime::Record& file, const std::string& name);  // without his clan
 
 // Dates stand in the file as {"days_ago": 30}, so that they never grow old.
 void setDates(runtime::Record& record, double unixTime);

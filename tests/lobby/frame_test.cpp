@@ -170,8 +170,11 @@ TEST_P(HomeTest, EveryControlAnswers) {
   enter("Android");
   const Frame& frame = client->frame;
   const Screen_Lobby& screen = client->screens.screen_lobby();
-  const auto isAnswered = [&] { return frame.modalDialog() || frame.screen() != &screen; };
+  const auto isAnswered = [&] {
+    return frame.modalDialog() || frame.screen() != &screen || frame.tutorialRuns();
+  };
   const auto goBack = [&] {
+    if (frame.tutorialRuns()) client->tutorial.skip();
     while (gui::Symbol* dialog = frame.modalDialog()) {
       auto* button = dialog->find("btn_close");
       click(button ? *button : dialog->displayObject("btn_take"));
