@@ -181,6 +181,7 @@ TEST_P(HomeTest, EveryControlAnswers) {
       until([&] { return frame.modalDialog() != dialog; });
     }
     while (frame.screen() != &screen) click(frame.screen()->displayObject("btn_back"));
+    pass(1);  // a notice of news may lie over the panel
   };
   pass(0.1);
   goBack();  // from what the day brings
