@@ -3,6 +3,7 @@
 #include <map>
 #include <nlohmann/json.hpp>
 
+#include "core/formats.h"
 #include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
@@ -38,7 +39,7 @@ static Record memberOfFile(const Record& file, const std::string& tag, const std
   const std::string name = id.substr(noLogin.size());
   const Record& of = member(member(member(member(file, "clans"), tag), "members"), name);
   Record player = plainModel(file, "member");
-  const double age = runtime::toNumber(member(player, "age_days")) * day;
+  const double age = runtime::toNumber(member(player, "age_days")) * core::MS_IN_DAY;
   for (const char* ofLogins : {"age_days", "mail"}) player.erase(ofLogins);
   Record& user = player["user"];
   user["reg_date"] = unixTime - age;

@@ -4,6 +4,7 @@
 #include <array>
 #include <nlohmann/json.hpp>
 
+#include "core/formats.h"
 #include "runtime/bytes.h"
 #include "runtime/text.h"
 #include "server/first_clans.h"
@@ -119,9 +120,8 @@ static bool isOlder(const std::string& version, const std::string& other) {
 }
 
 static Record newPlayer(const Record& model, double unixTime) {
-  static constexpr double day = 24 * 3600 * 1000;
   Record player = model;
-  player["user"]["reg_date"] = unixTime - runtime::toNumber(member(model, "age_days")) * day;
+  player["user"]["reg_date"] = unixTime - runtime::toNumber(member(model, "age_days")) * core::MS_IN_DAY;
   player.erase("age_days");
   player["registered"] = unixTime;
   player["session"].erase("clan");  // it has a record of its own

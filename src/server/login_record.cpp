@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
+#include "core/formats.h"
 #include "runtime/bytes.h"
 #include "runtime/text.h"
 #include "server/first_clans.h"
@@ -12,12 +13,10 @@ namespace server {
 using runtime::member;
 using runtime::Record;
 
-static constexpr double msInDay = 86400000;
-
 void setDates(Record& record, double unixTime) {
   if (!record.is_structured()) return;
   if (record.is_object() && record.size() == 1 && record.contains("days_ago")) {
-    record = unixTime - runtime::toNumber(record["days_ago"]) * msInDay;
+    record = unixTime - runtime::toNumber(record["days_ago"]) * core::MS_IN_DAY;
     return;
   }
   for (Record& value : record) setDates(value, unixTime);
@@ -39,7 +38,7 @@ Record loginRecord(const Record& file, const Record& player, const std::string& 
   Record user = member(player, "user"), session = member(file, "session");
   session.update(member(player, "session"));
   if (!user.contains("reg_date")) {
-    user["reg_date"] = unixTime - runtime::toNumber(member(player, "age_days")) * msInDay;
+    user["reg_date"] = unixTime - runtime::toNumber(member(player, "age_days")) * core::MS_IN_DAY;
   }
   // The game clock counts from the registration.
   const double gameTime = unixTime - runtime::toNumber(user["reg_date"]);

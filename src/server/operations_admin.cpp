@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
+#include "core/formats.h"
 #include "lobby/data/enums.h"
 #include "runtime/lists.h"
 #include "server/mail.h"
@@ -148,7 +149,6 @@ static Record restrictUser(const Request& request, Player& player) {
 // Everybody
 
 static Record broadcastMail(const Request& request) {
-  static constexpr double day = 86400e3;
   const std::string language = toText(request["locale"]), type = toText(request["reward_type"]),
                     pincode = toText(request["pincode"]);
   const std::uint32_t amount = toUnsigned(request["reward_amount"]);
@@ -160,7 +160,7 @@ static Record broadcastMail(const Request& request) {
   if (!pincode.empty()) mail.attachment["pincode"] = pincode;
   if (amount > 0) mail.resource = {{"type", type}, {"amount", amount}};
   broadcast(request.game, language, mail,
-            request.game.clock.unixTime() + toUnsigned(request["expiration_days"]) * day);
+            request.game.clock.unixTime() + toUnsigned(request["expiration_days"]) * core::MS_IN_DAY);
   return Record::object();
 }
 

@@ -1,13 +1,15 @@
 // What players do in their clan. Most refusals are answers that clients tell in their own words.
+#include "server/operations.h"
+
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
+#include "core/formats.h"
 #include "lobby/data/clan.h"
 #include "lobby/data/enums.h"
 #include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
-#include "server/operations.h"
 
 using lobby::CardElementType, lobby::ClanBuildingType, runtime::member, runtime::Record, runtime::toText,
     runtime::toUnsigned;
@@ -105,7 +107,6 @@ static Record leave(const Request& request) {
 }
 
 static Record takeLead(const Request& request) {
-  static constexpr double day = 24 * 3600 * 1000;
   Player& player = request.player();
   Game& game = request.game;
   Clan& clan = clanOf(player);
@@ -113,7 +114,7 @@ static Record takeLead(const Request& request) {
   const double absent = game.clock.unixTime() - leader.visit;
   expect(player.vip(), "no_vip");
   expect(clan.leader() != player.id, "leader");
-  expect(absent >= game.rules.variables.CLAN_LEADER_MAX_ABSENSE_DAYS * day, "leader_present");
+  expect(absent >= game.rules.variables.CLAN_LEADER_MAX_ABSENSE_DAYS * core::MS_IN_DAY, "leader_present");
   clan.change()["snapshot"]["leader_qvuid"] = player.id;
   return tell(request, clan);
 }
@@ -212,9 +213,7 @@ static void giveShard(Game& game, Player& player, const Clan& clan, const std::s
   const auto* card = player.rules.items.find<lobby::InventoryFactionCardShardSKU>(id)->unit_sku;
   expect(card->element_type != CardElementType::CounterElement(clan.faction()), "excluded");
   expect(!player.ownsCard(card->id), "owned_already");
-  if (player.giveShards(card->id, 1)) {
-    game.chat.tell(player, lobby::ChatMessage::TYPE_SHARDCARD, {card->id});
-  }
+  giveShards(game, player, card->id, 1);
 }
 
 static void giveHero(Player& player, const Clan& clan, const std::string& id) {

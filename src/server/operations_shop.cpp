@@ -132,7 +132,7 @@ static Record purchase(const Request& request) {
 
 static Record deliver(const Request& request) {
   Player& player = request.player();
-  endTransaction(player, toText(request["received"]));
+  endTransaction(request.game, player, toText(request["received"]));
   Record next = nextTransaction(request.game, player);
   return next.is_null() ? Record::object() : Record{{"inapp_txn", std::move(next)}};
 }

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <nlohmann/json.hpp>
 
+#include "core/formats.h"
 #include "lobby/data/achievements_set.h"
 #include "runtime/lists.h"
 #include "server/clan.h"
@@ -188,7 +189,7 @@ void Player::setDeck(const lobby::DeckPreset& deck) { user()[currentDeckOf(user(
 // Standing
 
 bool Player::vip() const {
-  const double bonus = toNumber(member(user(), "vip_bonus_days")) * day;
+  const double bonus = toNumber(member(user(), "vip_bonus_days")) * core::MS_IN_DAY;
   return toNumber(member(session(), "vip_ends_ms")) + bonus > now;
 }
 
@@ -196,7 +197,7 @@ void Player::renewSubscription() {
   if (!member(record, "subscription").is_object()) return;
   Record& subscription = record["subscription"];
   double ends = toNumber(subscription["ends_ms"]);
-  const double period = std::max(1.0, toNumber(subscription["period_days"])) * day;
+  const double period = std::max(1.0, toNumber(subscription["period_days"])) * core::MS_IN_DAY;
   if (ends <= now && subscription["pending_cancel"] == true) {
     record.erase("subscription");
     return;
@@ -209,10 +210,10 @@ void Player::renewSubscription() {
 double Player::prolongVip(std::uint32_t days) {
   double ends = toNumber(member(session(), "vip_ends_ms"));
   if (ends < now) {  // bonus days follow it once
-    ends = std::max(now, ends + toNumber(member(user(), "vip_bonus_days")) * day);
+    ends = std::max(now, ends + toNumber(member(user(), "vip_bonus_days")) * core::MS_IN_DAY);
     user()["vip_bonus_days"] = 0;
   }
-  ends += days * day;
+  ends += days * core::MS_IN_DAY;
   session()["vip_ends_ms"] = ends;
   return ends;
 }
@@ -290,7 +291,7 @@ void Player::spend(const std::string& name, std::uint32_t amount, lobby::Regener
 void Player::beginDay() {
   Record& next = session()["next_day_time_ms"];
   if (now < toNumber(next)) return;
-  next = toNumber(next) + day * (std::floor((now - toNumber(next)) / day) + 1);
+  next = toNumber(next) + core::MS_IN_DAY * (std::floor((now - toNumber(next)) / core::MS_IN_DAY) + 1);
   for (auto& [name, quest] : session()["daily_quests"].items()) quest[0] = 0;
   // The bonuses follow each other, however many days he stays away.
   if (member(record, "logins") > 0) {

@@ -6,6 +6,7 @@
 #include <limits>
 #include <nlohmann/json.hpp>
 
+#include "core/formats.h"
 #include "lobby/data/enums.h"
 #include "runtime/bytes.h"
 #include "server/clean_text.h"
@@ -23,13 +24,13 @@ static constexpr std::size_t listed = 100;
 
 static int monthOf(double unixTime) {
   const std::chrono::year_month_day date =
-      std::chrono::sys_days(std::chrono::days(static_cast<int>(std::floor(unixTime / day))));
+      std::chrono::sys_days(std::chrono::days(static_cast<int>(std::floor(unixTime / core::MS_IN_DAY))));
   return static_cast<int>(date.year()) * 12 + static_cast<int>(static_cast<unsigned>(date.month())) - 1;
 }
 
 static double startOf(int month) {
   const std::chrono::sys_days first = std::chrono::year(month / 12) / (month % 12 + 1) / 1;
-  return static_cast<double>(first.time_since_epoch().count()) * day;
+  return static_cast<double>(first.time_since_epoch().count()) * core::MS_IN_DAY;
 }
 
 // Seasons. The rules tell how many months they last, and the number of the first.

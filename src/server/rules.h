@@ -11,8 +11,6 @@
 
 namespace server {
 
-inline constexpr double day = 24 * 3600e3;  // in milliseconds
-
 class Rules {
   const core::Language language_{
       core::Language::english};  // the catalogue wants one, the server reads no texts

@@ -218,7 +218,7 @@ Record nextTransaction(Game& game, Player& player) {
   return payment["goods"];
 }
 
-void endTransaction(Player& player, const std::string& id) {
+void endTransaction(Game& game, Player& player, const std::string& id) {
   if (member(player.record, "payments").empty()) return;
   Record& payments = player.record["payments"];
   const auto payment = std::ranges::find_if(payments, [&](const Record& payment) {
@@ -253,7 +253,7 @@ void endTransaction(Player& player, const std::string& id) {
     if (!card.empty()) player.give(card);
   }
   if (const std::string card = toText(amount("lootbox_card_id")); !card.empty() && !player.ownsCard(card)) {
-    player.giveShards(card, toUnsigned(amount("lootbox_card_shards")));
+    giveShards(game, player, card, toUnsigned(amount("lootbox_card_shards")));
   }
   payments.erase(payment);
 }

@@ -21,7 +21,8 @@ void startVideo(Player& player, const std::string& type);
 // player; told again, it changes nothing. Refuses what isn't for sale or for nobody.
 void bookPayment(Game& game, const runtime::Record& payment);
 runtime::Record nextTransaction(Game& game, Player& player);  // what a client applies, or null
-void endTransaction(Player& player, const std::string& id);   // he has it; nothing for an unknown one
+void endTransaction(Game& game, Player& player,
+                    const std::string& id);  // he has it; nothing for an unknown one
 
 // What a booster holds this time
 std::vector<std::string> drawBooster(Game& game, const std::string& booster);
