@@ -66,6 +66,7 @@ static const Record& snapshotOf(const Record& clan) { return member(clan, "snaps
 std::string Clan::tag() const { return toText(member(record_, "tag")); }
 std::string Clan::leader() const { return toText(member(snapshotOf(record_), "leader_qvuid")); }
 std::uint32_t Clan::faction() const { return toUnsigned(member(snapshotOf(record_), "faction")); }
+std::uint32_t Clan::insignia() const { return toUnsigned(member(snapshotOf(record_), "insignia")); }
 bool Clan::inviteOnly() const {
   return toUnsigned(member(snapshotOf(record_), "flags")) & lobby::ClanRecord::FLAG_INVITEONLY;
 }
@@ -136,6 +137,26 @@ void Clan::pay(std::uint32_t coins) {
   change()["realtime"]["softcurrency"] = treasury() - coins;
   raise(record_["snapshot"]["stats"]["treasury_expenses"], coins);
 }
+
+// Wars
+
+static constexpr char activeWars[] = "active_wars";  // the newest first
+
+void Clan::beginWar(const std::string& id) {
+  Record& wars = change()["realtime"][activeWars];
+  wars = wars.is_null() ? id : id + ";" + toText(wars);
+}
+
+void Clan::endWar(const std::string& id) {
+  Record& wars = change()["realtime"][activeWars];
+  std::vector<std::string> left = runtime::split(toText(wars), ";");
+  std::erase(left, id);
+  wars = left.empty() ? Record() : Record(runtime::join(left, ";"));
+}
+
+void Clan::gainPoints(std::uint32_t points) { raise(change()["snapshot"]["points"], points); }
+
+// What happens
 
 void Clan::count(const char* statistic) { raise(change()["snapshot"]["stats"][statistic], 1); }
 
@@ -232,6 +253,7 @@ void joinClan(Game& game, Player& player, Clan& clan) {
 
 void leaveClan(Game& game, Player& player, const char* how) {
   Clan& clan = *player.clan();
+  game.wars.dismiss(player, clan);
   clan.remove(player.id);
   clan.note(how, player, game.clock.unixTime());
   player.user().erase("clan_tag");

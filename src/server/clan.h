@@ -41,6 +41,7 @@ class Clan {
   std::string tag() const;
   std::string leader() const;  // his id
   std::uint32_t faction() const;
+  std::uint32_t insignia() const;
   bool inviteOnly() const;
 
   // Members
@@ -61,6 +62,11 @@ class Clan {
   std::uint32_t treasury() const;
   void gain(std::uint32_t coins);
   void pay(std::uint32_t coins);  // or refuses
+
+  // Wars that last, by their ids, and what the ranking counts
+  void beginWar(const std::string& id);
+  void endWar(const std::string& id);
+  void gainPoints(std::uint32_t points);
 
   void count(const char* statistic);  // one more
   // Into the log: what happened, to whom, and what else its kind tells

@@ -10,7 +10,7 @@ namespace server {
 
 static const char* nameOf(Database::Table table) {
   static constexpr const char* names[] = {"players", "duels", "payments", "mailboxes",
-                                          "chats",   "state", "clans"};
+                                          "chats",   "state", "clans",    "wars"};
   return names[static_cast<int>(table)];
 }
 
@@ -59,10 +59,13 @@ Database::Database(const std::string& file) : file_(file) {
   }
   run("PRAGMA journal_mode = WAL");
   run("PRAGMA synchronous = NORMAL");
-  for (const Table table :
-       {Table::players, Table::duels, Table::payments, Table::mailboxes, Table::chats, Table::state}) {
+  for (const Table table : {Table::players, Table::duels, Table::payments, Table::mailboxes, Table::chats,
+                            Table::state, Table::wars}) {
     run(std::string("CREATE TABLE IF NOT EXISTS ") + nameOf(table) + " (id TEXT PRIMARY KEY, record TEXT)");
   }
+  // Most wars are over.
+  run("CREATE INDEX IF NOT EXISTS lasting_wars ON wars (json_extract(record, '$.lasts')) "
+      "WHERE json_extract(record, '$.lasts') IS NOT NULL");
   // Thousands of clans are searched in no time.
   run("CREATE TABLE IF NOT EXISTS clans (id TEXT PRIMARY KEY, record TEXT, "
       "room INTEGER AS (json_extract(record, '$.room')))");

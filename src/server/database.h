@@ -1,4 +1,5 @@
-// What the server remembers: players, clans, mail, duels, payments, the chat; each a record by its id.
+// What the server remembers: players, clans and their wars, mail, duels, payments, the chat; each a record by
+// its id.
 #pragma once
 
 #include <cstdint>
@@ -20,7 +21,7 @@ class Database {
   // ":memory:" lasts as long as this object. A damaged file throws std::runtime_error with its name.
   explicit Database(const std::string& file);
 
-  enum class Table { players, duels, payments, mailboxes, chats, state, clans };
+  enum class Table { players, duels, payments, mailboxes, chats, state, clans, wars };
   std::optional<runtime::Record> find(Table table, const std::string& id);
   // Only these of its values, by names joined with points; null is what it doesn't have. Much quicker than
   // all

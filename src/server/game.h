@@ -14,6 +14,7 @@
 #include "server/calendar.h"
 #include "server/chat.h"
 #include "server/clan.h"
+#include "server/clan_wars.h"
 #include "server/database.h"
 #include "server/duels.h"
 #include "server/player.h"
@@ -55,6 +56,7 @@ class Game {
   const Calendar calendar{rules};
   Chat chat{*this};
   Ranking ranking{*this};
+  ClanWars wars{*this};
 
  private:
   runtime::Timers& timers_;

@@ -45,6 +45,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
   };
   beginClans(rules, database, clock.unixTime());
   game_.online = [this](const std::string& player) { return sessions.online(player); };
+  game_.wars.resume();
 }
 
 std::string GameServer::address() const {

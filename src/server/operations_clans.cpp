@@ -275,6 +275,52 @@ static Record sacrifice(const Request& request) {
   return {{"new_level", level + 1}, {"honor", honor}};
 }
 
+// Wars
+
+static Record enlist(const Request& request) {
+  Player& player = request.player();
+  ClanWars& wars = request.game.wars;
+  Clan& clan = clanOf(player);
+  wars.enlist(player, clan,
+              {toUnsigned(request["army"]), toUnsigned(request["spells"]), toUnsigned(request["weapons"])});
+  return {{"regqueue_size", wars.volunteers(clan)},
+          {"reg", toText(member(player.user(), "clanwar_reg"))},
+          {"started_war_id", toText(member(player.user(), "clanwar_id"))}};
+}
+
+static Record countVolunteers(const Request& request) {
+  return {{"queue_size", request.game.wars.volunteers(clanOf(request.player()))}};
+}
+
+// Anybody may watch.
+static Record fetchWar(const Request& request) {
+  const ClanWar war = request.game.wars.find(toText(request["id"]));
+  const std::optional<std::size_t> who = war.find(request.sender);
+  const auto team = who ? std::optional(war.fighters()[*who].team) : std::nullopt;
+  return {{"clanwar", war.describe(team).dump()}};
+}
+
+static Record actInWar(const Request& request) {
+  Player& player = request.player();
+  ClanWar war = request.game.wars.find(toText(request["war_id"]));
+  const std::optional<std::size_t> who = war.find(player.id);
+  const std::string action = toText(request["action"]);
+  expect(who.has_value(), "no_fighter");
+  expect(!war.over(), "war_is_over");
+  expect(request["turn"] == war.turn(), "invalid_turn");
+  if (action == "move") {
+    war.move(*who, {runtime::toInteger(request["x"]), runtime::toInteger(request["y"])});
+  } else if (action == "debuff") {
+    war.weaken(*who, toUnsigned(request["target"]));
+  } else {
+    expect(action == "buff", "no_action");
+    war.strengthen(*who, toUnsigned(request["target"]));
+  }
+  request.game.wars.save(war);
+  const auto honor = static_cast<std::uint32_t>(request.game.rules.variables.CLANWAR_ACTION_REWARD);
+  return {{"honor_reward", honor}, {"honor", player.gain("honor", honor)}};
+}
+
 static constexpr OperationRow clanRows[] = {
     {"clan: search", search},
     {"clan: join", join},
@@ -290,6 +336,10 @@ static constexpr OperationRow clanRows[] = {
     {"clan: collect_pending_honor", collectHonor},
     {"clan: shop_purchase", payWithHonor},
     {"card: sacrifice", sacrifice},
+    {"clanwar: register", enlist},
+    {"clanwar: query_queue_size", countVolunteers},
+    {"clanwar: fetch", fetchWar},
+    {"clanwar: player_action", actInWar},
 };
 const std::span<const OperationRow> clanOperations = clanRows;
 

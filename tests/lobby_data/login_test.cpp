@@ -33,7 +33,7 @@ TEST(RichPlayer, hasOneOfEverythingThatAViewCanShow) {
   for (const char* detail :
        {"Marta, se@rich", "Diamond league", "VIP for 12d.", "Arsenal 4, the next level in 1min.",
         "miners, ready in", "miners, ready\n", "opens in", "clone (black)",
-        "WOLVES of Marta, 4 members of 20", "(collected)", "unread"}) {
+        "WOLVES of Marta, 5 members of 20", "(collected)", "unread"}) {
     EXPECT_THAT(text, HasSubstr(detail));
   }
   EXPECT_TRUE(session.user.currentDeck().complete());

@@ -125,7 +125,7 @@ TEST(Clan, isRenewedInPlaceOrNotAtAll) {
   EXPECT_EQ(session.user_clan(), clan);
   EXPECT_EQ(clan->points, 7u);
   EXPECT_EQ(clan->softcurrency, 2u);
-  EXPECT_EQ(clan->members->size(), 4u) << "the search told nothing about them";
+  EXPECT_EQ(clan->members->size(), 5u) << "the search told nothing about them";
   EXPECT_EQ(shop->level(), 0u);
 
   const Record broken[] = {

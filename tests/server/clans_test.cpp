@@ -264,7 +264,7 @@ TEST_F(ClansTest, WaitForWhoeverIsMadeAsTheirMember) {
   Client& rolf = logIn("rolf");
   const Record wolves = fetched(rolf, "WOLVES")["snapshot"];
   EXPECT_EQ(wolves["leader_qvuid"], "se@ruth");
-  EXPECT_EQ(wolves["members_count"], 5);
+  EXPECT_EQ(wolves["members_count"], 6);
   EXPECT_FALSE(ask(rolf, "users.fetch", {{"qvuid", "se@~Vera"}, {"fetch_clan", true}})["clan"].is_null());
 }
 

@@ -62,6 +62,21 @@ std::uint32_t fusingPrice(const ServerVariables& variables, const InventoryCardS
   return static_cast<std::uint32_t>(price) * (kind.subtier > 1 ? variables.FUSE2_RESOURCES_MOD : 1);
 }
 
+std::array<std::uint32_t, 3> clanWarPowers(const InventoryCardSKU& kind, std::uint32_t level,
+                                           std::uint32_t limit_bonus, std::uint32_t league) {
+  if (kind.tier > league + 1) return {};
+  if (const InventoryUnitCardSKU* sku = unit(kind)) {
+    InventoryUnitCard card(*sku);
+    card.setLevel(level);
+    return {card.cornersPower() * (sku->limit + limit_bonus), 0, 0};
+  }
+  if (const auto* spell = dynamic_cast<const InventorySpellCardSKU*>(&kind)) {
+    return {0, spell->spell_power + level, 0};
+  }
+  const auto* weapon = dynamic_cast<const InventoryWeaponCardSKU*>(&kind);
+  return {0, 0, weapon ? weapon->power + level : 0};
+}
+
 bool upgradeAvailable(const GameSession& session, const InventoryCard& card) {
   return upgradeAvailable(session.server_vars, card.sku(), card.level, workshopLevel(session, card.sku()));
 }

@@ -1,6 +1,8 @@
-// What it takes to make a card stronger. The lobby shows these figures, the game server insists on them.
+// What it takes to make a card stronger, and what that is good for. The lobby shows these figures, the game
+// server insists on them.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <optional>
 
@@ -34,6 +36,10 @@ std::uint32_t catalysedChance(const ServerVariables& variables, std::uint32_t ch
 
 std::uint32_t raiseLimitPrice(const InventoryCardSKU& kind);                                // runes
 std::uint32_t fusingPrice(const ServerVariables& variables, const InventoryCardSKU& kind);  // coins
+
+// What a card adds to its owner's powers in clan wars, if his league admits its tier: units, spells, weapons
+std::array<std::uint32_t, 3> clanWarPowers(const InventoryCardSKU& kind, std::uint32_t level,
+                                           std::uint32_t limit_bonus, std::uint32_t league);
 
 // The same for the player who is logged in
 bool upgradeAvailable(const GameSession& session, const InventoryCard& card);

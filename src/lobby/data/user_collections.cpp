@@ -5,6 +5,7 @@
 #include "core/game_clock.h"
 #include "lobby/data/achievements_set.h"
 #include "lobby/data/all_items_database.h"
+#include "lobby/data/card_rules.h"
 #include "lobby/data/enums.h"
 #include "lobby/data/game_session.h"
 #include "lobby/data/server_variables.h"
@@ -87,14 +88,8 @@ bool User::hasAnyFusedUnits() const {
 std::array<std::uint32_t, 3> User::evalClanWarPowers() const {
   std::array<std::uint32_t, 3> powers{};
   for (const auto& [id, card] : cards_) {
-    if (card->sku().tier > league_ + 1) continue;
-    if (const auto* unit = dynamic_cast<const InventoryUnitCard*>(card.get())) {
-      powers[0] += unit->cornersPower() * (unit->sku().limit + unit->limit_bonus);
-    } else if (const auto* spell = dynamic_cast<const InventorySpellCard*>(card.get())) {
-      powers[1] += spell->power();
-    } else if (const auto* weapon = dynamic_cast<const InventoryWeaponCard*>(card.get())) {
-      powers[2] += weapon->power();
-    }
+    const auto added = clanWarPowers(card->sku(), card->level, card->limit_bonus, league_);
+    for (std::size_t i = 0; i < powers.size(); ++i) powers[i] += added[i];
   }
   return powers;
 }

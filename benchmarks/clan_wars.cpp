@@ -1,0 +1,97 @@
+// A war of five against five: the end of a turn may take 1 ms, and fetching a whole war 5 ms and 20 KB. A
+// thousand wars cost nothing between their turns.
+#include <benchmark/benchmark.h>
+
+#include <nlohmann/json.hpp>
+
+#include "runtime/clock.h"
+#include "server/first_clans.h"
+#include "server/game.h"
+#include "server/login_record.h"
+#include "tests/folders.h"
+
+using runtime::Record;
+using server::Database;
+
+namespace {
+
+const server::Rules& rules() {
+  static const server::Rules rules(applicationFolder() / "assets");
+  return rules;
+}
+
+// A player of WOLVES, four others of the server's own players, and five who stand in as the enemy
+struct War {
+  runtime::ManualClock clock;
+  runtime::Log log;
+  runtime::Errors errors{log};
+  runtime::Timers timers{clock, errors};
+  Database database{":memory:"};
+  server::Game game{rules(),
+                    database,
+                    clock,
+                    timers,
+                    log,
+                    [](const auto&, const auto&) {},
+                    [](const auto&, const auto&) {}};
+  std::string id;
+
+  War() {
+    clock.startedAt = 1.7e12;
+    server::beginClans(rules(), database, clock.unixTime());
+    Record player = server::modelPlayer(*rules().file, "rich");
+    player["user"]["reg_date"] = clock.unixTime();
+    database.save(Database::Table::players, "se@anna", player);
+    game.change([&] {
+      server::Player& anna = game.player("se@anna");
+      enrol(game, anna);
+      game.wars.enlist(anna, *anna.clan(), {2000, 50, 50});
+    });
+    pass(rules().number("rules.clanwar.enemy_after"));
+    id = database.find(Database::Table::players, "se@anna").value()["user"]["clanwar_id"];
+  }
+  void pass(double seconds) {
+    for (; seconds > 0; seconds -= 0.25) {
+      clock.advance(250);
+      timers.turn();
+    }
+  }
+  Record record() { return database.find(Database::Table::wars, id).value(); }
+};
+
+void endOfTurn(benchmark::State& state) {
+  const Record record = War().record();
+  for (auto _ : state) {
+    server::ClanWar war(rules(), record);
+    war.endTurn();
+    for (std::size_t i = 0; i < war.fighters().size(); ++i) war.playFor(i);
+    benchmark::DoNotOptimize(war.record().dump());
+  }
+}
+BENCHMARK(endOfTurn)->Unit(benchmark::kMillisecond);
+
+void fetchWholeWar(benchmark::State& state) {
+  War war;
+  war.pass(rules().number("rules.clanwar.turns") * rules().number("rules.clanwar.turn_seconds"));
+  std::string answer;
+  for (auto _ : state) {
+    war.game.change([&] { answer = war.game.wars.find(war.id).describe(0).dump(); });
+  }
+  state.counters["bytes"] = static_cast<double>(answer.size());
+  state.counters["turns"] = war.record()["snapshot"]["turn"].get<double>();
+}
+BENCHMARK(fetchWholeWar)->Unit(benchmark::kMillisecond);
+
+void thousandWarsBetweenTurns(benchmark::State& state) {
+  War war;
+  Record record = war.record();
+  for (int i = 0; i < 1000; ++i) {
+    record["id"] = "war " + std::to_string(i);
+    war.database.save(Database::Table::wars, record["id"], record);
+  }
+  war.game.wars.resume();
+  for (auto _ : state) war.timers.turn();
+}
+BENCHMARK(thousandWarsBetweenTurns)->Unit(benchmark::kMicrosecond);
+
+}  // namespace

@@ -1,0 +1,357 @@
+#include "server/clan_wars.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "lobby/data/card_rules.h"
+#include "lobby/data/clan.h"
+#include "runtime/text.h"
+#include "server/first_clans.h"
+#include "server/game.h"
+#include "server/mail.h"
+
+using lobby::ClanBuildingType, runtime::member, runtime::Record, runtime::toNumber, runtime::toText,
+    runtime::toUnsigned;
+using Table = server::Database::Table;
+
+namespace server {
+
+// Registrations lie in the clan's record, in the order in which they came.
+
+static const Record& registrationsOf(const Clan& clan) { return member(clan.record(), "registrations"); }
+
+static void removeRegistration(Clan& clan, const std::string& player) {
+  std::erase_if(clan.change()["registrations"].get_ref<Record::array_t&>(),
+                [&](const Record& entry) { return entry["qvuid"] == player; });
+}
+
+static ClanWars::Powers powersOf(const Player& player) {
+  const lobby::AllItemsDatabase& items = player.rules.items;
+  ClanWars::Powers powers{};
+  for (const lobby::ItemIds* cards : {&items.unit_cards, &items.spell_cards, &items.weapon_cards}) {
+    for (const std::string& card : *cards) {
+      if (!player.ownsCard(card)) continue;
+      const auto added =
+          lobby::clanWarPowers(*items.find<lobby::InventoryCardSKU>(card), player.itemNumber(card, "L"),
+                               player.itemNumber(card, "M"), player.league());
+      for (std::size_t i = 0; i < powers.size(); ++i) powers[i] += added[i];
+    }
+  }
+  return powers;
+}
+
+void ClanWars::enlist(Player& player, Clan& clan, const Powers& wanted) {
+  expect(clan.building(ClanBuildingType::GATES).has_value(), "no_gates");
+  expect(member(player.user(), "clanwar_id").is_null(), "in_war");
+  expect(member(player.user(), "clanwar_reg").is_null(), "registered_already");
+  Powers powers = powersOf(player);
+  for (std::size_t i = 0; i < powers.size(); ++i) powers[i] = std::min(powers[i], wanted[i]);
+  expect(powers[0] > 0, "no_army");
+  clan.change()["registrations"].push_back({{"qvuid", player.id}, {"powers", powers}});
+  player.user()["clanwar_reg"] = clan.tag();
+  seekEnemy(clan);
+}
+
+void ClanWars::dismiss(Player& player, Clan& clan) {
+  expect(member(player.user(), "clanwar_id").is_null(), "in_war");
+  if (member(player.user(), "clanwar_reg").is_null()) return;
+  player.user().erase("clanwar_reg");
+  removeRegistration(clan, player.id);
+}
+
+std::uint32_t ClanWars::volunteers(const Clan& clan) const {
+  return static_cast<std::uint32_t>(std::max(teamOf(clan).size(), registrationsOf(clan).size()));
+}
+
+// Who registered first comes first. The server's own players take the places that are left.
+std::vector<ClanWars::Recruit> ClanWars::teamOf(const Clan& clan) const {
+  const std::size_t size = game_.rules.variables.CLANWAR_TEAM_SIZE;
+  std::vector<Recruit> team;
+  for (const Record& entry : registrationsOf(clan)) {
+    if (team.size() < size) team.push_back({toText(entry["qvuid"]), entry["powers"].get<Powers>()});
+  }
+  for (const auto& [id, entry] : clan.members().items()) {
+    if (team.size() < size && playsByHimself(id)) team.push_back({id, {}});
+  }
+  return team;
+}
+
+// Enemies. At most one clan with a full team waits: the next one fights it.
+
+static constexpr char waitingClan[] = "clanwar_waiting";
+
+bool ClanWars::isReady(const Clan& clan) const {
+  return !registrationsOf(clan).empty() && teamOf(clan).size() == game_.rules.variables.CLANWAR_TEAM_SIZE;
+}
+
+void ClanWars::seekEnemy(Clan& clan) {
+  if (!isReady(clan)) return;
+  const Record waiting = game_.database.find(Table::state, waitingClan).value_or(nullptr);
+  Clan* enemy = game_.clan(toText(member(waiting, "tag")));
+  if (enemy == &clan) return;
+  if (enemy && isReady(*enemy)) {
+    game_.database.save(Table::state, waitingClan, nullptr);
+    begin(*enemy, clan);
+    seekEnemy(*enemy);  // some may be left
+    seekEnemy(clan);
+    return;
+  }
+  game_.database.save(Table::state, waitingClan, {{"tag", clan.tag()}, {"since", game_.clock.unixTime()}});
+  awaitEnemy();
+}
+
+void ClanWars::awaitEnemy() {
+  const Record waiting = game_.database.find(Table::state, waitingClan).value_or(nullptr);
+  if (waiting.is_null()) return;
+  const double until = toNumber(waiting["since"]) + game_.rules.number("rules.clanwar.enemy_after") * 1000.;
+  patience_ = game_.after(std::max(until - game_.clock.unixTime(), 0.), [this] { findStandIns(); });
+}
+
+// Nobody has come: a clan of the server's own players does.
+void ClanWars::findStandIns() {
+  const Record waiting = game_.database.find(Table::state, waitingClan).value_or(nullptr);
+  game_.database.save(Table::state, waitingClan, nullptr);
+  Clan* clan = game_.clan(toText(member(waiting, "tag")));
+  if (!clan || !isReady(*clan)) return;
+  std::vector<Clan*> enemies;
+  for (const auto& [tag, given] : game_.rules.of("clans").items()) {
+    Clan* enemy = game_.clan(tag);
+    if (enemy && enemy != clan && enemy->building(ClanBuildingType::GATES) &&
+        teamOf(*enemy).size() == teamOf(*clan).size()) {
+      enemies.push_back(enemy);
+    }
+  }
+  if (!enemies.empty()) begin(*clan, *enemies[game_.pick(enemies.size())]);
+  seekEnemy(*clan);
+}
+
+// They are a match for the players whom they meet.
+void ClanWars::armStandIns(std::array<Side, 2>& sides) {
+  Powers total{};
+  std::uint32_t players = 0;
+  for (const Side& side : sides) {
+    for (const Recruit& recruit : side.team) {
+      if (playsByHimself(recruit.id)) continue;
+      ++players;
+      for (std::size_t i = 0; i < total.size(); ++i) total[i] += recruit.powers[i];
+    }
+  }
+  const Record& percent = game_.rules.of("rules.clanwar.stand_ins");
+  const std::uint32_t least = toUnsigned(percent[0]), most = toUnsigned(percent[1]);
+  for (Side& side : sides) {
+    for (Recruit& recruit : side.team) {
+      if (!playsByHimself(recruit.id)) continue;
+      const std::uint32_t strength = least + game_.pick(most - least + 1);
+      for (std::size_t i = 0; i < total.size(); ++i) {
+        recruit.powers[i] = std::max(total[i] * strength / (100 * players), 1u);
+      }
+    }
+  }
+}
+
+// A war
+
+static void playStandIns(ClanWar& war) {
+  for (std::size_t i = 0; i < war.fighters().size(); ++i) {
+    if (playsByHimself(war.fighters()[i].id)) war.playFor(i);
+  }
+}
+
+static Mail::Sender senderOf(const Clan& clan) { return {"", clan.tag(), std::to_string(clan.insignia())}; }
+
+ClanWar ClanWars::draw(const std::array<Side, 2>& sides) {
+  const Rules& rules = game_.rules;
+  const DrawnField field(sides[0].team.size(), [this](std::size_t choices) { return game_.pick(choices); });
+  const double now = game_.clock.unixTime();
+  Record snapshot = {{"team_size", sides[0].team.size()},
+                     {"reg_date", now},
+                     {"turn", 1},
+                     {"total_turns", rules.number("rules.clanwar.turns")},
+                     {"turn_duration_ms", rules.number("rules.clanwar.turn_seconds") * 1000},
+                     {"setting", field.land},
+                     {"map_file", field.packed}};
+  std::string id;
+  for (std::size_t team = 0; team < sides.size(); ++team) {
+    const Clan& clan = sides[team].clan;
+    const std::string name = "clan" + std::to_string(team + 1);
+    snapshot[name + "_tag"] = clan.tag();
+    snapshot[name + "_insignia"] = clan.insignia();
+    snapshot[name + "_score"] = toUnsigned(member(member(clan.record(), "snapshot"), "score"));
+    std::uint32_t power = 0;
+    for (const auto& [player, powers] : sides[team].team) {
+      const Looks looks(game_.database.values(Table::players, player, Looks::paths));
+      const auto [x, y] = field.starts[snapshot["players_info"].size()];
+      snapshot["players_info"].push_back({{"team", team},
+                                          {"qvuid", player},
+                                          {"name", looks.name},
+                                          {"avatar", looks.avatar},
+                                          {"army", powers[0]},
+                                          {"spells", powers[1]},
+                                          {"weapons", powers[2]}});
+      snapshot["players_state"].push_back({{"hp", powers[0]}, {"x", x}, {"y", y}, {"nx", x}, {"ny", y}});
+      power += powers[0];
+    }
+    id += clan.tag() + "@" + std::to_string(power) + "@" + std::to_string(clan.insignia()) + "@";
+  }
+  id += field.land + "@" + std::to_string(field.size) + "@";
+  auto second = static_cast<std::uint64_t>(now / 1000);
+  while (game_.database.find(Table::wars, id + std::to_string(second))) ++second;  // they have begun two
+  return {rules, {{"id", id + std::to_string(second)}, {"snapshot", std::move(snapshot)}}};
+}
+
+void ClanWars::begin(Clan& blue, Clan& red) {
+  std::array<Side, 2> sides{{{blue, teamOf(blue)}, {red, teamOf(red)}}};
+  armStandIns(sides);
+  ClanWar war = draw(sides);
+  for (std::size_t team = 0; team < sides.size(); ++team) {
+    Clan& clan = sides[team].clan;
+    clan.beginWar(war.id());
+    clan.note("WAR_STARTED", game_.clock.unixTime(), {{"enemy", sides[1 - team].clan.tag()}});
+    for (const auto& [player, powers] : sides[team].team) {
+      if (playsByHimself(player)) continue;
+      removeRegistration(clan, player);
+      Record& user = game_.player(player).user();
+      user.erase("clanwar_reg");
+      user["clanwar_id"] = war.id();
+      game_.push(player, {{"__cmd", "clanwar.started"}, {"id", war.id()}});
+      writeMail(game_, player,
+                {.kind = "CLANWAR_STARTED",
+                 .sender = senderOf(clan),
+                 .attachment = {{"clan1", blue.tag()},
+                                {"clan2", red.tag()},
+                                {"team_index", team},
+                                {"army", powers[0]},
+                                {"spells", powers[1]},
+                                {"weapons", powers[2]}}});
+    }
+  }
+  playStandIns(war);
+  save(war);
+  awaitTurn(war);
+}
+
+// A turn's end is a time, not a timer: whoever comes first settles it.
+static double endOfTurn(const ClanWar& war) {
+  const Record& snapshot = war.snapshot();
+  return toNumber(snapshot["reg_date"]) + war.turn() * toNumber(snapshot["turn_duration_ms"]);
+}
+
+void ClanWars::settle(ClanWar& war) {
+  if (war.over() || endOfTurn(war) > game_.clock.unixTime()) return;
+  const std::uint32_t turn = war.turn() - 1;  // as mails count
+  for (const ClanWar::Fall& fall : war.endTurn()) report(war, fall, turn);
+  if (war.over()) {
+    finish(war);
+  } else {
+    playStandIns(war);
+  }
+  save(war);
+  settle(war);
+}
+
+ClanWar ClanWars::find(const std::string& id) {
+  std::optional<Record> record = game_.database.find(Table::wars, id);
+  expect(record.has_value(), "no_war");
+  ClanWar war(game_.rules, std::move(*record));
+  settle(war);
+  return war;
+}
+
+void ClanWars::save(const ClanWar& war) {
+  Record record = war.record();
+  record["lasts"] = war.over() ? Record() : Record(true);
+  game_.database.save(Table::wars, war.id(), record);
+}
+
+// What it brings
+
+void ClanWars::report(const ClanWar& war, const ClanWar::Fall& fall, std::uint32_t turn) {
+  const auto write = [&](const char* kind, const ClanWar::Fighter& to, const char* fact,
+                         const std::string& name) {
+    if (playsByHimself(to.id)) return;
+    writeMail(game_, to.id,
+              {.kind = kind,
+               .sender = senderOf(*game_.clan(war.tag(to.team))),
+               .attachment = {{"counter_clan_tag", war.tag(1 - to.team)}, {fact, name}, {"turn", turn}}});
+  };
+  const ClanWar::Fighter &victim = war.fighters()[fall.who],
+                         *murderer = fall.by ? &war.fighters()[*fall.by] : nullptr;
+  write("CLANWAR_DEAD", victim, "murderer_name", murderer ? murderer->name : "");
+  if (murderer) write("CLANWAR_KILL", *murderer, "victim_name", victim.name);
+}
+
+void ClanWars::finish(const ClanWar& war) {
+  const Record results = war.results(), &reward = game_.rules.of("rules.clanwar.reward");
+  const std::uint32_t winner = toUnsigned(results["winner"]), turns = toUnsigned(results["turns"]),
+                      coins = toUnsigned(reward["treasury"]), points = toUnsigned(reward["points"]);
+  std::array<std::string, 2> clans;  // as their members get to know them
+  for (std::uint32_t team = 0; team < clans.size(); ++team) {
+    Clan& clan = *game_.clan(war.tag(team));
+    Record entry = {{"tag", war.tag(1 - team)}, {"id", war.id()}};
+    if (team == winner) {
+      clan.gain(coins);
+      clan.gainPoints(points);
+      clan.count("clanwars_victories");
+      entry["treasury_reward"] = coins;
+    }
+    clan.count("clanwars");
+    clan.endWar(war.id());
+    clan.note(team == winner ? "WAR_VICTORY" : "WAR_DEFEAT", game_.clock.unixTime(), entry);
+    clans[team] = clan.describe(game_.database, true).dump();
+  }
+  for (const ClanWar::Fighter& fighter : war.fighters()) {
+    if (playsByHimself(fighter.id)) continue;
+    const std::uint32_t own =
+        fighter.actions * toUnsigned(reward[fighter.team == winner ? "action_won" : "action_lost"]);
+    writeMail(game_, fighter.id,
+              {.kind = "CLANWAR_FINISHED",
+               .sender = senderOf(*game_.clan(war.tag(fighter.team))),
+               .attachment = {{"clan1", war.tag(0)},
+                              {"clan2", war.tag(1)},
+                              {"id", war.id()},
+                              {"winner", winner},
+                              {"team_index", fighter.team},
+                              {"turns", turns},
+                              {"duration_sec", turns * toUnsigned(war.snapshot()["turn_duration_ms"]) / 1000},
+                              {"army", fighter.army},
+                              {"spells", fighter.spells},
+                              {"weapons", fighter.weapons},
+                              {"damage_done", fighter.dmg},
+                              {"hp", fighter.hp},
+                              {"treasury_reward", coins},
+                              {"points_reward", points}},
+               .resource = own ? Record{{"type", "coins"}, {"amount", own}} : Record()});
+    game_.player(fighter.id).user().erase("clanwar_id");
+    game_.push(fighter.id, {{"__cmd", "clanwar.finished"}, {"clan", clans[fighter.team]}});
+  }
+}
+
+// Turns. Between them a war costs nothing.
+
+void ClanWars::resume() {
+  for (const std::string& id : game_.database.having(Table::wars, "lasts")) {
+    try {
+      game_.change([&] { awaitTurn(find(id)); });
+    } catch (const std::exception& error) {
+      game_.log.write("The war " + id + " can't go on: " + error.what());
+    }
+  }
+  awaitEnemy();
+}
+
+void ClanWars::awaitTurn(const ClanWar& war) {
+  if (war.over()) return;
+  turns_.emplace(endOfTurn(war), war.id());
+  awaitNextTurn();
+}
+
+void ClanWars::awaitNextTurn() {
+  if (turns_.empty()) return;
+  next_turn_ = game_.after(std::max(turns_.begin()->first - game_.clock.unixTime(), 0.), [this] {
+    const std::string id = turns_.extract(turns_.begin()).value().second;
+    awaitNextTurn();  // of the others, even if this war is broken
+    awaitTurn(find(id));
+  });
+}
+
+}  // namespace server

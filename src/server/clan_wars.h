@@ -1,0 +1,71 @@
+// The wars of clans: who has registered for the next one, which teams meet, when turns end, and what a war
+// brings.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "runtime/record.h"
+#include "runtime/timer.h"
+#include "server/clan_war.h"
+
+namespace server {
+
+class Clan;
+class Game;
+class Player;
+
+class ClanWars {
+ public:
+  explicit ClanWars(Game& game) : game_(game) {}
+  void resume();  // when the server starts: settles what was due meanwhile
+
+  // All others are called within a change of the game.
+  using Powers = std::array<std::uint32_t, 3>;  // units, spells, weapons
+  // His powers are at most what his cards give. A war may begin at once.
+  void enlist(Player& player, Clan& clan, const Powers& powers);
+  void dismiss(Player& player, Clan& clan);          // who leaves the clan; refuses who fights
+  std::uint32_t volunteers(const Clan& clan) const;  // how many there are for its next war
+
+  ClanWar find(const std::string& id);  // as it stands now
+  void save(const ClanWar& war);
+
+ private:
+  struct Recruit {
+    std::string id;
+    Powers powers;
+  };
+  struct Side {
+    Clan& clan;
+    std::vector<Recruit> team;
+  };
+
+  // Finding an enemy
+  std::vector<Recruit> teamOf(const Clan& clan) const;
+  bool isReady(const Clan& clan) const;
+  void seekEnemy(Clan& clan);
+  void awaitEnemy();
+  void findStandIns();
+
+  // A war
+  void begin(Clan& blue, Clan& red);
+  void armStandIns(std::array<Side, 2>& sides);
+  ClanWar draw(const std::array<Side, 2>& sides);
+  void settle(ClanWar& war);
+  void report(const ClanWar& war, const ClanWar::Fall& fall, std::uint32_t turn);
+  void finish(const ClanWar& war);
+
+  // Its turns
+  void awaitTurn(const ClanWar& war);
+  void awaitNextTurn();
+
+  Game& game_;
+  std::set<std::pair<double, std::string>> turns_;  // that will end, and when: in Unix time
+  runtime::DelayedCall next_turn_, patience_;
+};
+
+}  // namespace server

@@ -1,0 +1,126 @@
+#include "server/war_field.h"
+
+#include <algorithm>
+#include <array>
+#include <nlohmann/json.hpp>
+
+#include "core/formats.h"
+#include "lobby/worldmap/tiles.h"
+#include "lobby/worldmap/world_map.h"
+#include "runtime/bytes.h"
+
+using runtime::Record;
+
+namespace server {
+
+WarField::WarField(const std::string& packed) {
+  const core::GameClock clock;
+  lobby::WorldMap map(clock);
+  map.fillupUsingMapFile(core::DecompressJSON(packed));
+  size_ = map.size();
+  for (int row = 0; row < size_; ++row) {
+    for (int col = 0; col < size_; ++col) {
+      free_.push_back(core::Cell::DecodeState(map.storageCell(col, row)) ==
+                      core::Cell::STATE_CLANWAR_PASSABLE);
+    }
+  }
+}
+
+bool WarField::isFree(Cell cell) const {
+  return cell.col >= 0 && cell.col < size_ && cell.row >= 0 && cell.row < size_ && free_[indexOf(cell)];
+}
+
+std::vector<WarField::Cell> WarField::around(Cell cell) const {
+  const core::Hex middle = qoffsetToCube(Cell::ODD, cell);
+  std::vector<Cell> cells;
+  for (int direction = 0; direction < 6; ++direction) {
+    const Cell next = qoffsetFromCube(Cell::ODD, middle.neighbor(direction));
+    if (isFree(next)) cells.push_back(next);
+  }
+  return cells;
+}
+
+std::vector<int> WarField::stepsFrom(Cell cell) const {
+  std::vector<int> steps(free_.size(), unreachable);
+  std::vector<Cell> reached{cell};
+  steps[indexOf(cell)] = 0;
+  for (std::size_t i = 0; i < reached.size(); ++i) {
+    for (const Cell next : around(reached[i])) {
+      if (steps[indexOf(next)] != unreachable) continue;
+      steps[indexOf(next)] = steps[indexOf(reached[i])] + 1;
+      reached.push_back(next);
+    }
+  }
+  return steps;
+}
+
+// Drawing
+
+static constexpr int wayToEnemy = 5;  // both go two steps, and strike with the third
+
+// Nobody has a longer way than others, and no free cell is cut off.
+static bool isFair(const WarField& field, const std::vector<bool>& free,
+                   const std::vector<WarField::Cell>& starts) {
+  const std::size_t team = starts.size() / 2;
+  for (std::size_t i = 0; i < starts.size(); ++i) {
+    const std::vector<int> steps = field.stepsFrom(starts[i]);
+    int nearest = WarField::unreachable;
+    for (std::size_t enemy = i < team ? team : 0; enemy < (i < team ? starts.size() : team); ++enemy) {
+      nearest = std::min(nearest, steps[field.indexOf(starts[enemy])]);
+    }
+    if (nearest != wayToEnemy) return false;
+    for (std::size_t cell = 0; cell < free.size(); ++cell) {
+      if (free[cell] && steps[cell] == WarField::unreachable) return false;
+    }
+  }
+  return true;
+}
+
+static constexpr int firstTile = 1;  // its number in the file
+
+// Tiles look as in the players' worlds.
+static Record drawTiles(std::uint32_t land, const std::vector<bool>& free,
+                        const std::function<std::uint32_t(std::size_t)>& pick) {
+  const lobby::RollTable& table = lobby::rollTableOf(land);
+  const std::uint32_t skipped = land == core::Cell::SETTING_SAND ? lobby::endOfMapTile + 1 : 0;
+  Record tiles = Record::array();
+  for (const bool isFree : free) {
+    std::uint32_t tile = 0;
+    do tile = table[pick(table.size())];
+    while (lobby::tilesOf(land)[tile].passable != isFree);
+    tiles.push_back(tile - skipped + firstTile);
+  }
+  return tiles;
+}
+
+DrawnField::DrawnField(std::size_t team_size, const std::function<std::uint32_t(std::size_t)>& pick)
+    : size(std::max(wayToEnemy + 1, static_cast<int>(team_size))) {
+  const int left = (size - wayToEnemy) / 2, top = (size - static_cast<int>(team_size)) / 2;
+  for (const int column : {left, left + wayToEnemy}) {
+    for (int i = 0; i < static_cast<int>(team_size); ++i) starts.push_back({column, top + i});
+  }
+
+  const std::size_t cells = static_cast<std::size_t>(size) * static_cast<std::size_t>(size);
+  std::vector<bool> free(cells, true);
+  for (std::size_t tries = cells / 2; tries > 0; --tries) {
+    const std::size_t cell = pick(cells);
+    if (!free[cell]) continue;
+    free[cell] = false;
+    const WarField field(size, free);
+    const bool isStart = !std::ranges::all_of(starts, [&](auto start) { return field.isFree(start); });
+    if (isStart || !isFair(field, free, starts)) free[cell] = true;
+  }
+
+  static constexpr std::array<const char*, core::Cell::SETTING_NUM> lands{"sand", "grass", "lava", "snow"};
+  const std::uint32_t setting = pick(lands.size());
+  land = lands[setting];
+  const Record tiles = {{"source", "tiles/" + land + ".tsx"}, {"firstgid", firstTile}},
+               marks = {{"source", "tiles/marks.tsx"}, {"firstgid", firstTile + 100}};
+  const Record terrain = {{"data", drawTiles(setting, free, pick)}},
+               unmarked = {{"data", std::vector<int>(cells, 0)}};
+  const Record file = {
+      {"width", size}, {"height", size}, {"tilesets", {tiles, marks}}, {"layers", {terrain, unmarked}}};
+  packed = runtime::toBase64(runtime::deflate(file.dump()));
+}
+
+}  // namespace server

@@ -1,0 +1,44 @@
+// The field of a clan war: a few hexagons, some of which nobody can enter.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "core/hex.h"
+
+namespace server {
+
+class WarField {
+ public:
+  using Cell = core::OffsetCoord;
+
+  explicit WarField(const std::string& packed);  // as clients get it: the file of a tile editor
+  WarField(int size, std::vector<bool> free) : size_(size), free_(std::move(free)) {}  // row by row
+
+  std::size_t indexOf(Cell cell) const { return static_cast<std::size_t>(cell.row * size_ + cell.col); }
+  bool isFree(Cell cell) const;
+  std::vector<Cell> around(Cell cell) const;  // its free neighbours
+  // To each cell, by its index; `unreachable` is more than any way.
+  std::vector<int> stepsFrom(Cell cell) const;
+  static constexpr int unreachable = 1 << 16;
+
+ private:
+  int size_;  // as many columns as rows
+  std::vector<bool> free_;
+};
+
+// A new field, on which both teams meet in the third turn
+struct DrawnField {
+  // `pick` gives any number below the one it gets.
+  DrawnField(std::size_t team_size, const std::function<std::uint32_t(std::size_t)>& pick);
+
+  int size;
+  std::string land;  // "sand", "grass", "lava" or "snow"
+  std::string packed;
+  std::vector<WarField::Cell> starts;  // of the blue team, then of the red one
+};
+
+}  // namespace server

@@ -1,0 +1,345 @@
+#include <filesystem>
+#include <random>
+
+#include "game_fixture.h"
+#include "lobby/data/clan_war.h"
+#include "server/clan_war.h"
+
+using server::ClanWar, server::DrawnField, server::WarField;
+using testing::ElementsAre, testing::HasSubstr;
+
+// Turns, on an open field of six by six cells. The middle of it looks like this:
+//
+//   column   1  2  3
+//            .
+//               .        Neighbours of (2, 2) are (2, 1), (2, 3), and in the columns beside it (1, 1), (1,
+//               2),
+//            .     .     (3, 1) and (3, 2).
+struct WarTurnsTest : GameFixture {
+  struct Army {
+    int hp, x, y, spells = 10, weapons = 20;
+  };
+  static ClanWar war(const std::vector<Army>& blue, const std::vector<Army>& red, int turns = 9) {
+    const Record tiles = {{"data", std::vector<int>(36, 1)}}, marks = {{"data", std::vector<int>(36, 0)}};
+    const Record lands = {{{"source", "tiles/grass.tsx"}, {"firstgid", 1}},
+                          {{"source", "tiles/marks.tsx"}, {"firstgid", 101}}};
+    const Record map = {{"width", 6}, {"height", 6}, {"tilesets", lands}, {"layers", {tiles, marks}}};
+    Record snapshot = {{"turn", 1}, {"total_turns", turns}, {"map_file", map.dump()}};
+    for (const auto* team : {&blue, &red}) {
+      for (const Army& army : *team) {
+        snapshot["players_info"].push_back(
+            {{"team", team == &red ? 1 : 0}, {"spells", army.spells}, {"weapons", army.weapons}});
+        snapshot["players_state"].push_back(
+            {{"hp", army.hp}, {"x", army.x}, {"y", army.y}, {"nx", army.x}, {"ny", army.y}});
+      }
+    }
+    return {rules(), {{"id", "war"}, {"snapshot", snapshot}}};
+  }
+  static std::vector<std::uint32_t> health(const ClanWar& war) { return of(war, &ClanWar::Fighter::hp); }
+  static std::vector<std::uint32_t> damage(const ClanWar& war) { return of(war, &ClanWar::Fighter::dmg); }
+  static std::vector<std::uint32_t> of(const ClanWar& war, std::uint32_t ClanWar::Fighter::*value) {
+    std::vector<std::uint32_t> values;
+    for (const auto& fighter : war.fighters()) values.push_back(fighter.*value);
+    return values;
+  }
+  template <class Call>
+  static std::string refusal(Call&& call) {
+    try {
+      call();
+      return "";
+    } catch (const server::Rejection& rejection) {
+      return rejection.what();
+    }
+  }
+};
+
+TEST_F(WarTurnsTest, WeakenAndStrengthenFirst) {
+  ClanWar war = this->war({{100, 0, 0}, {5, 0, 1}}, {{15, 4, 0}, {100, 4, 1, 30}});
+  war.strengthen(0, 1);
+  war.weaken(3, 1);
+  war.weaken(0, 2);
+  war.weaken(1, 2);
+  war.strengthen(3, 2);
+  const auto fallen = war.endTurn();
+  EXPECT_THAT(health(war), ElementsAre(100, 0, 15, 100)) << "20 more and 30 less, 20 more and 20 less";
+  EXPECT_THAT(damage(war), ElementsAre(10, 10, 0, 25)) << "what he had";
+  ASSERT_EQ(fallen.size(), 1u);
+  EXPECT_EQ(fallen[0].who, 1u);
+  EXPECT_FALSE(fallen[0].by.has_value());
+}
+
+TEST_F(WarTurnsTest, StrikeThenMove) {
+  // A blow takes 30 percent of the striker's health, the answer 15.
+  ClanWar hard = war({{100, 2, 2}}, {{60, 2, 3}});
+  hard.move(0, {2, 3});
+  EXPECT_TRUE(hard.endTurn().empty());
+  EXPECT_THAT(health(hard), ElementsAre(91, 30));
+  EXPECT_THAT(damage(hard), ElementsAre(30, 9));
+  EXPECT_THAT(of(hard, &ClanWar::Fighter::y), ElementsAre(2, 3)) << "he stays";
+
+  ClanWar deadly = war({{100, 2, 2}, {40, 1, 2}}, {{21, 2, 3}, {50, 5, 5}});
+  deadly.move(0, {2, 3});
+  deadly.move(1, {2, 3});
+  const auto fallen = deadly.endTurn();
+  EXPECT_THAT(health(deadly), ElementsAre(96, 36, 0, 50));
+  EXPECT_THAT(damage(deadly), ElementsAre(15, 6, 8, 0)) << "21 in all, as 30 to 12";
+  EXPECT_EQ(fallen[0].by, 0u);
+  EXPECT_THAT(of(deadly, &ClanWar::Fighter::y), ElementsAre(3, 2, 3, 5)) << "the stronger takes his place";
+
+  ClanWar narrow = war({{50, 2, 2}, {40, 1, 3}}, {{40, 3, 3}, {40, 2, 5}});
+  narrow.move(1, {2, 3});
+  narrow.move(2, {2, 3});
+  narrow.move(3, {2, 4});
+  narrow.endTurn();
+  EXPECT_THAT(of(narrow, &ClanWar::Fighter::x), ElementsAre(2, 1, 3, 2)) << "of equals nobody gets there";
+  EXPECT_THAT(of(narrow, &ClanWar::Fighter::y), ElementsAre(2, 3, 3, 4));
+}
+
+TEST_F(WarTurnsTest, RefuseWhatCannotBeDone) {
+  ClanWar war = this->war({{100, 2, 2}, {100, 2, 1}, {0, 0, 0}}, {{100, 2, 3}, {100, 5, 5}, {0, 1, 1}});
+  const auto before = war.record();
+  const auto move = [&](int col, int row) { return refusal([&] { war.move(0, {col, row}); }); };
+  EXPECT_EQ(move(4, 2), "no_way");
+  EXPECT_EQ(move(1, 3), "no_way") << "only six cells are around him";
+  EXPECT_EQ(move(2, 2), "no_way");
+  EXPECT_EQ(move(2, 1), "no_room") << "a friend stands there";
+  for (const std::size_t whom : {0, 1, 2, 5, 6}) {
+    EXPECT_EQ(refusal([&] { war.weaken(0, whom); }), "no_target") << whom;
+  }
+  for (const std::size_t whom : {0, 2, 3, 5, 6}) {
+    EXPECT_EQ(refusal([&] { war.strengthen(0, whom); }), "no_target") << whom;
+  }
+  EXPECT_EQ(refusal([&] { war.weaken(2, 3); }), "dead");
+  EXPECT_EQ(war.record(), before);
+  EXPECT_EQ(move(1, 1), "");
+  EXPECT_EQ(move(2, 3), "repeat_action");
+  war.endTurn();
+  EXPECT_EQ(move(1, 2), "") << "a new turn";
+  EXPECT_EQ(war.fighters()[0].mrk, 1u);
+}
+
+TEST_F(WarTurnsTest, EndWithTheLastOneOrATeam) {
+  struct Case {
+    const char* how;
+    Army blue, red;
+    bool blueWeakens, redWeakens;
+    int winner;
+  };
+  const Case cases[] = {{"more damage", {50, 0, 0, 9}, {90, 5, 5, 10}, true, true, 1},
+                        {"more health", {50, 0, 0}, {60, 5, 5}, false, false, 1},
+                        {"nothing", {50, 0, 0}, {50, 5, 5}, false, false, 0}};
+  for (const auto& [how, blue, red, blueWeakens, redWeakens, winner] : cases) {
+    ClanWar war = this->war({blue}, {red}, 2);
+    if (blueWeakens) war.weaken(0, 1);
+    if (redWeakens) war.weaken(1, 0);
+    war.endTurn();
+    EXPECT_FALSE(war.over()) << how;
+    war.endTurn();
+    ASSERT_TRUE(war.over()) << how;
+    EXPECT_EQ(war.results()["winner"], winner) << how;
+  }
+  ClanWar war = this->war({{50, 0, 0, 60}}, {{60, 5, 5}});
+  war.weaken(0, 1);
+  war.endTurn();
+  ASSERT_TRUE(war.over());
+  EXPECT_EQ(war.results()["turns"], 1);
+  EXPECT_EQ(war.results()["team_damage"], Record({60, 0}));
+}
+
+TEST(WarFields, LetTeamsMeetInTheThirdTurn) {
+  std::mt19937 random(1);
+  std::set<std::string> lands;
+  for (int i = 0; i < 60; ++i) {
+    const std::size_t team = 1 + static_cast<std::size_t>(i % 7);
+    const DrawnField drawn(team, [&](std::size_t choices) { return random() % choices; });
+    const WarField field(drawn.packed);
+    lands.insert(drawn.land);
+    int free = 0;
+    const std::vector<int> ways = field.stepsFrom(drawn.starts[0]);
+    for (int row = 0; row < drawn.size; ++row) {
+      for (int col = 0; col < drawn.size; ++col) {
+        if (!field.isFree({col, row})) continue;
+        ++free;
+        EXPECT_LT(ways[field.indexOf({col, row})], WarField::unreachable);
+      }
+    }
+    EXPECT_LT(free, drawn.size * drawn.size) << "it is no plain";
+    ASSERT_EQ(drawn.starts.size(), 2 * team);
+    for (std::size_t one = 0; one < team; ++one) {
+      int nearest = WarField::unreachable;
+      for (std::size_t other = team; other < 2 * team; ++other) {
+        nearest = std::min(nearest, field.stepsFrom(drawn.starts[one])[field.indexOf(drawn.starts[other])]);
+      }
+      EXPECT_EQ(nearest, 5);
+    }
+  }
+  EXPECT_THAT(lands, ElementsAre("grass", "lava", "sand", "snow"));
+}
+
+// Whole wars, one against one: eight turns of 20 seconds, and an enemy after five.
+struct ClanWarsTest : GameFixture {
+  ClanWarsTest() { restart("founder"); }
+  void restart(const std::string& like, const std::string& database = ":memory:") {
+    static const server::Rules rules(applicationFolder() / "assets",
+                                     projectFolder() / "tests/server/short_war.json");
+    server.reset();
+    server = std::make_unique<server::GameServer>(
+        rules, *clock, log, server::GameServer::Options{.port = 0, .database = database, .like = like});
+  }
+
+  // He founds a clan with gates.
+  Client& leader(const std::string& name, const std::string& tag) {
+    Client& client = logIn(name);
+    command(client, "clan", "create", {{"tag", tag}, {"insignia", 67}, {"faction", 0}});
+    Record clan = kept(tag);
+    clan["snapshot"]["inv_items"]["items"]["bld_clangates"] = {{"N", 1}, {"L", 0}};
+    server->database.save(server::Database::Table::clans, server::Clan::keyOf(tag), clan);
+    return client;
+  }
+  Record kept(const std::string& tag) {
+    return server->database.find(server::Database::Table::clans, server::Clan::keyOf(tag)).value();
+  }
+  Record enlist(Client& client, int army = 800) {
+    return command(client, "clanwar", "register", {{"army", army}, {"spells", 10}, {"weapons", 10}});
+  }
+  lobby::ClanWar fetch(Client& client, const std::string& id) {
+    const Record answer = command(client, "clanwar", "fetch", {{"id", id}, {"full", true}});
+    return lobby::ClanWar(Record::parse(answer["clanwar"].get<std::string>()));
+  }
+  Record act(Client& client, const lobby::ClanWar& war, const char* action, Record data) {
+    data.update({{"war_id", war.id}, {"turn", war.turn}, {"action", action}});
+    return command(client, "clanwar", "player_action", data);
+  }
+  std::string lastMailOf(const std::string& player) {
+    return server->database.find(server::Database::Table::mailboxes, "se@" + player).value()[0]["kind"];
+  }
+};
+
+TEST_F(ClanWarsTest, AreFoughtByTwoClans) {
+  Client &anna = leader("anna", "Night Owls"), &otto = logIn("otto"), &vera = logIn("vera");
+  EXPECT_EQ(enlist(otto)["error"], "no_clan");
+  command(otto, "clan", "create", {{"tag", "Day Larks"}, {"insignia", 5}, {"faction", 1}});
+  EXPECT_EQ(enlist(otto)["error"], "no_gates");
+  command(vera, "clan", "join", {{"tag", "Night Owls"}});
+
+  const Record waits = enlist(anna);
+  EXPECT_EQ(waits["regqueue_size"], 1);
+  EXPECT_EQ(waits["started_war_id"], "");
+  EXPECT_EQ(saved("anna")["user"]["clanwar_reg"], waits["reg"]);
+  EXPECT_EQ(enlist(anna)["error"], "registered_already");
+  enlist(vera);
+  EXPECT_EQ(command(anna, "clanwar", "query_queue_size")["queue_size"], 2);
+  EXPECT_FALSE(command(vera, "clan", "leave_clan").contains("error"));
+  EXPECT_FALSE(saved("vera")["user"].contains("clanwar_reg"));
+  command(vera, "clan", "join", {{"tag", "Night Owls"}});
+
+  Record larks = kept("Day Larks");
+  larks["snapshot"]["inv_items"]["items"]["bld_clangates"] = {{"N", 1}, {"L", 0}};
+  server->database.save(server::Database::Table::clans, "DAY LARKS", larks);
+  const std::string id = enlist(otto, 700)["started_war_id"];
+  EXPECT_THAT(id, testing::MatchesRegex("Night Owls@800@67@Day Larks@700@5@[a-z]+@6@1700000000"));
+  settle();
+  EXPECT_EQ(anna.hear("clanwar.started")["id"], id);
+  EXPECT_TRUE(vera.hear("clanwar.started").is_null()) << "she only watches";
+  EXPECT_EQ(saved("anna")["user"]["clanwar_id"], id);
+  EXPECT_EQ(lastMailOf("anna"), "CLANWAR_STARTED");
+  EXPECT_EQ(enlist(anna)["error"], "in_war");
+  EXPECT_EQ(kept("Day Larks")["realtime"]["active_wars"], id);
+
+  // What one plans, the other one sees when the turn has ended.
+  lobby::ClanWar war = fetch(anna, id);
+  EXPECT_EQ(war.turn, 1u);
+  EXPECT_EQ(war.turns_data_available, 0u);
+  EXPECT_TRUE(war.map_raw);
+  const int honor = saved("anna")["user"]["honor"];
+  const Record paid = act(anna, war, "debuff", {{"target", 1}});
+  EXPECT_EQ(paid["honor_reward"], 2);
+  EXPECT_EQ(paid["honor"], honor + 2);
+  EXPECT_EQ(act(anna, war, "debuff", {{"target", 1}})["error"], "repeat_action");
+  EXPECT_EQ(act(anna, war, "buff", {{"target", 0}})["error"], "no_target");
+  EXPECT_EQ(act(anna, war, "dance", {})["error"], "no_action");
+  EXPECT_EQ(act(vera, war, "debuff", {{"target", 1}})["error"], "no_fighter");
+  EXPECT_EQ(fetch(anna, id).players[1].debuff(), 10u);
+  EXPECT_EQ(fetch(anna, id).players[0].act, 2u);
+  for (Client* other : {&otto, &vera}) EXPECT_EQ(fetch(*other, id).players[1].debuff(), 0u);
+  for (Client* other : {&otto, &vera}) EXPECT_EQ(fetch(*other, id).players[0].act, 0u);
+
+  pass(20000);
+  EXPECT_EQ(act(anna, war, "debuff", {{"target", 1}})["error"], "invalid_turn");
+  war = fetch(otto, id);
+  EXPECT_EQ(war.turn, 2u);
+  EXPECT_EQ(war.turns_data_available, 1u);
+  EXPECT_EQ(war.players[1].hp(), 690u);
+  war.players[1].setTime(0);
+  EXPECT_EQ(war.players[1].debuff(), 10u);
+
+  const Record before = kept("Night Owls");
+  pass(7 * 20000);
+  EXPECT_EQ(act(anna, war, "debuff", {{"target", 1}})["error"], "war_is_over");
+  war = fetch(otto, id);
+  ASSERT_TRUE(war.final_results);
+  EXPECT_EQ(war.final_results->winner, 0u);
+  EXPECT_EQ(war.final_results->turns, 8u);
+  EXPECT_EQ(war.turns_data_available, 8u);
+
+  const Record told = Record::parse(anna.hear("clanwar.finished")["clan"].get<std::string>());
+  EXPECT_EQ(told["tag"], "Night Owls");
+  EXPECT_TRUE(told["realtime"].contains("active_wars") && told["realtime"]["active_wars"].is_null());
+  const Record owls = kept("Night Owls");
+  EXPECT_EQ(owls["realtime"]["softcurrency"], before["realtime"]["softcurrency"].get<int>() + 5000);
+  EXPECT_EQ(owls["snapshot"]["points"], 100);
+  EXPECT_EQ(owls["snapshot"]["stats"]["clanwars_victories"], 1);
+  EXPECT_EQ(owls["log"][0]["type"], "WAR_VICTORY");
+  EXPECT_EQ(owls["log"][0]["id"], id);
+  EXPECT_EQ(kept("Day Larks")["log"][0]["type"], "WAR_DEFEAT");
+  EXPECT_EQ(kept("Day Larks")["snapshot"]["stats"]["clanwars"], 1);
+  EXPECT_FALSE(saved("otto")["user"].contains("clanwar_id"));
+  EXPECT_EQ(lastMailOf("otto"), "CLANWAR_FINISHED");
+}
+
+TEST_F(ClanWarsTest, FindAnEnemyForWhoeverIsAlone) {
+  restart("rich");
+  Client& ruth = logIn("ruth");
+  EXPECT_EQ(enlist(ruth)["started_war_id"], "");
+  pass(5000);
+  const std::string id = ruth.hear("clanwar.started")["id"];
+  EXPECT_THAT(id, HasSubstr("WOLVES@800@"));
+  for (int turn = 1; turn <= 8; ++turn) {  // she stands still, and he comes
+    const lobby::ClanWar war = fetch(ruth, id);
+    if (war.final_results) break;
+    EXPECT_EQ(war.turn, static_cast<std::uint32_t>(turn));
+    act(ruth, war, "debuff", {{"target", 1}});
+    pass(20000);
+  }
+  const lobby::ClanWar war = fetch(ruth, id);
+  ASSERT_TRUE(war.final_results);
+  EXPECT_GT(war.final_results->team_damage[0], 80);
+  EXPECT_GT(war.final_results->team_damage[1], 200) << "he doesn't only weaken her";
+  EXPECT_EQ(enlist(ruth)["started_war_id"], "") << "and the next one";
+}
+
+TEST_F(ClanWarsTest, GoOnWhileTheServerIsOff) {
+  const std::filesystem::path file =
+      std::filesystem::temp_directory_path() / ("morvane_wars" + std::to_string(getpid()));
+  std::filesystem::remove(file);
+  restart("rich", file);
+  enlist(logIn("ruth"));
+  pass(5000);
+  const std::string id = saved("ruth")["user"]["clanwar_id"];
+  const auto turnAfter = [&](double seconds) {
+    clients.clear();
+    server.reset();
+    clock->advance(seconds * 1000);
+    restart("rich", file);
+    const Record war = server->database.find(server::Database::Table::wars, id).value();
+    return war["snapshot"].contains("results") ? 0 : war["snapshot"]["turn"].get<int>();
+  };
+  EXPECT_EQ(turnAfter(65), 4);
+  pass(20000);
+  EXPECT_EQ(turnAfter(0), 5) << "its turns go on";
+  EXPECT_EQ(turnAfter(1000), 0);
+  EXPECT_FALSE(saved("ruth")["user"].contains("clanwar_id"));
+  EXPECT_EQ(fetch(logIn("ruth"), id).final_results.has_value(), true);
+  server.reset();
+  std::filesystem::remove(file);
+}
