@@ -51,10 +51,8 @@ struct War {
     id = database.find(Database::Table::players, "se@anna").value()["user"]["clanwar_id"];
   }
   void pass(double seconds) {
-    for (; seconds > 0; seconds -= 0.25) {
-      clock.advance(250);
-      timers.turn();
-    }
+    clock.advance(seconds * 1000);
+    game.wars.turn();
   }
   Record record() { return database.find(Database::Table::wars, id).value(); }
 };
@@ -90,8 +88,9 @@ void thousandWarsBetweenTurns(benchmark::State& state) {
     war.database.save(Database::Table::wars, record["id"], record);
   }
   war.game.wars.resume();
-  for (auto _ : state) war.timers.turn();
+  war.game.wars.turn();
+  for (auto _ : state) war.game.wars.turn();
 }
-BENCHMARK(thousandWarsBetweenTurns)->Unit(benchmark::kMicrosecond);
+BENCHMARK(thousandWarsBetweenTurns)->Unit(benchmark::kNanosecond);
 
 }  // namespace

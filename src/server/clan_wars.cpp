@@ -86,43 +86,43 @@ bool ClanWars::isReady(const Clan& clan) const {
 
 void ClanWars::seekEnemy(Clan& clan) {
   if (!isReady(clan)) return;
-  const Record waiting = game_.database.find(Table::state, waitingClan).value_or(nullptr);
-  Clan* enemy = game_.clan(toText(member(waiting, "tag")));
+  const std::optional<Record> waiting = game_.database.find(Table::state, waitingClan);
+  Clan* enemy = waiting ? game_.clan(toText(member(*waiting, "tag"))) : nullptr;
   if (enemy == &clan) return;
   if (enemy && isReady(*enemy)) {
     game_.database.save(Table::state, waitingClan, nullptr);
     begin(*enemy, clan);
     seekEnemy(*enemy);  // some may be left
-    seekEnemy(clan);
-    return;
+    return seekEnemy(clan);
   }
-  game_.database.save(Table::state, waitingClan, {{"tag", clan.tag()}, {"since", game_.clock.unixTime()}});
-  awaitEnemy();
-}
-
-void ClanWars::awaitEnemy() {
-  const Record waiting = game_.database.find(Table::state, waitingClan).value_or(nullptr);
-  if (waiting.is_null()) return;
-  const double until = toNumber(waiting["since"]) + game_.rules.number("rules.clanwar.enemy_after") * 1000.;
-  patience_ = game_.after(std::max(until - game_.clock.unixTime(), 0.), [this] { findStandIns(); });
+  const double patience = game_.rules.number("rules.clanwar.enemy_after") * 1000.,
+               until = game_.clock.unixTime() + patience;
+  game_.database.save(Table::state, waitingClan, {{"tag", clan.tag()}, {"until", until}});
+  due_.emplace(until, "");
 }
 
 // Nobody has come: a clan of the server's own players does.
 void ClanWars::findStandIns() {
   const Record waiting = game_.database.find(Table::state, waitingClan).value_or(nullptr);
+  if (waiting.is_null()) return;
+  const double until = toNumber(waiting["until"]);
+  if (until > game_.clock.unixTime()) {
+    due_.emplace(until, "");
+    return;
+  }
   game_.database.save(Table::state, waitingClan, nullptr);
-  Clan* clan = game_.clan(toText(member(waiting, "tag")));
-  if (!clan || !isReady(*clan)) return;
+  Clan& clan = *game_.clan(toText(waiting["tag"]));
+  if (!isReady(clan)) return;
   std::vector<Clan*> enemies;
   for (const auto& [tag, given] : game_.rules.of("clans").items()) {
     Clan* enemy = game_.clan(tag);
-    if (enemy && enemy != clan && enemy->building(ClanBuildingType::GATES) &&
-        teamOf(*enemy).size() == teamOf(*clan).size()) {
+    if (enemy && enemy != &clan && enemy->building(ClanBuildingType::GATES) &&
+        teamOf(*enemy).size() == teamOf(clan).size()) {
       enemies.push_back(enemy);
     }
   }
-  if (!enemies.empty()) begin(*clan, *enemies[game_.pick(enemies.size())]);
-  seekEnemy(*clan);
+  if (!enemies.empty()) begin(clan, *enemies[game_.pick(enemies.size())]);
+  seekEnemy(clan);
 }
 
 // They are a match for the players whom they meet.
@@ -230,7 +230,7 @@ void ClanWars::begin(Clan& blue, Clan& red) {
   awaitTurn(war);
 }
 
-// A turn's end is a time, not a timer: whoever comes first settles it.
+// A turn's end is a time, not a timer: whoever comes first settles what is due.
 static double endOfTurn(const ClanWar& war) {
   const Record& snapshot = war.snapshot();
   return toNumber(snapshot["reg_date"]) + war.turn() * toNumber(snapshot["turn_duration_ms"]);
@@ -238,15 +238,13 @@ static double endOfTurn(const ClanWar& war) {
 
 void ClanWars::settle(ClanWar& war) {
   if (war.over() || endOfTurn(war) > game_.clock.unixTime()) return;
-  const std::uint32_t turn = war.turn() - 1;  // as mails count
-  for (const ClanWar::Fall& fall : war.endTurn()) report(war, fall, turn);
-  if (war.over()) {
-    finish(war);
-  } else {
-    playStandIns(war);
+  while (!war.over() && endOfTurn(war) <= game_.clock.unixTime()) {
+    const std::uint32_t turn = war.turn() - 1;  // as mails count
+    for (const ClanWar::Fall& fall : war.endTurn()) report(war, fall, turn);
+    if (!war.over()) playStandIns(war);
   }
+  if (war.over()) finish(war);
   save(war);
-  settle(war);
 }
 
 ClanWar ClanWars::find(const std::string& id) {
@@ -329,29 +327,29 @@ void ClanWars::finish(const ClanWar& war) {
 // Turns. Between them a war costs nothing.
 
 void ClanWars::resume() {
-  for (const std::string& id : game_.database.having(Table::wars, "lasts")) {
-    try {
-      game_.change([&] { awaitTurn(find(id)); });
-    } catch (const std::exception& error) {
-      game_.log.write("The war " + id + " can't go on: " + error.what());
-    }
-  }
-  awaitEnemy();
+  for (const std::string& id : game_.database.having(Table::wars, "lasts")) due_.emplace(0, id);
+  due_.emplace(0, "");
 }
 
 void ClanWars::awaitTurn(const ClanWar& war) {
-  if (war.over()) return;
-  turns_.emplace(endOfTurn(war), war.id());
-  awaitNextTurn();
+  if (!war.over()) due_.emplace(endOfTurn(war), war.id());
 }
 
-void ClanWars::awaitNextTurn() {
-  if (turns_.empty()) return;
-  next_turn_ = game_.after(std::max(turns_.begin()->first - game_.clock.unixTime(), 0.), [this] {
-    const std::string id = turns_.extract(turns_.begin()).value().second;
-    awaitNextTurn();  // of the others, even if this war is broken
-    awaitTurn(find(id));
-  });
+void ClanWars::turn() {
+  static constexpr double pause = 60e3;  // after a fault, so that other wars go on
+  const double now = game_.clock.unixTime();
+  while (!due_.empty() && due_.begin()->first <= now) {
+    const std::string id = due_.extract(due_.begin()).value().second;
+    try {
+      game_.change([&] {
+        if (id.empty()) return findStandIns();
+        awaitTurn(find(id));
+      });
+    } catch (const std::exception& error) {
+      game_.log.write("The clan war " + id + " can't go on: " + error.what());
+      due_.emplace(now + pause, id);
+    }
+  }
 }
 
 }  // namespace server

@@ -10,7 +10,6 @@
 #include <vector>
 
 #include "runtime/record.h"
-#include "runtime/timer.h"
 #include "server/clan_war.h"
 
 namespace server {
@@ -22,7 +21,8 @@ class Player;
 class ClanWars {
  public:
   explicit ClanWars(Game& game) : game_(game) {}
-  void resume();  // when the server starts: settles what was due meanwhile
+  void resume();  // those that last, when the server starts
+  void turn();    // settles what is due
 
   // All others are called within a change of the game.
   using Powers = std::array<std::uint32_t, 3>;  // units, spells, weapons
@@ -48,7 +48,6 @@ class ClanWars {
   std::vector<Recruit> teamOf(const Clan& clan) const;
   bool isReady(const Clan& clan) const;
   void seekEnemy(Clan& clan);
-  void awaitEnemy();
   void findStandIns();
 
   // A war
@@ -59,13 +58,11 @@ class ClanWars {
   void report(const ClanWar& war, const ClanWar::Fall& fall, std::uint32_t turn);
   void finish(const ClanWar& war);
 
-  // Its turns
   void awaitTurn(const ClanWar& war);
-  void awaitNextTurn();
 
   Game& game_;
-  std::set<std::pair<double, std::string>> turns_;  // that will end, and when: in Unix time
-  runtime::DelayedCall next_turn_, patience_;
+  // In Unix time, the ends of turns, each with its war. Without one: a clan has waited long enough.
+  std::set<std::pair<double, std::string>> due_;
 };
 
 }  // namespace server

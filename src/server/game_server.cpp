@@ -55,6 +55,7 @@ std::string GameServer::address() const {
 void GameServer::turn(int milliseconds) {
   http_.turn(milliseconds);
   timers_.turn();
+  game_.wars.turn();
   sessions.flush();
 }
 

@@ -69,20 +69,20 @@ TEST_F(WarTurnsTest, WeakenAndStrengthenFirst) {
 }
 
 TEST_F(WarTurnsTest, StrikeThenMove) {
-  // A blow takes 30 percent of the striker's health, the answer 15.
+  // A blow takes a fifth of the striker's health, the answer a tenth.
   ClanWar hard = war({{100, 2, 2}}, {{60, 2, 3}});
   hard.move(0, {2, 3});
   EXPECT_TRUE(hard.endTurn().empty());
-  EXPECT_THAT(health(hard), ElementsAre(91, 30));
-  EXPECT_THAT(damage(hard), ElementsAre(30, 9));
+  EXPECT_THAT(health(hard), ElementsAre(94, 40));
+  EXPECT_THAT(damage(hard), ElementsAre(20, 6));
   EXPECT_THAT(of(hard, &ClanWar::Fighter::y), ElementsAre(2, 3)) << "he stays";
 
   ClanWar deadly = war({{100, 2, 2}, {40, 1, 2}}, {{21, 2, 3}, {50, 5, 5}});
   deadly.move(0, {2, 3});
   deadly.move(1, {2, 3});
   const auto fallen = deadly.endTurn();
-  EXPECT_THAT(health(deadly), ElementsAre(96, 36, 0, 50));
-  EXPECT_THAT(damage(deadly), ElementsAre(15, 6, 8, 0)) << "21 in all, as 30 to 12";
+  EXPECT_THAT(health(deadly), ElementsAre(97, 37, 0, 50));
+  EXPECT_THAT(damage(deadly), ElementsAre(15, 6, 6, 0)) << "21 in all, as 20 to 8";
   EXPECT_EQ(fallen[0].by, 0u);
   EXPECT_THAT(of(deadly, &ClanWar::Fighter::y), ElementsAre(3, 2, 3, 5)) << "the stronger takes his place";
 
@@ -318,6 +318,38 @@ TEST_F(ClanWarsTest, FindAnEnemyForWhoeverIsAlone) {
   EXPECT_EQ(enlist(ruth)["started_war_id"], "") << "and the next one";
 }
 
+TEST_F(ClanWarsTest, KeepWhoeverFights) {
+  restart("rich");
+  Client &ruth = logIn("ruth"), &rolf = logIn("rolf");
+  enlist(rolf);
+  pass(5000);
+  EXPECT_EQ(command(rolf, "clan", "leave_clan")["error"], "in_war");
+  clients.pop_back();
+  pass(31000);
+  const auto expel = [&] { return command(ruth, "clan", "kick_member", {{"qvuid", "se@rolf"}}); };
+  EXPECT_EQ(expel()["error"], "in_war");
+  pass(8 * 20000);
+  EXPECT_TRUE(expel().contains("clan"));
+}
+
+// Five against five, for six hours. The server's own players fill both teams.
+TEST_F(ClanWarsTest, AreFoughtByWholeTeams) {
+  server.reset();
+  start({.port = 0, .like = "rich"});
+  EXPECT_EQ(enlist(logIn("ruth"))["regqueue_size"], 5);
+  clients.clear();
+  clock->advance(60e3);
+  turn();
+  const std::string id = saved("ruth")["user"]["clanwar_id"];
+  clock->advance(12 * 30 * 60e3);
+  turn();
+  const lobby::ClanWar war = fetch(logIn("ruth"), id);
+  EXPECT_EQ(war.players.size(), 10u);
+  ASSERT_TRUE(war.final_results);
+  EXPECT_GT(war.final_results->turns, 6u) << "it isn't decided at once";
+  for (const double damage : war.final_results->team_damage) EXPECT_GT(damage, 1000);
+}
+
 TEST_F(ClanWarsTest, GoOnWhileTheServerIsOff) {
   const std::filesystem::path file =
       std::filesystem::temp_directory_path() / ("morvane_wars" + std::to_string(getpid()));
@@ -331,6 +363,7 @@ TEST_F(ClanWarsTest, GoOnWhileTheServerIsOff) {
     server.reset();
     clock->advance(seconds * 1000);
     restart("rich", file);
+    turn();
     const Record war = server->database.find(server::Database::Table::wars, id).value();
     return war["snapshot"].contains("results") ? 0 : war["snapshot"]["turn"].get<int>();
   };
