@@ -48,10 +48,16 @@ void RewardedVideos::showRewardedVideo(const std::string& type, const std::strin
   });
   client_.frame.onClick(dialog.btn_yes, [=, this, &dialog] {
     client_.frame.closeModalDialog(dialog, [=, this] {
-      client_.requests.modalCommand("misc", "rewads_start_playback", {{"type", type}, {"amount", amount}},
-                                    [this, on_result](const runtime::RecordPtr& answer) {
-                                      if (answer && !answer->contains("error")) play(on_result);
-                                    });
+      client_.requests.modalCommand(
+          "misc", "rewads_start_playback", {{"type", type}, {"amount", amount}},
+          [this, on_result](const runtime::RecordPtr& answer) {
+            if (!answer) return;
+            if (!answer->contains("error")) return play(on_result);
+            client_.requests.showNoticeBox(
+                client_.language.tr("ПОЗЖЕ", "LATER"),
+                client_.language.tr("Пока что роликов больше нет. Загляните попозже.",
+                                    "There are no more videos for now. Please come back later."));
+          });
     });
   });
   dialog.fillup(resource, amount);

@@ -14,24 +14,27 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
+// The client tells a player whose deck isn't taken.
 static Record saveDecks(const Request& request) {
   Player& player = request.player();
   const Rules& rules = request.game.rules;
   for (const char* number : {"1", "2", "3"}) {
-    const Record& text = request[("deck_preset" + std::string(number)).c_str()];
-    if (text.is_null()) continue;
+    const Record& given = request[("deck_preset" + std::string(number)).c_str()];
+    if (given.is_null()) continue;
+    const std::string text = toText(given);
     lobby::DeckPreset deck(rules.items);
-    deck.deserialize(toText(text));
+    deck.deserialize(text);
+    expect(deck.serialize().size() == text.size(), "card_twice");  // their order is free
     for (const auto& [id, copies] : deck.allIds()) {
       const auto* card = rules.items.find<lobby::InventoryCardSKU>(id);
-      demand(card && player.ownsCard(id), "a card that you don't own");
-      demand(card->tier <= player.league() + 1, "a card of a higher league");
-      demand(copies <= card->limit + player.itemNumber(id, "M"), "too many copies of a card");
+      expect(card && player.ownsCard(id), "card_not_owned");
+      expect(card->tier <= player.league() + 1, "card_of_higher_league");
+      expect(copies <= card->limit + player.itemNumber(id, "M"), "too_many_copies");
     }
-    demand(deck.unit_cards_num() <= lobby::DeckPreset::MAX_UNIT_CARDS &&
+    expect(deck.unit_cards_num() <= lobby::DeckPreset::MAX_UNIT_CARDS &&
                deck.total_base_cards_num() <= lobby::DeckPreset::MAX_BASE_CARDS &&
                deck.special_cards_num() <= lobby::DeckPreset::MAX_EXTRA_SPECIAL_CARDS,
-           "too many cards");
+           "too_many_cards");
     player.user()["deck" + std::string(number)] = deck.serialize();
   }
   if (const Record& current = request["curr_deck_preset"]; !current.is_null()) {

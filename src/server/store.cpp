@@ -125,7 +125,7 @@ void startVideo(Player& player, const std::string& type) {
   const lobby::ServerVariables& variables = player.rules.variables;
   const lobby::RegeneratingPool::Rate rate{static_cast<std::uint32_t>(variables.REWADS_BASE_CAP),
                                            static_cast<double>(variables.REWADS_REGEN_SEC)};
-  demand(player.points("rewads", rate) > 0, "no more videos now");
+  expect(player.points("rewads", rate) > 0, "no_points");
   player.spend("rewads", 1, rate, player.now);
   player.record["video"] = {{"type", type}, {"time", player.now}};
 }

@@ -1,8 +1,10 @@
 // Decks, and what makes cards stronger, as the player does it.
 #include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/dialogs/dialog_process.h"
+#include "lobby/dialogs/dialog_recipe.h"
 #include "lobby/screens/screen_card_upgrade.h"
 #include "lobby/screens/screen_deck.h"
+#include "lobby/screens/screen_fusing.h"
 #include "lobby_fixture.h"
 
 namespace lobby {
@@ -133,6 +135,35 @@ TEST_F(CardsTest, AnAttemptEndsWithWhatTheServerSays) {
   EXPECT_FALSE(anna.application->stage.isInputBlocked());
   EXPECT_EQ(runtime::toUnsigned(saved()["inv_items"]["items"]["c_red_musketer"]["L"]),
             user.inventoryCard("c_red_musketer")->level);
+}
+
+TEST_F(CardsTest, FriendsHearOfAFusedCardWhereTheirNetworkTakesPictures) {
+  newPlayersAre = "rich";
+  restartServerWith(
+      [](Record& settings) { settings["players"]["rich"]["session"].erase("dailybonus_slot"); });
+  std::ifstream file(projectFolder() / "tests/lobby/devices/vkontakte.json");
+  Record answers = Record::parse(file);
+  answers["VK_share"] = "";
+  Device& anna = start("anna", "Android", answers);
+  ASSERT_TRUE(until([&] { return anna.isIn(); }));
+  wait(200);
+  Record post;
+  dynamic_cast<platform::LocalExtension&>(anna.client->extension()).heard =
+      [&](const std::string& name, const platform::LocalExtension::Arguments& arguments) {
+        if (name == "VK_share") post = arguments;
+      };
+
+  anna.client->navigator.showRecipe(*anna.client->items.find("c_red_mekka"), {});
+  wait(100);
+  press(anna, anna.client->dialogs.dlg_recipe().btn_goto_fuse);
+  wait(200);
+  press(anna, anna.client->screens.screen_fusing().btn_fuse);
+  ASSERT_TRUE(until([&] { return !post.is_null(); }));
+  EXPECT_EQ(post[0], "I've got a new card 'MECH'.");
+  EXPECT_EQ(post[1], "New card");
+  const auto& picture = post[4][0].get_binary();
+  EXPECT_EQ(picture.at(0), 0xFF) << "a JPEG";
+  EXPECT_EQ(anna.client->frame.modalDialog(), &anna.client->dialogs.dlg_cardinfo());
 }
 
 }  // namespace lobby

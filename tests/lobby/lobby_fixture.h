@@ -28,7 +28,7 @@ struct LobbyFixture : testing::Test {
   std::unique_ptr<server::GameServer> server;
   std::uint16_t port = 0;
   std::string newPlayersAre = "new";
-  bool hasStore = false;
+  bool hasStore = false, hasAdverts = false, sellsSubscriptions = false;
 
   // One device with the lobby that runs on it
   struct Device {
@@ -89,8 +89,10 @@ struct LobbyFixture : testing::Test {
         .clock = clock, .device = here, .folder = applicationFolder(), .userFolder = home});
     device.application->log.sink = [&device](const std::string& line) { device.log.push_back(line); };
     device.client = std::make_unique<Client>(
-        *device.application,
-        Client::Options{.server = "http://127.0.0.1:" + std::to_string(port), .analytics = home / "reports"});
+        *device.application, Client::Options{.server = "http://127.0.0.1:" + std::to_string(port),
+                                             .analytics = home / "reports",
+                                             .test_adverts = hasAdverts,
+                                             .test_subscriptions = sellsSubscriptions});
     return device;
   }
   void turn(double milliseconds = 10) {

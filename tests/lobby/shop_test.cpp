@@ -1,4 +1,5 @@
 // The way of money and emeralds, from the player's press to the server's record.
+#include "lobby/rewarded_videos.h"
 #include "lobby/screens/screen_bank.h"
 #include "lobby/screens/screen_booster.h"
 #include "lobby/screens/screen_shop.h"
@@ -147,6 +148,98 @@ TEST_F(ShopPlay, SaysWhenTheStoreIsClosed) {
   EXPECT_FALSE(device.application->stage.isInputBlocked());
   press(device, "BACK");
   wait(100);
+}
+
+// A video in the bank
+struct VideoPlay : ShopPlay {
+  VideoPlay() {
+    hasAdverts = true;
+    restartServerWith([](Record& settings) {
+      settings["players"]["rich"]["session"].erase("dailybonus_slot");
+      settings["config"]["REWADS_INACTIVE_DAYS_FOR_DONATOR"] = 0;
+    });
+  }
+  Screen_Bank& openBank(Device& device) {
+    device.client->navigator.showBank(device.client->done([] {}), {});
+    wait(100);
+    return device.client->screens.screen_bank();
+  }
+  // Until it plays
+  void begin(Device& device) {
+    press(device, device.client->screens.screen_bank().btn_rewads.getBounds(nullptr).center());
+    ASSERT_TRUE(waitFor(device, "SPECIAL OFFER"));
+    wait(100);
+    press(device, "YES");
+    ASSERT_TRUE(waitFor(device, "TEST ADVERTISEMENT"));
+  }
+};
+
+TEST_F(VideoPlay, BringsItsRewardOnlyIfItIsWatchedToTheEnd) {
+  Device& device = enter();
+  Screen_Bank& bank = openBank(device);
+  ASSERT_TRUE(bank.btn_rewads.visible);
+  begin(device);
+  wait(300);
+  runtime::Container* video = findText(device.application->stage, "TEST ADVERTISEMENT")->parent();
+  press(device, dynamic_cast<gui::Symbol&>(*video).button("btn_close").getBounds(nullptr).center());
+  wait(300);
+  EXPECT_EQ(findText(device.application->stage, "TEST ADVERTISEMENT"), nullptr);
+  EXPECT_EQ(user(device).hardCurrency(), 1500u);
+
+  begin(device);
+  ASSERT_TRUE(waitFor(device, "YOUR EMERALDS"));
+  EXPECT_EQ(user(device).hardCurrency(), 1501u);
+  wait(100);
+  press(device, "OK");
+  wait(100);
+  EXPECT_EQ(saved()["free_hard_currency"], 601);
+
+  for (int i = 2; i < rules->variables.REWADS_BASE_CAP; ++i) device.client->videos->consumePoints(1);
+  wait(2);
+  EXPECT_FALSE(bank.btn_rewads.visible) << "no points left";
+}
+
+TEST_F(VideoPlay, KeepsItsRewardWhileTheServerIsAway) {
+  Device& device = enter();
+  openBank(device);
+  begin(device);
+  server.reset();
+  wait(600);
+  startServer();
+  ASSERT_TRUE(waitFor(device, "YOUR EMERALDS"));
+  EXPECT_EQ(user(device).hardCurrency(), 1501u);
+  leave();
+  EXPECT_EQ(user(enter()).hardCurrency(), 1501u);
+}
+
+TEST_F(ShopPlay, SellsVipAsASubscriptionUntilItIsCancelled) {
+  sellsSubscriptions = true;
+  restartServerWith([](Record& settings) {
+    Record& rich = settings["players"]["rich"];
+    for (const char* field : {"dailybonus_slot", "vip_ends_ms"}) rich["session"].erase(field);
+    rich["user"].erase("vip_bonus_days");
+  });
+  Device& device = enter();
+  EXPECT_FALSE(user(device).vipAccountActive());
+  device.client->navigator.showShop(ShopItemType::CATEGORY_VIP, device.client->done([] {}));
+  ASSERT_TRUE(waitFor(device, "4.99 $"));
+  wait(100);
+  press(device, "SUBSCRIBE");
+  ASSERT_TRUE(waitFor(device, "TEST STORE"));
+  wait(100);
+  press(device, "BUY");
+  ASSERT_TRUE(until([&] { return user(device).vipAccountActive(); }));
+  for (const char* button : {"cancel subscription", "RESUME", "cancel subscription"}) {
+    wait(100);
+    press(device, button);
+    wait(200);
+  }
+  leave();
+  clock->advance(29 * 86400e3);
+  EXPECT_TRUE(user(enter()).vipAccountActive()) << "he has paid for it";
+  leave();
+  clock->advance(2 * 86400e3);
+  EXPECT_FALSE(user(enter()).vipAccountActive());
 }
 
 }  // namespace

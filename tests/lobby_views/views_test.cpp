@@ -2,7 +2,9 @@
 #include "allocations.h"
 #include "checker.h"
 #include "gui_fixture.h"
+#include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/dialogs/dialog_msg_box.h"
+#include "lobby/screens/screen_skill_unlock.h"
 #include "sample_lobby.h"
 #include "tests/folders.h"
 
@@ -18,6 +20,34 @@ TEST_P(Views, ShowAllTheirTextsAndButtons) {
   for (const std::string& name : lobby.names())
     for (const double height : {720, 960})  // of a display with 16:9, and one with 4:3
       EXPECT_THAT(faultsOf(lobby.show(name, height), height), IsEmpty()) << name << ", " << height << " high";
+}
+
+// Whatever they are called, say and can do
+TEST_P(Views, HaveRoomForEachCard) {
+  runtime::Application application({.folder = applicationFolder()});
+  SampleLobby lobby(application, GetParam());
+  const lobby::AllItemsDatabase& items = lobby.session.items;
+  lobby::Dialog_CardInfo& dialog = lobby.dialogs.dlg_cardinfo();
+  lobby::Screen_SkillUnlock& screen = lobby.screens.screen_skillupgrade();
+  const auto show = [&](const lobby::InventoryCardSKU& sku, const lobby::InventoryCard* card) {
+    dialog.fillup(lobby.icons, lobby.session, {.sku = sku, .item = card, .raise_limit_price = 9});
+    EXPECT_THAT(faultsOf(dialog), IsEmpty()) << sku.id;
+  };
+  for (const std::string& id : items.unit_cards) {
+    const lobby::InventoryUnitCard card(*items.find<lobby::InventoryUnitCardSKU>(id));
+    show(card.sku(), &card);
+    screen.fillup(lobby.icons, card, 75, 4, 5);
+    EXPECT_THAT(faultsOf(screen), IsEmpty()) << id;
+  }
+  for (const std::string& id : items.special_cards) {
+    const lobby::InventorySpecialCard card(*items.find<lobby::InventorySpecialCardSKU>(id));
+    show(card.sku(), &card);
+  }
+  for (const auto& ids : {items.spell_cards, items.weapon_cards}) {
+    for (const std::string& id : ids) {
+      show(*items.find<lobby::InventoryCardSKU>(id), lobby.session.user.inventoryCard(id));
+    }
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(InRussianAndEnglish, Views,

@@ -36,18 +36,77 @@ TEST_F(CardsTest, ARefusalChangesNothing) {
        "another recipe",
        {{"desired_sku", "c_red_mekka"}, {"recipe", "c_red_monk+sp_red_smash"}}},
       {"fuse.card", "a card without a recipe", {{"desired_sku", "c_red_knight"}, {"recipe", "+"}}},
+      {"unit_card.unlock_skill", "fewer tomes than none", {{"id", "c_green_golem"}, {"tomes", -1}}},
       {"deck.save", "a card that he doesn't own", {{"deck_preset1", "c_red_general:1"}}},
+      {"deck.save",
+       "a bad deck with a good one",
+       {{"deck_preset1", "c_red_knight:1"}, {"deck_preset2", "c_red_general:1"}}},
+      {"deck.save", "no such deck", {{"curr_deck_preset", 3}}},
   };
   for (const auto& [request, why, data] : refusals) {
-    EXPECT_TRUE(ask(anna, request, data).is_null()) << request << ": " << why;
+    EXPECT_TRUE(isRefused(ask(anna, request, data))) << request << ": " << why;
   }
   EXPECT_EQ(saved("anna"), before);
 }
 
+// With all that a request takes it is fulfilled, and it is refused to whoever lacks a single thing.
+TEST_F(CardsTest, NobodyGetsAnythingForTooLittle) {
+  Client& anna = rich();
+  const struct {
+    const char* request;
+    Record data;
+    std::vector<std::pair<const char*, Record>> takes, lacks;  // places in the player's record
+  } cases[] = {
+      {"fuse.card",
+       {{"desired_sku", "c_blue_angel"}, {"recipe", "c_blue_archont+sp_blue_mirror"}},
+       {{"/free_soft_currency", 15000},
+        {"/inv_items/items/sp_blue_mirror/N", 15},
+        {"/inv_items/items/c_blue_archont/L", 4}},
+       {{"/free_soft_currency", 14999},
+        {"/inv_items/items/sp_blue_mirror/N", 14},
+        {"/inv_items/items/c_blue_archont/L", 3},
+        {"/inv_items/items/bld_alchemylab/L", 3},
+        {"/fuse2_recipes", "c_red_cerberus"}}},
+      {"unit_card.upgrade",
+       {{"id", "c_blue_archont"}, {"use_catalyst", true}},
+       {{"/free_soft_currency", 180000}},
+       {{"/free_soft_currency", 1}, {"/catalysts", 0}, {"/inv_items/items/bld_smith/L", 3}}},
+      {"support_card.upgrade",
+       {{"id", "w_blue_dragon"}},
+       {{"/inv_items/items/bld_arsenal/L", 4}},
+       {{"/scrolls", 1}, {"/inv_items/items/bld_arsenal/L", 3}}},
+      {"unit_card.unlock_skill",
+       {{"id", "c_green_golem"}, {"tomes", 3}},
+       {{"/free_hard_currency", 30}},
+       {{"/free_hard_currency", 29}, {"/tomes", 2}}},
+      {"card.increase_limit", {{"card_id", "d_red_arrow"}}, {}, {{"/runes", 0}}},
+  };
+  const auto change = [](Record& player, const auto& places) {
+    for (const auto& [place, value] : places) player["user"][Record::json_pointer(place)] = value;
+  };
+  const auto save = [&](const Record& player) {
+    server->database.save(server::Database::Table::players, "se@anna", player);
+  };
+  for (const auto& [request, data, takes, lacks] : cases) {
+    Record enough = saved("anna");
+    for (const char* paid : {"paid_soft_currency", "paid_hard_currency"}) enough["user"][paid] = 0;
+    change(enough, takes);
+    for (const auto& lack : lacks) {
+      Record tooLittle = enough;
+      change(tooLittle, std::array{lack});
+      save(tooLittle);
+      EXPECT_TRUE(ask(anna, request, data).is_null()) << request << ": " << lack.first;
+      EXPECT_EQ(saved("anna"), tooLittle) << request << ": " << lack.first;
+    }
+    save(enough);
+    EXPECT_FALSE(ask(anna, request, data).is_null()) << request;
+  }
+}
+
 TEST_F(CardsTest, BeginnersPlayNoCardsOfHigherLeagues) {
   Client& anna = logIn("anna");
-  EXPECT_TRUE(ask(anna, "deck.save", {{"deck_preset1", "c_red_knight:1"}}).is_null());
-  EXPECT_FALSE(ask(anna, "deck.save", {{"deck_preset1", "c_red_musketer:1"}}).is_null());
+  EXPECT_TRUE(isRefused(ask(anna, "deck.save", {{"deck_preset1", "c_red_knight:1"}})));
+  EXPECT_FALSE(isRefused(ask(anna, "deck.save", {{"deck_preset1", "c_red_musketer:1"}})));
 }
 
 TEST_F(CardsTest, AFusionTakesCoinsAndGoldenCardsButNoBlackOnes) {

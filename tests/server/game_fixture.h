@@ -121,6 +121,7 @@ struct GameFixture : testing::Test {
     EXPECT_TRUE(until([&] { return answer.has_value(); })) << name << ": no answer";
     return answer.value_or(nullptr);
   }
+  static bool isRefused(const Record& answer) { return answer.is_null() || answer.contains("error"); }
   // command(anna, "misc", "practice_reward", {})
   Record command(Client& client, const std::string& family, const std::string& name,
                  Record data = Record::object()) {

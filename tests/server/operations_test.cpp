@@ -96,9 +96,11 @@ TEST_F(OperationsTest, SaveOnlyDecksThatMayBe) {
       {"sp_red_smash:1;sp_red_banish:1;sp_blue_clone:1", true},
       {"c_red_exorcist:1", false},
       {"c_red_musketer", false},
+      {"c_red_musketer:-1", false},
+      {"c_red_musketer:1;c_red_musketer:1", false},
   };
   for (const auto& [deck, allowed] : decks) {
-    EXPECT_EQ(!ask(anna, "deck.save", {{"deck_preset2", deck}, {"curr_deck_preset", 1}}).is_null(), allowed)
+    EXPECT_NE(isRefused(ask(anna, "deck.save", {{"deck_preset2", deck}, {"curr_deck_preset", 1}})), allowed)
         << deck;
   }
   EXPECT_EQ(user()["deck2"], "sp_blue_clone:1;sp_red_banish:1;sp_red_smash:1");

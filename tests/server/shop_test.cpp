@@ -181,7 +181,8 @@ TEST_F(ShopTest, GivesOneEggAtATime) {
 
 TEST_F(ShopTest, RewardsOnlyVideosThatItHasLetBegin) {
   const auto begin = [&](const char* type) {
-    return !command(anna(), "misc", "rewads_start_playback", {{"type", type}, {"amount", 1000000}}).is_null();
+    return !isRefused(
+        command(anna(), "misc", "rewads_start_playback", {{"type", type}, {"amount", 1000000}}));
   };
   EXPECT_EQ(pay(payment("v0", "video")).first, 400) << "none was started";
   EXPECT_FALSE(begin("hardcurrency"));

@@ -287,6 +287,13 @@ const Samples dialogSamples = {
                       .item = lobby.session.user.inventoryCard(sku->id),
                       .raise_limit_price = 3});
      }},
+    {"dlg_cardinfo.locked_skill",
+     [](SampleLobby& lobby) {
+       const auto* sku = lobby.session.items.find<lobby::InventoryCardSKU>("c_red_monk");
+       lobby.dialogs.dlg_cardinfo().fillup(
+           lobby.icons, lobby.session,
+           {.sku = *sku, .item = lobby.session.user.inventoryCard(sku->id), .raise_limit_price = 3});
+     }},
     {"dlg_upgradedunitinfo",
      [](SampleLobby& lobby) {
        const auto* sku = lobby.session.items.find<lobby::InventoryUnitCardSKU>("c_blue_titan");

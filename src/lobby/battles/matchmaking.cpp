@@ -133,16 +133,12 @@ void Matchmaking::wait() {
   const double now = client_.loop.clock.now();
   computerAt_ = now + (novice ? chance.InclusiveRange(4, 10) : chance.InclusiveRange(5, 22));
   const bool hasBanner = showBanner();
-  const auto takeBannerOff = [this, hasBanner] {
-    if (hasBanner) client_.adverts->mediaBanner(false);
-  };
   client_.opponent.begin(
       {.dialog = client_.dialogs.dlg_lfg_progress(),
        .must_stay = {"Для поиска противника необходимо, чтобы приложение было активно.",
                      "To participate in duel search mode this application must be active."},
        .give_up =
-           [this, takeBannerOff] {
-             takeBannerOff();
+           [this] {
              client_.server.Request("matchmaker.leave_queue", Record::object());
              client_.track.CustomEvent(platform::Metric::DUEL_LFG_LEAVE);
            },
@@ -157,7 +153,10 @@ void Matchmaking::wait() {
              computerAt_ = std::numeric_limits<double>::infinity();
              client_.server.Request("matchmaker.enqueue", request(true));
            },
-       .on_duel = takeBannerOff});
+       .on_end =
+           [this, hasBanner] {
+             if (hasBanner) client_.adverts->mediaBanner(false);
+           }});
 }
 
 // Only while somebody waits who plays for nothing, and has done so for a while

@@ -88,6 +88,7 @@ std::shared_ptr<const OpponentWait::Kind> OpponentWait::end() {
   again_.remove();
   left_.remove();
   found_.reset();
+  if (kind_->on_end) kind_->on_end();
   return std::move(kind_);
 }
 

@@ -23,7 +23,8 @@ class OpponentWait {
     std::function<void()> on_reconnected;  // the server may have forgotten the player meanwhile
     std::function<void()> on_tick = {};    // once a frame
     std::function<void()> on_duel = {};
-    bool instantly = false;  // the dialog comes and goes without its transition
+    std::function<void()> on_end = {};  // of the wait, whatever ends it
+    bool instantly = false;             // the dialog comes and goes without its transition
   };
 
   explicit OpponentWait(Client& client) : client_(client) {}

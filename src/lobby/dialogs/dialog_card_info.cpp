@@ -1,6 +1,7 @@
 #include "lobby/dialogs/dialog_card_info.h"
 
 #include "core/colors.h"
+#include "gui/tools.h"
 #include "lobby/data/card_rules.h"
 #include "lobby/data/enums.h"
 #include "runtime/text.h"
@@ -37,10 +38,11 @@ void Dialog_CardInfo::fillup(ItemIcons& icons, GameSession& session, const Shown
     fillupSpecial(dynamic_cast<const InventorySpecialCard*>(shown.item), shown);
   }
   if (shown.disable_upgrade) btn_upgrade.visible = lbl_upgrade_caution_.visible = false;
-  // The description takes the place of what isn't there.
+  // The description has the place that the others leave.
   const bool isAlone = !upgraded_card_mode && !wg_skill_.visible && !wg_dissipation_.visible;
-  wg_description_.resize({wg_description_.size().x, isAlone ? 304.0 : 138.0});
-  lbl_carddescription_.resize(lbl_carddescription_.style().boxWidth, isAlone ? 292 : 126);
+  const double height = isAlone ? 304 : wg_skill_.visible ? 110 : 138;
+  wg_description_.resize({wg_description_.size().x, height});
+  lbl_carddescription_.resize(lbl_carddescription_.style().boxWidth, height - 12);
   fillupLimit(shown);
   const runtime::Rectangle place = wg_card.getBounds(this);
   replaceChildUnder(icons.getIcon(shown.sku, place.width, place.height, shown.item, true), "wg_icon",
@@ -109,6 +111,7 @@ void Dialog_CardInfo::fillupSkill(const InventoryUnitCardSKU& sku, const Invento
   lbl_skill_header_.setText(
       canBeUnlocked ? gui.language.tr("%1: можно получить!", "%1: can be unlocked!", {sku.fused_skill_name})
                     : gui.language.tr("Спец-умение '%1':", "Special skill '%1':", {sku.fused_skill_name}));
+  FitTextIntoWidth(lbl_skill_header_, {22, 20, 18});
   // A plain green can't be read on the dark ground.
   lbl_skill_header_.setColor(isUnlocked ? HexColor::YELLOW : canBeUnlocked ? 0x7ED957 : HexColor::WHITE);
 }

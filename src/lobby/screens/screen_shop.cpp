@@ -134,6 +134,9 @@ void Screen_Shop::showSubscriptions(const std::vector<platform::InappSKU>& produ
   wg_subscription_.textField("lbl_sub_desc").setText(session_->items.vipDescription(session_->server_vars));
   wg_subscription_.textField("lbl_period_end")
       .setText(core::FormatLongDate(gui.language, ends) + "\n" + core::FormatShortTime(gui.language, ends));
+  wg_subscription_.textField("lbl_period_end_caption")
+      .setText(active->pending_cancel ? gui.language.tr("Активна до:", "Active till:")
+                                      : gui.language.tr("Дата автопродления:", "Auto prolongation date:"));
   wg_subscription_.displayObject("btn_cancel_sub").visible = !active->pending_cancel;
   wg_subscription_.displayObject("btn_resume").visible = active->pending_cancel;
   TextField& lbl_bonus_days = wg_subscription_.child("lbl_bonus_days");
