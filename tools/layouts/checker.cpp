@@ -14,20 +14,30 @@ struct Checker {
     std::string path;
     runtime::Rectangle bounds;
   };
-  std::vector<Found> buttons;
+  std::vector<Found> buttons, texts;
 
   void visit(const runtime::Container& parent, const std::string& path, bool isScrolled = false) {
     isScrolled |= parent.scrollRectangle.has_value();  // then it may be cut off
     for (const auto& child : parent.children()) {
       if (!child->visible) continue;
       const std::string name = path + "." + child->name;
-      if (const auto* text = dynamic_cast<const runtime::TextField*>(child.get()); text && !text->fits()) {
-        faults.push_back(name + ": '" + text->text() + "' doesn't fit");
+      if (const auto* text = dynamic_cast<const runtime::TextField*>(child.get())) {
+        if (!text->fits()) faults.push_back(name + ": '" + text->text() + "' doesn't fit");
+        texts.push_back({name, boundsOf(*text)});
       }
       if (dynamic_cast<const gui::Button*>(child.get())) check(name, child->getBounds(&view), isScrolled);
       if (const auto* container = dynamic_cast<const runtime::Container*>(child.get()))
         visit(*container, name, isScrolled);
     }
+  }
+
+  // Of its letters
+  runtime::Rectangle boundsOf(const runtime::TextField& text) const {
+    const runtime::Matrix toView = view.globalMatrix().inverted() * text.globalMatrix();
+    const runtime::Rectangle drawn = text.drawnBounds();
+    const runtime::Point corner = toView * runtime::Point{drawn.x, drawn.y},
+                         other = toView * runtime::Point{drawn.right(), drawn.bottom()};
+    return {corner.x, corner.y, other.x - corner.x, other.y - corner.y};
   }
 
   void check(const std::string& name, const runtime::Rectangle& bounds, bool isScrolled) {
@@ -45,6 +55,9 @@ struct Checker {
                           other.bounds.contains({bounds.right(), bounds.bottom()});
       if (!within && core.intersects(other.bounds)) faults.push_back(name + " lies over " + other.path);
     }
+    for (const Found& text : texts) {
+      if (core.intersects(text.bounds)) faults.push_back(name + " lies over " + text.path);
+    }
     buttons.push_back({name, bounds});
   }
 };
@@ -54,7 +67,7 @@ struct Checker {
 std::vector<std::string> faultsOf(const gui::Symbol& view, double height) {
   runtime::Rectangle all = view.bounds();
   if (dynamic_cast<const lobby::Screen*>(&view)) all.height = height;
-  Checker checker{view, all, {}, {}};
+  Checker checker{view, all, {}, {}, {}};
   checker.visit(view, view.name);
   return checker.faults;
 }

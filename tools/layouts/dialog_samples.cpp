@@ -226,6 +226,13 @@ const Samples dialogSamples = {
             .coins_amount = 2400,
             .boss_card_sku = card});
      }},
+    {"dlg_boss_results.videos",
+     [](SampleLobby& lobby) {
+       dialogSamples.at("dlg_boss_results")(lobby);
+       lobby::Dialog_BossResults& dialog = lobby.dialogs.dlg_boss_results();
+       dialog.btn_rewads_x2.setText("+1 000 FREE!");
+       dialog.btn_rewads.visible = dialog.btn_rewads_x2.visible = true;
+     }},
     {"dlg_dungeon_result",
      [](SampleLobby& lobby) {
        lobby.dialogs.dlg_dungeon_result().fillup(

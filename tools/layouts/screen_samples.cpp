@@ -51,6 +51,12 @@ static void playCups(SampleLobby& lobby, std::optional<bool> outcome = {}) {
   pass(1);
 }
 
+// With the videos that it offers where there are advertisements
+static void showVideos(SampleLobby& lobby, const char* view, std::initializer_list<gui::Button*> buttons) {
+  screenSamples.at(view)(lobby);
+  for (gui::Button* button : buttons) button->visible = true;
+}
+
 const Samples screenSamples = {
     {"screen_mine",
      [](SampleLobby& lobby) { lobby.screens.screen_mine().fillup(lobby.session, "bld_goldmine", {}); }},
@@ -98,6 +104,11 @@ const Samples screenSamples = {
                      {.price = 12500, .chance = 95, .downgrade_chance = 25, .catalysts = 3});
        screen.wg_catalyst_icon.visible = true;
        screen.setBalances(1250, 1250);
+     }},
+    {"screen_cardupgrade.videos",
+     [](SampleLobby& lobby) {
+       Screen_CardUpgrade& screen = lobby.screens.screen_cardupgrade();
+       showVideos(lobby, "screen_cardupgrade", {&screen.btn_catalysts_rewads, &screen.btn_scrolls_rewads});
      }},
     {"screen_skillupgrade",
      [](SampleLobby& lobby) {
@@ -236,6 +247,10 @@ const Samples screenSamples = {
        lobby.screens.screen_raid().fillup(
            lobby.session, {candidate("Wolfgangus Montgomery", 2710), candidate("Ида", 12950), {}});
      }},
+    {"screen_raid.videos",
+     [](SampleLobby& lobby) {
+       showVideos(lobby, "screen_raid", {&lobby.screens.screen_raid().btn_raids_rewads});
+     }},
     {"screen_warlock",
      [](SampleLobby& lobby) {
        const auto& items = lobby.session.items;
@@ -300,6 +315,11 @@ const Samples screenSamples = {
        }
        lobby.session.server_vars.lootbox_mapping = {1, -1, 2};
        lobby.screens.screen_bank().fillup(lobby.session, products, {}, {});
+     }},
+    {"screen_bank.videos",
+     [](SampleLobby& lobby) {
+       Screen_Bank& screen = lobby.screens.screen_bank();
+       showVideos(lobby, "screen_bank", {&screen.btn_rewads, &screen.btn_rewads_x2});
      }},
     {"screen_lottery",
      [](SampleLobby& lobby) {
