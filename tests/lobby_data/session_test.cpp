@@ -181,26 +181,24 @@ TEST(ClanWar, showsEveryMomentOfItsHistory) {
   ClanWar clanWar(war());
   EXPECT_EQ(clanWar.turns_data_available, 2u);
   EXPECT_EQ((*clanWar.map_raw)["width"], 6);
-  ClanWarPlayer& player = *clanWar.findPlayerAt(2, 2);
+  ClanWarPlayer& player = clanWar.players[0];
   EXPECT_TRUE(player.dead()) << "at first the present is shown";
+  EXPECT_EQ(clanWar.findPlayerAt(2, 2), nullptr) << "he is meant no more";
   EXPECT_EQ(player.act, 5u);
 
   player.setTime(1.25);
   EXPECT_EQ(player.hp(), 7u);
   EXPECT_EQ(player.damage_done(), 25u);
   EXPECT_TRUE(player.hasMovementIntent());
-  EXPECT_EQ(clanWar.findPlayerAt(2, 2), nullptr);
+  EXPECT_EQ(clanWar.findPlayerAt(2, 1), &player);
   const auto [q, r, s] = player.position();
   EXPECT_TRUE(q == 2 && r > 0 && r < 1 && std::abs(q + r + s) < 1e-9);
   for (const double t : {2., 99.5, std::nan("")}) player.setTime(t);
   EXPECT_EQ(player.hp(), 10u) << "no number is the start";
 
-  runtime::ManualClock clock;
-  EXPECT_FALSE(clanWar.nextTurnIsMs(clock));
-  clock.advance(1130);
-  EXPECT_EQ(clanWar.nextTurnIsMs(clock), 70);
-  clock.advance(400);
-  EXPECT_FALSE(clanWar.nextTurnIsMs(clock));
+  EXPECT_FALSE(clanWar.nextTurnIsMs(0)) << "it hasn't begun";
+  EXPECT_EQ(clanWar.nextTurnIsMs(1130), 70);
+  EXPECT_FALSE(clanWar.nextTurnIsMs(1530));
 
   Record begun = war();
   begun["snapshot"]["history"] = "";
@@ -208,7 +206,7 @@ TEST(ClanWar, showsEveryMomentOfItsHistory) {
 
   const auto id = ClanWarId::parse(clanWar.id);
   EXPECT_EQ(id->sides[1].tag + id->setting, "BEARSlava");
-  EXPECT_EQ(id->team_size, 6u);
+  EXPECT_EQ(id->map_size, 6u);
   EXPECT_FALSE(ClanWarId::parse("12"));
 }
 
@@ -348,7 +346,7 @@ TEST(DamagedMessage, isRefusedOrCanBeRead) {
     ClanWar clanWar(raw);
     clanWar.findPlayer("a");
     clanWar.findPlayerAt(2, 2);
-    clanWar.nextTurnIsMs(lobby.device);
+    clanWar.nextTurnIsMs(lobby.device.unixTime());
     for (ClanWarPlayer& player : clanWar.players) {
       for (const double t : {0., 1.5, 9.}) {
         player.setTime(t);

@@ -172,14 +172,14 @@ ClanWarPlayer* ClanWar::findPlayer(std::string_view qvuid) {
 
 ClanWarPlayer* ClanWar::findPlayerAt(std::int32_t x, std::int32_t y) {
   const auto player = std::ranges::find_if(players, [=](const ClanWarPlayer& player) {
-    return static_cast<std::int32_t>(player.state().x) == x &&
+    return !player.dead() && static_cast<std::int32_t>(player.state().x) == x &&
            static_cast<std::int32_t>(player.state().y) == y;
   });
   return player == players.end() ? nullptr : &*player;
 }
 
-std::optional<double> ClanWar::nextTurnIsMs(const runtime::Clock& clock) const {
-  const double elapsed = clock.unixTime() - reg_date;
+std::optional<double> ClanWar::nextTurnIsMs(double unixTime) const {
+  const double elapsed = unixTime - reg_date;
   if (elapsed < 0 || turn_duration_ms == 0) return {};
   const double turns = std::floor(elapsed / turn_duration_ms);
   if (turns >= total_turns) return {};

@@ -10,7 +10,6 @@
 #include <vector>
 
 #include "core/hex.h"
-#include "runtime/clock.h"
 #include "runtime/record.h"
 
 namespace lobby {
@@ -111,11 +110,13 @@ class ClanWar : public ClanWarRecord {
   std::optional<ClanWarResults> final_results;  // none while it lasts
 
   ClanWarPlayer* findPlayer(std::string_view qvuid);
-  ClanWarPlayer* findPlayerAt(std::int32_t x, std::int32_t y);            // by the cells that are shown
-  std::optional<double> nextTurnIsMs(const runtime::Clock& clock) const;  // none: no turn follows
+  ClanWarPlayer* findPlayerAt(std::int32_t x, std::int32_t y);  // who lives, by the cells that are shown
+  // Until the next turn, by the server's Unix time; none: no turn follows
+  std::optional<double> nextTurnIsMs(double unixTime) const;
 };
 
-// A war's id tells enough to list it: "clan1@power1@insignia1@clan2@power2@insignia2@setting@team size".
+// A war's id tells enough to list it:
+// "clan1@power1@insignia1@clan2@power2@insignia2@setting@map size@start in Unix seconds".
 struct ClanWarId {
   struct Side {
     std::string tag;
@@ -125,7 +126,7 @@ struct ClanWarId {
 
   std::array<Side, 2> sides;
   std::string setting;
-  std::uint32_t team_size = 0;
+  std::uint32_t map_size = 0;  // cells on each side
 };
 
 }  // namespace lobby
