@@ -21,8 +21,11 @@ static int getOffsetDirection_oddq(int x, int dx, int dy) {
 }
 
 WorldMapRendererClanWar::WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& map, const Viewport& viewport,
-                                                 const std::vector<Participant>& participants)
+                                                 const std::vector<Participant>& participants,
+                                                 const Marks& marks)
     : HexMapRenderer(gui, map, viewport),
+      marks_(marks),
+      mark_(prebakedFrame("cell_mark.png", 234)),
       swords_(prebakedFrame("swords_icon.png", 220 * propScale)),
       shield_(prebakedFrame("shield_icon.png", 220 * propScale)),
       bossFrame_(prebakedFrame("boss_frame.png", 250 * propScale)),
@@ -50,14 +53,23 @@ void WorldMapRendererClanWar::fill() {
     return place.x * place.y;
   });
 
+  ground_marks_.clear();
   items_.clear();
   const double bob = gui_.loop.clock.periodic(3, -5, 4);
-  const Color white = gpu::DynamicQuadBatch::white;
-  const Color tints[]{white, tintOfOpenCells(), white, HexColor::ToARGB8888(0xFF6666)};  // by state
+  const Color white = gpu::DynamicQuadBatch::white,
+              offered = HexColor::ToARGB8888(
+                  runtime::mix(marks_.offered, HexColor::WHITE, gui_.loop.clock.periodic(3, 0, 0.5)));
+  const Color tints[]{white, offered, white, HexColor::ToARGB8888(0xFF6666)};  // by state
   forEachCell([&](int col, int row, const Cell* cell, Point center) {
     appendGround(cell, center, cell ? tints[cell->state] : white);
+    if (cell && cell->state == Cell::STATE_CLANWAR_PASSABLE_SHOWN) {
+      ground_marks_.appendQuad(mark_, center, offered);
+    }
     if (cell) fillCell(*cell, col, row, center, bob);
   });
+  if (marks_.self && !marks_.self->dead()) {
+    ground_marks_.appendQuad(mark_, FractionalHexToWorldspacePixel(marks_.self->position()));
+  }
   fillSwords();
 }
 
@@ -91,14 +103,17 @@ void WorldMapRendererClanWar::fillSwords() {
 }
 
 const ClanWarPlayer* WorldMapRendererClanWar::playerAt(int col, int row) const {
-  const auto found = std::find_if(markers_.rbegin(), markers_.rend(), [&](const Marker& marker) {
-    const ClanWarPlayerState& state = marker.avatar->player.state();
-    return static_cast<int>(state.x) == col && static_cast<int>(state.y) == row;
-  });
-  return found == markers_.rend() ? nullptr : &found->avatar->player;
+  const ClanWarPlayer* found = nullptr;
+  for (const Marker& marker : markers_) {
+    const ClanWarPlayer& player = marker.avatar->player;
+    const bool here = static_cast<int>(player.state().x) == col && static_cast<int>(player.state().y) == row;
+    if (here && (!found || !player.dead())) found = &player;
+  }
+  return found;
 }
 
 void WorldMapRendererClanWar::drawLayers() {
+  draw(ground_marks_);
   draw(items_);
   for (const auto& [avatar, quad] : markers_) {
     if (!avatar->player.dead()) draw(*quad, avatar->texture());

@@ -15,8 +15,13 @@ class WorldMapRendererClanWar : public HexMapRenderer {
     const ClanWarPlayer& player;
     runtime::TexturePtr picture;
   };
+  // Whatever the player looks for bears a mark on the ground.
+  struct Marks {
+    const ClanWarPlayer* self = nullptr;  // none: he only watches
+    runtime::Rgb offered = 0x70E050;      // colour of the cells on which he may act
+  };
   WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& map, const Viewport& viewport,
-                          const std::vector<Participant>& participants);
+                          const std::vector<Participant>& participants, const Marks& marks);
 
  private:
   struct Marker {
@@ -27,12 +32,13 @@ class WorldMapRendererClanWar : public HexMapRenderer {
   void drawLayers() override;
   void fillCell(const core::Cell& cell, int col, int row, runtime::Point center, double bob);
   void fillSwords();
-  const ClanWarPlayer* playerAt(int col, int row) const;  // of several the one whose marker lies on top
+  const ClanWarPlayer* playerAt(int col, int row) const;  // of several the one who lives
 
+  const Marks& marks_;
   std::vector<Marker> markers_;                  // in drawing order
   std::array<std::array<Sprite, 6>, 2> arrows_;  // by team, then from the top against the clock
-  const Sprite swords_, shield_, bossFrame_, defeat_;
-  gpu::DynamicQuadBatch items_{context_}, top_{context_};
+  const Sprite mark_, swords_, shield_, bossFrame_, defeat_;
+  gpu::DynamicQuadBatch ground_marks_{context_}, items_{context_}, top_{context_};
 };
 
 }  // namespace lobby

@@ -21,7 +21,7 @@ std::shared_ptr<WorldMap> WorldMapWidgetClanWar::fillupClanwar(const runtime::Re
 }
 
 std::unique_ptr<HexMapRenderer> WorldMapWidgetClanWar::makeRenderer() {
-  return std::make_unique<WorldMapRendererClanWar>(gui_, *map_, viewport_, participants_);
+  return std::make_unique<WorldMapRendererClanWar>(gui_, *map_, viewport_, participants_, marks);
 }
 
 bool WorldMapWidgetClanWar::clickable(runtime::Point stage_point) const {
