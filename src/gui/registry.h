@@ -38,7 +38,6 @@ class AnyView {
     registry.views_.push_back(this);
   }
   ~AnyView() = default;
-  static void unlist(Registry& registry) { registry.views_.pop_back(); }
   Gui& gui_;
 };
 

@@ -4,8 +4,6 @@
 namespace gui {
 
 template <class Kind>
-View<Kind>::View(Registry& registry, const char* name) : AnyView(registry, name) {
-  if constexpr (requires { Kind::isComing; }) unlist(registry);
-}
+View<Kind>::View(Registry& registry, const char* name) : AnyView(registry, name) {}
 
 }  // namespace gui

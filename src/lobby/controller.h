@@ -8,6 +8,7 @@
 #include "lobby/battles/raid.h"
 #include "lobby/battles/world_map_visit.h"
 #include "lobby/clans/clan_hall.h"
+#include "lobby/clans/clan_wars.h"
 #include "lobby/clans/honor_trade.h"
 #include "lobby/clans/membership.h"
 #include "lobby/cards/card_info.h"
@@ -90,6 +91,7 @@ class Controller {
   // Clans
   ClanMembership clan_membership_{client_};
   ClanHall clan_hall_{client_};
+  ClanWars clan_wars_{client_, news_};
   HonorTrade honor_trade_{client_};
 
   // People

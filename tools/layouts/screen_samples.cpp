@@ -17,6 +17,8 @@
 #include "lobby/screens/screen_clansearch.h"
 #include "lobby/screens/screen_clanshop.h"
 #include "lobby/screens/screen_clantreasury.h"
+#include "lobby/screens/screen_clanwarinfo.h"
+#include "lobby/screens/screen_clanwarlist.h"
 #include "lobby/screens/screen_deck.h"
 #include "lobby/screens/screen_fusing.h"
 #include "lobby/screens/screen_library.h"
@@ -32,6 +34,7 @@
 #include "lobby/screens/screen_trophies.h"
 #include "lobby/screens/screen_warlock_event.h"
 #include "lobby/screens/screen_worldmap.h"
+#include "lobby/screens/screen_worldmap_clanwar.h"
 #include "sample_lobby.h"
 
 using namespace lobby;
@@ -55,6 +58,40 @@ static void playCups(SampleLobby& lobby, std::optional<bool> outcome = {}) {
 static void showVideos(SampleLobby& lobby, const char* view, std::initializer_list<gui::Button*> buttons) {
   screenSamples.at(view)(lobby);
   for (gui::Button* button : buttons) button->visible = true;
+}
+
+static const char* const sampleWar = "WOLVES@41000@20744@Storm Callers@39500@4291@grass@12@1700000000";
+
+// Five fighters on each side, in the middle of their war or at its end
+static ClanWar clanWar(bool finished) {
+  using runtime::Record;
+  static constexpr const char* names[] = {"Wolfgangus Montgomery", "Елизавета Воронцова", "Finn", "Vera",
+                                          "李雷"};
+  Record infos = Record::array(), states = Record::array();
+  for (int i = 0; i < 10; ++i) {
+    infos.push_back({{"team", i / 5}, {"qvuid", "se@" + std::to_string(i)}, {"name", names[i % 5]}});
+    states.push_back({{"hp", 4000}, {"x", i}, {"y", i}, {"nx", i}, {"ny", i}, {"dmg", 1250 * i}});
+  }
+  Record snapshot = {{"team_size", 5},
+                     {"clan1_tag", "WOLVES"},
+                     {"turn", 8},
+                     {"clan2_tag", "Storm Callers"},
+                     {"total_turns", 12},
+                     {"turn_duration_ms", 1800000},
+                     {"players_info", infos},
+                     {"players_state", states}};
+  if (finished) snapshot["results"] = R"({"winner": 1, "turns": 12, "team_damage": [12500, 43750]})";
+  return ClanWar({{"id", sampleWar}, {"snapshot", snapshot}});
+}
+
+static void showField(SampleLobby& lobby, std::optional<Screen_WorldMap_ClanWar::Actions> actions,
+                      ClanWar::State state) {
+  Screen_WorldMap_ClanWar& screen = lobby.screens.screen_worldmap_clanwar();
+  screen.fillup(*std::make_shared<runtime::Container>(), clanWar(false), 5, actions);
+  screen.btn_latest.setText(lobby.language.tr("ВАШ ХОД", "YOUR TURN"));
+  screen.showTurn(11, 12);
+  screen.setState(state);
+  screen.update(12500, 43750, 3725000);
 }
 
 const Samples screenSamples = {
@@ -219,6 +256,40 @@ const Samples screenSamples = {
        screen.fillup(lobby.icons, *owned("c_green_golem"),
                      {owned("c_red_knight"), owned("c_blue_archont"), owned("c_yellow_revenant")},
                      lobby.session.server_vars.ALTAR_PRICELIST, 8);
+     }},
+    {"screen_clanwarlist",
+     [](SampleLobby& lobby) {
+       lobby.screens.screen_clanwarlist().fillup(
+           lobby.session, {{}, "3", sampleWar, "BEARS@1@2@FOXES@3@4@mire@8@1", "unreadable"}, {}, {});
+     }},
+    {"screen_clanwarlist.own",
+     [](SampleLobby& lobby) {
+       lobby.session.user.activeClanWar = sampleWar;
+       lobby.screens.screen_clanwarlist().fillup(lobby.session, {sampleWar}, {}, {});
+     }},
+    {"screen_clanwarinfo",
+     [](SampleLobby& lobby) {
+       lobby.screens.screen_clanwarinfo().fillup(clanWar(false), true, false);
+       lobby.screens.screen_clanwarinfo().update(3725000);
+     }},
+    {"screen_clanwarinfo.finished",
+     [](SampleLobby& lobby) { lobby.screens.screen_clanwarinfo().fillup(clanWar(true), true, true); }},
+    {"screen_worldmap_clanwar",
+     [](SampleLobby& lobby) {
+       showField(lobby, {{true, true, true}}, ClanWar::CLANWAR_STATE_NONE);
+     }},
+    {"screen_worldmap_clanwar.weaken",
+     [](SampleLobby& lobby) {
+       showField(lobby, {{false, true, true}}, ClanWar::CLANWAR_STATE_DEBUFF);
+     }},
+    {"screen_worldmap_clanwar.history",
+     [](SampleLobby& lobby) {
+       showField(lobby, {{true, true, true}}, ClanWar::CLANWAR_STATE_HISTORY);
+     }},
+    {"screen_worldmap_clanwar.fallen",
+     [](SampleLobby& lobby) {
+       showField(lobby, {{true, true, true}}, ClanWar::CLANWAR_STATE_HISTORY);
+       lobby.screens.screen_worldmap_clanwar().showFallen();
      }},
     {"screen_playerinfo",
      [](SampleLobby& lobby) { lobby.screens.screen_playerinfo().fillup(lobby.session.user, lobby.session); }},

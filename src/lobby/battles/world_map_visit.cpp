@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "lobby/client.h"
-#include "lobby/screens/panel_lobby_top.h"
+#include "lobby/map_surroundings.h"
 #include "lobby/screens/screen_worldmap.h"
 #include "runtime/text.h"
 
@@ -30,18 +30,18 @@ void WorldMapVisit::showWorldMap(bool reenter) {
   if (!reenter) {
     client_.track.CustomEvent(platform::Metric::VISIT_WORLDMAP);
     client_.track.ScreenView("worldmap");
-    client_.frame.showScreen(client_.screens.dlg_loading_worldmap());
+    showMapLoading(client_);
   }
   client_.requests.modalCommand(
       "worldmap", "load", Record::object(), [this, reenter](const RecordPtr& answer) {
-        if (!answer) return closeLoadingScreen();
+        if (!answer) return closeMapLoading(client_);
         std::vector<std::uint32_t> storage;
         try {
           const Record& text = runtime::member(*answer, "storage");
           if (!text.is_null()) storage = CellWord::unpack(runtime::toText(text));
         } catch (const std::runtime_error& error) {  // an empty map would be stored over his own
           client_.application.log.write(std::string("the world map can't be read: ") + error.what());
-          return closeLoadingScreen();
+          return closeMapLoading(client_);
         }
         const std::uint32_t cells = WorldMap::MAX_SIZE * WorldMap::MAX_SIZE;
         if (!reenter && WorldMap::CountKnownCells(storage) >= almostDiscovered * cells) {
@@ -56,8 +56,6 @@ void WorldMapVisit::reenterWorldMapNextFrame() {
   calls_.next([this] { showWorldMap(true); });
 }
 
-void WorldMapVisit::closeLoadingScreen() { client_.frame.closeScreen(); }
-
 void WorldMapVisit::offerReset(std::vector<std::uint32_t> storage) {
   client_.requests.showConfirmationBox(
       std::string(client_.language.tr("КАРТА МИРА", "WORLD MAP")),
@@ -67,7 +65,7 @@ void WorldMapVisit::offerReset(std::vector<std::uint32_t> storage) {
       [this, storage = std::move(storage)](bool yes) {
         if (!yes) return actually_launch_map(storage);
         client_.requests.modalCommand("worldmap", "reset", Record::object(), [this](const RecordPtr& answer) {
-          if (!answer) return closeLoadingScreen();
+          if (!answer) return closeMapLoading(client_);
           actually_launch_map({});
         });
       });
@@ -77,7 +75,7 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
   GameSession& session = *client_.session;
   Screen_WorldMap& screen = client_.screens.screen_worldmap();
   Frame& frame = client_.frame;
-  frame.onClick(screen.btn_back, [this] { exit_worldmap([this] { closeLoadingScreen(); }); });
+  frame.onClick(screen.btn_back, [this] { exit_worldmap([this] { closeMapLoading(client_); }); });
   frame.onClick(screen.btn_go_home, [this] { wg_map_->gotoCenter(); });
   const auto sellsMore = [&](runtime::DisplayObject& button, auto& shop, auto category) {
     frame.onClick(button, [this, &shop, category] {
@@ -104,7 +102,7 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
     const Encounter encounter{cell, x, y, slot, worldmap_};
     ressurecting ? encounters_.ressurectBoss(encounter) : encounters_.touched(encounter);
   };
-  set_background_visibility(false);
+  makeRoomForMap(client_, true);
   screen.fillup(*wg_map_, ressurection);
   frame.showScreen(screen, {}, [this, &screen] {
     User& user = client_.session->user;
@@ -112,11 +110,6 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
     screen.update(user.explorationPoints(), user.nextExplorationPointRegenTime(), user.ressurectionPoints(),
                   user.nextRessurectionPointRegenTime());
   });
-}
-
-// The map is drawn beneath everything else.
-void WorldMapVisit::set_background_visibility(bool visible) {
-  client_.screens.panel_lobby_top().visible = client_.frame.wg_background->visible = visible;
 }
 
 // Exploring
@@ -172,7 +165,7 @@ void WorldMapVisit::exit_worldmap(Callback on_exited) {
     wg_map_->removeFromParent();
     client_.application.release(std::exchange(wg_map_, nullptr));  // it may be telling of a touch
     worldmap_.reset();
-    set_background_visibility(true);
+    makeRoomForMap(client_, false);
     client_.frame.closeScreen(on_exited);
   });
 }

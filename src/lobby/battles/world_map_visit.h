@@ -39,8 +39,6 @@ class WorldMapVisit {
  private:
   void offerReset(std::vector<std::uint32_t> storage);
   void actually_launch_map(std::span<const std::uint32_t> storage, bool reenter = false);
-  void closeLoadingScreen();
-  void set_background_visibility(bool visible);
   void discover(int x, int y);
 
   Client& client_;

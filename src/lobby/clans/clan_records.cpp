@@ -3,6 +3,7 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/client.h"
+#include "lobby/data/clan_war.h"
 
 namespace lobby {
 
@@ -46,6 +47,37 @@ void needFullClan(Client& client, const std::string& tag, std::function<void(Cla
   Clan* known = client.session->cachedClan(tag);
   known && known->hasFullData() ? then(*known)
                                 : fetchFullClan(client, tag, std::move(then), std::move(otherwise));
+}
+
+void modalFetchFullClanWar(Client& client, const std::string& war_id,
+                           std::function<void(std::shared_ptr<ClanWar>)> then,
+                           std::function<void()> otherwise) {
+  client.requests.modalCommand(
+      "clanwar", "fetch", {{"id", war_id}, {"full", true}},
+      [&client, then = std::move(then), otherwise = std::move(otherwise)](const RecordPtr& answer) {
+        std::shared_ptr<ClanWar> clanwar;
+        if (answer && answer->contains("error")) {
+          client.application.log.write("there is no such war: " + runtime::toText((*answer)["error"]));
+        } else if (answer) {
+          client.application.errors.guard([&] {
+            clanwar = std::make_shared<ClanWar>(Record::parse(runtime::toText(member(*answer, "clanwar"))));
+          });
+        }
+        if (clanwar) return then(std::move(clanwar));
+        otherwise();
+        showClanWarLoadingError(client);
+      });
+}
+
+void showClanWarLoadingError(Client& client) {
+  showClanError(client,
+                client.language.tr("К сожалению, не удалось загрузить сражение, попробуйте чуть позже.",
+                                   "Clan war loading error. Please try again later."));
+}
+
+double serverTime(const Client& client) {
+  const GameSession& session = *client.session;
+  return session.user.registrationDate().value_or(0) + session.clock.now() * 1000;
 }
 
 void showClanError(Client& client, std::string_view text, std::function<void()> on_close) {

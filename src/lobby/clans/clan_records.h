@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <string>
 
 #include "runtime/record.h"
@@ -9,6 +10,7 @@
 namespace lobby {
 
 class Clan;
+class ClanWar;
 class Client;
 
 // The "clan" of an answer. None: it can't be read, the player is told so, and what was known stays. Players
@@ -23,6 +25,13 @@ void fetchFullClan(
 void needFullClan(
     Client& client, const std::string& tag, std::function<void(Clan& clan)> then,
     std::function<void()> otherwise = [] {});
+
+// Asks for a war with its map, players and history. If it can't be had, the player is told so.
+void modalFetchFullClanWar(
+    Client& client, const std::string& war_id, std::function<void(std::shared_ptr<ClanWar> clanwar)> then,
+    std::function<void()> otherwise = [] {});
+void showClanWarLoadingError(Client& client);
+double serverTime(const Client& client);  // Unix time in milliseconds, by which wars go
 
 // A notice that something went wrong
 void showClanError(Client& client, std::string_view text, std::function<void()> on_close = {});

@@ -14,6 +14,8 @@
 #include "lobby/screens/screen_clansearch.h"
 #include "lobby/screens/screen_clanshop.h"
 #include "lobby/screens/screen_clantreasury.h"
+#include "lobby/screens/screen_clanwarinfo.h"
+#include "lobby/screens/screen_clanwarlist.h"
 #include "lobby/screens/screen_deck.h"
 #include "lobby/screens/screen_fusing.h"
 #include "lobby/screens/screen_library.h"
@@ -29,20 +31,9 @@
 #include "lobby/screens/screen_trophies.h"
 #include "lobby/screens/screen_warlock_event.h"
 #include "lobby/screens/screen_worldmap.h"
+#include "lobby/screens/screen_worldmap_clanwar.h"
 
 #include "gui/registry.inl"
-
-// Views that aren't built yet. Whoever builds one includes its header above in place of the line here.
-#define COMING(Kind)                              \
-  class lobby::Kind : public gui::Symbol {        \
-   public:                                        \
-    static constexpr bool isComing = true;        \
-    explicit Kind(gui::Gui& gui) : Symbol(gui) {} \
-  };
-// Clans
-COMING(Screen_ClanWarList)
-COMING(Screen_ClanWarInfo)
-COMING(Screen_WorldMap_ClanWar)
 
 namespace lobby {
 

@@ -1,0 +1,315 @@
+#include "lobby/clans/clan_war_visit.h"
+
+#include <algorithm>
+#include <cmath>
+#include <nlohmann/json.hpp>
+#include <utility>
+
+#include "lobby/clans/clan_records.h"
+#include "lobby/client.h"
+#include "lobby/data/enums.h"
+#include "lobby/dialogs/avatars.h"
+#include "lobby/map_surroundings.h"
+#include "lobby/rewards.h"
+#include "lobby/screens/screen_worldmap_clanwar.h"
+#include "platform/static_config.h"
+
+namespace lobby {
+
+using core::Cell;
+using platform::Metric;
+using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toUnsigned;
+
+static constexpr char turnAnimation[] = "animate_turn";
+
+ClanWarVisit::ClanWarVisit(Client& client) : client_(client) {
+  client.navigator.showClanWar = [this](const std::string& war_id) { showClanWar(war_id); };
+}
+
+ClanWarVisit::~ClanWarVisit() {
+  if (wg_map_) wg_map_->removeFromParent();
+}
+
+Screen_WorldMap_ClanWar& ClanWarVisit::screen() const { return client_.screens.screen_worldmap_clanwar(); }
+
+// Entering
+
+void ClanWarVisit::showClanWar(const std::string& war_id) {
+  client_.track.CustomEvent(Metric::VISIT_CLANWAR);
+  client_.track.GameplayModeChosen("clanwar");
+  showMapLoading(client_);
+  modalFetchFullClanWar(
+      client_, war_id,
+      [this](std::shared_ptr<ClanWar> clanwar) {
+        clanwar_ = std::move(clanwar);
+        load_avatars();
+      },
+      [this] { closeMapLoading(client_); });
+}
+
+// The map opens with the last picture. In place of one that can't be had comes the default one.
+void ClanWarVisit::load_avatars() {
+  const std::size_t count = clanwar_->players.size();
+  avatars_ = {client_.application.stage.blockInput(), {}, std::vector<runtime::TexturePtr>(count), count + 1};
+  for (std::size_t i = 0; i < count; ++i) {
+    const ClanWarPlayer& player = clanwar_->players[i];
+    avatars_.loaders.push_back(createSquareAvatarWidget(
+        client_.gui, platform::StaticConfig::GetAvatarUrl(player.qvuid, player.avatar), 240, 240,
+        [this, i](const runtime::PicturePtr& picture) {
+          if (picture) avatars_.pictures[i] = std::make_shared<runtime::Texture>(picture);
+          avatarArrived();
+        }));
+  }
+  avatarArrived();  // there may have been none to wait for
+}
+
+void ClanWarVisit::avatarArrived() {
+  if (--avatars_.missing > 0) return;
+  const auto avatars = std::make_shared<Avatars>(std::move(avatars_));
+  client_.application.release(avatars);  // the last loader is telling of it
+  client_.application.errors.guard([&] {
+    if (!clanwar_->map_raw) throw std::runtime_error("the war has no map");
+    const auto widget = std::make_shared<WorldMapWidgetClanWar>(client_.gui, *clanwar_, avatars->pictures);
+    map_ = widget->fillupClanwar(*clanwar_->map_raw);
+    wg_map_ = widget;
+  });
+  if (wg_map_) return launch();
+  closeMapLoading(client_);
+  showClanWarLoadingError(client_);
+}
+
+void ClanWarVisit::launch() {
+  const User& user = client_.session->user;
+  self_ = clanwar_->final_results ? nullptr : clanwar_->findPlayer(user.qvuid());
+  std::optional<Screen_WorldMap_ClanWar::Actions> available;
+  if (self_) {
+    available.emplace();
+    for (std::size_t action = 0; action < available->size(); ++action) {
+      (*available)[action] = !(self_->act & 1u << action);
+    }
+  } else {
+    client_.track.CustomEvent(Metric::CLANWAR_SPECTATING);
+  }
+
+  client_.frame.muteLobbyJukebox();
+  music_ = Jukebox::play(client_.gui, "clanwar.mp3", 0.4);
+  if (!music_) client_.application.log.write("cannot load music");
+  wg_map_->marks.self = self_;
+  wg_map_->tileClicked = [this](int x, int y, const Cell&) { order(x, y); };
+  makeRoomForMap(client_, true);
+
+  Screen_WorldMap_ClanWar& screen = this->screen();
+  client_.frame.onClick(screen.btn_back, [this] { exit_worldmap(); });
+  for (std::uint32_t action = 0; action < screen.action_buttons.size(); ++action) {
+    client_.frame.onClick(*screen.action_buttons[action], [this, action] {
+      choose(static_cast<ClanWar::State>(ClanWar::CLANWAR_STATE_MOVE + action));
+    });
+  }
+  screen.fillup(*wg_map_, *clanwar_, client_.session->server_vars.CLANWAR_ACTION_REWARD, available);
+  if (clanwar_->turns_data_available > 0 || !self_) {
+    beginHistory();
+  } else {
+    enterPresent();
+  }
+  client_.frame.showScreen(screen, {}, [this] { update(); });
+}
+
+void ClanWarVisit::update() {
+  if (!clanwar_) return;
+  std::array<std::uint32_t, 2> damage{};
+  for (const ClanWarPlayer& player : clanwar_->players) damage[player.team] += player.damage_done();
+  wg_map_->update();
+  const double now = serverTime(client_);
+  screen().update(damage[0], damage[1], clanwar_->nextTurnIsMs(now));
+  if (now >= clanwar_->reg_date + double(clanwar_->turn) * clanwar_->turn_duration_ms) {
+    screen().lbl_hint.setText(
+        client_.language.tr("Этот ход завершён. Войдите в сражение заново, чтобы увидеть, что произошло.",
+                            "This turn is over. Enter the battleground again to see what has happened."));
+  }
+}
+
+void ClanWarVisit::exit_worldmap(std::function<void()> on_exited) {
+  client_.loop.task.stop(turnAnimation);
+  wg_map_->removeFromParent();
+  // One of them may be telling of a touch.
+  client_.application.release(std::exchange(wg_map_, nullptr));
+  client_.application.release(std::exchange(clanwar_, nullptr));
+  map_.reset();
+  self_ = nullptr;
+  if (music_) music_->stop();
+  client_.frame.unmuteLobbyJukebox();
+  makeRoomForMap(client_, false);
+  client_.frame.closeScreen(
+      [this, on_exited = std::move(on_exited)] { closeMapLoading(client_, on_exited); });
+}
+
+// What has happened
+
+void ClanWarVisit::beginHistory() {
+  const std::uint32_t last = clanwar_->turns_data_available;
+  Screen_WorldMap_ClanWar& screen = this->screen();
+  screen.setState(ClanWar::CLANWAR_STATE_HISTORY);
+  screen.btn_latest.setText(self_ && !self_->dead() ? client_.language.tr("ВАШ ХОД", "YOUR TURN")
+                                                    : client_.language.tr("В КОНЕЦ", "LATEST"));
+  client_.frame.onClick(screen.btn_prev, [this] {
+    showTurn(turn_ - 1);
+    animate_turn(turn_ + 1, turn_);
+  });
+  client_.frame.onClick(screen.btn_next, [this, last, &screen] {
+    showTurn(turn_ + 1);
+    if (!self_ || turn_ < last) return animate_turn(turn_ - 1, turn_);
+    screen.hideHistory();
+    animate_turn(turn_ - 1, turn_, [this] { enterPresent(); });
+  });
+  client_.frame.onClick(screen.btn_latest, [this, last] {
+    client_.loop.task.stop(turnAnimation);
+    showTurn(last);
+    set_turn_time(last);
+    if (self_) enterPresent();
+  });
+  showTurn(self_ ? std::min(self_->history_turn_mark, last - 1) : 0);
+  set_turn_time(turn_);
+}
+
+void ClanWarVisit::showTurn(std::uint32_t turn) {
+  turn_ = turn;
+  screen().showTurn(turn, clanwar_->turns_data_available);
+}
+
+void ClanWarVisit::animate_turn(double from, double to, std::function<void()> on_finish) {
+  client_.loop.task.namedProcess(
+      turnAnimation,
+      [this, from, to, on_finish = std::move(on_finish)](double progress) {
+        set_turn_time(std::lerp(from, to, progress));
+        if (progress >= 1 && on_finish) on_finish();
+      },
+      0.5);
+}
+
+void ClanWarVisit::set_turn_time(double t) {
+  for (ClanWarPlayer& player : clanwar_->players) player.setTime(t);
+}
+
+void ClanWarVisit::enterPresent() {
+  if (self_->dead()) return screen().showFallen();
+  screen().setState(ClanWar::CLANWAR_STATE_NONE);
+  client_.gui.sounds.Play("gong");
+}
+
+// Orders
+
+void ClanWarVisit::choose(ClanWar::State action) {
+  withdrawOffers();
+  screen().setState(action);
+  if (screen().state() == ClanWar::CLANWAR_STATE_NONE) return;  // he has thought better of it
+  wg_map_->marks.offered = Screen_WorldMap_ClanWar::colorOf(action);
+  const bool any = action == ClanWar::CLANWAR_STATE_MOVE ? offerNeighbors() : offerPlayers(action);
+  if (!any) {
+    screen().lbl_hint.setText(
+        client_.language.tr("Сейчас выбрать некого. Нажмите кнопку ещё раз, чтобы вернуться.",
+                            "There is nobody to choose now. Press the button again to go back."));
+  }
+}
+
+void ClanWarVisit::offer(int x, int y) {
+  const std::uint32_t cell = map_->storageCell(x, y);
+  map_->putStorageCellUnsafe(x, y, Cell::EncodeState(cell, Cell::DecodeState(cell) | 1));  // as it is shown
+}
+
+bool ClanWarVisit::offerNeighbors() {
+  bool any = false;
+  map_->scanTileNeighbors(self_->state().x, self_->state().y, [&](int x, int y, const Cell& cell) {
+    const ClanWarPlayer* there = clanwar_->findPlayerAt(x, y);
+    if (there && there->team == self_->team) return;
+    offer(x, y);
+    any |= cell.state == Cell::STATE_CLANWAR_PASSABLE;
+  });
+  return any;
+}
+
+bool ClanWarVisit::offerPlayers(ClanWar::State action) {
+  bool any = false;
+  for (const ClanWarPlayer& player : clanwar_->players) {
+    const bool meant = action == ClanWar::CLANWAR_STATE_BUFF
+                           ? player.team == self_->team && &player != self_ && !player.dead()
+                           : player.team != self_->team && player.hp() > 1;
+    if (!meant) continue;
+    offer(player.state().x, player.state().y);
+    any = true;
+  }
+  return any;
+}
+
+void ClanWarVisit::withdrawOffers() {
+  for (int y = 0; y < map_->size(); ++y) {
+    for (int x = 0; x < map_->size(); ++x) {
+      const std::uint32_t cell = map_->storageCell(x, y);
+      map_->putStorageCellUnsafe(x, y, Cell::EncodeState(cell, Cell::DecodeState(cell) & ~1u));
+    }
+  }
+}
+
+void ClanWarVisit::order(int x, int y) {
+  const ClanWar::State state = screen().state();
+  const auto action = static_cast<ClanWar::Action>(state - ClanWar::CLANWAR_STATE_MOVE);
+  Record order = {{"war_id", clanwar_->id}, {"turn", clanwar_->turn}};
+  ClanWarPlayer* target = self_;
+  if (action == ClanWar::CLANWAR_ACTION_MOVE) {
+    order.update({{"action", "move"}, {"x", x}, {"y", y}});
+  } else {
+    target = clanwar_->findPlayerAt(x, y);
+    if (!target) return;
+    order.update(
+        {{"action", action == ClanWar::CLANWAR_ACTION_BUFF ? "buff" : "debuff"}, {"target", target->index}});
+  }
+  client_.requests.modalCommand("clanwar", "player_action", std::move(order),
+                                [=, this](const RecordPtr& answer) {
+                                  if (!answer) return;
+                                  if (answer->contains("error"))
+                                    return refused(runtime::toText((*answer)["error"]));
+                                  withdrawOffers();
+                                  if (action == ClanWar::CLANWAR_ACTION_MOVE) {
+                                    target->setMovementIntent(x, y);
+                                    client_.track.CustomEvent(Metric::CLANWAR_MOVE_DONE);
+                                  } else if (action == ClanWar::CLANWAR_ACTION_BUFF) {
+                                    target->addBuffIntent(self_->weapons);
+                                    client_.track.CustomEvent(Metric::CLANWAR_BUFF_DONE);
+                                  } else {
+                                    target->addDebuffIntent(self_->spells);
+                                    client_.track.CustomEvent(Metric::CLANWAR_DEBUFF_DONE);
+                                  }
+                                  reward(*answer);
+                                  screen().markDone(action);
+                                });
+}
+
+void ClanWarVisit::reward(const Record& answer) {
+  client_.gui.sounds.Play("income");
+  showCollectedResources(client_,
+                         client_.language.tr("Командир наградил вас за отвагу в бою!",
+                                             "Your leader awards you for your activity!"),
+                         ResourceType::HONOR, toUnsigned(member(answer, "honor_reward")));
+  client_.session->user.adjustHonor(toUnsigned(member(answer, "honor")));
+}
+
+void ClanWarVisit::refused(const std::string& error) {
+  const core::Language& language = client_.language;
+  if (error == "war_is_over") {
+    return client_.requests.showConfirmationBox(
+        std::string(language.tr("УВЕДОМЛЕНИЕ", "NOTIFICATION")),
+        language.tr("Война завершена! Хотите перейти к результатам?",
+                    "Clan war has finished! Do you want to see results?"),
+        [this, id = clanwar_->id](bool yes) {
+          if (yes) exit_worldmap([this, id] { client_.navigator.fetchAndShowClanWarInfo(id, false); });
+        });
+  }
+  client_.requests.showNoticeBox(
+      language.tr("ВНИМАНИЕ", "ATTENTION"),
+      error == "invalid_turn" ? language.tr("Текущий ход уже завершен. Пожалуйста войдите в сражение заново.",
+                                            "Current turn is complete. Please reenter this battleground.")
+      : error == "repeat_action"
+          ? language.tr("Повторное действие недопустимо.", "Repeat action is not allowed.")
+          : language.tr("Неизвестная ошибка", "Unknown error"));
+}
+
+}  // namespace lobby

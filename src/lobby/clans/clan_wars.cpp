@@ -1,0 +1,140 @@
+#include "lobby/clans/clan_wars.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "lobby/clans/clan_records.h"
+#include "lobby/client.h"
+#include "lobby/news.h"
+#include "lobby/screens/screen_clanwarinfo.h"
+#include "lobby/screens/screen_clanwarlist.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+using platform::Metric;
+using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
+
+ClanWars::ClanWars(Client& client, News& news) : client_(client), news_(news) {
+  client.navigator.showClanWarsList = [this] { showClanWarsList(); };
+  client.navigator.fetchAndShowClanWarInfo = [this](const std::string& war_id, bool enable_enter) {
+    fetchAndShowClanWarInfo(war_id, enable_enter);
+  };
+}
+
+void ClanWars::showClanWarsList() {
+  client_.track.CustomEvent(Metric::VISIT_CLANWAR_LIST);
+  client_.track.ScreenView("clanwars_list");
+  Screen_ClanWarList& screen = client_.screens.screen_clanwarlist();
+  client_.frame.onClick(screen.btn_back, [this] { client_.frame.closeScreen(); });
+  fillList();
+  client_.frame.showScreen(screen);
+}
+
+// His own war comes first, or in its place the way into the next one.
+void ClanWars::fillList(const std::string& registered) {
+  const GameSession& session = *client_.session;
+  const User& user = session.user;
+  const Clan* clan = session.user_clan();
+  const std::string wars = clan ? clan->active_wars.value_or("") : "";
+  std::vector<Slot> list;
+  for (const std::string& id : runtime::split(wars, ";")) {
+    if (!id.empty()) list.push_back(id);
+  }
+  std::ranges::stable_partition(list, [&](const Slot& id) { return id == user.activeClanWar; });
+  if (!user.activeClanWar) {
+    list.insert(list.begin(), user.activeClanWarRegistration ? Slot(registered) : Slot());
+  }
+  client_.screens.screen_clanwarlist().fillup(
+      session, std::move(list), [this](const Slot& slot) { act(slot); },
+      [this](const Slot& slot) { explain(slot); });
+}
+
+void ClanWars::act(const Slot& slot) {
+  const core::Language& language = client_.language;
+  if (Screen_ClanWarList::isActiveWarSlot(slot)) {
+    client_.frame.closeScreen([this, id = *slot] { client_.navigator.showClanWar(id); });
+  } else if (client_.session->user.activeClanWar) {  // it has begun meanwhile
+    fillList();
+  } else if (Screen_ClanWarList::isWarOngoingRegistrationsSlot(slot)) {
+    client_.requests.modalCommand(
+        "clanwar", "query_queue_size", Record::object(), [this](const RecordPtr& answer) {
+          if (!answer) return;
+          fillList(std::to_string(runtime::toUnsigned(member(*answer, "queue_size"))));
+          client_.track.CustomEvent(Metric::CLANWAR_QUEUE_QUERIED);
+        });
+  } else {
+    const auto [army, spells, weapons] = client_.session->user.evalClanWarPowers();
+    const Record powers = {{"army", army}, {"spells", spells}, {"weapons", weapons}};
+    client_.requests.showConfirmationBox(
+        {},
+        language.tr("Вы регистрируетесь на участие в сражении со следующей армией:\nБойцы: %1\nЗаклятия: "
+                    "%2\nОружие: %3",
+                    "You've applied to the clan war. Your army stats:\nUnits: %1\nSpells: %2\nWeapons: %3",
+                    {army, spells, weapons}),
+        [this, powers](bool yes) {
+          if (yes) registerForWar(powers);
+        });
+  }
+}
+
+void ClanWars::registerForWar(const Record& powers) {
+  client_.requests.modalCommand("clanwar", "register", powers, [this](const RecordPtr& answer) {
+    const core::Language& language = client_.language;
+    if (!answer) return;
+    if (answer->contains("error")) {
+      return showClanError(client_,
+                           language.tr("К сожалению, не удалось зарегистрироваться. Попробуйте позже.",
+                                       "Registration failed. Please try again later."));
+    }
+    client_.track.CustomEvent(Metric::CLANWAR_REG_DONE);
+    if (const std::string started = toText(member(*answer, "started_war_id")); !started.empty()) {
+      client_.track.CustomEvent(Metric::CLANWAR_STARTED);
+      client_.requests.showNoticeBox(language.tr("ВОЙНА!", "CLAN WAR"),
+                                     language.tr("Сражение только что началось!", "The war has just begun!"));
+      news_.onNewClanWarNotification(started);
+    } else {
+      client_.session->user.activeClanWarRegistration = toText(member(*answer, "reg"));
+    }
+    fillList(std::to_string(runtime::toUnsigned(member(*answer, "regqueue_size"))));
+  });
+}
+
+void ClanWars::explain(const Slot& slot) {
+  if (Screen_ClanWarList::isActiveWarSlot(slot)) return fetchAndShowClanWarInfo(*slot, false);
+  const core::Language& language = client_.language;
+  const std::uint32_t team = client_.session->server_vars.CLANWAR_TEAM_SIZE;
+  const bool full = slot && runtime::toUnsigned(Record(*slot)) >= team;
+  client_.requests.showNoticeBox(
+      language.tr("СПРАВКА", "HELP"),
+      !slot ? language.tr("Каждый клан выставляет на войну %1. За каждое действие в бою вы получаете очки "
+                          "чести, а когда война закончится, участников ждут награды. Регистрируйтесь!",
+                          "Each clan sends %1 to war. Every action brings you honor points, and rewards "
+                          "await you when the war is over. Register now!",
+                          {language.trCount(static_cast<std::int32_t>(team), {"игрока", "игроков", "игроков"},
+                                            {"player", "players", "players"})})
+      : full
+          ? std::string(
+                language.tr("Пока не удалось найти свободную команду противника. Попробуйте зайти позже.",
+                            "Appropriate enemy clan team is not found. Please try again later."))
+          : std::string(language.tr("На данный момент со стороны вашего клана зарегистрировалось "
+                                    "недостаточное кол-во участников.",
+                                    "Not enough players from your clan have been registered in war queue.")));
+}
+
+void ClanWars::fetchAndShowClanWarInfo(const std::string& war_id, bool enable_enter) {
+  modalFetchFullClanWar(client_, war_id, [this, enable_enter](const std::shared_ptr<ClanWar>& clanwar) {
+    client_.track.CustomEvent(Metric::VISIT_CLANWAR_INFO);
+    client_.track.ScreenView("clanwar_info");
+    Screen_ClanWarInfo& screen = client_.screens.screen_clanwarinfo();
+    client_.frame.onClick(screen.btn_back, [this] { client_.frame.closeScreen(); });
+    client_.frame.onClick(screen.btn_action, [this, id = clanwar->id] {
+      client_.frame.closeScreen([this, id] { client_.navigator.showClanWar(id); });
+    });
+    screen.fillup(*clanwar, clanwar->findPlayer(client_.session->user.qvuid()), enable_enter);
+    client_.frame.showScreen(
+        screen, {}, [this, &screen, clanwar] { screen.update(clanwar->nextTurnIsMs(serverTime(client_))); });
+  });
+}
+
+}  // namespace lobby

@@ -1,0 +1,35 @@
+// The wars of the player's clan: their list, where he registers for the next one, and how each of them
+// stands.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "lobby/clans/clan_war_visit.h"
+
+namespace lobby {
+
+class Client;
+class News;
+
+class ClanWars {
+ public:
+  ClanWars(Client& client, News& news);
+
+ private:
+  using Slot = std::optional<std::string>;  // see Screen_ClanWarList
+
+  void showClanWarsList();
+  void fillList(const std::string& registered = "0");  // players of the clan who wait for a war
+  void act(const Slot& slot);
+  void explain(const Slot& slot);
+  void registerForWar(const runtime::Record& powers);
+  void fetchAndShowClanWarInfo(const std::string& war_id, bool enable_enter);
+
+  Client& client_;
+  News& news_;
+  ClanWarVisit visit_{client_};
+};
+
+}  // namespace lobby

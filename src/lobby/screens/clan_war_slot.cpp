@@ -1,0 +1,62 @@
+#include "lobby/screens/clan_war_slot.h"
+
+#include <algorithm>
+
+#include "gui/gui.h"
+#include "lobby/dialogs/clan_insignia.h"
+#include "lobby/dialogs/fitted_text.h"
+#include "runtime/image.h"
+
+namespace lobby {
+
+struct ClanWarLand {
+  std::string_view setting;
+  const char* picture;
+  core::Text name;
+};
+static constexpr ClanWarLand clanWarLands[] = {
+    {"sand", "asset_btn_clanwar_desert_png", {"ПУСТЫНЯ", "DESERT"}},
+    {"grass", "asset_btn_clanwar_forest_png", {"ЛЕСА", "MEADOWS"}},
+    {"lava", "asset_btn_clanwar_lava_png", {"ЛАВА", "LAVALAND"}},
+    {"mire", "asset_btn_clanwar_mire_png", {"БОЛОТА", "MIREWOOD"}},
+    {"snow", "asset_btn_clanwar_snow_png", {"СНЕГА", "SNOWFIELDS"}},
+    {"wasteland", "asset_btn_clanwar_wasteland_png", {"ПУСТОШИ", "WASTES"}}};
+
+void fillupClanWarBanners(const ClanWarId& war, Symbol& wg_clan1, Symbol& wg_clan2) {
+  const auto show = [](Symbol& banner, const ClanWarId::Side& clan) {
+    TextField& lbl_tag = banner.textField("lbl_tag");
+    setFittedText(lbl_tag, clan.tag, lbl_tag.style().boxWidth);
+    banner.textField("lbl_power").setText(std::to_string(clan.power));
+    banner.displayObject("wg_damage").visible = banner.displayObject("wg_mark").visible = false;
+    Symbol& place = banner.symbol("wg_insignia");
+    const auto [x, y, width, height] = place.bounds();
+    place.replaceChild(ClanInsigniaGenerator::CreateLogoUsingCode(banner.gui, clan.insignia, width, height),
+                       "insignia");
+  };
+  show(wg_clan1, war.sides[0]);
+  show(wg_clan2, war.sides[1]);
+}
+
+void fillupClanWarSlot(std::string_view id, Symbol& wg_slot) {
+  const std::optional<ClanWarId> war = ClanWarId::parse(id);
+  const auto land = std::ranges::find(clanWarLands, war ? war->setting : "", &ClanWarLand::setting);
+  wg_slot.visible = land != std::end(clanWarLands);
+  if (!wg_slot.visible) return;
+  Symbol &wg_clan1 = wg_slot.symbol("wg_clan1"), &wg_clan2 = wg_slot.symbol("wg_clan2");
+  fillupClanWarBanners(*war, wg_clan1, wg_clan2);
+  wg_clan1.visible = wg_clan2.visible = true;
+  const std::string size = std::to_string(war->map_size);
+  wg_slot.textField("lbl_name")
+      .setText(std::string(wg_slot.gui.language.tr(land->name)) + " " + size + "x" + size);
+  replaceClanWarPicture(wg_slot, land->picture);
+}
+
+void replaceClanWarPicture(Symbol& wg_slot, const std::string& picture) {
+  Symbol& place = wg_slot.symbol("wg_background");
+  const auto image = std::make_shared<runtime::Image>(wg_slot.gui.picture(picture));
+  image->setWidth(place.bounds().width);
+  image->setHeight(place.bounds().height);
+  place.replaceChild(image, "background");
+}
+
+}  // namespace lobby

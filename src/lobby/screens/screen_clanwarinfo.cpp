@@ -1,0 +1,79 @@
+#include "lobby/screens/screen_clanwarinfo.h"
+
+#include "core/formats.h"
+#include "gui/gui.h"
+#include "lobby/dialogs/fitted_text.h"
+#include "lobby/screens/clan_war_slot.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+Screen_ClanWarInfo::Screen_ClanWarInfo(Gui& gui) : Screen(gui, "asset_dlg_clanwar_info") {
+  btn_action.setText(gui.language.tr("СМОТРЕТЬ", "WATCH"));
+  for (const char* of_list : {"btn_info", "wg_register_exclamation"}) {
+    wg_slot_.displayObject(of_list).visible = false;
+  }
+  btn_action.x = (wg_slot_.bounds().width - btn_action.width()) / 2;
+}
+
+std::optional<std::string_view> Screen_ClanWarInfo::title() const {
+  return gui.language.tr("СРАЖЕНИЕ", "CLAN WAR");
+}
+
+void Screen_ClanWarInfo::fillup(const ClanWar& clanwar, bool takes_part, bool enable_enter) {
+  const core::Language& language = gui.language;
+  fillupClanWarSlot(clanwar.id, wg_slot_);
+  btn_action.visible = enable_enter;
+  const std::string* const tags[] = {&clanwar.clan1_tag, &clanwar.clan2_tag};
+  const std::span players(clanwar.players);
+  const std::size_t size = players.size() / 2;
+  for (std::size_t team = 0; team < lists_.size(); ++team) {
+    setFittedText(*lbl_tags_[team], *tags[team], lbl_tags_[team]->style().boxWidth);
+    show(lists_[team], players.subspan(team * size, size), language.tr("ВСЕГО", "SUMMARY"));
+  }
+
+  const std::optional<ClanWarResults>& results = clanwar.final_results;
+  wg_timer_block_.visible = !results && takes_part;
+  lbl_status_.visible = results.has_value();
+  if (results) {
+    lbl_status_.setText(language.tr("ПОБЕДА %1!", "%1 VICTORY!", {*tags[results->winner == 0 ? 0 : 1]}));
+    const auto hours =
+        static_cast<std::uint32_t>(double(results->turns) * clanwar.turn_duration_ms / core::MS_IN_HOUR);
+    lbl_notice_.setText(
+        language.tr("СРАЖЕНИЕ ЗАНЯЛО %1 ХОДОВ И ДЛИЛОСЬ %2 Ч. КОМАНДА СИНИХ НАБРАЛА %3 ОЧ., КРАСНЫХ - %4 ОЧ.",
+                    "WAR LASTED %1 TURNS AND %2 HOURS. BLUE TEAM ACHIEVED %3 PTS, RED TEAM - %4 PTS.",
+                    {results->turns, hours, results->team_damage[0], results->team_damage[1]}));
+  } else {
+    lbl_notice_.setText(
+        language.tr("ТЕКУЩИЙ ХОД: %1/%2. КАЖДЫЙ ДЛИТСЯ %3. ПОБЕЖДАЕТ КОМАНДА С НАИБОЛЬШИМ УРОНОМ.",
+                    "CURRENT TURN: %1/%2. TURN DURATION: %3. A TEAM WITH GREATER SUMMARY DAMAGE WINS.",
+                    {clanwar.turn, clanwar.total_turns,
+                     runtime::trimmed(core::FormatTimeInterval(language, clanwar.turn_duration_ms))}));
+  }
+}
+
+void Screen_ClanWarInfo::show(const List& list, std::span<const ClanWarPlayer> team,
+                              std::string_view summary) {
+  std::int32_t total = 0;
+  for (std::size_t i = 0; i < list.size(); ++i) {
+    const Row& row = list[i];
+    row.row.visible = i <= team.size();
+    if (i < team.size()) {
+      total += team[i].dmg;
+      row.lbl_index.setText(std::to_string(i + 1) + ".");
+      row.lbl_name.setText(core::TruncateCompositeName(team[i].name, 18));
+      row.lbl_damage.setText(std::to_string(team[i].dmg));
+    } else if (i == team.size()) {
+      row.lbl_index.setText("");
+      row.lbl_name.setText(summary);
+      row.lbl_damage.setText(std::to_string(total));
+    }
+  }
+}
+
+void Screen_ClanWarInfo::update(std::optional<double> next_turn_ms) {
+  if (!wg_timer_block_.visible) return;
+  lbl_timer_.setText(next_turn_ms ? core::FormatClockTimeInterval(*next_turn_ms) : "---");
+}
+
+}  // namespace lobby

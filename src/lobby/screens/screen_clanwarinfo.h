@@ -1,0 +1,39 @@
+// How a clan war stands, or how it has ended.
+#pragma once
+
+#include <optional>
+#include <span>
+
+#include "lobby/data/clan_war.h"
+#include "lobby/screens/screen.h"
+
+namespace lobby {
+
+class Screen_ClanWarInfo : public Screen {
+ public:
+  explicit Screen_ClanWarInfo(Gui& gui);
+  void fillup(const ClanWar& clanwar, bool takes_part, bool enable_enter);
+  void update(std::optional<double> next_turn_ms);  // once a frame
+  std::optional<std::string_view> title() const override;
+
+  Button &btn_back = child("btn_back"), &btn_action = child("wg_slot.btn_action");
+
+ private:
+  struct Row {
+    Symbol& row;
+    TextField &lbl_index = row.child("lbl_index"), &lbl_name = row.child("lbl_name"),
+              &lbl_damage = row.child("lbl_damage");
+  };
+  using List = std::array<Row, 7>;
+  static void show(const List& list, std::span<const ClanWarPlayer> team, std::string_view summary);
+
+  Symbol& wg_slot_ = child("wg_slot");
+  DisplayObject& wg_timer_block_ = child("wg_timer_block");
+  TextField &lbl_timer_ = child("wg_timer_block.lbl_timer"), &lbl_status_ = child("lbl_status"),
+            &lbl_notice_ = child("lbl_notice");
+  std::array<TextField*, 2> lbl_tags_{&textField("lbl_clan1_tag"), &textField("lbl_clan2_tag")};
+  const std::array<List, 2> lists_{symbol("wg_clan1_list").children("wg_row"),
+                                   symbol("wg_clan2_list").children("wg_row")};
+};
+
+}  // namespace lobby

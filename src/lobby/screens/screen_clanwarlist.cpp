@@ -1,0 +1,72 @@
+#include "lobby/screens/screen_clanwarlist.h"
+
+#include "core/numbers.h"
+#include "gui/gui.h"
+#include "gui/page_navigation_widget.h"
+#include "lobby/data/game_session.h"
+#include "lobby/screens/clan_war_slot.h"
+
+namespace lobby {
+
+bool Screen_ClanWarList::isWarOngoingRegistrationsSlot(const Slot& id) { return id && core::is_int(*id); }
+
+Screen_ClanWarList::Screen_ClanWarList(Gui& gui) : Screen(gui, "asset_dlg_clanwars") {
+  // Both are copied: whoever is called may fill the list anew.
+  const auto call = [this](Press press, std::size_t i) { press(Slot(list_.at(page_offset_ + i))); };
+  for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
+    wg_slots_[i].btn_action.onClick([=, this] { call(on_action_fn_, i); });
+    wg_slots_[i].btn_info.onClick([=, this] { call(on_info_fn_, i); });
+  }
+}
+
+std::optional<std::string_view> Screen_ClanWarList::title() const {
+  return gui.language.tr("ВОЙНЫ КЛАНА", "CLAN WARS");
+}
+
+void Screen_ClanWarList::fillup(const GameSession& session, std::vector<Slot> list, Press on_action_fn,
+                                Press on_info_fn) {
+  team_size_ = session.server_vars.CLANWAR_TEAM_SIZE;
+  own_war_ = session.user.activeClanWar;
+  list_ = std::move(list);
+  on_action_fn_ = std::move(on_action_fn);
+  on_info_fn_ = std::move(on_info_fn);
+  wg_slots_[0].slot.x = list_.size() == 1 ? middle_x_ : first_x_;
+  replaceChild(std::make_shared<PageNavigationWidget>(
+                   gui, displayObject("wg_navigation_bar"), "asset_btn_navigation_mark",
+                   PageNavigationWidget::GenerateUniformUnknownPages(static_cast<int>(wg_slots_.size()),
+                                                                     static_cast<int>(list_.size())),
+                   true, [this](double, int page) { showPage(static_cast<std::size_t>(page)); }),
+               "wg_pages");
+  showPage(0);
+}
+
+void Screen_ClanWarList::showPage(std::size_t page) {
+  page_offset_ = page * wg_slots_.size();
+  for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
+    const bool holds = page_offset_ + i < list_.size();
+    wg_slots_[i].slot.visible = holds;
+    if (holds) show(wg_slots_[i], list_[page_offset_ + i]);
+  }
+}
+
+void Screen_ClanWarList::show(const Place& place, const Slot& id) {
+  const core::Language& language = gui.language;
+  place.wg_register_exclamation.visible = isWarRegistrationSlot(id);
+  if (isActiveWarSlot(id)) {
+    fillupClanWarSlot(*id, place.slot);
+    return place.btn_action.setText(id == own_war_ ? language.tr("ИГРАТЬ...", "PLAY...")
+                                                   : language.tr("СМОТРЕТЬ...", "WATCH..."));
+  }
+  replaceClanWarPicture(place.slot, "asset_btn_clanwar_default");
+  place.wg_clan1.visible = place.wg_clan2.visible = false;
+  if (isWarRegistrationSlot(id)) {
+    place.lbl_name.setText(language.tr("СРАЖЕНИЕ %1x%1", "WAR %1x%1", {team_size_}));
+    place.btn_action.setText(language.tr("ЗАЯВКА", "REQUEST"));
+  } else {
+    place.lbl_name.setText(id == "0" ? std::string(language.tr("ЖДЕМ ЗАЯВКИ", "WAITING..."))
+                                     : language.tr("ЗАЯВКИ %1/%2", "REQUESTS %1/%2", {*id, team_size_}));
+    place.btn_action.setText(language.tr("ОБНОВИТЬ...", "REFRESH..."));
+  }
+}
+
+}  // namespace lobby

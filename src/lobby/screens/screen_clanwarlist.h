@@ -1,0 +1,50 @@
+// The wars of the player's clan, three on a page.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "lobby/screens/screen.h"
+
+namespace lobby {
+
+class GameSession;
+
+class Screen_ClanWarList : public Screen {
+ public:
+  // None: he can register. A whole number: so many of his clan have. Anything else is a war's id.
+  using Slot = std::optional<std::string>;
+  static bool isWarRegistrationSlot(const Slot& id) { return !id; }
+  static bool isWarOngoingRegistrationsSlot(const Slot& id);
+  static bool isActiveWarSlot(const Slot& id) { return id && !isWarOngoingRegistrationsSlot(id); }
+  using Press = std::function<void(const Slot& id)>;
+
+  explicit Screen_ClanWarList(Gui& gui);
+  void fillup(const GameSession& session, std::vector<Slot> list, Press on_action_fn, Press on_info_fn);
+  std::optional<std::string_view> title() const override;
+
+  Button& btn_back = child("btn_back");
+
+ private:
+  struct Place {
+    Symbol& slot;
+    Button &btn_action = slot.child("btn_action"), &btn_info = slot.child("btn_info");
+    TextField& lbl_name = slot.child("lbl_name");
+    DisplayObject &wg_clan1 = slot.child("wg_clan1"), &wg_clan2 = slot.child("wg_clan2"),
+                  &wg_register_exclamation = slot.child("wg_register_exclamation");
+  };
+  void showPage(std::size_t page);
+  void show(const Place& place, const Slot& id);
+
+  std::array<Place, 3> wg_slots_ = children("wg_slot");
+  const double first_x_ = wg_slots_[0].slot.x, middle_x_ = wg_slots_[1].slot.x;
+  std::vector<Slot> list_;
+  std::size_t page_offset_ = 0;
+  std::uint32_t team_size_ = 0;
+  std::optional<std::string> own_war_;
+  Press on_action_fn_, on_info_fn_;
+};
+
+}  // namespace lobby

@@ -1,0 +1,60 @@
+// What stands over the field of a clan war: both clans, and below them either the turns that have passed or
+// what a fighter can still do in this one.
+#pragma once
+
+#include <optional>
+
+#include "lobby/data/clan_war.h"
+#include "lobby/screens/screen.h"
+#include "runtime/filter.h"
+
+namespace lobby {
+
+class Screen_WorldMap_ClanWar : public Screen {
+ public:
+  using Actions = std::array<bool, 3>;  // by ClanWar::Action: whether he can still take it in this turn
+
+  explicit Screen_WorldMap_ClanWar(Gui& gui);
+  // The map lies beneath; its owner takes it away. No actions: the player only watches.
+  void fillup(DisplayObject& wg_map, const ClanWar& clanwar, std::int32_t action_reward,
+              std::optional<Actions> actions_available);
+  void update(std::uint32_t team1_damage, std::uint32_t team2_damage, std::optional<double> next_turn_ms);
+  std::optional<std::string_view> title() const override { return ""; }
+
+  ClanWar::State state() const { return curr_state_; }
+  // That of an action, set again, ends it.
+  void setState(ClanWar::State state);
+  void markDone(ClanWar::Action action);  // what follows is the next choice
+  // The colour of an action's button and of the cells that it offers
+  static runtime::Rgb colorOf(ClanWar::State state);
+
+  void showTurn(std::uint32_t turn, std::uint32_t last);  // of those that have passed
+  void hideHistory() { wg_history_.visible = false; }
+  void showFallen();  // his army can do nothing any more
+
+  Button& btn_back = child("btn_back");
+  Button &btn_prev = child("wg_history.btn_prev"), &btn_next = child("wg_history.btn_next"),
+         &btn_latest = child("wg_history.btn_latest");
+  std::array<Button*, 3> action_buttons{&button("wg_actions.btn_move"), &button("wg_actions.btn_debuff"),
+                                        &button("wg_actions.btn_buff")};
+  TextField& lbl_hint = child("wg_actions.lbl_hint");  // what the player can do now
+
+ private:
+  struct Banner {
+    Symbol& banner;
+    DisplayObject &wg_damage = banner.child("wg_damage"), &wg_mark = banner.child("wg_mark");
+    TextField& lbl_damage = banner.child("wg_damage.lbl_damage");
+  };
+
+  std::array<Banner, 2> wg_clans_ = children("wg_clan");
+  DisplayObject &wg_history_ = child("wg_history"), &wg_actions_ = child("wg_actions"),
+                &wg_fallen_ = child("wg_fallen");
+  TextField &lbl_turn_ = child("wg_history.lbl_turn"),
+            &lbl_timer_ = child("wg_actions.wg_timer_block.lbl_timer");
+  const std::shared_ptr<runtime::Glow> filter_button_glow_ = std::make_shared<runtime::Glow>();
+  ClanWar::State curr_state_ = ClanWar::CLANWAR_STATE_NONE;
+  std::optional<Actions> actions_available_;
+  std::string action_reward_;
+};
+
+}  // namespace lobby

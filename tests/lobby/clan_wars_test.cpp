@@ -1,0 +1,240 @@
+// Wars of clans, one against one, at the devices of those who fight and of somebody who watches.
+#include "lobby/dialogs/dialog_msg_box.h"
+#include "lobby/screens/panel_lobby_top.h"
+#include "lobby/screens/screen_clanwarinfo.h"
+#include "lobby/screens/screen_clanwarlist.h"
+#include "lobby/screens/screen_worldmap_clanwar.h"
+#include "lobby/worldmap/viewport.h"
+#include "lobby_fixture.h"
+#include "server/clan.h"
+#include "server/database.h"
+
+namespace lobby {
+namespace {
+
+using core::OffsetCoord;
+using runtime::Point;
+
+struct ClanWarsPlay : LobbyFixture {
+  static constexpr int turnSeconds = 60, mapSize = 6;
+
+  void startServer(const std::string& players) {
+    newPlayersAre = players;
+    restartServerWith([](Record& settings) {
+      settings.merge_patch(Record::parse(std::ifstream(projectFolder() / "tests/server/short_war.json")));
+      settings["rules"]["clanwar"]["turn_seconds"] = turnSeconds;
+      settings["players"]["rich"]["session"].erase("dailybonus_slot");
+    });
+  }
+  Device& enter(const std::string& name) {
+    Device& device = start(name);
+    EXPECT_TRUE(until([&] { return device.isIn(); }));
+    wait(200);
+    return device;
+  }
+  void go(Device& device, const std::string& button) {
+    press(device, button);
+    wait(150);
+  }
+  void tap(Device& device, const runtime::DisplayObject& control) {
+    press(device, control.getBounds(nullptr).center());
+    wait(100);
+  }
+  void tapCell(Device& device, OffsetCoord cell) {
+    const runtime::Stage& stage = device.application->stage;
+    const Point middle{stage.stageWidth() / 2., stage.stageHeight() / 2.};
+    press(device, middle + (centerOf(cell) - centerOf({mapSize / 2, mapSize / 2})) *
+                               Viewport(*device.application).scale());
+    wait(100);
+  }
+  void tapAnyCell(Device& device) {  // that is offered
+    for (int i = 0; i < mapSize * mapSize && !device.client->frame.modalDialog(); ++i) {
+      tapCell(device, {i % mapSize, i / mapSize});
+    }
+  }
+  void endTurn() {
+    for (int i = 0; i <= turnSeconds; ++i) turn(1000);
+    wait(20);
+  }
+  static Screen_WorldMap_ClanWar& field(Device& device) {
+    return device.client->screens.screen_worldmap_clanwar();
+  }
+  static bool onField(Device& device) { return device.client->frame.screen() == &field(device); }
+  static bool reads(const Device& device, const std::string& text) {
+    return findText(device.application->stage, text) != nullptr;
+  }
+  // As the server tells it
+  std::unique_ptr<ClanWar> fetch(Device& device, const std::string& id) {
+    std::unique_ptr<ClanWar> war;
+    device.client->server.Command(
+        "clanwar", "fetch", {{"id", id}, {"full", true}}, [&](const runtime::RecordPtr& answer) {
+          war = std::make_unique<ClanWar>(Record::parse((*answer)["clanwar"].get<std::string>()));
+        });
+    EXPECT_TRUE(until([&] { return war != nullptr; }));
+    return war;
+  }
+  void enlist(Device& device) {
+    device.client->navigator.showClanWarsList();
+    wait(20);
+    go(device, "REQUEST");
+    go(device, "YES");
+  }
+  // The server finds an enemy after five seconds.
+  std::string warOf(Device& device) {
+    for (int i = 0; i < 6; ++i) turn(1000);
+    const std::optional<std::string>& id = device.client->session->user.activeClanWar;
+    EXPECT_TRUE(until([&] { return id.has_value(); }));
+    return id.value_or("");
+  }
+  void leaveField(Device& device) {
+    tap(device, field(device).btn_back);
+    EXPECT_TRUE(device.client->screens.panel_lobby_top().visible);
+    EXPECT_FALSE(device.client->frame.isOpen("asset_dlg_loading_worldmap"));
+  }
+};
+
+TEST_F(ClanWarsPlay, OnePlayerAloneSeesAWholeWar) {
+  startServer("rich");
+  Device& anna = enter("anna");
+  User& user = anna.client->session->user;
+  enlist(anna);
+  EXPECT_TRUE(reads(anna, "REQUESTS 1/1"));
+  const std::string id = warOf(anna);
+  go(anna, "REFRESH...");
+  go(anna, "PLAY...");
+  ASSERT_TRUE(onField(anna));
+  EXPECT_FALSE(anna.client->screens.panel_lobby_top().visible);
+
+  const std::unique_ptr<ClanWar> war = fetch(anna, id);
+  const ClanWarPlayerState& enemy = war->players[1].state();
+  const OffsetCoord enemyCell{static_cast<int>(enemy.x), static_cast<int>(enemy.y)};
+  const std::uint32_t honor = user.honor();
+  tapCell(anna, enemyCell);
+  EXPECT_EQ(user.honor(), honor) << "nothing is offered yet";
+  go(anna, "WEAKEN");
+  tapCell(anna, enemyCell);
+  EXPECT_EQ(user.honor(), honor + 2);
+  go(anna, "OK");
+  EXPECT_FALSE(field(anna).action_buttons[ClanWar::CLANWAR_ACTION_DEBUFF]->enabled());
+  go(anna, "MOVE");
+  tapCell(anna, enemyCell);
+  EXPECT_EQ(user.honor(), honor + 2) << "too far";
+  tapAnyCell(anna);
+  EXPECT_EQ(user.honor(), honor + 4);
+  go(anna, "OK");
+  go(anna, "STRENGTHEN");
+  EXPECT_TRUE(field(anna).lbl_hint.text().starts_with("There is nobody")) << "she has no friends here";
+  go(anna, "STRENGTHEN");
+
+  endTurn();
+  EXPECT_TRUE(field(anna).lbl_hint.text().starts_with("This turn is over"));
+  leaveField(anna);
+  anna.client->navigator.showClanWar(id);
+  wait(50);
+  EXPECT_TRUE(reads(anna, "0/1")) << "first comes what has happened";
+  tap(anna, field(anna).btn_next);
+  EXPECT_EQ(field(anna).state(), ClanWar::CLANWAR_STATE_NONE);
+  EXPECT_TRUE(field(anna).action_buttons[0]->enabled()) << "a new turn";
+
+  for (int i = 0; i < 8; ++i) endTurn();
+  EXPECT_TRUE(until([&] { return !user.activeClanWar; }));
+  go(anna, "WEAKEN");
+  tapAnyCell(anna);
+  go(anna, "YES");
+  EXPECT_EQ(anna.client->frame.screen(), &anna.client->screens.screen_clanwarinfo());
+  EXPECT_TRUE(findText(anna.application->stage, "WOLVES VICTORY!") ||
+              findText(anna.application->stage, fetch(anna, id)->clan2_tag + " VICTORY!"));
+  EXPECT_FALSE(findButton(*anna.client->frame.screen(), "WATCH")->visible);
+  go(anna, "BACK");
+
+  anna.client->navigator.showClanLog();
+  wait(50);
+  go(anna, "WATCH");
+  go(anna, "WATCH");
+  ASSERT_TRUE(onField(anna)) << "the clan's log opens the replay";
+  EXPECT_FALSE(field(anna).displayObject("wg_actions").visible);
+  EXPECT_FALSE(field(anna).btn_prev.enabled());
+  tap(anna, field(anna).btn_latest);
+  EXPECT_FALSE(field(anna).btn_latest.enabled());
+  leaveField(anna);
+}
+
+TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
+  startServer("founder");
+  Device &anna = enter("anna"), &otto = enter("otto"), &vera = enter("vera");
+  const auto command = [&](Device& device, const char* name, Record data) {
+    bool done = false;
+    device.client->server.Command("clan", name, std::move(data),
+                                  [&](const runtime::RecordPtr& answer) { done = answer != nullptr; });
+    EXPECT_TRUE(until([&] { return done; }));
+  };
+  const auto found = [&](Device& device, const std::string& tag) {
+    command(device, "create", {{"tag", tag}, {"insignia", 67}, {"faction", 0}});
+    server::Database& database = server->database;
+    Record clan = database.find(server::Database::Table::clans, server::Clan::keyOf(tag)).value();
+    clan["snapshot"]["inv_items"]["items"]["bld_clangates"] = {{"N", 1}, {"L", 0}};
+    database.save(server::Database::Table::clans, server::Clan::keyOf(tag), clan);
+  };
+  found(anna, "Night Owls");
+  found(otto, "Day Larks");
+  command(vera, "join", {{"tag", "Night Owls"}});
+  for (Device* device : {&anna, &otto, &vera}) {
+    device->client->session->user.clanTag = device == &otto ? "Day Larks" : "Night Owls";
+    device->client->navigator.showClanHall();
+    wait(50);
+  }
+  enlist(anna);
+  enlist(otto);
+  EXPECT_TRUE(reads(otto, "The war has just begun!"));
+  go(otto, "OK");
+  go(otto, "PLAY...");
+  ASSERT_TRUE(onField(otto));
+  const std::string id = otto.client->session->user.activeClanWar.value();
+  EXPECT_EQ(anna.client->session->user.activeClanWar, id);
+  EXPECT_FALSE(vera.client->session->user.activeClanWar);
+
+  anna.client->navigator.showClanWar(id);
+  wait(50);
+  go(anna, "WEAKEN");
+  const ClanWarPlayerState target = fetch(anna, id)->players[1].state();
+  tapCell(anna, {static_cast<int>(target.x), static_cast<int>(target.y)});
+  go(anna, "OK");
+  EXPECT_GT(fetch(anna, id)->players[1].debuff(), 0u);
+  EXPECT_EQ(fetch(otto, id)->players[1].debuff(), 0u) << "that is hers to know";
+
+  endTurn();
+  leaveField(otto);
+  for (Device* device : {&otto, &vera}) {
+    device->client->navigator.showClanWar(id);
+    wait(50);
+    const runtime::DisplayObject& damage = field(*device).displayObject("wg_clan1.wg_damage");
+    EXPECT_TRUE(reads(*device, "0/1"));
+    EXPECT_FALSE(damage.visible);
+    tap(*device, field(*device).btn_next);
+    EXPECT_TRUE(damage.visible);
+  }
+  EXPECT_TRUE(field(otto).displayObject("wg_actions").visible);
+  EXPECT_FALSE(field(vera).displayObject("wg_actions").visible) << "she only watches";
+}
+
+TEST_F(ClanWarsPlay, AWarThatCannotBeShownLeavesTheLobbyAsItWas) {
+  startServer("rich");
+  Device& anna = enter("anna");
+  enlist(anna);
+  const std::string broken = warOf(anna);
+  Record war = server->database.find(server::Database::Table::wars, broken).value();
+  war["snapshot"]["history"] = "[[1]]";
+  server->database.save(server::Database::Table::wars, broken, war);
+  const Screen* before = anna.client->frame.screen();
+  for (const std::string& id : {std::string("nobody knows it"), broken}) {
+    anna.client->navigator.showClanWar(id);
+    wait(100);
+    EXPECT_TRUE(reads(anna, "Clan war loading error. Please try again later.")) << id;
+    go(anna, "OK");
+    EXPECT_EQ(anna.client->frame.screen(), before);
+    EXPECT_TRUE(anna.client->screens.panel_lobby_top().visible);
+  }
+}
+
+}  // namespace
+}  // namespace lobby
