@@ -1,8 +1,10 @@
-// Clans on a large server: a search, and the record of a clan with fifty members.
+// Clans on a large server: a search, the record of a clan with fifty members, and the frame that shows them.
 #include <benchmark/benchmark.h>
 
 #include <nlohmann/json.hpp>
 
+#include "lobby/screens/screen_claninfo.h"
+#include "sample_lobby.h"
 #include "server/clan.h"
 #include "server/database.h"
 #include "server/login_record.h"
@@ -63,5 +65,20 @@ void fullRecord(benchmark::State& state) {
   }
 }
 BENCHMARK(fullRecord)->Unit(benchmark::kMillisecond);
+
+void memberList(benchmark::State& state) {
+  runtime::Application application(
+      {.display = runtime::Application::Display::offscreen, .folder = applicationFolder()});
+  SampleLobby lobby(application, core::Language::english);
+  lobby::Screen_ClanInfo& screen = lobby.screens.screen_claninfo();
+  lobby::Clan& clan = *lobby.session.user_clan();
+  while (clan.members->size() < members) clan.members->push_back(clan.members->back());
+  application.stage.addChild(screen);
+  for (auto _ : state) {
+    screen.fillup(lobby.session, clan, {});
+    application.turn();
+  }
+}
+BENCHMARK(memberList)->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "runtime/text.h"
 #include "server/clean_text.h"
 #include "server/database.h"
+#include "server/first_clans.h"
 #include "server/game.h"
 #include "server/mail.h"
 
@@ -240,6 +241,11 @@ void askToJoin(Game& game, Player& player, Clan& clan) {
   }
   requests[player.id] = now + game.rules.variables.CLAN_JOINREQUEST_EXPIRATION * hour;
   clan.change()["requests"] = std::move(requests);
+  if (playsByHimself(clan.leader())) {  // and takes whoever asks
+    return writeMail(
+        game, player.id,
+        {.kind = "CLAN_JOIN_ALLOWED", .sender = senderOf(game.player(clan.leader())), .clan = clan.tag()});
+  }
   writeMail(game, clan.leader(),
             {.kind = "CLAN_JOIN_REQUEST", .sender = senderOf(player), .clan = clan.tag()});
 }

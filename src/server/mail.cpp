@@ -173,6 +173,8 @@ static Record act(const Request& request) {
     }
   }
   if (read.type == "CLAN_JOIN_REQUEST") {
+    const Clan* clan = request.game.clan(toText(mail["clan"]));
+    expect(clan && clan->leader() == player.id, "not_leader");
     writeMail(request.game, toText(mail["sender"][0]),
               {.kind = accepts ? "CLAN_JOIN_ALLOWED" : "CLAN_JOIN_FORBIDDEN",
                .sender = senderOf(player),

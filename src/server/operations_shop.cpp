@@ -46,7 +46,7 @@ static Record sellCatalysts(const Request& request, const std::string& item) {
 
 static Record sellCoins(const Request& request, const std::string& item) {
   const std::uint32_t amount = amountIn(request, item);
-  request.player().gain("softcurrency", amount);
+  request.player().receive("softcurrency", amount);
   return {{"softcurrency_gain", amount}};
 }
 

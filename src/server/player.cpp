@@ -86,10 +86,13 @@ std::uint32_t Player::total(std::string_view name) const {
 }
 
 std::uint32_t Player::gain(std::string_view name, std::uint32_t amount) {
-  const Resource& resource = resourceOf(name);
-  add(user()[resource.field], amount);
-  add(user()["stats"][resource.earned], amount);
+  add(user()["stats"][resourceOf(name).earned], amount);
   if (name == "softcurrency") share(amount);
+  return receive(name, amount);
+}
+
+std::uint32_t Player::receive(std::string_view name, std::uint32_t amount) {
+  add(user()[resourceOf(name).field], amount);
   return total(name);
 }
 

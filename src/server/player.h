@@ -61,9 +61,10 @@ class Player {
   // Coins, emeralds and resources, by the names that answers use for them: "softcurrency". All give the new
   // total.
   std::uint32_t total(std::string_view resource) const;
-  std::uint32_t gain(std::string_view resource, std::uint32_t amount);
-  std::uint32_t pay(std::string_view resource, std::uint32_t amount);  // or refuses
-  void count(const char* statistic);                                   // one more
+  std::uint32_t gain(std::string_view resource, std::uint32_t amount);     // earned: his clan has its share
+  std::uint32_t receive(std::string_view resource, std::uint32_t amount);  // paid for, so nobody has a share
+  std::uint32_t pay(std::string_view resource, std::uint32_t amount);      // or refuses
+  void count(const char* statistic);                                       // one more
 
   // Items
   std::uint32_t itemNumber(const std::string& id, const char* field = "N") const;

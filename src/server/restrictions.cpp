@@ -39,9 +39,9 @@ void renew(Game& game, const std::string& player, const std::function<Record()>&
     next.erase(kept);
     if (old.contains(kept)) next[kept] = old[kept];
   }
-  for (const char* war : {"clanwar_id", "clanwar_reg"}) {  // his clan still counts on him
-    next["user"].erase(war);
-    if (old["user"].contains(war)) next["user"][war] = old["user"][war];
+  for (const char* kept : {"clan_tag", "clanwar_id", "clanwar_reg"}) {  // his clan still counts on him
+    next["user"].erase(kept);
+    if (old["user"].contains(kept)) next["user"][kept] = old["user"][kept];
   }
   game.database.save(Database::Table::players, player, next);
 }

@@ -17,8 +17,8 @@ bool isMuted(const Player& player);
 void restrict(Player& player, const char* how /*"ban", "mute"*/, double minutes, const std::string& reason);
 void release(Player& player, const char* how);
 
-// From his next login on he has the belongings of another record; null: he begins anew. His id and his key
-// stay.
+// From his next login on he has the belongings of another record; null: he begins anew. His id, his key and
+// his clan stay.
 void replaceAtLogin(Player& player, runtime::Record belongings);
 void renew(Game& game, const std::string& player, const std::function<runtime::Record()>& beginner);
 

@@ -140,7 +140,7 @@ TEST_F(PeoplePlay, FindThemselvesAndOthersInTheRanking) {
   client.navigator.showRanking();
   wait(150);
   Screen_Ranking& screen = client.screens.screen_ranking();
-  EXPECT_TRUE(findText(screen, "You have a honorable #1 position!"));
+  EXPECT_TRUE(findText(screen, "You have an honorable #1 position!"));
   EXPECT_TRUE(findText(screen, "Season #1"));
   EXPECT_TRUE(findText(screen, "Nov 1, 2023 -\nNov 30, 2023"));
   press(ben, findText(screen, "anna")->getBounds(nullptr).center());

@@ -139,6 +139,10 @@ TEST_F(ClansTest, TakeInWhoeverTheirLeaderInvites) {
   EXPECT_EQ(fetched(anna, "Night Owls")["snapshot"]["members_count"], 1) << "he can still change his mind";
   EXPECT_TRUE(accept(otto, "se@otto", "CLAN_JOIN_ALLOWED").contains("clan"));
   EXPECT_EQ(fetched(anna, "Night Owls")["snapshot"]["members_count"], 2);
+
+  Client& vera = logIn("vera");
+  EXPECT_EQ(refusal(vera, "join", {{"tag", "Storm Callers"}}), "");
+  EXPECT_TRUE(accept(vera, "se@vera", "CLAN_JOIN_ALLOWED").contains("clan")) << "Svetlana takes everybody";
 }
 
 TEST_F(ClansTest, BuildWithWhatTheirMembersGive) {
@@ -157,6 +161,7 @@ TEST_F(ClansTest, BuildWithWhatTheirMembersGive) {
   EXPECT_EQ(given["honor"], honor + 200);
   EXPECT_EQ(given["__ct"], 20000);
   EXPECT_EQ(command(anna, "misc", "practice_reward")["__ct"], 20002) << "a tenth of what members earn";
+  EXPECT_EQ(ask(anna, "shop.purchase", {{"sku_id", "chest_1"}})["__ct"], 20002) << "but not of what they buy";
   EXPECT_EQ(saved("anna")["user"]["pending_honor_x100"], 2);
 
   EXPECT_EQ(build(otto, "bld_clanwall1"), "not_leader");

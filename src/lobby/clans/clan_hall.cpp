@@ -99,8 +99,14 @@ void ClanHall::tick() {
 
 // Buildings
 
+// Every answer tells what others have given by now.
+void ClanHall::askForTreasury() {
+  client_.server.Request("time.sync", Record::object(), [](const auto&) {});
+}
+
 void ClanHall::showMissingClanBuilding(const std::string& sku, Callback on_close) {
   client_.track.CustomEvent(Metric::VISIT_CLAN_MISSING_BUILDING);
+  askForTreasury();
   const GameSession& session = *client_.session;
   const std::uint32_t price = session.server_vars.shop_pricelist.at(sku).price;
   Dialog_MissingBuildingInfo& dialog = client_.dialogs.dlg_missing_building();
@@ -151,6 +157,7 @@ void ClanHall::purchase(const std::string& sku, const Callback& on_close) {
 
 void ClanHall::showClanBuilding(const InventoryBuilding& building, const Callback& on_enter) {
   client_.track.CustomEvent(Metric::CLAN_VISIT_BUILDING);
+  askForTreasury();
   Dialog_BuildingInfo& dialog = client_.dialogs.dlg_building();
   client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
   client_.frame.onClick(dialog.btn_enter, [this, &dialog, on_enter] {
@@ -189,8 +196,8 @@ void ClanHall::upgrade(const std::string& sku, std::uint32_t price) {
           clan->adjustSoftCurrency(toUnsigned(member(*answer, "treasury")));
           client_.screens.screen_clanhall().fillup(*client_.session);
           client_.requests.showNoticeBox(language.tr("УСПЕХ", "SUCCESS"),
-                                         language.tr("Вы успешно улучшили здание '%1' до %1 ур.%2",
-                                                     "You've successfully upgraded '%1' to next level %1 %2",
+                                         language.tr("Вы успешно улучшили здание '%1' до ур.%2",
+                                                     "You've successfully upgraded '%1' to level %2",
                                                      {building->sku().name, building->level() + 1}));
           client_.track.CustomEvent(Metric::CLAN_BUILDING_UPGRADE);
         });
@@ -208,8 +215,8 @@ void ClanHall::showClanPurchaseConfirmation(std::uint32_t price, std::function<v
       language.tr("НЕЗАДАЧА", "FAILURE"),
       language.tr("В казне не хватает %1. Казну пополняют члены клана путем пожертвований и 10% отчислений "
                   "со всех своих доходов.",
-                  "Not enough %1 coins in treasury. Clan members contribute to treasury 10% of all coin "
-                  "income from activities.",
+                  "The treasury lacks %1. Clan members contribute to treasury 10% of all coin income from "
+                  "activities.",
                   {core::FormatVerbalPrice(language, CurrencyType::CURRENCY_COINS,
                                            static_cast<std::int32_t>(price - treasury),
                                            core::GrammaticalCase::genitive)}),

@@ -24,6 +24,7 @@ class ClanHall {
   void tick();
 
   // Buildings
+  void askForTreasury();
   void showMissingClanBuilding(const std::string& sku, Callback on_close);
   void purchase(const std::string& sku, const Callback& on_close);
   void showClanBuilding(const InventoryBuilding& building, const Callback& on_enter);

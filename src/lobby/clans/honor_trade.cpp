@@ -171,7 +171,7 @@ void HonorTrade::receive(const InventorySKU& sku, const Record& answer) {
         client_, sku, points, language.tr("БУТЫЛЬ", "VIAL"),
         language.tr(
             "Вы с трудом проглотили мутную жидкость и этот настой некроманта даровал вам очки воскрешения:",
-            "You took a deep gulp from this murky bottle, and it's necrotic substance granted you revival "
+            "You took a deep gulp from this murky bottle, and its necrotic substance granted you revival "
             "points."));
   }
 }
@@ -264,7 +264,7 @@ void HonorTrade::sacrifice(const std::string& card, const std::string& victim, s
         client_.requests.showConfirmationBox(
             std::string(language.tr("ПОДТВЕРЖДЕНИЕ", "CONFIRM")),
             language.tr("Жертвуя эту карту, вы сбросите ее уровень до первого. Вы уверены?",
-                        "By sacrificing this card you'll reset it's level to 1. Are you sure?"),
+                        "By sacrificing this card you'll reset its level to 1. Are you sure?"),
             [request](bool sure) {
               if (sure) request();
             });

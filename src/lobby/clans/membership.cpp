@@ -230,13 +230,13 @@ void ClanMembership::showClanManagement() {
   };
   client_.frame.onClick(screen.btn_leave_clan, [this, confirm] {
     confirm({"ПОДТВЕРЖДЕНИЕ", "CONFIRMATION"},
-            {"Вы действительно хотите покинуть клан?", "Do you realy want to leave clan?"},
+            {"Вы действительно хотите покинуть клан?", "Do you really want to leave the clan?"},
             [this] { leaveClan(); });
   });
   client_.frame.onClick(screen.btn_take_leadership, [this, confirm] {
     confirm({"ЛИДЕРСТВО", "LEADERSHIP"},
             {"Лидер отсутствует уже долгое время, хотите занять его место?",
-             "The leader has been away for a long time, do want to take the clan leadership?"},
+             "The leader has been away for a long time, do you want to take the clan leadership?"},
             [this] {
               checkVipStatusForClanManagement(client_, [this](bool may) {
                 if (may) takeLeadership();
@@ -285,7 +285,7 @@ void ClanMembership::takeLeadership() {
     const core::Language& language = client_.language;
     if (!answer) return;
     if (answer->contains("error")) {
-      return showClanError(client_, language.tr("Возникла ошибка. Попробуйте покинуть его позже.",
+      return showClanError(client_, language.tr("Возникла ошибка. Попробуйте позже.",
                                                 "Clan leadership error. Please try again later."));
     }
     const Clan* clan = takeClan(client_, *answer);

@@ -52,15 +52,15 @@ std::string warFinished(const Facts& facts) {
   if (facts.number("hp") == 0) {
     body += language.tr(
         {"Ваше войско (сила %1), проявив чудеса героизма, погибло в пылу битвы, нанеся %2 урона.",
-         "You army (power %1) heroically perished on the battlefield dealing %2 damage to enemy."},
+         "Your army (power %1) heroically perished on the battlefield dealing %2 damage to enemy."},
         {facts.number("army"), facts.number("damage_done")});
   } else {
     body += language.tr({"Ваше войско, имея в начале силу %1, осталось на уровне %2 и нанесло %3 урона.",
-                         "You army (power %1) survived the war with %2 hp, dealing %3 damage to enemy."},
+                         "Your army (power %1) survived the war with %2 hp, dealing %3 damage to enemy."},
                         {facts.number("army"), facts.number("hp"), facts.number("damage_done")});
   }
   body += " " + language.tr({"Победивший клан получил %1 монет и %2 очков клана.",
-                             "Winner clan gets %1 coins and %2 clan points.?"},
+                             "Winner clan gets %1 coins and %2 clan points."},
                             {facts.number("treasury_reward"), facts.number("points_reward")});
   if (facts.rewarded) {
     body.append("\n").append(
@@ -74,12 +74,13 @@ std::string armyDead(const Facts& facts) {
     return facts.language.tr(
         {"Сообщаем вам, что в последней войне с кланом %1 ваша армия была разбита войсками игрока %2 на ходу "
          "%3.",
-         "We inform you that you army died in the last war with clan %1 by player %2 (turn #%3)."},
+         "We inform you that your army died in the last war with clan %1 by player %2 (turn #%3)."},
         {facts.text("counter_clan_tag"), murderer, facts.turn()});
   }
   return facts.language.tr(
       {"Сообщаем вам, что в последней войне с кланом %1 ваша армия была уничтожена заклятием на ходу %2.",
-       "We inform you that you army died in the last war with clan %1 being affected by debuffs (turn #%2)."},
+       "We inform you that your army died in the last war with clan %1 being affected by debuffs (turn "
+       "#%2)."},
       {facts.text("counter_clan_tag"), facts.turn()});
 }
 
@@ -121,12 +122,12 @@ constexpr Subject subjects[] = {
      {"Ваша заявка рассмотрена", "Your join request allowed"},
      {"Ваша заявка на вступление в клан принята. Если вы хотите завершить вступление, нажмите кнопку "
       "\"Принять\".",
-      "You clan request approved. If you still want to join press \"Confirm\"."}},
+      "Your clan request was approved. If you still want to join, press \"Accept\"."}},
     {"CLAN_JOIN_FORBIDDEN",
      0,
      {"Ваша заявка отклонена", "Your join request denied"},
      {"К сожалению, я вынужден отклонить вашу заявку на вступление в клан.",
-      "Unfortunately, your request has denied."}},
+      "Unfortunately, your request was denied."}},
     {"CLANWAR_STARTED",
      IMPORTANT | CLAN,
      {"Начало кланового сражения", "Clan war has begun"},

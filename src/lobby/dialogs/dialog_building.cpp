@@ -41,19 +41,19 @@ std::optional<std::string> obstacle(const GameSession& session, const InventoryB
   if (clan && kind == ClanBuildingType::CITADEL) {
     const auto& required = platform::StaticConfig::required_clan_buildings_for_citadel_upgrade;
     if (!std::ranges::all_of(required, [&](std::string_view id) { return clan->inventoryBuilding(id); }))
-      return std::string(language.tr("Необходимо достроить все здания", "All buildings requred."));
+      return std::string(language.tr("Необходимо достроить все здания", "All buildings required."));
     if (std::ranges::any_of(
             required, [&](std::string_view id) { return clan->inventoryBuilding(id)->level() < level; }))
       return language.tr("Необходим ур.%1 всех зданий", "Building of Lvl. %1 required.", {level + 1});
   } else if (clan) {
     const InventoryBuilding* citadel = clan->inventoryBuilding(ClanBuildingType::CITADEL);
     if (!citadel || citadel->level() <= level)
-      return language.tr("Необходима Цитадель %1 уровня'", "Citadel of Lvl. %1 required.", {level + 2});
+      return language.tr("Необходима Цитадель %1 уровня", "Citadel of Lvl. %1 required.", {level + 2});
   } else if (kind != BuildingType::CASTLE) {
     const InventoryBuilding* castle = session.user.inventoryBuilding(BuildingType::CASTLE);
     if (castle->level() > level) return {};
     return session.server_vars.buildingUpgrade(BuildingType::CASTLE, castle->level())
-               ? language.tr("Необходим Замок %1 уровня'", "The Castle of Lvl. %1 is required", {level + 2})
+               ? language.tr("Необходим Замок %1 уровня", "The Castle of Lvl. %1 is required", {level + 2})
                : std::string();
   }
   return {};

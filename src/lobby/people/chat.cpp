@@ -188,7 +188,7 @@ void Chat::banSender(const ChatMessage& message) {
   client_.requests.showConfirmationBox(
       std::string(language.tr("ПОДТВЕРЖДЕНИЕ", "CONFIRMATION")),
       language.tr("Вы действительно больше не хотите видеть сообщения этого пользователя в своем чате?",
-                  "Do you really want to ban this player' messages?"),
+                  "Do you really want to ban this player's messages?"),
       [this, qvuid = message.qvuid](bool yes) {
         if (!yes) return;
         client_.requests.modalCommand("misc", "chat_ban_user", {{"qvuid", qvuid}},

@@ -175,9 +175,9 @@ void DeveloperCommands::broadcast(const std::string& pincode) {
     data[number] = runtime::toUnsigned(data[number]);
   client_.server.Command("admin", "broadcast_email", data, [this](const RecordPtr& answer) {
     if (!answer) {
-      console_->error("unknown server error occured");
+      console_->error("unknown server error occurred");
     } else if (const Record& error = member(*answer, "error_msg"); !error.is_null()) {
-      console_->error("error occured: " + toText(error));
+      console_->error("error occurred: " + toText(error));
     }
     console_->info("done.");
   });

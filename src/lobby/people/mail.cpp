@@ -109,7 +109,7 @@ void Mail::emailAction(const ReceivedMail& email, bool accept) {
             return client_.requests.showNoticeBox(
                 language.tr("ОШИБКА", "ERROR"),
                 language.tr("При выполнении действия возникла следующая ошибка: %1",
-                            "Action error occured: %1", {reason}));
+                            "Action error occurred: %1", {reason}));
           }
           if (email.resource) client_.gui.sounds.Play("income");
           if (accept) accepted(email, *answer);

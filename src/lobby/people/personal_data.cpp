@@ -12,7 +12,7 @@ static std::optional<UserPersonalData> read(const Record& entry, bool only_names
   const Record& name = only_names ? entry : member(entry, "N");
   if (!name.is_string()) return std::nullopt;
   UserPersonalData person;
-  person.name = toText(name);
+  if (name != "") person.name = toText(name);
   if (only_names) return person;
   person.avatar_url = toText(member(entry, "A"));
   person.lang = toText(member(entry, "L"));

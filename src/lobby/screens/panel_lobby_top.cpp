@@ -22,7 +22,10 @@ Panel_LobbyTop::Panel_LobbyTop(Gui& gui) : Symbol(gui, "asset_dlg_topbar") {
 
 void Panel_LobbyTop::setScreenName(std::optional<std::string_view> name) {
   wg_screen_name_pad_.visible = lbl_screen_name_.visible = btn_achievements.visible = name.has_value();
-  if (name) lbl_screen_name_.setText(*name);
+  if (!name) return;
+  lbl_screen_name_.setStyle(nameStyle_);
+  lbl_screen_name_.setText(*name);
+  lbl_screen_name_.shrinkToFit(nameStyle_.boxWidth, nameStyle_.boxHeight);
 }
 
 // True once for each new value

@@ -17,8 +17,7 @@ class Screen_Clanhall : public Screen {
  public:
   explicit Screen_Clanhall(Gui& gui);
   void fillup(const GameSession& session);
-  void update(const GameSession& session);  // once a frame: the treasury's total
-                                            // runs after its value
+  void update(const GameSession& session);  // once a frame: the treasury's total runs after its value
   std::optional<std::string_view> title() const override;
 
   Button &btn_activities = child("btn_activities"), &btn_treasury = child("btn_treasury"),

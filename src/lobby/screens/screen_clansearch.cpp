@@ -33,7 +33,7 @@ void Screen_ClanSearch::fillup(std::uint32_t search_price, Choose on_slot_chosen
 void Screen_ClanSearch::searchOptionAnyClan(bool any) {
   btn_anyclan_yes.visible = btn_tagclan_no.visible = any;
   btn_anyclan_no.visible = btn_tagclan_yes.visible = !any;
-  lbl_tag.alpha = any ? 0.35 : 1;
+  lbl_tag.alpha = wg_tag_.alpha = any ? 0.35 : 1;
   lbl_tag.touchable = !any;
   if (!any) lbl_tag.takeFocus();
 }

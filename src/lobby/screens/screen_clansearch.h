@@ -19,9 +19,9 @@ class Screen_ClanSearch : public Screen {
 
   explicit Screen_ClanSearch(Gui& gui);
   void fillup(std::uint32_t search_price, Choose on_slot_chosen);
-  void searchOptionAnyClan(bool any);                    // otherwise the one of a tag
-  void setVariants(std::optional<Clans> clan_variants);  // the first three are offered; none:
-                                                         // nothing was found
+  void searchOptionAnyClan(bool any);  // otherwise the one of a tag
+  // The first three are offered; none: nothing was found.
+  void setVariants(std::optional<Clans> clan_variants);
   std::optional<std::string_view> title() const override;
 
   Button &btn_back = child("btn_back"), &btn_search = child("btn_search"),
@@ -33,7 +33,7 @@ class Screen_ClanSearch : public Screen {
  private:
   std::array<Symbol*, 3> wg_slots_ = children("wg_slot");
   std::array<Button*, 3> btn_slots_ = children("btn_choose");
-  DisplayObject& wg_creation_ = child("wg_creation");
+  DisplayObject &wg_creation_ = child("wg_creation"), &wg_tag_ = child("wg_tag");  // behind the input
   std::optional<Clans> clan_variants_;
   Choose on_slot_chosen_;
 };

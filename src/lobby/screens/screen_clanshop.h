@@ -31,8 +31,7 @@ class Screen_Clanshop : public Screen {
   TextField& lbl_honor = child("lbl_honor");
   std::array<Button*, 4> buttons_by_category{&button("btn_category1"), &button("btn_category2"),
                                              &button("btn_category3"), &button("btn_category4")};
-  ItemIds military_ranks, faction_card_shards,
-      dungeon_heroes;  // on offer, for its owner to say
+  ItemIds military_ranks, faction_card_shards, dungeon_heroes;  // on offer, for its owner to say
 
  private:
   struct Slot {

@@ -27,7 +27,7 @@ Screen_Ranking::Screen_Ranking(Gui& gui) : Screen(gui, "asset_dlg_globalrating")
       wg_entries_.push_back(row);
     }
   }
-  wg_top_hilight_.touchable = false;
+  wg_top_hilight_.setUnaffectedByInteractions(true);
 }
 
 std::optional<std::string_view> Screen_Ranking::title() const {
@@ -76,7 +76,7 @@ void Screen_Ranking::fillup(const std::optional<std::string>& table, const std::
         language.tr("Увы, вы пока не вошли в топ игроков.", "You are not in this chart at the moment."));
   } else {
     lbl_my_position_.setText(language.tr("Вы находитесь на почетном %1 месте!",
-                                         "You have a honorable #%1 position!",
+                                         "You have an honorable #%1 position!",
                                          {own - bound_table_data_.begin() + 1}));
   }
 
@@ -126,6 +126,9 @@ void Screen_Ranking::showNoData() {
 void Screen_Ranking::showPage(std::size_t offset) {
   page_offset_ = offset;
   wg_top_hilight_.visible = offset == 0;
+  for (std::size_t i = 0; i < wg_top_rows_.size(); ++i) {
+    wg_top_rows_[i]->visible = i < bound_table_data_.size();
+  }
   for (std::size_t i = 0; i < wg_entries_.size(); ++i) {
     const bool used = offset + i < bound_table_data_.size();
     wg_entries_[i].row.visible = used;

@@ -62,7 +62,8 @@ class Screen_Ranking : public Screen {
   std::vector<Row> wg_entries_;  // of all columns
   TextField &lbl_category_name_ = child("lbl_category_name"), &lbl_nodata_ = child("lbl_nodata"),
             &lbl_my_position_ = child("lbl_my_position");
-  DisplayObject& wg_top_hilight_ = child("wg_top_hilight");
+  Symbol& wg_top_hilight_ = child("wg_top_hilight");
+  std::array<DisplayObject*, 3> wg_top_rows_ = wg_top_hilight_.children("wg_row");
   std::shared_ptr<PageNavigationWidget> wg_pages_;
   std::string active_category_;
   std::vector<ScoreTableEntry> bound_table_data_;  // the best first
