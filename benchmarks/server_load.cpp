@@ -142,7 +142,7 @@ void moveReachesOpponent(benchmark::State& state) {
   Crowd crowd;
   Crowd::Player *one = &crowd.players[0], *two = &crowd.players[numPlayers - 1];
   for (Crowd::Player* player : {one, two}) {
-    crowd.ask(*player, "matchmaker.enqueue", {{"v", 1}, {"maps_list", {"elementals"}}});
+    crowd.ask(*player, "matchmaker.enqueue", {{"v", 1}, {"maps_list", {"l1_morv_4x4"}}});
   }
   crowd.turnUntil([&] { return !one->heard.empty() && !two->heard.empty(); });
   const Record battle = one->heard[0];

@@ -12,7 +12,8 @@ using runtime::member, runtime::Record, runtime::toInteger, runtime::toText, run
 
 namespace server {
 
-static constexpr double gathering = 10000, loading = 60000, patience = 60000;  // milliseconds
+static constexpr double gathering = 10000, loading = 60000, patience = 60000,
+                        untilNextTry = 1000;  // milliseconds
 static constexpr int mostSkips = 3;
 static constexpr std::size_t longestLog = 100000;
 
@@ -35,7 +36,8 @@ Duel::Duel(Game& game, Setup given, Ended ended)
       game_(game),
       ended_(std::move(ended)),
       begun_(game.clock.milliseconds()),
-      mover_(toInteger(member(*setup.battle, "first_turn_player_index"))) {
+      mover_(toInteger(member(*setup.battle, "first_turn_player_index"))),
+      cards_(game.rules.items, *setup.battle) {
   if (!setup.againstComputer) due_ = game_.after(gathering, [this] { end(""); });
 }
 
@@ -51,14 +53,19 @@ Record Duel::command(int side, const Record& request) {
   }
 
   Record answer = Record::object();
-  if (command == "able_to_bootstrap") {
+  if (verdict_) {
+    end(*verdict_);
+  } else if (command == "able_to_bootstrap") {
     getReady(side);
   } else if (command == "bootstrap_finished") {
     answer["opponent_bootstrapped"] = finishLoading(side);
   } else if (isMove) {
-    move(side, request);
+    const std::string move = toText(member(request, "signature"));
+    if (move != lastMoves_[side]) this->move(side, request);  // otherwise the answer got lost
+    lastMoves_[side] = move;
   } else if (command == "skip_turn") {
-    skip(side);
+    const Record& number = member(request, "skips");
+    if (number.is_null() || toInteger(number) > skips_[side]) skip(side);
   } else if (command == "chat") {
     tell(1 - side, "chat", {{"smile_id", toInteger(member(request, "smile_id"))}});
   } else if (command == "endgame_check") {
@@ -71,6 +78,7 @@ Record Duel::command(int side, const Record& request) {
     }
   } else {
     demand(command == "anim_done", "no such command");
+    if (!boards_[side].end) boards_[side].goesOn = true;
   }
   return answer;
 }
@@ -115,24 +123,31 @@ void Duel::move(int side, const Record& request) {
     return id;
   };
   const std::string placed = card(passes ? "pass_card_id" : "card_id"), drawn = card("fetched_card_id");
-  const std::string slot = std::to_string(toUnsigned(member(request, "card_index"))),
-                    cell = std::to_string(toInteger(member(request, "cell_id")));
+  const std::string slot = std::to_string(toUnsigned(member(request, "card_index")));
+  const int cell = toInteger(member(request, "cell_id"));
   if (setup.againstComputer) {  // the client sends both sides' moves
     side = mover_;
     turn = toInteger(member(request, "turn")) - isOver;
   }
   demand(playing() && side == mover_, "it's not your turn");
   demand(toInteger(member(request, "turn")) == turn + isOver, "another turn");
-  if (ends_[1 - side]) return part();
+  if (hasEndedFor(1 - side)) return part();
 
   if (passes) {
+    demand(isOver, "who passes gives his turn away");
+    if (!setup.againstComputer) cards_.pass(side, placed, drawn);
     write(side, {"pass", placed, slot, drawn});
   } else {
-    write(side, {"turn", placed, slot, cell, drawn});
+    demand(cell >= 0 && cell < game_.rules.maps.at(toText(member(*setup.battle, "snapshot_id"))),
+           "no such cell");
+    if (!setup.againstComputer) cards_.play(side, placed, drawn);
+    write(side, {"turn", placed, slot, std::to_string(cell), drawn});
     cards[side].push_back(placed);
   }
   turn += isOver;
   if (isOver) mover_ = 1 - mover_;
+  boards_ = {};
+  boards_[side].goesOn = passes;  // he tells it only of boards that a card has changed
 
   Record told = {{"turn", turn}, {"turn_is_over", isOver}};
   for (const char* name : {"card_id", "cell_id", "fetched_card_id", "pass_card_id", "card_index"}) {
@@ -145,10 +160,12 @@ void Duel::move(int side, const Record& request) {
 void Duel::skip(int side) {
   if (setup.againstComputer) side = mover_ = 0;
   demand(playing() && side == mover_, "it's not your turn");
-  if (ends_[1 - side]) return part();
+  if (hasEndedFor(1 - side)) return part();
   write(side, {"skip"});
   mover_ = 1 - mover_;
   ++turn;
+  boards_ = {};
+  boards_[side].goesOn = true;
   if (++skips_[side] == mostSkips && !setup.againstComputer) return endBy(side, "AFK");
   tell(1 - side, "enemy_skip", {{"turn", turn}});
   await();
@@ -164,18 +181,14 @@ void Duel::write(int side, std::vector<std::string> event) {
 void Duel::checkEnd(int side, const Record& request) {
   demand(playing(), "it hasn't begun");
   const Values values{toUnsigned(member(request, "my_hp")), toUnsigned(member(request, "enemy_hp"))};
-  const std::optional<Values>& theirs = ends_[1 - side];
-  ends_[side] = values;
+  const std::optional<Values>& theirs = boards_[1 - side].end;
+  boards_[side].end = values;
   if (values.mine < values.theirs) {
     endBy(1 - side, "VICTORY");
-  } else if (!theirs) {
-    await();
-  } else if (*theirs != Values{values.theirs, values.mine}) {
-    part();
-  } else if (values.mine > values.theirs) {
-    endBy(side, "VICTORY");
-  } else {
-    end("DRAW");
+  } else if (theirs ? *theirs != Values{values.theirs, values.mine} : values.theirs > 1) {
+    part();  // also where both still stand: that board can't play the last move
+  } else if (theirs) {
+    values.mine > values.theirs ? endBy(side, "VICTORY") : end("DRAW");
   }
 }
 
@@ -188,26 +201,37 @@ void Duel::part() {
 void Duel::await() {
   if (setup.againstComputer) return;
   const double timeout = toUnsigned(member(*setup.battle, "turn_timeout")) * 1000.0 + patience;
-  due_ = game_.after(timeout, [this] {
-    endBy(ends_[0].has_value() == ends_[1].has_value() ? mover_ : ends_[0] ? 1 : 0, "GONE");
-  });
+  due_ = game_.after(timeout, [this] { endInSilence(); });
 }
 
+// An end that only one side sees frees nobody from his move, if his own board went on before. Otherwise the
+// other side owes a word: that it has ended there too, or that it goes on.
+void Duel::endInSilence() {
+  const int claimant = hasEndedFor(0) ? 0 : hasEndedFor(1) ? 1 : -1;
+  if (claimant < 0) return endBy(mover_, "GONE");
+  if (!boards_[1 - claimant].goesOn) return endBy(1 - claimant, "GONE");
+  part();
+}
+
+// Only the client knows how it ended, but no victory comes without a fight.
 void Duel::endAgainstComputer(const std::string& result) {
   static const std::map<std::string, const char*> codes = {
       {"victory", "P1_VICTORY"}, {"draw", "DRAW"}, {"retreat", "P1_RETREAT"}, {"boss_retreat", "P2_RETREAT"}};
+  const auto known = codes.find(result);
+  std::string code = known == codes.end() ? "P2_VICTORY" : known->second;
   if (result == "skip_turn_limit") {  // the player's, or the computer had nothing left to play
-    return end(skips_[0] >= mostSkips ? "P1_AFK" : "P1_VICTORY");
+    code = skips_[0] >= mostSkips ? "P1_AFK" : "P1_VICTORY";
   }
-  const auto code = codes.find(result);
-  end(code == codes.end() ? "P2_VICTORY" : code->second);
+  const bool brings = code == "P1_VICTORY" || code == "DRAW" || code == "P2_RETREAT";
+  end(brings && (cards[0].empty() || seconds() < shortestBattle) ? "NOT_STARTED" : code);
 }
 
 void Duel::end(const std::string& code) {
-  due_.cancel();
-  for (const int side : {0, 1}) tell(side, "endgame", {{"type", code}});
-  const Ended call = std::move(ended_);
-  if (call) call(code);  // this duel may be gone afterwards
+  if (!verdict_) verdict_ = code;
+  due_ = game_.after(untilNextTry, [this] { end(*verdict_); });  // which comes only if this can't be saved
+  for (const int side : {0, 1}) tell(side, "endgame", {{"type", *verdict_}});
+  const Ended call = ended_;
+  call(std::string(*verdict_));  // this duel may be gone afterwards
 }
 
 // A module that is still loading doesn't listen yet.

@@ -11,10 +11,13 @@
 
 #include "runtime/record.h"
 #include "runtime/timer.h"
+#include "server/duel_cards.h"
 
 namespace server {
 
 class Game;
+
+constexpr double shortestBattle = 15;  // seconds: nobody beats the computer faster
 
 class Duel {
  public:
@@ -23,7 +26,8 @@ class Duel {
     std::string salt;           // of their signatures
     bool againstComputer;       // who is the second side then
   };
-  // Hears one of the codes that clients know, once; "" if the two didn't even come together.
+  // Hears one of the codes that clients know; "" if the two didn't even come together. If that can't be
+  // saved, it hears the same again.
   using Ended = std::function<void(const std::string& code)>;
 
   Duel(Game& game, Setup setup, Ended ended);
@@ -56,23 +60,32 @@ class Duel {
   void move(int side, const runtime::Record& request);
   void skip(int side);
   void checkEnd(int side, const runtime::Record& request);
+  bool hasEndedFor(int side) const { return boards_[side].end && !boards_[side].goesOn; }
 
   bool playing() const { return setup.againstComputer || (loaded_[0] && loaded_[1]); }
   void write(int side, std::vector<std::string> event);
   void await();
+  void endInSilence();
   void part();
   void tell(int side, const char* event, runtime::Record data);
   void end(const std::string& code);
   void endBy(int side, const char* reason) { end((side == 0 ? "P1_" : "P2_") + std::string(reason)); }
 
   Game& game_;
-  Ended ended_;
+  const Ended ended_;
+  std::optional<std::string> verdict_;
   runtime::DelayedCall due_;
   double begun_;
   std::array<bool, 2> loaded_{};
   std::array<int, 2> skips_{};
-  std::array<std::optional<Values>, 2> ends_;  // the board's last values, as each end sees them
+  struct Board {  // what an end has told of it since the last move
+    bool goesOn = false;
+    std::optional<Values> end;  // the last values
+  };
+  std::array<Board, 2> boards_;
   int mover_;
+  DuelCards cards_;
+  std::array<std::string, 2> lastMoves_;  // their signatures
   std::string log_;
 };
 

@@ -49,18 +49,21 @@ static void rank(Player& player, const Record& duel, Record& answer) {
   player.gain("softcurrency", coins);
 }
 
-static void earn(Game& game, Player& player, Record& duel) {
+static void earn(Game& game, Player& player, Record& duel, const Record& dealt) {
   const Rules& rules = player.rules;
   Record& answer = duel["answer"];
   answer["rating_gain"] = 0;  // says that there are results
   if (answer["ranked"] == true) rank(player, duel, answer);
 
-  // What cards brought in, and which are used up
-  lobby::DeckPreset deck = player.deck();
+  // What cards brought in, each copy once, and which are used up
+  lobby::DeckPreset deck = player.deck(), unpaid(rules.items);
+  unpaid.deserialize(toText(dealt));
   std::vector<std::string> specials;
   for (const Record& placed : duel["cards"]) {
     const std::string card = toText(placed);
-    if (const Record& bonus = member(rules.of("rules.duel.bonuses"), card); !bonus.is_null()) {
+    const Record& bonus = member(rules.of("rules.duel.bonuses"), card);
+    if (const std::uint32_t copies = unpaid.getCardsNumber(card); copies > 0 && !bonus.is_null()) {
+      unpaid.setCardsNumber(card, copies - 1);
       const std::string resource = toText(bonus[0]);
       player.gain(resource, toUnsigned(bonus[1]));
       Record& sum = answer["bonus_" + resource];
@@ -128,7 +131,8 @@ void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32
                                {"total_turns", duel.turn},
                                {"opponent_name", opponent["name"]},
                                {"opponent_rating", opponent["rating"]}}}};
-    earn(game, player, player.record["duel"]);  // at once: the next login shows it all
+    earn(game, player, player.record["duel"],
+         battle[player.id]["deck"]);  // at once: the next login shows it all
     player.session()["last_duel_uuid"] = duel.uuid;
   }
 }

@@ -16,8 +16,6 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
-static constexpr std::size_t longestMapName = 40, mostMaps = 40;
-
 // The queue
 
 std::vector<std::string> Seeker::commonMaps(const Seeker& other) const {
@@ -30,9 +28,10 @@ std::vector<std::string> Seeker::commonMaps(const Seeker& other) const {
 Seeker Duels::seekerOf(const std::string& player, const Record& request) {
   demand(game_.player(player).deck().complete(), "the deck isn't complete");
   Seeker seeker{player, runtime::toInteger(member(request, "v")), {}};
-  for (const Record& map : member(request, "maps_list")) runtime::addOnce(seeker.maps, toText(map));
-  demand(!seeker.maps.empty() && seeker.maps.size() <= mostMaps, "no maps");
-  for (const std::string& map : seeker.maps) demand(map.size() <= longestMapName, "no such map");
+  for (const Record& map : member(request, "maps_list")) {
+    if (game_.rules.maps.contains(toText(map))) runtime::addOnce(seeker.maps, toText(map));
+  }
+  demand(!seeker.maps.empty(), "no maps");
   return seeker;
 }
 
@@ -206,11 +205,11 @@ Record Duels::command(const std::string& player, const Record& request) {
 }
 
 void Duels::ended(const std::string& uuid, const std::string& code) {
-  const auto running = duels_.extract(uuid);
-  const Duel& duel = *running.mapped().duel;
+  const Running running = duels_.extract(uuid).mapped();
+  const Duel& duel = *running.duel;
   if (code.empty()) {  // who was ready stays in the queue, at his place
     for (const int side : {1, 0}) {
-      const Seeker& seeker = running.mapped().seekers[side];
+      const Seeker& seeker = running.seekers[side];
       if (!duel.ready[side]) continue;
       if (seeker.bet > 0) {
         game_.arena.offer(seeker);
@@ -223,10 +222,11 @@ void Duels::ended(const std::string& uuid, const std::string& code) {
     return pairUp();
   }
   if (code == "NOT_STARTED") return;
+  game_.unlessSaved([this, uuid, running] { duels_[uuid] = running; });
   game_.database.save(Database::Table::duels, uuid, duel.record(code));
   game_.log.write("Duel " + uuid + " of " + runtime::join({duel.players[0], duel.players[1]}, " and ") +
                   ": " + code);
-  const Seeker& seeker = running.mapped().seekers.front();
+  const Seeker& seeker = running.seekers.front();
   bookDuel(game_, duel, code, seeker.bet);
   if (seeker.bet == 0 || code == "DRAW") return;
   const bool first = code.starts_with("P1") == code.ends_with("VICTORY");

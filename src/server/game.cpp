@@ -6,6 +6,8 @@ namespace server {
 
 using runtime::Record;
 
+static constexpr double untilNextTry = 1000;  // milliseconds
+
 Game::Game(const Rules& rules, Database& database, const runtime::Clock& clock, runtime::Timers& timers,
            runtime::Log& log, Say push, Say publish)
     : rules(rules),
@@ -21,19 +23,17 @@ void Game::change(const std::function<void()>& changes, const std::function<void
   players_.clear();
   clans_.clear();
   said_.clear();
-  database.change([&] {
-    changes();
-    for (const auto& [id, player] : players_) {
-      database.save(Database::Table::players, id, player.record);
-      ranking.book(player);
-    }
-    for (auto& [key, clan] : clans_) {
-      if (!clan.changed()) continue;
-      clan.change()["room"] = clan.room();
-      ranking.book(clan);
-      database.save(Database::Table::clans, key, clan.record());
-    }
-  });
+  unlessSaved_.clear();
+  try {
+    database.change([&] {
+      changes();
+      save();
+    });
+  } catch (...) {
+    for (const auto& call : std::exchange(unlessSaved_, {})) call();
+    throw;
+  }
+  unlessSaved_.clear();
   for (const auto& [id, player] : players_) {
     const Record& clan = runtime::member(player.user(), "clan_tag");
     if (!player.formerClan.empty() && clan != player.formerClan) {
@@ -42,6 +42,19 @@ void Game::change(const std::function<void()>& changes, const std::function<void
   }
   answer();
   for (Said& said : std::exchange(said_, {})) (*said.say)(said.to, std::move(said.data));
+}
+
+void Game::save() {
+  for (const auto& [id, player] : players_) {
+    database.save(Database::Table::players, id, player.record);
+    ranking.book(player);
+  }
+  for (auto& [key, clan] : clans_) {
+    if (!clan.changed()) continue;
+    clan.change()["room"] = clan.room();
+    ranking.book(clan);
+    database.save(Database::Table::clans, key, clan.record());
+  }
 }
 
 Player& Game::player(const std::string& id) {
@@ -80,8 +93,18 @@ void Game::publish(const std::string& channel, runtime::Record data) {
   said_.push_back({&publish_, channel, std::move(data)});
 }
 
+void Game::unlessSaved(std::function<void()> call) { unlessSaved_.push_back(std::move(call)); }
+
 runtime::DelayedCall Game::after(double milliseconds, std::function<void()> changes) {
-  return {timers_, milliseconds, [this, changes = std::move(changes)] { change(changes); }};
+  const auto call = [this, changes = std::move(changes), again = std::make_shared<runtime::DelayedCall>()] {
+    try {
+      change(changes);
+    } catch (...) {
+      *again = after(untilNextTry, changes);
+      throw;
+    }
+  };
+  return {timers_, milliseconds, call};
 }
 
 std::uint32_t Game::pick(std::size_t choices) {

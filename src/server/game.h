@@ -39,6 +39,8 @@ class Game {
   Clan& found(runtime::Record clan);
   void push(const std::string& player, runtime::Record data);
   void publish(const std::string& channel, runtime::Record data);
+  void unlessSaved(std::function<void()> call);  // puts back what has changed outside the database
+  // Tried again if it can't be saved
   [[nodiscard]] runtime::DelayedCall after(double milliseconds, std::function<void()> changes);
 
   std::uint32_t pick(std::size_t choices);  // any below
@@ -59,11 +61,14 @@ class Game {
   ClanWars wars{*this};
 
  private:
+  void save();
+
   runtime::Timers& timers_;
   runtime::Random random_;
   const Say push_, publish_;
   std::map<std::string, Player> players_;  // of the change that is under way
   std::map<std::string, Clan> clans_;
+  std::vector<std::function<void()>> unlessSaved_;
   struct Said {
     const Say* say;
     std::string to;

@@ -2,6 +2,7 @@
 
 #include <fstream>
 #include <nlohmann/json.hpp>
+#include <pugixml.hpp>
 
 #include "runtime/text.h"
 #include "server/login_record.h"
@@ -35,10 +36,23 @@ static lobby::ServerVariables variablesOf(const Record& file) {
   return variables;
 }
 
+static std::map<std::string, int> readMaps(const std::filesystem::path& folder) {
+  std::map<std::string, int> maps;
+  for (const auto& file : std::filesystem::directory_iterator(folder)) {
+    if (file.path().extension() != ".xml") continue;
+    pugi::xml_document map;
+    if (!map.load_file(file.path().c_str())) throw std::runtime_error(file.path().string() + ": no map");
+    const auto cells = map.child("map").child("cells").children("cell");
+    maps[file.path().stem()] = static_cast<int>(std::distance(cells.begin(), cells.end()));
+  }
+  return maps;
+}
+
 Rules::Rules(const std::filesystem::path& assets, const std::filesystem::path& other)
     : file(read(assets / "data/server.json", other)),
       variables(variablesOf(*file)),
-      items(bridge::loadCardDatabase(assets / "data/cards.json"), language_) {}
+      items(bridge::loadCardDatabase(assets / "data/cards.json"), language_),
+      maps(readMaps(assets / "maps")) {}
 
 const Record& Rules::of(const std::string& path) const {
   const Record* value = file.get();

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <map>
 #include <string>
 
 #include "core/language.h"
@@ -23,6 +24,7 @@ class Rules {
   const runtime::RecordPtr file;  // server.json, with what lies over it
   const lobby::ServerVariables variables;
   const lobby::AllItemsDatabase items;
+  const std::map<std::string, int> maps;  // on which battles take place: how many cells each has
 
   // A value of the file, by names joined with points; throws if there is none
   const runtime::Record& of(const std::string& path) const;

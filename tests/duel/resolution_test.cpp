@@ -43,6 +43,7 @@ class Resolution : public testing::Test {
     bridge::EnemyTurn move;
     move.card_id = "c_yellow_imp";
     move.cell_id = cell;
+    move.enemy_turn_is_over = true;
     arena_.lobby().push(move);
   }
   void run(double seconds) {

@@ -68,6 +68,9 @@ struct LobbyFixture : testing::Test {
     std::filesystem::create_directories(to);
     std::filesystem::copy_file(from / "cards.json", to / "cards.json",
                                std::filesystem::copy_options::overwrite_existing);
+    std::filesystem::copy(
+        applicationFolder() / "assets/maps", folder / "assets/maps",
+        std::filesystem::copy_options::recursive | std::filesystem::copy_options::overwrite_existing);
     std::ifstream stream(from / "server.json");
     Record settings = Record::parse(stream);
     change(settings);

@@ -20,7 +20,7 @@ struct DuelTest : GameFixture {
   int first() { return battle["first_turn_player_index"]; }
 
   Record enqueue(Client& client, bool bot = false) {
-    return ask(client, "matchmaker.enqueue", {{"v", 20}, {"maps_list", {"elementals"}}, {"bot", bot}});
+    return ask(client, "matchmaker.enqueue", {{"v", 20}, {"maps_list", {"l1_morv_4x4"}}, {"bot", bot}});
   }
   void takeBattle(Client& client) {
     ASSERT_TRUE(until([&] { return !(battle = client.hear("matchmaker.group_has_complete")).is_null(); }));
@@ -57,16 +57,20 @@ struct DuelTest : GameFixture {
     data["signature"] = core::calcSignature(values);
     return this->command(client, "duel", command, data);
   }
-  Record place(Client& client, int turn, const char* card, bool isOver) {
+  std::string dealt(Client& client, std::size_t number = 0) {
+    return battle[&client == &anna ? "se@anna" : "se@otto"]["hand"][number];
+  }
+  Record place(Client& client, int turn, const Record& card, bool isOver, const Record& drawn = nullptr,
+               int cell = 5) {
     return duel(client, "turn",
                 {{"turn", turn},
                  {"card_id", card},
                  {"card_index", 2},
-                 {"cell_id", 5},
+                 {"cell_id", cell},
                  {"my_hp", 3},
                  {"enemy_hp", 3},
                  {"my_turn_is_over", isOver},
-                 {"fetched_card_id", nullptr}});
+                 {"fetched_card_id", drawn}});
   }
   Record seeEnd(Client& client, int mine, int theirs) {
     return duel(client, "endgame_check", {{"my_hp", mine}, {"enemy_hp", theirs}});
@@ -99,7 +103,7 @@ TEST_F(DuelTest, IsPlayedToItsEndThoughAnswersGetLost) {
     for (int i = 0; i < 200 && (move = client.hear("enemy_turn")).is_null(); ++i) pass(250);
     return move;
   };
-  const auto move = [&](Client& client, int turn, const char* card, bool isOver) {
+  const auto move = [&](Client& client, int turn, const std::string& card, bool isOver) {
     std::optional<bool> accepted;
     Record data = {{"uuid", battle["session_uuid"]},
                    {"command", "turn"},
@@ -115,17 +119,17 @@ TEST_F(DuelTest, IsPlayedToItsEndThoughAnswersGetLost) {
         core::calcSignature({battle["session_uuid"], turn, card, 2, 5, 3, 3, isOver, "c_blue_sprite", salt});
     while (!client.link.enqueueRequest("duel.commands", data, [](const auto&) {}).sent()) pass(250);
   };
-  move(one, 0, "w_red_hatchet", false);
+  move(one, 0, dealt(one, 0), false);
   Record heard = hear(two);
-  EXPECT_EQ(heard["card_id"], "w_red_hatchet");
+  EXPECT_EQ(heard["card_id"], dealt(one, 0));
   EXPECT_EQ(heard["turn_is_over"], false);
-  move(one, 1, "c_red_musketer", true);
+  move(one, 1, dealt(one, 1), true);
   heard = hear(two);
   EXPECT_EQ(heard["turn"], 1);
   EXPECT_EQ(heard["cell_id"], 5);
   EXPECT_EQ(heard["fetched_card_id"], "c_blue_sprite");
-  move(two, 2, "c_green_driad", true);
-  EXPECT_EQ(hear(one)["card_id"], "c_green_driad");
+  move(two, 2, dealt(two, 0), true);
+  EXPECT_EQ(hear(one)["card_id"], dealt(two, 0));
   server->sessions.leaving = [](const auto& exchange, std::string answer) {
     exchange->answer(std::move(answer));
   };
@@ -141,9 +145,9 @@ TEST_F(DuelTest, IsPlayedToItsEndThoughAnswersGetLost) {
   duel(one, "anim_done");
   EXPECT_EQ(endOf(one), code) << "whoever was away hears it when he is back";
   const std::string a = std::to_string(first()), b = std::to_string(1 - first());
-  EXPECT_EQ(record()["log"], "0," + a + ",turn,w_red_hatchet,2,5,c_blue_sprite;0," + a +
-                                 ",turn,c_red_musketer,2,5,c_blue_sprite;1," + b +
-                                 ",turn,c_green_driad,2,5,c_blue_sprite;");
+  const std::string cell = ",2,5,c_blue_sprite;";
+  EXPECT_EQ(record()["log"], "0," + a + ",turn," + dealt(one, 0) + cell + "0," + a + ",turn," +
+                                 dealt(one, 1) + cell + "1," + b + ",turn," + dealt(two, 0) + cell);
 
   EXPECT_EQ(saved("anna")["session"]["last_duel_uuid"], battle["session_uuid"]);
   const Record paid = saved("anna")["user"];
@@ -164,18 +168,62 @@ TEST_F(DuelTest, RefusesWhatIsNotDue) {
   begin();
   Client &one = side(first()), &two = side(1 - first());
   const auto isRefused = [](const Record& answer) { return answer.contains("__gameplay_error"); };
-  EXPECT_TRUE(isRefused(place(two, 1, "c_red_musketer", true))) << "not his move";
-  EXPECT_TRUE(isRefused(place(one, 2, "c_red_musketer", true))) << "another turn";
+  const std::string card = dealt(one);
+  EXPECT_TRUE(isRefused(place(two, 1, dealt(two), true))) << "not his move";
+  EXPECT_TRUE(isRefused(place(one, 2, card, true))) << "another turn";
   EXPECT_TRUE(isRefused(place(one, 1, "c_red,0;1", true))) << "no card";
+  EXPECT_TRUE(isRefused(place(one, 1, nullptr, true))) << "no card";
+  EXPECT_TRUE(isRefused(place(one, 1, "c_green_hulk", true))) << "nobody dealt it";
+  EXPECT_TRUE(isRefused(place(one, 1, card, true, "c_blue_titan"))) << "his deck hasn't got it";
+  for (const int cell : {-1, 21}) EXPECT_TRUE(isRefused(place(one, 1, card, true, nullptr, cell))) << cell;
+  EXPECT_TRUE(isRefused(duel(one, "turn",
+                             {{"turn", 0},
+                              {"my_turn_is_over", false},
+                              {"pass_card_id", card},
+                              {"card_index", 0},
+                              {"fetched_card_id", nullptr}})))
+      << "he passes, and stays";
   const std::string right = std::exchange(salt, "guessed");
-  EXPECT_TRUE(isRefused(place(one, 1, "c_red_musketer", true))) << "forged";
+  EXPECT_TRUE(isRefused(place(one, 1, card, true))) << "forged";
   salt = right;
   EXPECT_TRUE(duel(two, "skip_turn").is_null()) << "any answer would mean yes";
   EXPECT_TRUE(duel(logIn("eve"), "skip_turn").is_null()) << "others' duel";
   settle();
   EXPECT_THAT(two.pushes, IsEmpty());
-  EXPECT_FALSE(isRefused(place(one, 1, "c_red_musketer", true)));
+  EXPECT_FALSE(isRefused(place(one, 1, card, true)));
   EXPECT_FALSE(duel(two, "pass", {}).is_object()) << "a pass is a turn";
+}
+
+// Cards that lay on the board may come back to a hand, also to the other one's.
+TEST_F(DuelTest, TakesCardsBackFromTheBoard) {
+  begin();
+  Client &one = side(first()), &two = side(1 - first());
+  const auto isTaken = [](const Record& answer) { return !answer.contains("__gameplay_error"); };
+  EXPECT_FALSE(isTaken(place(one, 0, "d_blue_comet", false)));
+  EXPECT_TRUE(isTaken(place(one, 1, dealt(one), true)));
+  EXPECT_TRUE(isTaken(place(two, 1, "d_blue_comet", false))) << "a skill may have laid it";
+  EXPECT_TRUE(isTaken(place(two, 2, dealt(one), true, dealt(one))));
+}
+
+// Whoever hears no answer asks again.
+TEST_F(DuelTest, TakesEachMoveOnce) {
+  begin();
+  Client &one = side(first()), &two = side(1 - first());
+  const auto move = [&] { return place(one, 0, dealt(one), false, "c_blue_sprite"); };
+  EXPECT_EQ(move().contains("__gameplay_error"), false);
+  EXPECT_EQ(move().contains("__gameplay_error"), false);
+  const auto skip = [&](Client& client, int number) {
+    return command(client, "duel", "skip_turn",
+                   {{"uuid", battle["session_uuid"]},
+                    {"skips", number},
+                    {"signature", core::calcSignature({battle["session_uuid"], salt})}});
+  };
+  for (const int number : {1, 1}) EXPECT_FALSE(skip(one, number).is_null());
+  EXPECT_FALSE(skip(two, 1).is_null());
+  EXPECT_FALSE(skip(one, 1).is_null()) << "late";
+  settle();
+  EXPECT_THAT(two.pushes, testing::SizeIs(2));
+  EXPECT_THAT(one.pushes, testing::SizeIs(1));
 }
 
 // How a duel ends, seen from the one who moves first: "1" stands for him, "2" for the other.
@@ -189,9 +237,20 @@ TEST_F(DuelTest, EndsAsBothSidesSay) {
       {"the loser says so", [&](Client&, Client& two) { seeEnd(two, 0, 2); }, "1_VICTORY"},
       {"both see a draw", [&](Client& one, Client& two) { seeEnd(one, 1, 1), seeEnd(two, 1, 1); }, "DRAW"},
       {"both see a victory", [&](Client& one, Client& two) { seeEnd(one, 1, 0), seeEnd(two, 1, 0); }, "DRAW"},
-      {"one plays on",
-       [&](Client& one, Client& two) { seeEnd(two, 1, 0), place(one, 1, "c_red_musketer", true); }, "DRAW"},
+      {"one plays on", [&](Client& one, Client& two) { seeEnd(two, 1, 0), place(one, 1, dealt(one), true); },
+       "DRAW"},
       {"one doesn't agree", [&](Client& one, Client&) { seeEnd(one, 1, 0), pass(101000); }, "2_GONE"},
+      {"one claims an end in place of his move",
+       [&](Client& one, Client& two) {
+         for (Client* client : {&one, &two}) duel(*client, "anim_done");
+         for (int i = 0; i < 3; ++i) seeEnd(one, 5, 0), pass(33000);
+         pass(2000);
+       },
+       "1_GONE"},
+      {"one sees an end, and the other one's board goes on",
+       [&](Client& one, Client& two) { duel(two, "anim_done"), seeEnd(one, 5, 0), pass(101000); }, "DRAW"},
+      {"one can't play the other's move",
+       [&](Client& one, Client& two) { place(one, 1, dealt(one), true), seeEnd(two, 2, 2); }, "DRAW"},
       {"nobody moves", [&](Client&, Client&) { pass(101000); }, "1_GONE"},
       {"a retreat", [&](Client&, Client& two) { duel(two, "retreat"); }, "2_RETREAT"},
       {"results come early", [&](Client& one, Client&) { duel(one, "fetch_results"); }, "1_GONE"},
@@ -222,6 +281,23 @@ TEST_F(DuelTest, EndsAsBothSidesSay) {
     for (Client* client : {&anna, &otto}) client->pushes.clear();
   }
   EXPECT_THAT(logged, testing::Contains(HasSubstr("see different boards")));
+}
+
+// Nobody loses it meanwhile, and it is paid once.
+TEST_F(DuelTest, EndsWhenItsEndCanBeSaved) {
+  begin();
+  server::Game& game = server->game();
+  const auto leave = [&] {
+    game.duels.leave("se@otto");
+    throw std::runtime_error("the disk is full");
+  };
+  for (int i = 0; i < 3; ++i) EXPECT_THROW(game.change(leave), std::runtime_error);
+  EXPECT_TRUE(record().is_null());
+  pass(1500);
+  const std::string code = battle["players"][0] == "se@otto" ? "P1_GONE" : "P2_GONE";
+  EXPECT_EQ(endOf(anna), code);
+  EXPECT_EQ(duel(anna, "fetch_results")["result"], code);
+  EXPECT_EQ(saved("anna")["user"]["stats"]["duels_played"], 1);
 }
 
 TEST_F(DuelTest, ThatDoesNotBeginCostsNothing) {
@@ -283,16 +359,22 @@ TEST_F(DuelTest, AgainstTheComputerEndsAsTheClientSays) {
       {"retreat", "P1_RETREAT"}, {"boss_retreat", "P2_RETREAT"}, {"skip_turn_limit", "P1_VICTORY"},
       {"", "P2_VICTORY"}};
   for (const auto& [result, code] : cases) {
-    enqueue(anna);
-    enqueue(anna, true);
-    takeBattle(anna);
-    EXPECT_EQ(battle["bot_match"], true);
-    EXPECT_FALSE(battle["ai"]["name"].get<std::string>().empty());
-    Record extra;
-    if (*result) extra = {{"result", result}};
-    const Record answer =
-        command(anna, "duel", "fetch_results", {{"uuid", battle["session_uuid"]}, {"extra", extra}});
-    EXPECT_EQ(answer["result"], code) << result;
+    const auto fight = [&](bool moves, double seconds) {
+      enqueue(anna);
+      enqueue(anna, true);
+      takeBattle(anna);
+      EXPECT_EQ(battle["bot_match"], true);
+      EXPECT_FALSE(battle["ai"]["name"].get<std::string>().empty());
+      for (int turn = 1; moves && turn <= 2; ++turn) place(anna, turn, dealt(anna), true);  // his and its
+      pass(seconds * 1000);
+      Record extra;
+      if (*result) extra = {{"result", result}};
+      return command(anna, "duel", "fetch_results", {{"uuid", battle["session_uuid"]}, {"extra", extra}});
+    };
+    EXPECT_EQ(fight(true, 60)["result"], code) << result;
+    if (code == std::string("P2_VICTORY") || code == std::string("P1_RETREAT")) continue;
+    EXPECT_EQ(fight(false, 60)["result"], "NOT_STARTED") << result << " without a move";
+    EXPECT_EQ(fight(true, 1)["result"], "NOT_STARTED") << result << " in a second";
   }
   EXPECT_EQ(saved("anna")["user"]["stats"]["duels_played"], std::size(cases));
   EXPECT_EQ(saved("anna")["user"]["stats"]["duel_victories"], 3);
@@ -302,7 +384,9 @@ TEST_F(DuelTest, TakesPlayedGoldenCardsAndPaysForLoyalOnes) {
   Record player = saved("anna");
   player["user"]["inv_items"]["items"]["sp_red_smash"] = {{"N", 1}, {"L", 0}};
   player["user"]["inv_items"]["items"]["sp_blue_clone"] = {{"N", 1}, {"L", 1}};
-  player["user"]["deck1"] = player["user"]["deck1"].get<std::string>() + ";sp_red_smash:1;sp_blue_clone:1";
+  std::string deck = player["user"]["deck1"].get<std::string>() + ";sp_red_smash:1;sp_blue_clone:1";
+  deck.replace(deck.find("c_blue_sprite:5"), 15, "c_blue_sprite:4;c_blue_miner:1");
+  player["user"]["deck1"] = deck;
   player["user"]["deck2"] = "sp_red_smash:1";
   server->database.save(server::Database::Table::players, "se@anna", player);
   begin();
@@ -311,13 +395,17 @@ TEST_F(DuelTest, TakesPlayedGoldenCardsAndPaysForLoyalOnes) {
     battle["first_turn_player_index"] = 1 - first();
   }
   int turn = runtime::toInteger(member(anna.hear("enemy_skip"), "turn"));
-  for (const char* card : {"sp_red_smash", "sp_blue_clone", "c_blue_miner"}) place(anna, turn, card, false);
+  std::string card = dealt(anna);
+  for (const char* next :
+       {"sp_red_smash", "sp_blue_clone", "c_blue_miner", "c_blue_miner", "c_blue_sprite"}) {
+    EXPECT_FALSE(place(anna, turn, std::exchange(card, next), false, next).contains("__gameplay_error"));
+  }
   duel(anna, "retreat");
   const Record answer = duel(anna, "fetch_results");
   EXPECT_EQ(answer["special_cards_used"], "sp_red_smash;sp_blue_clone");
   EXPECT_THAT(answer["adjusted_deck"], testing::Not(HasSubstr("sp_red_smash")));
   EXPECT_THAT(answer["adjusted_deck"].get<std::string>(), HasSubstr("sp_blue_clone:1"));
-  EXPECT_EQ(answer["bonus_catalysts"], 1);
+  EXPECT_EQ(answer["bonus_catalysts"], 1) << "he has one such card, however often it comes back";
   const Record after = saved("anna")["user"];
   EXPECT_FALSE(after["inv_items"]["items"].contains("sp_red_smash"));
   EXPECT_EQ(after["deck2"], "");

@@ -230,7 +230,7 @@ void UICardsHub::Unlock(bool unitsOnly, int singleID) {
   // An offering costs health: the last point can't be offered.
   const auto canBePaid = [&](const CardObject& card) {
     if (!game.isDuel()) return true;
-    const int health = game.user.health.value_or(0);
+    const int health = owner->health.value_or(0);
     return health > 1 || (health == 1 && card.name != "sp_green_offering");
   };
   for (CardObject* card : list) {

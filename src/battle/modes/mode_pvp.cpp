@@ -15,6 +15,7 @@
 #include "battle/hud/window_tools.h"
 #include "battle/modes/battle_results.h"
 #include "battle/user.h"
+#include "runtime/lists.h"
 #include "runtime/prng.h"
 
 namespace battle {
@@ -118,22 +119,37 @@ void ModePVP::ContinueBattle() {
 
 // The opponent's moves
 
-// The server owns the rules, so a move is only checked for what the board can't hold.
+// By the rules that hold for the player's own moves
+bool ModePVP::CanPlay(const bridge::EnemyTurn& move, const CardObject& card, CardCell* cell) const {
+  if (!cell || !card.canBePlaced) return false;
+  const CardInfo& info = *card.cardInfo;
+  const CardObject* target = cell->childCard;
+  const bool endsTurn = info.id == CardInfo::ID_FIGHTER && extraPhases == 0;
+  const bool admitsSide =
+      info.allowedTeam < 0 || !target || (info.allowedTeam == 0) == (target->team == card.team);
+  return endsTurn == move.enemy_turn_is_over && admitsSide &&
+         battle::CheckCellAccessibility(card, target ? static_cast<Entity*>(cell->childCard) : cell);
+}
+
+// The server knows no board, so it hears of moves that can't have been made on one like this.
 void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
   UICardsHub& hand = *game.gui.enemyHub;
   const CardInfo* fetched = game.cards.find(move.fetched_card_id);
   const bool isPass = move.card_id.empty() || move.card_id == "null";
   CardObject* card = isPass ? cardOf(hand, move.pass_card_id, move.pass_card_index)
                             : cardOf(hand, move.card_id, move.card_index);
-  if (!isPass) {
-    const auto& cells = game.scene.cells;
-    CardCell* cell =
-        move.cell_id >= 0 && move.cell_id < static_cast<int>(cells.size()) ? cells[move.cell_id] : nullptr;
-    if (card && Fits(*card, cell)) return UseCard(nullptr, {cell, card, fetched});
+  const auto& cells = game.scene.cells;
+  const bool isOnMap = !isPass && move.cell_id >= 0 && move.cell_id < static_cast<int>(cells.size());
+  CardCell* cell = isOnMap ? cells[move.cell_id] : nullptr;
+  const bool isDrawn = !fetched || runtime::holds(game.enemy.DECK[fetched->id], fetched);
+  const bool isPossible = isPass ? card || move.pass_card_id.empty() : card && CanPlay(move, *card, cell);
+  if (!isPossible || !isDrawn) {
     game.application.log.write("The opponent's move can't be played: " + move.card_id + " to cell " +
                                std::to_string(move.cell_id));
-    return;
+    constexpr int standing = 2;  // no end leaves both sides that much
+    return AskForVerdict(standing, standing);
   }
+  if (!isPass) return UseCard(nullptr, {cell, card, fetched});
 
   moveIsOpen_ = true;
   game.gui.Log(nullptr, 1);
@@ -206,10 +222,14 @@ bool ModePVP::IsBattleEnded() {
   } else if (!isAnyoneBeaten()) {
     return false;
   }
-  moveIsOpen_ = false;  // the server decides
+  AskForVerdict(mine, theirs);
+  return true;
+}
+
+void ModePVP::AskForVerdict(int mine, int theirs) {
+  moveIsOpen_ = false;
   (void)game.lobby.Tell(&Lobby::Commands::MultiplayerPvPSession_CheckEndgameState,
                         static_cast<unsigned>(mine), static_cast<unsigned>(theirs), acknowledgement());
-  return true;
 }
 
 void ModePVP::Report(bool, runtime::RecordPtr) {

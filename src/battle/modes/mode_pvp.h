@@ -20,11 +20,13 @@ class ModePVP : public ModeDuel {
 
  private:
   void EnemyMove(const bridge::EnemyTurn& move) override;
+  bool CanPlay(const bridge::EnemyTurn& move, const CardObject& card, CardCell* cell) const;
   void EnemySkip() override;
   runtime::RecordPtr Diagnosis() const;
   bridge::LobbyConnection::Answer acknowledgement();
   void WaitingTimerComplete();
   bool IsBattleEnded();
+  void AskForVerdict(int mine, int theirs);
   void Report(bool victory, runtime::RecordPtr extra) override;
 
   bool isServerResponded_ = true;

@@ -13,7 +13,10 @@
 #include "battle/hud/window_tools.h"
 #include "battle/modes/mode_base.h"
 #include "battle/skills/rules.h"
+#include "core/language.h"
+#include "lobby/data/all_items_database.h"
 #include "runtime/text.h"
+#include "server/duel_cards.h"
 
 namespace duel {
 
@@ -201,6 +204,7 @@ class RandomDuel {
         if (++moves > 1000) throw Failure("the duel doesn't end");
       }
     }
+    askServer(session, peers.log());
     Record replay{
         {"gamestart", {{"nm", {"One", "Two"}}, {"hp", {session.my_hp, session.enemy_hp}}, {"r", {1, 2}}}},
         {"p1_init_hand", runtime::join(session.my_hand, ",")},
@@ -234,6 +238,35 @@ class RandomDuel {
       deck[kind].push_back({card.id, 1});
     }
     return ids;
+  }
+
+  // It knows no board, and lets all of these moves pass.
+  void askServer(const bridge::Session& session, const std::string& log) const {
+    const auto textOf = [](const bridge::CardCounts& deck) {
+      std::map<std::string, int> copies;
+      for (const auto& kind : deck) {
+        for (const auto& card : kind) copies[card.id] += card.count;
+      }
+      std::vector<std::string> cards;
+      for (const auto& [card, count] : copies) cards.push_back(card + ":" + std::to_string(count));
+      return runtime::join(cards, ";");
+    };
+    const core::Language language(core::Language::english);
+    const lobby::AllItemsDatabase items(library_.cards, language);
+    server::DuelCards cards(items,
+                            {{"players", {"one", "two"}},
+                             {"one", {{"deck", textOf(session.my_cards)}, {"hand", session.my_hand}}},
+                             {"two", {{"deck", textOf(session.enemy_cards)}, {"hand", session.enemy_hand}}}});
+    for (const std::string& entry : runtime::split(log, ";")) {
+      const std::vector<std::string> move = runtime::split(entry, ",");
+      if (move.size() < 4) continue;
+      const int side = move[1] == "0" ? 0 : 1;
+      try {
+        move[2] == "turn" ? cards.play(side, move[3], move.at(6)) : cards.pass(side, move[3], move.at(5));
+      } catch (const std::exception& refusal) {
+        throw Failure("the server refuses " + entry + ": " + refusal.what());
+      }
+    }
   }
 
   std::set<std::string> CardsThatActed(Peers& peers) const {

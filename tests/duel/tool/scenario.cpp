@@ -343,6 +343,7 @@ std::string Player::moveEnemy(CardObject& card, CardCell& cell) {
     move.card_id = info.name;
     move.card_index = card.inHubID;
     move.cell_id = cell.id;
+    move.enemy_turn_is_over = info.id == CardInfo::ID_FIGHTER && game_.mode->extraPhases == 0;
     move.fetched_card_id = drawFor(1, info.name);
     arena_.lobby().push(move);
     return "";

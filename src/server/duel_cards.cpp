@@ -1,0 +1,59 @@
+#include "server/duel_cards.h"
+
+#include <nlohmann/json.hpp>
+
+#include "lobby/data/all_items_database.h"
+#include "lobby/data/deck_preset.h"
+#include "runtime/lists.h"
+#include "server/player.h"
+
+using runtime::Record;
+
+namespace server {
+
+static bool takeOne(std::multiset<std::string>& cards, const std::string& card) {
+  const auto found = cards.find(card);
+  if (found == cards.end()) return false;
+  cards.erase(found);
+  return true;
+}
+
+DuelCards::DuelCards(const lobby::AllItemsDatabase& items, const Record& battle) : items_(items) {
+  for (std::size_t i = 0; i < sides_.size(); ++i) {
+    Side& side = sides_[i];
+    const Record& player = battle[runtime::toText(battle["players"][i])];
+    lobby::DeckPreset deck(items);
+    deck.deserialize(runtime::toText(player["deck"]));
+    for (const auto& [card, copies] : deck.allIds()) {
+      for (std::uint32_t copy = 0; copy < copies; ++copy) side.deck.insert(card);
+    }
+    for (const Record& card : player["hand"]) {
+      side.hand.insert(runtime::toText(card));
+      takeOne(side.deck, runtime::toText(card));
+    }
+  }
+}
+
+// Some cards bring others from the board back into a hand, of either side, and the newest card there makes
+// room for them in the deck. Spells among them may be the work of a skill, so that no hand has held them
+// before.
+bool DuelCards::canComeBack(const std::string& card) const {
+  return laid_.contains(card) || (!laid_.empty() && runtime::holds(items_.spell_cards, card));
+}
+
+void DuelCards::pass(int side, const std::string& card, const std::string& drawn) {
+  auto& [hand, deck] = sides_[side];
+  demand(card.empty() || hand.contains(card) || canComeBack(card), "that card isn't in his hand");
+  demand(drawn.empty() || deck.contains(drawn) || hand.contains(drawn) || canComeBack(drawn),
+         "that card isn't in his deck");
+  takeOne(hand, card);
+  if (takeOne(deck, drawn)) hand.insert(drawn);
+}
+
+void DuelCards::play(int side, const std::string& card, const std::string& drawn) {
+  demand(!card.empty(), "no card");
+  pass(side, card, drawn);
+  laid_.insert(card);
+}
+
+}  // namespace server
