@@ -120,7 +120,14 @@ struct DuelsTest : BattlesTest {
   }
 };
 
+// Also if the answers to some moves get lost
 TEST_F(DuelsTest, endAlikeForBoth) {
+  int lost = 0;
+  server->sessions.leaving = [&](const auto& exchange, std::string answer) {
+    const bool isLost = answer.find("__cbid") != std::string::npos && lost < 3;
+    lost += isLost;
+    exchange->answer(isLost ? "" : std::move(answer));
+  };
   runtime::Random random;
   random.seed(3);
   const auto isOver = [](const Device& player) {
@@ -133,6 +140,7 @@ TEST_F(DuelsTest, endAlikeForBoth) {
     turn(20);
   }
   ASSERT_TRUE(isOver(device) && isOver(other));
+  EXPECT_THAT(serverLog.back(), testing::Not(testing::HasSubstr("GONE")));
   const User &one = client.session->user, &two = other.client->session->user;
   EXPECT_LE(one.stats.duel_victories + two.stats.duel_victories, 1);
   EXPECT_EQ(one.rating() > two.rating(), one.stats.duel_victories > 0);

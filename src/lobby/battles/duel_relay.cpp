@@ -25,7 +25,8 @@ DuelRelay::DuelRelay(Client& client, const BattleData& data, std::function<void(
       againstComputer_(data.kind == BattleData::BOTPVP),
       on_not_started_(std::move(on_not_started)) {}
 
-void DuelRelay::send(const char* command, const Fields& fields, Heard heard, const Fields& unsignedFields) {
+net::SentRequest DuelRelay::send(const char* command, const Fields& fields, Heard heard,
+                                 const Fields& unsignedFields) {
   Record request{{"uuid", uuid_}};
   for (const auto& [name, value] : unsignedFields) request[name] = value;
   std::vector<Record> values{uuid_};
@@ -38,7 +39,7 @@ void DuelRelay::send(const char* command, const Fields& fields, Heard heard, con
       if (!alive.expired()) heard(given);
     };
   }
-  client_.server.Command("duel", command, std::move(request), std::move(answer));
+  return client_.server.Command("duel", command, std::move(request), std::move(answer));
 }
 
 // Loading
@@ -122,6 +123,24 @@ void DuelRelay::end(const std::string& code) {
 
 // The battle's moves
 
+// A lost answer doesn't say whether the server has the move. The server takes it once, however often it
+// comes.
+void DuelRelay::insist(const char* command, const Fields& fields, const Fields& unsignedFields, Heard heard,
+                       int tries) {
+  static constexpr double pause = 500;  // milliseconds
+  const auto again = [=, this](int left) {
+    open_ = runtime::DelayedCall(client_.application.timers, pause,
+                                 [=, this] { insist(command, fields, unsignedFields, heard, left); });
+  };
+  const Heard answered = [=](const runtime::RecordPtr& answer) {
+    answer || tries == 1 ? heard(answer) : again(tries - 1);
+  };
+  net::SentRequest sent = send(command, fields, answered, unsignedFields);
+  if (sent.sent()) return;
+  sent.withdraw();
+  again(tries);
+}
+
 void DuelRelay::move(const Move& move, Answer answer) {
   const Fields fields{{"turn", move.turn},
                       {"card_id", orNull(move.cardID)},
@@ -131,13 +150,14 @@ void DuelRelay::move(const Move& move, Answer answer) {
                       {"enemy_hp", move.enemyHealth},
                       {"my_turn_is_over", move.turnIsOver},
                       {"fetched_card_id", orNull(move.drawnCardID)}};
-  const Heard heard = [this, answer](const runtime::RecordPtr& given) {
+  const Fields unsignedFields{{"debug_data", nullptr}};
+  if (againstComputer_) return (void)send("turn", fields, {}, unsignedFields);
+  insist("turn", fields, unsignedFields, [this, answer](const runtime::RecordPtr& given) {
     const std::weak_ptr alive = alive_;
     if (!given) return answer(false);
     if (!given->contains("__gameplay_error")) answer(true);  // otherwise the move stays open
     if (!alive.expired() && given->contains("result")) end(toText(member(*given, "result")));
-  };
-  send("turn", fields, againstComputer_ ? Heard() : heard, {{"debug_data", nullptr}});
+  });
 }
 
 void DuelRelay::pass(const PassedTurn& pass, Answer answer) {
@@ -146,15 +166,17 @@ void DuelRelay::pass(const PassedTurn& pass, Answer answer) {
                       {"pass_card_id", orNull(pass.cardID)},
                       {"card_index", pass.cardIndex},
                       {"fetched_card_id", orNull(pass.drawnCardID)}};
-  if (againstComputer_) return send("turn", fields);
-  send("turn", fields,
-       [answer](const runtime::RecordPtr& given) { answer(given && !given->contains("__gameplay_error")); });
+  if (againstComputer_) return (void)send("turn", fields);
+  insist("turn", fields, {}, [answer](const runtime::RecordPtr& given) {
+    answer(given && !given->contains("__gameplay_error"));
+  });
 }
 
 void DuelRelay::skipTurn(Answer answer) {
   client_.gui.sounds.Play("bell", {.enforce_volume = true});
-  if (againstComputer_) return send("skip_turn", {});
-  send("skip_turn", {}, [answer](const runtime::RecordPtr& given) { answer(given != nullptr); });
+  if (againstComputer_) return (void)send("skip_turn", {});
+  insist("skip_turn", {}, {{"skips", ++skips_}},
+         [answer](const runtime::RecordPtr& given) { answer(given != nullptr); });
 }
 
 void DuelRelay::checkEndgame(unsigned myHealth, unsigned enemyHealth, Answer answer) {

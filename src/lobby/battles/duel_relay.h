@@ -7,7 +7,9 @@
 
 #include "bridge/lobby_connection.h"
 #include "lobby/battles/battle_data.h"
+#include "net/bayeux_server_backend.h"
 #include "runtime/signal.h"
+#include "runtime/timer.h"
 
 namespace lobby {
 
@@ -40,7 +42,10 @@ class DuelRelay {
  private:
   using Fields = std::vector<std::pair<const char*, runtime::Record>>;  // in the order of their signature
   using Heard = std::function<void(const runtime::RecordPtr& answer)>;
-  void send(const char* command, const Fields& fields, Heard heard = {}, const Fields& unsignedFields = {});
+  net::SentRequest send(const char* command, const Fields& fields, Heard heard = {},
+                        const Fields& unsignedFields = {});
+  void insist(const char* command, const Fields& fields, const Fields& unsignedFields, Heard heard,
+              int tries = 5);
   void hear(const runtime::Record& push);
   void tell(const bridge::Event& event);
   void opponentLoaded();
@@ -53,6 +58,8 @@ class DuelRelay {
   std::function<void()> on_not_started_;
   runtime::Listener pushes_, again_;
   bool opponentHasLoaded_ = false, standing_ = false, over_ = false;
+  unsigned skips_ = 0;         // with this one, so that the server knows it when it comes again
+  runtime::DelayedCall open_;  // what is asked again
   bridge::LobbyConnection::Events events_;
   std::vector<bridge::Event> waiting_;                      // until the battle stands
   std::shared_ptr<char> alive_ = std::make_shared<char>();  // answers may come after the duel
