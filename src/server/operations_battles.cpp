@@ -7,7 +7,8 @@
 #include "runtime/lists.h"
 #include "runtime/text.h"
 
-using runtime::member, runtime::Record, runtime::toInteger, runtime::toText, runtime::toUnsigned;
+using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, runtime::toText,
+    runtime::toUnsigned;
 
 namespace server {
 
@@ -15,8 +16,16 @@ static Record payCoins(Player& player, std::uint32_t coins) {
   return {{"softcurrency_gain", coins}, {"softcurrency", player.gain("softcurrency", coins)}};
 }
 
+// Whoever asks again before he can have won another battle has missed the answer.
 static Record rewardPractice(const Request& request) {
-  return payCoins(request.player(), request.game.rules.number("rules.practice.coins"));
+  Player& player = request.player();
+  const std::uint32_t coins = request.game.rules.number("rules.practice.coins");
+  Record& last = player.record["practice_won"];
+  if (last.is_number() && player.now - toNumber(last) < shortestBattle * 1000) {
+    return {{"softcurrency_gain", coins}, {"softcurrency", player.total("softcurrency")}};
+  }
+  last = player.now;
+  return payCoins(player, coins);
 }
 
 // The dungeon. Its entry is kept until the exit, with what the run holds.
@@ -81,26 +90,20 @@ static Record exitDungeon(const Request& request) {
 // The portal. Each trial uses up a seal of four pieces and gives one to the next.
 
 static constexpr std::uint32_t piecesOfSeal = 4;
+static constexpr const char* seals[] = {"", "seal2", "seal3"};  // items; the first one grows by itself
 
 static lobby::RegeneratingPool::Rate whiteShards(const Rules& rules) {
   return {piecesOfSeal, static_cast<double>(rules.variables.PORTAL_SHARD_REGEN_PERIOD)};
 }
 
-static Record endTrial(const Request& request) {
-  static constexpr const char* seals[] = {"", "seal2", "seal3"};
+static bool isWhole(const Player& player, std::uint32_t trial) {
+  if (trial == 0) return player.points("portal_shard", whiteShards(player.rules)) >= piecesOfSeal;
+  return player.itemNumber(seals[trial]) >= piecesOfSeal;
+}
+
+static Record rewardTrial(const Request& request, std::uint32_t trial) {
   Player& player = request.player();
   Game& game = request.game;
-  const std::uint32_t trial = toUnsigned(request["challenge_idx"]);
-  demand(trial < std::size(seals), "no such trial");
-  if (trial == 0) {
-    demand(player.points("portal_shard", whiteShards(game.rules)) >= piecesOfSeal, "the seal isn't whole");
-    player.user()["portal_shard_regen_start_ms"] = player.now;
-  } else {
-    demand(player.itemNumber(seals[trial]) >= piecesOfSeal, "the seal isn't whole");
-    player.user()["inv_items"]["items"].erase(seals[trial]);
-  }
-  if (request["victory"] != true) return Record::object();
-
   // The last trial pays by how far he came: past twenty enemies, if he beat them all.
   constexpr std::uint32_t path = 21;
   const std::uint32_t gone = trial < 2 ? path : std::clamp(toUnsigned(request["extra"]), 1u, path);
@@ -128,12 +131,36 @@ static Record endTrial(const Request& request) {
   return answer;
 }
 
+static Record endTrial(const Request& request) {
+  Player& player = request.player();
+  const std::uint32_t trial = toUnsigned(request["challenge_idx"]);
+  demand(trial < std::size(seals), "no such trial");
+  const Record report = {trial, request["victory"], request["extra"]};
+  Record& last = player.record["trial"];
+  if (!isWhole(player, trial)) {
+    demand(member(last, "report") == report, "the seal isn't whole");  // otherwise the answer got lost
+    Record answer = last["answer"];
+    answer["softcurrency"] = player.total("softcurrency");
+    return answer;
+  }
+  if (trial == 0) {
+    player.user()["portal_shard_regen_start_ms"] = player.now;
+  } else {
+    player.user()["inv_items"]["items"].erase(seals[trial]);
+  }
+  Record answer = request["victory"] == true ? rewardTrial(request, trial) : Record::object();
+  last = {{"report", report}, {"answer", answer}};
+  return answer;
+}
+
+// Free if it is whole: by now, or because the answer to the last request got lost.
 static Record completeWhiteSeal(const Request& request) {
   Player& player = request.player();
-  const std::uint32_t price = request.game.rules.variables.PORTAL_WHITE_SHARD_SPEEDUP_PRICE;
-  const std::uint32_t emeralds = player.pay("hardcurrency", price);
-  player.user().erase("portal_shard_regen_start_ms");
-  return {{"hardcurrency", emeralds}};
+  if (!isWhole(player, 0)) {
+    player.pay("hardcurrency", player.rules.variables.PORTAL_WHITE_SHARD_SPEEDUP_PRICE);
+    player.user().erase("portal_shard_regen_start_ms");
+  }
+  return {{"hardcurrency", player.total("hardcurrency")}};
 }
 
 // Duels

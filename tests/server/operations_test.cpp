@@ -105,7 +105,7 @@ TEST_F(OperationsTest, SaveOnlyDecksThatMayBe) {
   }
   EXPECT_EQ(user()["deck2"], "sp_blue_clone:1;sp_red_banish:1;sp_red_smash:1");
   EXPECT_EQ(user()["curr_deck_preset"], 1);
-  EXPECT_TRUE(ask(anna, "matchmaker.enqueue", {{"v", 20}, {"maps_list", {"elementals"}}}).is_null())
+  EXPECT_TRUE(ask(anna, "matchmaker.enqueue", {{"v", 20}, {"maps_list", {"l1_morv_4x4"}}}).is_null())
       << "incomplete";
 }
 
@@ -158,9 +158,14 @@ TEST_F(OperationsTest, UseUpASealForEachTrial) {
   };
   EXPECT_GT(end(0, true)["softcurrency_gain"], 0);
   EXPECT_EQ(owned("seal2"), 1);
-  EXPECT_TRUE(end(0, true).is_null()) << "the white seal comes back with time";
+  const Record paid = user();
+  EXPECT_GT(end(0, true)["softcurrency_gain"], 0) << "the first answer got lost";
+  EXPECT_EQ(user(), paid);
+  EXPECT_TRUE(end(0, false).is_null()) << "the white seal comes back with time";
   change([](Record& player) { player["user"]["free_hard_currency"] = 1000; });
-  EXPECT_FALSE(command(anna, "portal", "speedup_white_seal").is_null());
+  const Record whole = command(anna, "portal", "speedup_white_seal");
+  EXPECT_LT(whole["hardcurrency"], 1000);
+  EXPECT_EQ(command(anna, "portal", "speedup_white_seal")["hardcurrency"], whole["hardcurrency"]);
   EXPECT_FALSE(end(0, false).is_null());
   EXPECT_TRUE(end(1, true).is_null());
   const auto walk = [&](int progress) {

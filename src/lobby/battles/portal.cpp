@@ -85,6 +85,7 @@ void Portal::showPortal() {
   const auto update = [this, &screen] { screen.update(client_.session->user); };
   update();
   client_.frame.showScreen(screen, {}, update);
+  reportMissed();
 }
 
 void Portal::showSeal(std::uint32_t trial) {
@@ -109,6 +110,7 @@ void Portal::completeWhiteSeal() {
 }
 
 void Portal::launch(std::uint32_t trial) {
+  if (reportMissed()) return;
   if (!checkMyDeckCompletenessAndShowWarning(client_)) return;
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
   client_.battles.bootstrapGameplayModule(trials[trial].prepare(*client_.session, chance),
@@ -123,13 +125,21 @@ void Portal::report(std::uint32_t trial, const BattleEnd& end) {
   if (trial == 2) extra = end.extra ? toUnsigned(member(*end.extra, "progress")) : 0;
   client_.requests.modalCommand("portal", "challenge_result",
                                 {{"victory", end.victory}, {"challenge_idx", trial}, {"extra", extra}},
-                                [this, trial, victory = end.victory](const runtime::RecordPtr& answer) {
+                                [this, trial, end](const runtime::RecordPtr& answer) {
+                                  if (!answer) missed_ = {trial, end, client_.session};
                                   if (!answer || answer->contains("error")) return;
                                   useSeal(trial);
-                                  if (!victory) return showDefeat();
+                                  if (!end.victory) return showDefeat();
                                   client_.track.CustomEvent(trials[trial].won);
                                   reward(trial, *answer);
                                 });
+}
+
+bool Portal::reportMissed() {
+  const std::optional<Missed> missed = std::exchange(missed_, std::nullopt);
+  if (!missed || missed->session.lock() != client_.session) return false;
+  report(missed->trial, missed->end);
+  return true;
 }
 
 void Portal::useSeal(std::uint32_t trial) {
