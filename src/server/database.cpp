@@ -48,6 +48,9 @@ class Statement {
   sqlite3_stmt* statement_ = nullptr;
 };
 
+// Of the tables. Whoever changes them raises it, and brings older files up to it in the constructor.
+static constexpr int formOfTables = 1;
+
 Database::Database(const std::string& file) : file_(file) {
   sqlite3* connection = nullptr;
   const int result = sqlite3_open(file.c_str(), &connection);
@@ -57,11 +60,20 @@ Database::Database(const std::string& file) : file_(file) {
   if (const std::string fault = run("PRAGMA quick_check"); fault != "ok") {
     throw std::runtime_error(file + ": " + fault);
   }
+  if (const int form = std::stoi(run("PRAGMA user_version")); form > formOfTables) {
+    throw std::runtime_error(file + " is of a newer game server: its tables have form " +
+                             std::to_string(form) + ", and this one knows " + std::to_string(formOfTables));
+  }
   run("PRAGMA journal_mode = WAL");
   run("PRAGMA synchronous = NORMAL");
   for (const Table table : {Table::players, Table::duels, Table::payments, Table::mailboxes, Table::chats,
                             Table::state, Table::wars}) {
     run(std::string("CREATE TABLE IF NOT EXISTS ") + nameOf(table) + " (id TEXT PRIMARY KEY, record TEXT)");
+    if (run("SELECT count(*) FROM pragma_table_info('" + std::string(nameOf(table)) +
+            "') WHERE name IN ('id', 'record')") != "2") {
+      throw std::runtime_error(file + " is no database of a game server: its table \"" + nameOf(table) +
+                               "\" has other columns");
+    }
   }
   // Most wars are over.
   run("CREATE INDEX IF NOT EXISTS lasting_wars ON wars (json_extract(record, '$.lasts')) "
@@ -74,6 +86,7 @@ Database::Database(const std::string& file) : file_(file) {
       "id)) "
       "WITHOUT ROWID");
   run("CREATE INDEX IF NOT EXISTS scores_by_value ON scores (list, value)");
+  run("PRAGMA user_version = " + std::to_string(formOfTables));
 }
 
 std::string Database::run(const std::string& command, const std::vector<std::string>& values) {

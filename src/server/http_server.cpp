@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 #include <microhttpd.h>
+#include <sys/socket.h>
 
 #include <cerrno>
 #include <cstdlib>
@@ -10,8 +11,11 @@
 
 namespace server {
 
-static constexpr std::size_t longestRequest = 1 << 20;                                 // bytes
-static constexpr unsigned mostConnections = 4000, memoryEach = 8 << 10, silence = 90;  // seconds
+static constexpr std::size_t longestRequest = 1 << 20;             // bytes
+static constexpr double longestWait = 10000, betweenLooks = 1000;  // milliseconds, for a whole request
+static constexpr unsigned mostConnections = 4000, memoryEach = 8 << 10,
+                          mostOfAddress = mostConnections / 2,  // a thousand players may share one
+    silence = 30;                                               // seconds, while an answer is on its way
 
 static std::string valueOf(MHD_Connection* connection, MHD_ValueKind kind, const char* name) {
   const char* value = connection ? MHD_lookup_connection_value(connection, kind, name) : nullptr;
@@ -42,8 +46,9 @@ void HttpServer::Exchange::respond() {
   MHD_destroy_response(response);
 }
 
-HttpServer::HttpServer(const std::string& address, std::uint16_t port, std::function<void(ExchangePtr)> asked)
-    : asked_(std::move(asked)) {
+HttpServer::HttpServer(const std::string& address, std::uint16_t port, std::function<void(ExchangePtr)> asked,
+                       std::shared_ptr<const runtime::Clock> clock)
+    : asked_(std::move(asked)), clock_(std::move(clock)) {
   sockaddr_in place{};
   place.sin_family = AF_INET;
   place.sin_port = htons(port);
@@ -63,7 +68,17 @@ HttpServer::HttpServer(const std::string& address, std::uint16_t port, std::func
     auto* server = static_cast<HttpServer*>(self);
     return server->take(*static_cast<ExchangePtr*>(*slot), part, size) ? MHD_YES : MHD_NO;
   };
-  const auto completed = [](void*, MHD_Connection*, void** slot, MHD_RequestTerminationCode) {
+  const auto connected = [](void* self, MHD_Connection* connection, void**,
+                            MHD_ConnectionNotificationCode code) {
+    auto* server = static_cast<HttpServer*>(self);
+    if (code == MHD_CONNECTION_NOTIFY_STARTED) {
+      server->await(connection);
+    } else {
+      server->awaited_.erase(connection);
+    }
+  };
+  const auto completed = [](void* self, MHD_Connection* connection, void** slot, MHD_RequestTerminationCode) {
+    static_cast<HttpServer*>(self)->await(connection);  // the next one may follow
     auto* exchange = static_cast<ExchangePtr*>(*slot);
     if (!exchange) return;
     (*exchange)->connection_ = nullptr;
@@ -72,9 +87,11 @@ HttpServer::HttpServer(const std::string& address, std::uint16_t port, std::func
   };
   errno = 0;
   daemon_ = MHD_start_daemon(MHD_USE_EPOLL | MHD_ALLOW_SUSPEND_RESUME, port, nullptr, nullptr, +access, this,
-                             MHD_OPTION_SOCK_ADDR, &place, MHD_OPTION_NOTIFY_COMPLETED, +completed, nullptr,
-                             MHD_OPTION_CONNECTION_LIMIT, mostConnections, MHD_OPTION_CONNECTION_MEMORY_LIMIT,
-                             std::size_t{memoryEach}, MHD_OPTION_CONNECTION_TIMEOUT, silence, MHD_OPTION_END);
+                             MHD_OPTION_SOCK_ADDR, &place, MHD_OPTION_NOTIFY_CONNECTION, +connected, this,
+                             MHD_OPTION_NOTIFY_COMPLETED, +completed, this, MHD_OPTION_CONNECTION_LIMIT,
+                             mostConnections, MHD_OPTION_PER_IP_CONNECTION_LIMIT, mostOfAddress,
+                             MHD_OPTION_CONNECTION_MEMORY_LIMIT, std::size_t{memoryEach},
+                             MHD_OPTION_CONNECTION_TIMEOUT, silence, MHD_OPTION_END);
   if (!daemon_) {
     throw std::runtime_error(address + ":" + std::to_string(port) + ": " +
                              (errno ? std::strerror(errno) : "can't listen"));
@@ -91,7 +108,22 @@ std::uint16_t HttpServer::port() const {
   return MHD_get_daemon_info(daemon_, MHD_DAEMON_INFO_BIND_PORT)->port;
 }
 
-void HttpServer::turn(int milliseconds) { MHD_run_wait(daemon_, milliseconds); }
+void HttpServer::turn(int milliseconds) {
+  MHD_run_wait(daemon_, milliseconds);
+  if (clock_->milliseconds() < looked_ + betweenLooks) return;
+  looked_ = clock_->milliseconds();
+  closeSlow();
+}
+
+void HttpServer::await(MHD_Connection* connection) { awaited_[connection] = clock_->milliseconds(); }
+
+// Whoever says nothing, or a byte now and then, takes the place of others.
+void HttpServer::closeSlow() {
+  for (auto& [connection, since] : awaited_) {
+    if (looked_ < since + longestWait) continue;
+    shutdown(MHD_get_connection_info(connection, MHD_CONNECTION_INFO_CONNECTION_FD)->connect_fd, SHUT_RDWR);
+  }
+}
 
 // Called for each piece of a request, once more when all is there, and again when its answer is.
 bool HttpServer::take(const ExchangePtr& exchange, const char* part, std::size_t* size) {
@@ -103,6 +135,7 @@ bool HttpServer::take(const ExchangePtr& exchange, const char* part, std::size_t
   }
   if (!exchange->asked_) {
     exchange->asked_ = true;
+    awaited_.erase(exchange->connection_);
     asked_(exchange);
   }
   if (exchange->answered_) {

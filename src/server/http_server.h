@@ -8,6 +8,8 @@
 #include <set>
 #include <string>
 
+#include "runtime/clock.h"
+
 struct MHD_Connection;
 struct MHD_Daemon;
 
@@ -36,8 +38,10 @@ class HttpServer {
   };
   using ExchangePtr = std::shared_ptr<Exchange>;
 
-  // Port 0: any that is free. Throws std::runtime_error.
-  HttpServer(const std::string& address, std::uint16_t port, std::function<void(ExchangePtr)> asked);
+  // Port 0: any that is free. Throws std::runtime_error. The clock is the network's, whatever time the game
+  // has.
+  HttpServer(const std::string& address, std::uint16_t port, std::function<void(ExchangePtr)> asked,
+             std::shared_ptr<const runtime::Clock> clock = std::make_shared<runtime::SystemClock>());
   ~HttpServer();
   HttpServer(const HttpServer&) = delete;
 
@@ -46,8 +50,13 @@ class HttpServer {
 
  private:
   bool take(const ExchangePtr& exchange, const char* part, std::size_t* size);
+  void await(MHD_Connection* connection);
+  void closeSlow();
 
   std::function<void(ExchangePtr)> asked_;
+  const std::shared_ptr<const runtime::Clock> clock_;
+  std::map<MHD_Connection*, double> awaited_;  // connections without a whole request, and since when
+  double looked_ = 0;                          // for slow ones among them
   std::set<ExchangePtr> suspended_;
   MHD_Daemon* daemon_;
 };

@@ -1,4 +1,6 @@
+#include <arpa/inet.h>
 #include <sqlite3.h>
+#include <sys/socket.h>
 
 #include <filesystem>
 #include <fstream>
@@ -51,6 +53,9 @@ TEST_F(ServerTest, RemembersPlayersAcrossItsOwnEnd) {
     if (anna.link.enqueueRequest("time.sync", {}, [](const auto&) {}).sent())
       answer = command(anna, "misc", "practice_reward");
   }
+  EXPECT_EQ(answer["softcurrency"], paid["softcurrency"]) << "nobody wins two battles in a second";
+  pass(15000);
+  answer = command(anna, "misc", "practice_reward");
   EXPECT_EQ(answer["softcurrency"], paid["softcurrency"].get<int>() + answer["softcurrency_gain"].get<int>());
 
   server.reset();
@@ -162,6 +167,55 @@ TEST_F(ServerTest, SharesItsDatabase) {
   ASSERT_EQ(run("DROP TRIGGER full"), SQLITE_OK);
   EXPECT_FALSE(command(anna, "misc", "practice_reward").is_null());
   sqlite3_close(other);
+}
+
+TEST_F(ServerTest, StartsOnlyWithItsOwnDatabase) {
+  const std::string file = (folder / "other.db").string();
+  const std::pair<const char*, const char*> changes[] = {
+      {"PRAGMA user_version = 99", "newer game server"},
+      {"PRAGMA user_version = 0; DROP TABLE players; CREATE TABLE players (name TEXT)",
+       "no database of a game server"}};
+  for (const auto& [change, fault] : changes) {
+    server::Database{file};
+    sqlite3* other = nullptr;
+    ASSERT_EQ(sqlite3_open(file.c_str(), &other), SQLITE_OK);
+    ASSERT_EQ(sqlite3_exec(other, change, nullptr, nullptr, nullptr), SQLITE_OK);
+    sqlite3_close(other);
+    try {
+      server::Database{file};
+      ADD_FAILURE() << change;
+    } catch (const std::runtime_error& error) {
+      EXPECT_THAT(error.what(), testing::AllOf(HasSubstr("other.db"), HasSubstr(fault)));
+    }
+    std::filesystem::remove(file);
+  }
+}
+
+// Whoever begins a request and doesn't end it takes nobody's place for long.
+TEST(HttpServer, WaitsSecondsForAWholeRequest) {
+  const auto clock = std::make_shared<runtime::ManualClock>();
+  server::HttpServer server(
+      "127.0.0.1", 0, [](const auto& exchange) { exchange->answer("fine"); }, clock);
+  const int client = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in place{.sin_family = AF_INET, .sin_port = htons(server.port()), .sin_addr = {}, .sin_zero = {}};
+  inet_pton(AF_INET, "127.0.0.1", &place.sin_addr);
+  ASSERT_EQ(connect(client, reinterpret_cast<sockaddr*>(&place), sizeof place), 0);
+  char byte;
+  const auto waitsAfter = [&](const std::string& said, int seconds) {
+    EXPECT_EQ(send(client, said.data(), said.size(), MSG_NOSIGNAL), static_cast<ssize_t>(said.size()));
+    for (int i = 0; i < seconds; ++i) {
+      server.turn(1);
+      clock->advance(1000);
+    }
+    for (int i = 0; i < 3; ++i) server.turn(1);
+    return recv(client, &byte, 1, MSG_DONTWAIT | MSG_PEEK) != 0;
+  };
+  EXPECT_TRUE(waitsAfter("GET / HTTP/1.1\r\nHost: here\r\n\r\n", 8)) << "it has been answered";
+  char answer[1000];
+  EXPECT_GT(recv(client, answer, sizeof answer, 0), 0);
+  EXPECT_TRUE(waitsAfter("GET / HTTP/1.1\r\n", 1));
+  EXPECT_FALSE(waitsAfter("H", 4));
+  close(client);
 }
 
 // Whatever comes, it is refused, nothing changes, and the others play on.
