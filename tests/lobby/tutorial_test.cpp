@@ -1,6 +1,8 @@
 // A new player's first minute: what he is shown, what he can do, and what he gets for it.
 #include "lobby/lessons/tutorial.h"
+#include "core/formats.h"
 #include "lobby/battles/battle_host.h"
+#include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_lobby.h"
 #include "lobby_fixture.h"
@@ -29,6 +31,19 @@ struct TutorialTest : LobbyFixture {
     pass(0.05);
   }
   runtime::Point onStage(runtime::DisplayObject& control) { return control.getBounds(nullptr).center(); }
+  // Where the arrow points, or the tip: two of them lie above the cards that they tell about.
+  runtime::Point whatComesNext() {
+    const unsigned step = client.tutorial.steps_done();
+    const auto spot = client.tutorial.spot();
+    return spot ? spot->center() : runtime::Point{640, step == 5 || step == 12 ? 100.0 : 650.0};
+  }
+  void closeReward(std::uint32_t coins) {
+    auto& dialog = client.dialogs.dlg_collected_resources();
+    ASSERT_TRUE(until([&] { return client.frame.modalDialog() == &dialog; }));
+    EXPECT_EQ(dialog.textField("lbl_amount").text(), core::FormatPrice(coins));
+    pass(1);
+    press(onStage(dialog.btn_close));
+  }
   // With the prices of server.json. Missions are given up, which counts as well.
   void playLongLesson() {
     unsigned missions = 0;
@@ -37,8 +52,7 @@ struct TutorialTest : LobbyFixture {
         retreat(device);
         ++missions;
       } else if (client.tutorial.stepRuns()) {
-        const auto spot = client.tutorial.spot();
-        press(spot ? spot->center() : runtime::Point{640, 650});
+        press(whatComesNext());
       }
       pass(0.6);
     }
@@ -57,23 +71,20 @@ TEST_F(TutorialTest, LeadsThroughTheFirstDuelAndOnToTheAlchemist) {
   const std::uint32_t coins = client.session->user.softCurrency();
   press(battles());
   ASSERT_TRUE(until([&] { return client.tutorial.steps_done() == 2; }));
-  const runtime::Point tip{640, 650};
   for (int i = 0; i < 400 && client.battles.running(); ++i) {
     pass(0.6);
-    const auto spot = client.tutorial.spot();
-    const unsigned step = client.tutorial.steps_done();
-    press(spot ? spot->center() : tip, step == 4 ? 1.5 : 0.05);  // it asks to hold
+    press(whatComesNext(), client.tutorial.steps_done() == 4 ? 1.5 : 0.05);  // it asks to hold
   }
   ASSERT_FALSE(client.battles.running()) << "stopped at step " << client.tutorial.steps_done();
-  EXPECT_EQ(client.frame.tutorial, "tut_complex");
   EXPECT_TRUE(client.session->user.tutorialStagePassed("tut_fd"));
   const std::uint32_t steps = 16;
-  EXPECT_TRUE(until([&] {
-    return client.session->user.softCurrency() ==
-           coins + steps * client.session->server_vars.TUTORIAL_STEP_REWARD;
-  }));
+  const std::uint32_t reward = steps * client.session->server_vars.TUTORIAL_STEP_REWARD;
+  closeReward(reward);
+  EXPECT_EQ(client.session->user.softCurrency(), coins + reward);
+  EXPECT_TRUE(until([&] { return client.frame.tutorial == "tut_complex"; }));
 
   playLongLesson();
+  closeReward(47 * client.session->server_vars.TUTORIAL_STEP_REWARD);
   pass(1);
   const User& user = client.session->user;
   EXPECT_TRUE(user.hasAnyUpgradedUnits() && user.hasAnyFusedUnits());

@@ -154,7 +154,7 @@ void UnitFigure::Update(double seconds) {
     x = parentCell->x + game.random.RandomNumber(shaking) * game.random.RandomSign();
     y = parentCell->y + game.random.RandomNumber(shaking) * game.random.RandomSign();
   }
-  if (enemyGlow_) enemyGlow_->alpha = game.scene.tick;
+  if (enemyGlow_) enemyGlow_->alpha = (1 + game.scene.tick) / 2;  // whose unit it is, is never in doubt
   if (weaponTarget_) weaponTarget_->alpha = game.scene.tick;
   if (specialTarget_ && specialTarget_->visible) specialTarget_->rotation += seconds;
   if (turning_ != Half::none) UpdateTurn(seconds);

@@ -1,6 +1,7 @@
 #include "battle/modes/mode_tutorial.h"
 
 #include <algorithm>
+#include <limits>
 #include <stdexcept>
 
 #include "battle/board/input.h"
@@ -62,6 +63,7 @@ void ModeTutorial::UseCard(Entity* entity, const Placement&) {
   Place(*card, *cell, {.canGetCardFromDeck = false});
   hand.Block();
   cell->isCollidable = false;
+  PointAway();
 }
 
 void ModeTutorial::NextTurn() {
@@ -180,6 +182,12 @@ void ModeTutorial::SendArrow(bool onlyAfterResize) {
   (void)game.lobby.Tell(&Lobby::Commands::Tutorial_SetArrow, place.x, place.y, onlyAfterResize);
 }
 
+// Nothing may lie over what the card does now.
+void ModeTutorial::PointAway() {
+  constexpr double nowhere = std::numeric_limits<double>::quiet_NaN();
+  (void)game.lobby.Tell(&Lobby::Commands::Tutorial_SetArrow, nowhere, nowhere, true);
+}
+
 // Reports
 
 void ModeTutorial::Update() {
@@ -215,7 +223,7 @@ bool ModeTutorial::IsActionDone() const {
     case 10:
       return unitCell(1).childCard != nullptr;
     case 11:
-      return unitCell(2).childCard != nullptr;
+      return unitCell(2).childCard != nullptr && isAtRest();
     case 12:
       return units.size() == 2 && !unitCell(2).childCard;
     default:

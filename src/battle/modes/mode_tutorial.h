@@ -27,6 +27,7 @@ class ModeTutorial : public ModeBase {
   void Unlock(const std::string& cardID);  // alone, and selected
   void PointAt(Entity& object);
   void SendArrow(bool onlyAfterResize);
+  void PointAway();
   CardObjectUnit* EnemyPlays(const std::string& cardID, CardCell& cell);
   static CardObject& cardNamed(const UICardsHub& hand, const std::string& id);
   CardCell& unitCell(int index) const;

@@ -33,9 +33,7 @@ void LocalBattles::launchTutorialDuel() {
           .deck = "c_red_pirate:1;c_red_duelist:1;sp_yellow_deathcall:1"};
   me.hp = girl.hp = 2;
   client_.battles.bootstrapGameplayModule(std::move(data), [this](const BattleEnd&) {
-    if (client_.tutorial.last_tutorial_skipped) return;
-    client_.first_duel.finalize();
-    client_.navigator.tryToLaunchTutorial(Tutorial::STAGE_COMPLEX);
+    if (!client_.tutorial.last_tutorial_skipped) client_.first_duel.finalize();
   });
 }
 

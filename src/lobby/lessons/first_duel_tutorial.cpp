@@ -1,5 +1,7 @@
 #include "lobby/lessons/first_duel_tutorial.h"
 
+#include <cmath>
+
 #include "lobby/client.h"
 #include "lobby/lessons/tutorial.h"
 #include "lobby/screens/screen_lobby.h"
@@ -14,39 +16,48 @@ struct IngameStep {
   core::Text text;
   bool waits = false;  // for the battle, although no arrow asks for anything
   bool press_and_hold = false;
+  bool stick_to_top = false;
 };
 
 constexpr core::Text greeting{"Добро пожаловать в ваше королевство! Нажмите сюда: вас ждёт первая битва.",
                               "Welcome to your kingdom! Press here: your first battle is waiting."};
 
-// One thought each
+// One thought each, at the moment when it can be seen
 constexpr IngameStep ingame_steps[] = {
     {{"Шаманка вызывает вас на дуэль! Ваши карты слева, её карты справа.",
       "The Shaman Girl challenges you to a duel! Your cards are on the left, hers are on the right."}},
-    {{"Вы ходите по очереди: сначала вы, потом она.", "You take turns: first you, then she."}},
+    {{"Вы ходите по очереди. Число у края экрана - здоровье: у кого оно кончится, тот проиграл.",
+      "You take turns. The number at each edge of the screen is health: whoever runs out of it loses."}},
     {{"Это боец. Нажмите на карту и держите, чтобы прочитать о ней.",
       "This is a unit. Press its card and hold to read about it."},
      false,
      true},
-    {{"У бойца четыре угла с силой и своя стихия. Больше число - сильнее удар.",
-      "A unit has four corners with their power, and an element. The higher the number, the harder it "
-      "hits."}},
-    {{"Поставьте Беса на эту клетку.", "Put the Imp into this cell."}},
-    {{"Теперь ходит Шаманка. Её Пират встал рядом с вашим Бесом!",
-      "Now the Shaman Girl moves. Her Pirate stands next to your Imp!"}},
-    {{"Заклятие бьёт всех бойцов вокруг, если у них другая стихия.",
-      "A spell hits all units around it that are of another element."}},
-    {{"Начните ход с заклятия: после него можно поставить ещё и бойца.",
-      "Begin your turn with a spell: after it you can place a unit, too."}},
-    {{". . .", ". . ."}, true},
-    {{"Пирата больше нет! Поставьте сюда второго Беса.", "The Pirate is gone! Put your second Imp here."}},
-    {{"Шаманка ставит новую карту рядом с вашей...", "The Shaman Girl puts a new card next to yours..."},
+    {{"У бойца есть стихия и число в каждом из четырёх углов. Где углы двух бойцов встречаются, побеждает "
+      "большее число.",
+      "A unit has an element, and a number at each of its four corners. Where the corners of two units meet, "
+      "the higher number wins."},
+     false,
+     false,
      true},
-    {{"Дайте этому бойцу оружие: Кошачью лапу.", "Give this unit a weapon: the Catpaw."}},
-    {{"Ого! Шаманка сыграла золотую карту - Зов смерти.",
-      "Wow! The Shaman Girl has played a golden card: Deathcall."}},
-    {{"Золотые карты очень сильны, но их мало. Берегите свои!",
-      "Golden cards are very strong, but few. Save yours!"}}};
+    {{"Поставьте Беса на эту клетку.", "Put the Imp into this cell."}},
+    {{"Пират Шаманки встал рядом с Бесом: 5 против 5. Ничья, оба остаются.",
+      "Her Pirate stands next to your Imp: 5 meets 5. That is a tie, and both stay."}},
+    {{"Заклятие уменьшает числа всех бойцов вокруг, у которых другая стихия.",
+      "A spell lowers the numbers of all units around it that are of another element."}},
+    {{"Начните ход с заклятия: Пират ослабнет, а вы сможете поставить ещё и бойца.",
+      "Begin your turn with the spell: it weakens the Pirate, and you can still place a unit."}},
+    {{". . .", ". . ."}, true},
+    {{"Ваши 5 побили его 4! Шаманка потеряла Пирата, а с ним и здоровье. Займите его клетку.",
+      "Your 5 has beaten his 4! The Shaman Girl has lost the Pirate, and health with him. Take his cell."}},
+    {{"Шаманка ставит рядом Дуэлянта...", "The Shaman Girl puts her Duelist next to your Imp..."}, true},
+    {{"Бесы - соседи: цепь прибавила всем их углам 1. Теперь 1 против 1, ничья. Дайте этому Бесу Кошачью "
+      "лапу!",
+      "Your Imps are neighbours: their chain adds 1 to all their corners. So 1 meets 1, a tie. Give this Imp "
+      "the Catpaw!"}},
+    {{"Дуэлянт побит! Но золотая карта Шаманки, Зов смерти, забирает вашего Беса, а с ним и здоровье.",
+      "The Duelist is beaten! But her golden card, Deathcall, takes your Imp, and health with him."}},
+    {{"Золотые карты очень сильны, но их мало. А у Шаманки не осталось здоровья: вы победили!",
+      "Golden cards are very strong, but few. And the Shaman Girl has no health left: you have won!"}}};
 
 }  // namespace
 
@@ -74,7 +85,8 @@ void FirstDuelTutorial::finalize() {
   if (!client_.tutorial.StageEnabled(id)) return;
   const int steps = static_cast<int>(client_.tutorial.steps_done());
   client_.tutorial.EnableStage("");
-  client_.tutorial.finalizeTutorial(id, steps);
+  client_.tutorial.finalizeTutorial(
+      id, steps, [this] { client_.navigator.tryToLaunchTutorial(Tutorial::STAGE_COMPLEX); });
 }
 
 // The battle
@@ -92,7 +104,7 @@ void FirstDuelTutorial::executeNextStep() {
   if (k > static_cast<int>(std::size(ingame_steps))) return gameplay_callback_(0);
   const IngameStep& step = ingame_steps[k - 1];
   const unsigned number = k + 1;  // one lies before the battle
-  const Tutorial::Tip tip{step.text};
+  const Tutorial::Tip tip{step.text, step.stick_to_top};
   report(client_, k + 1);
   constexpr double areaSize = 70, arrowAngle = 45;
   if (const auto arrow = std::exchange(pending_arrow_, {})) {
@@ -110,6 +122,7 @@ void FirstDuelTutorial::executeNextStep() {
 }
 
 void FirstDuelTutorial::gameplayArrow(runtime::Point on_stage, bool update_after_resize) {
+  if (std::isnan(on_stage.x)) return client_.tutorial.stepAside();
   client_.tutorial.UpdateGameplayArrow(on_stage);
   if (!update_after_resize) pending_arrow_ = on_stage;
 }

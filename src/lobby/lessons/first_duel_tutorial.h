@@ -20,7 +20,7 @@ class FirstDuelTutorial {
   explicit FirstDuelTutorial(Client& client);
 
   void launch();    // for who hasn't passed it
-  void finalize();  // the battle is over; nothing for who has skipped it
+  void finalize();  // the battle is over, and the next lesson follows; nothing for who has skipped it
 
   // What the battle tells
   void setup(bridge::Callback<int> gameplay_callback);

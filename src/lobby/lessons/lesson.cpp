@@ -55,7 +55,7 @@ void Lesson::start(const Step& step, unsigned number, DisplayObject* control) {
   if (step.moment.empty()) count(1);
   heard_.clear();
   if (step.before) step.before(client_);
-  if (step.kind == Step::read) return client_.tutorial.ReadTextTask(number, id_, {step.tip});
+  if (step.kind == Step::read) return client_.tutorial.ReadTextTask(number, id_, {step.tip, step.atTop});
   const bool isLow = control->getBounds(nullptr).center().y > client_.application.stage.stageHeight() / 2.0;
   if (step.kind == Step::press) {
     client_.tutorial.ClickButtonTask(number, id_, *control, step.arrow, {step.tip, isLow});

@@ -37,7 +37,8 @@ static bool owns(Client& client) {
 static constexpr Step steps[] = {
     // The first mission
     {.arrow = -45,
-     .tip = {"Приключения начинаются! Вперёд, в битву.", "Your adventures begin! Go into battle."},
+     .tip = {"Приключения начинаются! Все битвы ждут вас здесь.",
+             "Your adventures begin! All battles are waiting for you here."},
      .control = battles},
     {.moment = "the battles are open",
      .tip = {"Здесь вас ждёт первая битва с боссом.", "Here your first fight with a boss is waiting."}},
@@ -65,10 +66,11 @@ static constexpr Step steps[] = {
      .control = [](Client& client) { return client.screens.screen_deck().first_special_card_append_button; }},
     {.moment = "the shop is open",
      .arrow = 200,
-     .tip = {"В каждом наборе есть золотые карты.", "Every booster holds golden cards."}},
+     .tip = {"В каждом бустере есть золотые карты.", "Every booster holds golden cards."}},
     {.moment = "a booster is opened",
      .kind = Step::read,
-     .tip = {"Чем дороже набор, тем реже карты в нём.", "The dearer the booster, the rarer its cards."}},
+     .tip = {"Чем дороже бустер, тем реже карты в нём.", "The dearer the booster, the rarer its cards."},
+     .atTop = true},
     {.moment = "the booster's cards lie open", .arrow = 90},
     {.arrow = -45,
      .tip = {"Нажмите на плюс, чтобы взять карту в колоду.",

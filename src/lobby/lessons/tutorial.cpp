@@ -7,6 +7,8 @@
 #include "core/formats.h"
 #include "gui/tools.h"
 #include "lobby/client.h"
+#include "lobby/data/enums.h"
+#include "lobby/rewards.h"
 #include "runtime/filter.h"
 #include "runtime/image.h"
 #include "runtime/shape.h"
@@ -66,12 +68,14 @@ class Tutorial::Overlay : public runtime::Container {
     stick_to_top_ = tip.stick_to_top;
     layout();
   }
+  void hideTip() { wg_tip_.visible = false; }
   void layout() {
     const runtime::Stage& stage = client_.application.stage;
     scaled_.setScale(stage.stageWidth() / width);
     const double height = stage.stageHeight() / scaled_.scaleY;
-    wg_tip_.setScale(std::min(1.0, height / 720));  // a wide display is low
-    wg_tip_.y = stick_to_top_ ? wg_tip_.bounds().height + belowControls : height;
+    constexpr double besideControls = 0.8;
+    wg_tip_.setScale(std::min(stick_to_top_ ? besideControls : 1, height / 720));  // a wide display is low
+    wg_tip_.y = stick_to_top_ ? wg_tip_.bounds().height * wg_tip_.scaleY : height;
     wg_control_.x = width;
   }
 
@@ -106,7 +110,7 @@ class Tutorial::Overlay : public runtime::Container {
   bool isShadeAllowed = true;
 
  private:
-  static constexpr double coinsPerSecond = 500, arrowTravel = 50, belowControls = 84;
+  static constexpr double coinsPerSecond = 500, arrowTravel = 50;
 
   double step_reward() const { return client_.session->server_vars.TUTORIAL_STEP_REWARD; }
 
@@ -120,7 +124,7 @@ class Tutorial::Overlay : public runtime::Container {
     const auto [wide, high] = lit_for_;
     dark_.clear();
     hole_.visible = spot.has_value();
-    veil_.alpha = 0.72;
+    veil_.alpha = spot ? 0.72 : 0.45;  // something may be going on behind a text
     if (!spot) {
       dark_.rectangle({0, 0, wide, high}, night);
       return;
@@ -236,18 +240,30 @@ void Tutorial::skip() {
   client_.track.CustomEvent(platform::Metric::TUTORIAL_SKIPPED);
 }
 
-void Tutorial::finalizeTutorial(const std::string& id, int steps_done) {
+void Tutorial::finalizeTutorial(const std::string& id, int steps_done, Callback on_rewarded) {
   User& user = client_.session->user;
-  if (user.tutorialStagePassed(id)) return;
+  if (user.tutorialStagePassed(id)) return on_rewarded ? on_rewarded() : void();
   user.tutorialStageComplete(id);
   if (id == STAGE_COMPLEX) {
     client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_FINISHED);
     client_.track.TutorialComplete();
   }
   client_.server.Command("misc", "finalize_tutorial", {{"sku_id", id}, {"steps_done", steps_done}},
-                         [this](const runtime::RecordPtr& answer) {
+                         [this, on_rewarded = std::move(on_rewarded)](const runtime::RecordPtr& answer) {
+                           const std::uint32_t before = client_.session->user.softCurrency();
                            if (answer) client_.requests.applyTotals(*answer);
+                           const std::uint32_t now = client_.session->user.softCurrency();
+                           showReward(std::max(now, before) - before, on_rewarded);
                          });
+}
+
+void Tutorial::showReward(std::uint32_t coins, Callback on_close) {
+  if (coins == 0) return on_close ? on_close() : void();
+  showCollectedResources(client_,
+                         client_.language.tr("Отлично, урок пройден до конца! Ваша награда:",
+                                             "Well done, you have finished the lesson! Your reward:"),
+                         ResourceType::COINS, coins, std::move(on_close),
+                         std::string(client_.language.tr("ОБУЧЕНИЕ", "TUTORIAL")));
 }
 
 // Steps
@@ -298,6 +314,12 @@ void Tutorial::UpdateGameplayArrow(Point on_stage) {
   if (!running_ || running_->ends_by != EndsBy::battle || !running_->spot) return;
   running_->spot->x = on_stage.x - running_->spot->width / 2;
   running_->spot->y = on_stage.y - running_->spot->height / 2;
+}
+
+void Tutorial::stepAside() {
+  if (!running_ || running_->ends_by != EndsBy::battle) return;
+  running_->spot.reset();
+  overlay_->hideTip();
 }
 
 void Tutorial::IncreaseReward() { overlay_->IncreaseReward(); }

@@ -36,8 +36,9 @@ class Tutorial {
   bool stepRuns() const { return running_.has_value(); }  // the last one hasn't been passed
   std::optional<runtime::Rectangle> spot() const;         // where the arrow points, in pixels of the stage
   void skip();
-  // Notes a stage as passed; -1 steps: it was skipped. Nothing for one that is passed already.
-  void finalizeTutorial(const std::string& id, int steps_done);
+  // Notes a stage as passed, and shows what it has brought; -1 steps: it was skipped. One that is passed
+  // already brings nothing more.
+  void finalizeTutorial(const std::string& id, int steps_done, Callback on_rewarded = {});
   bool last_tutorial_skipped = false;
 
   // Steps. What comes next runs once the press that ends a step has been heard by all.
@@ -57,6 +58,7 @@ class Tutorial {
   void ClickGameplayAreaTask(unsigned step, const std::string& id, runtime::Point on_stage, double size,
                              double arrow_angle, Tip tip, bool press_and_hold = false);
   void UpdateGameplayArrow(runtime::Point on_stage);
+  void stepAside();  // he has done it, and watches what comes of it
   void completeAction();
 
   // The display
@@ -79,6 +81,7 @@ class Tutorial {
   };
   void begin(unsigned step, const std::string& id, const Tip& tip, Step task);
   void pass();
+  void showReward(std::uint32_t coins, Callback on_close);
   void hear(runtime::PointerEvent& event);
   void update();
   void IncreaseReward();

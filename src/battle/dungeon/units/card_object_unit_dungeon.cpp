@@ -130,7 +130,6 @@ void CardObjectUnitDungeon::Removed() {
 void CardObjectUnitDungeon::Update(double seconds) {
   UnitFigure::Update(seconds);
   if (!look_) return;
-  if (enemyGlow_) enemyGlow_->alpha = (1 + game.scene.tick) / 2;  // whom he can hit is never in doubt
   const double share = maxHealth > 0 ? double(health) / maxHealth : 0;
   if (share != look_->shown) {
     look_->shown += (share - look_->shown) * std::min(1.0, 10 * seconds);
