@@ -39,6 +39,7 @@ struct MapView : OwnSettings, GuiFixture {
     widget->objectPicked = [this](const CustomObject& picked) {
       note("object", picked.cell.col, picked.cell.row);
     };
+    widget->refused = [this](const Cell&) { isRefused = true; };
     application.stage.addChild(widget);
   }
   void note(const std::string& what, int x, int y) {
@@ -49,6 +50,7 @@ struct MapView : OwnSettings, GuiFixture {
   void put(int x, int y, Cell cell) { map->upsertStorageCell(x, y, cell.storageValue()); }
   std::string tap(Point place) {
     heard.clear();
+    isRefused = false;
     press(place);
     return heard;
   }
@@ -72,6 +74,7 @@ struct MapView : OwnSettings, GuiFixture {
   std::shared_ptr<WorldMapWidget> widget;
   std::shared_ptr<WorldMap> map;
   std::string heard;
+  bool isRefused = false;
 };
 
 TEST_F(MapView, tellsWhatIsTapped) {
@@ -92,6 +95,7 @@ TEST_F(MapView, tellsWhatIsTapped) {
                {32, 29, ""}};
   for (const auto& [x, y, expected] : cases) {
     EXPECT_EQ(tap(shownAt(x, y)), expected) << x << ", " << y;
+    EXPECT_EQ(isRefused, *expected == 0) << x << ", " << y;
     move(shownAt(x, y));
     EXPECT_EQ(application.stage.showsHand(), *expected != 0) << x << ", " << y;
   }

@@ -102,6 +102,13 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
     const Encounter encounter{cell, x, y, slot, worldmap_};
     ressurecting ? encounters_.ressurectBoss(encounter) : encounters_.touched(encounter);
   };
+  wg_map_->refused = [this, &screen](const Cell& cell) {
+    screen.showHint(client_.language.tr(
+        cell.state == Cell::STATE_DISCOVERABLE_LOCKED
+            ? core::Text("Сначала победите босса по соседству.", "First defeat the boss next to it.")
+            : core::Text("Исследуйте зелёные поля: они граничат с вашими землями.",
+                         "Explore the green fields: they border on your lands.")));
+  };
   makeRoomForMap(client_, true);
   screen.fillup(*wg_map_, ressurection);
   frame.showScreen(screen, {}, [this, &screen] {

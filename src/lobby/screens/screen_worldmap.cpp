@@ -10,7 +10,7 @@
 namespace lobby {
 
 void Screen_WorldMap::fillup(DisplayObject& wg_map, bool enable_respts) {
-  expts_flash = 0;
+  expts_flash = hint_end_ = 0;
   addChildAt(wg_map, 0);
   wg_respts_.visible = enable_respts;
   update(0, {}, 0, {});
@@ -30,6 +30,15 @@ void Screen_WorldMap::update(std::uint32_t expts, std::optional<double> expts_ti
   const double pulse = core::remap(std::sin(10 * gui.loop.clock.now()), -1, 1, 0, 3);
   const auto rest = static_cast<float>(std::max(0.0, 1 - expts_flash * pulse));
   lbl_expts_value_.color = {1, rest, rest};
+
+  wg_hint_.alpha = std::clamp(2 * (hint_end_ - gui.loop.clock.now()), 0.0, 1.0);
+  wg_hint_.visible = wg_hint_.alpha > 0;
+}
+
+void Screen_WorldMap::showHint(std::string_view text) {
+  constexpr double readingTime = 4;
+  lbl_hint_.setText(text);
+  hint_end_ = gui.loop.clock.now() + readingTime;
 }
 
 void Screen_WorldMap::showTimer(TextField& label, std::optional<double> seconds) {

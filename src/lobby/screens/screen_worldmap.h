@@ -12,6 +12,7 @@ class Screen_WorldMap : public Screen {
   // The times are seconds until the next point; none: there are as many as can be.
   void update(std::uint32_t expts, std::optional<double> expts_timer, std::uint32_t respts,
               std::optional<double> respts_timer);
+  void showHint(std::string_view text);  // for a few seconds
   std::optional<std::string_view> title() const override { return ""; }
 
   double expts_flash = 0;  // 1: the points turn red for a few seconds, since there are none
@@ -25,7 +26,9 @@ class Screen_WorldMap : public Screen {
   void showTimer(TextField& label, std::optional<double> seconds);
 
   TextField &lbl_expts_value_ = child("lbl_expts_value"), &lbl_regen_ = child("lbl_regen");
-  DisplayObject& wg_respts_ = child("wg_respts");
+  DisplayObject &wg_respts_ = child("wg_respts"), &wg_hint_ = child("wg_hint");
+  TextField& lbl_hint_ = child("wg_hint.lbl_hint");
+  double hint_end_ = 0;  // on the game clock
   TextField &lbl_respts_value_ = child("wg_respts.lbl_respts_value"),
             &lbl_respts_regen_ = child("wg_respts.lbl_regen");
 };

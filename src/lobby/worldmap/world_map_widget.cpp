@@ -75,14 +75,16 @@ void WorldMapWidget::tap(Point stage_point) {
     if (discover) discover(x, y, cell);
   } else if (cell.isDeadBoss() && boss_ressurection_allowed_) {
     if (encounterTouched) encounterTouched(cell, x, y, 0, true);
-  } else if (cell.state == Cell::STATE_DISCOVERABLE_LOCKED ||
-             (cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_CONSUMED_ENCOUNTER)) {
-    gui_.sounds.Play("gui_cancel");
   } else if (cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_ENCOUNTER) {
     const std::uint32_t slot = map_->findEncounterCellIndex(x, y);
     ASSERT(slot != WorldMap::NO_SLOT,
            ("unknown encounter cell at: " + std::to_string(x) + ", " + std::to_string(y)).c_str());
     if (encounterTouched) encounterTouched(cell, x, y, slot, false);
+  } else {
+    const bool isOver =
+        cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_CONSUMED_ENCOUNTER;
+    if (isOver || cell.state == Cell::STATE_DISCOVERABLE_LOCKED) gui_.sounds.Play("gui_cancel");
+    if (refused) refused(cell);
   }
 }
 

@@ -29,6 +29,7 @@ class WorldMapWidget : public HexMapWidget {
   std::function<void(core::Cell cell, int x, int y, std::uint32_t cell_index, bool ressurecting_boss)>
       encounterTouched;
   std::function<void(const CustomObject& object)> objectPicked;
+  std::function<void(const core::Cell& cell)> refused;  // there is nothing to do, or not yet
 
  private:
   std::unique_ptr<HexMapRenderer> makeRenderer() override;
