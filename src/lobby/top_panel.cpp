@@ -74,6 +74,11 @@ void TopPanel::showChangeName() {
   Dialog_ChangeName& dialog = client_.dialogs.dlg_change_name();
   client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
   client_.frame.onClick(dialog.btn_set, [this] { changeName(); });
+  dialog.lbl_name.keyPressed = [this, &dialog](int code) {
+    constexpr int enter = 13;
+    const bool waits = client_.frame.locked || client_.frame.modalDialog() != &dialog;
+    if (code == enter && !waits) changeName();
+  };
   dialog.fillup();
   client_.frame.showModalDialog(dialog, [&dialog] { dialog.lbl_name.takeFocus(); });
 }

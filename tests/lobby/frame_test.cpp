@@ -362,5 +362,23 @@ TEST_F(FrameTest, NewAchievementsSlideInOneAfterAnother) {
   }
 }
 
+TEST_F(FrameTest, EnterTakesThePlayersNewName) {
+  enter();
+  pass(1);
+  click(client->screens.panel_lobby_top().btn_change_name);
+  pass(1);
+  runtime::Stage& stage = device->application->stage;
+  const auto say = [&](const std::string& name) {
+    for (const char letter : name) stage.type({letter});
+    for (const bool down : {true, false}) stage.key('\r', down);
+    pass(1);
+  };
+  say("Ann");
+  EXPECT_TRUE(client->frame.modalDialog()) << "too short";
+  say("abel");
+  EXPECT_FALSE(client->frame.modalDialog());
+  EXPECT_EQ(client->session->user.name(), "Annabel");
+}
+
 }  // namespace
 }  // namespace lobby

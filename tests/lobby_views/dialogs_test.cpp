@@ -27,11 +27,15 @@ TEST_F(Dialogs, KeepMessagesOfAnyLengthAroundOneLine) {
   auto& box = dialogs.dlg_msgbox_confirmation();
   TextField& message = box.textField("lbl_message");
   const double line = message.y + message.height() / 2;
+  const auto& pad = dynamic_cast<const Panel&>(box.displayObject("wg_pad"));
+  double highest = 0;
   for (const char* text : {"One line", "Two\nlines", "1\n2\n3\n4\n5\n6\n7\n8\n9\n10"}) {
     box.fillup("TITLE", text);
     const double height = message.textSize().y;
     EXPECT_DOUBLE_EQ(message.y + height / 2, line);
     EXPECT_DOUBLE_EQ(message.height(), height + 4);
+    EXPECT_GE(pad.size().y, highest) << "the box is as high as its text needs";
+    highest = pad.size().y;
   }
   EXPECT_EQ(box.textField("wg_title_bar.lbl_title").text(), "TITLE");
   box.fillup({}, "Really?");

@@ -356,6 +356,11 @@ const Samples screenSamples = {
                         offer("Ида", 50000),
                         offer("", 30000)});
      }},
+    {"screen_arena.empty",
+     [](SampleLobby& lobby) {
+       lobby.screens.screen_arena().fillup({}, {});
+       lobby.screens.screen_arena().setSlots({});
+     }},
     {"screen_matchmaking",
      [](SampleLobby& lobby) {
        lobby.screens.screen_matchmaking().fillup({.duel_extra_reward = 25, .arena_rating = 3500});

@@ -1,15 +1,32 @@
 #include "lobby/dialogs/dialog_msg_box.h"
 
+#include <algorithm>
+
 #include "gui/gui.h"
 
 namespace lobby {
+
+MsgBox::MsgBox(Gui& gui, const char* layout) : Symbol(gui, layout) {
+  for (const auto& child : children()) homes_.push_back(child->y);
+}
 
 void MsgBox::fillup(std::string_view title, std::string_view message) {
   lbl_title_.setText(title);
   lbl_message_.setText(message);
   const double height = lbl_message_.textSize().y;
+  fitTo(height);
   lbl_message_.y = centerLine_ - height / 2;
   lbl_message_.resize(lbl_message_.style().boxWidth, height + 4);
+}
+
+// What stands above a short message comes down to it, and what stands below comes up.
+void MsgBox::fitTo(double height) {
+  constexpr double shortest = 70;
+  const double spare = (room_ - std::clamp(height, shortest, room_)) / 2;
+  for (std::size_t i = 0; i < homes_.size(); ++i) {
+    childAt(static_cast<int>(i)).y = homes_[i] + (homes_[i] < centerLine_ ? spare : -spare);
+  }
+  wg_pad_.resize({wg_pad_.size().x, padHeight_ - 2 * spare});
 }
 
 void Dialog_ConfirmationMsgBox::fillup(const std::optional<std::string>& title, std::string_view message) {

@@ -1,22 +1,30 @@
 // Boxes that tell the player something or ask him.
 #pragma once
 
+#include <vector>
+
+#include "gui/panel.h"
 #include "lobby/dialogs/view.h"
 
 namespace lobby {
 
-// A message stands around the middle of its field, however long it is.
+// A message stands around the middle of its field, however long it is, and the box is as high as it needs.
 class MsgBox : public Symbol {
  public:
   void fillup(std::string_view title, std::string_view message);
 
  protected:
-  using Symbol::Symbol;
+  MsgBox(Gui& gui, const char* layout);
 
  private:
+  void fitTo(double height);
+
   TextField& lbl_title_ = child("wg_title_bar.lbl_title");
   TextField& lbl_message_ = child("lbl_message");
-  const double centerLine_ = lbl_message_.y + lbl_message_.height() / 2;
+  gui::Panel& wg_pad_ = child("wg_pad");
+  const double room_ = lbl_message_.height(), centerLine_ = lbl_message_.y + room_ / 2,
+               padHeight_ = wg_pad_.size().y;
+  std::vector<double> homes_;  // where the layout has put the children
 };
 
 class Dialog_DefaultMsgBox : public MsgBox {

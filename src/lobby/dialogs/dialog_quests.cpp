@@ -51,7 +51,7 @@ void Dialog_QuestRewards::fillup(std::string_view title, std::string_view text, 
   lbl_new_league_.visible = new_league_name.has_value();
   if (new_league_name) {
     lbl_new_league_.setText(
-        gui.language.tr("и вошли в лигу %1!", "league %1 is unlocked!", {*new_league_name}));
+        gui.language.tr("и вошли в лигу '%1'!", "league %1 is unlocked!", {*new_league_name}));
   }
 }
 

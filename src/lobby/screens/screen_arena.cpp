@@ -46,6 +46,7 @@ void Screen_Arena::setSlots(const Offers& offers) {
     slot.lbl_player_name.setText(name.empty() ? gui.language.tr("Неизвестный игрок", "Unknown player")
                                               : core::TruncateCompositeName(name, 16));
   }
+  wg_empty_.visible = lbl_note_.visible;
 }
 
 std::uint32_t Screen_Arena::bet() const { return ARENA_BETS[bet_slot_index_]; }

@@ -36,6 +36,7 @@ class Screen_Arena : public Screen {
   std::array<Slot, 6> wg_slots_ = children("wg_slot");
   Button &btn_bet_decrease_ = child("btn_bet_decrease"), &btn_bet_increase_ = child("btn_bet_increase");
   TextField &lbl_bet_ = child("lbl_bet"), &lbl_note_ = child("lbl_note");
+  DisplayObject& wg_empty_ = child("wg_empty");
   std::size_t bet_slot_index_ = 0;
   ForOffer player_info_fn_, accept_offer_fn_;
 };
