@@ -81,10 +81,8 @@ class Painter {
       panel.stretch(display.width / scale);
       add(panel, {scale, 0, 0, scale, 0, 0});
     } else {
-      const double size = core::EvalGlobalScaleFactor(display.height, application_.device.dotsPerInch);
-      const runtime::Point middle = view.bounds().center();
-      add(view,
-          {size, 0, 0, size, display.width / 2 - middle.x * size, display.height / 2 - middle.y * size});
+      place(view, display);
+      add(view, {view.scaleX, 0, 0, view.scaleY, view.x, view.y});
     }
     return picture;
   }
@@ -93,6 +91,16 @@ class Painter {
   long pixels() const { return lobby_.gui.pixels(); }
 
  private:
+  // As the frame places a dialog, which must fit into the display
+  void place(gui::Symbol& dialog, const Display& display) {
+    application_.stage.resize(display.width, display.height);
+    gui::DisplayObjectStackController dialogs(lobby_.gui, gui::InterstitialEffect::instantSwapWithCentering,
+                                              0, gui::LAYER::GUI_MODAL_DIALOG);
+    dialogs.setGlobalScale(core::EvalGlobalScaleFactor(display.height, application_.device.dotsPerInch));
+    dialogs.show(dialog);
+    dialogs.hide();
+  }
+
   void check(const gui::Symbol& view, double height = 720) {
     for (const std::string& fault : faultsOf(view, height)) {
       if (told_.insert(fault).second)
