@@ -377,7 +377,7 @@ TEST_F(FrameTest, EnterTakesThePlayersNewName) {
   EXPECT_TRUE(client->frame.modalDialog()) << "too short";
   say("abel");
   EXPECT_FALSE(client->frame.modalDialog());
-  EXPECT_EQ(client->session->user.name(), "Annabel");
+  EXPECT_EQ(client->session->user.personalData().name, "Annabel");
 }
 
 }  // namespace
