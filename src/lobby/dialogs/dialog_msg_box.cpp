@@ -21,8 +21,8 @@ void MsgBox::fillup(std::string_view title, std::string_view message) {
 
 // What stands above a short message comes down to it, and what stands below comes up.
 void MsgBox::fitTo(double height) {
-  constexpr double shortest = 70;
-  const double spare = (room_ - std::clamp(height, shortest, room_)) / 2;
+  constexpr double shortest = 100, air = 30;
+  const double spare = (room_ - std::clamp(height + air, shortest, room_)) / 2;
   for (std::size_t i = 0; i < homes_.size(); ++i) {
     childAt(static_cast<int>(i)).y = homes_[i] + (homes_[i] < centerLine_ ? spare : -spare);
   }
