@@ -14,28 +14,45 @@ static const char* nameOf(Database::Table table) {
   return names[static_cast<int>(table)];
 }
 
-// One command with its values; whatever goes wrong names the file.
+// One command with its values; whatever goes wrong names the file. What SQLite makes of the command is kept
+// for the next time.
 class Statement {
  public:
-  Statement(sqlite3* connection, const std::string& file, const std::string& command)
+  using Prepared = std::map<std::string, std::shared_ptr<sqlite3_stmt>>;
+
+  Statement(Prepared& prepared, sqlite3* connection, const std::string& file, const std::string& command)
       : connection_(connection), file_(file) {
-    check(sqlite3_prepare_v2(connection, command.c_str(), -1, &statement_, nullptr));
+    static constexpr std::size_t most = 200;  // some commands hold numbers
+    if (prepared.size() > most) prepared.clear();
+    std::shared_ptr<sqlite3_stmt>& kept = prepared[command];
+    if (!kept || sqlite3_stmt_busy(kept.get())) {
+      sqlite3_stmt* made = nullptr;
+      const int result =
+          sqlite3_prepare_v3(connection, command.c_str(), -1, SQLITE_PREPARE_PERSISTENT, &made, nullptr);
+      kept = {made, sqlite3_finalize};
+      check(result);
+    }
+    statement_ = kept;
   }
-  ~Statement() { sqlite3_finalize(statement_); }
+  ~Statement() {
+    sqlite3_reset(statement_.get());
+    sqlite3_clear_bindings(statement_.get());
+  }
   Statement(const Statement&) = delete;
 
   void bind(int place, const std::string& value) {
-    check(
-        sqlite3_bind_text(statement_, place, value.data(), static_cast<int>(value.size()), SQLITE_TRANSIENT));
+    check(sqlite3_bind_text(statement_.get(), place, value.data(), static_cast<int>(value.size()),
+                            SQLITE_TRANSIENT));
   }
   bool step() {  // true: there is a row
-    const int result = sqlite3_step(statement_);
+    const int result = sqlite3_step(statement_.get());
     if (result != SQLITE_ROW && result != SQLITE_DONE) check(result);
     return result == SQLITE_ROW;
   }
   std::string text(int column = 0) const {
-    const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(statement_, column));
-    return text ? std::string(text, static_cast<std::size_t>(sqlite3_column_bytes(statement_, column))) : "";
+    const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(statement_.get(), column));
+    return text ? std::string(text, static_cast<std::size_t>(sqlite3_column_bytes(statement_.get(), column)))
+                : "";
   }
 
  private:
@@ -45,7 +62,7 @@ class Statement {
 
   sqlite3* connection_;
   const std::string& file_;
-  sqlite3_stmt* statement_ = nullptr;
+  std::shared_ptr<sqlite3_stmt> statement_;
 };
 
 // Of the tables. Whoever changes them raises it, and brings older files up to it in the constructor.
@@ -90,17 +107,33 @@ Database::Database(const std::string& file) : file_(file) {
 }
 
 std::string Database::run(const std::string& command, const std::vector<std::string>& values) {
-  Statement statement(connection_.get(), file_, command);
+  Statement statement(prepared_, connection_.get(), file_, command);
   for (std::size_t i = 0; i < values.size(); ++i) statement.bind(static_cast<int>(i) + 1, values[i]);
   return statement.step() ? statement.text() : "";
 }
 
+// Records are kept as they were read or written last: to parse them costs more than all else.
+const Record& Database::remember(Table table, const std::string& id, std::string text, Record record) {
+  static constexpr std::size_t most = 4 << 20;  // bytes of text, of which records take ten times as much
+  if (knownBytes_ > most) forget();
+  knownBytes_ += text.size();
+  return (known_[{table, id}] = {std::move(text), std::move(record)}).record;
+}
+
+void Database::forget() {
+  known_.clear();
+  knownBytes_ = 0;
+}
+
 std::optional<runtime::Record> Database::find(Table table, const std::string& id) {
-  Statement statement(connection_.get(), file_,
+  if (const auto known = known_.find({table, id}); known != known_.end()) return known->second.record;
+  Statement statement(prepared_, connection_.get(), file_,
                       std::string("SELECT record FROM ") + nameOf(table) + " WHERE id = ?");
   statement.bind(1, id);
   if (!statement.step()) return std::nullopt;
-  return runtime::Record::parse(statement.text());
+  std::string text = statement.text();
+  Record record = Record::parse(text);
+  return remember(table, id, std::move(text), std::move(record));
 }
 
 Record Database::values(Table table, const std::string& id, std::span<const char* const> paths) {
@@ -108,13 +141,14 @@ Record Database::values(Table table, const std::string& id, std::span<const char
   for (const char* path : paths) {
     command += (path == paths.front() ? "" : ", ") + ("json_extract(record, '$." + std::string(path)) + "')";
   }
-  Statement statement(connection_.get(), file_, command + ") FROM " + nameOf(table) + " WHERE id = ?");
+  Statement statement(prepared_, connection_.get(), file_,
+                      command + ") FROM " + nameOf(table) + " WHERE id = ?");
   statement.bind(1, id);
   return statement.step() ? Record::parse(statement.text()) : Record(paths.size(), nullptr);
 }
 
 std::vector<std::string> Database::list(const std::string& command) {
-  Statement statement(connection_.get(), file_, command);
+  Statement statement(prepared_, connection_.get(), file_, command);
   std::vector<std::string> ids;
   while (statement.step()) ids.push_back(statement.text());
   return ids;
@@ -140,11 +174,12 @@ std::vector<std::string> Database::clansWithRoom(std::size_t amount) {
 }
 
 void Database::save(Table table, const std::string& id, const runtime::Record& record) {
-  Statement statement(connection_.get(), file_,
-                      std::string("INSERT OR REPLACE INTO ") + nameOf(table) + " (id, record) VALUES (?, ?)");
-  statement.bind(1, id);
-  statement.bind(2, record.dump());
-  statement.step();
+  std::string text = record.dump();
+  if (const auto known = known_.find({table, id}); known != known_.end() && known->second.text == text) {
+    return;
+  }
+  run(std::string("INSERT OR REPLACE INTO ") + nameOf(table) + " (id, record) VALUES (?, ?)", {id, text});
+  remember(table, id, std::move(text), record);
 }
 
 // Scores
@@ -169,7 +204,7 @@ void Database::forgetScoresOf(const std::string& id) { run("DELETE FROM scores W
 
 std::vector<Database::Score> Database::bestScores(const std::string& list, std::size_t amount) {
   Statement statement(
-      connection_.get(), file_,
+      prepared_, connection_.get(), file_,
       "SELECT id, name, value FROM scores WHERE list = ? AND value > 0 ORDER BY value DESC LIMIT " +
           std::to_string(amount));
   statement.bind(1, list);
@@ -184,9 +219,15 @@ std::vector<Database::Score> Database::bestScores(const std::string& list, std::
 void Database::change(const std::function<void()>& changes) {
   run("BEGIN IMMEDIATE");  // otherwise nothing waits for a lock that comes later
   try {
+    if (std::string version = run("PRAGMA data_version");
+        version != version_) {  // another program has written
+      forget();
+      version_ = std::move(version);
+    }
     changes();
     run("COMMIT");
   } catch (...) {
+    forget();
     if (!sqlite3_get_autocommit(connection_.get())) run("ROLLBACK");  // a full disk has done that
     throw;
   }

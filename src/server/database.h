@@ -4,15 +4,19 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
+#include <nlohmann/json.hpp>
 #include <optional>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "runtime/record.h"
 
 struct sqlite3;
+struct sqlite3_stmt;
 
 namespace server {
 
@@ -30,8 +34,8 @@ class Database {
   bool isEmpty(Table table);
   // Some of those with such a rating, others each time
   std::vector<std::string> playersRated(std::uint32_t least, std::uint32_t most, std::size_t amount);
-  std::vector<std::string> clansWithRoom(std::size_t amount);  // others each time
-  void save(Table table, const std::string& id, const runtime::Record& record);
+  std::vector<std::string> clansWithRoom(std::size_t amount);                    // others each time
+  void save(Table table, const std::string& id, const runtime::Record& record);  // unless it is there already
 
   // Lists of who has the most of something, also among very many
   struct Score {
@@ -53,8 +57,20 @@ class Database {
   void saveScore(const std::string& list, const Score& score, const char* value);
   std::vector<std::string> list(const std::string& command);
 
+  const runtime::Record& remember(Table table, const std::string& id, std::string text,
+                                  runtime::Record record);
+  void forget();
+
   const std::string file_;
   std::shared_ptr<sqlite3> connection_;
+  std::map<std::string, std::shared_ptr<sqlite3_stmt>> prepared_;  // commands
+  struct Known {
+    std::string text;
+    runtime::Record record;
+  };
+  std::map<std::pair<Table, std::string>, Known> known_;  // records as they lie in the file
+  std::size_t knownBytes_ = 0;
+  std::string version_;  // of the file, as far as others have written it
 };
 
 }  // namespace server

@@ -162,6 +162,8 @@ TEST_F(ServerTest, SharesItsDatabase) {
   ASSERT_EQ(run("CREATE TRIGGER full BEFORE INSERT ON players "
                 "BEGIN SELECT RAISE(ROLLBACK, 'the disk is full'); END"),
             SQLITE_OK);
+  EXPECT_FALSE(ask(anna, "time.sync").is_null()) << "it has nothing to write";
+  pass(15000);
   EXPECT_TRUE(command(anna, "misc", "practice_reward").is_null());
   EXPECT_THAT(logged.back(), HasSubstr("the disk is full"));
   ASSERT_EQ(run("DROP TRIGGER full"), SQLITE_OK);
