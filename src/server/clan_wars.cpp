@@ -98,7 +98,7 @@ void ClanWars::seekEnemy(Clan& clan) {
   const double patience = game_.rules.number("rules.clanwar.enemy_after") * 1000.,
                until = game_.clock.unixTime() + patience;
   game_.database.save(Table::state, waitingClan, {{"tag", clan.tag()}, {"until", until}});
-  due_.emplace(until, "");
+  await(until, [this] { findStandIns(); });
 }
 
 // Nobody has come: a clan of the server's own players does.
@@ -106,10 +106,7 @@ void ClanWars::findStandIns() {
   const Record waiting = game_.database.find(Table::state, waitingClan).value_or(nullptr);
   if (waiting.is_null()) return;
   const double until = toNumber(waiting["until"]);
-  if (until > game_.clock.unixTime()) {
-    due_.emplace(until, "");
-    return;
-  }
+  if (until > game_.clock.unixTime()) return await(until, [this] { findStandIns(); });
   game_.database.save(Table::state, waitingClan, nullptr);
   Clan& clan = *game_.clan(toText(waiting["tag"]));
   if (!isReady(clan)) return;
@@ -278,6 +275,8 @@ void ClanWars::report(const ClanWar& war, const ClanWar::Fall& fall, std::uint32
   if (murderer) write("CLANWAR_KILL", *murderer, "victim_name", victim.name);
 }
 
+static constexpr char warEnded[] = "war_ended";  // since his last login
+
 void ClanWars::finish(const ClanWar& war) {
   const Record results = war.results(), &reward = game_.rules.of("rules.clanwar.reward");
   const std::uint32_t winner = toUnsigned(results["winner"]), turns = toUnsigned(results["turns"]),
@@ -319,37 +318,59 @@ void ClanWars::finish(const ClanWar& war) {
                               {"treasury_reward", coins},
                               {"points_reward", points}},
                .resource = own ? Record{{"type", "coins"}, {"amount", own}} : Record()});
-    game_.player(fighter.id).user().erase("clanwar_id");
+    Player& player = game_.player(fighter.id);
+    player.user().erase("clanwar_id");
+    player.record[warEnded] = true;
     game_.push(fighter.id, {{"__cmd", "clanwar.finished"}, {"clan", clans[fighter.team]}});
   }
 }
 
-// Turns. Between them a war costs nothing.
+// What is due. Between their turns wars cost nothing.
 
 void ClanWars::resume() {
-  for (const std::string& id : game_.database.having(Table::wars, "lasts")) due_.emplace(0, id);
-  due_.emplace(0, "");
+  for (const std::string& id : game_.database.having(Table::wars, "lasts")) {
+    await(0, [this, id] { awaitTurn(find(id)); });
+  }
+  await(0, [this] { findStandIns(); });
+}
+
+void ClanWars::await(double unixTime, std::function<void()> changes) {
+  const auto due = due_.emplace(unixTime, std::move(changes));
+  game_.unlessSaved([this, due] { due_.erase(due); });
 }
 
 void ClanWars::awaitTurn(const ClanWar& war) {
-  if (!war.over()) due_.emplace(endOfTurn(war), war.id());
+  if (!war.over()) await(endOfTurn(war), [this, id = war.id()] { awaitTurn(find(id)); });
 }
 
 void ClanWars::turn() {
   static constexpr double pause = 60e3;  // after a fault, so that other wars go on
   const double now = game_.clock.unixTime();
   while (!due_.empty() && due_.begin()->first <= now) {
-    const std::string id = due_.extract(due_.begin()).value().second;
+    auto next = due_.extract(due_.begin());
     try {
-      game_.change([&] {
-        if (id.empty()) return findStandIns();
-        awaitTurn(find(id));
-      });
+      game_.change(next.mapped());
     } catch (const std::exception& error) {
-      game_.log.write("The clan war " + id + " can't go on: " + error.what());
-      due_.emplace(now + pause, id);
+      game_.log.write(std::string("A clan war can't go on: ") + error.what());
+      next.key() = now + pause;
+      due_.insert(std::move(next));
     }
   }
+}
+
+void ClanWars::greet(const Player& player) {
+  if (member(player.user(), "clanwar_id").is_null() && !player.record.contains(warEnded)) return;
+  await(0, [this, id = player.id] {  // he hears nothing until he is logged in
+    Player& player = game_.player(id);
+    if (const Record& war = member(player.user(), "clanwar_id"); !war.is_null()) {
+      return game_.push(id, {{"__cmd", "clanwar.started"}, {"id", war}});
+    }
+    player.record.erase(warEnded);
+    const Clan* clan = player.clan();
+    if (!clan) return;
+    const Record told = clan->describe(game_.database, true);
+    game_.push(id, {{"__cmd", "clanwar.finished"}, {"clan", told.dump()}});
+  });
 }
 
 }  // namespace server

@@ -4,9 +4,9 @@
 
 #include <array>
 #include <cstdint>
-#include <set>
+#include <functional>
+#include <map>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "runtime/record.h"
@@ -30,6 +30,9 @@ class ClanWars {
   void enlist(Player& player, Clan& clan, const Powers& powers);
   void dismiss(Player& player, Clan& clan);          // who leaves the clan; refuses who fights
   std::uint32_t volunteers(const Clan& clan) const;  // how many there are for its next war
+
+  // He logs in again, and may have missed that his war has begun or ended.
+  void greet(const Player& player);
 
   ClanWar find(const std::string& id);  // as it stands now
   void save(const ClanWar& war);
@@ -58,11 +61,11 @@ class ClanWars {
   void report(const ClanWar& war, const ClanWar::Fall& fall, std::uint32_t turn);
   void finish(const ClanWar& war);
 
+  void await(double unixTime, std::function<void()> changes);
   void awaitTurn(const ClanWar& war);
 
   Game& game_;
-  // In Unix time, the ends of turns, each with its war. Without one: a clan has waited long enough.
-  std::set<std::pair<double, std::string>> due_;
+  std::multimap<double, std::function<void()>> due_;  // in Unix time
 };
 
 }  // namespace server

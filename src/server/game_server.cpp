@@ -168,6 +168,7 @@ Sessions::Login GameServer::login(const Record& authentication) {
     player.session()["ban"] = banOf(player);
     player.user()["last_login_ms"] = player.now;
     game_.calendar.announce(player);
+    game_.wars.greet(player);
     registered_[login.player] = clock_.unixTime() - player.now;
   });
   if (!login.refusal.empty()) log_.write(login.player + " may not log in: " + login.refusal);

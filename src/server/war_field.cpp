@@ -102,7 +102,7 @@ DrawnField::DrawnField(std::size_t team_size, const std::function<std::uint32_t(
 
   const std::size_t cells = static_cast<std::size_t>(size) * static_cast<std::size_t>(size);
   std::vector<bool> free(cells, true);
-  for (std::size_t tries = cells / 2; tries > 0; --tries) {
+  for (std::size_t tries = cells / 3; tries > 0; --tries) {
     const std::size_t cell = pick(cells);
     if (!free[cell]) continue;
     free[cell] = false;

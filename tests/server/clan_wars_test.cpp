@@ -332,6 +332,28 @@ TEST_F(ClanWarsTest, KeepWhoeverFights) {
   EXPECT_TRUE(expel().contains("clan"));
 }
 
+// A phone that comes back asks for no new login record.
+TEST_F(ClanWarsTest, TellWhoeverWasAway) {
+  restart("rich");
+  enlist(logIn("ruth"));
+  clients.clear();
+  pass(31000);
+  const Record id = saved("ruth")["user"]["clanwar_id"];
+  ASSERT_TRUE(id.is_string());
+  const auto hears = [&](const char* news) {
+    Client& ruth = logIn("ruth");
+    settle();
+    const Record push = ruth.hear(news);
+    clients.clear();
+    pass(31000);
+    return push;
+  };
+  EXPECT_EQ(hears("clanwar.started")["id"], id);
+  pass(8 * 20000);
+  EXPECT_TRUE(hears("clanwar.finished").contains("clan"));
+  EXPECT_TRUE(hears("clanwar.finished").is_null()) << "once is enough";
+}
+
 // Five against five, for six hours. The server's own players fill both teams.
 TEST_F(ClanWarsTest, AreFoughtByWholeTeams) {
   server.reset();
