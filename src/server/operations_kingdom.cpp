@@ -123,6 +123,8 @@ static Record assignMiner(const Request& request) {
   if (const Record& uid = request["uid"]; !uid.is_null()) {
     worker = toText(uid);
     demandFriend(player, worker);
+    demand(request.game.database.find(Database::Table::players, request.idOf(uid)).has_value(),
+           "he doesn't play");
   } else {
     std::uint32_t assigned = 0;
     for (const std::string& other : player.rules.items.mines)

@@ -181,7 +181,8 @@ TEST_F(DuelsTest, areCalledOffByAServerThatWasStartedAnew) {
   }
 }
 
-// Whoever retreats from a trial of the portal has lost it, and the seal with it.
+// Whoever retreats from a trial of the portal has lost it, and the seal with it. If he never hears the
+// server's answer, he hears it in place of the next trial.
 TEST_F(BattlesTest, ofThePortalUseUpTheirSeals) {
   ASSERT_TRUE(client.session->user.whitePortalSealReady());
   client.tutorial.skip();
@@ -189,8 +190,20 @@ TEST_F(BattlesTest, ofThePortalUseUpTheirSeals) {
   wait(100);  // the screen comes in
   press(device, "CHALLENGE\nOF LUCK");
   ASSERT_TRUE(until([&] { return !lobbyIsShown(); }));
+  server->sessions.leaving = [&](const auto& exchange, std::string answer) {
+    exchange->answer(answer.find("__cbid") == std::string::npos ? std::move(answer) : "");
+  };
   retreat(device);
+  ASSERT_TRUE(until([&] { return findButton(device.application->stage, "CONFIRMED"); }));
+  server->sessions.leaving = [](const auto& exchange, std::string answer) {
+    exchange->answer(std::move(answer));
+  };
+  press(device, "CONFIRMED");
+  wait(300);
+  EXPECT_TRUE(client.session->user.whitePortalSealReady());
+  press(device, "CHALLENGE\nOF LUCK");
   EXPECT_TRUE(until([&] { return !client.session->user.whitePortalSealReady(); }));
+  EXPECT_TRUE(lobbyIsShown());
   EXPECT_TRUE(until([&] { return findButton(device.application->stage, "OK"); }));
 }
 

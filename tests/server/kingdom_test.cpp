@@ -55,13 +55,14 @@ TEST_F(KingdomTest, MinesPayOneCycleByTheMinersInThem) {
   EXPECT_TRUE(collect().is_null());
 
   change([](Record& player) { player["user"]["miners"] = 1; });
+  logIn("vera");
   const struct {
     int slot;
     Record uid;
     bool allowed;
-  } cases[] = {{5, nullptr, false}, {0, nullptr, true}, {0, "vera", false},   {1, nullptr, false},
-               {1, "a;m", false},   {1, "m", false},    {1, "-", false},      {1, "", false},
-               {1, "vera", true},   {2, "vera", false}, {4294967, "x", false}};
+  } cases[] = {{5, nullptr, false},  {0, nullptr, true}, {0, "vera", false}, {1, nullptr, false},
+               {1, "a;m", false},    {1, "m", false},    {1, "-", false},    {1, "", false},
+               {1, "nobody", false}, {1, "vera", true},  {2, "vera", false}, {4294967, "x", false}};
   for (const auto& [slot, uid, allowed] : cases) {
     const Record answer = ask(anna, "building.mine_assign_slot",
                               {{"building_id", "bld_goldmine"}, {"index", slot}, {"uid", uid}});
