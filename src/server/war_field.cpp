@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <nlohmann/json.hpp>
+#include <span>
 
 #include "core/formats.h"
 #include "lobby/worldmap/tiles.h"
@@ -58,17 +59,17 @@ std::vector<int> WarField::stepsFrom(Cell cell) const {
 
 static constexpr int wayToEnemy = 5;  // both go two steps, and strike with the third
 
-// Nobody has a longer way than others, and no free cell is cut off.
+// Nobody stands on a hill or has a longer way, and no free cell is cut off.
 static bool isFair(const WarField& field, const std::vector<bool>& free,
                    const std::vector<WarField::Cell>& starts) {
   const std::size_t team = starts.size() / 2;
   for (std::size_t i = 0; i < starts.size(); ++i) {
+    if (!field.isFree(starts[i])) return false;
     const std::vector<int> steps = field.stepsFrom(starts[i]);
-    int nearest = WarField::unreachable;
-    for (std::size_t enemy = i < team ? team : 0; enemy < (i < team ? starts.size() : team); ++enemy) {
-      nearest = std::min(nearest, steps[field.indexOf(starts[enemy])]);
-    }
-    if (nearest != wayToEnemy) return false;
+    const auto enemies = std::span(starts).subspan(i < team ? team : 0, team);
+    const bool isNear = std::ranges::any_of(
+        enemies, [&](WarField::Cell enemy) { return steps[field.indexOf(enemy)] <= wayToEnemy; });
+    if (!isNear) return false;
     for (std::size_t cell = 0; cell < free.size(); ++cell) {
       if (free[cell] && steps[cell] == WarField::unreachable) return false;
     }
@@ -93,12 +94,13 @@ static Record drawTiles(std::uint32_t land, const std::vector<bool>& free,
   return tiles;
 }
 
-DrawnField::DrawnField(std::size_t team_size, const std::function<std::uint32_t(std::size_t)>& pick)
-    : size(std::max(wayToEnemy + 1, static_cast<int>(team_size))) {
-  const int left = (size - wayToEnemy) / 2, top = (size - static_cast<int>(team_size)) / 2;
-  for (const int column : {left, left + wayToEnemy}) {
-    for (int i = 0; i < static_cast<int>(team_size); ++i) starts.push_back({column, top + i});
-  }
+// Every other fighter stands a step ahead, so that they don't hide each other. Views open on the middle.
+DrawnField::DrawnField(std::size_t team_size, const std::function<std::uint32_t(std::size_t)>& pick) {
+  const int team = static_cast<int>(team_size), depth = team > 1 ? 1 : 0, width = wayToEnemy + depth;
+  size = std::max(width + 1, team);
+  const int left = (size - width) / 2, top = size / 2 - team / 2;
+  for (int i = 0; i < team; ++i) starts.push_back({left + i % 2, top + i});
+  for (int i = 0; i < team; ++i) starts.push_back({left + width - i % 2, top + i});
 
   const std::size_t cells = static_cast<std::size_t>(size) * static_cast<std::size_t>(size);
   std::vector<bool> free(cells, true);
@@ -106,9 +108,7 @@ DrawnField::DrawnField(std::size_t team_size, const std::function<std::uint32_t(
     const std::size_t cell = pick(cells);
     if (!free[cell]) continue;
     free[cell] = false;
-    const WarField field(size, free);
-    const bool isStart = !std::ranges::all_of(starts, [&](auto start) { return field.isFree(start); });
-    if (isStart || !isFair(field, free, starts)) free[cell] = true;
+    if (!isFair(WarField(size, free), free, starts)) free[cell] = true;
   }
 
   static constexpr std::array<const char*, core::Cell::SETTING_NUM> lands{"sand", "grass", "lava", "snow"};
