@@ -23,10 +23,13 @@
 #include "runtime/assets.h"
 #include "runtime/bitmap_font.h"
 #include "runtime/prng.h"
+#include "runtime/rest.h"
 #include "runtime/statistics.h"
 #include "runtime/text.h"
 
 namespace battle {
+
+static constexpr double restingRate = 30;  // enough for snow and leaves, while the player thinks
 
 struct Game::Parts {
   explicit Parts(Game& game)
@@ -41,7 +44,8 @@ struct Game::Parts {
         input(game),
         playerInput(game),
         taps(game),
-        sounds(game) {}
+        sounds(game),
+        rest(game.application, restingRate) {}
 
   Cards cards;
   Grid grid;
@@ -55,6 +59,8 @@ struct Game::Parts {
   PlayerInput playerInput;
   Taps taps;
   SoundManager sounds;
+  runtime::Rest rest;
+  std::map<std::string, runtime::TexturePtr, std::less<>> cardTextures;
 };
 
 Game::Game(runtime::Application& application, bridge::LobbyConnection& lobby, const bridge::Session& session)
@@ -164,6 +170,7 @@ void Game::ClearAll(bool restarting) {
   restartFunction = nullptr;
   guard_->alive = false;  // first: what is removed below may hold the last of a completion
   lobby.Close();
+  parts_->rest.end();
 
   if (mode) mode->Clear();
   scene.Destroy();
@@ -218,6 +225,7 @@ void Game::Update() {
     if (!playerInput.isBlocked) playerInput.Update(seconds);
   }
   input.update();
+  if (mode) parts_->rest.turn(mode->isAtRest());
 }
 
 void Game::StageTouched(const runtime::PointerEvent& event) {
@@ -315,7 +323,13 @@ runtime::TexturePtr Game::texture(const std::string& name) const {
 runtime::TexturePtr Game::cardTexture(int kind, const std::string& name) const {
   const bool isUnitOrWeapon = kind == CardInfo::ID_FIGHTER || kind == CardInfo::ID_WEAPON;
   const auto& atlas = isUnitOrWeapon ? CACHE.atlasCardsUW : CACHE.atlasCardsDC;
-  return atlas ? atlas->get(name) : nullptr;
+  const auto part = atlas ? atlas->get(name) : nullptr;
+  // An atlas is drawn as a whole. Alone, only the pictures that are shown have to be decoded.
+  const auto image = session.cardImages.find(name);
+  if (!part || part->mipmaps() || image == session.cardImages.end()) return part;
+  runtime::TexturePtr& alone = parts_->cardTextures[name];
+  if (!alone) alone = std::make_shared<runtime::Texture>(image->second);
+  return alone;
 }
 
 runtime::Rgb Game::colorOfElement(const std::string& element) const {

@@ -193,21 +193,6 @@ void Main::Pack(const std::vector<std::string>& names,
 void Main::Start() {
   game_->restartFunction = [this] { Step(&Main::Restart); };
   game_->Start(std::exchange(files_, nullptr));
-  if (game_->isDestroyed() || !game_->application.draws()) return;
-  toDecode_ = game_->assetManager->textures("");
-  decoding_ = game_->application.loading.add([this] { DecodeRest(); });
-}
-
-// What the board hasn't shown yet is decoded a little in each turn, so that play never waits for it.
-void Main::DecodeRest() {
-  constexpr double time = 3;  // milliseconds
-  const runtime::Clock& clock = *game_->application.clock;
-  const double start = clock.milliseconds();
-  while (!toDecode_.empty() && clock.milliseconds() - start < time) {
-    std::as_const(*toDecode_.back()->picture()).pixels();
-    toDecode_.pop_back();
-  }
-  if (toDecode_.empty()) decoding_.remove();
 }
 
 // The developers' harness

@@ -36,7 +36,6 @@ class Main {
   void SetDecks();
   void Start();
   void Restart();
-  void DecodeRest();
 
   void Connect();
   void TakeDeal(const Deal& deal);
@@ -52,8 +51,6 @@ class Main {
   std::unique_ptr<Deal> deal_;              // from the developers' harness
   std::unique_ptr<ServerEmulator> emulator_;
   std::unique_ptr<TCP> tcp_;  // outlives the teardown, so that the closing commands reach the other module
-  std::vector<runtime::TexturePtr> toDecode_;
-  runtime::Listener decoding_;
   std::vector<runtime::Listener> listeners_;
 };
 

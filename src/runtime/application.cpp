@@ -114,15 +114,18 @@ void Application::freeEnded() {
 
 int Application::run() {
   using namespace std::chrono;
+  constexpr milliseconds patience(16);  // of input, also when the loop turns less often
   auto next = steady_clock::now();
   while (!quitting_) {
+    const auto answer = steady_clock::now() + patience;
     turn();
     next += duration_cast<steady_clock::duration>(duration<double>(1 / std::clamp(frameRate, 1.0, 1000.0)));
     next = std::max(next, steady_clock::now());  // a late turn is not made up for
     const auto left = [&] { return duration<double, std::milli>(next - steady_clock::now()).count(); };
     while (!quitting_ && left() >= 1) {
-      network.wait(left());
+      network.wait(std::min<double>(left(), patience.count()));
       if (left() > 0) serve();
+      if (window_ && steady_clock::now() >= answer && window_->hasEvents()) next = steady_clock::now();
     }
     if (!quitting_) std::this_thread::sleep_until(next);
   }

@@ -29,9 +29,24 @@ Canvas::Quad makeQuad(const Matrix& place, const Rectangle& box, const std::arra
                1,
                1,
                1,
+               0,
                0};
   }
   return quad;
+}
+
+// Reduced pictures look sharper when taken from a size larger than they are shown. Chosen here, since doing
+// it for each pixel takes half as long again.
+int reductionOf(const Matrix& toStage, double pixel) {
+  const double width = toStage.a * toStage.a + toStage.b * toStage.b;
+  const double height = toStage.c * toStage.c + toStage.d * toStage.d;
+  constexpr double quarter = 0.2501;  // of the area, or hardly more
+  constexpr int most = 12;
+  int halvings = 0;
+  for (double area = std::min(width, height) * pixel * pixel; area < quarter && halvings < most; area *= 4) {
+    ++halvings;
+  }
+  return halvings;
 }
 
 bool isOutside(const Canvas::Quad& quad, const Canvas::Clip& clip) {
@@ -40,6 +55,10 @@ bool isOutside(const Canvas::Quad& quad, const Canvas::Clip& clip) {
          all([&](const auto& corner) { return corner.x >= clip.right; }) ||
          all([&](const auto& corner) { return corner.y <= clip.top; }) ||
          all([&](const auto& corner) { return corner.y >= clip.bottom; });
+}
+
+bool isSame(const Canvas::Quad& one, const Canvas::Quad& other) {
+  return std::memcmp(&one, &other, sizeof one) == 0;
 }
 
 // Where the value stands in the list, which it joins if it is new.
@@ -74,14 +93,15 @@ bool Canvas::collect(const DisplayObject& root, const Matrix& place, int width, 
   now_.batches.clear();
   now_.recolorings.clear();
   now_.clips.clear();
-  numQuads_ = 0;
-  changed_ = false;
+  now_.numQuads = 0;
   state_ = {};
   state_.place = place;
   layer_ = 0;
   whole_ = {0, 0, width, height};
   drawFiltered(root, root.filters.size());
-  return changed_ || now_ != last_;
+  return now_.numQuads != last_.numQuads || now_.batches != last_.batches || now_.clips != last_.clips ||
+         now_.recolorings != last_.recolorings ||
+         !std::equal(now_.quads.begin(), now_.quads.begin() + now_.numQuads, last_.quads.begin(), isSame);
 }
 
 void Canvas::draw(const DisplayObject& child) {
@@ -107,37 +127,39 @@ void Canvas::fill(const std::array<Point, 4>& corners, Color color, float alpha)
   Quad quad;
   for (int i = 0; i < 4; ++i) {
     const Point corner = state_.place * corners[i];
-    quad[i] = {float(corner.x), float(corner.y), middle[0], middle[1], 1, 1, 1, 1, 0};
+    quad[i] = {float(corner.x), float(corner.y), middle[0], middle[1], 1, 1, 1, 1, 0, 0};
   }
   const bool joins = !now_.batches.empty() && now_.batches.back().page.name == page.page;
   add(quad, color, alpha, {page.page, joins ? now_.batches.back().page.sampling : Page::smooth}, {});
 }
 
 void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool smoothing, float alpha) {
-  const Rectangle& region = texture.region();
+  const Rectangle region = texture.region();
   if (region.empty()) return;
   const TexturePages::Place& page = pages_.find(texture);
   const double unit = 1 / texture.scale();
   const Rectangle box{-texture.frame().x * unit, -texture.frame().y * unit, region.width * unit,
                       region.height * unit};
   const Matrix toStage = state_.place * place;
-  const Page::Sampling sampling = smoothing ? samplingOf(toStage, box, unit, page.page) : Page::sharp;
-  add(makeQuad(toStage, box, page.part(region)), color, alpha, {page.page, sampling}, {});
+  Quad quad = makeQuad(toStage, box, page.part(region));
+  if (!smoothing) return add(quad, color, alpha, {page.page, Page::sharp}, {});
+  const int reduction = reductionOf(toStage, unit);
+  for (Corner& corner : quad) corner.reduction = static_cast<float>(reduction);
+  const Page::Sampling sampling = reduction > 0 ? Page::reduced : samplingOf(toStage, box, page.page);
+  add(quad, color, alpha, {page.page, sampling}, {});
 }
 
 double Canvas::pixelsPerUnit() const {
   return std::sqrt(std::abs(state_.place.a * state_.place.d - state_.place.b * state_.place.c));
 }
 
-Canvas::Page::Sampling Canvas::samplingOf(const Matrix& toStage, const Rectangle& box, double pixel,
-                                          unsigned page) const {
-  const double width = toStage.a * toStage.a + toStage.b * toStage.b;
-  const double height = toStage.c * toStage.c + toStage.d * toStage.d;
-  if (std::min(width, height) * pixel * pixel < 0.5) return Page::reduced;
-  // Looks the same either way. A batch less is worth more than the faster way, unless there is much to fill.
+// Of a picture in full size, which looks the same either way. A batch less is worth more than the faster way,
+// unless there is much to fill.
+Canvas::Page::Sampling Canvas::samplingOf(const Matrix& toStage, const Rectangle& box, unsigned page) const {
   constexpr double much = 128 * 128;
   const bool joins = !now_.batches.empty() && now_.batches.back().page == Page{page, Page::reduced};
-  return joins && std::sqrt(width * height) * box.width * box.height < much ? Page::reduced : Page::smooth;
+  const double size = std::abs(toStage.a * toStage.d - toStage.b * toStage.c) * box.width * box.height;
+  return joins && size < much ? Page::reduced : Page::smooth;
 }
 
 // Clips
@@ -164,6 +186,73 @@ std::span<const Canvas::Recoloring> Canvas::recolorings(const Batch& batch) cons
 
 Canvas::Clip Canvas::clip(const Batch& batch) const {
   return batch.clip < 0 ? whole_ : now_.clips[batch.clip];
+}
+
+// What stays
+
+int Canvas::sameQuads(End end) const {
+  const auto batchOf = [end](const Frame& frame, std::size_t i) -> const Batch& {
+    return frame.batches[end == below ? i : frame.batches.size() - 1 - i];
+  };
+  const auto quadOf = [end](const Frame& frame, const Batch& batch, int i) -> const Quad& {
+    return frame.quads[batch.firstQuad + (end == below ? i : batch.numQuads - 1 - i)];
+  };
+  const auto clipOf = [this](const Frame& frame, const Batch& batch) {
+    return batch.clip < 0 ? whole_ : frame.clips[batch.clip];
+  };
+  const bool sameColors = now_.recolorings == last_.recolorings;
+  int same = 0, count = 0;
+  for (std::size_t i = 0; i < std::min(now_.batches.size(), last_.batches.size()); ++i) {
+    const Batch &batch = batchOf(now_, i), &before = batchOf(last_, i);
+    if (!batch.drawsLike(before) || clipOf(now_, batch) != clipOf(last_, before)) break;
+    if (batch.block >= 0 && !sameColors) break;
+    const bool mixes = batch.layer == 0 && batch.blend != Batch::normal;
+    if (end == above && mixes) break;  // with what lies beneath
+    const int most = std::min(batch.numQuads, before.numQuads);
+    int quads = 0;
+    while (quads < most && isSame(quadOf(now_, batch, quads), quadOf(last_, before, quads))) ++quads;
+    same += quads;
+    // The work of a filter isn't cut in two.
+    if (batch.layer == 0 && batch.effect.kind == Effect::none) count = same;
+    if (quads < batch.numQuads || quads < before.numQuads) break;
+  }
+  return count;
+}
+
+void Canvas::cover(int firstQuad, std::vector<Quad>& boxes) {
+  constexpr int side = 32;
+  const int columns = whole_.right / side + 1, rows = whole_.bottom / side + 1;
+  covered_.assign(static_cast<std::size_t>(columns) * rows, false);
+  for (const Batch& batch : now_.batches) {
+    if (batch.layer > 0) continue;
+    const Clip limits = clip(batch);
+    for (int i = std::max(firstQuad, batch.firstQuad); i < batch.firstQuad + batch.numQuads; ++i) {
+      const Quad& quad = now_.quads[i];
+      const auto [left, right] = std::ranges::minmax(quad, {}, &Corner::x);
+      const auto [top, bottom] = std::ranges::minmax(quad, {}, &Corner::y);
+      const auto cellAt = [](float place, int least, int most) {
+        return static_cast<int>(std::clamp(place, float(least), float(most))) / side;
+      };
+      const int first = cellAt(left.x, limits.left, limits.right),
+                last = cellAt(right.x, limits.left, limits.right);
+      for (int row = cellAt(top.y, limits.top, limits.bottom);
+           row <= cellAt(bottom.y, limits.top, limits.bottom); ++row) {
+        std::fill_n(covered_.begin() + row * columns + first, last - first + 1, true);
+      }
+    }
+  }
+  boxes.clear();
+  const float width = whole_.right, height = whole_.bottom;
+  for (int row = 0; row < rows; ++row) {
+    const auto line = covered_.begin() + row * columns, end = line + columns;
+    for (auto from = std::find(line, end, true), to = from; from != end; from = std::find(to, end, true)) {
+      to = std::find(from, end, false);
+      const Rectangle box{double(from - line) * side, double(row) * side, double(to - from) * side, side};
+      boxes.push_back(makeQuad({}, box,
+                               {float(box.x) / width, float(box.y) / height, float(box.right()) / width,
+                                float(box.bottom()) / height}));
+    }
+  }
 }
 
 // Filters
@@ -209,7 +298,7 @@ void Canvas::openLayer(int layer, const Rectangle& box) {
   state_.place = place;
   setClip(box, -1);
   layer_ = layer;
-  now_.batches.push_back({.firstQuad = static_cast<int>(numQuads_), .layer = layer, .clip = state_.clip});
+  now_.batches.push_back({.firstQuad = now_.numQuads, .layer = layer, .clip = state_.clip});
 }
 
 bool Canvas::drawIntoLayer(const DisplayObject& child, std::size_t numFilters, const Rectangle& box) {
@@ -236,14 +325,15 @@ void Canvas::drawDisplaced(const DisplayObject& child, const Displacement& filte
   // The map lies over the object's top left corner.
   const Texture& map = *filter.map;
   const TexturePages::Place& page = pages_.find(map);
-  const Rectangle onMap{map.region().x - (reachX + filter.mapOffset.x) * map.scale(),
-                        map.region().y - (reachY + filter.mapOffset.y) * map.scale(), box.width * map.scale(),
+  const Rectangle region = map.region();
+  const Rectangle onMap{region.x - (reachX + filter.mapOffset.x) * map.scale(),
+                        region.y - (reachY + filter.mapOffset.y) * map.scale(), box.width * map.scale(),
                         box.height * map.scale()};
   const auto shift = [](double value) { return static_cast<float>(value); };
   add(makeQuad(state_.place, box, page.part(onMap)), {}, 1, {page.page, Page::smooth},
       {Effect::displacement,
        layer_ + 1,
-       page.part(map.region()),
+       page.part(region),
        {shift(state_.place.a * filter.scaleX), shift(state_.place.b * filter.scaleX),
         shift(state_.place.c * filter.scaleY), shift(state_.place.d * filter.scaleY)}});
 }
@@ -273,6 +363,11 @@ void Canvas::drawGlowing(const DisplayObject& child, const Glow& glow, std::size
        {static_cast<float>(offset.x), static_cast<float>(offset.y)},
        {0, blurY, static_cast<float>(glow.strength)}});
   add(makeQuad({}, box, {}), {}, 1, {}, {Effect::displacement, layer_ + 1});
+}
+
+bool Canvas::Batch::drawsLike(const Batch& other) const {
+  return page == other.page && layer == other.layer && blend == other.blend && block == other.block &&
+         effect == other.effect;
 }
 
 bool Canvas::Batch::takes(const Batch& next) const {
@@ -309,7 +404,7 @@ void Canvas::add(Quad quad, Color color, float alpha, Page page, const Effect& e
     corner.alpha = adds && !isRecolored ? 0 : alpha;
     corner.recoloring = adds ? -recoloring : recoloring;
   }
-  Batch batch{.firstQuad = static_cast<int>(numQuads_),
+  Batch batch{.firstQuad = now_.numQuads,
               .layer = layer_,
               .blend = state_.blendMode == BlendMode::screen     ? Batch::screen
                        : state_.blendMode == BlendMode::multiply ? Batch::multiply
@@ -324,12 +419,10 @@ void Canvas::add(Quad quad, Color color, float alpha, Page page, const Effect& e
     plainPixels_ = 0;
   }
   ++batches.back().numQuads;
-  if (numQuads_ == quads_.size()) quads_.resize(std::max<std::size_t>(256, 2 * numQuads_));
-  Quad& place = quads_[numQuads_++];
-  if (std::memcmp(&place, &quad, sizeof quad) != 0) {
-    place = quad;
-    changed_ = true;
-  }
+  auto& quads = now_.quads;
+  if (now_.numQuads == static_cast<int>(quads.size()))
+    quads.resize(std::max<std::size_t>(256, 2 * quads.size()));
+  quads[now_.numQuads++] = quad;
 }
 
 }  // namespace runtime

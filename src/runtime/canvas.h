@@ -37,12 +37,13 @@ class Canvas {
     float u, v;                     // in the page
     float red, green, blue, alpha;  // multiply the premultiplied colours of the page
     int recoloring;                 // comes then: a place in the batch's block; see Recoloring
+    float reduction;                // which of the page's sizes is looked at: 0 the full one, 1 half of it
   };
   using Quad = std::array<Corner, 4>;  // top left, top right, bottom left, bottom right
 
   struct Page {
     unsigned name = 0;
-    enum Sampling : unsigned { sharp, smooth, reduced };  // reduced looks into smaller sizes too
+    enum Sampling : unsigned { sharp, smooth, reduced };  // reduced has smaller sizes too
     Sampling sampling = sharp;
     bool operator==(const Page&) const = default;
   };
@@ -74,6 +75,7 @@ class Canvas {
     Effect effect = {};
     bool operator==(const Batch&) const = default;
     bool opensLayer() const { return numQuads == 0; }  // which is empty then, within the clip
+    bool drawsLike(const Batch& other) const;          // apart from its quads, and where it is clipped
     bool takes(const Batch& next) const;               // its quads can be drawn with these
   };
 
@@ -82,8 +84,15 @@ class Canvas {
   // Only the root's content counts, not its own place, alpha and colour. `place` leads from its space to the
   // target. Gives whether anything differs from the last time.
   bool collect(const DisplayObject& root, const Matrix& place, int width, int height);
-  const std::vector<Quad>& quads() const { return quads_; }  // the first numQuads are drawn
-  std::size_t numQuads() const { return numQuads_; }
+  // So many quads are as they were the last time, from the first one on or up to the last. Those above the
+  // others can be drawn apart from what lies beneath them.
+  enum End { below, above };
+  int sameQuads(End end) const;
+  // Boxes that together hold all quads from that one on. They show a page as large as the target.
+  void cover(int firstQuad, std::vector<Quad>& boxes);
+
+  const std::vector<Quad>& quads() const { return now_.quads; }  // the first numQuads are drawn
+  int numQuads() const { return now_.numQuads; }
   const std::vector<Batch>& batches() const { return now_.batches; }
   std::span<const Recoloring> recolorings(const Batch& batch) const;
   Clip clip(const Batch& batch) const;
@@ -97,10 +106,11 @@ class Canvas {
     int recoloring = -1, clip = -1;
   };
   struct Frame {
+    std::vector<Quad> quads;  // those beyond the last batch's are left over from earlier
+    int numQuads = 0;
     std::vector<Batch> batches;
     std::vector<Recoloring> recolorings;
     std::vector<Clip> clips;
-    bool operator==(const Frame&) const = default;
   };
 
   void setClip(const Rectangle& box, int outer);  // on the stage, within that of the list
@@ -111,7 +121,7 @@ class Canvas {
   void drawDisplaced(const DisplayObject& child, const Displacement& filter, std::size_t numFilters);
   void drawGlowing(const DisplayObject& child, const Glow& glow, std::size_t numFilters);
   void recolor(const Recoloring& inner);
-  Page::Sampling samplingOf(const Matrix& toStage, const Rectangle& box, double pixel, unsigned page) const;
+  Page::Sampling samplingOf(const Matrix& toStage, const Rectangle& box, unsigned page) const;
   void add(Quad quad, Color color, float alpha, Page page, const Effect& effect);
   bool joins(const Batch& batch, const Quad& quad);  // the last one
 
@@ -119,14 +129,10 @@ class Canvas {
   const TexturePtr white_;
   State state_;
   int layer_ = 0;
-  // Quads beyond those of the last batch are left over from earlier: each new one is compared with the one
-  // that lay in its place.
-  std::vector<Quad> quads_;
-  std::size_t numQuads_ = 0;
-  bool changed_ = false;
   double plainPixels_ = 0;  // in a recoloured batch, since its last recoloured quad
   Frame now_, last_;
   Clip whole_{};
+  std::vector<char> covered_;  // cells of the target, while boxes are made
 };
 
 }  // namespace runtime

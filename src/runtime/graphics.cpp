@@ -1,5 +1,6 @@
 #include "runtime/graphics.h"
 
+#include <GLES2/gl2ext.h>
 #include <GLES3/gl3.h>
 
 #include <stdexcept>
@@ -37,10 +38,16 @@ Layer Layer::make(int width, int height) {
   Layer layer;
   glGenTextures(1, &layer.texture);
   glBindTexture(GL_TEXTURE_2D, layer.texture);
-  glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, width, height);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, 0);
   glGenFramebuffers(1, &layer.frameBuffer);
   glBindFramebuffer(GL_FRAMEBUFFER, layer.frameBuffer);
-  glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, layer.texture, 0);
+  // Most windows have blue first in memory: then a layer is copied there as it is, which takes a tenth of the
+  // time. Not every driver draws into such a texture.
+  for (const int format : {GL_BGRA_EXT, GL_RGBA}) {
+    glTexImage2D(GL_TEXTURE_2D, 0, format, width, height, 0, format, GL_UNSIGNED_BYTE, nullptr);
+    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, layer.texture, 0);
+    if (glCheckFramebufferStatus(GL_FRAMEBUFFER) == GL_FRAMEBUFFER_COMPLETE) break;
+  }
   return layer;
 }
 

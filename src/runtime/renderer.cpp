@@ -21,10 +21,12 @@ layout(location = 0) in vec2 place;
 layout(location = 1) in vec2 cornerOnPage;
 layout(location = 2) in vec4 cornerColor;
 layout(location = 3) in int cornerRecoloring;
+layout(location = 4) in float cornerReduction;
 out vec2 onPage;
 out vec2 onLayer;
 out vec4 color;
 flat out int recoloring;
+flat out float reduction;
 
 void main() {
   gl_Position = vec4(place * view.xy + view.zw, 0.0, 1.0);
@@ -32,6 +34,7 @@ void main() {
   onLayer = place * abs(view.xy) * 0.5;
   color = cornerColor;
   recoloring = cornerRecoloring;
+  reduction = cornerReduction;
 }
 )";
 
@@ -41,12 +44,12 @@ uniform sampler2D page;
 in vec2 onPage;
 in vec2 onLayer;
 in vec4 color;
+flat in float reduction;
 out vec4 pixel;
 )";
 
-// Reduced pictures look sharper when taken a little larger than they are shown.
 const char* const quadShader = R"(
-void main() { pixel = color * texture(page, onPage, -0.5); }
+void main() { pixel = color * textureLod(page, onPage, reduction); }
 )";
 
 // What the others share. Each recolouring has three rows, see Canvas::Recoloring.
@@ -65,7 +68,7 @@ vec4 recolored(vec4 from) {
 )";
 
 const char* const recoloredShader = R"(
-void main() { pixel = recolored(color * texture(page, onPage, -0.5)); }
+void main() { pixel = recolored(color * textureLod(page, onPage, reduction)); }
 )";
 
 const char* const displacementShader = R"(
@@ -116,11 +119,12 @@ Renderer::Renderer(Target target) : target_(target) {
   glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, indices_);
   using Corner = Canvas::Corner;
   const auto offset = [](std::size_t bytes) { return reinterpret_cast<const void*>(bytes); };
-  for (unsigned attribute = 0; attribute < 4; ++attribute) glEnableVertexAttribArray(attribute);
+  for (unsigned attribute = 0; attribute < 5; ++attribute) glEnableVertexAttribArray(attribute);
   glVertexAttribPointer(0, 2, GL_FLOAT, false, sizeof(Corner), offset(offsetof(Corner, x)));
   glVertexAttribPointer(1, 2, GL_FLOAT, false, sizeof(Corner), offset(offsetof(Corner, u)));
   glVertexAttribPointer(2, 4, GL_FLOAT, false, sizeof(Corner), offset(offsetof(Corner, red)));
   glVertexAttribIPointer(3, 1, GL_INT, sizeof(Corner), offset(offsetof(Corner, recoloring)));
+  glVertexAttribPointer(4, 1, GL_FLOAT, false, sizeof(Corner), offset(offsetof(Corner, reduction)));
 
   glGenSamplers(3, samplers_);
   using Page = Canvas::Page;
@@ -138,6 +142,7 @@ Renderer::Renderer(Target target) : target_(target) {
 Renderer::~Renderer() {
   for (const Program& program : {quads_, recolored_, displacement_, blur_}) glDeleteProgram(program.name);
   freeLayers();
+  for (const Still* still : {&below_, &above_}) still->layer.free();
   glDeleteFramebuffers(1, &backdrop_.frameBuffer);
   glDeleteSamplers(3, samplers_);
   glDeleteBuffers(1, &corners_);
@@ -147,11 +152,40 @@ Renderer::~Renderer() {
 
 bool Renderer::draw(const Stage& stage) {
   resize(stage.stageWidth(), stage.stageHeight());
-  if (std::exchange(clearColor_, stage.clearColor) != stage.clearColor) changed_ = true;
-  if (!collect(stage, {})) return false;
-  changed_ = false;
+  if (std::exchange(clearColor_, stage.clearColor) != stage.clearColor) changed_ = true, follows_ = false;
+  const bool follows = std::exchange(follows_, false);
+  if (!collect(stage, {})) {
+    follows_ = follows;
+    return false;
+  }
+  below_.follow(follows && !backdrop_.texture ? canvas_.sameQuads(Canvas::below) : 0);
+  const int middle = below_.numQuads;
+  above_.follow(follows ? std::min(canvas_.sameQuads(Canvas::above), canvas_.numQuads() - middle) : 0);
+  const int end = canvas_.numQuads() - above_.numQuads;
+
   const bool isWindow = target_ == Target::window;
-  paint(isWindow ? 0 : layer(0).frameBuffer, isWindow, stage.clearColor);
+  const Surface shown{isWindow ? 0 : layer(0).frameBuffer, isWindow};
+  if (above_.numQuads > 0 && !above_.painted) canvas_.cover(end, boxes_);
+  prepare();
+  if (middle > 0) {
+    if (!below_.painted) paint(below_, 0, stage.clearColor);
+    copy(below_.layer, shown);
+  } else {
+    clear(shown, stage.clearColor);
+    if (backdrop_.texture) copy(backdrop_, shown);
+  }
+  paint(shown, middle, end);
+  if (above_.numQuads > 0) {
+    if (!above_.painted) paint(above_, end, {});
+    limit({0, 0, width_, height_}, false);
+    glBindFramebuffer(GL_FRAMEBUFFER, shown.frameBuffer);
+    paint(Canvas::Batch{.firstQuad = canvas_.numQuads(),
+                        .numQuads = static_cast<int>(boxes_.size()),
+                        .page = {above_.layer.texture, Canvas::Page::sharp}},
+          shown.upsideDown);
+  }
+  changed_ = false;
+  follows_ = true;
   return true;
 }
 
@@ -159,8 +193,14 @@ PicturePtr Renderer::draw(const DisplayObject& object, int width, int height, co
   const int widthBefore = std::exchange(width_, width), heightBefore = std::exchange(height_, height);
   auto layers = std::exchange(layers_, {});
   const Stage* stage = object.stage();
+  follows_ = false;
   collect(object, place);
-  paint(layer(0).frameBuffer, false, &object == stage ? std::optional(stage->clearColor) : std::nullopt);
+  prepare();
+  const Surface surface{layer(0).frameBuffer};
+  const bool isStage = &object == stage;
+  clear(surface, isStage ? std::optional(stage->clearColor) : std::nullopt);
+  if (isStage && backdrop_.texture) copy(backdrop_, surface);
+  paint(surface, 0, canvas_.numQuads());
   auto picture = read();
   freeLayers();
   layers_ = std::move(layers);
@@ -181,6 +221,10 @@ void Renderer::setBackdrop(unsigned texture) {
 void Renderer::resize(int width, int height) {
   if (width_ == width && height_ == height) return;
   freeLayers();
+  for (Still* still : {&below_, &above_}) {
+    still->layer.free();
+    *still = {};
+  }
   width_ = width;
   height_ = height;
   changed_ = true;
@@ -192,23 +236,45 @@ bool Renderer::collect(const DisplayObject& root, const Matrix& place) {
   const bool differs = canvas_.collect(root, place, width_, height_);
   // A new picture may lie where another one lay.
   const bool uploaded = std::exchange(uploads_, pages_.uploads()) != pages_.uploads();
+  if (uploaded) below_.follow(0), above_.follow(0);
   return changed_ = changedBefore || differs || uploaded;
+}
+
+// What stays
+
+// With fewer quads at once, with more when they have stayed for some frames.
+void Renderer::Still::follow(int same) {
+  constexpr int patience = 4;
+  more = frames == 0 ? same : std::min(more, same);
+  const bool grows = more > numQuads && ++frames >= patience;
+  if (more <= numQuads || grows) frames = 0;
+  if (same >= numQuads && !grows) return;
+  numQuads = grows ? more : same;
+  painted = false;
+}
+
+void Renderer::paint(Still& still, int firstQuad, const std::optional<Rgb>& ground) {
+  if (!still.layer.texture) still.layer = Layer::make(width_, height_);
+  clear({still.layer.frameBuffer}, ground);
+  paint({still.layer.frameBuffer}, firstQuad, firstQuad + still.numQuads);
+  still.painted = true;
 }
 
 // Painting
 
-// On a ground of that colour with the backdrop, or on nothing at all
-void Renderer::paint(unsigned frameBuffer, bool upsideDown, const std::optional<Rgb>& ground) {
+void Renderer::prepare() {
   // Others draw in this context too.
   for (const unsigned off : {GL_DEPTH_TEST, GL_STENCIL_TEST, GL_CULL_FACE}) glDisable(off);
   for (const unsigned on : {GL_BLEND, GL_SCISSOR_TEST}) glEnable(on);
   glBlendEquation(GL_FUNC_ADD);
   glColorMask(true, true, true, true);
+  glViewport(0, 0, width_, height_);
 
-  const auto& quads = canvas_.quads();
+  constexpr std::size_t quadSize = sizeof(Canvas::Quad);
+  const std::size_t numQuads = canvas_.numQuads(), numBoxes = boxes_.size();
   glBindVertexArray(vertexArray_);
-  if (numIndexed_ < quads.size()) {
-    numIndexed_ = quads.size();
+  if (numIndexed_ < numQuads + numBoxes) {
+    numIndexed_ = 2 * (numQuads + numBoxes);
     std::vector<std::array<std::uint32_t, 6>> indices(numIndexed_);
     for (std::uint32_t i = 0; i < numIndexed_; ++i) {
       indices[i] = {4 * i, 4 * i + 1, 4 * i + 2, 4 * i + 2, 4 * i + 1, 4 * i + 3};
@@ -216,33 +282,47 @@ void Renderer::paint(unsigned frameBuffer, bool upsideDown, const std::optional<
     glBufferData(GL_ELEMENT_ARRAY_BUFFER, indices.size() * sizeof indices[0], indices.data(), GL_STATIC_DRAW);
   }
   glBindBuffer(GL_ARRAY_BUFFER, corners_);
-  glBufferData(GL_ARRAY_BUFFER, canvas_.numQuads() * sizeof quads[0], quads.data(), GL_STREAM_DRAW);
+  glBufferData(GL_ARRAY_BUFFER, (numQuads + numBoxes) * quadSize, nullptr, GL_STREAM_DRAW);
+  glBufferSubData(GL_ARRAY_BUFFER, 0, numQuads * quadSize, canvas_.quads().data());
+  glBufferSubData(GL_ARRAY_BUFFER, numQuads * quadSize, numBoxes * quadSize, boxes_.data());
+}
 
-  glViewport(0, 0, width_, height_);
-  glBindFramebuffer(GL_FRAMEBUFFER, frameBuffer);
+// To that colour, or to nothing at all
+void Renderer::clear(const Surface& surface, const std::optional<Rgb>& ground) {
+  glBindFramebuffer(GL_FRAMEBUFFER, surface.frameBuffer);
   limit({0, 0, width_, height_}, false);
   const Color color(ground.value_or(0));
   glClearColor(color.red, color.green, color.blue, ground ? 1 : 0);
   glClear(GL_COLOR_BUFFER_BIT);
-  if (ground && backdrop_.texture) paintBackdrop(frameBuffer, upsideDown);
-  glClearColor(0, 0, 0, 0);
-  int now = 0;
-  for (const Canvas::Batch& batch : canvas_.batches()) {
-    const bool flips = upsideDown && batch.layer == 0;
-    limit(canvas_.clip(batch), flips);
-    if (std::exchange(now, batch.layer) != batch.layer) {
-      glBindFramebuffer(GL_FRAMEBUFFER, batch.layer == 0 ? frameBuffer : layer(batch.layer).frameBuffer);
-    }
-    batch.opensLayer() ? glClear(GL_COLOR_BUFFER_BIT) : paint(batch, flips);
-  }
 }
 
-void Renderer::paintBackdrop(unsigned frameBuffer, bool upsideDown) {
-  glBindFramebuffer(GL_READ_FRAMEBUFFER, backdrop_.frameBuffer);
-  glFramebufferTexture2D(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, backdrop_.texture, 0);
-  const int top = upsideDown ? height_ : 0;
+// All of it
+void Renderer::copy(const Layer& layer, const Surface& surface) {
+  glBindFramebuffer(GL_DRAW_FRAMEBUFFER, surface.frameBuffer);
+  glBindFramebuffer(GL_READ_FRAMEBUFFER, layer.frameBuffer);
+  glFramebufferTexture2D(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, layer.texture, 0);
+  limit({0, 0, width_, height_}, false);
+  const int top = surface.upsideDown ? height_ : 0;
   glBlitFramebuffer(0, 0, width_, height_, 0, top, width_, height_ - top, GL_COLOR_BUFFER_BIT, GL_NEAREST);
-  glBindFramebuffer(GL_FRAMEBUFFER, frameBuffer);
+}
+
+void Renderer::paint(const Surface& surface, int firstQuad, int endQuad) {
+  glBindFramebuffer(GL_FRAMEBUFFER, surface.frameBuffer);
+  glClearColor(0, 0, 0, 0);
+  int now = 0;
+  for (Canvas::Batch batch : canvas_.batches()) {
+    const bool opens = batch.opensLayer(), flips = surface.upsideDown && batch.layer == 0;
+    const int end = std::min(endQuad, batch.firstQuad + batch.numQuads);
+    batch.firstQuad = std::max(firstQuad, batch.firstQuad);
+    batch.numQuads = end - batch.firstQuad;
+    if (opens ? batch.firstQuad >= endQuad || end < firstQuad : batch.numQuads <= 0) continue;
+    limit(canvas_.clip(batch), flips);
+    if (std::exchange(now, batch.layer) != batch.layer) {
+      glBindFramebuffer(GL_FRAMEBUFFER,
+                        batch.layer == 0 ? surface.frameBuffer : layer(batch.layer).frameBuffer);
+    }
+    opens ? glClear(GL_COLOR_BUFFER_BIT) : paint(batch, flips);
+  }
 }
 
 void Renderer::limit(const Canvas::Clip& clip, bool upsideDown) {

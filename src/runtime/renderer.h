@@ -30,11 +30,28 @@ class Renderer {
     int view, map, amount, recolorings;  // its uniforms; -1 for those that it lacks
   };
 
+  struct Surface {
+    unsigned frameBuffer;
+    bool upsideDown = false;
+  };
+  // What lies beneath all that moves, or above it, is painted once, into a layer that is shown from then on.
+  struct Still {
+    int numQuads = 0;  // of the canvas: the first ones, or the last
+    bool painted = false;
+    Layer layer{};
+    int more = 0, frames = 0;  // so many quads would have done in the last frames
+
+    void follow(int same);
+  };
+
   void resize(int width, int height);
   bool collect(const DisplayObject& root, const Matrix& place);  // whether anything has changed
-  void paint(unsigned frameBuffer, bool upsideDown, const std::optional<Rgb>& ground);
+  void prepare();                                                // for painting what has been collected
+  void clear(const Surface& surface, const std::optional<Rgb>& ground);
+  void copy(const Layer& layer, const Surface& surface);
+  void paint(const Surface& surface, int firstQuad, int endQuad);
   void paint(const Canvas::Batch& batch, bool upsideDown);
-  void paintBackdrop(unsigned frameBuffer, bool upsideDown);
+  void paint(Still& still, int firstQuad, const std::optional<Rgb>& ground);
   void limit(const Canvas::Clip& clip, bool upsideDown);
   PicturePtr read() const;  // what the first layer shows
   const Layer& layer(int index);
@@ -44,12 +61,15 @@ class Renderer {
   TexturePages pages_;
   Canvas canvas_{pages_};
   bool changed_ = true;
+  bool follows_ = false;  // on the stage's last frame, so that both can be compared
   int uploads_ = 0;
   int width_ = 0, height_ = 0;
   Rgb clearColor_ = 0;
 
   Program quads_, recolored_, displacement_, blur_;
   Layer backdrop_{};
+  Still below_, above_;
+  std::vector<Canvas::Quad> boxes_;  // that show what lies above
   std::vector<Layer>
       layers_;  // as large as the target: the first is what memory shows, the others serve filters
   unsigned vertexArray_ = 0, corners_ = 0, indices_ = 0, samplers_[3] = {};

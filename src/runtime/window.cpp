@@ -21,6 +21,7 @@ struct Window::Surface {
   virtual ~Surface() = default;
   virtual void makeCurrent() = 0;
   virtual bool pollEvents(Stage&) { return false; }
+  virtual bool hasEvents() { return false; }
   virtual bool visible() const { return true; }
   virtual void show() {}  // what has been drawn
   virtual void renewContext() = 0;
@@ -69,6 +70,7 @@ struct Window::Screen : Window::Surface {
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 0);
+    SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 0);  // nobody draws in space here
     window = SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
                               SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
     if (window) context = SDL_GL_CreateContext(window);
@@ -104,6 +106,10 @@ struct Window::Screen : Window::Surface {
     renewRenderer(Renderer::Target::window);
   }
 
+  bool hasEvents() override {
+    SDL_PumpEvents();
+    return SDL_HasEvents(SDL_FIRSTEVENT, SDL_LASTEVENT) == SDL_TRUE;
+  }
   bool pollEvents(Stage& stage) override {
     int width = 0, height = 0, pixelWidth = 0, pixelHeight = 0;
     SDL_GetWindowSize(window, &width, &height);
@@ -255,6 +261,8 @@ Window::Window() : surface_(std::make_unique<Memory>()) {}
 Window::~Window() = default;
 
 bool Window::pollEvents(Stage& stage) { return surface_->pollEvents(stage); }
+
+bool Window::hasEvents() { return surface_->hasEvents(); }
 
 bool Window::isVisible() const { return surface_->visible(); }
 

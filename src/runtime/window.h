@@ -20,6 +20,7 @@ class Window {
   Window(const Window&) = delete;
 
   bool pollEvents(Stage& stage);  // hands input and size on to the stage; true: the user wants to leave
+  bool hasEvents();               // for pollEvents
   bool draw(const Stage& stage);  // false: nothing had changed, so nothing was drawn
   bool isVisible() const;         // false: it is minimised
   PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place);

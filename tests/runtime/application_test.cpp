@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "allocations.h"
+#include "runtime/rest.h"
 #include "runtime/statistics.h"
 
 namespace runtime {
@@ -70,6 +71,28 @@ TEST_F(ApplicationTest, RunsAtItsRateUntilItQuits) {
   EXPECT_EQ(running.run(), 3);
   EXPECT_EQ(turns, 10);
   EXPECT_GE(running.clock->milliseconds(), 90);
+}
+
+TEST_F(ApplicationTest, TurnsLessOftenWhileNothingHappens) {
+  application.frameRate = 60;
+  Rest rest(application, 30);
+  const auto play = [&](double seconds, bool isCalm = true) {
+    for (double end = clock->milliseconds() + 1000 * seconds; clock->milliseconds() < end;) {
+      clock->advance(1000 / application.frameRate);
+      application.turn();
+      rest.turn(isCalm);
+    }
+    return application.frameRate;
+  };
+  EXPECT_EQ(play(1.5), 60);
+  EXPECT_EQ(play(1), 30);
+  application.stage.press({1, 2});
+  EXPECT_EQ(play(0.01), 60) << "at once";
+  EXPECT_EQ(play(3), 30);
+  EXPECT_EQ(play(0.01, false), 60) << "the scene is lively";
+  EXPECT_EQ(play(3), 30);
+  rest.end();
+  EXPECT_EQ(application.frameRate, 60);
 }
 
 TEST_F(ApplicationTest, ServesWhatComesBetweenTwoTurns) {

@@ -1,4 +1,5 @@
 // What reaches the screen, drawn off-screen on the software driver.
+#include <GLES3/gl3.h>
 #include <gmock/gmock.h>
 
 #include <numbers>
@@ -159,6 +160,62 @@ TEST_F(Drawing, HappensOnlyWhenSomethingChanged) {
   application.snapshot();
   image.x = 5;  // hidden
   EXPECT_EQ(framesDrawnBy(1), 0);
+}
+
+// What lies beneath and above all that moves is painted once, which nobody must see.
+TEST_F(Drawing, ShowsTheSameHoweverLongThingsStay) {
+  stage.clearColor = 0x204060;
+  auto& ground = stage.make<Image>(plain(64, 30, 0xC0406080));
+  auto& mover = stage.make<Image>(plain(9, 9, red));
+  auto& lit = stage.make<Container>();
+  lit.make<Image>(plain(20, 20, 0x80FFFFFF)).setPosition({20, 10});
+  auto& light = lit.make<Image>(plain(12, 40, 0xFF303000));
+  light.blendMode = BlendMode::add;
+  light.x = 30;
+  auto& glowing = stage.make<Image>(plain(6, 6, green));
+  glowing.setPosition({50, 6});
+  glowing.filters = {std::make_shared<Glow>()};
+  auto& top = stage.make<Image>(plain(10, 10, 0x800000FF));
+
+  const auto check = [&](const std::string& what) {
+    application.turn();
+    std::vector<Picture::Pixel> seen(64 * 48);
+    glReadPixels(0, 0, 64, 48, GL_RGBA, GL_UNSIGNED_BYTE, seen.data());
+    const auto whole = application.snapshot();
+    for (int i = 0; i < 64 * 48; ++i) {
+      const Picture::Pixel pixel = seen[i],
+                           rgb = (pixel & 255) << 16 | (pixel & 0xFF00) | (pixel >> 16 & 255);
+      ASSERT_THAT(black | rgb, Near(whole->pixel(i % 64, i / 64)))
+          << what << " at " << i % 64 << ", " << i / 64;
+    }
+  };
+  const auto play = [&](const std::string& what) {
+    for (int i = 0; i < 8; ++i) {
+      mover.setPosition({mover.x > 50 ? 0 : mover.x + 3, mover.y > 30 ? 0 : mover.y + 2});
+      application.turn();
+    }
+    mover.x += 1;
+    check(what);
+  };
+  play("still");
+  const std::pair<const char*, std::function<void()>> changes[] = {
+      {"what lies beneath", [&] { ground.tint = 0xFF8000; }},
+      {"what lies above", [&] { top.x = 25; }},
+      {"a filter's object", [&] { glowing.y = 20; }},
+      {"one more above",
+       [&] {
+         stage.make<Image>(plain(5, 5, green)).setPosition({3, 40});
+       }},
+      {"one less beneath", [&] { ground.removeFromParent(); }},
+      {"what needs the pixels beneath it", [&] { top.blendMode = BlendMode::multiply; }},
+      {"the ground's colour", [&] { stage.clearColor = 0x606060; }},
+      {"the size", [&] { stage.resize(64, 48), lit.x = 4; }},
+  };
+  for (const auto& [what, change] : changes) {
+    change();
+    check(std::string("changed: ") + what);
+    play(std::string("after a change: ") + what);
+  }
 }
 
 TEST_F(Drawing, GoesOnAfterAnObjectFailedToDrawItself) {

@@ -37,6 +37,7 @@ void LayCells(Game& game, const std::string& mapName) {
     cell->id = static_cast<int>(i);
     scene.Add(cell, scene.cellsContainer);
   }
+  for (CardCell* cell : scene.cells) cell->AddLight();
 }
 
 CardCell::CardCell(Game& game, double x, double y, int type, int team)
@@ -52,9 +53,6 @@ void CardCell::Added() {
 
   frame = &make<runtime::Image>(game.texture(type == 0 ? "cell_unit" : "cell_spell")).center();
   if (!element.empty()) make<runtime::Image>(game.texture(element)).center();
-  glow_ = &make<runtime::Image>(game.texture(type == 0 ? "cell_units_glow" : "cell_spells_glow")).center();
-  glow_->setScale(2);
-  glow_->visible = false;
   setScale(game.assetsScaleFactor);
   if (game.application.device.debug) {
     make<runtime::TextField>(game.font, std::to_string(id), runtime::TextField::Style{.size = 35});
@@ -69,7 +67,8 @@ void CardCell::Removed() {
   std::erase(game.scene.unitCells, this);
   std::erase(game.scene.supportCells, this);
   childCard = nullptr;
-  frame = glow_ = ground_ = elementGlow_ = nullptr;
+  frame = ground_ = elementGlow_ = nullptr;
+  if (glow_) std::exchange(glow_, nullptr)->removeFromParent();
   Entity::Removed();
 }
 
@@ -120,6 +119,14 @@ void CardCell::UpdateState() {
     debuffCards.push_back(spell);
   }
   debuffed = !debuffCards.empty();
+}
+
+void CardCell::AddLight() {
+  glow_ = std::make_shared<runtime::Image>(game.texture(type == 0 ? "cell_units_glow" : "cell_spells_glow"));
+  glow_->center().setPosition(position());
+  glow_->setScale(2 * game.assetsScaleFactor);
+  glow_->visible = false;
+  game.scene.cellsContainer->addChild(glow_);
 }
 
 void CardCell::Glow(bool on) {

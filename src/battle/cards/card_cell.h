@@ -39,7 +39,9 @@ class CardCell : public Entity {
   bool debuffed = false;
   void UpdateState();
 
-  // The light of a cell that the selected card may take
+  // The light of a cell that the selected card may take. It lies above all cells, so that those are drawn
+  // once.
+  void AddLight();
   void Glow(bool on);
   bool isGlowed() const { return glowing_; }
   void GlowElement(bool on);  // in the colour of the cell's own element
@@ -51,7 +53,7 @@ class CardCell : public Entity {
  private:
   void FindNeighbours();  // once: cells never move
 
-  runtime::Image* glow_ = nullptr;
+  std::shared_ptr<runtime::Image> glow_;
   runtime::Image* ground_ = nullptr;  // of an element that the cell has taken on
   runtime::Image* elementGlow_ = nullptr;
   bool glowing_ = false, rising_ = false, neighboursKnown_ = false;

@@ -1,0 +1,30 @@
+#include "runtime/rest.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+namespace runtime {
+
+Rest::Rest(Application& application, double frameRate)
+    : application_(application), frameRate_(frameRate), lively_(application.clock->milliseconds()) {
+  constexpr int first = std::numeric_limits<int>::max();  // whoever stops an event afterwards
+  const auto wake = [this](auto&) { lively_ = application_.clock->milliseconds(); };
+  listeners_.push_back(application.stage.filter.add(wake, first));
+  listeners_.push_back(application.stage.keyDown.add(wake, first));
+}
+
+void Rest::turn(bool isCalm) {
+  constexpr double patience = 2000;
+  if (!isCalm) lively_ = application_.clock->milliseconds();
+  if (calmFor() < patience) return end();
+  if (usualRate_ > 0) return;
+  usualRate_ = application_.frameRate;
+  application_.frameRate = std::min(frameRate_, usualRate_);
+}
+
+void Rest::end() {
+  if (usualRate_ > 0) application_.frameRate = std::exchange(usualRate_, 0);
+}
+
+}  // namespace runtime
