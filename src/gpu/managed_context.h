@@ -16,6 +16,7 @@
 #include "gpu/shader_package.h"
 #include "runtime/application.h"
 #include "runtime/graphics.h"
+#include "runtime/window.h"
 
 namespace gpu {
 
@@ -30,6 +31,8 @@ class ManagedContext3D {
   ManagedContext3D(const ManagedContext3D&) = delete;
 
   std::function<void()> recreated;  // the device was lost, and all is there again
+
+  bool isLost() const { return application_.window() && application_.window()->device() != device_; }
 
   // A frame begins with Clear. Present shows it beneath the stage until the next one; meanwhile nobody else
   // may draw in the window's context.

@@ -1,5 +1,7 @@
 #include "lobby/worldmap/hex_map_renderer.h"
 
+#include <utility>
+
 #include "core/colors.h"
 #include "lobby/worldmap/tiles.h"
 
@@ -37,6 +39,7 @@ HexMapRenderer::HexMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewpor
       vertex_(asset("screenspace.vs"), gpu::PreShader3D::PROFILE_VP, mproj),
       pixel_(asset("screenspace.ps"), gpu::PreShader3D::PROFILE_FP, tex1_sampler),
       atlas_(loadAtlas("atlas")) {
+  clock_.setGametime(gui.loop.clock.now());
   constexpr double frameSize = 234;
   for (std::uint32_t setting = 0; setting < tiles_.size(); ++setting) {
     for (const Tile& tile : tilesOf(setting)) {
@@ -55,7 +58,7 @@ gpu::TextureAtlas HexMapRenderer::loadAtlas(const std::string& name) {
 }
 
 HexMapRenderer::Color HexMapRenderer::tintOfOpenCells() const {
-  return core::HexColor::ToARGB8888(runtime::mix(0x59CC59, 0xB3FFA0, gui_.loop.clock.periodic(3, 0, 1)));
+  return core::HexColor::ToARGB8888(runtime::mix(0x59CC59, 0xB3FFA0, clock_.periodic(3, 0, 1)));
 }
 
 void HexMapRenderer::appendGround(const core::Cell* cell, runtime::Point center, Color tint) {
@@ -63,9 +66,13 @@ void HexMapRenderer::appendGround(const core::Cell* cell, runtime::Point center,
   ground_.appendQuad(tile, center, tint);
 }
 
-void HexMapRenderer::render() {
+void HexMapRenderer::render(bool moves) {
+  if (moves) clock_.advance(gui_.loop.lastFrameTime());
   ground_.clear();
   fill();
+  const runtime::Rectangle shown = viewport_.shown();
+  const bool moved = std::exchange(shown_, shown) != shown;
+  if (!moved && !ground_.changed() && !changed() && !context_.isLost()) return;
   context_.Clear(gpu::ManagedContext3D::ALL, 0x008000);
   context_.SetVertexShader(vertex_.source);
   context_.SetPixelShader(pixel_.source);

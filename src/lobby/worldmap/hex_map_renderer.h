@@ -18,7 +18,7 @@ class HexMapRenderer {
   HexMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewport& viewport);
   virtual ~HexMapRenderer() = default;
 
-  void render();  // a frame
+  void render(bool moves);  // a frame, if it differs from the last one; clouds and lights may rest
 
  protected:
   using Sprite = gpu::BakedAtlasElement;
@@ -30,8 +30,9 @@ class HexMapRenderer {
   }
   gpu::TextureAtlas loadAtlas(const std::string& name);  // from assets/worldmap/
 
-  virtual void fill() = 0;        // its layers, cell by cell
-  virtual void drawLayers() = 0;  // the land is drawn already
+  virtual void fill() = 0;                       // its layers, cell by cell
+  virtual bool changed() const { return true; }  // and not the land alone
+  virtual void drawLayers() = 0;                 // the land is drawn already
   // Calls (column, row, cell, its middle) for what is in view, so that nearer cells come later. Beyond the
   // map there is a calm that has no state; its cell is given as none.
   template <class Call>
@@ -49,6 +50,7 @@ class HexMapRenderer {
   const WorldMap& map_;
   const Viewport& viewport_;
   gpu::ManagedContext3D context_;
+  core::GameClock clock_;  // of clouds and lights
 
  private:
   struct Shader : gpu::PreShader3D {
@@ -63,6 +65,7 @@ class HexMapRenderer {
   const gpu::TextureAtlas atlas_;
   std::array<std::vector<Sprite>, core::Cell::SETTING_NUM> tiles_;
   gpu::DynamicQuadBatch ground_{context_};
+  runtime::Rectangle shown_;  // of the map, in the last frame
 };
 
 template <class Call>

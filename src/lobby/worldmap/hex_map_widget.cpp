@@ -15,19 +15,24 @@ HexMapWidget::HexMapWidget(gui::Gui& gui) : gui_(gui), viewport_(gui.application
   reached_ = reachedStage().add([this] {
     ASSERT(map_, "a map has to be filled before it is shown");
     renderer_ = makeRenderer();
+    constexpr double restingRate = 15;  // enough for clouds
+    rest_.emplace(gui_.application, restingRate);
     enableMouseEvents(true);
   });
   left_ = leftStage().add([this] {
     enableMouseEvents(false);
     renderer_.reset();
+    rest_.reset();
     left();
   });
 }
 
 void HexMapWidget::update() {
   if (!renderer_) return;
+  constexpr double patience = 30000;  // then nobody looks any more
+  rest_->turn(gui_.displayList.container().visible);
   try {
-    renderer_->render();
+    renderer_->render(rest_->calmFor() < patience);
   } catch (const std::exception& error) {  // it would come with every frame
     gui_.application.log.once("the map can't be drawn: " + std::string(error.what()));
   }

@@ -10,6 +10,7 @@
 #include "lobby/worldmap/viewport.h"
 #include "lobby/worldmap/world_map.h"
 #include "runtime/container.h"
+#include "runtime/rest.h"
 
 namespace lobby {
 
@@ -45,6 +46,7 @@ class HexMapWidget : public runtime::Container {
   void hear(runtime::PointerEvent& event);
 
   std::unique_ptr<HexMapRenderer> renderer_;
+  std::optional<runtime::Rest> rest_;
   std::optional<runtime::Point> prev_panning_pt_, orig_tap_pt_;  // of a drag, and while it may be a tap
   runtime::Listener reached_, left_, pointer_;
 };

@@ -1,5 +1,6 @@
 #include "lobby/worldmap/world_map_renderer.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "core/colors.h"
@@ -26,7 +27,7 @@ WorldMapRenderer::WorldMapRenderer(gui::Gui& gui, const WorldMap& map, const Vie
       mines_{prebakedFrame("abandoned_mine.png", 200 * propScale),
              prebakedFrame("abandoned_crystal.png", 200 * propScale),
              prebakedFrame("abandoned_emerald.png", 200 * propScale)},
-      sunglow_(gui.loop.clock, loadAtlas("sunglow"), 1.1, 200 * propScale) {
+      sunglow_(clock_, loadAtlas("sunglow"), 1.1, 200 * propScale) {
   for (const Cell::Boss& boss : Cell::bosses) {
     bosses_.push_back(prebakedFrame(std::string(boss.filename), 250 * propScale));
   }
@@ -34,7 +35,7 @@ WorldMapRenderer::WorldMapRenderer(gui::Gui& gui, const WorldMap& map, const Vie
   if (!object_) return;
   constexpr const char* goblins[]{"goblin_red", "goblin_blue", "goblin_green", "goblin_yellow"};
   ASSERT(object_->element < std::size(goblins));
-  goblin_.emplace(gui.loop.clock, loadAtlas(goblins[object_->element]), 1.5, 180 * propScale);
+  goblin_.emplace(clock_, loadAtlas(goblins[object_->element]), 1.5, 180 * propScale);
   goblin_->playback.start(0, core::Playback::PINGPONG);
 }
 
@@ -44,19 +45,34 @@ void WorldMapRenderer::fill() {
   const Color tints[]{white, HexColor::ToARGB8888(0xCCCCCC), tintOfOpenCells(),
                       HexColor::ToARGB8888(0xFF6666), white};  // by state
   forEachCell([&](int col, int row, const Cell* cell, Point center) {
-    appendGround(cell, center, cell ? tints[cell->state] : white);
+    if (!isHidden(col, row)) appendGround(cell, center, cell ? tints[cell->state] : white);
     if (cell) fillCell(*cell, col, row, center);
   });
   if (object_ && goblin_) objects_.appendQuad(goblin_->currentFrame(), centerOf(object_->cell));
   fillCompass();
 }
 
+bool WorldMapRenderer::changed() const {
+  return std::ranges::any_of(
+      std::initializer_list{&sunglows_, &items_, &objects_, &shadows_, &cloudTiles_, &compass_},
+      &gpu::DynamicQuadBatch::changed);
+}
+
+bool WorldMapRenderer::isHidden(int col, int row) const {
+  const auto isUnderClouds = [this](int x, int y) {
+    return map_.contains(x, y) && Cell::DecodeState(map_.storageCell(x, y)) <= Cell::STATE_MISTYFOG;
+  };
+  int clouds = isUnderClouds(col, row);
+  map_.scanTileNeighbors(col, row, [&](int x, int y, const Cell&) { clouds += isUnderClouds(x, y); });
+  return clouds == 7;
+}
+
 void WorldMapRenderer::fillCell(const Cell& cell, int col, int row, Point center) {
   if (cell.state == Cell::STATE_DISCOVERED) {
     fillEncounter(cell, center);
   } else if (cell.state <= Cell::STATE_MISTYFOG) {
-    const double bob = 5 * std::sin(0.1 * (col + row) + gui_.loop.clock.now());
-    shadows_.appendQuad(cloudShadow_, center);
+    const double bob = 5 * std::sin(0.1 * (col + row) + clock_.now());
+    if (!isHidden(col, row)) shadows_.appendQuad(cloudShadow_, center);
     cloudTiles_.appendQuad(clouds_[col & row & 1], center + Point{0, bob - 40});
   }
 }

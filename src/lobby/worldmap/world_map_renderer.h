@@ -21,6 +21,8 @@ class WorldMapRenderer : public HexMapRenderer {
 
  private:
   void fill() override;
+  bool changed() const override;
+  bool isHidden(int col, int row) const;  // under clouds from all sides
   void fillCell(const core::Cell& cell, int col, int row, runtime::Point center);
   void fillEncounter(const core::Cell& cell, runtime::Point center);
   void fillCompass();
