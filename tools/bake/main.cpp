@@ -1,8 +1,10 @@
 // Bakes art/ into the application's assets:  bake PROJECT_FOLDER ASSETS_FOLDER RECORD_FILE
 // or draws one picture:                       bake DRAWING.svg PICTURE.png|NAME.texture [SCALE]
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <functional>
 
 #include "drawing.h"
 #include "files.h"
@@ -33,11 +35,14 @@ void addSounds(const fs::path& recipes, std::vector<Product>& products) {
                         [=](const fs::path& file) { writeSound(makeSound(recipe), file); }});
 }
 
-void addMusic(const fs::path& scores, std::vector<Product>& products) {
-  for (const auto& score : fs::directory_iterator(scores))
-    products.push_back(
-        {"music/" + score.path().filename().string() + ".mp3", sourceCode("music") + readText(score.path()),
-         [file = score.path()](const fs::path& out) { writeMusic(playScore(readScore(file)), out); }});
+// The longest score first: on many processors the bake ends with it.
+void addMusic(const fs::path& folder, std::vector<Product>& products) {
+  std::vector<fs::path> scores;
+  for (const auto& score : fs::directory_iterator(folder)) scores.push_back(score.path());
+  std::ranges::sort(scores, std::greater(), [](const fs::path& score) { return fs::file_size(score); });
+  for (const fs::path& score : scores)
+    products.push_back({"music/" + score.filename().string() + ".mp3", sourceCode("music") + readText(score),
+                        [score](const fs::path& file) { writeMusic(playScore(readScore(score)), file); }});
 }
 
 int draw(int count, char** arguments) {
@@ -65,10 +70,11 @@ int main(int count, char** arguments) {
   const fs::path project = arguments[1], assets = arguments[2], record = arguments[3];
   const auto start = std::chrono::steady_clock::now();
   try {
-    std::vector<Product> products = PictureBake(project / "art").products();
+    std::vector<Product> products;
+    addMusic(project / "art/music", products);  // a piece takes as long as hundreds of pictures
+    for (Product& picture : PictureBake(project / "art").products()) products.push_back(std::move(picture));
     addFont(project / "assets/data/cards.json", products);
     addSounds(project / "art/sounds/recipes", products);
-    addMusic(project / "art/music", products);
     const int made = makeProducts(products, assets, record);
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
     std::printf("art: baked %d files in %.1f s\n", made, seconds.count());
