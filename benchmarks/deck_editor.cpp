@@ -61,6 +61,38 @@ void changingTheCategory(benchmark::State& state) {
 }
 BENCHMARK(changingTheCategory)->Unit(benchmark::kMillisecond);
 
+// What the player sees after his press, with pictures that nobody has read yet, then as he changes the preset
+// and as he scrolls
+void firstFrames(benchmark::State& state) {
+  runtime::Application application(
+      {.display = runtime::Application::Display::offscreen, .folder = applicationFolder()});
+  SampleLobby lobby(application, core::Language::english);
+  for (const char* view : {"panel_lobby_top", "screen_lobby"}) application.stage.addChild(lobby.show(view));
+  application.turn();
+  lobby::Screen_Deck& screen = lobby.screens.screen_deck();
+  const auto slowest = [&](int frames, auto&& before) {
+    double worst = 0;
+    for (int i = 0; i < frames; ++i) {
+      const auto start = std::chrono::steady_clock::now();
+      before(i);
+      screen.update();
+      application.turn();
+      const std::chrono::duration<double, std::milli> took = std::chrono::steady_clock::now() - start;
+      worst = std::max(worst, took.count());
+    }
+    return worst;
+  };
+  for (auto _ : state) {
+    screen.fillup(lobby.icons, [&lobby]() -> lobby::GameSession& { return lobby.session; }, {}, {});
+    application.stage.addChild(screen);
+    state.counters["first ms"] = slowest(1, [](int) {});
+    state.counters["next ms"] = slowest(30, [](int) {});
+    state.counters["preset ms"] = slowest(3, [&](int i) { screen.setActivePreset(2 - i); });
+    state.counters["scrolled ms"] = slowest(100, [&](int i) { screen.scrollTo(40 * i); });
+  }
+}
+BENCHMARK(firstFrames)->Iterations(1)->Unit(benchmark::kMillisecond);
+
 // From end to end, 40 units a frame
 void scrolling(benchmark::State& state, bool draws) {
   Editor editor(static_cast<std::size_t>(state.range(0)), draws);

@@ -11,7 +11,8 @@ namespace runtime {
 namespace {
 
 // A box in the space of `place`, showing a part of a page.
-Canvas::Quad makeQuad(const Matrix& place, const Rectangle& box, const std::array<float, 4>& part) {
+Canvas::Quad makeQuad(const Matrix& place, const Rectangle& box, const std::array<float, 4>& part,
+                      int upload = 0) {
   const Point corner = place * Point{box.x, box.y};
   const auto x = static_cast<float>(corner.x), y = static_cast<float>(corner.y);
   const auto rightX = static_cast<float>(place.a * box.width),
@@ -30,7 +31,8 @@ Canvas::Quad makeQuad(const Matrix& place, const Rectangle& box, const std::arra
                1,
                1,
                0,
-               0};
+               0,
+               upload};
   }
   return quad;
 }
@@ -127,7 +129,7 @@ void Canvas::fill(const std::array<Point, 4>& corners, Color color, float alpha)
   Quad quad;
   for (int i = 0; i < 4; ++i) {
     const Point corner = state_.place * corners[i];
-    quad[i] = {float(corner.x), float(corner.y), middle[0], middle[1], 1, 1, 1, 1, 0, 0};
+    quad[i] = {float(corner.x), float(corner.y), middle[0], middle[1], 1, 1, 1, 1, 0, 0, 0};
   }
   const bool joins = !now_.batches.empty() && now_.batches.back().page.name == page.page;
   add(quad, color, alpha, {page.page, joins ? now_.batches.back().page.sampling : Page::smooth}, {});
@@ -141,11 +143,12 @@ void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool
   const Rectangle box{-texture.frame().x * unit, -texture.frame().y * unit, region.width * unit,
                       region.height * unit};
   const Matrix toStage = state_.place * place;
-  Quad quad = makeQuad(toStage, box, page.part(region));
-  if (!smoothing) return add(quad, color, alpha, {page.page, Page::sharp}, {});
-  const int reduction = reductionOf(toStage, unit);
+  Quad quad = makeQuad(toStage, box, page.part(region), page.upload);
+  const int reduction = smoothing ? reductionOf(toStage, unit) : 0;
   for (Corner& corner : quad) corner.reduction = static_cast<float>(reduction);
-  const Page::Sampling sampling = reduction > 0 ? Page::reduced : samplingOf(toStage, box, page.page);
+  const Page::Sampling sampling = !smoothing      ? Page::sharp
+                                  : reduction > 0 ? Page::reduced
+                                                  : samplingOf(toStage, box, page.page);
   add(quad, color, alpha, {page.page, sampling}, {});
 }
 
@@ -330,7 +333,7 @@ void Canvas::drawDisplaced(const DisplayObject& child, const Displacement& filte
                         region.y - (reachY + filter.mapOffset.y) * map.scale(), box.width * map.scale(),
                         box.height * map.scale()};
   const auto shift = [](double value) { return static_cast<float>(value); };
-  add(makeQuad(state_.place, box, page.part(onMap)), {}, 1, {page.page, Page::smooth},
+  add(makeQuad(state_.place, box, page.part(onMap), page.upload), {}, 1, {page.page, Page::smooth},
       {Effect::displacement,
        layer_ + 1,
        page.part(region),

@@ -38,6 +38,7 @@ class Canvas {
     float red, green, blue, alpha;  // multiply the premultiplied colours of the page
     int recoloring;                 // comes then: a place in the batch's block; see Recoloring
     float reduction;                // which of the page's sizes is looked at: 0 the full one, 1 half of it
+    int upload;                     // of the picture, so that the next one in its place is told from it
   };
   using Quad = std::array<Corner, 4>;  // top left, top right, bottom left, bottom right
 

@@ -1,6 +1,5 @@
 #include "runtime/graphics.h"
 
-#include <GLES2/gl2ext.h>
 #include <GLES3/gl3.h>
 
 #include <stdexcept>
@@ -43,7 +42,8 @@ Layer Layer::make(int width, int height) {
   glBindFramebuffer(GL_FRAMEBUFFER, layer.frameBuffer);
   // Most windows have blue first in memory: then a layer is copied there as it is, which takes a tenth of the
   // time. Not every driver draws into such a texture.
-  for (const int format : {GL_BGRA_EXT, GL_RGBA}) {
+  constexpr int blueFirst = 0x80E1;  // GL_BGRA_EXT
+  for (const int format : {blueFirst, GL_RGBA}) {
     glTexImage2D(GL_TEXTURE_2D, 0, format, width, height, 0, format, GL_UNSIGNED_BYTE, nullptr);
     glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, layer.texture, 0);
     if (glCheckFramebufferStatus(GL_FRAMEBUFFER) == GL_FRAMEBUFFER_COMPLETE) break;

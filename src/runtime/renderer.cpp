@@ -234,10 +234,7 @@ bool Renderer::collect(const DisplayObject& root, const Matrix& place) {
   pages_.freeUnused();
   const bool changedBefore = std::exchange(changed_, true);  // and stays so if an object fails to draw itself
   const bool differs = canvas_.collect(root, place, width_, height_);
-  // A new picture may lie where another one lay.
-  const bool uploaded = std::exchange(uploads_, pages_.uploads()) != pages_.uploads();
-  if (uploaded) below_.follow(0), above_.follow(0);
-  return changed_ = changedBefore || differs || uploaded;
+  return changed_ = changedBefore || differs;
 }
 
 // What stays

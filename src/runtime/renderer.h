@@ -62,7 +62,6 @@ class Renderer {
   Canvas canvas_{pages_};
   bool changed_ = true;
   bool follows_ = false;  // on the stage's last frame, so that both can be compared
-  int uploads_ = 0;
   int width_ = 0, height_ = 0;
   Rgb clearColor_ = 0;
 

@@ -14,6 +14,7 @@ namespace {
 constexpr int shelfStep = 16;  // shelves of like height are filled again more easily
 constexpr int levels = 3;      // of a shared page: full, half and quarter size
 constexpr int border = 4;      // around a picture on it: a pixel at quarter size
+constexpr int levelsAlone = 5;
 
 int rounded(int size, int step) { return (size + step - 1) / step * step; }
 
@@ -72,30 +73,29 @@ const TexturePages::Place& TexturePages::find(const Texture& texture) {
 
 TexturePages::Entry TexturePages::upload(const Texture& texture) {
   const Picture& picture = *texture.picture();
-  const int width = picture.width(), height = picture.height();
-  ++uploads_;
-  if (texture.mipmaps() || std::max(width, height) > pageSize_ / 2) {
-    copy(picture, 0, width, height);
-    const unsigned page =
-        makePage(width, height, std::bit_width(static_cast<unsigned>(std::max(width, height))));
-    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, buffer_.data());
-    glGenerateMipmap(GL_TEXTURE_2D);
-    pages_.push_back({page, {}});
-    return {texture.picture(), {page, 0, 0, 1.f / width, 1.f / height}, {page, 0, 0, width}};
+  const bool isAlone = texture.mipmaps() || std::max(picture.width(), picture.height()) > pageSize_ / 2;
+  const int edge = isAlone ? 0 : border, sizes = isAlone ? levelsAlone : levels;
+  int width = rounded(picture.width(), 1 << (sizes - 1)) + 2 * edge;
+  int height = rounded(picture.height(), 1 << (sizes - 1)) + 2 * edge;
+  copy(picture, edge, width, height);
+  Spot spot{0, 0, 0, width};
+  if (isAlone) {
+    spot.page = makePage(width, height, sizes);
+    pages_.push_back({spot.page, {}});
+  } else {
+    spot = reserve(width, height);
   }
-  int fullWidth = rounded(width, border) + 2 * border, fullHeight = rounded(height, border) + 2 * border;
-  copy(picture, border, fullWidth, fullHeight);
-  const Spot spot = reserve(fullWidth, fullHeight);
+  const float unitX = 1.f / (isAlone ? width : pageSize_), unitY = 1.f / (isAlone ? height : pageSize_);
   glBindTexture(GL_TEXTURE_2D, spot.page);
-  for (int level = 0; level < levels; ++level) {
-    if (level > 0) halve(buffer_, fullWidth * 2, fullHeight * 2);
-    glTexSubImage2D(GL_TEXTURE_2D, level, spot.x >> level, spot.y >> level, fullWidth, fullHeight, GL_RGBA,
+  // Halved here: drivers take many times as long.
+  for (int level = 0; level < sizes; ++level) {
+    if (level > 0) halve(buffer_, width * 2, height * 2);
+    glTexSubImage2D(GL_TEXTURE_2D, level, spot.x >> level, spot.y >> level, width, height, GL_RGBA,
                     GL_UNSIGNED_BYTE, buffer_.data());
-    fullWidth /= 2, fullHeight /= 2;
+    width /= 2, height /= 2;
   }
-  const float unit = 1.f / pageSize_;
-  return {
-      texture.picture(), {spot.page, (spot.x + border) * unit, (spot.y + border) * unit, unit, unit}, spot};
+  const Place place{spot.page, (spot.x + edge) * unitX, (spot.y + edge) * unitY, unitX, unitY, ++uploads_};
+  return {texture.picture(), place, spot};
 }
 
 // Into the buffer. The outermost pixels are repeated on the border, which keeps the edge clean.

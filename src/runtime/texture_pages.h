@@ -11,13 +11,14 @@
 namespace runtime {
 
 // Pictures share large pages, so that a screen full of them is drawn in a few batches. A page also holds them
-// at half and at quarter size. Very large ones, and mipmapped ones with all their sizes, have a page of their
-// own. The OpenGL context must be current whenever this is used.
+// at half and at quarter size. Very large ones, and mipmapped ones, have a page of their own, down to a
+// sixteenth. The OpenGL context must be current whenever this is used.
 class TexturePages {
  public:
   struct Place {
     unsigned page;             // its OpenGL name
     float x, y, unitX, unitY;  // of the picture's top left corner, and the steps from pixel to pixel
+    int upload;                // its number: another picture may have lain there before
 
     // Left, top, right and bottom of a part of the picture, in the page's coordinates.
     std::array<float, 4> part(const Rectangle& pixels) const;
@@ -29,7 +30,6 @@ class TexturePages {
 
   const Place& find(const Texture& texture);  // copies a picture here when it is first asked for
   void freeUnused();                          // gives the room of pictures that are gone to others
-  int uploads() const { return uploads_; }    // pictures copied so far
 
  private:
   // A shared page is cut into shelves from top to bottom, without room between them.

@@ -131,6 +131,7 @@ const Samples screenSamples = {
      [](SampleLobby& lobby) {
        Screen_Deck& screen = lobby.screens.screen_deck();
        screen.fillup(lobby.icons, [&lobby]() -> GameSession& { return lobby.session; }, {}, {});
+       screen.readPortraits(1e6);
        screen.update();
      }},
     {"screen_cardupgrade",

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "core/colors.h"
 #include "gui/gui.h"
@@ -93,6 +94,8 @@ void Screen_Deck::refreshActiveCategory() {
 }
 
 void Screen_Deck::update() {
+  constexpr double patience = 4;
+  readPortraits(patience);
   placeRows();
   updateDeckInfo();
   updateFlashes();
@@ -275,6 +278,25 @@ void Screen_Deck::placeRows() {
   }
 }
 
+// Ahead of the finger, but a few at a time: all at once would take as long as many frames.
+bool Screen_Deck::readPortraits(double milliseconds) {
+  const runtime::Clock& clock = *gui.application.clock;
+  const double start = clock.milliseconds();
+  const double top = scroll_ctrl_.scrollPosition().y, bottom = top + screen_height_ - list_area.y;
+  for (const double reach : {0.0, 3 * row_height}) {
+    for (const Row& row : rows_) {
+      if (row.y + row_height < top - reach || row.y > bottom + reach) continue;
+      for (const InventoryCardSKU* card : row.cards) {
+        if (!card || !portraits_.insert(card->id).second) continue;
+        const auto portrait = gui.picture(card->id);
+        if (portrait && gui.application.draws()) std::as_const(*portrait->picture()).pixels();
+        if (clock.milliseconds() - start > milliseconds) return false;
+      }
+    }
+  }
+  return true;
+}
+
 void Screen_Deck::show(Shelf& shelf, const Row& row) {
   shelf.row = &row;
   for (std::size_t i = 0; i < columns; ++i) {
@@ -302,7 +324,9 @@ Screen_Deck::Look Screen_Deck::lookAt(const InventoryCardSKU& card) const {
   GameSession& session = session_();
   User& user = session.user;
   const InventoryCard* item = user.inventoryCard(card.id);
-  Look look{.owned = item != nullptr, .out_of_league = card.tier > user.league() + 1};
+  Look look{.read = !gui.application.draws() || portraits_.contains(card.id),
+            .owned = item != nullptr,
+            .out_of_league = card.tier > user.league() + 1};
   if (item) {
     const auto* unit = dynamic_cast<const InventoryUnitCard*>(item);
     const auto* special = dynamic_cast<const InventorySpecialCard*>(item);
@@ -335,8 +359,9 @@ void Screen_Deck::fillupCardHolder(Holder& holder, const InventoryCardSKU& card,
   const std::uint32_t limit = card.limit + look.limit_bonus;
 
   const Rectangle place = holder.wg_card_place.getBounds(holder.card.get());
-  const auto icon = icons_->getIcon(card, place.width, place.height,
-                                    look.owned ? session_().user.inventoryCard(card.id) : nullptr, true);
+  const InventoryCard* item = look.owned ? session_().user.inventoryCard(card.id) : nullptr;
+  const auto icon = look.read ? icons_->getIcon(card, place.width, place.height, item, true)
+                              : std::make_shared<runtime::Container>();
   if (look.out_of_league) icon->filters.push_back(filter_desat_);
   holder.card->replaceChildUnder(icon, "wg_icon", holder.wg_level_pad, place.center().x, place.center().y);
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <set>
 #include <vector>
 
 #include "gui/page_navigation_widget.h"
@@ -30,7 +31,8 @@ class Screen_Deck : public Screen {
   DeckCategory activeCategory() const { return active_cat_; }
   void refreshActiveCategory();  // the plan too, where it has been scrolled to
   void scrollTo(double y) { scroll_ctrl_.scrollTo({0, y}); }
-  void update();  // once a frame
+  void update();                            // once a frame
+  bool readPortraits(double milliseconds);  // of the cards in view and near it; false: some are left
   void layoutControls(double height) override;
   std::optional<std::string_view> title() const override { return {}; }
 
@@ -58,8 +60,8 @@ class Screen_Deck : public Screen {
   };
   // All that a holder shows of its card
   struct Look {
-    bool owned = false, out_of_league = false, black = false, improvable = false, fusible = false,
-         recipe_known = false;
+    bool read = false, owned = false, out_of_league = false, black = false, improvable = false,
+         fusible = false, recipe_known = false;
     std::uint32_t count = 0, limit_bonus = 0, level = 0, skill = 0, amount = 0, shards = 0;
     bool operator==(const Look&) const = default;
   };
@@ -108,6 +110,7 @@ class Screen_Deck : public Screen {
   void updateFlashes();
 
   ItemIcons* icons_ = nullptr;
+  std::set<std::string> portraits_;  // those that have been read
   Session session_;
   CardTap display_card_info_fn_;
   std::function<void(const InventoryCardSKU&)> display_special_card_notice_fn_;

@@ -67,7 +67,9 @@ void HexMapRenderer::appendGround(const core::Cell* cell, runtime::Point center,
 }
 
 void HexMapRenderer::render(bool moves) {
-  if (moves) clock_.advance(gui_.loop.lastFrameTime());
+  const double now = gui_.loop.clock.now();
+  if (!moves) rested_ = now - clock_.now();
+  clock_.setGametime(now - rested_);
   ground_.clear();
   fill();
   const runtime::Rectangle shown = viewport_.shown();

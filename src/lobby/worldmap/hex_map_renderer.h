@@ -66,6 +66,7 @@ class HexMapRenderer {
   std::array<std::vector<Sprite>, core::Cell::SETTING_NUM> tiles_;
   gpu::DynamicQuadBatch ground_{context_};
   runtime::Rectangle shown_;  // of the map, in the last frame
+  double rested_ = 0;         // seconds
 };
 
 template <class Call>
