@@ -83,6 +83,11 @@ void Duels::leave(const std::string& player) {
   duel->leave(duel->sideOf(player));
 }
 
+bool Duels::fights(const std::string& player) const {
+  return std::ranges::any_of(
+      duels_, [&](const auto& entry) { return runtime::holds(entry.second.duel->players, player); });
+}
+
 std::uint32_t Duels::betOf(const std::string& player) const {
   for (const auto& [uuid, running] : duels_) {
     if (runtime::holds(running.duel->players, player)) return running.seekers.front().bet;

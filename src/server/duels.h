@@ -32,6 +32,8 @@ class Duels {
   runtime::Record command(const std::string& player, const runtime::Record& request);  // "duel.commands"
   void leave(const std::string& player);  // the queue, his offer in the arena and his duel
 
+  bool fights(const std::string& player) const;
+
   // For the arena
   Seeker seekerOf(const std::string& player, const runtime::Record& request);  // refuses who can't fight
   void begin(std::vector<Seeker> seekers, const std::vector<std::string>& maps);

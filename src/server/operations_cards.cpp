@@ -148,8 +148,14 @@ static Record increaseLimit(const Request& request) {
   return {{"limit_bonus", 1}, {"runes", runes}};
 }
 
+// A golden card that is being played is used up afterwards, and has no other use meanwhile.
+static void demandIdleCards(const Request& request) {
+  demand(!request.game.duels.fights(request.sender), "they are in a duel");
+}
+
 static Record dissipate(const Request& request) {
   Player& player = request.player();
+  demandIdleCards(request);
   const auto& card = ownCard<lobby::InventorySpecialCardSKU>(request, "card_id");
   demand(player.itemNumber(card.id, "L") == 0, "a black card stays");
   const std::uint32_t number = request["all"] == true ? player.itemNumber(card.id) : 1;
@@ -185,6 +191,7 @@ static Record fuse(const Request& request) {
   const bool isBlack = player.itemNumber(special, "L") > 0;
   demand(isBlack || player.itemNumber(special) >= amount, "too few golden cards");
 
+  demandIdleCards(request);
   const std::uint32_t coins = player.pay("softcurrency", lobby::fusingPrice(rules.variables, *card));
   for (std::uint32_t i = 0; i < amount && !isBlack; ++i) player.take(special);
   player.give(id);

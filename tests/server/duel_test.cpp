@@ -400,6 +400,7 @@ TEST_F(DuelTest, TakesPlayedGoldenCardsAndPaysForLoyalOnes) {
        {"sp_red_smash", "sp_blue_clone", "c_blue_miner", "c_blue_miner", "c_blue_sprite"}) {
     EXPECT_FALSE(place(anna, turn, std::exchange(card, next), false, next).contains("__gameplay_error"));
   }
+  EXPECT_TRUE(ask(anna, "card.dissipate", {{"card_id", "sp_red_smash"}}).is_null()) << "it has been played";
   duel(anna, "retreat");
   const Record answer = duel(anna, "fetch_results");
   EXPECT_EQ(answer["special_cards_used"], "sp_red_smash;sp_blue_clone");
