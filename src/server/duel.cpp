@@ -180,6 +180,7 @@ void Duel::write(int side, std::vector<std::string> event) {
 
 void Duel::checkEnd(int side, const Record& request) {
   demand(playing(), "it hasn't begun");
+  if (setup.againstComputer) return;  // the results tell it
   const Values values{toUnsigned(member(request, "my_hp")), toUnsigned(member(request, "enemy_hp"))};
   const std::optional<Values>& theirs = boards_[1 - side].end;
   boards_[side].end = values;

@@ -366,6 +366,7 @@ TEST_F(DuelTest, AgainstTheComputerEndsAsTheClientSays) {
       EXPECT_EQ(battle["bot_match"], true);
       EXPECT_FALSE(battle["ai"]["name"].get<std::string>().empty());
       for (int turn = 1; moves && turn <= 2; ++turn) place(anna, turn, dealt(anna), true);  // his and its
+      seeEnd(anna, 2, 2);  // only another player could answer that
       pass(seconds * 1000);
       Record extra;
       if (*result) extra = {{"result", result}};
