@@ -148,6 +148,8 @@ void moveReachesOpponent(benchmark::State& state) {
   const Record battle = one->heard[0];
   if (battle["first_turn_player_index"] == 1) std::swap(one, two);
   const Record uuid = battle["session_uuid"];
+  const std::string first = battle["players"][battle["first_turn_player_index"].get<int>()];
+  const Record card = battle[first]["hand"][0];
   const std::string salt = runtime::inflate(runtime::fromBase64(battle["salt"].get<std::string>()));
   for (const char* command : {"able_to_bootstrap", "bootstrap_finished"}) {
     for (Crowd::Player* player : {one, two})
@@ -158,7 +160,7 @@ void moveReachesOpponent(benchmark::State& state) {
   for (auto _ : state) {
     two->heard.clear();
     const Record fields = {{"turn", ++turn},
-                           {"card_id", "c_red_musketer"},
+                           {"card_id", card},
                            {"card_index", 0},
                            {"cell_id", 1},
                            {"my_hp", 3},
