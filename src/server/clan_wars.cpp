@@ -258,6 +258,12 @@ void ClanWars::save(const ClanWar& war) {
   game_.database.save(Table::wars, war.id(), record);
 }
 
+void ClanWars::cancel(const std::string& id) {
+  const ClanWar war = find(id);
+  if (!war.over()) release(war);
+  game_.database.remove(Table::wars, id);
+}
+
 // What it brings
 
 void ClanWars::report(const ClanWar& war, const ClanWar::Fall& fall, std::uint32_t turn) {
@@ -281,8 +287,7 @@ void ClanWars::finish(const ClanWar& war) {
   const Record results = war.results(), &reward = game_.rules.of("rules.clanwar.reward");
   const std::uint32_t winner = toUnsigned(results["winner"]), turns = toUnsigned(results["turns"]),
                       coins = toUnsigned(reward["treasury"]), points = toUnsigned(reward["points"]);
-  std::array<std::string, 2> clans;  // as their members get to know them
-  for (std::uint32_t team = 0; team < clans.size(); ++team) {
+  for (std::uint32_t team = 0; team < 2; ++team) {
     Clan& clan = *game_.clan(war.tag(team));
     Record entry = {{"tag", war.tag(1 - team)}, {"id", war.id()}};
     if (team == winner) {
@@ -292,9 +297,7 @@ void ClanWars::finish(const ClanWar& war) {
       entry["treasury_reward"] = coins;
     }
     clan.count("clanwars");
-    clan.endWar(war.id());
     clan.note(team == winner ? "WAR_VICTORY" : "WAR_DEFEAT", game_.clock.unixTime(), entry);
-    clans[team] = clan.describe(game_.database, true).dump();
   }
   for (const ClanWar::Fighter& fighter : war.fighters()) {
     if (playsByHimself(fighter.id)) continue;
@@ -318,6 +321,20 @@ void ClanWars::finish(const ClanWar& war) {
                               {"treasury_reward", coins},
                               {"points_reward", points}},
                .resource = own ? Record{{"type", "coins"}, {"amount", own}} : Record()});
+  }
+  release(war);
+}
+
+// Clans and fighters are free for the next one.
+void ClanWars::release(const ClanWar& war) {
+  std::array<std::string, 2> clans;  // as their members get to know them
+  for (std::uint32_t team = 0; team < clans.size(); ++team) {
+    Clan& clan = *game_.clan(war.tag(team));
+    clan.endWar(war.id());
+    clans[team] = clan.describe(game_.database, true).dump();
+  }
+  for (const ClanWar::Fighter& fighter : war.fighters()) {
+    if (playsByHimself(fighter.id)) continue;
     Player& player = game_.player(fighter.id);
     player.user().erase("clanwar_id");
     player.record[warEnded] = true;
@@ -340,7 +357,10 @@ void ClanWars::await(double unixTime, std::function<void()> changes) {
 }
 
 void ClanWars::awaitTurn(const ClanWar& war) {
-  if (!war.over()) await(endOfTurn(war), [this, id = war.id()] { awaitTurn(find(id)); });
+  if (war.over()) return;
+  await(endOfTurn(war), [this, id = war.id()] {
+    if (game_.database.find(Table::wars, id)) awaitTurn(find(id));  // otherwise it was cancelled
+  });
 }
 
 void ClanWars::turn() {

@@ -36,6 +36,7 @@ class ClanWars {
 
   ClanWar find(const std::string& id);  // as it stands now
   void save(const ClanWar& war);
+  void cancel(const std::string& id);  // nobody wins it, and nothing remembers it
 
  private:
   struct Recruit {
@@ -60,6 +61,7 @@ class ClanWars {
   void settle(ClanWar& war);
   void report(const ClanWar& war, const ClanWar::Fall& fall, std::uint32_t turn);
   void finish(const ClanWar& war);
+  void release(const ClanWar& war);
 
   void await(double unixTime, std::function<void()> changes);
   void awaitTurn(const ClanWar& war);

@@ -182,6 +182,11 @@ void Database::save(Table table, const std::string& id, const runtime::Record& r
   remember(table, id, std::move(text), record);
 }
 
+void Database::remove(Table table, const std::string& id) {
+  known_.erase({table, id});
+  run(std::string("DELETE FROM ") + nameOf(table) + " WHERE id = ?", {id});
+}
+
 // Scores
 
 void Database::saveScore(const std::string& list, const Score& score, const char* value) {

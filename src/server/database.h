@@ -36,6 +36,7 @@ class Database {
   std::vector<std::string> playersRated(std::uint32_t least, std::uint32_t most, std::size_t amount);
   std::vector<std::string> clansWithRoom(std::size_t amount);                    // others each time
   void save(Table table, const std::string& id, const runtime::Record& record);  // unless it is there already
+  void remove(Table table, const std::string& id);
 
   // Lists of who has the most of something, also among very many
   struct Score {

@@ -178,6 +178,13 @@ static Record fillTreasury(const Request& request) {
   return {{"clan", clan->describe(request.game.database, true).dump()}};
 }
 
+static Record deleteClanWar(const Request& request) {
+  const std::string id = toText(request["id"]);
+  if (!request.game.database.find(Database::Table::wars, id)) return fault("unknown war");
+  request.game.wars.cancel(id);
+  return Record::object();
+}
+
 static Record fetchAnyDuel(const Request& request) {
   const auto duel = request.game.database.find(Database::Table::duels, toText(request["uuid"]));
   return duel ? Record{{"duel", duel->dump()}} : Record{{"error", "no such duel"}};
@@ -194,6 +201,7 @@ static constexpr OperationRow adminRows[] = {
     {"admin: broadcast_email", forSuperusers<broadcastMail>},
     {"admin: clan_info", forSuperusers<showClan>},
     {"admin: clan_add_funds", forSuperusers<fillTreasury>},
+    {"admin: delete_clan_war", forSuperusers<deleteClanWar>},
     {"admin: fetch_duel", forSuperusers<fetchAnyDuel>},
 };
 const std::span<const OperationRow> adminOperations = adminRows;

@@ -354,6 +354,24 @@ TEST_F(ClanWarsTest, TellWhoeverWasAway) {
   EXPECT_TRUE(hears("clanwar.finished").is_null()) << "once is enough";
 }
 
+TEST_F(ClanWarsTest, AreDeletedByDevelopers) {
+  restart("keeper");
+  Client& ruth = logIn("ruth");
+  enlist(ruth);
+  pass(5000);
+  const std::string id = ruth.hear("clanwar.started")["id"];
+  const auto remove = [&](const std::string& war) {
+    return command(ruth, "admin", "delete_clan_war", {{"id", war}});
+  };
+  EXPECT_TRUE(remove("nobody knows it").contains("error_msg"));
+  EXPECT_FALSE(remove(id).contains("error_msg"));
+  EXPECT_FALSE(ruth.hear("clanwar.finished").is_null());
+  EXPECT_FALSE(saved("ruth")["user"].contains("clanwar_id"));
+  EXPECT_TRUE(kept("WOLVES")["realtime"]["active_wars"].is_null());
+  EXPECT_EQ(command(ruth, "clanwar", "fetch", {{"id", id}, {"full", true}})["error"], "no_war");
+  EXPECT_EQ(enlist(ruth)["started_war_id"], "") << "she can go to war again";
+}
+
 // Five against five, for six hours. The server's own players fill both teams.
 TEST_F(ClanWarsTest, AreFoughtByWholeTeams) {
   server.reset();
