@@ -95,6 +95,7 @@ void ClanWarVisit::launch() {
   music_ = Jukebox::play(client_.gui, "clanwar.mp3", 0.4);
   if (!music_) client_.application.log.write("cannot load music");
   wg_map_->marks.self = self_;
+  if (self_) wg_map_->reveal({static_cast<int>(self_->state().x), static_cast<int>(self_->state().y)});
   wg_map_->tileClicked = [this](int x, int y, const Cell&) { order(x, y); };
   makeRoomForMap(client_, true);
 
@@ -201,7 +202,8 @@ void ClanWarVisit::enterPresent() {
 void ClanWarVisit::choose(ClanWar::State action) {
   withdrawOffers();
   screen().setState(action);
-  if (screen().state() == ClanWar::CLANWAR_STATE_NONE) return;  // he has thought better of it
+  wg_map_->marks.chooses = screen().state() != ClanWar::CLANWAR_STATE_NONE;
+  if (!wg_map_->marks.chooses) return;  // he has thought better of it
   wg_map_->marks.offered = Screen_WorldMap_ClanWar::colorOf(action);
   const bool any = action == ClanWar::CLANWAR_STATE_MOVE ? offerNeighbors() : offerPlayers(action);
   if (!any) {
@@ -241,6 +243,7 @@ bool ClanWarVisit::offerPlayers(ClanWar::State action) {
 }
 
 void ClanWarVisit::withdrawOffers() {
+  wg_map_->marks.chooses = false;
   for (int y = 0; y < map_->size(); ++y) {
     for (int x = 0; x < map_->size(); ++x) {
       const std::uint32_t cell = map_->storageCell(x, y);

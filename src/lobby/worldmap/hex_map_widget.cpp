@@ -43,6 +43,14 @@ void HexMapWidget::gotoCenter() {
   viewportMoved();
 }
 
+void HexMapWidget::reveal(core::OffsetCoord cell) {
+  const runtime::Rectangle shown = viewport_.shown();
+  const Point far = centerOf(cell) - viewport_.target, room{shown.width * 0.4, shown.height / 4};
+  viewport_.target =
+      viewport_.target + far - Point{std::clamp(far.x, -room.x, room.x), std::clamp(far.y, -room.y, room.y)};
+  viewportMoved();
+}
+
 std::optional<HexMapWidget::Picked> HexMapWidget::pickTile(Point stage_point) const {
   const core::OffsetCoord place = cellAt(viewport_.toWorld(stage_point));
   if (!map_->contains(place.col, place.row)) return {};

@@ -19,6 +19,7 @@ class HexMapWidget : public runtime::Container {
   void update();  // draws a frame; whoever shows the map calls it in each
   void enableMouseEvents(bool enable);
   void gotoCenter();
+  void reveal(core::OffsetCoord cell);  // moves no further than it takes to see the cell well
 
   runtime::DisplayObject* hit(runtime::Point point) override;
 

@@ -7,7 +7,8 @@
 
 namespace lobby {
 
-PlayerAvatar::PlayerAvatar(gui::Gui& gui, const ClanWarPlayer& player, const runtime::TexturePtr& picture)
+PlayerAvatar::PlayerAvatar(gui::Gui& gui, const ClanWarPlayer& player, const runtime::TexturePtr& picture,
+                           bool own)
     : player(player), sign_(std::make_shared<Sign>(gui)) {
   if (picture) {
     const runtime::Rectangle& box = sign_->wg_avatar_mask.bounds();
@@ -18,6 +19,7 @@ PlayerAvatar::PlayerAvatar(gui::Gui& gui, const ClanWarPlayer& player, const run
   sign_->lbl_name.setText(core::TruncateCompositeName(player.name, 13));
   sign_->wg_blue_pad.visible = player.team == 0;
   sign_->wg_red_pad.visible = player.team == 1;
+  sign_->wg_own_plate.visible = own;
 }
 
 runtime::Point PlayerAvatar::position() const { return FractionalHexToWorldspacePixel(player.position()); }

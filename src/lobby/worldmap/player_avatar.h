@@ -12,7 +12,7 @@ namespace lobby {
 
 class PlayerAvatar {
  public:
-  PlayerAvatar(gui::Gui& gui, const ClanWarPlayer& player, const runtime::TexturePtr& picture);
+  PlayerAvatar(gui::Gui& gui, const ClanWarPlayer& player, const runtime::TexturePtr& picture, bool own);
 
   const ClanWarPlayer& player;
   runtime::Point position() const;
@@ -27,7 +27,8 @@ class PlayerAvatar {
     explicit Sign(gui::Gui& gui) : Symbol(gui, "asset_mc_clanwar_player") {}
     gui::TextField &lbl_name = child("lbl_name"), &lbl_power = child("lbl_power");
     Symbol& wg_avatar_mask = child("wg_avatar_mask");
-    runtime::DisplayObject &wg_blue_pad = child("wg_blue_pad"), &wg_red_pad = child("wg_red_pad");
+    runtime::DisplayObject &wg_blue_pad = child("wg_blue_pad"), &wg_red_pad = child("wg_red_pad"),
+                           &wg_own_plate = child("wg_own_plate");
     Symbol &wg_buff = child("wg_buff"), &wg_debuff = child("wg_debuff");
     gui::TextField &lbl_buff = wg_buff.child("lbl_buff"), &lbl_debuff = wg_debuff.child("lbl_debuff");
   };

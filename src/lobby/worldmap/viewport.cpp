@@ -5,7 +5,7 @@
 namespace lobby {
 
 double Viewport::scale() const {
-  if (!application_.device.isPhone()) return 1;
+  if (!application_.device.isPhone()) return zoom;
   const double dotsPerInch = application_.device.dotsPerInch;
   const double stageHeight = core::PixelsToCentimeters(application_.stage.stageHeight(), dotsPerInch);
   const double tileHeight = core::remap(stageHeight, 5, 14, 0.8, 1.7);

@@ -11,6 +11,7 @@ class Viewport {
   explicit Viewport(const runtime::Application& application) : application_(application) {}
 
   runtime::Point target;  // the place in the middle
+  double zoom = 1;        // on a computer, whose display may be much larger than a small map
 
   // Pixels for each unit of the map: on a phone a hex is as high as a finger can hit.
   double scale() const;

@@ -37,7 +37,7 @@ WorldMapRendererClanWar::WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& 
     arrows_[1][i] = prebakedFrame("red" + ending, 220 * propScale);
   }
   for (const auto& [player, picture] : participants) {
-    markers_.push_back({std::make_unique<PlayerAvatar>(gui, player, picture),
+    markers_.push_back({std::make_unique<PlayerAvatar>(gui, player, picture, &player == marks.self),
                         std::make_unique<gpu::DynamicQuadBatch>(context_)});
   }
 }
@@ -46,7 +46,9 @@ void WorldMapRendererClanWar::fill() {
   for (const auto& [avatar, quad] : markers_) {
     avatar->update(context_);
     quad->clear();
-    quad->appendQuad(avatar->quad(), avatar->position());
+    quad->appendQuad(
+        avatar->quad(), avatar->position(),
+        stepsBack(avatar->player) ? HexColor::ToARGB8888(0x6A6A7A) : gpu::DynamicQuadBatch::white);
   }
   std::ranges::stable_sort(markers_, {}, [](const Marker& marker) {
     const Point place = marker.avatar->position();
@@ -71,6 +73,12 @@ void WorldMapRendererClanWar::fill() {
     ground_marks_.appendQuad(mark_, FractionalHexToWorldspacePixel(marks_.self->position()));
   }
   fillSwords();
+}
+
+bool WorldMapRendererClanWar::stepsBack(const ClanWarPlayer& player) const {
+  const ClanWarPlayerState& state = player.state();
+  const bool offered = Cell::DecodeState(map_.storageCell(state.x, state.y)) & 1;
+  return marks_.chooses && !offered && &player != marks_.self;
 }
 
 void WorldMapRendererClanWar::fillCell(const Cell& cell, int col, int row, Point center, double bob) {
@@ -98,7 +106,8 @@ void WorldMapRendererClanWar::fillSwords() {
     const int col = player.state().nx, row = player.state().ny;
     const ClanWarPlayer* other = playerAt(col, row);
     if (!other || other->dead() || other->team == player.team) continue;
-    top_.appendQuad(swords_, centerOf({col, row}) - Point{0, 25}, color);
+    const Point place = centerOf({col, row});
+    top_.appendTransformedQuad(swords_, {0.6, 0, 0, 0.6, place.x, place.y - 20}, color);
   }
 }
 

@@ -1,5 +1,7 @@
 #include "lobby/worldmap/world_map_widget_clan_war.h"
 
+#include <algorithm>
+
 namespace lobby {
 
 using core::Cell;
@@ -16,6 +18,8 @@ WorldMapWidgetClanWar::WorldMapWidgetClanWar(gui::Gui& gui, const ClanWar& clanw
 std::shared_ptr<WorldMap> WorldMapWidgetClanWar::fillupClanwar(const runtime::Record& map_file) {
   map_ = std::make_shared<WorldMap>(gui_.loop.clock);
   map_->fillupUsingMapFile(map_file);
+  const double height = map_->size() * TILE_HEIGHT_ws;
+  viewport_.zoom = std::clamp(0.7 * gui_.application.stage.stageHeight() / height, 1.0, 1.6);
   gotoCenter();
   return map_;
 }
