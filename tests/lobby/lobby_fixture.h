@@ -28,7 +28,7 @@ struct LobbyFixture : testing::Test {
   std::unique_ptr<server::GameServer> server;
   std::uint16_t port = 0;
   std::string newPlayersAre = "new";
-  bool hasStore = false, hasAdverts = false, sellsSubscriptions = false;
+  bool hasStore = true, hasAdverts = false, sellsSubscriptions = false;
 
   // One device with the lobby that runs on it
   struct Device {

@@ -11,7 +11,6 @@ namespace {
 struct ShopPlay : LobbyFixture {
   ShopPlay() {
     newPlayersAre = "rich";
-    hasStore = true;
     restartServerWith(
         [](Record& settings) { settings["players"]["rich"]["session"].erase("dailybonus_slot"); });
   }

@@ -21,7 +21,11 @@ namespace {
 using core::Cell, core::CellWord, core::OffsetCoord;
 using runtime::Point;
 
-struct WorldMapTest : LobbyFixture {
+struct WithAdverts : LobbyFixture {
+  WithAdverts() { hasAdverts = true; }
+};
+
+struct WorldMapTest : WithAdverts {
   Device& device = start("anna");
   Client& client = *device.client;
   Screen_WorldMap& screen = client.screens.screen_worldmap();
@@ -190,6 +194,19 @@ TEST_F(WorldMapTest, bringsThePlayerBackFromABoss) {
   ASSERT_TRUE(shards);
   EXPECT_EQ(shards->amount, 1u);
   EXPECT_EQ(user().stats.boss_kills, 1u);
+
+  ASSERT_TRUE(results.btn_rewads.visible);
+  const std::uint32_t coins = user().softCurrency();
+  click(results.btn_rewads);
+  pass(1);
+  press(device, "YES");
+  pass(6);
+  ASSERT_TRUE(until([&] { return user().softCurrency() > coins; }));
+  EXPECT_EQ(user().softCurrency(), coins + client.session->server_vars.REWADS_BOSSCOINS_REWARD);
+  pass(1);
+  click(client.dialogs.dlg_collected_resources().btn_close);
+  pass(1);
+  EXPECT_FALSE(results.btn_rewads.enabled()) << "once for each victory";
   click(results.btn_close);
   ASSERT_TRUE(until([&] { return mapIsShown(); }));
 }

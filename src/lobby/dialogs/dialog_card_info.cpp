@@ -44,6 +44,8 @@ void Dialog_CardInfo::fillup(ItemIcons& icons, GameSession& session, const Shown
   wg_description_.resize({wg_description_.size().x, height});
   lbl_carddescription_.resize(lbl_carddescription_.style().boxWidth, height - 12);
   fillupLimit(shown);
+  const bool hasOthers = btn_upgrade.visible || btn_altar.visible || btn_obtain_info.visible;
+  btn_close.x = hasOthers ? close_left_ : (width() - btn_close.width()) / 2;
   const runtime::Rectangle place = wg_card.getBounds(this);
   replaceChildUnder(icons.getIcon(shown.sku, place.width, place.height, shown.item, true), "wg_icon",
                     wg_level_pad_, place.center().x, place.center().y);
@@ -57,6 +59,7 @@ void Dialog_CardInfo::fillupLimit(const Shown& shown) {
   const bool isSpecial = dynamic_cast<const InventorySpecialCardSKU*>(&shown.sku);
   btn_increase_limit.visible =
       !upgraded_card_mode && shown.item && bonus == 0 && !isSpecial && !(isUnit && shown.sku.tierless());
+  lbl_limit_.x = limit_left_ + (btn_increase_limit.visible ? 0 : btn_increase_limit.width());
   if (shown.raise_limit_price > 0) lbl_limit_price_.setText("x" + std::to_string(shown.raise_limit_price));
 }
 

@@ -21,7 +21,8 @@ Panel_LobbyTop::Panel_LobbyTop(Gui& gui) : Symbol(gui, "asset_dlg_topbar") {
 }
 
 void Panel_LobbyTop::setScreenName(std::optional<std::string_view> name) {
-  wg_screen_name_pad_.visible = lbl_screen_name_.visible = btn_achievements.visible = name.has_value();
+  btn_achievements.visible = name.has_value();
+  wg_screen_name_pad_.visible = lbl_screen_name_.visible = name && !name->empty();
   if (!name) return;
   lbl_screen_name_.setStyle(nameStyle_);
   lbl_screen_name_.setText(*name);
