@@ -64,17 +64,18 @@ void RewardedVideos::showRewardedVideo(const std::string& type, const std::strin
   client_.frame.showModalDialog(dialog);
 }
 
+// A login that comes meanwhile makes another of these.
 void RewardedVideos::play(const std::function<void(bool)>& on_result) {
   client_.frame.muteLobbyJukebox();
   consumePoints(1);
-  client_.adverts->startRewardedVideo([this, on_result](bool watched) {
-    client_.frame.unmuteLobbyJukebox();
+  client_.adverts->startRewardedVideo([&client = client_, &store = store_, on_result](bool watched) {
+    client.frame.unmuteLobbyJukebox();
     if (!watched) return on_result(false);
-    store_.modalPollPendingTransactions(
-        [this, on_result](const runtime::RecordPtr& txn) {
+    store.modalPollPendingTransactions(
+        [&client, &store, on_result](const runtime::RecordPtr& txn) {
           if (!txn) return on_result(false);
-          client_.gui.sounds.Play("win");
-          store_.applyAndShowInappTransactionResult(txn, [on_result] { on_result(true); });
+          client.gui.sounds.Play("win");
+          store.applyAndShowInappTransactionResult(txn, [on_result] { on_result(true); });
         },
         [](const std::function<void(bool)>& done) { done(true); });
   });

@@ -196,6 +196,16 @@ TEST_F(VideoPlay, BringsItsRewardOnlyIfItIsWatchedToTheEnd) {
   for (int i = 2; i < rules->variables.REWADS_BASE_CAP; ++i) device.client->videos->consumePoints(1);
   wait(2);
   EXPECT_FALSE(bank.btn_rewads.visible) << "no points left";
+
+  // Elsewhere he is asked whatever his points are, and the server counts them, too.
+  for (int i = 2; i < rules->variables.REWADS_BASE_CAP; ++i) {
+    device.client->server.Command("misc", "rewads_start_playback", {{"type", "raids"}});
+  }
+  device.client->videos->showRewardedVideo(RewardedVideoType::RAIDS, ResourceType::RAIDS, 5);
+  ASSERT_TRUE(waitFor(device, "SPECIAL OFFER"));
+  wait(100);
+  press(device, "YES");
+  EXPECT_TRUE(waitFor(device, "LATER"));
 }
 
 TEST_F(VideoPlay, KeepsItsRewardWhileTheServerIsAway) {
