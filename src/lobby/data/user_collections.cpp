@@ -224,6 +224,7 @@ std::optional<User::FuseRecipe> User::fuseRecipe(const InventoryUnitCardSKU& sku
   recipe.has_lab = lab && allows(lab->level());
   const std::uint32_t levels = variables.buildingRows(BuildingType::ALCHEMYLAB);
   while (recipe.lab_level < levels && !allows(recipe.lab_level)) ++recipe.lab_level;
+  if (recipe.lab_level == levels && lab) recipe.lab_level = lab->level();  // none is high enough
   return recipe;
 }
 
