@@ -44,9 +44,7 @@ const std::array<Cell::Boss, 32> Cell::bosses{{
 
 std::string CellWord::pack(std::span<const std::uint32_t> words) {
   std::string bytes;
-  for (const std::uint32_t word : words) {
-    for (int shift = 0; shift < 32; shift += 8) bytes += static_cast<char>(word >> shift);
-  }
+  for (const std::uint32_t word : words) runtime::put(bytes, word);
   return runtime::toBase64(runtime::deflate(bytes));
 }
 

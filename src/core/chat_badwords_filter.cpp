@@ -27,13 +27,17 @@ static std::vector<std::wstring> wordsOf(std::wstring_view text) {
 
 ChatBadwordsFilter::ChatBadwordsFilter(const runtime::Record& lists, runtime::Random& random)
     : random_(random) {
-  for (const auto& pattern : member(lists, "bad")) bad_.emplace_back(wide(runtime::toText(pattern)));
-  for (const auto& pattern : member(lists, "good")) good_.emplace_back(wide(runtime::toText(pattern)));
-  for (const auto& word : member(lists, "good_words")) goodWords_.insert(wide(runtime::toText(word)));
+  for (const auto& pattern : member(lists, "bad")) addBadPattern(runtime::toText(pattern));
+  for (const auto& pattern : member(lists, "good")) addGoodPattern(runtime::toText(pattern));
+  for (const auto& word : member(lists, "good_words")) addGoodWord(runtime::toText(word));
   for (const auto& [from, to] : member(lists, "letters").items()) {
     letters_[wide(from).at(0)] = wide(runtime::toText(to)).at(0);
   }
 }
+
+void ChatBadwordsFilter::addBadPattern(std::string_view pattern) { bad_.emplace_back(wide(pattern)); }
+void ChatBadwordsFilter::addGoodPattern(std::string_view pattern) { good_.emplace_back(wide(pattern)); }
+void ChatBadwordsFilter::addGoodWord(std::string_view word) { goodWords_.insert(wide(word)); }
 
 // Long words are searched piece by piece: the matcher goes one call deeper with each letter.
 bool ChatBadwordsFilter::matches(const std::wstring& word, const Patterns& patterns) {
@@ -87,11 +91,15 @@ bool ChatBadwordsFilter::containsSwearings(std::string_view text) const {
   return run.size() >= shortest && isHidden(std::move(run));
 }
 
-std::string ChatBadwordsFilter::replaceSwearings(std::string_view text) const {
+std::string_view ChatBadwordsFilter::replaceWord() const {
   constexpr std::array masks{"%!<@$", "@#$!@", "&$@@$", "%@!@%"};
+  return masks[std::lround(random_.next() * 3)];
+}
+
+std::string ChatBadwordsFilter::replaceSwearings(std::string_view text) const {
   std::vector<std::string> words = runtime::split(text, " ");
   for (std::string& word : words) {
-    if (isBad(wide(runtime::toLower(word)))) word = masks[std::lround(random_.next() * 3)];
+    if (isBad(wide(runtime::toLower(word)))) word = replaceWord();
   }
   return runtime::join(words, " ");
 }

@@ -22,6 +22,11 @@ class ChatBadwordsFilter {
   bool containsSwearings(std::string_view text) const;
   // Masks each offending word as it stands.
   std::string replaceSwearings(std::string_view text) const;
+  std::string_view replaceWord() const;  // another one each time
+
+  void addBadPattern(std::string_view pattern);   // in lower case, as all patterns are
+  void addGoodPattern(std::string_view pattern);  // of innocent words that look like bad ones
+  void addGoodWord(std::string_view word);
 
  private:
   using Patterns = std::vector<std::wregex>;

@@ -21,13 +21,15 @@ std::uint32_t HexColor::Pack(double r, double g, double b, double a) {
   return color;
 }
 
-runtime::Rgb HexColor::RandomColor(runtime::PRNG& rng, std::uint32_t minLum, std::uint32_t maxLum) {
+std::uint32_t HexColor::RandomColor(runtime::PRNG& rng, std::uint32_t minLum, std::uint32_t maxLum, bool b32,
+                                    bool randAlpha) {
   const auto darkest = static_cast<std::int32_t>(std::min(minLum, 255u));
   const auto brightest = static_cast<std::int32_t>(std::min(maxLum, 255u));
-  runtime::Rgb color = 0;
+  std::uint32_t color = 0;
   for (int channel = 0; channel < 3; ++channel) {
     color = color << 8 | static_cast<std::uint32_t>(rng.InclusiveRange(darkest, brightest));
   }
+  if (b32) color |= (randAlpha ? rng.Inclusive(255) : 255) << 24;
   return color;
 }
 

@@ -9,7 +9,7 @@
 
 namespace core {
 
-// To blend two colours there is runtime::mix.
+// To blend two colours there is runtime::mix; runtime::Color has their single channels.
 struct HexColor {
   static constexpr runtime::Rgb WHITE = 0xFFFFFF, SILVER = 0xC0C0C0, GRAY = 0x808080, BLACK = 0x000000,
                                 RED = 0xFF0000, MAROON = 0x800000, YELLOW = 0xFFFF00, OLIVE = 0x808000,
@@ -19,7 +19,10 @@ struct HexColor {
   // The bytes red, green, blue, alpha in memory, for vertices.
   static std::uint32_t ToARGB8888(runtime::Rgb color, double alpha = 1);
   static std::uint32_t Pack(double r, double g, double b, double a);  // 0xAARRGGBB, channels from 0 to 1
-  static runtime::Rgb RandomColor(runtime::PRNG& rng, std::uint32_t minLum = 0, std::uint32_t maxLum = 255);
+  static double AlphaNormalized(std::uint32_t color) { return (color >> 24) / 255.; }  // of a packed one
+  // With b32 it is packed too, and opaque unless randAlpha is set.
+  static std::uint32_t RandomColor(runtime::PRNG& rng, std::uint32_t minLum = 0, std::uint32_t maxLum = 255,
+                                   bool b32 = false, bool randAlpha = false);
 };
 
 // Adjustments apply in the order in which they are chained.

@@ -1,9 +1,12 @@
 #include "core/easing.h"
 
+#include <algorithm>
 #include <cmath>
+#include <nlohmann/json.hpp>
 #include <numbers>
 
 #include "runtime/log.h"
+#include "runtime/record.h"
 
 namespace core {
 namespace easing {
@@ -53,20 +56,36 @@ double expo_inout(double t) {
   return t < 0.5 ? std::exp2(20 * t - 10) / 2 : 1 - std::exp2(10 - 20 * t) / 2;
 }
 
-static double windUp(double t, double overshoot) { return t * t * ((overshoot + 1) * t - overshoot); }
-static double backFar(double t) { return windUp(t, 1.70158 * 1.525); }
-double back_in(double t) { return windUp(t, 1.70158); }
-double back_out(double t) { return outOf<back_in>(t); }
-double back_inout(double t) { return inoutOf<backFar>(t); }
-
-// Swings, `period` long, that grow towards the end.
-static double swing(double t, double period) {
-  return -std::exp2(10 * (t - 1)) * std::sin((t - 1 - period / 4) * 2 * pi / period);
+double back_in(double t, double overshoot) { return t * t * ((overshoot + 1) * t - overshoot); }
+double back_out(double t, double overshoot) { return 1 - back_in(1 - t, overshoot); }
+double back_inout(double t, double overshoot) {
+  const double further = overshoot * 1.525;
+  return t < 0.5 ? back_in(2 * t, further) / 2 : 1 - back_in(2 - 2 * t, further) / 2;
 }
-double elastic_in(double t) { return t == 0 || t == 1 ? t : swing(t, 0.3); }
-double elastic_out(double t) { return outOf<elastic_in>(t); }
-static double elasticSlow(double t) { return t == 0 || t == 1 ? t : swing(t, 0.45); }
-double elastic_inout(double t) { return inoutOf<elasticSlow>(t); }
+constexpr double usualOvershoot = 1.70158;
+double back_in(double t) { return back_in(t, usualOvershoot); }
+double back_out(double t) { return back_out(t, usualOvershoot); }
+double back_inout(double t) { return back_inout(t, usualOvershoot); }
+
+// A swing about 0 that fades on both sides of t = 0
+static double swing(double t, double amplitude, double period) {
+  amplitude = std::max(1.0, amplitude);
+  return amplitude * std::exp2(-10 * std::abs(t)) * std::sin(t * 2 * pi / period - std::asin(1 / amplitude));
+}
+double elastic_in(double t, double amplitude, double period) {
+  return t == 0 || t == 1 ? t : -swing(t - 1, amplitude, period);
+}
+double elastic_out(double t, double amplitude, double period) {
+  return t == 0 || t == 1 ? t : 1 + swing(t, amplitude, period);
+}
+double elastic_inout(double t, double amplitude, double period) {
+  if (t == 0 || t == 1) return t;
+  const double swung = swing(2 * t - 1, amplitude, period) / 2;
+  return t < 0.5 ? -swung : 1 + swung;
+}
+double elastic_in(double t) { return elastic_in(t, 1, 0.3); }
+double elastic_out(double t) { return elastic_out(t, 1, 0.3); }
+double elastic_inout(double t) { return elastic_inout(t, 1, 0.45); }
 
 double bounce_out(double t) {
   constexpr double step = 1 / 2.75, steepness = 7.5625;
@@ -110,9 +129,23 @@ void EaseNumber::setTarget(double target) {
   }
 }
 
+void EaseNumber::setValue(double value) {
+  const double target = target_;
+  setInstant(value);
+  setTarget(target);
+}
+
 void EaseNumber::setInstant(double value) {
   value_ = start_ = target_ = value;
   startTime_.reset();
+}
+
+std::string EaseNumber::toString() const {
+  std::string text = "[EaseNumber ";
+  for (const double value : {startTime_.value_or(-1), start_, target_, duration_}) {
+    text += runtime::toText(value) + ", ";
+  }
+  return text + runtime::toText(speed_) + "]";
 }
 
 }  // namespace core

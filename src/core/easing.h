@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 
 #include "core/game_clock.h"
 
@@ -18,12 +19,29 @@ double quart_in(double t), quart_out(double t), quart_inout(double t);
 double quint_in(double t), quint_out(double t), quint_inout(double t);  // also known as strong
 double sine_in(double t), sine_out(double t), sine_inout(double t);
 double circ_in(double t), circ_out(double t), circ_inout(double t);
-double expo_in(double t), expo_out(double t), expo_inout(double t);  // expo_in ends at 0.999
-double back_in(double t), back_out(double t), back_inout(double t);  // goes too far and comes back
-double elastic_in(double t), elastic_out(double t), elastic_inout(double t);
+double expo_in(double t), expo_out(double t), expo_inout(double t);           // expo_in ends at 0.999
+double back_in(double t), back_out(double t), back_inout(double t);           // goes too far and comes back
+double elastic_in(double t), elastic_out(double t), elastic_inout(double t);  // swings
 double bounce_in(double t), bounce_out(double t), bounce_inout(double t);
 
 inline double Eval(Curve curve, double t, double lo, double hi) { return lo + curve(t) * (hi - lo); }
+
+// Those that go too far and those that swing may be told how far, and how long each swing takes. No swing is
+// smaller than the whole way (1).
+double back_in(double t, double overshoot), back_out(double t, double overshoot),
+    back_inout(double t, double overshoot);
+double elastic_in(double t, double amplitude, double period),
+    elastic_out(double t, double amplitude, double period),
+    elastic_inout(double t, double amplitude, double period);
+
+inline double ParametricEval(double (*curve)(double, double), double t, double lo, double hi,
+                             double overshoot) {
+  return lo + curve(t, overshoot) * (hi - lo);
+}
+inline double ParametricEval(double (*curve)(double, double, double), double t, double lo, double hi,
+                             double amplitude, double period) {
+  return lo + curve(t, amplitude, period) * (hi - lo);
+}
 
 }  // namespace easing
 
@@ -34,6 +52,7 @@ class EaseNumber {
              easing::Curve curve = easing::cubic_out);
 
   double value();
+  void setValue(double value);  // from there it goes on to its target
   double target() const { return target_; }
   void setTarget(double target);  // on the way, the share of the way that has passed stays
   void setInstant(double value);  // rests there
@@ -41,6 +60,7 @@ class EaseNumber {
 
   double speed() const { return speed_; }
   easing::Curve curve() const { return curve_; }
+  std::string toString() const;  // for the log
 
  private:
   const GameClock* clock_;

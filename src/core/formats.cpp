@@ -19,6 +19,11 @@ std::string FormatDigitGroups(std::uint32_t number, std::string_view separator) 
   return digits;
 }
 
+std::string FormatIntegerWithTriplets(std::int32_t number) {
+  const auto size = static_cast<std::uint32_t>(std::abs(std::int64_t{number}));
+  return (number < 0 ? "-" : "") + FormatPrice(size);
+}
+
 std::string FormatAndFitValue(std::uint32_t value, std::size_t max_chars, bool is_price) {
   std::string whole = std::to_string(value);
   std::string first = is_price ? FormatPrice(value) : whole;
@@ -43,15 +48,15 @@ std::string Zeropad(std::uint32_t value, std::size_t min_chars) {
 
 std::string FormatVerbalPrice(const Language& language, std::uint32_t currency, std::int32_t amount,
                               GrammaticalCase grammatical_case) {
+  const bool nominative = grammatical_case == GrammaticalCase::nominative,
+             accusative = grammatical_case == GrammaticalCase::accusative;
   if (currency == 0) {
-    constexpr std::string_view one[] = {"монета", "монеты", "монету"};  // by case
-    return language.trCount(amount, {one[static_cast<int>(grammatical_case)], "монеты", "монет"},
-                            {"coin", "coins", "coins"});
+    const std::string_view one = nominative ? "монета" : accusative ? "монету" : "монеты";
+    return language.trCount(amount, {one, "монеты", "монет"}, {"coin", "coins", "coins"});
   }
-  return language.trCount(
-      amount,
-      {grammatical_case == GrammaticalCase::genitive ? "изумруда" : "изумруд", "изумруда", "изумрудов"},
-      {"emerald", "emeralds", "emeralds"});
+  return language.trCount(amount,
+                          {nominative || accusative ? "изумруд" : "изумруда", "изумруда", "изумрудов"},
+                          {"emerald", "emeralds", "emeralds"});
 }
 
 namespace {
@@ -138,7 +143,7 @@ std::string FormatClockTimerShort(double seconds) {
 
 std::string TruncateNamePart(std::string_view name, std::size_t max_len) {
   ASSERT(max_len >= 3);
-  return runtime::length(name) <= max_len ? std::string(name) : runtime::cut(name, 0, max_len - 3) + "...";
+  return runtime::truncated(name, max_len);
 }
 
 std::string TruncateName(std::string_view first_name, std::string_view last_name, std::size_t max_len) {

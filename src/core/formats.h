@@ -17,11 +17,13 @@ constexpr double MS_IN_MINUTE = 60e3, MS_IN_HOUR = 3600e3, MS_IN_DAY = 86400e3, 
 // Numbers
 std::string FormatDigitGroups(std::uint32_t number, std::string_view separator);  // in threes
 inline std::string FormatPrice(std::uint32_t amount) { return FormatDigitGroups(amount, " "); }
+std::string FormatIntegerWithTriplets(std::int32_t number);  // "-12 345"
 std::string FormatAndFitValue(std::uint32_t value, std::size_t max_chars, bool is_price = false);  // "12.3K"
 std::string Zeropad(std::uint32_t value, std::size_t min_chars);
 
-// A price in words. Offers stand in the nominative, totals in the accusative, what lacks in the genitive.
-enum class GrammaticalCase { nominative, genitive, accusative };
+// A price in words. Offers stand in the nominative, totals in the accusative, what lacks in the genitive, and
+// so does everything else.
+enum class GrammaticalCase { nominative, genitive, dative, accusative, instrumental, prepositional };
 std::string FormatVerbalPrice(const Language& language, std::uint32_t currency, std::int32_t amount,
                               GrammaticalCase grammatical_case);
 

@@ -2,42 +2,17 @@
 
 #include <cmath>
 #include <cstdint>
-#include <optional>
 #include <stdexcept>
 
 #include "runtime/bytes.h"
 
 namespace core {
 
-static std::string fromBase91(std::string_view text) {
-  constexpr std::string_view alphabet =
-      "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789!#$%&()*+,./:;<=>?@[]^_`{|}~\"";
-  std::string bytes;
-  std::uint32_t queue = 0;
-  int bits = 0;
-  std::optional<std::uint32_t> pending;
-  for (const char character : text) {
-    const std::size_t value = alphabet.find(character);
-    if (value == alphabet.npos) continue;  // line breaks, for example
-    if (!pending) {
-      pending = value;
-      continue;
-    }
-    const std::uint32_t pair = *pending + static_cast<std::uint32_t>(value) * 91;
-    pending.reset();
-    queue |= pair << bits;
-    bits += (pair & 8191) > 88 ? 13 : 14;
-    for (; bits > 7; bits -= 8, queue >>= 8) bytes += static_cast<char>(queue);
-  }
-  if (pending) bytes += static_cast<char>(queue | *pending << bits);
-  return bytes;
-}
-
 static double rounded(double value) { return std::floor(value + 0.5); }
 
 FrameLayout::FrameLayout(std::string_view table, runtime::Point pictureSize, bool named)
     : picture_(pictureSize) {
-  const std::string bytes = runtime::inflate(fromBase91(table));
+  const std::string bytes = runtime::inflate(runtime::fromBase91(table));
   runtime::ByteReader reader(bytes);
   const auto readRectangle = [&reader] {
     const double left = reader.read<float>(), top = reader.read<float>();

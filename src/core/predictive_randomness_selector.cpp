@@ -7,10 +7,10 @@
 namespace core {
 
 PredictiveRandomnessSelector::PredictiveRandomnessSelector(Chances chance_base, std::uint32_t seed,
-                                                           Chances chance_overload,
+                                                           std::span<std::uint32_t> chance_overload,
                                                            std::uint32_t overload_increment)
     : chance_base_(std::move(chance_base)),
-      chance_overload_(std::move(chance_overload)),
+      chance_overload_(chance_overload),
       overload_increment_(overload_increment),
       choice_tab_(chance_base_.size()),
       full_chance_tab_(chance_base_.size()),

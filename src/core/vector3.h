@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cmath>
+#include <string>
 
 namespace core {
 
@@ -17,6 +18,7 @@ struct Vector3 {
   constexpr double lengthSquared() const { return x * x + y * y + z * z; }
   double length() const { return std::sqrt(lengthSquared()); }
   Vector3 normalized() const { return *this * (1 / length()); }
+  std::string toString() const;  // "Vector3(1, 0.5, -2)"
 };
 
 constexpr double DotProduct(Vector3 a, Vector3 b) { return a.x * b.x + a.y * b.y + a.z * b.z; }

@@ -44,11 +44,11 @@ class DisplayPriorityList {
   void clear();
 
   bool has(const Object& object) const { return getZOrder(object) >= 0; }
-  int getZOrder(const Object& object) const;  // -1: isn't listed
-  Object* getAtZOrder(int zorder) const;      // the lowest there, or none
-  Object* hitTest(runtime::Point onStage) const;
-  std::vector<Object*> getForeigns() const;  // children that somebody else has added
-  void checkIntegrity() const;               // throws when children and list differ
+  int getZOrder(const Object& object) const;      // -1: isn't listed
+  Object* getAtZOrder(int zorder) const;          // the lowest there, or none
+  Object* hitTest(runtime::Point onStage) const;  // the topmost that draws something there
+  std::vector<Object*> getForeigns() const;       // children that somebody else has added
+  void checkIntegrity() const;                    // throws when children and list differ
   runtime::Container& container() const { return *container_; }
 
  private:

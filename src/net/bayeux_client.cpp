@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <nlohmann/json.hpp>
+#include <ranges>
 
 #include "runtime/application.h"
 #include "runtime/lists.h"
@@ -11,7 +12,16 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
 
 namespace net {
 
-static constexpr int backoffIncrement = 1000, maxBackoff = 60000;  // milliseconds
+static constexpr int maxBackoff = 60000;  // milliseconds
+
+// Whether it names neither a query nor a file
+static bool isFolder(std::string_view url) {
+  if (url.find('?') != url.npos) return false;
+  url.remove_prefix(url.find("://") + 3);
+  while (url.ends_with('/')) url.remove_suffix(1);
+  const auto last = url.rfind('/');
+  return last == url.npos || url.find('.', last) == url.npos;
+}
 
 void BayeuxClient::Advice::updateFrom(const Record& advice) {
   for (const auto& [name, field] : {std::pair("timeout", &timeout), std::pair("interval", &interval),
@@ -23,26 +33,38 @@ void BayeuxClient::Advice::updateFrom(const Record& advice) {
 }
 
 BayeuxClient::BayeuxClient(runtime::Application& application, runtime::HttpClient& client, std::string url)
-    : application_(application), url_(std::move(url)), transport_(application, client) {
+    : application_(application),
+      url_(std::move(url)),
+      typesInUrl_(isFolder(url_)),
+      transport_(application, client) {
+  registerExtension("ack", std::make_shared<AckExtension>());
+  registerExtension("sig", std::make_shared<SignatureExtension>());
   transport_.received = [this](const auto& sent, Record messages) { received(sent, std::move(messages)); };
   transport_.failed = [this](const auto& sent, const Record& failure) { failed(sent, failure); };
 }
 
 // Sending
 
-Record BayeuxClient::message(const std::string& channel, Record message) {
-  message["id"] = std::to_string(++messageId_);
+static Record copy(const RecordPtr& props) { return props ? *props : Record(); }
+
+Record BayeuxClient::message(const std::string& channel, Record message, Callback replied) {
+  const std::string id = std::to_string(++messageId_);
+  if (replied) callbacks_[id] = std::move(replied);
+  message["id"] = id;
   message["channel"] = channel;
   return message;
 }
 
-void BayeuxClient::send(Record messages, const std::string& type) {
+std::string BayeuxClient::address(const std::string& type) const {
+  return typesInUrl_ ? url_ + (url_.ends_with('/') ? "" : "/") + type : url_;
+}
+
+void BayeuxClient::send(Record messages, const std::string& type, bool sync) {
   for (Record& message : messages) {
     if (!clientId_.empty()) message["clientId"] = clientId_;
-    ack_.outgoing(message);
-    signature_.outgoing(message);
+    for (const auto& [name, extension] : extensions_) extension->outgoing(message);
   }
-  LongPollingTransport::Envelope envelope{url_ + "/" + type, runtime::share(std::move(messages))};
+  LongPollingTransport::Envelope envelope{address(type), runtime::share(std::move(messages)), sync};
   if (type == "connect") {
     transport_.poll(std::move(envelope), advice_.timeout);
   } else {
@@ -58,22 +80,24 @@ void BayeuxClient::sendOrHold(Record message) {
   }
 }
 
-void BayeuxClient::handshake(Record props) {
+void BayeuxClient::handshake(Record props, Callback replied) {
   scheduled_.cancel();
   status_ = Status::disconnected;
   handshakeProps_ = runtime::share(std::move(props));
+  handshakeReplied_ = std::move(replied);
+  reestablish_ = false;
   sendHandshake();
 }
 
 void BayeuxClient::sendHandshake() {
   clientId_.clear();
-  forgetSubscriptions([](const Listener&) { return true; });
+  clearSubscriptions();
   if (isDisconnected()) {
     transport_.abort();
     advice_ = {};
   }
   holding_ = true;
-  Record handshake = message("/meta/handshake", *handshakeProps_);
+  Record handshake = message("/meta/handshake", *handshakeProps_, handshakeReplied_);
   handshake["version"] = handshake["minimumVersion"] = "1.0";
   handshake["supportedConnectionTypes"] = {"long-polling"};
   handshake["advice"] = {{"timeout", advice_.timeout}, {"interval", advice_.interval}};
@@ -88,29 +112,35 @@ void BayeuxClient::sendConnect() {
   send(Record::array({std::move(connect)}), "connect");
 }
 
-void BayeuxClient::disconnect() {
+void BayeuxClient::disconnect(Callback replied, const RecordPtr& props, bool sync) {
   if (isDisconnected()) return;
   status_ = Status::disconnecting;
   scheduled_.cancel();
-  send(Record::array({message("/meta/disconnect", {})}), "disconnect");
+  send(Record::array({message("/meta/disconnect", copy(props), std::move(replied))}), "disconnect", sync);
 }
 
 void BayeuxClient::leave() {
   listeners_.clear();
+  callbacks_.clear();
   if (!clientId_.empty()) {
     const Record goodbye = message("/meta/disconnect", {{"clientId", clientId_}});
-    transport_.sendLast({url_ + "/disconnect", runtime::share(Record::array({goodbye}))});
+    transport_.sendLast({address("disconnect"), runtime::share(Record::array({goodbye}))});
   }
   end(true);
 }
 
-std::string BayeuxClient::publish(const std::string& channel, Record content) {
+std::string_view BayeuxClient::getStatus() const {
+  constexpr std::string_view names[] = {"disconnected", "handshaking", "connecting", "connected",
+                                        "disconnecting"};
+  return names[static_cast<int>(status_)];
+}
+
+void BayeuxClient::publish(const std::string& channel, Record content, Callback replied,
+                           const RecordPtr& props) {
   if (isDisconnected()) throw std::runtime_error("Illegal state: already disconnected");
-  Record publish = message(channel, {});
+  Record publish = message(channel, copy(props), std::move(replied));
   if (!content.is_null()) publish["data"] = std::move(content);
-  std::string id = toText(publish["id"]);
   sendOrHold(std::move(publish));
-  return id;
 }
 
 void BayeuxClient::scheduleConnect(int delay) {
@@ -137,7 +167,7 @@ void BayeuxClient::received(const LongPollingTransport::Envelope& sent, Record m
   }
   for (Record& message : messages) {
     failingSince_.reset();
-    ack_.incoming(message);
+    for (const auto& [name, extension] : std::views::reverse(extensions_)) extension->incoming(message);
     advice_.updateFrom(member(message, "advice"));
     handle(runtime::share(std::move(message)), advice_.reconnect);
   }
@@ -147,6 +177,7 @@ void BayeuxClient::failed(const LongPollingTransport::Envelope& sent, const Reco
   for (const Record& message : *sent.messages) {
     Record reply{
         {"id", message["id"]}, {"successful", false}, {"channel", message["channel"]}, {"failure", failure}};
+    reply["failure"]["message"] = message;
     if (message.contains("subscription")) reply["subscription"] = message["subscription"];
     handle(runtime::share(std::move(reply)), "");
   }
@@ -158,7 +189,7 @@ void BayeuxClient::handle(const RecordPtr& message, const std::string& advised) 
   const bool success = successful == true;
   if (channel == "/meta/handshake") {
     if (success) {
-      handshakeSucceeded(message);
+      handshakeSucceeded(*message);
     } else {
       handshakeFailed(message, advised.empty() ? "handshake" : advised);
     }
@@ -169,52 +200,58 @@ void BayeuxClient::handle(const RecordPtr& message, const std::string& advised) 
       connectFailed(message, advised.empty() ? "retry" : advised);
     }
   } else if (channel == "/meta/disconnect") {
-    end(!success);
+    end(!success, message);
   } else if (channel == "/meta/subscribe" || channel == "/meta/unsubscribe") {
     if (!success && channel == "/meta/subscribe") {
       forgetSubscriptions([&](const Listener& listener) {
         return listener.channel == toText(member(*message, "subscription"));
       });
     }
+    tellSender(message);
     notify(channel, message, success);
   } else if (!member(*message, "data").is_null()) {
     notify(channel, message);
     if (awaitedMessages_ > 0 && --awaitedMessages_ == 0) scheduleConnect(0);
   } else if (!successful.is_null()) {
+    tellSender(message);
     notify("/meta/publish", message, success);
   }
 }
 
-void BayeuxClient::handshakeSucceeded(const RecordPtr& reply) {
-  const Record& types = member(*reply, "supportedConnectionTypes");
+void BayeuxClient::handshakeSucceeded(Record reply) {
+  const Record& types = member(reply, "supportedConnectionTypes");
   if (std::find(types.begin(), types.end(), "long-polling") == types.end()) {
-    Record refused = *reply;
-    refused["successful"] = false;
-    return handshakeFailed(runtime::share(std::move(refused)), "none");
+    reply["successful"] = false;
+    return handshakeFailed(runtime::share(std::move(reply)), "none");
   }
-  clientId_ = toText(member(*reply, "clientId"));
+  clientId_ = toText(member(reply, "clientId"));
   holding_ = false;
   if (!held_.empty()) send(std::exchange(held_, {}));
-  notify("/meta/handshake", reply);
-  awaitedMessages_ = runtime::toInteger(member(*reply, "x-messages"));
-  goOn();
+  reply["reestablish"] = std::exchange(reestablish_, true);
+  const RecordPtr told = runtime::share(std::move(reply));
+  tellSender(told);
+  notify("/meta/handshake", told);
+  awaitedMessages_ = runtime::toInteger(member(*told, "x-messages"));
+  goOn(true);
 }
 
 void BayeuxClient::connectSucceeded(const RecordPtr& reply) {
   connected_ = true;
   notify("/meta/connect", reply);
-  goOn();
+  goOn(false);
 }
 
-// After a login or a poll
-void BayeuxClient::goOn() {
-  if (isDisconnected() || advice_.reconnect == "none") return end(false);
+// After a login or a poll. What a session that is told to end has sent behind its login is taken back.
+void BayeuxClient::goOn(bool abort) {
+  if (isDisconnected()) return end(false);
+  if (advice_.reconnect == "none") return end(abort);
   advice_.reconnect = "retry";  // "handshake" has had its effect
   backoff_ = 0;
   if (awaitedMessages_ <= 0) scheduleConnect(0);
 }
 
 void BayeuxClient::handshakeFailed(const RecordPtr& reply, const std::string& action) {
+  tellSender(reply);
   notify("/meta/handshake", reply, false);
   if (isDisconnected() || action == "none") return end(true);
   const int delay = backoff_;
@@ -244,10 +281,10 @@ void BayeuxClient::connectFailed(const RecordPtr& reply, const std::string& acti
 }
 
 void BayeuxClient::increaseBackoff() {
-  if (backoff_ < maxBackoff) backoff_ += backoffIncrement;
+  if (backoff_ < maxBackoff) backoff_ += backoffIncrement_;
 }
 
-void BayeuxClient::end(bool abort) {
+void BayeuxClient::end(bool abort, RecordPtr reply) {
   scheduled_.cancel();
   if (abort) transport_.abort();
   clientId_.clear();
@@ -257,8 +294,10 @@ void BayeuxClient::end(bool abort) {
   if (!held_.empty()) {
     failed({"", runtime::share(std::exchange(held_, {}))}, {{"reason", "Disconnected"}});
   }
-  if (ended)
-    notify("/meta/disconnect", runtime::share({{"channel", "/meta/disconnect"}, {"successful", true}}));
+  if (reply) tellSender(reply);
+  if (!ended) return;
+  if (!reply) reply = runtime::share({{"channel", "/meta/disconnect"}, {"successful", true}});
+  notify("/meta/disconnect", reply, member(*reply, "successful") == true);
 }
 
 // Listeners
@@ -274,18 +313,36 @@ Subscription BayeuxClient::addListener(const std::string& channel, Callback call
   return add({channel, false, std::move(callback)});
 }
 
-Subscription BayeuxClient::subscribe(const std::string& channel, Callback callback) {
+Subscription BayeuxClient::subscribe(const std::string& channel, Callback callback, Callback replied,
+                                     const RecordPtr& props) {
   if (isDisconnected()) throw std::runtime_error("Illegal state: already disconnected");
   const bool known = heard(channel);
   Subscription subscription = add({channel, true, std::move(callback)});
-  if (!known) sendOrHold(message("/meta/subscribe", {{"subscription", channel}}));
+  if (known) return subscription;
+  Record subscribe = message("/meta/subscribe", copy(props), std::move(replied));
+  subscribe["subscription"] = channel;
+  sendOrHold(std::move(subscribe));
   return subscription;
 }
 
-void BayeuxClient::remove(const std::shared_ptr<Listener>& listener) {
+void BayeuxClient::unsubscribe(const Subscription& subscription, Callback replied, const RecordPtr& props) {
+  const auto listeners = listeners_;
+  for (const auto& listener : listeners) {
+    if (listener.get() == subscription.get()) remove(listener, std::move(replied), props);
+  }
+}
+
+void BayeuxClient::remove(const std::shared_ptr<Listener>& listener, Callback replied,
+                          const RecordPtr& props) {
   if (std::erase(listeners_, listener) == 0 || !listener->subscribed) return;
   if (heard(listener->channel) || isDisconnected()) return;
-  sendOrHold(message("/meta/unsubscribe", {{"subscription", listener->channel}}));
+  Record unsubscribe = message("/meta/unsubscribe", copy(props), std::move(replied));
+  unsubscribe["subscription"] = listener->channel;
+  sendOrHold(std::move(unsubscribe));
+}
+
+void BayeuxClient::clearSubscriptions() {
+  forgetSubscriptions([](const Listener&) { return true; });
 }
 
 void BayeuxClient::forgetSubscriptions(const std::function<bool(const Listener&)>& chosen) {
@@ -294,6 +351,11 @@ void BayeuxClient::forgetSubscriptions(const std::function<bool(const Listener&)
 
 bool BayeuxClient::heard(const std::string& channel) const {
   return std::ranges::any_of(listeners_, [&](const auto& listener) { return listener->channel == channel; });
+}
+
+void BayeuxClient::tellSender(const RecordPtr& reply) {
+  const auto sender = callbacks_.extract(toText(member(*reply, "id")));
+  if (sender) application_.errors.guard([&] { sender.mapped()(reply); });
 }
 
 void BayeuxClient::notify(const std::string& channel, const RecordPtr& message, bool success) {
@@ -312,6 +374,18 @@ void BayeuxClient::notify(const std::string& channel, const RecordPtr& message, 
     }
   }
   if (!success) notify("/meta/unsuccessful", message);
+}
+
+// Extensions
+
+bool BayeuxClient::registerExtension(const std::string& name, std::shared_ptr<MessageExtension> extension) {
+  const bool known = runtime::holds(std::views::keys(extensions_), name);
+  if (!known) extensions_.emplace_back(name, std::move(extension));
+  return !known;
+}
+
+bool BayeuxClient::unregisterExtension(const std::string& name) {
+  return std::erase_if(extensions_, [&](const auto& known) { return known.first == name; }) > 0;
 }
 
 }  // namespace net

@@ -36,7 +36,11 @@ void BayeuxServerBackend::start(std::function<void(bool)> on_reconnected,
                                 std::function<bool(const std::string&)> on_handshake_error) {
   on_reconnected_ = std::move(on_reconnected);
   on_handshake_error_ = std::move(on_handshake_error);
-  tryRequestNodeURL();
+  if (config.NODE_URL.empty()) {
+    tryRequestNodeURL();
+  } else {
+    initBayeux(config.NODE_URL);
+  }
 }
 
 void BayeuxServerBackend::stop() {
@@ -80,26 +84,22 @@ void BayeuxServerBackend::initBayeux(const std::string& node) {
     }
   });
   listen("/meta/disconnect", [this](const RecordPtr&) { broken(); });
-  listen("/meta/publish", [this](const RecordPtr& reply) {
-    if (member(*reply, "successful") == true) return;
-    answer([id = toText(member(*reply, "id"))](const Waiting& sent) { return sent.message == id; }, nullptr);
-  });
   tryHandshake();
 }
 
 void BayeuxServerBackend::tryHandshake() {
   const auto orNull = [](const auto& value) { return value ? Record(*value) : Record(); };
   const double now = application_.clock->unixTime();
-  bayeux_->handshake({{"ext",
-                       {{"authentication",
-                         {{"pid", config.LOGIN_PLATFORM_ID + (config.STAGING_APP ? "_dev" : "")},
-                          {"pid_native", orNull(config.NATIVE_PLATFORM_ID)},
-                          {"uid", config.VIEWER_ID},
-                          {"timezone_offset_min", static_cast<int>(application_.clock->utcOffset(now))},
-                          {"traffic_mark", config.TRAFFIC_MARK.value_or("default")},
-                          {"lang", config.LANG_CODE},
-                          {"auth", orNull(config.AUTH_DATA)},
-                          {"app_version", config.APP_VERSION}}}}}});
+  Record authentication{{"pid", config.LOGIN_PLATFORM_ID + (config.STAGING_APP ? "_dev" : "")},
+                        {"pid_native", orNull(config.NATIVE_PLATFORM_ID)},
+                        {"uid", config.VIEWER_ID},
+                        {"timezone_offset_min", static_cast<int>(application_.clock->utcOffset(now))},
+                        {"traffic_mark", config.TRAFFIC_MARK.value_or("default")},
+                        {"lang", config.LANG_CODE},
+                        {"auth", orNull(config.AUTH_DATA)},
+                        {"app_version", config.APP_VERSION}};
+  if (config.REFERRER_UID) authentication["referrer"] = *config.REFERRER_UID;
+  bayeux_->handshake({{"ext", {{"authentication", std::move(authentication)}}}});
 }
 
 void BayeuxServerBackend::handshakeEnded(const Record& reply) {
@@ -159,10 +159,18 @@ SentRequest BayeuxServerBackend::serverPublish(const std::string& channel, Recor
 SentRequest BayeuxServerBackend::publish(const std::string& channel, Record data, int callbackId,
                                          Answer callback) {
   const bool sent = accepts();
-  const std::string message = sent ? bayeux_->publish(channel, std::move(data)) : "";
-  if (!callback) return {sent, {}};
+  if (!callback) {
+    if (sent) bayeux_->publish(channel, std::move(data));
+    return {sent, {}};
+  }
   const auto answer = std::make_shared<Answer>(std::move(callback));
-  waiting_.push_back({message, channel, callbackId, answer});
+  waiting_.push_back({channel, callbackId, answer});
+  if (sent) {
+    bayeux_->publish(channel, std::move(data), [this, waiting = std::weak_ptr(answer)](const auto& reply) {
+      if (member(*reply, "successful") == true) return;
+      this->answer([&](const Waiting& sent) { return sent.answer == waiting.lock(); }, nullptr);
+    });
+  }
   return {sent, answer};
 }
 

@@ -18,13 +18,14 @@ class HTTP;
 // Who logs in, and where
 struct BayeuxServerConfig {
   std::string BALANCER_URL;     // names the server to take
+  std::string NODE_URL;         // the server itself; nobody is asked then
   std::string SERVER_PROTOCOL;  // "pavlyte_release"
   std::string LOGIN_PLATFORM_ID;
   std::optional<std::string> NATIVE_PLATFORM_ID;
   bool STAGING_APP = false;
   std::string VIEWER_ID;
   runtime::RecordPtr AUTH_DATA;
-  std::optional<std::string> TRAFFIC_MARK;
+  std::optional<std::string> TRAFFIC_MARK, REFERRER_UID;
   std::string LANG_CODE, APP_VERSION;
 };
 
@@ -75,7 +76,6 @@ class BayeuxServerBackend {
 
  private:
   struct Waiting {
-    std::string message;  // its id; "": it was never sent
     std::string channel;
     int callbackId;
     std::shared_ptr<Answer> answer;

@@ -4,6 +4,7 @@
 
 #include "runtime/application.h"
 #include "runtime/bytes.h"
+#include "runtime/text.h"
 
 using runtime::HttpAnswer, runtime::Record;
 
@@ -11,33 +12,57 @@ namespace net {
 
 static const HttpAnswer timedOut{.error = "Timeout", .headers = {}, .body = {}};
 
-void HTTP::GET_JSON(const std::string& url, const Record& arguments,
-                    std::function<void(const runtime::RecordPtr&)> callback, double timeout_sec) {
-  std::string address = url;
-  char separator = url.find('?') == std::string::npos ? '?' : '&';
+static std::string formOf(const Record& arguments) {
+  std::vector<std::string> fields;
   for (const auto& [name, value] : arguments.items()) {
     if (value.is_null()) continue;
-    address += separator + runtime::encodeUriComponent(name) + "=" +
-               runtime::encodeUriComponent(runtime::toText(value));
-    separator = '&';
+    fields.push_back(runtime::encodeUriComponent(name) + "=" +
+                     runtime::encodeUriComponent(runtime::toText(value)));
   }
-  send({.url = address}, timeout_sec * 1000, [callback = std::move(callback)](const HttpAnswer& answer) {
-    Record value = Record::parse(answer.body, nullptr, false);
-    callback(!answer.error.empty() || value.is_discarded() ? nullptr : runtime::share(std::move(value)));
-  });
+  return runtime::join(fields, "&");
 }
 
-void HTTP::POSTBinaryData(const std::string& url, std::string data, double timeout_sec) {
-  send({.url = url, .method = "POST", .body = std::move(data)}, timeout_sec * 1000, {});
+static auto textOf(HTTP::Heard callback) {
+  return [callback = std::move(callback)](const HttpAnswer& answer) {
+    if (callback) callback(answer.error.empty() ? std::optional(answer.body) : std::nullopt);
+  };
+}
+
+void HTTP::GET(const std::string& url, const Record& arguments, Heard callback, double timeout_sec) {
+  const std::string query = formOf(arguments);
+  const char* const separator = query.empty() ? "" : url.find('?') == url.npos ? "?" : "&";
+  send({.url = url + separator + query}, timeout_sec * 1000, textOf(std::move(callback)));
+}
+
+void HTTP::POST(const std::string& url, const Record& arguments, Heard callback, double timeout_sec) {
+  POSTBinaryData(url, formOf(arguments), std::move(callback), timeout_sec);
+}
+
+void HTTP::POSTBinaryData(const std::string& url, std::string data, Heard callback, double timeout_sec) {
+  send({.url = url, .method = "POST", .body = std::move(data)}, timeout_sec * 1000,
+       textOf(std::move(callback)));
+}
+
+void HTTP::GET_JSON(const std::string& url, const Record& arguments,
+                    std::function<void(const runtime::RecordPtr&)> callback, double timeout_sec) {
+  const auto read = [callback = std::move(callback)](const std::optional<std::string>& answer) {
+    Record value = Record::parse(answer.value_or(""), nullptr, false);
+    callback(value.is_discarded() ? nullptr : runtime::share(std::move(value)));
+  };
+  GET(url, arguments, read, timeout_sec);
 }
 
 void HTTP::RequestViaJSONP(const std::string& url, double timeout_ms,
                            std::function<void(bool, const Record&)> callback) {
   const std::string address = url + "?callback=" + std::to_string(jsonp_counter_++) +
                               "&tm=" + std::to_string(static_cast<long>(timeout_ms));
-  send({.url = address}, timeout_ms, [callback = std::move(callback)](const HttpAnswer& answer) {
+  send({.url = address}, timeout_ms, [address, callback = std::move(callback)](const HttpAnswer& answer) {
+    if (answer.error == timedOut.error) return callback(false, {{"error", answer.error}});
+    if (!answer.error.empty() && !address.starts_with("http")) {
+      return callback(false, {{"error", "Unable to load requested URL."}, {"exception", answer.error}});
+    }
     if (!answer.error.empty()) {
-      return callback(false, {{"error", answer.error == timedOut.error ? answer.error : "IO error."}});
+      return callback(false, {{"error", answer.status == 0 ? "Network error." : "IO error."}});
     }
     if (answer.body.empty()) return callback(false, {{"error", "Empty response"}});
     const auto begin = answer.body.find('('), end = answer.body.rfind(')');

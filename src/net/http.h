@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <map>
+#include <optional>
 #include <string>
 
 #include "runtime/http_client.h"
@@ -16,11 +17,16 @@ class HTTP {
   HTTP(runtime::Application& application, runtime::HttpClient& client)
       : application_(application), client_(client) {}
 
-  // The answer's JSON, or none. Arguments that are null stay out of the query.
+  // The answer as text, or none. Arguments go into the query, or are posted as a form; those that are null
+  // stay out. A call-back may be missing.
+  using Heard = std::function<void(const std::optional<std::string>& answer)>;
+  void GET(const std::string& url, const runtime::Record& arguments, Heard callback, double timeout_sec = 15);
+  void POST(const std::string& url, const runtime::Record& arguments, Heard callback = {},
+            double timeout_sec = 15);
+  void POSTBinaryData(const std::string& url, std::string data, Heard callback = {}, double timeout_sec = 15);
+  // The answer's JSON, or none
   void GET_JSON(const std::string& url, const runtime::Record& arguments,
                 std::function<void(const runtime::RecordPtr& answer)> callback, double timeout_sec = 15);
-  // Nobody hears how it ended.
-  void POSTBinaryData(const std::string& url, std::string data, double timeout_sec = 15);
   // For servers that wrap their answer into a call, as in 0({"a":1}). A failure gives {"error": text}.
   void RequestViaJSONP(const std::string& url, double timeout_ms,
                        std::function<void(bool success, const runtime::Record& data)> callback);

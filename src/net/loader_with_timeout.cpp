@@ -8,6 +8,15 @@ namespace net {
 
 static constexpr int longestSide = 2048;  // pixels; such a picture is never unpacked
 
+static runtime::PicturePtr decoded(const std::string& bytes, const std::string& name) {
+  try {
+    const runtime::PicturePtr picture = runtime::Picture::decode(bytes, name);
+    return std::max(picture->width(), picture->height()) > longestSide ? nullptr : picture;
+  } catch (const std::runtime_error&) {  // a server's error page, for example
+    return nullptr;
+  }
+}
+
 LoaderWithTimeout::LoaderWithTimeout(runtime::Application& application, runtime::HttpClient& client,
                                      double timeout_ms)
     : application_(application), client_(client), timeout_ms_(timeout_ms) {}
@@ -16,14 +25,14 @@ void LoaderWithTimeout::load(const std::string& url) {
   ASSERT(!loading(), "a picture is being loaded already");
   timeout_ = runtime::DelayedCall(application_.timers, timeout_ms_, [this] { end(nullptr); });
   call_ = client_.send({.url = url}, [this, url](const runtime::HttpAnswer& answer) {
-    runtime::PicturePtr picture;
-    try {
-      if (answer.error.empty()) picture = runtime::Picture::decode(answer.body, url);
-      if (picture && std::max(picture->width(), picture->height()) > longestSide) picture = nullptr;
-    } catch (const std::runtime_error&) {  // a server's error page, for example
-    }
-    end(picture);
+    end(answer.error.empty() ? decoded(answer.body, url) : nullptr);
   });
+}
+
+void LoaderWithTimeout::loadBytes(std::string bytes) {
+  ASSERT(!loading(), "a picture is being loaded already");
+  timeout_ = runtime::DelayedCall(application_.timers, 0,
+                                  [this, bytes = std::move(bytes)] { end(decoded(bytes, "a picture")); });
 }
 
 void LoaderWithTimeout::close() {

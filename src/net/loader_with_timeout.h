@@ -15,6 +15,7 @@ class LoaderWithTimeout {
   LoaderWithTimeout(runtime::Application& application, runtime::HttpClient& client, double timeout_ms);
 
   void load(const std::string& url);  // one at a time
+  void loadBytes(std::string bytes);  // a picture that has come another way
   void close();                       // nobody hears of that load any more
   bool loading() const { return timeout_.pending(); }
 

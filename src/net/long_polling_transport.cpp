@@ -4,6 +4,7 @@
 #include <nlohmann/json.hpp>
 
 #include "runtime/application.h"
+#include "runtime/lists.h"
 
 using runtime::Record;
 
@@ -46,6 +47,7 @@ void LongPollingTransport::start(Place place, Envelope envelope, double timeout)
         fail(place, {{"reason", "Request " + std::to_string(id) + " of transport long-polling exceeded " +
                                     std::to_string(static_cast<int>(timeout)) + " ms max network delay"}});
       })};
+  if ((this->*place)->envelope.sync) (this->*place)->timeout.cancel();
 }
 
 void LongPollingTransport::take(Place place, const runtime::HttpAnswer& answer) {
@@ -57,12 +59,20 @@ void LongPollingTransport::take(Place place, const runtime::HttpAnswer& answer) 
     return fail(place, {{"httpCode", 204}});
   }
   const Request ended = *std::exchange(this->*place, std::nullopt);
-  if (place == &LongPollingTransport::request_ && !waiting_.empty()) {
-    Envelope next = std::move(waiting_.front());
-    waiting_.pop_front();
-    send(std::move(next));
-  }
+  if (place == &LongPollingTransport::request_ && !waiting_.empty()) send(takeNext());
   received(ended.envelope, std::move(messages));
+}
+
+LongPollingTransport::Envelope LongPollingTransport::takeNext() {
+  Envelope next = runtime::takeFirst(waiting_);
+  if (!autoBatch) return next;
+  Record all = *next.messages;
+  while (!waiting_.empty() && waiting_.front().url == next.url && waiting_.front().sync == next.sync) {
+    const Envelope further = runtime::takeFirst(waiting_);
+    all.insert(all.end(), further.messages->begin(), further.messages->end());
+  }
+  next.messages = runtime::share(std::move(all));
+  return next;
 }
 
 void LongPollingTransport::fail(Place place, const Record& failure) {
@@ -76,8 +86,7 @@ void LongPollingTransport::failNext() {
   if (waiting_.empty()) return;
   failing_ = runtime::DelayedCall(application_.timers, 0, [this] {
     if (waiting_.empty()) return;
-    const Envelope next = std::move(waiting_.front());
-    waiting_.pop_front();
+    const Envelope next = runtime::takeFirst(waiting_);
     failNext();
     failed(next, {{"reason", "Previous request failed"}});
   });

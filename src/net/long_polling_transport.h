@@ -19,6 +19,7 @@ class LongPollingTransport {
   struct Envelope {
     std::string url;
     runtime::RecordPtr messages;  // a list
+    bool sync = false;            // somebody waits for its end, however long that takes
   };
   // Each envelope ends with one of these, never inside send.
   std::function<void(const Envelope&, runtime::Record answer)> received;  // a list of records, at least one
@@ -32,6 +33,8 @@ class LongPollingTransport {
   void sendLast(const Envelope& envelope);        // at once and unheard; it survives abort and this object
   void abort();                                   // whatever was sent or waits ends unheard
 
+  bool autoBatch = false;  // takes what waits for the same address along in one request
+
  private:
   struct Request {
     int id;
@@ -44,6 +47,7 @@ class LongPollingTransport {
   runtime::HttpRequest request(const Envelope& envelope) const;
   void start(Place place, Envelope envelope, double timeout);
   void take(Place place, const runtime::HttpAnswer& answer);
+  Envelope takeNext();
   void fail(Place place, const runtime::Record& failure);
   void failNext();
   void keepCookies(const runtime::HttpHeaders& headers);

@@ -7,7 +7,7 @@
 
 #include "runtime/text.h"
 
-using runtime::member, runtime::Record;
+using runtime::member, runtime::Record, runtime::toUtf16;
 
 namespace net {
 
@@ -21,7 +21,7 @@ void AckExtension::outgoing(Record& message) {
   }
 }
 
-void AckExtension::incoming(const Record& message) {
+void AckExtension::incoming(Record& message) {
   const Record &channel = member(message, "channel"), &ack = member(member(message, "ext"), "ack");
   if (channel == "/meta/handshake") {
     serverSupportsAcks_ = runtime::toBoolean(ack);
@@ -39,19 +39,6 @@ void SignatureExtension::outgoing(Record& message) {
   }
 }
 
-static std::u16string toUtf16(const std::string& text) {
-  std::u16string units;
-  for (char32_t character : runtime::decode(text)) {
-    if (character >= 0x10000) {
-      character -= 0x10000;
-      units += static_cast<char16_t>(0xD800 + (character >> 10));
-      character = 0xDC00 + (character & 0x3FF);
-    }
-    units += static_cast<char16_t>(character);
-  }
-  return units;
-}
-
 std::string SignatureExtension::signRequest(const Record& data) {
   std::map<std::u16string, std::u16string> fields;
   for (const auto& [name, value] : data.items()) {
@@ -63,15 +50,9 @@ std::string SignatureExtension::signRequest(const Record& data) {
       fields[toUtf16(name)] = toUtf16(std::to_string(static_cast<std::int64_t>(number)));
     }
   }
-  std::uint32_t hash = 2166136261u;  // FNV-1a, over whole UTF-16 units
-  const auto add = [&hash](const std::u16string& text) {
-    for (const char16_t unit : text) hash = (hash ^ unit) * 16777619u;
-  };
-  for (const auto& [name, value] : fields) {
-    add(name);
-    add(value);
-  }
-  return std::to_string(hash);
+  std::u16string all;
+  for (const auto& [name, value] : fields) all += name + value;
+  return std::to_string(runtime::fnv1a(all));
 }
 
 }  // namespace net

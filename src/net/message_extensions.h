@@ -7,20 +7,28 @@
 
 namespace net {
 
-// With acknowledgement the server sends again what got lost on its way.
-class AckExtension {
+// Sees every message before it leaves and as it comes in.
+class MessageExtension {
  public:
-  void outgoing(runtime::Record& message);
-  void incoming(const runtime::Record& message);
+  virtual ~MessageExtension() = default;
+  virtual void outgoing(runtime::Record&) {}
+  virtual void incoming(runtime::Record&) {}
+};
+
+// With acknowledgement the server sends again what got lost on its way.
+class AckExtension : public MessageExtension {
+ public:
+  void outgoing(runtime::Record& message) override;
+  void incoming(runtime::Record& message) override;
 
  private:
   bool serverSupportsAcks_ = false;
   int ackId_ = -1;  // of the last connect reply that arrived
 };
 
-class SignatureExtension {
+class SignatureExtension : public MessageExtension {
  public:
-  void outgoing(runtime::Record& message);
+  void outgoing(runtime::Record& message) override;
 
   // Decimal. Texts and whole numbers count, whatever their order; anybody can compute it.
   static std::string signRequest(const runtime::Record& data);

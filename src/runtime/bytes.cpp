@@ -7,11 +7,12 @@
 #include <array>
 #include <bit>
 #include <cctype>
+#include <optional>
 #include <stdexcept>
 
 namespace runtime {
 
-static_assert(std::endian::native == std::endian::little, "ByteReader copies numbers as they stand");
+static_assert(std::endian::native == std::endian::little, "numbers are copied as they stand");
 
 std::string inflate(std::string_view packed, std::size_t limit) {
   z_stream stream{};
@@ -93,6 +94,50 @@ std::string fromBase64(std::string_view text) {
     }
     for (std::size_t k = 1; k < size; ++k) bytes += static_cast<char>(group >> (24 - 8 * k));
   }
+  return bytes;
+}
+
+static constexpr std::string_view alphabet91 =
+    "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789!#$%&()*+,./:;<=>?@[]^_`{|}~\"";
+
+std::string toBase91(std::string_view bytes) {
+  std::string text;
+  std::uint32_t queue = 0;
+  int bits = 0;
+  for (const char byte : bytes) {
+    queue |= std::uint32_t{static_cast<unsigned char>(byte)} << bits;
+    bits += 8;
+    if (bits <= 13) continue;
+    const int taken = (queue & 8191) > 88 ? 13 : 14;
+    const std::uint32_t pair = queue & ((1u << taken) - 1);
+    queue >>= taken;
+    bits -= taken;
+    text += {alphabet91[pair % 91], alphabet91[pair / 91]};
+  }
+  if (bits > 0) text += alphabet91[queue % 91];
+  if (bits > 7 || queue > 90) text += alphabet91[queue / 91];
+  return text;
+}
+
+std::string fromBase91(std::string_view text) {
+  std::string bytes;
+  std::uint32_t queue = 0;
+  int bits = 0;
+  std::optional<std::uint32_t> pending;
+  for (const char character : text) {
+    const std::size_t value = alphabet91.find(character);
+    if (value == alphabet91.npos) continue;
+    if (!pending) {
+      pending = value;
+      continue;
+    }
+    const std::uint32_t pair = *pending + static_cast<std::uint32_t>(value) * 91;
+    pending.reset();
+    queue |= pair << bits;
+    bits += (pair & 8191) > 88 ? 13 : 14;
+    for (; bits > 7; bits -= 8, queue >>= 8) bytes += static_cast<char>(queue);
+  }
+  if (pending) bytes += static_cast<char>(queue | *pending << bits);
   return bytes;
 }
 

@@ -1,4 +1,4 @@
-// Packed and encoded bytes: compression, digests, Base64, numbers in binary data.
+// Packed and encoded bytes: compression, digests, Base64 and basE91, numbers in binary data.
 #pragma once
 
 #include <cstddef>
@@ -23,6 +23,10 @@ std::string sha256(std::string_view bytes);
 std::string toBase64(std::string_view bytes, bool forAddress = false);
 std::string fromBase64(std::string_view text);
 
+// Shorter texts, for tables within the code. Line breaks and blanks don't matter to the reader.
+std::string toBase91(std::string_view bytes);
+std::string fromBase91(std::string_view text);
+
 std::string encodeUriComponent(std::string_view text);  // for a value within an address
 
 // Reads little-endian numbers one after another; reading past the end throws std::runtime_error. The bytes
@@ -44,5 +48,12 @@ class ByteReader {
  private:
   std::string_view rest_;
 };
+
+// Appends a number, little-endian, as ByteReader takes it.
+template <class Number>
+void put(std::string& bytes, Number value) {
+  static_assert(std::is_arithmetic_v<Number>);
+  bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
+}
 
 }  // namespace runtime

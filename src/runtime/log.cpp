@@ -2,6 +2,8 @@
 
 #include <cstdio>
 
+#include "runtime/stack_trace.h"
+
 namespace runtime {
 
 void Log::write(const std::string& line) {
@@ -37,7 +39,7 @@ void Errors::report(const std::exception_ptr& error) noexcept {
 }
 
 void assertionFailed(const char* text) {
-  throw AssertionError(std::string("ASSERT failed: ") + (text ? text : "null"));
+  throw TracedAssertion(std::string("ASSERT failed: ") + (text ? text : "null"));
 }
 
 }  // namespace runtime

@@ -47,6 +47,25 @@ std::string encode(std::u32string_view characters) {
   return utf8;
 }
 
+std::u16string toUtf16(std::string_view utf8) {
+  std::u16string units;
+  for (char32_t character : decode(utf8)) {
+    if (character >= 0x10000) {
+      character -= 0x10000;
+      units += static_cast<char16_t>(0xD800 + (character >> 10));
+      character = 0xDC00 + (character & 0x3FF);
+    }
+    units += static_cast<char16_t>(character);
+  }
+  return units;
+}
+
+std::uint32_t fnv1a(std::u16string_view text) {
+  std::uint32_t hash = 2166136261u;
+  for (const char16_t unit : text) hash = (hash ^ unit) * 16777619u;
+  return hash;
+}
+
 std::size_t length(std::string_view text) {
   std::size_t count = 0;
   for (std::size_t position = 0; position < text.size(); ++count) next(text, position);
@@ -86,6 +105,13 @@ static std::string changeCase(std::string_view text, char32_t (*change)(char32_t
 
 std::string toUpper(std::string_view text) { return changeCase(text, toUpper); }
 std::string toLower(std::string_view text) { return changeCase(text, toLower); }
+
+std::string truncated(std::string_view text, std::size_t count, std::string_view ending) {
+  const std::size_t whole = length(text), end = length(ending);
+  if (whole <= end || count < end) return cut(text, 0, count);
+  return whole > count ? cut(text, 0, count - end).append(ending) : std::string(text);
+}
+
 std::string_view trimmed(std::string_view text) {
   constexpr char space[] = " \t\n\v\f\r";
   const std::size_t start = text.find_first_not_of(space);

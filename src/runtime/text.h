@@ -1,6 +1,7 @@
 // UTF-8 texts: counted, cut and cased by character, in Latin and Cyrillic.
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -9,6 +10,8 @@ namespace runtime {
 
 std::u32string decode(std::string_view utf8);  // a broken byte becomes U+FFFD
 std::string encode(std::u32string_view characters);
+std::u16string toUtf16(std::string_view utf8);
+std::uint32_t fnv1a(std::u16string_view text);  // a hash over whole units
 
 std::size_t length(std::string_view text);
 std::string cut(std::string_view text, std::size_t start, std::size_t count = std::string::npos);
@@ -16,6 +19,8 @@ char32_t toUpper(char32_t character);
 char32_t toLower(char32_t character);
 std::string toUpper(std::string_view text);
 std::string toLower(std::string_view text);
+// With `ending` in place of what is beyond `count` characters. Where that wouldn't fit, it is only cut.
+std::string truncated(std::string_view text, std::size_t count, std::string_view ending = "...");
 std::string_view trimmed(std::string_view text);  // without white space at its ends
 std::string capitalized(std::string_view text);   // with a capital first letter
 

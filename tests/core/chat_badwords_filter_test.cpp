@@ -52,6 +52,15 @@ TEST_F(Weeds, areMaskedWordByWord) {
   EXPECT_EQ(filter.replaceSwearings(""), "");
 }
 
+TEST_F(Weeds, areAddedAndForgiven) {
+  filter.addBadPattern("^moss");
+  EXPECT_TRUE(filter.containsSwearings("Mossy stones"));
+  filter.addGoodPattern("^mossy");
+  filter.addGoodWord("weed");
+  EXPECT_FALSE(filter.containsSwearings("Mossy weed"));
+  EXPECT_TRUE(filter.containsSwearings("moss"));
+}
+
 TEST_F(Weeds, wordsOfAnyLengthAreSearched) {
   const std::string filler(50000, 'x');
   EXPECT_FALSE(filter.containsSwearings(filler));

@@ -199,6 +199,14 @@ TEST(EaseNumber, movesAtItsSpeedAndTurnsOnTheWay) {
   EXPECT_EQ(steady.value(), 30) << "its time had run out";
   steady.setTarget(30.000001);
   EXPECT_TRUE(steady.targetReached());
+
+  steady.setInstant(5);
+  steady.setValue(25);
+  EXPECT_EQ(steady.toString(), "[EaseNumber 10.5, 25, 5, 2, 10]");
+  clock.advance(1);
+  EXPECT_EQ(steady.value(), 15) << "on its way back";
+  clock.advance(1);
+  EXPECT_EQ(steady.value(), 5);
 }
 
 TEST(Easing, curvesRunFromStartToEndAndMeetInTheMiddle) {
@@ -223,6 +231,12 @@ TEST(Easing, curvesRunFromStartToEndAndMeetInTheMiddle) {
   EXPECT_NEAR(elastic_inout(0.25), 0.0119694, 1e-6);
   EXPECT_NEAR(bounce_out(0.5), 0.765625, 1e-9);
   EXPECT_EQ(Eval(cubic_out, 0.5, 10, 20), 18.75);
+
+  EXPECT_EQ(ParametricEval(back_in, 0.5, 10, 20, 0), 11.25) << "without overshoot a cubic curve";
+  EXPECT_EQ(ParametricEval(elastic_in, 0.25, 0, 1, 0.5, 0.3), elastic_in(0.25)) << "no swing is smaller";
+  EXPECT_NEAR(ParametricEval(elastic_out, 1e-9, 0, 1, 3, 0.5), 0, 1e-6) << "a larger swing starts there too";
+  EXPECT_NEAR(ParametricEval(elastic_inout, 0.5, 0, 1, 3, 0.5), 0.5, 1e-6);
+  EXPECT_GT(ParametricEval(elastic_out, 0.1, 0, 1, 3, 0.5), 2);
 }
 
 }  // namespace

@@ -17,6 +17,8 @@ constexpr double second = 1000;
 TEST(Formats, fitNumbersAndPrices) {
   EXPECT_EQ(FormatPrice(1234567), "1 234 567");
   EXPECT_EQ(FormatPrice(123), "123");
+  EXPECT_EQ(FormatIntegerWithTriplets(1000005), "1 000 005");
+  EXPECT_EQ(FormatIntegerWithTriplets(-12345), "-12 345");
   EXPECT_EQ(Zeropad(7, 3) + Zeropad(1234, 3), "0071234");
   const struct {
     std::uint32_t value;
@@ -29,6 +31,7 @@ TEST(Formats, fitNumbersAndPrices) {
 
   EXPECT_EQ(FormatVerbalPrice(ru, 0, 21, GrammaticalCase::accusative), "21 монету");
   EXPECT_EQ(FormatVerbalPrice(ru, 0, 21, GrammaticalCase::genitive), "21 монеты");
+  EXPECT_EQ(FormatVerbalPrice(ru, 1, 1, GrammaticalCase::dative), "1 изумруда") << "as the genitive";
   EXPECT_EQ(FormatVerbalPrice(ru, 1, 5, GrammaticalCase::nominative), "5 изумрудов");
   EXPECT_EQ(FormatVerbalPrice(en, 1, 2, GrammaticalCase::genitive), "2 emeralds");
 }

@@ -1,8 +1,11 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
+
+#include <algorithm>
 
 #include "core/cell.h"
 #include "core/colors.h"
 #include "core/hex.h"
+#include "core/ids.h"
 #include "core/language.h"
 #include "core/numbers.h"
 #include "core/predictive_randomness_selector.h"
@@ -83,6 +86,11 @@ TEST(Colors, arePackedForVertices) {
   EXPECT_EQ(HexColor::Pack(1, 0, 0.5, 0.5), 0x7FFF007Fu);
   runtime::PRNG rng(1);
   EXPECT_EQ(HexColor::RandomColor(rng, 300, 400), HexColor::WHITE);
+  EXPECT_EQ(HexColor::AlphaNormalized(HexColor::RandomColor(rng, 0, 255, true)), 1);
+  runtime::PRNG same = rng;
+  const std::uint32_t color = HexColor::RandomColor(rng, 0, 99, true, true);
+  EXPECT_EQ(color & 0xFFFFFF, HexColor::RandomColor(same, 0, 99)) << "its opacity is drawn last";
+  EXPECT_EQ(color >> 24, same.Inclusive(255));
 }
 
 TEST(PredictiveRandomnessSelector, prefersWhoWaitedLong) {
@@ -98,10 +106,13 @@ TEST(PredictiveRandomnessSelector, prefersWhoWaitedLong) {
   EXPECT_THROW(selector.roll(rng, extra, 1), runtime::AssertionError);
   EXPECT_THROW(PredictiveRandomnessSelector({0, 0}).roll(), runtime::AssertionError);
 
-  PredictiveRandomnessSelector pity({1, 99}, 1, {0, 0}, 50);
+  std::vector<std::uint32_t> overload{0, 0};
+  PredictiveRandomnessSelector pity({1, 99}, 1, overload, 50);
   int rare = 0;
   for (int i = 0; i < 100; ++i) rare += pity.roll() == 0;
   EXPECT_GT(rare, 25) << "its overload makes the rare one certain again and again";
+  EXPECT_EQ(std::ranges::count(overload, 0u), 1) << "the caller's own table keeps what has grown";
+  EXPECT_THROW(PredictiveRandomnessSelector({1, 2, 3}, 1, overload), runtime::AssertionError);
 }
 
 TEST(Vector3, turnsAboutAnAxis) {
@@ -110,6 +121,25 @@ TEST(Vector3, turnsAboutAnAxis) {
   EXPECT_EQ(RotateVectorAroundAxis(z * 2, z, 1), z * 2);
   EXPECT_EQ(ProjectToPlane({1, 2, 3}, z), (Vector3{1, 2, 0}));
   EXPECT_EQ(CrossProduct(z, x), (Vector3{0, 1, 0}));
+  EXPECT_EQ((Vector3{1, 0.5, -2}).toString(), "Vector3(1, 0.5, -2)");
+}
+
+TEST(Ids, neverRepeat) {
+  ObjectIds ids;
+  auto one = std::make_shared<int>(), other = std::make_shared<int>();
+  EXPECT_EQ(ids.GetUniqueObjectId(one), 1u);
+  EXPECT_EQ(ids.GetUniqueObjectId(other), 2u);
+  EXPECT_EQ(ids.GetUniqueObjectId(one), 1u);
+  one.reset();
+  EXPECT_EQ(ids.GetUniqueObjectId(std::make_shared<int>()), 3u) << "also when an object has gone";
+
+  runtime::Random random(1);
+  runtime::ManualClock clock;
+  clock.startedAt = 1.7e12 + 0x40FF;
+  Guids guids(random, clock);
+  const std::string guid = guids.generateGUID();
+  EXPECT_THAT(guid, testing::MatchesRegex("ff00[0-9a-f]{4}-027f-[0-9a-f]{4}-[0-9a-f]{12}"));
+  EXPECT_EQ(guids.generateGUID().substr(0, 4), "0102");
 }
 
 TEST(Hex, neighboursInRowsAndColumnsAreOneStepAway) {

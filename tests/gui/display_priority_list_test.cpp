@@ -71,6 +71,9 @@ TEST_F(List, CentersOnTheStageAndFindsWhatLiesThere) {
   EXPECT_EQ(centered->position(), (runtime::Point{300, 250}));
   EXPECT_EQ(list.hitTest({310, 260}), centered.get());
   EXPECT_EQ(list.hitTest({10, 10}), &below);
+  centered->touchable = false;
+  EXPECT_EQ(list.hitTest({310, 260}), centered.get()) << "it is still seen there";
+  EXPECT_FALSE(centered->touchable);
   centered->visible = false;
   EXPECT_EQ(list.hitTest({310, 260}), nullptr);
 }

@@ -93,3 +93,102 @@ TEST_F(BayeuxClientTest, LogsInAnewWhenPollsHaveFailedForTooLong) {
   }
   EXPECT_EQ(polls, 2);
 }
+
+TEST_F(BayeuxClientTest, TellsEachSenderTheReplyToHisOwnMessage) {
+  std::vector<std::string> replies;
+  Record last;
+  const auto note = [&](const char* name) {
+    return [&, name](const runtime::RecordPtr& reply) {
+      last = *reply;
+      replies.push_back(name + std::string(last["successful"] == true ? "" : " refused"));
+    };
+  };
+  // Answers all messages of the next request alike, and gives the first.
+  const auto reply = [&](bool successful, const Record& more = Record::object()) {
+    const Exchange exchange = next();
+    const Record sent = Record::parse(exchange->body);
+    Record answers = Record::array();
+    for (const Record& message : sent) {
+      answers.push_back({{"id", message["id"]}, {"channel", message["channel"]}, {"successful", successful}});
+      answers.back().update(more);
+    }
+    exchange->answer(answers.dump());
+    settle();
+    return sent[0];
+  };
+  const auto own = runtime::share({{"own", 1}});
+
+  session->handshake(*own, note("handshake"));
+  EXPECT_EQ(reply(true, handshaken()[0])["own"], 1);
+  EXPECT_EQ(last["reestablish"], false);
+  EXPECT_EQ(session->getClientId(), "c");
+  const Exchange poll = next();
+  EXPECT_EQ(session->getStatus(), "connected");
+  session->publish("/a", 1, note("publish"), own);
+  EXPECT_EQ(reply(true)["own"], 1);
+  const net::Subscription room = session->subscribe("/room", {}, note("subscribe"), own);
+  EXPECT_EQ(reply(false, {{"subscription", "/room"}})["own"], 1);
+  const net::Subscription hall = session->subscribe("/hall", {}, note("subscribe"));
+  reply(true);
+  session->unsubscribe(hall, note("unsubscribe"), own);
+  EXPECT_EQ(reply(true)["subscription"], "/hall");
+  session->publish("/b", 2, note("publish"));
+  next()->answer("");
+  settle();
+  EXPECT_EQ(last["failure"]["message"]["data"], 2);
+  listen("/meta/disconnect");
+  listen("/meta/unsuccessful");
+  session->disconnect(note("disconnect"), own);
+  EXPECT_EQ(reply(false)["own"], 1);
+  EXPECT_THAT(replies, ElementsAre("handshake", "publish", "subscribe refused", "subscribe", "unsubscribe",
+                                   "publish refused", "disconnect refused"));
+  EXPECT_THAT(heard, ElementsAre("/meta/disconnect < /meta/disconnect failed",
+                                 "/meta/unsuccessful < /meta/disconnect failed"));
+  EXPECT_EQ(session->getStatus(), "disconnected");
+}
+
+TEST_F(BayeuxClientTest, TakesBackWhatItHeldWhenTheServerWantsNoSession) {
+  listen("/meta/publish");
+  session->handshake({});
+  session->publish("/a", 1);
+  receive("handshake", handshaken({{"advice", {{"reconnect", "none"}}}}));
+  EXPECT_TRUE(session->isDisconnected());
+  for (const Exchange& late : asked) late->answer(R"([{"channel": "/a", "successful": true}])");
+  settle();
+  EXPECT_THAT(heard, IsEmpty());
+}
+
+TEST_F(BayeuxClientTest, NamesTheMessageInAddressesOfFolders) {
+  const std::pair<const char*, const char*> cases[] = {{"/a/", "/a/handshake"},
+                                                       {"", "/handshake"},
+                                                       {"/v1.0/a", "/v1.0/a/handshake"},
+                                                       {"/a/b.php", "/a/b.php"}};
+  for (const auto& [address, path] : cases) {
+    session = std::make_shared<net::BayeuxClient>(application, client, url(address));
+    session->handshake({});
+    EXPECT_EQ(next()->path, path);
+  }
+  session = std::make_shared<net::BayeuxClient>(application, client, url("/a?key=b"));
+  session->handshake({});
+  EXPECT_EQ(next()->parameter("key"), "b");
+}
+
+TEST_F(BayeuxClientTest, SendsWhatWaitsTogetherAndThroughExtensions) {
+  struct Stamp : net::MessageExtension {
+    void outgoing(Record& message) override { message["stamp"] = true; }
+  };
+  EXPECT_FALSE(session->registerExtension("ack", std::make_shared<Stamp>()));
+  EXPECT_TRUE(session->registerExtension("stamp", std::make_shared<Stamp>()));
+  EXPECT_TRUE(session->unregisterExtension("sig"));
+  session->setAutoBatch(true);
+  session->handshake({});
+  receive("handshake", handshaken());
+  const Exchange poll = next();
+  for (const char* channel : {"/a", "/b", "/c"}) session->publish(channel, 1);
+  const Record answer = Record::array({{{"channel", "/a"}, {"successful", true}}});
+  EXPECT_EQ(receive("", answer).size(), 1u);
+  const Record rest = receive("", answer);
+  EXPECT_EQ(rest.size(), 2u);
+  EXPECT_EQ(rest[1]["stamp"], true);
+  EXPECT_FALSE(rest[1].contains("ext")) << "nobody signs it";
+}

@@ -48,9 +48,17 @@ TEST_F(HttpTest, EndsOnceWhenTheAnswerIsLate) {
   const Exchange exchange = next();
   pass(600);
   EXPECT_THAT(heard, ElementsAre(R"(no {"error":"Timeout"})"));
+  heard.clear();
+  for (const char* address : {"http://127.0.0.1:1/", "gopher:none"}) {
+    http.RequestViaJSONP(address, 2000,
+                         [&](bool, const Record& data) { heard.push_back(runtime::toText(data["error"])); });
+    ASSERT_TRUE(turnUntil([&] { return !heard.empty(); }));
+    EXPECT_EQ(runtime::takeFirst(heard),
+              address[0] == 'h' ? "Network error." : "Unable to load requested URL.");
+  }
   exchange->answer(R"(0({"a":1}))");
   settle();
-  EXPECT_EQ(heard.size(), 1u);
+  EXPECT_THAT(heard, IsEmpty());
 }
 
 TEST_F(HttpTest, AsksForJsonWithArguments) {
@@ -70,10 +78,23 @@ TEST_F(HttpTest, AsksForJsonWithArguments) {
   EXPECT_EQ(*answers[0], Record::array({1}));
   EXPECT_FALSE(answers[1]);
 
-  http.POSTBinaryData(url("/upload"), std::string("\0\xff", 2));
+  std::vector<std::string> texts;
+  const auto note = [&](const std::optional<std::string>& text) { texts.push_back(text.value_or("none")); };
+  http.POSTBinaryData(url("/upload"), std::string("\0\xff", 2), note);
   exchange = next();
   EXPECT_EQ(exchange->method, "POST");
   EXPECT_EQ(exchange->body, std::string("\0\xff", 2));
+  exchange->answer("stored");
+  http.POST(url("/form"), {{"a", "b c"}, {"none", nullptr}, {"zero", 0}}, note);
+  exchange = next();
+  EXPECT_EQ(exchange->body, "a=b%20c&zero=0");
+  exchange->answer("");
+  ASSERT_TRUE(turnUntil([&] { return texts.size() == 2; }));
+  http.GET(url("/late?x=1"), {{"y", 2}}, note, 1);
+  exchange = next();
+  EXPECT_EQ(exchange->parameter("x") + exchange->parameter("y"), "12");
+  pass(1100);
+  EXPECT_THAT(texts, ElementsAre("stored", "", "none"));
 }
 
 TEST_F(HttpTest, LoadsAPictureOrSaysThatThereIsNone) {
@@ -92,7 +113,12 @@ TEST_F(HttpTest, LoadsAPictureOrSaysThatThereIsNone) {
     next()->answer(answer);
     ASSERT_TRUE(turnUntil([&] { return !loader.loading(); }));
   }
-  EXPECT_THAT(widths, ElementsAre(3, 0, 0));
+  loader.loadBytes(png);
+  EXPECT_TRUE(loader.loading());
+  application.turn();
+  application.turn();
+  EXPECT_THAT(widths, ElementsAre(3, 0, 0, 3));
+  widths.pop_back();
 
   loader.load(url("/slow"));
   pass(5600);

@@ -10,6 +10,7 @@ struct SessionTest : Peer {
   std::shared_ptr<net::BayeuxServerBackend> link = std::make_shared<net::BayeuxServerBackend>(
       application, client, http,
       net::BayeuxServerConfig{.BALANCER_URL = url("/pavlyte_release/selector/"),
+                              .NODE_URL = {},
                               .SERVER_PROTOCOL = "pavlyte_release",
                               .LOGIN_PLATFORM_ID = "gp",
                               .NATIVE_PLATFORM_ID = {},
@@ -17,6 +18,7 @@ struct SessionTest : Peer {
                               .VIEWER_ID = "anna",
                               .AUTH_DATA = {},
                               .TRAFFIC_MARK = {},
+                              .REFERRER_UID = {},
                               .LANG_CODE = "en",
                               .APP_VERSION = "1.2.3"});
   std::vector<std::string> heard;  // whatever reaches the game
@@ -79,6 +81,16 @@ struct SessionTest : Peer {
     });
   }
 };
+
+TEST_F(SessionTest, GoesStraightToAServerThatItKnows) {
+  receive("handshake");
+  net::BayeuxServerConfig config = link->config;
+  config.NODE_URL = url("");
+  config.REFERRER_UID = "ben";
+  net::BayeuxServerBackend direct(application, client, http, config);
+  direct.start({}, {});
+  EXPECT_EQ(receive("handshake")[0]["ext"]["authentication"]["referrer"], "ben");
+}
 
 TEST_F(SessionTest, LogsInPollsAndAcknowledges) {
   const Record handshake = receive("handshake")[0];

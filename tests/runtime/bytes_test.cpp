@@ -38,8 +38,22 @@ TEST(Bytes, base64GoesBothWays) {
   EXPECT_EQ(encodeUriComponent("a/b c=Ж&~"), "a%2Fb%20c%3D%D0%96%26~");
 }
 
-TEST(Bytes, readerTakesLittleEndianNumbersUpToTheEnd) {
-  const std::string bytes = "\x02\x01\xFF\xFF\xFF\xFF\0\0\xC0\x3F!"s;
+TEST(Bytes, base91GoesBothWays) {
+  for (const std::string& bytes : {""s, "f"s, "fo"s, std::string(7, '\xFF'), "\0\0\0\0 mixed \x80"s}) {
+    std::string text = toBase91(bytes);
+    if (!text.empty()) text.insert(1, " \n");
+    EXPECT_EQ(fromBase91(text), bytes);
+  }
+  EXPECT_EQ(toBase91("test"), "fPNKd");
+}
+
+TEST(Bytes, numbersAreWrittenAndReadInLittleEndianUpToTheEnd) {
+  std::string bytes;
+  put(bytes, std::int16_t{0x102});
+  put(bytes, -1);
+  put(bytes, 1.5f);
+  put(bytes, '!');
+  EXPECT_EQ(bytes, "\x02\x01\xFF\xFF\xFF\xFF\0\0\xC0\x3F!"s);
   ByteReader reader(bytes);
   EXPECT_EQ(reader.read<std::int16_t>(), 0x102);
   EXPECT_EQ(reader.read<std::int32_t>(), -1);

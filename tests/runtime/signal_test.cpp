@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "runtime/stack_trace.h"
+
 namespace runtime {
 
 using testing::ElementsAre;
@@ -61,6 +63,10 @@ TEST_F(SignalTest, RepeatedErrorsAreCounted) {
   EXPECT_THAT(notes,
               ElementsAre("Error: ASSERT failed: no card", "Error, 10 times so far: ASSERT failed: no card"));
   EXPECT_EQ(reports, 12) << "a report stands beside the log";
+  std::string trace;
+  errors.handler = [&](const std::string&) { trace = traceOfCurrentError(); };
+  signal.dispatch(errors);
+  EXPECT_THAT(trace, testing::HasSubstr("runtime::assertionFailed(char const*)\n"));
   errors.handler = [](const std::string&) { throw 1; };  // even this one stops nobody
   signal.dispatch(errors);
 }

@@ -16,6 +16,17 @@ TEST(TextTest, CountsCutsAndCasesByCharacter) {
   EXPECT_EQ(length("Ёж ёл 5"), 7u);
   EXPECT_EQ(cut("Ёж ёл", 1, 3), "ж ё");
   EXPECT_EQ(cut("Ёж", 5), "");
+  const struct {
+    const char* text;
+    std::size_t count;
+    const char *ending, *expected;
+  } cuts[] = {{"Дуэлян", 5, "...", "Ду..."},
+              {"Дуэль", 5, "...", "Дуэль"},
+              {"ab", 1, "...", "a"},
+              {"abcdef", 2, "...", "ab"},
+              {"abcdef", 4, "…", "abc…"}};
+  for (const auto& [text, count, ending, expected] : cuts)
+    EXPECT_EQ(truncated(text, count, ending), expected);
   EXPECT_EQ(toUpper("your turn;ваш ход ёйя é ÷"), "YOUR TURN;ВАШ ХОД ЁЙЯ É ÷");
   EXPECT_EQ(toLower("DRAW;НИЧЬЯ Ё"), "draw;ничья ё");
   EXPECT_THAT(split(",a,,б,", ","), ElementsAre("", "a", "", "б", ""));

@@ -43,9 +43,7 @@ struct World : testing::Test {
 TEST_F(World, growsTheSameLandFromASeed) {
   map.fillup(7, {}, {});
   std::string bytes;
-  for (const std::uint32_t cell : map.full_storage()) {
-    for (int shift = 0; shift < 32; shift += 8) bytes += static_cast<char>(cell >> shift);
-  }
+  for (const std::uint32_t cell : map.full_storage()) runtime::put(bytes, cell);
   EXPECT_EQ(crc32(0, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size()), 0x7A2D6EC4);
   EXPECT_EQ(count(Cell::STATE_DISCOVERABLE), 6);
   EXPECT_EQ(count(Cell::STATE_MISTYFOG), 12);

@@ -42,27 +42,6 @@ Rectangle scaled(const Rectangle& box, double scale) {
   return {left, top, std::ceil(box.right() * scale) - left, std::ceil(box.bottom() * scale) - top};
 }
 
-std::string toBase91(const std::string& bytes) {
-  constexpr char alphabet[] =
-      "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789!#$%&()*+,./:;<=>?@[]^_`{|}~\"";
-  std::string text;
-  std::uint32_t queue = 0;
-  int bits = 0;
-  for (const unsigned char byte : bytes) {
-    queue |= std::uint32_t{byte} << bits;
-    bits += 8;
-    if (bits <= 13) continue;
-    const int taken = (queue & 8191) > 88 ? 13 : 14;
-    const std::uint32_t pair = queue & ((1u << taken) - 1);
-    queue >>= taken;
-    bits -= taken;
-    text += {alphabet[pair % 91], alphabet[pair / 91]};
-  }
-  if (bits > 0) text += alphabet[queue % 91];
-  if (bits > 7 || queue > 90) text += alphabet[queue / 91];
-  return text;
-}
-
 }  // namespace
 
 Atlas packAtlas(const std::vector<AtlasFrame>& frames, int width, int height, double duration,
@@ -97,9 +76,7 @@ Atlas packAtlas(const std::vector<AtlasFrame>& frames, int width, int height, do
 
   Atlas atlas{newSurface(static_cast<int>(right), static_cast<int>(bottom)), {}};
   std::string table;
-  const auto write = [&table](auto... numbers) {
-    (table.append(reinterpret_cast<const char*>(&numbers), sizeof numbers), ...);
-  };
+  const auto write = [&table](auto... numbers) { (runtime::put(table, numbers), ...); };
   const Rectangle first = scaled(trimmed[0], scale);
   write(static_cast<std::int16_t>(frames.size()), static_cast<float>(duration), float(first.x / right),
         float(first.y / bottom), float(first.right() / right), float(first.bottom() / bottom),
@@ -127,6 +104,6 @@ Atlas packAtlas(const std::vector<AtlasFrame>& frames, int width, int height, do
     write(static_cast<std::int8_t>(name.size()));
     table += name;
   }
-  atlas.layout = toBase91(runtime::deflate(table));
+  atlas.layout = runtime::toBase91(runtime::deflate(table));
   return atlas;
 }

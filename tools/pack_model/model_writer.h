@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "runtime/bytes.h"
 #include "shapes.h"
 
 namespace packing {
@@ -43,11 +44,8 @@ std::string packVertices(const Triangles& triangles, const std::string& format,
                          const std::vector<int>& boneGroup = {});
 std::string packNormal(Vector3 normal);  // into four bytes
 
-// Both writers' numbers, as the files hold them
-template <class Number>
-void put(std::string& bytes, Number value) {
-  bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
-}
+// Numbers as the files hold them
+using runtime::put;
 inline void put(std::string& bytes, Vector3 v) {
   for (const double value : {v.x, v.y, v.z}) put(bytes, static_cast<float>(value));
 }

@@ -1,5 +1,6 @@
-// request --player NAME [--server URL] [REQUEST [PARAMETERS]]: logs in to the game server, sends the request,
-// prints the answer and ends. Without a request it stays, prints pushes, and connects again by itself.
+// request --player NAME [--server URL | --node URL] [REQUEST [PARAMETERS]]: logs in to the game server, sends
+// the request, prints the answer and ends. Without a request it stays, prints pushes, and connects again by
+// itself. A node is a server that nobody has to be asked for.
 //   request --player anna misc.commands '{"command": "practice_reward"}'
 #include <cstdio>
 #include <nlohmann/json.hpp>
@@ -27,7 +28,7 @@ static void print(const std::string& line) {
 }
 
 int main(int count, char** words) {
-  std::string server = "http://127.0.0.1:7780", player, request;
+  std::string server = "http://127.0.0.1:7780", node, player, request;
   Record parameters = Record::object();
   for (int i = 1; i < count; ++i) {
     const std::string word = words[i];
@@ -36,6 +37,8 @@ int main(int count, char** words) {
       player = words[++i];
     } else if (word == "--server" && hasValue) {
       server = words[++i];
+    } else if (word == "--node" && hasValue) {
+      node = words[++i];
     } else if (request.empty()) {
       request = word;
     } else {
@@ -43,7 +46,7 @@ int main(int count, char** words) {
     }
   }
   if (player.empty() || !parameters.is_object()) {
-    std::fprintf(stderr, "request --player NAME [--server URL] [REQUEST [PARAMETERS]]\n");
+    std::fprintf(stderr, "request --player NAME [--server URL | --node URL] [REQUEST [PARAMETERS]]\n");
     return 2;
   }
 
@@ -52,6 +55,7 @@ int main(int count, char** words) {
   net::HTTP http(application, client);
   net::BayeuxServerConfig config;
   config.BALANCER_URL = server + "/pavlyte_release/selector/";
+  config.NODE_URL = node;
   config.SERVER_PROTOCOL = "pavlyte_release";
   config.LOGIN_PLATFORM_ID = "se";
   config.VIEWER_ID = player;

@@ -1,0 +1,38 @@
+// Ids for what has none of its own.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+
+#include "runtime/clock.h"
+#include "runtime/random.h"
+
+namespace core {
+
+// Numbers objects as they are first asked about: 1, 2, 3 and so on. It keeps none of them alive, and no
+// number comes twice.
+class ObjectIds {
+ public:
+  std::uint32_t GetUniqueObjectId(const std::shared_ptr<const void>& object);
+
+ private:
+  std::map<std::weak_ptr<const void>, std::uint32_t, std::owner_less<>> ids_;
+  std::uint32_t next_ = 1;
+};
+
+// Texts that tell things apart on all devices. Anybody may guess them; for secrets there is
+// runtime::randomDigits.
+class Guids {
+ public:
+  Guids(runtime::Random& random, const runtime::Clock& clock);
+  std::string generateGUID();  // "40419f03-01c7-8d2a-5be0c1f2a394"
+
+ private:
+  runtime::Random& random_;
+  const runtime::Clock& clock_;
+  std::uint32_t count_;
+};
+
+}  // namespace core
