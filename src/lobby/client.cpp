@@ -16,6 +16,7 @@
 #include "lobby/rewarded_videos.h"
 #include "lobby/test_adverts.h"
 #include "platform/test_store.h"
+#include "runtime/stack_trace.h"
 #include "runtime/text.h"
 
 namespace lobby {
@@ -59,7 +60,8 @@ static platform::NativeAppConfig read(runtime::Application& application, const C
 }
 
 static core::Language languageOf(const platform::NativeAppBackend& device) {
-  return core::Language::of(device.language());
+  constexpr std::string_view enforced = platform::StaticConfig::ENFORCE_LOCALIZATION;
+  return core::Language::of(enforced.empty() ? device.language() : std::string(enforced));
 }
 
 struct Client::Parts {
@@ -201,8 +203,13 @@ void Client::reportError(const std::string& message) {
   --errorsToReport_;
   if (server.transport) {
     const std::string text = application.readText("assets/revision"), revision(runtime::trimmed(text));
+    std::string trace = message;
+    for (const std::string& call : runtime::split(runtime::traceOfCurrentError(), "\n")) {
+      if (call.find("Bayeux") != call.npos) break;  // from there on it is always the same
+      trace += "\n" + call;
+    }
     server.transport->enqueueRequest("misc.commands", {{"command", "client.uncaught_error"},
-                                                       {"stacktrace", message},
+                                                       {"stacktrace", trace},
                                                        {"master_rev", revision},
                                                        {"gameplay_rev", revision}});  // both out of one build
   }

@@ -268,10 +268,9 @@ void Frame::layoutScreen(Screen& screen) {
 double Frame::dialogScale() const { return dialogs_stack_->globalScale(); }
 
 bool Frame::isTablet() const {
-  static constexpr double GENERIC_PHONE_HEIGHT_CM = 14;
   const runtime::Application& application = client_.application;
   return core::PixelsToCentimeters(application.stage.stageHeight(), application.device.dotsPerInch) >
-         GENERIC_PHONE_HEIGHT_CM;
+         platform::StaticConfig::GENERIC_PHONE_HEIGHT_CM;
 }
 
 void Frame::turnFullscreenOn() {

@@ -124,7 +124,8 @@ void Launcher::connect(const UserAccountBundle& account, const runtime::RecordPt
 
   const std::uint32_t login = account.login_api->loginPlatform(), native = client_.device.appPlatform();
   net::BayeuxServerConfig config;
-  config.SERVER_PROTOCOL = std::string(platform::StaticConfig::PROJECT_ID) + "_release";
+  config.SERVER_PROTOCOL = std::string(platform::StaticConfig::PROJECT_ID) +
+                           (platform::StaticConfig::USE_DEV_SERVLET ? "_dev" : "_release");
   config.BALANCER_URL = client_.config.BALANCER_BASE + config.SERVER_PROTOCOL + "/selector/";
   config.LOGIN_PLATFORM_ID = LoginPlatform::shortcodes[login];
   config.STAGING_APP = client_.config.STAGING_APP;

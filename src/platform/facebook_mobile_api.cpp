@@ -166,7 +166,7 @@ void FacebookMobileAPI::requestUsers(UsersAnswer answer, const Uids& uids) {
 }
 
 void FacebookMobileAPI::showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer,
-                                             const std::string&, const Uids&) {
+                                             const std::string&, const Uids&, const std::string&) {
   requests_.ask("FB_appinvite", {config_.STORE_APP_URL, config_.FB_APP_INVITE_BANNER_URL},
                 [answer = std::move(answer)](const std::string*) { answer({}); });  // it never says who
 }

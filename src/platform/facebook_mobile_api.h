@@ -23,7 +23,7 @@ class FacebookMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   void requestAppFriendList(UsersAnswer answer, int max_count) override;
   void requestUsers(UsersAnswer answer, const Uids& uids) override;
   void showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer, const std::string& text,
-                            const Uids& selected_uids) override;
+                            const Uids& selected_uids, const std::string& custom_args = "") override;
   void showFeedPublishDialog(std::function<void(bool)> answer, const std::string& title,
                              const std::string& text, const FeedPostAttachment& attachment) override;
   void showRequestDialog(std::function<void(bool)> answer, const Uids& target_uids, const std::string& text,

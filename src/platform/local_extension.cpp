@@ -88,6 +88,7 @@ Record LocalExtension::call(const std::string& name, const Arguments& arguments)
   if (name == "AlertDialog") return showAlert(arguments);
   if (name == "OpenURL") return openInBrowser(arguments.at(0));
   if (name == "RedirectUserToStore") application_.log.write("the game's page in the store would open now");
+  if (name == "TryRateApp") application_.log.write("the store would ask now how the player likes the game");
   if (name == "VK_request") {
     const Record& response = runtime::member(answer, textOf(arguments.at(0)));
     tell(response.is_null() ? call->failure : call->success,

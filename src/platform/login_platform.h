@@ -58,4 +58,9 @@ struct ApplicationPlatform {
       "io", "gp", "am", "sa", "wi", "sm", "se", "ok", "vk", "fb", "mm", "kg", "br"};
 };
 
+// How a player came to the game
+struct ReferrerType {
+  enum : std::uint32_t { UNKNOWN, FEED, INVITATION, USER_APPS, CATALOG, FEATURED, ADVERTISING, CROSSPROMO };
+};
+
 }  // namespace platform

@@ -86,7 +86,7 @@ std::optional<std::string> NativeAppBackend::installSourceReferrer() const {
   return textOrNone(extension_.call("GetInstallSourceReferrer"));
 }
 std::optional<std::string> NativeAppBackend::pushNotificationID() const {
-  return textOrNone(extension_.call("GetPushNotificationID"));
+  return ios_token_id ? ios_token_id : textOrNone(extension_.call("GetPushNotificationID"));
 }
 
 std::optional<std::array<unsigned, 4>> NativeAppBackend::safeAreaInsets() const {
@@ -134,6 +134,24 @@ void NativeAppBackend::login(ILoginPlatformAPI::LoginAnswer answer) {
 
 void NativeAppBackend::logout() { extension_.call("Logout"); }
 Record NativeAppBackend::loggedIn() const { return parsed(runtime::toText(extension_.call("UserLoggedIn"))); }
+
+// Odnoklassniki
+
+void NativeAppBackend::OdnoklassnikiLogin(std::function<void(bool)> answer) {
+  if (requests_.waits("OK_login")) return answer(false);
+  requests_.ask("OK_login", {},
+                [answer = std::move(answer)](const std::string* carried) { answer(carried); });
+}
+
+bool NativeAppBackend::OdnoklassnikiApiCall(std::function<void(const Record&)> answer,
+                                            const std::string& method, const Record& params) {
+  NativeExtension::Arguments arguments{"method", method};
+  for (const auto& [name, value] : params.items())
+    arguments.insert(arguments.end(), {name, runtime::toText(value)});
+  return requests_.askForResult(
+      "OK_request", arguments,
+      [answer = std::move(answer)](const std::string* carried) { answer(parsed(*carried)); });
+}
 
 // Purchases
 

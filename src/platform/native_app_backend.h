@@ -19,6 +19,8 @@ class HTTP;
 namespace platform {
 
 enum class OS : std::uint32_t { ANDROID, IOS, WINDOWS, MACOSX, LINUX, BROWSER, UNKNOWN };
+inline constexpr std::array<std::string_view, 7> osNames{"ANDROID", "IOS",     "WINDOWS", "MACOSX",
+                                                         "LINUX",   "BROWSER", "UNKNOWN"};
 
 class NativeAppBackend {
  public:
@@ -37,6 +39,8 @@ class NativeAppBackend {
   std::optional<std::string> appVersion() const;  // three numbers with points between them
   std::optional<std::string> installSourceReferrer() const;
   std::optional<std::string> pushNotificationID() const;
+  std::optional<std::string>
+      ios_token_id;  // how an iPhone's push service calls the device, once it has said so
   std::optional<std::array<unsigned, 4>> safeAreaInsets() const;  // left, top, right, bottom
 
   // For the player
@@ -53,6 +57,11 @@ class NativeAppBackend {
   void login(ILoginPlatformAPI::LoginAnswer answer);
   void logout();
   runtime::Record loggedIn() const;  // the player's profile; null for nobody
+
+  // Odnoklassniki. A second login at a time is refused; of a call, false says that it wasn't made.
+  void OdnoklassnikiLogin(std::function<void(bool logged_in)> answer);
+  bool OdnoklassnikiApiCall(std::function<void(const runtime::Record& result)> answer,
+                            const std::string& method, const runtime::Record& params);
 
   // Purchases
   void initializeInAppPurchase(std::function<void(const std::string* priceList)> answer);

@@ -53,6 +53,7 @@ const Field fields[] = {
     FIELD(APPMETRICA_API_KEY),
     {"BALANCER_BASE", &Config::BALANCER_BASE, true},
     {"IMAGE_CACHE_BASE", &Config::IMAGE_CACHE_BASE, true},
+    {"CDN_BASE", &Config::CDN_BASE, true},
     {"FB_GRAPH_HOST", &Config::FB_GRAPH_HOST, true},
     {"VK_WEB_HOST", &Config::VK_WEB_HOST, true},
 };

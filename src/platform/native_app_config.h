@@ -33,7 +33,7 @@ struct NativeAppConfig {
   std::string FCM_APP_ID, FCM_API_KEY, FCM_DB_URL, FCM_STORAGE_BUCKET;
 
   // Servers, which the native extension doesn't need to know
-  std::string BALANCER_BASE, IMAGE_CACHE_BASE;
+  std::string BALANCER_BASE, IMAGE_CACHE_BASE, CDN_BASE;
   std::string FB_GRAPH_HOST, VK_WEB_HOST;
 };
 

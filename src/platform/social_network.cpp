@@ -7,7 +7,7 @@ void ISocialNetworkAPI::requestAppFriendList(UsersAnswer answer, int) { answer(U
 void ISocialNetworkAPI::requestUsers(UsersAnswer answer, const Uids&) { answer({}); }
 
 void ISocialNetworkAPI::showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer,
-                                             const std::string&, const Uids&) {
+                                             const std::string&, const Uids&, const std::string&) {
   answer({});
 }
 void ISocialNetworkAPI::showFeedPublishDialog(std::function<void(bool)> answer, const std::string&,

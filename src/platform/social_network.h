@@ -30,6 +30,17 @@ struct SocialNetworkCapabilities {
     STORY_SUPPORTS_PICTURE_ATTACHMENT = 4096,
     FAKE_VIEWER_NAME = 8192  // the profile's name is made up
   };
+
+  // What they mean to the lobby
+  static constexpr bool canInviteFriends(std::uint32_t can) { return can & FRIENDS_INVITATION; }
+  static constexpr bool canInviteFriendsViaDialog(std::uint32_t can) {
+    return canInviteFriends(can) && !(can & API_BASED_INVITATION);
+  }
+  static constexpr bool canAskForChestkeys(std::uint32_t can) {
+    return can & PUBLISH_USER_REQUEST && can & CAN_RETRIEVE_REQUEST_DATA;
+  }
+  static constexpr bool canPublishStories(std::uint32_t can) { return can & PUBLISH_STORY; }
+  static constexpr bool tellsReferrers(std::uint32_t can) { return can & CAN_RETRIEVE_INVITATION_REFERRER; }
 };
 
 class ILoginPlatformAPI {
@@ -43,10 +54,16 @@ class ILoginPlatformAPI {
   virtual void logout() {}
 };
 
+// A link below a post
+struct FeedActionDesc {
+  std::string caption, id, value;
+};
+
 // The picture of a post: an address or, where the network takes it, a picture made here.
 struct FeedPostAttachment {
   std::string img_url;
   runtime::PicturePtr bd_image;
+  std::vector<FeedActionDesc> actions;  // where the network takes them
 };
 
 // Every function that is handed over is called once: at once or later. A network that can't do something
@@ -74,7 +91,8 @@ class ISocialNetworkAPI {
 
   // Dialogs
   virtual void showInvitationDialog(std::function<void(const std::optional<Uids>& invited)> answer,
-                                    const std::string& text, const Uids& selected_uids);
+                                    const std::string& text, const Uids& selected_uids,
+                                    const std::string& custom_args = "");  // for networks that pass them on
   virtual void showFeedPublishDialog(std::function<void(bool published)> answer, const std::string& title,
                                      const std::string& text, const FeedPostAttachment& attachment);
   virtual void showRequestDialog(std::function<void(bool sent)> answer, const Uids& target_uids,

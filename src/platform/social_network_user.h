@@ -14,7 +14,7 @@ struct SocialNetworkUser {
   std::int32_t age = 0;                                    // 0: unknown
   std::string pic_normal_url, pic_small_url, pic_big_url;  // "": no picture
   std::string page_url;
-  std::uint32_t referrer_type = 0;
+  std::uint32_t referrer_type = 0;  // a ReferrerType
   std::optional<std::string> referrer_data, location;
 
   void setPicture(const std::string& url) { pic_normal_url = pic_small_url = pic_big_url = url; }

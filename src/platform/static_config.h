@@ -13,23 +13,30 @@ namespace platform::StaticConfig {
 // The build
 inline constexpr std::string_view PROJECT_ID = "pavlyte";  // names local stores and the server's protocol
 inline constexpr unsigned GAMEPLAY_VERSION = 20;           // opponents and replays need the same
-inline constexpr bool DISABLE_TRACKING = false;
+inline constexpr bool DEBUG_BUILD = false;
+inline constexpr bool DISABLE_TRACKING = DEBUG_BUILD;
+inline constexpr bool USE_DEV_SERVLET = false;  // plays on the servers' next version
 
 // Languages; their place is the index that chooses texts
 inline constexpr std::array<std::string_view, 2> SUPPORTED_LOCALIZATIONS{"ru", "en"};
 inline constexpr std::string_view DEFAULT_LOCALIZATION = "en";
+inline constexpr std::string_view ENFORCE_LOCALIZATION = "";  // whatever the device speaks; "": as it does
 
 // Screen and timing
 inline constexpr double DESIGNTIME_WIDTH = 1280, DESIGNTIME_HEIGHT = 720;
 inline constexpr double DESIGNTIME_ASPECT = DESIGNTIME_WIDTH / DESIGNTIME_HEIGHT;
+inline constexpr double DESIGNTIME_DPI = 96;
+inline constexpr double GENERIC_PHONE_HEIGHT_CM = 14, GENERIC_TABLET_HEIGHT_CM = 24;  // a screen's
 inline constexpr double LOBBY_FRAMERATE = 30, GAMEPLAY_FRAMERATE = 60;
 
 // Limits
 inline constexpr int MAX_CHAT_HISTORY_SIZE = 15;
 inline constexpr int MINERS_PER_TIER = 5;
+inline constexpr int MAX_UNIT_OVERLEVEL = 3;  // levels that only sacrifices bring
 inline constexpr int MAX_TROPHY_CHEST_SLOTS = 12;
 inline constexpr int MILITARY_RANKS_NUM = 15;  // the lowest included, which is no item
 inline constexpr unsigned BOTPOOL_MAX_LEAGUE = 4;
+inline constexpr unsigned MIN_RATING_FOR_DUEL = 0;
 inline constexpr unsigned PENDING_HONOR_EXCLAMATION_THRESHOLD = 100;
 
 // Items and events

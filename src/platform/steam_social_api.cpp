@@ -101,7 +101,7 @@ void SteamSocialAPI::requestAppFriendList(UsersAnswer answer, int) {
 }
 
 void SteamSocialAPI::showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer,
-                                          const std::string&, const Uids& selected_uids) {
+                                          const std::string&, const Uids& selected_uids, const std::string&) {
   const bool invited = !selected_uids.empty() && runtime::toBoolean(services_.extension.call(
                                                      "Steam_InviteUser", {selected_uids[0], "!!!"}));
   answer(invited ? std::optional(Uids{selected_uids[0]}) : std::nullopt);

@@ -31,7 +31,7 @@ class SteamSocialAPI : public ISocialNetworkAPI {
   void requestFriendList(UsersAnswer answer, int max_count) override;
   void requestAppFriendList(UsersAnswer answer, int max_count) override;
   void showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer, const std::string& text,
-                            const Uids& selected_uids) override;
+                            const Uids& selected_uids, const std::string& custom_args = "") override;
   void setAchievement(const std::string& id);
 
  private:

@@ -21,6 +21,8 @@ void Track::FunnelEvent(const std::string& stage, std::int32_t duration_ms) {
   report({"Funnel_" + stage, false, duration_ms});
 }
 
+void Track::NewLevelEvent(unsigned level) { FunnelEvent("Level_" + std::to_string(level), 0); }
+
 void Track::report(Event event) {
   if (disabled_) return;
   if (level_) {

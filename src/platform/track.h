@@ -24,6 +24,7 @@ class Track {
   void CustomEvent(std::uint32_t metric, std::optional<std::int32_t> value = {});
   void ScreenView(const std::string& id);
   void FunnelEvent(const std::string& stage, std::int32_t duration_ms);
+  void NewLevelEvent(unsigned level);
 
   // Actions go out at once, and only once.
   void Purchase(const std::string& item, const std::string& currency, std::uint32_t price);

@@ -230,7 +230,8 @@ void VkontakteMobileAPI::requestAppFriendList(UsersAnswer answer, int max_count)
 // Dialogs
 
 void VkontakteMobileAPI::showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer,
-                                              const std::string& text, const Uids& selected_uids) {
+                                              const std::string& text, const Uids& selected_uids,
+                                              const std::string&) {
   ASSERT(selected_uids.size() == 1, "one friend at a time");
   api("apps.sendRequest", {"user_id", selected_uids[0], "text", text, "type", "invite"},
       [answer = std::move(answer), selected_uids](const Record& sent) {

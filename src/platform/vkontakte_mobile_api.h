@@ -25,7 +25,7 @@ class VkontakteMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   void requestUsers(UsersAnswer answer, const Uids& uids) override;  // a hundred in each call
   // These two go to exactly one friend.
   void showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer, const std::string& text,
-                            const Uids& selected_uids) override;
+                            const Uids& selected_uids, const std::string& custom_args = "") override;
   void showRequestDialog(std::function<void(bool)> answer, const Uids& target_uids, const std::string& text,
                          const std::string& id, const std::string& value) override;
   void showFeedPublishDialog(std::function<void(bool)> answer, const std::string& title,

@@ -5,6 +5,7 @@
 #include <nlohmann/json.hpp>
 
 #include "core/formats.h"
+#include "lobby/data/card_rules.h"
 #include "lobby/data/clan.h"
 #include "lobby/data/enums.h"
 #include "platform/static_config.h"
@@ -259,7 +260,7 @@ static Record sacrifice(const Request& request) {
   const auto *card = rules.items.find<lobby::InventoryUnitCardSKU>(id),
              *other = rules.items.find<lobby::InventoryUnitCardSKU>(victim);
   const std::uint32_t level = player.itemNumber(id, "L"),
-                      highest = static_cast<std::uint32_t>(rules.variables.MAX_UNIT_CARD_LEVEL) + 2;
+                      highest = lobby::sacrificedMaxLevel(rules.variables);
   expect(clan.building(ClanBuildingType::ALTAR).has_value(), "no_altar");
   expect(card && other && card != other && !card->tierless() && card->tier == other->tier &&
              card->subtier == other->subtier,

@@ -231,7 +231,11 @@ TEST_F(Player, raidsAndPortalRenew) {
   clock.advance(150);
   EXPECT_EQ(user->regeneratedPortalShards(), 1u);
   EXPECT_EQ(user->whitePortalShardRegenTimer(), 50);
+  clock.advance(290);
+  EXPECT_TRUE(user->whitePortalSealReady());
+  EXPECT_EQ(user->whitePortalShardRegenTimer(), 60) << "it counts on";
   user->speedupWhitePortalSeal();
+  EXPECT_EQ(user->whitePortalShardRegenTimer(), 0);
   EXPECT_TRUE(user->whitePortalSealReady());
 
   EXPECT_TRUE(user->weeklyEventAttemptAllowed());

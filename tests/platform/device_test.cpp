@@ -135,6 +135,19 @@ TEST_F(DeviceTest, reportsActionsOnlyOnAPhoneWithAndroid) {
   }
 }
 
+TEST_F(DeviceTest, speaksWithOdnoklassniki) {
+  play("Android", {{"OK_login", ""}, {"OK_request", {{"users.getInfo", {{"uid", 5}}}}}});
+  Strings heard;
+  for (int i = 0; i < 2; ++i) {
+    backend->OdnoklassnikiLogin([&](bool loggedIn) { heard.push_back(loggedIn ? "in" : "refused"); });
+  }
+  const auto note = [&](const Record& result) { heard.push_back(result.dump()); };
+  EXPECT_TRUE(backend->OdnoklassnikiApiCall(note, "users.getInfo", {{"uids", 5}}));
+  EXPECT_FALSE(backend->OdnoklassnikiApiCall(note, "unknown", Record::object()));
+  turn();
+  EXPECT_EQ(heard, (Strings{"refused", "in", R"({"uid":5})"}));
+}
+
 // The device's identity is the player: it is made once, is nobody else's business and is never made anew.
 TEST_F(DeviceTest, keepsItsIdentity) {
   play("Linux");

@@ -4,6 +4,7 @@
 
 #include "lobby/clans/clan_records.h"
 #include "lobby/client.h"
+#include "lobby/data/card_rules.h"
 #include "lobby/dialogs/dialog_purchases.h"
 #include "lobby/rewards.h"
 #include "lobby/screens/screen_clanaltar.h"
@@ -223,9 +224,7 @@ void HonorTrade::showClanAltar(const std::string& id, const Done& on_close) {
     ++place;
   }
   ASSERT(place == victims.size(), id.c_str());
-  // The altar adds three levels to those that coins buy.
-  const auto highest = static_cast<std::uint32_t>(session.server_vars.MAX_UNIT_CARD_LEVEL) + 2;
-  screen.fillup(client_.icons, *card, victims, prices, highest);
+  screen.fillup(client_.icons, *card, victims, prices, sacrificedMaxLevel(session.server_vars));
   client_.frame.showScreen(screen);
 }
 

@@ -4,6 +4,7 @@
 
 #include "lobby/data/enums.h"
 #include "lobby/data/game_session.h"
+#include "platform/static_config.h"
 
 namespace lobby {
 
@@ -25,6 +26,11 @@ std::uint32_t supportCardMaxLevel(std::uint32_t tier) { return tier; }
 std::uint32_t cardMaxLevel(const ServerVariables& variables, const InventoryCardSKU& kind) {
   if (!unit(kind)) return supportCardMaxLevel(kind.tier);
   return static_cast<std::uint32_t>(std::max(variables.MAX_UNIT_CARD_LEVEL - 1, 0));
+}
+
+std::uint32_t sacrificedMaxLevel(const ServerVariables& variables) {
+  return static_cast<std::uint32_t>(variables.MAX_UNIT_CARD_LEVEL - 1 +
+                                    platform::StaticConfig::MAX_UNIT_OVERLEVEL);
 }
 
 bool upgradeAvailable(const ServerVariables& variables, const InventoryCardSKU& kind, std::uint32_t level,

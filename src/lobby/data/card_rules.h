@@ -19,6 +19,8 @@ const char* workshopOf(const InventoryCardSKU& kind);
 // Levels count from 0; no building: none.
 std::uint32_t supportCardMaxLevel(std::uint32_t tier);
 std::uint32_t cardMaxLevel(const ServerVariables& variables, const InventoryCardSKU& kind);
+std::uint32_t sacrificedMaxLevel(
+    const ServerVariables& variables);  // of a unit that others are sacrificed for
 bool upgradeAvailable(const ServerVariables& variables, const InventoryCardSKU& kind, std::uint32_t level,
                       std::optional<std::uint32_t> building);
 

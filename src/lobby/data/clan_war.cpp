@@ -135,7 +135,8 @@ ClanWar::ClanWar(const Record& raw) {
     check(damage.is_array() && damage.size() == 2, "results: no damage for both teams");
     final_results = {runtime::toUnsigned(member(results, "winner")),
                      runtime::toUnsigned(member(results, "turns")),
-                     {runtime::toNumber(damage[0]), runtime::toNumber(damage[1])}};
+                     {runtime::toNumber(damage[0]), runtime::toNumber(damage[1])},
+                     runtime::share(member(results, "alive_players"))};
   }
 
   if (const Record* infos = core::find(snapshot, "players_info")) {

@@ -73,6 +73,7 @@ struct ClanWarResults {
   std::uint32_t winner = 0;  // a team
   std::uint32_t turns = 0;
   std::array<double, 2> team_damage{};
+  runtime::RecordPtr alive_players;  // a list, as the server sends it
 };
 
 // What the server's records name directly

@@ -73,7 +73,9 @@ std::uint32_t User::regeneratedPortalShards() const {
   return portal_shards_.regenerated(session_.clock.now(), portalShardRate());
 }
 double User::whitePortalShardRegenTimer() const {
-  return portal_shards_.secondsToNext(session_.clock.now(), portalShardRate()).value_or(0);
+  const double period = portalShardRate().period;
+  if (!portal_shards_.regen_start_time || period <= 0) return 0;
+  return period - std::fmod(session_.clock.now() - *portal_shards_.regen_start_time, period);
 }
 std::uint32_t User::getPortalSealProgress(std::uint32_t idx) const {
   switch (idx) {

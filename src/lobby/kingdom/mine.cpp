@@ -125,7 +125,7 @@ void Mine::spawnAssignDialog(const std::string& type, std::size_t slot_idx) {
   const std::uint32_t network = client_.launcher.currentAccount()->social_api->capabilities();
   dialog.fillup({.total_miners = miners,
                  .free_miners = miners - std::min(miners, session.user.assignedMiners()),
-                 .friends_can_help = (network & platform::SocialNetworkCapabilities::FRIENDS_INVITATION) != 0,
+                 .friends_can_help = platform::SocialNetworkCapabilities::canInviteFriends(network),
                  .total_assigned_appfriends = assigned,
                  .total_appfriends = static_cast<std::uint32_t>(session.appfriends.size())});
   client_.frame.showModalDialog(dialog);

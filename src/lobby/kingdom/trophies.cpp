@@ -50,9 +50,7 @@ constexpr Content contents[] = {
 std::uint32_t network(Client& client) { return client.launcher.currentAccount()->social_api->capabilities(); }
 
 bool canAskForChestkeys(Client& client) {
-  constexpr auto needed =
-      SocialNetworkCapabilities::PUBLISH_USER_REQUEST | SocialNetworkCapabilities::CAN_RETRIEVE_REQUEST_DATA;
-  return (network(client) & needed) == needed;
+  return SocialNetworkCapabilities::canAskForChestkeys(network(client));
 }
 
 // Gives how many he has bought now.

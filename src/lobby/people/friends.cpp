@@ -23,9 +23,8 @@ Friends::Friends(Client& client) : client_(client) {
 // Invitations
 
 bool Friends::invitesViaDialog() const {
-  const std::uint32_t can = client_.launcher.currentAccount()->social_api->capabilities();
-  return can & SocialNetworkCapabilities::FRIENDS_INVITATION &&
-         !(can & SocialNetworkCapabilities::API_BASED_INVITATION);
+  return SocialNetworkCapabilities::canInviteFriendsViaDialog(
+      client_.launcher.currentAccount()->social_api->capabilities());
 }
 
 void Friends::onInviteFriendsClick() {

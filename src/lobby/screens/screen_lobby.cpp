@@ -89,8 +89,7 @@ void Screen_Lobby::fillup(GameSession& session, std::uint32_t social_capabilitie
     if (!building) continue;
     site.lbl_title.setText(building->sku().name + " " + std::to_string(building->next_upgrade_tier + 1));
   }
-  const bool viaDialog = social_capabilities & SocialNetworkCapabilities::FRIENDS_INVITATION &&
-                         !(social_capabilities & SocialNetworkCapabilities::API_BASED_INVITATION);
+  const bool viaDialog = SocialNetworkCapabilities::canInviteFriendsViaDialog(social_capabilities);
   wg_appfriends_.visible = viaDialog;
   wg_slot_refprog.visible =
       viaDialog && !session.user.inventoryGenericItem(platform::StaticConfig::REFPROG_PRIZE_ID);
@@ -99,8 +98,7 @@ void Screen_Lobby::fillup(GameSession& session, std::uint32_t social_capabilitie
 }
 
 void Screen_Lobby::update(GameSession& session, bool tutorialRuns) {
-  wg_appfriends_.visible =
-      !tutorialRuns && social_capabilities_ & SocialNetworkCapabilities::FRIENDS_INVITATION;
+  wg_appfriends_.visible = !tutorialRuns && SocialNetworkCapabilities::canInviteFriends(social_capabilities_);
   bool refill = false;
   for (Site& site : sites_) {
     InventoryBuilding* building = session.user.inventoryBuilding(site.building);
