@@ -29,15 +29,21 @@ void RemotePicture::end(const runtime::PicturePtr& picture) {
 ImageLoaderWidget::ImageLoaderWidget(runtime::Application& application,
                                      std::shared_ptr<RemotePicture> picture, runtime::Point size,
                                      double outer_diameter, double inner_diameter)
-    : picture_(std::move(picture)), size_(size) {
-  if (picture_->ended()) {
-    end();
-    return;
-  }
-  if (outer_diameter > 0) {
-    wheel_ = &make<ProgressWheelWidget>(application, outer_diameter / 2, inner_diameter / 2);
+    : application_(application), size_(size), outerDiameter_(outer_diameter), innerDiameter_(inner_diameter) {
+  load(std::move(picture));
+}
+
+void ImageLoaderWidget::load(std::shared_ptr<RemotePicture> picture) {
+  listener_.remove();
+  if (wheel_) removeChild(*std::exchange(wheel_, nullptr));
+  if (image_) removeChild(*std::exchange(image_, nullptr));
+  picture_ = std::move(picture);
+  if (ended()) end();
+  if (!picture_ || ended()) return;
+  if (outerDiameter_ > 0) {
+    wheel_ = &make<ProgressWheelWidget>(application_, outerDiameter_ / 2, innerDiameter_ / 2);
     wheel_->alpha = 0.75;
-    wheel_->setPosition(size * 0.5);
+    wheel_->setPosition(size_ * 0.5);
   }
   listener_ = picture_->loader.ended.add([this](const runtime::PicturePtr&) {
     const auto kept = shared_from_this();  // whoever hears of a failure may put something else in its place
@@ -45,10 +51,15 @@ ImageLoaderWidget::ImageLoaderWidget(runtime::Application& application,
   });
 }
 
+void ImageLoaderWidget::stop() {
+  if (!ended()) load(nullptr);
+}
+
 void ImageLoaderWidget::end() {
   if (wheel_) removeChild(*std::exchange(wheel_, nullptr));
   if (picture_->texture()) {
     image_ = &make<runtime::Image>(picture_->texture());
+    image_->smoothing = smoothing;
     fit();
   }
   // One that is called may ask again; it is answered at once.
@@ -56,7 +67,7 @@ void ImageLoaderWidget::end() {
 }
 
 bool ImageLoaderWidget::onLoad(Loaded callback) {
-  if (!picture_->ended()) {
+  if (!ended()) {
     waiting_.push_back(std::move(callback));
     return false;
   }

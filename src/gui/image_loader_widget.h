@@ -37,7 +37,13 @@ class ImageLoaderWidget : public runtime::Container {
   // Calls with the picture, or with none when it can't be had: at once if that is known (true), or later.
   using Loaded = std::function<void(const runtime::PicturePtr&)>;
   bool onLoad(Loaded callback);
-  bool ended() const { return picture_->ended(); }
+  bool ended() const { return picture_ && picture_->ended(); }
+
+  // Another picture instead: of an address, or one that is there already. Whoever waits now hears of it.
+  void load(std::shared_ptr<RemotePicture> picture);
+  void stop();  // shows nothing if its picture hasn't come by now
+
+  bool smoothing = true;  // of pictures that come from now on
 
   // What it fills. A tall picture takes the height of it, a wide one the width, and may reach beyond the
   // rest.
@@ -49,8 +55,10 @@ class ImageLoaderWidget : public runtime::Container {
   void end();
   void fit();
 
-  const std::shared_ptr<RemotePicture> picture_;
+  runtime::Application& application_;
+  std::shared_ptr<RemotePicture> picture_;  // none once it was stopped
   runtime::Point size_;
+  const double outerDiameter_, innerDiameter_;
   runtime::DisplayObject* wheel_ = nullptr;
   runtime::Image* image_ = nullptr;
   std::vector<Loaded> waiting_;

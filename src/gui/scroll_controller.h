@@ -65,6 +65,7 @@ class ScrollController {
   bool displayVerticalScrollbar = false, displayHorizontalScrollbar = false;
   bool pagingEnabled = false;  // what is let go snaps to a page as large as the viewport
   double wheelScrollingMagnitude = 10;
+  int contentMarginWidth = 0, contentMarginHeight = 0;  // for the owner, who lays the content out
 
   runtime::Signal<> scrollPositionChange;  // after each step but those of scrollTo at once
   runtime::Signal<> pageChange;

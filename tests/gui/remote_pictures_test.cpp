@@ -89,6 +89,26 @@ TEST_F(RemotePictures, staySoOnceTheyHaveFailed) {
   EXPECT_EQ(failures, 3);
 }
 
+TEST_F(RemotePictures, giveWayToOthers) {
+  const auto widget = get("/first");
+  std::vector<int> heard;
+  widget->onLoad([&](const runtime::PicturePtr& picture) { heard.push_back(picture->width()); });
+  widget->stop();
+  settle(*get("/first"));
+  EXPECT_EQ(widget->numChildren(), 0);
+  widget->smoothing = false;
+  widget->load(std::make_shared<RemotePicture>(application, client, server.url("/second")));
+  EXPECT_EQ(widget->numChildren(), 1) << "a wheel turns again";
+  settle(*widget);
+  EXPECT_THAT(heard, ElementsAre(30)) << "who waited for the first";
+  EXPECT_FALSE(static_cast<runtime::Image&>(widget->childAt(0)).smoothing);
+  widget->load(
+      std::make_shared<RemotePicture>(application, client, std::make_shared<runtime::Picture>(7, 7)));
+  widget->stop();
+  ASSERT_EQ(widget->numChildren(), 1) << "it was there already";
+  EXPECT_EQ(static_cast<runtime::Image&>(widget->childAt(0)).texture->width(), 7);
+}
+
 TEST_F(RemotePictures, makeRoomForOthersAfterThirtyOne) {
   const auto shown = get("/0");
   settle(*shown);
