@@ -6,8 +6,12 @@ namespace gui {
 
 static constexpr int first = std::numeric_limits<int>::max();
 
+runtime::Listener InjectMouseEventsBlocking(runtime::DisplayObject& object) {
+  return object.pointer().add([](runtime::PointerEvent& event) { event.stop(); }, first);
+}
+
 BlockerWidget::BlockerWidget()
-    : own_(pointer().add([](runtime::PointerEvent& event) { event.stop(); }, first)),
+    : own_(InjectMouseEventsBlocking(*this)),
       reached_(reachedStage().add([this] { blockSiblings(); })),
       left_(leftStage().add([this] { siblings_.remove(); })) {}
 

@@ -13,6 +13,7 @@ namespace {
 constexpr std::size_t mostLines = 3000;
 constexpr int key = '`';
 constexpr double lineHeight = 22;
+constexpr double chartWidth = 240, chartHeight = 60;  // a frame takes a pixel
 
 }  // namespace
 
@@ -21,6 +22,7 @@ DeveloperConsole::DeveloperConsole(Gui& gui) : gui_(gui) {
   listeners_.push_back(gui.application.stage.keyDown.add([this](const runtime::KeyEvent& event) {
     if (event.code == key) visible ? close() : open();
   }));
+  listeners_.push_back(gui.application.stage.frame.add([this](double) { drawGraphs(); }));
   listeners_.push_back(pointer().add([this](runtime::PointerEvent& event) {
     if (event.kind == runtime::PointerEvent::wheel) scroll(event.delta > 0 ? 3 : -3);
     event.stop();
@@ -57,6 +59,8 @@ void DeveloperConsole::open() {
       input_->setText(last_);
     }
   };
+  charts_ = &make<runtime::Container>();
+  charts_->x = width - chartWidth - 6;
   visible = true;
   scroll(0);
   input_->takeFocus();
@@ -86,6 +90,44 @@ void DeveloperConsole::scroll(int lines) {
   for (int row = 0, line = all - scrolled_ - shown; row < shown; ++row, ++line) {
     rows_[row]->setText(line < 0 ? "" : lines_[line].text);
     if (line >= 0) rows_[row]->setColor(lines_[line].color);
+  }
+}
+
+void DeveloperConsole::addGraph(const std::string& name, std::function<double()> value) {
+  graphs_[name].value = std::move(value);
+}
+
+void DeveloperConsole::fixGraphRange(const std::string& name, double min, double max) {
+  graphs_[name].range = {min, max};
+}
+
+void DeveloperConsole::drawGraphs() {
+  for (auto& [name, graph] : graphs_) {
+    if (!graph.value) continue;
+    graph.values.push_back(graph.value());
+    if (graph.values.size() > chartWidth) graph.values.pop_front();
+  }
+  if (!visible) return;
+  charts_->removeChildren();
+  double top = 6;
+  for (const auto& [name, graph] : graphs_) {
+    if (graph.values.empty()) continue;
+    const auto [least, most] = std::ranges::minmax(graph.values);
+    const auto [min, max] = graph.range.value_or(std::pair(least, most));
+    auto& chart = charts_->make<runtime::Shape>();
+    chart.rectangle({0, top, chartWidth, chartHeight}, 0xE0E0E0);
+    runtime::Point before;
+    for (std::size_t i = 0; i < graph.values.size(); ++i) {
+      const double share = max > min ? std::clamp((graph.values[i] - min) / (max - min), 0., 1.) : 0.5;
+      const runtime::Point here{static_cast<double>(i), top + chartHeight * (1 - share)};
+      if (i > 0) chart.line(before, here, 1, 0x3060A0);
+      before = here;
+    }
+    std::ostringstream caption;
+    caption << name << ": " << graph.values.back() << " (" << min << " to " << max << ')';
+    const runtime::TextField::Style style{.size = 14, .color = 0x202020};
+    charts_->make<runtime::TextField>(gui_.font, caption.str(), style).y = top;
+    top += chartHeight + 6;
   }
 }
 

@@ -5,8 +5,10 @@
 #include <functional>
 #include <map>
 #include <nlohmann/json.hpp>
+#include <optional>
 #include <sstream>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "runtime/container.h"
@@ -42,12 +44,22 @@ class DeveloperConsole : public runtime::Container {
     log(0xB02010, values...);
   }
 
-  void hide();  // closes it and forgets the log; commands and records stay
+  // A chart of a value over time, beside the log. Without a range of its own it reaches as far as the values.
+  void addGraph(const std::string& name, std::function<double()> value);
+  void removeGraph(const std::string& name) { graphs_.erase(name); }
+  void fixGraphRange(const std::string& name, double min, double max);
+
+  void hide();  // closes it and forgets the log; all else stays
 
  private:
   struct Line {
     std::string text;
     runtime::Rgb color;
+  };
+  struct Graph {
+    std::function<double()> value;
+    std::deque<double> values;  // one for each frame, the oldest first
+    std::optional<std::pair<double, double>> range;
   };
   template <class... Values>
   void log(runtime::Rgb color, const Values&... values) {
@@ -58,6 +70,7 @@ class DeveloperConsole : public runtime::Container {
   }
   void write(const std::string& text, runtime::Rgb color);
   void scroll(int lines);  // up, into the past
+  void drawGraphs();
   void open();
   void close();
   void execute(const std::string& input);
@@ -66,12 +79,14 @@ class DeveloperConsole : public runtime::Container {
   Gui& gui_;
   std::map<std::string, Executor> commands_;
   std::map<std::string, runtime::Record> records_;
+  std::map<std::string, Graph> graphs_;
   std::deque<Line> lines_;
   int scrolled_ = 0;
   std::string last_;  // command
 
   std::vector<runtime::TextField*> rows_;  // from the top
   runtime::InputField* input_ = nullptr;
+  runtime::Container* charts_ = nullptr;
   std::vector<runtime::Listener> listeners_;
 };
 

@@ -17,6 +17,7 @@ SpriteAnimation::SpriteAnimation(const core::GameClock& clock,
 SpriteAnimation::SpriteAnimation(const core::GameClock& clock, std::vector<runtime::TexturePtr> pictures,
                                  core::FrameLayout layout)
     : playback(clock, layout.numFrames(), layout.duration()),
+      clock_(clock),
       layout_(std::move(layout)),
       pictures_(std::move(pictures)) {
   if (pictures_.size() > 1 && static_cast<int>(pictures_.size()) < layout_.numFrames()) {
@@ -25,9 +26,22 @@ SpriteAnimation::SpriteAnimation(const core::GameClock& clock, std::vector<runti
   smoothing = false;
 }
 
-void SpriteAnimation::update(double center_x, double center_y) {
+std::shared_ptr<SpriteAnimation> SpriteAnimation::makeInstance() const {
+  return std::shared_ptr<SpriteAnimation>(new SpriteAnimation(clock_, pictures_, layout_));
+}
+
+bool SpriteAnimation::hitTest(runtime::Point inParent) const {
+  const runtime::Rectangle& part = texture->region();
+  const runtime::Point pixel =
+      matrix().inverted() * inParent * texture->scale() + runtime::Point{part.x, part.y};
+  return part.contains(pixel) &&
+         texture->picture()->pixel(static_cast<int>(pixel.x), static_cast<int>(pixel.y)) >> 24 > 0;
+}
+
+void SpriteAnimation::update(double center_x, double center_y,
+                             const std::optional<runtime::Point>& frame_size) {
   const int frame = playback.currentFrame();
-  const runtime::Point full = layout_.fullSize();
+  const runtime::Point full = frame_size.value_or(layout_.fullSize());
   const runtime::Rectangle place =
       layout_.place(frame, {center_x - full.x / 2, center_y - full.y / 2, full.x, full.y});
   if (position() != runtime::Point{place.x, place.y}) {

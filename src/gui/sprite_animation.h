@@ -2,6 +2,8 @@
 // updated.
 #pragma once
 
+#include <memory>
+#include <optional>
 #include <string_view>
 
 #include "core/frame_layout.h"
@@ -20,13 +22,24 @@ class SpriteAnimation : public runtime::Image {
   core::FrameBasedPlayback playback;  // the owner starts and stops it
   double duration() const { return playback.duration(); }
 
-  // Shows the frame that is due, with the middle of the whole picture at this place in the parent.
-  void update(double center_x = 0, double center_y = 0);
+  std::shared_ptr<SpriteAnimation> makeInstance()
+      const;  // another one of the same frames, which stands still
+
+  // Shows the frame that is due, with the middle of the whole picture at this place in the parent. A part
+  // moves within a picture of another size, but it is shown at its own.
+  void update(double center_x = 0, double center_y = 0, const std::optional<runtime::Point>& frame_size = {});
+
+  // Where the frame that is due would be drawn if a whole one filled the box
+  runtime::Rectangle extractCurrentFrameOutputRect(const runtime::Rectangle& box) {
+    return layout_.place(playback.currentFrame(), box);
+  }
+  bool hitTest(runtime::Point inParent) const;  // on a pixel of the frame that is shown
 
  private:
   SpriteAnimation(const core::GameClock& clock, std::vector<runtime::TexturePtr> pictures,
                   core::FrameLayout layout);
 
+  const core::GameClock& clock_;
   const core::FrameLayout layout_;
   const std::vector<runtime::TexturePtr> pictures_;
   int rendered_frame_ = -1;

@@ -1,11 +1,17 @@
 #include "gui/tools.h"
 
 #include <algorithm>
+#include <cmath>
 #include <sstream>
+
+#include "gui/button.h"
+#include "runtime/image.h"
+#include "runtime/shape.h"
 
 namespace gui {
 
 using runtime::DisplayObject;
+using runtime::Matrix;
 using runtime::Point;
 using runtime::Rectangle;
 
@@ -68,6 +74,40 @@ void FitIntoBoxProportionally(DisplayObject& object, double width, double height
   object.setScale(std::min(width / object.width(), height / object.height()));
 }
 
+void ScaleProportionally(DisplayObject& object, double factor) {
+  object.scaleX *= factor;
+  object.scaleY *= factor;
+}
+
+void SetAlpha(DisplayObject& object, double alpha, double threshold) {
+  if (std::abs(alpha - object.alpha) >= threshold) object.alpha = alpha;
+}
+
+bool SetTransformMatrix(DisplayObject& object, const Matrix& matrix, double threshold) {
+  const Matrix now = object.matrix();
+  const double changes[] = {now.a - matrix.a, now.b - matrix.b,   now.c - matrix.c,
+                            now.d - matrix.d, now.tx - matrix.tx, now.ty - matrix.ty};
+  if (std::ranges::all_of(changes, [&](double change) { return std::abs(change) <= threshold; }))
+    return false;
+  object.pivotX = object.pivotY = 0;
+  object.setPosition({matrix.tx, matrix.ty});
+  object.rotation = std::atan2(matrix.b, matrix.a);
+  object.scaleX = std::hypot(matrix.a, matrix.b);
+  object.scaleY = (matrix.a * matrix.d - matrix.b * matrix.c) / object.scaleX;
+  return true;
+}
+
+void ResetButtonsState(runtime::Application& application, runtime::Container& root) {
+  for (const auto& child : root.children()) {
+    if (auto* button = dynamic_cast<Button*>(child.get())) {
+      runtime::PointerEvent event{.kind = runtime::PointerEvent::out, .position = {}, .target = button};
+      button->pointer().dispatch(application.errors, event);
+    } else if (auto* container = dynamic_cast<runtime::Container*>(child.get())) {
+      ResetButtonsState(application, *container);
+    }
+  }
+}
+
 bool FitTextIntoWidth(runtime::TextField& text, const std::vector<double>& heights) {
   runtime::TextField::Style style = text.style();
   ASSERT(!style.wrap, "the text has more than one line");
@@ -92,6 +132,67 @@ runtime::PicturePtr Bake(runtime::Application& application, const DisplayObject&
   const Rectangle bounds = boundsOf(object);
   const double x = width / bounds.width, y = height / bounds.height;
   return application.draw(object, width, height, {x, 0, 0, y, -bounds.x * x, -bounds.y * y});
+}
+
+runtime::PicturePtr BakeUnscaled(runtime::Application& application, const DisplayObject& object) {
+  const Rectangle bounds = boundsOf(object);
+  return application.draw(object, static_cast<int>(std::ceil(bounds.width)),
+                          static_cast<int>(std::ceil(bounds.height)), {1, 0, 0, 1, -bounds.x, -bounds.y});
+}
+
+ImagePtr GenerateFilteredBitmap(runtime::Application& application, runtime::PicturePtr picture,
+                                const FilterPtr& filter) {
+  runtime::Container holder;
+  auto& image = holder.make<runtime::Image>(std::make_shared<runtime::Texture>(std::move(picture)));
+  image.filters.push_back(filter);
+  Rectangle box{0, 0, image.width(), image.height()};
+  if (const auto* glow = dynamic_cast<const runtime::Glow*>(filter.get())) {
+    box = box.united({glow->offset.x - glow->blurX / 2, glow->offset.y - glow->blurY / 2,
+                      box.width + glow->blurX, box.height + glow->blurY});
+  }
+  const Point corner{std::floor(box.x), std::floor(box.y)};
+  const auto width = static_cast<int>(std::ceil(box.right() - corner.x)),
+             height = static_cast<int>(std::ceil(box.bottom() - corner.y));
+  const auto result = std::make_shared<runtime::Image>(std::make_shared<runtime::Texture>(
+      application.draw(holder, width, height, {1, 0, 0, 1, -corner.x, -corner.y})));
+  result->setPosition(corner);
+  return result;
+}
+
+ImagePtr BakeWithFilter(runtime::Application& application, const DisplayObject& object,
+                        const FilterPtr& filter) {
+  ASSERT(object.filters.empty(), "it wears a filter already");
+  const ImagePtr image = GenerateFilteredBitmap(application, BakeUnscaled(application, object), filter);
+  const Rectangle bounds = boundsOf(object);
+  image->setPosition(image->position() + Point{bounds.x, bounds.y});
+  return image;
+}
+
+bool ApplyFilterToBackground(runtime::Application& application, runtime::Container& container,
+                             const FilterPtr& filter) {
+  const auto& children = container.children();
+  const auto shape = std::ranges::find_if(
+      children, [](const auto& child) { return dynamic_cast<const runtime::Shape*>(child.get()); });
+  if (shape == children.end()) return false;
+  const Rectangle place = (*shape)->getBounds(&container);
+  const ImagePtr image =
+      GenerateFilteredBitmap(application,
+                             Bake(application, **shape, static_cast<int>(std::ceil(place.width)),
+                                  static_cast<int>(std::ceil(place.height))),
+                             filter);
+  image->setPosition(image->position() + Point{place.x, place.y});
+  container.replaceChild(**shape, image);
+  return true;
+}
+
+void ApplyFilterToExtractedBackground(runtime::Application& application, runtime::Container& container,
+                                      const FilterPtr& filter, const std::vector<int>& children,
+                                      double y_offset) {
+  runtime::Container extracted;
+  for (const int child : children) extracted.addChild(container.childAt(child));
+  const ImagePtr image = BakeWithFilter(application, extracted, filter);
+  image->y += y_offset;
+  container.addChildAt(image, 0);
 }
 
 std::string TraceDisplayObject(const runtime::Container& root, const std::string& indent) {

@@ -82,6 +82,18 @@ TEST_F(Motion, spritesShowTheFrameThatIsDue) {
   const auto second = sprite.texture;
   sprite.update(100, 100);
   EXPECT_EQ(sprite.texture, second);
+  EXPECT_EQ(sprite.extractCurrentFrameOutputRect({0, 0, 128, 64}).x, 16);
+  sprite.update(100, 100, runtime::Point(256, 128));
+  EXPECT_EQ(sprite.position(), (runtime::Point{4, 36})) << "a quarter further right in a larger whole";
+
+  const auto instance = sprite.makeInstance();
+  instance->playback.start(0.9);
+  instance->update(64, 32);
+  EXPECT_EQ(instance->texture->region().x, 0) << "it has a time of its own";
+  EXPECT_FALSE(instance->hitTest({10, 10}));
+  sheet->picture()->fill(10, 10, 1, 1, 0xFF000000);
+  EXPECT_TRUE(instance->hitTest({10, 10}));
+  EXPECT_FALSE(instance->hitTest({200, 10}));
 
   EXPECT_THROW(SpriteAnimation(loop.clock, {sheet, sheet}, sideBySide), std::runtime_error)
       << "four are needed";

@@ -5,6 +5,7 @@
 #include <nlohmann/json.hpp>
 
 #include "gui/developer_console.h"
+#include "gui/tools.h"
 #include "lobby/client.h"
 #include "lobby/replays.h"
 #include "runtime/text.h"
@@ -70,6 +71,13 @@ std::string DeveloperCommands::tagOf(const std::string& word) const {
 void DeveloperCommands::bindInspection() {
   console_->addCommand("me", [this](const auto&) { console_->info(client_.session->user_profile.uid); });
   console_->addCommand("exit", [this](const auto&) { console_->hide(); });
+  console_->addCommand("tree", [this](const auto&) {
+    console_->info(gui::TraceDisplayObject(client_.gui.displayList.container()));
+  });
+  console_->addCommand("frames", [this](const std::string& off) {
+    if (off == "off") return console_->removeGraph("frame, ms");
+    console_->addGraph("frame, ms", [this] { return client_.loop.lastFrameTime() * 1000; });
+  });
   console_->addCommand("clear_options", [this](const auto&) {
     client_.options.clear();
     console_->info("done");
