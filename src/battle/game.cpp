@@ -303,10 +303,15 @@ std::string Game::SplitText(const std::string& text) const {
   return pieces[language < pieces.size() ? language : LANG_ENG];
 }
 
-runtime::PicturePtr Game::GetAssetClass(const std::string& name) const {
+static runtime::PicturePtr pictureOf(const bridge::Session& session, const std::string& name) {
   for (const auto* images : {&session.gameplayImages, &session.cardImages}) {
     if (const auto image = images->find(name); image != images->end()) return image->second;
   }
+  return nullptr;
+}
+
+runtime::PicturePtr Game::GetAssetClass(const std::string& name) const {
+  if (const auto picture = pictureOf(session, name)) return picture;
   throw std::runtime_error("GetAssetClass: asset '" + name + "' not found!");
 }
 
@@ -324,12 +329,12 @@ runtime::TexturePtr Game::cardTexture(int kind, const std::string& name) const {
   const bool isUnitOrWeapon = kind == CardInfo::ID_FIGHTER || kind == CardInfo::ID_WEAPON;
   const auto& atlas = isUnitOrWeapon ? CACHE.atlasCardsUW : CACHE.atlasCardsDC;
   const auto part = atlas ? atlas->get(name) : nullptr;
-  // An atlas is drawn as a whole. Alone, only the pictures that are shown have to be decoded.
-  const auto image = session.cardImages.find(name);
-  if (!part || part->mipmaps() || image == session.cardImages.end()) return part;
+  if (!part || part->mipmaps()) return part;
+  // An atlas is painted as a whole. Alone, only the pictures that are shown are decoded.
   runtime::TexturePtr& alone = parts_->cardTextures[name];
-  if (!alone) alone = std::make_shared<runtime::Texture>(image->second);
-  return alone;
+  const auto picture = alone ? nullptr : pictureOf(session, name);
+  if (picture) alone = std::make_shared<runtime::Texture>(picture);
+  return alone ? alone : part;
 }
 
 runtime::Rgb Game::colorOfElement(const std::string& element) const {

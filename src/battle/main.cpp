@@ -1,5 +1,7 @@
 #include "battle/main.h"
 
+#include <malloc.h>
+
 #include <algorithm>
 #include <limits>
 #include <stdexcept>
@@ -193,6 +195,8 @@ void Main::Pack(const std::vector<std::string>& names,
 void Main::Start() {
   game_->restartFunction = [this] { Step(&Main::Restart); };
   game_->Start(std::exchange(files_, nullptr));
+  constexpr double untilTheBoardStands = 2000;
+  if (!game_->isDestroyed()) game_->after(untilTheBoardStands, [] { malloc_trim(0); });  // what loading took
 }
 
 // The developers' harness

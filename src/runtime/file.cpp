@@ -14,7 +14,12 @@ namespace runtime {
 
 std::string readFile(const std::filesystem::path& file) {
   std::ifstream stream(file, std::ios::binary);
-  std::string bytes{std::istreambuf_iterator<char>(stream), {}};
+  std::error_code unknown;  // the size of a device
+  const auto size = file_size(file, unknown);
+  std::string bytes(unknown ? 0 : size, '\0');
+  stream.read(bytes.data(), static_cast<std::streamsize>(bytes.size()));
+  bytes.resize(static_cast<std::size_t>(stream.gcount()));
+  if (stream) bytes.append(std::istreambuf_iterator<char>(stream), {});
   if (!stream.good() && !stream.eof()) throw std::runtime_error(file.string() + ": can't be read");
   return bytes;
 }

@@ -101,16 +101,6 @@ unsigned link(const std::string& fragmentShader) {
 }  // namespace
 
 Renderer::Renderer(Target target) : target_(target) {
-  const auto makeQuadProgram = [](const std::string& fragmentShader) {
-    const unsigned name = link(fragmentShader);
-    const auto uniform = [name](const char* uniform) { return glGetUniformLocation(name, uniform); };
-    return Program{name, uniform("view"), uniform("map"), uniform("amount"), uniform("recolorings")};
-  };
-  quads_ = makeQuadProgram(quadShader);
-  recolored_ = makeQuadProgram(effectHead + recoloredShader);
-  displacement_ = makeQuadProgram(effectHead + displacementShader);
-  blur_ = makeQuadProgram(effectHead + blurShader);
-
   glGenVertexArrays(1, &vertexArray_);
   glBindVertexArray(vertexArray_);
   glGenBuffers(1, &corners_);
@@ -139,8 +129,21 @@ Renderer::Renderer(Target target) : target_(target) {
   }
 }
 
+const Renderer::Program& Renderer::program(int which) {
+  auto& program = programs_[which];
+  if (program) return *program;
+  const std::string shaders[] = {quadShader, effectHead + recoloredShader, effectHead + displacementShader,
+                                 effectHead + blurShader};
+  const unsigned name = link(shaders[which]);
+  const auto uniform = [name](const char* uniform) { return glGetUniformLocation(name, uniform); };
+  program = {name, uniform("view"), uniform("map"), uniform("amount"), uniform("recolorings")};
+  return *program;
+}
+
 Renderer::~Renderer() {
-  for (const Program& program : {quads_, recolored_, displacement_, blur_}) glDeleteProgram(program.name);
+  for (const auto& program : programs_) {
+    if (program) glDeleteProgram(program->name);
+  }
   freeLayers();
   for (const Still* still : {&below_, &above_}) still->layer.free();
   glDeleteFramebuffers(1, &backdrop_.frameBuffer);
@@ -331,10 +334,10 @@ void Renderer::paint(const Canvas::Batch& batch, bool upsideDown) {
   using Batch = Canvas::Batch;
   using Effect = Canvas::Effect;
   const Effect& effect = batch.effect;
-  const Program& program = effect.kind == Effect::blur           ? blur_
-                           : effect.kind == Effect::displacement ? displacement_
-                           : batch.block >= 0                    ? recolored_
-                                                                 : quads_;
+  const Program& program = this->program(effect.kind == Effect::blur           ? blur
+                                         : effect.kind == Effect::displacement ? displacement
+                                         : batch.block >= 0                    ? recolored
+                                                                               : quads);
   glUseProgram(program.name);
   const float flip = upsideDown ? -1 : 1;
   glUniform4f(program.view, 2.f / width_, flip * 2.f / height_, -1, -flip);

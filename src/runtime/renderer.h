@@ -1,6 +1,8 @@
 // Draws the display tree with OpenGL ES 3.0.
 #pragma once
 
+#include <array>
+#include <optional>
 #include <vector>
 
 #include "runtime/canvas.h"
@@ -65,7 +67,10 @@ class Renderer {
   int width_ = 0, height_ = 0;
   Rgb clearColor_ = 0;
 
-  Program quads_, recolored_, displacement_, blur_;
+  // Each is made when it is first needed: drivers take their time.
+  enum { quads, recolored, displacement, blur, numPrograms };
+  const Program& program(int which);
+  std::array<std::optional<Program>, numPrograms> programs_;
   Layer backdrop_{};
   Still below_, above_;
   std::vector<Canvas::Quad> boxes_;  // that show what lies above

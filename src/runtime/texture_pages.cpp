@@ -56,8 +56,10 @@ std::array<float, 4> TexturePages::Place::part(const Rectangle& pixels) const {
 }
 
 TexturePages::TexturePages() {
-  glGetIntegerv(GL_MAX_TEXTURE_SIZE, &pageSize_);
-  pageSize_ = std::min(pageSize_, 2048);  // a larger one takes long to open, for a single picture too
+  // A larger one takes long to open, for a single picture too, and holds memory that nobody uses.
+  glGetIntegerv(GL_MAX_TEXTURE_SIZE, &pageWidth_);
+  pageWidth_ = std::min(pageWidth_, 2048);
+  pageHeight_ = pageWidth_ / 2;
 }
 
 TexturePages::~TexturePages() {
@@ -73,7 +75,8 @@ const TexturePages::Place& TexturePages::find(const Texture& texture) {
 
 TexturePages::Entry TexturePages::upload(const Texture& texture) {
   const Picture& picture = *texture.picture();
-  const bool isAlone = texture.mipmaps() || std::max(picture.width(), picture.height()) > pageSize_ / 2;
+  const bool isAlone =
+      texture.mipmaps() || picture.width() > pageWidth_ / 2 || picture.height() > pageHeight_ / 2;
   const int edge = isAlone ? 0 : border, sizes = isAlone ? levelsAlone : levels;
   int width = rounded(picture.width(), 1 << (sizes - 1)) + 2 * edge;
   int height = rounded(picture.height(), 1 << (sizes - 1)) + 2 * edge;
@@ -85,7 +88,7 @@ TexturePages::Entry TexturePages::upload(const Texture& texture) {
   } else {
     spot = reserve(width, height);
   }
-  const float unitX = 1.f / (isAlone ? width : pageSize_), unitY = 1.f / (isAlone ? height : pageSize_);
+  const float unitX = 1.f / (isAlone ? width : pageWidth_), unitY = 1.f / (isAlone ? height : pageHeight_);
   glBindTexture(GL_TEXTURE_2D, spot.page);
   // Halved here: drivers take many times as long.
   for (int level = 0; level < sizes; ++level) {
@@ -94,6 +97,7 @@ TexturePages::Entry TexturePages::upload(const Texture& texture) {
                     GL_UNSIGNED_BYTE, buffer_.data());
     width /= 2, height /= 2;
   }
+  if (isAlone) std::vector<std::uint32_t>().swap(buffer_);  // what it held may have been large
   const Place place{spot.page, (spot.x + edge) * unitX, (spot.y + edge) * unitY, unitX, unitY, ++uploads_};
   return {texture.picture(), place, spot};
 }
@@ -122,7 +126,7 @@ void TexturePages::freeUnused() {
 }
 
 bool TexturePages::empty(const Shelf& shelf) const {
-  return shelf.gaps.size() == 1 && shelf.gaps.front().width == pageSize_;
+  return shelf.gaps.size() == 1 && shelf.gaps.front().width == pageWidth_;
 }
 
 TexturePages::Spot TexturePages::reserve(int width, int height) {
@@ -134,7 +138,7 @@ TexturePages::Spot TexturePages::reserve(int width, int height) {
   for (Page& page : pages_) {
     for (std::size_t i = 0; i < page.shelves.size(); ++i) {
       const Shelf& shelf = page.shelves[i];
-      const int cost = empty(shelf) ? pageSize_ + shelf.height : shelf.height;
+      const int cost = empty(shelf) ? pageHeight_ + shelf.height : shelf.height;
       if (shelf.height < height || (!empty(shelf) && shelf.height > height * 3 / 2)) continue;
       if (best && cost >= leastCost) continue;
       if (std::none_of(shelf.gaps.begin(), shelf.gaps.end(),
@@ -145,7 +149,7 @@ TexturePages::Spot TexturePages::reserve(int width, int height) {
     }
   }
   if (best) return take(*best, bestShelf, width, height);
-  pages_.push_back({makePage(pageSize_, pageSize_, levels), {{0, pageSize_, {{0, pageSize_}}}}});
+  pages_.push_back({makePage(pageWidth_, pageHeight_, levels), {{0, pageHeight_, {{0, pageWidth_}}}}});
   return take(pages_.back(), 0, width, height);
 }
 
@@ -153,7 +157,7 @@ TexturePages::Spot TexturePages::take(Page& page, std::size_t index, int width, 
   if (const int rest = page.shelves[index].height - height; rest > 0 && empty(page.shelves[index])) {
     const int y = page.shelves[index].y + height;
     page.shelves[index].height = height;
-    page.shelves.insert(page.shelves.begin() + index + 1, {y, rest, {{0, pageSize_}}});
+    page.shelves.insert(page.shelves.begin() + index + 1, {y, rest, {{0, pageWidth_}}});
   }
   Shelf& shelf = page.shelves[index];
   const auto gap = std::find_if(shelf.gaps.begin(), shelf.gaps.end(),

@@ -61,7 +61,7 @@ class TexturePages {
   void release(const Spot& spot);
   bool empty(const Shelf& shelf) const;
 
-  int pageSize_ = 0;
+  int pageWidth_ = 0, pageHeight_ = 0;
   std::vector<Page> pages_;
   std::unordered_map<const Picture*, Entry> entries_;
   std::vector<std::uint32_t> buffer_;
