@@ -79,6 +79,17 @@ static std::string textOf(const Record& value) {
   return value.is_string() ? value.get<std::string>() : value.dump();
 }
 
+// By the method; lists of another type than others may have an answer of their own.
+static const Record& answerOfVkontakte(const Record& answers, const std::string& method,
+                                       const Record& parameters) {
+  for (std::size_t i = 0; i + 1 < parameters.size(); i += 2) {
+    if (parameters[i] != "type") continue;
+    const Record& own = runtime::member(answers, method + " " + textOf(parameters[i + 1]));
+    if (!own.is_null()) return own;
+  }
+  return runtime::member(answers, method);
+}
+
 Record LocalExtension::call(const std::string& name, const Arguments& arguments) {
   if (heard) heard(name, arguments);
   const NativeCall* call = NativeCall::find(name);
@@ -90,7 +101,7 @@ Record LocalExtension::call(const std::string& name, const Arguments& arguments)
   if (name == "RedirectUserToStore") application_.log.write("the game's page in the store would open now");
   if (name == "TryRateApp") application_.log.write("the store would ask now how the player likes the game");
   if (name == "VK_request") {
-    const Record& response = runtime::member(answer, textOf(arguments.at(0)));
+    const Record& response = answerOfVkontakte(answer, textOf(arguments.at(0)), arguments.at(1));
     tell(response.is_null() ? call->failure : call->success,
          Record{{"listenerID", arguments.at(2)}, {"response", response}}.dump());
   } else if (name == "FB_api" || name == "OK_request") {

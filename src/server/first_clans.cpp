@@ -135,7 +135,9 @@ void beginClans(const Rules& rules, Database& database, double unixTime) {
       Record clan = clanOfFile(file, tag);
       setDates(clan, unixTime);
       for (const auto& [id, entry] : clan["members"].items()) {
-        database.save(Database::Table::players, id, memberOfFile(file, tag, id, unixTime));
+        const Record player = memberOfFile(file, tag, id, unixTime);
+        database.save(Database::Table::players, id, player);
+        bookRatings(database, id, player);
       }
       clans[Clan::keyOf(tag)] = std::move(clan);
     }

@@ -90,14 +90,19 @@ Record Ranking::seasons() {
 
 // Scores
 
+void bookRatings(Database& database, const std::string& player, const Record& record) {
+  static constexpr std::pair<const char*, const char*> ratings[] = {
+      {ScoreTableType::RATING_CURRENT, "rating"}, {ScoreTableType::MMR, "rating_elo"}};
+  const std::string name = toText(member(member(member(record, "session"), "personal_data"), "name"));
+  for (const auto& [table, value] : ratings) {
+    database.setScore(table, {player, name, toUnsigned(member(member(record, "user"), value))});
+  }
+}
+
 void Ranking::book(const Player& player) {
   const Record& leftOut = member(player.record, "left_out_until");
   if (toNumber(leftOut) > game_.clock.unixTime()) return;
-  const auto score = [&](const char* table, const char* value) {
-    game_.database.setScore(table, {player.id, player.name(), toUnsigned(member(player.user(), value))});
-  };
-  score(ScoreTableType::RATING_CURRENT, "rating");
-  score(ScoreTableType::MMR, "rating_elo");
+  bookRatings(game_.database, player.id, player.record);
   const std::uint32_t earned = player.coinsEarned();
   if (earned > player.formerCoinsEarned) {
     game_.database.addScore(ScoreTableType::COINS,

@@ -10,8 +10,12 @@
 namespace server {
 
 class Clan;
+class Database;
 class Game;
 class Player;
+
+// Into the tables of ratings, as his record stands
+void bookRatings(Database& database, const std::string& player, const runtime::Record& record);
 
 class Ranking {
  public:

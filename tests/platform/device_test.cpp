@@ -241,7 +241,8 @@ TEST_F(DeviceTest, asksVkontakteForAHundredProfilesAtATime) {
   play("Android", {{"VK_userloggedin", "7\nproof"},
                    {"VK_request",
                     {{"users.get", {{{"id", 7}, {"first_name", "Анна"}, {"sex", 1}, {"bdate", "5.3"}}}},
-                     {"apps.getFriendsList", {{"items", {{{"id", 8}}, {{"id", 9}}}}}}}}});
+                     {"apps.getFriendsList", {{"items", {{{"id", 8}}, {{"id", 9}}}}}},
+                     {"apps.getFriendsList invite", {{"items", {{{"id", 10}}}}}}}}});
   VkontakteMobileAPI vk(*device, config);
   Record proof;
   vk.login([&](bool, const Record& data) { proof = data; });
@@ -264,7 +265,7 @@ TEST_F(DeviceTest, asksVkontakteForAHundredProfilesAtATime) {
   vk.requestFriendList([&](const auto& all) { friends.push_back(all->size()); }, ISocialNetworkAPI::noLimit);
   vk.requestAppFriendList([&](const auto& playing) { friends.push_back(playing->size()); }, 1);
   turn();
-  EXPECT_EQ(friends, (std::vector<std::size_t>{4, 1}));
+  EXPECT_EQ(friends, (std::vector<std::size_t>{3, 1}));
   EXPECT_EQ(std::count_if(calls.begin(), calls.end(),
                           [](const std::string& c) { return c.starts_with("VK_request"); }),
             2);

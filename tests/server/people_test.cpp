@@ -224,6 +224,10 @@ TEST_F(PeopleTest, StandInTheTablesOfEachSeason) {
                             : runtime::inflate(runtime::fromBase64(answer["table"].get<std::string>()));
   };
   server::Game& game = server->game();
+  EXPECT_THAT(table(anna, "RATING", 1), testing::StartsWith("se@~Agnes\nAgnes\b2300\r"));
+  for (const char* list : {"RATING", "DUELMMR"}) server->database.forgetScores(list);  // of her like
+  ask(ben, "time.sync");
+  ask(anna, "time.sync");
   const std::string ratings = "se@ben\b300\rse@anna\nAnna\b120\r",
                     coins = "se@anna\nAnna\b" + paid["softcurrency_gain"].dump() + "\r";
   EXPECT_EQ(table(anna, "RATING", 1), ratings);

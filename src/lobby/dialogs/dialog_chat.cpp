@@ -209,6 +209,8 @@ void Dialog_Chat::wire(Channel& channel, const Block& block) {
   Button &btn_reply = block.header->button("btn_reply"), &btn_info = block.header->button("btn_info"),
          &btn_mute = block.header->button("btn_mute");
   btn_reply.visible = others && (talks || listed);
+  btn_reply.displayObject("wg_unban").visible = listed;
+  btn_reply.displayObject("wg_reply").visible = !listed;
   btn_mute.visible = others && talks;
   btn_info.visible = others && !listed;
   btn_mute.onClick([this, message] { handlers_.on_ban_player_click_fn(message); });

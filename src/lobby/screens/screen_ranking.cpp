@@ -64,6 +64,7 @@ void Screen_Ranking::fillup(const std::optional<std::string>& table, const std::
   if (table) readTable(*table);
   if (bound_table_data_.empty()) return showNoData();
   lbl_nodata_.visible = false;
+  wg_navigation_bar_.visible = true;
   for (Symbol* column : wg_columns_) column->visible = true;
 
   const core::Language& language = gui.language;
@@ -83,7 +84,7 @@ void Screen_Ranking::fillup(const std::optional<std::string>& table, const std::
   const int numPages =
       static_cast<int>((bound_table_data_.size() + wg_entries_.size() - 1) / wg_entries_.size());
   wg_pages_ = std::make_shared<PageNavigationWidget>(
-      gui, displayObject("wg_navigation_bar"), "asset_btn_navigation_mark",
+      gui, wg_navigation_bar_, "asset_btn_navigation_mark",
       PageNavigationWidget::GenerateUniformPages(numPages), false,
       [this](double, int page) { showPage(static_cast<std::size_t>(page) * wg_entries_.size()); });
   addChild(wg_pages_);
@@ -116,7 +117,7 @@ void Screen_Ranking::readTable(const std::string& table) {
 void Screen_Ranking::showNoData() {
   const bool clans = active_category_ == ScoreTableType::CLAN;
   for (Symbol* column : wg_columns_) column->visible = false;
-  wg_top_hilight_.visible = false;
+  wg_top_hilight_.visible = wg_navigation_bar_.visible = false;
   lbl_nodata_.visible = true;
   lbl_nodata_.setText(gui.language.tr("НЕТ ДАННЫХ...", "NO DATA..."));
   lbl_my_position_.setText(clans ? gui.language.tr("Нет кланов.", "No clans found.")

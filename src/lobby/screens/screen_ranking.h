@@ -64,6 +64,7 @@ class Screen_Ranking : public Screen {
             &lbl_my_position_ = child("lbl_my_position");
   Symbol& wg_top_hilight_ = child("wg_top_hilight");
   std::array<DisplayObject*, 3> wg_top_rows_ = wg_top_hilight_.children("wg_row");
+  DisplayObject& wg_navigation_bar_ = child("wg_navigation_bar");
   std::shared_ptr<PageNavigationWidget> wg_pages_;
   std::string active_category_;
   std::vector<ScoreTableEntry> bound_table_data_;  // the best first
