@@ -218,6 +218,19 @@ TEST_F(WarView, takesTapsOnMarkedCellsAlone) {
   EXPECT_EQ(clicked, (core::OffsetCoord{8, 8}));
 }
 
+TEST_F(WarView, movesNoFurtherThanItTakesToSeeAFighter) {
+  for (const core::OffsetCoord cell : {core::OffsetCoord{8, 8}, {0, 0}}) {
+    map->putStorageCellUnsafe(cell.col, cell.row,
+                              Cell{1, 0, Cell::STATE_CLANWAR_PASSABLE_SHOWN}.storageValue());
+  }
+  widget->reveal({7, 8});
+  press({400, 300});
+  EXPECT_EQ(clicked, (core::OffsetCoord{8, 8})) << "he was in sight";
+  widget->reveal({0, 0});
+  press({80, 150});
+  EXPECT_EQ(clicked, core::OffsetCoord());
+}
+
 TEST_F(WarView, showsTheSameAfterTheDeviceIsLostAndFollowsThePlayers) {
   const auto before = picture();
   application.window()->loseDevice();

@@ -94,7 +94,7 @@ void DeveloperCommands::bindInspection() {
   });
   console_->addCommand("watch_clanwar", [this](const std::string& id) {
     if (!id.empty()) return client_.navigator.showClanWar(id);
-    console_->info("syntax: /watch_clanwar WOLVES@4100@2@BEARS@4000@1@grass@4@1700000000000");
+    console_->info("syntax: /watch_clanwar WOLVES@4100@2@BEARS@4000@1@grass@6@1700000000");
   });
   console_->addCommand("duel_log", [this](const std::string& uuid) {
     uuid.empty() ? console_->info("syntax: /duel_log uuid") : saveDuelLog(uuid);
