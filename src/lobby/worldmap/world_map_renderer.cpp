@@ -9,6 +9,26 @@ namespace lobby {
 
 using core::Cell, core::HexColor, runtime::Matrix, runtime::Point;
 
+namespace {
+
+struct CloudLook {
+  double width, height;
+  std::uint32_t tint;
+};
+
+// Clouds of all sizes in lighter and darker banks, or they would look like wallpaper
+CloudLook lookOfCloud(int col, int row) {
+  std::uint32_t dice =
+      73856093u * static_cast<std::uint32_t>(col) ^ 19349663u * static_cast<std::uint32_t>(row);
+  dice = (dice ^ dice >> 13) * 1540483477u;
+  dice ^= dice >> 15;
+  const double size = 1 + 0.4 * (dice & 0xFF) / 255;
+  const double bank = (2 + std::sin(0.5 * col + 0.3 * row) + std::sin(0.6 * row - 0.35 * col)) / 4;
+  return {dice & 0x100 ? size : -size, size, HexColor::ToARGB8888(runtime::mix(0xA898CC, 0xFFFFFF, bank))};
+}
+
+}  // namespace
+
 WorldMapRenderer::WorldMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewport& viewport,
                                    const std::optional<CustomObject>& object)
     : HexMapRenderer(gui, map, viewport),
@@ -20,6 +40,7 @@ WorldMapRenderer::WorldMapRenderer(gui::Gui& gui, const WorldMap& map, const Vie
       bossFrame_(prebakedFrame("boss_frame.png", 250 * propScale)),
       bossSpikes_(prebakedFrame("boss_frame_spikes_hilevel.png", 250 * propScale)),
       bossConsumed_(prebakedFrame("c_defeat.png", 250 * propScale)),
+      mark_(prebakedFrame("cell_mark.png", 234)),
       clouds_{prebakedFrame("cloud_default.png", 220 * propScale),
               prebakedFrame("cloud_default2.png", 220 * propScale)},
       chests_{prebakedFrame("chest_01.png", 150 * propScale), prebakedFrame("chest_02.png", 150 * propScale),
@@ -40,7 +61,8 @@ WorldMapRenderer::WorldMapRenderer(gui::Gui& gui, const WorldMap& map, const Vie
 }
 
 void WorldMapRenderer::fill() {
-  for (auto* batch : {&sunglows_, &items_, &objects_, &shadows_, &cloudTiles_, &compass_}) batch->clear();
+  for (auto* batch : {&sunglows_, &items_, &objects_, &shadows_, &cloudTiles_, &marks_, &compass_})
+    batch->clear();
   const Color white = gpu::DynamicQuadBatch::white;
   const Color tints[]{white, HexColor::ToARGB8888(0xCCCCCC), tintOfOpenCells(),
                       HexColor::ToARGB8888(0xFF6666), white};  // by state
@@ -54,7 +76,7 @@ void WorldMapRenderer::fill() {
 
 bool WorldMapRenderer::changed() const {
   return std::ranges::any_of(
-      std::initializer_list{&sunglows_, &items_, &objects_, &shadows_, &cloudTiles_, &compass_},
+      std::initializer_list{&sunglows_, &items_, &objects_, &shadows_, &cloudTiles_, &marks_, &compass_},
       &gpu::DynamicQuadBatch::changed);
 }
 
@@ -70,10 +92,16 @@ bool WorldMapRenderer::isHidden(int col, int row) const {
 void WorldMapRenderer::fillCell(const Cell& cell, int col, int row, Point center) {
   if (cell.state == Cell::STATE_DISCOVERED) {
     fillEncounter(cell, center);
+  } else if (cell.state == Cell::STATE_DISCOVERABLE) {
+    marks_.appendQuad(mark_, center, tintOfOpenCells());
   } else if (cell.state <= Cell::STATE_MISTYFOG) {
     const double bob = 5 * std::sin(0.1 * (col + row) + clock_.now());
     if (!isHidden(col, row)) shadows_.appendQuad(cloudShadow_, center);
-    cloudTiles_.appendQuad(clouds_[col & row & 1], center + Point{0, bob - 40});
+    const CloudLook look = lookOfCloud(col, row);
+    const double size = cell.state == Cell::STATE_MISTYFOG ? 1 / look.height : 1;  // its neighbours are seen
+    cloudTiles_.appendTransformedQuad(
+        clouds_[col & row & 1], {size * look.width, 0, 0, size * look.height, center.x, center.y + bob - 40},
+        look.tint);
   }
 }
 
@@ -124,6 +152,7 @@ void WorldMapRenderer::drawLayers() {
   if (goblin_) draw(objects_, goblin_->texture);
   draw(shadows_);
   draw(cloudTiles_);
+  draw(marks_);
   project(Space::stage);
   draw(compass_);
 }
