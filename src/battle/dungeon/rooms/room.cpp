@@ -68,6 +68,7 @@ Room::~Room() { Clear(); }
 void Room::Lay() {
   LayCells(game, map);
   for (CardCell* cell : game.scene.unitCells) cell->UpdateState();  // they get to know their neighbours
+  AddRock(game);
   for (const RoomObject& object : game.grid.roomObjects) AddObject(object);
   AddDust(game);
   if (kind != boss) AddEnemies();

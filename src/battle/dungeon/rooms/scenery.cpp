@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <string>
 
 #include "battle/board/grid.h"
@@ -160,6 +161,18 @@ void AddTile(Game& game, const RoomObject& tile) {
     glow->tint = vapour->color;
     glow->blendMode = runtime::BlendMode::screen;
     scene.cellsContainer->addChild(glow);
+  }
+}
+
+void AddRock(Game& game) {
+  constexpr int across = 8, down = 4, size = Game::MORV_SIZE;
+  const CardCell& cell = *game.scene.unitCells.at(0);
+  const runtime::Point middle{std::remainder(cell.x, size), std::remainder(cell.y, size)};
+  for (int col = -across; col <= across; ++col) {
+    for (int row = -down; row <= down; ++row) {
+      auto& rock = game.scene.groundContainer->make<runtime::Image>(game.texture("floor_rock")).center();
+      rock.setPosition(middle + runtime::Point{double(col * size), double(row * size)});
+    }
   }
 }
 
