@@ -96,7 +96,7 @@ void Library::buyHealth() {
     return client_.requests.showNoticeBox(
         language.tr("ВНИМАНИЕ", "ATTENTION"),
         language.tr("На данный момент бонус здоровья уже активирован вами. Он будет действовать одну дуэль, "
-                    "затем вы может приобрести новый.",
+                    "затем вы сможете приобрести новый.",
                     "You have already activated additional health bonus. It will last for 1 duel, then you "
                     "can get one more."));
   }
