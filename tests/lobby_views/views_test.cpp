@@ -22,6 +22,20 @@ TEST_P(Views, ShowAllTheirTextsAndButtons) {
       EXPECT_THAT(faultsOf(lobby.show(name, height), height), IsEmpty()) << name << ", " << height << " high";
 }
 
+// Also when its dialog still lies where it was shown last
+TEST(Buildings, StandOnTheirPads) {
+  runtime::Application application({.folder = applicationFolder()});
+  SampleLobby lobby(application, core::Language::english);
+  for (const char* name : {"dlg_missing_building", "dlg_building"}) {
+    gui::Symbol& dialog = lobby.show(name);
+    dialog.setPosition({300, 200});
+    dialog.setScale(0.5);
+    lobby.show(name);
+    const runtime::Point middle = dialog.displayObject("wg_picture").getBounds(&dialog).center();
+    EXPECT_TRUE(dialog.displayObject("wg_pad").getBounds(&dialog).contains(middle)) << name;
+  }
+}
+
 // Whatever they are called, say and can do
 TEST_P(Views, HaveRoomForEachCard) {
   runtime::Application application({.folder = applicationFolder()});

@@ -17,7 +17,7 @@ void showPicture(Symbol& dialog, ItemIcons& icons, const InventoryBuildingSKU& k
   const ItemIcons::Icon picture = icons.getIcon(kind, 0, 0, nullptr, true);
   if (clan) picture->setScale(0.5);
   const runtime::Point pad = dialog.displayObject("wg_pad").getBounds(&dialog).center();
-  const runtime::Rectangle bounds = picture->getBounds(&dialog);
+  const runtime::Rectangle bounds = *picture->contentBounds(picture->matrix());  // it has no place yet
   dialog.replaceChild(picture, "wg_picture", pad.x - bounds.center().x, pad.y + 0.35 * bounds.height,
                       dialog.childIndex(frame) + 1);
 }

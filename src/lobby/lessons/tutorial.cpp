@@ -124,7 +124,7 @@ class Tutorial::Overlay : public runtime::Container {
     const auto [wide, high] = lit_for_;
     dark_.clear();
     hole_.visible = spot.has_value();
-    veil_.alpha = spot ? 0.72 : 0.45;  // something may be going on behind a text
+    veil_.alpha = spot ? 0.62 : 0.45;  // something may be going on behind a text
     if (!spot) {
       dark_.rectangle({0, 0, wide, high}, night);
       return;
