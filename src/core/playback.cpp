@@ -25,9 +25,9 @@ void EndlessPlaybackState::pause(bool paused) {
   status_ = paused ? PlaybackStatus::PAUSED : PlaybackStatus::PLAYING;
 }
 
-void EndlessPlaybackState::adjustSpeed(double speed) {
+void EndlessPlaybackState::adjustSpeed(double speed, std::optional<double> now) {
   ASSERT(speed > 0 && status_ == PlaybackStatus::PLAYING);
-  const double passed = clock_->now() - start_time_ - pause_time_;
+  const double passed = now.value_or(clock_->now()) - start_time_ - pause_time_;
   pause_time_ += passed - passed * play_speed_ / speed;
   play_speed_ = speed;
 }

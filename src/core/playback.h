@@ -1,6 +1,8 @@
 // How much of an animation has been played on the game clock, and which of its frames is due.
 #pragma once
 
+#include <optional>
+
 #include "core/game_clock.h"
 
 namespace core {
@@ -26,7 +28,7 @@ class EndlessPlaybackState {
   void start(double starttime, unsigned playtype = Playback::NORMAL, double playspeed = 1);
   void stop();
   void pause(bool paused);
-  void adjustSpeed(double speed);  // without a jump
+  void adjustSpeed(double speed, std::optional<double> now = {});  // without a jump
   void reset();
 
   PlaybackStatus status() const { return status_; }

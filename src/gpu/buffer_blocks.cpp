@@ -1,6 +1,7 @@
 #include "gpu/buffer_blocks.h"
 
 #include <algorithm>
+#include <array>
 
 #include "runtime/log.h"
 
@@ -31,15 +32,25 @@ BufferBlock::~BufferBlock() {
 ManagedBuffer& BufferBlock::buffer() const { return *big_.buffer; }
 
 std::span<std::byte> BufferBlock::lock() {
+  position = 0;
   const std::size_t size = buffer().elementSizeInBytes();
   return buffer().lock(first_ * size, count_ * size);
 }
 
-void BufferBlock::writeTriangles(std::size_t base_vertex, std::span<const std::uint16_t> indices) {
-  ASSERT(!big_.vertices && indices.size() <= count_);
+void BufferBlock::writeTriangle(std::size_t base_vertex, std::uint16_t idx1, std::uint16_t idx2,
+                                std::uint16_t idx3) {
+  writeTriangles(base_vertex, std::array{idx1, idx2, idx3});
+}
+
+void BufferBlock::writeTriangles(std::size_t base_vertex, std::span<const std::uint16_t> indices,
+                                 std::size_t first_triangle, std::optional<std::size_t> triangles) {
+  indices = indices.subspan(3 * first_triangle);
+  indices = indices.first(3 * triangles.value_or(indices.size() / 3));
+  ASSERT(!big_.vertices && indices.size() <= count_ - position);
   std::vector<std::uint16_t> moved(indices.begin(), indices.end());
   for (std::uint16_t& index : moved) index = static_cast<std::uint16_t>(index + base_vertex);
-  std::ranges::copy(std::as_bytes(std::span(moved)), lock().begin());
+  buffer().fillup((first_ + position) * sizeof(std::uint16_t), std::as_bytes(std::span(moved)));
+  position += indices.size();
 }
 
 BufferBlockPtr HardwareBufferBlockManager::AcquireVertexBufferBlock(const VertexDeclaration& vdecl,

@@ -23,8 +23,11 @@ class BufferBlock {
   std::size_t count() const { return count_; }
   ManagedBuffer& buffer() const;
   std::span<std::byte> lock();  // the whole block, to be written at once
-  // Of a block of indices: those of a mesh whose vertices begin there
-  void writeTriangles(std::size_t base_vertex, std::span<const std::uint16_t> indices);
+  // Of a block of indices: those of a mesh whose vertices begin there, written one behind the other
+  std::size_t position = 0;  // in the block, of the next one
+  void writeTriangle(std::size_t base_vertex, std::uint16_t idx1, std::uint16_t idx2, std::uint16_t idx3);
+  void writeTriangles(std::size_t base_vertex, std::span<const std::uint16_t> indices,
+                      std::size_t first_triangle = 0, std::optional<std::size_t> triangles = {});
 
  private:
   friend class HardwareBufferBlockManager;

@@ -68,4 +68,19 @@ ManagedIndexBuffer::ManagedIndexBuffer(ManagedContext3D& context, std::size_t nu
   ASSERT(num_indices < 0xF0000);
 }
 
+std::string ManagedIndexBuffer::traceBackingContent(std::size_t first_index, std::size_t num_tris) const {
+  std::string lines;
+  for (std::size_t triangle = 0; triangle < num_tris; ++triangle) {
+    lines += "tri " + std::to_string(triangle);
+    for (std::size_t corner = 0; corner < 3; ++corner) {
+      std::uint16_t index = 0;
+      const auto bytes = content().subspan(2 * (first_index + 3 * triangle + corner), sizeof index);
+      std::ranges::copy(bytes, std::as_writable_bytes(std::span(&index, 1)).begin());
+      lines += (corner == 0 ? ": " : ", ") + std::to_string(index);
+    }
+    lines += '\n';
+  }
+  return lines;
+}
+
 }  // namespace gpu

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -28,6 +29,7 @@ class ManagedBuffer : public Resource {
   std::span<const Range> dirtyRanges() const { return dirty_; }
 
  protected:
+  std::span<const std::byte> content() const { return content_; }
   ManagedBuffer(ManagedContext3D& context, std::size_t element_size, std::size_t num_elements,
                 bool is_dynamic);
 
@@ -52,6 +54,8 @@ class ManagedVertexBuffer : public ManagedBuffer {
 class ManagedIndexBuffer : public ManagedBuffer {  // of 16 bits each
  public:
   ManagedIndexBuffer(ManagedContext3D& context, std::size_t num_indices, bool is_dynamic);
+
+  std::string traceBackingContent(std::size_t first_index, std::size_t num_tris) const;  // a line for each
 };
 
 }  // namespace gpu

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <string>
 
+#include "runtime/lists.h"
 #include "runtime/window.h"
 
 namespace gpu {
@@ -37,7 +38,7 @@ ManagedContext3D::~ManagedContext3D() {
   application_.window()->setBackdrop(0);
   if (!makeCurrent()) return;
   freeTargets();
-  for (const auto& [sources, program] : programs_) glDeleteProgram(program);
+  for (const Program& program : programs_) glDeleteProgram(program.name);
   for (const Stage* stage : {&vertex_, &pixel_}) glDeleteBuffers(1, &stage->buffer);
   glDeleteSamplers(static_cast<int>(samplers_.size()), samplers_.data());
   glDeleteVertexArrays(1, &vertexArray_);
@@ -228,6 +229,9 @@ void ManagedContext3D::link(ManagedVertexBuffer& vertices) {
 }
 
 void ManagedContext3D::bindTextures() {
+  for (std::size_t stage = 0; stage < textures_.size(); ++stage) {
+    if (!runtime::holds(pixel_.source->stages, stage)) textures_[stage].reset();
+  }
   for (const std::size_t stage : pixel_.source->stages) {
     const ManagedTexture& texture = *textures_[stage];
     if (bound_[stage] == texture.native()) continue;
@@ -239,9 +243,16 @@ void ManagedContext3D::bindTextures() {
 }
 
 unsigned ManagedContext3D::program() {
-  unsigned& program = programs_[{vertex_.source, pixel_.source}];
-  if (program) return program;
-  program = runtime::makeProgram(vertex_.source->code, pixel_.source->code);
+  for (const Program& known : programs_) {
+    if (known.vertex.lock() == vertex_.source && known.pixel.lock() == pixel_.source) return known.name;
+  }
+  std::erase_if(programs_, [](const Program& old) {
+    const bool ended = old.vertex.expired() || old.pixel.expired();
+    if (ended) glDeleteProgram(old.name);
+    return ended;
+  });
+  const unsigned program = runtime::makeProgram(vertex_.source->code, pixel_.source->code);
+  programs_.push_back({vertex_.source, pixel_.source, program});
   constexpr const char* pools[]{"VertexConstants", "PixelConstants"};
   for (unsigned i = 0; i < 2; ++i) {
     const unsigned block = glGetUniformBlockIndex(program, pools[i]);
@@ -270,8 +281,9 @@ TexturePtr ManagedContext3D::TextureInstance(const std::shared_ptr<const std::st
   return find(container);
 }
 
-TexturePtr ManagedContext3D::TextureInstanceFromBitmapData(const runtime::PicturePtr& picture, bool mipmaps) {
-  return find(picture, mipmaps);
+TexturePtr ManagedContext3D::TextureInstanceFromBitmapData(const runtime::PicturePtr& picture, bool mipmaps,
+                                                           TextureFormat format) {
+  return find(picture, mipmaps, format);
 }
 
 TexturePtr ManagedContext3D::defaultWhiteTexture() {

@@ -54,7 +54,8 @@ class ManagedContext3D {
 
   // One texture for each source, as long as somebody has it
   TexturePtr TextureInstance(const std::shared_ptr<const std::string>& container);
-  TexturePtr TextureInstanceFromBitmapData(const runtime::PicturePtr& picture, bool mipmaps = false);
+  TexturePtr TextureInstanceFromBitmapData(const runtime::PicturePtr& picture, bool mipmaps = false,
+                                           TextureFormat format = TextureFormat::BGRA8888);
   TexturePtr defaultWhiteTexture();
 
   std::size_t numResources() const { return resources_.size(); }
@@ -89,7 +90,11 @@ class ManagedContext3D {
 
   Stage vertex_{std::vector<Register>(128)}, pixel_{std::vector<Register>(28)};
   std::array<TexturePtr, 8> textures_;
-  std::map<std::pair<ShaderSourcePtr, ShaderSourcePtr>, unsigned> programs_;
+  struct Program {  // ends with its sources
+    std::weak_ptr<const ShaderSource> vertex, pixel;
+    unsigned name;
+  };
+  std::vector<Program> programs_;
 
   // The device's
   int width_ = 0, height_ = 0;

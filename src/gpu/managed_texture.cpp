@@ -9,6 +9,7 @@
 
 #include "runtime/bytes.h"
 #include "runtime/graphics.h"
+#include "runtime/log.h"
 
 namespace gpu {
 
@@ -67,12 +68,25 @@ std::vector<std::uint32_t> premultiplied(const runtime::Picture& picture) {
   return pixels;
 }
 
-void fill(const runtime::Picture& picture, bool mipmaps) {
+void fill(const runtime::Picture& picture, bool mipmaps, TextureFormat format) {
   const int width = picture.width(), height = picture.height();
   const auto largest = static_cast<unsigned>(std::max(width, height));
-  glTexStorage2D(GL_TEXTURE_2D, mipmaps ? std::bit_width(largest) : 1, GL_RGBA8, width, height);
-  glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE,
-                  premultiplied(picture).data());
+  const unsigned inside = format == TextureFormat::BGRA4444 ? GL_RGBA4
+                          : format == TextureFormat::BGR565 ? GL_RGB565
+                                                            : GL_RGBA8;
+  glTexStorage2D(GL_TEXTURE_2D, mipmaps ? std::bit_width(largest) : 1, inside, width, height);
+  const std::vector<std::uint32_t> pixels = premultiplied(picture);
+  if (format == TextureFormat::BGR565) {
+    std::vector<std::uint16_t> packed(pixels.size());
+    std::ranges::transform(pixels, packed.begin(), [](std::uint32_t pixel) {  // red is its lowest byte
+      return static_cast<std::uint16_t>((pixel & 0xF8) << 8 | (pixel >> 5 & 0x7E0) | (pixel >> 19 & 0x1F));
+    });
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 2);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, GL_RGB, GL_UNSIGNED_SHORT_5_6_5, packed.data());
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 4);
+  } else {
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+  }
   if (mipmaps) glGenerateMipmap(GL_TEXTURE_2D);
 }
 
@@ -112,13 +126,15 @@ ManagedTexture::ManagedTexture(ManagedContext3D& context, const TextureHeader& h
   recover();
 }
 
-ManagedTexture::ManagedTexture(ManagedContext3D& context, runtime::PicturePtr picture, bool mipmaps)
+ManagedTexture::ManagedTexture(ManagedContext3D& context, runtime::PicturePtr picture, bool mipmaps,
+                               TextureFormat format)
     : Resource(context),
-      format(TextureFormat::BGRA8888),
+      format(format),
       cube(false),
       width(picture->width()),
       height(picture->height()),
-      fill_([picture = std::move(picture), mipmaps] { fill(*picture, mipmaps); }) {
+      fill_([picture = std::move(picture), mipmaps, format] { fill(*picture, mipmaps, format); }) {
+  ASSERT(format < TextureFormat::COMPRESSED, "a picture isn't compressed here");
   recover();
 }
 

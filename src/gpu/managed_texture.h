@@ -13,7 +13,8 @@
 
 namespace gpu {
 
-enum class TextureFormat : std::uint8_t { BGRA8888 = 0, COMPRESSED = 3, COMPRESSEDALPHA = 4 };
+// The middle two halve a picture's memory: with few colours, or without alpha.
+enum class TextureFormat : std::uint8_t { BGRA8888, BGRA4444, BGR565, COMPRESSED, COMPRESSEDALPHA };
 
 // A file of pixels as the device wants them: 15 bytes, see TextureHeader, then a zlib stream of all rows, or
 // of ETC2 blocks. A cube has six sides, one after another.
@@ -32,7 +33,8 @@ std::string packTexture(std::span<const std::uint32_t> pixels, int width, int he
 class ManagedTexture : public Resource {
  public:
   ManagedTexture(ManagedContext3D& context, std::shared_ptr<const std::string> container);
-  ManagedTexture(ManagedContext3D& context, runtime::PicturePtr picture, bool mipmaps);
+  ManagedTexture(ManagedContext3D& context, runtime::PicturePtr picture, bool mipmaps,
+                 TextureFormat format = TextureFormat::BGRA8888);
   ~ManagedTexture() override;
 
   const TextureFormat format;

@@ -15,6 +15,7 @@ namespace gpu {
 // A frame, ready to be drawn around any point
 struct BakedAtlasElement {
   runtime::Rectangle base_frame_rect, base_frame_uv;
+  int atlas_id = 0;  // the frame's index
 };
 
 class TextureAtlas {
@@ -26,13 +27,22 @@ class TextureAtlas {
 
   const TexturePtr texture;
   int elements_num() const { return layout_.numFrames(); }
+  int element(const std::string& filename) const { return layout_.element(filename); }  // 0 if unknown
+
+  // Where a frame lies on the texture, as shares of its size and in pixels, up to the last one's middle
+  const runtime::Rectangle& currentFrameTexCoords(int frame) const { return layout_.texture(frame); }
+  runtime::Rectangle extractCurrentFrameTexRect(int frame) const {
+    const runtime::Rectangle& uv = layout_.texture(frame);
+    const double width = texture->width - 1, height = texture->height - 1;
+    return {uv.x * width, uv.y * height, uv.width * width, uv.height * height};
+  }
 
   // The rectangle stands for the whole picture, as it was before its empty edges were cut off.
   BakedAtlasElement element(int frame, const runtime::Rectangle& rectangle) const {
-    return {layout_.place(frame, rectangle), layout_.texture(frame)};
+    return {layout_.place(frame, rectangle), layout_.texture(frame), frame};
   }
   BakedAtlasElement element(const std::string& filename, double size) const {  // a square around the point
-    return element(layout_.element(filename), {-size / 2, -size / 2, size, size});
+    return element(element(filename), {-size / 2, -size / 2, size, size});
   }
 
  private:
@@ -51,7 +61,8 @@ class AtlasBasedAnimation {
 
   const TexturePtr texture;
   core::FrameBasedPlayback playback;
-  const BakedAtlasElement& currentFrame() { return frames_.at(playback.currentFrame()); }
+  const BakedAtlasElement& frame(int index) const { return frames_.at(index); }
+  const BakedAtlasElement& currentFrame() { return frame(playback.currentFrame()); }
 
  private:
   std::vector<BakedAtlasElement> frames_;

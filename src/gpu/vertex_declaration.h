@@ -63,6 +63,7 @@ class VertexDeclaration {
   constexpr bool hasSecondTexChannel() const { return find(Semantic::TEXCOORD1); }
   constexpr bool hasSecondPosChannel() const { return find(Semantic::POSITION2); }
   constexpr bool hasVertexColor() const { return find(Semantic::DIFFUSE); }
+  constexpr std::size_t vertexSizeInDWORDs() const { return words_; }
   constexpr std::size_t vertexSizeInBytes() const { return 4 * std::size_t{words_}; }
   std::string toString() const;
 

@@ -91,6 +91,28 @@ TEST_F(Device, keepsItsTextureWhileOthersAreMade) {
   EXPECT_EQ(at(5, 5), 0x4080FFu);
 }
 
+TEST_F(Device, savesMemoryWithFewerColours) {
+  const auto picture = std::make_shared<runtime::Picture>(3, 3, 0xFF4488CC);  // rows of an odd length
+  const std::pair<TextureFormat, int> formats[] = {{TextureFormat::BGRA4444, 16}, {TextureFormat::BGR565, 8}};
+  for (const auto& [format, step] : formats) {
+    const auto copy = std::make_shared<runtime::Picture>(*picture);
+    draw(context.TextureInstanceFromBitmapData(copy, false, format));
+    const runtime::Color shown(at(5, 5)), wanted(0x4488CC);
+    for (const auto part : {&runtime::Color::red, &runtime::Color::green, &runtime::Color::blue}) {
+      EXPECT_NEAR(shown.*part, wanted.*part, step / 255.) << step;
+    }
+  }
+}
+
+TEST_F(Device, letsGoOfATextureThatNoShaderSamples) {
+  TexturePtr texture =
+      context.TextureInstanceFromBitmapData(std::make_shared<runtime::Picture>(4, 4, 0xFF4080FF));
+  const std::weak_ptr watched(texture);
+  context.SetTextureAt(5, std::move(texture));
+  draw(context.defaultWhiteTexture());
+  EXPECT_TRUE(watched.expired());
+}
+
 TEST_F(Device, readsPackedTexturesAndRefusesBrokenOnes) {
   const std::vector<std::uint32_t> pixels(8 * 2, 0xFF332211);
   const std::string good = packTexture(pixels, 8, 2);
@@ -204,9 +226,12 @@ TEST_F(NoDevice, sharesLargeBuffersOutInBlocks) {
   EXPECT_EQ(second->first(), 100u);
   EXPECT_THROW(manager.AllocateStaticIndexBufferBlock(1, first.get(), 0), runtime::AssertionError);
 
-  BufferBlockPtr triangles = manager.AcquireDynamicIndexBufferBlock(1);
-  triangles->writeTriangles(100, std::array<std::uint16_t, 3>{0, 1, 2});
-  EXPECT_EQ(triangles->lock()[4], std::byte(102));
+  BufferBlockPtr triangles = manager.AcquireDynamicIndexBufferBlock(3);
+  triangles->writeTriangle(100, 0, 1, 2);
+  triangles->writeTriangles(200, std::array<std::uint16_t, 9>{9, 9, 9, 0, 1, 2, 9, 9, 9}, 1, 1);
+  EXPECT_THROW(triangles->writeTriangles(0, std::array<std::uint16_t, 6>{}), runtime::AssertionError);
+  EXPECT_EQ(dynamic_cast<ManagedIndexBuffer&>(triangles->buffer()).traceBackingContent(0, 2),
+            "tri 0: 100, 101, 102\ntri 1: 200, 201, 202\n");
   ManagedBuffer& buffer = triangles->buffer();
   triangles.reset();
   EXPECT_EQ(buffer.lock(4, 1)[0], std::byte(0));

@@ -120,6 +120,9 @@ TEST_F(MapView, tellsATapFromADrag) {
   EXPECT_EQ(heard, "") << "it went too far, though it came back";
   drag({{100, 100}, {300, 150}});
   EXPECT_EQ(*lastTarget, centerOf({32, 32}) - (Point{200, 50}));
+  drag({cell, {-5, 300}, cell});
+  EXPECT_EQ(*lastTarget, centerOf({32, 32}) - (Point{200, 50})) << "it ended at the window's edge";
+  EXPECT_EQ(heard, "");
 }
 
 TEST_F(MapView, leavesTheControlsAboveItAlone) {

@@ -71,6 +71,8 @@ void HexMapWidget::enableMouseEvents(bool enable) {
 
 void HexMapWidget::hear(PointerEvent& event) {
   const Point point = event.position;
+  const runtime::Rectangle screen{0, 0, double(stage()->stageWidth()), double(stage()->stageHeight())};
+  if (!screen.contains(point)) prev_panning_pt_.reset();  // the drag has left the window
   if (event.kind == PointerEvent::press && event.target == this) {
     prev_panning_pt_ = orig_tap_pt_ = point;
     handCursor = false;
