@@ -32,6 +32,30 @@ int FMath::Dist(double x1, double y1, double x2, double y2) {
   return static_cast<int>(std::sqrt((x2 - x1) * (x2 - x1) + (y2 - y1) * (y2 - y1)));
 }
 
+double FMath::RoundTo(double value, double step) { return std::floor((value + step / 2) / step) * step; }
+
+runtime::Point FMath::Snap2Grid(double x, double y, double snapSizeX, double snapSizeY) {
+  return {RoundTo(x, snapSizeX), RoundTo(y, snapSizeY)};
+}
+
+FMath::Space FMath::Snap2Iso(double x, double y, double z, double size) {
+  return {RoundTo(x, size), RoundTo(y, size), RoundTo(z, size)};
+}
+
+runtime::Point FMath::Iso2Screen(double x, double y, double z) { return {x - y, z + (x + y) / 2}; }
+FMath::Space FMath::Screen2Iso(double x, double y) { return {y + x / 2, y - x / 2, 0}; }
+
+runtime::Point FMath::Closest(runtime::Point target, runtime::Point a, runtime::Point b) {
+  return Dist(target.x, target.y, b.x, b.y) < Dist(target.x, target.y, a.x, a.y) ? b : a;
+}
+
+std::string FMath::GetWordDecline(int value, const std::string& form1, const std::string& form2,
+                                  const std::string& form3) {
+  const int last = std::abs(value) % 100, digit = last % 10;
+  if ((last > 10 && last < 20) || digit == 0 || digit > 4) return form3;
+  return digit == 1 ? form1 : form2;
+}
+
 static constexpr double twoPi = 2 * std::numbers::pi;
 
 static std::vector<double> samples(double pow, double (*mathFunc)(double)) {

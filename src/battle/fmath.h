@@ -1,10 +1,13 @@
 // Math of the battle, and its unseeded chance.
 #pragma once
 
+#include <array>
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "runtime/color.h"
+#include "runtime/geometry.h"
 #include "runtime/random.h"
 
 namespace battle {
@@ -26,6 +29,19 @@ class FMath {
   static std::optional<double> Minimum(const std::vector<double>& list);
   static runtime::Rgb RGB2HEX(double r, double g, double b);    // fractions are cut
   static int Dist(double x1, double y1, double x2, double y2);  // cut to its integer part
+
+  // Grids, halves up, and the isometric view. A point of space has its height last.
+  using Space = std::array<double, 3>;
+  static double RoundTo(double value, double step);
+  static runtime::Point Snap2Grid(double x, double y, double snapSizeX = 1, double snapSizeY = 1);
+  static Space Snap2Iso(double x, double y, double z, double size);
+  static runtime::Point Iso2Screen(double x, double y, double z);
+  static Space Screen2Iso(double x, double y);                                               // on the ground
+  static runtime::Point Closest(runtime::Point target, runtime::Point a, runtime::Point b);  // a on a tie
+
+  // The form of a Russian noun after a number: those after 1, 2 and 5
+  static std::string GetWordDecline(int value, const std::string& form1, const std::string& form2,
+                                    const std::string& form3);
 
  private:
   runtime::Random& source_;

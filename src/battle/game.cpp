@@ -9,6 +9,7 @@
 #include "battle/board/grid.h"
 #include "battle/board/input.h"
 #include "battle/board/scene.h"
+#include "battle/board/screen_log.h"
 #include "battle/game_mode.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/side_status.h"
@@ -22,6 +23,7 @@
 #include "bridge/card_face.h"
 #include "runtime/assets.h"
 #include "runtime/bitmap_font.h"
+#include "runtime/image.h"
 #include "runtime/prng.h"
 #include "runtime/rest.h"
 #include "runtime/statistics.h"
@@ -150,6 +152,7 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
   scene.StageResized();
   if (application.device.debug && application.draws()) {
     Container::make<runtime::Statistics>(application, font).setScale(2);
+    CreateLog();
   }
   input.enable();
   runtime::Stage& stage = application.stage;
@@ -181,6 +184,7 @@ void Game::ClearAll(bool restarting) {
   taps.Clear();
   removeChildren();
   boundsOverlay_.reset();
+  screenLog_.reset();
   listeners_.clear();
   sounds.Clear();
   if (current == GameMode::REPLAY) replay.Clear(restarting);
@@ -211,6 +215,16 @@ void Game::DebugRender() {
   if (!boundsOverlay_) boundsOverlay_ = std::make_shared<BoundsOverlay>();
   addChild(boundsOverlay_);
   boundsOverlay_->visible = !boundsOverlay_->visible;
+}
+
+void Game::CreateLog() {
+  screenLog_ = std::make_shared<ScreenLog>(font);
+  screenLog_->StandOn(screenHeight);
+  addChild(screenLog_);
+}
+
+void Game::Log(const std::vector<std::string>& values) {
+  if (screenLog_) screenLog_->Log(values);
 }
 
 void Game::Update() {
@@ -248,6 +262,7 @@ void Game::StageResized() {
   gui.StageResized();
   scene.StageResized();
   if (mode) mode->StageResized();
+  if (screenLog_) screenLog_->StandOn(screenHeight);
 }
 
 // Entities
@@ -298,8 +313,8 @@ std::string Game::Text(const std::string& key) const {
   return runtime::toUpper(SplitText(parts_->texts.find(key)));
 }
 
-std::string Game::SplitText(const std::string& text) const {
-  const auto pieces = runtime::split(text, ";");
+std::string Game::SplitText(const std::string& text, bool byComma) const {
+  const auto pieces = runtime::split(text, byComma ? "," : ";");
   return pieces[language < pieces.size() ? language : LANG_ENG];
 }
 
@@ -313,6 +328,16 @@ static runtime::PicturePtr pictureOf(const bridge::Session& session, const std::
 runtime::PicturePtr Game::GetAssetClass(const std::string& name) const {
   if (const auto picture = pictureOf(session, name)) return picture;
   throw std::runtime_error("GetAssetClass: asset '" + name + "' not found!");
+}
+
+runtime::TexturePtr Game::GetBitmapData(const std::string& name) {
+  runtime::TexturePtr& texture = CACHE.pictures[name];
+  if (!texture) texture = std::make_shared<runtime::Texture>(GetAssetClass(name));
+  return texture;
+}
+
+std::shared_ptr<runtime::Image> Game::GetBitmap(const std::string& name) {
+  return std::make_shared<runtime::Image>(GetBitmapData(name));
 }
 
 runtime::TexturePtr Game::texture(const std::string& name) const {

@@ -19,6 +19,7 @@
 
 namespace runtime {
 class Assets;
+class Image;
 class PRNG;
 }  // namespace runtime
 
@@ -38,6 +39,7 @@ class Mode;
 class PlayerInput;
 class ReplayData;
 class Scene;
+class ScreenLog;
 class SoundManager;
 class Taps;
 class User;
@@ -48,6 +50,7 @@ struct Cache {
   std::map<std::string, std::deque<IRecycle*>, std::less<>> pools;  // idle objects, oldest first
   std::shared_ptr<const runtime::TextureAtlas> atlasCardsUW;        // units and weapons
   std::shared_ptr<const runtime::TextureAtlas> atlasCardsDC;        // spells and specials
+  std::map<std::string, runtime::TexturePtr> pictures;              // the lobby's, by name
 };
 
 class Game : public runtime::Container {
@@ -150,10 +153,12 @@ class Game : public runtime::Container {
   unsigned language = LANG_RUS;
   runtime::FontPtr font;
   std::string Text(const std::string& key) const;  // of the text bank, in capitals
-  // Of "English;Russian"; a missing piece gives the English one
-  std::string SplitText(const std::string& text) const;
+  // Of "English;Russian", or with a comma between them; a missing piece gives the English one
+  std::string SplitText(const std::string& text, bool byComma = false) const;
   runtime::PicturePtr GetAssetClass(const std::string& name) const;  // the lobby's picture, or an error
-  runtime::TexturePtr texture(const std::string& name) const;        // of the asset folders
+  runtime::TexturePtr GetBitmapData(const std::string& name);        // the same, made once to be shown often
+  std::shared_ptr<runtime::Image> GetBitmap(const std::string& name);
+  runtime::TexturePtr texture(const std::string& name) const;  // of the asset folders
   // From the atlas for that kind of card; none in a battle without card pictures
   runtime::TexturePtr cardTexture(int kind, const std::string& name) const;
   runtime::Rgb colorOfElement(const std::string& element) const;
@@ -165,7 +170,10 @@ class Game : public runtime::Container {
   void StageResized();
   DisplayObject* hit(runtime::Point point) override;  // itself where nothing in it takes a tap
 
-  void DebugRender();  // shows or hides the bounds of everything, for developers
+  // For developers
+  void DebugRender();                                // shows or hides the bounds of everything
+  void CreateLog();                                  // on the screen, which only debug builds do
+  void Log(const std::vector<std::string>& values);  // nothing happens without it
 
   bool isSoundsOn() const { return soundsOn_; }
   void setSoundsOn(bool on);
@@ -184,6 +192,10 @@ class Game : public runtime::Container {
   static constexpr const char* EVENT_WEAPON_USED = "weaponUsed";
   static constexpr const char* EVENT_SPECIAL_USED = "specialUsed";
   static constexpr const char* EVENT_SELECTION_CHANGED = "selectionChanged";
+  // Nobody sends these yet
+  static constexpr const char* EVENT_STAGE_CLICK = "stageClick";
+  static constexpr const char* EVENT_START_CALCS = "startCalcs";
+  static constexpr const char* EVENT_CARD_ATTACKED = "cardAttacked";
 
  private:
   void keep(std::shared_ptr<Entity> entity);
@@ -199,6 +211,7 @@ class Game : public runtime::Container {
   std::array<int, 3> ranks_{};  // cards made: for the first side's hand, for the other's, and later
   std::optional<double> lastUpdate_;
   std::shared_ptr<BoundsOverlay> boundsOverlay_;
+  std::shared_ptr<ScreenLog> screenLog_;
   bool destroying_ = false, destroyed_ = false, soundsOn_ = true;
 };
 

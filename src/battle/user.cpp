@@ -59,7 +59,9 @@ void User::DrawHand() {
     hand->push_back((*card)->name);
     category.erase(card);
   };
-  const int units = game_.random.RandomInt(Game::MAX_CARDS_IN_HAND, Game::MIN_UNITS_IN_HAND);
+  const int units = game_.current == GameMode::RAID
+                        ? Game::MAX_CARDS_IN_HAND
+                        : game_.random.RandomInt(Game::MAX_CARDS_IN_HAND, Game::MIN_UNITS_IN_HAND);
   for (int i = 0; i < units && !DECK[CardInfo::ID_FIGHTER].empty(); ++i) draw(DECK[CardInfo::ID_FIGHTER]);
   for (int i = units; i < Game::MAX_CARDS_IN_HAND;) {
     if (DECK[1].empty() && DECK[2].empty() && DECK[3].empty()) break;

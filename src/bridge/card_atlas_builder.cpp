@@ -5,6 +5,9 @@
 #include <cmath>
 #include <stdexcept>
 
+#include "runtime/bitmap_font.h"
+#include "runtime/text.h"
+
 namespace bridge {
 
 namespace {
@@ -63,6 +66,48 @@ std::shared_ptr<const runtime::TextureAtlas> CardAtlasBuilder::fromPictureEntrie
   const auto atlas = std::make_shared<runtime::TextureAtlas>(runtime::Texture(canvas, scale, mipmaps));
   for (std::size_t i = 0; i < pictures.size(); ++i) atlas->add(pictures[i].textureName, places[i]);
   return atlas;
+}
+
+std::shared_ptr<const runtime::TextureAtlas> CardAtlasBuilder::fromContainer(
+    runtime::Application& application, const runtime::Container& container, bool mipmaps) {
+  std::vector<AtlasPicture> pictures;
+  for (const auto& child : container.children()) {
+    const runtime::Rectangle bounds = child->getBounds(child.get());
+    runtime::Matrix place;
+    place.tx = -std::floor(bounds.x), place.ty = -std::floor(bounds.y);
+    pictures.push_back({child->name, application.draw(*child, std::max(1, int(std::ceil(bounds.width))),
+                                                      std::max(1, int(std::ceil(bounds.height))), place)});
+  }
+  return fromPictureEntries(pictures, mipmaps);
+}
+
+runtime::FontPtr CardAtlasBuilder::fontFromText(runtime::Application& application,
+                                                const runtime::TextField& text) {
+  const runtime::Point size = text.textSize();
+  const runtime::PicturePtr picture =
+      application.draw(text, std::max(1, int(std::ceil(size.x))), std::max(1, int(std::ceil(size.y))));
+  pugi::xml_document description;
+  pugi::xml_node font = description.append_child("font");
+  font.append_child("info").append_attribute("size") = text.style().size;
+  font.append_child("common").append_attribute("lineHeight") = size.y / text.numLines();
+  pugi::xml_node characters = font.append_child("chars");
+  std::size_t index = 0;
+  for (const char32_t code : runtime::decode(text.text())) {
+    const runtime::Rectangle box = text.characterBox(index++);
+    if (box.empty()) continue;
+    pugi::xml_node character = characters.append_child("char");
+    character.append_attribute("id") = static_cast<unsigned>(code);
+    const std::pair<const char*, double> values[] = {
+        {"x", box.x}, {"y", box.y}, {"width", box.width}, {"height", box.height}, {"xadvance", box.width}};
+    for (const auto& [name, value] : values) character.append_attribute(name) = value;
+  }
+  return std::make_shared<runtime::BitmapFont>(std::make_shared<runtime::Texture>(picture), description);
+}
+
+runtime::FontPtr CardAtlasBuilder::fontFromCharacters(runtime::Application& application,
+                                                      const runtime::FontPtr& font,
+                                                      const std::string& characters, double size) {
+  return fontFromText(application, runtime::TextField(font, characters, {.size = size}));
 }
 
 }  // namespace bridge

@@ -1,6 +1,7 @@
 // What the battle module asks of the lobby, and what the lobby tells it during a battle.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <variant>
 #include <vector>
@@ -125,6 +126,9 @@ class LobbyConnection {
   virtual void RegisterConsoleCommand(const std::string& word,
                                       Callback<const std::vector<std::string>&> call) = 0;
   virtual void LogToConsole(const std::string& text) = 0;
+
+  // Where a file of the game lies on the net, for a lobby whose assets come from there
+  virtual std::optional<std::string> remoteAssetUrl(const std::string& /*path*/) { return {}; }
 };
 
 // Answers a battle that has no lobby: whoever asks gets true at once.

@@ -150,6 +150,8 @@ bridge::Session Sessions::make(const std::string& mode) {
                                             {"air_power", 100},
                                             {"hp", 400},
                                             {"heroes", {"fire", "water", "earth", "air"}}});
+  } else if (mode == "pvp") {
+    duel(session);
   } else if (mode != "tutorial") {
     practice(session);
   }
@@ -189,6 +191,31 @@ void Sessions::practice(bridge::Session& session) {
   session.my_hand = openingHand(deckUnits, deckSupports);
   session.enemy_hand = openingHand(deckUnits, deckSupports);
   session.stupidMoveChance = 0.25;
+}
+
+// A deck of whatever there is, drawn anew for each duel; both sides get the same one.
+void Sessions::duel(bridge::Session& session) {
+  const auto deal = [&](const auto& kinds, int least, int fewest, int most) {
+    Cards cards, left;
+    for (const auto& kind : kinds) left.push_back(kind.id);
+    while (static_cast<int>(cards.size()) < least && !left.empty()) {
+      const std::string id = draw(left);
+      const int limit = std::ranges::find(kinds, id, [](const auto& kind) { return kind.id; })->limit;
+      cards.insert(cards.end(), between(fewest, most > 0 ? most : limit), id);
+    }
+    addAll(session.my_cards, cards);
+    return cards;
+  };
+  const bridge::CardDatabase& all = *session.cardDatabase;
+  const int spells = 12 - between(0, 6);
+  const Cards units = deal(all.units, 20, 0, 0);
+  Cards supports = deal(all.spells, spells, 0, 0);
+  const int weapons = spells - between(0, spells - 1);
+  std::ranges::copy(deal(all.weapons, weapons, 0, 0), std::back_inserter(supports));
+  deal(all.specials, weapons, 1, 3);
+  session.enemy_cards = session.my_cards;
+  session.my_hand = openingHand(units, supports);
+  session.enemy_hand = openingHand(units, supports);
 }
 
 void Sessions::raid(bridge::Session& session) {

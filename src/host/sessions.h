@@ -24,6 +24,7 @@ class Sessions {
  private:
   using Cards = std::vector<std::string>;
   void practice(bridge::Session& session);
+  void duel(bridge::Session& session);
   void raid(bridge::Session& session);
   void titan(bridge::Session& session);
   void mortal(bridge::Session& session);

@@ -5,6 +5,9 @@
 #include <bit>
 #include <stdexcept>
 
+#include "runtime/bitmap_font.h"
+#include "runtime/image.h"
+
 namespace bridge {
 namespace {
 
@@ -49,6 +52,25 @@ TEST(CardAtlasBuilder, refusesAPictureWithoutPixels) {
   for (const runtime::PicturePtr& none : {runtime::PicturePtr(), picture(0, 10)}) {
     EXPECT_THROW(CardAtlasBuilder::fromPictureEntries({{"c_none", none}}), std::runtime_error);
   }
+}
+
+TEST(CardAtlasBuilder, drawsContainersAndFonts) {
+  runtime::Application application({.display = runtime::Application::Display::offscreen});
+  runtime::Container pictures;
+  auto& red = pictures.make<runtime::Image>(
+      std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(6, 4, 0xFFFF0000)));
+  red.name = "red";
+  red.setPosition({100, 50});
+  const auto atlas = CardAtlasBuilder::fromContainer(application, pictures);
+  EXPECT_EQ(atlas->get("red")->width(), 6);
+  EXPECT_EQ(atlas->get("red")->picture()->pixel(0, 0), 0xFFFF0000u);
+
+  const auto boxes = runtime::BitmapFont::standIn();
+  const auto font = std::dynamic_pointer_cast<const runtime::BitmapFont>(
+      CardAtlasBuilder::fontFromCharacters(application, boxes, "A?", 32));
+  ASSERT_TRUE(font && font->character('A') && font->character('?'));
+  EXPECT_EQ(font->character('A')->advance, 16) << "twice as large as it was made from";
+  EXPECT_EQ(font->character('B'), nullptr);
 }
 
 }  // namespace

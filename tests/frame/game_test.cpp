@@ -165,5 +165,17 @@ TEST_F(GameTest, hitsTheDiamondOfACell) {
   }
 }
 
+TEST_F(GameTest, namesItsObjectsInTheLogOfDevelopers) {
+  start();
+  Entity* walker = game->make<Walker>();
+  EXPECT_EQ(walker->toString(), "Walker_" + std::to_string(walker->id));
+  game->Log({"nobody sees this"});
+  game->CreateLog();
+  for (int i = 0; i < 6; ++i) game->Log({walker->toString(), std::to_string(i)});
+  const auto& log = dynamic_cast<const runtime::TextField&>(game->childAt(game->numChildren() - 1));
+  EXPECT_TRUE(log.text().starts_with("LOG 2: " + walker->toString() + ",1\n")) << log.text();
+  EXPECT_EQ(log.numLines(), 5);
+}
+
 }  // namespace
 }  // namespace battle

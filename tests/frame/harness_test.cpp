@@ -42,7 +42,7 @@ struct HarnessTest : testing::Test {
   runtime::Application application{{.folder = applicationFolder()}};
   host::Sessions sessions{application};
   bridge::Session session = sessions.make("pvp");
-  Relay relay{0, session};
+  Relay relay{0, [this] { return session; }};
   Player one{session, relay.port()}, two{session, relay.port()};
 
   bool runUntil(const std::function<bool()>& reached) {

@@ -9,7 +9,8 @@ int main(int count, char** words) {
   try {
     runtime::Application application({});
     host::Sessions sessions(application);
-    Relay relay(static_cast<std::uint16_t>(count > 1 ? std::atoi(words[1]) : 7777), sessions.make("pvp"));
+    Relay relay(static_cast<std::uint16_t>(count > 1 ? std::atoi(words[1]) : 7777),
+                [&] { return sessions.make("pvp"); });
     std::printf("Listening on port %d\n", relay.port());
     std::fflush(stdout);
     while (true) relay.turn(-1);

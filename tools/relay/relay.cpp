@@ -26,10 +26,8 @@ static std::string cardsOf(const bridge::CardCounts& counts, const std::vector<s
   return join(deck, ",") + "|" + join(hand, ",");
 }
 
-Relay::Relay(std::uint16_t port, const bridge::Session& session)
-    : listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)),
-      cards_{cardsOf(session.my_cards, session.my_hand), cardsOf(session.enemy_cards, session.enemy_hand)},
-      setting_(session.map_setting) {
+Relay::Relay(std::uint16_t port, Sessions sessions)
+    : listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)), sessions_(std::move(sessions)) {
   const int yes = 1;
   setsockopt(listener_, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
   sockaddr_in address{};
@@ -119,10 +117,13 @@ void Relay::take(int index, const std::string& message) {
 }
 
 void Relay::deal() {
+  const bridge::Session session = sessions_();
+  const std::array cards{cardsOf(session.my_cards, session.my_hand),
+                         cardsOf(session.enemy_cards, session.enemy_hand)};
   for (int i : {0, 1}) {
     const int other = 1 - i;
-    send(i, "COMMAND*DATA*" + cards_[i] + "*" + cards_[other] + "*" + setting_ + "*" + std::to_string(i + 1) +
-                "*" + std::to_string(other + 1));
+    send(i, "COMMAND*DATA*" + cards[i] + "*" + cards[other] + "*" + session.map_setting + "*" +
+                std::to_string(i + 1) + "*" + std::to_string(other + 1));
   }
 }
 

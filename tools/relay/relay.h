@@ -3,14 +3,16 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <string>
 
 #include "bridge/session.h"
 
 class Relay {
  public:
-  // Deals the decks, hands and setting of this session to the first two modules that come. Port 0: any.
-  Relay(std::uint16_t port, const bridge::Session& session);  // throws std::runtime_error
+  // Each two modules that come get the decks, hands and setting of a new session. Port 0: any.
+  using Sessions = std::function<bridge::Session()>;
+  Relay(std::uint16_t port, Sessions sessions);  // throws std::runtime_error
   ~Relay();
   Relay(const Relay&) = delete;
 
@@ -35,6 +37,5 @@ class Relay {
 
   int listener_;
   std::array<Module, 2> modules_;
-  std::array<std::string, 2> cards_;
-  const std::string setting_;
+  const Sessions sessions_;
 };

@@ -2,14 +2,18 @@
 
 #include <cmath>
 #include <cstdint>
+#include <typeinfo>
 
 #include "battle/board/scene.h"
 #include "battle/fmath.h"
 #include "battle/game.h"
+#include "runtime/log.h"
 
 namespace battle {
 
 Entity::Entity(Game& game, double x, double y) : game(game), id(game.entitiesMade++) { setPosition({x, y}); }
+
+std::string Entity::toString() const { return runtime::nameOf(typeid(*this)) + "_" + std::to_string(id); }
 
 void Entity::setUpdatable(bool updatable) {
   if (updatable) {

@@ -17,9 +17,12 @@ class Entity : public runtime::Container {
 
   Game& game;
   int id;  // in order of making, so it differs between the two modules of a duel; a cell's place on the board
+  std::string toString() const;  // "CardObjectUnit_17"
 
   bool isCollidable = false;  // taps can hit it
   bool isSelectable = false, isSelected = false;
+  void Select() { isSelected = true; }
+  void Deselect() { isSelected = false; }
   bool isMorvShape = false;  // taps hit a diamond of MORV_SIZE instead of the bounds
   bool isRemoved = false;
   bool notForDebugRender = false;

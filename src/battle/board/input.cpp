@@ -1,6 +1,7 @@
 #include "battle/board/input.h"
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
 #include "battle/board/scene.h"
@@ -48,7 +49,13 @@ void Input::touched(const runtime::PointerEvent& event) {
   mouseUp = false;
 }
 
+const std::map<int, runtime::Point>& Input::touches() const { return game_.application.stage.touches(); }
+const runtime::Point* Input::touch() const {
+  return touches().empty() ? nullptr : &touches().begin()->second;
+}
+
 void Input::update() {
+  fingers.Update(touches());
   pressed_.clear();
   released_.clear();
   mousePressed = mouseReleased = false;
@@ -75,6 +82,15 @@ void Input::clear() {
   down_ = {};
   pressed_.clear();
   released_.clear();
+}
+
+void TwoFingerTracker::Update(const std::map<int, runtime::Point>& touches) {
+  if (touches.size() != 2) {
+    isZooming = false;
+    return;
+  }
+  previous = current;
+  std::ranges::copy(touches | std::views::values, current.begin());
 }
 
 // Taps and drags

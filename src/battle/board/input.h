@@ -13,6 +13,18 @@ namespace battle {
 
 class Game;
 
+// Where two fingers are, and where they were a frame before. The board zooms by buttons, so nobody reads it
+// yet.
+class TwoFingerTracker {
+ public:
+  void Update(const std::map<int, runtime::Point>& touches);
+
+  bool isZooming = false;
+  std::array<runtime::Point, 2> current{}, previous{};
+  runtime::Point vector() const { return current[0] - current[1]; }
+  runtime::Point previousVector() const { return previous[0] - previous[1]; }
+};
+
 class Input {
  public:
   explicit Input(Game& game) : game_(game) {}
@@ -20,9 +32,12 @@ class Input {
   void disable();
   void update();  // at the end of each frame: forgets what was pressed and released in it
 
-  int mouseX = 0, mouseY = 0;  // stage pixels
+  const std::map<int, runtime::Point>& touches() const;  // the pressed mouse and all fingers
+  const runtime::Point* touch() const;                   // the first of them; none
+  int mouseX = 0, mouseY = 0;                            // stage pixels
   bool mouseDown = false, mouseUp = true;
   bool mousePressed = false, mouseReleased = false;  // since the end of the last frame
+  TwoFingerTracker fingers;
 
   // Keys, for developers only
   bool check(int code) const;

@@ -18,10 +18,11 @@ struct AmbientEmitter {
 };
 constexpr AmbientEmitter ambientEmitters[] = {
     // setting  preset             layer
-    {"fire", "paralaxSmoke", 1},      {"fire", "paralaxFire1", 1},   {"fire", "paralaxFire2", 2},
-    {"water", "paralaxSnowfog", 1},   {"water", "paralaxSnow1", 1},  {"water", "paralaxSnow2", 2},
-    {"earth", "paralaxDirtyLens", 1}, {"earth", "paralaxEarth1", 1}, {"earth", "paralaxEarth2", 2},
-    {"air", "paralaxWind", 1},        {"air", "paralaxSand1", 1},    {"air", "paralaxSand2", 2},
+    {"fire", "paralaxSmoke", 1},        {"fire", "paralaxFire1", 1},   {"fire", "paralaxFire2", 2},
+    {"water", "paralaxSnowfog", 1},     {"water", "paralaxSnow1", 1},  {"water", "paralaxSnow2", 2},
+    {"earth", "paralaxDirtyLens", 1},   {"earth", "paralaxEarth1", 1}, {"earth", "paralaxEarth2", 2},
+    {"air", "paralaxWind", 1},          {"air", "paralaxSand1", 1},    {"air", "paralaxSand2", 2},
+    {"dungeon", "dungeonNearMotes", 1},
 };
 
 }  // namespace

@@ -263,6 +263,12 @@ void GUI::ShowGlobalHint(UIGlobalIcon* icon) {
 void GUI::HideGlobalEffectHint() {
   if (globalEffectHint_) globalEffectHint_->Hide();
 }
+bool GUI::isTooltipVisible() const { return tooltipTarget() != nullptr; }
+CardObject* GUI::tooltipTarget() const { return tooltip_ ? tooltip_->target : nullptr; }
+bool GUI::isGlobalEffectVisible() const { return globalEffectTarget() != nullptr; }
+UIGlobalIcon* GUI::globalEffectTarget() const {
+  return globalEffectHint_ ? globalEffectHint_->target : nullptr;
+}
 void GUI::CreateDebug() {
   if (game_.application.device.debug && game_.traits().has(SIDES)) Add(game_.make<DebugTools>(), playerLayer);
 }

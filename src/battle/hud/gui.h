@@ -106,10 +106,14 @@ class GUI : public runtime::Container, public Hud {
   UITurnTime* turnTime = nullptr;
   void ShowTooltip(CardObject* card);
   void HideTooltip();
+  bool isTooltipVisible() const;
+  CardObject* tooltipTarget() const;                    // until it has faded out
   void AddGlobalEffectIcon(const std::string& cardID);  // of a skill that changes the whole board
   void RemoveGlobalEffectIcon();
   void ShowGlobalHint(UIGlobalIcon* icon);
   void HideGlobalEffectHint();
+  bool isGlobalEffectVisible() const;
+  UIGlobalIcon* globalEffectTarget() const;
   void CreateDebug();
   DebugProcs* debugProcs = nullptr;  // developers see it
 

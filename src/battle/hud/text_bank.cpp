@@ -9,7 +9,7 @@ namespace battle {
 TextBank::TextBank(runtime::Application& application) : log_(application.log) {
   constexpr const char* file = "assets/data/battle_texts.json";
   try {
-    const auto bank = runtime::Record::parse(application.readText(file));
+    const auto bank = runtime::parse(application.readText(file));
     for (const auto& [key, text] : bank.items()) {
       if (text.is_array()) {
         for (std::size_t i = 0; i < text.size(); ++i) texts_[key + "_" + std::to_string(i)] = text[i];

@@ -118,6 +118,9 @@ void WindowTools::BlockEmotions() { Block("Emotions"); }
 void WindowTools::UnlockEmotions() { Unblock("Emotions"); }
 void WindowTools::BlockPlay() { Block("Play"); }
 void WindowTools::UnblockPlay() { Unblock("Play"); }
+void WindowTools::BlockZoom() {
+  if (game.current != GameMode::REPLAY) Block("ZoomIn");
+}
 void WindowTools::UnblockZoom() { Unblock("ZoomIn"); }
 
 bool WindowTools::canPass() const {

@@ -22,6 +22,7 @@ class WindowTools : public Window {
   void UnlockEmotions();
   void BlockPlay();
   void UnblockPlay();
+  void BlockZoom();  // not in a replay
   void UnblockZoom();
   void ResetZoomStep();
   bool canPass() const;

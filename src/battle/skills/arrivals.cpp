@@ -58,6 +58,10 @@ void earn(CardObjectUnit& unit, const SkillRow&) {
 
 }  // namespace
 
+SkillPtr Idle(CardObjectUnit& owner, const SkillRow& row) {
+  return once(owner, row, [](CardObjectUnit&, const SkillRow&) {});
+}
+
 // Spells in reach
 
 SkillPtr IgnoreSpells(CardObjectUnit& owner, const SkillRow& row) {

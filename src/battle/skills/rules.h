@@ -50,6 +50,7 @@ Rule IgnoreSpells, DispelSpells, DevourSpells, RecastSpells;
 Rule GrowByUnits, GrowByRoom;        // cells with a unit, cells without
 Rule GrowBySpells, GrowBySpellRoom;  // the same for spells
 Rule EarnCoins, EarnCatalyst, EarnDiamond, EarnScroll;
+Rule Idle;  // only its mark goes
 
 // When beaten
 Rule TradeWithVictor;                         // each goes to the other's hand

@@ -190,7 +190,7 @@ void AddDust(Game& game) {
     dust->tint = runtime::mix(0x5C6150, 0x505A61, random.RandomNumber(1));
     game.scene.groundContainer->addChild(dust);
   }
-  for (const char* preset : {"dungeonDust", "dungeonMotes", "dungeonNearMotes"}) Emit(game, preset, {});
+  for (const char* preset : {"dungeonDust", "dungeonMotes"}) Emit(game, preset, {});
   // The floor stays calm, so that what is lit stands out.
   for (CardCell* cell : game.scene.unitCells) cell->frame->alpha = 0.6;
 }

@@ -1,0 +1,24 @@
+// What developers have logged last, above the lower edge of the screen.
+#pragma once
+
+#include <deque>
+#include <string>
+#include <vector>
+
+#include "runtime/text_field.h"
+
+namespace battle {
+
+class ScreenLog : public runtime::TextField {
+ public:
+  explicit ScreenLog(runtime::FontPtr font);
+  void Log(const std::vector<std::string>& values);
+  void StandOn(double bottom);  // its last line ends a little above that
+
+ private:
+  std::deque<std::string> lines_;
+  int calls_ = 0;
+  double bottom_ = 0;
+};
+
+}  // namespace battle
