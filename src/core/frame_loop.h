@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <limits>
 #include <vector>
 
 #include "core/game_clock.h"
@@ -27,6 +28,8 @@ class FrameLoop {
   runtime::Signal<> resumed;  // after a pause, such as the computer's sleep: the clock has fallen behind
 
   double lastFrameTime() const { return smoothed_; }  // seconds, smoothed over half a second; 1 at first
+  // On the game clock, for whoever hears of the pointer to keep
+  double lastUserInteractionTime = -std::numeric_limits<double>::infinity();
 
  private:
   bool measure();  // was there a pause?

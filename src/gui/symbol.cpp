@@ -1,9 +1,6 @@
 #include "gui/symbol.h"
 
-#include <cxxabi.h>
-
 #include <cmath>
-#include <cstdlib>
 #include <stdexcept>
 
 #include "gui/button.h"
@@ -86,10 +83,8 @@ std::optional<runtime::Rectangle> Symbol::contentBounds(const runtime::Matrix& t
 }
 
 void Child::missing(const std::type_info& kind) const {
-  const std::unique_ptr<char, void (*)(void*)> readable(
-      abi::__cxa_demangle(kind.name(), nullptr, nullptr, nullptr), std::free);
-  throw std::runtime_error("'" + symbol_.name + "' has no " + (readable ? readable.get() : kind.name()) +
-                           " '" + std::string(path_) + "'");
+  throw std::runtime_error("'" + symbol_.name + "' has no " + runtime::nameOf(kind) + " '" +
+                           std::string(path_) + "'");
 }
 
 }  // namespace gui

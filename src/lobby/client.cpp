@@ -117,6 +117,7 @@ Client::Client(runtime::Application& application, Options options)
       completions_(std::make_shared<runtime::Done::Guard>(application.errors)) {
   if (!started_) return;
   if (options.test_subscriptions) {
+    device.storeLogo = gui.picture("icon_shop");
     device.subscriptionAction = [this](auto action, const std::string& id, const auto& answer) {
       parts_->store.subscribe(
           action, id,
@@ -138,6 +139,15 @@ Client::Client(runtime::Application& application, Options options)
   application.errors.handler = [this](const std::string& message) { reportError(message); };
   listeners_.push_back(application.stage.deactivated.add([this] { gui.sounds.MuteAll(); }));
   listeners_.push_back(application.stage.activated.add([this] { gui.sounds.UnmuteAll(); }));
+  listeners_.push_back(application.stage.filter.add([this](const runtime::PointerEvent& event) {
+    using Event = runtime::PointerEvent;
+    if (event.kind == Event::over || event.kind == Event::out) return;  // things come and go by themselves, too
+    loop.lastUserInteractionTime = loop.clock.now();
+  }));
+
+  const std::string nobody = "default://nobody";  // friends without a picture
+  gui.images.PrecacheImage(nobody, gui.picture("asset_gui_default_avatar_png")->picture());
+  gui.images.default_avatar_url = nobody;
 
   application.isReady = false;
   preloader_ = std::make_shared<PreloaderScreen>(gui);

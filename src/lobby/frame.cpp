@@ -276,6 +276,7 @@ bool Frame::isTablet() const {
 void Frame::turnFullscreenOn() {
   if (client_.device.mobile()) return;
   client_.application.stage.fullScreen = true;
+  client_.options.fullscreen_activated = true;
   client_.track.CustomEvent(platform::Metric::FULLSCREEN_ON);
 }
 

@@ -24,8 +24,7 @@ void Launcher::start() {
   makeAccounts();
   candidates_ = candidates();
   client_.device.initializeInAppPurchase([this](const std::string* priceList) {
-    const Record prices = priceList ? Record::parse(*priceList, nullptr, false) : Record();
-    client_.storePrices = runtime::share(prices.is_discarded() ? Record() : prices);
+    client_.storePrices = runtime::share(priceList ? runtime::parseOrNull(*priceList) : Record());
     nextLoginAttempt();
   });
 }
@@ -39,13 +38,20 @@ void Launcher::makeAccounts() {
   };
   const std::string source = client_.device.UIDSource();
   const bool android = client_.device.os() == platform::OS::ANDROID;
+  const bool steam = client_.device.appPlatform() == ApplicationPlatform::STEAM;
+  std::shared_ptr<platform::ISocialNetworkAPI> network;
+  if (steam) {
+    network = steamNetwork();
+  } else {
+    network = std::make_shared<platform::DummySocialAPI>(
+        platform::deviceUser(source, std::string(language.tr("Игрок", "Player"))));
+  }
   accounts_.push_back({std::string(language.tr("Локальный", "Local Device")),
-                       std::make_shared<platform::AutoLoginPlatformAPI>(
-                           android ? LoginPlatform::ANDROIDDEVICE : LoginPlatform::APPLEDEVICE,
-                           platform::deviceProof(source)),
-                       std::make_shared<platform::DummySocialAPI>(
-                           platform::deviceUser(source, std::string(language.tr("Игрок", "Player")))),
-                       ""});
+                       std::make_shared<platform::AutoLoginPlatformAPI>(steam     ? LoginPlatform::STEAM
+                                                                        : android ? LoginPlatform::ANDROIDDEVICE
+                                                                                  : LoginPlatform::APPLEDEVICE,
+                                                                        platform::deviceProof(source)),
+                       network, ""});
   if (!android) return;
   add("Google", std::make_shared<platform::GooglePlayGamesAPI>(client_.device));
   add(std::string(language.tr("ВКонтакте", "VKontakte")),
@@ -53,6 +59,17 @@ void Launcher::makeAccounts() {
       client_.config.VK_GROUP_URL);
   add("Facebook", std::make_shared<platform::FacebookMobileAPI>(client_.extension(), client_.config,
                                                                 std::string(language.code())));
+}
+
+std::shared_ptr<platform::SteamSocialAPI> Launcher::steamNetwork() {
+  return std::make_shared<platform::SteamSocialAPI>(platform::SteamSocialAPI::Services{
+      .backend = client_.device,
+      .extension = client_.extension(),
+      .http = client_.web,
+      .imageCache = client_.config.IMAGE_CACHE_BASE,
+      .server = [this] { return client_.server.transport; },
+      .precache = [this](const std::string& address,
+                         runtime::PicturePtr picture) { client_.gui.images.PrecacheImage(address, picture); }});
 }
 
 // In which order accounts are tried. The device's own is the last, because it never refuses.

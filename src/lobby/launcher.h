@@ -10,6 +10,7 @@
 #include "platform/facebook_mobile_api.h"
 #include "platform/google_play_games_api.h"
 #include "platform/social_network.h"
+#include "platform/steam_social_api.h"
 #include "platform/vkontakte_mobile_api.h"
 #include "runtime/timer.h"
 
@@ -47,6 +48,7 @@ class Launcher {
  private:
   using LoggedIn = std::function<void(const std::optional<User>&)>;  // none: refused
   void makeAccounts();
+  std::shared_ptr<platform::SteamSocialAPI> steamNetwork();
   std::vector<const UserAccountBundle*> candidates() const;
   void nextLoginAttempt();
   void tryToLogin(const UserAccountBundle& account, LoggedIn answer);

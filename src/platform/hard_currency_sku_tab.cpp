@@ -41,10 +41,12 @@ HardCurrencySKUTab::HardCurrencySKUTab(const Sources& sources)
         const Record& price = storeEntry(pricelist, sku.id);
         sku.display_price = toText(member(price, "display_price"));
         sku.price = runtime::toNumber(member(price, "price_x100")) / 100;
+        if (!price.is_null()) sku.raw_data = runtime::share(price);
       } else {
         const double price_x100 = runtime::toInteger(member(entry, "price")) * sources.priceTierMod;
         sku.display_price = formatDisplayPrice(price_x100);
         sku.price = price_x100 / 100;
+        sku.raw_data = runtime::share(entry);
       }
       category.push_back(std::move(sku));
     }

@@ -17,6 +17,7 @@ struct InappSKU {
   double price = 0;           // in units of the currency
   std::string currency_code;  // "": the price is the server's
   std::string display_price;
+  runtime::RecordPtr raw_data;  // the entry of the price list that it was made from; the store may have none
 
   std::uint32_t total_amount() const { return base_amount + bonus_amount; }
   std::uint32_t price_x100() const { return static_cast<std::uint32_t>(std::lround(price * 100)); }
@@ -27,6 +28,7 @@ struct InappPurchaseAttachment {
   static std::string MakePayload(std::uint32_t login_pid, const std::string& uid,
                                  const std::string& currency_code = "RUB", std::uint32_t price_x100 = 0);
 
+  std::uint32_t cohort = 0, price_tier = 0;  // the player's
   std::string encoded_payload;
   std::optional<std::string> order_id,
       txn_id;  // from the server, where the store wants it to open a purchase

@@ -16,11 +16,6 @@ static std::optional<std::string> textOrNone(const Record& answer) {
 
 static Record orNull(const std::optional<std::string>& text) { return text ? Record(*text) : Record(); }
 
-static Record parsed(const std::string& json) {
-  const Record record = Record::parse(json, nullptr, false);
-  return record.is_discarded() ? Record() : record;
-}
-
 NativeAppBackend::NativeAppBackend(runtime::Application& application, NativeExtension& extension,
                                    net::HTTP& http)
     : application_(application),
@@ -90,7 +85,7 @@ std::optional<std::string> NativeAppBackend::pushNotificationID() const {
 }
 
 std::optional<std::array<unsigned, 4>> NativeAppBackend::safeAreaInsets() const {
-  const Record answer = parsed(runtime::toText(extension_.call("iOS_GetSafeAreaInsets")));
+  const Record answer = runtime::parseOrNull(runtime::toText(extension_.call("iOS_GetSafeAreaInsets")));
   std::array<unsigned, 4> insets{};
   if (!answer.is_array() || answer.size() != insets.size()) return {};
   std::transform(answer.begin(), answer.end(), insets.begin(),
@@ -133,7 +128,9 @@ void NativeAppBackend::login(ILoginPlatformAPI::LoginAnswer answer) {
 }
 
 void NativeAppBackend::logout() { extension_.call("Logout"); }
-Record NativeAppBackend::loggedIn() const { return parsed(runtime::toText(extension_.call("UserLoggedIn"))); }
+Record NativeAppBackend::loggedIn() const {
+  return runtime::parseOrNull(runtime::toText(extension_.call("UserLoggedIn")));
+}
 
 // Odnoklassniki
 
@@ -150,7 +147,7 @@ bool NativeAppBackend::OdnoklassnikiApiCall(std::function<void(const Record&)> a
     arguments.insert(arguments.end(), {name, runtime::toText(value)});
   return requests_.askForResult(
       "OK_request", arguments,
-      [answer = std::move(answer)](const std::string* carried) { answer(parsed(*carried)); });
+      [answer = std::move(answer)](const std::string* carried) { answer(runtime::parseOrNull(*carried)); });
 }
 
 // Purchases
@@ -173,7 +170,7 @@ void NativeAppBackend::purchaseItem(std::function<void(const Record&)> answer, c
   }
   requests_.ask("PurchaseItem", {sku.id, attachment.encoded_payload},
                 [answer = std::move(answer)](const std::string* carried) {
-                  const Record receipt = carried ? parsed(*carried) : Record(false);
+                  const Record receipt = carried ? runtime::parseOrNull(*carried) : Record(false);
                   answer(receipt.is_null() ? Record(true) : receipt);
                 });
 }

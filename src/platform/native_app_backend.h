@@ -75,6 +75,7 @@ class NativeAppBackend {
   using Subscribed = std::function<void(const std::string* id)>;
   std::function<void(InappSubscriptionAction action, const std::string& id, Subscribed answer)>
       subscriptionAction;
+  runtime::TexturePtr storeLogo;  // for its price tags; most stores have none
 
   // Analytics
   void trackAnalyticsEvent(const std::optional<std::string>& category, const std::string& action,

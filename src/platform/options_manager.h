@@ -42,6 +42,7 @@ class OptionsManager {
   // The device's
   Setting<bool> sound_on{device_, "sound_on", true};
   Setting<bool> music_on{device_, "music_on", false};
+  Setting<bool> fullscreen_activated{device_, "fullscreen_activated", false};
   Setting<bool> agressive_lfg{device_, "agressive_lfg", false};  // also boards of the next league
   Setting<int> main_funnel_stage{device_, "main_funnel", -1};
   Setting<std::string> last_account_id{device_, "last_account_id", ""};  // a login platform's code

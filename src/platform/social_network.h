@@ -98,6 +98,8 @@ class ISocialNetworkAPI {
   virtual void showRequestDialog(std::function<void(bool sent)> answer, const Uids& target_uids,
                                  const std::string& text, const std::string& id, const std::string& value);
 
+  virtual void setAchievement(const std::string&) {}  // where the network shows them
+
   // What came with the start of the game, pair by pair
   virtual void parseStartupArguments(
       const std::function<void(const std::string& key, const std::string& value)>&) {}

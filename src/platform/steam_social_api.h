@@ -32,7 +32,7 @@ class SteamSocialAPI : public ISocialNetworkAPI {
   void requestAppFriendList(UsersAnswer answer, int max_count) override;
   void showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer, const std::string& text,
                             const Uids& selected_uids, const std::string& custom_args = "") override;
-  void setAchievement(const std::string& id);
+  void setAchievement(const std::string& id) override;
 
  private:
   SocialNetworkUser parseUserData(const runtime::Record& data, bool viewer);

@@ -1,6 +1,8 @@
 // Pointer and keys as the program sees them.
 #pragma once
 
+#include <string>
+
 #include "runtime/geometry.h"
 
 namespace runtime {
@@ -33,6 +35,8 @@ enum Key : int {
   arrowDown,
   arrowUp
 };
+
+std::string keyName(int code);  // as it is shown: "PAGE DOWN"
 
 struct KeyEvent {
   int code = 0;

@@ -58,6 +58,11 @@ bool Stage::deliverInput() {
 }
 
 void Stage::deliver(const Input& input) {
+  if (input.kind == Input::press || (input.kind == Input::move && touches_.contains(input.id))) {
+    touches_[input.id] = input.position;
+  } else if (input.kind == Input::release) {
+    touches_.erase(input.id);
+  }
   if (isInputBlocked()) {
     enter(nullptr);
     down_.reset();

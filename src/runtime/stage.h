@@ -2,6 +2,7 @@
 #pragma once
 
 #include <deque>
+#include <map>
 
 #include "runtime/container.h"
 
@@ -25,6 +26,8 @@ class Stage : public Container {
   // out only to the objects that the pointer enters or leaves.
   Signal<PointerEvent&> filter;                        // hears each event before its target and may stop it
   Point pointerPosition() const { return position_; }  // the last one known
+  const std::map<int, Point>& touches() const { return touches_; }  // all that are pressed, by id
+  DisplayObject* mouseactiveObject() const { return entered_.empty() ? nullptr : entered_.front(); }
   bool showsHand() const;
   // While somebody holds what this gives, nobody hears of the pointer. Keys still come.
   [[nodiscard]] std::shared_ptr<void> blockInput() const { return block_; }
@@ -73,6 +76,7 @@ class Stage : public Container {
   int width_, height_;
   std::deque<Input> waiting_;
   Point position_;
+  std::map<int, Point> touches_;
   std::optional<int> down_;              // the touch that is the pointer while it is pressed
   std::vector<DisplayObject*> entered_;  // from the object under the pointer up to the stage's child
   std::shared_ptr<void> block_;

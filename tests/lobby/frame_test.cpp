@@ -1,4 +1,5 @@
 // The frame of the lobby: dialogs that wait for each other, clicks, the back key, and the display.
+#include "lobby/data/achievements_set.h"
 #include "lobby/dialogs/dialog_achievements.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_player_lookup.h"
@@ -341,7 +342,7 @@ TEST_F(FrameTest, PushesRenewThePlayerOrChangeNothing) {
       {R"({"__cmd": "clanwar.finished", "clan": "{\"tag\": "})", coins},
       {R"({"__cmd": "resource.add", "resource": "coins", "amount": 7})", 7}};
   for (const auto& [push, expected] : pushes) {
-    client->server.transport->notifications.dispatch(device->application->errors, Record::parse(push));
+    client->server.transport->notifications.dispatch(device->application->errors, runtime::parse(push));
     EXPECT_EQ(user.softCurrency(), expected) << push;
   }
 }
@@ -378,6 +379,23 @@ TEST_F(FrameTest, EnterTakesThePlayersNewName) {
   say("abel");
   EXPECT_FALSE(client->frame.modalDialog());
   EXPECT_EQ(client->session->user.personalData().name, "Annabel");
+}
+
+TEST_F(FrameTest, SteamHearsOfAchievements) {
+  device = &start("anna", "Linux",
+                  {{"GetPlatformID", "sm"}, {"UserLoggedIn", {{"id", "s1"}, {"name", "Anna Berg"}}}});
+  client = device->client.get();
+  client->config.STEAM_APP = 1;
+  std::vector<std::string> reported;
+  dynamic_cast<platform::LocalExtension&>(client->extension()).heard = [&](const auto& name, const auto& id) {
+    if (name == "Steam_SetAchievement") reported.push_back(id.at(0));
+  };
+  ASSERT_TRUE(until([&] { return device->isIn(); }));
+  if (client->frame.tutorialRuns()) client->tutorial.skip();
+  EXPECT_EQ(client->session->user_profile.last_name, "Berg");
+  client->session->latest_server_achmask = 1 << 3 * AchievementsSet::DUELIST;
+  pass(1);
+  EXPECT_THAT(reported, ElementsAre("ACH_DUELIST_1"));
 }
 
 }  // namespace

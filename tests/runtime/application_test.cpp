@@ -44,6 +44,19 @@ TEST_F(ApplicationTest, ATurnKeepsItsOrder) {
   EXPECT_THAT(notes, ElementsAre("loading", "input", "timer", "clip", "frame", "released", "after release"));
 }
 
+TEST_F(ApplicationTest, StopsInTheBackgroundIfItIsTold) {
+  int frames = 0;
+  const Listener frame = application.stage.frame.add([&](double) { ++frames; });
+  application.stage.setActive(false);
+  application.turn();
+  application.canExecuteInBackground = false;
+  application.turn();
+  EXPECT_EQ(frames, 1);
+  application.stage.setActive(true);
+  application.turn();
+  EXPECT_EQ(frames, 2);
+}
+
 TEST_F(ApplicationTest, ASteadyTurnAllocatesNothing) {
   const auto texture = std::make_shared<Texture>(std::make_shared<Picture>(8, 8));
   auto& clip = application.stage.make<Clip>(std::vector<TexturePtr>{texture, texture});

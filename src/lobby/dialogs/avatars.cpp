@@ -40,6 +40,18 @@ static std::shared_ptr<runtime::Image> show(const PicturePtr& picture, double wi
   return image;
 }
 
+// A dark glow around what it shows, and its shadow, so that it stands out from whatever lies beneath
+static PicturePtr withShadow(const Picture& avatar) {
+  constexpr int blur = 4, fall = 3;
+  const auto soft = avatar.scaled(size / blur, size / blur)->scaled(size, size);
+  for (int i = 0; i < size * size; ++i) soft->pixels()[i] = (soft->pixels()[i] >> 25) << 24;  // half as dense
+  const auto shaded = std::make_shared<Picture>(size, size);
+  shaded->draw(*soft, fall, fall);
+  shaded->draw(*soft, 0, 0);
+  shaded->draw(avatar, 0, 0);
+  return shaded;
+}
+
 // Photos take the shape of the default picture.
 static PicturePtr cut(const Picture& photo, const PicturePtr& shape) {
   const double scale = double(size) / std::min(photo.width(), photo.height());
@@ -53,7 +65,7 @@ static PicturePtr cut(const Picture& photo, const PicturePtr& shape) {
     Picture::Pixel& pixel = avatar->pixels()[i];
     pixel = (pixel & 0xFFFFFF) | ((pixel >> 24) * (mask->pixels()[i] >> 24) / 255) << 24;
   }
-  return avatar;
+  return withShadow(*avatar);
 }
 
 static PicturePtr withIcon(Gui& gui, const PicturePtr& avatar, std::uint32_t loginplatform, bool mirrored) {

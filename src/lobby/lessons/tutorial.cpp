@@ -11,6 +11,7 @@
 #include "lobby/rewards.h"
 #include "runtime/filter.h"
 #include "runtime/image.h"
+#include "runtime/lists.h"
 #include "runtime/shape.h"
 
 namespace lobby {
@@ -102,7 +103,10 @@ class Tutorial::Overlay : public runtime::Container {
     if (coins != shown_coins_) lbl_reward_.setText(core::FormatPrice(coins));
     shown_coins_ = coins;
   }
-  void stopGlow(DisplayObject& target) { std::erase(target.filters, glow_); }
+  void stopGlow(DisplayObject& target) {
+    std::erase(target.filters, blink_);
+    std::erase(target.filters, halo_);
+  }
 
   bool isTip(const DisplayObject& object) const { return wg_tip_.contains(object); }
   bool isControl(const DisplayObject& object) const { return wg_control_.contains(object); }
@@ -146,11 +150,21 @@ class Tutorial::Overlay : public runtime::Container {
     return {double(client_.application.stage.stageWidth()), double(client_.application.stage.stageHeight())};
   }
 
-  // A light that comes and goes
+  static std::shared_ptr<runtime::Glow> whiteHalo() {
+    const auto halo = std::make_shared<runtime::Glow>();
+    halo->blurX = halo->blurY = 8;
+    halo->strength = 2;
+    return halo;
+  }
+
+  // Buttons blink; around anything else a light comes and goes.
   void glow(DisplayObject& target, double t) {
-    const bool on = std::sin(5 * t) > 0;
-    const bool wears = std::ranges::find(target.filters, glow_) != target.filters.end();
-    if (on && !wears) target.filters.push_back(glow_);
+    const bool blinks = dynamic_cast<gui::Button*>(&target);
+    const bool on = !blinks || std::sin(5 * t) > 0;
+    const std::shared_ptr<runtime::Filter> light = blinks ? blink_ : halo_;
+    halo_->alpha = (std::sin(3 * t) + 1) / 2;
+    const bool wears = runtime::holds(target.filters, light);
+    if (on && !wears) target.filters.push_back(light);
     if (!on && wears) stopGlow(target);
   }
 
@@ -160,8 +174,9 @@ class Tutorial::Overlay : public runtime::Container {
   bool stick_to_top_ = false;
   std::optional<Rectangle> lit_ = Rectangle{};
   Point lit_for_;
-  const std::shared_ptr<runtime::Filter> glow_ = std::make_shared<runtime::ColorFilter>(
+  const std::shared_ptr<runtime::Filter> blink_ = std::make_shared<runtime::ColorFilter>(
       runtime::ColorMatrix{1.25, 0, 0, 0, 40, 0, 1.25, 0, 0, 40, 0, 0, 1.25, 0, 30, 0, 0, 0, 1, 0});
+  const std::shared_ptr<runtime::Glow> halo_ = whiteHalo();
 
   runtime::Container& veil_ = make<runtime::Container>();
   runtime::Image& hole_;

@@ -10,6 +10,7 @@
 #include "lobby/data/game_session.h"
 #include "platform/social_network.h"
 #include "platform/static_config.h"
+#include "runtime/filter.h"
 #include "runtime/lists.h"
 
 namespace lobby {
@@ -20,7 +21,15 @@ using runtime::PointerEvent;
 static constexpr double iconSize = 80, iconStep = 88;
 static constexpr int ribbonSlots = 7;
 
-Screen_Lobby::Screen_Lobby(Gui& gui) : Screen(gui, "asset_dlg_lobby") {
+static std::shared_ptr<runtime::Filter> shadowBelow() {
+  const auto shadow = std::make_shared<runtime::Glow>();
+  shadow->color = 0;
+  shadow->alpha = 0.3;
+  shadow->offset = {0, 10};
+  return shadow;
+}
+
+Screen_Lobby::Screen_Lobby(Gui& gui) : Screen(gui, "asset_dlg_lobby"), filter_shadow_(shadowBelow()) {
   std::vector<std::string> buildings{BuildingType::CASTLE};
   for (const std::string_view id : platform::StaticConfig::allowed_buildings) buildings.emplace_back(id);
   for (const std::string& id : buildings) {
@@ -186,6 +195,7 @@ void Screen_Lobby::reconstructNotificationBar() {
     const auto icon = notice.notification->getIcon(iconSize, iconSize);
     icon->y = y;
     icon->handCursor = true;
+    if (icon->filters.empty()) icon->filters.push_back(filter_shadow_);
     wg_notifications_.addChild(icon);
     y += iconStep;
     if (y + iconSize > max_notificationbar_height_) break;

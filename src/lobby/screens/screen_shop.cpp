@@ -2,6 +2,7 @@
 
 #include "core/dates.h"
 #include "gui/gui.h"
+#include "runtime/image.h"
 
 namespace lobby {
 
@@ -107,7 +108,8 @@ void Screen_Shop::showVip(double ends) {
 }
 
 void Screen_Shop::showSubscriptions(const std::vector<platform::InappSKU>& products,
-                                    const platform::InappSubscription* active, SubAction on_sub_action_fn) {
+                                    const platform::InappSubscription* active,
+                                    const runtime::TexturePtr& logo, SubAction on_sub_action_fn) {
   on_sub_action_fn_ = std::move(on_sub_action_fn);
   resetCategory();
   active_cat_ = ShopItemType::CATEGORY_VIP;
@@ -126,6 +128,11 @@ void Screen_Shop::showSubscriptions(const std::vector<platform::InappSKU>& produ
     slot.btn_buy.setText(gui.language.tr("ПОДПИСКА", "SUBSCRIBE"));
     slot.wg_coins.visible = slot.wg_price_hard.visible = false;
     slot.wg_price_inapp.visible = true;
+    if (logo) {
+      const auto image = std::make_shared<runtime::Image>(logo);
+      image->setScale(31 / image->width());
+      slot.slot.symbol("wg_price_inapp").replaceChild(image, "logo", 8, 6);
+    }
     slot.slot.textField("wg_price_inapp.lbl_price").setText(products[i].display_price);
   }
   if (!active) return;

@@ -27,10 +27,11 @@ class Screen_Shop : public Screen {
   // Unix time in milliseconds, takes the place of the goods.
   void activateCategory(ShopItemType category, std::optional<double> generic_vip_ends = {});
   // The same for a store that sells VIP as a subscription: the one that runs, or the products, each for the
-  // item at its place
+  // item at its place. The store's logo stands before its prices, if it has one.
   using SubAction = std::function<void(platform::InappSubscriptionAction action, const std::string& id)>;
   void showSubscriptions(const std::vector<platform::InappSKU>& products,
-                         const platform::InappSubscription* active, SubAction on_sub_action_fn);
+                         const platform::InappSubscription* active, const runtime::TexturePtr& logo,
+                         SubAction on_sub_action_fn);
   void resetCategory();  // the next one is built anew in any case
   std::optional<ShopItemType> activeCategory() const { return active_cat_; }
 

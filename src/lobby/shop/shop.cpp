@@ -93,7 +93,7 @@ void Shop::showSubscriptions() {
         client_.session->user.adjustVipStatus(
             ends.is_null() ? std::nullopt : std::optional(runtime::toNumber(ends) * 0.001));
         client_.screens.screen_shop().showSubscriptions(
-            client_.prices->category("vip"), active ? &*active : nullptr,
+            client_.prices->category("vip"), active ? &*active : nullptr, client_.device.storeLogo,
             [this](auto action, const std::string& id) { subscribe(action, id); });
       });
 }

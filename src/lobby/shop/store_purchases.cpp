@@ -159,6 +159,8 @@ void StorePurchases::buy(const platform::InappSKU& sku, const Record& order, std
     return toText(value);
   };
   const platform::InappPurchaseAttachment attachment{
+      .cohort = client_.session->user.cohort(),
+      .price_tier = client_.session->user.purchasePowerTier(),
       .encoded_payload = platform::InappPurchaseAttachment::MakePayload(
           client_.launcher.currentAccount()->login_api->loginPlatform(), client_.session->user_profile.uid,
           sku.currency_code, sku.price_x100()),
