@@ -96,7 +96,7 @@ struct Crowd {
   void poll(Player& player) {
     player.poll = post(player, {{"channel", "/meta/connect"}, {"ext", {{"ack", player.acknowledged}}}},
                        [this, &player](const runtime::HttpAnswer& answer) {
-                         for (const Record& message : Record::parse(answer.body)) {
+                         for (const Record& message : runtime::parse(answer.body)) {
                            if (message["channel"] == "/meta/connect")
                              player.acknowledged = message["ext"]["ack"];
                            if (message.contains("data")) player.heard.push_back(message["data"]);
@@ -124,7 +124,7 @@ struct Crowd {
       const Record who = {{"pid", "se"}, {"uid", "player" + std::to_string(i)}};
       const auto call = post(player, {{"channel", "/meta/handshake"}, {"ext", {{"authentication", who}}}},
                              [&](const runtime::HttpAnswer& answer) {
-                               player.id = Record::parse(answer.body)[0]["clientId"];
+                               player.id = runtime::parse(answer.body)[0]["clientId"];
                                const std::string cookie = answer.headers.find("Set-Cookie")->second;
                                player.cookie = cookie.substr(0, cookie.find(';'));
                              });

@@ -170,7 +170,7 @@ std::string DecompressString(std::string_view packed) {
 }
 
 runtime::Record DecompressJSON(std::string_view text) {
-  return runtime::Record::parse(text.starts_with('{') ? std::string(text) : DecompressString(text));
+  return runtime::parse(text.starts_with('{') ? std::string(text) : DecompressString(text));
 }
 
 }  // namespace core

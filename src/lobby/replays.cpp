@@ -43,7 +43,7 @@ static Record unwrap_grinds(const AllItemsDatabase& items, const Record& packed)
 
 RecordPtr parseAndPrepareDuelForReplay(const AllItemsDatabase& items, const std::string& uuid,
                                        const std::string& duel_json) {
-  Record duel = Record::parse(duel_json);
+  Record duel = runtime::parse(duel_json);
   duel["session_uuid"] = uuid;
   for (const char* player : {"p1_init_", "p2_init_"}) {
     const std::string skills = std::string(player) + "skills", grinds = std::string(player) + "grinds";
@@ -124,7 +124,7 @@ void launchReplay(Client& client, const std::filesystem::path& file) {
     std::ifstream stream(file);
     if (!stream) throw std::runtime_error("it can't be read");
     Record duel = Record::parse(stream);
-    if (duel.contains("duel")) duel = Record::parse(toText(duel["duel"]));
+    if (duel.contains("duel")) duel = runtime::parse(toText(duel["duel"]));
     launchReplay(client, parseAndPrepareDuelForReplay(client.items, toText(member(duel, "session_uuid")),
                                                       duel.dump()));
   } catch (const std::exception& error) {

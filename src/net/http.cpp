@@ -46,8 +46,8 @@ void HTTP::POSTBinaryData(const std::string& url, std::string data, Heard callba
 void HTTP::GET_JSON(const std::string& url, const Record& arguments,
                     std::function<void(const runtime::RecordPtr&)> callback, double timeout_sec) {
   const auto read = [callback = std::move(callback)](const std::optional<std::string>& answer) {
-    Record value = Record::parse(answer.value_or(""), nullptr, false);
-    callback(value.is_discarded() ? nullptr : runtime::share(std::move(value)));
+    Record value = runtime::parseOrNull(answer.value_or(""));
+    callback(value.is_null() ? nullptr : runtime::share(std::move(value)));
   };
   GET(url, arguments, read, timeout_sec);
 }
@@ -68,7 +68,7 @@ void HTTP::RequestViaJSONP(const std::string& url, double timeout_ms,
     const auto begin = answer.body.find('('), end = answer.body.rfind(')');
     Record data;
     if (begin != std::string::npos && end != std::string::npos && begin < end) {
-      data = Record::parse(answer.body.substr(begin + 1, end - begin - 1), nullptr, false);
+      data = runtime::parseOrNull(answer.body.substr(begin + 1, end - begin - 1));
     }
     if (!data.is_object()) return callback(false, {{"error", "Not a record: " + answer.body.substr(0, 100)}});
     callback(true, data);

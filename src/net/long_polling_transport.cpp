@@ -53,7 +53,7 @@ void LongPollingTransport::start(Place place, Envelope envelope, double timeout)
 void LongPollingTransport::take(Place place, const runtime::HttpAnswer& answer) {
   if (!answer.error.empty()) return fail(place, {{"reason", "ioError"}, {"exception", answer.error}});
   keepCookies(answer.headers);
-  Record messages = Record::parse(answer.body, nullptr, false);
+  Record messages = runtime::parseOrNull(answer.body);
   if (!messages.is_array() || messages.empty() ||
       !std::ranges::all_of(messages, [](const Record& message) { return message.is_object(); })) {
     return fail(place, {{"httpCode", 204}});

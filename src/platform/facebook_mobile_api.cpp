@@ -15,10 +15,7 @@ using runtime::toText;
 
 static constexpr char facebookFields[] = "id,first_name,last_name,picture";
 
-static Record parsed(const std::string* json) {
-  const Record record = json ? Record::parse(*json, nullptr, false) : Record();
-  return record.is_discarded() ? Record() : record;
-}
+static Record parsed(const std::string* json) { return json ? runtime::parseOrNull(*json) : Record(); }
 
 FacebookMobileAPI::FacebookMobileAPI(NativeExtension& extension, const NativeAppConfig& config,
                                      std::string language)

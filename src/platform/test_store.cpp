@@ -62,7 +62,7 @@ void TestStore::open(const Answer& answer) {
 
 void TestStore::fetchPrices(std::function<void()> then) {
   fetching_ = http_.send({.url = server_ + "store/prices"}, [this, then](const runtime::HttpAnswer& answer) {
-    Record prices = Record::parse(answer.body, nullptr, false);
+    Record prices = runtime::parseOrNull(answer.body);
     if (answer.status == 200 && member(prices, "pricelist").is_array()) {
       prices_ = runtime::share(std::move(prices));
     }
@@ -160,7 +160,7 @@ void TestStore::book(const std::filesystem::path& receipt, std::function<void()>
   };
   try {
     payment = runtime::readFile(receipt);
-    if (!Record::parse(payment, nullptr, false).is_object()) throw std::runtime_error("it is no receipt");
+    if (!runtime::parseOrNull(payment).is_object()) throw std::runtime_error("it is no receipt");
   } catch (const std::exception& error) {
     setAside(error.what());
     return tried();

@@ -80,7 +80,7 @@ void VkontakteMobileAPI::api(const std::string& method, const NativeExtension::A
 void VkontakteMobileAPI::hear(const std::string& code, const std::string& carried) {
   const NativeCall& call = *NativeCall::find("VK_request");
   if (code != call.success && code != call.failure) return;
-  const Record answer = Record::parse(carried, nullptr, false);
+  const Record answer = runtime::parseOrNull(carried);
   const auto waiting = results_.find(
       member(answer, "listenerID").is_number() ? runtime::toInteger(member(answer, "listenerID")) : -1);
   ASSERT(waiting != results_.end(), "nobody asked VKontakte for this");

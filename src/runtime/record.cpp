@@ -8,6 +8,13 @@ namespace runtime {
 
 RecordPtr share(Record record) { return std::make_shared<const Record>(std::move(record)); }
 
+Record parse(std::string_view json) { return Record::parse(json); }
+
+Record parseOrNull(std::string_view json) {
+  Record record = Record::parse(json, nullptr, false);
+  return record.is_discarded() ? Record() : record;
+}
+
 const Record& member(const Record& record, std::string_view key) {
   static const Record absent;
   if (!record.is_object()) return absent;

@@ -15,6 +15,10 @@ using Record = nlohmann::ordered_json;
 using RecordPtr = std::shared_ptr<const Record>;
 RecordPtr share(Record record);
 
+// Records of JSON texts. Here the parser is compiled once, not with every source that needs it.
+Record parse(std::string_view json);        // throws if the text is broken
+Record parseOrNull(std::string_view json);  // a broken text gives null
+
 const Record& member(const Record& record, std::string_view key);  // an absent key gives null
 
 // Reals are cut toward zero, texts are read as numbers, and whatever is no number gives 0.

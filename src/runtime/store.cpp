@@ -13,7 +13,7 @@ Store::Store(Application& application, const std::string& name)
     : application_(application), file_(application.userFile(encodeUriComponent(name) + ".json")) {
   Record values;
   try {
-    if (exists(file_)) values = Record::parse(readFile(file_));
+    if (exists(file_)) values = runtime::parse(readFile(file_));
     if (!values.is_object() && !values.is_null()) throw std::runtime_error("no settings");
   } catch (const std::exception& error) {
     application_.log.write(file_.string() + " is damaged and counts as empty: " + error.what());

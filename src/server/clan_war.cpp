@@ -305,6 +305,6 @@ void ClanWar::finish() {
 
 bool ClanWar::over() const { return snapshot().contains("results"); }
 
-Record ClanWar::results() const { return Record::parse(toText(member(snapshot(), "results"))); }
+Record ClanWar::results() const { return runtime::parse(toText(member(snapshot(), "results"))); }
 
 }  // namespace server

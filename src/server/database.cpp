@@ -132,7 +132,7 @@ std::optional<runtime::Record> Database::find(Table table, const std::string& id
   statement.bind(1, id);
   if (!statement.step()) return std::nullopt;
   std::string text = statement.text();
-  Record record = Record::parse(text);
+  Record record = runtime::parse(text);
   return remember(table, id, std::move(text), std::move(record));
 }
 
@@ -144,7 +144,7 @@ Record Database::values(Table table, const std::string& id, std::span<const char
   Statement statement(prepared_, connection_.get(), file_,
                       command + ") FROM " + nameOf(table) + " WHERE id = ?");
   statement.bind(1, id);
-  return statement.step() ? Record::parse(statement.text()) : Record(paths.size(), nullptr);
+  return statement.step() ? runtime::parse(statement.text()) : Record(paths.size(), nullptr);
 }
 
 std::vector<std::string> Database::list(const std::string& command) {

@@ -83,7 +83,7 @@ void GameServer::take(const HttpServer::ExchangePtr& exchange) {
 // The store may tell a payment as often as it likes, until it hears that it is booked.
 void GameServer::book(const HttpServer::ExchangePtr& exchange,
                       const std::function<std::string(const Record& told)>& change) {
-  const Record told = Record::parse(exchange->body, nullptr, false);
+  const Record told = runtime::parseOrNull(exchange->body);
   try {
     demand(told.is_object(), "a payment is a record");
     std::string answer;

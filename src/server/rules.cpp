@@ -30,8 +30,8 @@ static runtime::RecordPtr read(const std::filesystem::path& path, const std::fil
 static lobby::ServerVariables variablesOf(const Record& file) {
   const Record login = loginRecord(file, {{"session", Record::object()}}, "", 0);  // as clients read it
   lobby::Faults faults;
-  lobby::ServerVariables variables(Record::parse(runtime::toText(login["config"])), faults);
-  variables.addSession(Record::parse(runtime::toText(login["session"])), faults);
+  lobby::ServerVariables variables(runtime::parse(runtime::toText(login["config"])), faults);
+  variables.addSession(runtime::parse(runtime::toText(login["session"])), faults);
   faults.report();
   return variables;
 }

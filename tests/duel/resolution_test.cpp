@@ -20,7 +20,7 @@ using duel::Record;
 class Resolution : public testing::Test {
  protected:
   // Enemies above, beside and below the cell in the middle of the map
-  const Record scenario_ = Record::parse(R"({
+  const Record scenario_ = runtime::parse(R"({
     "session": {"map": "tutorial", "my_cards": {}, "enemy_cards": {}, "enemy_hand": ["c_yellow_imp"]},
     "board": [{"cell": 0, "card": "c_yellow_imp", "side": 1, "corners": [1, 1, 1, 1]},
               {"cell": 2, "card": "c_red_pirate", "side": 1, "corners": [1, 1, 1, 1]}]})");

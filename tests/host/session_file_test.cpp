@@ -10,7 +10,7 @@ using runtime::Record;
 
 TEST(SessionFile, replacesWhatItNames) {
   bridge::Session session = bridge::Session::standAlone();
-  readSession(Record::parse(R"({
+  readSession(runtime::parse(R"({
     "my_hp": 9, "enemy_name": "Ann", "duel_bot_mode": true, "stupid_move_chance": 0.5, "low_end": false,
     "my_hand": ["c_red_imp"], "safearea_insets": [1, 2, 3, 4],
     "my_cards": {"units": {"c_red_imp": 2}, "special": {"sp_red_smash": 1}},
@@ -46,7 +46,7 @@ TEST(SessionFile, namesFileAndKeyOfAFault) {
          R"(x.json: "my_cards": a whole number from 0 is needed)"}}) {
     bridge::Session session;
     try {
-      readSession(Record::parse(text, nullptr, false), "x.json", session);
+      readSession(runtime::parseOrNull(text), "x.json", session);
       ADD_FAILURE() << text;
     } catch (const std::runtime_error& error) {
       EXPECT_STREQ(error.what(), fault);

@@ -101,7 +101,7 @@ TEST_F(HudTest, aBattleKeepsItsLettersWhenAnotherOneEnds) {
 }
 
 TEST_F(HudTest, everyTextHasBothHalves) {
-  const auto bank = nlohmann::json::parse(application.readText("assets/data/battle_texts.json"));
+  const auto bank = runtime::parse(application.readText("assets/data/battle_texts.json"));
   EXPECT_EQ(bank.size(), 186u);  // the names of the cards' kinds are one entry
   const auto check = [](const std::string& key, const std::string& text) {
     const auto halves = runtime::split(text, ";");

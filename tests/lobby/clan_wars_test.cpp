@@ -68,7 +68,7 @@ struct ClanWarsPlay : LobbyFixture {
     std::unique_ptr<ClanWar> war;
     device.client->server.Command(
         "clanwar", "fetch", {{"id", id}, {"full", true}}, [&](const runtime::RecordPtr& answer) {
-          war = std::make_unique<ClanWar>(Record::parse((*answer)["clanwar"].get<std::string>()));
+          war = std::make_unique<ClanWar>(runtime::parse((*answer)["clanwar"].get<std::string>()));
         });
     EXPECT_TRUE(until([&] { return war != nullptr; }));
     return war;

@@ -89,7 +89,7 @@ TEST_F(EventsTest, aGoblinPaysForARightAnswerAlone) {
     pass(1);
   };
   // The server holds the answers in the order of the file.
-  const auto riddles = Record::parse(device->application->readText("assets/data/riddles.json"))["en"];
+  const auto riddles = runtime::parse(device->application->readText("assets/data/riddles.json"))["en"];
   const auto answer = [&](bool right) {
     for (gui::Button* button : riddle.btn_answers) {
       const std::string text = button->text().substr(3);

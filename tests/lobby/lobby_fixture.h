@@ -116,7 +116,7 @@ struct LobbyFixture : testing::Test {
     std::vector<std::string> names;
     std::ifstream stream(folder / name / "reports");
     for (std::string line; std::getline(stream, line);) {
-      const Record report = Record::parse(line);
+      const Record report = runtime::parse(line);
       if (report[0] == "AnalyticsTrackEvent" && report[1].is_null()) names.push_back(report[2]);
     }
     return names;

@@ -3,7 +3,6 @@
 
 #include <gmock/gmock.h>
 
-#include <fstream>
 #include <nlohmann/json.hpp>
 
 #include "core/game_clock.h"
@@ -12,6 +11,7 @@
 #include "lobby/data/game_session.h"
 #include "lobby/data/server_variables.h"
 #include "lobby/data/user.h"
+#include "runtime/file.h"
 #include "runtime/log.h"
 #include "server/login_record.h"
 #include "tests/folders.h"
@@ -24,7 +24,8 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 
 inline const Record& serverFile() {
-  static const Record file = Record::parse(std::ifstream(applicationFolder() / "assets/data/server.json"));
+  static const Record file =
+      runtime::parse(runtime::readFile(applicationFolder() / "assets/data/server.json"));
   return file;
 }
 
@@ -53,8 +54,8 @@ struct Lobby {
   }
 
   Record record(const char* player, bool packed = false) const {
-    return server::loginRecord(serverFile(), server::modelPlayer(serverFile(), player), std::string("se@") + player,
-                               device.unixTime(), packed);
+    return server::loginRecord(serverFile(), server::modelPlayer(serverFile(), player),
+                               std::string("se@") + player, device.unixTime(), packed);
   }
   GameSession& login(const Record& bootstrap) {
     auto next = std::make_shared<GameSession>(clock, language, items, news, log, device);

@@ -50,7 +50,7 @@ TEST(DamagedRecord, isRefusedOrCanBeRead) {
   int refused = 0, taken = 0;
   for (const char* part : {"user", "config", "session"}) {
     Record login = lobby.record("rich");
-    Record content = Record::parse(login[part].get<std::string>());
+    Record content = runtime::parse(login[part].get<std::string>());
     damage(content, [&] {
       login[part] = content.dump();
       if (!lobby.faultsOf(login).empty()) {

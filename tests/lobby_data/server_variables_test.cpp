@@ -8,7 +8,7 @@ namespace {
 
 Record shippedConfig() {
   const Record login = server::loginRecord(serverFile(), serverFile()["players"]["new"], "se@1", 1.7e12);
-  return Record::parse(login["config"].get<std::string>());
+  return runtime::parse(login["config"].get<std::string>());
 }
 
 ServerVariables read(const Record& config) {

@@ -58,11 +58,11 @@ TEST(Login, namesEveryFaultAndKeepsTheSessionBefore) {
   Lobby lobby;
   GameSession& before = lobby.login("rich");
   Record broken = lobby.record("new");
-  Record session = Record::parse(broken["session"].get<std::string>());
+  Record session = runtime::parse(broken["session"].get<std::string>());
   session.erase("g_time_ms");
   session["hp_tab"] = {3, 4};
   session["daily_quests"]["daily_duels"] = "none";
-  Record config = Record::parse(broken["config"].get<std::string>());
+  Record config = runtime::parse(broken["config"].get<std::string>());
   config.erase("SHOP_PRICELIST");
   broken["session"] = session.dump();
   broken["config"] = config.dump();

@@ -70,7 +70,7 @@ TEST_F(Player, withoutARecordOwnsWhatEverybodyOwns) {
 TEST_F(Player, ownsWhatTheRecordSays) {
   std::string logged;
   log.sink = [&](const std::string& line) { logged += line; };
-  const Record owned = Record::parse(R"({
+  const Record owned = runtime::parse(R"({
     "c_red_pirate": {"N": 1, "L": 3, "S": 1, "M": 2}, "d_red_arrow": {"N": 1, "L": 2}, "sp_red_smash": {"N": 4},
     "sp_blue_clone": {"N": 1, "L": 1}, "bld_smith": {"N": 1, "L": 1, "U": 100010}, "tr_1": {"N": 1, "c": "BIG"},
     "bld_goldmine": {"N": 1, "L": 1, "T": 0}, "seal2": {"N": 3}, "c_new_card": {"N": 1}})");
@@ -118,7 +118,7 @@ TEST_F(Player, faultyRecordSaysWhereItIsWrong) {
       {R"({"stats": {"duels_played": []}})", "user, stats: duels_played"},
   };
   for (const auto& [data, fault] : cases) {
-    EXPECT_THAT([&] { login(Record::parse(data)); },
+    EXPECT_THAT([&] { login(runtime::parse(data)); },
                 testing::ThrowsMessage<std::runtime_error>(HasSubstr(fault)));
   }
 }

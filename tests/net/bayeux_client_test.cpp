@@ -24,7 +24,7 @@ struct BayeuxClientTest : Peer {
     EXPECT_EQ(exchange->path, std::string("/bayeux/") + path);
     exchange->answer(answer.dump());
     settle();
-    return Record::parse(exchange->body);
+    return runtime::parse(exchange->body);
   }
   static Record handshaken(const Record& more = Record::object()) {
     Record reply = {{"channel", "/meta/handshake"},
@@ -106,7 +106,7 @@ TEST_F(BayeuxClientTest, TellsEachSenderTheReplyToHisOwnMessage) {
   // Answers all messages of the next request alike, and gives the first.
   const auto reply = [&](bool successful, const Record& more = Record::object()) {
     const Exchange exchange = next();
-    const Record sent = Record::parse(exchange->body);
+    const Record sent = runtime::parse(exchange->body);
     Record answers = Record::array();
     for (const Record& message : sent) {
       answers.push_back({{"id", message["id"]}, {"channel", message["channel"]}, {"successful", successful}});

@@ -44,7 +44,7 @@ struct SessionTest : Peer {
     EXPECT_TRUE(current) << "nothing came to " << path;
     if (!current) return Record::array({Record::object()});
     EXPECT_EQ(current->path, "/pavlyte_release/bayeux/" + path);
-    return Record::parse(current->body);
+    return runtime::parse(current->body);
   }
   void answer(const Record& messages) {
     current->answer(messages.dump());
@@ -99,7 +99,7 @@ TEST_F(SessionTest, LogsInPollsAndAcknowledges) {
   EXPECT_EQ(handshake["supportedConnectionTypes"], Record::array({"long-polling"}));
   EXPECT_EQ(handshake["ext"]["ack"], true);
   EXPECT_EQ(handshake["ext"]["authentication"],
-            Record::parse(R"({"pid":"gp","pid_native":null,"uid":"anna","timezone_offset_min":0,
+            runtime::parse(R"({"pid":"gp","pid_native":null,"uid":"anna","timezone_offset_min":0,
                               "traffic_mark":"default","lang":"en","auth":null,"app_version":"1.2.3"})"));
   answer(Record::array({handshaken()}));
 

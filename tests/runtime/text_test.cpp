@@ -62,11 +62,11 @@ TEST(RecordTest, ConversionsAreNeverUndefined) {
                                                {"3000000000", -1294967296},
                                                {"1e300", 0},
                                                {"\"nan\"", 0}};
-  for (const auto& [json, expected] : cases) EXPECT_EQ(toInteger(Record::parse(json)), expected) << json;
+  for (const auto& [json, expected] : cases) EXPECT_EQ(toInteger(runtime::parse(json)), expected) << json;
   EXPECT_EQ(toInteger(std::nan("")), 0);
   EXPECT_EQ(toUnsigned(-1), 4294967295u);
 
-  const Record record = Record::parse(R"({"z": null, "a": 1.0, "b": 0.5, "list": [1]})");
+  const Record record = runtime::parse(R"({"z": null, "a": 1.0, "b": 0.5, "list": [1]})");
   EXPECT_EQ(toText(member(record, "a")), "1");
   EXPECT_EQ(toText(member(record, "b")), "0.5");
   EXPECT_EQ(toText(member(record, "z")), "");

@@ -204,7 +204,7 @@ struct ClanWarsTest : GameFixture {
   }
   lobby::ClanWar fetch(Client& client, const std::string& id) {
     const Record answer = command(client, "clanwar", "fetch", {{"id", id}, {"full", true}});
-    return lobby::ClanWar(Record::parse(answer["clanwar"].get<std::string>()));
+    return lobby::ClanWar(runtime::parse(answer["clanwar"].get<std::string>()));
   }
   Record act(Client& client, const lobby::ClanWar& war, const char* action, Record data) {
     data.update({{"war_id", war.id}, {"turn", war.turn}, {"action", action}});
@@ -282,7 +282,7 @@ TEST_F(ClanWarsTest, AreFoughtByTwoClans) {
   EXPECT_EQ(war.final_results->turns, 8u);
   EXPECT_EQ(war.turns_data_available, 8u);
 
-  const Record told = Record::parse(anna.hear("clanwar.finished")["clan"].get<std::string>());
+  const Record told = runtime::parse(anna.hear("clanwar.finished")["clan"].get<std::string>());
   EXPECT_EQ(told["tag"], "Night Owls");
   EXPECT_TRUE(told["realtime"].contains("active_wars") && told["realtime"]["active_wars"].is_null());
   const Record owls = kept("Night Owls");

@@ -30,7 +30,7 @@ struct ClansTest : GameFixture {
     return answer;
   }
   Record fetched(Client& client, const std::string& tag) {
-    return Record::parse(clan(client, "fetch", {{"tag", tag}, {"full", true}})["clan"].get<std::string>());
+    return runtime::parse(clan(client, "fetch", {{"tag", tag}, {"full", true}})["clan"].get<std::string>());
   }
   Record kept(const std::string& key) {
     return server->database.find(server::Database::Table::clans, key).value();
@@ -66,7 +66,7 @@ TEST_F(ClansTest, AreFoundedJoinedAndLeft) {
   EXPECT_FALSE(clan(otto, "search", {{"tag", "Day Owls"}}).contains("clans"));
   EXPECT_EQ(saved("otto")["user"]["free_soft_currency"], coins) << "finding nothing costs nothing";
   const Record result = clan(otto, "search", {{"tag", "night owls"}});
-  const Record owls = Record::parse(result["clans"].get<std::string>())[0];
+  const Record owls = runtime::parse(result["clans"].get<std::string>())[0];
   EXPECT_EQ(owls["tag"], "Night Owls");
   EXPECT_TRUE(owls["snapshot"]["inv_items"]["items"].contains("bld_clancitadel")) << "or there is no room";
   EXPECT_TRUE(clan(otto, "join", {{"tag", "Night Owls"}}).contains("clan"));
@@ -86,7 +86,7 @@ TEST_F(ClansTest, AreFoundedJoinedAndLeft) {
   EXPECT_TRUE(clan(anna, "kick_member", {{"qvuid", "se@otto"}}).contains("clan"));
   EXPECT_FALSE(saved("otto")["user"].contains("clan_tag"));
   std::vector<std::string> told;
-  for (const Record& entry : Record::parse(clan(anna, "fetch_log")["log"].get<std::string>())) {
+  for (const Record& entry : runtime::parse(clan(anna, "fetch_log")["log"].get<std::string>())) {
     told.push_back(entry["type"].get<std::string>() + " " + entry["qvuid"].get<std::string>());
   }
   EXPECT_THAT(told, ElementsAre("MEMBER_KICK se@otto", "MEMBER_JOIN se@otto", "MEMBER_LEFT se@otto",
@@ -113,7 +113,7 @@ TEST_F(ClansTest, TakeNobodyWithoutRoomOrInvitation) {
 
   std::set<std::string> seen;
   for (int i = 0; i < 30; ++i) {
-    for (const Record& clan : Record::parse(clan(vera, "search")["clans"].get<std::string>())) {
+    for (const Record& clan : runtime::parse(clan(vera, "search")["clans"].get<std::string>())) {
       seen.insert(clan["tag"]);
     }
   }

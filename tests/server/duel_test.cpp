@@ -420,7 +420,7 @@ struct ArenaTest : DuelTest {
   Record room;
   net::Subscription updates = otto.link.subscribeChannel("/arena/room", [this](const Record& update) {
     EXPECT_EQ(update["type"], "roomupdate");
-    room = Record::parse(update["msg"].get<std::string>());
+    room = runtime::parse(update["msg"].get<std::string>());
   });
 
   ArenaTest() {

@@ -37,7 +37,7 @@ struct PeopleTest : GameFixture {
     listener->subscription =
         client.link.subscribeChannel("/chat/" + channel, [lines = &listener->lines](const Record& news) {
           if (member(news, "msg").is_string())
-            lines->push_back(Record::parse(news["msg"].get<std::string>()));
+            lines->push_back(runtime::parse(news["msg"].get<std::string>()));
         });
     settle();
     return listener;
@@ -58,7 +58,7 @@ struct PeopleTest : GameFixture {
   }
   Record history(Client& client, const std::string& channel) {
     const Record answer = publish(client, channel + "/fetch");
-    return answer.is_string() ? Record::parse(answer.get<std::string>()) : Record();
+    return answer.is_string() ? runtime::parse(answer.get<std::string>()) : Record();
   }
 
   // Mail, each letter as its lines
@@ -66,7 +66,7 @@ struct PeopleTest : GameFixture {
     const Record box = command(client, "mail", "fetch");
     std::vector<std::vector<std::string>> letters;
     for (const Record& text :
-         Record::parse(runtime::inflate(runtime::fromBase64(box["mailbox"].get<std::string>())))) {
+         runtime::parse(runtime::inflate(runtime::fromBase64(box["mailbox"].get<std::string>())))) {
       letters.push_back(runtime::split(text.get<std::string>(), "\n"));
     }
     return letters;

@@ -66,8 +66,9 @@ void launch(runtime::Application& application, const std::string& mode, bridge::
   lobby::AllItemsDatabase items(session.cardDatabase, language);
   lobby::PlayerNews news;
   lobby::GameSession login(clock, language, items, news, application.log, *application.clock);
-  const auto file = runtime::Record::parse(application.readText("assets/data/server.json"));
-  login.init(server::loginRecord(file, server::modelPlayer(file, "rich"), "se@rich", application.clock->unixTime()));
+  const auto file = runtime::parse(application.readText("assets/data/server.json"));
+  login.init(
+      server::loginRecord(file, server::modelPlayer(file, "rich"), "se@rich", application.clock->unixTime()));
 
   runtime::PRNG chance = runtime::PRNG::seededBy(*application.clock);
   bridge::Session launched = launcher->launch(login, chance).session(login, chance, false);

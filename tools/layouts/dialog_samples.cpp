@@ -39,7 +39,7 @@
 
 // No question and no answer of the language is longer.
 static lobby::Riddle longestRiddle(SampleLobby& lobby) {
-  const auto file = runtime::Record::parse(lobby.gui.application.readText("assets/data/riddles.json"));
+  const auto file = runtime::parse(lobby.gui.application.readText("assets/data/riddles.json"));
   std::array<std::string, 5> longest;
   for (const auto& texts : file[std::string(lobby.language.code())]) {
     for (std::size_t i = 0; i < longest.size(); ++i) {

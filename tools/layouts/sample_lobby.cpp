@@ -19,7 +19,7 @@ SampleLobby::SampleLobby(runtime::Application& application, core::Language::Inde
       screens(gui),
       views_(dialogs.views()) {
   views_.insert(views_.end(), screens.views().begin(), screens.views().end());
-  const auto file = runtime::Record::parse(application.readText("assets/data/server.json"));
+  const auto file = runtime::parse(application.readText("assets/data/server.json"));
   session.init(server::loginRecord(file, server::modelPlayer(file, player), "se@" + player,
                                    application.clock->unixTime()));
   loop.clock.setGametime(session.login_time);

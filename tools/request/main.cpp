@@ -17,7 +17,7 @@ static Record readable(Record answer) {
   for (const char* name : {"user", "config", "session"}) {
     if (!answer.contains(name) || !answer[name].is_string()) continue;
     const std::string text = answer[name];
-    answer[name] = Record::parse(text.starts_with('{') ? text : runtime::inflate(runtime::fromBase64(text)));
+    answer[name] = runtime::parse(text.starts_with('{') ? text : runtime::inflate(runtime::fromBase64(text)));
   }
   return answer;
 }
@@ -42,7 +42,7 @@ int main(int count, char** words) {
     } else if (request.empty()) {
       request = word;
     } else {
-      parameters = Record::parse(word, nullptr, false);
+      parameters = runtime::parseOrNull(word);
     }
   }
   if (player.empty() || !parameters.is_object()) {

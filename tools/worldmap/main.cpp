@@ -185,7 +185,7 @@ struct Exploration : Program {
 
 struct War : Program {
   War(runtime::Application& application, const std::string& file)
-      : Program(application), war(runtime::Record::parse(read(file))) {
+      : Program(application), war(runtime::parse(read(file))) {
     std::vector<runtime::TexturePtr> pictures;
     for (const lobby::ClanWarPlayer& player : war.players) pictures.push_back(gui.picture(player.avatar));
     widget = std::make_shared<lobby::WorldMapWidgetClanWar>(gui, war, pictures);

@@ -55,7 +55,7 @@ void Arena::enterRoom() {
 void Arena::readRoom(const std::string& text) {
   Screen_Arena::Offers offers;
   try {
-    for (const Record& place : Record::parse(text)) {
+    for (const Record& place : runtime::parse(text)) {
       offers.emplace_back();
       if (!place.is_null()) offers.back().emplace(place);
     }
@@ -139,7 +139,7 @@ void Arena::subscribeToArenaOffers() {
 
 void Arena::tellOffer(const std::string& text) {
   static constexpr double pause = 30;
-  const Record offer = Record::parse(text, nullptr, false);
+  const Record offer = runtime::parseOrNull(text);
   const double now = client_.loop.clock.now();
   if (!offer.is_array() || offer.size() < 2 || offer[0] == client_.session->user.qvuid() ||
       now < toldAt_ + pause) {

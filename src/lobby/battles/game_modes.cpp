@@ -3,9 +3,9 @@
 #include "lobby/battles/duels.h"
 #include "lobby/battles/local_battles.h"
 #include "lobby/battles/matchmaking.h"
-#include "lobby/replays.h"
 #include "lobby/client.h"
 #include "lobby/data/enums.h"
+#include "lobby/replays.h"
 #include "lobby/screens/screen_matchmaking.h"
 
 namespace lobby {

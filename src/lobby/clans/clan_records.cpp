@@ -60,7 +60,7 @@ void modalFetchFullClanWar(Client& client, const std::string& war_id,
           client.application.log.write("there is no such war: " + runtime::toText((*answer)["error"]));
         } else if (answer) {
           client.application.errors.guard([&] {
-            clanwar = std::make_shared<ClanWar>(Record::parse(runtime::toText(member(*answer, "clanwar"))));
+            clanwar = std::make_shared<ClanWar>(runtime::parse(runtime::toText(member(*answer, "clanwar"))));
           });
         }
         if (clanwar) return then(std::move(clanwar));

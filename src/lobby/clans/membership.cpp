@@ -83,7 +83,7 @@ void ClanMembership::offer(const Record& answer) {
   if (answer.contains("clans")) {
     client_.application.errors.guard([&] {
       Screen_ClanSearch::Clans found;
-      for (const Record& raw : Record::parse(toText(answer["clans"]))) {
+      for (const Record& raw : runtime::parse(toText(answer["clans"]))) {
         found.push_back(&session.precacheClan(raw));
       }
       clans = std::move(found);
@@ -331,7 +331,7 @@ void ClanMembership::showClanLog() {
     client_.track.CustomEvent(Metric::VISIT_CLAN_LOG);
     Screen_ClanLog& screen = client_.screens.screen_clanlog();
     client_.frame.onClick(screen.btn_back, [this] { client_.frame.closeScreen(); });
-    screen.fillup(*client_.session, Record::parse(toText((*answer)["log"])), [this](const Record& entry) {
+    screen.fillup(*client_.session, runtime::parse(toText((*answer)["log"])), [this](const Record& entry) {
       client_.navigator.fetchAndShowClanWarInfo(toText(member(entry, "id")), true);
     });
     client_.frame.showScreen(screen);

@@ -106,7 +106,7 @@ static std::vector<std::vector<ClanWarPlayerState>> readHistory(const std::strin
                                                                 std::size_t players) {
   std::vector<std::vector<ClanWarPlayerState>> histories(players);
   for (const std::string& step : runtime::split(text, ";")) {
-    const Record states = Record::parse(step);
+    const Record states = runtime::parse(step);
     check(states.is_array() && states.size() == players, "history: not one state for each player");
     for (std::size_t i = 0; i < players; ++i) {
       const Record& values = states[i];
@@ -130,7 +130,7 @@ ClanWar::ClanWar(const Record& raw) {
   core::inject<ClanWarRecord>(*this, snapshot, warFields);
 
   if (const Record* text = core::find(snapshot, "results"); text && !text->is_null()) {
-    const Record results = Record::parse(runtime::toText(*text));
+    const Record results = runtime::parse(runtime::toText(*text));
     const Record& damage = member(results, "team_damage");
     check(damage.is_array() && damage.size() == 2, "results: no damage for both teams");
     final_results = {runtime::toUnsigned(member(results, "winner")),

@@ -194,7 +194,7 @@ Clan& GameSession::precacheClan(const Record& raw) {
   return *(cached_clans_[tag] = std::move(clan));
 }
 
-Clan& GameSession::parseAndCacheClan(std::string_view json) { return precacheClan(Record::parse(json)); }
+Clan& GameSession::parseAndCacheClan(std::string_view json) { return precacheClan(runtime::parse(json)); }
 
 void GameSession::setFriends(const std::vector<platform::SocialNetworkUser>& playing,
                              const std::vector<platform::SocialNetworkUser>& all) {

@@ -154,7 +154,7 @@ const Subject* find(std::string_view type) {
 
 // "-" stands for none; what can't be read is none either.
 runtime::RecordPtr parsed(const std::string& text) {
-  Record record = Record::parse(text, nullptr, false);
+  Record record = runtime::parseOrNull(text);
   return record.is_object() ? runtime::share(std::move(record)) : nullptr;
 }
 
@@ -171,7 +171,7 @@ std::string ReceivedMail::body(const Language& language) const {
 }
 
 void Mailbox::init(std::string_view packed, runtime::Log& log) {
-  const Record list = Record::parse(core::DecompressString(packed));
+  const Record list = runtime::parse(core::DecompressString(packed));
   if (!list.is_array()) throw std::runtime_error("mailbox: not a list");
   std::vector<ReceivedMail> received;
   for (const Record& text : list) {

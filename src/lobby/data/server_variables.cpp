@@ -5,12 +5,15 @@
 #include <nlohmann/json.hpp>
 
 #include "core/numbers.h"
+#include "lobby/data/clan.h"
 #include "lobby/data/enums.h"
 #include "lobby/data/inventory_item.h"
+#include "platform/static_config.h"
 #include "runtime/text.h"
 
 namespace lobby {
 
+namespace StaticConfig = platform::StaticConfig;
 using runtime::member;
 using runtime::Record;
 using runtime::toInteger;
@@ -19,10 +22,8 @@ using runtime::toUnsigned;
 
 namespace {
 
-constexpr const char* upgradedBuildings[] = {
-    "alchemylab",   "castle",      "catalystmine", "clanhall", "emeraldmine", "goldmine",
-    "smith",        "warehouse",   "library",      "arsenal",  "clanaltar",   "clancitadel",
-    "clanfountain", "clanmasonry", "clanobelisk",  "clanshop", "clantreasury"};
+// "bld_goldmine" -> "GOLDMINE"
+std::string buildingKey(std::string_view id) { return runtime::toUpper(id.substr(id.find('_') + 1)); }
 
 std::uint32_t toAmount(std::string_view text) { return static_cast<std::uint32_t>(toInteger(text)); }
 
@@ -168,17 +169,23 @@ ServerVariables::ServerVariables(const Record& config, Faults& faults) {
   });
 
   // Buildings, chests and cards
-  for (const std::string building : upgradedBuildings) {
-    const std::string id = "bld_" + building, name = runtime::toUpper(building);
-    reader.table("BUILDINGS_UPGRADE_" + name, 3, [&](const auto& values) {
+  const auto readUpgrades = [&](const std::string& id) {
+    reader.table("BUILDINGS_UPGRADE_" + buildingKey(id), 3, [&](const auto& values) {
       buildings_upgrade_info[id].push_back({toAmount(values[0]), toAmount(values[1]), toAmount(values[2])});
     });
-    if (building == "castle") continue;
-    reader.table("BUILDINGS_CONFIG_" + name, 0, [&](const auto& values) {
+  };
+  const auto readBuilding = [&](std::string_view sku) {
+    const std::string id(sku);
+    readUpgrades(id);
+    reader.table("BUILDINGS_CONFIG_" + buildingKey(id), 0, [&](const auto& values) {
       auto& row = buildings_config_info[id].emplace_back();
       for (const std::string_view value : values) row.push_back(toInteger(value));
     });
-  }
+  };
+  readUpgrades(BuildingType::CASTLE);
+  std::ranges::for_each(StaticConfig::allowed_buildings, readBuilding);
+  readBuilding(ClanBuildingType::CITADEL);
+  std::ranges::for_each(StaticConfig::required_clan_buildings_for_citadel_upgrade, readBuilding);
   reader.table("TROPHIES_CHESTS", 3, [&](const auto& values) {
     trophy_chests_info[values[0]] = {toAmount(values[1]), toAmount(values[2])};
   });

@@ -19,7 +19,7 @@ static constexpr std::size_t leastKnownCells = 25;
 Goblins::Goblins(Client& client) : client_(client), rng_(runtime::PRNG::seededBy(*client.application.clock)) {
   client.navigator.showGoblins = [this] { showGoblins(); };
   client.application.errors.guard([&] {
-    const Record file = Record::parse(client.application.readText("assets/data/riddles.json"));
+    const Record file = runtime::parse(client.application.readText("assets/data/riddles.json"));
     riddles_ = readRiddles(member(file, std::string(client.language.code()).c_str()), client.application.log);
   });
 }

@@ -95,7 +95,7 @@ void Account::sendTicket() {
   const std::string text = dialog.lbl_text.text();
   bool malformed = runtime::length(text) < shortest;
   if (!malformed) {
-    const auto lists = runtime::Record::parse(client_.application.readText("assets/data/chat_filter.json"));
+    const auto lists = runtime::parse(client_.application.readText("assets/data/chat_filter.json"));
     malformed = core::ChatBadwordsFilter(lists, client_.application.random).containsSwearings(text);
   }
   client_.requests.modalCommand(

@@ -56,7 +56,7 @@ void Chat::subscribe(Tab tab) {
   Channel& channel = channels_[tab];
   channel.subscription =
       client_.server.transport->subscribeChannel(channels + channel.name, [this, tab](const Record& news) {
-        if (member(news, "msg").is_string()) take(tab, Record::parse(toText(news["msg"]), nullptr, false));
+        if (member(news, "msg").is_string()) take(tab, runtime::parseOrNull(toText(news["msg"])));
       });
   if (!channel.fetched) fetch(tab);
 }
@@ -69,7 +69,7 @@ void Chat::fetch(Tab tab) {
         Channel& channel = channels_[tab];
         if (!answer || !answer->is_string() || channel.name != name) return;
         channel.fetched = true;
-        const Record lines = Record::parse(toText(*answer), nullptr, false);
+        const Record lines = runtime::parseOrNull(toText(*answer));
         if (!lines.is_array())
           return client_.application.log.once("chat, " + name + ": its history can't be read");
         Dialog_Chat::History history;
@@ -115,7 +115,7 @@ void Chat::show() {
   Frame& frame = client_.frame;
   if (!filter_) {
     filter_ = std::make_unique<core::ChatBadwordsFilter>(
-        Record::parse(client_.application.readText("assets/data/chat_filter.json")),
+        runtime::parse(client_.application.readText("assets/data/chat_filter.json")),
         client_.application.random);
   }
   frame.onClick(dialog.btn_close, [&frame, &dialog] { frame.closeModalDialog(dialog); });

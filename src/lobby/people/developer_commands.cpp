@@ -50,7 +50,7 @@ void DeveloperCommands::ask(const std::string& command, Record data, bool timeou
 void DeveloperCommands::showRecord(const Record& answer, const char* field, const char* name,
                                    const char* caption) {
   if (!member(answer, field).is_string()) return;
-  const Record record = Record::parse(toText(answer[field]), nullptr, false);
+  const Record record = runtime::parseOrNull(toText(answer[field]));
   console_->store(name, record);
   console_->info(caption, record.dump());
 }
@@ -172,7 +172,7 @@ void DeveloperCommands::broadcast(const std::string& pincode) {
   std::ifstream stream(file);
   if (!stream) return console_->error(file.string() + " is missing");
   console_->info("It reads " + file.string());
-  const Record letter = Record::parse(std::string(std::istreambuf_iterator(stream), {}), nullptr, false);
+  const Record letter = runtime::parseOrNull(std::string(std::istreambuf_iterator(stream), {}));
   if (!letter.is_object()) return console_->error("JSON file corrupted");
   Record data = {{"pincode", pincode}};
   for (const char* field : {"locale", "text", "reward_type", "reward_amount", "expiration_days"}) {

@@ -29,7 +29,7 @@ void expectEnds(const Record& scenarios, Play play) {
     std::stringstream out;
     play(scenario, out);
     std::vector<Record> lines;
-    for (std::string line; std::getline(out, line);) lines.push_back(Record::parse(line));
+    for (std::string line; std::getline(out, line);) lines.push_back(runtime::parse(line));
     const Record& ends = scenario["ends"];
     ASSERT_GE(lines.size(), ends.size());
     for (std::size_t i = 0; i < ends.size(); ++i) {
