@@ -70,13 +70,14 @@ void memberList(benchmark::State& state) {
   runtime::Application application(
       {.display = runtime::Application::Display::offscreen, .folder = applicationFolder()});
   SampleLobby lobby(application, core::Language::english);
-  lobby::Screen_ClanInfo& screen = lobby.screens.screen_claninfo();
   lobby::Clan& clan = *lobby.session.user_clan();
   while (clan.members->size() < members) clan.members->push_back(clan.members->back());
-  application.stage.addChild(screen);
-  for (auto _ : state) {
-    screen.fillup(lobby.session, clan, {});
+  for (auto _ : state) {  // as if it were opened for the first time
+    const auto screen = std::make_shared<lobby::Screen_ClanInfo>(lobby.gui);
+    screen->fillup(lobby.session, clan, {});
+    application.stage.addChild(screen);
     application.turn();
+    application.stage.removeChild(*screen);
   }
 }
 BENCHMARK(memberList)->Unit(benchmark::kMillisecond);

@@ -5,6 +5,7 @@
 #include "lobby/dialogs/dialog_mail.h"
 #include "lobby/dialogs/dialog_player_lookup.h"
 #include "lobby/people/friends.h"
+#include "lobby/screens/screen_lobby.h"
 #include "lobby/screens/screen_ranking.h"
 #include "lobby_fixture.h"
 
@@ -159,7 +160,7 @@ TEST_F(PeoplePlay, SolveTheReferralQuestWithFriends) {
   wait(200);
   Device& anna = enter("anna", "Android", file("facebook_anna.json"));
   Client& client = *anna.client;
-  client.navigator.showReferralProgram();
+  click(anna, client.screens.screen_lobby().wg_slot_refprog);
   wait(100);
   press(anna, "CHOOSE");
   wait(100);
