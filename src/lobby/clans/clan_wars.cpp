@@ -124,17 +124,21 @@ void ClanWars::explain(const Slot& slot) {
 
 void ClanWars::fetchAndShowClanWarInfo(const std::string& war_id, bool enable_enter) {
   modalFetchFullClanWar(client_, war_id, [this, enable_enter](const std::shared_ptr<ClanWar>& clanwar) {
-    client_.track.CustomEvent(Metric::VISIT_CLANWAR_INFO);
-    client_.track.ScreenView("clanwar_info");
-    Screen_ClanWarInfo& screen = client_.screens.screen_clanwarinfo();
-    client_.frame.onClick(screen.btn_back, [this] { client_.frame.closeScreen(); });
-    client_.frame.onClick(screen.btn_action, [this, id = clanwar->id] {
-      client_.frame.closeScreen([this, id] { client_.navigator.showClanWar(id); });
-    });
-    screen.fillup(*clanwar, clanwar->findPlayer(client_.session->user.qvuid()), enable_enter);
-    client_.frame.showScreen(
-        screen, {}, [this, &screen, clanwar] { screen.update(clanwar->nextTurnIsMs(serverTime(client_))); });
+    showClanWarInfo(clanwar, enable_enter);
   });
+}
+
+void ClanWars::showClanWarInfo(const std::shared_ptr<ClanWar>& clanwar, bool enable_enter) {
+  client_.track.CustomEvent(Metric::VISIT_CLANWAR_INFO);
+  client_.track.ScreenView("clanwar_info");
+  Screen_ClanWarInfo& screen = client_.screens.screen_clanwarinfo();
+  client_.frame.onClick(screen.btn_back, [this] { client_.frame.closeScreen(); });
+  client_.frame.onClick(screen.btn_action, [this, id = clanwar->id] {
+    client_.frame.closeScreen([this, id] { client_.navigator.showClanWar(id); });
+  });
+  screen.fillup(*clanwar, clanwar->findPlayer(client_.session->user.qvuid()), enable_enter);
+  client_.frame.showScreen(
+      screen, {}, [this, &screen, clanwar] { screen.update(clanwar->nextTurnIsMs(serverTime(client_))); });
 }
 
 }  // namespace lobby

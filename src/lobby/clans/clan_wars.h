@@ -26,6 +26,7 @@ class ClanWars {
   void explain(const Slot& slot);
   void registerForWar(const runtime::Record& powers);
   void fetchAndShowClanWarInfo(const std::string& war_id, bool enable_enter);
+  void showClanWarInfo(const std::shared_ptr<ClanWar>& clanwar, bool enable_enter);
 
   Client& client_;
   News& news_;
