@@ -76,17 +76,17 @@ struct Crowd {
   };
 
   Server server;
-  // The two who play aren't slowed down by what the others cost here.
+  // Who plays or asks isn't slowed down by what the others cost here.
   runtime::Application application{{}}, others{{}};
   std::vector<Player> players{numPlayers};
 
   runtime::HttpCall post(Player& player, Record message,
-                         std::function<void(const runtime::HttpAnswer&)> answered) {
+                         std::function<void(const runtime::HttpAnswer&)> answered, bool isUrgent = false) {
     if (!player.id.empty()) message["clientId"] = player.id;
     if (message.contains("data"))
       message["ext"] = {{"sig", net::SignatureExtension::signRequest(message["data"])}};
-    const bool plays = &player == &players.front() || &player == &players.back();
-    return runtime::HttpClient(plays ? application : others)
+    isUrgent |= &player == &players.front() || &player == &players.back();
+    return runtime::HttpClient(isUrgent ? application : others)
         .send({.url = server.address + "/pavlyte_release/bayeux/",
                .method = "POST",
                .headers = {{"Cookie", player.cookie}},
@@ -113,8 +113,8 @@ struct Crowd {
   void ask(Player& player, const std::string& name, Record data) {
     bool answered = false;
     data["__cmd"] = name;
-    const auto call =
-        post(player, {{"channel", "/do"}, {"data", data}}, [&](const auto&) { answered = true; });
+    const auto call = post(
+        player, {{"channel", "/do"}, {"data", data}}, [&](const auto&) { answered = true; }, true);
     turnUntil([&] { return answered; });
   }
 
@@ -240,22 +240,11 @@ BENCHMARK(rankingAmongMany)->Unit(benchmark::kMillisecond);
 void mineIsEmptied(benchmark::State& state) {
   Crowd crowd;
   int next = 1;
-  const auto ask = [&](const char* name, Record data) {
-    bool answered = false;
-    data["__cmd"] = name;
-    const auto call = crowd.post(crowd.players[next], {{"channel", "/do"}, {"data", data}},
-                                 [&](const auto&) { answered = true; });
-    while (!answered) {
-      crowd.others.network.wait(1);
-      crowd.others.turn();
-    }
-  };
   for (auto _ : state) {
     state.PauseTiming();
-    ask("shop.purchase", {{"sku_id", "bld_goldmine"}});
+    crowd.ask(crowd.players[next], "shop.purchase", {{"sku_id", "bld_goldmine"}});
     state.ResumeTiming();
-    ask("building.mine_collect", {{"building_id", "bld_goldmine"}});
-    ++next;
+    crowd.ask(crowd.players[next++], "building.mine_collect", {{"building_id", "bld_goldmine"}});
   }
 }
 BENCHMARK(mineIsEmptied)->Unit(benchmark::kMillisecond)->Iterations(numPlayers - 2);
