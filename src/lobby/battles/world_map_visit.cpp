@@ -106,8 +106,8 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
     screen.showHint(client_.language.tr(
         cell.state == Cell::STATE_DISCOVERABLE_LOCKED
             ? core::Text("Сначала победите босса по соседству.", "First defeat the boss next to it.")
-            : core::Text("Исследуйте зелёные поля: они граничат с вашими землями.",
-                         "Explore the green fields: they border on your lands.")));
+            : core::Text("Исследуйте зелёные поля рядом с вашими землями.",
+                         "Explore the green fields next to your lands.")));
   };
   makeRoomForMap(client_, true);
   screen.fillup(*wg_map_, ressurection);
