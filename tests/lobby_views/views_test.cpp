@@ -31,8 +31,10 @@ TEST(Buildings, StandOnTheirPads) {
     dialog.setPosition({300, 200});
     dialog.setScale(0.5);
     lobby.show(name);
-    const runtime::Point middle = dialog.displayObject("wg_picture").getBounds(&dialog).center();
-    EXPECT_TRUE(dialog.displayObject("wg_pad").getBounds(&dialog).contains(middle)) << name;
+    const runtime::DisplayObject& picture = dialog.displayObject("wg_picture");
+    const runtime::Rectangle pad = dialog.displayObject("wg_pad").getBounds(&dialog);
+    EXPECT_TRUE(pad.contains(picture.getBounds(&dialog).center())) << name;
+    EXPECT_GT(dialog.childIndex(picture), dialog.childIndex(dialog.displayObject("wg_pad_frame"))) << name;
   }
 }
 

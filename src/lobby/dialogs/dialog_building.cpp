@@ -18,8 +18,9 @@ void showPicture(Symbol& dialog, ItemIcons& icons, const InventoryBuildingSKU& k
   if (clan) picture->setScale(0.5);
   const runtime::Point pad = dialog.displayObject("wg_pad").getBounds(&dialog).center();
   const runtime::Rectangle bounds = *picture->contentBounds(picture->matrix());  // it has no place yet
-  dialog.replaceChild(picture, "wg_picture", pad.x - bounds.center().x, pad.y + 0.35 * bounds.height,
-                      dialog.childIndex(frame) + 1);
+  dialog.removeChild("wg_picture");
+  dialog.addChild(picture, "wg_picture", pad.x - bounds.center().x, pad.y + 0.35 * bounds.height,
+                  dialog.childIndex(frame) + 1);
 }
 
 std::string priceText(std::uint32_t price) {
