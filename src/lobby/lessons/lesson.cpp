@@ -56,11 +56,12 @@ void Lesson::start(const Step& step, unsigned number, DisplayObject* control) {
   heard_.clear();
   if (step.before) step.before(client_);
   if (step.kind == Step::read) return client_.tutorial.ReadTextTask(number, id_, {step.tip, step.atTop});
-  const bool isLow = control->getBounds(nullptr).center().y > client_.application.stage.stageHeight() / 2.0;
+  const bool atTop =
+      step.atTop || control->getBounds(nullptr).center().y > client_.application.stage.stageHeight() / 2.0;
   if (step.kind == Step::press) {
-    client_.tutorial.ClickButtonTask(number, id_, *control, step.arrow, {step.tip, isLow});
+    client_.tutorial.ClickButtonTask(number, id_, *control, step.arrow, {step.tip, atTop});
   } else {
-    client_.tutorial.HilightDisplayObjectTask(number, id_, *control, {step.tip, isLow});
+    client_.tutorial.HilightDisplayObjectTask(number, id_, *control, {step.tip, atTop});
   }
 }
 

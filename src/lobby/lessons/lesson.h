@@ -18,7 +18,7 @@ class Lesson {
     Kind kind = press;
     double arrow = 0;                                       // see Tutorial::ClickButtonTask
     core::Text tip = {};                                    // it lies where the control isn't
-    bool atTop = false;                                     // where there is none
+    bool atTop = false;                                     // the tip, wherever the control is
     runtime::DisplayObject* (*control)(Client&) = nullptr;  // another one; it waits while there is none
     bool (*ready)(Client&) = nullptr;
     void (*before)(Client&) = nullptr;

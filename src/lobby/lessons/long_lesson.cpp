@@ -103,9 +103,11 @@ static constexpr Step steps[] = {
     {.moment = "the forge is open",
      .kind = Step::highlight,
      .tip = {"Апгрейд удаётся не всегда: шанс написан справа.",
-             "An upgrade doesn't always succeed: its chance is shown on the right."}},
+             "An upgrade doesn't always succeed: its chance is shown on the right."},
+     .atTop = true},
     {.arrow = 45,
      .tip = {"Катализатор повысит шанс. Положите его сюда.", "A catalyst raises the chance. Put one here."},
+     .atTop = true,
      .control = catalystSlot},
     {.arrow = 45,
      .control = [](Client& client) -> DisplayObject* {
