@@ -3,6 +3,8 @@
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 
+#include <ctime>
+
 #include "lobby/screens/screen_deck.h"
 #include "sample_lobby.h"
 #include "tests/folders.h"
@@ -61,8 +63,15 @@ void changingTheCategory(benchmark::State& state) {
 }
 BENCHMARK(changingTheCategory)->Unit(benchmark::kMillisecond);
 
-// What the player sees after his press, with pictures that nobody has read yet, then as he changes the preset
-// and as he scrolls
+// What a graphics chip would fill doesn't count.
+double ownTime() {
+  timespec time{};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return 1e3 * static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e6;
+}
+
+// The slowest frames after the player's press, with pictures that nobody has read yet, then as he changes the
+// preset and as he scrolls
 void firstFrames(benchmark::State& state) {
   runtime::Application application(
       {.display = runtime::Application::Display::offscreen, .folder = applicationFolder()});
@@ -73,12 +82,11 @@ void firstFrames(benchmark::State& state) {
   const auto slowest = [&](int frames, auto&& before) {
     double worst = 0;
     for (int i = 0; i < frames; ++i) {
-      const auto start = std::chrono::steady_clock::now();
+      const double start = ownTime();
       before(i);
       screen.update();
       application.turn();
-      const std::chrono::duration<double, std::milli> took = std::chrono::steady_clock::now() - start;
-      worst = std::max(worst, took.count());
+      worst = std::max(worst, ownTime() - start);
     }
     return worst;
   };
