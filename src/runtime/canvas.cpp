@@ -193,7 +193,7 @@ Canvas::Clip Canvas::clip(const Batch& batch) const {
 
 // What stays
 
-int Canvas::sameQuads(End end) const {
+int Canvas::sameQuads(End end, int skipped) const {
   const auto batchOf = [end](const Frame& frame, std::size_t i) -> const Batch& {
     return frame.batches[end == below ? i : frame.batches.size() - 1 - i];
   };
@@ -204,32 +204,36 @@ int Canvas::sameQuads(End end) const {
     return batch.clip < 0 ? whole_ : frame.clips[batch.clip];
   };
   const bool sameColors = now_.recolorings == last_.recolorings;
-  int same = 0, count = 0;
+  int passed = 0, count = 0;
   for (std::size_t i = 0; i < std::min(now_.batches.size(), last_.batches.size()); ++i) {
     const Batch &batch = batchOf(now_, i), &before = batchOf(last_, i);
-    if (!batch.drawsLike(before) || clipOf(now_, batch) != clipOf(last_, before)) break;
-    if (batch.block >= 0 && !sameColors) break;
-    const bool mixes = batch.layer == 0 && batch.blend != Batch::normal;
-    if (end == above && mixes) break;  // with what lies beneath
-    const int most = std::min(batch.numQuads, before.numQuads);
-    int quads = 0;
-    while (quads < most && isSame(quadOf(now_, batch, quads), quadOf(last_, before, quads))) ++quads;
-    same += quads;
-    // The work of a filter isn't cut in two.
-    if (batch.layer == 0 && batch.effect.kind == Effect::none) count = same;
-    if (quads < batch.numQuads || quads < before.numQuads) break;
+    const bool isPlain = batch.layer == 0 && batch.effect.kind == Effect::none;
+    int quads = std::min(std::max(skipped - passed, 0), batch.numQuads);
+    if (passed < skipped && !isPlain) break;  // the work of a filter isn't cut in two
+    if (quads == 0 || quads < batch.numQuads) {
+      if (!batch.drawsLike(before) || clipOf(now_, batch) != clipOf(last_, before)) break;
+      if (batch.block >= 0 && !sameColors) break;
+      const bool mixes = batch.layer == 0 && batch.blend != Batch::normal;
+      if (end == above && mixes) break;  // with what lies beneath
+      const int most = std::min(batch.numQuads, before.numQuads);
+      while (quads < most && isSame(quadOf(now_, batch, quads), quadOf(last_, before, quads))) ++quads;
+    }
+    passed += quads;
+    if (isPlain) count = std::max(passed - skipped, 0);
+    if (quads < batch.numQuads || batch.numQuads != before.numQuads) break;
   }
   return count;
 }
 
-void Canvas::cover(int firstQuad, std::vector<Quad>& boxes) {
+void Canvas::cover(int firstQuad, int endQuad, std::vector<Quad>& boxes) {
   constexpr int side = 32;
   const int columns = whole_.right / side + 1, rows = whole_.bottom / side + 1;
   covered_.assign(static_cast<std::size_t>(columns) * rows, false);
   for (const Batch& batch : now_.batches) {
     if (batch.layer > 0) continue;
     const Clip limits = clip(batch);
-    for (int i = std::max(firstQuad, batch.firstQuad); i < batch.firstQuad + batch.numQuads; ++i) {
+    for (int i = std::max(firstQuad, batch.firstQuad);
+         i < std::min(endQuad, batch.firstQuad + batch.numQuads); ++i) {
       const Quad& quad = now_.quads[i];
       const auto [left, right] = std::ranges::minmax(quad, {}, &Corner::x);
       const auto [top, bottom] = std::ranges::minmax(quad, {}, &Corner::y);
@@ -244,7 +248,6 @@ void Canvas::cover(int firstQuad, std::vector<Quad>& boxes) {
       }
     }
   }
-  boxes.clear();
   const float width = whole_.right, height = whole_.bottom;
   for (int row = 0; row < rows; ++row) {
     const auto line = covered_.begin() + row * columns, end = line + columns;

@@ -85,12 +85,12 @@ class Canvas {
   // Only the root's content counts, not its own place, alpha and colour. `place` leads from its space to the
   // target. Gives whether anything differs from the last time.
   bool collect(const DisplayObject& root, const Matrix& place, int width, int height);
-  // So many quads are as they were the last time, from the first one on or up to the last. Those above the
-  // others can be drawn apart from what lies beneath them.
+  // So many quads are as they were the last time: from the first one on, or up to the last ones but for those
+  // that are skipped. The latter can be drawn apart from what lies beneath them.
   enum End { below, above };
-  int sameQuads(End end) const;
-  // Boxes that together hold all quads from that one on. They show a page as large as the target.
-  void cover(int firstQuad, std::vector<Quad>& boxes);
+  int sameQuads(End end, int skipped = 0) const;
+  // Adds boxes that together hold those quads. They show a page as large as the target.
+  void cover(int firstQuad, int endQuad, std::vector<Quad>& boxes);
 
   const std::vector<Quad>& quads() const { return now_.quads; }  // the first numQuads are drawn
   int numQuads() const { return now_.numQuads; }

@@ -145,7 +145,7 @@ Renderer::~Renderer() {
     if (program) glDeleteProgram(program->name);
   }
   freeLayers();
-  for (const Still* still : {&below_, &above_}) still->layer.free();
+  for (const Still* still : {&below_, &between_, &above_}) still->layer.free();
   glDeleteFramebuffers(1, &backdrop_.frameBuffer);
   glDeleteSamplers(3, samplers_);
   glDeleteBuffers(1, &corners_);
@@ -161,32 +161,29 @@ bool Renderer::draw(const Stage& stage) {
     follows_ = follows;
     return false;
   }
-  below_.follow(follows && !backdrop_.texture ? canvas_.sameQuads(Canvas::below) : 0);
-  const int middle = below_.numQuads;
-  above_.follow(follows ? std::min(canvas_.sameQuads(Canvas::above), canvas_.numQuads() - middle) : 0);
-  const int end = canvas_.numQuads() - above_.numQuads;
+  follows_ = follows;
+  findStill();
 
   const bool isWindow = target_ == Target::window;
   const Surface shown{isWindow ? 0 : layer(0).frameBuffer, isWindow};
-  if (above_.numQuads > 0 && !above_.painted) canvas_.cover(end, boxes_);
   prepare();
-  if (middle > 0) {
+  if (below_.numQuads > 0) {
     if (!below_.painted) paint(below_, 0, stage.clearColor);
     copy(below_.layer, shown);
   } else {
     clear(shown, stage.clearColor);
     if (backdrop_.texture) copy(backdrop_, shown);
   }
-  paint(shown, middle, end);
-  if (above_.numQuads > 0) {
-    if (!above_.painted) paint(above_, end, {});
-    limit({0, 0, width_, height_}, false);
-    glBindFramebuffer(GL_FRAMEBUFFER, shown.frameBuffer);
-    paint(Canvas::Batch{.firstQuad = canvas_.numQuads(),
-                        .numQuads = static_cast<int>(boxes_.size()),
-                        .page = {above_.layer.texture, Canvas::Page::sharp}},
-          shown.upsideDown);
+  int next = below_.numQuads;
+  for (Still* still : {&between_, &above_}) {
+    if (still->numQuads == 0) continue;
+    const int end = canvas_.numQuads() - still->skipped, first = end - still->numQuads;
+    if (!still->painted) paint(*still, first, {});
+    paint(shown, next, first);
+    show(*still, shown);
+    next = end;
   }
+  paint(shown, next, canvas_.numQuads());
   changed_ = false;
   follows_ = true;
   return true;
@@ -224,7 +221,7 @@ void Renderer::setBackdrop(unsigned texture) {
 void Renderer::resize(int width, int height) {
   if (width_ == width && height_ == height) return;
   freeLayers();
-  for (Still* still : {&below_, &above_}) {
+  for (Still* still : {&below_, &between_, &above_}) {
     still->layer.free();
     *still = {};
   }
@@ -251,6 +248,46 @@ void Renderer::Still::follow(int same) {
   if (same >= numQuads && !grows) return;
   numQuads = grows ? more : same;
   painted = false;
+}
+
+void Renderer::findStill() {
+  const int all = canvas_.numQuads();
+  const auto sameAbove = [&](int skipped) {
+    const int same = follows_ ? canvas_.sameQuads(Canvas::above, skipped) : 0;
+    return std::clamp(same, 0, std::max(all - below_.numQuads - skipped, 0));
+  };
+  below_.follow(follows_ && !backdrop_.texture ? canvas_.sameQuads(Canvas::below) : 0);
+  const int top = sameAbove(0);
+  above_.follow(top);
+
+  // Little that moves may lie between much that stays, such as a light that pulses behind a name.
+  constexpr int mostMoving = 4, leastStill = 16;
+  if (between_.numQuads == 0 || between_.skipped < above_.numQuads) {
+    int skipped = top + 1;
+    while (skipped < top + mostMoving && sameAbove(skipped) < leastStill) ++skipped;
+    if (std::exchange(between_.skipped, skipped) != skipped) between_.follow(0);
+  }
+  const int same = sameAbove(between_.skipped);
+  between_.follow(same < leastStill ? 0 : same);
+
+  const auto isNew = [](const Still& still) { return still.numQuads > 0 && !still.painted; };
+  if (!isNew(between_) && !isNew(above_)) return;
+  boxes_.clear();
+  for (Still* still : {&between_, &above_}) {
+    const int end = all - still->skipped;
+    still->firstBox = static_cast<int>(boxes_.size());
+    if (still->numQuads > 0) canvas_.cover(end - still->numQuads, end, boxes_);
+    still->numBoxes = static_cast<int>(boxes_.size()) - still->firstBox;
+  }
+}
+
+void Renderer::show(const Still& still, const Surface& surface) {
+  glBindFramebuffer(GL_FRAMEBUFFER, surface.frameBuffer);
+  limit({0, 0, width_, height_}, false);
+  paint(Canvas::Batch{.firstQuad = canvas_.numQuads() + still.firstBox,
+                      .numQuads = still.numBoxes,
+                      .page = {still.layer.texture, Canvas::Page::sharp}},
+        surface.upsideDown);
 }
 
 void Renderer::paint(Still& still, int firstQuad, const std::optional<Rgb>& ground) {

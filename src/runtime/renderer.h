@@ -38,10 +38,12 @@ class Renderer {
   };
   // What lies beneath all that moves, or above it, is painted once, into a layer that is shown from then on.
   struct Still {
-    int numQuads = 0;  // of the canvas: the first ones, or the last
+    int numQuads = 0;  // of the canvas: the first ones, or the last but for those that are skipped
+    int skipped = 0;
     bool painted = false;
     Layer layer{};
     int more = 0, frames = 0;  // so many quads would have done in the last frames
+    int firstBox = 0, numBoxes = 0;
 
     void follow(int same);
   };
@@ -54,6 +56,8 @@ class Renderer {
   void paint(const Surface& surface, int firstQuad, int endQuad);
   void paint(const Canvas::Batch& batch, bool upsideDown);
   void paint(Still& still, int firstQuad, const std::optional<Rgb>& ground);
+  void findStill();
+  void show(const Still& still, const Surface& surface);
   void limit(const Canvas::Clip& clip, bool upsideDown);
   PicturePtr read() const;  // what the first layer shows
   const Layer& layer(int index);
@@ -72,8 +76,8 @@ class Renderer {
   const Program& program(int which);
   std::array<std::optional<Program>, numPrograms> programs_;
   Layer backdrop_{};
-  Still below_, above_;
-  std::vector<Canvas::Quad> boxes_;  // that show what lies above
+  Still below_, between_, above_;
+  std::vector<Canvas::Quad> boxes_;  // that show what lies between and above
   std::vector<Layer>
       layers_;  // as large as the target: the first is what memory shows, the others serve filters
   unsigned vertexArray_ = 0, corners_ = 0, indices_ = 0, samplers_[3] = {};

@@ -175,7 +175,12 @@ TEST_F(Drawing, ShowsTheSameHoweverLongThingsStay) {
   auto& glowing = stage.make<Image>(plain(6, 6, green));
   glowing.setPosition({50, 6});
   glowing.filters = {std::make_shared<Glow>()};
+  for (int i = 0; i < 20; ++i) stage.make<Image>(plain(3, 3, 0x80FFFF00)).setPosition({3.0 * i, 30});
+  auto& pulsing = stage.make<Image>(plain(30, 6, 0xFF404040));
+  pulsing.blendMode = BlendMode::add;
+  pulsing.y = 29;
   auto& top = stage.make<Image>(plain(10, 10, 0x800000FF));
+  top.y = 25;
 
   const auto check = [&](const std::string& what) {
     application.turn();
@@ -192,6 +197,7 @@ TEST_F(Drawing, ShowsTheSameHoweverLongThingsStay) {
   const auto play = [&](const std::string& what) {
     for (int i = 0; i < 8; ++i) {
       mover.setPosition({mover.x > 50 ? 0 : mover.x + 3, mover.y > 30 ? 0 : mover.y + 2});
+      pulsing.alpha = 0.3 + 0.05 * i;
       application.turn();
     }
     mover.x += 1;

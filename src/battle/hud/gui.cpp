@@ -36,8 +36,6 @@ GUI::GUI(Game& game) : game_(game) {}
 // Life
 
 void GUI::Create() {
-  // Clock and avatars move while the player thinks: they lie beneath the hands, which are drawn once.
-  for (runtime::Container*& layer : avatarLayers_) layer = &make<runtime::Container>();
   componentsLayer_ = &make<runtime::Container>();
   playerLayer = &make<runtime::Container>();
   enemyLayer = &make<runtime::Container>();
@@ -57,7 +55,7 @@ void GUI::Create() {
   game_.mode->RebuildHubs();
   if (mode.has(TURN_CLOCK)) {
     turnTime = Add(game_.make<UITurnTime>(game_.screenWidth / 2.0, 0));
-    componentsLayer_->setChildIndex(*turnTime, 0);
+    componentsLayer_->setChildIndex(*turnTime, 0);  // it always moves: so the hands above it are drawn once
   }
   if (game_.current == GameMode::REPLAY) {
     replayDate_ = &componentsLayer_->make<runtime::Container>();
@@ -73,7 +71,7 @@ void GUI::Create() {
 
 void GUI::CreateSide(int team) {
   runtime::Container* layer = team == 0 ? playerLayer : enemyLayer;
-  (team == 0 ? myAvatar : enemyAvatar) = Add(game_.make<UIAvatar>(0, 0, team), avatarLayers_[team]);
+  (team == 0 ? myAvatar : enemyAvatar) = Add(game_.make<UIAvatar>(0, 0, team), layer);
   (team == 0 ? myName : enemyName) = Add(game_.make<UIPlayerName>(0, 0, team), layer);
   if (game_.traits().has(HEALTH_BARS)) {
     (team == 0 ? myHealth : enemyHealth) = Add(game_.make<UIHealthBar>(0, 35, team), layer);
@@ -103,7 +101,6 @@ void GUI::Clear() {
   globalEffectIcon_ = nullptr;
   replayDate_ = nullptr;
   componentsLayer_ = windowsLayer_ = playerLayer = enemyLayer = nullptr;
-  avatarLayers_ = {};
   game_.playerInput.isTouched = false;
 }
 
@@ -114,11 +111,10 @@ void GUI::StageResized() {
   if (!playerLayer) return;
   const auto& insets = game_.session.safeAreaInsets;
   const double right = game_.screenWidth - double(insets[2]), middle = (insets[0] + right) / 2;
-  for (runtime::Container* layer : {playerLayer, enemyLayer, avatarLayers_[0], avatarLayers_[1]}) {
-    layer->setScale(game_.screenScaleFactor);
-  }
-  playerLayer->x = avatarLayers_[0]->x = insets[0];
-  enemyLayer->x = avatarLayers_[1]->x = right;
+  playerLayer->x = insets[0];
+  playerLayer->setScale(game_.screenScaleFactor);
+  enemyLayer->setScale(game_.screenScaleFactor);
+  enemyLayer->x = right;
   if (enemyHub) enemyHub->x = right;
   if (turnTime) {
     turnTime->setScale(game_.screenScaleFactor);

@@ -125,7 +125,6 @@ class GUI : public runtime::Container, public Hud {
 
   Game& game_;
   runtime::Container* componentsLayer_ = nullptr;
-  std::array<runtime::Container*, 2> avatarLayers_{};
   runtime::Container* windowsLayer_ = nullptr;
   std::vector<UIComponent*> components_;
   std::vector<Window*> windows_;  // oldest first
