@@ -333,14 +333,15 @@ void Renderer::clear(const Surface& surface, const std::optional<Rgb>& ground) {
   glClear(GL_COLOR_BUFFER_BIT);
 }
 
-// All of it
+// All of it. Drivers copy memory as it is unless a scissor might cut it.
 void Renderer::copy(const Layer& layer, const Surface& surface) {
   glBindFramebuffer(GL_DRAW_FRAMEBUFFER, surface.frameBuffer);
   glBindFramebuffer(GL_READ_FRAMEBUFFER, layer.frameBuffer);
   glFramebufferTexture2D(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, layer.texture, 0);
-  limit({0, 0, width_, height_}, false);
+  glDisable(GL_SCISSOR_TEST);
   const int top = surface.upsideDown ? height_ : 0;
   glBlitFramebuffer(0, 0, width_, height_, 0, top, width_, height_ - top, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+  glEnable(GL_SCISSOR_TEST);
 }
 
 void Renderer::paint(const Surface& surface, int firstQuad, int endQuad) {
