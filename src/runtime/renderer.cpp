@@ -145,7 +145,8 @@ Renderer::~Renderer() {
     if (program) glDeleteProgram(program->name);
   }
   freeLayers();
-  for (const Still* still : {&below_, &between_, &above_}) still->layer.free();
+  below_.layer.free();
+  for (const Still& still : above_) still.layer.free();
   glDeleteFramebuffers(1, &backdrop_.frameBuffer);
   glDeleteSamplers(3, samplers_);
   glDeleteBuffers(1, &corners_);
@@ -175,7 +176,7 @@ bool Renderer::draw(const Stage& stage) {
     if (backdrop_.texture) copy(backdrop_, shown);
   }
   int next = below_.numQuads;
-  for (Still* still : {&between_, &above_}) {
+  for (auto still = above_.rbegin(); still != above_.rend(); ++still) {
     if (still->numQuads == 0) continue;
     const int end = canvas_.numQuads() - still->skipped, first = end - still->numQuads;
     if (!still->painted) paint(*still, first, {});
@@ -221,9 +222,11 @@ void Renderer::setBackdrop(unsigned texture) {
 void Renderer::resize(int width, int height) {
   if (width_ == width && height_ == height) return;
   freeLayers();
-  for (Still* still : {&below_, &between_, &above_}) {
-    still->layer.free();
-    *still = {};
+  below_.layer.free();
+  below_ = {};
+  for (Still& still : above_) {
+    still.layer.free();
+    still = {};
   }
   width_ = width;
   height_ = height;
@@ -257,27 +260,31 @@ void Renderer::findStill() {
     return std::clamp(same, 0, std::max(all - below_.numQuads - skipped, 0));
   };
   below_.follow(follows_ && !backdrop_.texture ? canvas_.sameQuads(Canvas::below) : 0);
-  const int top = sameAbove(0);
-  above_.follow(top);
 
   // Little that moves may lie between much that stays, such as a light that pulses behind a name.
   constexpr int mostMoving = 4, leastStill = 16;
-  if (between_.numQuads == 0 || between_.skipped < above_.numQuads) {
-    int skipped = top + 1;
-    while (skipped < top + mostMoving && sameAbove(skipped) < leastStill) ++skipped;
-    if (std::exchange(between_.skipped, skipped) != skipped) between_.follow(0);
+  int passed = 0, held = 0;  // quads from the top down, as they stay now and as the layers hold them
+  for (Still& still : above_) {
+    const bool isTop = &still == &above_.front();
+    if (!isTop && (still.numQuads == 0 || still.skipped < held)) {
+      int skipped = passed + 1;
+      while (skipped < passed + mostMoving && sameAbove(skipped) < leastStill) ++skipped;
+      if (std::exchange(still.skipped, skipped) != skipped) still.follow(0);
+    }
+    const int same = sameAbove(still.skipped);
+    still.follow(isTop || same >= leastStill ? same : 0);
+    passed = still.skipped + same;
+    if (still.numQuads > 0) held = still.skipped + still.numQuads;
   }
-  const int same = sameAbove(between_.skipped);
-  between_.follow(same < leastStill ? 0 : same);
 
   const auto isNew = [](const Still& still) { return still.numQuads > 0 && !still.painted; };
-  if (!isNew(between_) && !isNew(above_)) return;
+  if (std::ranges::none_of(above_, isNew)) return;
   boxes_.clear();
-  for (Still* still : {&between_, &above_}) {
-    const int end = all - still->skipped;
-    still->firstBox = static_cast<int>(boxes_.size());
-    if (still->numQuads > 0) canvas_.cover(end - still->numQuads, end, boxes_);
-    still->numBoxes = static_cast<int>(boxes_.size()) - still->firstBox;
+  for (Still& still : above_) {
+    const int end = all - still.skipped;
+    still.firstBox = static_cast<int>(boxes_.size());
+    if (still.numQuads > 0) canvas_.cover(end - still.numQuads, end, boxes_);
+    still.numBoxes = static_cast<int>(boxes_.size()) - still.firstBox;
   }
 }
 

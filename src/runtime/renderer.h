@@ -76,8 +76,9 @@ class Renderer {
   const Program& program(int which);
   std::array<std::optional<Program>, numPrograms> programs_;
   Layer backdrop_{};
-  Still below_, between_, above_;
-  std::vector<Canvas::Quad> boxes_;  // that show what lies between and above
+  Still below_;
+  std::array<Still, 4> above_;       // from the top down
+  std::vector<Canvas::Quad> boxes_;  // that show what lies above
   std::vector<Layer>
       layers_;  // as large as the target: the first is what memory shows, the others serve filters
   unsigned vertexArray_ = 0, corners_ = 0, indices_ = 0, samplers_[3] = {};
