@@ -15,7 +15,7 @@ HexMapWidget::HexMapWidget(gui::Gui& gui) : gui_(gui), viewport_(gui.application
   reached_ = reachedStage().add([this] {
     ASSERT(map_, "a map has to be filled before it is shown");
     renderer_ = makeRenderer();
-    constexpr double restingRate = 15;  // enough for clouds
+    constexpr double restingRate = 10;  // enough for clouds
     rest_.emplace(gui_.application, restingRate);
     enableMouseEvents(true);
   });
