@@ -74,7 +74,7 @@ void payment(benchmark::State& state) {
       });
     });
     game.change([&] { server::nextTransaction(game, game.player("se@anna")); });
-    game.change([&] { server::endTransaction(game.player("se@anna"), id); });
+    game.change([&] { server::endTransaction(game, game.player("se@anna"), id); });
   }
 }
 BENCHMARK(payment)->Unit(benchmark::kMillisecond);

@@ -13,7 +13,7 @@ using runtime::member, runtime::Record, runtime::toInteger, runtime::toText, run
 namespace server {
 
 static constexpr double gathering = 10000, loading = 60000, patience = 60000,
-                        untilNextTry = 1000;  // milliseconds
+                        untilSavedAnew = 1000;  // milliseconds
 static constexpr int mostSkips = 3;
 static constexpr std::size_t longestLog = 100000;
 
@@ -229,7 +229,7 @@ void Duel::endAgainstComputer(const std::string& result) {
 
 void Duel::end(const std::string& code) {
   if (!verdict_) verdict_ = code;
-  due_ = game_.after(untilNextTry, [this] { end(*verdict_); });  // which comes only if this can't be saved
+  due_ = game_.after(untilSavedAnew, [this] { end(*verdict_); });  // which comes only if this can't be saved
   for (const int side : {0, 1}) tell(side, "endgame", {{"type", *verdict_}});
   const Ended call = ended_;
   call(std::string(*verdict_));  // this duel may be gone afterwards

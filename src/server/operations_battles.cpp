@@ -136,10 +136,10 @@ static Record endTrial(const Request& request) {
   const std::uint32_t trial = toUnsigned(request["challenge_idx"]);
   demand(trial < std::size(seals), "no such trial");
   const Record report = {trial, request["victory"], request["extra"]};
-  Record& last = player.record["trial"];
+  const Record& last = member(player.record, "trial");
   if (!isWhole(player, trial)) {
     demand(member(last, "report") == report, "the seal isn't whole");  // otherwise the answer got lost
-    Record answer = last["answer"];
+    Record answer = member(last, "answer");
     answer["softcurrency"] = player.total("softcurrency");
     return answer;
   }
@@ -149,7 +149,7 @@ static Record endTrial(const Request& request) {
     player.user()["inv_items"]["items"].erase(seals[trial]);
   }
   Record answer = request["victory"] == true ? rewardTrial(request, trial) : Record::object();
-  last = {{"report", report}, {"answer", answer}};
+  player.record["trial"] = {{"report", report}, {"answer", answer}};
   return answer;
 }
 

@@ -35,15 +35,14 @@ static Record& idleBuilding(Player& player, const std::string& id) {
 static Record upgradeBuilding(const Request& request) {
   Player& player = request.player();
   const std::string id = toText(request["sku_id"]);
-  Record& building = idleBuilding(player, id);
-  const std::uint32_t level = toUnsigned(member(building, "L"));
+  const std::uint32_t level = toUnsigned(member(idleBuilding(player, id), "L"));
   const lobby::BuildingUpgradeInfo* upgrade = player.rules.variables.buildingUpgrade(id, level);
   demand(upgrade && upgrade->time_minutes > 0, "there is no higher level");
   demand(id == BuildingType::CASTLE || player.itemNumber(BuildingType::CASTLE, "L") > level,
          "the castle must be higher");
   const std::uint32_t coins = player.pay("softcurrency", upgrade->price);
-  building["U"] = endOf(player, upgrade->time_minutes);
-  Record answer = {{"upgrade_end_time", building["U"]}, {"softcurrency", coins}};
+  const Record ends = itemOf(player, id)["U"] = endOf(player, upgrade->time_minutes);
+  Record answer = {{"upgrade_end_time", ends}, {"softcurrency", coins}};
   findTrophyChest(request.game, player, "building_upgrade", answer);
   return answer;
 }
@@ -91,12 +90,10 @@ static Record collectFromMine(const Request& request) {
   if (const auto masonry = player.clanBuilding("bld_clanmasonry")) {
     minutes *= (100 - std::clamp(variables.buildingValue("bld_clanmasonry", *masonry), 0, 100)) / 100.0;
   }
-  building["T"] = endOf(player, minutes);
+  const Record ends = building["T"] = endOf(player, minutes);  // the gain below may move the record
   const std::uint32_t gain = variables.mineYield(id, mine.level(), mine.occupied_slots());
   const auto resource = std::ranges::find(resources, id, &Resource::mine);
-  return {{"gain", gain},
-          {resource->total, player.gain(resource->name, gain)},
-          {"regen_end_time", building["T"]}};
+  return {{"gain", gain}, {resource->total, player.gain(resource->name, gain)}, {"regen_end_time", ends}};
 }
 
 // Friends have ids of their networks. Slots are kept as one text, in which some signs have a meaning.
@@ -180,14 +177,14 @@ static Record speedUpChest(const Request& request) {
   const std::string id = toText(request["sku_id"]);
   demand(runtime::holds(player.rules.items.trophies, id), "that is no chest");
   idleBuilding(player, BuildingType::WAREHOUSE);
-  Record& chest = itemOf(player, id);
+  const Record& chest = itemOf(player, id);
   if (const double end = runtime::toNumber(member(chest, "T")); end > 0) {
     const auto& kinds = player.rules.variables.trophy_chests_info;
     const auto kind = kinds.find(toText(member(chest, "c")));
     demand(kind != kinds.end(), "there is no such size");
     const auto& [minutes, price] = kind->second;
     player.pay("chestkeys", ServerVariables::speedupPrice(price, minutes, end - player.now * 0.001));
-    chest["T"] = 0;
+    itemOf(player, id)["T"] = 0;
   }
   return {{"chestkeys", player.total("chestkeys")}};
 }

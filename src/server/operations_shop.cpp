@@ -153,9 +153,10 @@ static Record watchVideo(const Request& request) {
 static Record crackEgg(const Request& request) {
   Player& player = request.player();
   const Rules& rules = request.game.rules;
-  Record& next = player.user()["dragonegg_regen_time_ms"];
-  if (player.now + clockFault < toNumber(next)) return {{"error", "not_ready"}};
-  next = player.now + rules.number("rules.dragonegg.minutes") * 60e3;
+  const double ready = toNumber(member(player.user(), "dragonegg_regen_time_ms"));
+  if (player.now + clockFault < ready) return {{"error", "not_ready"}};
+  const double next = player.now + rules.number("rules.dragonegg.minutes") * 60e3;
+  player.user()["dragonegg_regen_time_ms"] = next;
   const std::uint32_t coins = rules.number("rules.dragonegg.coins");
   return {{"softcurrency_gain", coins},
           {"softcurrency", player.gain("softcurrency", coins)},

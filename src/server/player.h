@@ -51,7 +51,8 @@ class Player {
   const Rules& rules;
   std::uint32_t pledged = 0;  // coins that he has bet, and mustn't spend
 
-  // "user" and "session" are as clients read them; whatever else is here only the server knows.
+  // "user" and "session" are as clients read them; whatever else is here only the server knows. A new value
+  // may move all that lies beside it: hold no reference while something is paid, gained or noted.
   runtime::Record record;
   runtime::Record& user();
   runtime::Record& session();

@@ -95,7 +95,7 @@ std::string changeSubscription(Game& game, const Record& change) {
     subscription["pending_cancel"] = action == Action::CANCEL;
   }
   player.renewSubscription();
-  return toText(subscription["id"]);
+  return toText(member(member(player.record, "subscription"), "id"));
 }
 
 Record subscriptionsOf(const Player& player) {

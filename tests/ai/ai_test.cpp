@@ -26,7 +26,7 @@ TEST(Practice, theComputerBeatsRandomPlay) {
   EXPECT_EQ(duel::playPractices(library(), practice(), 100, 1, out), 0) << out.str();
   duel::playPractices(library(), practice(), 100, 1, again);
   EXPECT_EQ(out.str(), again.str());
-  EXPECT_GE(runtime::parse(out)["computer_wins"], 90);
+  EXPECT_GE(Record::parse(out)["computer_wins"], 90);
 }
 
 TEST(Practice, theComputerUsesEveryGoldenCard) {
@@ -42,7 +42,7 @@ TEST(Practice, theComputerUsesEveryGoldenCard) {
     for (int seed = 1; !isPlayed && seed < 1000; seed += 10) {
       std::stringstream out;
       EXPECT_EQ(duel::playPractices(library(), practice(session), 10, seed, out), 0) << out.str();
-      isPlayed = !runtime::parse(out)["computer_played"].empty();
+      isPlayed = !Record::parse(out)["computer_played"].empty();
     }
     EXPECT_TRUE(isPlayed) << special.id;
   }
@@ -54,7 +54,7 @@ TEST(Practice, endsWhateverTheComputerHolds) {
   for (const Record& cards : {nothing, supports}) {
     std::stringstream out;
     EXPECT_EQ(duel::playPractices(library(), practice({{"enemy_cards", cards}}), 10, 1, out), 0) << out.str();
-    EXPECT_EQ(runtime::parse(out)["player_wins"], 10);
+    EXPECT_EQ(Record::parse(out)["player_wins"], 10);
   }
 }
 
@@ -77,7 +77,7 @@ TEST(Posing, hesitatesLikeAHuman) {
 TEST(Posing, isNeverTooSlow) {
   std::stringstream out;
   EXPECT_EQ(duel::playPractices(library(), practice(posing), 50, 1, out), 0) << out.str();
-  EXPECT_FALSE(runtime::parse(out)["ends"].contains("a side can't go on"));
+  EXPECT_FALSE(Record::parse(out)["ends"].contains("a side can't go on"));
 }
 
 TEST(Posing, answersAGreetingBeforeItPlays) {
