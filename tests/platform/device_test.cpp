@@ -36,6 +36,10 @@ struct DeviceTest : testing::Test {
     runtime::Device here;
     here.operatingSystem = system;
     here.language = "ru";
+    backend.reset();
+    device.reset();
+    http.reset();
+    client.reset();
     application = std::make_unique<runtime::Application>(
         runtime::Application::Options{.clock = clock, .device = here, .folder = applicationFolder()});
     client = std::make_unique<runtime::HttpClient>(*application);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <typeinfo>
 #include <vector>
 
 #include "battle/board/entity.h"
@@ -65,7 +66,7 @@ class HeldEffect : public EffectBase {
 template <class Effect>
 EffectUse Play(Game& game, const std::string& pool, Point at, Done done = {},
                const std::function<void(Effect&)>& set = {}) {
-  return EffectUse(*game.CreateObject<Effect>(pool, [&](Effect& effect) {
+  return EffectUse(*game.CreateObject<Effect>(typeid(Effect).name() + pool, [&](Effect& effect) {
     effect.layer = game.scene.CONTAINER_EFFECTS;
     effect.setPosition(at);
     effect.callback = std::move(done);
