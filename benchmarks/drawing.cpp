@@ -49,13 +49,15 @@ void finish() {
 
 class Ours {
  public:
-  explicit Ours(int size) : sprites_(makeSprites()) {
+  // Pictures may be that much larger than they are shown.
+  explicit Ours(int size, int reduction = 1) : sprites_(makeSprites()) {
     std::vector<TexturePtr> textures;
     for (int i = 0; i < numPictures; ++i) {
-      textures.push_back(std::make_shared<Texture>(std::make_shared<Picture>(size, size, colorOf(i))));
+      const int side = size * reduction;
+      textures.push_back(std::make_shared<Texture>(std::make_shared<Picture>(side, side, colorOf(i))));
     }
     for (const Sprite& sprite : sprites_) {
-      application.stage.make<Image>(textures[sprite.picture]).center();
+      application.stage.make<Image>(textures[sprite.picture]).center().setScale(1. / reduction);
     }
     move();
   }
@@ -83,7 +85,7 @@ class Ours {
 // SDL2's own renderer, on the same driver and with all pictures in one texture.
 class Sdl {
  public:
-  explicit Sdl(int size) : sprites_(makeSprites()), size_(size) {
+  explicit Sdl(int size, int reduction) : sprites_(makeSprites()), size_(size), side_(size * reduction) {
     setenv("SDL_VIDEODRIVER", "offscreen", 1);
     setenv("LIBGL_ALWAYS_SOFTWARE", "1", 1);
     SDL_Init(SDL_INIT_VIDEO);
@@ -92,13 +94,13 @@ class Sdl {
     if (!renderer_) return;
     context_ = SDL_GL_GetCurrentContext();
     SDL_SetHint(SDL_HINT_RENDER_SCALE_QUALITY, "linear");
-    texture_ = SDL_CreateTexture(renderer_, SDL_PIXELFORMAT_ARGB8888, SDL_TEXTUREACCESS_STATIC, size,
-                                 size * numPictures);
+    texture_ = SDL_CreateTexture(renderer_, SDL_PIXELFORMAT_ARGB8888, SDL_TEXTUREACCESS_STATIC, side_,
+                                 side_ * numPictures);
     SDL_SetTextureBlendMode(texture_, SDL_BLENDMODE_BLEND);
     for (int i = 0; i < numPictures; ++i) {
-      const std::vector<Picture::Pixel> pixels(size * size, colorOf(i));
+      const std::vector<Picture::Pixel> pixels(side_ * side_, colorOf(i));
       const SDL_Rect part = partOf(i);
-      SDL_UpdateTexture(texture_, &part, pixels.data(), size * 4);
+      SDL_UpdateTexture(texture_, &part, pixels.data(), side_ * 4);
     }
     SDL_GL_MakeCurrent(window_, nullptr);
   }
@@ -131,14 +133,14 @@ class Sdl {
   }
 
  private:
-  SDL_Rect partOf(int picture) const { return {0, picture * size_, size_, size_}; }
+  SDL_Rect partOf(int picture) const { return {0, picture * side_, side_, side_}; }
 
   std::vector<Sprite> sprites_;
   SDL_Window* window_ = nullptr;
   SDL_Renderer* renderer_ = nullptr;
   SDL_GLContext context_ = nullptr;
   SDL_Texture* texture_ = nullptr;
-  int size_;
+  int size_, side_;
 };
 
 void walkAndBatch(benchmark::State& state) {
@@ -155,10 +157,10 @@ BENCHMARK(walkAndBatch)->Unit(benchmark::kMillisecond);
 
 // Takes turns with SDL2, so that both feel the same load of the machine.
 void wholeFrame(benchmark::State& state) {
-  const int size = state.range(0);
-  Sdl sdl(size);
+  const int size = state.range(0), reduction = state.range(1);
+  Sdl sdl(size, reduction);
   if (!sdl.works()) return state.SkipWithError("SDL2 has no renderer here");
-  Ours ours(size);
+  Ours ours(size, reduction);
   const auto seconds = [](auto&& draw) {
     const auto start = std::chrono::steady_clock::now();
     draw();
@@ -175,7 +177,13 @@ void wholeFrame(benchmark::State& state) {
   state.counters["sdl2_ms"] = sdlTook / state.iterations() * 1000;
   state.counters["ratio"] = oursTook / sdlTook;
 }
-BENCHMARK(wholeFrame)->ArgName("pixels")->Arg(8)->Arg(32)->Arg(128)->Unit(benchmark::kMillisecond);
+BENCHMARK(wholeFrame)
+    ->ArgNames({"pixels", "reduced"})
+    ->Args({8, 1})
+    ->Args({32, 1})
+    ->Args({128, 1})
+    ->Args({64, 2})  // as cards in a hand
+    ->Unit(benchmark::kMillisecond);
 
 // A wall of cards, every other one grey, in turn with the same wall in plain colours.
 void greyPictures(benchmark::State& state) {
