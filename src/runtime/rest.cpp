@@ -9,7 +9,10 @@ namespace runtime {
 Rest::Rest(Application& application, double frameRate)
     : application_(application), frameRate_(frameRate), lively_(application.clock->milliseconds()) {
   constexpr int first = std::numeric_limits<int>::max();  // whoever stops an event afterwards
-  const auto wake = [this](auto&) { lively_ = application_.clock->milliseconds(); };
+  const auto wake = [this](auto&) {
+    lively_ = application_.clock->milliseconds();
+    end();
+  };
   listeners_.push_back(application.stage.filter.add(wake, first));
   listeners_.push_back(application.stage.keyDown.add(wake, first));
 }
@@ -23,8 +26,10 @@ void Rest::turn(bool isCalm) {
   application_.frameRate = std::min(frameRate_, usualRate_);
 }
 
+// Unless somebody else has set a rate meanwhile
 void Rest::end() {
-  if (usualRate_ > 0) application_.frameRate = std::exchange(usualRate_, 0);
+  const double usual = std::exchange(usualRate_, 0);
+  if (usual > 0 && application_.frameRate == std::min(frameRate_, usual)) application_.frameRate = usual;
 }
 
 }  // namespace runtime

@@ -1,10 +1,13 @@
 #include "lobby/kingdom/home.h"
 
+#include <utility>
+
 #include "lobby/client.h"
 #include "lobby/data/enums.h"
 #include "lobby/screens/notifications.h"
 #include "lobby/screens/screen_lobby.h"
 #include "runtime/lists.h"
+#include "runtime/rest.h"
 
 namespace lobby {
 
@@ -36,9 +39,14 @@ void Home::showLobbyScreen() {
   screen.invite_fn = [&go] { go.onInviteFriendsClick(); };
 
   updateLobby();
-  frame.showScreen(screen, {}, [this, &screen] {
+  constexpr double restingRate = 10;  // enough for countdowns
+  const auto rest = std::make_shared<runtime::Rest>(client_.application, restingRate);
+  frame.showScreen(screen, {}, [this, &screen, rest, drawn = 0, wasDrawn = false]() mutable {
     updateMarks();
     screen.update(*client_.session, client_.frame.tutorialRuns());
+    const int before = std::exchange(drawn, client_.application.framesDrawn());
+    const bool isDrawn = drawn != before, moves = std::exchange(wasDrawn, isDrawn) && isDrawn;
+    rest->turn(!moves && client_.gui.displayList.container().visible);
   });
 }
 
