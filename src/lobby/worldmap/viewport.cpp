@@ -1,15 +1,17 @@
 #include "lobby/worldmap/viewport.h"
 
+#include <algorithm>
+
 #include "core/numbers.h"
 
 namespace lobby {
 
 double Viewport::scale() const {
-  if (!application_.device.isPhone()) return zoom;
+  if (!application_.device.isPhone()) return zoom.value_or(1);
   const double dotsPerInch = application_.device.dotsPerInch;
   const double stageHeight = core::PixelsToCentimeters(application_.stage.stageHeight(), dotsPerInch);
   const double tileHeight = core::remap(stageHeight, 5, 14, 0.8, 1.7);
-  return tileHeight / core::PixelsToCentimeters(TILE_HEIGHT_ws, dotsPerInch);
+  return std::max(tileHeight / core::PixelsToCentimeters(TILE_HEIGHT_ws, dotsPerInch), zoom.value_or(0));
 }
 
 runtime::Point Viewport::toWorld(runtime::Point stage_point) const {
