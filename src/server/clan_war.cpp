@@ -79,7 +79,7 @@ Record ClanWar::describe(std::optional<std::uint32_t> team) const {
     if (!isFriend) {
       fighter.nx = fighter.x;
       fighter.ny = fighter.y;
-      fighter.buff = fighter.act = 0;
+      fighter.buff = fighter.act = fighter.mrk = 0;
     }
     if (isFriend || !team) fighter.debuff = 0;
   }

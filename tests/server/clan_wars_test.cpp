@@ -272,6 +272,9 @@ TEST_F(ClanWarsTest, AreFoughtByTwoClans) {
   EXPECT_EQ(war.players[1].hp(), 690u);
   war.players[1].setTime(0);
   EXPECT_EQ(war.players[1].debuff(), 10u);
+  act(anna, war, "debuff", {{"target", 1}});
+  EXPECT_EQ(fetch(anna, id).players[0].history_turn_mark, 1u);
+  EXPECT_EQ(fetch(otto, id).players[0].history_turn_mark, 0u) << "nor whether she has planned anything";
 
   const Record before = kept("Night Owls");
   pass(7 * 20000);
