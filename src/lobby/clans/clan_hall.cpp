@@ -39,11 +39,14 @@ void ClanHall::wire() {
   Frame& frame = client_.frame;
   const Navigator& go = client_.navigator;
   frame.onClick(screen.btn_back, [&frame] { frame.closeScreen(); });
-  frame.onClick(screen.btn_activities, [this] { showWars(); });
-  frame.onClick(screen.btn_claninfo, [this, &go] {
-    fetchFullClan(client_, client_.session->user.clanTag.value_or(""),
-                  [&go](const Clan&) { go.showClanManagement(); });
-  });
+  // Others may have gone to war or joined since he entered the hall.
+  const auto withNews = [this](std::function<void(const Clan&)> then) {
+    return [this, then = std::move(then)] {
+      fetchFullClan(client_, client_.session->user.clanTag.value_or(""), then);
+    };
+  };
+  frame.onClick(screen.btn_activities, withNews([this](const Clan& clan) { showWars(clan); }));
+  frame.onClick(screen.btn_claninfo, withNews([&go](const Clan&) { go.showClanManagement(); }));
   const auto showTreasury = [&go] { go.showClanTreasury({}); };
   const auto showShop = [&go] { go.showClanShop(ClanShopItemType::CATEGORY_MILITARYRANK, {}); };
   frame.onClick(screen.btn_treasury, showTreasury);
@@ -69,8 +72,7 @@ void ClanHall::wire() {
   }
 }
 
-void ClanHall::showWars() {
-  const Clan& clan = *client_.session->user_clan();
+void ClanHall::showWars(const Clan& clan) {
   if (clan.readyForClanWars()) return client_.navigator.showClanWarsList();
   if (clan.leader_qvuid == client_.session->user.qvuid()) {
     return showMissingClanBuilding(ClanBuildingType::GATES, [this] {

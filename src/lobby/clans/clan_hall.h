@@ -8,6 +8,7 @@
 
 namespace lobby {
 
+class Clan;
 class Client;
 class InventoryBuilding;
 
@@ -20,7 +21,7 @@ class ClanHall {
 
   void showClanhall();
   void wire();
-  void showWars();
+  void showWars(const Clan& clan);
   void tick();
 
   // Buildings
