@@ -40,6 +40,7 @@ struct ClanWarsPlay : LobbyFixture {
     press(device, control.getBounds(nullptr).center());
     wait(100);
   }
+  // The field is shown a little smaller than a world, by less than half a cell.
   void tapCell(Device& device, OffsetCoord cell) {
     const runtime::Stage& stage = device.application->stage;
     const Point middle{stage.stageWidth() / 2., stage.stageHeight() / 2.};
@@ -111,6 +112,7 @@ TEST_F(ClanWarsPlay, OnePlayerAloneSeesAWholeWar) {
   const std::uint32_t honor = user.honor();
   tapCell(anna, enemyCell);
   EXPECT_EQ(user.honor(), honor) << "nothing is offered yet";
+  EXPECT_FALSE(field(anna).action_buttons[ClanWar::CLANWAR_ACTION_BUFF]->enabled()) << "she has no friends";
   go(anna, "WEAKEN");
   tapCell(anna, enemyCell);
   EXPECT_EQ(user.honor(), honor + 2);
@@ -122,9 +124,7 @@ TEST_F(ClanWarsPlay, OnePlayerAloneSeesAWholeWar) {
   tapAnyCell(anna);
   EXPECT_EQ(user.honor(), honor + 4);
   go(anna, "OK");
-  go(anna, "STRENGTHEN");
-  EXPECT_TRUE(field(anna).lbl_hint.text().starts_with("There is nobody")) << "she has no friends here";
-  go(anna, "STRENGTHEN");
+  EXPECT_TRUE(field(anna).lbl_hint.text().starts_with("Your orders are given"));
 
   endTurn();
   EXPECT_TRUE(field(anna).lbl_hint.text().starts_with("This turn is over"));
@@ -192,6 +192,8 @@ TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
   const std::string id = otto.client->session->user.activeClanWar.value();
   EXPECT_EQ(anna.client->session->user.activeClanWar, id);
   EXPECT_FALSE(vera.client->session->user.activeClanWar);
+  go(vera, "WARS");
+  EXPECT_TRUE(reads(vera, "WATCH...")) << "although she has been in the hall all the time";
 
   anna.client->navigator.showClanWar(id);
   wait(50);

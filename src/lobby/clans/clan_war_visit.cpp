@@ -11,7 +11,6 @@
 #include "lobby/dialogs/avatars.h"
 #include "lobby/map_surroundings.h"
 #include "lobby/rewards.h"
-#include "lobby/screens/screen_worldmap_clanwar.h"
 #include "platform/static_config.h"
 
 namespace lobby {
@@ -83,10 +82,7 @@ void ClanWarVisit::launch() {
   self_ = clanwar_->final_results ? nullptr : clanwar_->findPlayer(user.qvuid());
   std::optional<Screen_WorldMap_ClanWar::Actions> available;
   if (self_) {
-    available.emplace();
-    for (std::size_t action = 0; action < available->size(); ++action) {
-      (*available)[action] = !(self_->act & 1u << action);
-    }
+    available = availableActions();
   } else {
     client_.track.CustomEvent(Metric::CLANWAR_SPECTATING);
   }
@@ -122,7 +118,8 @@ void ClanWarVisit::update() {
   wg_map_->update();
   const double now = serverTime(client_);
   screen().update(damage[0], damage[1], clanwar_->nextTurnIsMs(now));
-  if (now >= clanwar_->reg_date + double(clanwar_->turn) * clanwar_->turn_duration_ms) {
+  if (wg_map_->marks.editMode &&
+      now >= clanwar_->reg_date + double(clanwar_->turn) * clanwar_->turn_duration_ms) {
     screen().lbl_hint.setText(
         client_.language.tr("Этот ход завершён. Войдите в сражение заново, чтобы увидеть, что произошло.",
                             "This turn is over. Enter the battleground again to see what has happened."));
@@ -193,11 +190,24 @@ void ClanWarVisit::set_turn_time(double t) {
 
 void ClanWarVisit::enterPresent() {
   if (self_->dead()) return screen().showFallen();
+  wg_map_->marks.editMode = true;
   screen().setState(ClanWar::CLANWAR_STATE_NONE);
   client_.gui.sounds.Play("gong");
 }
 
 // Orders
+
+// Those that he hasn't given in this turn, if there is a cell or a player left for them
+Screen_WorldMap_ClanWar::Actions ClanWarVisit::availableActions() {
+  set_turn_time(clanwar_->turns_data_available);  // as everybody stands now
+  Screen_WorldMap_ClanWar::Actions available{};
+  for (std::uint32_t action = 0; action < available.size(); ++action) {
+    available[action] = !(self_->act & 1u << action) &&
+                        offerCells(static_cast<ClanWar::State>(ClanWar::CLANWAR_STATE_MOVE + action));
+    withdrawOffers();
+  }
+  return available;
+}
 
 void ClanWarVisit::choose(ClanWar::State action) {
   withdrawOffers();
@@ -205,12 +215,11 @@ void ClanWarVisit::choose(ClanWar::State action) {
   wg_map_->marks.chooses = screen().state() != ClanWar::CLANWAR_STATE_NONE;
   if (!wg_map_->marks.chooses) return;  // he has thought better of it
   wg_map_->marks.offered = Screen_WorldMap_ClanWar::colorOf(action);
-  const bool any = action == ClanWar::CLANWAR_STATE_MOVE ? offerNeighbors() : offerPlayers(action);
-  if (!any) {
-    screen().lbl_hint.setText(
-        client_.language.tr("Сейчас выбрать некого. Нажмите кнопку ещё раз, чтобы вернуться.",
-                            "There is nobody to choose now. Press the button again to go back."));
-  }
+  offerCells(action);
+}
+
+bool ClanWarVisit::offerCells(ClanWar::State action) {
+  return action == ClanWar::CLANWAR_STATE_MOVE ? offerNeighbors() : offerPlayers(action);
 }
 
 void ClanWarVisit::offer(int x, int y) {

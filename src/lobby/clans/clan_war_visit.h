@@ -9,12 +9,12 @@
 
 #include "lobby/data/clan_war.h"
 #include "lobby/jukebox.h"
+#include "lobby/screens/screen_worldmap_clanwar.h"
 #include "lobby/worldmap/world_map_widget_clan_war.h"
 
 namespace lobby {
 
 class Client;
-class Screen_WorldMap_ClanWar;
 
 class ClanWarVisit {
  public:
@@ -37,8 +37,10 @@ class ClanWarVisit {
   void enterPresent();
 
   // His orders
+  Screen_WorldMap_ClanWar::Actions availableActions();
   void choose(ClanWar::State action);
-  bool offerNeighbors();  // false: there is nothing to choose
+  bool offerCells(ClanWar::State action);  // false: there is nothing to choose
+  bool offerNeighbors();
   bool offerPlayers(ClanWar::State action);
   void offer(int x, int y);
   void withdrawOffers();

@@ -19,6 +19,7 @@ class WorldMapRendererClanWar : public HexMapRenderer {
   struct Marks {
     const ClanWarPlayer* self = nullptr;  // none: he only watches
     runtime::Rgb offered = 0x70E050;      // colour of the cells on which he may act
+    bool editMode = false;                // he gives his orders
     bool chooses = false;                 // among them; whom he can't choose steps back
   };
   WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& map, const Viewport& viewport,
