@@ -230,7 +230,7 @@ TEST_F(WarView, movesNoFurtherThanItTakesToSeeAFighter) {
   press({400, 300});
   EXPECT_EQ(clicked, (core::OffsetCoord{8, 8})) << "he was in sight";
   widget->reveal({0, 0});
-  press({80, 150});
+  press({80, 108});
   EXPECT_EQ(clicked, core::OffsetCoord());
 }
 

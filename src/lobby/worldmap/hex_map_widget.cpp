@@ -45,9 +45,10 @@ void HexMapWidget::gotoCenter() {
 
 void HexMapWidget::reveal(core::OffsetCoord cell) {
   const runtime::Rectangle shown = viewport_.shown();
-  const Point far = centerOf(cell) - viewport_.target, room{shown.width * 0.4, shown.height / 4};
-  viewport_.target =
-      viewport_.target + far - Point{std::clamp(far.x, -room.x, room.x), std::clamp(far.y, -room.y, room.y)};
+  const Point far = centerOf(cell) - viewport_.target;
+  const Point seen{std::clamp(far.x, -0.4 * shown.width, 0.4 * shown.width),
+                   std::clamp(far.y, -0.32 * shown.height, 0.2 * shown.height)};  // buttons lie below that
+  viewport_.target = viewport_.target + far - seen;
   viewportMoved();
 }
 
