@@ -21,6 +21,7 @@
 #include "battle/user.h"
 #include "bridge/battle_module.h"
 #include "bridge/card_atlas_builder.h"
+#include "runtime/keys.h"
 #include "runtime/prng.h"
 
 namespace battle {

@@ -28,7 +28,7 @@ class FrameLoop {
   runtime::Signal<> resumed;  // after a pause, such as the computer's sleep: the clock has fallen behind
 
   double lastFrameTime() const { return smoothed_; }  // seconds, smoothed over half a second; 1 at first
-  // On the game clock, for whoever hears of the pointer to keep
+  // When the pointer was last used, on the game clock. Whoever hears of it says so here.
   double lastUserInteractionTime = -std::numeric_limits<double>::infinity();
 
  private:

@@ -13,7 +13,7 @@
 
 namespace gpu {
 
-// The middle two halve a picture's memory: with few colours, or without alpha.
+// BGRA4444 and BGR565 take half the memory: one has fewer colours, the other no alpha.
 enum class TextureFormat : std::uint8_t { BGRA8888, BGRA4444, BGR565, COMPRESSED, COMPRESSEDALPHA };
 
 // A file of pixels as the device wants them: 15 bytes, see TextureHeader, then a zlib stream of all rows, or

@@ -14,7 +14,9 @@ class BlockerWidget : public runtime::Container {
  public:
   BlockerWidget();
 
-  DisplayObject* hit(runtime::Point point) override;  // everywhere
+  // Everywhere
+  DisplayObject* hit(runtime::Point point) override;
+  bool covers(runtime::Point) const override { return true; }
 
  private:
   void blockSiblings();

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "gui/gui.h"
+#include "runtime/keys.h"
 #include "runtime/shape.h"
 #include "runtime/text.h"
 

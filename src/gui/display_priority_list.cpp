@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <stdexcept>
-#include <utility>
 
 #include "runtime/log.h"
 #include "runtime/stage.h"
@@ -76,27 +75,10 @@ DisplayPriorityList::Object* DisplayPriorityList::getAtZOrder(int zorder) const 
   return found == list_.end() ? nullptr : &container_->childAt(static_cast<int>(found - list_.begin()));
 }
 
-// Whether something is drawn there, touchable or not
-static bool isDrawnAt(runtime::DisplayObject& object, runtime::Point point) {
-  const auto* container = dynamic_cast<const runtime::Container*>(&object);
-  if (!container) {
-    const bool touchable = std::exchange(object.touchable, true);
-    const bool met = object.hit(point);
-    object.touchable = touchable;
-    return met;
-  }
-  if (container->scrollRectangle && !container->scrollRectangle->contains(point)) return false;
-  return std::ranges::any_of(container->children(), [&](const auto& child) {
-    const runtime::Matrix matrix = child->matrix();
-    const bool hasArea = matrix.a * matrix.d != matrix.b * matrix.c;
-    return child->visible && hasArea && isDrawnAt(*child, matrix.inverted() * point);
-  });
-}
-
 DisplayPriorityList::Object* DisplayPriorityList::hitTest(runtime::Point onStage) const {
   for (int i = static_cast<int>(list_.size()) - 1; i >= 0; --i) {
     Object& object = container_->childAt(i);
-    if (object.visible && isDrawnAt(object, object.globalToLocal(onStage))) return &object;
+    if (object.visible && object.covers(object.globalToLocal(onStage))) return &object;
   }
   return nullptr;
 }

@@ -46,7 +46,7 @@ class DisplayPriorityList {
   bool has(const Object& object) const { return getZOrder(object) >= 0; }
   int getZOrder(const Object& object) const;      // -1: isn't listed
   Object* getAtZOrder(int zorder) const;          // the lowest there, or none
-  Object* hitTest(runtime::Point onStage) const;  // the topmost that draws something there
+  Object* hitTest(runtime::Point onStage) const;  // the topmost that is seen there
   std::vector<Object*> getForeigns() const;       // children that somebody else has added
   void checkIntegrity() const;                    // throws when children and list differ
   runtime::Container& container() const { return *container_; }

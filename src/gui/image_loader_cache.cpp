@@ -33,7 +33,11 @@ ImageLoaderCache::Widget ImageLoaderCache::GetAvatarInstance(const AvatarAddress
     const auto any = std::ranges::find_if(addresses, [](const std::string& each) { return !each.empty(); });
     url = any == addresses.end() ? &default_avatar_url : &*any;
   }
-  return GetInstance(*url, width, height, wheel_outer_diameter, wheel_inner_diameter);
+  const Widget avatar = GetInstance(*url, width, height, wheel_outer_diameter, wheel_inner_diameter);
+  avatar->onLoad([this, &shown = *avatar](const runtime::PicturePtr& picture) {
+    if (!picture && !default_avatar_url.empty()) shown.load(find(default_avatar_url));
+  });
+  return avatar;
 }
 
 }  // namespace gui

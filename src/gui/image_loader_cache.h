@@ -26,7 +26,7 @@ class ImageLoaderCache {
   Widget GetAvatarInstance(const AvatarAddresses& addresses, double width, double height,
                            double wheel_outer_diameter, double wheel_inner_diameter, AvatarSize size);
 
-  std::string default_avatar_url;  // of profiles without any picture
+  std::string default_avatar_url;  // of profiles without any picture, or whose picture can't be had
 
  private:
   struct Entry {

@@ -22,8 +22,7 @@ class SpriteAnimation : public runtime::Image {
   core::FrameBasedPlayback playback;  // the owner starts and stops it
   double duration() const { return playback.duration(); }
 
-  std::shared_ptr<SpriteAnimation> makeInstance()
-      const;  // another one of the same frames, which stands still
+  std::shared_ptr<SpriteAnimation> makeInstance() const;  // of the same frames; it stands still
 
   // Shows the frame that is due, with the middle of the whole picture at this place in the parent. A part
   // moves within a picture of another size, but it is shown at its own.

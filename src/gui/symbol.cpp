@@ -6,6 +6,7 @@
 #include "gui/button.h"
 #include "gui/gui.h"
 #include "gui/text_field.h"
+#include "runtime/type_name.h"
 
 namespace gui {
 

@@ -24,8 +24,7 @@ void SetScreenWidthProportionally(runtime::DisplayObject& screen, double width);
 void FitIntoBoxProportionally(runtime::DisplayObject& object, double width, double height);
 void ScaleProportionally(runtime::DisplayObject& object, double factor);  // on top of its scale
 
-// These leave alone what differs by no more than the threshold. The matrix turns and scales, but skews
-// nothing.
+// These leave alone what hardly differs. The matrix turns and scales, but skews nothing.
 void SetAlpha(runtime::DisplayObject& object, double alpha, double threshold = 1 / 256.);
 bool SetTransformMatrix(runtime::DisplayObject& object, const runtime::Matrix& matrix,
                         double threshold = 0.001);  // true: it was set

@@ -10,6 +10,7 @@
 #include "lobby/device_alert.h"
 #include "lobby/jukebox.h"
 #include "lobby/screens/panel_lobby_top.h"
+#include "runtime/keys.h"
 
 namespace lobby {
 

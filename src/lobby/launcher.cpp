@@ -38,19 +38,17 @@ void Launcher::makeAccounts() {
   };
   const std::string source = client_.device.UIDSource();
   const bool android = client_.device.os() == platform::OS::ANDROID;
-  const bool steam = client_.device.appPlatform() == ApplicationPlatform::STEAM;
+  std::uint32_t login = android ? LoginPlatform::ANDROIDDEVICE : LoginPlatform::APPLEDEVICE;
   std::shared_ptr<platform::ISocialNetworkAPI> network;
-  if (steam) {
+  if (client_.device.appPlatform() == ApplicationPlatform::STEAM) {
+    login = LoginPlatform::STEAM;
     network = steamNetwork();
   } else {
     network = std::make_shared<platform::DummySocialAPI>(
         platform::deviceUser(source, std::string(language.tr("Игрок", "Player"))));
   }
   accounts_.push_back({std::string(language.tr("Локальный", "Local Device")),
-                       std::make_shared<platform::AutoLoginPlatformAPI>(steam     ? LoginPlatform::STEAM
-                                                                        : android ? LoginPlatform::ANDROIDDEVICE
-                                                                                  : LoginPlatform::APPLEDEVICE,
-                                                                        platform::deviceProof(source)),
+                       std::make_shared<platform::AutoLoginPlatformAPI>(login, platform::deviceProof(source)),
                        network, ""});
   if (!android) return;
   add("Google", std::make_shared<platform::GooglePlayGamesAPI>(client_.device));
@@ -68,8 +66,9 @@ std::shared_ptr<platform::SteamSocialAPI> Launcher::steamNetwork() {
       .http = client_.web,
       .imageCache = client_.config.IMAGE_CACHE_BASE,
       .server = [this] { return client_.server.transport; },
-      .precache = [this](const std::string& address,
-                         runtime::PicturePtr picture) { client_.gui.images.PrecacheImage(address, picture); }});
+      .precache = [this](
+                      const std::string& address,
+                      runtime::PicturePtr picture) { client_.gui.images.PrecacheImage(address, picture); }});
 }
 
 // In which order accounts are tried. The device's own is the last, because it never refuses.

@@ -135,9 +135,13 @@ std::string_view BayeuxClient::getStatus() const {
   return names[static_cast<int>(status_)];
 }
 
+void BayeuxClient::expectSession() const {
+  if (isDisconnected()) throw std::runtime_error("Illegal state: already disconnected");
+}
+
 void BayeuxClient::publish(const std::string& channel, Record content, Callback replied,
                            const RecordPtr& props) {
-  if (isDisconnected()) throw std::runtime_error("Illegal state: already disconnected");
+  expectSession();
   Record publish = message(channel, copy(props), std::move(replied));
   if (!content.is_null()) publish["data"] = std::move(content);
   sendOrHold(std::move(publish));
@@ -315,7 +319,7 @@ Subscription BayeuxClient::addListener(const std::string& channel, Callback call
 
 Subscription BayeuxClient::subscribe(const std::string& channel, Callback callback, Callback replied,
                                      const RecordPtr& props) {
-  if (isDisconnected()) throw std::runtime_error("Illegal state: already disconnected");
+  expectSession();
   const bool known = heard(channel);
   Subscription subscription = add({channel, true, std::move(callback)});
   if (known) return subscription;
@@ -326,10 +330,9 @@ Subscription BayeuxClient::subscribe(const std::string& channel, Callback callba
 }
 
 void BayeuxClient::unsubscribe(const Subscription& subscription, Callback replied, const RecordPtr& props) {
-  const auto listeners = listeners_;
-  for (const auto& listener : listeners) {
-    if (listener.get() == subscription.get()) remove(listener, std::move(replied), props);
-  }
+  expectSession();
+  const auto known = std::ranges::find(listeners_, subscription);
+  if (known != listeners_.end()) remove(std::shared_ptr(*known), std::move(replied), props);
 }
 
 void BayeuxClient::remove(const std::shared_ptr<Listener>& listener, Callback replied,

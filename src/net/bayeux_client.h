@@ -82,6 +82,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   std::string address(const std::string& type) const;
   void send(runtime::Record messages, const std::string& type = "", bool sync = false);
   void sendOrHold(runtime::Record message);
+  void expectSession() const;
   void sendHandshake();
   void sendConnect();
   void scheduleHandshake(int delay);

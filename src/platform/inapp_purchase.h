@@ -30,8 +30,8 @@ struct InappPurchaseAttachment {
 
   std::uint32_t cohort = 0, price_tier = 0;  // the player's
   std::string encoded_payload;
-  std::optional<std::string> order_id,
-      txn_id;  // from the server, where the store wants it to open a purchase
+  // From the server, where the store wants it to open a purchase
+  std::optional<std::string> order_id, txn_id;
 };
 
 struct InappPlatformCapabilities {

@@ -190,7 +190,7 @@ NativeAppBackend::Bought NativeAppBackend::confirmed(Bought answer,
 
 std::uint32_t NativeAppBackend::inappCapabilities() const {
   using Can = InappPlatformCapabilities;
-  const std::uint32_t subscriptions = subscriptionAction ? Can::HAS_SUBSCRIPTIONS : 0;
+  const std::uint32_t subscriptions = subscriptionAction ? std::uint32_t{Can::HAS_SUBSCRIPTIONS} : 0;
   return subscriptions |
          (appPlatform_ == ApplicationPlatform::STEAM ? Can::PRICE_TIERS_SUPPORTED | Can::REQUIRES_BOOTSTRAP
                                                      : Can::HAS_CANCEL_NOTIFICATION);

@@ -39,8 +39,7 @@ class NativeAppBackend {
   std::optional<std::string> appVersion() const;  // three numbers with points between them
   std::optional<std::string> installSourceReferrer() const;
   std::optional<std::string> pushNotificationID() const;
-  std::optional<std::string>
-      ios_token_id;  // how an iPhone's push service calls the device, once it has said so
+  std::optional<std::string> ios_token_id;  // an iPhone's, once its push service has sent one
   std::optional<std::array<unsigned, 4>> safeAreaInsets() const;  // left, top, right, bottom
 
   // For the player

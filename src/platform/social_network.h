@@ -63,7 +63,7 @@ struct FeedActionDesc {
 struct FeedPostAttachment {
   std::string img_url;
   runtime::PicturePtr bd_image;
-  std::vector<FeedActionDesc> actions;  // where the network takes them
+  std::vector<FeedActionDesc> actions = {};  // where the network takes them
 };
 
 // Every function that is handed over is called once: at once or later. A network that can't do something

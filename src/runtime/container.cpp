@@ -116,6 +116,15 @@ DisplayObject* Container::hit(Point point) {
   return nullptr;
 }
 
+bool Container::covers(Point point) const {
+  if (scrollRectangle && !scrollRectangle->contains(point)) return false;
+  return std::ranges::any_of(children_, [&](const auto& child) {
+    const Matrix matrix = child->matrix();
+    const bool hasArea = matrix.a * matrix.d != matrix.b * matrix.c;
+    return child->visible && hasArea && child->covers(matrix.inverted() * point);
+  });
+}
+
 void Container::draw(Canvas& canvas) const {
   if (scrollRectangle) canvas.clip(*scrollRectangle);
   for (const auto& child : children_) {

@@ -48,6 +48,7 @@ class Container : public DisplayObject {
   Matrix matrix() const override;
   std::optional<Rectangle> contentBounds(const Matrix& toSpace) const override;
   DisplayObject* hit(Point point) override;
+  bool covers(Point point) const override;
   void draw(Canvas& canvas) const override;
 
  private:

@@ -35,9 +35,11 @@ void DisplayObject::tellStage(Stage& stage, bool reached) {
   if (signals_) (reached ? signals_->reachedStage : signals_->leftStage).dispatch(stage.errors_);
 }
 
-DisplayObject* DisplayObject::hit(Point point) {
-  const auto bounds = touchable ? contentBounds({}) : std::nullopt;
-  return bounds && bounds->contains(point) ? this : nullptr;
+DisplayObject* DisplayObject::hit(Point point) { return touchable && covers(point) ? this : nullptr; }
+
+bool DisplayObject::covers(Point point) const {
+  const auto bounds = contentBounds({});
+  return bounds && bounds->contains(point);
 }
 
 Matrix DisplayObject::matrix() const {

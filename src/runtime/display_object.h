@@ -45,6 +45,7 @@ class DisplayObject : public std::enable_shared_from_this<DisplayObject> {
   bool touchable = true;    // otherwise the pointer meets what lies beneath; see also Container
   bool handCursor = false;  // the mouse looks like a hand over it
   virtual DisplayObject* hit(Point point);  // whom the pointer meets there, in this object's space; or none
+  virtual bool covers(Point point) const;   // whether it is seen there, touchable or not
 
   std::string name;
 

@@ -17,13 +17,12 @@ std::optional<Rectangle> Image::contentBounds(const Matrix& toSpace) const {
   return toSpace.boundsOf({0, 0, texture->width(), texture->height()});
 }
 
-DisplayObject* Image::hit(Point point) {
-  if (!DisplayObject::hit(point) || !hitByPixels) return DisplayObject::hit(point);
+bool Image::covers(Point point) const {
+  if (!DisplayObject::covers(point)) return false;
+  if (!hitByPixels) return true;
   const Rectangle &region = texture->region(), &frame = texture->frame();
   const Point pixel = point * texture->scale() + Point{region.x + frame.x, region.y + frame.y};
-  const bool isSolid =
-      region.contains(pixel) && texture->picture()->pixel(int(pixel.x), int(pixel.y)) >> 24 > 0;
-  return isSolid ? this : nullptr;
+  return region.contains(pixel) && texture->picture()->pixel(int(pixel.x), int(pixel.y)) >> 24 > 0;
 }
 
 void Image::draw(Canvas& canvas) const {

@@ -18,7 +18,7 @@ class Image : public DisplayObject {
   Image& center();  // the pivot goes to the texture's middle
 
   std::optional<Rectangle> contentBounds(const Matrix& toSpace) const override;
-  DisplayObject* hit(Point point) override;
+  bool covers(Point point) const override;
   void draw(Canvas& canvas) const override;
 };
 

@@ -5,6 +5,7 @@
 
 #include "runtime/canvas.h"
 #include "runtime/container.h"
+#include "runtime/keys.h"
 #include "runtime/stage.h"
 #include "runtime/text.h"
 

@@ -1,10 +1,6 @@
 #include "runtime/log.h"
 
-#include <cxxabi.h>
-
 #include <cstdio>
-#include <cstdlib>
-#include <memory>
 
 #include "runtime/stack_trace.h"
 
@@ -40,13 +36,6 @@ void Errors::report(const std::exception_ptr& error) noexcept {
     if (const auto call = handler) call(message);
   } catch (...) {  // nobody is left to hear of an error in the handler
   }
-}
-
-std::string nameOf(const std::type_info& type) {
-  const std::unique_ptr<char, void (*)(void*)> readable(
-      abi::__cxa_demangle(type.name(), nullptr, nullptr, nullptr), std::free);
-  const std::string name = readable ? readable.get() : type.name();
-  return name.substr(name.rfind(':') + 1);
 }
 
 void assertionFailed(const char* text) {

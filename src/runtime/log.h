@@ -7,7 +7,6 @@
 #include <set>
 #include <stdexcept>
 #include <string>
-#include <typeinfo>
 
 namespace runtime {
 
@@ -44,8 +43,6 @@ class Errors {
   Log& log_;
   std::map<std::string, int> counts_;
 };
-
-std::string nameOf(const std::type_info& type);  // for messages: "Image", without its namespace
 
 struct AssertionError : std::logic_error {
   using std::logic_error::logic_error;

@@ -1,8 +1,6 @@
 // Pointer and keys as the program sees them.
 #pragma once
 
-#include <string>
-
 #include "runtime/geometry.h"
 
 namespace runtime {
@@ -21,25 +19,8 @@ struct PointerEvent {
   bool stopped = false;
 };
 
-// Codes below 256 are ordinary keys ("1" is 49).
-enum Key : int {
-  keyBackspace = 8,
-  keyTab = 9,
-  keyEnter = 13,
-  keyDelete = 127,
-  keyBack = 0x1000016,  // on a desktop the escape key
-  keyHome = 0x4000004A,
-  keyEnd = 0x4000004D,
-  arrowRight = 0x4000004F,
-  arrowLeft,
-  arrowDown,
-  arrowUp
-};
-
-std::string keyName(int code);  // as it is shown: "PAGE DOWN"
-
 struct KeyEvent {
-  int code = 0;
+  int code = 0;  // see runtime/keys.h
   bool shift = false, control = false;
   void cancel() { canceled = true; }  // it has been answered: a phone's back key doesn't leave the program
   void stop() { stopped = true; }     // later listeners don't hear it

@@ -61,8 +61,7 @@ std::optional<Rectangle> Shape::contentBounds(const Matrix& toSpace) const {
   return all;
 }
 
-DisplayObject* Shape::hit(Point point) {
-  if (!touchable) return nullptr;
+bool Shape::covers(Point point) const {
   const auto holds = [&](const Area& area) {
     constexpr int around[] = {0, 1, 3, 2, 0};
     int left = 0, right = 0;
@@ -73,7 +72,7 @@ DisplayObject* Shape::hit(Point point) {
     }
     return (left == 0) != (right == 0);  // inside, all sides turn the same way
   };
-  return std::any_of(areas_.begin(), areas_.end(), holds) ? this : nullptr;
+  return std::any_of(areas_.begin(), areas_.end(), holds);
 }
 
 void Shape::draw(Canvas& canvas) const {

@@ -18,7 +18,7 @@ class Shape : public DisplayObject {
   void clear() { areas_.clear(); }
 
   std::optional<Rectangle> contentBounds(const Matrix& toSpace) const override;
-  DisplayObject* hit(Point point) override;
+  bool covers(Point point) const override;
   void draw(Canvas& canvas) const override;
 
  private:

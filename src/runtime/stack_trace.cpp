@@ -1,11 +1,9 @@
 #include "runtime/stack_trace.h"
 
-#include <cxxabi.h>
 #include <dlfcn.h>
 #include <execinfo.h>
 
-#include <cstdlib>
-#include <memory>
+#include "runtime/type_name.h"
 
 namespace runtime {
 
@@ -16,9 +14,7 @@ std::string StackTrace::text() const {
   for (int i = 0; i < count_; ++i) {
     Dl_info function{};
     if (!dladdr(calls_[i], &function) || !function.dli_sname) continue;
-    const std::unique_ptr<char, decltype(&std::free)> name(
-        abi::__cxa_demangle(function.dli_sname, nullptr, nullptr, nullptr), &std::free);
-    lines.append(name ? name.get() : function.dli_sname).append("\n");
+    lines += readableName(function.dli_sname) + "\n";
   }
   return lines;
 }

@@ -11,8 +11,7 @@ namespace runtime {
 class StackTrace {
  public:
   StackTrace();  // of whoever makes it
-  std::string text()
-      const;  // a line for each call, the innermost first, as far as the system knows their names
+  std::string text() const;  // a line for each call that has a name, the innermost first
 
  private:
   std::array<void*, 32> calls_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "runtime/keys.h"
 #include "runtime/lists.h"
 
 namespace runtime {

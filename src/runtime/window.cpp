@@ -6,15 +6,14 @@
 #include <SDL.h>
 
 #include <array>
-#include <cctype>
 #include <cstdlib>
 #include <cstring>
 #include <stdexcept>
 #include <utility>
 
+#include "runtime/keys.h"
 #include "runtime/renderer.h"
 #include "runtime/stage.h"
-#include "runtime/text.h"
 
 namespace runtime {
 
@@ -55,16 +54,6 @@ std::string takeText(char* text) {
 }
 
 }  // namespace
-
-std::string keyName(int code) {
-  if (code == keyBack) return "BACK";
-  std::string name;
-  for (const char character : std::string_view(SDL_GetKeyName(code))) {
-    if (std::isupper(character) && !name.empty() && std::islower(name.back())) name += ' ';
-    name += character;
-  }
-  return toUpper(name);
-}
 
 struct Window::Screen : Window::Surface {
   Screen(const std::string& title, int width, int height) {

@@ -11,6 +11,7 @@
 #include "battle_fixture.h"
 #include "host/sessions.h"
 #include "host/willing_lobby.h"
+#include "runtime/keys.h"
 
 namespace battle {
 namespace {

@@ -6,6 +6,7 @@
 #include "gui/text_field.h"
 #include "gui/tools.h"
 #include "gui_fixture.h"
+#include "runtime/keys.h"
 #include "runtime/shape.h"
 
 namespace {

@@ -73,7 +73,6 @@ TEST_F(List, CentersOnTheStageAndFindsWhatLiesThere) {
   EXPECT_EQ(list.hitTest({10, 10}), &below);
   centered->touchable = false;
   EXPECT_EQ(list.hitTest({310, 260}), centered.get()) << "it is still seen there";
-  EXPECT_FALSE(centered->touchable);
   centered->visible = false;
   EXPECT_EQ(list.hitTest({310, 260}), nullptr);
 }
@@ -102,6 +101,7 @@ TEST_F(List, LetsABlockerTakeThePointerFromWhatLiesBeneathAndAboveIt) {
   press({10, 10});
   press({410, 10});
   EXPECT_EQ(heard, "above ");
+  EXPECT_EQ(list.hitTest({10, 10}), blocker.get()) << "it covers everything";
   list.remove(*blocker);
   press({10, 10});
   EXPECT_EQ(heard, "above below list ");

@@ -161,6 +161,11 @@ TEST_F(RemotePictures, ofAProfileAreTheNextBest) {
     settle(*images.GetAvatarInstance(addresses, 10, 10, 0, 0, ImageLoaderCache::AVATAR_NORMAL_SIZE));
     EXPECT_EQ(requests.back(), expected);
   }
+  const std::string page = server.url("/page");
+  const auto broken =
+      images.GetAvatarInstance({page, page, page}, 10, 10, 0, 0, ImageLoaderCache::AVATAR_BIG_SIZE);
+  settle(*broken);
+  EXPECT_EQ(broken->numChildren(), 1) << "the default one takes the place of what is no picture";
 }
 
 }  // namespace

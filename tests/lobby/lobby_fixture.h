@@ -10,6 +10,7 @@
 
 #include "gui/button.h"
 #include "lobby/client.h"
+#include "runtime/keys.h"
 #include "server/game_server.h"
 #include "tests/folders.h"
 

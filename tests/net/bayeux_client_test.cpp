@@ -145,6 +145,7 @@ TEST_F(BayeuxClientTest, TellsEachSenderTheReplyToHisOwnMessage) {
   EXPECT_THAT(heard, ElementsAre("/meta/disconnect < /meta/disconnect failed",
                                  "/meta/unsuccessful < /meta/disconnect failed"));
   EXPECT_EQ(session->getStatus(), "disconnected");
+  EXPECT_THROW(session->unsubscribe(room, {}), std::runtime_error);
 }
 
 TEST_F(BayeuxClientTest, TakesBackWhatItHeldWhenTheServerWantsNoSession) {

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "runtime/pointer.h"
+#include "runtime/keys.h"
 #include "runtime/stage.h"
 #include "runtime/typeface.h"
 #include "tests/folders.h"

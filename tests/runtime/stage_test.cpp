@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "runtime/keys.h"
 #include "runtime/shape.h"
 
 namespace runtime {
@@ -167,6 +168,12 @@ TEST_F(StageTest, AStoppedKeyGoesNoFurther) {
   stage.key(keyBack, true);
   stage.key('A', true);
   EXPECT_THAT(turn(), ElementsAre("65"));
+}
+
+TEST(Keys, HaveNames) {
+  const std::pair<int, const char*> names[] = {
+      {'A', "A"}, {keyF12, "F12"}, {keyPageDown, "PAGE DOWN"}, {pad7, "KEYPAD 7"}, {keyBack, "BACK"}};
+  for (const auto& [code, name] : names) EXPECT_EQ(keyName(code), name);
 }
 
 TEST_F(StageTest, AMinimisedWindowKeepsTheLastRealSize) {

@@ -2,12 +2,11 @@
 
 #include <cmath>
 #include <cstdint>
-#include <typeinfo>
 
 #include "battle/board/scene.h"
 #include "battle/fmath.h"
 #include "battle/game.h"
-#include "runtime/log.h"
+#include "runtime/type_name.h"
 
 namespace battle {
 

@@ -61,7 +61,7 @@ void CardObjectSpecial::ActivateEffect() {
   try {
     game.mode->UseSpecial(*this, *targetCard_, done);
   } catch (const std::exception& error) {
-    game.application.log.write(std::string("CardObjectSpecial.ActivateEffect() ") + error.what());
+    game.application.log.write(toString() + ".ActivateEffect() " + error.what());
     done();
   }
   game.scene.Remove(this);

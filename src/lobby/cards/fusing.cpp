@@ -36,8 +36,7 @@ static void offerPost(Client& client, const InventoryUnitCardSKU& card) {
       client.language.tr("У меня новая карта - '%1'.", "I've got a new card '%1'.", {name}),
       {.img_url = "",
        .bd_image =
-           client.application.draw(*poster, static_cast<int>(size.width), static_cast<int>(size.height)),
-       .actions = {}});
+           client.application.draw(*poster, static_cast<int>(size.width), static_cast<int>(size.height))});
 }
 
 static void conclude(Client& client, const InventoryUnitCardSKU& card, const User::FuseRecipe& recipe,

@@ -16,7 +16,7 @@ struct CardElementType {
   enum : std::uint32_t { FIRE, WATER, EARTH, AIR, MAX_ELEMENTS };
   static constexpr std::array<core::Text, MAX_ELEMENTS> names{
       {{"огонь", "fire"}, {"вода", "water"}, {"земля", "earth"}, {"воздух", "air"}}};
-  static constexpr std::array<runtime::Rgb, MAX_ELEMENTS> hex_colors{0x990000, 0x000099, 0x006633, 0xCC6600};
+  static constexpr std::array<runtime::Rgb, MAX_ELEMENTS> hex_colors{0xFF7A66, 0x7CC4FF, 0x9BE07A, 0xFFC066};
   static std::uint32_t CounterElement(std::uint32_t id);  // fire and water, earth and air
 };
 

@@ -20,7 +20,6 @@
 #include "lobby/data/mailbox.h"
 #include "lobby/data/quest_tracker.h"
 #include "lobby/data/server_variables.h"
-#include "lobby/data/social_player_rank_table.h"
 #include "lobby/data/user.h"
 #include "platform/social_network_user.h"
 #include "runtime/clock.h"
@@ -30,6 +29,8 @@
 #include "runtime/record.h"
 
 namespace lobby {
+
+class SocialPlayerRankTable;
 
 struct WeeklyEvent {
   std::string type;  // a WeeklyEventType
@@ -114,7 +115,7 @@ class GameSession {
   std::map<std::string, platform::SocialNetworkUser, std::less<>>
       socialuser_map;                                    // every known profile, by uid
   std::vector<std::string> appfriends, appfoes;          // uids of friends who play, and of those who don't
-  std::optional<SocialPlayerRankTable> appfriends_rank;  // for whoever compares them; no login fills it
+  std::shared_ptr<SocialPlayerRankTable> appfriends_rank;  // for whoever compares them; no login fills it
   void setFriends(const std::vector<platform::SocialNetworkUser>& playing,
                   const std::vector<platform::SocialNetworkUser>& all);
   std::map<std::string, std::string, std::less<>> appfriends_used_in_mines;  // the mine where a friend works

@@ -141,7 +141,7 @@ class User {
 
   // The portal. Its first seal is made of four white shards that come back with time.
   std::uint32_t regeneratedPortalShards() const;
-  double whitePortalShardRegenTimer() const;  // seconds to the next one, and on when all stand
+  double whitePortalShardRegenTimer() const;  // seconds to the next one, even if all stand
   bool whitePortalSealReady() const { return regeneratedPortalShards() == 4; }
   std::uint32_t getPortalSealProgress(std::uint32_t idx) const;  // shards of seal 0, 1 or 2
   void increasePortalSealProgress(const std::string& seal_sku_id);

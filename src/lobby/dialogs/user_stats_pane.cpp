@@ -25,16 +25,6 @@ void Widget_UserStatsPane::setContent(std::vector<Page> content) {
   show(0);
 }
 
-// Also the deep colours can be read on the wood.
-static runtime::Rgb onDark(runtime::Rgb color) {
-  runtime::Rgb lighter = 0;
-  for (const int shift : {16, 8, 0}) {
-    const runtime::Rgb part = color >> shift & 0xFF;
-    lighter |= (part + (0xFF - part) * 2 / 5) << shift;
-  }
-  return lighter;
-}
-
 void Widget_UserStatsPane::show(std::size_t page) {
   page_ = page;
   const Page& shown = content_.at(page);
@@ -46,8 +36,8 @@ void Widget_UserStatsPane::show(std::size_t page) {
     const Row& row = shown.rows[i];
     line.lbl_name.setText(row.name + ":");
     line.lbl_value.setText(row.value);
-    line.lbl_name.setColor(onDark(row.color));
-    line.lbl_value.setColor(onDark(row.color));
+    line.lbl_name.setColor(row.color);
+    line.lbl_value.setColor(row.color);
   }
   btn_prev_.setEnabled(page > 0);
   btn_next_.setEnabled(page + 1 < content_.size());
@@ -75,10 +65,11 @@ static std::string ratio(double victories, double all) {
 void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession& session) {
   using core::FormatPrice;
   using Row = Widget_UserStatsPane::Row;
-  constexpr runtime::Rgb red = 0xFF0000;
+  constexpr runtime::Rgb raised = 0x7FE36A;    // by a bonus
+  constexpr runtime::Rgb standing = 0xFF7A66;  // among other players
   const core::Language& language = session.language;
   const auto row = [&](std::string_view ru, std::string_view en, std::string value,
-                       runtime::Rgb color = 0xCCCCCC) {
+                       runtime::Rgb color = Widget_UserStatsPane::plain) {
     return Row{std::string(language.tr(ru, en)), std::move(value), color};
   };
   const auto title = [&](std::string_view ru, std::string_view en) {
@@ -93,18 +84,18 @@ void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession
   std::vector<Widget_UserStatsPane::Page> pages;
   pages.push_back({title("Статистика PvP", "Statistics PvP"),
                    {row("ОЧКИ ЗДОРОВЬЯ", "HIT POINTS", bonus ? number(hp + 1) + " (+1)" : number(hp),
-                        bonus ? 0x008000 : 0xFFFFFF),
-                    row("РЕЙТИНГ", "RATING", FormatPrice(player.rating()), red),
-                    row("MMR", "MMR", FormatPrice(player.MMR()), 0x00CCFF),
+                        bonus ? raised : Widget_UserStatsPane::plain),
+                    row("РЕЙТИНГ", "RATING", FormatPrice(player.rating()), standing),
+                    row("MMR", "MMR", FormatPrice(player.MMR()), standing),
                     row("ДУЭЛИ", "DUELS PLAYED", number(stats.duels_played)),
                     row("ПОБЕДЫ", "VICTORIES", number(stats.duel_victories)),
-                    row("ДОЛЯ ПОБЕД", "WIN RATIO", ratio(stats.duel_victories, stats.duels_played), 0xCCFF00),
-                    row("ЛИГА", "LEAGUE", std::string(language.tr(LeagueType::names[league])), red)}});
+                    row("ДОЛЯ ПОБЕД", "WIN RATIO", ratio(stats.duel_victories, stats.duels_played)),
+                    row("ЛИГА", "LEAGUE", std::string(language.tr(LeagueType::names[league])), standing)}});
   pages.push_back({title("Статистика PvE", "Statistics PvE"),
                    {row("РЕЙДЫ", "RAIDS", number(stats.raids_made)),
                     row("ПОРТАЛОВ ПРОЙДЕНО", "PORTALS COMPLETE", number(stats.portals_completed)),
                     row("КВЕСТОВ СДЕЛАНО", "QUESTS DONE", number(stats.quests_done)),
-                    row("БУСТЕРОВ ОТКРЫТО", "BOOSTERS OPENED", number(stats.boosters_got), 0xFF9900),
+                    row("БУСТЕРОВ ОТКРЫТО", "BOOSTERS OPENED", number(stats.boosters_got)),
                     row("БОССОВ УБИТО", "BOSS KILLS", number(stats.boss_kills + stats.resboss_kills)),
                     row("ПОПЫТОК АПГРЕЙДА", "UPGRADE ATTEMPTS", number(stats.card_upgrade_attempts)),
                     row("ЛАРЦОВ СОБРАНО", "TROPHY CHESTS", number(stats.trophies_got))}});

@@ -16,9 +16,10 @@ class User;
 
 class Widget_UserStatsPane {
  public:
+  static constexpr runtime::Rgb plain = 0xCCCCCC;
   struct Row {
     std::string name, value;
-    runtime::Rgb color = 0xCCCCCC;
+    runtime::Rgb color = plain;
   };
   struct Page {
     std::string title;

@@ -156,10 +156,11 @@ void Screen_Lobby::reconstructAppfriendsRibbon(const GameSession& session) {
     slot.removeChild("avatar");
     if (!shown) continue;
     const platform::SocialNetworkUser& friendly = session.socialuser_map.at(session.appfriends[i]);
-    slot.addChildUnder(
+    const auto avatar =
         gui.images.GetAvatarInstance({friendly.pic_small_url, friendly.pic_normal_url, friendly.pic_big_url},
-                                     68, 68, 32, 16, gui::ImageLoaderCache::AVATAR_NORMAL_SIZE),
-        "avatar", slot.displayObject("wg_reflection"));
+                                     68, 68, 32, 16, gui::ImageLoaderCache::AVATAR_NORMAL_SIZE);
+    avatar->setPosition({4, 4});  // inside the slot's rim
+    slot.addChildUnder(avatar, "avatar", slot.displayObject("wg_reflection"));
   }
 }
 

@@ -131,7 +131,7 @@ void Screen_Shop::showSubscriptions(const std::vector<platform::InappSKU>& produ
     if (logo) {
       const auto image = std::make_shared<runtime::Image>(logo);
       image->setScale(31 / image->width());
-      slot.slot.symbol("wg_price_inapp").replaceChild(image, "logo", 8, 6);
+      slot.slot.symbol("wg_price_inapp").replaceChild(image, "logo", 20, 10);
     }
     slot.slot.textField("wg_price_inapp.lbl_price").setText(products[i].display_price);
   }

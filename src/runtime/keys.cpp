@@ -1,0 +1,22 @@
+#include "runtime/keys.h"
+
+#include <SDL.h>
+
+#include <cctype>
+#include <string_view>
+
+#include "runtime/text.h"
+
+namespace runtime {
+
+std::string keyName(int code) {
+  if (code == keyBack) return "BACK";
+  std::string name;
+  for (const char character : std::string_view(SDL_GetKeyName(code))) {
+    if (std::isupper(character) && !name.empty() && std::islower(name.back())) name += ' ';
+    name += character;
+  }
+  return toUpper(name);
+}
+
+}  // namespace runtime
