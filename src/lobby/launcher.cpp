@@ -63,13 +63,13 @@ std::shared_ptr<platform::SteamSocialAPI> Launcher::steamNetwork() {
   const auto precache = [this](const std::string& address, const runtime::PicturePtr& picture) {
     client_.gui.images.PrecacheImage(address, picture);
   };
-  return std::make_shared<platform::SteamSocialAPI>(platform::SteamSocialAPI::Services{
-      .backend = client_.device,
-      .extension = client_.extension(),
-      .http = client_.web,
-      .imageCache = client_.config.IMAGE_CACHE_BASE,
-      .server = [this] { return client_.server.transport; },
-      .precache = precache});
+  return std::make_shared<platform::SteamSocialAPI>(
+      platform::SteamSocialAPI::Services{.backend = client_.device,
+                                         .extension = client_.extension(),
+                                         .http = client_.web,
+                                         .imageCache = client_.config.IMAGE_CACHE_BASE,
+                                         .server = [this] { return client_.server.transport; },
+                                         .precache = precache});
 }
 
 // In which order accounts are tried. The device's own is the last, because it never refuses.
