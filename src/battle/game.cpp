@@ -62,7 +62,7 @@ struct Game::Parts {
   Taps taps;
   SoundManager sounds;
   runtime::Rest rest;
-  std::map<std::string, runtime::TexturePtr, std::less<>> cardTextures;
+  std::map<std::string, runtime::TexturePtr> pictures;  // the lobby's, as far as they are shown
 };
 
 Game::Game(runtime::Application& application, bridge::LobbyConnection& lobby, const bridge::Session& session)
@@ -330,13 +330,13 @@ runtime::PicturePtr Game::GetAssetClass(const std::string& name) const {
   throw std::runtime_error("GetAssetClass: asset '" + name + "' not found!");
 }
 
-runtime::TexturePtr Game::GetBitmapData(const std::string& name) {
-  runtime::TexturePtr& texture = CACHE.pictures[name];
+runtime::TexturePtr Game::GetBitmapData(const std::string& name) const {
+  runtime::TexturePtr& texture = parts_->pictures[name];
   if (!texture) texture = std::make_shared<runtime::Texture>(GetAssetClass(name));
   return texture;
 }
 
-std::shared_ptr<runtime::Image> Game::GetBitmap(const std::string& name) {
+std::shared_ptr<runtime::Image> Game::GetBitmap(const std::string& name) const {
   return std::make_shared<runtime::Image>(GetBitmapData(name));
 }
 
@@ -356,10 +356,7 @@ runtime::TexturePtr Game::cardTexture(int kind, const std::string& name) const {
   const auto part = atlas ? atlas->get(name) : nullptr;
   if (!part || part->mipmaps()) return part;
   // An atlas is painted as a whole. Alone, only the pictures that are shown are decoded.
-  runtime::TexturePtr& alone = parts_->cardTextures[name];
-  const auto picture = alone ? nullptr : pictureOf(session, name);
-  if (picture) alone = std::make_shared<runtime::Texture>(picture);
-  return alone ? alone : part;
+  return pictureOf(session, name) ? GetBitmapData(name) : part;
 }
 
 runtime::Rgb Game::colorOfElement(const std::string& element) const {

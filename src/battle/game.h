@@ -50,7 +50,6 @@ struct Cache {
   std::map<std::string, std::deque<IRecycle*>, std::less<>> pools;  // idle objects, oldest first
   std::shared_ptr<const runtime::TextureAtlas> atlasCardsUW;        // units and weapons
   std::shared_ptr<const runtime::TextureAtlas> atlasCardsDC;        // spells and specials
-  std::map<std::string, runtime::TexturePtr> pictures;              // the lobby's, by name
 };
 
 class Game : public runtime::Container {
@@ -156,8 +155,8 @@ class Game : public runtime::Container {
   // Of "English;Russian", or with a comma between them; a missing piece gives the English one
   std::string SplitText(const std::string& text, bool byComma = false) const;
   runtime::PicturePtr GetAssetClass(const std::string& name) const;  // the lobby's picture, or an error
-  runtime::TexturePtr GetBitmapData(const std::string& name);        // the same, made once to be shown often
-  std::shared_ptr<runtime::Image> GetBitmap(const std::string& name);
+  runtime::TexturePtr GetBitmapData(const std::string& name) const;  // the same, made once to be shown often
+  std::shared_ptr<runtime::Image> GetBitmap(const std::string& name) const;
   runtime::TexturePtr texture(const std::string& name) const;  // of the asset folders
   // From the atlas for that kind of card; none in a battle without card pictures
   runtime::TexturePtr cardTexture(int kind, const std::string& name) const;
