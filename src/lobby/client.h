@@ -49,9 +49,9 @@ class Client : public PlayerNews, public net::AnswerNews {
 
  public:
   struct Options {
-    std::string server;                 // the address that names nodes; "": as the build says
-    std::filesystem::path analytics;    // each report as a line of JSON; "": nothing is kept
-    std::filesystem::path replay = {};  // a finished duel, for whoever may choose one; "": none
+    std::string server;                    // the address that names nodes; "": as the build says
+    std::filesystem::path analytics = {};  // each report as a line of JSON; "": nothing is kept
+    std::filesystem::path replay = {};     // a finished duel, for whoever may choose one; "": none
     bool test_adverts = false, test_subscriptions = false;  // in place of none
   };
   Client(runtime::Application& application, Options options);

@@ -12,12 +12,12 @@ namespace platform {
 
 struct InappSKU {
   std::string id;  // category, "." and place in it; the store's own id too
-  std::string title;
+  std::string title = {};
   std::uint32_t base_amount = 0, bonus_amount = 0;
-  double price = 0;           // in units of the currency
-  std::string currency_code;  // "": the price is the server's
-  std::string display_price;
-  runtime::RecordPtr raw_data;  // the entry of the price list that it was made from; the store may have none
+  double price = 0;                // in units of the currency
+  std::string currency_code = {};  // "": the price is the server's
+  std::string display_price = {};
+  runtime::RecordPtr raw_data = {};  // its entry in the price list; the store may have none
 
   std::uint32_t total_amount() const { return base_amount + bonus_amount; }
   std::uint32_t price_x100() const { return static_cast<std::uint32_t>(std::lround(price * 100)); }
@@ -29,9 +29,9 @@ struct InappPurchaseAttachment {
                                  const std::string& currency_code = "RUB", std::uint32_t price_x100 = 0);
 
   std::uint32_t cohort = 0, price_tier = 0;  // the player's
-  std::string encoded_payload;
+  std::string encoded_payload = {};
   // From the server, where the store wants it to open a purchase
-  std::optional<std::string> order_id, txn_id;
+  std::optional<std::string> order_id = {}, txn_id = {};
 };
 
 struct InappPlatformCapabilities {
