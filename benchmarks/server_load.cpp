@@ -159,14 +159,9 @@ void moveReachesOpponent(benchmark::State& state) {
   int turn = 0;
   for (auto _ : state) {
     two->heard.clear();
-    const Record fields = {{"turn", ++turn},
-                           {"card_id", card},
-                           {"card_index", 0},
-                           {"cell_id", 1},
-                           {"my_hp", 3},
-                           {"enemy_hp", 3},
-                           {"my_turn_is_over", true},
-                           {"fetched_card_id", nullptr}};
+    const Record fields = {
+        {"turn", ++turn}, {"card_id", card}, {"card_index", 0},         {"cell_id", 1},
+        {"my_hp", 3},     {"enemy_hp", 3},   {"my_turn_is_over", true}, {"fetched_card_id", nullptr}};
     std::vector<Record> values{uuid};
     for (const Record& value : fields) values.push_back(value);
     values.push_back(salt);

@@ -23,6 +23,7 @@ inline constexpr int DEFAULT_CANVAS_WIDTH = 2048;
 // look at it. Throws std::runtime_error for a picture without pixels.
 std::shared_ptr<const runtime::TextureAtlas> fromPictureEntries(const std::vector<AtlasPicture>& pictures,
                                                                 bool mipmaps = false);
+
 // The children of a container, each drawn as it is and found by its name
 std::shared_ptr<const runtime::TextureAtlas> fromContainer(runtime::Application& application,
                                                            const runtime::Container& container,

@@ -141,7 +141,8 @@ Client::Client(runtime::Application& application, Options options)
   listeners_.push_back(application.stage.activated.add([this] { gui.sounds.UnmuteAll(); }));
   listeners_.push_back(application.stage.filter.add([this](const runtime::PointerEvent& event) {
     using Event = runtime::PointerEvent;
-    if (event.kind == Event::over || event.kind == Event::out) return;  // things come and go by themselves, too
+    if (event.kind == Event::over || event.kind == Event::out)
+      return;  // things come and go by themselves, too
     loop.lastUserInteractionTime = loop.clock.now();
   }));
 

@@ -83,9 +83,9 @@ class Application {
   const Device device;
   const std::shared_ptr<const Clock> clock;
   Random random;
-  double frameRate = 60;  // turns a second
+  double frameRate = 60;               // turns a second
   bool canExecuteInBackground = true;  // false: nothing happens until the stage is active again
-  bool isReady = true;    // while it isn't, a picture that runProgram draws has to wait, in real time
+  bool isReady = true;  // while it isn't, a picture that runProgram draws has to wait, in real time
 
   Timers timers;
   Clips clips;

@@ -10,7 +10,7 @@ namespace runtime {
 
 class StackTrace {
  public:
-  StackTrace();  // of whoever makes it
+  StackTrace();              // of whoever makes it
   std::string text() const;  // a line for each call that has a name, the innermost first
 
  private:

@@ -99,9 +99,8 @@ Database::Database(const std::string& file) : file_(file) {
   run("CREATE TABLE IF NOT EXISTS clans (id TEXT PRIMARY KEY, record TEXT, "
       "room INTEGER AS (json_extract(record, '$.room')))");
   run("CREATE INDEX IF NOT EXISTS clans_by_room ON clans (room, id)");
-  run("CREATE TABLE IF NOT EXISTS scores (list TEXT, id TEXT, name TEXT, value INTEGER, PRIMARY KEY (list, "
-      "id)) "
-      "WITHOUT ROWID");
+  run("CREATE TABLE IF NOT EXISTS scores "
+      "(list TEXT, id TEXT, name TEXT, value INTEGER, PRIMARY KEY (list, id)) WITHOUT ROWID");
   run("CREATE INDEX IF NOT EXISTS scores_by_value ON scores (list, value)");
   run("PRAGMA user_version = " + std::to_string(formOfTables));
 }
@@ -190,9 +189,8 @@ void Database::remove(Table table, const std::string& id) {
 // Scores
 
 void Database::saveScore(const std::string& list, const Score& score, const char* value) {
-  run("INSERT INTO scores VALUES (?, ?, ?, CAST(? AS INTEGER)) ON CONFLICT DO UPDATE SET name = "
-      "excluded.name, "
-      "value = " +
+  run("INSERT INTO scores VALUES (?, ?, ?, CAST(? AS INTEGER)) "
+      "ON CONFLICT DO UPDATE SET name = excluded.name, value = " +
           std::string(value) + " WHERE name != excluded.name OR value != " + value,
       {list, score.id, score.name, std::to_string(score.value)});
 }

@@ -113,8 +113,8 @@ class GameSession {
   bool unread_chat_message = false;
   std::map<std::string, std::unique_ptr<User>, std::less<>> cached_users;  // looked up, by cross-platform id
   std::map<std::string, platform::SocialNetworkUser, std::less<>>
-      socialuser_map;                                    // every known profile, by uid
-  std::vector<std::string> appfriends, appfoes;          // uids of friends who play, and of those who don't
+      socialuser_map;                                      // every known profile, by uid
+  std::vector<std::string> appfriends, appfoes;            // uids of friends who play, and of those who don't
   std::shared_ptr<SocialPlayerRankTable> appfriends_rank;  // for whoever compares them; no login fills it
   void setFriends(const std::vector<platform::SocialNetworkUser>& playing,
                   const std::vector<platform::SocialNetworkUser>& all);
