@@ -118,7 +118,8 @@ TEST_F(BossesTest, surroundTheHeroWithFire) {
   EXPECT_EQ(hero().damageTakenMultiplier, 1.5);
   const runtime::Container& layer = *hero().game.scene.unitsContainer;
   for (const CardCell* cell : hero().game.scene.supportCells) {
-    if (cell->childCard) EXPECT_LT(layer.childIndex(*cell->childCard), layer.childIndex(hero()));
+    if (!cell->childCard) continue;
+    EXPECT_LT(layer.childIndex(*cell->childCard), layer.childIndex(hero()));
   }
   mode().room->statuses.Step();
   EXPECT_EQ(hero().damageTakenMultiplier, 1);
