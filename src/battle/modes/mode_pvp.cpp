@@ -79,9 +79,8 @@ void ModePVP::Pass() {
   for (const auto& category : game.user.DECK) deck.insert(deck.end(), category.begin(), category.end());
   const int drawn = game.random.RandomIndex(deck.size());
   const auto pass = PassTurn(drawing(drawn < 0 ? nullptr : deck[drawn]));
-  const auto answered = [this](bool success) {
-    moveIsOpen_ = success;
-    if (!success || isEnded) return;
+  const auto answered = [this](bool) {  // no answer: the server may have it all the same
+    if (isEnded) return;
     turnsForPass = 0;
     NextTurn();
   };
@@ -94,9 +93,8 @@ void ModePVP::Skip() {
   isPassedOrSkipped_ = true;
   ModeDuel::Skip();
   game.gui.myHub->Block();
-  const auto answered = [this](bool success) {
-    moveIsOpen_ = success;
-    if (!success || isEnded) return;
+  const auto answered = [this](bool) {  // likewise
+    if (isEnded) return;
     GiveTurnAway();
     NextTurn();
   };

@@ -54,9 +54,10 @@ class Arena {
   struct Lobby : host::WillingLobby {
     using WillingLobby::WillingLobby;
     void agree(Answer answer) override {
+      if (losesAnswers) return answer(false);
       if (acknowledges) WillingLobby::agree(std::move(answer));
     }
-    bool acknowledges = true;
+    bool acknowledges = true, losesAnswers = false;
   };
   Lobby& lobby() { return *lobby_; }
 

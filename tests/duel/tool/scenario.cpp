@@ -155,6 +155,7 @@ Record stateOf(Game& game, bool mirrored) {
 Player::Player(Arena& arena, const Record& scenario)
     : arena_(arena), game_(arena.game()), scenario_(scenario) {
   arena.lobby().acknowledges = member(scenario, "ack") != false;
+  arena.lobby().losesAnswers = member(scenario, "ack") == "lost";
   arena.lobby().heard = [this](const std::string& command, const Record& arguments) {
     if (command == "loading.resource_loaded") return;  // comes for each of 400 files
     if (command == "localsession.finish") finish_ = arguments;
