@@ -123,8 +123,7 @@ void Duel::move(int side, const Record& request) {
     return id;
   };
   const std::string placed = card(passes ? "pass_card_id" : "card_id"), drawn = card("fetched_card_id");
-  const std::string slot = std::to_string(toUnsigned(member(request, "card_index")));
-  const int cell = toInteger(member(request, "cell_id"));
+  const int slot = toInteger(member(request, "card_index")), cell = toInteger(member(request, "cell_id"));
   if (setup.againstComputer) {  // the client sends both sides' moves
     side = mover_;
     turn = toInteger(member(request, "turn")) - isOver;
@@ -136,12 +135,12 @@ void Duel::move(int side, const Record& request) {
   if (passes) {
     demand(isOver, "who passes gives his turn away");
     if (!setup.againstComputer) cards_.pass(side, placed, drawn);
-    write(side, {"pass", placed, slot, drawn});
+    write(side, {"pass", placed, std::to_string(slot), drawn});
   } else {
     demand(cell >= 0 && cell < game_.rules.maps.at(toText(member(*setup.battle, "snapshot_id"))),
            "no such cell");
     if (!setup.againstComputer) cards_.play(side, placed, drawn);
-    write(side, {"turn", placed, slot, std::to_string(cell), drawn});
+    write(side, {"turn", placed, std::to_string(slot), std::to_string(cell), drawn});
     cards[side].push_back(placed);
   }
   turn += isOver;
@@ -149,11 +148,15 @@ void Duel::move(int side, const Record& request) {
   boards_ = {};
   boards_[side].goesOn = passes;  // he tells it only of boards that a card has changed
 
-  Record told = {{"turn", turn}, {"turn_is_over", isOver}};
-  for (const char* name : {"card_id", "cell_id", "fetched_card_id", "pass_card_id", "card_index"}) {
-    told[name] = member(request, name);
-  }
-  tell(1 - side, "enemy_turn", std::move(told));
+  // What is written down and nothing else: the other end must play the move that a referee would.
+  const auto orNull = [](const std::string& id) { return id.empty() ? Record() : Record(id); };
+  tell(1 - side, "enemy_turn",
+       {{"turn", turn},
+        {"turn_is_over", isOver},
+        {passes ? "pass_card_id" : "card_id", orNull(placed)},
+        {"card_index", slot},
+        {"cell_id", cell},
+        {"fetched_card_id", orNull(drawn)}});
   await();
 }
 

@@ -205,6 +205,27 @@ TEST_F(DuelTest, TakesCardsBackFromTheBoard) {
   EXPECT_TRUE(isTaken(place(two, 2, dealt(one), true, dealt(one))));
 }
 
+// Otherwise the two ends would play different duels, and a referee a third one.
+TEST_F(DuelTest, TellsTheOtherEndWhatItWritesDown) {
+  begin();
+  Client &one = side(first()), &two = side(1 - first());
+  const std::string card = dealt(one);
+  const Record uuid = battle["session_uuid"];
+  command(one, "duel", "turn",
+          {{"uuid", uuid},
+           {"turn", 1},
+           {"my_turn_is_over", true},
+           {"pass_card_id", card},
+           {"card_index", 0},
+           {"card_id", dealt(one, 1)},
+           {"cell_id", 5},
+           {"signature", core::calcSignature({uuid, 1, true, card, 0, nullptr, salt})}});
+  Record heard;
+  ASSERT_TRUE(until([&] { return !(heard = two.hear("enemy_turn")).is_null(); }));
+  EXPECT_EQ(heard["pass_card_id"], card);
+  EXPECT_FALSE(heard.contains("card_id")) << "he would see a move";
+}
+
 // Whoever hears no answer asks again.
 TEST_F(DuelTest, TakesEachMoveOnce) {
   begin();
