@@ -8,6 +8,7 @@
 #include "battle/modes/mode_pve.h"
 #include "battle/modes/mode_pvp.h"
 #include "battle/modes/mode_raid.h"
+#include "battle/modes/mode_referee.h"
 #include "battle/modes/mode_replay.h"
 #include "battle/modes/mode_titan.h"
 #include "battle/modes/mode_tutorial.h"
@@ -21,6 +22,7 @@ std::unique_ptr<Mode> CreateMode(Game& game) {
   if (name == PVE) return std::make_unique<ModePVE>(game, game.session.duelBotMode);
   if (name == PRACTICE) return std::make_unique<ModePVE>(game, false);
   if (name == REPLAY) return std::make_unique<ModeReplay>(game);
+  if (name == REFEREE) return std::make_unique<ModeReferee>(game);
   if (name == TUTORIAL) return std::make_unique<ModeTutorial>(game);
   if (name == RAID) return std::make_unique<ModeRaid>(game);
   if (name == TITAN) return std::make_unique<ModeTitan>(game);

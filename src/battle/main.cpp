@@ -161,6 +161,7 @@ void Main::SetDecks() {
   CardPictures pictures(*game_);
   Fill(user, mine, "my_cards", pictures);
   Fill(enemy, others, "enemy_cards", pictures);
+  if (game_->current == GameMode::REFEREE) return Start();  // nobody sees it
   Pack(pictures.ATLAS_CLASSES_CARDS_UW, assets_.atlasCardsUW);
   Pack(pictures.ATLAS_CLASSES_CARDS_DC, assets_.atlasCardsDC);
   game_->CACHE.atlasCardsUW = assets_.atlasCardsUW;

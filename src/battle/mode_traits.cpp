@@ -22,6 +22,7 @@ constexpr std::array traits{
     ModeTraits{PVE,      "",            duel,   DUEL | COMPUTER},
     ModeTraits{PRACTICE, "",            duel,   DUEL | COMPUTER},
     ModeTraits{REPLAY,   "",            replay, DUEL & ~TURN_CLOCK},
+    ModeTraits{REFEREE,  "",            none,   DUEL & ~TURN_CLOCK},
     ModeTraits{TUTORIAL, "tutorial",    none,   TABLE | HANDS | ASSISTS | NEW_PASSES},
     ModeTraits{RAID,     "mode_raid_v", board,  TABLE | HANDS},
     ModeTraits{TITAN,    "mode_titan",  board,  TABLE | FRAMES_BY_ELEMENT | NEW_CARDS | NEW_PASSES},

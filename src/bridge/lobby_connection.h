@@ -24,6 +24,7 @@ inline constexpr const char* MORTAL = "mortal";
 inline constexpr const char* POWER = "power";
 inline constexpr const char* DUNGEON = "dungeon";
 inline constexpr const char* REPLAY = "replay";
+inline constexpr const char* REFEREE = "referee";  // of a live duel, beside its two players
 }  // namespace mode
 
 // How a battle ends, seen from the module's player.

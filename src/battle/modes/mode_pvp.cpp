@@ -131,7 +131,8 @@ bool ModePVP::CanPlay(const bridge::EnemyTurn& move, const CardObject& card, Car
 
 // The server knows no board, so it hears of moves that can't have been made on one like this.
 void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
-  UICardsHub& hand = *game.gui.enemyHub;
+  const int side = mover();
+  UICardsHub& hand = *game.gui.hub(side);
   const CardInfo* fetched = game.cards.find(move.fetched_card_id);
   const bool isPass = move.card_id.empty() || move.card_id == "null";
   CardObject* card = isPass ? cardOf(hand, move.pass_card_id, move.pass_card_index)
@@ -139,7 +140,7 @@ void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
   const auto& cells = game.scene.cells;
   const bool isOnMap = !isPass && move.cell_id >= 0 && move.cell_id < static_cast<int>(cells.size());
   CardCell* cell = isOnMap ? cells[move.cell_id] : nullptr;
-  const bool isDrawn = !fetched || runtime::holds(game.enemy.DECK[fetched->id], fetched);
+  const bool isDrawn = !fetched || runtime::holds(game.side(side).DECK[fetched->id], fetched);
   const bool isPossible = isPass ? card || move.pass_card_id.empty() : card && CanPlay(move, *card, cell);
   if (!isPossible || !isDrawn) {
     game.application.log.write("The opponent's move can't be played: " + move.card_id + " to cell " +
@@ -150,25 +151,26 @@ void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
   if (!isPass) return UseCard(nullptr, {cell, card, fetched});
 
   moveIsOpen_ = true;
-  game.gui.Log(nullptr, 1);
+  game.gui.Log(nullptr, side);
   game.gui.StopTurnTime();
   hand.Block();
   turn = move.turn_index;
   phase = 1;
-  isPlayerTurn = true;
+  isPlayerTurn = side != 0;
   extraPhases = 0;
   if (card) DiscardCard(hand, *card, drawing(fetched));
   NextTurn();
 }
 
 void ModePVP::EnemySkip() {
+  const int side = mover();
   moveIsOpen_ = true;
-  game.gui.Log(nullptr, 1, true);
+  game.gui.Log(nullptr, side, true);
   game.gui.StopTurnTime();
   ++turn;
   phase = 1;
-  game.gui.enemyHub->Block();
-  isPlayerTurn = true;
+  game.gui.hub(side)->Block();
+  isPlayerTurn = side != 0;
   extraPhases = 0;
   NextTurn();
 }

@@ -19,6 +19,7 @@ class ModePVP : public ModeDuel {
   void StartCalcs() override;  // waits for the acknowledgement of the player's move
 
  private:
+  virtual int mover() const { return 1; }  // whose moves the lobby tells
   void EnemyMove(const bridge::EnemyTurn& move) override;
   bool CanPlay(const bridge::EnemyTurn& move, const CardObject& card, CardCell* cell) const;
   void EnemySkip() override;

@@ -1,0 +1,17 @@
+// A live duel seen by nobody: the lobby tells the moves of both sides, and each must be possible by the rules
+// that hold for players.
+#pragma once
+
+#include "battle/modes/mode_pvp.h"
+
+namespace battle {
+
+class ModeReferee : public ModePVP {
+ public:
+  using ModePVP::ModePVP;
+
+ private:
+  int mover() const override { return isPlayerTurn ? 0 : 1; }
+};
+
+}  // namespace battle
