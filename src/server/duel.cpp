@@ -5,8 +5,10 @@
 #include <nlohmann/json.hpp>
 
 #include "core/duel_signature.h"
+#include "platform/static_config.h"
 #include "runtime/text.h"
 #include "server/game.h"
+#include "server/referee.h"
 
 using runtime::member, runtime::Record, runtime::toInteger, runtime::toText, runtime::toUnsigned;
 
@@ -196,9 +198,17 @@ void Duel::checkEnd(int side, const Record& request) {
   }
 }
 
+// The ends see different boards, and a third one tells who is right. Where it goes on, an end was made up.
 void Duel::part() {
-  game_.log.write("Duel " + uuid + ": the two ends see different boards in turn " + std::to_string(turn));
-  end("DRAW");
+  Ruling ruling{.reason = "the referee doesn't know their rules"};
+  if (setup.version == platform::StaticConfig::GAMEPLAY_VERSION) {
+    ruling = settle(game_.rules, *setup.battle, log_, mover_);
+  }
+  const bool bothClaim = boards_[0].end && boards_[1].end;
+  if (ruling.goesOn && !bothClaim) ruling.winner = boards_[0].end ? 1 : 0;
+  game_.log.write("Duel " + uuid + ": the two ends see different boards in turn " + std::to_string(turn) +
+                  "; " + ruling.reason);
+  ruling.winner ? endBy(*ruling.winner, "VICTORY") : end("DRAW");
 }
 
 // Whoever has to move, or to agree that the board has ended, mustn't be silent for ever.
@@ -208,12 +218,12 @@ void Duel::await() {
   due_ = game_.after(timeout, [this] { endInSilence(); });
 }
 
-// An end that only one side sees frees nobody from his move, if his own board went on before. Otherwise the
-// other side owes a word: that it has ended there too, or that it goes on.
+// If one side sees an end, the other owes a word: that it has ended there too, or that it goes on. A client
+// that comes back says the latter whatever its board shows, so then only a referee can tell.
 void Duel::endInSilence() {
-  const int claimant = hasEndedFor(0) ? 0 : hasEndedFor(1) ? 1 : -1;
+  const int claimant = boards_[0].end ? 0 : boards_[1].end ? 1 : -1;
   if (claimant < 0) return endBy(mover_, "GONE");
-  if (!boards_[1 - claimant].goesOn) return endBy(1 - claimant, "GONE");
+  if (!boards_[0].goesOn && !boards_[1].goesOn) return endBy(1 - claimant, "GONE");
   part();
 }
 

@@ -1,5 +1,6 @@
 // One duel. Both ends compute the board by themselves; the server knows whose move it is, hands moves on, and
-// decides how it ended by what both ends say. Against the computer it only keeps the record.
+// decides how it ended by what both ends say, and by a referee's board where they disagree. Against the
+// computer it only keeps the record.
 #pragma once
 
 #include <array>
@@ -25,6 +26,7 @@ class Duel {
     runtime::RecordPtr battle;  // what both players get to know of it
     std::string salt;           // of their signatures
     bool againstComputer;       // who is the second side then
+    int version;                // of the rules that both play by
   };
   // Hears one of the codes that clients know; "" if the two didn't even come together. If that can't be
   // saved, it hears the same again.

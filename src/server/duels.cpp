@@ -163,8 +163,9 @@ void Duels::begin(std::vector<Seeker> seekers, const std::vector<std::string>& m
     battle["players"].push_back("ai");
     battle["ai"] = std::move(opponent);
   }
-  auto duel = std::make_shared<Duel>(game_, Duel::Setup{runtime::share(battle), salt, againstComputer},
-                                     [this, uuid](const std::string& code) { ended(uuid, code); });
+  auto duel = std::make_shared<Duel>(
+      game_, Duel::Setup{runtime::share(battle), salt, againstComputer, seekers.front().version},
+      [this, uuid](const std::string& code) { ended(uuid, code); });
   for (const Seeker& seeker : seekers) game_.push(seeker.player, battle);
   duels_[uuid] = {std::move(duel), std::move(seekers)};
 }

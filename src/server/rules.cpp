@@ -49,7 +49,8 @@ static std::map<std::string, int> readMaps(const std::filesystem::path& folder) 
 }
 
 Rules::Rules(const std::filesystem::path& assets, const std::filesystem::path& other)
-    : file(read(assets / "data/server.json", other)),
+    : assets(assets),
+      file(read(assets / "data/server.json", other)),
       variables(variablesOf(*file)),
       items(bridge::loadCardDatabase(assets / "data/cards.json"), language_),
       maps(readMaps(assets / "maps")) {}

@@ -21,6 +21,7 @@ class Rules {
   // differs.
   explicit Rules(const std::filesystem::path& assets, const std::filesystem::path& other = {});
 
+  const std::filesystem::path assets;
   const runtime::RecordPtr file;  // server.json, with what lies over it
   const lobby::ServerVariables variables;
   const lobby::AllItemsDatabase items;

@@ -14,6 +14,7 @@
 #include "lobby/lessons/tutorial.h"
 #include "lobby/screens/screen_arena.h"
 #include "lobby/screens/screen_raid.h"
+#include "server/referee.h"
 #include "tests/folders.h"
 #include "tests/host/random_taps.h"
 #include "tests/lobby/lobby_fixture.h"
@@ -99,6 +100,44 @@ TEST_F(BattlesTest, areNotSearchedWithoutThePlayer) {
     return findText(phone.application->stage,
                     "To participate in duel search mode this application must be active.");
   }));
+}
+
+// A referee who begins with another board would judge wrongly.
+TEST_F(BattlesTest, beginAsTheServersRefereeSeesThem) {
+  const std::string own = client.session->user.qvuid();
+  const auto player = [&](const char* card, int hp) -> Record {
+    return {
+        {"deck", client.session->user.currentDeck().serialize() + ";sp_red_smash:1;" + card + ":2"},
+        {"grinds", {{card, 2}, {"c_yellow_imp", 3}, {"w_red_hatchet", 1}}},
+        {"hand", {card, "c_yellow_imp", "c_yellow_imp", "c_blue_sprite", "w_red_hatchet", "sp_red_smash"}},
+        {"hp", hp},
+        {"skilled_units", {card}}};
+  };
+  const Record battle = {{"session_uuid", "duel"},       {"players", {own, "se@boris"}},
+                         {own, player("c_red_monk", 3)}, {"se@boris", player("d_red_arrow", 4)},
+                         {"snapshot_id", "l1_morv_5x5"}, {"snapshot_setting", "fire"},
+                         {"turn_timeout", 40},           {"seed", 4000000000},
+                         {"first_turn_player_index", 0}};
+  runtime::PRNG chance(7);
+  const bridge::Session players = readDuel(battle).session(*client.session, chance, false),
+                        referees = server::sessionOf(*rules, battle);
+  const auto start = [](const bridge::Session& session) {
+    return std::tie(session.map_filename, session.map_setting, session.initial_seed, session.turn_timeout,
+                    session.first_turn_is_mine, session.my_hp, session.enemy_hp, session.my_grinds,
+                    session.enemy_grinds, session.my_skilled_units, session.enemy_skilled_units,
+                    session.my_hand, session.enemy_hand);
+  };
+  EXPECT_EQ(start(referees), start(players));
+  const auto decks = [](const bridge::Session& session) {
+    std::vector<std::pair<std::string, int>> cards;
+    for (const auto* deck : {&session.my_cards, &session.enemy_cards}) {
+      for (const auto& kind : *deck) {
+        for (const bridge::CardCount& card : kind) cards.emplace_back(card.id, card.count);
+      }
+    }
+    return cards;
+  };
+  EXPECT_EQ(decks(referees), decks(players));
 }
 
 // Two players who have found each other, at one board

@@ -1,0 +1,28 @@
+// Settles a duel whose two ends see different boards: plays its moves on a board of its own, by the rules
+// that hold for players.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "bridge/session.h"
+#include "runtime/record.h"
+
+namespace server {
+
+class Rules;
+
+struct Ruling {
+  std::string reason;              // for the log
+  std::optional<int> winner = {};  // a side; none: a draw, or
+  bool goesOn = false;             // the board hasn't ended
+};
+
+// `battle` is what both players got to know of it, `log` their moves as replays have them, `mover` the side
+// whose move is next. Whatever goes wrong makes a draw.
+Ruling settle(const Rules& rules, const runtime::Record& battle, const std::string& log, int mover);
+
+// The battle as the first player's end plays it
+bridge::Session sessionOf(const Rules& rules, const runtime::Record& battle);
+
+}  // namespace server

@@ -1,0 +1,127 @@
+#include "server/referee.h"
+
+#include "core/duel_signature.h"
+#include "game_fixture.h"
+
+// Both have one health left. Whoever puts his titan beside the other's imp wins.
+struct RefereeTest : GameFixture {
+  static Record player(const std::vector<std::string>& hand) {
+    return {{"deck", "c_yellow_imp:5;c_blue_titan:2;w_yellow_catpaw:2;d_red_flame:3"},
+            {"hand", hand},
+            {"hp", 1},
+            {"grinds", {{"c_yellow_imp", 1}}},
+            {"skilled_units", Record::array()}};
+  }
+  const Record battle = {{"session_uuid", "duel"},
+                         {"players", {"one", "two"}},
+                         {"one", player({"c_yellow_imp", "d_red_flame", "d_red_flame", "w_yellow_catpaw"})},
+                         {"two", player({"c_blue_titan", "c_yellow_imp", "w_yellow_catpaw"})},
+                         {"snapshot_id", "l1_morv_4x4"},
+                         {"snapshot_setting", "air"},
+                         {"turn_timeout", 40},
+                         {"seed", 7},
+                         {"first_turn_player_index", 0}};
+};
+
+TEST_F(RefereeTest, TellsWhoHasWonAndWhoHasCheated) {
+  constexpr int one = 0, two = 1, nobody = -1;
+  const struct {
+    const char* what;
+    std::string log;
+    int mover, winner;
+    const char* reason;
+  } cases[] = {
+      {"nothing has happened", "", one, nobody, "the board goes on"},
+      {"a titan", "0,0,turn,c_yellow_imp,0,0,;1,1,turn,c_blue_titan,0,1,c_yellow_imp;", one, two,
+       "the board has ended with 0 to 1"},
+      {"a turn with a support, a skipped and a passed one",
+       "0,0,turn,d_red_flame,1,12,;0,0,turn,c_yellow_imp,0,0,;1,1,skip;2,0,pass,d_red_flame,0,c_blue_titan;",
+       two, nobody, "the board goes on"},
+      {"a taken cell", "0,0,turn,c_yellow_imp,0,0,;1,1,turn,c_blue_titan,0,0,;", one, one,
+       "move 2 can't be played"},
+      {"a cell that there isn't", "0,0,turn,c_yellow_imp,0,-1,;", two, two, "move 1 can't be played"},
+      {"a cell for spells", "0,0,turn,c_yellow_imp,0,12,;", two, two, "move 1 can't be played"},
+      {"a weapon for the other's unit", "0,0,turn,c_yellow_imp,0,0,;1,1,turn,w_yellow_catpaw,2,0,;", two, one,
+       "move 2 can't be played"},
+      {"a second support", "0,0,turn,d_red_flame,1,12,;0,0,turn,d_red_flame,1,13,;", one, two,
+       "move 2 can't be played"},
+      {"a support in place of a unit", "0,0,turn,d_red_flame,1,12,;", two, two, "move 1 can't be played"},
+      {"a unit, and he goes on", "0,0,turn,c_yellow_imp,0,0,;0,0,turn,d_red_flame,0,12,;", one, two,
+       "move 1 can't be played"},
+      {"a card out of the air", "0,0,turn,c_blue_titan,0,0,;", two, two, "move 1 can't be played"},
+      {"a drawn one, too", "0,0,turn,c_yellow_imp,0,0,c_red_monk;", two, two, "move 1 can't be played"},
+  };
+  for (const auto& example : cases) {
+    const server::Ruling ruling = server::settle(rules(), battle, example.log, example.mover);
+    EXPECT_EQ(ruling.reason, example.reason) << example.what;
+    EXPECT_EQ(ruling.winner.value_or(nobody), example.winner) << example.what;
+  }
+}
+
+TEST_F(RefereeTest, DecidesNothingWithoutABoard) {
+  Record nowhere = battle;
+  nowhere["snapshot_id"] = "nowhere";
+  EXPECT_EQ(server::settle(rules(), nowhere, "", 0).reason, "the referee can't begin");
+
+  const std::filesystem::path folder = std::filesystem::temp_directory_path() / "without_battles";
+  std::filesystem::create_directories(folder);
+  std::filesystem::remove(folder / "assets");
+  std::filesystem::create_directory_symlink(applicationFolder() / "assets", folder / "assets");
+  const server::Ruling ruling = server::settle(server::Rules(folder / "assets"), battle, "", 0);
+  EXPECT_THAT(ruling.reason, testing::StartsWith("there is no referee: module"));
+  EXPECT_FALSE(ruling.winner || ruling.goesOn);
+}
+
+// He may claim what he likes, or say nothing.
+TEST_F(RefereeTest, SavesTheVictoryFromABadLoser) {
+  const std::string salt = "salt";
+  const auto battleOf = runtime::share(battle);
+  using Fields = std::vector<std::pair<std::string, Record>>;
+  const auto end = [](int mine, int theirs) { return Fields{{"my_hp", mine}, {"enemy_hp", theirs}}; };
+  const struct {
+    const char* what;
+    std::vector<std::pair<const char*, Fields>> loser;
+    bool cameBack;  // the winner: so his client has said that the battle goes on
+  } cases[] = {
+      {"he claims a victory, too", {{"endgame_check", end(1, 0)}}, false},
+      {"he can't play the last move", {{"endgame_check", end(2, 2)}}, false},
+      {"for him it goes on", {{"anim_done", {}}}, false},
+      {"he is silent while the winner's line breaks", {}, true},
+      {"he plays on", {{"anim_done", {}}, {"skip_turn", {}}}, false},
+  };
+  for (const auto& example : cases) {
+    std::string code;
+    server::Game& game = server->game();
+    server::Duel duel(game, {battleOf, salt, false, 20}, [&](const std::string& given) { code = given; });
+    const auto say = [&](int side, const char* command, const Fields& fields = {}) {
+      if (!code.empty()) return;
+      Record request = {{"command", command}};
+      std::vector<Record> values{"duel"};
+      for (const auto& [name, value] : fields) values.push_back(request[name] = value);
+      values.push_back(salt);
+      request["signature"] = core::calcSignature(values);
+      game.change([&] { duel.command(side, request); });
+    };
+    const auto place = [&](int side, const char* card, int cell) {
+      say(side, "turn",
+          {{"turn", side + 1},
+           {"card_id", card},
+           {"card_index", 0},
+           {"cell_id", cell},
+           {"my_hp", 1},
+           {"enemy_hp", 1},
+           {"my_turn_is_over", true},
+           {"fetched_card_id", nullptr}});
+    };
+    for (const char* command : {"able_to_bootstrap", "bootstrap_finished"}) {
+      for (const int side : {0, 1}) say(side, command);
+    }
+    place(0, "c_yellow_imp", 0);
+    place(1, "c_blue_titan", 1);
+    if (example.cameBack) say(1, "anim_done");
+    say(1, "endgame_check", end(1, 0));
+    for (const auto& [command, fields] : example.loser) say(0, command, fields);
+    if (code.empty()) pass(101000);
+    EXPECT_EQ(code, "P2_VICTORY") << example.what;
+  }
+}
