@@ -13,10 +13,10 @@
 #include "battle/hud/window_tools.h"
 #include "battle/modes/mode_base.h"
 #include "battle/skills/rules.h"
-#include "core/language.h"
-#include "lobby/data/all_items_database.h"
 #include "runtime/text.h"
 #include "server/duel_cards.h"
+#include "server/referee.h"
+#include "server/rules.h"
 
 namespace duel {
 
@@ -60,6 +60,8 @@ class Peers {
   bool isOver() const { return ends_[0].arena.isOver() && ends_[1].arena.isOver(); }
   double seconds() const { return ends_[0].arena.seconds() + ends_[1].arena.seconds(); }
   const std::string& log() const { return log_; }  // of a replay
+  int mover() const { return mover_; }             // after it
+  const Record& end() const { return end_; }       // what side 0 saw: both values, or null
   const Record& lastState() const { return ends_[0].states.back(); }
   bool hasEnded() { return game(0).mode->isEnded || game(1).mode->isEnded; }
 
@@ -109,19 +111,24 @@ class Peers {
     };
     if (command == "multiplayerpvp.turn") {
       skips_[from] = 0;
+      mover_ = arguments[6] == true ? 1 - from : from;
       write("turn", {1, 2, 3, 7});
       other.push(
           bridge::EnemyTurn{number(0), text(1), number(2), number(3), arguments[6] == true, text(7), "", 0});
     } else if (command == "multiplayerpvp.pass") {
       skips_[from] = 0;
+      mover_ = 1 - from;
       write("pass", {2, 3, 4});
       other.push(bridge::EnemyTurn{number(0), "", 0, 0, true, text(4), text(2), number(3)});
     } else if (command == "multiplayerpvp.skip_turn") {
+      mover_ = 1 - from;
       write("skip", {});
       other.push(bridge::EnemySkip{game(from).mode->turn + 1});
       if (++skips_[from] < 3) return;
       other.push(bridge::Endgame{bridge::result::ENEMY_AFK});
       ends_[from].arena.lobby().push(bridge::Endgame{bridge::result::AFK});
+    } else if (command == "multiplayerpvp.endgame_check" && from == 0) {
+      end_ = arguments;
     }
   }
 
@@ -141,6 +148,8 @@ class Peers {
   int skips_[2]{};
   std::size_t compared_ = 0;
   std::string log_;
+  int mover_ = 0;
+  Record end_;
 };
 
 }  // namespace
@@ -181,12 +190,19 @@ void playPeers(const Library& library, const Record& scenario, std::ostream& out
 
 namespace {
 
+const server::Rules& rulesOf(const Library& library) {
+  static const server::Rules rules(library.folder / "assets");
+  return rules;
+}
+
 class RandomDuel {
  public:
   RandomDuel(const Library& library, std::uint64_t seed) : library_(library), random_(seed), seed_(seed) {}
 
   PlayedDuel play() {
-    const bridge::Session session = makeSession();
+    Record battle = makeBattle();
+    bridge::Session session = server::sessionOf(rulesOf(library_), battle);
+    session.gameMode = bridge::mode::PVP;
     Peers peers(library_, session, Record::object(), seed_);
     int moves = 0;
     std::set<std::string> acted;
@@ -204,7 +220,7 @@ class RandomDuel {
         if (++moves > 1000) throw Failure("the duel doesn't end");
       }
     }
-    askServer(session, peers.log());
+    askServer(battle, peers.log());
     Record replay{
         {"gamestart", {{"nm", {"One", "Two"}}, {"hp", {session.my_hp, session.enemy_hp}}, {"r", {1, 2}}}},
         {"p1_init_hand", runtime::join(session.my_hand, ",")},
@@ -219,7 +235,8 @@ class RandomDuel {
         {"first_turn", session.first_turn_is_mine ? 0 : 1},
         {"result", "P1_VICTORY"},
         {"log", peers.log()}};
-    return {moves, peers.seconds(), std::move(replay), peers.lastState(), std::move(acted)};
+    return {moves,         peers.seconds(),   std::move(replay), std::move(battle),
+            peers.mover(), peers.lastState(), peers.end(),       std::move(acted)};
   }
 
  private:
@@ -228,35 +245,20 @@ class RandomDuel {
   }
 
   template <class Entry>
-  std::vector<std::string> deal(const std::vector<Entry>& from, int count, bridge::CardCounts& deck,
-                                int kind) {
+  std::vector<std::string> deal(const std::vector<Entry>& from, int count, std::map<std::string, int>& deck) {
     std::vector<std::string> ids;
     while (static_cast<int>(ids.size()) < count) {
       const Entry& card = from[below(from.size())];
-      if (card.limit <= 0 || card.name[0].empty()) continue;
+      if (card.limit <= 0 || !rulesOf(library_).items.find(card.id)) continue;
       ids.push_back(card.id);
-      deck[kind].push_back({card.id, 1});
+      ++deck[card.id];
     }
     return ids;
   }
 
   // It knows no board, and lets all of these moves pass.
-  void askServer(const bridge::Session& session, const std::string& log) const {
-    const auto textOf = [](const bridge::CardCounts& deck) {
-      std::map<std::string, int> copies;
-      for (const auto& kind : deck) {
-        for (const auto& card : kind) copies[card.id] += card.count;
-      }
-      std::vector<std::string> cards;
-      for (const auto& [card, count] : copies) cards.push_back(card + ":" + std::to_string(count));
-      return runtime::join(cards, ";");
-    };
-    const core::Language language(core::Language::english);
-    const lobby::AllItemsDatabase items(library_.cards, language);
-    server::DuelCards cards(items,
-                            {{"players", {"one", "two"}},
-                             {"one", {{"deck", textOf(session.my_cards)}, {"hand", session.my_hand}}},
-                             {"two", {{"deck", textOf(session.enemy_cards)}, {"hand", session.enemy_hand}}}});
+  void askServer(const Record& battle, const std::string& log) const {
+    server::DuelCards cards(rulesOf(library_).items, battle);
     for (const std::string& entry : runtime::split(log, ";")) {
       const std::vector<std::string> move = runtime::split(entry, ",");
       if (move.size() < 4) continue;
@@ -283,44 +285,37 @@ class RandomDuel {
     return cards;
   }
 
-  std::vector<std::string> dealHand(bridge::CardCounts& deck) {
+  Record makePlayer() {
     const bridge::CardDatabase& cards = *library_.cards;
-    const auto units = deal(cards.units, 20, deck, 0);
-    const auto spells = deal(cards.spells, 6, deck, 1);
-    const auto specials = deal(cards.specials, 6, deck, 2);
-    const auto weapons = deal(cards.weapons, 6, deck, 3);
-    return {units[0], units[1], units[2], spells[0], weapons[0], specials[0]};
+    std::map<std::string, int> deck;
+    const auto units = deal(cards.units, 20, deck);
+    const auto spells = deal(cards.spells, 6, deck);
+    const auto specials = deal(cards.specials, 6, deck);
+    const auto weapons = deal(cards.weapons, 6, deck);
+    std::vector<std::string> copies;
+    Record levels = Record::object(), skilled = Record::array();
+    for (const auto& [card, count] : deck) {
+      copies.push_back(card + ":" + std::to_string(count));
+      levels[card] = below(3);
+    }
+    for (const auto& unit : cards.units) skilled.push_back(unit.id);
+    return {{"deck", runtime::join(copies, ";")},
+            {"hand", {units[0], units[1], units[2], spells[0], weapons[0], specials[0]}},
+            {"hp", 6},
+            {"grinds", levels},
+            {"skilled_units", skilled}};
   }
 
-  bridge::Session makeSession() {
-    bridge::Session session = bridge::Session::standAlone();
-    session.gameMode = "pvp";
-    session.cardDatabase = library_.cards;
-    session.map_filename = maps[below(std::size(maps))];
-    session.initial_seed = static_cast<std::uint32_t>(random_());
-    session.first_turn_is_mine = below(2) == 0;
-    session.my_cards = session.enemy_cards = {};
-    session.my_hand = dealHand(session.my_cards);
-    session.enemy_hand = dealHand(session.enemy_cards);
-    for (const auto& unit : library_.cards->units) {
-      session.my_skilled_units.push_back(unit.id);
-      session.enemy_skilled_units.push_back(unit.id);
-    }
-    session.my_grinds = upgrade(session.my_cards);
-    session.enemy_grinds = upgrade(session.enemy_cards);
-    return session;
-  }
-
-  bridge::Grinds upgrade(const bridge::CardCounts& deck) {
-    bridge::Grinds grinds;
-    for (std::size_t kind = 0; kind < deck.size(); ++kind) {
-      for (const auto& card : deck[kind]) {
-        bridge::Corners& values = grinds[kind][card.id];
-        for (std::size_t i = 0; i < (kind == 0 ? values.size() : 1); ++i)
-          values[i] = static_cast<int>(below(3));
-      }
-    }
-    return grinds;
+  // As the server tells it to both players
+  Record makeBattle() {
+    return {{"players", {"one", "two"}},
+            {"one", makePlayer()},
+            {"two", makePlayer()},
+            {"snapshot_id", maps[below(std::size(maps))]},
+            {"snapshot_setting", "air"},
+            {"turn_timeout", 20},
+            {"seed", static_cast<std::uint32_t>(random_())},
+            {"first_turn_player_index", below(2)}};
   }
 
   static Record recordOf(const bridge::Grinds& grinds) {
@@ -344,6 +339,21 @@ class RandomDuel {
 
 }  // namespace
 
+// It must come to the same end, and to none before.
+static void askReferee(const Library& library, const PlayedDuel& duel, std::uint64_t seed) {
+  const std::string log = duel.replay["log"];
+  const auto ask = [&](const std::string& moves, int mover, const Record& end) {
+    const server::Ruling ruling = server::settle(rulesOf(library), duel.battle, moves, mover);
+    std::optional<int> winner;
+    if (!end.is_null() && end[0] != end[1]) winner = end[0] > end[1] ? 0 : 1;
+    if (ruling.winner == winner && ruling.goesOn == end.is_null()) return;
+    throw Failure("the referee sees another end than " + end.dump() + ": " + ruling.reason + "\n" + moves);
+  };
+  ask(log, duel.mover, duel.end);
+  const std::size_t cut = log.find(';', seed * 7919 % log.size()) + 1;
+  if (cut < log.size()) ask(log.substr(0, cut), log[log.find(',', cut) + 1] - '0', nullptr);
+}
+
 PlayedDuel playRandomDuel(const Library& library, std::uint64_t seed) {
   return RandomDuel(library, seed).play();
 }
@@ -360,6 +370,7 @@ int playRandom(const Library& library, int duels, std::uint64_t seed, std::ostre
       duels, seed,
       [&](std::uint64_t each) {
         const PlayedDuel duel = playRandomDuel(library, each);
+        askReferee(library, duel, each);
         const std::scoped_lock lock(counting);
         moves += duel.moves;
         for (const std::string& card : duel.acted) idle.erase(card);
