@@ -70,6 +70,7 @@ TEST_F(RefereeTest, DecidesNothingWithoutABoard) {
   const server::Ruling ruling = server::settle(server::Rules(folder / "assets"), battle, "", 0);
   EXPECT_THAT(ruling.reason, testing::StartsWith("there is no referee: module"));
   EXPECT_FALSE(ruling.winner || ruling.goesOn);
+  std::filesystem::remove_all(folder);
 }
 
 // He may claim what he likes, or say nothing.
