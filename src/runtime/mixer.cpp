@@ -37,8 +37,10 @@ static double lengthOf(const std::string& bytes) {
   if (silent) {
     SDL_SetHintWithPriority(SDL_HINT_AUDIODRIVER, "dummy", SDL_HINT_OVERRIDE);
     SDL_InitSubSystem(SDL_INIT_AUDIO);
-    Mix_OpenAudio(44100, AUDIO_S16SYS, 2, 4096);
     SDL_ResetHint(SDL_HINT_AUDIODRIVER);
+    SDL_AudioInit("dummy");     // a mixer that found no device still holds another driver
+    constexpr int atOnce = 64;  // samples; closing waits for them
+    Mix_OpenAudio(44100, AUDIO_S16SYS, 2, atOnce);
   }
   std::unique_ptr<Mix_Music, void (*)(Mix_Music*)> music(Mix_LoadMUS_RW(open(bytes), 1), Mix_FreeMusic);
   const double seconds = music ? Mix_MusicDuration(music.get()) : 0;
@@ -90,21 +92,16 @@ void SoundChannel::stop() {
 Mixer::Mixer(const Clock& clock, Errors& errors, bool device)
     : clock_(clock), errors_(errors), device_(device) {
   if (!device_) return;
-  device_ = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
-  if (!device_) return;
-  device_ = Mix_OpenAudioDevice(44100, AUDIO_S16SYS, 2, 1024, nullptr, 0) == 0;
-  if (device_) {
-    Mix_AllocateChannels(channels);
-  } else {
-    SDL_QuitSubSystem(SDL_INIT_AUDIO);  // makes way for the silent device that measures music
-  }
+  // Stays started without a device, too: ending it takes a tenth of a second.
+  started_ = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
+  device_ = started_ && Mix_OpenAudioDevice(44100, AUDIO_S16SYS, 2, 1024, nullptr, 0) == 0;
+  if (device_) Mix_AllocateChannels(channels);
 }
 
 Mixer::~Mixer() {
   while (!playing_.empty()) SoundChannelPtr(playing_.back())->stop();
-  if (!device_) return;
-  Mix_CloseAudio();
-  SDL_QuitSubSystem(SDL_INIT_AUDIO);
+  if (device_) Mix_CloseAudio();
+  if (started_) SDL_QuitSubSystem(SDL_INIT_AUDIO);
 }
 
 // The library's own volume ends at the recorded level.

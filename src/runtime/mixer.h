@@ -75,7 +75,7 @@ class Mixer {
 
   const Clock& clock_;
   Errors& errors_;
-  bool device_;
+  bool started_ = false, device_;
   double level_ = 1;
   std::vector<SoundChannelPtr> playing_;
   struct Gain {
