@@ -54,48 +54,74 @@ struct Png : png_image {
   Png(const Png&) = delete;
 };
 
-PicturePtr decodePng(std::string bytes, const std::string& name) {
+using Jpeg = std::unique_ptr<void, int (*)(tjhandle)>;
+
+bool isJpeg(const std::string& bytes) { return bytes.starts_with("\xFF\xD8"); }
+
+struct Size {
+  int width = 0, height = 0;
+  bool operator==(const Size&) const = default;
+};
+
+// Of a file that is whole
+Size sizeOfPng(const std::string& bytes, const std::string& name) {
   Png header;
   if (!png_image_begin_read_from_memory(&header, bytes.data(), bytes.size()) || !intact(bytes)) {
     throw std::runtime_error("broken picture " + name);
   }
   checkSize(header.width, header.height, name);
-  return std::make_shared<Picture>(
-      static_cast<int>(header.width), static_cast<int>(header.height),
-      [bytes = std::move(bytes)](Picture& picture) {
-        Png image;
-        png_image_begin_read_from_memory(&image, bytes.data(), bytes.size());
-        image.format = PNG_FORMAT_BGRA;
-        if (!png_image_finish_read(&image, nullptr, picture.pixels(), 0, nullptr)) picture.fill(broken);
-      },
-      true);
+  return {static_cast<int>(header.width), static_cast<int>(header.height)};
 }
 
-using Jpeg = std::unique_ptr<void, int (*)(tjhandle)>;
-
 // A file that was cut off has lost the mark at its end; whatever else may be odd, cameras leave behind, too.
-PicturePtr decodeJpeg(std::string bytes, const std::string& name) {
+Size sizeOfJpeg(const std::string& bytes, const std::string& name) {
   const Jpeg header(tjInitDecompress(), tjDestroy);
-  int width = 0, height = 0, subsampling = 0, colors = 0;
+  Size size;
+  int subsampling = 0, colors = 0;
   const auto end = bytes.rfind("\xFF\xD9");
-  if (tjDecompressHeader3(header.get(), bytesOf(bytes), bytes.size(), &width, &height, &subsampling,
+  if (tjDecompressHeader3(header.get(), bytesOf(bytes), bytes.size(), &size.width, &size.height, &subsampling,
                           &colors) ||
       end == bytes.npos || end < bytes.rfind("\xFF\xDA")) {
     throw std::runtime_error("broken picture " + name);
   }
-  checkSize(width, height, name);
-  return std::make_shared<Picture>(
-      width, height,
-      [bytes = std::move(bytes)](Picture& picture) {
-        const Jpeg jpeg(tjInitDecompress(), tjDestroy);
-        if (tjDecompress2(jpeg.get(), bytesOf(bytes), bytes.size(),
-                          reinterpret_cast<std::uint8_t*>(picture.pixels()), picture.width(), 0,
-                          picture.height(), TJPF_BGRA, TJFLAG_LIMITSCANS) &&
-            tjGetErrorCode(jpeg.get()) == TJERR_FATAL) {
-          picture.fill(broken);
-        }
-      },
-      true);
+  checkSize(size.width, size.height, name);
+  return size;
+}
+
+Size sizeOf(const std::string& bytes, const std::string& name) {
+  return isJpeg(bytes) ? sizeOfJpeg(bytes, name) : sizeOfPng(bytes, name);
+}
+
+void unpackPng(const std::string& bytes, Picture& picture) {
+  Png image;
+  png_image_begin_read_from_memory(&image, bytes.data(), bytes.size());
+  image.format = PNG_FORMAT_BGRA;
+  if (!png_image_finish_read(&image, nullptr, picture.pixels(), 0, nullptr)) picture.fill(broken);
+}
+
+void unpackJpeg(const std::string& bytes, Picture& picture) {
+  const Jpeg jpeg(tjInitDecompress(), tjDestroy);
+  if (tjDecompress2(jpeg.get(), bytesOf(bytes), bytes.size(),
+                    reinterpret_cast<std::uint8_t*>(picture.pixels()), picture.width(), 0, picture.height(),
+                    TJPF_BGRA, TJFLAG_LIMITSCANS) &&
+      tjGetErrorCode(jpeg.get()) == TJERR_FATAL) {
+    picture.fill(broken);
+  }
+}
+
+void unpack(const std::string& bytes, Picture& picture) {
+  isJpeg(bytes) ? unpackJpeg(bytes, picture) : unpackPng(bytes, picture);
+}
+
+// The file may have changed since it was loaded.
+void unpackFile(const std::filesystem::path& file, Picture& picture) {
+  try {
+    const std::string bytes = readFile(file);
+    const bool fits = sizeOf(bytes, file) == Size{picture.width(), picture.height()};
+    fits ? unpack(bytes, picture) : picture.fill(broken);
+  } catch (const std::runtime_error&) {
+    picture.fill(broken);
+  }
 }
 
 Picture::Pixel over(Picture::Pixel above, Picture::Pixel below) {
@@ -146,11 +172,18 @@ Picture::Picture(int width, int height, Paint paint, bool paintsAgain)
   ASSERT(width >= 0 && height >= 0, "a picture has no negative size");
 }
 
-PicturePtr Picture::load(const std::filesystem::path& file) { return decode(readFile(file), file.string()); }
+// Most of a battle's pictures are never shown, and the others only once copied to the graphics memory. So the
+// file is read again when its pixels are needed, and takes no room until then.
+PicturePtr Picture::load(const std::filesystem::path& file) {
+  const Size size = sizeOf(readFile(file), file);
+  const auto paint = [file](Picture& picture) { unpackFile(file, picture); };
+  return std::make_shared<Picture>(size.width, size.height, paint, true);
+}
 
 PicturePtr Picture::decode(std::string bytes, const std::string& name) {
-  return bytes.starts_with("\xFF\xD8") ? decodeJpeg(std::move(bytes), name)
-                                       : decodePng(std::move(bytes), name);
+  const Size size = sizeOf(bytes, name);
+  const auto paint = [bytes = std::move(bytes)](Picture& picture) { unpack(bytes, picture); };
+  return std::make_shared<Picture>(size.width, size.height, paint, true);
 }
 
 void Picture::save(const std::filesystem::path& png) const {

@@ -27,7 +27,7 @@ class Picture {
   Picture(int width, int height, Paint paint, bool paintsAgain = false);
 
   // PNG and JPEG, told by their first bytes. What is broken or too large throws std::runtime_error naming it.
-  static PicturePtr load(const std::filesystem::path& file);
+  static PicturePtr load(const std::filesystem::path& file);  // which is read again for the pixels
   static PicturePtr decode(std::string bytes, const std::string& name);
   void save(const std::filesystem::path& png) const;
   std::string encodeJpeg(int quality) const;  // of 100; what is clear loses its alpha

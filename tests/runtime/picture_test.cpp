@@ -56,6 +56,20 @@ TEST_F(PictureFile, IsNamedWhenItIsMissingOrBroken) {
   }
 }
 
+TEST_F(PictureFile, ShowsAStandInWhenItChangesBeforeItsFirstLook) {
+  const auto change = [&](const std::function<void()>& change) {
+    Picture(2, 2, opaqueRed).save(file);
+    const PicturePtr picture = Picture::load(file);
+    change();
+    return pixelsOf(*picture);
+  };
+  const Pixels standIn(4, 0xFFFF00FF);
+  EXPECT_EQ(change([&] { std::filesystem::remove(file); }), standIn);
+  EXPECT_EQ(change([&] { writeFile(file, "text"); }), standIn);
+  EXPECT_EQ(change([&] { Picture(30, 30, opaqueRed).save(file); }), standIn);
+  EXPECT_EQ(change([&] { Picture(2, 2, opaqueBlue).save(file); }), Pixels(4, opaqueBlue));
+}
+
 TEST_F(PictureFile, IsRefusedBeforeItTakesMuchMemory) {
   Picture(1, 1).save(file);
   std::string bomb = readFile(file);
