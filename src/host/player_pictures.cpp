@@ -7,36 +7,28 @@
 
 namespace host {
 
-runtime::PicturePtr drawNamePlate(const runtime::BitmapFont& font, const std::string& name, bool mirrored) {
+runtime::PicturePtr drawNamePlate(const runtime::Typeface& typeface, const std::string& name, bool mirrored) {
   constexpr int width = 538, height = 70, textWidth = 430, textHeight = 50;
-  const std::u32string characters = runtime::decode(runtime::toUpper(name));
+  constexpr int straight = 470;  // the strip's other end is slanted
+  const auto line = typeface.layOut(runtime::decode(runtime::toUpper(name)));
   double length = 1;
-  for (const char32_t code : characters) {
-    if (const auto* character = font.character(code)) length += character->advance;
-  }
-  const double scale = std::min(textWidth / length, textHeight / font.lineHeight());
+  for (const auto& cluster : line.clusters) length += cluster.advance;
+  const double scale = std::min(textWidth / length, textHeight / typeface.lineHeight());
+  const auto pixels = [scale](double units) { return static_cast<int>(std::lround(units * scale)); };
 
   auto plate = std::make_shared<runtime::Picture>(width, height);
-  // The strip's other end is slanted. A mirrored plate is turned back when it is shown.
-  double x = (470 - length * scale) / 2 + (mirrored ? width - 470 : 0);
-  const double y = (height - font.lineHeight() * scale) / 2;
-  for (const char32_t code : characters) {
-    const auto* character = font.character(code);
-    if (!character) continue;
-    if (const auto& texture = character->texture) {
-      const runtime::Rectangle& part = texture->region();
-      runtime::Picture glyph(std::max(1, int(part.width)), std::max(1, int(part.height)));
-      for (int row = 0; row < glyph.height(); ++row) {
-        for (int column = 0; column < glyph.width(); ++column) {
-          glyph.pixels()[row * glyph.width() + column] =
-              texture->picture()->pixel(int(part.x) + column, int(part.y) + row);
-        }
-      }
-      plate->draw(*glyph.scaled(std::max(1, int(std::lround(glyph.width() * scale))),
-                                std::max(1, int(std::lround(glyph.height() * scale)))),
-                  int(std::lround(x + character->x * scale)), int(std::lround(y + character->y * scale)));
+  // A mirrored plate is turned back when it is shown.
+  double x = ((mirrored ? 2 * width - straight : straight) / scale - length) / 2;
+  const double y = (height / scale - typeface.lineHeight()) / 2;
+  for (const auto& cluster : line.clusters) {
+    for (std::size_t i = 0; i < cluster.numGlyphs; ++i) {
+      const auto& glyph = line.glyphs[cluster.firstGlyph + i];
+      const auto& [texture, left, top] = typeface.image(glyph, scale);
+      if (!texture) continue;
+      const auto letter = texture->picture()->scaled(pixels(texture->width()), pixels(texture->height()));
+      plate->draw(*letter, pixels(x + glyph.x + left), pixels(y + glyph.y + top));
     }
-    x += character->advance * scale;
+    x += cluster.advance;
   }
   return mirrored ? plate->mirrored() : plate;
 }

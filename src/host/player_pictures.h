@@ -3,13 +3,13 @@
 
 #include <string>
 
-#include "runtime/bitmap_font.h"
 #include "runtime/picture.h"
+#include "runtime/typeface.h"
 
 namespace host {
 
 // The opponent's are mirrored: the battle shows that side mirrored as a whole.
-runtime::PicturePtr drawNamePlate(const runtime::BitmapFont& font, const std::string& name, bool mirrored);
+runtime::PicturePtr drawNamePlate(const runtime::Typeface& typeface, const std::string& name, bool mirrored);
 runtime::PicturePtr drawAvatar(const runtime::Picture& portrait, bool mirrored);
 
 }  // namespace host

@@ -98,14 +98,10 @@ bridge::Session loadFiles(runtime::Application& application) {
 }
 
 Sessions::Sessions(runtime::Application& application)
-    : application_(application), base_(loadFiles(application)) {
+    : application_(application),
+      base_(loadFiles(application)),
+      typeface_(application.file("assets/gui/typeface.ttf")) {
   base_.language = application.device.language;
-
-  const auto letters = runtime::Picture::load(application.file("assets/fonts/font_main.png"));
-  pugi::xml_document description;
-  const auto read = description.load_file(application.file("assets/fonts/font_main.fnt").c_str());
-  if (!read) throw std::runtime_error("assets/fonts/font_main.fnt: " + std::string(read.description()));
-  font_ = std::make_shared<runtime::BitmapFont>(std::make_shared<runtime::Texture>(letters), description);
 }
 
 bridge::Session Sessions::make(const std::string& mode) {
@@ -175,8 +171,8 @@ void Sessions::drawPlayers(bridge::Session& session) {
       session.enemy_name = runtime::toText(names[1]);
     }
   }
-  session.gameplayImages["my_name"] = drawNamePlate(*font_, session.my_name, false);
-  session.gameplayImages["enemy_name"] = drawNamePlate(*font_, session.enemy_name, true);
+  session.gameplayImages["my_name"] = drawNamePlate(typeface_, session.my_name, false);
+  session.gameplayImages["enemy_name"] = drawNamePlate(typeface_, session.enemy_name, true);
   session.my_avatar = avatar("c_red_knight", false);
   session.enemy_avatar = avatar("c_green_driad", true);
 }

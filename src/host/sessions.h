@@ -6,7 +6,7 @@
 
 #include "bridge/session.h"
 #include "runtime/application.h"
-#include "runtime/bitmap_font.h"
+#include "runtime/typeface.h"
 
 namespace host {
 
@@ -37,7 +37,7 @@ class Sessions {
 
   runtime::Application& application_;
   bridge::Session base_;
-  std::shared_ptr<const runtime::BitmapFont> font_;
+  const runtime::Typeface typeface_;
 };
 
 }  // namespace host
