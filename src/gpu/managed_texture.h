@@ -27,7 +27,7 @@ struct TextureHeader {
 
   static constexpr std::size_t size = 15;
 };
-// From pixels in the form of runtime::premultiplied
+// From pixels with red first and colours multiplied by alpha
 std::string packTexture(std::span<const std::uint32_t> pixels, int width, int height);
 
 class ManagedTexture : public Resource {

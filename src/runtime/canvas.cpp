@@ -31,15 +31,13 @@ Canvas::Quad makeQuad(const Matrix& place, const Rectangle& box, const std::arra
                1,
                1,
                0,
-               0,
                upload};
   }
   return quad;
 }
 
-// Reduced pictures look sharper when taken from a size larger than they are shown. Chosen here, since doing
-// it for each pixel takes half as long again.
-int reductionOf(const Matrix& toStage, double pixel) {
+// Reduced pictures look sharper when taken from a size larger than they are shown.
+int halvingsFor(const Matrix& toStage, double pixel) {
   const double width = toStage.a * toStage.a + toStage.b * toStage.b;
   const double height = toStage.c * toStage.c + toStage.d * toStage.d;
   constexpr double quarter = 0.2501;  // of the area, or hardly more
@@ -129,7 +127,7 @@ void Canvas::fill(const std::array<Point, 4>& corners, Color color, float alpha)
   Quad quad;
   for (int i = 0; i < 4; ++i) {
     const Point corner = state_.place * corners[i];
-    quad[i] = {float(corner.x), float(corner.y), middle[0], middle[1], 1, 1, 1, 1, 0, 0, 0};
+    quad[i] = {float(corner.x), float(corner.y), middle[0], middle[1], 1, 1, 1, 1, 0, 0};
   }
   const bool joins = !now_.batches.empty() && now_.batches.back().page.name == page.page;
   add(quad, color, alpha, {page.page, joins ? now_.batches.back().page.sampling : Page::smooth}, {});
@@ -138,31 +136,17 @@ void Canvas::fill(const std::array<Point, 4>& corners, Color color, float alpha)
 void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool smoothing, float alpha) {
   const Rectangle region = texture.region();
   if (region.empty()) return;
-  const TexturePages::Place& page = pages_.find(texture);
   const double unit = 1 / texture.scale();
   const Rectangle box{-texture.frame().x * unit, -texture.frame().y * unit, region.width * unit,
                       region.height * unit};
   const Matrix toStage = state_.place * place;
-  Quad quad = makeQuad(toStage, box, page.part(region), page.upload);
-  const int reduction = smoothing ? reductionOf(toStage, unit) : 0;
-  for (Corner& corner : quad) corner.reduction = static_cast<float>(reduction);
-  const Page::Sampling sampling = !smoothing      ? Page::sharp
-                                  : reduction > 0 ? Page::reduced
-                                                  : samplingOf(toStage, box, page.page);
-  add(quad, color, alpha, {page.page, sampling}, {});
+  const TexturePages::Place& page = pages_.find(texture, smoothing ? halvingsFor(toStage, unit) : 0);
+  add(makeQuad(toStage, box, page.part(region), page.upload), color, alpha,
+      {page.page, smoothing ? Page::smooth : Page::sharp}, {});
 }
 
 double Canvas::pixelsPerUnit() const {
   return std::sqrt(std::abs(state_.place.a * state_.place.d - state_.place.b * state_.place.c));
-}
-
-// Of a picture in full size, which looks the same either way. A batch less is worth more than the faster way,
-// unless there is much to fill.
-Canvas::Page::Sampling Canvas::samplingOf(const Matrix& toStage, const Rectangle& box, unsigned page) const {
-  constexpr double much = 128 * 128;
-  const bool joins = !now_.batches.empty() && now_.batches.back().page == Page{page, Page::reduced};
-  const double size = std::abs(toStage.a * toStage.d - toStage.b * toStage.c) * box.width * box.height;
-  return joins && size < much ? Page::reduced : Page::smooth;
 }
 
 // Clips

@@ -37,15 +37,13 @@ class Canvas {
     float u, v;                     // in the page
     float red, green, blue, alpha;  // multiply the premultiplied colours of the page
     int recoloring;                 // comes then: a place in the batch's block; see Recoloring
-    float reduction;                // which of the page's sizes is looked at: 0 the full one, 1 half of it
     int upload;                     // of the picture, so that the next one in its place is told from it
   };
   using Quad = std::array<Corner, 4>;  // top left, top right, bottom left, bottom right
 
   struct Page {
     unsigned name = 0;
-    enum Sampling : unsigned { sharp, smooth, reduced };  // reduced has smaller sizes too
-    Sampling sampling = sharp;
+    enum Sampling : unsigned { sharp, smooth } sampling = sharp;
     bool operator==(const Page&) const = default;
   };
   // Makes red, green and blue out of all four premultiplied channels. Corners count them from 1 within their
@@ -122,7 +120,6 @@ class Canvas {
   void drawDisplaced(const DisplayObject& child, const Displacement& filter, std::size_t numFilters);
   void drawGlowing(const DisplayObject& child, const Glow& glow, std::size_t numFilters);
   void recolor(const Recoloring& inner);
-  Page::Sampling samplingOf(const Matrix& toStage, const Rectangle& box, unsigned page) const;
   void add(Quad quad, Color color, float alpha, Page page, const Effect& effect);
   bool joins(const Batch& batch, const Quad& quad);  // the last one
 

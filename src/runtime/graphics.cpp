@@ -40,9 +40,6 @@ Layer Layer::make(int width, int height) {
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, 0);
   glGenFramebuffers(1, &layer.frameBuffer);
   glBindFramebuffer(GL_FRAMEBUFFER, layer.frameBuffer);
-  // Most windows have blue first in memory: then a layer is copied there as it is, which takes a tenth of the
-  // time. Not every driver draws into such a texture.
-  constexpr int blueFirst = 0x80E1;  // GL_BGRA_EXT
   for (const int format : {blueFirst, GL_RGBA}) {
     glTexImage2D(GL_TEXTURE_2D, 0, format, width, height, 0, format, GL_UNSIGNED_BYTE, nullptr);
     glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, layer.texture, 0);

@@ -17,11 +17,18 @@ struct Layer {
   void free() const;
 };
 
-// As OpenGL wants it: red first in memory, and colours multiplied by alpha.
+// GL_BGRA_EXT: blue lies first in memory, as in pictures and in most windows. Software drivers fill such a
+// texture, and from one, in half the time; not every driver has them.
+constexpr int blueFirst = 0x80E1;
+
+// Colours multiplied by alpha, as blending wants them
 constexpr std::uint32_t premultiplied(Picture::Pixel pixel) {
   const std::uint32_t alpha = pixel >> 24;
-  const auto channel = [&](int shift) { return ((pixel >> shift & 255) * alpha + 127) / 255; };
-  return channel(16) | channel(8) << 8 | channel(0) << 16 | alpha << 24;
+  const auto channel = [&](int shift) { return ((pixel >> shift & 255) * alpha + 127) / 255 << shift; };
+  return channel(0) | channel(8) | channel(16) | alpha << 24;
+}
+constexpr std::uint32_t redFirst(std::uint32_t blueFirst) {
+  return (blueFirst & 0xFF00FF00) | (blueFirst >> 16 & 255) | (blueFirst & 255) << 16;
 }
 
 }  // namespace runtime

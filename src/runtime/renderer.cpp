@@ -21,12 +21,10 @@ layout(location = 0) in vec2 place;
 layout(location = 1) in vec2 cornerOnPage;
 layout(location = 2) in vec4 cornerColor;
 layout(location = 3) in int cornerRecoloring;
-layout(location = 4) in float cornerReduction;
 out vec2 onPage;
 out vec2 onLayer;
-out vec4 color;
+centroid out vec4 color;  // which keeps it apart: software drivers mix up what they pack together
 flat out int recoloring;
-flat out float reduction;
 
 void main() {
   gl_Position = vec4(place * view.xy + view.zw, 0.0, 1.0);
@@ -34,22 +32,20 @@ void main() {
   onLayer = place * abs(view.xy) * 0.5;
   color = cornerColor;
   recoloring = cornerRecoloring;
-  reduction = cornerReduction;
 }
 )";
 
 const char* const fragmentHead = R"(#version 300 es
 precision highp float;
-uniform sampler2D page;
+uniform highp sampler2D page;  // at a lower precision software drivers miss their faster way
 in vec2 onPage;
 in vec2 onLayer;
-in vec4 color;
-flat in float reduction;
+centroid in vec4 color;
 out vec4 pixel;
 )";
 
 const char* const quadShader = R"(
-void main() { pixel = color * textureLod(page, onPage, reduction); }
+void main() { pixel = color * texture(page, onPage); }
 )";
 
 // What the others share. Each recolouring has three rows, see Canvas::Recoloring.
@@ -68,7 +64,7 @@ vec4 recolored(vec4 from) {
 )";
 
 const char* const recoloredShader = R"(
-void main() { pixel = recolored(color * textureLod(page, onPage, reduction)); }
+void main() { pixel = recolored(color * texture(page, onPage)); }
 )";
 
 const char* const displacementShader = R"(
@@ -109,21 +105,19 @@ Renderer::Renderer(Target target) : target_(target) {
   glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, indices_);
   using Corner = Canvas::Corner;
   const auto offset = [](std::size_t bytes) { return reinterpret_cast<const void*>(bytes); };
-  for (unsigned attribute = 0; attribute < 5; ++attribute) glEnableVertexAttribArray(attribute);
+  for (unsigned attribute = 0; attribute < 4; ++attribute) glEnableVertexAttribArray(attribute);
   glVertexAttribPointer(0, 2, GL_FLOAT, false, sizeof(Corner), offset(offsetof(Corner, x)));
   glVertexAttribPointer(1, 2, GL_FLOAT, false, sizeof(Corner), offset(offsetof(Corner, u)));
   glVertexAttribPointer(2, 4, GL_FLOAT, false, sizeof(Corner), offset(offsetof(Corner, red)));
   glVertexAttribIPointer(3, 1, GL_INT, sizeof(Corner), offset(offsetof(Corner, recoloring)));
-  glVertexAttribPointer(4, 1, GL_FLOAT, false, sizeof(Corner), offset(offsetof(Corner, reduction)));
 
-  glGenSamplers(3, samplers_);
+  glGenSamplers(2, samplers_);
   using Page = Canvas::Page;
-  for (const auto sampling : {Page::sharp, Page::smooth, Page::reduced}) {
+  for (const auto sampling : {Page::sharp, Page::smooth}) {
     const unsigned sampler = samplers_[sampling];
     const int filter = sampling == Page::sharp ? GL_NEAREST : GL_LINEAR;
     glSamplerParameteri(sampler, GL_TEXTURE_MAG_FILTER, filter);
-    glSamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER,
-                        sampling == Page::reduced ? GL_LINEAR_MIPMAP_NEAREST : filter);
+    glSamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER, filter);
     glSamplerParameteri(sampler, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
     glSamplerParameteri(sampler, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
   }
@@ -148,7 +142,7 @@ Renderer::~Renderer() {
   below_.layer.free();
   for (const Still& still : above_) still.layer.free();
   glDeleteFramebuffers(1, &backdrop_.frameBuffer);
-  glDeleteSamplers(3, samplers_);
+  glDeleteSamplers(2, samplers_);
   glDeleteBuffers(1, &corners_);
   glDeleteBuffers(1, &indices_);
   glDeleteVertexArrays(1, &vertexArray_);
@@ -409,8 +403,13 @@ void Renderer::paint(const Canvas::Batch& batch, bool upsideDown) {
   }
   glBlendFunc(batch.blend == Batch::multiply ? GL_DST_COLOR : GL_ONE,
               batch.blend == Batch::screen ? GL_ONE_MINUS_SRC_COLOR : GL_ONE_MINUS_SRC_ALPHA);
-  glDrawElements(GL_TRIANGLES, 6 * batch.numQuads, GL_UNSIGNED_INT,
-                 reinterpret_cast<const void*>(batch.firstQuad * sizeof(std::array<std::uint32_t, 6>)));
+  // Software drivers fill upright boxes in half the time, but only find them among so few.
+  constexpr int atOnce = 20;
+  constexpr std::size_t indicesSize = sizeof(std::array<std::uint32_t, 6>);
+  for (int i = 0; i < batch.numQuads; i += atOnce) {
+    glDrawElements(GL_TRIANGLES, 6 * std::min(atOnce, batch.numQuads - i), GL_UNSIGNED_INT,
+                   reinterpret_cast<const void*>((batch.firstQuad + i) * indicesSize));
+  }
 }
 
 PicturePtr Renderer::read() const {

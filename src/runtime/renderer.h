@@ -81,7 +81,7 @@ class Renderer {
   std::vector<Canvas::Quad> boxes_;  // that show what lies above
   std::vector<Layer>
       layers_;  // as large as the target: the first is what memory shows, the others serve filters
-  unsigned vertexArray_ = 0, corners_ = 0, indices_ = 0, samplers_[3] = {};
+  unsigned vertexArray_ = 0, corners_ = 0, indices_ = 0, samplers_[2] = {};
   std::size_t numIndexed_ = 0;  // quads
 };
 

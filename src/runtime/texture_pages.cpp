@@ -3,7 +3,7 @@
 #include <GLES3/gl3.h>
 
 #include <algorithm>
-#include <bit>
+#include <cstring>
 
 #include "runtime/graphics.h"
 
@@ -12,19 +12,10 @@ namespace runtime {
 namespace {
 
 constexpr int shelfStep = 16;  // shelves of like height are filled again more easily
-constexpr int levels = 3;      // of a shared page: full, half and quarter size
-constexpr int border = 4;      // around a picture on it: a pixel at quarter size
-constexpr int levelsAlone = 5;
+constexpr int sharedSizes = 3, sizesAlone = 5;
+constexpr int border = 4;  // around a picture on a shared page: a pixel at quarter size
 
 int rounded(int size, int step) { return (size + step - 1) / step * step; }
-
-unsigned makePage(int width, int height, int levels) {
-  unsigned name = 0;
-  glGenTextures(1, &name);
-  glBindTexture(GL_TEXTURE_2D, name);
-  glTexStorage2D(GL_TEXTURE_2D, levels, GL_RGBA8, width, height);
-  return name;
-}
 
 // The average of each channel, two at a time.
 std::uint32_t average(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d) {
@@ -56,6 +47,9 @@ std::array<float, 4> TexturePages::Place::part(const Rectangle& pixels) const {
 }
 
 TexturePages::TexturePages() {
+  const auto* extensions = reinterpret_cast<const char*>(glGetString(GL_EXTENSIONS));
+  const bool known = extensions && std::strstr(extensions, "GL_EXT_texture_format_BGRA8888");
+  format_ = known ? blueFirst : GL_RGBA;
   // A larger one takes long to open, for a single picture too, and holds memory that nobody uses.
   glGetIntegerv(GL_MAX_TEXTURE_SIZE, &pageWidth_);
   pageWidth_ = std::min(pageWidth_, 2048);
@@ -66,40 +60,56 @@ TexturePages::~TexturePages() {
   for (const Page& page : pages_) glDeleteTextures(1, &page.name);
 }
 
-const TexturePages::Place& TexturePages::find(const Texture& texture) {
+const TexturePages::Place& TexturePages::find(const Texture& texture, int halvings) {
   const Picture* picture = texture.picture().get();
   auto found = entries_.find(picture);
   if (found == entries_.end()) found = entries_.emplace(picture, upload(texture)).first;
-  return found->second.place;
+  const Entry& entry = found->second;
+  return entry.sizes[std::min(halvings, entry.numSizes - 1)].place;
+}
+
+unsigned TexturePages::makePage(int width, int height) const {
+  unsigned name = 0;
+  glGenTextures(1, &name);
+  glBindTexture(GL_TEXTURE_2D, name);
+  glTexImage2D(GL_TEXTURE_2D, 0, format_, width, height, 0, format_, GL_UNSIGNED_BYTE, nullptr);
+  if (format_ != blueFirst) {
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_SWIZZLE_R, GL_BLUE);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_SWIZZLE_B, GL_RED);
+  }
+  return name;
 }
 
 TexturePages::Entry TexturePages::upload(const Texture& texture) {
   const Picture& picture = *texture.picture();
   const bool isAlone =
       texture.mipmaps() || picture.width() > pageWidth_ / 2 || picture.height() > pageHeight_ / 2;
-  const int edge = isAlone ? 0 : border, sizes = isAlone ? levelsAlone : levels;
-  int width = rounded(picture.width(), 1 << (sizes - 1)) + 2 * edge;
-  int height = rounded(picture.height(), 1 << (sizes - 1)) + 2 * edge;
+  Entry entry{texture.picture(), {}, isAlone ? sizesAlone : sharedSizes};
+  const int edge = isAlone ? 0 : border, step = 1 << (entry.numSizes - 1);
+  int width = rounded(picture.width(), step) + 2 * edge, height = rounded(picture.height(), step) + 2 * edge;
   copy(picture, edge, width, height);
-  Spot spot{0, 0, 0, width};
-  if (isAlone) {
-    spot.page = makePage(width, height, sizes);
-    pages_.push_back({spot.page, {}});
-  } else {
-    spot = reserve(width, height);
-  }
-  const float unitX = 1.f / (isAlone ? width : pageWidth_), unitY = 1.f / (isAlone ? height : pageHeight_);
-  glBindTexture(GL_TEXTURE_2D, spot.page);
-  // Halved here: drivers take many times as long.
-  for (int level = 0; level < sizes; ++level) {
-    if (level > 0) halve(buffer_, width * 2, height * 2);
-    glTexSubImage2D(GL_TEXTURE_2D, level, spot.x >> level, spot.y >> level, width, height, GL_RGBA,
-                    GL_UNSIGNED_BYTE, buffer_.data());
+  ++uploads_;
+  for (int halvings = 0; halvings < entry.numSizes; ++halvings) {
+    if (halvings > 0) halve(buffer_, width * 2, height * 2);  // drivers take many times as long
+    auto& [place, spot] = entry.sizes[halvings];
+    if (isAlone) {
+      spot = {makePage(width, height), 0, 0, width};
+      pages_.push_back({spot.page, {}});
+    } else {
+      spot = reserve(width, height);
+    }
+    glBindTexture(GL_TEXTURE_2D, spot.page);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, spot.x, spot.y, width, height, format_, GL_UNSIGNED_BYTE,
+                    buffer_.data());
+    const float unitX = 1.f / (isAlone ? width : pageWidth_), unitY = 1.f / (isAlone ? height : pageHeight_);
+    const float size = 1.f / (1 << halvings);
+    place = {
+        spot.page, (spot.x + edge * size) * unitX, (spot.y + edge * size) * unitY, unitX * size, unitY * size,
+        uploads_};
     width /= 2, height /= 2;
   }
   if (isAlone) std::vector<std::uint32_t>().swap(buffer_);  // what it held may have been large
-  const Place place{spot.page, (spot.x + edge) * unitX, (spot.y + edge) * unitY, unitX, unitY, ++uploads_};
-  return {texture.picture(), place, spot};
+  return entry;
 }
 
 // Into the buffer. The outermost pixels are repeated on the border, which keeps the edge clean.
@@ -120,7 +130,7 @@ void TexturePages::copy(const Picture& picture, int border, int fullWidth, int f
 void TexturePages::freeUnused() {
   std::erase_if(entries_, [this](const auto& item) {
     if (!item.second.picture.expired()) return false;
-    release(item.second.spot);
+    for (int i = 0; i < item.second.numSizes; ++i) release(item.second.sizes[i].spot);
     return true;
   });
 }
@@ -149,7 +159,7 @@ TexturePages::Spot TexturePages::reserve(int width, int height) {
     }
   }
   if (best) return take(*best, bestShelf, width, height);
-  pages_.push_back({makePage(pageWidth_, pageHeight_, levels), {{0, pageHeight_, {{0, pageWidth_}}}}});
+  pages_.push_back({makePage(pageWidth_, pageHeight_), {{0, pageHeight_, {{0, pageWidth_}}}}});
   return take(pages_.back(), 0, width, height);
 }
 

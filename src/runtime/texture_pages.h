@@ -10,8 +10,8 @@
 
 namespace runtime {
 
-// Pictures share large pages, so that a screen full of them is drawn in a few batches. A page also holds them
-// at half and at quarter size. Very large ones, and mipmapped ones, have a page of their own, down to a
+// Pictures share large pages, so that a screen full of them is drawn in a few batches. They also lie there at
+// half and at quarter size. Very large ones, and mipmapped ones, have pages of their own, down to a
 // sixteenth. The OpenGL context must be current whenever this is used.
 class TexturePages {
  public:
@@ -28,8 +28,10 @@ class TexturePages {
   ~TexturePages();
   TexturePages(const TexturePages&) = delete;
 
-  const Place& find(const Texture& texture);  // copies a picture here when it is first asked for
-  void freeUnused();                          // gives the room of pictures that are gone to others
+  // Copies a picture here when it is first asked for. It may be halved some times, or as often as there are
+  // sizes; the steps are still those of its own pixels.
+  const Place& find(const Texture& texture, int halvings = 0);
+  void freeUnused();  // gives the room of pictures that are gone to others
 
  private:
   // A shared page is cut into shelves from top to bottom, without room between them.
@@ -48,19 +50,25 @@ class TexturePages {
     unsigned page;
     int x, y, width;
   };
-  struct Entry {
-    std::weak_ptr<const Picture> picture;
+  struct Size {
     Place place;
     Spot spot;
   };
+  struct Entry {
+    std::weak_ptr<const Picture> picture;
+    std::array<Size, 5> sizes;
+    int numSizes;
+  };
 
   Entry upload(const Texture& texture);
+  unsigned makePage(int width, int height) const;
   void copy(const Picture& picture, int border, int fullWidth, int fullHeight);
   Spot reserve(int width, int height);
   Spot take(Page& page, std::size_t shelf, int width, int height);
   void release(const Spot& spot);
   bool empty(const Shelf& shelf) const;
 
+  int format_;  // of all pages
   int pageWidth_ = 0, pageHeight_ = 0;
   std::vector<Page> pages_;
   std::unordered_map<const Picture*, Entry> entries_;
