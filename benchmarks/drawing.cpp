@@ -151,16 +151,16 @@ void walkAndBatch(benchmark::State& state) {
     ours.move();
     benchmark::DoNotOptimize(canvas.collect(ours.application.stage, {}, width, height));
   }
-  state.counters["batches"] = canvas.batches().size();
+  state.counters["batches"] = canvas.now().batches.size();
 }
 BENCHMARK(walkAndBatch)->Unit(benchmark::kMillisecond);
 
 // Takes turns with SDL2, so that both feel the same load of the machine.
 void wholeFrame(benchmark::State& state) {
   const int size = state.range(0), reduction = state.range(1);
+  Ours ours(size, reduction);
   Sdl sdl(size, reduction);
   if (!sdl.works()) return state.SkipWithError("SDL2 has no renderer here");
-  Ours ours(size, reduction);
   const auto seconds = [](auto&& draw) {
     const auto start = std::chrono::steady_clock::now();
     draw();

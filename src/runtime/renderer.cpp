@@ -48,8 +48,8 @@ const char* const quadShader = R"(
 void main() { pixel = color * texture(page, onPage); }
 )";
 
-// What the others share. Each recolouring has three rows, see Canvas::Recoloring.
-const std::string effectHead = "uniform vec4 recolorings[3 * " + std::to_string(Canvas::blockSize) + R"(];
+// What the others share. Each recolouring has three rows, see Frame::Recoloring.
+const std::string effectHead = "uniform vec4 recolorings[3 * " + std::to_string(Frame::blockSize) + R"(];
 uniform sampler2D layer;
 uniform vec4 map;
 uniform vec4 amount;
@@ -103,7 +103,7 @@ Renderer::Renderer(Target target) : target_(target) {
   glBindBuffer(GL_ARRAY_BUFFER, corners_);
   glGenBuffers(1, &indices_);
   glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, indices_);
-  using Corner = Canvas::Corner;
+  using Corner = Frame::Corner;
   const auto offset = [](std::size_t bytes) { return reinterpret_cast<const void*>(bytes); };
   for (unsigned attribute = 0; attribute < 4; ++attribute) glEnableVertexAttribArray(attribute);
   glVertexAttribPointer(0, 2, GL_FLOAT, false, sizeof(Corner), offset(offsetof(Corner, x)));
@@ -112,7 +112,7 @@ Renderer::Renderer(Target target) : target_(target) {
   glVertexAttribIPointer(3, 1, GL_INT, sizeof(Corner), offset(offsetof(Corner, recoloring)));
 
   glGenSamplers(2, samplers_);
-  using Page = Canvas::Page;
+  using Page = Frame::Page;
   for (const auto sampling : {Page::sharp, Page::smooth}) {
     const unsigned sampler = samplers_[sampling];
     const int filter = sampling == Page::sharp ? GL_NEAREST : GL_LINEAR;
@@ -139,9 +139,6 @@ Renderer::~Renderer() {
     if (program) glDeleteProgram(program->name);
   }
   freeLayers();
-  below_.layer.free();
-  for (const Still& still : above_) still.layer.free();
-  glDeleteFramebuffers(1, &backdrop_.frameBuffer);
   glDeleteSamplers(2, samplers_);
   glDeleteBuffers(1, &corners_);
   glDeleteBuffers(1, &indices_);
@@ -149,36 +146,27 @@ Renderer::~Renderer() {
 }
 
 bool Renderer::draw(const Stage& stage) {
-  resize(stage.stageWidth(), stage.stageHeight());
-  if (std::exchange(clearColor_, stage.clearColor) != stage.clearColor) changed_ = true, follows_ = false;
+  if (width_ != stage.stageWidth() || height_ != stage.stageHeight()) {
+    freeLayers();
+    stills_.forget();
+    width_ = stage.stageWidth();
+    height_ = stage.stageHeight();
+    changed_ = true;
+    follows_ = false;
+  }
   const bool follows = std::exchange(follows_, false);
-  if (!collect(stage, {})) {
-    follows_ = follows;
-    return false;
-  }
+  const Canvas::Ground ground = groundOf(stage);
+  const bool changed = collect(stage, {}, &ground);
   follows_ = follows;
-  findStill();
-
-  const bool isWindow = target_ == Target::window;
-  const Surface shown{isWindow ? 0 : layer(0).frameBuffer, isWindow};
-  prepare();
-  if (below_.numQuads > 0) {
-    if (!below_.painted) paint(below_, 0, stage.clearColor);
-    copy(below_.layer, shown);
+  if (!changed) return false;
+  takeOver();
+  if (follows) {
+    paintAfter(canvas_.last());
   } else {
-    clear(shown, stage.clearColor);
-    if (backdrop_.texture) copy(backdrop_, shown);
+    stills_.forget();
+    paint(canvas_.now(), layer(0));
   }
-  int next = below_.numQuads;
-  for (auto still = above_.rbegin(); still != above_.rend(); ++still) {
-    if (still->numQuads == 0) continue;
-    const int end = canvas_.numQuads() - still->skipped, first = end - still->numQuads;
-    if (!still->painted) paint(*still, first, {});
-    paint(shown, next, first);
-    show(*still, shown);
-    next = end;
-  }
-  paint(shown, next, canvas_.numQuads());
+  if (target_ == Target::window) show();
   changed_ = false;
   follows_ = true;
   return true;
@@ -188,14 +176,12 @@ PicturePtr Renderer::draw(const DisplayObject& object, int width, int height, co
   const int widthBefore = std::exchange(width_, width), heightBefore = std::exchange(height_, height);
   auto layers = std::exchange(layers_, {});
   const Stage* stage = object.stage();
-  follows_ = false;
-  collect(object, place);
-  prepare();
-  const Surface surface{layer(0).frameBuffer};
-  const bool isStage = &object == stage;
-  clear(surface, isStage ? std::optional(stage->clearColor) : std::nullopt);
-  if (isStage && backdrop_.texture) copy(backdrop_, surface);
-  paint(surface, 0, canvas_.numQuads());
+  const Canvas::Ground ground = stage ? groundOf(*stage) : Canvas::Ground{};
+  aside_.collect(object, place, width, height, &object == stage ? &ground : nullptr);
+  takeOver();
+  glBindFramebuffer(GL_FRAMEBUFFER, layer(0).frameBuffer);
+  clear({0, 0, width, height});
+  paint(aside_.now(), layer(0));
   auto picture = read();
   freeLayers();
   layers_ = std::move(layers);
@@ -204,115 +190,39 @@ PicturePtr Renderer::draw(const DisplayObject& object, int width, int height, co
 }
 
 void Renderer::setBackdrop(unsigned texture) {
-  if (texture && !backdrop_.frameBuffer) glGenFramebuffers(1, &backdrop_.frameBuffer);
-  if (!texture) {  // or it would keep the last one alive
-    glDeleteFramebuffers(1, &backdrop_.frameBuffer);
-    backdrop_.frameBuffer = 0;
-  }
-  backdrop_.texture = texture;
-  changed_ = true;
+  backdrop_ = texture;
+  ++backdropVersion_;
 }
 
-void Renderer::resize(int width, int height) {
-  if (width_ == width && height_ == height) return;
-  freeLayers();
-  below_.layer.free();
-  below_ = {};
-  for (Still& still : above_) {
-    still.layer.free();
-    still = {};
-  }
-  width_ = width;
-  height_ = height;
-  changed_ = true;
+Canvas::Ground Renderer::groundOf(const Stage& stage) const {
+  if (backdrop_) return {{}, backdrop_, backdropVersion_};
+  return {Color(stage.clearColor)};
 }
 
-bool Renderer::collect(const DisplayObject& root, const Matrix& place) {
+bool Renderer::collect(const DisplayObject& root, const Matrix& place, const Canvas::Ground* ground) {
   pages_.freeUnused();
   const bool changedBefore = std::exchange(changed_, true);  // and stays so if an object fails to draw itself
-  const bool differs = canvas_.collect(root, place, width_, height_);
+  const bool differs = canvas_.collect(root, place, width_, height_, ground);
   return changed_ = changedBefore || differs;
-}
-
-// What stays
-
-// With fewer quads at once, with more when they have stayed for some frames.
-void Renderer::Still::follow(int same) {
-  constexpr int patience = 4;
-  more = frames == 0 ? same : std::min(more, same);
-  const bool grows = more > numQuads && ++frames >= patience;
-  if (more <= numQuads || grows) frames = 0;
-  if (same >= numQuads && !grows) return;
-  numQuads = grows ? more : same;
-  painted = false;
-}
-
-void Renderer::findStill() {
-  const int all = canvas_.numQuads();
-  const auto sameAbove = [&](int skipped) {
-    const int same = follows_ ? canvas_.sameQuads(Canvas::above, skipped) : 0;
-    return std::clamp(same, 0, std::max(all - below_.numQuads - skipped, 0));
-  };
-  below_.follow(follows_ && !backdrop_.texture ? canvas_.sameQuads(Canvas::below) : 0);
-
-  // Little that moves may lie between much that stays, such as a light that pulses behind a name.
-  constexpr int mostMoving = 4, leastStill = 16;
-  int passed = 0, held = 0;  // quads from the top down, as they stay now and as the layers hold them
-  for (Still& still : above_) {
-    const bool isTop = &still == &above_.front();
-    if (!isTop && (still.numQuads == 0 || still.skipped < held)) {
-      int skipped = passed + 1;
-      while (skipped < passed + mostMoving && sameAbove(skipped) < leastStill) ++skipped;
-      if (std::exchange(still.skipped, skipped) != skipped) still.follow(0);
-    }
-    const int same = sameAbove(still.skipped);
-    still.follow(isTop || same >= leastStill ? same : 0);
-    passed = still.skipped + same;
-    if (still.numQuads > 0) held = still.skipped + still.numQuads;
-  }
-
-  const auto isNew = [](const Still& still) { return still.numQuads > 0 && !still.painted; };
-  if (std::ranges::none_of(above_, isNew)) return;
-  boxes_.clear();
-  for (Still& still : above_) {
-    const int end = all - still.skipped;
-    still.firstBox = static_cast<int>(boxes_.size());
-    if (still.numQuads > 0) canvas_.cover(end - still.numQuads, end, boxes_);
-    still.numBoxes = static_cast<int>(boxes_.size()) - still.firstBox;
-  }
-}
-
-void Renderer::show(const Still& still, const Surface& surface) {
-  glBindFramebuffer(GL_FRAMEBUFFER, surface.frameBuffer);
-  limit({0, 0, width_, height_}, false);
-  paint(Canvas::Batch{.firstQuad = canvas_.numQuads() + still.firstBox,
-                      .numQuads = still.numBoxes,
-                      .page = {still.layer.texture, Canvas::Page::sharp}},
-        surface.upsideDown);
-}
-
-void Renderer::paint(Still& still, int firstQuad, const std::optional<Rgb>& ground) {
-  if (!still.layer.texture) still.layer = Layer::make(width_, height_);
-  clear({still.layer.frameBuffer}, ground);
-  paint({still.layer.frameBuffer}, firstQuad, firstQuad + still.numQuads);
-  still.painted = true;
 }
 
 // Painting
 
-void Renderer::prepare() {
-  // Others draw in this context too.
+// Others draw in this context too.
+void Renderer::takeOver() {
   for (const unsigned off : {GL_DEPTH_TEST, GL_STENCIL_TEST, GL_CULL_FACE}) glDisable(off);
-  for (const unsigned on : {GL_BLEND, GL_SCISSOR_TEST}) glEnable(on);
+  glEnable(GL_SCISSOR_TEST);
   glBlendEquation(GL_FUNC_ADD);
   glColorMask(true, true, true, true);
   glViewport(0, 0, width_, height_);
+  glClearColor(0, 0, 0, 0);
+}
 
-  constexpr std::size_t quadSize = sizeof(Canvas::Quad);
-  const std::size_t numQuads = canvas_.numQuads(), numBoxes = boxes_.size();
+void Renderer::upload(const Frame& frame) {
+  const std::size_t numQuads = frame.numQuads;
   glBindVertexArray(vertexArray_);
-  if (numIndexed_ < numQuads + numBoxes) {
-    numIndexed_ = 2 * (numQuads + numBoxes);
+  if (numIndexed_ < numQuads) {
+    numIndexed_ = 2 * numQuads;
     std::vector<std::array<std::uint32_t, 6>> indices(numIndexed_);
     for (std::uint32_t i = 0; i < numIndexed_; ++i) {
       indices[i] = {4 * i, 4 * i + 1, 4 * i + 2, 4 * i + 2, 4 * i + 1, 4 * i + 3};
@@ -320,73 +230,65 @@ void Renderer::prepare() {
     glBufferData(GL_ELEMENT_ARRAY_BUFFER, indices.size() * sizeof indices[0], indices.data(), GL_STATIC_DRAW);
   }
   glBindBuffer(GL_ARRAY_BUFFER, corners_);
-  glBufferData(GL_ARRAY_BUFFER, (numQuads + numBoxes) * quadSize, nullptr, GL_STREAM_DRAW);
-  glBufferSubData(GL_ARRAY_BUFFER, 0, numQuads * quadSize, canvas_.quads().data());
-  glBufferSubData(GL_ARRAY_BUFFER, numQuads * quadSize, numBoxes * quadSize, boxes_.data());
+  glBufferData(GL_ARRAY_BUFFER, numQuads * sizeof(Frame::Quad), frame.quads.data(), GL_STREAM_DRAW);
 }
 
-// To that colour, or to nothing at all
-void Renderer::clear(const Surface& surface, const std::optional<Rgb>& ground) {
-  glBindFramebuffer(GL_FRAMEBUFFER, surface.frameBuffer);
-  limit({0, 0, width_, height_}, false);
-  const Color color(ground.value_or(0));
-  glClearColor(color.red, color.green, color.blue, ground ? 1 : 0);
+void Renderer::paintAfter(const Frame& last) {
+  const Frame& now = canvas_.now();
+  changes_.find(last, now);
+  stills_.follow(changes_);
+  for (StillPictures::Still& still : stills_.stills()) {
+    if (!still.picture) paint(still);
+  }
+  paint(patches_.cut(changes_, stills_.shorten(now, pages_)), layer(0));
+}
+
+void Renderer::paint(StillPictures::Still& still) {
+  const auto& [left, top, right, bottom] = still.box;
+  const Layer aside = layer(1);
+  glBindFramebuffer(GL_FRAMEBUFFER, aside.frameBuffer);
+  clear(still.box);
+  paint(stills_.quadsOf(still, canvas_.now()), aside);
+  still.picture = pages_.copyDrawn(left, top, right - left, bottom - top);
+}
+
+void Renderer::clear(const Frame::Box& box) {
+  glScissor(box.left, box.top, box.right - box.left, box.bottom - box.top);
   glClear(GL_COLOR_BUFFER_BIT);
 }
 
-// All of it. Drivers copy memory as it is unless a scissor might cut it.
-void Renderer::copy(const Layer& layer, const Surface& surface) {
-  glBindFramebuffer(GL_DRAW_FRAMEBUFFER, surface.frameBuffer);
-  glBindFramebuffer(GL_READ_FRAMEBUFFER, layer.frameBuffer);
-  glFramebufferTexture2D(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, layer.texture, 0);
-  glDisable(GL_SCISSOR_TEST);
-  const int top = surface.upsideDown ? height_ : 0;
-  glBlitFramebuffer(0, 0, width_, height_, 0, top, width_, height_ - top, GL_COLOR_BUFFER_BIT, GL_NEAREST);
-  glEnable(GL_SCISSOR_TEST);
-}
-
-void Renderer::paint(const Surface& surface, int firstQuad, int endQuad) {
-  glBindFramebuffer(GL_FRAMEBUFFER, surface.frameBuffer);
-  glClearColor(0, 0, 0, 0);
-  int now = 0;
-  for (Canvas::Batch batch : canvas_.batches()) {
-    const bool opens = batch.opensLayer(), flips = surface.upsideDown && batch.layer == 0;
-    const int end = std::min(endQuad, batch.firstQuad + batch.numQuads);
-    batch.firstQuad = std::max(firstQuad, batch.firstQuad);
-    batch.numQuads = end - batch.firstQuad;
-    if (opens ? batch.firstQuad >= endQuad || end < firstQuad : batch.numQuads <= 0) continue;
-    limit(canvas_.clip(batch), flips);
+void Renderer::paint(const Frame& frame, Layer target) {
+  upload(frame);
+  int now = -1;
+  for (const Frame::Batch& batch : frame.batches) {
     if (std::exchange(now, batch.layer) != batch.layer) {
       glBindFramebuffer(GL_FRAMEBUFFER,
-                        batch.layer == 0 ? surface.frameBuffer : layer(batch.layer).frameBuffer);
+                        batch.layer == 0 ? target.frameBuffer : layer(batch.layer).frameBuffer);
     }
-    opens ? glClear(GL_COLOR_BUFFER_BIT) : paint(batch, flips);
+    const Frame::Box& clip = frame.clips[batch.clip];
+    glScissor(clip.left, clip.top, clip.right - clip.left, clip.bottom - clip.top);
+    batch.opensLayer() ? glClear(GL_COLOR_BUFFER_BIT) : paint(batch, frame.recoloringsOf(batch));
   }
+  glBindFramebuffer(GL_FRAMEBUFFER, target.frameBuffer);
 }
 
-void Renderer::limit(const Canvas::Clip& clip, bool upsideDown) {
-  glScissor(clip.left, upsideDown ? height_ - clip.bottom : clip.top, clip.right - clip.left,
-            clip.bottom - clip.top);
-}
-
-void Renderer::paint(const Canvas::Batch& batch, bool upsideDown) {
-  using Batch = Canvas::Batch;
-  using Effect = Canvas::Effect;
+void Renderer::paint(const Frame::Batch& batch, std::span<const Frame::Recoloring> recolorings) {
+  using Batch = Frame::Batch;
+  using Effect = Frame::Effect;
   const Effect& effect = batch.effect;
   const Program& program = this->program(effect.kind == Effect::blur           ? blur
                                          : effect.kind == Effect::displacement ? displacement
                                          : batch.block >= 0                    ? recolored
                                                                                : quads);
   glUseProgram(program.name);
-  const float flip = upsideDown ? -1 : 1;
-  glUniform4f(program.view, 2.f / width_, flip * 2.f / height_, -1, -flip);
+  glUniform4f(program.view, 2.f / width_, 2.f / height_, -1, -1);
   glActiveTexture(GL_TEXTURE0);
   glBindTexture(GL_TEXTURE_2D, batch.page.name);
   glBindSampler(0, samplers_[batch.page.sampling]);
   if (effect.kind != Effect::none) {
     glActiveTexture(GL_TEXTURE1);
     glBindTexture(GL_TEXTURE_2D, layer(effect.source).texture);
-    glBindSampler(1, samplers_[Canvas::Page::smooth]);
+    glBindSampler(1, samplers_[Frame::Page::smooth]);
     const auto& [map, amount] = std::tie(effect.map, effect.amount);
     const auto width = static_cast<float>(width_), height = static_cast<float>(height_);
     if (effect.kind == Effect::blur) {
@@ -398,9 +300,10 @@ void Renderer::paint(const Canvas::Batch& batch, bool upsideDown) {
                   amount[3] / height);
     }
   }
-  if (const auto recolorings = canvas_.recolorings(batch); !recolorings.empty()) {
+  if (!recolorings.empty()) {
     glUniform4fv(program.recolorings, 3 * static_cast<int>(recolorings.size()), recolorings[0][0].data());
   }
+  batch.blend == Batch::opaque ? glDisable(GL_BLEND) : glEnable(GL_BLEND);
   glBlendFunc(batch.blend == Batch::multiply ? GL_DST_COLOR : GL_ONE,
               batch.blend == Batch::screen ? GL_ONE_MINUS_SRC_COLOR : GL_ONE_MINUS_SRC_ALPHA);
   // Software drivers fill upright boxes in half the time, but only find them among so few.
@@ -410,6 +313,13 @@ void Renderer::paint(const Canvas::Batch& batch, bool upsideDown) {
     glDrawElements(GL_TRIANGLES, 6 * std::min(atOnce, batch.numQuads - i), GL_UNSIGNED_INT,
                    reinterpret_cast<const void*>((batch.firstQuad + i) * indicesSize));
   }
+}
+
+// Drivers copy memory as it is unless a scissor might cut it.
+void Renderer::show() {
+  glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
+  glDisable(GL_SCISSOR_TEST);
+  glBlitFramebuffer(0, 0, width_, height_, 0, height_, width_, 0, GL_COLOR_BUFFER_BIT, GL_NEAREST);
 }
 
 PicturePtr Renderer::read() const {
@@ -433,7 +343,7 @@ void Renderer::freeLayers() {
   layers_.clear();
 }
 
-const Layer& Renderer::layer(int index) {
+Layer Renderer::layer(int index) {
   while (layers_.size() <= static_cast<std::size_t>(index)) layers_.push_back(Layer::make(width_, height_));
   return layers_[index];
 }

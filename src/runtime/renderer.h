@@ -3,10 +3,13 @@
 
 #include <array>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "runtime/canvas.h"
 #include "runtime/graphics.h"
+#include "runtime/patches.h"
+#include "runtime/still_pictures.h"
 
 namespace runtime {
 
@@ -32,55 +35,39 @@ class Renderer {
     int view, map, amount, recolorings;  // its uniforms; -1 for those that it lacks
   };
 
-  struct Surface {
-    unsigned frameBuffer;
-    bool upsideDown = false;
-  };
-  // What lies beneath all that moves, or above it, is painted once, into a layer that is shown from then on.
-  struct Still {
-    int numQuads = 0;  // of the canvas: the first ones, or the last but for those that are skipped
-    int skipped = 0;
-    bool painted = false;
-    Layer layer{};
-    int more = 0, frames = 0;  // so many quads would have done in the last frames
-    int firstBox = 0, numBoxes = 0;
-
-    void follow(int same);
-  };
-
-  void resize(int width, int height);
-  bool collect(const DisplayObject& root, const Matrix& place);  // whether anything has changed
-  void prepare();                                                // for painting what has been collected
-  void clear(const Surface& surface, const std::optional<Rgb>& ground);
-  void copy(const Layer& layer, const Surface& surface);
-  void paint(const Surface& surface, int firstQuad, int endQuad);
-  void paint(const Canvas::Batch& batch, bool upsideDown);
-  void paint(Still& still, int firstQuad, const std::optional<Rgb>& ground);
-  void findStill();
-  void show(const Still& still, const Surface& surface);
-  void limit(const Canvas::Clip& clip, bool upsideDown);
+  Canvas::Ground groundOf(const Stage& stage) const;
+  bool collect(const DisplayObject& root, const Matrix& place,
+               const Canvas::Ground* ground);  // whether anything has changed
+  void takeOver();
+  void upload(const Frame& frame);
+  void paint(const Frame& frame, Layer target);
+  void paintAfter(const Frame& last);  // which the first layer still shows
+  void paint(StillPictures::Still& still);
+  void clear(const Frame::Box& box);
+  void paint(const Frame::Batch& batch, std::span<const Frame::Recoloring> recolorings);
+  void show();              // in the window
   PicturePtr read() const;  // what the first layer shows
-  const Layer& layer(int index);
+  Layer layer(int index);
   void freeLayers();
 
   const Target target_;
   TexturePages pages_;
   Canvas canvas_{pages_};
+  Canvas aside_{pages_};  // for pictures, so that the stage's frames still follow each other
+  FrameChanges changes_;
+  StillPictures stills_;
+  Patches patches_;
   bool changed_ = true;
-  bool follows_ = false;  // on the stage's last frame, so that both can be compared
+  bool follows_ = false;  // on the stage's last frame, which the first layer still shows
   int width_ = 0, height_ = 0;
-  Rgb clearColor_ = 0;
+  unsigned backdrop_ = 0;
+  int backdropVersion_ = 0;
 
   // Each is made when it is first needed: drivers take their time.
   enum { quads, recolored, displacement, blur, numPrograms };
   const Program& program(int which);
   std::array<std::optional<Program>, numPrograms> programs_;
-  Layer backdrop_{};
-  Still below_;
-  std::array<Still, 4> above_;       // from the top down
-  std::vector<Canvas::Quad> boxes_;  // that show what lies above
-  std::vector<Layer>
-      layers_;  // as large as the target: the first is what memory shows, the others serve filters
+  std::vector<Layer> layers_;  // as large as the target: the first is what is shown, the others serve filters
   unsigned vertexArray_ = 0, corners_ = 0, indices_ = 0, samplers_[2] = {};
   std::size_t numIndexed_ = 0;  // quads
 };

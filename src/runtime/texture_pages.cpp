@@ -73,58 +73,78 @@ unsigned TexturePages::makePage(int width, int height) const {
   glGenTextures(1, &name);
   glBindTexture(GL_TEXTURE_2D, name);
   glTexImage2D(GL_TEXTURE_2D, 0, format_, width, height, 0, format_, GL_UNSIGNED_BYTE, nullptr);
-  if (format_ != blueFirst) {
-    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_SWIZZLE_R, GL_BLUE);
-    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_SWIZZLE_B, GL_RED);
-  }
   return name;
+}
+
+bool TexturePages::fitsWithOthers(int width, int height) const {
+  return width <= pageWidth_ / 2 && height <= pageHeight_ / 2;
 }
 
 TexturePages::Entry TexturePages::upload(const Texture& texture) {
   const Picture& picture = *texture.picture();
-  const bool isAlone =
-      texture.mipmaps() || picture.width() > pageWidth_ / 2 || picture.height() > pageHeight_ / 2;
+  const bool isAlone = texture.mipmaps() || !fitsWithOthers(picture.width(), picture.height());
   Entry entry{texture.picture(), {}, isAlone ? sizesAlone : sharedSizes};
   const int edge = isAlone ? 0 : border, step = 1 << (entry.numSizes - 1);
   int width = rounded(picture.width(), step) + 2 * edge, height = rounded(picture.height(), step) + 2 * edge;
-  copy(picture, edge, width, height);
+  const bool isOpaque = copy(picture, edge, width, height);
   ++uploads_;
-  for (int halvings = 0; halvings < entry.numSizes; ++halvings) {
-    if (halvings > 0) halve(buffer_, width * 2, height * 2);  // drivers take many times as long
-    auto& [place, spot] = entry.sizes[halvings];
-    if (isAlone) {
-      spot = {makePage(width, height), 0, 0, width};
-      pages_.push_back({spot.page, {}});
-    } else {
-      spot = reserve(width, height);
-    }
-    glBindTexture(GL_TEXTURE_2D, spot.page);
+  float size = 1;
+  for (int i = 0; i < entry.numSizes; ++i, width /= 2, height /= 2, size /= 2) {
+    if (i > 0) halve(buffer_, width * 2, height * 2);  // drivers take many times as long
+    auto& [place, spot] = entry.sizes[i];
+    this->place(entry.sizes[i], width, height, isAlone);
     glTexSubImage2D(GL_TEXTURE_2D, 0, spot.x, spot.y, width, height, format_, GL_UNSIGNED_BYTE,
                     buffer_.data());
-    const float unitX = 1.f / (isAlone ? width : pageWidth_), unitY = 1.f / (isAlone ? height : pageHeight_);
-    const float size = 1.f / (1 << halvings);
-    place = {
-        spot.page, (spot.x + edge * size) * unitX, (spot.y + edge * size) * unitY, unitX * size, unitY * size,
-        uploads_};
-    width /= 2, height /= 2;
+    place.x += edge * size * place.unitX;
+    place.y += edge * size * place.unitY;
+    place.unitX *= size;
+    place.unitY *= size;
+    place.isOpaque = isOpaque;
   }
   if (isAlone) std::vector<std::uint32_t>().swap(buffer_);  // what it held may have been large
   return entry;
 }
 
+TexturePtr TexturePages::copyDrawn(int left, int top, int width, int height) {
+  const auto picture = std::make_shared<Picture>(width, height, [](Picture&) {});  // nobody asks for a pixel
+  Entry entry{picture, {}, 1};
+  ++uploads_;
+  place(entry.sizes[0], width, height, !fitsWithOthers(width, height));
+  const Spot& spot = entry.sizes[0].spot;
+  glCopyTexSubImage2D(GL_TEXTURE_2D, 0, spot.x, spot.y, left, top, width, height);
+  entries_.emplace(picture.get(), std::move(entry));
+  return std::make_shared<Texture>(picture);
+}
+
+void TexturePages::place(Size& size, int width, int height, bool isAlone) {
+  if (isAlone) {
+    size.spot = {makePage(width, height), 0, 0, width};
+    pages_.push_back({size.spot.page, {}});
+  } else {
+    size.spot = reserve(width, height);
+  }
+  glBindTexture(GL_TEXTURE_2D, size.spot.page);
+  const float unitX = 1.f / (isAlone ? width : pageWidth_), unitY = 1.f / (isAlone ? height : pageHeight_);
+  size.place = {size.spot.page, size.spot.x * unitX, size.spot.y * unitY, unitX, unitY, uploads_, false};
+}
+
 // Into the buffer. The outermost pixels are repeated on the border, which keeps the edge clean.
-void TexturePages::copy(const Picture& picture, int border, int fullWidth, int fullHeight) {
+bool TexturePages::copy(const Picture& picture, int border, int fullWidth, int fullHeight) {
   buffer_.resize(static_cast<std::size_t>(fullWidth) * fullHeight);
   const int width = picture.width(), height = picture.height();
   const Picture::Pixel* pixels = picture.pixels();
   std::uint32_t* target = buffer_.data();
+  std::uint32_t alphas = ~0u;
   for (int y = -border; y < fullHeight - border; ++y) {
     const Picture::Pixel* line = pixels + static_cast<std::size_t>(std::clamp(y, 0, height - 1)) * width;
     for (int x = -border; x < fullWidth - border; ++x) {
-      *target++ = premultiplied(line[std::clamp(x, 0, width - 1)]);
+      const Picture::Pixel pixel = line[std::clamp(x, 0, width - 1)];
+      alphas &= pixel;
+      *target++ = format_ == blueFirst ? premultiplied(pixel) : redFirst(premultiplied(pixel));
     }
   }
   picture.forget();
+  return alphas >> 24 == 255;
 }
 
 void TexturePages::freeUnused() {

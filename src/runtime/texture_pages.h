@@ -19,6 +19,7 @@ class TexturePages {
     unsigned page;             // its OpenGL name
     float x, y, unitX, unitY;  // of the picture's top left corner, and the steps from pixel to pixel
     int upload;                // its number: another picture may have lain there before
+    bool isOpaque;             // nothing shines through it
 
     // Left, top, right and bottom of a part of the picture, in the page's coordinates.
     std::array<float, 4> part(const Rectangle& pixels) const;
@@ -31,6 +32,8 @@ class TexturePages {
   // Copies a picture here when it is first asked for. It may be halved some times, or as often as there are
   // sizes; the steps are still those of its own pixels.
   const Place& find(const Texture& texture, int halvings = 0);
+  // A picture of what has been drawn there in the frame buffer that is read now.
+  TexturePtr copyDrawn(int left, int top, int width, int height);
   void freeUnused();  // gives the room of pictures that are gone to others
 
  private:
@@ -61,8 +64,10 @@ class TexturePages {
   };
 
   Entry upload(const Texture& texture);
+  void place(Size& size, int width, int height, bool isAlone);  // binds its page
+  bool fitsWithOthers(int width, int height) const;
   unsigned makePage(int width, int height) const;
-  void copy(const Picture& picture, int border, int fullWidth, int fullHeight);
+  bool copy(const Picture& picture, int border, int fullWidth, int fullHeight);  // is it opaque?
   Spot reserve(int width, int height);
   Spot take(Page& page, std::size_t shelf, int width, int height);
   void release(const Spot& spot);

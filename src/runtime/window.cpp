@@ -48,6 +48,10 @@ int codeOf(SDL_Keycode key) {
   return key >= 'a' && key <= 'z' ? key - 'a' + 'A' : key;
 }
 
+// Mesa's software driver wakes a thread for each core in every frame. More than a few of them cost more than
+// they bring.
+void limitSoftwareDriver() { setenv("LP_NUM_THREADS", "4", false); }
+
 std::string takeText(char* text) {
   const std::unique_ptr<char, decltype(&SDL_free)> owner(text, SDL_free);
   return text ? text : "";
@@ -57,6 +61,7 @@ std::string takeText(char* text) {
 
 struct Window::Screen : Window::Surface {
   Screen(const std::string& title, int width, int height) {
+    limitSoftwareDriver();
     SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");  // a finger is no mouse as well
     SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
     // Where there can't be a Wayland, its library would say so in the log.
@@ -203,6 +208,7 @@ struct Window::Screen : Window::Surface {
 // Mesa's software driver: the same pixels on every machine.
 struct Window::Memory : Window::Surface {
   Memory() {
+    limitSoftwareDriver();
     const auto queryDevices =
         reinterpret_cast<PFNEGLQUERYDEVICESEXTPROC>(eglGetProcAddress("eglQueryDevicesEXT"));
     const auto queryDevice =

@@ -8,6 +8,7 @@
 #include "runtime/application.h"
 #include "runtime/canvas.h"
 #include "runtime/filter.h"
+#include "runtime/graphics.h"
 #include "runtime/image.h"
 #include "runtime/shape.h"
 
@@ -162,42 +163,53 @@ TEST_F(Drawing, HappensOnlyWhenSomethingChanged) {
   EXPECT_EQ(framesDrawnBy(1), 0);
 }
 
-// What lies beneath and above all that moves is painted once, which nobody must see.
+// Only what changes is painted anew, and for much that stays a picture is kept. Nobody must see that.
 TEST_F(Drawing, ShowsTheSameHoweverLongThingsStay) {
+  constexpr int scale = 8;  // small things aren't worth a picture
+  stage.resize(64 * scale, 48 * scale);
   stage.clearColor = 0x204060;
-  auto& ground = stage.make<Image>(plain(64, 30, 0xC0406080));
-  auto& mover = stage.make<Image>(plain(9, 9, red));
-  auto& lit = stage.make<Container>();
+  auto& world = stage.make<Container>();
+  world.setScale(scale);
+  auto& ground = world.make<Image>(plain(64, 30, 0xC0406080));
+  auto& mover = world.make<Image>(plain(9, 9, red));
+  auto& lit = world.make<Container>();
   lit.make<Image>(plain(20, 20, 0x80FFFFFF)).setPosition({20, 10});
   auto& light = lit.make<Image>(plain(12, 40, 0xFF303000));
   light.blendMode = BlendMode::add;
   light.x = 30;
-  auto& glowing = stage.make<Image>(plain(6, 6, green));
-  glowing.setPosition({50, 6});
+  auto& glowing = world.make<Container>();
+  glowing.make<Image>(plain(6, 6, green)).setPosition({50, 6});
+  auto& inner = glowing.make<Image>(plain(2, 2, blue));
+  inner.setPosition({52, 8});
   glowing.filters = {std::make_shared<Glow>()};
-  for (int i = 0; i < 20; ++i) stage.make<Image>(plain(3, 3, 0x80FFFF00)).setPosition({3.0 * i, 30});
-  auto& pulsing = stage.make<Image>(plain(30, 6, 0xFF404040));
+  auto& turned = world.make<Image>(plain(8, 8, 0x80FF00FF));
+  turned.setPosition({12, 12});
+  turned.rotation = 0.5;
+  auto& row = world.make<Container>();
+  for (int i = 0; i < 20; ++i) row.make<Image>(plain(8, 8, 0x40FFFF00)).setPosition({2.0 * i, 20});
+  auto& pulsing = world.make<Image>(plain(30, 6, 0xFF404040));
   pulsing.blendMode = BlendMode::add;
   pulsing.y = 29;
-  auto& top = stage.make<Image>(plain(10, 10, 0x800000FF));
+  auto& top = world.make<Image>(plain(10, 10, 0x800000FF));
   top.y = 25;
 
   const auto check = [&](const std::string& what) {
     application.turn();
-    std::vector<Picture::Pixel> seen(64 * 48);
-    glReadPixels(0, 0, 64, 48, GL_RGBA, GL_UNSIGNED_BYTE, seen.data());
+    const int width = stage.stageWidth(), height = stage.stageHeight();
+    std::vector<Picture::Pixel> seen(static_cast<std::size_t>(width) * height);
+    glReadPixels(0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, seen.data());
     const auto whole = application.snapshot();
-    for (int i = 0; i < 64 * 48; ++i) {
-      const Picture::Pixel pixel = seen[i],
-                           rgb = (pixel & 255) << 16 | (pixel & 0xFF00) | (pixel >> 16 & 255);
-      ASSERT_THAT(black | rgb, Near(whole->pixel(i % 64, i / 64)))
-          << what << " at " << i % 64 << ", " << i / 64;
+    for (int i = 0; i < width * height; ++i) {
+      const Picture::Pixel pixel = black | redFirst(seen[i]), expected = whole->pixels()[i];
+      if (pixel == expected) continue;
+      ASSERT_THAT(pixel, Near(expected)) << what << " at " << i % width << ", " << i / width;
     }
   };
   const auto play = [&](const std::string& what) {
     for (int i = 0; i < 8; ++i) {
       mover.setPosition({mover.x > 50 ? 0 : mover.x + 3, mover.y > 30 ? 0 : mover.y + 2});
       pulsing.alpha = 0.3 + 0.05 * i;
+      glColorMask(false, false, false, false);  // others draw in this context too
       application.turn();
     }
     mover.x += 1;
@@ -207,15 +219,19 @@ TEST_F(Drawing, ShowsTheSameHoweverLongThingsStay) {
   const std::pair<const char*, std::function<void()>> changes[] = {
       {"what lies beneath", [&] { ground.tint = 0xFF8000; }},
       {"what lies above", [&] { top.x = 25; }},
-      {"a filter's object", [&] { glowing.y = 20; }},
+      {"what is turned", [&] { turned.x = 16; }},
+      {"what a picture was kept of", [&] { row.x = 20; }},
+      {"a filter's object", [&] { glowing.y = 14; }},
+      {"less of a filter's object", [&] { inner.removeFromParent(); }},
       {"one more above",
        [&] {
-         stage.make<Image>(plain(5, 5, green)).setPosition({3, 40});
+         world.make<Image>(plain(5, 5, green)).setPosition({3, 40});
        }},
-      {"one less beneath", [&] { ground.removeFromParent(); }},
-      {"what needs the pixels beneath it", [&] { top.blendMode = BlendMode::multiply; }},
       {"the ground's colour", [&] { stage.clearColor = 0x606060; }},
-      {"the size", [&] { stage.resize(64, 48), lit.x = 4; }},
+      {"one less beneath", [&] { ground.removeFromParent(); }},
+      {"what hides everything", [&] { world.addChildAt(std::make_shared<Image>(plain(64, 48, blue)), 2); }},
+      {"what needs the pixels beneath it", [&] { top.blendMode = BlendMode::multiply; }},
+      {"the size", [&] { stage.resize(60 * scale, 45 * scale); }},
   };
   for (const auto& [what, change] : changes) {
     change();
@@ -413,16 +429,16 @@ TEST_F(Drawing, RecolouredPicturesShareABatchWithSmallPlainOnes) {
   const auto picture = plain(4, 4, red);
   const auto numBatches = [&] {
     canvas.collect(stage, {}, stage.stageWidth(), stage.stageHeight());
-    return canvas.batches().size();
+    return canvas.now().batches.size();
   };
   for (int i = 0; i < 200; ++i) {
     auto& image = stage.make<Image>(picture);
-    image.setPosition({double(i % 16 * 4), double(i / 16 * 4)});
+    image.setPosition({double(i % 16 * 4), double(i / 16 * 3)});
     if (i % 2 == 0) image.shine = {0, (i + 1) / 255.F, 0};
   }
   EXPECT_EQ(numBatches(), 2) << "a driver takes 64 of their colours at once";
-  EXPECT_THAT(at(8 * 4, 11 * 4), Near(0xFFFFB900)) << "number 184";
-  EXPECT_THAT(at(9 * 4, 11 * 4), Near(red));
+  EXPECT_THAT(at(8 * 4, 11 * 3), Near(0xFFFFB900)) << "number 184";
+  EXPECT_THAT(at(9 * 4, 11 * 3), Near(red));
   for (const auto& child : stage.children()) child->setScale(100);
   EXPECT_EQ(numBatches(), 200) << "the plain way is faster where there is much to fill";
 }

@@ -1,0 +1,103 @@
+#include "runtime/frame.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace runtime {
+
+Frame::Quad makeQuad(const Matrix& place, const Rectangle& box, const std::array<float, 4>& part,
+                     int upload) {
+  const Point corner = place * Point{box.x, box.y};
+  const auto x = static_cast<float>(corner.x), y = static_cast<float>(corner.y);
+  const auto rightX = static_cast<float>(place.a * box.width),
+             rightY = static_cast<float>(place.b * box.width);
+  const auto downX = static_cast<float>(place.c * box.height),
+             downY = static_cast<float>(place.d * box.height);
+  Frame::Quad quad;
+  for (int i = 0; i < 4; ++i) {
+    const bool right = i & 1, down = i & 2;
+    quad[i] = {x + right * rightX + down * downX,
+               y + right * rightY + down * downY,
+               part[right ? 2 : 0],
+               part[down ? 3 : 1],
+               1,
+               1,
+               1,
+               1,
+               0,
+               upload};
+  }
+  return quad;
+}
+
+bool Frame::Batch::drawsLike(const Batch& other) const {
+  return page == other.page && layer == other.layer && blend == other.blend && block == other.block &&
+         effect == other.effect;
+}
+
+bool Frame::Batch::takes(const Batch& next) const {
+  return page == next.page && layer == next.layer && blend == next.blend && clip == next.clip &&
+         (block == next.block || next.block < 0) && effect.kind == Effect::none &&
+         next.effect.kind == Effect::none;
+}
+
+void Frame::clear() {
+  numQuads = 0;
+  batches.clear();
+  recolorings.clear();
+  clips.clear();
+}
+
+void Frame::begin(const Frame& like) {
+  clear();
+  recolorings = like.recolorings;
+  clips = like.clips;
+}
+
+void Frame::append(const Frame& other, int first, int end) {
+  for (const Batch& batch : other.batches) {
+    const int from = std::max(first, batch.firstQuad), to = std::min(end, batch.firstQuad + batch.numQuads);
+    const bool opens = batch.opensLayer() && first <= batch.firstQuad && batch.firstQuad < end;
+    if (from >= to && !opens) continue;
+    open(batch);
+    for (int i = from; i < to; ++i) add(other.quads[i]);
+  }
+}
+
+void Frame::open(Batch batch) {
+  batch.firstQuad = numQuads;
+  batch.numQuads = 0;
+  batches.push_back(batch);
+}
+
+void Frame::add(const Quad& quad) {
+  ++batches.back().numQuads;
+  if (numQuads == static_cast<int>(quads.size())) {
+    quads.resize(std::max<std::size_t>(256, 2 * quads.size()));
+    owners.resize(quads.size());
+  }
+  owners[numQuads] = static_cast<int>(batches.size()) - 1;
+  quads[numQuads++] = quad;
+}
+
+Frame::Box Frame::boundsOf(int quad) const {
+  const Box& clip = clips[batchOf(quad).clip];
+  const auto [left, right] = std::ranges::minmax(quads[quad], {}, &Corner::x);
+  const auto [top, bottom] = std::ranges::minmax(quads[quad], {}, &Corner::y);
+  const auto between = [](float place, int least, int most) {
+    return static_cast<int>(std::clamp(place, float(least), float(most)));
+  };
+  return {between(std::floor(left.x), clip.left, clip.right),
+          between(std::floor(top.y), clip.top, clip.bottom),
+          between(std::ceil(right.x), clip.left, clip.right),
+          between(std::ceil(bottom.y), clip.top, clip.bottom)};
+}
+
+std::span<const Frame::Recoloring> Frame::recoloringsOf(const Batch& batch) const {
+  if (batch.block < 0) return {};
+  const std::span all(recolorings);
+  const std::size_t first = static_cast<std::size_t>(batch.block) * blockSize;
+  return all.subspan(first, std::min<std::size_t>(blockSize, all.size() - first));
+}
+
+}  // namespace runtime
