@@ -54,13 +54,17 @@ void Frame::begin(const Frame& like) {
   clips = like.clips;
 }
 
+void Frame::add(const Quad& quad, const Batch& like) {
+  if (batches.empty() || batches.back().opensLayer() || !batches.back().takes(like)) open(like);
+  add(quad);
+}
+
 void Frame::append(const Frame& other, int first, int end) {
   for (const Batch& batch : other.batches) {
     const int from = std::max(first, batch.firstQuad), to = std::min(end, batch.firstQuad + batch.numQuads);
     const bool opens = batch.opensLayer() && first <= batch.firstQuad && batch.firstQuad < end;
-    if (from >= to && !opens) continue;
-    open(batch);
-    for (int i = from; i < to; ++i) add(other.quads[i]);
+    if (opens) open(batch);
+    for (int i = from; i < to; ++i) add(other.quads[i], batch);
   }
 }
 

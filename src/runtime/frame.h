@@ -70,6 +70,7 @@ struct Frame {
   void begin(const Frame& like);                        // empty, with its colours and clips
   void open(Batch batch);                               // without quads as yet
   void add(const Quad& quad);                           // to the last batch
+  void add(const Quad& quad, const Batch& like);        // to one like that
   void append(const Frame& other, int first, int end);  // quads of a frame like that, with their batches
 
   const Batch& batchOf(int quad) const { return batches[owners[quad]]; }

@@ -1,6 +1,7 @@
 #include "runtime/patches.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace runtime {
 
@@ -10,6 +11,15 @@ constexpr int side = 8;  // of a cell, in pixels
 
 bool isUpright(const Frame::Quad& quad) {
   return quad[0].x == quad[2].x && quad[0].y == quad[1].y && quad[1].x == quad[3].x && quad[2].y == quad[3].y;
+}
+
+bool overlap(const Frame::Box& one, const Frame::Box& other) {
+  return one.left < other.right && other.left < one.right && one.top < other.bottom && other.top < one.bottom;
+}
+
+Frame::Box shared(const Frame::Box& one, const Frame::Box& other) {
+  return {std::max(one.left, other.left), std::max(one.top, other.top), std::min(one.right, other.right),
+          std::min(one.bottom, other.bottom)};
 }
 
 // What lies in the box of an upright quad
@@ -35,7 +45,6 @@ const Frame& Patches::cut(const FrameChanges& changes, const Frame& shown) {
   numMarked_ = 0;
   markQuads(*changes.last, [&](int quad) { return changes.places[quad] < 0; });
   markQuads(*changes.now, [&](int quad) { return changes.isNew[quad]; });
-  completeTurned(shown);
   if (isTooMuch()) return shown;
   makeBoxes();
   cut(shown);
@@ -44,29 +53,14 @@ const Frame& Patches::cut(const FrameChanges& changes, const Frame& shown) {
 
 template <class Differs>
 void Patches::markQuads(const Frame& frame, Differs differs) {
-  bool sourceDiffers = false;  // of the filter whose work comes next
+  bool isSource = false, sourceDiffers = false;  // of the filter whose work comes next
   for (int i = 0; i < frame.numQuads; ++i) {
     const Frame::Batch& batch = frame.batchOf(i);
-    if (batch.layer > 0) {
-      sourceDiffers = sourceDiffers || differs(i);
-      continue;
-    }
-    if (batch.effect.kind == Frame::Effect::none) sourceDiffers = false;
-    if (sourceDiffers || differs(i)) mark(areaOf(frame, i));
-  }
-}
-
-// What is turned can't be cut, so where a part of it differs, all of it does.
-void Patches::completeTurned(const Frame& shown) {
-  for (bool goesOn = true; goesOn && !isTooMuch();) {
-    goesOn = false;
-    for (int i = 0; i < shown.numQuads; ++i) {
-      if (isUpright(shown.quads[i]) || shown.batchOf(i).layer > 0) continue;
-      const Area area = areaOf(shown, i);
-      const int marked = numMarked(area), all = (area.right - area.left) * (area.bottom - area.top);
-      if (marked == 0 || marked == all) continue;
-      mark(area);
-      goesOn = true;
+    const bool wasSource = std::exchange(isSource, batch.layer > 0);
+    if (isSource) {
+      sourceDiffers = (wasSource && sourceDiffers) || differs(i);
+    } else if (differs(i) || (sourceDiffers && batch.effect.kind != Frame::Effect::none)) {
+      mark(areaOf(frame, i));
     }
   }
 }
@@ -100,33 +94,39 @@ void Patches::cut(const Frame& shown) {
     // A filter looks at everything beneath it, but has nothing to do if its own work stays.
     const int numQuads = cut_.numQuads;
     const std::size_t numBatches = cut_.batches.size();
-    bool isSeen = false;
-    for (; batch != shown.batches.end() && isFilters(*batch); ++batch) {
-      isSeen |= cut(shown, *batch) && batch->layer == 0;
+    bool isDone = false, isSeen = false;
+    for (; batch != shown.batches.end() && isFilters(*batch) && !(isDone && batch->layer > 0); ++batch) {
+      isDone = batch->layer == 0;
+      isSeen |= cut(shown, *batch) && isDone;
     }
     if (!isSeen) cut_.numQuads = numQuads, cut_.batches.resize(numBatches);
   }
 }
 
 bool Patches::cut(const Frame& shown, const Frame::Batch& batch) {
-  cut_.open(batch);
+  if (batch.opensLayer()) cut_.open(batch);
+  const int before = cut_.numQuads;
   for (int i = batch.firstQuad; i < batch.firstQuad + batch.numQuads; ++i) {
     const Frame::Quad& quad = shown.quads[i];
-    if (batch.layer > 0 || !isUpright(quad)) {
-      if (batch.layer > 0 || numMarked(areaOf(shown, i)) > 0) cut_.add(quad);
+    const Area area = areaOf(shown, i);
+    if (batch.layer > 0 || numMarked(area) == area.size()) {
+      cut_.add(quad, batch);
       continue;
     }
-    const auto [left, right] = std::minmax(quad[0].x, quad[3].x);
-    const auto [top, bottom] = std::minmax(quad[0].y, quad[3].y);
+    const Frame::Box bounds = shown.boundsOf(i);
     for (const Frame::Box& box : boxes_) {
-      if (left < box.right && right > box.left && top < box.bottom && bottom > box.top) {
-        cut_.add(partOf(quad, box));
+      if (!overlap(bounds, box)) continue;
+      if (isUpright(quad)) {
+        cut_.add(partOf(quad, box), batch);
+      } else {  // can't be cut, but clipped
+        Frame::Batch clipped = batch;
+        clipped.clip = static_cast<int>(cut_.clips.size());
+        cut_.clips.push_back(shared(box, shown.clips[batch.clip]));
+        cut_.add(quad, clipped);
       }
     }
   }
-  if (batch.opensLayer() || cut_.batches.back().numQuads > 0) return true;
-  cut_.batches.pop_back();
-  return false;
+  return cut_.numQuads > before;
 }
 
 // Cells
@@ -146,7 +146,7 @@ int Patches::numMarked(const Area& area) const {
 }
 
 void Patches::mark(const Area& area) {
-  numMarked_ += (area.right - area.left) * (area.bottom - area.top) - numMarked(area);
+  numMarked_ += area.size() - numMarked(area);
   for (int row = area.top; row < area.bottom; ++row) {
     std::fill_n(cells_.begin() + row * columns_ + area.left, area.right - area.left, true);
   }

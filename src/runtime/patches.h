@@ -16,11 +16,11 @@ class Patches {
  private:
   struct Area {  // of cells
     int left, top, right, bottom;
+    int size() const { return (right - left) * (bottom - top); }
   };
 
   template <class Differs>
   void markQuads(const Frame& frame, Differs differs);
-  void completeTurned(const Frame& shown);
   void makeBoxes();
   void cut(const Frame& shown);
   bool cut(const Frame& shown, const Frame::Batch& batch);  // whether anything is left of it
