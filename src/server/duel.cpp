@@ -74,7 +74,7 @@ Record Duel::command(int side, const Record& request) {
     checkEnd(side, request);
   } else if (command == "retreat") {
     if (playing()) {
-      endBy(side, "RETREAT");
+      giveUp(side, "RETREAT");
     } else {
       leave(side);
     }
@@ -108,7 +108,7 @@ bool Duel::finishLoading(int side) {
 
 void Duel::leave(int side) {
   if (setup.againstComputer && log_.empty()) return end("NOT_STARTED");  // he may not even have seen it
-  if (playing()) return endBy(side, "GONE");
+  if (playing()) return giveUp(side, "GONE");
   if (ready[0] && ready[1]) return end("NOT_STARTED");
   ready[side] = false;
   ready[1 - side] = true;
@@ -198,17 +198,28 @@ void Duel::checkEnd(int side, const Record& request) {
   }
 }
 
+Ruling Duel::askReferee() const {
+  if (setup.version != platform::StaticConfig::GAMEPLAY_VERSION) {
+    return {.reason = "the referee doesn't know their rules"};
+  }
+  return settle(game_.rules, *setup.battle, log_, mover_);
+}
+
 // The ends see different boards, and a third one tells who is right. Where it goes on, an end was made up.
 void Duel::part() {
-  Ruling ruling{.reason = "the referee doesn't know their rules"};
-  if (setup.version == platform::StaticConfig::GAMEPLAY_VERSION) {
-    ruling = settle(game_.rules, *setup.battle, log_, mover_);
-  }
+  Ruling ruling = askReferee();
   const bool bothClaim = boards_[0].end && boards_[1].end;
   if (ruling.goesOn && !bothClaim) ruling.winner = boards_[0].end ? 1 : 0;
   game_.log.write("Duel " + uuid + ": the two ends see different boards in turn " + std::to_string(turn) +
                   "; " + ruling.reason);
   ruling.winner ? endBy(*ruling.winner, "VICTORY") : end("DRAW");
+}
+
+// Whoever goes has lost, unless the board has ended before: a bad loser may be silent until the winner goes.
+void Duel::giveUp(int side, const char* reason) {
+  const Ruling ruling = setup.againstComputer ? Ruling{} : askReferee();
+  if (ruling.winner) return endBy(*ruling.winner, "VICTORY");
+  ruling.isDraw ? end("DRAW") : endBy(side, reason);
 }
 
 // Whoever has to move, or to agree that the board has ended, mustn't be silent for ever.
@@ -222,8 +233,8 @@ void Duel::await() {
 // that comes back says the latter whatever its board shows, so then only a referee can tell.
 void Duel::endInSilence() {
   const int claimant = boards_[0].end ? 0 : boards_[1].end ? 1 : -1;
-  if (claimant < 0) return endBy(mover_, "GONE");
-  if (!boards_[0].goesOn && !boards_[1].goesOn) return endBy(1 - claimant, "GONE");
+  if (claimant < 0) return giveUp(mover_, "GONE");
+  if (!boards_[0].goesOn && !boards_[1].goesOn) return giveUp(1 - claimant, "GONE");
   part();
 }
 

@@ -17,6 +17,7 @@
 namespace server {
 
 class Game;
+struct Ruling;
 
 constexpr double shortestBattle = 15;  // seconds: nobody beats the computer faster
 
@@ -68,7 +69,9 @@ class Duel {
   void write(int side, std::vector<std::string> event);
   void await();
   void endInSilence();
+  Ruling askReferee() const;
   void part();
+  void giveUp(int side, const char* reason);
   void tell(int side, const char* event, runtime::Record data);
   void end(const std::string& code);
   void endBy(int side, const char* reason) { end((side == 0 ? "P1_" : "P2_") + std::string(reason)); }

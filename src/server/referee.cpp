@@ -74,6 +74,7 @@ class Table : public bridge::DetachedLobby {
       ruling = {.reason =
                     "the board has ended with " + std::to_string(first) + " to " + std::to_string(second)};
       if (first != second) ruling->winner = first > second ? 0 : 1;
+      ruling->isDraw = first == second;
     }
   }
   void LocalSession_Retreat(runtime::RecordPtr) override { ruling = {.reason = "the referee can't begin"}; }

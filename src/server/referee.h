@@ -14,12 +14,13 @@ class Rules;
 
 struct Ruling {
   std::string reason;              // for the log
-  std::optional<int> winner = {};  // a side; none: a draw, or
-  bool goesOn = false;             // the board hasn't ended
+  std::optional<int> winner = {};  // a side; none:
+  bool isDraw = false;
+  bool goesOn = false;  // the board hasn't ended. Neither: nobody can tell
 };
 
 // `battle` is what both players got to know of it, `log` their moves as replays have them, `mover` the side
-// whose move is next. Whatever goes wrong makes a draw.
+// whose move is next.
 Ruling settle(const Rules& rules, const runtime::Record& battle, const std::string& log, int mover);
 
 // The battle as the first player's end plays it

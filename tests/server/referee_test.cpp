@@ -73,55 +73,66 @@ TEST_F(RefereeTest, DecidesNothingWithoutABoard) {
   std::filesystem::remove_all(folder);
 }
 
-// He may claim what he likes, or say nothing.
+// He may claim what he likes, or say nothing, and the winner needn't wait for his word.
 TEST_F(RefereeTest, SavesTheVictoryFromABadLoser) {
+  constexpr int loser = 0, winner = 1;
   const std::string salt = "salt";
   const auto battleOf = runtime::share(battle);
   using Fields = std::vector<std::pair<std::string, Record>>;
-  const auto end = [](int mine, int theirs) { return Fields{{"my_hp", mine}, {"enemy_hp", theirs}}; };
+  struct Word {
+    int side;
+    const char* command;
+    Fields fields = {};
+  };
+  const auto end = [](int side, int mine, int theirs) {
+    return Word{side, "endgame_check", {{"my_hp", mine}, {"enemy_hp", theirs}}};
+  };
+  const Word victory = end(winner, 1, 0), goesOn{loser, "anim_done"}, skip{loser, "skip_turn"};
   const struct {
     const char* what;
-    std::vector<std::pair<const char*, Fields>> loser;
-    bool cameBack;  // the winner: so his client has said that the battle goes on
+    std::vector<Word> words;
   } cases[] = {
-      {"he claims a victory, too", {{"endgame_check", end(1, 0)}}, false},
-      {"he can't play the last move", {{"endgame_check", end(2, 2)}}, false},
-      {"for him it goes on", {{"anim_done", {}}}, false},
-      {"he is silent while the winner's line breaks", {}, true},
-      {"he plays on", {{"anim_done", {}}, {"skip_turn", {}}}, false},
+      {"he claims a victory, too", {victory, end(loser, 1, 0)}},
+      {"he can't play the last move", {victory, end(loser, 2, 2)}},
+      {"for him it goes on", {victory, goesOn}},
+      {"he is silent while the winner's line breaks", {{winner, "anim_done"}, victory}},
+      {"he plays on", {victory, goesOn, skip}},
+      {"he is silent until the winner leaves", {victory, {winner, "leave"}}},
+      {"he is silent until the winner gives up", {victory, {winner, "retreat"}}},
+      {"he plays on while the winner's line breaks", {skip}},
   };
   for (const auto& example : cases) {
     std::string code;
     server::Game& game = server->game();
     server::Duel duel(game, {battleOf, salt, false, 20}, [&](const std::string& given) { code = given; });
-    const auto say = [&](int side, const char* command, const Fields& fields = {}) {
+    const auto say = [&](const Word& word) {
       if (!code.empty()) return;
-      Record request = {{"command", command}};
+      Record request = {{"command", word.command}};
       std::vector<Record> values{"duel"};
-      for (const auto& [name, value] : fields) values.push_back(request[name] = value);
+      for (const auto& [name, value] : word.fields) values.push_back(request[name] = value);
       values.push_back(salt);
       request["signature"] = core::calcSignature(values);
-      game.change([&] { duel.command(side, request); });
+      const bool leaves = word.command == std::string("leave");
+      game.change([&] { leaves ? duel.leave(word.side) : void(duel.command(word.side, request)); });
     };
     const auto place = [&](int side, const char* card, int cell) {
-      say(side, "turn",
-          {{"turn", side + 1},
-           {"card_id", card},
-           {"card_index", 0},
-           {"cell_id", cell},
-           {"my_hp", 1},
-           {"enemy_hp", 1},
-           {"my_turn_is_over", true},
-           {"fetched_card_id", nullptr}});
+      say({side,
+           "turn",
+           {{"turn", side + 1},
+            {"card_id", card},
+            {"card_index", 0},
+            {"cell_id", cell},
+            {"my_hp", 1},
+            {"enemy_hp", 1},
+            {"my_turn_is_over", true},
+            {"fetched_card_id", nullptr}}});
     };
     for (const char* command : {"able_to_bootstrap", "bootstrap_finished"}) {
-      for (const int side : {0, 1}) say(side, command);
+      for (const int side : {0, 1}) say({side, command});
     }
-    place(0, "c_yellow_imp", 0);
-    place(1, "c_blue_titan", 1);
-    if (example.cameBack) say(1, "anim_done");
-    say(1, "endgame_check", end(1, 0));
-    for (const auto& [command, fields] : example.loser) say(0, command, fields);
+    place(loser, "c_yellow_imp", 0);
+    place(winner, "c_blue_titan", 1);
+    for (const Word& word : example.words) say(word);
     if (code.empty()) pass(101000);
     EXPECT_EQ(code, "P2_VICTORY") << example.what;
   }
