@@ -17,6 +17,7 @@ namespace server {
 static constexpr double gathering = 10000, loading = 60000, patience = 60000,
                         untilSavedAnew = 1000;  // milliseconds
 static constexpr int mostSkips = 3;
+static constexpr int mostEmotes = 2;  // from one move to the next: more would only block the other's line
 static constexpr std::size_t longestLog = 100000;
 
 // The operations that carry a signature, and what it covers between the duel's id and its salt
@@ -69,7 +70,9 @@ Record Duel::command(int side, const Record& request) {
     const Record& number = member(request, "skips");
     if (number.is_null() || toInteger(number) > skips_[side]) skip(side);
   } else if (command == "chat") {
-    tell(1 - side, "chat", {{"smile_id", toInteger(member(request, "smile_id"))}});
+    if (++boards_[side].emotes <= mostEmotes) {
+      tell(1 - side, "chat", {{"smile_id", toInteger(member(request, "smile_id"))}});
+    }
   } else if (command == "endgame_check") {
     checkEnd(side, request);
   } else if (command == "retreat") {

@@ -86,6 +86,7 @@ class Duel {
   struct Board {  // what an end has told of it since the last move
     bool goesOn = false;
     std::optional<Values> end;  // the last values
+    int emotes = 0;
   };
   std::array<Board, 2> boards_;
   int mover_;

@@ -247,6 +247,20 @@ TEST_F(DuelTest, TakesEachMoveOnce) {
   EXPECT_THAT(one.pushes, testing::SizeIs(1));
 }
 
+// Whoever sends them without end would throw the other one out, and win.
+TEST_F(DuelTest, PassesOnFewEmotes) {
+  begin();
+  Client &one = side(first()), &two = side(1 - first());
+  const auto heardAfterTen = [&] {
+    for (int i = 0; i < 10; ++i) duel(two, "chat", {{"smile_id", i}});
+    settle();
+    return std::exchange(one.pushes, {}).size();
+  };
+  EXPECT_EQ(heardAfterTen(), 2);
+  duel(one, "skip_turn");
+  EXPECT_EQ(heardAfterTen(), 2);
+}
+
 // How a duel ends, seen from the one who moves first: "1" stands for him, "2" for the other.
 TEST_F(DuelTest, EndsAsBothSidesSay) {
   struct Case {
