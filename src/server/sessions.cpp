@@ -14,6 +14,7 @@ static constexpr int longestPoll = 15000, longestSilence = 30000;  // millisecon
 static constexpr int deepestNesting = 32;
 static constexpr std::size_t mostSubscriptions = 20, longestChannel = 100;
 static constexpr std::size_t mostMessages = 50, mostWaiting = 8 << 20;  // in a request; bytes for a session
+static constexpr std::size_t mostNews = 256 << 10;  // bytes that wait when more are missed
 static constexpr char cookieName[] = "BAYEUX_BROWSER=";
 
 struct Sessions::Session {
@@ -230,9 +231,11 @@ void Sessions::deliver(const std::string& player, const char* channel, Record da
   receiver.bytes += receiver.waiting.back().size();
 }
 
+// Anybody can make much news. Who has a slow line misses some, but keeps his session, and his duel with it.
 void Sessions::publish(const std::string& channel, const Record& data) {
   for (const auto& [player, session] : players_) {
-    if (session->subscriptions.contains(channel)) deliver(player, channel.c_str(), data);
+    const bool keepsUp = session->bytes < mostNews;
+    if (keepsUp && session->subscriptions.contains(channel)) deliver(player, channel.c_str(), data);
   }
 }
 

@@ -38,9 +38,10 @@ class Sessions {
   void answer(const std::string& player, runtime::Record data);  // to a request
   void push(const std::string& player, runtime::Record data);    // to somebody who didn't ask
   void deliver(const std::string& player, const char* channel, runtime::Record data);
-  void publish(const std::string& channel, const runtime::Record& data);  // to all who have subscribed
-  void silence(const std::string& player, const std::string& channel);    // he has subscribed no longer
-  void flush();                                                           // lets all that was said leave
+  // To all who have subscribed and keep up
+  void publish(const std::string& channel, const runtime::Record& data);
+  void silence(const std::string& player, const std::string& channel);  // he has subscribed no longer
+  void flush();                                                         // lets all that was said leave
   bool online(const std::string& player) const { return players_.contains(player); }
 
   // Sees every answer before it leaves. Tests delay, drop and garble here.

@@ -121,12 +121,16 @@ TEST_F(ServerTest, HoldsNoMoreThanItCanServe) {
   EXPECT_EQ(post(logins), "[]");
   EXPECT_FALSE(server->sessions.online("se@a0"));
 
-  logIn("anna");
-  clients.clear();  // she fetches nothing any more
-  for (int i = 0; i < 100; ++i) {
-    server->sessions.push("se@anna", {{"text", std::string(1 << 20, 'x')}});
-    server->sessions.flush();
-  }
+  const auto news = logIn("anna").link.subscribeChannel("/arena/newoffers", [](const Record&) {});
+  settle();
+  // From here on she fetches nothing.
+  const Record much = {{"text", std::string(1 << 20, 'x')}};
+  const auto tell = [&](const std::function<void()>& say) {
+    for (int i = 0; i < 100; ++i) say(), server->sessions.flush();
+  };
+  tell([&] { server->sessions.publish("/arena/newoffers", much); });
+  EXPECT_TRUE(server->sessions.online("se@anna")) << "others could throw her out";
+  tell([&] { server->sessions.push("se@anna", much); });
   EXPECT_FALSE(server->sessions.online("se@anna"));
 }
 
