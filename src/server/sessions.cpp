@@ -4,6 +4,7 @@
 #include <set>
 
 #include "net/message_extensions.h"
+#include "runtime/text.h"
 #include "server/secret.h"
 
 using runtime::member, runtime::Record, runtime::toText;
@@ -15,6 +16,7 @@ static constexpr int deepestNesting = 32;
 static constexpr std::size_t mostSubscriptions = 20, longestChannel = 100;
 static constexpr std::size_t mostMessages = 50, mostWaiting = 8 << 20;  // in a request; bytes for a session
 static constexpr std::size_t mostNews = 256 << 10;  // bytes that wait when more are missed
+static constexpr std::size_t longestQuote = 80;     // of a client's words in the log
 static constexpr char cookieName[] = "BAYEUX_BROWSER=";
 
 struct Sessions::Session {
@@ -154,7 +156,8 @@ void Sessions::receive(Session& session, const std::string& channel, const Recor
   const Record& data = member(message, "data");
   if (!data.is_object()) throw std::runtime_error("a request is no record");
   if (member(member(message, "ext"), "sig") != net::SignatureExtension::signRequest(data)) {
-    log_.write(session.player + ": the signature doesn't fit " + member(data, "__cmd").dump());
+    const std::string request = runtime::cut(member(data, "__cmd").dump(), 0, longestQuote);
+    log_.write(session.player + ": the signature doesn't fit " + request);
   }
   if (session.replaced) return;
   if (channel == "/do") return game_.request(session.player, data);
