@@ -14,9 +14,9 @@ class Rules;
 
 struct Ruling {
   std::string reason;              // for the log
-  std::optional<int> winner = {};  // a side; none:
-  bool isDraw = false;
-  bool goesOn = false;  // the board hasn't ended. Neither: nobody can tell
+  std::optional<int> winner = {};  // a side
+  bool isDraw = false;             // the board has ended without one
+  bool goesOn = false;             // it hasn't ended. None of these: nobody can tell
 };
 
 // `battle` is what both players got to know of it, `log` their moves as replays have them, `mover` the side
