@@ -17,7 +17,7 @@ namespace server {
 static constexpr double gathering = 10000, loading = 60000, patience = 60000,
                         untilSavedAnew = 1000;  // milliseconds
 static constexpr int mostSkips = 3;
-static constexpr int mostEmotes = 2;  // from one move to the next: more would only block the other's line
+static constexpr int mostEmotes = 10;  // from one move to the next: more would only block the other's line
 static constexpr std::size_t longestLog = 100000;
 
 // The operations that carry a signature, and what it covers between the duel's id and its salt

@@ -251,14 +251,14 @@ TEST_F(DuelTest, TakesEachMoveOnce) {
 TEST_F(DuelTest, PassesOnFewEmotes) {
   begin();
   Client &one = side(first()), &two = side(1 - first());
-  const auto heardAfterTen = [&] {
-    for (int i = 0; i < 10; ++i) duel(two, "chat", {{"smile_id", i}});
+  const auto heardOfMany = [&] {
+    for (int i = 0; i < 30; ++i) duel(two, "chat", {{"smile_id", i % 6}});
     settle();
     return std::exchange(one.pushes, {}).size();
   };
-  EXPECT_EQ(heardAfterTen(), 2);
+  EXPECT_EQ(heardOfMany(), 10);
   duel(one, "skip_turn");
-  EXPECT_EQ(heardAfterTen(), 2);
+  EXPECT_EQ(heardOfMany(), 10);
 }
 
 // How a duel ends, seen from the one who moves first: "1" stands for him, "2" for the other.
