@@ -148,17 +148,18 @@ Renderer::~Renderer() {
 bool Renderer::draw(const Stage& stage) {
   if (width_ != stage.stageWidth() || height_ != stage.stageHeight()) {
     freeLayers();
-    stills_.forget();
     width_ = stage.stageWidth();
     height_ = stage.stageHeight();
-    changed_ = true;
     follows_ = false;
   }
-  const bool follows = std::exchange(follows_, false);
+  pages_.freeUnused();
   const Canvas::Ground ground = groundOf(stage);
-  const bool changed = collect(stage, {}, &ground);
-  follows_ = follows;
-  if (!changed) return false;
+  const bool follows = std::exchange(follows_, false);  // and stays so if an object fails to draw itself
+  const bool differs = canvas_.collect(stage, {}, width_, height_, &ground);
+  if (follows && !differs && !isLost_) {
+    follows_ = true;
+    return false;
+  }
   takeOver();
   if (follows) {
     paintAfter(canvas_.last());
@@ -167,17 +168,18 @@ bool Renderer::draw(const Stage& stage) {
     paint(canvas_.now(), layer(0));
   }
   if (target_ == Target::window) show();
-  changed_ = false;
+  isLost_ = false;
   follows_ = true;
   return true;
 }
 
 PicturePtr Renderer::draw(const DisplayObject& object, int width, int height, const Matrix& place) {
-  const int widthBefore = std::exchange(width_, width), heightBefore = std::exchange(height_, height);
-  auto layers = std::exchange(layers_, {});
+  pages_.freeUnused();
   const Stage* stage = object.stage();
   const Canvas::Ground ground = stage ? groundOf(*stage) : Canvas::Ground{};
   aside_.collect(object, place, width, height, &object == stage ? &ground : nullptr);
+  const int widthBefore = std::exchange(width_, width), heightBefore = std::exchange(height_, height);
+  auto layers = std::exchange(layers_, {});
   takeOver();
   glBindFramebuffer(GL_FRAMEBUFFER, layer(0).frameBuffer);
   clear({0, 0, width, height});
@@ -197,13 +199,6 @@ void Renderer::setBackdrop(unsigned texture) {
 Canvas::Ground Renderer::groundOf(const Stage& stage) const {
   if (backdrop_) return {{}, backdrop_, backdropVersion_};
   return {Color(stage.clearColor)};
-}
-
-bool Renderer::collect(const DisplayObject& root, const Matrix& place, const Canvas::Ground* ground) {
-  pages_.freeUnused();
-  const bool changedBefore = std::exchange(changed_, true);  // and stays so if an object fails to draw itself
-  const bool differs = canvas_.collect(root, place, width_, height_, ground);
-  return changed_ = changedBefore || differs;
 }
 
 // Painting

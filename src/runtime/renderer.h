@@ -25,7 +25,7 @@ class Renderer {
   bool draw(const Stage& stage);  // false: nothing had changed, so nothing was drawn
   // An object's content as a picture. `place` leads from its own space to the picture.
   PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place);
-  void redraw() { changed_ = true; }  // next time in any case: the window has lost its content
+  void redraw() { isLost_ = true; }  // next time in any case: the window has lost its content
   // From now on this texture fills the stage beneath its tree; 0: none. What it shows has changed.
   void setBackdrop(unsigned texture);
 
@@ -36,8 +36,6 @@ class Renderer {
   };
 
   Canvas::Ground groundOf(const Stage& stage) const;
-  bool collect(const DisplayObject& root, const Matrix& place,
-               const Canvas::Ground* ground);  // whether anything has changed
   void takeOver();
   void upload(const Frame& frame);
   void paint(const Frame& frame, Layer target);
@@ -57,8 +55,8 @@ class Renderer {
   FrameChanges changes_;
   StillPictures stills_;
   Patches patches_;
-  bool changed_ = true;
-  bool follows_ = false;  // on the stage's last frame, which the first layer still shows
+  bool follows_ = false;  // the next frame on the stage's last one, which the first layer still shows
+  bool isLost_ = false;   // what the window showed
   int width_ = 0, height_ = 0;
   unsigned backdrop_ = 0;
   int backdropVersion_ = 0;

@@ -25,6 +25,14 @@ class Drawing : public testing::Test {
  protected:
   // The colour at a point of the stage.
   Picture::Pixel at(int x, int y) { return application.snapshot()->pixel(x, y); }
+  // What a window would show after a turn that has drawn, row by row
+  std::vector<Picture::Pixel> shown() {
+    const int width = stage.stageWidth(), height = stage.stageHeight();
+    std::vector<Picture::Pixel> pixels(static_cast<std::size_t>(width) * height);
+    glReadPixels(0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    for (Picture::Pixel& pixel : pixels) pixel = black | redFirst(pixel);
+    return pixels;
+  }
 
   int framesDrawnBy(int turns) {
     const int before = application.framesDrawn();
@@ -195,14 +203,13 @@ TEST_F(Drawing, ShowsTheSameHoweverLongThingsStay) {
 
   const auto check = [&](const std::string& what) {
     application.turn();
-    const int width = stage.stageWidth(), height = stage.stageHeight();
-    std::vector<Picture::Pixel> seen(static_cast<std::size_t>(width) * height);
-    glReadPixels(0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, seen.data());
+    const auto seen = shown();
     const auto whole = application.snapshot();
-    for (int i = 0; i < width * height; ++i) {
-      const Picture::Pixel pixel = black | redFirst(seen[i]), expected = whole->pixels()[i];
-      if (pixel == expected) continue;
-      ASSERT_THAT(pixel, Near(expected)) << what << " at " << i % width << ", " << i / width;
+    for (std::size_t i = 0; i < seen.size(); ++i) {
+      const Picture::Pixel expected = whole->pixels()[i];
+      if (seen[i] == expected) continue;
+      ASSERT_THAT(seen[i], Near(expected))
+          << what << " at " << i % whole->width() << ", " << i / whole->width();
     }
   };
   const auto play = [&](const std::string& what) {
@@ -252,6 +259,11 @@ TEST_F(Drawing, GoesOnAfterAnObjectFailedToDrawItself) {
   EXPECT_EQ(framesDrawnBy(2), 0);
   faulty.removeFromParent();
   EXPECT_EQ(framesDrawnBy(2), 1) << "the image has moved since the last frame";
+
+  EXPECT_THROW(application.draw(Faulty{}, 64, 48), std::runtime_error);
+  stage.make<Image>(plain(4, 4, green));
+  EXPECT_EQ(framesDrawnBy(1), 1);
+  EXPECT_EQ(shown()[10], red) << "the stage still shows the rest";
 }
 
 TEST_F(Drawing, TakesNothingFromTheHeapWhileAScenePlays) {
