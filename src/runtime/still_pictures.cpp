@@ -57,6 +57,10 @@ void StillPictures::findMore(const Frame& now, int first, int end) {
     const bool isOver = batch.blend == Frame::Batch::normal || batch.blend == Frame::Batch::opaque;
     return ages_[i] >= patience && isOver && batch.layer == 0 && batch.effect.kind == Frame::Effect::none;
   };
+  const auto addsLight = [&](int i) {
+    const Frame::Corner& corner = now.quads[i].front();
+    return corner.recoloring < 0 || std::max({corner.red, corner.green, corner.blue}) > corner.alpha;
+  };
   while (first < end) {
     if (!stays(first)) {
       ++first;
@@ -64,7 +68,10 @@ void StillPictures::findMore(const Frame& now, int first, int end) {
     }
     Still still{first, first + 1, now.boundsOf(first), {}};
     double toPaint = areaOf(still.box);
+    const bool isGround = now.batchOf(first).blend == Frame::Batch::opaque;
     for (; still.end < end && stays(still.end); ++still.end) {
+      // Together with what lies beneath, light may be more than white. Nothing may cover it before that.
+      if (!isGround && addsLight(still.end - 1) && !addsLight(still.end)) break;
       const Frame::Box box = now.boundsOf(still.end), both = unionOf(still.box, box);
       if (areaOf(both) > toPaint + areaOf(box)) break;  // it lies apart from the others
       still.box = both;

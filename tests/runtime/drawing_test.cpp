@@ -185,6 +185,9 @@ TEST_F(Drawing, ShowsTheSameHoweverLongThingsStay) {
   auto& light = lit.make<Image>(plain(12, 40, 0xFF303000));
   light.blendMode = BlendMode::add;
   light.x = 30;
+  auto& bright = lit.make<Image>(plain(24, 24, 0xFFE0E0E0));
+  bright.blendMode = BlendMode::add;  // more than white, together with the ground
+  lit.make<Image>(plain(24, 24, 0x80000000));
   auto& glowing = world.make<Container>();
   glowing.make<Image>(plain(6, 6, green)).setPosition({50, 6});
   auto& inner = glowing.make<Image>(plain(2, 2, blue));
