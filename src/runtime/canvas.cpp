@@ -132,7 +132,11 @@ void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool
                       region.height * unit};
   const Matrix toStage = state_.place * place;
   const TexturePages::Place& page = pages_.find(texture, smoothing ? halvingsFor(toStage, unit) : 0);
-  const Quad quad = makeQuad(toStage, box, page.part(region), page.upload);
+  // Where a pixel of the stage lies between two of a sharp picture, rounding must not choose: it may differ
+  // in each part that is painted anew.
+  const double aside = smoothing ? 0 : 0.01;
+  const auto part = page.part({region.x + aside, region.y + aside, region.width, region.height});
+  const Quad quad = makeQuad(toStage, box, part, page.upload);
   const bool hidesAll = page.isOpaque && alpha == 1 && isPlain() && covers(quad, now_.clips[state_.clip]);
   if (hidesAll) now_.numQuads = 0, now_.batches.clear();  // what lies beneath needn't be painted
   add(quad, color, alpha, {page.page, smoothing ? Page::smooth : Page::sharp}, {});

@@ -196,6 +196,11 @@ TEST_F(Drawing, ShowsTheSameHoweverLongThingsStay) {
   auto& turned = world.make<Image>(plain(8, 8, 0x80FF00FF));
   turned.setPosition({12, 12});
   turned.rotation = 0.5;
+  const auto pattern = std::make_shared<Picture>(150, 90);
+  for (int i = 0; i < 150 * 90; ++i) pattern->pixels()[i] = i % 2 ? 0xFFFFFFFF : black;
+  auto& sharp = stage.make<Image>(std::make_shared<Texture>(pattern));
+  sharp.smoothing = false;
+  sharp.setPosition({200.5, 60.5});
   auto& row = world.make<Container>();
   for (int i = 0; i < 20; ++i) row.make<Image>(plain(8, 8, 0x40FFFF00)).setPosition({2.0 * i, 20});
   auto& pulsing = world.make<Image>(plain(30, 6, 0xFF404040));
