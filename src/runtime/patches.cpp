@@ -48,7 +48,10 @@ const Frame& Patches::cut(const FrameChanges& changes, const Frame& shown) {
   if (isTooMuch()) return shown;
   makeBoxes();
   cut(shown);
-  return cut_;
+  // What is turned needs a batch for each box. To start one takes a driver as long as to paint so many cells.
+  constexpr int cellsPerBatch = 40;
+  const int numMore = static_cast<int>(cut_.batches.size()) - static_cast<int>(shown.batches.size());
+  return numMore > static_cast<int>(cells_.size()) / cellsPerBatch ? shown : cut_;
 }
 
 template <class Differs>
