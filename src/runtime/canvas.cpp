@@ -118,7 +118,7 @@ void Canvas::fill(const std::array<Point, 4>& corners, Color color, float alpha)
   Quad quad;
   for (int i = 0; i < 4; ++i) {
     const Point corner = state_.place * corners[i];
-    quad[i] = {float(corner.x), float(corner.y), middle[0], middle[1], 1, 1, 1, 1, 0, 0};
+    quad[i] = {float(corner.x), float(corner.y), middle[0], middle[1]};
   }
   const bool joins = !now_.batches.empty() && now_.batches.back().page.name == page.page;
   add(quad, color, alpha, {page.page, joins ? now_.batches.back().page.sampling : Page::smooth}, {});

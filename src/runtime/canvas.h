@@ -2,10 +2,6 @@
 #pragma once
 
 #include <array>
-#include <cstdint>
-#include <optional>
-#include <span>
-#include <vector>
 
 #include "runtime/display_object.h"
 #include "runtime/frame.h"

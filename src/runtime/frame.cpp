@@ -16,16 +16,9 @@ Frame::Quad makeQuad(const Matrix& place, const Rectangle& box, const std::array
   Frame::Quad quad;
   for (int i = 0; i < 4; ++i) {
     const bool right = i & 1, down = i & 2;
-    quad[i] = {x + right * rightX + down * downX,
-               y + right * rightY + down * downY,
-               part[right ? 2 : 0],
-               part[down ? 3 : 1],
-               1,
-               1,
-               1,
-               1,
-               0,
-               upload};
+    quad[i] = {x + right * rightX + down * downX, y + right * rightY + down * downY, part[right ? 2 : 0],
+               part[down ? 3 : 1]};
+    quad[i].upload = upload;
   }
   return quad;
 }

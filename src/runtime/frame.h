@@ -11,11 +11,11 @@ namespace runtime {
 
 struct Frame {
   struct Corner {
-    float x, y;                     // in pixels of the stage
-    float u, v;                     // in the page
-    float red, green, blue, alpha;  // multiply the premultiplied colours of the page
-    int recoloring;                 // comes then: a place in the batch's block; see Recoloring
-    int upload;                     // of the picture, so that the next one in its place is told from it
+    float x, y;                                     // in pixels of the stage
+    float u, v;                                     // in the page
+    float red = 1, green = 1, blue = 1, alpha = 1;  // multiply the premultiplied colours of the page
+    int recoloring = 0;  // comes then: a place in the batch's block; see Recoloring
+    int upload = 0;      // of the picture, so that the next one in its place is told from it
   };
   using Quad = std::array<Corner, 4>;  // top left, top right, bottom left, bottom right
 

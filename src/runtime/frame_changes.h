@@ -8,8 +8,8 @@
 namespace runtime {
 
 struct FrameChanges {
-  void find(const Frame& last,
-            const Frame& now);  // which have to last as long as this is used
+  // Both have to last as long as this is used.
+  void find(const Frame& last, const Frame& now);
 
   const Frame *last = nullptr, *now = nullptr;
   std::vector<int> places;  // of the last one's quads in the new one, in rising order; -1: it has gone

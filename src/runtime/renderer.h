@@ -65,7 +65,8 @@ class Renderer {
   enum { quads, recolored, displacement, blur, numPrograms };
   const Program& program(int which);
   std::array<std::optional<Program>, numPrograms> programs_;
-  std::vector<Layer> layers_;  // as large as the target: the first is what is shown, the others serve filters
+  // As large as the target. The first is shown, filters and stills use the others.
+  std::vector<Layer> layers_;
   unsigned vertexArray_ = 0, corners_ = 0, indices_ = 0, samplers_[2] = {};
   std::size_t numIndexed_ = 0;  // quads
 };

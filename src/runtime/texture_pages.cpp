@@ -92,7 +92,7 @@ TexturePages::Entry TexturePages::upload(const Texture& texture) {
   for (int i = 0; i < entry.numSizes; ++i, width /= 2, height /= 2, size /= 2) {
     if (i > 0) halve(buffer_, width * 2, height * 2);  // drivers take many times as long
     auto& [place, spot] = entry.sizes[i];
-    this->place(entry.sizes[i], width, height, isAlone);
+    makeRoom(entry.sizes[i], width, height, isAlone);
     glTexSubImage2D(GL_TEXTURE_2D, 0, spot.x, spot.y, width, height, format_, GL_UNSIGNED_BYTE,
                     buffer_.data());
     place.x += edge * size * place.unitX;
@@ -109,14 +109,14 @@ TexturePtr TexturePages::copyDrawn(int left, int top, int width, int height) {
   const auto picture = std::make_shared<Picture>(width, height, [](Picture&) {});  // nobody asks for a pixel
   Entry entry{picture, {}, 1};
   ++uploads_;
-  place(entry.sizes[0], width, height, !fitsWithOthers(width, height));
+  makeRoom(entry.sizes[0], width, height, !fitsWithOthers(width, height));
   const Spot& spot = entry.sizes[0].spot;
   glCopyTexSubImage2D(GL_TEXTURE_2D, 0, spot.x, spot.y, left, top, width, height);
   entries_.emplace(picture.get(), std::move(entry));
   return std::make_shared<Texture>(picture);
 }
 
-void TexturePages::place(Size& size, int width, int height, bool isAlone) {
+void TexturePages::makeRoom(Size& size, int width, int height, bool isAlone) {
   if (isAlone) {
     size.spot = {makePage(width, height), 0, 0, width};
     pages_.push_back({size.spot.page, {}});

@@ -64,7 +64,7 @@ class TexturePages {
   };
 
   Entry upload(const Texture& texture);
-  void place(Size& size, int width, int height, bool isAlone);  // binds its page
+  void makeRoom(Size& size, int width, int height, bool isAlone);  // binds its page
   bool fitsWithOthers(int width, int height) const;
   unsigned makePage(int width, int height) const;
   bool copy(const Picture& picture, int border, int fullWidth, int fullHeight);  // is it opaque?
