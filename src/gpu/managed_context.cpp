@@ -91,8 +91,9 @@ void ManagedContext3D::resize() {
   if (width_ == width && height_ == height) return;
   freeTargets();
   width_ = width, height_ = height;
-  drawn_ = runtime::Layer::make(width, height);
-  shown_ = runtime::Layer::make(width, height);
+  const int merged = options_.antialiasing ? GL_RGBA : runtime::blueFirst;  // samples merge into their own
+  drawn_ = runtime::Layer::make(width, height, merged);
+  shown_ = runtime::Layer::make(width, height, merged);
   glGenFramebuffers(1, &samples_);
   const int samples = options_.antialiasing ? 4 : 0;
   const auto makeBuffer = [&](unsigned& buffer, unsigned format) {

@@ -33,15 +33,15 @@ unsigned makeProgram(const std::string& vertexShader, const std::string& fragmen
   return program;
 }
 
-Layer Layer::make(int width, int height) {
+Layer Layer::make(int width, int height, int format) {
   Layer layer;
   glGenTextures(1, &layer.texture);
   glBindTexture(GL_TEXTURE_2D, layer.texture);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, 0);
   glGenFramebuffers(1, &layer.frameBuffer);
   glBindFramebuffer(GL_FRAMEBUFFER, layer.frameBuffer);
-  for (const int format : {blueFirst, GL_RGBA}) {
-    glTexImage2D(GL_TEXTURE_2D, 0, format, width, height, 0, format, GL_UNSIGNED_BYTE, nullptr);
+  for (const int possible : {format, GL_RGBA}) {
+    glTexImage2D(GL_TEXTURE_2D, 0, possible, width, height, 0, possible, GL_UNSIGNED_BYTE, nullptr);
     glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, layer.texture, 0);
     if (glCheckFramebufferStatus(GL_FRAMEBUFFER) == GL_FRAMEBUFFER_COMPLETE) break;
   }

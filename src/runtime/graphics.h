@@ -9,17 +9,17 @@ namespace runtime {
 
 unsigned makeProgram(const std::string& vertexShader, const std::string& fragmentShader);  // throws why not
 
+// GL_BGRA_EXT: blue lies first in memory, as in pictures and in most windows. Software drivers fill such a
+// texture, and from one, in half the time; not every driver has them.
+constexpr int blueFirst = 0x80E1;
+
 // A texture to draw into
 struct Layer {
   unsigned frameBuffer = 0, texture = 0;
 
-  static Layer make(int width, int height);
+  static Layer make(int width, int height, int format = blueFirst);  // or GL_RGBA, where there is no such
   void free() const;
 };
-
-// GL_BGRA_EXT: blue lies first in memory, as in pictures and in most windows. Software drivers fill such a
-// texture, and from one, in half the time; not every driver has them.
-constexpr int blueFirst = 0x80E1;
 
 // Colours multiplied by alpha, as blending wants them
 constexpr std::uint32_t premultiplied(Picture::Pixel pixel) {

@@ -91,6 +91,13 @@ TEST_F(Device, keepsItsTextureWhileOthersAreMade) {
   EXPECT_EQ(at(5, 5), 0x4080FFu);
 }
 
+TEST_F(Device, showsWhatItDrewWithMoreSamples) {
+  ManagedContext3D smooth{application, {.antialiasing = true}};
+  smooth.Clear(ManagedContext3D::ALL, 0x102030);
+  smooth.Present();
+  EXPECT_EQ(at(5, 5), 0x102030u);
+}
+
 TEST_F(Device, savesMemoryWithFewerColours) {
   const auto picture = std::make_shared<runtime::Picture>(3, 3, 0xFF4488CC);  // rows of an odd length
   const std::pair<TextureFormat, int> formats[] = {{TextureFormat::BGRA4444, 16}, {TextureFormat::BGR565, 8}};
