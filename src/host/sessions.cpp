@@ -87,9 +87,25 @@ bridge::Session loadFiles(runtime::Application& application) {
   };
   for (const auto& entry : files("assets/cards")) {
     const std::string name = entry.path().stem();
-    (bridge::kindOf(name) >= 0 ? session.cardImages : session.gameplayImages)[name] =
-        runtime::Picture::load(entry.path());
+    try {
+      (bridge::kindOf(name) >= 0 ? session.cardImages : session.gameplayImages)[name] =
+          runtime::Picture::load(entry.path());
+    } catch (const std::runtime_error& error) {
+      application.log.write(error.what());
+    }
   }
+  const auto standIn = std::make_shared<runtime::Picture>(224, 224, 0xFF606060);
+  const auto complete = [&](const auto& cards) {
+    for (const bridge::CardEntry& card : cards) {
+      const bool hasPicture = bridge::kindOf(card.id) >= 0;
+      if (hasPicture && session.cardImages.try_emplace(card.id, standIn).second)
+        application.log.write("there is no picture assets/cards/" + card.id + ".png");
+    }
+  };
+  complete(session.cardDatabase->units);
+  complete(session.cardDatabase->spells);
+  complete(session.cardDatabase->weapons);
+  complete(session.cardDatabase->specials);
   session.gameplayImages["c_red_mekka_hulk"] = session.cardImages["c_red_mekka_hulk"];
   for (const auto& entry : files("assets/sounds")) {
     session.sounds[entry.path().stem()] = runtime::Sound::load(entry.path());
@@ -155,14 +171,6 @@ bridge::Session Sessions::make(const std::string& mode) {
 }
 
 void Sessions::drawPlayers(bridge::Session& session) {
-  const auto avatar = [&](const std::string& card, bool mirrored) {
-    const auto portrait = session.cardImages.find(card);
-    if (portrait != session.cardImages.end()) return drawAvatar(*portrait->second, mirrored);
-    application_.log.write("assets/cards/" + card + ".png is missing");
-    constexpr int size = 240;
-    constexpr runtime::Picture::Pixel grey = 0xFF606060;
-    return drawAvatar(runtime::Picture(size, size, grey), mirrored);
-  };
   if (session.replayContent) {
     const runtime::Record& names =
         runtime::member(runtime::member(*session.replayContent, "gamestart"), "nm");
@@ -173,8 +181,8 @@ void Sessions::drawPlayers(bridge::Session& session) {
   }
   session.gameplayImages["my_name"] = drawNamePlate(typeface_, session.my_name, false);
   session.gameplayImages["enemy_name"] = drawNamePlate(typeface_, session.enemy_name, true);
-  session.my_avatar = avatar("c_red_knight", false);
-  session.enemy_avatar = avatar("c_green_driad", true);
+  session.my_avatar = drawAvatar(*session.cardImages.at("c_red_knight"), false);
+  session.enemy_avatar = drawAvatar(*session.cardImages.at("c_green_driad"), true);
 }
 
 // Decks and hands

@@ -2,7 +2,10 @@
 #include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <filesystem>
+#include <fstream>
 #include <nlohmann/json.hpp>
 #include <optional>
 #include <set>
@@ -152,6 +155,30 @@ TEST_F(BattleModuleTest, isGoneAfterTheTurnThatEndsTheBattle) {
     assets = {};
     play("practice", command);
   }
+}
+
+TEST(Files, ofMissingAndBrokenCardsAreNamedAndReplaced) {
+  namespace fs = std::filesystem;
+  const fs::path folder = fs::path(testing::TempDir()) / ("morvane_cards_" + std::to_string(getpid()));
+  const fs::path assets = applicationFolder() / "assets";
+  fs::create_directories(folder / "assets/cards");
+  for (const char* name : {"data", "sounds"}) fs::create_symlink(assets / name, folder / "assets" / name);
+  for (const auto& card : fs::directory_iterator(assets / "cards")) {
+    const std::string name = card.path().stem();
+    const fs::path copy = folder / "assets/cards" / card.path().filename();
+    if (name == "c_yellow_imp") std::ofstream(copy) << "no picture";
+    if (name != "c_yellow_imp" && name != "c_red_knight") fs::create_symlink(card.path(), copy);
+  }
+  runtime::Application application{{.folder = folder}};
+  std::string log;
+  application.log.sink = [&](const std::string& line) { log += line + "\n"; };
+  const bridge::Session session = loadFiles(application);
+  for (const char* card : {"c_red_knight", "c_yellow_imp"}) {
+    EXPECT_THAT(log, testing::HasSubstr(std::string(card) + ".png"));
+    ASSERT_TRUE(session.cardImages.contains(card));
+    EXPECT_EQ(session.cardImages.at(card)->width(), session.cardImages.at("c_red_monk")->width());
+  }
+  fs::remove_all(folder);
 }
 
 }  // namespace
