@@ -1,5 +1,8 @@
 #include "battle/dungeon/windows/window_dungeon_boss_card.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "battle/card_info.h"
 #include "battle/dungeon/mode_dungeon.h"
 #include "runtime/text.h"
@@ -22,7 +25,7 @@ void WindowDungeonBossCard::Added() {
   Fill({card,
         boss_.typeID,
         stat,
-        static_cast<double>(static_cast<int>(stat.hp * (stat.hp_mult + room * 0.5) * difficulty)),
+        std::max(1., std::floor(stat.hp * (stat.hp_mult + room * 0.5) * difficulty)),
         static_cast<int>(stat.damage * (1 + room) * difficulty),
         game.Text(TextBank::DUNGEON_BOSS) + runtime::toUpper(card.title),
         {{skillPicture(card), game.Text(TextBank::DUNGEON_SKILL),
