@@ -29,7 +29,9 @@ std::string Language::trCount(std::int32_t quantity, const Plural& ru, const Plu
   const Plural& forms = index_ == russian ? ru : en;
   const int hundredth = quantity % 100, tenth = quantity % 10;
   std::string_view form = forms.two;
-  if ((hundredth >= 5 && hundredth <= 20) || tenth == 0 || tenth >= 5) {
+  if (index_ == english) {
+    if (quantity == 1) form = forms.one;
+  } else if ((hundredth >= 5 && hundredth <= 20) || tenth == 0 || tenth >= 5) {
     form = forms.five;
   } else if (tenth == 1) {
     form = forms.one;

@@ -38,6 +38,10 @@ TEST(Language, countsInItsForms) {
                {21, "21 карта"},  {25, "25 карт"},    {100, "100 карт"}, {101, "101 карта"},
                {112, "112 карт"}, {122, "122 карты"}, {-1, "-1 карты"},  {-10, "-10 карт"}};
   for (const auto& [quantity, text] : cases) EXPECT_EQ(ru.trCount(quantity, cards, cards), text);
+  const Language en(Language::english);
+  const Plural items{"item", "items", "items"};
+  EXPECT_EQ(en.trCount(1, cards, items), "1 item");
+  EXPECT_EQ(en.trCount(21, cards, items), "21 items");
 }
 
 TEST(Numbers, mapRoundAndBend) {

@@ -89,6 +89,11 @@ TEST(Session, questsCountUntilTheDayEnds) {
   EXPECT_EQ(victories.depends_on, "daily_duels");
   EXPECT_EQ(QuestType::Description(victories.id, 2, lobby.language),
             "For 2 victories in duel mode each day you'll receive:");
+  const core::Language russian(core::Language::russian);
+  EXPECT_EQ(QuestType::Description("daily_boss_fights", 2, russian),
+            "Каждый день за 2 победы над боссами на карте Мира вы получите:");
+  EXPECT_EQ(QuestType::Description("daily_trophies", 1, russian),
+            "Каждый день за открытие 1 трофейного ларца вы получите:");
 
   const double midnight = session.next_day_time;
   EXPECT_FALSE(session.updateQuest({"daily_dishes", 1, 5000}));

@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "core/formats.h"
+#include "lobby/data/enums.h"
 #include "runtime/text.h"
 
 namespace lobby {
@@ -41,13 +42,13 @@ std::string warFinished(const Facts& facts) {
   const Language& language = facts.language;
   const bool won = facts.number("winner") == facts.number("team_index");
   std::string body = language.tr(
-      won ? Text{"Наш клан '%1' побеждает '%2' в этом сражении, длившемся %3 и %4 ходов!",
-                 "Our clan '%1' wins over '%2'. Battle duration: %3 Turns: %4."}
-          : Text{"К сожалению, наш клан '%1' проиграл '%2' в этом сражении, длившемся %3 и %4 ходов!",
-                 "Our clan '%1' was defeated by '%2'. Battle duration: %3 Turns: %4."},
+      won ? Text{"Наш клан '%1' побеждает '%2' в этом сражении, длившемся %3 и %4!",
+                 "Our clan '%1' wins over '%2'. Battle duration: %3 (%4)."}
+          : Text{"К сожалению, наш клан '%1' проиграл '%2' в этом сражении, длившемся %3 и %4!",
+                 "Our clan '%1' was defeated by '%2'. Battle duration: %3 (%4)."},
       {facts.clan(true), facts.clan(false),
        core::FormatTimeIntervalInLongForm(language, facts.number("duration_sec") * 1000.),
-       facts.number("turns")});
+       language.trCount(facts.number("turns"), {"ход", "хода", "ходов"}, {"turn", "turns", "turns"})});
   body += " ";
   if (facts.number("hp") == 0) {
     body += language.tr(
@@ -59,9 +60,12 @@ std::string warFinished(const Facts& facts) {
                          "Your army (power %1) survived the war with %2 hp, dealing %3 damage to enemy."},
                         {facts.number("army"), facts.number("hp"), facts.number("damage_done")});
   }
-  body += " " + language.tr({"Победивший клан получил %1 монет и %2 очков клана.",
-                             "Winner clan gets %1 coins and %2 clan points."},
-                            {facts.number("treasury_reward"), facts.number("points_reward")});
+  body += " " + language.tr({"Победивший клан получил %1 и %2 клана.", "Winner clan gets %1 and %2."},
+                            {core::FormatVerbalPrice(language, CurrencyType::CURRENCY_COINS,
+                                                     facts.number("treasury_reward"),
+                                                     core::GrammaticalCase::accusative),
+                             language.trCount(facts.number("points_reward"), {"очко", "очка", "очков"},
+                                              {"clan point", "clan points", "clan points"})});
   if (facts.rewarded) {
     body.append("\n").append(
         language.tr("Примите свою персональную награду.", "Please accept your personal reward"));

@@ -17,6 +17,7 @@ struct QuestType {
   struct Quest {
     std::string_view id;
     core::Text description;
+    core::Plural ru, en;  // what is counted
   };
   static const std::array<Quest, 6> all_known;
   static std::string Description(std::string_view id, std::uint32_t threshold,

@@ -2,7 +2,9 @@
 
 #include <nlohmann/json.hpp>
 
+#include "core/formats.h"
 #include "lobby/client.h"
+#include "lobby/data/enums.h"
 #include "lobby/rewarded_videos.h"
 #include "lobby/rewards.h"
 #include "lobby/screens/screen_bank.h"
@@ -89,25 +91,32 @@ void Bank::crackEgg() {
 
 void Bank::describeGift(std::uint32_t size) {
   static constexpr core::Text texts[] = {
-      {"Малый подарок содержит %1 осколков любой из Карт Завоеваний или %2 изумрудов, если все карты уже "
+      {"Малый подарок содержит %1 любой из Карт Завоеваний или %2, если все карты уже "
        "получены.",
-       "Small gift contains %1 collectible Conquest Card shards (100% chance), or %2 emeralds if you have "
+       "Small gift contains %1 (100% chance), or %2 if you have "
        "all such cards."},
-      {"Добротный подарок содержит %1 осколков любой из Карт Завоеваний или %2 изумрудов, если все карты уже "
+      {"Добротный подарок содержит %1 любой из Карт Завоеваний или %2, если все карты уже "
        "получены.",
-       "Medium gift contains %1 collectible Conquest Card shards (100% chance), or %2 emeralds if you have "
+       "Medium gift contains %1 (100% chance), or %2 if you have "
        "all such cards."},
-      {"Богатый подарок содержит %1 осколков любой из Карт Завоеваний или %2 изумрудов, если все карты уже "
+      {"Богатый подарок содержит %1 любой из Карт Завоеваний или %2, если все карты уже "
        "получены.",
-       "Huge gift contains %1 collectible Conquest Card shards (100% chance), or %2 emeralds if you have all "
+       "Huge gift contains %1 (100% chance), or %2 if you have all "
        "such cards."}};
   const ServerVariables& variables = client_.session->server_vars;
   const auto of = [size](const ServerVariables::Amounts& amounts) {
-    return size < amounts.size() ? amounts[size] : 0;
+    return static_cast<std::int32_t>(size < amounts.size() ? amounts[size] : 0);
   };
+  const core::Language& language = client_.language;
   client_.requests.showNoticeBox(
-      client_.language.tr("ПОДАРОК", "GIFT"),
-      client_.language.tr(texts[size], {of(variables.LOOTBOX_SHARDS), of(variables.LOOTBOX_EMERALDS)}));
+      language.tr("ПОДАРОК", "GIFT"),
+      language.tr(
+          texts[size],
+          {language.trCount(of(variables.LOOTBOX_SHARDS), {"осколок", "осколка", "осколков"},
+                            {"collectible Conquest Card shard", "collectible Conquest Card shards",
+                             "collectible Conquest Card shards"}),
+           core::FormatVerbalPrice(language, CurrencyType::CURRENCY_EMERALDS, of(variables.LOOTBOX_EMERALDS),
+                                   core::GrammaticalCase::accusative)}));
 }
 
 }  // namespace lobby
