@@ -82,6 +82,7 @@ TEST(AchievementsSet, numbersBitsAndRewards) {
   EXPECT_EQ(&builder, &AchievementsSet::all_categories[AchievementsSet::BUILDER]);
   EXPECT_EQ(AchievementsSet::GetTier(11), 2u);
   EXPECT_EQ(builder.caption(english, 4), "MINES 5 lvl.");
+  EXPECT_EQ(AchievementsSet::GetCategory(3).caption(core::Language(core::Language::russian), 3), "3 БУСТЕРА");
   EXPECT_EQ(builder.tier_icon(2), "asset_builder_03_png");
   EXPECT_EQ(AchievementsSet::rewardOf(11), "ar2_3");
   EXPECT_EQ(AchievementsSet::rewardOf(12), "ar3_0");

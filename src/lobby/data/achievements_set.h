@@ -11,8 +11,7 @@
 namespace lobby {
 
 struct AchievementCategory {
-  core::Text condition;  // %1 is the threshold
-  bool counts_levels;    // which are shown from 1
+  core::Plural ru, en;  // what is counted; none: the level of the mines, which is shown from 1
   std::array<core::Text, 3> tier_titles;
   std::string_view picture;  // followed by the tier, as in "asset_chest_01_png"
   std::string_view service;  // the same for the platform's achievements, as in "ACH_GATHERER_1"

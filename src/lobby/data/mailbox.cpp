@@ -146,7 +146,7 @@ constexpr Subject subjects[] = {
     {"CLANWAR_KILL", ACCEPT | CLAN, {"Триумф вашей армии", "Your army triumph"}, {}, armyKill},
     {"BROADCAST",
      ACCEPT | IMPORTANT | ADMINISTRATION,
-     {"Внимание, всем!", "Attention please!"},
+     {"Внимание всем!", "Attention please!"},
      {},
      broadcast},
 };
