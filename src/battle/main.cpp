@@ -161,6 +161,11 @@ void Main::SetDecks() {
   CardPictures pictures(*game_);
   Fill(user, mine, "my_cards", pictures);
   Fill(enemy, others, "enemy_cards", pictures);
+  for (const auto* hand : {&session.my_hand, &session.enemy_hand}) {  // which may hold more than the decks
+    for (const std::string& id : *hand) {
+      if (const CardInfo* card = game_->cards.find(id)) pictures.add(*card);
+    }
+  }
   if (game_->current == GameMode::REFEREE) return Start();  // nobody sees it
   Pack(pictures.ATLAS_CLASSES_CARDS_UW, assets_.atlasCardsUW);
   Pack(pictures.ATLAS_CLASSES_CARDS_DC, assets_.atlasCardsDC);

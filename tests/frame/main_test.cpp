@@ -144,7 +144,7 @@ TEST_F(MainTest, fillsTheDecksFromTheSession) {
   session.my_cards = {};
   session.my_cards[0] = {{"c_red_pyroman", 2}, {"c_unknown", 1}};
   session.my_cards[3] = {{"w_red_hatchet", 1}};
-  session.my_hand = {"c_red_pyroman"};
+  session.my_hand = {"c_red_pyroman", "c_yellow_imp"};
   session.my_grinds[0]["c_blue_naga"] = {1, 2, 3, 4};
   start(session);
   load();
@@ -156,6 +156,7 @@ TEST_F(MainTest, fillsTheDecksFromTheSession) {
 
   const Cache& cache = main->game().CACHE;
   EXPECT_TRUE(cache.atlasCardsUW->get("c_red_pyroman"));
+  EXPECT_TRUE(cache.atlasCardsUW->get("c_yellow_imp")) << "the deck has none";
   EXPECT_TRUE(cache.atlasCardsUW->get("params_7") && cache.atlasCardsDC->get("params_7"));
   EXPECT_TRUE(cache.atlasCardsDC->get("d_red_flame")) << "comes with the pyromancer";
   EXPECT_FALSE(cache.atlasCardsUW->get("my_name"));
