@@ -253,7 +253,8 @@ void Frame::layoutTopPanel() {
   const bool isNarrow = safe_area_.width < safe_area_.height * DESIGNTIME_ASPECT;
   const double scale =
       isNarrow ? safe_area_.width / width : safe_area_.height / platform::StaticConfig::DESIGNTIME_HEIGHT;
-  panel.stretch(isNarrow ? width : safe_area_.width / scale);
+  panel.stretch(isNarrow ? width : safe_area_.width / scale, safe_area_.x / scale,
+                client_.application.stage.stageWidth() / scale);
   panel.setScale(scale);
   panel.setPosition({safe_area_.x, safe_area_.y});
 }

@@ -10,7 +10,7 @@ void slideIn(Client& client, const std::shared_ptr<gui::Symbol>& popup, const Sl
   popup->setScale(client.frame.dialogScale());
   gui::DisplayPriorityList& list = client.gui.displayList;
   const double above = -popup->height(), place = client.application.stage.stageHeight() * slide.place;
-  list.insert(*popup, gui::LAYER::GUI_POPUP, 0, above);
+  list.insert(*popup, gui::LAYER::GUI_POPUP, client.frame.safe_area_insets[0], above);
 
   core::Task& task = client.loop.task;
   const auto leave = [=, &list](double t) {

@@ -94,6 +94,22 @@ TEST_F(TutorialTest, LeadsThroughTheFirstDuelAndOnToTheAlchemist) {
   EXPECT_EQ(MainFunnelStages::name(client.options.main_funnel_stage), "TUTCX_58");
 }
 
+TEST_F(LobbyFixture, lessonsKeepOffTheNotch) {
+  Device& phone = start("boris", "Android", {{"iOS_GetSafeAreaInsets", "[150,20,200,40]"}});
+  const runtime::Stage& stage = phone.application->stage;
+  ASSERT_TRUE(until([&] { return phone.isIn() && phone.client->tutorial.stepRuns(); }));
+  for (const char* text :
+       {"Welcome to your kingdom! Press here: your first battle is waiting.", "Skip\nthe lesson"}) {
+    const runtime::TextField* field = findText(stage, text);
+    ASSERT_TRUE(field) << text;
+    const runtime::Rectangle tip = field->parent()->getBounds(nullptr);
+    EXPECT_GE(tip.x, 150) << text;
+    EXPECT_GE(tip.y, 20) << text;
+    EXPECT_LE(tip.x + tip.width, stage.stageWidth() - 200) << text;
+    EXPECT_LE(tip.y + tip.height, stage.stageHeight() - 40) << text;
+  }
+}
+
 TEST_F(TutorialTest, IsOfferedAgainUntilItIsSkipped) {
   const auto again = [&] {
     device.client.reset();

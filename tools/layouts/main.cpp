@@ -78,7 +78,7 @@ class Painter {
       const auto title = screen ? screen->title() : std::nullopt;
       if (title == "") return picture;  // the world map has the display for itself
       panel.setScreenName(title);
-      panel.stretch(display.width / scale);
+      panel.stretch(display.width / scale, 0, display.width / scale);
       add(panel, {scale, 0, 0, scale, 0, 0});
     } else {
       place(view, display);

@@ -72,12 +72,16 @@ class Tutorial::Overlay : public runtime::Container {
   void hideTip() { wg_tip_.visible = false; }
   void layout() {
     const runtime::Stage& stage = client_.application.stage;
-    scaled_.setScale(stage.stageWidth() / width);
-    const double height = stage.stageHeight() / scaled_.scaleY;
+    const double scale = stage.stageWidth() / width;
+    scaled_.setScale(scale);
+    const auto& [left, top, right, bottom] = client_.frame.safe_area_insets;
+    const double height = (stage.stageHeight() - bottom) / scale;
+    const double free = 1 - double(left + right) / stage.stageWidth();
     constexpr double besideControls = 0.8;
-    wg_tip_.setScale(std::min(stick_to_top_ ? besideControls : 1, height / 720));  // a wide display is low
-    wg_tip_.y = stick_to_top_ ? wg_tip_.bounds().height * wg_tip_.scaleY : height;
-    wg_control_.x = width;
+    wg_tip_.setScale(free * std::min(stick_to_top_ ? besideControls : 1, height / 720));  // a wide one is low
+    wg_tip_.x = left / scale;
+    wg_tip_.y = stick_to_top_ ? top / scale + wg_tip_.bounds().height * wg_tip_.scaleY : height;
+    wg_control_.setPosition({width - right / scale, top / scale});
   }
 
   void show(const Step& step, double t) {

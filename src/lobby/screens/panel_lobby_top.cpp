@@ -117,9 +117,10 @@ void Panel_LobbyTop::replaceAvatar(const User& user) {
   wg_player.replaceChildUnder(avatar, "wg_avatar", wg_avatar_frame_);
 }
 
-void Panel_LobbyTop::stretch(double width) {
+void Panel_LobbyTop::stretch(double width, double left, double display) {
   wg_rhs.x = width;
-  wg_background_stripe_.resize({width, wg_background_stripe_.size().y});
+  wg_background_stripe_.x = -left;
+  wg_background_stripe_.resize({display, wg_background_stripe_.size().y});
 }
 
 }  // namespace lobby

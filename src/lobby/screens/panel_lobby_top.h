@@ -29,8 +29,8 @@ class Panel_LobbyTop : public Symbol {
   void fillupUserName(const std::string& name);
   void replaceAvatar(const User& user);
 
-  // Follows the width of the display
-  void stretch(double width);
+  // Follows the display: its safe width, what lies left of that, and the whole, which the stripe covers
+  void stretch(double width, double left, double display);
 
   Symbol& wg_player = child("wg_player");
   Button& btn_player_info = child("wg_player.btn_player_info");
