@@ -43,12 +43,12 @@ std::string warFinished(const Facts& facts) {
   const bool won = facts.number("winner") == facts.number("team_index");
   std::string body = language.tr(
       won ? Text{"Наш клан '%1' побеждает '%2' в этом сражении, длившемся %3 и %4!",
-                 "Our clan '%1' wins over '%2'. Battle duration: %3 (%4)."}
+                 "Our clan '%1' wins over '%2'. Battle duration: %3 Turns: %5."}
           : Text{"К сожалению, наш клан '%1' проиграл '%2' в этом сражении, длившемся %3 и %4!",
-                 "Our clan '%1' was defeated by '%2'. Battle duration: %3 (%4)."},
+                 "Our clan '%1' was defeated by '%2'. Battle duration: %3 Turns: %5."},
       {facts.clan(true), facts.clan(false),
        core::FormatTimeIntervalInLongForm(language, facts.number("duration_sec") * 1000.),
-       language.trCount(facts.number("turns"), {"ход", "хода", "ходов"}, {"turn", "turns", "turns"})});
+       language.trCount(facts.number("turns"), {"ход", "хода", "ходов"}, {}), facts.number("turns")});
   body += " ";
   if (facts.number("hp") == 0) {
     body += language.tr(
@@ -146,7 +146,7 @@ constexpr Subject subjects[] = {
     {"CLANWAR_KILL", ACCEPT | CLAN, {"Триумф вашей армии", "Your army triumph"}, {}, armyKill},
     {"BROADCAST",
      ACCEPT | IMPORTANT | ADMINISTRATION,
-     {"Внимание всем!", "Attention please!"},
+     {"Внимание, всем!", "Attention please!"},
      {},
      broadcast},
 };

@@ -12,10 +12,9 @@ namespace lobby {
 
 const std::array<QuestType::Quest, 6> QuestType::all_known{{
     {"daily_boss_fights",
-     {"Каждый день за %1 над боссами на карте Мира вы получите:",
-      "For %1 on the world map each day you'll receive:"},
+     {"Каждый день за %1 над боссами на карте Мира вы получите:", "For %1 each day you'll receive:"},
      {"победу", "победы", "побед"},
-     {"vanquished boss", "vanquished bosses", "vanquished bosses"}},
+     {"vanquished world map boss", "vanquished world map bosses", "vanquished world map bosses"}},
     {"daily_raids",
      {"Каждый день за %1 игроков в режиме Рейда вы получите:", "For %1 each day you'll receive:"},
      {"грабёж", "грабежа", "грабежей"},
@@ -25,7 +24,7 @@ const std::array<QuestType::Quest, 6> QuestType::all_known{{
      {"дуэль", "дуэли", "дуэлей"},
      {"duel", "duels", "duels"}},
     {"daily_upgrades",
-     {"Каждый день за %1 апгрейда любых карт вы получите:", "For %1 each day you'll receive:"},
+     {"Каждый день за %1 апгрейда любых карт вы получите:", "For %1 each day you'll receive"},
      {"попытку", "попытки", "попыток"},
      {"card upgrade attempt", "card upgrade attempts", "card upgrade attempts"}},
     {"daily_trophies",
