@@ -28,8 +28,9 @@ class Canvas {
 
   double pixelsPerUnit() const;  // of the stage, where the object is drawn now
 
-  // For the renderer. Fills the target beneath everything else: a colour, or a texture as large as the
-  // target.
+  // For the renderer
+
+  // Fills the target beneath everything else: a colour, or a texture as large as the target.
   struct Ground {
     Color color;
     unsigned texture = 0;  // 0: none
