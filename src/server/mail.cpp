@@ -2,15 +2,11 @@
 
 #include <algorithm>
 
-#include "lobby/data/mailbox.h"
-#include "runtime/bytes.h"
-#include "runtime/text.h"
+#include "server/game.h"
 #include "server/login_record.h"
-#include "server/operations.h"
 #include "server/secret.h"
 
-using lobby::Mailbox, runtime::member, runtime::Record, runtime::toNumber, runtime::toText,
-    runtime::toUnsigned;
+using runtime::member, runtime::Record, runtime::toNumber, runtime::toText;
 using Table = server::Database::Table;
 
 namespace server {
@@ -102,104 +98,37 @@ bool hasNewMail(Game& game, const Player& player) {
                              [&](const Record& sent) { return sent["time"] > fetched; });
 }
 
-static Record fetchMail(const Request& request) {
-  Player& player = request.player();
-  Record letters = lettersTo(request.game, player.id);
-  for (Record& sent : broadcastsTo(request.game, player)) letters.push_back(std::move(sent));
+Record readMail(Game& game, Player& player) {
+  Record letters = lettersTo(game, player.id);
+  for (Record& sent : broadcastsTo(game, player)) letters.push_back(std::move(sent));
   std::stable_sort(letters.begin(), letters.end(), [](const Record& one, const Record& other) {
     return toNumber(one["time"]) > toNumber(other["time"]);
   });
   player.session()["has_mail_to_fetch"] = false;
-  player.record["mail_fetched"] = request.game.clock.unixTime();
-
-  Record texts = Record::array();
-  for (const Record& mail : letters) {
-    const auto fact = [&](const char* name) { return mail[name].is_null() ? "-" : mail[name].dump(); };
-    const Record& sender = mail["sender"];
-    texts.push_back(
-        runtime::join({toText(mail["id"]), mail["time"].dump(), "1", toText(mail["kind"]), toText(sender[0]),
-                       toText(sender[1]), toText(sender[2]), fact("attachment"), fact("resource")},
-                      "\n"));
-  }
-  return {{"mailbox", runtime::toBase64(runtime::deflate(texts.dump()))}};
+  player.record["mail_fetched"] = game.clock.unixTime();
+  return letters;
 }
 
-// Takes the mail out of his box; null: there is none.
-static Record take(const Request& request) {
-  Player& player = request.player();
-  const auto isMeant = [&](const Record& mail) { return mail["id"] == request["id"]; };
-  Record letters = lettersTo(request.game, player.id);
+Record takeMail(Game& game, Player& player, const Record& id) {
+  const auto isMeant = [&](const Record& mail) { return mail["id"] == id; };
+  Record letters = lettersTo(game, player.id);
   if (const auto found = std::ranges::find_if(letters, isMeant); found != letters.end()) {
     Record mail = std::move(*found);
     letters.erase(found);
-    request.game.database.save(Table::mailboxes, player.id, letters);
+    game.database.save(Table::mailboxes, player.id, letters);
     return mail;
   }
-  const Record reaching = broadcastsTo(request.game, player);
+  const Record reaching = broadcastsTo(game, player);
   const auto found = std::ranges::find_if(reaching, isMeant);
   if (found == reaching.end()) return nullptr;
   Record done = Record::object();  // no longer than the broadcasts themselves
-  const std::optional<Record> all = request.game.database.find(Table::state, broadcasts);
+  const std::optional<Record> all = game.database.find(Table::state, broadcasts);
   for (const Record& sent : *all) {
-    const std::string id = toText(sent["id"]);
-    if (isMeant(sent) || member(player.record, "broadcasts_done").contains(id)) done[id] = true;
+    const std::string sentId = toText(sent["id"]);
+    if (isMeant(sent) || member(player.record, "broadcasts_done").contains(sentId)) done[sentId] = true;
   }
   player.record["broadcasts_done"] = std::move(done);
   return *found;
 }
-
-// Acting
-
-static constexpr std::pair<const char*, const char*> goods[] = {
-    {"coins", "softcurrency"}, {"emeralds", "hardcurrency"}, {"catalysts", "catalysts"}};
-
-static Record act(const Request& request) {
-  Player& player = request.player();
-  const bool accepts = request["accept"] == true;
-  const Record mail = take(request);
-  if (mail.is_null()) {  // its first answer may have been lost
-    Record answer = {{"error", "missing"}};
-    for (const auto& [type, balance] : goods) answer[balance] = player.total(balance);
-    return answer;
-  }
-  lobby::ReceivedMail read;
-  read.type = toText(mail["kind"]);
-  demand(read.flags() & (accepts ? Mailbox::FLAG_ACCEPT_ALLOWED : Mailbox::FLAG_DECLINE_ALLOWED),
-         "this mail doesn't ask");
-  Record answer = Record::object();
-  for (const auto& [type, balance] : goods) {
-    if (accepts && member(mail["resource"], "type") == type) {
-      answer[balance] = player.gain(balance, toUnsigned(mail["resource"]["amount"]));
-    }
-  }
-  if (read.type == "CLAN_JOIN_REQUEST") {
-    const Clan* clan = request.game.clan(toText(mail["clan"]));
-    expect(clan && clan->leader() == player.id, "not_leader");
-    writeMail(request.game, toText(mail["sender"][0]),
-              {.kind = accepts ? "CLAN_JOIN_ALLOWED" : "CLAN_JOIN_FORBIDDEN",
-               .sender = senderOf(player),
-               .clan = toText(mail["clan"])});
-  }
-  if (read.type == "CLAN_JOIN_ALLOWED" && accepts) {
-    Clan* clan = request.game.clan(toText(mail["clan"]));
-    expect(!player.clan(), "already_in_clan");
-    expect(clan && clan->room() > 0, "cannot_join");
-    joinClan(request.game, player, *clan);
-    answer["clan"] = clan->describe(request.game.database, true).dump();
-  }
-  return answer;
-}
-
-static Record remove(const Request& request) {
-  if (take(request).is_null()) return {{"error", "missing"}};
-  return Record::object();
-}
-
-static constexpr OperationRow mailRows[] = {
-    {"mail: fetch", fetchMail},
-    {"mail: action", act},
-    {"mail: delete", remove},
-};
-const std::span<const OperationRow> mailOperations = mailRows;
 
 }  // namespace server

@@ -1,8 +1,4 @@
-// game_server [--address A] [--port N] [--database FILE] [--like PLAYER] [--rules FILE] [--store test]
-// [--while FILE]:
-// serves the game until it is ended, or until nobody holds a lock (flock) on the last FILE any more. It
-// prints its address when it is ready. If that port has a game server already, it prints that one's and ends.
-// The rules lie over server.json and hold only what differs.
+// Serves the game to lobbies on this machine, or to others.
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/resource.h>
@@ -15,6 +11,18 @@
 #include "runtime/application.h"
 #include "runtime/text.h"
 #include "server/game_server.h"
+
+static constexpr char help[] = R"(game_server [OPTION VALUE]...
+serves the game until it is ended, and prints its address when it is ready. If the port has a game server
+already, it prints that one's and ends.
+  --address 127.0.0.1  where it listens
+  --port 7780          0: any that is free
+  --database FILE      what players own lies there; otherwise in the user's folder
+  --like rich          whom new players are like, of those in assets/data/server.json
+  --rules FILE.json    lies over server.json and holds only what differs
+  --store test         sells for no money, to whoever asks
+  --while FILE         ends when nobody holds a lock (flock) on it any more
+)";
 
 static bool isHeld(const std::string& file) {
   const int lock = open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
@@ -67,7 +75,7 @@ static int serve(const std::vector<std::string>& words) {
   for (std::size_t i = 0; i < words.size(); i += 2) {
     const auto setting = settings.find(words[i]);
     if (setting == settings.end() || i + 1 == words.size()) {
-      throw std::runtime_error("what is " + words[i] + "? See the first lines of its source.");
+      throw std::runtime_error("what is " + words[i] + "? --help tells what there is.");
     }
     setting->second(words[i + 1]);
   }
@@ -92,6 +100,7 @@ static int serve(const std::vector<std::string>& words) {
 }
 
 int main(int count, char** words) {
+  if (count > 1 && std::string_view(words[1]) == "--help") return std::fputs(help, stdout), 0;
   try {
     return serve({words + 1, words + count});
   } catch (const std::exception& error) {

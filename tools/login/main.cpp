@@ -1,6 +1,4 @@
-// login: shows what the lobby makes of a player when he logs in, or everything that is wrong with the record.
-//   build/login rich --language ru     a player of assets/data/server.json
-//   build/login record.json            a login as a server answered it
+// Shows what the lobby makes of a player when he logs in, or everything that is wrong with the record.
 #include <filesystem>
 #include <fstream>
 #include <iostream>
@@ -14,6 +12,10 @@ namespace {
 
 using namespace lobby;
 using runtime::Record;
+
+constexpr char help[] =
+    "login PLAYER [--language ru]       a player of assets/data/server.json, such as rich\n"
+    "login RECORD.json [--language ru]  a login as a server answered it\n";
 
 Record readFile(const std::filesystem::path& file) {
   std::ifstream stream(file);
@@ -52,9 +54,10 @@ int main(int argc, char** argv) {
     language = option[1];
     arguments.erase(option, option + 2);
   }
-  if (arguments.size() != 1) {
-    std::cerr << "login PLAYER|RECORD.json [--language ru]\n";
-    return 2;
+  if (arguments.size() != 1 || arguments[0] == "--help") {
+    const bool asked = !arguments.empty() && arguments[0] == "--help";
+    (asked ? std::cout : std::cerr) << help;
+    return asked ? 0 : 2;
   }
   try {
     show(arguments[0], core::Language::of(language),

@@ -1,16 +1,24 @@
-// relay [port]: lets two `battle pvp` on this machine play each other.
+// Stands between two battles that play each other.
 #include <cstdio>
 #include <cstdlib>
+#include <string_view>
 
 #include "host/sessions.h"
 #include "relay.h"
 
+static constexpr char help[] =
+    "relay [PORT]  lets two `battle pvp` on this machine play each other; they look for it on port 7777\n";
+
 int main(int count, char** words) {
+  const int port = count > 1 ? std::atoi(words[1]) : 7777;
+  if (port <= 0 || port > 65535) {
+    const bool asked = std::string_view(words[1]) == "--help";
+    return std::fputs(help, asked ? stdout : stderr), asked ? 0 : 2;
+  }
   try {
     runtime::Application application({});
     host::Sessions sessions(application);
-    Relay relay(static_cast<std::uint16_t>(count > 1 ? std::atoi(words[1]) : 7777),
-                [&] { return sessions.make("pvp"); });
+    Relay relay(static_cast<std::uint16_t>(port), [&] { return sessions.make("pvp"); });
     std::printf("Listening on port %d\n", relay.port());
     std::fflush(stdout);
     while (true) relay.turn(-1);

@@ -1,0 +1,79 @@
+// Reading letters, and answering those that ask something
+#include <nlohmann/json.hpp>
+
+#include "lobby/data/mailbox.h"
+#include "runtime/bytes.h"
+#include "runtime/text.h"
+#include "server/mail.h"
+#include "server/operations.h"
+
+using lobby::Mailbox, runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
+
+namespace server {
+
+static Record fetchMail(const Request& request) {
+  Record texts = Record::array();
+  for (const Record& mail : readMail(request.game, request.player())) {
+    const auto fact = [&](const char* name) { return mail[name].is_null() ? "-" : mail[name].dump(); };
+    const Record& sender = mail["sender"];
+    texts.push_back(
+        runtime::join({toText(mail["id"]), mail["time"].dump(), "1", toText(mail["kind"]), toText(sender[0]),
+                       toText(sender[1]), toText(sender[2]), fact("attachment"), fact("resource")},
+                      "\n"));
+  }
+  return {{"mailbox", runtime::toBase64(runtime::deflate(texts.dump()))}};
+}
+
+static constexpr std::pair<const char*, const char*> goods[] = {
+    {"coins", "softcurrency"}, {"emeralds", "hardcurrency"}, {"catalysts", "catalysts"}};
+
+static Record act(const Request& request) {
+  Player& player = request.player();
+  const bool accepts = request["accept"] == true;
+  const Record mail = takeMail(request.game, player, request["id"]);
+  if (mail.is_null()) {  // its first answer may have been lost
+    Record answer = {{"error", "missing"}};
+    for (const auto& [type, balance] : goods) answer[balance] = player.total(balance);
+    return answer;
+  }
+  lobby::ReceivedMail read;
+  read.type = toText(mail["kind"]);
+  demand(read.flags() & (accepts ? Mailbox::FLAG_ACCEPT_ALLOWED : Mailbox::FLAG_DECLINE_ALLOWED),
+         "this mail doesn't ask");
+  Record answer = Record::object();
+  for (const auto& [type, balance] : goods) {
+    if (accepts && member(mail["resource"], "type") == type) {
+      answer[balance] = player.gain(balance, toUnsigned(mail["resource"]["amount"]));
+    }
+  }
+  if (read.type == "CLAN_JOIN_REQUEST") {
+    const Clan* clan = request.game.clan(toText(mail["clan"]));
+    expect(clan && clan->leader() == player.id, "not_leader");
+    writeMail(request.game, toText(mail["sender"][0]),
+              {.kind = accepts ? "CLAN_JOIN_ALLOWED" : "CLAN_JOIN_FORBIDDEN",
+               .sender = senderOf(player),
+               .clan = toText(mail["clan"])});
+  }
+  if (read.type == "CLAN_JOIN_ALLOWED" && accepts) {
+    Clan* clan = request.game.clan(toText(mail["clan"]));
+    expect(!player.clan(), "already_in_clan");
+    expect(clan && clan->room() > 0, "cannot_join");
+    joinClan(request.game, player, *clan);
+    answer["clan"] = clan->describe(request.game.database, true).dump();
+  }
+  return answer;
+}
+
+static Record remove(const Request& request) {
+  if (takeMail(request.game, request.player(), request["id"]).is_null()) return {{"error", "missing"}};
+  return Record::object();
+}
+
+static constexpr OperationRow mailRows[] = {
+    {"mail: fetch", fetchMail},
+    {"mail: action", act},
+    {"mail: delete", remove},
+};
+const std::span<const OperationRow> mailOperations = mailRows;
+
+}  // namespace server
