@@ -4,14 +4,20 @@
 #include <microhttpd.h>
 #include <sys/socket.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
 #include <stdexcept>
+#include <utility>
+
+#include "runtime/text.h"
 
 namespace server {
 
-static constexpr std::size_t longestRequest = 1 << 20;             // bytes
+// Bytes. The longest request tells a whole world map that was explored without the server.
+static constexpr std::size_t longestRequest = 256 << 10,
+                             mostLeaving = 128 << 20;  // of all answers that the network has to take
 static constexpr double longestWait = 10000, betweenLooks = 1000;  // milliseconds, for a whole request
 static constexpr unsigned mostConnections = 4000, memoryEach = 8 << 10,
                           mostOfAddress = mostConnections / 2,  // a thousand players may share one
@@ -38,12 +44,40 @@ void HttpServer::Exchange::answer(std::string body, int status) {
   if (suspended_) MHD_resume_connection(connection_);
 }
 
+// "" for this machine. Whoever has an address of the longer kind has all that share its first half.
+static std::string networkOf(const std::string& address) {
+  static constexpr std::string_view mapped = "::ffff:";
+  if (address.starts_with(mapped)) return networkOf(address.substr(mapped.size()));
+  in6_addr wide{};
+  if (inet_pton(AF_INET6, address.c_str(), &wide) == 1 && !IN6_IS_ADDR_LOOPBACK(&wide)) {
+    std::fill(wide.s6_addr + 8, wide.s6_addr + 16, std::uint8_t{0});
+    char text[INET6_ADDRSTRLEN];
+    return inet_ntop(AF_INET6, &wide, text, sizeof text);
+  }
+  in_addr narrow{};
+  const bool isOther = inet_pton(AF_INET, address.c_str(), &narrow) == 1 && !address.starts_with("127.");
+  return isOther ? address : "";
+}
+
+std::string HttpServer::Exchange::origin() const {
+  if (!connection_) return "";
+  const auto* peer = reinterpret_cast<const sockaddr_in*>(
+      MHD_get_connection_info(connection_, MHD_CONNECTION_INFO_CLIENT_ADDRESS)->client_addr);
+  char text[INET_ADDRSTRLEN];
+  const std::string network = networkOf(inet_ntop(AF_INET, &peer->sin_addr, text, sizeof text)),
+                    others = header("X-Forwarded-For");
+  // The last one is who the proxy has seen; those before it are what he says of himself.
+  return network.empty() ? networkOf(std::string(runtime::trimmed(others.substr(others.rfind(',') + 1))))
+                         : network;
+}
+
 void HttpServer::Exchange::respond() {
   MHD_Response* response =
       MHD_create_response_from_buffer(answer_.size(), answer_.data(), MHD_RESPMEM_MUST_COPY);
   for (const auto& [name, value] : headers) MHD_add_response_header(response, name.c_str(), value.c_str());
   MHD_queue_response(connection_, static_cast<unsigned>(status_), response);
   MHD_destroy_response(response);
+  leaving_ = std::exchange(answer_, {}).size();
 }
 
 HttpServer::HttpServer(const std::string& address, std::uint16_t port, std::function<void(ExchangePtr)> asked,
@@ -78,9 +112,11 @@ HttpServer::HttpServer(const std::string& address, std::uint16_t port, std::func
     }
   };
   const auto completed = [](void* self, MHD_Connection* connection, void** slot, MHD_RequestTerminationCode) {
-    static_cast<HttpServer*>(self)->await(connection);  // the next one may follow
+    auto* server = static_cast<HttpServer*>(self);
+    server->await(connection);  // the next one may follow
     auto* exchange = static_cast<ExchangePtr*>(*slot);
     if (!exchange) return;
+    server->forget(*exchange);
     (*exchange)->connection_ = nullptr;
     delete exchange;
     *slot = nullptr;
@@ -110,18 +146,37 @@ std::uint16_t HttpServer::port() const {
 
 void HttpServer::turn(int milliseconds) {
   MHD_run_wait(daemon_, milliseconds);
-  if (clock_->milliseconds() < looked_ + betweenLooks) return;
-  looked_ = clock_->milliseconds();
+  const double now = clock_->milliseconds(), passed = now - looked_;
+  if (passed < betweenLooks) return;
+  looked_ = now;
+  // Time in which the server itself stood still counts against nobody.
+  for (auto& [connection, since] : awaited_) since += std::max(0.0, passed - 2 * betweenLooks);
   closeSlow();
 }
 
 void HttpServer::await(MHD_Connection* connection) { awaited_[connection] = clock_->milliseconds(); }
 
+static void close(MHD_Connection* connection) {
+  shutdown(MHD_get_connection_info(connection, MHD_CONNECTION_INFO_CONNECTION_FD)->connect_fd, SHUT_RDWR);
+}
+
 // Whoever says nothing, or a byte now and then, takes the place of others.
 void HttpServer::closeSlow() {
   for (auto& [connection, since] : awaited_) {
     if (looked_ < since + longestWait) continue;
-    shutdown(MHD_get_connection_info(connection, MHD_CONNECTION_INFO_CONNECTION_FD)->connect_fd, SHUT_RDWR);
+    close(connection);
+  }
+}
+
+void HttpServer::forget(const ExchangePtr& exchange) {
+  if (leaving_.erase(exchange) > 0) leavingBytes_ -= exchange->leaving_;
+}
+
+void HttpServer::closeFullest() {
+  while (leavingBytes_ > mostLeaving) {
+    const ExchangePtr fullest = *std::ranges::max_element(leaving_, {}, &Exchange::leaving_);
+    close(fullest->connection_);
+    forget(fullest);
   }
 }
 
@@ -141,6 +196,9 @@ bool HttpServer::take(const ExchangePtr& exchange, const char* part, std::size_t
   if (exchange->answered_) {
     suspended_.erase(exchange);
     exchange->respond();
+    leaving_.insert(exchange);
+    leavingBytes_ += exchange->leaving_;
+    closeFullest();
   } else {
     exchange->suspended_ = true;
     suspended_.insert(exchange);

@@ -23,6 +23,8 @@ class HttpServer {
     std::string method, path, body;
     std::string header(const char* name) const;     // "": there is none
     std::string parameter(const char* name) const;  // of the address
+    // The machine that asks, or its network; "" for this one. A proxy on this machine says for whom it asks.
+    std::string origin() const;
 
     void answer(std::string body, int status = 200);
     std::map<std::string, std::string> headers;  // of the answer
@@ -35,6 +37,7 @@ class HttpServer {
     bool asked_ = false, suspended_ = false, answered_ = false;
     std::string answer_;
     int status_ = 0;
+    std::size_t leaving_ = 0;  // bytes of the answer that the network has to take
   };
   using ExchangePtr = std::shared_ptr<Exchange>;
 
@@ -52,12 +55,15 @@ class HttpServer {
   bool take(const ExchangePtr& exchange, const char* part, std::size_t* size);
   void await(MHD_Connection* connection);
   void closeSlow();
+  void closeFullest();
+  void forget(const ExchangePtr& exchange);
 
   std::function<void(ExchangePtr)> asked_;
   const std::shared_ptr<const runtime::Clock> clock_;
   std::map<MHD_Connection*, double> awaited_;  // connections without a whole request, and since when
   double looked_ = 0;                          // for slow ones among them
-  std::set<ExchangePtr> suspended_;
+  std::set<ExchangePtr> suspended_, leaving_;  // leaving_: have their answers, but not taken them yet
+  std::size_t leavingBytes_ = 0;
   MHD_Daemon* daemon_;
 };
 

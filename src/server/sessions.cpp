@@ -1,5 +1,6 @@
 #include "server/sessions.h"
 
+#include <algorithm>
 #include <nlohmann/json.hpp>
 #include <set>
 
@@ -13,10 +14,13 @@ namespace server {
 
 static constexpr int longestPoll = 15000, longestSilence = 30000;  // milliseconds
 static constexpr int deepestNesting = 32;
+static constexpr std::size_t mostValues = 5000;  // in a request
 static constexpr std::size_t mostSubscriptions = 20, longestChannel = 100;
-static constexpr std::size_t mostMessages = 50, mostWaiting = 8 << 20;  // in a request; bytes for a session
-static constexpr std::size_t mostNews = 256 << 10;  // bytes that wait when more are missed
-static constexpr std::size_t longestQuote = 80;     // of a client's words in the log
+static constexpr std::size_t mostMessages = 50;  // in a request
+static constexpr std::size_t mostWaiting = 8 << 20,
+                             mostWaitingInAll = 128 << 20;  // bytes for a session, and for all
+static constexpr std::size_t mostNews = 256 << 10;          // bytes that wait when more are missed
+static constexpr std::size_t longestQuote = 80;             // of a client's words in the log
 static constexpr char cookieName[] = "BAYEUX_BROWSER=";
 
 struct Sessions::Session {
@@ -32,12 +36,29 @@ struct Sessions::Session {
   runtime::DelayedCall due = {};
 };
 
-static Record parseMessages(const std::string& text) {
-  const auto shallow = [](int depth, Record::parse_event_t, Record&) {
+// Depth takes stack, and each key is compared with all before it: both are counted before anything is read.
+static void demandSimple(std::string_view json) {
+  int depth = 0;
+  std::size_t values = 1;
+  bool isText = false;
+  for (std::size_t i = 0; i < json.size(); ++i) {
+    const char character = json[i];
+    if (isText && character == '\\') {
+      ++i;
+    } else if (character == '"') {
+      isText = !isText;
+    } else if (!isText) {
+      depth += (character == '[' || character == '{') - (character == ']' || character == '}');
+      values += character == ',';
+    }
     if (depth > deepestNesting) throw std::runtime_error("it is nested too deeply");
-    return true;
-  };
-  Record messages = Record::parse(text, shallow);
+    if (values > mostValues) throw std::runtime_error("it holds too many values");
+  }
+}
+
+static Record parseMessages(const std::string& text) {
+  demandSimple(text);
+  Record messages = runtime::parse(text);
   if (!messages.is_array() || messages.empty()) throw std::runtime_error("it is no list of messages");
   return messages;
 }
@@ -173,7 +194,10 @@ void Sessions::poll(const SessionPtr& session, const Record& message,
   if (arrived.is_number() && arrived != session->answers) {
     session->waiting.insert(session->waiting.begin(), session->sent.begin(), session->sent.end());
   } else {
-    for (const std::string& message : session->sent) session->bytes -= message.size();
+    std::size_t arrivedBytes = 0;
+    for (const std::string& message : session->sent) arrivedBytes += message.size();
+    session->bytes -= arrivedBytes;
+    waitingInAll_ -= arrivedBytes;
   }
   session->sent.clear();
   session->poll = exchange;
@@ -209,6 +233,7 @@ void Sessions::end(const SessionPtr& session) {
   session->due.cancel();
   if (session->poll)
     leaving(std::exchange(session->poll, nullptr), Record::array({session->pollReply}).dump());
+  waitingInAll_ -= std::exchange(session->bytes, 0);
   sessions_.erase(session->id);
   if (session->replaced) return;
   players_.erase(session->player);
@@ -232,6 +257,7 @@ void Sessions::deliver(const std::string& player, const char* channel, Record da
   const Record message = {{"channel", channel}, {"data", std::move(data)}};
   receiver.waiting.push_back(message.dump(-1, ' ', false, Record::error_handler_t::replace));
   receiver.bytes += receiver.waiting.back().size();
+  waitingInAll_ += receiver.waiting.back().size();
 }
 
 // Anybody can make much news. Who has a slow line misses some, but keeps his session, and his duel with it.
@@ -257,6 +283,13 @@ void Sessions::flush() {
     } else if (session->poll && !session->waiting.empty()) {
       respond(session);
     }
+  }
+  while (waitingInAll_ > mostWaitingInAll) {
+    const SessionPtr fullest = std::ranges::max_element(sessions_, {}, [](const auto& entry) {
+                                 return entry.second->bytes;
+                               })->second;
+    log_.write(fullest->player + " fetches the least of all, and there is no room for more");
+    end(fullest);
   }
 }
 

@@ -68,6 +68,7 @@ class Sessions {
   std::map<std::string, SessionPtr> sessions_;  // by client id
   std::map<std::string, SessionPtr> players_;   // the newest of each
   std::vector<SessionPtr> addressed_;           // since the last flush
+  std::size_t waitingInAll_ = 0;                // bytes that players haven't acknowledged
 };
 
 }  // namespace server

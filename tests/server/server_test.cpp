@@ -134,6 +134,36 @@ TEST_F(ServerTest, HoldsNoMoreThanItCanServe) {
   EXPECT_FALSE(server->sessions.online("se@anna"));
 }
 
+// Each of these was long enough to stop the server for seconds, without a login.
+TEST_F(ServerTest, ReadsNothingThatCostsMoreThanItsLength) {
+  std::string records = "[", keys = "[{", lists(200, '[');
+  for (int i = 0; records.size() < 250000; ++i) records += "{},";
+  for (int i = 0; keys.size() < 250000; ++i) keys += "\"" + std::to_string(i) + "\":0,";
+  records += "{}]";
+  keys += "\"last\":0}]";
+  for (const auto& [request, fault] : {std::pair(records, "too many values"),
+                                       std::pair(keys, "too many values"), std::pair(lists, "too deeply")}) {
+    EXPECT_EQ(post(request), "[]");
+    EXPECT_THAT(logged.back(), HasSubstr(fault));
+  }
+  // Signs within texts count for nothing.
+  post(R"([{"channel":"/meta/connect","id":"\"[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[["}])");
+  EXPECT_THAT(logged.back(), HasSubstr("too deeply"));
+  EXPECT_EQ(logged.size(), 3u);
+}
+
+TEST_F(ServerTest, ForgetsWhoseAnswersFillItsMemory) {
+  constexpr int most = 7 << 20, players = 20;
+  const auto name = [](int i) { return "greedy" + std::to_string(i); };
+  for (int i = 0; i < players; ++i) logIn(name(i));
+  for (int i = 0; i < players; ++i) {
+    server->sessions.push("se@" + name(i), {{"text", std::string(most - i, 'x')}});
+  }
+  server->sessions.flush();
+  EXPECT_FALSE(server->sessions.online("se@" + name(0))) << "the fullest one";
+  EXPECT_TRUE(server->sessions.online("se@" + name(players - 1)));
+}
+
 TEST_F(ServerTest, SpeaksJson) {
   std::set<std::string> types;
   server->sessions.leaving = [&](const auto& exchange, std::string answer) {
