@@ -6,8 +6,8 @@
 #include "core/formats.h"
 #include "lobby/cards/recipe.h"
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
 #include "lobby/rewarded_videos.h"
+#include "lobby/rules/enums.h"
 #include "runtime/text.h"
 
 namespace lobby {

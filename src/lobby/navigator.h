@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-#include "lobby/data/enums.h"
+#include "lobby/rules/enums.h"
 #include "platform/metric.h"
 #include "runtime/done.h"
 

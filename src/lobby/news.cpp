@@ -3,8 +3,8 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
 #include "lobby/data/records.h"
+#include "lobby/rules/enums.h"
 #include "lobby/screens/screen_lobby.h"
 #include "runtime/lists.h"
 

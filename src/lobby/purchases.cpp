@@ -2,7 +2,7 @@
 
 #include "core/formats.h"
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/enums.h"
 #include "lobby/screens/screen.h"
 #include "runtime/log.h"
 

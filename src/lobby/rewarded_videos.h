@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-#include "lobby/data/regenerating_pool.h"
+#include "lobby/rules/regenerating_pool.h"
 
 namespace lobby {
 

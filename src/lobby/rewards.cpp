@@ -3,12 +3,12 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_purchases.h"
 #include "lobby/dialogs/dialog_quests.h"
 #include "lobby/dialogs/dialog_rewards.h"
+#include "lobby/rules/enums.h"
 #include "lobby/screens/screen_booster.h"
 #include "runtime/text.h"
 

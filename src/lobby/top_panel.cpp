@@ -3,8 +3,8 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_change_name.h"
+#include "lobby/rules/enums.h"
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen.h"
 #include "runtime/lists.h"

@@ -1,7 +1,7 @@
 #include "lobby/vip_gate.h"
 
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/enums.h"
 
 namespace lobby {
 

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <nlohmann/json.hpp>
 
-#include "lobby/data/enums.h"
+#include "lobby/rules/enums.h"
 #include "server/player.h"
 #include "server/rules.h"
 

@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "lobby/data/chat_message.h"
+#include "lobby/rules/chat_message.h"
 #include "runtime/record.h"
 
 namespace server {

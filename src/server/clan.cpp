@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "lobby/data/clan.h"
-#include "lobby/data/server_variables.h"
+#include "lobby/rules/clan_record.h"
+#include "lobby/rules/server_variables.h"
 #include "runtime/text.h"
 #include "server/clean_text.h"
 #include "server/database.h"

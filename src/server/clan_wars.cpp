@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
-#include "lobby/data/card_rules.h"
-#include "lobby/data/clan.h"
+#include "lobby/rules/card_rules.h"
+#include "lobby/rules/clan_record.h"
 #include "runtime/text.h"
 #include "server/first_clans.h"
 #include "server/game.h"

@@ -2,8 +2,8 @@
 
 #include <nlohmann/json.hpp>
 
-#include "lobby/data/all_items_database.h"
-#include "lobby/data/deck_preset.h"
+#include "lobby/rules/all_items_database.h"
+#include "lobby/rules/deck_preset.h"
 #include "runtime/lists.h"
 #include "server/player.h"
 

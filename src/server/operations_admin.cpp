@@ -4,7 +4,7 @@
 #include <nlohmann/json.hpp>
 
 #include "core/formats.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/enums.h"
 #include "runtime/lists.h"
 #include "server/mail.h"
 #include "server/restrictions.h"

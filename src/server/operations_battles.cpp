@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
-#include "lobby/data/enums.h"
+#include "lobby/rules/enums.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
-#include "lobby/data/card_rules.h"
-#include "lobby/data/clan.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/card_rules.h"
+#include "lobby/rules/clan_record.h"
+#include "lobby/rules/enums.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
 #include "server/trophies.h"

@@ -5,9 +5,9 @@
 #include <nlohmann/json.hpp>
 
 #include "core/formats.h"
-#include "lobby/data/card_rules.h"
-#include "lobby/data/clan.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/card_rules.h"
+#include "lobby/rules/clan_record.h"
+#include "lobby/rules/enums.h"
 #include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"

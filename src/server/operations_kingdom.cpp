@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
-#include "lobby/data/enums.h"
-#include "lobby/data/inventory_item.h"
+#include "lobby/rules/enums.h"
+#include "lobby/rules/inventory_item.h"
 #include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"

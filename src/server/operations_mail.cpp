@@ -1,7 +1,7 @@
 // Reading letters, and answering those that ask something
 #include <nlohmann/json.hpp>
 
-#include "lobby/data/mailbox.h"
+#include "lobby/rules/mailbox.h"
 #include "runtime/bytes.h"
 #include "runtime/text.h"
 #include "server/mail.h"

@@ -2,8 +2,8 @@
 
 #include <nlohmann/json.hpp>
 
-#include "lobby/data/achievements_set.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/achievements_set.h"
+#include "lobby/rules/enums.h"
 #include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"

@@ -4,7 +4,7 @@
 #include <nlohmann/json.hpp>
 
 #include "core/cell.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/enums.h"
 #include "runtime/text.h"
 #include "server/operations.h"
 #include "server/trophies.h"

@@ -5,7 +5,7 @@
 #include <nlohmann/json.hpp>
 
 #include "core/formats.h"
-#include "lobby/data/achievements_set.h"
+#include "lobby/rules/achievements_set.h"
 #include "runtime/lists.h"
 #include "server/clan.h"
 #include "server/rules.h"

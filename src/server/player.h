@@ -9,8 +9,8 @@
 #include <string>
 #include <string_view>
 
-#include "lobby/data/deck_preset.h"
-#include "lobby/data/regenerating_pool.h"
+#include "lobby/rules/deck_preset.h"
+#include "lobby/rules/regenerating_pool.h"
 #include "runtime/record.h"
 
 namespace server {

@@ -7,7 +7,7 @@
 #include <nlohmann/json.hpp>
 
 #include "core/formats.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/enums.h"
 #include "runtime/bytes.h"
 #include "server/clean_text.h"
 #include "server/game.h"

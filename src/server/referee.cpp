@@ -6,7 +6,7 @@
 #include <ranges>
 
 #include "host/hosted_battle.h"
-#include "lobby/data/deck_preset.h"
+#include "lobby/rules/deck_preset.h"
 #include "runtime/text.h"
 #include "server/rules.h"
 

@@ -6,8 +6,8 @@
 #include <string>
 
 #include "core/language.h"
-#include "lobby/data/all_items_database.h"
-#include "lobby/data/server_variables.h"
+#include "lobby/rules/all_items_database.h"
+#include "lobby/rules/server_variables.h"
 #include "runtime/record.h"
 
 namespace server {

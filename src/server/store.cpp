@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
-#include "lobby/data/user.h"
+#include "lobby/rules/all_items_database.h"
 #include "platform/inapp_purchase.h"
 #include "platform/static_config.h"
 #include "runtime/lists.h"

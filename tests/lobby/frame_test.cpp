@@ -1,5 +1,4 @@
 // The frame of the lobby: dialogs that wait for each other, clicks, the back key, and the display.
-#include "lobby/data/achievements_set.h"
 #include "lobby/dialogs/dialog_achievements.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_player_lookup.h"
@@ -8,6 +7,7 @@
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/lessons/tutorial.h"
 #include "lobby/rewards.h"
+#include "lobby/rules/achievements_set.h"
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_lobby.h"
 #include "lobby_fixture.h"

@@ -6,7 +6,7 @@
 #include <nlohmann/json.hpp>
 
 #include "core/language.h"
-#include "lobby/data/all_items_database.h"
+#include "lobby/rules/all_items_database.h"
 #include "tests/folders.h"
 
 namespace lobby {

@@ -1,10 +1,10 @@
 // Two players and their server: they talk, get mail and find each other.
-#include "lobby/data/all_items_database.h"
 #include "lobby/dialogs/dialog_chat.h"
 #include "lobby/dialogs/dialog_friends.h"
 #include "lobby/dialogs/dialog_mail.h"
 #include "lobby/dialogs/dialog_player_lookup.h"
 #include "lobby/people/friends.h"
+#include "lobby/rules/all_items_database.h"
 #include "lobby/screens/screen_lobby.h"
 #include "lobby/screens/screen_ranking.h"
 #include "lobby_fixture.h"

@@ -1,5 +1,5 @@
-#include "lobby/data/achievements_set.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/achievements_set.h"
+#include "lobby/rules/enums.h"
 #include "lobby_fixture.h"
 
 namespace lobby {

@@ -7,10 +7,10 @@
 
 #include "core/game_clock.h"
 #include "core/language.h"
-#include "lobby/data/all_items_database.h"
 #include "lobby/data/game_session.h"
-#include "lobby/data/server_variables.h"
 #include "lobby/data/user.h"
+#include "lobby/rules/all_items_database.h"
+#include "lobby/rules/server_variables.h"
 #include "runtime/file.h"
 #include "runtime/log.h"
 #include "server/login_record.h"

@@ -1,5 +1,5 @@
 // The configuration of a login: how it is read, and what holds for the one that we ship.
-#include "lobby/data/enums.h"
+#include "lobby/rules/enums.h"
 #include "lobby_fixture.h"
 #include "server/login_record.h"
 

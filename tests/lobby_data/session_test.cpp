@@ -1,9 +1,9 @@
 // A whole login, from the record that the game server sends to what the lobby then knows.
 #include "core/formats.h"
-#include "lobby/data/chat_message.h"
 #include "lobby/data/clan_war.h"
 #include "lobby/data/duel_results.h"
 #include "lobby/data/social_player_rank_table.h"
+#include "lobby/rules/chat_message.h"
 #include "lobby_fixture.h"
 #include "runtime/bytes.h"
 

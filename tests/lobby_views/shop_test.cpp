@@ -1,9 +1,9 @@
 // What shop, bank, lottery and the pop-ups of purchases show.
 #include "gui/button.h"
 #include "gui_fixture.h"
-#include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_purchases.h"
 #include "lobby/dialogs/resource_icon.h"
+#include "lobby/rules/enums.h"
 #include "lobby/screens/dialog_lottery.h"
 #include "lobby/screens/screen_bank.h"
 #include "lobby/screens/screen_shop.h"

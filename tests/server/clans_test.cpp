@@ -2,7 +2,7 @@
 #include <set>
 
 #include "game_fixture.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/enums.h"
 
 using testing::ElementsAre, testing::HasSubstr;
 

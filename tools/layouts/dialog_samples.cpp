@@ -1,7 +1,6 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/data/duel_results.h"
-#include "lobby/data/enums.h"
 #include "lobby/data/game_session.h"
 #include "lobby/dialogs/dialog_achievements.h"
 #include "lobby/dialogs/dialog_assign_miner.h"
@@ -34,6 +33,7 @@
 #include "lobby/dialogs/dialog_settings.h"
 #include "lobby/dialogs/dialog_specials_recycle.h"
 #include "lobby/dialogs/dialog_starterpack.h"
+#include "lobby/rules/enums.h"
 #include "runtime/text.h"
 #include "sample_lobby.h"
 

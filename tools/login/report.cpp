@@ -1,7 +1,7 @@
 #include "report.h"
 
 #include "core/formats.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/enums.h"
 
 namespace {
 

@@ -6,9 +6,9 @@
 #include "lobby/battles/deck_check.h"
 #include "lobby/battles/opponent_wait.h"
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/popup.h"
+#include "lobby/rules/enums.h"
 
 namespace lobby {
 

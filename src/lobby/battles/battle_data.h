@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "bridge/session.h"
-#include "lobby/data/deck_preset.h"
+#include "lobby/rules/deck_preset.h"
 #include "runtime/prng.h"
 
 namespace lobby {

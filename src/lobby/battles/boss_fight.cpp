@@ -6,7 +6,7 @@
 
 #include "lobby/battles/battle_host.h"
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/enums.h"
 #include "lobby/worldmap/places.h"
 #include "runtime/text.h"
 

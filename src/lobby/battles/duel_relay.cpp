@@ -6,7 +6,7 @@
 #include "core/duel_signature.h"
 #include "core/formats.h"
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/enums.h"
 
 namespace lobby {
 

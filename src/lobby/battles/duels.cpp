@@ -5,9 +5,9 @@
 #include "lobby/battles/rating_proposal.h"
 #include "lobby/client.h"
 #include "lobby/data/duel_results.h"
-#include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/rewards.h"
+#include "lobby/rules/enums.h"
 
 namespace lobby {
 

@@ -4,9 +4,9 @@
 
 #include "lobby/battles/battle_host.h"
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_dungeon_result.h"
 #include "lobby/rewards.h"
+#include "lobby/rules/enums.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
 

@@ -4,8 +4,8 @@
 #include "lobby/battles/local_battles.h"
 #include "lobby/battles/matchmaking.h"
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
 #include "lobby/replays.h"
+#include "lobby/rules/enums.h"
 #include "lobby/screens/screen_matchmaking.h"
 
 namespace lobby {

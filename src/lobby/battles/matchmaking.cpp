@@ -8,9 +8,9 @@
 #include "lobby/battles/deck_check.h"
 #include "lobby/battles/opponent_wait.h"
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_specials_recycle.h"
+#include "lobby/rules/enums.h"
 
 namespace lobby {
 

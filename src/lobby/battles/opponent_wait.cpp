@@ -6,8 +6,8 @@
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/duels.h"
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
+#include "lobby/rules/enums.h"
 #include "runtime/window.h"
 
 namespace lobby {

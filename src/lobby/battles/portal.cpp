@@ -6,9 +6,9 @@
 #include "lobby/battles/deck_check.h"
 #include "lobby/battles/trials.h"
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_boss_results.h"
 #include "lobby/dialogs/dialog_portal_results.h"
+#include "lobby/rules/enums.h"
 #include "lobby/screens/screen_portal.h"
 
 namespace lobby {

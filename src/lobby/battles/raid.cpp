@@ -6,10 +6,10 @@
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/raid_units.h"
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_raid_results.h"
 #include "lobby/rewarded_videos.h"
 #include "lobby/rewards.h"
+#include "lobby/rules/enums.h"
 #include "lobby/screens/screen_raid.h"
 
 namespace lobby {

@@ -8,9 +8,9 @@
 #include "lobby/battles/rating_proposal.h"
 #include "lobby/battles/world_map_visit.h"
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
 #include "lobby/rewarded_videos.h"
 #include "lobby/rewards.h"
+#include "lobby/rules/enums.h"
 #include "lobby/worldmap/tiles.h"
 #include "runtime/text.h"
 

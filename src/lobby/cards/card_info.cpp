@@ -6,10 +6,10 @@
 #include "lobby/cards/card_upgrade.h"
 #include "lobby/cards/skill_unlock.h"
 #include "lobby/client.h"
-#include "lobby/data/card_rules.h"
-#include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/rewards.h"
+#include "lobby/rules/card_rules.h"
+#include "lobby/rules/enums.h"
 
 namespace lobby {
 

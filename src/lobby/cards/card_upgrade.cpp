@@ -3,9 +3,9 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/cards/answers.h"
-#include "lobby/data/enums.h"
 #include "lobby/rewarded_videos.h"
 #include "lobby/rewards.h"
+#include "lobby/rules/enums.h"
 #include "lobby/screens/screen_card_upgrade.h"
 
 namespace lobby {

@@ -3,8 +3,8 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/cards/answers.h"
-#include "lobby/data/card_rules.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/card_rules.h"
+#include "lobby/rules/enums.h"
 #include "lobby/screens/screen_fusing.h"
 #include "runtime/text.h"
 

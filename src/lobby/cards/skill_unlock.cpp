@@ -3,7 +3,7 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/cards/answers.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/enums.h"
 #include "lobby/screens/screen_skill_unlock.h"
 
 namespace lobby {

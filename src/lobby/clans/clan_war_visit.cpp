@@ -7,10 +7,10 @@
 
 #include "lobby/clans/clan_records.h"
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
 #include "lobby/dialogs/avatars.h"
 #include "lobby/map_surroundings.h"
 #include "lobby/rewards.h"
+#include "lobby/rules/enums.h"
 #include "platform/static_config.h"
 
 namespace lobby {

@@ -4,9 +4,9 @@
 
 #include "lobby/clans/clan_records.h"
 #include "lobby/client.h"
-#include "lobby/data/card_rules.h"
 #include "lobby/dialogs/dialog_purchases.h"
 #include "lobby/rewards.h"
+#include "lobby/rules/card_rules.h"
 #include "lobby/screens/screen_clanaltar.h"
 #include "lobby/screens/screen_clanshop.h"
 #include "lobby/screens/screen_deck.h"

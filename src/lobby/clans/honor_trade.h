@@ -5,8 +5,8 @@
 #include <memory>
 #include <string>
 
-#include "lobby/data/enums.h"
-#include "lobby/data/inventory_item.h"
+#include "lobby/rules/enums.h"
+#include "lobby/rules/inventory_item.h"
 #include "runtime/done.h"
 #include "runtime/record.h"
 

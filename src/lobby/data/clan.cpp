@@ -5,10 +5,10 @@
 
 #include "core/fields.h"
 #include "core/formats.h"
-#include "lobby/data/all_items_database.h"
-#include "lobby/data/enums.h"
-#include "lobby/data/faults.h"
 #include "lobby/data/game_session.h"
+#include "lobby/rules/all_items_database.h"
+#include "lobby/rules/enums.h"
+#include "lobby/rules/faults.h"
 #include "runtime/text.h"
 
 namespace lobby {

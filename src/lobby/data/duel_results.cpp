@@ -4,8 +4,8 @@
 #include <stdexcept>
 
 #include "core/fields.h"
-#include "lobby/data/enums.h"
 #include "lobby/data/records.h"
+#include "lobby/rules/enums.h"
 
 namespace lobby {
 

@@ -7,9 +7,9 @@
 
 #include "core/fields.h"
 #include "core/formats.h"
-#include "lobby/data/enums.h"
-#include "lobby/data/faults.h"
 #include "lobby/data/records.h"
+#include "lobby/rules/enums.h"
+#include "lobby/rules/faults.h"
 #include "runtime/lists.h"
 
 namespace lobby {
@@ -208,6 +208,22 @@ void GameSession::setFriends(const std::vector<platform::SocialNetworkUser>& pla
     socialuser_map[profile.uid] = profile;
     if (!runtime::holds(appfriends, profile.uid)) appfoes.push_back(profile.uid);
   }
+}
+
+static std::optional<std::uint32_t> workshopLevel(const GameSession& session, const InventoryCardSKU& kind) {
+  const InventoryBuilding* building = session.user.inventoryBuilding(workshopOf(kind));
+  return building ? std::optional(building->level()) : std::nullopt;
+}
+
+bool upgradeAvailable(const GameSession& session, const InventoryCard& card) {
+  return upgradeAvailable(session.server_vars, card.sku(), card.level, workshopLevel(session, card.sku()));
+}
+
+CardUpgrade cardUpgrade(GameSession& session, const InventoryCard& card) {
+  CardUpgrade upgrade =
+      cardUpgrade(session.server_vars, card.sku(), card.level, workshopLevel(session, card.sku()));
+  if (session.user.vipAccountActive()) upgrade.downgrade_chance = 0;
+  return upgrade;
 }
 
 }  // namespace lobby

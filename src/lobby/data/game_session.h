@@ -15,12 +15,13 @@
 
 #include "core/game_clock.h"
 #include "core/language.h"
-#include "lobby/data/all_items_database.h"
 #include "lobby/data/clan.h"
-#include "lobby/data/mailbox.h"
 #include "lobby/data/quest_tracker.h"
-#include "lobby/data/server_variables.h"
 #include "lobby/data/user.h"
+#include "lobby/rules/all_items_database.h"
+#include "lobby/rules/card_rules.h"
+#include "lobby/rules/mailbox.h"
+#include "lobby/rules/server_variables.h"
 #include "platform/social_network_user.h"
 #include "runtime/clock.h"
 #include "runtime/geometry.h"
@@ -132,5 +133,9 @@ class GameSession {
   std::optional<WeeklyEvent> weeklyevent_;
   std::map<std::string, std::unique_ptr<Clan>, std::less<>> cached_clans_;
 };
+
+// What the rules say of one of the player's cards, with his buildings and his VIP account
+bool upgradeAvailable(const GameSession& session, const InventoryCard& card);
+CardUpgrade cardUpgrade(GameSession& session, const InventoryCard& card);
 
 }  // namespace lobby

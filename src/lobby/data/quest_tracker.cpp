@@ -5,7 +5,7 @@
 #include <stdexcept>
 
 #include "core/fields.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/enums.h"
 #include "runtime/log.h"
 
 namespace lobby {

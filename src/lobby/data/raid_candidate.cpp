@@ -3,8 +3,8 @@
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
-#include "lobby/data/enums.h"
 #include "lobby/data/records.h"
+#include "lobby/rules/enums.h"
 
 namespace lobby {
 

@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "lobby/data/all_items_database.h"
-#include "lobby/data/deck_preset.h"
+#include "lobby/rules/all_items_database.h"
+#include "lobby/rules/deck_preset.h"
 #include "runtime/record.h"
 
 namespace lobby {

@@ -5,11 +5,11 @@
 #include <nlohmann/json.hpp>
 
 #include "core/fields.h"
-#include "lobby/data/all_items_database.h"
-#include "lobby/data/enums.h"
 #include "lobby/data/game_session.h"
 #include "lobby/data/records.h"
-#include "lobby/data/server_variables.h"
+#include "lobby/rules/all_items_database.h"
+#include "lobby/rules/enums.h"
+#include "lobby/rules/server_variables.h"
 #include "platform/login_platform.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"

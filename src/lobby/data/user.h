@@ -12,11 +12,11 @@
 #include <string_view>
 #include <vector>
 
-#include "lobby/data/deck_preset.h"
-#include "lobby/data/faults.h"
-#include "lobby/data/inventory_item.h"
 #include "lobby/data/player_records.h"
-#include "lobby/data/regenerating_pool.h"
+#include "lobby/rules/deck_preset.h"
+#include "lobby/rules/faults.h"
+#include "lobby/rules/inventory_item.h"
+#include "lobby/rules/regenerating_pool.h"
 #include "runtime/log.h"
 #include "runtime/record.h"
 

@@ -3,12 +3,12 @@
 #include <cmath>
 
 #include "core/game_clock.h"
-#include "lobby/data/all_items_database.h"
 #include "lobby/data/clan.h"
-#include "lobby/data/enums.h"
 #include "lobby/data/game_session.h"
-#include "lobby/data/server_variables.h"
 #include "lobby/data/user.h"
+#include "lobby/rules/all_items_database.h"
+#include "lobby/rules/enums.h"
+#include "lobby/rules/server_variables.h"
 #include "platform/static_config.h"
 
 namespace lobby {

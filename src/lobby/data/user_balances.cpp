@@ -3,11 +3,11 @@
 #include <cmath>
 #include <limits>
 
-#include "lobby/data/all_items_database.h"
-#include "lobby/data/enums.h"
 #include "lobby/data/game_session.h"
-#include "lobby/data/server_variables.h"
 #include "lobby/data/user.h"
+#include "lobby/rules/all_items_database.h"
+#include "lobby/rules/enums.h"
+#include "lobby/rules/server_variables.h"
 #include "platform/static_config.h"
 
 namespace lobby {

@@ -3,13 +3,13 @@
 #include <nlohmann/json.hpp>
 
 #include "core/game_clock.h"
-#include "lobby/data/achievements_set.h"
-#include "lobby/data/all_items_database.h"
-#include "lobby/data/card_rules.h"
-#include "lobby/data/enums.h"
 #include "lobby/data/game_session.h"
-#include "lobby/data/server_variables.h"
 #include "lobby/data/user.h"
+#include "lobby/rules/achievements_set.h"
+#include "lobby/rules/all_items_database.h"
+#include "lobby/rules/card_rules.h"
+#include "lobby/rules/enums.h"
+#include "lobby/rules/server_variables.h"
 #include "runtime/lists.h"
 
 namespace lobby {

@@ -1,8 +1,8 @@
 #include "lobby/dialogs/achievement_popup.h"
 
 #include "gui/gui.h"
-#include "lobby/data/achievements_set.h"
-#include "lobby/data/server_variables.h"
+#include "lobby/rules/achievements_set.h"
+#include "lobby/rules/server_variables.h"
 #include "runtime/image.h"
 
 namespace lobby {

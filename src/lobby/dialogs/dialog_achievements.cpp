@@ -2,8 +2,8 @@
 
 #include "gui/gui.h"
 #include "gui/page_navigation_widget.h"
-#include "lobby/data/achievements_set.h"
 #include "lobby/data/game_session.h"
+#include "lobby/rules/achievements_set.h"
 #include "runtime/image.h"
 #include "runtime/text.h"
 

@@ -4,7 +4,7 @@
 
 #include "core/formats.h"
 #include "gui/tools.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/enums.h"
 #include "platform/static_config.h"
 
 namespace lobby {

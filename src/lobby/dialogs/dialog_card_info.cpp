@@ -2,8 +2,8 @@
 
 #include "core/colors.h"
 #include "gui/tools.h"
-#include "lobby/data/card_rules.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/card_rules.h"
+#include "lobby/rules/enums.h"
 #include "runtime/text.h"
 
 namespace lobby {

@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "gui/gui.h"
-#include "lobby/data/all_items_database.h"
-#include "lobby/data/enums.h"
 #include "lobby/dialogs/fitted_text.h"
 #include "lobby/dialogs/rank_icon.h"
+#include "lobby/rules/all_items_database.h"
+#include "lobby/rules/enums.h"
 #include "platform/static_config.h"
 #include "runtime/shape.h"
 #include "runtime/text.h"

@@ -10,8 +10,8 @@
 #include <vector>
 
 #include "gui/scroll_controller.h"
-#include "lobby/data/chat_message.h"
 #include "lobby/dialogs/view.h"
+#include "lobby/rules/chat_message.h"
 #include "runtime/input_field.h"
 
 namespace lobby {

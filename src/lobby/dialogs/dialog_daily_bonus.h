@@ -4,9 +4,9 @@
 #include <functional>
 #include <vector>
 
-#include "lobby/data/server_variables.h"
 #include "lobby/dialogs/item_icons.h"
 #include "lobby/dialogs/view.h"
+#include "lobby/rules/server_variables.h"
 
 namespace lobby {
 

@@ -6,8 +6,8 @@
 #include "core/formats.h"
 #include "gui/gui.h"
 #include "lobby/data/duel_results.h"
-#include "lobby/data/enums.h"
-#include "lobby/data/server_variables.h"
+#include "lobby/rules/enums.h"
+#include "lobby/rules/server_variables.h"
 
 namespace lobby {
 

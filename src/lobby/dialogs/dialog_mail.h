@@ -4,8 +4,8 @@
 #include <functional>
 #include <memory>
 
-#include "lobby/data/mailbox.h"
 #include "lobby/dialogs/view.h"
+#include "lobby/rules/mailbox.h"
 
 namespace gui {
 class PageNavigationWidget;

@@ -1,11 +1,11 @@
 #include "lobby/dialogs/dialog_player_lookup.h"
 
 #include "gui/gui.h"
-#include "lobby/data/enums.h"
 #include "lobby/data/game_session.h"
 #include "lobby/dialogs/avatars.h"
 #include "lobby/dialogs/clan_brief.h"
 #include "lobby/dialogs/rank_icon.h"
+#include "lobby/rules/enums.h"
 #include "platform/static_config.h"
 #include "runtime/image.h"
 #include "runtime/text.h"

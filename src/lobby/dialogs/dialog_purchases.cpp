@@ -2,7 +2,7 @@
 
 #include "core/formats.h"
 #include "gui/gui.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/enums.h"
 #include "runtime/text.h"
 
 namespace lobby {

@@ -1,7 +1,7 @@
 #include "lobby/dialogs/dialog_recipe.h"
 
-#include "lobby/data/all_items_database.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/all_items_database.h"
+#include "lobby/rules/enums.h"
 
 namespace lobby {
 

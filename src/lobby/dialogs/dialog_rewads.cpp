@@ -1,6 +1,6 @@
 #include "lobby/dialogs/dialog_rewads.h"
 
-#include "lobby/data/enums.h"
+#include "lobby/rules/enums.h"
 
 namespace lobby {
 

@@ -4,7 +4,7 @@
 
 #include "core/formats.h"
 #include "gui/gui.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/enums.h"
 
 namespace lobby {
 

@@ -5,7 +5,7 @@
 #include "gui/card_icon.h"
 #include "gui/symbol.h"
 #include "gui/tools.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/enums.h"
 
 namespace lobby {
 

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "gui/gui.h"
-#include "lobby/data/inventory_item.h"
+#include "lobby/rules/inventory_item.h"
 
 namespace lobby {
 

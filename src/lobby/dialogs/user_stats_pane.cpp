@@ -5,8 +5,8 @@
 #include "core/formats.h"
 #include "gui/gui.h"
 #include "lobby/data/clan.h"
-#include "lobby/data/enums.h"
 #include "lobby/data/game_session.h"
+#include "lobby/rules/enums.h"
 #include "runtime/text.h"
 
 namespace lobby {

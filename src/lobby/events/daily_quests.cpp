@@ -3,9 +3,9 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_quests.h"
 #include "lobby/rewards.h"
+#include "lobby/rules/enums.h"
 
 namespace lobby {
 

@@ -4,10 +4,10 @@
 
 #include "core/formats.h"
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_building.h"
 #include "lobby/kingdom/home.h"
 #include "lobby/rewards.h"
+#include "lobby/rules/enums.h"
 
 namespace lobby {
 

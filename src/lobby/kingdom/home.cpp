@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/enums.h"
 #include "lobby/screens/notifications.h"
 #include "lobby/screens/screen_lobby.h"
 #include "runtime/lists.h"

@@ -4,8 +4,8 @@
 
 #include "core/formats.h"
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
 #include "lobby/rewards.h"
+#include "lobby/rules/enums.h"
 #include "lobby/screens/screen_library.h"
 
 namespace lobby {

@@ -4,9 +4,9 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_assign_miner.h"
 #include "lobby/rewards.h"
+#include "lobby/rules/enums.h"
 #include "lobby/screens/screen_mine.h"
 
 namespace lobby {

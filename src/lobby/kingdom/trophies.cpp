@@ -4,9 +4,9 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_chestkeys.h"
 #include "lobby/rewards.h"
+#include "lobby/rules/enums.h"
 #include "lobby/screens/screen_trophies.h"
 #include "runtime/text.h"
 

@@ -1,9 +1,9 @@
 #include "lobby/lessons/lessons.h"
 
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
 #include "lobby/lessons/first_duel_tutorial.h"
 #include "lobby/lessons/long_lesson.h"
+#include "lobby/rules/enums.h"
 #include "lobby/screens/notifications.h"
 #include "lobby/screens/screen_lobby.h"
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
 #include "lobby/dialogs/dialog_card_info.h"
+#include "lobby/rules/enums.h"
 #include "lobby/screens/screen_card_upgrade.h"
 #include "lobby/screens/screen_deck.h"
 #include "lobby/screens/screen_fusing.h"

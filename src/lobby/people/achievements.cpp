@@ -3,12 +3,12 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/client.h"
-#include "lobby/data/achievements_set.h"
-#include "lobby/data/enums.h"
 #include "lobby/dialogs/achievement_popup.h"
 #include "lobby/dialogs/dialog_achievements.h"
 #include "lobby/popup.h"
 #include "lobby/rewards.h"
+#include "lobby/rules/achievements_set.h"
+#include "lobby/rules/enums.h"
 #include "runtime/lists.h"
 
 namespace lobby {

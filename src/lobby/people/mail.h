@@ -4,7 +4,7 @@
 #include <functional>
 #include <string>
 
-#include "lobby/data/mailbox.h"
+#include "lobby/rules/mailbox.h"
 #include "runtime/record.h"
 
 namespace lobby {

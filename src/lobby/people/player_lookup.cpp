@@ -4,9 +4,9 @@
 
 #include "core/formats.h"
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
 #include "lobby/data/records.h"
 #include "lobby/dialogs/dialog_player_lookup.h"
+#include "lobby/rules/enums.h"
 #include "lobby/vip_gate.h"
 
 namespace lobby {

@@ -5,7 +5,7 @@
 #include "core/dates.h"
 #include "core/formats.h"
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/enums.h"
 #include "lobby/screens/screen_ranking.h"
 
 namespace lobby {

@@ -6,8 +6,8 @@
 #include "gui/gui.h"
 #include "gui/symbol.h"
 #include "gui/text_field.h"
-#include "lobby/data/enums.h"
 #include "lobby/data/game_session.h"
+#include "lobby/rules/enums.h"
 #include "platform/static_config.h"
 
 namespace lobby {

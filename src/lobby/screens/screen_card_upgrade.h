@@ -1,8 +1,8 @@
 // Forge and arsenal: an attempt to raise a card by one level.
 #pragma once
 
-#include "lobby/data/card_rules.h"
 #include "lobby/dialogs/item_icons.h"
+#include "lobby/rules/card_rules.h"
 #include "lobby/screens/screen.h"
 
 namespace lobby {

@@ -3,8 +3,8 @@
 
 #include <array>
 
-#include "lobby/data/server_variables.h"
 #include "lobby/dialogs/item_icons.h"
+#include "lobby/rules/server_variables.h"
 #include "lobby/screens/screen.h"
 
 namespace lobby {

@@ -6,9 +6,9 @@
 #include "core/formats.h"
 #include "gui/gui.h"
 #include "gui/page_navigation_widget.h"
-#include "lobby/data/enums.h"
 #include "lobby/data/game_session.h"
 #include "lobby/dialogs/rank_icon.h"
+#include "lobby/rules/enums.h"
 #include "runtime/text.h"
 
 namespace lobby {

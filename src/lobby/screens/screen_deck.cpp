@@ -6,7 +6,7 @@
 
 #include "core/colors.h"
 #include "gui/gui.h"
-#include "lobby/data/card_rules.h"
+#include "lobby/rules/card_rules.h"
 #include "runtime/shape.h"
 
 namespace lobby {

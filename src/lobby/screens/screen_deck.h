@@ -9,9 +9,9 @@
 #include "gui/panel.h"
 #include "gui/scroll_controller.h"
 #include "gui/tap_handler.h"
-#include "lobby/data/enums.h"
 #include "lobby/data/game_session.h"
 #include "lobby/dialogs/item_icons.h"
+#include "lobby/rules/enums.h"
 #include "lobby/screens/screen.h"
 
 namespace lobby {

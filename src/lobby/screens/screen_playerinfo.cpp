@@ -1,9 +1,9 @@
 #include "lobby/screens/screen_playerinfo.h"
 
 #include "gui/gui.h"
-#include "lobby/data/enums.h"
 #include "lobby/data/game_session.h"
 #include "lobby/dialogs/rank_icon.h"
+#include "lobby/rules/enums.h"
 #include "runtime/text.h"
 
 namespace lobby {

@@ -5,9 +5,9 @@
 #include <optional>
 #include <vector>
 
-#include "lobby/data/enums.h"
 #include "lobby/data/game_session.h"
 #include "lobby/dialogs/item_icons.h"
+#include "lobby/rules/enums.h"
 #include "lobby/screens/screen.h"
 #include "platform/inapp_purchase.h"
 

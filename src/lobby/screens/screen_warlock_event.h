@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "gui/sprite_animation.h"
-#include "lobby/data/inventory_sku.h"
+#include "lobby/rules/inventory_sku.h"
 #include "lobby/screens/screen.h"
 #include "runtime/prng.h"
 #include "runtime/timer.h"

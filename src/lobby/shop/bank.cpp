@@ -4,9 +4,9 @@
 
 #include "core/formats.h"
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
 #include "lobby/rewarded_videos.h"
 #include "lobby/rewards.h"
+#include "lobby/rules/enums.h"
 #include "lobby/screens/screen_bank.h"
 #include "lobby/shop/store_purchases.h"
 

@@ -5,11 +5,11 @@
 
 #include "gui/progress_wheel_widget.h"
 #include "lobby/client.h"
-#include "lobby/data/enums.h"
 #include "lobby/device_alert.h"
 #include "lobby/dialogs/dialog_lootbox_result.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/rewards.h"
+#include "lobby/rules/enums.h"
 #include "runtime/shape.h"
 #include "runtime/text.h"
 

@@ -1,4 +1,4 @@
-#include "lobby/data/inventory_item.h"
+#include "lobby/rules/inventory_item.h"
 
 #include <algorithm>
 #include <numeric>

@@ -8,8 +8,6 @@
 
 namespace lobby {
 
-class GameSession;
-class InventoryCard;
 struct InventoryCardSKU;
 struct ServerVariables;
 
@@ -41,9 +39,5 @@ std::uint32_t fusingPrice(const ServerVariables& variables, const InventoryCardS
 // What a card adds to its owner's powers in clan wars, if his league admits its tier: units, spells, weapons
 std::array<std::uint32_t, 3> clanWarPowers(const InventoryCardSKU& kind, std::uint32_t level,
                                            std::uint32_t limit_bonus, std::uint32_t league);
-
-// The same for the player who is logged in
-bool upgradeAvailable(const GameSession& session, const InventoryCard& card);
-CardUpgrade cardUpgrade(GameSession& session, const InventoryCard& card);  // with his VIP account
 
 }  // namespace lobby

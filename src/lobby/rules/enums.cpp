@@ -1,4 +1,4 @@
-#include "lobby/data/enums.h"
+#include "lobby/rules/enums.h"
 
 #include <algorithm>
 

@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "lobby/data/inventory_sku.h"
+#include "lobby/rules/inventory_sku.h"
 
 namespace lobby {
 

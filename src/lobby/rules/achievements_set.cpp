@@ -1,4 +1,4 @@
-#include "lobby/data/achievements_set.h"
+#include "lobby/rules/achievements_set.h"
 
 #include "platform/static_config.h"
 

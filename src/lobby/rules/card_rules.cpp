@@ -1,20 +1,16 @@
-#include "lobby/data/card_rules.h"
+#include "lobby/rules/card_rules.h"
 
 #include <algorithm>
 
-#include "lobby/data/enums.h"
-#include "lobby/data/game_session.h"
+#include "lobby/rules/enums.h"
+#include "lobby/rules/inventory_item.h"
+#include "lobby/rules/server_variables.h"
 #include "platform/static_config.h"
 
 namespace lobby {
 
 static const InventoryUnitCardSKU* unit(const InventoryCardSKU& kind) {
   return dynamic_cast<const InventoryUnitCardSKU*>(&kind);
-}
-
-static std::optional<std::uint32_t> workshopLevel(const GameSession& session, const InventoryCardSKU& kind) {
-  const InventoryBuilding* building = session.user.inventoryBuilding(workshopOf(kind));
-  return building ? std::optional(building->level()) : std::nullopt;
 }
 
 const char* workshopOf(const InventoryCardSKU& kind) {
@@ -81,17 +77,6 @@ std::array<std::uint32_t, 3> clanWarPowers(const InventoryCardSKU& kind, std::ui
   }
   const auto* weapon = dynamic_cast<const InventoryWeaponCardSKU*>(&kind);
   return {0, 0, weapon ? weapon->power + level : 0};
-}
-
-bool upgradeAvailable(const GameSession& session, const InventoryCard& card) {
-  return upgradeAvailable(session.server_vars, card.sku(), card.level, workshopLevel(session, card.sku()));
-}
-
-CardUpgrade cardUpgrade(GameSession& session, const InventoryCard& card) {
-  CardUpgrade upgrade =
-      cardUpgrade(session.server_vars, card.sku(), card.level, workshopLevel(session, card.sku()));
-  if (session.user.vipAccountActive()) upgrade.downgrade_chance = 0;
-  return upgrade;
 }
 
 }  // namespace lobby

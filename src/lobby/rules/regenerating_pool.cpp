@@ -1,4 +1,4 @@
-#include "lobby/data/regenerating_pool.h"
+#include "lobby/rules/regenerating_pool.h"
 
 #include <algorithm>
 #include <cmath>

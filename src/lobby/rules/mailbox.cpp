@@ -1,11 +1,11 @@
-#include "lobby/data/mailbox.h"
+#include "lobby/rules/mailbox.h"
 
 #include <algorithm>
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
 #include "core/formats.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/enums.h"
 #include "runtime/text.h"
 
 namespace lobby {

@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "lobby/data/faults.h"
+#include "lobby/rules/faults.h"
 #include "runtime/record.h"
 
 namespace lobby {
@@ -86,7 +86,7 @@ struct ServerVariables {
 
   // Single values and short lists, by the server's names
 #define VARIABLE(type, name) type name{};
-#include "lobby/data/server_variables.inc"
+#include "lobby/rules/server_variables.inc"
 #undef VARIABLE
 
   // Prices

@@ -1,6 +1,6 @@
-#include "lobby/data/deck_preset.h"
+#include "lobby/rules/deck_preset.h"
 
-#include "lobby/data/all_items_database.h"
+#include "lobby/rules/all_items_database.h"
 #include "runtime/lists.h"
 #include "runtime/log.h"
 #include "runtime/record.h"

@@ -1,13 +1,13 @@
-#include "lobby/data/server_variables.h"
+#include "lobby/rules/server_variables.h"
 
 #include <algorithm>
 #include <cmath>
 #include <nlohmann/json.hpp>
 
 #include "core/numbers.h"
-#include "lobby/data/clan.h"
-#include "lobby/data/enums.h"
-#include "lobby/data/inventory_item.h"
+#include "lobby/rules/clan_record.h"
+#include "lobby/rules/enums.h"
+#include "lobby/rules/inventory_item.h"
 #include "platform/static_config.h"
 #include "runtime/text.h"
 
@@ -140,7 +140,7 @@ class Reader {
 ServerVariables::ServerVariables(const Record& config, Faults& faults) {
   Reader reader("config", config, faults);
 #define VARIABLE(type, name) reader.read(#name, name);
-#include "lobby/data/server_variables.inc"
+#include "lobby/rules/server_variables.inc"
 #undef VARIABLE
 
   // Prices

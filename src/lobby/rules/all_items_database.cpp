@@ -1,12 +1,12 @@
-#include "lobby/data/all_items_database.h"
+#include "lobby/rules/all_items_database.h"
 
 #include <algorithm>
 #include <iterator>
 
 #include "core/language.h"
-#include "lobby/data/achievements_set.h"
-#include "lobby/data/enums.h"
-#include "lobby/data/server_variables.h"
+#include "lobby/rules/achievements_set.h"
+#include "lobby/rules/enums.h"
+#include "lobby/rules/server_variables.h"
 #include "platform/metric.h"
 #include "platform/static_config.h"
 #include "runtime/log.h"

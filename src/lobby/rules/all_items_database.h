@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "bridge/card_database.h"
-#include "lobby/data/inventory_sku.h"
+#include "lobby/rules/inventory_sku.h"
 
 namespace core {
 class Language;

@@ -1,4 +1,4 @@
-#include "lobby/data/chat_message.h"
+#include "lobby/rules/chat_message.h"
 
 #include <cmath>
 #include <nlohmann/json.hpp>
@@ -6,7 +6,7 @@
 
 #include "core/fields.h"
 #include "core/formats.h"
-#include "lobby/data/enums.h"
+#include "lobby/rules/enums.h"
 
 namespace lobby {
 

@@ -1,0 +1,74 @@
+// What the server's records say of a clan, and the numbers and ids in them.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/language.h"
+
+namespace lobby {
+
+// Faction n goes with element n of the cards.
+struct ClanFactionType {
+  enum : std::uint32_t { ALCHEMISTS, WIZARDS, DRUIDS, MYSTICS, FACTIONS_NUM };
+  static constexpr std::array<core::Text, FACTIONS_NUM> names{
+      {{"Алхимики", "Alchemists"}, {"Волшебники", "Wizards"}, {"Друиды", "Druids"}, {"Мистики", "Mystics"}}};
+};
+
+// Beside each: what the first value of its configuration means
+struct ClanBuildingType {
+  static constexpr char CITADEL[] = "bld_clancitadel",  // members
+      FOUNTAIN[] = "bld_clanfountain",                  // revival points a day
+      ALTAR[] = "bld_clanaltar",                        // percent off upgrades of faction cards
+      WALL1[] = "bld_clanwall1", WALL2[] = "bld_clanwall2", WALL3[] = "bld_clanwall3",
+                        GATES[] = "bld_clangates",  // admits to clan wars
+      SHOP[] = "bld_clanshop",                      // percent off everything in it
+      MASONRY[] = "bld_clanmasonry",                // percent off the mines' waiting times
+      OBELISK[] = "bld_clanobelisk",                // percent more effect of catalysts
+      TREASURY[] = "bld_clantreasury";              // percent more of each donation
+};
+
+struct ClanMember {
+  std::string qvuid, name, avatar_url;
+  std::uint32_t rank = 0;     // a MilitaryRankType
+  std::uint32_t deposit = 0;  // coins given to the treasury so far
+
+  // The rank's place in a member's flags
+  static std::uint32_t ExtractMemberRank(std::uint32_t flags) { return flags & 15; }
+  static std::uint32_t EmbedMemberRank(std::uint32_t flags, std::uint32_t rank) {
+    return (flags & ~15u) | rank;
+  }
+};
+
+// What the server's records name directly
+struct ClanRecord {
+  enum Flag : std::uint32_t { FLAG_DEVELOPER = 1, FLAG_INVITEONLY = 2 };
+  struct Stats {
+    std::int32_t clanwars = 0, clanwars_victories = 0;
+    std::int32_t treasury_income = 0, treasury_expenses = 0;
+    std::int32_t joins = 0, disjoins = 0;
+    std::int32_t buildings = 0, upgrades = 0;
+    std::int32_t citadel = 0;  // its level
+  };
+
+  std::string tag;
+  std::string leader_qvuid, leader_name;
+  double reg_date = 0, last_leader_visit = 0;  // Unix time in milliseconds
+  std::int32_t members_count = 0;
+  std::uint32_t points = 0, score = 0;
+  std::uint32_t insignia = 0;  // the code of its logo
+  std::uint32_t faction = 0;
+  std::uint32_t flags = 0;
+  std::uint32_t softcurrency = 0;  // coins in the treasury
+  std::uint32_t honor_x100 = 0;
+  std::optional<std::string> active_wars;  // ids joined by ";", the newest first
+
+  // None until a record came with them
+  std::optional<Stats> clan_stats;
+  std::optional<std::vector<ClanMember>> members;
+};
+
+}  // namespace lobby
