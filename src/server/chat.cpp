@@ -14,7 +14,6 @@ using lobby::ChatMessage, runtime::member, runtime::Record, runtime::toText;
 
 namespace server {
 
-static constexpr char events[] = "events";
 static constexpr std::size_t shortestText = 2, longestText = 100, longestName = 40, keptLines = 50;
 
 // A line begins with who says it, and when. None of this comes from his client.

@@ -25,8 +25,9 @@ class Chat {
   void tell(const Player& player, lobby::ChatMessage::Type type,
             std::initializer_list<runtime::Record> facts);
 
-  // Players. A channel is "/chat/" and a name: "global_ru", "global_en", "events", or the tag of a clan.
+  // Players. A channel is "/chat/" and a name: "global_ru", "global_en", `events`, or the tag of a clan.
   static constexpr std::string_view channels = "/chat/";
+  static constexpr char events[] = "events";
   bool mayHear(const Player& player, std::string_view channel) const;
   // What somebody publishes on ".../fetch" and ".../say"
   runtime::Record take(Player& player, std::string_view channel, const runtime::Record& data);

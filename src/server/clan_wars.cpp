@@ -240,7 +240,10 @@ void ClanWars::settle(ClanWar& war) {
     for (const ClanWar::Fall& fall : war.endTurn()) report(war, fall, turn);
     if (!war.over()) playStandIns(war);
   }
-  if (war.over()) finish(war);
+  if (war.over()) {
+    finish(war);
+    game_.replays.forgetOldWars();
+  }
   save(war);
 }
 

@@ -2,9 +2,12 @@
 
 #include <sqlite3.h>
 
+#include <filesystem>
 #include <nlohmann/json.hpp>
 
-using runtime::Record;
+#include "runtime/text.h"
+
+using runtime::member, runtime::Record;
 
 namespace server {
 
@@ -14,13 +17,18 @@ static const char* nameOf(Database::Table table) {
   return names[static_cast<int>(table)];
 }
 
+static std::uint32_t ratingOf(const Record& player) {
+  return runtime::toUnsigned(member(member(player, "user"), "rating"));
+}
+
 // One command with its values; whatever goes wrong names the file. What SQLite makes of the command is kept
 // for the next time.
 class Statement {
  public:
   using Prepared = std::map<std::string, std::shared_ptr<sqlite3_stmt>>;
 
-  Statement(Prepared& prepared, sqlite3* connection, const std::string& file, const std::string& command)
+  Statement(Prepared& prepared, sqlite3* connection, const std::string& file, const std::string& command,
+            const std::vector<std::string>& values)
       : connection_(connection), file_(file) {
     static constexpr std::size_t most = 200;  // some commands hold numbers
     if (prepared.size() > most) prepared.clear();
@@ -33,6 +41,10 @@ class Statement {
       check(result);
     }
     statement_ = kept;
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      check(sqlite3_bind_text(kept.get(), static_cast<int>(i) + 1, values[i].data(),
+                              static_cast<int>(values[i].size()), SQLITE_TRANSIENT));
+    }
   }
   ~Statement() {
     sqlite3_reset(statement_.get());
@@ -40,10 +52,6 @@ class Statement {
   }
   Statement(const Statement&) = delete;
 
-  void bind(int place, const std::string& value) {
-    check(sqlite3_bind_text(statement_.get(), place, value.data(), static_cast<int>(value.size()),
-                            SQLITE_TRANSIENT));
-  }
   bool step() {  // true: there is a row
     const int result = sqlite3_step(statement_.get());
     if (result != SQLITE_ROW && result != SQLITE_DONE) check(result);
@@ -65,10 +73,16 @@ class Statement {
   std::shared_ptr<sqlite3_stmt> statement_;
 };
 
-// Of the tables. Whoever changes them raises it, and brings older files up to it in the constructor.
-static constexpr int formOfTables = 1;
+// Of the tables. Whoever changes them raises it, and brings older files up to it in `bringUpToDate`.
+static constexpr int formOfTables = 2;
 
-Database::Database(const std::string& file) : file_(file) {
+Database::Database(const std::string& file, const std::function<void(const std::string& line)>& say)
+    : file_(file) {
+  static constexpr std::uintmax_t large = 100 << 20;  // to read it takes a second or more
+  std::error_code none;
+  if (const std::uintmax_t size = std::filesystem::file_size(file, none); !none && size > large) {
+    say("Checks " + file + ", " + std::to_string(size >> 20) + " MB");
+  }
   sqlite3* connection = nullptr;
   const int result = sqlite3_open(file.c_str(), &connection);
   connection_ = {connection, sqlite3_close};
@@ -77,7 +91,8 @@ Database::Database(const std::string& file) : file_(file) {
   if (const std::string fault = run("PRAGMA quick_check"); fault != "ok") {
     throw std::runtime_error(file + ": " + fault);
   }
-  if (const int form = std::stoi(run("PRAGMA user_version")); form > formOfTables) {
+  const int form = std::stoi(run("PRAGMA user_version"));
+  if (form > formOfTables) {
     throw std::runtime_error(file + " is of a newer game server: its tables have form " +
                              std::to_string(form) + ", and this one knows " + std::to_string(formOfTables));
   }
@@ -102,55 +117,89 @@ Database::Database(const std::string& file) : file_(file) {
   run("CREATE TABLE IF NOT EXISTS scores "
       "(list TEXT, id TEXT, name TEXT, value INTEGER, PRIMARY KEY (list, id)) WITHOUT ROWID");
   run("CREATE INDEX IF NOT EXISTS scores_by_value ON scores (list, value)");
+  if (form < formOfTables) change([&] { bringUpToDate(form); });
+}
+
+void Database::bringUpToDate(int form) {
+  if (form < 2) {  // players were searched by reading all of them
+    run("CREATE TABLE ratings (id TEXT PRIMARY KEY, rating INTEGER)");
+    run("INSERT INTO ratings SELECT id, "
+        "ifnull(CASE WHEN json_valid(record) THEN json_extract(record, '$.user.rating') END, 0) FROM players");
+    run("CREATE INDEX ratings_by_value ON ratings (rating, id)");
+  }
   run("PRAGMA user_version = " + std::to_string(formOfTables));
 }
 
 std::string Database::run(const std::string& command, const std::vector<std::string>& values) {
-  Statement statement(prepared_, connection_.get(), file_, command);
-  for (std::size_t i = 0; i < values.size(); ++i) statement.bind(static_cast<int>(i) + 1, values[i]);
+  Statement statement(prepared_, connection_.get(), file_, command, values);
   return statement.step() ? statement.text() : "";
 }
 
-// Records are kept as they were read or written last: to parse them costs more than all else.
-const Record& Database::remember(Table table, const std::string& id, std::string text, Record record) {
-  static constexpr std::size_t most = 4 << 20;  // bytes of text, of which records take ten times as much
-  if (knownBytes_ > most) forget();
-  knownBytes_ += text.size();
-  return (known_[{table, id}] = {std::move(text), std::move(record)}).record;
+std::vector<std::string> Database::list(const std::string& command, const std::vector<std::string>& values) {
+  Statement statement(prepared_, connection_.get(), file_, command, values);
+  std::vector<std::string> ids;
+  while (statement.step()) ids.push_back(statement.text());
+  return ids;
 }
 
-void Database::forget() {
+// Records that are known
+
+const Record* Database::recall(const Key& key) {
+  const auto place = places_.find(key);
+  if (place == places_.end()) return nullptr;
+  known_.splice(known_.begin(), known_, place->second);
+  return &place->second->record;
+}
+
+void Database::remember(Key key, Record record, std::size_t bytes) {
+  forget(key);
+  known_.push_front({key, std::move(record), bytes});
+  places_[std::move(key)] = known_.begin();
+  knownBytes_ += bytes;
+  while (knownBytes_ > memory) forget(Key(known_.back().key));
+}
+
+void Database::forget(const Key& key) {
+  const auto place = places_.find(key);
+  if (place == places_.end()) return;
+  knownBytes_ -= place->second->bytes;
+  known_.erase(place->second);
+  places_.erase(place);
+}
+
+void Database::forgetAll() {
+  places_.clear();
   known_.clear();
   knownBytes_ = 0;
 }
 
+// Records
+
 std::optional<runtime::Record> Database::find(Table table, const std::string& id) {
-  if (const auto known = known_.find({table, id}); known != known_.end()) return known->second.record;
-  Statement statement(prepared_, connection_.get(), file_,
-                      std::string("SELECT record FROM ") + nameOf(table) + " WHERE id = ?");
-  statement.bind(1, id);
-  if (!statement.step()) return std::nullopt;
-  std::string text = statement.text();
+  if (const Record* known = recall({table, id})) return *known;
+  const std::string text = run(std::string("SELECT record FROM ") + nameOf(table) + " WHERE id = ?", {id});
+  if (text.empty()) return std::nullopt;
   Record record = runtime::parse(text);
-  return remember(table, id, std::move(text), std::move(record));
+  remember({table, id}, record, text.size());
+  return record;
 }
 
 Record Database::values(Table table, const std::string& id, std::span<const char* const> paths) {
+  if (const Record* known = recall({table, id})) {
+    Record values = Record::array();
+    for (const char* path : paths) {
+      const Record* value = known;
+      for (const std::string& name : runtime::split(path, ".")) value = &member(*value, name);
+      values.push_back(*value);
+    }
+    return values;
+  }
   std::string command = "SELECT json_array(";
   for (const char* path : paths) {
-    command += (path == paths.front() ? "" : ", ") + ("json_extract(record, '$." + std::string(path)) + "')";
+    command += (path == paths.front() ? "" : ", ") + ("record -> '$." + std::string(path)) + "'";
   }
-  Statement statement(prepared_, connection_.get(), file_,
-                      command + ") FROM " + nameOf(table) + " WHERE id = ?");
-  statement.bind(1, id);
-  return statement.step() ? runtime::parse(statement.text()) : Record(paths.size(), nullptr);
-}
-
-std::vector<std::string> Database::list(const std::string& command) {
-  Statement statement(prepared_, connection_.get(), file_, command);
-  std::vector<std::string> ids;
-  while (statement.step()) ids.push_back(statement.text());
-  return ids;
+  const std::string values = run(command + ") FROM " + nameOf(table) + " WHERE id = ?", {id});
+  return values.empty() ? Record(paths.size(), nullptr) : runtime::parse(values);
 }
 
 std::vector<std::string> Database::having(Table table, const std::string& path) {
@@ -158,14 +207,34 @@ std::vector<std::string> Database::having(Table table, const std::string& path) 
               "') IS NOT NULL ORDER BY id");
 }
 
+std::vector<std::string> Database::next(Table table, const std::string& id, std::size_t amount) {
+  return list(std::string("SELECT id FROM ") + nameOf(table) + " WHERE id > ? ORDER BY id LIMIT " +
+                  std::to_string(amount),
+              {id});
+}
+
+bool Database::mentions(Table table, const std::string& id, const std::string& word) {
+  return !list(std::string("SELECT id FROM ") + nameOf(table) + " WHERE id = ? AND instr(record, ?)",
+               {id, word})
+              .empty();
+}
+
 bool Database::isEmpty(Table table) {
   return run(std::string("SELECT id FROM ") + nameOf(table) + " LIMIT 1").empty();
 }
 
+// Looks at some players drawn by lot. Where too few of them fit, few do at all, and it looks at all who do.
 std::vector<std::string> Database::playersRated(std::uint32_t least, std::uint32_t most, std::size_t amount) {
-  return list("SELECT id FROM players WHERE ifnull(json_extract(record, '$.user.rating'), 0) BETWEEN " +
-              std::to_string(least) + " AND " + std::to_string(most) + " ORDER BY random() LIMIT " +
-              std::to_string(amount));
+  const std::vector<std::string> values{std::to_string(least), std::to_string(most), std::to_string(amount)};
+  std::vector<std::string> found = list(
+      "WITH RECURSIVE"
+      " players(number) AS MATERIALIZED (SELECT max(rowid) FROM ratings),"
+      " lots(place) AS (SELECT 0 UNION ALL SELECT 1 + abs(random() % number) FROM lots, players LIMIT 50) "
+      "SELECT DISTINCT id FROM lots JOIN ratings ON ratings.rowid = place "
+      "WHERE rating BETWEEN ? AND ? LIMIT ?",
+      values);
+  if (found.size() == amount) return found;
+  return list("SELECT id FROM ratings WHERE rating BETWEEN ? AND ? ORDER BY random() LIMIT ?", values);
 }
 
 std::vector<std::string> Database::clansWithRoom(std::size_t amount) {
@@ -173,17 +242,27 @@ std::vector<std::string> Database::clansWithRoom(std::size_t amount) {
 }
 
 void Database::save(Table table, const std::string& id, const runtime::Record& record) {
-  std::string text = record.dump();
-  if (const auto known = known_.find({table, id}); known != known_.end() && known->second.text == text) {
-    return;
+  const Record* known = recall({table, id});
+  if (known && *known == record) return;
+  const std::string text = record.dump();
+  run(std::string("INSERT INTO ") + nameOf(table) +
+          " (id, record) VALUES (?, ?) ON CONFLICT DO UPDATE SET record = excluded.record",
+      {id, text});
+  if (table == Table::players) {
+    const std::uint32_t rating = ratingOf(record);
+    if (!known || ratingOf(*known) != rating) {
+      run("INSERT INTO ratings VALUES (?, ?) ON CONFLICT DO UPDATE SET rating = excluded.rating",
+          {id, std::to_string(rating)});
+    }
   }
-  run(std::string("INSERT OR REPLACE INTO ") + nameOf(table) + " (id, record) VALUES (?, ?)", {id, text});
-  remember(table, id, std::move(text), record);
+  written_.emplace_back(table, id);
+  remember({table, id}, record, text.size());
 }
 
 void Database::remove(Table table, const std::string& id) {
-  known_.erase({table, id});
+  forget({table, id});
   run(std::string("DELETE FROM ") + nameOf(table) + " WHERE id = ?", {id});
+  if (table == Table::players) run("DELETE FROM ratings WHERE id = ?", {id});
 }
 
 // Scores
@@ -209,8 +288,8 @@ std::vector<Database::Score> Database::bestScores(const std::string& list, std::
   Statement statement(
       prepared_, connection_.get(), file_,
       "SELECT id, name, value FROM scores WHERE list = ? AND value > 0 ORDER BY value DESC LIMIT " +
-          std::to_string(amount));
-  statement.bind(1, list);
+          std::to_string(amount),
+      {list});
   std::vector<Score> best;
   while (statement.step()) {
     best.push_back(
@@ -221,16 +300,17 @@ std::vector<Database::Score> Database::bestScores(const std::string& list, std::
 
 void Database::change(const std::function<void()>& changes) {
   run("BEGIN IMMEDIATE");  // otherwise nothing waits for a lock that comes later
+  written_.clear();
   try {
     if (std::string version = run("PRAGMA data_version");
         version != version_) {  // another program has written
-      forget();
+      forgetAll();
       version_ = std::move(version);
     }
     changes();
     run("COMMIT");
   } catch (...) {
-    forget();
+    for (const Key& key : written_) forget(key);
     if (!sqlite3_get_autocommit(connection_.get())) run("ROLLBACK");  // a full disk has done that
     throw;
   }

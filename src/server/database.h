@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <list>
 #include <map>
 #include <memory>
 #include <nlohmann/json.hpp>
@@ -22,8 +23,12 @@ namespace server {
 
 class Database {
  public:
-  // ":memory:" lasts as long as this object. A damaged file throws std::runtime_error with its name.
-  explicit Database(const std::string& file);
+  // ":memory:" lasts as long as this object. A damaged file throws std::runtime_error with its name. What
+  // takes long is said before it begins.
+  explicit Database(
+      const std::string& file, const std::function<void(const std::string& line)>& say = [](const auto&) {});
+
+  std::size_t memory = 4 << 20;  // for records; in bytes of their text, of which they take ten times as much
 
   enum class Table { players, duels, payments, mailboxes, chats, state, clans, wars };
   std::optional<runtime::Record> find(Table table, const std::string& id);
@@ -31,6 +36,9 @@ class Database {
   // all
   runtime::Record values(Table table, const std::string& id, std::span<const char* const> paths);
   std::vector<std::string> having(Table table, const std::string& path);  // all records with that value
+  // Those that follow an id, each record once before they begin again; "" begins
+  std::vector<std::string> next(Table table, const std::string& id, std::size_t amount);
+  bool mentions(Table table, const std::string& id, const std::string& word);  // anywhere in that record
   bool isEmpty(Table table);
   // Some of those with such a rating, others each time
   std::vector<std::string> playersRated(std::uint32_t least, std::uint32_t most, std::size_t amount);
@@ -55,23 +63,30 @@ class Database {
  private:
   std::string run(const std::string& command,
                   const std::vector<std::string>& values = {});  // gives what it says
+  std::vector<std::string> list(const std::string& command, const std::vector<std::string>& values = {});
+  void bringUpToDate(int form);
   void saveScore(const std::string& list, const Score& score, const char* value);
-  std::vector<std::string> list(const std::string& command);
 
-  const runtime::Record& remember(Table table, const std::string& id, std::string text,
-                                  runtime::Record record);
-  void forget();
+  // Records are kept as they were read or written last: to parse them costs more than all else.
+  using Key = std::pair<Table, std::string>;
+  struct Known {
+    Key key;
+    runtime::Record record;
+    std::size_t bytes;
+  };
+  const runtime::Record* recall(const Key& key);
+  void remember(Key key, runtime::Record record, std::size_t bytes);
+  void forget(const Key& key);
+  void forgetAll();
 
   const std::string file_;
   std::shared_ptr<sqlite3> connection_;
   std::map<std::string, std::shared_ptr<sqlite3_stmt>> prepared_;  // commands
-  struct Known {
-    std::string text;
-    runtime::Record record;
-  };
-  std::map<std::pair<Table, std::string>, Known> known_;  // records as they lie in the file
+  std::list<Known> known_;                                         // who was asked for last comes first
+  std::map<Key, std::list<Known>::iterator> places_;
   std::size_t knownBytes_ = 0;
-  std::string version_;  // of the file, as far as others have written it
+  std::vector<Key> written_;  // by the change that is under way
+  std::string version_;       // of the file, as far as others have written it
 };
 
 }  // namespace server

@@ -230,6 +230,7 @@ void Duels::ended(const std::string& uuid, const std::string& code) {
   if (code == "NOT_STARTED") return;
   game_.unlessSaved([this, uuid, running] { duels_[uuid] = running; });
   game_.database.save(Database::Table::duels, uuid, duel.record(code));
+  game_.replays.forgetOldDuels();
   game_.log.write("Duel " + uuid + " of " + runtime::join({duel.players[0], duel.players[1]}, " and ") +
                   ": " + code);
   const Seeker& seeker = running.seekers.front();

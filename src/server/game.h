@@ -19,6 +19,7 @@
 #include "server/duels.h"
 #include "server/player.h"
 #include "server/ranking.h"
+#include "server/replays.h"
 #include "server/rules.h"
 
 namespace server {
@@ -59,6 +60,7 @@ class Game {
   Chat chat{*this};
   Ranking ranking{*this};
   ClanWars wars{*this};
+  Replays replays{*this};
 
  private:
   void save();

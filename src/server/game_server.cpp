@@ -30,7 +30,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
            .left = [this](const std::string& player) { game_.change([&] { game_.duels.leave(player); }); },
            .mayHear = [this](const std::string& player,
                              const std::string& channel) { return mayHear(player, channel); }}),
-      database(options.database),
+      database(options.database, [&log](const std::string& line) { log.write(line); }),
       options_(std::move(options)),
       rules_(rules),
       clock_(clock),
@@ -40,6 +40,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
           [this](const std::string& channel, const Record& data) { sessions.publish(channel, data); }),
       http_(options_.address, options_.port, [this](const auto& exchange) { take(exchange); }) {
   (void)rules.of("players." + options_.like);  // or says that there is none
+  database.memory = std::size_t{rules.number("rules.database.memory_mb")} << 20;
   game_.silence = [this](const std::string& player, const std::string& channel) {
     sessions.silence(player, channel);
   };

@@ -375,6 +375,35 @@ TEST_F(ClanWarsTest, AreDeletedByDevelopers) {
   EXPECT_EQ(enlist(ruth)["started_war_id"], "") << "she can go to war again";
 }
 
+TEST_F(ClanWarsTest, AreRememberedAsLongAsSomebodyMaySeeThem) {
+  using Table = server::Database::Table;
+  restart("rich");
+  Client& ruth = logIn("ruth");
+  enlist(ruth);
+  pass(5000);
+  const std::string id = ruth.hear("clanwar.started")["id"];
+  const auto isKept = [&] {
+    for (int i = 0; i < 2; ++i) server->game().change([&] { server->game().replays.forgetOldWars(); });
+    return server->database.find(Table::wars, id).has_value();
+  };
+  pass(8 * 20000);
+  clients.clear();
+  const Record letters = server->database.find(Table::mailboxes, "se@ruth").value();
+  const std::string tags[] = {"WOLVES", runtime::toText(member(kept("WOLVES")["log"][0], "tag"))};
+  server->database.save(Table::mailboxes, "se@ruth", Record::array());
+  for (const std::string& tag : tags) {
+    Record clan = kept(tag);
+    clan["log"] = Record::array();
+    server->database.save(Table::clans, server::Clan::keyOf(tag), clan);
+  }
+  EXPECT_TRUE(isKept()) << "it was today";
+  clock->advance(30 * 864e5);
+  server->database.save(Table::mailboxes, "se@ruth", letters);
+  EXPECT_TRUE(isKept()) << "a letter offers it";
+  server->database.save(Table::mailboxes, "se@ruth", Record::array());
+  EXPECT_FALSE(isKept());
+}
+
 // Five against five, for six hours. The server's own players fill both teams.
 TEST_F(ClanWarsTest, AreFoughtByWholeTeams) {
   server.reset();

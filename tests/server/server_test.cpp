@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "game_fixture.h"
+#include "runtime/text.h"
 
 using testing::Contains, testing::HasSubstr, testing::IsEmpty;
 
@@ -225,6 +226,99 @@ TEST_F(ServerTest, StartsOnlyWithItsOwnDatabase) {
     }
     std::filesystem::remove(file);
   }
+}
+
+// Databases of before there were ratings in it, too
+TEST_F(ServerTest, FindsPlayersByTheirRating) {
+  const std::string file = (folder / "old.db").string();
+  sqlite3* old = nullptr;
+  ASSERT_EQ(sqlite3_open(file.c_str(), &old), SQLITE_OK);
+  ASSERT_EQ(sqlite3_exec(
+                old,
+                "CREATE TABLE players (id TEXT PRIMARY KEY, record TEXT);"
+                "INSERT INTO players VALUES ('new', '{\"user\":{}}'), ('good', '{\"user\":{\"rating\":90}}'),"
+                " ('best', '{\"user\":{\"rating\":900}}'), ('odd', '5'), ('broken', '{');"
+                "PRAGMA user_version = 1",
+                nullptr, nullptr, nullptr),
+            SQLITE_OK);
+  sqlite3_close(old);
+  using Table = server::Database::Table;
+  const auto rise = [](server::Database& database, int rating) {
+    database.change([&] { database.save(Table::players, "good", {{"user", {{"rating", rating}}}}); });
+  };
+  const auto found = [](server::Database& database, std::uint32_t least, std::uint32_t most) {
+    std::vector<std::string> ids = database.playersRated(least, most, 9);
+    std::ranges::sort(ids);
+    return runtime::join(ids, " ");
+  };
+  {
+    server::Database database(file);
+    EXPECT_EQ(found(database, 0, 100), "broken good new odd");
+    rise(database, 101);
+    EXPECT_EQ(found(database, 0, 100), "broken new odd");
+  }
+  server::Database database(file);
+  EXPECT_EQ(found(database, 101, 900), "best good");
+  rise(database, 0);
+  EXPECT_EQ(found(database, 0, 0), "broken good new odd");
+
+  // Among many, too, it is somebody else each time.
+  database.change([&] {
+    for (int i = 0; i < 1000; ++i) {
+      database.save(Table::players, std::to_string(i), {{"user", {{"rating", i % 10 ? 5000 : 7000}}}});
+    }
+  });
+  for (const std::uint32_t rating : {5000u, 7000u}) {
+    std::set<std::string> ids;
+    for (int i = 0; i < 20; ++i) {
+      const std::vector<std::string> some = database.playersRated(rating, rating + 9, 4);
+      EXPECT_EQ(std::set(some.begin(), some.end()).size(), 4u);
+      ids.insert(some.begin(), some.end());
+    }
+    EXPECT_GT(ids.size(), 30u);
+  }
+}
+
+// Whether it has room for all records or for none
+TEST(Database, KnowsWhatWasSaved) {
+  using Table = server::Database::Table;
+  static constexpr const char* paths[] = {"name", "user.vip", "user.none", "none.at.all", "user.cards"};
+  for (const std::size_t memory : {0, 30, 1000}) {
+    server::Database database(":memory:");
+    database.memory = memory;
+    const Record anna = {{"name", "Anna"}, {"user", {{"vip", true}, {"cards", {1, 2.5}}}}},
+                 ben = {{"name", "Ben"}};
+    database.change([&] {
+      database.save(Table::players, "anna", anna);
+      database.save(Table::players, "ben", ben);
+    });
+    EXPECT_THROW(database.change([&] {
+      database.save(Table::players, "anna", ben);
+      EXPECT_EQ(database.find(Table::players, "anna"), ben);
+      database.remove(Table::players, "ben");
+      EXPECT_EQ(database.find(Table::players, "ben"), std::nullopt);
+      throw server::Refusal("no");
+    }),
+                 server::Refusal);
+    EXPECT_EQ(database.values(Table::players, "anna", paths),
+              Record({"Anna", true, nullptr, nullptr, {1, 2.5}}));
+    EXPECT_EQ(database.find(Table::players, "anna"), anna);
+    EXPECT_EQ(database.find(Table::players, "ben"), ben);
+    EXPECT_EQ(database.values(Table::players, "nobody", paths), Record(5, nullptr));
+  }
+}
+
+TEST_F(ServerTest, ForgetsOldDuelsThatNobodyOffers) {
+  using Table = server::Database::Table;
+  const double now = clock->unixTime(), week = 7 * 864e5;
+  server->database.save(Table::chats, "events",
+                        {{12, "se@anna", "Anna", 0, now, "se@ben", "Ben", 1, "offered"}});
+  for (const char* id : {"d1", "d2", "d3", "offered", "zz"}) {
+    server->database.save(Table::duels, id, {{"creation", now - 5 * week}});
+  }
+  server->database.save(Table::duels, "new", {{"creation", now - 3 * week}});
+  for (int i = 0; i < 4; ++i) server->game().change([&] { server->game().replays.forgetOldDuels(); });
+  EXPECT_THAT(server->database.next(Table::duels, "", 9), testing::ElementsAre("new", "offered"));
 }
 
 // Whoever begins a request and doesn't end it takes nobody's place for long.
