@@ -43,44 +43,91 @@ DisplayObjectStackController::~DisplayObjectStackController() {
   if (tint_) gui_.displayList.remove(*tint_);
 }
 
-void DisplayObjectStackController::show(Element& element, Callback onShow, Callback ticker, double timescale,
-                                        ClickHandlers clickHandlers) {
-  ASSERT(!onShow_, "onshow_callback is null");
-  ASSERT(!upper_ && !lower_, "a transition runs");
+DisplayObjectStackController::StackElement::StackElement(std::shared_ptr<Element> content, Showing showing)
+    : Showing(std::move(showing)), content(std::move(content)) {}
+
+void DisplayObjectStackController::show(Element& element, Showing showing, double timescale) {
+  ASSERT(!inTransition(), "a transition runs");
+  ASSERT(objectOnTop() != &element, "it is shown already");
+  const auto coming = std::make_shared<StackElement>(hold(element), std::move(showing));
+  fill(coming);
   timescale_ = timescale;
   if (stack_.empty()) {
     raiseTint();
   } else {
-    covered_ = stack_.back().content;
+    stack_.back()->handlers.clear();
+    covered_ = stack_.back()->content;
     covered_->touchableChildren = false;
     takeRole(*covered_, false, false);
   }
-  onShow_ = std::move(onShow);
-  coming_ = {hold(element), ticker ? std::make_shared<Callback>(std::move(ticker)) : nullptr,
-             std::move(clickHandlers)};
+  coming_ = coming;
   element.touchableChildren = false;
   takeRole(element, true, false);
   enter(State::show);
 }
 
+void DisplayObjectStackController::replace(Showing showing) {
+  ASSERT(state_ == State::on, "there is nothing to replace");
+  const Entry old = stack_.back(), next = std::make_shared<StackElement>(old->content, std::move(showing));
+  end(old);
+  next->waiting.insert(next->waiting.end(), old->waiting.begin(), old->waiting.end());
+  old->waiting.clear();
+  next->clicks.merge(old->clicks);
+  stack_.back() = next;
+  gui_.application.errors.guard([&] { fill(next); });
+  if (stack_.empty() || stack_.back() != next) return;
+  wake(*next);
+  callOnce(next->on_open);
+}
+
 void DisplayObjectStackController::hide(Callback onFinish, double timescale) {
+  ASSERT(!inTransition(), "a transition runs");
   ASSERT(!stack_.empty(), "there is nothing to hide");
-  ASSERT(!onClose_, "onclose_callback is null");
-  ASSERT(!upper_ && !lower_, "a transition runs");
   timescale_ = timescale;
-  stack_.back().clickHandlers.clear();
-  leaving_ = stack_.back().content;
-  leaving_->touchableChildren = false;
-  const bool last = stack_.size() == 1;
-  takeRole(*leaving_, !last, !last);
+  leaving_ = stack_.back();
   stack_.pop_back();
+  end(leaving_);
+  leaving_->content->touchableChildren = false;
+  const bool last = stack_.empty();
+  takeRole(*leaving_->content, !last, !last);
   if (!last) {
-    returning_ = stack_.back().content;
+    returning_ = stack_.back()->content;
     returning_->touchableChildren = false;
     takeRole(*returning_, false, true);
   }
   onClose_ = std::move(onFinish);
   enter(State::hide);
+}
+
+void DisplayObjectStackController::endCovered(const Element& element) {
+  for (std::size_t i = stack_.size(); i-- > 0;) {
+    const Entry entry = stack_[i];
+    if (i + 1 == stack_.size() || entry->content.get() != &element) continue;
+    stack_.erase(stack_.begin() + static_cast<std::ptrdiff_t>(i));
+    end(entry);
+    for (const runtime::Done& done : std::exchange(entry->waiting, {})) done();
+    return;
+  }
+}
+
+// The showing's own call-backs. Each may end it.
+
+void DisplayObjectStackController::fill(const Entry& entry) {
+  if (!entry->fill) return;
+  const Entry before = std::exchange(filled_, entry);
+  const std::shared_ptr<void> after(nullptr, [&](void*) { filled_ = before; });
+  entry->fill();
+}
+
+void DisplayObjectStackController::wake(StackElement& element) {
+  for (const auto& [control, click] : element.clicks) {
+    element.handlers.insert_or_assign(control, ClickHandler(gui_, *control, click));
+  }
+}
+
+void DisplayObjectStackController::end(const Entry& entry) {
+  entry->handlers.clear();
+  if (entry->on_end) gui_.application.errors.guard(std::exchange(entry->on_end, nullptr));
 }
 
 void DisplayObjectStackController::enter(State state) {
@@ -97,8 +144,8 @@ void DisplayObjectStackController::waitInterstateFinish(Callback onReady) {
 
 void DisplayObjectStackController::update() {
   if (state_ != State::off) {
-    const auto ticker = coming_.ticker || stack_.empty() ? coming_.ticker : stack_.back().ticker;
-    if (ticker) (*ticker)();
+    const Entry ticking = (coming_ && coming_->on_tick) || stack_.empty() ? coming_ : stack_.back();
+    if (ticking && ticking->on_tick) ticking->on_tick();
   }
   if (state_ != State::show && state_ != State::hide) return;
 
@@ -119,61 +166,78 @@ void DisplayObjectStackController::update() {
 
 // Each call-back may begin the next change.
 void DisplayObjectStackController::finishShow() {
-  gui_.displayList.changeOrder(*coming_.content, layer_);
-  coming_.content->touchableChildren = true;
-  stack_.push_back(std::exchange(coming_, {}));
+  const Entry shown = std::exchange(coming_, nullptr);
+  gui_.displayList.changeOrder(*shown->content, layer_);
+  shown->content->touchableChildren = true;
+  stack_.push_back(shown);
+  wake(*shown);
   if (const auto covered = std::exchange(covered_, nullptr)) gui_.displayList.remove(*covered);
   enter(State::on);
-  callOnce(onShow_);
+  callOnce(shown->on_open);
   callOnce(onReady_);
 }
 
 void DisplayObjectStackController::finishHide() {
-  gui_.displayList.remove(*std::exchange(leaving_, nullptr));
-  if (const auto returning = std::exchange(returning_, nullptr)) {
+  const Entry left = std::exchange(leaving_, nullptr);
+  const Callback onClose = std::exchange(onClose_, nullptr);
+  const auto returning = std::exchange(returning_, nullptr);
+  if (left->content != returning) gui_.displayList.remove(*left->content);
+  if (returning) {
     gui_.displayList.changeOrder(*returning, layer_);
     returning->touchableChildren = true;
     enter(State::on);
+    const Entry back = stack_.back();
+    gui_.application.errors.guard([&] { fill(back); });
+    if (!stack_.empty() && stack_.back() == back) wake(*back);
   } else {
     lowerTint();
     enter(State::off);
   }
-  callOnce(onClose_);
+  if (onClose) onClose();
+  for (const runtime::Done& done : left->waiting) done();
   callOnce(onReady_);
 }
 
 DisplayObjectStackController::Element* DisplayObjectStackController::objectOnTop() const {
   switch (state_) {
     case State::show:
-      return coming_.content.get();
+      return coming_->content.get();
     case State::hide:
       return returning_.get();
     default:
-      return stack_.empty() ? nullptr : stack_.back().content.get();
+      return stack_.empty() ? nullptr : stack_.back()->content.get();
   }
 }
 
 std::vector<DisplayObjectStackController::Element*> DisplayObjectStackController::objectsStack() const {
   std::vector<Element*> elements;
-  for (const StackElement& element : stack_) elements.push_back(element.content.get());
+  for (const Entry& element : stack_) elements.push_back(element->content.get());
   return elements;
 }
 
 bool DisplayObjectStackController::hasObject(const Element& element) const {
-  return objectOnTop() == &element || std::ranges::any_of(stack_, [&](const StackElement& other) {
-           return other.content.get() == &element;
+  return objectOnTop() == &element || std::ranges::any_of(stack_, [&](const Entry& other) {
+           return other->content.get() == &element;
          });
 }
 
-void DisplayObjectStackController::addClickHandler(runtime::DisplayObject& control, Callback handler) {
-  ASSERT(!stack_.empty(), "there is no element for the handler");
-  stack_.back().clickHandlers.insert_or_assign(&control, ClickHandler(gui_, control, std::move(handler)));
+DisplayObjectStackController::Showing& DisplayObjectStackController::top() {
+  ASSERT(state_ == State::on, "nothing is shown");
+  return *stack_.back();
+}
+
+bool DisplayObjectStackController::addClickHandler(runtime::DisplayObject& control, Callback handler) {
+  const Entry entry = filled_ ? filled_ : state_ == State::on ? stack_.back() : nullptr;
+  if (!entry || !entry->content->contains(control)) return false;
+  if (!filled_) entry->handlers.insert_or_assign(&control, ClickHandler(gui_, control, handler));
+  entry->clicks.insert_or_assign(&control, std::move(handler));
+  return true;
 }
 
 const ClickHandler* DisplayObjectStackController::findClickHandler(
     const runtime::DisplayObject& control) const {
   ASSERT(!stack_.empty(), "there is no element with handlers");
-  const auto& handlers = stack_.back().clickHandlers;
+  const auto& handlers = stack_.back()->handlers;
   const auto found = handlers.find(&control);
   return found == handlers.end() ? nullptr : &found->second;
 }
@@ -215,7 +279,7 @@ void DisplayObjectStackController::pose(const Role& role, double t) const {
 
 void DisplayObjectStackController::setGlobalScale(double scale) {
   globalScale_ = scale;
-  if (state_ == State::on) pose(makeRole(*stack_.back().content, true, true), 1);
+  if (state_ == State::on) pose(makeRole(*stack_.back()->content, true, true), 1);
 }
 
 // The shade

@@ -9,6 +9,7 @@
 
 #include "gui/click_handler.h"
 #include "runtime/container.h"
+#include "runtime/done.h"
 
 namespace gui {
 
@@ -22,14 +23,24 @@ enum class InterstitialEffect {
 };
 
 // A stack of which only the top is shown. Every change is a timed transition on the game clock; one without a
-// duration is complete, call-backs included, when show or hide returns. Elements belong to the caller.
+// duration is complete, call-backs included, when show or hide returns. Elements belong to the caller, and one
+// may lie on the stack more than once: what belongs to each showing of it rests while it is covered.
 class DisplayObjectStackController {
  public:
   using Element = runtime::Container;
   using Callback = std::function<void()>;
-  // The handlers of an element's controls. They end when the element begins to leave.
-  using ClickHandlers = std::map<const runtime::DisplayObject*, ClickHandler>;
+  using Clicks = std::map<runtime::DisplayObject*, Callback>;
   static constexpr int none = -1;
+
+  struct Showing {
+    Callback fill = {};     // all that the element shows; again whenever it comes back to the top
+    Callback on_open = {};  // once it has appeared
+    Callback on_tick = {};  // in every frame while it is on top
+    std::function<void(Callback go)> leave = {};  // what comes before its end, such as saving; none: nothing
+    Callback on_end = {};                         // however it ends
+    std::vector<runtime::Done> waiting = {};      // for its end
+    Clicks clicks = {};  // what presses of its controls do, until it begins to leave
+  };
 
   // Lies at `layer`, and one above during a transition. With a tint layer, a shade there covers everything
   // below and takes the pointer while the stack holds anything. On a large stage, what stands at the content
@@ -38,11 +49,13 @@ class DisplayObjectStackController {
                                int tintLayer = none, int contentLayer = none);
   ~DisplayObjectStackController();
 
-  // Show only at rest, hide only at rest and with something to hide. The ticker is called in every frame
-  // while its element is on top.
-  void show(Element& element, Callback onShow = {}, Callback ticker = {}, double timescale = 1,
-            ClickHandlers clickHandlers = {});
+  // Only at rest. An element that can't be filled isn't shown.
+  void show(Element& element, Showing showing, double timescale = 1);
+  // The one on top, by another of its element. Who waits goes on waiting, and a press that isn't said anew
+  // does what it did.
+  void replace(Showing showing);
   void hide(Callback onFinish = {}, double timescale = 1);
+  void endCovered(const Element& element);  // its topmost showing beneath others
   void waitInterstateFinish(Callback onReady);  // at once at rest; none forgets whoever waits
   void update();                                // once a frame
 
@@ -52,7 +65,10 @@ class DisplayObjectStackController {
   std::vector<Element*> objectsStack() const;  // from the lowest; not the one that comes or leaves
   bool hasObject(const Element& element) const;
 
-  void addClickHandler(runtime::DisplayObject& control, Callback handler);  // to the element on top
+  Showing& top();  // only at rest
+
+  // To the showing that is being filled, or on top; false: the control isn't in its element
+  bool addClickHandler(runtime::DisplayObject& control, Callback handler);
   const ClickHandler* findClickHandler(const runtime::DisplayObject& control) const;
 
   void onResize(int width, int height);
@@ -61,11 +77,13 @@ class DisplayObjectStackController {
 
  private:
   enum class State { off, show, on, hide };
-  struct StackElement {
-    std::shared_ptr<Element> content;
-    std::shared_ptr<const Callback> ticker;  // it may end its element
-    ClickHandlers clickHandlers;
+  // Whoever calls one of its functions holds it: the call may end it.
+  struct StackElement : Showing {
+    StackElement(std::shared_ptr<Element> content, Showing showing);
+    const std::shared_ptr<Element> content;
+    std::map<const runtime::DisplayObject*, ClickHandler> handlers;  // none while it is covered
   };
+  using Entry = std::shared_ptr<StackElement>;
   // What moves during a transition: the upper role zooms, the lower one slides.
   struct Role {
     std::shared_ptr<Element> element;
@@ -77,6 +95,9 @@ class DisplayObjectStackController {
   void takeRole(Element& element, bool upper, bool backwards);
   void pose(const Role& role, double t) const;
   void enter(State state);
+  void fill(const Entry& entry);
+  void wake(StackElement& element);
+  void end(const Entry& entry);
   void finishShow();
   void finishHide();
   void raiseTint();
@@ -89,13 +110,14 @@ class DisplayObjectStackController {
   const int layer_, contentLayer_;
   std::shared_ptr<BlockerWidget> tint_;  // none without a tint layer
 
-  std::vector<StackElement> stack_;
+  std::vector<Entry> stack_;
   State state_ = State::off;
   double changedAt_ = 0, timescale_ = 1, globalScale_ = 1;
   std::optional<Role> upper_, lower_;
-  StackElement coming_;  // during a show
-  std::shared_ptr<Element> leaving_, covered_, returning_;
-  Callback onShow_, onClose_, onReady_;
+  Entry coming_, leaving_;  // during a transition
+  std::shared_ptr<Element> covered_, returning_;
+  Entry filled_;  // whose fill runs
+  Callback onClose_, onReady_;
 };
 
 }  // namespace gui

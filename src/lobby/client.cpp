@@ -186,6 +186,12 @@ bool Client::enter(const platform::SocialNetworkUser& me, const runtime::RecordP
   return true;
 }
 
+void Client::begin(std::shared_ptr<GameSession> next) {
+  completions_->alive = false;
+  completions_ = std::make_shared<runtime::Done::Guard>(application.errors);
+  session = std::move(next);
+}
+
 void Client::showNotOpenYet(const runtime::Done& on_close) {
   requests.showDefaultBox(language.tr("КОРОЛЕВСТВО", "KINGDOM"),
                           language.tr("Скоро откроется!", "Opening soon!"), on_close);

@@ -89,12 +89,13 @@ class Client : public PlayerNews, public net::AnswerNews {
 
   // What each capability of the lobby offers the others
   Navigator navigator;
-  // A completion that runs once, and never after the lobby's end. Nobody may forget it.
+  // A completion that runs once, and never after the login's end. Nobody may forget it.
   runtime::Done done(std::function<void()> call) { return {completions_, std::move(call)}; }
 
   // Logins. A session ends with the next one: whoever waits for something holds it weakly.
   AllItemsDatabase items;
-  std::shared_ptr<GameSession> session;                  // none before the first login
+  std::shared_ptr<GameSession> session;  // none before the first login
+  void begin(std::shared_ptr<GameSession> next);
   runtime::RecordPtr storePrices;                        // null: the server's hold
   std::unique_ptr<platform::HardCurrencySKUTab> prices;  // what this player can buy for money
   Launcher launcher;
@@ -139,7 +140,7 @@ class Client : public PlayerNews, public net::AnswerNews {
   bool enter(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog);
   void showNotOpenYet(const runtime::Done& on_close);
 
-  const std::shared_ptr<runtime::Done::Guard> completions_;
+  std::shared_ptr<runtime::Done::Guard> completions_;  // of this login
   std::shared_ptr<runtime::DisplayObject> preloader_;
   std::unique_ptr<Controller> controller_;  // none before the first login
   int errorsToReport_ = 2;

@@ -8,6 +8,7 @@
 #include "lobby/client.h"
 #include "lobby/rewarded_videos.h"
 #include "lobby/rules/enums.h"
+#include "lobby/screens/screen_lobby.h"
 #include "runtime/text.h"
 
 namespace lobby {
@@ -29,7 +30,7 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
       std::make_shared<GameSession>(client_.loop.clock, client_.language, client_.items, client_,
                                     client_.application.log, *client_.application.clock);
   session->init(*data);
-  client_.session = session;
+  client_.begin(session);
   client_.loop.clock.setGametime(session->login_time);
   if (!relog) client_.funnel.NewStage(MainFunnelStages::INIT);
 
@@ -94,6 +95,21 @@ void Controller::tick() {
   achievements_.checkAndPopupLatestAchievements();
   top_panel_.update();
   client_.frame.update();
+}
+
+// It waits for the server a second at most.
+void Controller::quit() {
+  const Frame& frame = client_.frame;
+  bool isSaved = false, isAsked = false;
+  for (int left = 100; left > 0 && !isSaved; --left) {
+    if (!isAsked && !frame.locked) {
+      isAsked = true;
+      client_.frame.backTo(client_.screens.screen_lobby(), [&isSaved] { isSaved = true; });
+    }
+    if (isSaved || (isAsked && !frame.locked)) break;  // he would have been kept there
+    client_.application.network.wait(10);
+    client_.application.turn();
+  }
 }
 
 // Three numbers with points between them

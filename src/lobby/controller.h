@@ -55,7 +55,7 @@ class Controller {
   // can't be used, and then everything is as before.
   void init(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog);
   void tick();
-  void quit() { world_map_visit_.commitAtEnd(); }  // the player closes the game
+  void quit();  // the player closes the game: saves what isn't saved yet
 
  private:
   void offerUpdate();

@@ -88,29 +88,18 @@ void Frame::unmuteLobbyJukebox() {
 // Clicks
 
 void Frame::onClick(runtime::DisplayObject& control, Callback handler) {
-  const auto shows = [&](const std::unique_ptr<Stack>& stack) {
-    return !stack->inTransition() && stack->on() && stack->objectOnTop()->contains(control);
-  };
-  if (changes_.empty() && shows(dialogs_stack_)) return dialogs_stack_->addClickHandler(control, handler);
-  if (shows(screen_stack_)) return screen_stack_->addClickHandler(control, handler);
+  if (changes_.empty() && dialogs_stack_->addClickHandler(control, handler)) return;
+  if (screen_stack_->addClickHandler(control, handler)) return;
   collected_.insert_or_assign(&control, std::move(handler));
 }
 
-Frame::Clicks Frame::takeClicks(const Symbol& view) {
-  Clicks clicks;
+Frame::Stack::Clicks Frame::takeClicks(const Symbol& view) {
+  Stack::Clicks clicks;
   for (auto next = collected_.begin(); next != collected_.end();) {
     const auto click = next++;
     if (view.contains(*click->first)) clicks.insert(collected_.extract(click));
   }
   return clicks;
-}
-
-Frame::Stack::ClickHandlers Frame::handlersOf(Clicks clicks) {
-  Stack::ClickHandlers handlers;
-  for (auto& [control, click] : clicks) {
-    handlers.emplace(control, gui::ClickHandler(client_.gui, *control, std::move(click)));
-  }
-  return handlers;
 }
 
 // A phone's back key presses the button that leads back.
@@ -165,7 +154,8 @@ void Frame::showModalDialog(Symbol& dialog, Callback on_open, Callback on_tick, 
   change([this, &dialog, on_open = std::move(on_open), on_tick = std::move(on_tick), instantly,
           clicks = takeClicks(dialog)] {
     if (!dialogs_stack_->hasObject(dialog)) {
-      dialogs_stack_->show(dialog, on_open, on_tick, instantly ? 0 : 1, handlersOf(clicks));
+      dialogs_stack_->show(dialog, {.on_open = on_open, .on_tick = on_tick, .clicks = clicks},
+                           instantly ? 0 : 1);
     } else if (dialogs_stack_->objectOnTop() == &dialog) {
       for (const auto& [control, click] : clicks) dialogs_stack_->addClickHandler(*control, click);
     }
@@ -188,6 +178,8 @@ void Frame::hide(Close close) {
 
 void Frame::waitModalDialogInterstateFinish(Callback on_ready) { change(std::move(on_ready)); }
 
+bool Frame::rests() const { return !locked && changes_.empty() && !dialogs_stack_->on(); }
+
 Symbol* Frame::modalDialog() const { return dynamic_cast<Symbol*>(dialogs_stack_->objectOnTop()); }
 
 bool Frame::isOpen(const Symbol& view) const {
@@ -201,18 +193,62 @@ bool Frame::isOpen(std::string_view screen) const {
 
 // Screens
 
-void Frame::showScreen(Screen& screen, Callback on_open, Callback on_tick) {
-  layoutScreen(screen);
-  client_.screens.panel_lobby_top().setScreenName(screen.title());
-  screen_stack_->show(screen, std::move(on_open), std::move(on_tick), 1, handlersOf(takeClicks(screen)));
+void Frame::showScreen(Screen& screen, Showing showing) {
+  showing.fill = [this, &screen, fill = std::move(showing.fill)] {
+    if (fill) fill();
+    layoutScreen(screen);
+  };
+  showing.clicks.merge(takeClicks(screen));
+  if (auto* back = screen.find("btn_back")) showing.clicks.try_emplace(back, [this] { leaveScreen(); });
+  if (this->screen() == &screen) {
+    screen_stack_->replace(std::move(showing));
+  } else {
+    screen_stack_->show(screen, std::move(showing));
+  }
+  showTitle();
 }
 
-void Frame::closeScreen(Callback on_close) {
-  screen_stack_->hide([this, on_close = std::move(on_close)] {
-    client_.screens.panel_lobby_top().setScreenName(screen()->title());
-    if (on_close) on_close();
+void Frame::leaveScreen(Callback then) {
+  const auto go = [this, &leaving = *screen(), then = std::move(then)] { closeScreen(leaving, then); };
+  const auto leave = screen_stack_->top().leave;
+  leave ? leave(go) : go();
+}
+
+void Frame::closeScreen(Screen& screen, Callback then) {
+  ASSERT(screen_stack_->objectsStack().front() != &screen, "the kingdom is never closed");
+  if (this->screen() == &screen) {
+    screen_stack_->hide(std::move(then));
+  } else {
+    screen_stack_->endCovered(screen);
+    if (then) then();
+  }
+  showTitle();
+}
+
+void Frame::backTo(Screen& screen, Callback then) {
+  ASSERT(isOpen(screen), "there is no way back to it");
+  if (this->screen() == &screen) return then ? then() : void();
+  takeOver(*this->screen()).drop();
+  leaveScreen([this, &screen, then = std::move(then)] { backTo(screen, then); });
+}
+
+void Frame::endScreens() {
+  while (screen_stack_->objectsStack().size() > 1) {
+    takeOver(*this->screen()).drop();
+    closeScreen(*screen());
+  }
+}
+
+runtime::Done Frame::takeOver(const Screen& screen) {
+  if (this->screen() != &screen) return {};
+  const std::vector<runtime::Done> waiting = std::exchange(screen_stack_->top().waiting, {});
+  if (std::ranges::none_of(waiting, [](const runtime::Done& done) { return bool(done); })) return {};
+  return client_.done([waiting] {
+    for (const runtime::Done& done : waiting) done();
   });
 }
+
+void Frame::showTitle() { client_.screens.panel_lobby_top().setScreenName(screen()->title()); }
 
 Screen* Frame::screen() const { return dynamic_cast<Screen*>(screen_stack_->objectOnTop()); }
 

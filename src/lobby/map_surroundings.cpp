@@ -6,11 +6,11 @@
 
 namespace lobby {
 
-void showMapLoading(Client& client) { client.frame.showScreen(client.screens.dlg_loading_worldmap()); }
-
-void closeMapLoading(Client& client, std::function<void()> on_close) {
-  client.frame.closeScreen(std::move(on_close));
+void showMapLoading(Client& client, std::function<void()> on_tick) {
+  client.frame.showScreen(client.screens.dlg_loading_worldmap(), {.on_tick = std::move(on_tick)});
 }
+
+void closeMapLoading(Client& client) { client.frame.closeScreen(client.screens.dlg_loading_worldmap()); }
 
 void makeRoomForMap(Client& client, bool isOpen) {
   client.screens.panel_lobby_top().visible = client.frame.wg_background->visible = !isOpen;

@@ -8,8 +8,8 @@ namespace lobby {
 
 class Client;
 
-void showMapLoading(Client& client);
-void closeMapLoading(Client& client, std::function<void()> on_close = {});
+void showMapLoading(Client& client, std::function<void()> on_tick = {});  // while no map lies above it
+void closeMapLoading(Client& client);
 void makeRoomForMap(Client& client, bool isOpen);  // hides the top panel and the background
 
 }  // namespace lobby

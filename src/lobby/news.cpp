@@ -61,6 +61,7 @@ void News::processServerNotification(const std::string& cmd, const Record& data)
 void News::endSession(const std::string& cmd, const Record& data) {
   const core::Language& language = client_.language;
   client_.server.Suspend();
+  client_.frame.endScreens();
   client_.application.canExecuteInBackground = false;
   if (cmd == "server.error") {
     client_.track.CustomEvent(Metric::SERVER_ERROR);

@@ -84,14 +84,9 @@ void Purchases::offerCoins(std::uint32_t price, std::uint32_t missing, Callback 
         client_.track.CustomEvent(yes ? Metric::COINS_PROPOSITION_ACCEPTED
                                       : Metric::COINS_PROPOSITION_DENIED);
         if (!yes) return callback(false);
-        const auto open = [this, price, callback] {
-          client_.navigator.showShop(ShopItemType::CATEGORY_CHESTS, client_.done([this, price, callback] {
-            callback(client_.session->user.softCurrency() >= price);
-          }));
-        };
-        const Screen* top = client_.frame.screen();
-        if (top && top->name == "asset_dlg_shop") return client_.frame.closeScreen(open);
-        open();
+        client_.navigator.showShop(ShopItemType::CATEGORY_CHESTS, client_.done([this, price, callback] {
+          callback(client_.session->user.softCurrency() >= price);
+        }));
       });
 }
 

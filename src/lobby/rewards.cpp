@@ -138,18 +138,21 @@ void addAndShowSpecialCards(Client& client, const InventoryBoosterSKU* booster,
   if (!booster) return showOneByOne(client, std::move(cards), std::move(on_close));
 
   Screen_Booster& screen = client.screens.screen_booster();
-  client.frame.onClick(screen.btn_back, [&client, &screen, on_close = std::move(on_close)] {
-    screen.cleanup();
-    client.frame.closeScreen(on_close);
-  });
-  screen.fillup(
-      client.icons, *booster, cards,
-      [&client, cards](std::size_t index) {
-        const InventorySpecialCard card(*cards.at(index));
-        client.navigator.showCardInfo({.sku = &card.sku(), .item = &card, .disable_dissipation = true});
-      },
-      [&client, &screen] { client.frame.moment("the booster's cards lie open", screen.btn_back); });
-  client.frame.showScreen(screen);
+  const auto fill = [&client, &screen, booster, cards, lieOpen = false]() mutable {
+    screen.fillup(
+        client.icons, *booster, cards,
+        [&client, cards](std::size_t index) {
+          const InventorySpecialCard card(*cards.at(index));
+          client.navigator.showCardInfo({.sku = &card.sku(), .item = &card, .disable_dissipation = true});
+        },
+        [&client, &screen] { client.frame.moment("the booster's cards lie open", screen.btn_back); });
+    if (std::exchange(lieOpen, true)) screen.showAll();
+  };
+  client.frame.showScreen(screen, {.fill = fill,
+                                   .on_end = [&screen] { screen.cleanup(); },
+                                   .waiting = {client.done([on_close = std::move(on_close)] {
+                                     if (on_close) on_close();
+                                   })}});
   client.frame.moment("a booster is opened", screen);
 }
 

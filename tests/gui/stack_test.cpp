@@ -33,8 +33,8 @@ struct Stack : GuiFixture {
 
 TEST_F(Stack, IsDoneAtOnceWithoutADuration) {
   DisplayObjectStackController stack(gui, InterstitialEffect::instantSwap, 0, layer);
-  stack.show(*one, note("shown"), note("tick1"));
-  stack.show(*two, note("shown2"), note("tick2"), 1);
+  stack.show(*one, {.on_open = note("shown"), .on_tick = note("tick1")});
+  stack.show(*two, {.on_open = note("shown2"), .on_tick = note("tick2")});
   EXPECT_EQ(notes, "tick1 shown tick2 shown2 ");
   EXPECT_THAT(stack.objectsStack(), ElementsAre(one.get(), two.get()));
   EXPECT_FALSE(gui.displayList.has(*one));
@@ -51,7 +51,7 @@ TEST_F(Stack, ZoomsDialogsAndShadesWhatLiesBelow) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, 1, layer, tintLayer);
   runtime::DisplayObject& tint = *gui.displayList.getAtZOrder(tintLayer);
   EXPECT_FALSE(tint.visible);
-  stack.show(*one, note("shown"));
+  stack.show(*one, {.on_open = note("shown")});
   EXPECT_TRUE(tint.visible);
   EXPECT_EQ(one->alpha, 0);
   EXPECT_DOUBLE_EQ(one->scaleX, 1.35);
@@ -68,7 +68,7 @@ TEST_F(Stack, ZoomsDialogsAndShadesWhatLiesBelow) {
   EXPECT_EQ(notes, "shown ready ");
   EXPECT_TRUE(one->touchableChildren);
 
-  stack.show(*two);
+  stack.show(*two, {});
   update(stack, 0.5);
   EXPECT_LT(one->scaleX, 0.3);
   EXPECT_LT(one->x, 20);
@@ -97,7 +97,7 @@ TEST_F(Stack, HidesTheContentOfALargeStageBehindItsPicture) {
   const auto looks = [&] {
     return std::tuple(tint.childAt(0).alpha, tint.childAt(1).alpha, content->visible);
   };
-  stack.show(*one);
+  stack.show(*one, {});
   EXPECT_EQ(looks(), std::tuple(0, 0, true));
   EXPECT_EQ(tint.childAt(0).width(), 1920);
   update(stack, 0.5);
@@ -110,11 +110,11 @@ TEST_F(Stack, FitsDialogsIntoTheStage) {
   DisplayObjectStackController stack(gui, InterstitialEffect::instantSwapWithCentering, 0, layer, tintLayer);
   const auto wide = element(1000, 100);
   stack.setGlobalScale(2);
-  stack.show(*one);
+  stack.show(*one, {});
   EXPECT_DOUBLE_EQ(one->scaleX, 0.85 * 800 / 400);
   stack.setGlobalScale(0.5);
   EXPECT_EQ(one->scaleX, 0.5);
-  stack.show(*wide);
+  stack.show(*wide, {});
   EXPECT_EQ(wide->scaleX, 0.5);
   EXPECT_EQ(wide->getBounds(nullptr).center(), (runtime::Point{400, 300}));
   stack.onResize(1600, 1200);
@@ -126,9 +126,7 @@ TEST_F(Stack, EndsTheHandlersOfAnElementWhenItBeginsToLeave) {
   const auto button = std::make_shared<runtime::Shape>();
   button->rectangle({0, 0, 400, 200});
   one->addChild(button);
-  DisplayObjectStackController::ClickHandlers handlers;
-  handlers.emplace(button.get(), ClickHandler(gui, *button, note("clicked")));
-  stack.show(*one, {}, {}, 0, std::move(handlers));
+  stack.show(*one, {.clicks = {{button.get(), note("clicked")}}}, 0);
   press({400, 300});
   (*stack.findClickHandler(*button))();
   EXPECT_EQ(notes, "clicked clicked ");
@@ -137,10 +135,41 @@ TEST_F(Stack, EndsTheHandlersOfAnElementWhenItBeginsToLeave) {
   EXPECT_EQ(notes, "clicked clicked ");
 }
 
+TEST_F(Stack, KeepsTheShowingsOfOneElementApart) {
+  DisplayObjectStackController stack(gui, InterstitialEffect::instantSwap, 0, layer);
+  const auto button = std::make_shared<runtime::Shape>();
+  button->rectangle({0, 0, 400, 200});
+  one->addChild(button);
+  const auto guard = std::make_shared<runtime::Done::Guard>(application.errors);
+  const auto showing = [&](const std::string& name) {
+    return DisplayObjectStackController::Showing{.fill = note("fill-" + name),
+                                                 .on_end = note("end-" + name),
+                                                 .waiting = {{guard, note("told-" + name)}},
+                                                 .clicks = {{button.get(), note("click-" + name)}}};
+  };
+  const auto expect = [&](const std::string& expected) {
+    press({100, 100});
+    EXPECT_EQ(notes, expected);
+    notes.clear();
+  };
+  stack.show(*one, showing("first"));
+  stack.show(*two, {});
+  stack.show(*one, showing("second"));
+  expect("fill-first fill-second click-second ");
+  stack.replace(showing("third"));  // who waits for the second one goes on waiting
+  expect("end-second fill-third click-third ");
+  stack.endCovered(*two);
+  stack.hide(note("hidden"));
+  expect("end-third fill-first hidden told-third told-second click-first ");
+  EXPECT_TRUE(gui.displayList.has(*one));
+  stack.hide();
+  expect("end-first told-first ");
+}
+
 TEST_F(Stack, RefusesASecondChangeDuringATransition) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, 1, layer);
-  stack.show(*one, note("shown"));
-  EXPECT_THROW(stack.show(*two, note("second")), runtime::AssertionError);
+  stack.show(*one, {.on_open = note("shown")});
+  EXPECT_THROW(stack.show(*two, {.on_open = note("second")}), runtime::AssertionError);
   stack.waitInterstateFinish(note("forgotten"));
   stack.waitInterstateFinish({});
   update(stack, 5);

@@ -29,6 +29,7 @@ struct LobbyFixture : testing::Test {
   std::unique_ptr<server::GameServer> server;
   std::uint16_t port = 0;
   std::string newPlayersAre = "new";
+  double serverIsSilentUntil = 0;  // on the clock: it answers later whatever it is asked, as over a bad line
   bool hasStore = true, hasAdverts = false, sellsSubscriptions = false;
 
   // One device with the lobby that runs on it
@@ -102,7 +103,7 @@ struct LobbyFixture : testing::Test {
   void turn(double milliseconds = 10) {
     clock->advance(milliseconds);
     for (const auto& device : devices) device->application->turn();
-    if (server) server->turn(0);
+    if (server && clock->milliseconds() >= serverIsSilentUntil) server->turn(0);
     usleep(50);
   }
   bool until(const std::function<bool()>& done) {

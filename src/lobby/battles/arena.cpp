@@ -26,20 +26,23 @@ void Arena::showArena() {
   client_.track.ScreenView("arena");
   if (!checkMyDeckCompletenessAndShowWarning(client_)) return;
   Screen_Arena& screen = client_.screens.screen_arena();
-  client_.frame.onClick(screen.btn_back, [this] {
+  client_.frame.onClick(screen.btn_makebet, [this] { createOffer(); });
+  offers_.clear();
+  const auto fill = [this, &screen] {
+    screen.fillup(
+        [this](std::size_t place) {
+          client_.navigator.fetchAndShowPlayerLookup(offers_[place]->qvuid, client_.done([] {}));
+        },
+        [this](std::size_t place) { acceptOffer(place); });
+    screen.setSlots(offers_);
+  };
+  const auto leaveRoom = [this] {
     room_ = {};
     room_again_.remove();
-    client_.frame.closeScreen();
-  });
-  client_.frame.onClick(screen.btn_makebet, [this] { createOffer(); });
-  screen.fillup(
-      [this](std::size_t place) {
-        client_.navigator.fetchAndShowPlayerLookup(offers_[place]->qvuid, client_.done([] {}));
-      },
-      [this](std::size_t place) { acceptOffer(place); });
+  };
+  client_.frame.showScreen(screen, {.fill = fill, .on_end = leaveRoom});
   enterRoom();
   room_again_ = client_.server.transport->reconnections.add([this] { enterRoom(); });
-  client_.frame.showScreen(screen);
 }
 
 void Arena::enterRoom() {

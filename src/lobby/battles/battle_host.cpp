@@ -86,7 +86,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   void end(BattleEnd result) {
     if (host_.battle_.get() != this) return;
     const std::shared_ptr<Battle> self = std::move(host_.battle_);
-    result.wasSeen = seen_;
+    result.wasSeen |= seen_;
     calls_.clear();
     waiting_.remove();
     module_.reset();
@@ -267,10 +267,14 @@ void BattleHost::bootstrapGameplayModule(BattleData data, Closed on_close) {
   battle_->start();
 }
 
+void BattleHost::end(const BattleEnd& how) {
+  if (battle_) battle_->end(how);
+}
+
 void BattleHost::stop() {
   if (!battle_) return;
   battle_->forget();
-  battle_->end({.retreat = true});
+  end({.retreat = true});
 }
 
 bridge::Session BattleHost::withFiles(bridge::Session session) {

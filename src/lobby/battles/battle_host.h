@@ -28,7 +28,8 @@ class BattleHost {
   // Shows how the battle loads, plays it and calls `on_close` once, when the lobby is back.
   void bootstrapGameplayModule(BattleData data, Closed on_close);
   bool running() const { return battle_ != nullptr; }
-  void stop();  // as a retreat that nobody hears of: the session is over
+  void end(const BattleEnd& how);  // as if the battle that runs had ended so
+  void stop();                     // as a retreat that nobody hears of: the session is over
 
  private:
   class Battle;

@@ -20,6 +20,16 @@ void GameModes::showGameModeSelection() {
   client_.track.ScreenView("gamemodes");
   wire();
 
+  client_.frame.showScreen(
+      screen,
+      {.fill = [this] { fill(); },
+       .on_open = [this, &screen] { client_.frame.moment("the battles are open", screen.btn_practice); },
+       .on_tick = [this] { updateMarks(); }});
+  client_.duels.fetchMissedResults();
+}
+
+void GameModes::fill() {
+  Screen_MatchMaking& screen = client_.screens.screen_matchmaking();
   const User& user = client_.session->user;
   const ServerVariables& variables = client_.session->server_vars;
   const int arena =
@@ -32,11 +42,6 @@ void GameModes::showGameModeSelection() {
        .arena_rating = static_cast<int>(user.rating()) < arena ? arena : -1,
        .has_clan = user.clanTag.has_value(),
        .dungeon_price = variables.DUNGEON_PRICE});
-  updateMarks();
-  client_.frame.showScreen(
-      screen, [this, &screen] { client_.frame.moment("the battles are open", screen.btn_practice); },
-      [this] { updateMarks(); });
-  client_.duels.fetchMissedResults();
 }
 
 void GameModes::updateMarks() {
@@ -51,7 +56,6 @@ void GameModes::wire() {
   Screen_MatchMaking& screen = client_.screens.screen_matchmaking();
   Frame& frame = client_.frame;
   Navigator& go = client_.navigator;
-  frame.onClick(screen.btn_back, [&frame] { frame.closeScreen(); });
   frame.onClick(screen.btn_duel, [this] { client_.matchmaking.search(); });
   frame.onClick(screen.btn_arena, [&go] { go.showArena(); });
   frame.onClick(screen.btn_worldmap, [&go] { go.showWorldMap(false); });
@@ -123,7 +127,8 @@ void GameModes::wire() {
 
 void GameModes::searchClan() {
   if (client_.session->user.inventoryBuilding(BuildingType::CLANHALL)) {
-    client_.frame.closeScreen([this] { client_.navigator.showClanSearch(); });
+    client_.frame.closeScreen(client_.screens.screen_matchmaking(),
+                              [this] { client_.navigator.showClanSearch(); });
     return;
   }
   const InventorySKU* clan_hall = client_.items.find(BuildingType::CLANHALL);

@@ -12,6 +12,7 @@ class GameModes {
 
  private:
   void wire();
+  void fill();
   void searchClan();
   void updateMarks();
   Client& client_;

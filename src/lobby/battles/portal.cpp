@@ -63,13 +63,11 @@ void Portal::showPortal() {
   client_.track.CustomEvent(Metric::VISIT_PORTAL);
   client_.track.ScreenView("portal");
   Screen_Portal& screen = client_.screens.screen_portal();
-  screen.fillup(client_.session->server_vars.PORTAL_WHITE_SHARD_SPEEDUP_PRICE);
   const auto help = [this](runtime::DisplayObject& button, const core::Text& text) {
     client_.frame.onClick(button, [this, text] {
       client_.requests.showNoticeBox(client_.language.tr("СПРАВКА", "HELP"), client_.language.tr(text));
     });
   };
-  client_.frame.onClick(screen.btn_back, [this] { client_.frame.closeScreen(); });
   client_.frame.onClick(screen.btn_speedup, [this] { completeWhiteSeal(); });
   help(
       screen.btn_overall_info,
@@ -80,11 +78,13 @@ void Portal::showPortal() {
   for (std::uint32_t i = 0; i < numTrials; ++i) {
     client_.frame.onClick(*screen.btn_stages[i], [this, i] { launch(i); });
     help(*screen.btn_infos[i], trials[i].help);
-    showSeal(i);
   }
-  const auto update = [this, &screen] { screen.update(client_.session->user); };
-  update();
-  client_.frame.showScreen(screen, {}, update);
+  const auto fill = [this, &screen] {
+    screen.fillup(client_.session->server_vars.PORTAL_WHITE_SHARD_SPEEDUP_PRICE);
+    for (std::uint32_t i = 0; i < numTrials; ++i) showSeal(i);
+  };
+  client_.frame.showScreen(
+      screen, {.fill = fill, .on_tick = [this, &screen] { screen.update(client_.session->user); }});
   reportMissed();
 }
 

@@ -62,22 +62,23 @@ void Raid::showRaid(const Record& found) {
   client_.track.CustomEvent(Metric::VISIT_RAID_SELECTOR);
   client_.track.ScreenView("raid_search");
   Screen_Raid& screen = client_.screens.screen_raid();
-  client_.frame.onClick(screen.btn_back, [this] { client_.frame.closeScreen(); });
   client_.frame.onClick(screen.btn_speedup, [this] { speedUp(); });
   for (std::size_t i = 0; i < candidates.size(); ++i) {
     if (!candidates[i]) continue;
     client_.frame.onClick(screen.wg_slots[i].btn_select,
                           [this, i, candidate = *candidates[i]] { choose(candidate, i); });
   }
-  screen.fillup(*client_.session, candidates);
   client_.frame.onClick(screen.btn_raids_rewads, [this] {
     client_.videos->showRewardedVideo(RewardedVideoType::RAIDS, ResourceType::RAIDS,
                                       client_.session->user.raidTrialsCap());
   });
-  client_.frame.showScreen(screen, {}, [this, &screen] {
+  const auto tick = [this, &screen] {
     screen.btn_raids_rewads.visible = client_.adverts && client_.adverts->rewardedVideoReady();
     screen.update(*client_.session);
-  });
+  };
+  client_.frame.showScreen(
+      screen, {.fill = [this, &screen, candidates] { screen.fillup(*client_.session, candidates); },
+               .on_tick = tick});
 }
 
 void Raid::speedUp() {
@@ -154,7 +155,7 @@ void Raid::launch(const RaidCandidate& candidate, const RaidForces& forces, cons
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
   client_.battles.bootstrapGameplayModule(raidBattle(*client_.session, forces, candidate, chance),
                                           [this, salt](const BattleEnd& end) {
-                                            client_.frame.closeScreen([this, salt, end] {
+                                            client_.frame.closeScreen(client_.screens.screen_raid(), [this, salt, end] {
                                               if (!end.retreat) finish(salt, end);
                                             });
                                           });

@@ -40,8 +40,7 @@ void WorldMapEncounters::touched(const Encounter& encounter) {
 bool WorldMapEncounters::deckIsReady() {
   return checkMyDeckCompletenessAndShowWarning(client_, [this] {
     visit_.exit_worldmap([this] {
-      client_.navigator.showDeck(DeckCategory::UNIT,
-                                 client_.done([this] { visit_.reenterWorldMapNextFrame(); }));
+      client_.navigator.showDeck(DeckCategory::UNIT, {});
     });
   });
 }
@@ -178,14 +177,14 @@ void WorldMapEncounters::ressurectedBossBeaten(double distance) {
   client_.session->user.consumeBonusHP();
   client_.requests.modalCommand(
       "worldmap", "consume_ressurected_boss", {{"boss_power", distance}}, [this](const RecordPtr& answer) {
-        if (!answer) return visit_.reenterWorldMapNextFrame();
+        if (!answer) return;
         ++client_.session->user.stats.resboss_kills;
         client_.gui.sounds.Play("victory");
         processAndShowQuestReward(
             client_, client_.language.tr("НАГРАДА", "REWARD"),
             client_.language.tr("Воскрешенный босс был повержен, а вы с честью возвращаетесь домой.",
                                 "The ressurected boss has fallen, and you come home with honor."),
-            *answer, [this] { visit_.reenterWorldMapNextFrame(); });
+            *answer);
       });
 }
 
@@ -233,11 +232,10 @@ void WorldMapEncounters::bossBeaten(const Encounter& encounter, double power) {
                          {"boss_power", power}};
   encounter.map->unlockBossNeighbors(encounter.x, encounter.y);
   visit_.commit_queue(encounter.map, [this, encounter, reward, params](bool done) {
-    if (!done) return visit_.reenterWorldMapNextFrame();  // the boss stands there still
+    if (!done) return;  // the boss stands there still
     client_.gui.sounds.Play("victory");
     consume(encounter, params, [this, reward](const RecordPtr& answer) {
-      if (!answer) return visit_.reenterWorldMapNextFrame();
-      takeReward(reward, *answer);
+      if (answer) takeReward(reward, *answer);
     });
   });
 }
@@ -286,8 +284,7 @@ void WorldMapEncounters::showResults(const Dialog_BossResults::Result& result, c
     client_.frame.closeModalDialog(
         dialog,
         [this, victory] {
-          const auto comeBack = [this] { visit_.reenterWorldMapNextFrame(); };
-          victory ? tryProposeToRateApp(client_, comeBack) : comeBack();
+          if (victory) tryProposeToRateApp(client_, {});
         },
         victory);
   });

@@ -15,7 +15,7 @@ using runtime::Record, runtime::RecordPtr;
 
 static constexpr double almostDiscovered = 0.97;
 
-WorldMapVisit::WorldMapVisit(Client& client) : client_(client), calls_(client.application.timers) {
+WorldMapVisit::WorldMapVisit(Client& client) : client_(client) {
   client.navigator.showWorldMap = [this](bool reenter) { showWorldMap(reenter); };
 }
 
@@ -30,7 +30,8 @@ void WorldMapVisit::showWorldMap(bool reenter) {
   if (!reenter) {
     client_.track.CustomEvent(platform::Metric::VISIT_WORLDMAP);
     client_.track.ScreenView("worldmap");
-    showMapLoading(client_);
+    away_ = false;
+    showMapLoading(client_, [this] { comeBack(); });
   }
   client_.requests.modalCommand(
       "worldmap", "load", Record::object(), [this, reenter](const RecordPtr& answer) {
@@ -52,8 +53,12 @@ void WorldMapVisit::showWorldMap(bool reenter) {
       });
 }
 
-void WorldMapVisit::reenterWorldMapNextFrame() {
-  calls_.next([this] { showWorldMap(true); });
+// Once nothing else is open any more, however his way elsewhere has ended
+void WorldMapVisit::comeBack() {
+  if (away_ && client_.frame.rests()) {
+    away_ = false;
+    showWorldMap(true);
+  }
 }
 
 void WorldMapVisit::offerReset(std::vector<std::uint32_t> storage) {
@@ -75,12 +80,10 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
   GameSession& session = *client_.session;
   Screen_WorldMap& screen = client_.screens.screen_worldmap();
   Frame& frame = client_.frame;
-  frame.onClick(screen.btn_back, [this] { exit_worldmap([this] { closeMapLoading(client_); }); });
   frame.onClick(screen.btn_go_home, [this] { wg_map_->gotoCenter(); });
   const auto sellsMore = [&](runtime::DisplayObject& button, auto& shop, auto category) {
     frame.onClick(button, [this, &shop, category] {
-      exit_worldmap(
-          [this, &shop, category] { shop(category, client_.done([this] { reenterWorldMapNextFrame(); })); });
+      exit_worldmap([&shop, category] { shop(category, {}); });
     });
   };
   sellsMore(screen.btn_add_expts, client_.navigator.showShop, ShopItemType::CATEGORY_ELIXIRS);
@@ -111,12 +114,19 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
   };
   makeRoomForMap(client_, true);
   screen.fillup(*wg_map_, ressurection);
-  frame.showScreen(screen, {}, [this, &screen] {
+  const auto tick = [this, &screen] {
     User& user = client_.session->user;
-    if (wg_map_) wg_map_->update();
+    wg_map_->update();
     screen.update(user.explorationPoints(), user.nextExplorationPointRegenTime(), user.ressurectionPoints(),
                   user.nextRessurectionPointRegenTime());
-  });
+  };
+  const auto leave = [this](const Callback& go) {
+    commit_queue(worldmap_, [this, go](bool) {
+      closeMapLoading(client_);
+      go();
+    });
+  };
+  frame.showScreen(screen, {.on_tick = tick, .leave = leave, .on_end = [this] { putAway(); }});
 }
 
 // Exploring
@@ -155,26 +165,18 @@ void WorldMapVisit::commit_queue(const std::shared_ptr<WorldMap>& map, std::func
                                 });
 }
 
-void WorldMapVisit::commitAtEnd() {
-  if (!worldmap_ || worldmap_->storageQueue().empty()) return;
-  bool waits = true;
-  net::SentRequest request = client_.server.Command("worldmap", "commit_queue", changesOf(*worldmap_),
-                                                    [&waits](const RecordPtr&) { waits = false; });
-  for (int left = 100; left > 0 && request.sent() && waits; --left) {
-    client_.application.network.wait(10);
-    client_.application.turn();
-  }
-  request.withdraw();
-}
-
 void WorldMapVisit::exit_worldmap(Callback on_exited) {
   commit_queue(worldmap_, [this, on_exited = std::move(on_exited)](bool) {
-    wg_map_->removeFromParent();
-    client_.application.release(std::exchange(wg_map_, nullptr));  // it may be telling of a touch
-    worldmap_.reset();
-    makeRoomForMap(client_, false);
-    client_.frame.closeScreen(on_exited);
+    away_ = true;
+    client_.frame.closeScreen(client_.screens.screen_worldmap(), on_exited);
   });
+}
+
+void WorldMapVisit::putAway() {
+  wg_map_->removeFromParent();
+  client_.application.release(std::exchange(wg_map_, nullptr));  // it may be telling of a touch
+  worldmap_.reset();
+  makeRoomForMap(client_, false);
 }
 
 }  // namespace lobby

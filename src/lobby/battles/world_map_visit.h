@@ -1,6 +1,5 @@
 // A visit to the player's own world, until he is back where he came from. On the way he may leave the map for
-// a shop, his deck or a boss; its loading screen stays below, and he comes back to what the server has
-// stored.
+// a shop, his deck or a boss; its loading screen stays below, and brings him back to what the server has stored.
 #pragma once
 
 #include <functional>
@@ -23,12 +22,10 @@ class WorldMapVisit {
   ~WorldMapVisit();
 
   void showWorldMap(bool reenter = false);
-  void reenterWorldMapNextFrame();
-  void enableMouseEvents(bool enable);  // nothing while the map isn't shown
-  void exit_worldmap(Callback on_exited);
+  void enableMouseEvents(bool enable);     // nothing while the map isn't shown
+  void exit_worldmap(Callback on_exited);  // and comes back
   // Tells the server all that has changed since the last time.
   void commit_queue(const std::shared_ptr<WorldMap>& map, std::function<void(bool done)> callback);
-  void commitAtEnd();  // of the game, which waits a second at most
 
   // Somebody may stand on the map when a visit begins, until he is touched.
   struct Guest {
@@ -40,12 +37,14 @@ class WorldMapVisit {
   void offerReset(std::vector<std::uint32_t> storage);
   void actually_launch_map(std::span<const std::uint32_t> storage, bool reenter = false);
   void discover(int x, int y);
+  void comeBack();
+  void putAway();
 
   Client& client_;
   std::shared_ptr<WorldMapWidget> wg_map_;  // none while he is elsewhere
   std::shared_ptr<WorldMap> worldmap_;
   WorldMapEncounters encounters_{client_, *this};
-  runtime::DelayedCalls calls_;
+  bool away_ = false;  // he has left the map, and will come back
 };
 
 }  // namespace lobby

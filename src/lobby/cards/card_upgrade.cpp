@@ -34,7 +34,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
   Workshop(Client& client, std::string id) : client_(client), id_(std::move(id)) {}
 
   void open(const runtime::Done& on_close) {
-    refill();
+    refill();  // also tells which of the two it is
     const bool is_unit = screen_.unit_mode;
     client_.track.CustomEvent(is_unit ? Metric::OPENED_UNIT_UPGRADE : Metric::OPENED_SUPPORT_UPGRADE);
     client_.track.ScreenView("card_upgrade");
@@ -45,19 +45,20 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     const ServerVariables& variables = client_.session->server_vars;
     offerVideo(screen_.btn_catalysts_rewads, RewardedVideoType::CATALYSTS, variables.REWADS_CATALYSTS_REWARD);
     offerVideo(screen_.btn_scrolls_rewads, RewardedVideoType::SCROLLS, variables.REWADS_SCROLLS_REWARD);
-    frame.onClick(screen_.btn_back, [this, &frame, on_close] {
-      screen_.cleanup();
-      frame.closeScreen(on_close);
-    });
     frame.showScreen(
-        screen_, [this] { client_.frame.moment("the forge is open", screen_.btn_catalyst_slot); },
-        [this, self = shared_from_this()] {
-          showBalances();
-          screen_.update();
-          const bool isReady = client_.videos && client_.videos->ready();
-          screen_.btn_catalysts_rewads.visible = isReady;
-          screen_.btn_scrolls_rewads.visible = isReady && !screen_.unit_mode;
-        });
+        screen_,
+        {.fill = [this, self = shared_from_this()] { comeBack(); },
+         .on_open = [this] { client_.frame.moment("the forge is open", screen_.btn_catalyst_slot); },
+         .on_tick =
+             [this] {
+               showBalances();
+               screen_.update();
+               const bool isReady = client_.videos && client_.videos->ready();
+               screen_.btn_catalysts_rewads.visible = isReady;
+               screen_.btn_scrolls_rewads.visible = isReady && !screen_.unit_mode;
+             },
+         .on_end = [this] { screen_.cleanup(); },
+         .waiting = {on_close}});
   }
 
  private:
@@ -72,7 +73,15 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
         button, [this, reward, amount] { client_.videos->showRewardedVideo(reward, reward, amount); });
   }
 
+  // A catalyst that he has put down stays there while he looks for more.
+  void comeBack() {
+    const bool catalysed = std::exchange(catalysed_, false);
+    refill();
+    if (catalysed && client_.session->user.catalysts() >= upgrade_.catalysts) putCatalyst();
+  }
+
   void refill() {
+    catalysed_ = false;
     upgrade_ = cardUpgrade(*client_.session, card());
     screen_.fillup(client_.icons, client_.session->server_vars, card(), upgrade_);
     showBalances();
@@ -103,7 +112,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
 
   void pressCatalystSlot() {
     if (screen_.catalystUsed()) {
-      screen_.wg_catalyst_icon.visible = false;
+      catalysed_ = screen_.wg_catalyst_icon.visible = false;
       screen_.setChances(upgrade_.chance, upgrade_.downgrade_chance);
     } else if (client_.session->user.catalysts() < upgrade_.catalysts) {
       client_.requests.showConfirmationBox(
@@ -116,13 +125,16 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
             if (yes) buyCatalysts();
           });
     } else {
-      const Clan* clan = client_.session->user_clan();
-      screen_.wg_catalyst_icon.visible = true;
-      screen_.setChances(catalysedChance(client_.session->server_vars, upgrade_.chance,
-                                         clan ? clan->catalystExtraPercents() : 0),
-                         0);
+      putCatalyst();
       client_.frame.moment("a catalyst is put down", screen_.btn_upgrade);
     }
+  }
+  void putCatalyst() {
+    const Clan* clan = client_.session->user_clan();
+    catalysed_ = screen_.wg_catalyst_icon.visible = true;
+    screen_.setChances(catalysedChance(client_.session->server_vars, upgrade_.chance,
+                                       clan ? clan->catalystExtraPercents() : 0),
+                       0);
   }
 
   void pressUpgrade() {
@@ -214,6 +226,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
   const std::string id_;
   Screen_CardUpgrade& screen_ = client_.screens.screen_cardupgrade();
   CardUpgrade upgrade_;
+  bool catalysed_ = false;  // a catalyst lies there
 };
 
 }  // namespace

@@ -20,11 +20,12 @@ DeckEditor::DeckEditor(Client& client) : client_(client) {
 void DeckEditor::showDeck(DeckCategory category, const Navigator::Done& on_close) {
   Screen_Deck& screen = client_.screens.screen_deck();
   Frame& frame = client_.frame;
-  if (on_close) on_close_.push_back(on_close);
-  if (frame.isOpen(screen)) return screen.setActiveCategory(category);
+  if (frame.isOpen(screen)) {
+    on_close.drop();  // he goes back to where he was
+    return frame.backTo(screen, [&screen, category] { screen.setActiveCategory(category); });
+  }
 
   client_.track.CustomEvent(Metric::VISIT_DECK);
-  frame.onClick(screen.btn_back, [this] { save([this] { leave(); }); });
   for (std::size_t i = 0; i < screen.btn_categories.size(); ++i) {
     frame.onClick(*screen.btn_categories[i], [this, &screen, i] {
       screen.setActiveCategory(static_cast<DeckCategory>(i));
@@ -46,9 +47,12 @@ void DeckEditor::showDeck(DeckCategory category, const Navigator::Done& on_close
       [this](const InventoryCardSKU& card, bool out_of_league) { onCard(card, out_of_league); },
       [this](const InventoryCardSKU&) { onMissingSpecialCard(); });
   screen.setActiveCategory(category);
-  frame.showScreen(
-      screen, [&frame, &screen] { frame.moment("the deck is open", screen.wg_pad); },
-      [&screen] { screen.update(); });
+  frame.showScreen(screen,
+                   {.fill = [&screen] { screen.refreshActiveCategory(); },
+                    .on_open = [&frame, &screen] { frame.moment("the deck is open", screen.wg_pad); },
+                    .on_tick = [&screen] { screen.update(); },
+                    .leave = [this](Frame::Callback go) { save(std::move(go)); },
+                    .waiting = {on_close}});
 }
 
 void DeckEditor::onCard(const InventoryCardSKU& card, bool out_of_league) {
@@ -79,9 +83,7 @@ void DeckEditor::onMissingSpecialCard() {
 }
 
 void DeckEditor::openShop() {
-  client_.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, client_.done([this] {
-    client_.screens.screen_deck().refreshActiveCategory();  // with the cards he has got there
-  }));
+  client_.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
 }
 
 void DeckEditor::showLockedRecipe(const InventoryCardSKU& card) {
@@ -120,17 +122,10 @@ void DeckEditor::save(std::function<void()> on_saved) {
       });
 }
 
-void DeckEditor::leave() {
-  client_.frame.closeScreen([this] {
-    for (const Navigator::Done& on_close : std::exchange(on_close_, {})) on_close();
-  });
-}
-
 void DeckEditor::leaveForBattles() {
-  client_.frame.closeScreen([this] {
-    for (const Navigator::Done& on_close : std::exchange(on_close_, {})) on_close.drop();
-    client_.navigator.showGameModeSelection();
-  });
+  Screen_Deck& screen = client_.screens.screen_deck();
+  client_.frame.takeOver(screen).drop();
+  client_.frame.closeScreen(screen, [this] { client_.navigator.showGameModeSelection(); });
 }
 
 }  // namespace lobby

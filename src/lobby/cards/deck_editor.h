@@ -1,8 +1,6 @@
 // The player puts his decks together. What he has changed is saved when he leaves.
 #pragma once
 
-#include <vector>
-
 #include "lobby/navigator.h"
 
 namespace lobby {
@@ -21,11 +19,9 @@ class DeckEditor {
   void showLockedRecipe(const InventoryCardSKU& card);
   void openShop();
   void save(std::function<void()> on_saved);
-  void leave();
   void leaveForBattles();
 
   Client& client_;
-  std::vector<Navigator::Done> on_close_;  // of whoever has opened it
 };
 
 }  // namespace lobby

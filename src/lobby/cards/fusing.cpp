@@ -83,9 +83,6 @@ void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::Fu
   const std::uint32_t price = fusingPrice(client.session->server_vars, card);
   const auto fused = std::make_shared<bool>(false);
   Screen_Fusing& screen = client.screens.screen_fusing();
-  client.frame.onClick(screen.btn_back, [&client, fused, on_card_fused = std::move(on_card_fused)] {
-    client.frame.closeScreen(*fused ? on_card_fused : nullptr);
-  });
   client.frame.onClick(screen.btn_fuse, [&client, &card, recipe, price, fused] {
     client.purchases.showPurchaseConfirmation(
         price, CurrencyType::CURRENCY_COINS,
@@ -95,13 +92,22 @@ void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::Fu
         {.purchased = Metric::PURCHASEINTENT_FUSE_SUCCESS, .skipped = Metric::PURCHASEINTENT_FUSE_FAILED});
   });
 
-  InventoryUnitCard base(*client.items.find<InventoryUnitCardSKU>(recipe.base));
-  base.setLevel(recipe.base_level);
-  InventorySpecialCard special(*client.items.find<InventorySpecialCardSKU>(recipe.special));
-  special.amount = recipe.special_amount;
-  screen.fillup(client.icons, base, special, card, price, client.session->user.inventoryCard(card.id));
+  const auto fill = [&client, &screen, &card, recipe, price, fused] {
+    InventoryUnitCard base(*client.items.find<InventoryUnitCardSKU>(recipe.base));
+    base.setLevel(recipe.base_level);
+    InventorySpecialCard special(*client.items.find<InventorySpecialCardSKU>(recipe.special));
+    special.amount = recipe.special_amount;
+    screen.fillup(client.icons, base, special, card, price, client.session->user.inventoryCard(card.id));
+    if (*fused) screen.onFusingComplete();
+  };
+  const auto left = [fused, on_card_fused = std::move(on_card_fused)] {
+    if (*fused && on_card_fused) on_card_fused();
+  };
   client.frame.showScreen(
-      screen, [&client, &screen] { client.frame.moment("the laboratory is open", screen.btn_fuse); });
+      screen,
+      {.fill = fill,
+       .on_open = [&client, &screen] { client.frame.moment("the laboratory is open", screen.btn_fuse); },
+       .waiting = {client.done(left)}});
 }
 
 }  // namespace lobby

@@ -26,12 +26,11 @@ static void putTomeDown(Client& client, const InventoryUnitCardSKU& sku, std::ui
   client.gui.sounds.Play("gui_cancel");
 }
 
-static void unlock(Client& client, const InventoryUnitCardSKU& sku, std::uint32_t tomes,
-                   const runtime::Done& on_close) {
+static void unlock(Client& client, const InventoryUnitCardSKU& sku, std::uint32_t tomes) {
   static constexpr char request[] = "unit_card.unlock_skill";
   client.requests.modalServerRequest(
       request, {{"id", sku.id}, {"t", sku.tier}, {"tomes", tomes}},
-      [&client, &sku, tomes, on_close](const runtime::RecordPtr& answer) {
+      [&client, &sku, tomes](const runtime::RecordPtr& answer) {
         if (!succeeded(client, request, answer, {"hardcurrency", "tomes"})) return;
         const std::uint32_t price = priceOf(client, sku, tomes);
         User& user = client.session->user;
@@ -43,7 +42,8 @@ static void unlock(Client& client, const InventoryUnitCardSKU& sku, std::uint32_
         if (tomes > 0) client.track.Purchase("unit_skill", "tomes", tomes);
         ++user.stats.unit_skills_unlocked;
         client.track.CustomEvent(Metric::UNIT_SKILL_UPGRADED);
-        client.frame.closeScreen([&client, &sku, on_close] {
+        Screen& screen = client.screens.screen_skillupgrade();
+        client.frame.closeScreen(screen, [&client, &sku, on_close = client.frame.takeOver(screen)] {
           client.navigator.showCardInfo(
               {.sku = &sku, .item = client.session->user.inventoryCard(sku.id), .on_close = on_close});
         });
@@ -56,8 +56,6 @@ void showUnitSkillUpgrade(Client& client, const std::string& id, runtime::Done o
   const InventoryUnitCardSKU& sku = card->sku();
   const auto tomes = std::make_shared<std::uint32_t>(0);  // put down so far
   Screen_SkillUnlock& screen = client.screens.screen_skillupgrade();
-  screen.fillup(client.icons, *card, priceOf(client, sku, 0), client.session->user.tomes(), sku.tier);
-
   client.frame.onClick(screen.btn_tome_slot, [&client, &sku, tomes] { putTomeDown(client, sku, *tomes); });
   client.frame.onClick(screen.btn_tomes_info, [&client] {
     client.requests.showNoticeBox(
@@ -67,16 +65,19 @@ void showUnitSkillUpgrade(Client& client, const std::string& id, runtime::Done o
             "You can obtain knowledge tomes at the World Map or exchange them for scrolls in your Library "
             "building."));
   });
-  client.frame.onClick(screen.btn_unlock, [&client, &sku, tomes, on_close] {
+  client.frame.onClick(screen.btn_unlock, [&client, &sku, tomes] {
     client.purchases.showPurchaseConfirmation(priceOf(client, sku, *tomes), CurrencyType::CURRENCY_EMERALDS,
-                                              [&client, &sku, tomes, on_close](bool yes) {
-                                                if (yes) unlock(client, sku, *tomes, on_close);
+                                              [&client, &sku, tomes](bool yes) {
+                                                if (yes) unlock(client, sku, *tomes);
                                               },
                                               {.purchased = Metric::PURCHASEINTENT_UNITSKILL_SUCCESS,
                                                .skipped = Metric::PURCHASEINTENT_UNITSKILL_FAILED});
   });
-  client.frame.onClick(screen.btn_back, [&client, on_close] { client.frame.closeScreen(on_close); });
-  client.frame.showScreen(screen);
+  const auto fill = [&client, &screen, &sku, card, tomes] {
+    screen.fillup(client.icons, *card, priceOf(client, sku, *tomes), client.session->user.tomes(), sku.tier);
+    if (*tomes > 0) screen.setTomesPutDown(*tomes);
+  };
+  client.frame.showScreen(screen, {.fill = fill, .waiting = {std::move(on_close)}});
 }
 
 }  // namespace lobby

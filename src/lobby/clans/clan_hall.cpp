@@ -28,9 +28,11 @@ void ClanHall::showClanhall() {
     client_.track.ScreenView("clanhall");
     wire();
     Screen_Clanhall& screen = client_.screens.screen_clanhall();
-    screen.fillup(*client_.session);
-    tick();
-    client_.frame.showScreen(screen, {}, [this] { tick(); });
+    const auto fill = [this, &screen] {
+      if (!client_.session->user_clan()) return client_.frame.closeScreen(screen);
+      screen.fillup(*client_.session);
+    };
+    client_.frame.showScreen(screen, {.fill = fill, .on_tick = [this] { tick(); }});
   });
 }
 
@@ -38,7 +40,6 @@ void ClanHall::wire() {
   Screen_Clanhall& screen = client_.screens.screen_clanhall();
   Frame& frame = client_.frame;
   const Navigator& go = client_.navigator;
-  frame.onClick(screen.btn_back, [&frame] { frame.closeScreen(); });
   // Others may have gone to war or joined since he entered the hall.
   const auto withNews = [this](std::function<void(const Clan&)> then) {
     return [this, then = std::move(then)] {
@@ -234,10 +235,11 @@ void ClanHall::showClanTreasury(const Done& on_close) {
       [this, on_close](const Clan&) {
         client_.track.CustomEvent(Metric::VISIT_CLAN_TREASURY);
         Screen_ClanTreasury& screen = client_.screens.screen_clantreasury();
-        client_.frame.onClick(screen.btn_back, [this, on_close] { client_.frame.closeScreen(on_close); });
         client_.frame.onClick(screen.btn_collect, [this] { collectPendingHonor(); });
-        screen.fillup(client_.session->server_vars.honor_pricelist, client_.session->user.pendingHonor(),
-                      [this](std::uint32_t pack, std::uint32_t price) { donate(pack, price); });
+        const auto fill = [this, &screen] {
+          screen.fillup(client_.session->server_vars.honor_pricelist, client_.session->user.pendingHonor(),
+                        [this](std::uint32_t pack, std::uint32_t price) { donate(pack, price); });
+        };
         const auto tick = [this, &screen] {
           const User& user = client_.session->user;
           Clan* clan = client_.session->user_clan();
@@ -245,8 +247,7 @@ void ClanHall::showClanTreasury(const Done& on_close) {
           screen.lbl_deposit.setText(std::to_string(self ? self->deposit : 0));
           screen.lbl_honor.setText(core::FormatPrice(user.honor()));
         };
-        tick();
-        client_.frame.showScreen(screen, {}, tick);
+        client_.frame.showScreen(screen, {.fill = fill, .on_tick = tick, .waiting = {on_close}});
       },
       on_close);
 }

@@ -96,7 +96,6 @@ void ClanWarVisit::launch() {
   makeRoomForMap(client_, true);
 
   Screen_WorldMap_ClanWar& screen = this->screen();
-  client_.frame.onClick(screen.btn_back, [this] { exit_worldmap(); });
   for (std::uint32_t action = 0; action < screen.action_buttons.size(); ++action) {
     client_.frame.onClick(*screen.action_buttons[action], [this, action] {
       choose(static_cast<ClanWar::State>(ClanWar::CLANWAR_STATE_MOVE + action));
@@ -108,7 +107,12 @@ void ClanWarVisit::launch() {
   } else {
     enterPresent();
   }
-  client_.frame.showScreen(screen, {}, [this] { update(); });
+  const auto leave = [this](const std::function<void()>& go) {
+    closeMapLoading(client_);
+    go();
+  };
+  client_.frame.showScreen(
+      screen, {.on_tick = [this] { update(); }, .leave = leave, .on_end = [this] { putAway(); }});
 }
 
 void ClanWarVisit::update() {
@@ -126,7 +130,7 @@ void ClanWarVisit::update() {
   }
 }
 
-void ClanWarVisit::exit_worldmap(std::function<void()> on_exited) {
+void ClanWarVisit::putAway() {
   client_.loop.task.stop(turnAnimation);
   wg_map_->removeFromParent();
   // One of them may be telling of a touch.
@@ -137,8 +141,6 @@ void ClanWarVisit::exit_worldmap(std::function<void()> on_exited) {
   if (music_) music_->stop();
   client_.frame.unmuteLobbyJukebox();
   makeRoomForMap(client_, false);
-  client_.frame.closeScreen(
-      [this, on_exited = std::move(on_exited)] { closeMapLoading(client_, on_exited); });
 }
 
 // What has happened
@@ -312,7 +314,8 @@ void ClanWarVisit::refused(const std::string& error) {
         language.tr("Война завершена! Хотите перейти к результатам?",
                     "Clan war has finished! Do you want to see results?"),
         [this, id = clanwar_->id](bool yes) {
-          if (yes) exit_worldmap([this, id] { client_.navigator.fetchAndShowClanWarInfo(id, false); });
+          if (!yes) return;
+          client_.frame.leaveScreen([this, id] { client_.navigator.fetchAndShowClanWarInfo(id, false); });
         });
   }
   client_.requests.showNoticeBox(

@@ -27,7 +27,7 @@ class ClanWarVisit {
   void avatarArrived();
   void launch();
   void update();  // once a frame
-  void exit_worldmap(std::function<void()> on_exited = {});
+  void putAway();
 
   // What has happened
   void beginHistory();

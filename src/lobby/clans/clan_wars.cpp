@@ -26,13 +26,12 @@ void ClanWars::showClanWarsList() {
   client_.track.CustomEvent(Metric::VISIT_CLANWAR_LIST);
   client_.track.ScreenView("clanwars_list");
   Screen_ClanWarList& screen = client_.screens.screen_clanwarlist();
-  client_.frame.onClick(screen.btn_back, [this] { client_.frame.closeScreen(); });
-  fillList();
-  client_.frame.showScreen(screen);
+  registered_ = "0";
+  client_.frame.showScreen(screen, {.fill = [this] { fillList(); }});
 }
 
 // His own war comes first, or in its place the way into the next one.
-void ClanWars::fillList(const std::string& registered) {
+void ClanWars::fillList() {
   const GameSession& session = *client_.session;
   const User& user = session.user;
   const Clan* clan = session.user_clan();
@@ -43,7 +42,7 @@ void ClanWars::fillList(const std::string& registered) {
   }
   std::ranges::stable_partition(list, [&](const Slot& id) { return id == user.activeClanWar; });
   if (!user.activeClanWar) {
-    list.insert(list.begin(), user.activeClanWarRegistration ? Slot(registered) : Slot());
+    list.insert(list.begin(), user.activeClanWarRegistration ? Slot(registered_) : Slot());
   }
   client_.screens.screen_clanwarlist().fillup(
       session, std::move(list), [this](const Slot& slot) { act(slot); },
@@ -53,14 +52,16 @@ void ClanWars::fillList(const std::string& registered) {
 void ClanWars::act(const Slot& slot) {
   const core::Language& language = client_.language;
   if (Screen_ClanWarList::isActiveWarSlot(slot)) {
-    client_.frame.closeScreen([this, id = *slot] { client_.navigator.showClanWar(id); });
+    client_.frame.closeScreen(client_.screens.screen_clanwarlist(),
+                              [this, id = *slot] { client_.navigator.showClanWar(id); });
   } else if (client_.session->user.activeClanWar) {  // it has begun meanwhile
     fillList();
   } else if (Screen_ClanWarList::isWarOngoingRegistrationsSlot(slot)) {
     client_.requests.modalCommand(
         "clanwar", "query_queue_size", Record::object(), [this](const RecordPtr& answer) {
           if (!answer) return;
-          fillList(std::to_string(runtime::toUnsigned(member(*answer, "queue_size"))));
+          registered_ = std::to_string(runtime::toUnsigned(member(*answer, "queue_size")));
+          fillList();
           client_.track.CustomEvent(Metric::CLANWAR_QUEUE_QUERIED);
         });
   } else {
@@ -96,7 +97,8 @@ void ClanWars::registerForWar(const Record& powers) {
     } else {
       client_.session->user.activeClanWarRegistration = toText(member(*answer, "reg"));
     }
-    fillList(std::to_string(runtime::toUnsigned(member(*answer, "regqueue_size"))));
+    registered_ = std::to_string(runtime::toUnsigned(member(*answer, "regqueue_size")));
+    fillList();
   });
 }
 
@@ -132,13 +134,16 @@ void ClanWars::showClanWarInfo(const std::shared_ptr<ClanWar>& clanwar, bool ena
   client_.track.CustomEvent(Metric::VISIT_CLANWAR_INFO);
   client_.track.ScreenView("clanwar_info");
   Screen_ClanWarInfo& screen = client_.screens.screen_clanwarinfo();
-  client_.frame.onClick(screen.btn_back, [this] { client_.frame.closeScreen(); });
-  client_.frame.onClick(screen.btn_action, [this, id = clanwar->id] {
-    client_.frame.closeScreen([this, id] { client_.navigator.showClanWar(id); });
+  client_.frame.onClick(screen.btn_action, [this, &screen, id = clanwar->id] {
+    client_.frame.closeScreen(screen, [this, id] { client_.navigator.showClanWar(id); });
   });
-  screen.fillup(*clanwar, clanwar->findPlayer(client_.session->user.qvuid()), enable_enter);
-  client_.frame.showScreen(
-      screen, {}, [this, &screen, clanwar] { screen.update(clanwar->nextTurnIsMs(serverTime(client_))); });
+  const auto fill = [this, &screen, clanwar, enable_enter] {
+    screen.fillup(*clanwar, clanwar->findPlayer(client_.session->user.qvuid()), enable_enter);
+  };
+  const auto tick = [this, &screen, clanwar] {
+    screen.update(clanwar->nextTurnIsMs(serverTime(client_)));
+  };
+  client_.frame.showScreen(screen, {.fill = fill, .on_tick = tick});
 }
 
 }  // namespace lobby

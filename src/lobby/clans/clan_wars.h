@@ -21,7 +21,7 @@ class ClanWars {
   using Slot = std::optional<std::string>;  // see Screen_ClanWarList
 
   void showClanWarsList();
-  void fillList(const std::string& registered = "0");  // players of the clan who wait for a war
+  void fillList();
   void act(const Slot& slot);
   void explain(const Slot& slot);
   void registerForWar(const runtime::Record& powers);
@@ -31,6 +31,7 @@ class ClanWars {
   Client& client_;
   News& news_;
   ClanWarVisit visit_{client_};
+  std::string registered_;  // how many players of the clan wait for a war
 };
 
 }  // namespace lobby

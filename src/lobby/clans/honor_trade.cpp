@@ -9,7 +9,6 @@
 #include "lobby/rules/card_rules.h"
 #include "lobby/screens/screen_clanaltar.h"
 #include "lobby/screens/screen_clanshop.h"
-#include "lobby/screens/screen_deck.h"
 
 namespace lobby {
 
@@ -31,13 +30,9 @@ static std::uint32_t discounted(std::uint32_t price, std::uint32_t percents) {
 
 // The treasury sells more. Both screens show how much there is.
 template <class ScreenWithHonor>
-static void showHonor(Client& client, ScreenWithHonor& screen) {
-  const auto write = [&client, &screen] {
-    screen.lbl_honor.setText(std::to_string(client.session->user.honor()));
-  };
-  write();
-  client.frame.onClick(screen.btn_add_honor,
-                       [&client, write] { client.navigator.showClanTreasury(client.done(write)); });
+static Frame::Callback showHonor(Client& client, ScreenWithHonor& screen) {
+  client.frame.onClick(screen.btn_add_honor, [&client] { client.navigator.showClanTreasury({}); });
+  return [&client, &screen] { screen.lbl_honor.setText(std::to_string(client.session->user.honor())); };
 }
 
 // The shop
@@ -55,22 +50,28 @@ void HonorTrade::showClanShop(ClanShopItemType category, const Done& on_close) {
   }
   client_.track.CustomEvent(Metric::VISIT_CLAN_SHOP);
   Screen_Clanshop& screen = client_.screens.screen_clanshop();
-  client_.frame.onClick(screen.btn_back, [this, on_close] { client_.frame.closeScreen(on_close); });
+  const auto shown = std::make_shared<ClanShopItemType>(category);  // where he was when he comes back
   for (std::size_t i = 0; i < screen.buttons_by_category.size(); ++i) {
-    client_.frame.onClick(*screen.buttons_by_category[i],
-                          [this, i] { activateCategory(static_cast<ClanShopItemType>(i)); });
+    client_.frame.onClick(*screen.buttons_by_category[i], [this, i, shown] {
+      *shown = static_cast<ClanShopItemType>(i);
+      activateCategory(*shown);
+    });
   }
-  showHonor(client_, screen);
-  screen.fillup(
-      *client_.session, client_.icons, clan->clanshopDiscountPercents(),
-      [this](const InventorySKU& sku, const ShopPricelistEntry& price, std::size_t slot) {
-        purchase(sku, price, slot);
-      },
-      [this](const InventorySKU& sku) {
-        client_.requests.showNoticeBox(client_.language.tr("ОПИСАНИЕ", "DESCRIPTION"), sku.description);
-      });
-  activateCategory(category);
-  client_.frame.showScreen(screen);
+  const auto fill = [this, &screen, shown] {
+    const Clan* clan = client_.session->user_clan();
+    if (!clan) return client_.frame.closeScreen(screen);
+    screen.fillup(
+        *client_.session, client_.icons, clan->clanshopDiscountPercents(),
+        [this](const InventorySKU& sku, const ShopPricelistEntry& price, std::size_t slot) {
+          purchase(sku, price, slot);
+        },
+        [this](const InventorySKU& sku) {
+          client_.requests.showNoticeBox(client_.language.tr("ОПИСАНИЕ", "DESCRIPTION"), sku.description);
+        });
+    activateCategory(*shown);
+  };
+  client_.frame.showScreen(
+      screen, {.fill = fill, .on_tick = showHonor(client_, screen), .waiting = {on_close}});
 }
 
 void HonorTrade::activateCategory(ClanShopItemType category) {
@@ -141,8 +142,6 @@ void HonorTrade::purchase(const InventorySKU& sku, const ShopPricelistEntry& ent
               client_.gui.sounds.Play("gui_purchase_complete");
               client_.session->user.adjustHonor(toUnsigned(member(*answer, "honor")));
               client_.track.Purchase(sku.id, "honor", price);
-              client_.screens.screen_clanshop().lbl_honor.setText(
-                  std::to_string(client_.session->user.honor()));
             });
         if (sku.purchase_metric != InventorySKU::none) client_.track.CustomEvent(sku.purchase_metric);
         client_.track.CustomEvent(Metric::CLANSHOP_PURCHASE);
@@ -198,16 +197,24 @@ void HonorTrade::becomeOfRank(const InventoryMilitaryRankSKU& sku) {
 void HonorTrade::showClanAltar(const std::string& id, const Done& on_close) {
   const GameSession& session = *client_.session;
   const auto* card = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(id));
-  const Clan* clan = session.user_clan();
-  if (!card || !clan || card->sku().tierless()) {
+  if (!card || !session.user_clan() || card->sku().tierless()) {
     client_.gui.sounds.Play("gui_cancel");
     return on_close();
   }
   client_.track.CustomEvent(Metric::VISIT_CLAN_ALTAR);
   Screen_ClanAltar& screen = client_.screens.screen_clanaltar();
-  client_.frame.onClick(screen.btn_back, [this, on_close] { client_.frame.closeScreen(on_close); });
-  showHonor(client_, screen);
+  const Frame::Callback tick = showHonor(client_, screen);
+  client_.frame.showScreen(
+      screen, {.fill = [this, id] { fillAltar(id); }, .on_tick = tick, .waiting = {on_close}});
+}
 
+// The card can rise by one of the same kind, which loses its level.
+void HonorTrade::fillAltar(const std::string& id) {
+  const GameSession& session = *client_.session;
+  Screen_ClanAltar& screen = client_.screens.screen_clanaltar();
+  const Clan* clan = session.user_clan();
+  if (!clan) return client_.frame.closeScreen(screen);
+  const auto* card = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(id));
   ServerVariables::Amounts prices = session.server_vars.ALTAR_PRICELIST;
   for (std::uint32_t& price : prices) price = discounted(price, clan->clanaltarDiscountPercents());
   Screen_ClanAltar::Victims victims{};
@@ -220,21 +227,19 @@ void HonorTrade::showClanAltar(const std::string& id, const Done& on_close) {
     victims[place] = owned ? owned : missing_[place].get();
     const std::uint32_t price = ServerVariables::at(prices, card->level - 1);
     client_.frame.onClick(screen.wg_slots[place].btn_sacrifice,
-                          [this, id, other, price, on_close] { sacrifice(id, other, price, on_close); });
+                          [this, id, other, price] { sacrifice(id, other, price); });
     ++place;
   }
   ASSERT(place == victims.size(), id.c_str());
   screen.fillup(client_.icons, *card, victims, prices, sacrificedMaxLevel(session.server_vars));
-  client_.frame.showScreen(screen);
 }
 
-void HonorTrade::sacrifice(const std::string& card, const std::string& victim, std::uint32_t price,
-                           const Done& on_close) {
+void HonorTrade::sacrifice(const std::string& card, const std::string& victim, std::uint32_t price) {
   const core::Language& language = client_.language;
-  const auto request = [this, card, victim, price, on_close] {
+  const auto request = [this, card, victim, price] {
     client_.requests.modalCommand(
         "card", "sacrifice", {{"id", card}, {"victim_id", victim}},
-        [this, card, victim, price, on_close](const RecordPtr& answer) {
+        [this, card, victim, price](const RecordPtr& answer) {
           if (!answer) return;
           if (!answer->contains("new_level")) {
             return showClanError(
@@ -248,12 +253,9 @@ void HonorTrade::sacrifice(const std::string& card, const std::string& victim, s
           user.inventoryCard(victim)->setLevel(0);
           user.adjustHonor(toUnsigned(member(*answer, "honor")));
           client_.track.Purchase("unit_sacrifice", "honor", price);
-          client_.screens.screen_clanaltar().lbl_honor.setText(std::to_string(user.honor()));
           client_.track.CustomEvent(Metric::CARD_SACRIFICED);
-          showUnitCardUpgradeResult(client_, risen.sku(), risen, false, [this, on_close] {
-            Screen_Deck& deck = client_.screens.screen_deck();
-            if (client_.frame.isOpen(deck)) deck.refreshActiveCategory();
-            client_.frame.closeScreen(on_close);
+          showUnitCardUpgradeResult(client_, risen.sku(), risen, false, [this] {
+            client_.frame.closeScreen(client_.screens.screen_clanaltar());
           });
         });
   };

@@ -31,8 +31,8 @@ class HonorTrade {
 
   // The altar
   void showClanAltar(const std::string& card, const runtime::Done& on_close);
-  void sacrifice(const std::string& card, const std::string& victim, std::uint32_t price,
-                 const runtime::Done& on_close);
+  void fillAltar(const std::string& card);
+  void sacrifice(const std::string& card, const std::string& victim, std::uint32_t price);
 
   Client& client_;
   std::array<std::unique_ptr<InventoryUnitCard>, 3> missing_;  // victims that the player doesn't own

@@ -39,8 +39,8 @@ void ClanMembership::showClanSearch() {
   client_.track.CustomEvent(Metric::VISIT_CLAN_SEARCH);
   Screen_ClanSearch& screen = client_.screens.screen_clansearch();
   Frame& frame = client_.frame;
-  frame.onClick(screen.btn_back, [&frame] { frame.closeScreen(); });
-  frame.onClick(screen.btn_create_clan, [this, &frame] { frame.closeScreen([this] { showClanCreate(); }); });
+  frame.onClick(screen.btn_create_clan,
+                [this, &frame, &screen] { frame.closeScreen(screen, [this] { showClanCreate(); }); });
   for (Button* button : {&screen.btn_anyclan_no, &screen.btn_tagclan_yes}) {
     frame.onClick(*button, [&screen] { screen.searchOptionAnyClan(true); });
   }
@@ -50,7 +50,7 @@ void ClanMembership::showClanSearch() {
   frame.onClick(screen.btn_search, [this] { search(); });
   screen.fillup(static_cast<std::uint32_t>(client_.session->server_vars.CLAN_SEARCH_PRICE),
                 [this](const Clan& clan) { choose(clan); });
-  frame.showScreen(screen);
+  frame.showScreen(screen, {});
 }
 
 void ClanMembership::search() {
@@ -134,13 +134,14 @@ void ClanMembership::join(const std::string& tag, bool invite_only) {
               "Your request was successfully submitted. You'll get a reply via ingame mail in %1 maximum.",
               {core::FormatRemainingTimeInShortForm(language, hours * 3600000)}));
       client_.track.CustomEvent(Metric::CLANJOIN_REQUEST_SENT);
-      return client_.frame.closeScreen();
+      return client_.frame.closeScreen(client_.screens.screen_clansearch());
     }
     const Clan* clan = takeClan(client_, *answer);
     if (!clan) return;
     actuallyJoinClan(clan->tag);
     client_.track.CustomEvent(Metric::CLANJOIN_SUCCESS);
-    client_.frame.closeScreen([this] { client_.navigator.showClanHall(); });
+    client_.frame.closeScreen(client_.screens.screen_clansearch(),
+                              [this] { client_.navigator.showClanHall(); });
   });
 }
 
@@ -156,7 +157,6 @@ void ClanMembership::actuallyJoinClan(const std::string& tag) {
 void ClanMembership::showClanCreate() {
   client_.track.CustomEvent(Metric::VISIT_CLAN_CREATE);
   Screen_ClanCreate& screen = client_.screens.screen_clancreate();
-  client_.frame.onClick(screen.btn_back, [this] { client_.frame.closeScreen(); });
   client_.frame.onClick(screen.btn_inviteonly_no, [&screen] { screen.setInviteOnly(true); });
   client_.frame.onClick(screen.btn_inviteonly_yes, [&screen] { screen.setInviteOnly(false); });
   client_.frame.onClick(screen.btn_create, [this] {
@@ -165,7 +165,7 @@ void ClanMembership::showClanCreate() {
     });
   });
   screen.fillup();
-  client_.frame.showScreen(screen);
+  client_.frame.showScreen(screen, {});
 }
 
 static core::Text reasonOf(const std::string& error) {
@@ -210,7 +210,7 @@ void ClanMembership::create() {
                 "Congratulations! You've successfully created a new clan \"%1\". Invite other players to "
                 "join.",
                 {typed}),
-            [this] { client_.frame.closeScreen(); });
+            [this] { client_.frame.closeScreen(client_.screens.screen_clancreate()); });
         client_.track.CustomEvent(Metric::CLAN_CREATED);
       });
 }
@@ -218,9 +218,9 @@ void ClanMembership::create() {
 // His own
 
 void ClanMembership::showClanManagement() {
+  if (!client_.session->user_clan()) return;
   client_.track.CustomEvent(Metric::VISIT_CLAN_MANAGEMENT);
   Screen_ClanInfo& screen = client_.screens.screen_claninfo();
-  client_.frame.onClick(screen.btn_back, [this] { client_.frame.closeScreen(); });
   const core::Language& language = client_.language;
   const auto confirm = [this, &language](core::Text title, core::Text question, auto then) {
     client_.requests.showConfirmationBox(std::string(language.tr(title)), language.tr(question),
@@ -243,13 +243,14 @@ void ClanMembership::showClanManagement() {
               });
             });
   });
-  fillupManagement();
-  client_.frame.showScreen(screen);
+  client_.frame.showScreen(screen, {.fill = [this] { fillupManagement(); }});
 }
 
 void ClanMembership::fillupManagement() {
-  const Clan& clan = *client_.session->user_clan();
-  client_.screens.screen_claninfo().fillup(*client_.session, clan, [this](const std::string& qvuid) {
+  Screen_ClanInfo& screen = client_.screens.screen_claninfo();
+  const Clan* clan = client_.session->user_clan();
+  if (!clan) return client_.frame.closeScreen(screen);
+  screen.fillup(*client_.session, *clan, [this](const std::string& qvuid) {
     const Clan* clan = client_.session->user_clan();
     const double known = clan ? clan->update_time : 0;
     client_.navigator.fetchAndShowPlayerLookup(qvuid, client_.done([this, known] {
@@ -274,9 +275,7 @@ void ClanMembership::leaveClan() {
         language.tr("Вы покинули клан \"%1\".", "You left the clan \"%1\".", {user.clanTag.value_or("")}));
     user.clanTag.reset();
     client_.track.CustomEvent(Metric::LEFT_CLAN);
-    client_.frame.closeScreen([this] {
-      if (client_.frame.screen() == &client_.screens.screen_clanhall()) client_.frame.closeScreen();
-    });
+    client_.frame.closeScreen(client_.screens.screen_claninfo());  // and with it the hall
   });
 }
 
@@ -330,11 +329,12 @@ void ClanMembership::showClanLog() {
     if (!answer || !answer->contains("log")) return;
     client_.track.CustomEvent(Metric::VISIT_CLAN_LOG);
     Screen_ClanLog& screen = client_.screens.screen_clanlog();
-    client_.frame.onClick(screen.btn_back, [this] { client_.frame.closeScreen(); });
-    screen.fillup(*client_.session, runtime::parse(toText((*answer)["log"])), [this](const Record& entry) {
-      client_.navigator.fetchAndShowClanWarInfo(toText(member(entry, "id")), true);
-    });
-    client_.frame.showScreen(screen);
+    const auto fill = [this, &screen, log = runtime::parse(toText((*answer)["log"]))] {
+      screen.fillup(*client_.session, log, [this](const Record& entry) {
+        client_.navigator.fetchAndShowClanWarInfo(toText(member(entry, "id")), true);
+      });
+    };
+    client_.frame.showScreen(screen, {.fill = fill});
   });
 }
 

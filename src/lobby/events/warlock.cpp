@@ -48,7 +48,6 @@ void Warlock::showWaiting(bool after_reveal) {
 void Warlock::showWarlock() {
   Screen_WarlockEvent& screen = client_.screens.screen_warlock();
   Frame& frame = client_.frame;
-  frame.onClick(screen.btn_back, [&frame] { frame.closeScreen(); });
   frame.onClick(screen.btn_gamble, [this] { bet(); });
   frame.onClick(screen.btn_catalysts_info,
                 [this] { client_.navigator.showShop(ShopItemType::CATEGORY_CATALYSTS, {}); });
@@ -56,13 +55,14 @@ void Warlock::showWarlock() {
     frame.onClick(*screen.reveal_buttons[cup], [this, cup] { on_reveal(cup); });
   }
   refill_attempt();
-  frame.showScreen(screen, {}, [this, &screen] {
+  const auto tick = [this, &screen] {
     const User& user = client_.session->user;
     screen.update(user.catalysts());
     if (!screen.attemptBlocked() || !user.weeklyEventAttemptAllowed()) return;
     refill_attempt();
     if (!target_.empty()) client_.gui.sounds.Play("restocking");
-  });
+  };
+  frame.showScreen(screen, {.on_tick = tick});
 }
 
 void Warlock::bet() {

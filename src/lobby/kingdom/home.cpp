@@ -38,16 +38,16 @@ void Home::showLobbyScreen() {
   screen.notification_click_fn = [this](const LobbyNotification& item) { onLobbyNotificationClick(item); };
   screen.invite_fn = [&go] { go.onInviteFriendsClick(); };
 
-  updateLobby();
   constexpr double restingRate = 10;  // enough for countdowns
   const auto rest = std::make_shared<runtime::Rest>(client_.application, restingRate);
-  frame.showScreen(screen, {}, [this, &screen, rest, drawn = 0, wasDrawn = false]() mutable {
+  const auto tick = [this, &screen, rest, drawn = 0, wasDrawn = false]() mutable {
     updateMarks();
     screen.update(*client_.session, client_.frame.tutorialRuns());
     const int before = std::exchange(drawn, client_.application.framesDrawn());
     const bool isDrawn = drawn != before, moves = std::exchange(wasDrawn, isDrawn) && isDrawn;
     rest->turn(!moves && client_.gui.displayList.container().visible);
-  });
+  };
+  frame.showScreen(screen, {.fill = [this] { updateLobby(); }, .on_tick = tick});
 }
 
 void Home::updateLobby() {

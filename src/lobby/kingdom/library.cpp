@@ -24,7 +24,6 @@ void Library::showLibrary() {
   client_.track.ScreenView("library");
   Screen_Library& screen = client_.screens.screen_library();
   Frame& frame = client_.frame;
-  frame.onClick(screen.btn_back, [&frame] { frame.closeScreen(); });
   const auto help = [this, &screen, &frame](Good good, std::function<std::string()> text) {
     frame.onClick(screen.wg_slots[good].btn_info, [this, text = std::move(text)] {
       client_.requests.showNoticeBox(client_.language.tr("СПРАВКА", "HELP"), text());
@@ -55,17 +54,14 @@ void Library::showLibrary() {
         "A random Golden Card will get an unlimited usage (never be spent in a duel). Also it turns cover to "
         "black."));
   });
-  frame.onClick(screen.btn_goto_deck, [this] {
-    client_.navigator.showDeck(DeckCategory::SPECIAL, client_.done([this] { updateScrolls(); }));
-  });
+  frame.onClick(screen.btn_goto_deck, [this] { client_.navigator.showDeck(DeckCategory::SPECIAL, {}); });
   told_ = {};
   frame.onClick(screen.wg_slots[health].btn_buy, [this] { buyHealth(); });
   frame.onClick(screen.wg_slots[tome].btn_buy, [this] { buy(tome); });
   frame.onClick(screen.wg_slots[rune].btn_buy, [this] { buy(rune); });
   frame.onClick(screen.wg_slots[blackCard].btn_buy, [this] { buyBlackCard(); });
-  screen.fillup(*client_.session);
-  updateScrolls();
-  frame.showScreen(screen);
+  frame.showScreen(screen, {.fill = [this, &screen] { screen.fillup(*client_.session); },
+                            .on_tick = [this] { updateScrolls(); }});
 }
 
 void Library::updateScrolls() {

@@ -60,21 +60,26 @@ void Mine::showMine(const std::string& type) {
   client_.track.CustomEvent(Metric::VISIT_MINE);
   client_.track.ScreenView("mine_" + type);
   Screen_Mine& screen = client_.screens.screen_mine();
-  client_.frame.onClick(screen.btn_back, [this] { client_.frame.closeScreen(); });
   client_.frame.onClick(screen.btn_collect, [this, type] { collect(type); });
-  screen.fillup(*client_.session, type,
-                [this, type](std::size_t slot_idx) { spawnAssignDialog(type, slot_idx); });
   client_.frame.showScreen(
       screen,
-      [this, &screen] {
-        if (screen.btn_collect.visible) client_.frame.moment("a mine can be emptied", screen.btn_collect);
-      },
-      [this, &screen] {
-        const bool worked = !screen.btn_collect.visible;
-        screen.update(*client_.session);
-        if (worked && screen.btn_collect.visible)
-          client_.frame.moment("a mine can be emptied", screen.btn_collect);
-      });
+      {.fill =
+           [this, &screen, type] {
+             screen.fillup(*client_.session, type,
+                           [this, type](std::size_t slot_idx) { spawnAssignDialog(type, slot_idx); });
+           },
+       .on_open =
+           [this, &screen] {
+             if (screen.btn_collect.visible)
+               client_.frame.moment("a mine can be emptied", screen.btn_collect);
+           },
+       .on_tick =
+           [this, &screen] {
+             const bool worked = !screen.btn_collect.visible;
+             screen.update(*client_.session);
+             if (worked && screen.btn_collect.visible)
+               client_.frame.moment("a mine can be emptied", screen.btn_collect);
+           }});
 }
 
 void Mine::collect(const std::string& type) {

@@ -71,7 +71,6 @@ Trophies::Trophies(Client& client) : client_(client) {
 void Trophies::showTrophies() {
   client_.track.CustomEvent(Metric::VISIT_TROPHIES);
   Screen_Trophies& screen = client_.screens.screen_trophies();
-  client_.frame.onClick(screen.btn_back, [this] { client_.frame.closeScreen(); });
   client_.frame.onClick(screen.btn_add_chestkeys, [this] {
     if (canAskForChestkeys(client_)) return askFriendsForChestkey();
     client_.requests.showNoticeBox(
@@ -79,10 +78,13 @@ void Trophies::showTrophies() {
         client_.language.tr("Ключи от трофейных ларцов вы можете найти на карте Мира.",
                             "Trophy-keys can be found at the World Map."));
   });
-  screen.fillup(*client_.session, {.open = [this](const std::string& chest) { open(chest); },
-                                   .speedup = [this](const std::string& chest) { offerKeys(chest); },
-                                   .purchase = [this](std::uint32_t price) { purchasePlace(price); }});
-  client_.frame.showScreen(screen, {}, [this, &screen] { screen.update(*client_.session); });
+  const auto fill = [this, &screen] {
+    screen.fillup(*client_.session, {.open = [this](const std::string& chest) { open(chest); },
+                                     .speedup = [this](const std::string& chest) { offerKeys(chest); },
+                                     .purchase = [this](std::uint32_t price) { purchasePlace(price); }});
+  };
+  client_.frame.showScreen(
+      screen, {.fill = fill, .on_tick = [this, &screen] { screen.update(*client_.session); }});
 }
 
 void Trophies::open(const std::string& id) {

@@ -45,7 +45,7 @@ static constexpr Step goldMine[] = {
     {.kind = Step::read,
      .tip = {"Есть и другие здания. Каждое из них делает ваше королевство сильнее!",
              "There are other buildings, too. Each of them makes your kingdom stronger!"},
-     .before = [](Client& client) { client.frame.closeScreen(); }},
+     .before = [](Client& client) { client.frame.leaveScreen(); }},
 };
 
 Lessons::Lessons(Client& client)

@@ -130,13 +130,8 @@ void Account::showAccounts() {
   frame.showModalDialog(dialog);
 }
 
-void Account::closeScreensThen(std::function<void()> then) {
-  if (client_.frame.screen() == &client_.screens.screen_lobby()) return then();
-  client_.frame.closeScreen([this, then = std::move(then)] { closeScreensThen(then); });
-}
-
 void Account::switch_account(std::size_t idx) {
-  closeScreensThen([this, idx] {
+  client_.frame.backTo(client_.screens.screen_lobby(), [this, idx] {
     Dialog_Processing& processing = client_.dialogs.dlg_processing();
     processing.fillup(
         client_.language.tr("Происходит переключение на новый аккаунт...", "Account switch in process..."));
@@ -170,7 +165,6 @@ void Account::showPlayerInfoScreen(User& user) {
   Screen_PlayerInfo& screen = client_.screens.screen_playerinfo();
   client_.track.CustomEvent(Metric::VISIT_PLAYERINFO);
   client_.track.ScreenView("player_info");
-  client_.frame.onClick(screen.btn_back, [this] { client_.frame.closeScreen(); });
   const struct {
     gui::Button& button;
     core::Text text;
@@ -203,8 +197,8 @@ void Account::showPlayerInfoScreen(User& user) {
       client_.requests.showNoticeBox(client_.language.tr("СПРАВКА", "HELP"), client_.language.tr(text));
     });
   }
-  screen.fillup(user, *client_.session);
-  client_.frame.showScreen(screen);
+  client_.frame.showScreen(
+      screen, {.fill = [this, &screen, &user] { screen.fillup(user, *client_.session); }});
 }
 
 }  // namespace lobby

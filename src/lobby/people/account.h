@@ -24,7 +24,6 @@ class Account {
   void sendTicket();
   void showAccounts();
   void switch_account(std::size_t idx);
-  void closeScreensThen(std::function<void()> then);
 
   Client& client_;
   std::function<void()> on_switched_;

@@ -21,7 +21,6 @@ void Ranking::showRanking() {
   client_.track.ScreenView("top100");
   Screen_Ranking& screen = client_.screens.screen_ranking();
   Frame& frame = client_.frame;
-  frame.onClick(screen.btn_back, [&frame] { frame.closeScreen(); });
   frame.onClick(screen.btn_season_prev, [this] { changeSeason(-1); });
   frame.onClick(screen.btn_season_next, [this] { changeSeason(1); });
   frame.onClick(screen.btn_info, [this] {
@@ -37,7 +36,7 @@ void Ranking::showRanking() {
   }
   dates_.reset();
   selectCategory(ScoreTableType::RATING_CURRENT);
-  frame.showScreen(screen);
+  frame.showScreen(screen, {});
 }
 
 const TopRankTabCategoryInfo& Ranking::seasons() const {

@@ -24,14 +24,7 @@ Bank::Bank(Client& client, StorePurchases& store) : client_(client), store_(stor
 void Bank::showBank(const Navigator::Done& on_close, const BankEvents& events) {
   client_.track.CustomEvent(Metric::VISIT_BANK);
   client_.track.ScreenView("bank");
-  purchase_made_ = false;
   Screen_Bank& screen = client_.screens.screen_bank();
-  client_.frame.onClick(screen.btn_back, [this, on_close, events] {
-    if (const auto event = purchase_made_ ? events.purchased : events.skipped) {
-      client_.track.CustomEvent(*event);
-    }
-    client_.frame.closeScreen(on_close);
-  });
   client_.frame.onClick(screen.btn_dragonegg_info, [this] {
     client_.requests.showNoticeBox(
         client_.language.tr("ЯЙЦО ДРАКОНА", "DRAGON EGG"),
@@ -40,28 +33,31 @@ void Bank::showBank(const Navigator::Done& on_close, const BankEvents& events) {
             "Sometimes you can find a dragon egg here with a valuable prize inside."));
   });
   client_.frame.onClick(screen.wg_dragonegg, [this] { crackEgg(); });
-  screen.fillup(
-      *client_.session, client_.prices->category("emeralds"),
-      [this](const platform::InappSKU& sku) {
-        store_.inappPurchase(sku, [this](const RecordPtr& txn) {
-          if (!txn) {
-            purchase_made_ = false;
-            return;
-          }
-          store_.applyAndShowInappTransactionResult(txn, [this] { purchase_made_ = true; });
-        });
-      },
-      [this](std::uint32_t size) { describeGift(size); });
-  if (!client_.videos) return client_.frame.showScreen(screen);
+  const auto bought = std::make_shared<bool>(false);
+  const auto fill = [this, &screen, bought] {
+    screen.fillup(
+        *client_.session, client_.prices->category("emeralds"),
+        [this, bought](const platform::InappSKU& sku) {
+          store_.inappPurchase(sku, [this, bought](const RecordPtr& txn) {
+            *bought = false;
+            if (txn) store_.applyAndShowInappTransactionResult(txn, [bought] { *bought = true; });
+          });
+        },
+        [this](std::uint32_t size) { describeGift(size); });
+  };
+  const auto left = [this, bought, events] {
+    if (const auto event = *bought ? events.purchased : events.skipped) client_.track.CustomEvent(*event);
+  };
   for (gui::Button* button : {&screen.btn_rewads, &screen.btn_rewads_x2}) {
     client_.frame.onClick(*button, [this] {
       client_.videos->showRewardedVideo(RewardedVideoType::EMERALDS, ResourceType::EMERALDS,
                                         client_.session->server_vars.REWADS_EMERALDS_REWARD);
     });
   }
-  client_.frame.showScreen(screen, {}, [this, &screen] {
-    screen.btn_rewads.visible = screen.btn_rewads_x2.visible = client_.videos->ready();
-  });
+  const auto tick = [this, &screen] {
+    screen.btn_rewads.visible = screen.btn_rewads_x2.visible = client_.videos && client_.videos->ready();
+  };
+  client_.frame.showScreen(screen, {.fill = fill, .on_tick = tick, .on_end = left, .waiting = {on_close}});
 }
 
 void Bank::crackEgg() {
@@ -75,7 +71,7 @@ void Bank::crackEgg() {
                                   "The egg is too hard to crack. Try again later."));
         }
         Screen_Bank& screen = client_.screens.screen_bank();
-        screen.startDragonEggAnim([this, &screen, answer] {
+        screen.startDragonEggAnim(client_.done([this, &screen, answer] {
           client_.requests.applyTotals(*answer);
           client_.session->dragonegg_regen_time =
               runtime::toNumber(member(*answer, "next_regen_time_ms")) * 0.001;
@@ -85,7 +81,7 @@ void Bank::crackEgg() {
                                   "The egg cracks with loud noise. The treasure is yours now!"),
               ResourceType::COINS, toUnsigned(member(*answer, "softcurrency_gain")),
               [&screen] { screen.hideDragonEggPrize(); });
-        });
+        }));
       });
 }
 

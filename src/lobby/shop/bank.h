@@ -20,7 +20,6 @@ class Bank {
 
   Client& client_;
   StorePurchases& store_;
-  bool purchase_made_ = false;  // in this visit
 };
 
 }  // namespace lobby

@@ -93,19 +93,18 @@ void Lottery::showLottery() {
       "misc", "generate_lottery_slots", wishes(*client_.session), [this](const RecordPtr& answer) {
         if (!answer || !answer->contains("slots")) return;
         Dialog_Lottery& screen = client_.screens.screen_lottery();
-        client_.frame.onClick(screen.btn_back, [this] { client_.frame.closeScreen(); });
         client_.frame.onClick(screen.btn_purchase, [this] { buyTickets([] {}); });
         client_.frame.onClick(screen.btn_spin, [this] { spin(); });
-        fill((*answer)["slots"]);
-        const auto update = [this, &screen] { screen.update(client_.session->user); };
-        update();
-        client_.frame.showScreen(screen, {}, update);
+        answer_ = answer;
+        client_.frame.showScreen(
+            screen, {.fill = [this] { fill(); },
+                     .on_tick = [this, &screen] { screen.update(client_.session->user); }});
       });
 }
 
-void Lottery::fill(const Record& slots) {
+void Lottery::fill() {
   std::vector<LotterySlot> wheel;
-  for (const auto& [prize, value] : slots.items()) {
+  for (const auto& [prize, value] : (*answer_)["slots"].items()) {
     if (value.is_string()) {
       wheel.push_back({.prize_type = prize, .card = toText(value)});
     } else {
@@ -174,7 +173,8 @@ void Lottery::win(const RecordPtr& answer) {
   client_.requests.applyTotals(*answer);
   const std::string type = toText((*answer)["prize_type"]);
   if (type != "tickets_small") client_.gui.sounds.Play("win");
-  const auto refill = [this, answer] { fill((*answer)["slots"]); };
+  answer_ = answer;
+  const auto refill = [this] { fill(); };
   if (const Record& value = member(*answer, "prize_value"); value.is_string()) {
     return winCard(toText(value), type == "black_card", refill);
   }

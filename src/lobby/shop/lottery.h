@@ -23,7 +23,7 @@ class Lottery {
   void showLottery();
 
  private:
-  void fill(const runtime::Record& slots);
+  void fill();
   void showCard(const InventoryItem& card, std::function<void()> on_close);
   void buyTickets(const std::function<void()>& on_end);
   void spin();
@@ -32,6 +32,7 @@ class Lottery {
 
   Client& client_;
   StorePurchases& store_;
+  runtime::RecordPtr answer_;  // the last one: its "slots" can be won with the next ticket
 };
 
 }  // namespace lobby

@@ -27,32 +27,29 @@ Shop::Shop(Client& client) : client_(client) {
 void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
   client_.track.CustomEvent(Metric::VISIT_SHOP);
   client_.track.ScreenView("shop");
-  // Whoever ran short of coins in here was led out and comes in again: both who wait hear when he leaves.
-  on_close_.insert(on_close_.begin(), on_close);
   sells_subscriptions_ =
       client_.device.inappCapabilities() & platform::InappPlatformCapabilities::HAS_SUBSCRIPTIONS;
   Screen_Shop& screen = client_.screens.screen_shop();
-  client_.frame.onClick(screen.btn_back, [this] { leave(); });
+  const auto shown = std::make_shared<ShopItemType>(category);  // where he was when he comes back
   for (std::size_t i = 0; i < screen.buttons_by_category.size(); ++i) {
-    client_.frame.onClick(*screen.buttons_by_category[i],
-                          [this, i] { activateCategory(static_cast<ShopItemType>(i)); });
+    client_.frame.onClick(*screen.buttons_by_category[i], [this, i, shown] {
+      *shown = static_cast<ShopItemType>(i);
+      activateCategory(*shown);
+    });
   }
-  screen.fillup(
-      *client_.session, client_.icons,
-      [this](const InventorySKU& sku, const ShopPricelistEntry& price) { purchase(sku, price); },
-      [this](const InventorySKU& sku) {
-        client_.requests.showNoticeBox(client_.language.tr("ОПИСАНИЕ", "DESCRIPTION"), sku.description);
-      });
-  activateCategory(category);
-  client_.frame.showScreen(screen, [this, &screen] {
+  const auto fill = [this, &screen, shown] {
+    screen.fillup(
+        *client_.session, client_.icons,
+        [this](const InventorySKU& sku, const ShopPricelistEntry& price) { purchase(sku, price); },
+        [this](const InventorySKU& sku) {
+          client_.requests.showNoticeBox(client_.language.tr("ОПИСАНИЕ", "DESCRIPTION"), sku.description);
+        });
+    activateCategory(*shown);
+  };
+  const auto opened = [this, &screen] {
     if (screen.booster_for_tutorial) client_.frame.moment("the shop is open", *screen.booster_for_tutorial);
-  });
-}
-
-void Shop::leave() {
-  client_.frame.closeScreen([waiting = std::exchange(on_close_, {})] {
-    for (const Navigator::Done& on_close : waiting) on_close();
-  });
+  };
+  client_.frame.showScreen(screen, {.fill = fill, .on_open = opened, .waiting = {on_close}});
 }
 
 // Packages are only for those who lack what they hold.
@@ -175,7 +172,7 @@ void Shop::openBooster(const InventorySKU& sku, const RecordPtr& answer) {
                          runtime::split(toText(member(*answer, "resulting_cards")), ";"), [this] {
                            ++client_.session->user.stats.boosters_got;
                            if (client_.frame.tutorial == cardLesson)
-                             leave();  // the lesson goes on in the deck
+                             client_.frame.leaveScreen();  // the lesson goes on in the deck
                          });
 }
 
@@ -266,13 +263,10 @@ void Shop::addFusedCards(const InventorySKU& sku, const RecordPtr&) {
       [this](bool yes) {
         if (!yes) return;
         // The visit ends with that to the deck editor.
-        const auto showDeck = [this, waiting = std::exchange(on_close_, {})] {
-          client_.navigator.showDeck(DeckCategory::UNIT, client_.done([waiting] {
-            for (const Navigator::Done& on_close : waiting) on_close();
-          }));
-        };
-        if (client_.frame.screen() != &client_.screens.screen_shop()) return showDeck();
-        client_.frame.closeScreen(showDeck);
+        Screen_Shop& shop = client_.screens.screen_shop();
+        client_.frame.closeScreen(shop, [this, on_close = client_.frame.takeOver(shop)] {
+          client_.navigator.showDeck(DeckCategory::UNIT, on_close);
+        });
       });
 }
 

@@ -17,7 +17,6 @@ class Shop {
   void showShop(ShopItemType category, const Navigator::Done& on_close);
 
  private:
-  void leave();
   void activateCategory(ShopItemType category);
   void showSubscriptions();
   void subscribe(platform::InappSubscriptionAction action, const std::string& id);
@@ -36,8 +35,7 @@ class Shop {
   void lookForChest(const runtime::RecordPtr& answer);
 
   Client& client_;
-  bool sells_subscriptions_ = false;       // VIP, in this visit
-  std::vector<Navigator::Done> on_close_;  // of all whose visit hasn't ended; there are two when he ran short
+  bool sells_subscriptions_ = false;  // VIP, in this visit
 };
 
 }  // namespace lobby

@@ -1,0 +1,50 @@
+// Presses at random in whole lobbies with their game server, and says which presses led to a fault.
+#include <cstring>
+#include <iostream>
+
+#include "random_player.h"
+
+static constexpr const char* usage =
+    "press [--seed S] [--presses N] [--runs N]   N runs with N presses each; every run has the next seed\n"
+    "press --stalls 0.01 [--silence SECONDS]     for each press, how often the server answers so much later\n"
+    "press --cuts 0                              never takes the server away\n";
+
+int main(int count, char** words) {
+  lobby::RandomPlayer::Options options;
+  std::uint32_t runs = 1;
+  for (int i = 1; i < count; i += 2) {
+    const std::string word = words[i], value = i + 1 < count ? words[i + 1] : "";
+    try {
+      if (word == "--seed") {
+        options.seed = static_cast<std::uint32_t>(std::stoul(value));
+      } else if (word == "--presses") {
+        options.presses = std::stoi(value);
+      } else if (word == "--runs") {
+        runs = static_cast<std::uint32_t>(std::stoul(value));
+      } else if (word == "--stalls") {
+        options.stalls = std::stod(value);
+      } else if (word == "--silence") {
+        options.silence = std::stod(value);
+      } else if (word == "--cuts") {
+        options.cuts = std::stod(value);
+      } else {
+        throw std::invalid_argument(word);
+      }
+    } catch (const std::exception&) {
+      std::cerr << usage;
+      return 2;
+    }
+  }
+  int faults = 0;
+  long presses = 0;
+  for (std::uint32_t run = 0; run < runs; ++run, ++options.seed) {
+    lobby::RandomPlayer player(options);
+    const std::string fault = player.play();
+    presses += player.pressed();
+    if (fault.empty()) continue;
+    ++faults;
+    std::cout << fault << std::endl;
+  }
+  std::cout << presses << " presses, " << faults << " faults" << std::endl;
+  return faults > 0;
+}

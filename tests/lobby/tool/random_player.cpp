@@ -1,0 +1,292 @@
+#include "random_player.h"
+
+#include <algorithm>
+
+#include "lobby/battles/battle_host.h"
+#include "lobby/dialogs/dialog_process.h"
+#include "lobby/lessons/tutorial.h"
+#include "lobby/screens/screen_lobby.h"
+#include "runtime/lists.h"
+
+namespace lobby {
+
+using gui::Symbol;
+using runtime::Container, runtime::DisplayObject, runtime::Point;
+
+static constexpr const char* kinds[] = {"new", "rich", "founder", "keeper", "member"};
+static constexpr std::size_t keptSteps = 60;
+
+// What the server may say of its own accord. Everything else says that a client has asked what it can't have.
+static constexpr std::string_view serverMaySay[] = {"Duel ", " asks for help: "};
+static constexpr std::string_view lobbyMaySay[] = {"the game's page in the store would open now",
+                                                   "the store would ask now how the player likes the game"};
+
+static bool isSaid(std::span<const std::string_view> sayings, const std::string& line) {
+  return std::ranges::any_of(sayings, [&](std::string_view saying) { return line.find(saying) != line.npos; });
+}
+
+// All that only changes by what the player does
+static Record holdingsOf(GameSession& session) {
+  User& user = session.user;
+  Record all = {{"coins", user.softCurrency()},
+                {"emeralds", user.hardCurrency()},
+                {"catalysts", user.catalysts()},
+                {"tomes", user.tomes()},
+                {"scrolls", user.scrolls()},
+                {"runes", user.runes()},
+                {"honor", user.honor()},
+                {"miners", user.miners()},
+                {"chestkeys", user.chestkeys()},
+                {"tickets", user.lotteryTickets()},
+                {"rating", user.rating()},
+                {"league", user.league()},
+                {"clan", user.clanTag.value_or("")},
+                {"deck", user.currentDeckIndex()},
+                {"cards in it", user.currentDeck().serialize()}};
+  for (const auto& [id, card] : user.cards()) {
+    all[id] = {{"amount", card->amount}, {"level", card->level}, {"limit", card->limit_bonus}};
+  }
+  for (const auto& [id, item] : user.inventory()) all[id] = item->amount;
+  return all;
+}
+
+RandomPlayer::RandomPlayer(Options options) : options_(options), random_(options.seed) {
+  clock->startedAt += below(7 * 24) * 3600e3;  // another day of the calendar
+}
+
+std::string RandomPlayer::play() {
+  try {
+    while (pressed_ < options_.presses) visit();
+    return "";
+  } catch (const std::exception& fault) {
+    std::string report = std::string(fault.what()) + "\n  " + player_ + " on " + system_ + ", seed " +
+                         std::to_string(options_.seed) + ", press " + std::to_string(pressed_) + ":";
+    for (const std::string& step : steps_) report += "\n  " + step;
+    return report;
+  }
+}
+
+void RandomPlayer::note(const std::string& what) {
+  steps_.push_back(what);
+  if (steps_.size() > keptSteps) steps_.pop_front();
+}
+
+// A login
+
+void RandomPlayer::visit() {
+  player_ = kinds[below(std::size(kinds))];
+  system_ = chance(0.5) ? "Android" : "Linux";
+  logIn();
+  const int until = pressed_ + 50 + static_cast<int>(below(300));
+  while (pressed_ < std::min(until, options_.presses)) {
+    playOn();
+    if (chance(0.02)) goHome();
+  }
+  if (chance(0.5)) goHome();
+  logOut();
+  logIn();  // with what the server knows
+  logOut();
+}
+
+void RandomPlayer::logIn() {
+  const std::string name = player_ + "_" + system_;
+  note("--- " + name + " starts the game");
+  if (newPlayersAre != player_ || !server) {
+    newPlayersAre = player_;
+    server.reset();
+    startServer();
+  }
+  const bool hasNetwork = system_ == "Android";
+  std::ifstream friends(projectFolder() / "tests/lobby/devices/facebook_anna.json");
+  Record answers = hasNetwork ? Record::parse(friends) : Record();
+  if (hasNetwork) answers["FB_userloggedin"]["id"] = name;
+  device_ = &start(name, system_, answers);
+  if (!until([&] { return device_->isIn(); })) throw Fault("he doesn't come in");
+  settle();
+  GameSession& session = *device_->client->session;
+  const auto known = holdings_.find(session.user.qvuid());
+  if (known == holdings_.end() || known->second.is_null()) return;
+  const Record now = holdingsOf(session);
+  if (now != known->second) {
+    throw Fault("the server remembers otherwise: " + Record::diff(known->second, now).dump());
+  }
+}
+
+void RandomPlayer::logOut() {
+  note("--- he closes the game");
+  const runtime::Listener serving =
+      device_->application->stage.frame.add([this](double) { if (server) server->turn(0); });
+  const std::shared_ptr<GameSession> session = device_->client->session;
+  device_->client.reset();
+  holdings_[session->user.qvuid()] = lineWasCut_ ? Record() : holdingsOf(*session);
+  lineWasCut_ = false;
+  checkLogs();
+  devices.clear();
+  device_ = nullptr;
+}
+
+void RandomPlayer::checkLogs() {
+  for (const std::string& line : device_->log) {
+    if (!lineWasCut_ && !isSaid(lobbyMaySay, line)) throw Fault("the lobby says: " + line);
+  }
+  for (const std::string& line : serverLog) {
+    if (!isSaid(serverMaySay, line)) throw Fault("the server says: " + line);
+  }
+  device_->log.clear();
+  serverLog.clear();
+}
+
+// Playing
+
+void RandomPlayer::playOn() {
+  if (chance(options_.cuts)) cutLine();
+  if (chance(options_.stalls)) {
+    note("--- the server is silent for " + std::to_string(static_cast<int>(options_.silence)) + " s");
+    serverIsSilentUntil = clock->milliseconds() + options_.silence * 1000;
+  }
+  Client& client = *device_->client;
+  if (client.battles.running()) return leaveBattle();
+  act();
+  settle();
+  checkLogs();
+}
+
+void RandomPlayer::act() {
+  Client& client = *device_->client;
+  runtime::Stage& stage = device_->application->stage;
+  ++pressed_;
+  if (client.tutorial.stepRuns() && chance(0.8)) {
+    const auto spot = client.tutorial.spot();
+    return press({spot ? spot->center() : Point{640, 650}, "the lesson's arrow"});
+  }
+  if (client.frame.tutorialRuns() && chance(0.1)) {
+    note("skips the lesson");
+    return client.tutorial.skip();
+  }
+  if (system_ == "Android" && chance(0.05)) {
+    note(whereHeIs() + ": the back key");
+    stage.key(runtime::keyBack, true);
+    return stage.key(runtime::keyBack, false);
+  }
+  if (chance(0.02)) {
+    static constexpr std::pair<int, int> sizes[] = {{1280, 720}, {1024, 768}, {2400, 1080}, {3840, 2160}};
+    const auto [width, height] = sizes[below(std::size(sizes))];
+    note("the window becomes " + std::to_string(width) + " wide");
+    return stage.resize(width, height);
+  }
+  if (chance(0.05)) stage.type(chance(0.5) ? "Wolves of the north" : "x");
+  if (chance(0.1)) {
+    const Point anywhere{double(below(std::size_t(stage.stageWidth()))),
+                         double(below(std::size_t(stage.stageHeight())))};
+    return press({anywhere, "somewhere"});
+  }
+  const std::vector<Control> all = controls();
+  if (all.empty()) throw Fault("nothing answers any more: " + whereHeIs());
+  press(all[below(all.size())]);
+}
+
+void RandomPlayer::press(const Control& control) {
+  note(whereHeIs() + ": " + control.name);
+  LobbyFixture::press(*device_, control.place);
+}
+
+std::vector<RandomPlayer::Control> RandomPlayer::controls() const {
+  runtime::Stage& stage = device_->application->stage;
+  std::vector<Control> found;
+  const std::function<void(const Container&)> collect = [&](const Container& in) {
+    if (!in.touchableChildren) return;
+    for (const auto& child : in.children()) {
+      if (!child->visible || !child->touchable) continue;
+      const auto* inner = dynamic_cast<const Container*>(child.get());
+      if (!child->handCursor) {
+        if (inner) collect(*inner);
+        continue;
+      }
+      const Point middle = child->getBounds(nullptr).center();
+      const DisplayObject* met = stage.hit(middle);
+      if (!met || (met != child.get() && !(inner && inner->contains(*met)))) continue;
+      const auto* button = dynamic_cast<const gui::Button*>(child.get());
+      found.push_back({middle, child->name + (button ? " " + button->text() : "")});
+    }
+  };
+  collect(stage);
+  std::erase_if(found, [](const Control& control) { return control.name.starts_with("btn_goto_community"); });
+  return found;
+}
+
+std::string RandomPlayer::whereHeIs() const {
+  const Frame& frame = device_->client->frame;
+  const Symbol* dialog = frame.modalDialog();
+  const Screen* screen = frame.screen();
+  std::string place = screen ? screen->name : "nowhere";
+  if (dialog) place += " > " + dialog->name;
+  if (device_->client->gui.displayList.has(device_->client->dialogs.dlg_waiting_process())) place += " > waiting";
+  return place;
+}
+
+// Until he can press again
+void RandomPlayer::settle() {
+  const runtime::Stage& stage = device_->application->stage;
+  for (int i = 0; i < 5; ++i) turn();
+  for (int i = 0; i < 1000; ++i) {
+    if (device_->client->battles.running()) return;
+    if (!stage.isInputBlocked() && !controls().empty()) return;
+    turn(i < 20 ? 10 : 50);
+  }
+  throw Fault("nothing answers any more: " + whereHeIs());
+}
+
+void RandomPlayer::goHome() {
+  note("--- he wants to go home");
+  Client& client = *device_->client;
+  const Screen& home = client.screens.screen_lobby();
+  for (int i = 0; i < 100; ++i) {
+    if (client.battles.running()) leaveBattle();
+    if (client.frame.tutorialRuns()) client.tutorial.skip();
+    settle();
+    if (client.frame.rests() && client.frame.screen() == &home) return;
+    const std::vector<Control> all = controls();
+    const auto wayBack = [&](const char* name) {
+      return std::ranges::find_if(all, [&](const Control& control) { return control.name.starts_with(name); });
+    };
+    auto way = all.end();
+    for (const char* name : {"btn_close", "btn_no", "btn_cancel", "btn_back", "btn_take", "btn_exit"}) {
+      if (way == all.end()) way = wayBack(name);
+    }
+    if (way == all.end()) {
+      turn(100);
+      continue;
+    }
+    press(*way);
+  }
+  throw Fault("there is no way home: " + whereHeIs());
+}
+
+// Battles have tests of their own. Here only what follows them counts.
+void RandomPlayer::leaveBattle() {
+  const BattleEnd end{.retreat = chance(0.2),
+                      .victory = chance(0.7),
+                      .extra = runtime::share(Record{{"boss_defeated", chance(0.5)},
+                                                     {"mobs_killed", 3},
+                                                     {"chest_found", chance(0.5)},
+                                                     {"progress", below(20)}}),
+                      .wasSeen = true};
+  note(std::string("--- a battle: ") + (end.retreat ? "left" : end.victory ? "won" : "lost"));
+  device_->client->battles.end(end);
+  settle();
+}
+
+void RandomPlayer::cutLine() {
+  const bool comesBack = chance(0.5);
+  note(comesBack ? "--- the server is away for a moment" : "--- the server is away");
+  lineWasCut_ = true;
+  server.reset();
+  for (std::size_t i = below(6); i > 0; --i) {
+    act();
+    settle();
+  }
+  note("--- the server is back");
+  startServer();
+}
+
+}  // namespace lobby

@@ -1,0 +1,66 @@
+// A player who presses whatever answers, in any order: whole lobbies with their game server, players of all
+// kinds, accounts that change and connections that break.
+#pragma once
+
+#include <deque>
+#include <random>
+
+#include "../lobby_fixture.h"
+
+namespace lobby {
+
+class RandomPlayer : private LobbyFixture {
+ public:
+  struct Options {
+    std::uint32_t seed = 1;
+    int presses = 1000;
+    double cuts = 0.003;  // for each press, the chance that the server goes away for a while
+    double stalls = 0;    // the same for a silence, after which it answers everything
+    double silence = 9;   // seconds
+  };
+  explicit RandomPlayer(Options options);
+
+  // What went wrong, with the presses that led to it. "": nothing
+  std::string play();
+  int pressed() const { return pressed_; }
+
+ private:
+  struct Fault : std::runtime_error {
+    using std::runtime_error::runtime_error;
+  };
+  struct Control {
+    runtime::Point place;
+    std::string name;
+  };
+  void TestBody() override {}
+
+  // One login of one player, from his start to the end of the program
+  void visit();
+  void logIn();
+  void logOut();
+  void playOn();
+  void goHome();
+  void act();
+  void press(const Control& control);
+  void settle();
+  void leaveBattle();
+  void cutLine();
+
+  std::vector<Control> controls() const;  // all that a press would reach
+  std::string whereHeIs() const;
+  void checkLogs();
+  void note(const std::string& what);
+  bool chance(double share) { return std::uniform_real_distribution()(random_) < share; }
+  std::size_t below(std::size_t count) { return std::uniform_int_distribution<std::size_t>(0, count - 1)(random_); }
+
+  const Options options_;
+  std::mt19937 random_;
+  int pressed_ = 0;
+  std::string player_, system_;
+  Device* device_ = nullptr;
+  std::map<std::string, Record> holdings_;  // what each player owned when he left; null: that can't be known
+  bool lineWasCut_ = false;
+  std::deque<std::string> steps_;
+};
+
+}  // namespace lobby
