@@ -62,7 +62,7 @@ void News::endSession(const std::string& cmd, const Record& data) {
   const core::Language& language = client_.language;
   client_.server.Suspend();
   client_.frame.endScreens();
-  client_.application.canExecuteInBackground = false;
+  if (client_.device.mobile()) client_.application.canExecuteInBackground = false;
   if (cmd == "server.error") {
     client_.track.CustomEvent(Metric::SERVER_ERROR);
     client_.requests.showFatalNotice(language.tr("Неполадочка", "Accident"),

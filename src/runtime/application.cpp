@@ -90,7 +90,7 @@ void Application::turn() {
   timers.beginTurn();
   serve();
   if (window_ && window_->pollEvents(stage)) quit();
-  if (!canExecuteInBackground && device.isPhone() && !stage.isActive()) return;
+  if (!canExecuteInBackground && !stage.isActive()) return;
   if (stage.deliverInput() && device.isPhone()) quit();
   timers.turn();
 
