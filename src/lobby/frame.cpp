@@ -240,11 +240,18 @@ void Frame::endScreens() {
 }
 
 runtime::Done Frame::takeOver(const Screen& screen) {
+  struct Waiting {
+    std::vector<runtime::Done> all;
+    ~Waiting() {  // those who have been told don't mind
+      for (const runtime::Done& done : all) done.drop();
+    }
+  };
   if (this->screen() != &screen) return {};
-  const std::vector<runtime::Done> waiting = std::exchange(screen_stack_->top().waiting, {});
-  if (std::ranges::none_of(waiting, [](const runtime::Done& done) { return bool(done); })) return {};
+  const auto waiting = std::make_shared<Waiting>();
+  waiting->all = std::exchange(screen_stack_->top().waiting, {});
+  if (std::ranges::none_of(waiting->all, [](const runtime::Done& done) { return bool(done); })) return {};
   return client_.done([waiting] {
-    for (const runtime::Done& done : waiting) done();
+    for (const runtime::Done& done : waiting->all) done();
   });
 }
 

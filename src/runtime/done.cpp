@@ -41,7 +41,11 @@ void Done::operator()() const {
 void Done::drop() const {
   if (!state_ || !state_->waits) return;
   state_->end();
+  // Whoever waits for what the call would have done won't hear of it either.
+  bool& alive = state_->guard->alive;
+  const bool before = std::exchange(alive, false);
   state_->call = nullptr;
+  alive = before;
 }
 
 Done::operator bool() const { return state_ && state_->waits && state_->guard->alive; }

@@ -26,7 +26,7 @@ void ClanWars::showClanWarsList() {
   client_.track.CustomEvent(Metric::VISIT_CLANWAR_LIST);
   client_.track.ScreenView("clanwars_list");
   Screen_ClanWarList& screen = client_.screens.screen_clanwarlist();
-  registered_ = "0";
+  registered_ = 0;
   client_.frame.showScreen(screen, {.fill = [this] { fillList(); }});
 }
 
@@ -42,7 +42,7 @@ void ClanWars::fillList() {
   }
   std::ranges::stable_partition(list, [&](const Slot& id) { return id == user.activeClanWar; });
   if (!user.activeClanWar) {
-    list.insert(list.begin(), user.activeClanWarRegistration ? Slot(registered_) : Slot());
+    list.insert(list.begin(), user.activeClanWarRegistration ? Slot(std::to_string(registered_)) : Slot());
   }
   client_.screens.screen_clanwarlist().fillup(
       session, std::move(list), [this](const Slot& slot) { act(slot); },
@@ -60,7 +60,7 @@ void ClanWars::act(const Slot& slot) {
     client_.requests.modalCommand(
         "clanwar", "query_queue_size", Record::object(), [this](const RecordPtr& answer) {
           if (!answer) return;
-          registered_ = std::to_string(runtime::toUnsigned(member(*answer, "queue_size")));
+          registered_ = runtime::toUnsigned(member(*answer, "queue_size"));
           fillList();
           client_.track.CustomEvent(Metric::CLANWAR_QUEUE_QUERIED);
         });
@@ -97,7 +97,7 @@ void ClanWars::registerForWar(const Record& powers) {
     } else {
       client_.session->user.activeClanWarRegistration = toText(member(*answer, "reg"));
     }
-    registered_ = std::to_string(runtime::toUnsigned(member(*answer, "regqueue_size")));
+    registered_ = runtime::toUnsigned(member(*answer, "regqueue_size"));
     fillList();
   });
 }

@@ -31,7 +31,7 @@ class ClanWars {
   Client& client_;
   News& news_;
   ClanWarVisit visit_{client_};
-  std::string registered_;  // how many players of the clan wait for a war
+  std::uint32_t registered_ = 0;  // how many players of the clan wait for a war
 };
 
 }  // namespace lobby

@@ -46,16 +46,34 @@ static Record holdingsOf(GameSession& session) {
   for (const auto& [id, card] : user.cards()) {
     all[id] = {{"amount", card->amount}, {"level", card->level}, {"limit", card->limit_bonus}};
   }
-  for (const auto& [id, item] : user.inventory()) all[id] = item->amount;
+  for (const auto& [id, item] : user.inventory()) {
+    // Whoever has the card doesn't count its shards any more.
+    const bool isWhole =
+        id.starts_with("shrd_") && item->amount >= session.server_vars.CONQUEST_CARD_SHARDS_REQUIRED;
+    if (!isWhole) all[id] = item->amount;
+  }
   return all;
 }
 
 RandomPlayer::RandomPlayer(Options options) : options_(options), random_(options.seed) {
-  clock->startedAt += below(7 * 24) * 3600e3;  // another day of the calendar
+  clock->startedAt += double(below(7 * 24)) * 3600e3;  // another day of the calendar
+}
+
+// The friend of them all, who has to have been here once
+void RandomPlayer::meetBen() {
+  start("ben", "Android", deviceOf("facebook_ben"));
+  if (!until([&] { return devices.back()->isIn(); })) throw Fault("Ben doesn't come in");
+  devices.clear();
+}
+
+Record RandomPlayer::deviceOf(const std::string& owner) {
+  std::ifstream file(projectFolder() / "tests/lobby/devices" / (owner + ".json"));
+  return Record::parse(file);
 }
 
 std::string RandomPlayer::play() {
   try {
+    meetBen();
     while (pressed_ < options_.presses) visit();
     return "";
   } catch (const std::exception& fault) {
@@ -96,10 +114,11 @@ void RandomPlayer::logIn() {
     server.reset();
     startServer();
   }
-  const bool hasNetwork = system_ == "Android";
-  std::ifstream friends(projectFolder() / "tests/lobby/devices/facebook_anna.json");
-  Record answers = hasNetwork ? Record::parse(friends) : Record();
-  if (hasNetwork) answers["FB_userloggedin"]["id"] = name;
+  Record answers;
+  if (system_ == "Android") {
+    answers = deviceOf("facebook_anna");
+    answers["FB_userloggedin"]["id"] = name;
+  }
   device_ = &start(name, system_, answers);
   if (!until([&] { return device_->isIn(); })) throw Fault("he doesn't come in");
   settle();
@@ -113,6 +132,7 @@ void RandomPlayer::logIn() {
 }
 
 void RandomPlayer::logOut() {
+  for (int i = 0; i < 40; ++i) turn(50);  // what he has won may still be on its way to his eyes
   note("--- he closes the game");
   const runtime::Listener serving =
       device_->application->stage.frame.add([this](double) { if (server) server->turn(0); });

@@ -34,7 +34,10 @@ class RandomPlayer : private LobbyFixture {
   };
   void TestBody() override {}
 
-  // One login of one player, from his start to the end of the program
+  void meetBen();
+  static Record deviceOf(const std::string& owner);
+
+  // One player, from the start of his game to its end
   void visit();
   void logIn();
   void logOut();
