@@ -4,6 +4,7 @@
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
+#include "bridge/tiered_cards.h"
 #include "host/player_pictures.h"
 #include "runtime/assets.h"
 #include "runtime/lists.h"
@@ -13,24 +14,6 @@ namespace host {
 namespace {
 
 using Cards = std::vector<std::string>;
-
-// Every unit that has a tier, 1 to 5: four that anybody can have, then four of each fusion.
-const std::array<Cards, 5> tiers = {{
-    {"c_red_musketer", "c_blue_sprite", "c_green_driad", "c_yellow_imp", "c_red_exorcist", "c_blue_fairy",
-     "c_green_lizard", "c_yellow_nomad", "c_red_cerberus", "c_blue_unicorn", "c_green_cobra",
-     "c_yellow_skeleton"},
-    {"c_red_duelist", "c_blue_archer", "c_green_woodelf", "c_yellow_assassin", "c_red_pirate",
-     "c_blue_jeenie", "c_green_kentaur", "c_yellow_posessed", "c_red_pyroman", "c_blue_captain",
-     "c_green_fetish", "c_yellow_faceless"},
-    {"c_red_monk", "c_blue_valkyrie", "c_green_harpy", "c_yellow_banshee", "c_red_goblin", "c_blue_oracle",
-     "c_green_fawn", "c_yellow_mummy", "c_red_ifrit", "c_blue_spymaster", "c_green_berserk",
-     "c_yellow_succubus"},
-    {"c_red_alchemist", "c_blue_wizard", "c_green_druid", "c_yellow_lich", "c_red_dwarf", "c_blue_naga",
-     "c_green_spriggan", "c_yellow_vampire", "c_red_blacksmith", "c_blue_poseidon", "c_green_sentinel",
-     "c_yellow_viking"},
-    {"c_red_knight", "c_blue_archont", "c_green_golem", "c_yellow_revenant", "c_red_mekka", "c_blue_titan",
-     "c_green_minotaur", "c_yellow_ogre", "c_red_phoenix", "c_blue_angel", "c_green_kong", "c_yellow_queen"},
-}};
 
 // A complete deck with cards of every kind and element
 const Cards deckUnits = {"c_red_duelist",   "c_blue_archer",   "c_green_woodelf",  "c_yellow_posessed",
@@ -71,9 +54,24 @@ void addAll(bridge::CardCounts& deck, const Cards& cards, int copies = 1) {
   for (const std::string& id : cards) bridge::add(deck, id, copies);
 }
 
+using Family = bridge::TierWords bridge::TieredCards::*;
+constexpr int numTiers = std::tuple_size_v<bridge::TierWords>;
+
+Cards unitsOf(int tier, std::initializer_list<Family> families) {
+  Cards units;
+  for (const Family family : families) {
+    for (const bridge::TieredCards& cards : bridge::tieredCards) {
+      units.push_back(std::string("c_") + cards.colour + "_" + (cards.*family)[tier]);
+    }
+  }
+  return units;
+}
+
 Cards baseUnits() {
   Cards units;
-  for (const Cards& tier : tiers) units.insert(units.end(), tier.begin(), tier.begin() + 4);
+  for (int tier = 0; tier < numTiers; ++tier) {
+    std::ranges::copy(unitsOf(tier, {&bridge::TieredCards::units}), std::back_inserter(units));
+  }
   return units;
 }
 
@@ -149,9 +147,8 @@ bridge::Session Sessions::make(const std::string& mode) {
   } else if (mode == "power") {
     power(session);
   } else if (mode == "dungeon") {
-    const Cards& tier = tiers[between(0, 4)];
-    const int firstBoss = static_cast<int>(tier.size()) - 4;
-    session.dungeonConfig = runtime::share({{"boss", tier[firstBoss + between(0, 3)]},
+    Cards bosses = unitsOf(between(0, numTiers - 1), {&bridge::TieredCards::fused2});
+    session.dungeonConfig = runtime::share({{"boss", draw(bosses)},
                                             {"boss_encounter_room", 4},
                                             {"chest_encounter_room", -1},
                                             {"boss_reward", "recipe"},
@@ -254,8 +251,9 @@ void Sessions::power(bridge::Session& session) {
   for (Cards left = deckUnits; session.my_hand.size() < 6;) session.my_hand.push_back(draw(left));
 
   constexpr std::array levels{std::array{0, 2}, std::array{2, 4}, std::array{4, 7}, std::array{8, 8}};
-  for (std::size_t i = 0; i < levels.size(); ++i) {
-    Cards left = tiers[i + 1];
+  for (int i = 0; i < static_cast<int>(levels.size()); ++i) {
+    using All = bridge::TieredCards;
+    Cards left = unitsOf(i + 1, {&All::units, &All::fused1, &All::fused2});
     for (int n = 0; n < 5; ++n) {
       const std::string id = draw(left);
       const int level = between(levels[i][0], levels[i][1]);

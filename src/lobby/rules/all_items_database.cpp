@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "bridge/tiered_cards.h"
 #include "core/language.h"
 #include "lobby/rules/achievements_set.h"
 #include "lobby/rules/enums.h"
@@ -21,38 +22,7 @@ namespace StaticConfig = platform::StaticConfig;
 
 namespace {
 
-using Words = std::array<const char*, 5>;  // the last words of card ids, by tier
-
-// In the order in which tiered cards are listed; draws that must repeat go by it.
-constexpr struct {
-  std::uint32_t element;
-  Words base, fused1, fused2, spells, weapons;
-} tieredCards[] = {
-    {CardElementType::FIRE,
-     {"musketer", "duelist", "monk", "alchemist", "knight"},
-     {"exorcist", "pirate", "goblin", "dwarf", "mekka"},
-     {"cerberus", "pyroman", "ifrit", "blacksmith", "phoenix"},
-     {"arrow", "fireball", "flame", "volcano", "orbital"},
-     {"hatchet", "cleaver", "poleaxe", "splitter", "crusher"}},
-    {CardElementType::EARTH,
-     {"driad", "woodelf", "harpy", "druid", "golem"},
-     {"lizard", "kentaur", "fawn", "spriggan", "minotaur"},
-     {"cobra", "fetish", "berserk", "sentinel", "kong"},
-     {"vines", "boulder", "spikes", "earthquake", "implosion"},
-     {"needler", "arbalest", "crossbow", "ballista", "manticore"}},
-    {CardElementType::AIR,
-     {"imp", "assassin", "banshee", "lich", "revenant"},
-     {"nomad", "posessed", "mummy", "vampire", "ogre"},
-     {"skeleton", "faceless", "succubus", "viking", "queen"},
-     {"spark", "bolt", "lightning", "storm", "tornado"},
-     {"catpaw", "claws", "stiletto", "katars", "runefangs"}},
-    {CardElementType::WATER,
-     {"sprite", "archer", "valkyrie", "wizard", "archont"},
-     {"fairy", "jeenie", "oracle", "naga", "titan"},
-     {"unicorn", "captain", "spymaster", "poseidon", "angel"},
-     {"cascade", "snowblast", "icespear", "vortex", "comet"},
-     {"wand", "staff", "unicorn", "sceptre", "dragon"}},
-};
+constexpr const char* colours[] = {"red", "blue", "green", "yellow"};  // of the elements, in card ids
 
 // The last words by element: fire, water, earth, air
 constexpr struct {
@@ -242,8 +212,7 @@ constexpr struct {
 };
 
 std::string cardID(const char* kind, std::uint32_t element, const char* word) {
-  static constexpr const char* colours[] = {"_red_", "_blue_", "_green_", "_yellow_"};
-  return std::string(kind) + colours[element] + word;
+  return std::string(kind) + "_" + colours[element] + "_" + word;
 }
 
 }  // namespace
@@ -283,10 +252,10 @@ Kind& AllItemsDatabase::add(std::string id, std::initializer_list<ItemIds*> list
 }
 
 template <class Kind>
-void AllItemsDatabase::addTiered(const char* kind, std::uint32_t element,
-                                 const std::array<const char*, 5>& words,
+void AllItemsDatabase::addTiered(const char* kind, std::string_view colour, const bridge::TierWords& words,
                                  ItemIds CategorizedCardSet::*category, ItemIds& all, ItemIds& family,
                                  std::uint32_t subtier) {
+  const auto element = static_cast<std::uint32_t>(std::ranges::find(colours, colour) - colours);
   for (std::uint32_t tier = 1; tier <= words.size(); ++tier) {
     auto& card =
         add<Kind>(cardID(kind, element, words[tier - 1]), {&(cards_by_tier[tier].*category), &all, &family});
@@ -299,11 +268,11 @@ void AllItemsDatabase::addTiered(const char* kind, std::uint32_t element,
 
 void AllItemsDatabase::addCards() {
   using Set = CategorizedCardSet;
-  for (const auto& cards : tieredCards) {
-    const auto addUnits = [&](const Words& words, ItemIds& family, std::uint32_t subtier) {
-      addTiered<InventoryUnitCardSKU>("c", cards.element, words, &Set::units, unit_cards, family, subtier);
+  for (const bridge::TieredCards& cards : bridge::tieredCards) {
+    const auto addUnits = [&](const bridge::TierWords& words, ItemIds& family, std::uint32_t subtier) {
+      addTiered<InventoryUnitCardSKU>("c", cards.colour, words, &Set::units, unit_cards, family, subtier);
     };
-    addUnits(cards.base, default_cards, CardSubtierType::NO_SUBTIER);
+    addUnits(cards.units, default_cards, CardSubtierType::NO_SUBTIER);
     addUnits(cards.fused1, fuse1_cards, CardSubtierType::SUBTIER_FUSE1);
     addUnits(cards.fused2, fuse2_cards, CardSubtierType::SUBTIER_FUSE2);
   }
@@ -312,12 +281,12 @@ void AllItemsDatabase::addCards() {
       addTierless(cardID("c", element, family.words[element]), element, family.subtier, family.list);
     }
   }
-  for (const auto& cards : tieredCards) {
-    addTiered<InventorySpellCardSKU>("d", cards.element, cards.spells, &Set::spells, spell_cards,
+  for (const bridge::TieredCards& cards : bridge::tieredCards) {
+    addTiered<InventorySpellCardSKU>("d", cards.colour, cards.spells, &Set::spells, spell_cards,
                                      default_cards);
   }
-  for (const auto& cards : tieredCards) {
-    addTiered<InventoryWeaponCardSKU>("w", cards.element, cards.weapons, &Set::weapons, weapon_cards,
+  for (const bridge::TieredCards& cards : bridge::tieredCards) {
+    addTiered<InventoryWeaponCardSKU>("w", cards.colour, cards.weapons, &Set::weapons, weapon_cards,
                                       default_cards);
   }
   for (const char* id : specialCards) {

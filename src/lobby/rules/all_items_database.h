@@ -82,7 +82,7 @@ class AllItemsDatabase {
   template <class Kind>
   Kind& add(std::string id, std::initializer_list<ItemIds*> lists = {});
   template <class Kind>
-  void addTiered(const char* kind, std::uint32_t element, const std::array<const char*, 5>& words,
+  void addTiered(const char* kind, std::string_view colour, const std::array<const char*, 5>& words,
                  ItemIds CategorizedCardSet::*category, ItemIds& all, ItemIds& family,
                  std::uint32_t subtier = 0);
   template <class Kind>

@@ -1,0 +1,45 @@
+// The cards that have a tier, 1 to 5.
+#pragma once
+
+#include <array>
+
+namespace bridge {
+
+// The last words of card ids, by tier: the "imp" of "c_yellow_imp"
+using TierWords = std::array<const char*, 5>;
+
+struct TieredCards {
+  const char* colour;               // the second word, which stands for the element
+  TierWords units, fused1, fused2;  // those that anybody can have, then those of the two fusions
+  TierWords spells, weapons;
+};
+
+// Draws that must repeat go by this order.
+inline constexpr TieredCards tieredCards[] = {
+    {"red",
+     {"musketer", "duelist", "monk", "alchemist", "knight"},
+     {"exorcist", "pirate", "goblin", "dwarf", "mekka"},
+     {"cerberus", "pyroman", "ifrit", "blacksmith", "phoenix"},
+     {"arrow", "fireball", "flame", "volcano", "orbital"},
+     {"hatchet", "cleaver", "poleaxe", "splitter", "crusher"}},
+    {"green",
+     {"driad", "woodelf", "harpy", "druid", "golem"},
+     {"lizard", "kentaur", "fawn", "spriggan", "minotaur"},
+     {"cobra", "fetish", "berserk", "sentinel", "kong"},
+     {"vines", "boulder", "spikes", "earthquake", "implosion"},
+     {"needler", "arbalest", "crossbow", "ballista", "manticore"}},
+    {"yellow",
+     {"imp", "assassin", "banshee", "lich", "revenant"},
+     {"nomad", "posessed", "mummy", "vampire", "ogre"},
+     {"skeleton", "faceless", "succubus", "viking", "queen"},
+     {"spark", "bolt", "lightning", "storm", "tornado"},
+     {"catpaw", "claws", "stiletto", "katars", "runefangs"}},
+    {"blue",
+     {"sprite", "archer", "valkyrie", "wizard", "archont"},
+     {"fairy", "jeenie", "oracle", "naga", "titan"},
+     {"unicorn", "captain", "spymaster", "poseidon", "angel"},
+     {"cascade", "snowblast", "icespear", "vortex", "comet"},
+     {"wand", "staff", "unicorn", "sceptre", "dragon"}},
+};
+
+}  // namespace bridge
