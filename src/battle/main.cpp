@@ -32,18 +32,6 @@ constexpr const char* assetFolders[] = {"assets/effects/1x", "assets/enviroment"
                                         "assets/fonts"};
 constexpr const char* dungeonFolder = "assets/dungeon";
 
-const std::vector<std::string> dungeonHeroes = {"c_red_knight_hero", "c_blue_mage_hero",
-                                                "c_green_ranger_hero", "c_yellow_assassin_hero"};
-const std::vector<std::string> dungeonEnemies = {
-    "c_red_dwarf",      "c_blue_naga",     "c_green_golem",     "c_yellow_revenant", "c_red_goblin",
-    "c_blue_sprite",    "c_green_druid",   "c_yellow_posessed", "c_red_pirate",      "c_blue_titan",
-    "c_green_kentaur",  "c_yellow_lich",   "c_red_duelist",     "c_blue_valkyrie",   "c_green_lizard",
-    "c_yellow_mummy",   "c_red_cerberus",  "c_blue_unicorn",    "c_green_cobra",     "c_yellow_skeleton",
-    "c_red_pyroman",    "c_blue_captain",  "c_green_fetish",    "c_yellow_faceless", "c_red_ifrit",
-    "c_blue_spymaster", "c_green_berserk", "c_yellow_succubus", "c_red_blacksmith",  "c_blue_poseidon",
-    "c_green_sentinel", "c_yellow_viking", "c_red_phoenix",     "c_blue_angel",      "c_green_kong",
-    "c_yellow_queen"};
-
 bridge::CardCounts counted(const std::vector<std::string>& ids, const std::vector<std::string>& hand = {}) {
   bridge::CardCounts counts;
   for (const auto* list : {&ids, &hand}) {
@@ -87,7 +75,7 @@ void Main::Step(void (Main::*step)()) {
 void Main::Init() {
   const bridge::Session& session = game_->session;
   check(session);
-  if (game_->current == GameMode::REPLAY) game_->replay.Init(session.replayContent);
+  if (game_->traits().has(RECORDED)) game_->replay.Init(session.replayContent);
   if (game_->current == GameMode::DUNGEON && !game_->dungeonConfig) {
     game_->dungeonConfig = Dungeon::Draw(game_->random);
   }
@@ -122,7 +110,7 @@ void Main::ReadCards() {
   for (const auto& [name, sound] : session.sounds) files_->addSound(name, sound);
   if (!session.cardDatabase) throw std::runtime_error("the session has no card database");
   game_->cards.FillCardsList(*session.cardDatabase, game_->language);
-  if (session.harnessPort != 0 && game_->current == GameMode::PVP) {
+  if (session.harnessPort != 0 && game_->traits().has(SERVED)) {
     Connect();
   } else {
     SetDecks();
@@ -141,7 +129,7 @@ void Main::SetDecks() {
     TakeDeal(*deal_);
     mine = counted(deal_->cards[0].deck, deal_->cards[0].hand);
     others = counted(deal_->cards[1].deck, deal_->cards[1].hand);
-  } else if (game_->current == GameMode::REPLAY) {
+  } else if (game_->traits().has(RECORDED)) {
     TakeReplay();
     const auto& players = game_->replay.players;
     mine = counted(players[0].drawn, players[0].hand);
@@ -149,10 +137,10 @@ void Main::SetDecks() {
     user.GRINDS = players[0].grinds;
     enemy.GRINDS = players[1].grinds;
   } else if (game_->current == GameMode::DUNGEON) {
-    user.hand = dungeonHeroes;
+    user.hand = Dungeon::heroes();
     enemy.hand.emplace();
-    mine = counted(dungeonHeroes);
-    others = counted(dungeonEnemies);
+    mine = counted(Dungeon::heroes());
+    others = counted(Dungeon::enemies());
   } else if (game_->isTutorial()) {
     mine = counted({"w_yellow_catpaw", "c_yellow_imp", "c_yellow_imp", "d_yellow_spark"});
     others = counted({"c_red_pirate", "c_red_duelist", "sp_yellow_deathcall"});

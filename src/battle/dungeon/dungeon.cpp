@@ -51,7 +51,7 @@ const std::array<std::array<DungeonStat, 4>, 5> Dungeon::bossesStats{{
       {300, 1.5,  28,   2,    1,    35,  15,     0,     {"c_blue_angel"}}}},
 }};
 
-static std::array<DungeonStat, 4> heroes(int hp) {
+static std::array<DungeonStat, 4> heroesStats(int hp) {
   return {{
       // hp mult  damage speed range crit evasion block  card
       {hp,  2,    15,    1,    1,    5,   0,      5,     {"c_red_knight_hero"}},
@@ -61,6 +61,23 @@ static std::array<DungeonStat, 4> heroes(int hp) {
   }};
 }
 // clang-format on
+
+static void addCards(std::vector<std::string>& cards, const std::array<DungeonStat, 4>& classes) {
+  for (const DungeonStat& stat : classes) cards.insert(cards.end(), stat.listIDs.begin(), stat.listIDs.end());
+}
+
+std::vector<std::string> Dungeon::heroes() {
+  std::vector<std::string> cards;
+  addCards(cards, heroesStats(usualHealth));
+  return cards;
+}
+
+std::vector<std::string> Dungeon::enemies() {
+  std::vector<std::string> cards;
+  addCards(cards, enemiesStats);
+  for (const auto& tier : bossesStats) addCards(cards, tier);
+  return cards;
+}
 
 static bool isBoss(const std::string& card) {
   return std::ranges::any_of(Dungeon::bossesStats, [&](const auto& tier) {
@@ -78,7 +95,7 @@ Dungeon::Dungeon(const runtime::Record& configuration, const Cards& cards, runti
   };
   constexpr int mostRooms = 1'000'000, mostHealth = 1'000'000, mostDifficulty = 1000;
 
-  playerStats = heroes(whole("hp", 1, mostHealth, usualHealth));
+  playerStats = heroesStats(whole("hp", 1, mostHealth, usualHealth));
   isTest = runtime::toBoolean(value("test_mode"));
   firstRoom = intake.text("first_room", value("first_room"));
   bossRoom = whole("boss_encounter_room", -1, mostRooms, -1);

@@ -48,6 +48,8 @@ class Dungeon {
   std::array<DungeonStat, 4> playerStats;                              // by class
   static const std::array<DungeonStat, 4> enemiesStats;                // by class
   static const std::array<std::array<DungeonStat, 4>, 5> bossesStats;  // by tier and class
+  static std::vector<std::string> heroes();                            // their cards
+  static std::vector<std::string> enemies();                           // likewise, with the bosses
   double healthScale(int room) const;
   double powerScale(int room) const;
 };
