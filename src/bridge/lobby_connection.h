@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "bridge/callback.h"
+#include "bridge/first_duel.h"
 #include "bridge/session.h"
 
 namespace bridge {
@@ -117,7 +118,7 @@ class LobbyConnection {
   virtual void LocalSession_Retreat(runtime::RecordPtr extra) = 0;               // closing
 
   // The tutorial
-  virtual void Tutorial_RegisterNextStepHandler(Callback<int> nextStep) = 0;
+  virtual void Tutorial_RegisterNextStepHandler(Callback<FirstDuelStep> nextStep) = 0;
   virtual void Tutorial_SetArrow(double x, double y, bool onlyAfterResize) = 0;  // not a number: away
   virtual void Tutorial_NotifyLobbyThatActionIsComplete() = 0;
 
@@ -155,7 +156,7 @@ class DetachedLobby : public LobbyConnection {
   void LocalSession_Finish(bool, runtime::RecordPtr) override {}
   void LocalSession_Retreat(runtime::RecordPtr) override {}
 
-  void Tutorial_RegisterNextStepHandler(Callback<int>) override {}
+  void Tutorial_RegisterNextStepHandler(Callback<FirstDuelStep>) override {}
   void Tutorial_SetArrow(double, double, bool) override {}
   void Tutorial_NotifyLobbyThatActionIsComplete() override {}
 

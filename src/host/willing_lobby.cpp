@@ -102,10 +102,15 @@ void WillingLobby::LocalSession_Retreat(runtime::RecordPtr extra) {
 // The tutorial. A step ends with the battle's report when an arrow asks for an action or the tip is locked;
 // the other tips end by themselves.
 
+static bridge::FirstDuelStep after(bridge::FirstDuelStep step) {
+  using enum bridge::FirstDuelStep;
+  return step == victory ? over : bridge::FirstDuelStep{static_cast<int>(step) + 1};
+}
+
 void WillingLobby::Tutorial_RegisterNextStepHandler(bridge::Callback<int> nextStep) {
   say("tutorial.setup");
   nextStep_ = std::move(nextStep);
-  runStep(1);
+  runStep(bridge::FirstDuelStep::sides);
 }
 void WillingLobby::Tutorial_SetArrow(double x, double y, bool onlyAfterResize) {
   say("tutorial.setarrow", x, y, onlyAfterResize);
@@ -113,16 +118,16 @@ void WillingLobby::Tutorial_SetArrow(double x, double y, bool onlyAfterResize) {
 }
 void WillingLobby::Tutorial_NotifyLobbyThatActionIsComplete() {
   say("tutorial.stepactioncomplete");
-  runStep(step_ + 1);
+  runStep(after(step_));
 }
 
-void WillingLobby::runStep(int step) {
-  constexpr int lastStep = 14;
+void WillingLobby::runStep(bridge::FirstDuelStep step) {
+  using enum bridge::FirstDuelStep;
   constexpr double readingTime = 3000;
   step_ = step;
-  const bool waits = std::exchange(hasArrow_, false) || step == 9 || step == 11;
-  if (step != 0 && !waits) {
-    calls_.after(readingTime, [this, step] { runStep(step == lastStep ? 0 : step + 1); });
+  const bool waits = std::exchange(hasArrow_, false) || step == pirateFalls || step == duelistComes;
+  if (step != over && !waits) {
+    calls_.after(readingTime, [this, step] { runStep(after(step)); });
   }
   nextStep_(step);
 }

@@ -37,7 +37,7 @@ class WillingLobby : public bridge::LobbyConnection {
   void LocalSession_Finish(bool victory, runtime::RecordPtr extra) override;
   void LocalSession_Retreat(runtime::RecordPtr extra) override;
 
-  void Tutorial_RegisterNextStepHandler(bridge::Callback<int> nextStep) override;
+  void Tutorial_RegisterNextStepHandler(bridge::Callback<bridge::FirstDuelStep> nextStep) override;
   void Tutorial_SetArrow(double x, double y, bool onlyAfterResize) override;
   void Tutorial_NotifyLobbyThatActionIsComplete() override;
 
@@ -54,13 +54,13 @@ class WillingLobby : public bridge::LobbyConnection {
   template <class... Values>
   void say(const char* command, const Values&... values);
   void close();
-  void runStep(int step);
+  void runStep(bridge::FirstDuelStep step);
 
   runtime::DelayedCalls calls_;
   Events events_;
   bool soundOn_ = true;
-  bridge::Callback<int> nextStep_;
-  int step_ = 0;
+  bridge::Callback<bridge::FirstDuelStep> nextStep_;
+  bridge::FirstDuelStep step_ = bridge::FirstDuelStep::over;
   bool hasArrow_ = false;  // since the last step
 };
 

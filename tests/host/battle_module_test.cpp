@@ -27,8 +27,8 @@ struct HoardingLobby : WillingLobby {
     hoard.push_back([events] { events(bridge::Chat{1}); });
     WillingLobby::LoadingProcess_OnFinish(events);
   }
-  void Tutorial_RegisterNextStepHandler(bridge::Callback<int> nextStep) override {
-    hoard.push_back([nextStep] { nextStep(2); });
+  void Tutorial_RegisterNextStepHandler(bridge::Callback<bridge::FirstDuelStep> nextStep) override {
+    hoard.push_back([nextStep] { nextStep(bridge::FirstDuelStep::turns); });
     WillingLobby::Tutorial_RegisterNextStepHandler(nextStep);
   }
   void agree(Answer answer) override {

@@ -37,7 +37,7 @@ class ServerEmulator : public bridge::LobbyConnection {
   }
   void LocalSession_Retreat(runtime::RecordPtr extra) override { host_.LocalSession_Retreat(extra); }
 
-  void Tutorial_RegisterNextStepHandler(bridge::Callback<int>) override {}
+  void Tutorial_RegisterNextStepHandler(bridge::Callback<bridge::FirstDuelStep>) override {}
   void Tutorial_SetArrow(double, double, bool) override {}
   void Tutorial_NotifyLobbyThatActionIsComplete() override {}
 

@@ -32,7 +32,7 @@ void ModeTutorial::Start() {
   game.gui.myHub->Block();
   frames_ = game.application.stage.frame.add([this](double) { Update(); });
   (void)game.lobby.Tell(&Lobby::Commands::Tutorial_RegisterNextStepHandler,
-                        game.lobby.Give<int>([this](int step) { NextStep(step); }));
+                        game.lobby.Give<bridge::FirstDuelStep>([this](auto step) { NextStep(step); }));
 }
 
 void ModeTutorial::Clear() {
@@ -43,7 +43,7 @@ void ModeTutorial::Clear() {
 void ModeTutorial::StageResized() {
   game.scene.FitToView();
   game.scene.FocusTo(0, 0);
-  constexpr std::array highlightSteps{3, 5, 8, 10, 12};
+  constexpr std::array highlightSteps{readCard, placeImp, castSpark, placeSecondImp, armImp};
   if (runtime::holds(highlightSteps, tutorialStep)) {
     SendArrow(true);
   }
@@ -73,58 +73,58 @@ void ModeTutorial::NextTurn() {
 
 // Steps
 
-void ModeTutorial::NextStep(int step) {
+void ModeTutorial::NextStep(bridge::FirstDuelStep step) {
   tutorialStep = step;
   isReported_ = false;
   UICardsHub& hand = *game.gui.myHub;
-  for (CardObject* card : hand.list) card->canShowDescription = card->inHubID == 0 && step < 5;
+  for (CardObject* card : hand.list) card->canShowDescription = card->inHubID == 0 && step < placeImp;
 
   switch (step) {
-    case 0:  // the last tip has been read
+    case over:
       return CompleteEndgame();
-    case 1:
+    case sides:
       hand.Block();
       game.gui.enemyHub->Block();
       for (CardCell* cell : game.scene.cells) cell->isCollidable = false;
       break;
-    case 2:
+    case turns:
       hand.Block();
       PointAt(*hand.list.at(0));
       break;
-    case 3:  // hold a card to read it
+    case readCard:
       Unlock("c_yellow_imp");
       break;
-    case 4:
+    case corners:
       PointAt(unitCell(0));
       break;
-    case 5:  // place it
+    case placeImp:
       if (auto* window = game.gui.GetWindow<WindowCardDescription>()) window->Close();
       Open(unitCell(0));
       Unlock("c_yellow_imp");
       break;
-    case 6:
+    case pirateComes:
       pirate_ = EnemyPlays("c_red_pirate", unitCell(1));
       break;
-    case 7:
+    case spells:
       Unlock("d_yellow_spark");
       PointAt(*game.scene.supportCells.at(0));
       break;
-    case 8:  // weaken the pirate
+    case castSpark:
       Open(*game.scene.supportCells.at(0));
       Unlock("d_yellow_spark");
       break;
-    case 9:
+    case pirateFalls:
       PointAt(unitCell(1));
       break;
-    case 10:  // place the second unit
+    case placeSecondImp:
       Open(unitCell(1));
       Unlock("c_yellow_imp");
       break;
-    case 11:
+    case duelistComes:
       EnemyPlays("c_red_duelist", unitCell(2));
       PointAt(unitCell(1));
       break;
-    case 12:  // arm it: the first unit counts as armed already
+    case armImp:  // the first unit counts as armed already
       if (auto* armed = dynamic_cast<CardObjectUnit*>(unitCell(0).childCard)) {
         armed->weaponPower = 1;
         armed->weaponName = "weapon";
@@ -133,7 +133,7 @@ void ModeTutorial::NextStep(int step) {
       Open(unitCell(1));
       Unlock("w_yellow_catpaw");
       break;
-    case 13:  // a golden card
+    case deathcall:
       EnemyPlays("sp_yellow_deathcall", unitCell(1));
       break;
     default:
@@ -196,7 +196,7 @@ void ModeTutorial::Update() {
   if (*isOn != game.isSoundsOn()) game.setSoundsOn(*isOn);
   if (isReported_ || !IsActionDone()) return;
   isReported_ = true;
-  const bool isPlacement = tutorialStep == 5 || tutorialStep == 10;
+  const bool isPlacement = tutorialStep == placeImp || tutorialStep == placeSecondImp;
   const auto report = [this] {
     (void)game.lobby.Tell(&Lobby::Commands::Tutorial_NotifyLobbyThatActionIsComplete);
   };
@@ -210,21 +210,21 @@ void ModeTutorial::Update() {
 bool ModeTutorial::IsActionDone() const {
   const auto& units = game.scene.units;
   switch (tutorialStep) {
-    case 3: {
+    case readCard: {
       const auto* window = game.gui.GetWindow<WindowCardDescription>();
       return window && window->openingComplete;
     }
-    case 5:
+    case placeImp:
       return unitCell(0).childCard != nullptr;
-    case 8:
+    case castSpark:
       return units.size() == 1 && isAtRest();
-    case 9:
+    case pirateFalls:
       return pirate_ && pirate_->isDestroyed;
-    case 10:
+    case placeSecondImp:
       return unitCell(1).childCard != nullptr;
-    case 11:
+    case duelistComes:
       return unitCell(2).childCard != nullptr && isAtRest();
-    case 12:
+    case armImp:
       return units.size() == 2 && !unitCell(2).childCard;
     default:
       return false;

@@ -10,8 +10,8 @@ class ModeTutorial : public ModeBase {
  public:
   using ModeBase::ModeBase;
 
-  void NextStep(int step);  // the lobby's; 0 ends the battle
-  int tutorialStep = 0;
+  void NextStep(bridge::FirstDuelStep step);  // the lobby's
+  bridge::FirstDuelStep tutorialStep = bridge::FirstDuelStep::over;
 
   void Start() override;
   void Clear() override;
@@ -20,6 +20,8 @@ class ModeTutorial : public ModeBase {
   void NextTurn() override;
 
  private:
+  using enum bridge::FirstDuelStep;
+
   void Update();
   bool IsActionDone() const;
 

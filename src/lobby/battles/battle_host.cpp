@@ -146,7 +146,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   void MultiplayerPvPSession_Retreat() override { relay_->retreat(); }
 
   // The first duel
-  void Tutorial_RegisterNextStepHandler(bridge::Callback<int> nextStep) override {
+  void Tutorial_RegisterNextStepHandler(bridge::Callback<bridge::FirstDuelStep> nextStep) override {
     client_.first_duel.setup(std::move(nextStep));
   }
   void Tutorial_SetArrow(double x, double y, bool onlyAfterResize) override {

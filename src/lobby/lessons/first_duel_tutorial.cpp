@@ -1,5 +1,6 @@
 #include "lobby/lessons/first_duel_tutorial.h"
 
+#include <array>
 #include <cmath>
 
 #include "lobby/client.h"
@@ -13,6 +14,7 @@ static constexpr const char* id = Tutorial::STAGE_FIRST_DUEL;
 namespace {
 
 struct IngameStep {
+  bridge::FirstDuelStep name;
   core::Text text;
   bool waits = false;  // for the battle, although no arrow asks for anything
   bool press_and_hold = false;
@@ -23,41 +25,57 @@ constexpr core::Text greeting{"Добро пожаловать в ваше ко�
                               "Welcome to your kingdom! Press here: your first battle is waiting."};
 
 // One thought each, at the moment when it can be seen
-constexpr IngameStep ingame_steps[] = {
-    {{"Шаманка вызывает вас на дуэль! Ваши карты слева, её карты справа.",
-      "The Shaman Girl challenges you to a duel! Your cards are on the left, hers are on the right."}},
-    {{"Вы ходите по очереди. Число у края экрана - здоровье: у кого оно кончится, тот проиграл.",
-      "You take turns. The number at each edge of the screen is health: whoever runs out of it loses."}},
-    {{"Это боец. Нажмите на карту и держите, чтобы прочитать о ней.",
-      "This is a unit. Press its card and hold to read about it."},
-     false,
-     true},
-    {{"У бойца есть стихия и число в каждом из четырёх углов. Где углы двух бойцов встречаются, побеждает "
-      "большее число.",
-      "A unit has an element, and a number at each of its four corners. Where the corners of two units meet, "
-      "the higher number wins."},
-     false,
-     false,
-     true},
-    {{"Поставьте Беса на эту клетку.", "Put the Imp into this cell."}},
-    {{"Пират Шаманки встал рядом с Бесом: 5 против 5. Ничья, оба остаются.",
-      "Her Pirate stands next to your Imp: 5 meets 5. That is a tie, and both stay."}},
-    {{"Заклятие уменьшает числа всех бойцов вокруг, у которых другая стихия.",
-      "A spell lowers the numbers of all units around it that are of another element."}},
-    {{"Начните ход с заклятия: Пират ослабнет, а вы сможете поставить ещё и бойца.",
-      "Begin your turn with the spell: it weakens the Pirate, and you can still place a unit."}},
-    {{". . .", ". . ."}, true},
-    {{"Ваши 5 побили его 4! Шаманка потеряла Пирата, а с ним и здоровье. Займите его клетку.",
-      "Your 5 has beaten his 4! The Shaman Girl has lost the Pirate, and health with him. Take his cell."}},
-    {{"Шаманка ставит рядом Дуэлянта...", "The Shaman Girl puts her Duelist next to your Imp..."}, true},
-    {{"Бесы - соседи: цепь прибавила всем их углам 1. Теперь 1 против 1, ничья. Дайте этому Бесу Кошачью "
-      "лапу!",
-      "Your Imps are neighbours: their chain adds 1 to all their corners. So 1 meets 1, a tie. Give this Imp "
-      "the Catpaw!"}},
-    {{"Дуэлянт побит! Но золотая карта Шаманки, Зов смерти, забирает вашего Беса, а с ним и здоровье.",
-      "The Duelist is beaten! But her golden card, Deathcall, takes your Imp, and health with him."}},
-    {{"Золотые карты очень сильны, но их мало. А у Шаманки не осталось здоровья: вы победили!",
-      "Golden cards are very strong, but few. And the Shaman Girl has no health left: you have won!"}}};
+constexpr auto ingame_steps = [] {
+  using enum bridge::FirstDuelStep;
+  return std::to_array<IngameStep>(
+      {{sides,
+        {"Шаманка вызывает вас на дуэль! Ваши карты слева, её карты справа.",
+         "The Shaman Girl challenges you to a duel! Your cards are on the left, hers are on the right."}},
+       {turns,
+        {"Вы ходите по очереди. Число у края экрана - здоровье: у кого оно кончится, тот проиграл.",
+         "You take turns. The number at each edge of the screen is health: whoever runs out of it loses."}},
+       {readCard,
+        {"Это боец. Нажмите на карту и держите, чтобы прочитать о ней.",
+         "This is a unit. Press its card and hold to read about it."},
+        false,
+        true},
+       {corners,
+        {"У бойца есть стихия и число в каждом из четырёх углов. Где углы двух бойцов встречаются, побеждает "
+         "большее число.",
+         "A unit has an element, and a number at each of its four corners. Where the corners of two units meet, "
+         "the higher number wins."},
+        false,
+        false,
+        true},
+       {placeImp, {"Поставьте Беса на эту клетку.", "Put the Imp into this cell."}},
+       {pirateComes,
+        {"Пират Шаманки встал рядом с Бесом: 5 против 5. Ничья, оба остаются.",
+         "Her Pirate stands next to your Imp: 5 meets 5. That is a tie, and both stay."}},
+       {spells,
+        {"Заклятие уменьшает числа всех бойцов вокруг, у которых другая стихия.",
+         "A spell lowers the numbers of all units around it that are of another element."}},
+       {castSpark,
+        {"Начните ход с заклятия: Пират ослабнет, а вы сможете поставить ещё и бойца.",
+         "Begin your turn with the spell: it weakens the Pirate, and you can still place a unit."}},
+       {pirateFalls, {". . .", ". . ."}, true},
+       {placeSecondImp,
+        {"Ваши 5 побили его 4! Шаманка потеряла Пирата, а с ним и здоровье. Займите его клетку.",
+         "Your 5 has beaten his 4! The Shaman Girl has lost the Pirate, and health with him. Take his cell."}},
+       {duelistComes,
+        {"Шаманка ставит рядом Дуэлянта...", "The Shaman Girl puts her Duelist next to your Imp..."},
+        true},
+       {armImp,
+        {"Бесы - соседи: цепь прибавила всем их углам 1. Теперь 1 против 1, ничья. Дайте этому Бесу Кошачью "
+         "лапу!",
+         "Your Imps are neighbours: their chain adds 1 to all their corners. So 1 meets 1, a tie. Give this Imp "
+         "the Catpaw!"}},
+       {deathcall,
+        {"Дуэлянт побит! Но золотая карта Шаманки, Зов смерти, забирает вашего Беса, а с ним и здоровье.",
+         "The Duelist is beaten! But her golden card, Deathcall, takes your Imp, and health with him."}},
+       {victory,
+        {"Золотые карты очень сильны, но их мало. А у Шаманки не осталось здоровья: вы победили!",
+         "Golden cards are very strong, but few. And the Shaman Girl has no health left: you have won!"}}});
+}();
 
 }  // namespace
 
@@ -72,7 +90,7 @@ void FirstDuelTutorial::launch() {
   pressPlayButton(client_.screens.screen_lobby().btn_quick_match);
 }
 
-static void report(Client& client, int step) {
+static void report(Client& client, unsigned step) {
   client.funnel.NewStage(platform::MainFunnelStages::TUTORIAL_FIRSTDUEL_PREFIX + std::to_string(step));
 }
 
@@ -91,21 +109,20 @@ void FirstDuelTutorial::finalize() {
 
 // The battle
 
-void FirstDuelTutorial::setup(bridge::Callback<int> gameplay_callback) {
+void FirstDuelTutorial::setup(bridge::Callback<bridge::FirstDuelStep> gameplay_callback) {
   gameplay_callback_ = std::move(gameplay_callback);
-  gameplay_step_ = 1;
+  gameplay_step_ = 0;
   pending_arrow_.reset();
   client_.tutorial.SetShadeAllowed(false);
   executeNextStep();
 }
 
 void FirstDuelTutorial::executeNextStep() {
-  const int k = gameplay_step_;
-  if (k > static_cast<int>(std::size(ingame_steps))) return gameplay_callback_(0);
-  const IngameStep& step = ingame_steps[k - 1];
-  const unsigned number = k + 1;  // one lies before the battle
+  if (gameplay_step_ == std::size(ingame_steps)) return gameplay_callback_(bridge::FirstDuelStep::over);
+  const IngameStep& step = ingame_steps[gameplay_step_];
+  const unsigned number = gameplay_step_ + 2;  // one lies before the battle
   const Tutorial::Tip tip{step.text, step.stick_to_top};
-  report(client_, k + 1);
+  report(client_, number);
   constexpr double areaSize = 70, arrowAngle = 45;
   if (const auto arrow = std::exchange(pending_arrow_, {})) {
     client_.tutorial.ClickGameplayAreaTask(number, id, *arrow, areaSize, arrowAngle, tip,
@@ -118,7 +135,7 @@ void FirstDuelTutorial::executeNextStep() {
       executeNextStep();
     });
   }
-  gameplay_callback_(k);
+  gameplay_callback_(step.name);
 }
 
 void FirstDuelTutorial::gameplayArrow(runtime::Point on_stage, bool update_after_resize) {

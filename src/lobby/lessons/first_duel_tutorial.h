@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "bridge/callback.h"
+#include "bridge/first_duel.h"
 #include "runtime/geometry.h"
 
 namespace runtime {
@@ -23,7 +24,7 @@ class FirstDuelTutorial {
   void finalize();  // the battle is over, and the next lesson follows; nothing for who has skipped it
 
   // What the battle tells
-  void setup(bridge::Callback<int> gameplay_callback);
+  void setup(bridge::Callback<bridge::FirstDuelStep> gameplay_callback);
   void gameplayArrow(runtime::Point on_stage, bool update_after_resize);
   void gameplayActionComplete();
 
@@ -32,8 +33,8 @@ class FirstDuelTutorial {
   void executeNextStep();
 
   Client& client_;
-  int gameplay_step_ = 1;
-  bridge::Callback<int> gameplay_callback_;
+  std::size_t gameplay_step_ = 0;
+  bridge::Callback<bridge::FirstDuelStep> gameplay_callback_;
   std::optional<runtime::Point> pending_arrow_;
 };
 
