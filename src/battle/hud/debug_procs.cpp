@@ -10,6 +10,7 @@ void DebugProcs::Added() {
   UIComponent::Added();
   constexpr std::array pictures{"dproc_dbff", "dproc_ass",  "dproc_son",
                                 "dproc_comp", "dproc_soff", "dproc_end"};
+  static_assert(pictures.size() == numStages);
   constexpr double pitch = 53;
   for (std::size_t i = 0; i < lights_.size(); ++i) {
     for (auto [image, picture] :
@@ -30,7 +31,7 @@ void DebugProcs::Removed() {
   UIComponent::Removed();
 }
 
-void DebugProcs::Switch(int stage) {
+void DebugProcs::Switch(Stage stage) {
   for (int i = 0; i < static_cast<int>(lights_.size()); ++i) {
     if (!lights_[i].icon) return;
     lights_[i].icon->alpha = i == stage ? 1 : 0.25;

@@ -9,8 +9,10 @@ namespace battle {
 
 class DebugProcs : public UIComponent {
  public:
+  enum Stage { spells, assists, skills, comparison, endSkills, resolved, numStages };
+
   explicit DebugProcs(Game& game) : UIComponent(game) {}
-  void Switch(int stage = -1);  // 0 spells, 1 assists, 2 skills, 3 comparison, 4 end skills, 5 end
+  void Switch(Stage stage = numStages);  // this one alone is lit
 
   void Added() override;
   void Removed() override;
@@ -22,7 +24,7 @@ class DebugProcs : public UIComponent {
     runtime::Image* icon = nullptr;
     runtime::Image* flash = nullptr;
   };
-  std::array<Light, 6> lights_;
+  std::array<Light, numStages> lights_;
 };
 
 }  // namespace battle

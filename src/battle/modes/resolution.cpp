@@ -9,6 +9,7 @@
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
+#include "battle/hud/debug_procs.h"
 #include "battle/mode_traits.h"
 #include "battle/modes/mode_base.h"
 #include "battle/skills/skill.h"
@@ -122,7 +123,7 @@ void Resolution::PredebuffSkillsStep() {
 }
 
 void Resolution::ProcessSkills() {
-  mode_.ShowStage(2);
+  mode_.ShowStage(DebugProcs::skills);
   CollectSkills(Collect::later);
   SkillsStep();
 }
@@ -133,7 +134,7 @@ void Resolution::SkillsStep() {
 }
 
 void Resolution::ProcessEndSkills() {
-  mode_.ShowStage(4);
+  mode_.ShowStage(DebugProcs::endSkills);
   endRaises(mode_.game.scene, CardObjectUnit::Until::endStep);
   CollectSkills(Collect::later);
   for (Skill* skill : saved_) {
@@ -164,7 +165,7 @@ bool Resolution::isSaved(const Skill& skill) const { return runtime::holds(saved
 // Spells
 
 void Resolution::ProcessDebuf() {
-  mode_.ShowStage(0);
+  mode_.ShowStage(DebugProcs::spells);
   mode_.UpdateCells();
   spells_ = mode_.game.scene.spells;
   DebufStep();
@@ -178,7 +179,7 @@ void Resolution::DebufStep() {
 // Links between neighbours
 
 void Resolution::ProcessAssist() {
-  mode_.ShowStage(1);
+  mode_.ShowStage(DebugProcs::assists);
   mode_.UpdateCells();
   assisting_.clear();
   if (mode_.game.traits().has(ASSISTS)) {
@@ -231,48 +232,46 @@ std::vector<Comparison> Resolution::FindComparisons() const {
   return comparisons;
 }
 
-// The timer ticks once for each comparison. So when all their preys fall, it runs out with the last of them
-// and no end step comes: the board is resolved anew once they have gone.
 void Resolution::ProcessCompare() {
-  mode_.ShowStage(3);
+  mode_.ShowStage(DebugProcs::comparison);
   mode_.UpdateCells();
   toHit_.clear();
   toShow_ = FindComparisons();
   endRaises(mode_.game.scene, CardObjectUnit::Until::comparison);
   std::erase_if(mode_.CARDS_TO_DESTROY, [](const auto* unit) { return !unit->parentCell; });
-  const std::size_t steps = toShow_.empty() ? mode_.CARDS_TO_DESTROY.size() : toShow_.size();
-  if (steps == 0) return ProcessEndSkills();
-  comparersStepTimer_.reset();
-  comparersStepTimer_.repeatCount = static_cast<int>(steps);
+  beaten_ = toShow_.empty() ? mode_.CARDS_TO_DESTROY.size() : toShow_.size();
+  if (beaten_ == 0) return ProcessEndSkills();
   comparersStepTimer_.start();
 }
 
 void Resolution::CompareStep() {
-  const auto countAnew = [&] {
-    comparersStepTimer_.reset();
-    comparersStepTimer_.start();
-  };
-  if (!toShow_.empty()) {
-    const Comparison comparison = runtime::takeFirst(toShow_);
-    if (toShow_.empty()) countAnew();
-    Shown& shown = toHit_.emplace_back(Shown{comparison, {}});
-    if (!comparison.me->parentCell || !comparison.opposite->parentCell) return;
-    shown.effect = EffectUse(*mode_.game.CreateObject<EffectComparer>(
-        "EffectComparer", [&](EffectComparer& effect) { effect.data = comparison; }));
-  } else if (!toHit_.empty()) {
-    countAnew();
-    const Shown shown = runtime::takeFirst(toHit_);
-    if (auto* effect = static_cast<EffectComparer*>(shown.effect.get())) effect->Hit();
-    Hit(shown.comparison);
-  } else if (CardObjectUnit* unit = TakeUnitToDestroy()) {
-    unit->Defeat();
-    if (comparersStepTimer_.running()) return;
-    again_ = again_ || !mode_.CARDS_TO_DESTROY.empty();
-    EndSteps();
-  } else {
-    comparersStepTimer_.reset();
-    ProcessEndSkills();
-  }
+  if (!toShow_.empty()) return Show(runtime::takeFirst(toShow_));
+  if (!toHit_.empty()) return Strike(runtime::takeFirst(toHit_));
+  if (CardObjectUnit* unit = TakeUnitToDestroy()) return Destroy(*unit);
+  comparersStepTimer_.reset();
+  ProcessEndSkills();
+}
+
+void Resolution::Show(const Comparison& comparison) {
+  Shown& shown = toHit_.emplace_back(Shown{comparison, {}});
+  if (!comparison.me->parentCell || !comparison.opposite->parentCell) return;
+  shown.effect = EffectUse(*mode_.game.CreateObject<EffectComparer>(
+      "EffectComparer", [&](EffectComparer& effect) { effect.data = comparison; }));
+}
+
+void Resolution::Strike(const Shown& shown) {
+  if (auto* effect = static_cast<EffectComparer*>(shown.effect.get())) effect->Hit();
+  Hit(shown.comparison);
+}
+
+// Skills complete while somebody who was beaten stands on. When all of them have fallen, the board is as new
+// and is resolved anew first.
+void Resolution::Destroy(CardObjectUnit& unit) {
+  unit.Defeat();
+  if (--beaten_ > 0) return;
+  comparersStepTimer_.reset();
+  again_ = again_ || !mode_.CARDS_TO_DESTROY.empty();
+  EndSteps();
 }
 
 void Resolution::Hit(const Comparison& comparison) {

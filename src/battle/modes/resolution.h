@@ -52,7 +52,14 @@ class Resolution {
   void Ask(Skill& skill, void (Skill::*act)(Hold), void (Resolution::*next)());
 
   std::vector<Comparison> FindComparisons() const;
+  struct Shown {
+    Comparison comparison;
+    EffectUse effect;
+  };
+  void Show(const Comparison& comparison);
+  void Strike(const Shown& shown);
   void Hit(const Comparison& comparison);
+  void Destroy(CardObjectUnit& unit);
   CardObjectUnit* TakeUnitToDestroy();
   bool isAnyoneFalling() const;
 
@@ -64,11 +71,8 @@ class Resolution {
   std::vector<CardObjectSpell*> spells_;
   std::vector<CardObjectUnit*> assisting_;
   std::vector<Comparison> toShow_;
-  struct Shown {
-    Comparison comparison;
-    EffectUse effect;
-  };
   std::vector<Shown> toHit_;
+  std::size_t beaten_ = 0;  // in this pass, and still on the board
   runtime::Timer comparersStepTimer_;
 };
 
