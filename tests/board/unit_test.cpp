@@ -14,7 +14,7 @@ struct UnitTest : BoardTest {
 };
 
 TEST_F(UnitTest, aWeaponTakesTheMarkersCornersOffFirst) {
-  imp->SetMarker("berserk", game->done([&] {
+  imp->SetMarker({"berserk"}, game->done([&] {
     imp->CompleteMarkerEquiping();
     imp->SetCoercionValues({1, 0, -2, 3});
   }));

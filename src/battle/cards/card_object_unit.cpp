@@ -25,6 +25,7 @@ void CardObjectUnit::Removed() {
     std::erase(spell->debuffedUnits, this);
   }
   specialToggleHandler = nullptr;
+  undoMarker_ = nullptr;
   for (Chain& chain : assistChains_) chain.effect.end();
   assistChains_.clear();
   assisted.clear();

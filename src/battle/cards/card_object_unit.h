@@ -59,10 +59,14 @@ class CardObjectUnit : public UnitFigure {
   void RemoveWeapon(Done callback = {});
   int weaponPower = 0;
   std::string weaponName;
-  void SetMarker(const std::string& action, Done callback = {}, bool silent = false, bool showAnim = true);
+  struct Marker {
+    std::string action;
+    std::function<void(CardObjectUnit& unit, Done undone)> undo = {};  // takes back what its card has changed
+  };
+  void SetMarker(Marker marker, Done callback = {}, bool silent = false, bool showAnim = true);
   void CompleteMarkerEquiping();
   void RemoveMarker(Done callback = {});
-  void SetCoercionValues(const Corners& values);
+  void SetCoercionValues(const Corners& values);  // added to the corners, until the marker goes
   EffectUse frozenFx;
 
   // Turning over. Who starts a flip says whether the side changes at its end.
@@ -95,6 +99,7 @@ class CardObjectUnit : public UnitFigure {
 
   std::optional<Corners> cachedParams_, debuffValues_, coercionValues_;
   std::array<Corners, 2> raises_{};  // by their end
+  std::function<void(CardObjectUnit& unit, Done undone)> undoMarker_;
   GlobalEffect* globalEffect_ = nullptr;
   bool isAutodefeated_ = false, alwaysCheckResults_ = false, restartCalcs_ = false;
 

@@ -182,15 +182,16 @@ void CardObjectUnit::RemoveWeapon(Done callback) {
 
 // Markers of special cards
 
-void CardObjectUnit::SetMarker(const std::string& action, Done callback, bool silent, bool showAnim) {
+void CardObjectUnit::SetMarker(Marker marker, Done callback, bool silent, bool showAnim) {
   const auto again = game.done(
-      [this, action, callback, silent, showAnim] { SetMarker(action, callback, silent, showAnim); });
+      [this, marker, callback, silent, showAnim] { SetMarker(marker, callback, silent, showAnim); });
   if (!specialName.empty()) return RemoveMarker(again);
   if (weaponPower != 0) return RemoveWeapon(again);
   again.drop();
 
-  specialName = action;
-  SetAction(action);
+  specialName = marker.action;
+  SetAction(specialName);
+  undoMarker_ = std::move(marker.undo);
   if (!silent) game.sounds.PlaySound("card_weapon_set");
   if (showAnim) {
     EffectWeaponEquip(game, position(), false, std::move(callback));
@@ -222,25 +223,15 @@ void CardObjectUnit::SetCoercionValues(const Corners& values) {
 void CardObjectUnit::RemoveMarker(Done callback) {
   if (specialName.empty()) return callback.drop();
   specialToggleHandler = nullptr;
-
-  if (HasAction(Action::VOODOO) || HasAction(Action::BANISH)) {
-    ChangeTeam();
-    Flip(FlipTo::sameSide);
-  } else if (HasAction(Action::CLOACK)) {
-    ShowParams(true);
-  } else if (HasAction(Action::FROZEN)) {
-    frozenFx.end();
-  } else if (HasAction(Action::MIRROR) || HasAction(Action::HORIZON)) {
-    const int corner = HasAction(Action::MIRROR) ? 1 : 0;
-    RemoveAction(specialName);
-    SwapCorners(corner, corner + 2, game.done([this, callback] { RemoveMarker(callback); }));
-    return;
+  if (const auto undo = std::exchange(undoMarker_, nullptr)) {
+    return undo(*this, game.done([this, callback] { RemoveMarker(callback); }));
   }
   if (coercionValues_) {
+    const bool rises = std::ranges::min(*coercionValues_) < 0;
     AddCorners(params, *coercionValues_, -1);
     coercionValues_.reset();
     UpdateParamsTexts();
-    if (areParamsShown()) EffectParamsChange(*this, HasAction(Action::TOXIN));
+    if (areParamsShown()) EffectParamsChange(*this, rises);
   }
   RemoveAction(specialName);
   specialName.clear();

@@ -12,9 +12,9 @@ namespace battle {
 namespace {
 
 // What is on the unit comes off first. Then the marker shows, and its rule goes on.
-void mark(CardObject& target, const char* word, std::function<void(CardObjectUnit& unit)> next) {
+void mark(CardObject& target, CardObjectUnit::Marker marker, std::function<void(CardObjectUnit& unit)> next) {
   auto& unit = static_cast<CardObjectUnit&>(target);
-  unit.SetMarker(word, unit.game.done([&unit, next = std::move(next)] {
+  unit.SetMarker(std::move(marker), unit.game.done([&unit, next = std::move(next)] {
     unit.CompleteMarkerEquiping();
     next(unit);
   }));
@@ -30,28 +30,41 @@ void level(CardObjectUnit& unit, int height, Done done) {
 
 void changeSide(CardObject& target, const char* word, Done done) {
   auto& unit = static_cast<CardObjectUnit&>(target);
-  unit.Flip(CardObjectUnit::FlipTo::otherSide,
-            unit.game.done([&unit, word, done] { mark(unit, word, [done](CardObjectUnit&) { done(); }); }));
+  const auto goBack = [](CardObjectUnit& unit, const Done& undone) {
+    unit.ChangeTeam();
+    unit.Flip(CardObjectUnit::FlipTo::sameSide);
+    undone();
+  };
+  unit.Flip(CardObjectUnit::FlipTo::otherSide, unit.game.done([&unit, word, goBack, done] {
+    mark(unit, {word, goBack}, [done](CardObjectUnit&) { done(); });
+  }));
+}
+
+void swapCorners(CardObject& target, const char* word, int one, int other, Done done) {
+  const auto swap = [one, other](CardObjectUnit& unit, Done swapped) {
+    unit.SwapCorners(one, other, std::move(swapped));
+  };
+  mark(target, {word, swap}, [swap, done](CardObjectUnit& unit) { swap(unit, done); });
 }
 
 }  // namespace
 
 void Special_berserk(CardObject&, CardObject& target, Done done) {
-  mark(target, Action::BERSERK,
+  mark(target, {Action::BERSERK},
        [done](CardObjectUnit& unit) { level(unit, *std::ranges::max_element(unit.params), done); });
 }
 
 void Special_toxin(CardObject&, CardObject& target, Done done) {
-  mark(target, Action::TOXIN,
+  mark(target, {Action::TOXIN},
        [done](CardObjectUnit& unit) { level(unit, *std::ranges::min_element(unit.params), done); });
 }
 
 void Special_mirror(CardObject&, CardObject& target, Done done) {
-  mark(target, Action::MIRROR, [done](CardObjectUnit& unit) { unit.SwapCorners(1, 3, done); });
+  swapCorners(target, Action::MIRROR, 1, 3, std::move(done));
 }
 
 void Special_horizon(CardObject&, CardObject& target, Done done) {
-  mark(target, Action::HORIZON, [done](CardObjectUnit& unit) { unit.SwapCorners(0, 2, done); });
+  swapCorners(target, Action::HORIZON, 0, 2, std::move(done));
 }
 
 void Special_voodoo(CardObject&, CardObject& target, Done done) {
@@ -63,14 +76,22 @@ void Special_banish(CardObject&, CardObject& target, Done done) {
 }
 
 void Special_cloack(CardObject&, CardObject& target, Done done) {
-  mark(target, Action::CLOACK, [done](CardObjectUnit& unit) {
+  const auto show = [](CardObjectUnit& unit, const Done& undone) {
+    unit.ShowParams(true);
+    undone();
+  };
+  mark(target, {Action::CLOACK, show}, [done](CardObjectUnit& unit) {
     unit.ShowParams(unit.team == 0);
     EffectParamsChange(unit, true, done);
   });
 }
 
 void Special_frozen(CardObject&, CardObject& target, Done done) {
-  mark(target, Action::FROZEN, [done](CardObjectUnit& unit) {
+  const auto thaw = [](CardObjectUnit& unit, const Done& undone) {
+    unit.frozenFx.end();
+    undone();
+  };
+  mark(target, {Action::FROZEN, thaw}, [done](CardObjectUnit& unit) {
     unit.game.sounds.PlaySound("card_spell_ice_fadeIn");
     unit.frozenFx = EffectFrozen(unit, done);
     unit.RemoveAllAssists();
@@ -79,14 +100,14 @@ void Special_frozen(CardObject&, CardObject& target, Done done) {
 }
 
 void Special_antimagic(CardObject&, CardObject& target, Done done) {
-  mark(target, Action::ANTIMAGIC, [done](CardObjectUnit& unit) {
+  mark(target, {Action::ANTIMAGIC}, [done](CardObjectUnit& unit) {
     unit.RemoveAllDebuffs();
     done();
   });
 }
 
 void Special_suicide(CardObject&, CardObject& target, Done done) {
-  mark(target, Action::SUICIDE, [done](CardObjectUnit& unit) {
+  mark(target, {Action::SUICIDE}, [done](CardObjectUnit& unit) {
     unit.specialToggleHandler = [](CardObject* instigator, CardObjectUnit&) {
       auto* enemy = dynamic_cast<CardObjectUnit*>(instigator);
       if (!enemy || !enemy->parentCell) return;  // it has left the board since
