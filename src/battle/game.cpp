@@ -105,7 +105,7 @@ void Game::Init() {
   if (isRestarted) ReleaseLast();
   gamespeed = 1;
   language = session.language == "ru" ? LANG_RUS : LANG_ENG;
-  if (current != GameMode::REPLAY) prng = std::make_unique<runtime::PRNG>(session.initial_seed);
+  if (!traits().has(RECORDED)) prng = std::make_unique<runtime::PRNG>(session.initial_seed);
   environmentID = session.map_setting;
   inConnectEmulationMode = false;
   screenScaleFactor = assetsScaleFactor = stageScale = stageScaleX = stageScaleY = 1;
@@ -131,7 +131,7 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
 
   mode = CreateMode(*this);
   if (!mode) throw std::runtime_error("no battle mode is named \"" + current + "\"");
-  if (current == GameMode::PVP && !inConnectEmulationMode) {
+  if (traits().has(SERVED) && !inConnectEmulationMode) {
     const auto isReady = lobby.Ask(&Lobby::Commands::enemyBootstrapAlreadyFinished);
     if (!isReady) return;
     mode->opponentReady = *isReady;
@@ -187,7 +187,7 @@ void Game::ClearAll(bool restarting) {
   screenLog_.reset();
   listeners_.clear();
   sounds.Clear();
-  if (current == GameMode::REPLAY) replay.Clear(restarting);
+  if (traits().has(RECORDED)) replay.Clear(restarting);
   destroyed_ = true;
   calls_.clear();
   if (restarting) {
@@ -291,7 +291,7 @@ int Game::TakeRank(int team) {
   constexpr int most = 1000;  // cards made for one hand before the battle begins
   if (mode && mode->isStarted) return 2 * most + ranks_[2]++;
   int begins = session.first_turn_is_mine ? 0 : 1;
-  if (current == GameMode::REPLAY) {
+  if (traits().has(RECORDED)) {
     begins = replay.firstTurn;
   } else if (tellPeer) {
     begins = user.playerID < enemy.playerID ? 0 : 1;
@@ -304,7 +304,7 @@ int Game::TakeRank(int team) {
 
 const ModeTraits& Game::traits() const { return modeTraits(current); }
 bool Game::isDuel() const { return traits().has(COIN_TOSS); }
-bool Game::isTutorial() const { return current == GameMode::TUTORIAL; }
+bool Game::isTutorial() const { return traits().has(LED); }
 bool Game::versusAI() const { return traits().has(COMPUTER); }
 
 // Texts, pictures and sounds

@@ -10,25 +10,25 @@ namespace {
 using namespace GameMode;
 using enum ToolSet;
 
-constexpr unsigned TABLE = SIDES | HEALTH_BARS | EMOTES;
+constexpr unsigned TABLE = SIDES | HEALTH_BARS | EMOTES | HINTS;
 constexpr unsigned BY_ELEMENT = FRAMES_BY_ELEMENT | SPIKES_BY_ELEMENT;
-constexpr unsigned DUEL =
-    TABLE | COIN_TOSS | BY_ELEMENT | HANDS | NEW_CARDS | ASSISTS | NEW_PASSES | TURN_CLOCK;
+constexpr unsigned DUEL = TABLE | COIN_TOSS | BY_ELEMENT | HANDS | NEW_CARDS | ASSISTS | NEW_PASSES;
+constexpr unsigned RUN = LOOT | UNIT_BARS | SKILLS_BAR | OWN_GROUND;
 
 // clang-format off
 constexpr std::array traits{
     //         name      map            tools   traits
-    ModeTraits{PVP,      "",            duel,   DUEL},
-    ModeTraits{PVE,      "",            duel,   DUEL | COMPUTER},
-    ModeTraits{PRACTICE, "",            duel,   DUEL | COMPUTER},
-    ModeTraits{REPLAY,   "",            replay, DUEL & ~TURN_CLOCK},
-    ModeTraits{REFEREE,  "",            none,   DUEL & ~TURN_CLOCK},
-    ModeTraits{TUTORIAL, "tutorial",    none,   TABLE | HANDS | ASSISTS | NEW_PASSES},
-    ModeTraits{RAID,     "mode_raid_v", board,  TABLE | HANDS},
+    ModeTraits{PVP,      "",            duel,   DUEL | TURN_CLOCK | SERVED},
+    ModeTraits{PVE,      "",            duel,   DUEL | TURN_CLOCK | COMPUTER},
+    ModeTraits{PRACTICE, "",            duel,   DUEL | TURN_CLOCK | COMPUTER},
+    ModeTraits{REPLAY,   "",            replay, DUEL | RECORDED},
+    ModeTraits{REFEREE,  "",            none,   DUEL},
+    ModeTraits{TUTORIAL, "tutorial",    none,   TABLE | HANDS | ASSISTS | NEW_PASSES | LED},
+    ModeTraits{RAID,     "mode_raid_v", board,  TABLE | HANDS | UNITS_ONLY | COVERED_UNITS | NEW_WAYS},
     ModeTraits{TITAN,    "mode_titan",  board,  TABLE | FRAMES_BY_ELEMENT | NEW_CARDS | NEW_PASSES},
     ModeTraits{MORTAL,   "mode_mortal", board,  TABLE | BY_ELEMENT | HANDS | ASSISTS},
-    ModeTraits{POWER,    "mode_power",  trial,  SIDES | HANDS | NEW_CARDS | ASSISTS | NEW_PASSES | ENEMY_WINS_TIES},
-    ModeTraits{DUNGEON,  "",            board,  SKILLS_BAR | OWN_GROUND},
+    ModeTraits{POWER,    "mode_power",  trial,  SIDES | HINTS | HANDS | NEW_CARDS | ASSISTS | NEW_PASSES | ENEMY_WINS_TIES},
+    ModeTraits{DUNGEON,  "",            board,  RUN},
 };
 // clang-format on
 constexpr ModeTraits unknownMode{};

@@ -11,21 +11,33 @@ namespace GameMode = bridge::mode;
 
 // What a mode has. Whoever needs another answer adds a word.
 enum ModeTrait : unsigned {
-  COIN_TOSS = 1,          // opens with it: a duel
-  COMPUTER = 2,           // plays side 1
-  FRAMES_BY_ELEMENT = 4,  // of units; otherwise by side
-  SPIKES_BY_ELEMENT = 8,  // likewise the marks of a skilled unit
-  HANDS = 16,
-  NEW_CARDS = 32,  // for the played ones
-  HEALTH_BARS = 64,
-  SIDES = 128,  // avatars and names
-  EMOTES = 256,
-  TURN_CLOCK = 512,
-  ASSISTS = 1024,          // neighbours of one side link
-  NEW_PASSES = 2048,       // once a beaten unit has gone
-  ENEMY_WINS_TIES = 4096,  // and its winning corner loses what it beat
-  SKILLS_BAR = 8192,       // along the upper edge
-  OWN_GROUND = 16384,      // draws what lies beneath the board
+  // Who plays
+  COIN_TOSS = 1 << 0,  // opens with it: a duel
+  COMPUTER = 1 << 1,   // plays side 1
+  SERVED = 1 << 2,     // another player does, on his own device, and the server hears each move
+  RECORDED = 1 << 3,   // a replay: hands, map, health and moves are those of its record
+  LED = 1 << 4,        // by the lobby: only what it asks for can be tapped
+  // Rules
+  NEW_CARDS = 1 << 5,        // for the played ones
+  ASSISTS = 1 << 6,          // neighbours of one side link
+  NEW_PASSES = 1 << 7,       // once a beaten unit has gone
+  ENEMY_WINS_TIES = 1 << 8,  // and its winning corner loses what it beat
+  UNITS_ONLY = 1 << 9,       // in the hands
+  COVERED_UNITS = 1 << 10,   // an opponent's lands face down
+  NEW_WAYS = 1 << 11,        // a card that flies can be sent elsewhere
+  LOOT = 1 << 12,            // which a retreat loses
+  // What one sees
+  FRAMES_BY_ELEMENT = 1 << 13,  // of units; otherwise by side
+  SPIKES_BY_ELEMENT = 1 << 14,  // likewise the marks of a skilled unit
+  HANDS = 1 << 15,
+  HEALTH_BARS = 1 << 16,  // of the sides
+  UNIT_BARS = 1 << 17,    // of health, on each unit
+  SIDES = 1 << 18,        // avatars and names
+  EMOTES = 1 << 19,
+  TURN_CLOCK = 1 << 20,
+  HINTS = 1 << 21,       // a held unit tells about itself
+  SKILLS_BAR = 1 << 22,  // along the upper edge
+  OWN_GROUND = 1 << 23,  // draws what lies beneath the board
 };
 
 // The buttons of the tool bar

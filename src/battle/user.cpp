@@ -15,7 +15,7 @@ User::User(Game& game, int team)
       team_(team) {}
 
 int User::startHealth() const {
-  if (game_.current == GameMode::REPLAY) return game_.replay.players[team_].hp;
+  if (game_.traits().has(RECORDED)) return game_.replay.players[team_].hp;
   return static_cast<int>(team_ == 0 ? game_.session.my_hp : game_.session.enemy_hp);
 }
 
@@ -59,7 +59,7 @@ void User::DrawHand() {
     hand->push_back((*card)->name);
     category.erase(card);
   };
-  const int units = game_.current == GameMode::RAID
+  const int units = game_.traits().has(UNITS_ONLY)
                         ? Game::MAX_CARDS_IN_HAND
                         : game_.random.RandomInt(Game::MAX_CARDS_IN_HAND, Game::MIN_UNITS_IN_HAND);
   for (int i = 0; i < units && !DECK[CardInfo::ID_FIGHTER].empty(); ++i) draw(DECK[CardInfo::ID_FIGHTER]);

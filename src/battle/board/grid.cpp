@@ -80,8 +80,7 @@ RoomObject MapCells::object(const pugi::xml_node& cell) const {
 
 void Grid::Create(const std::string& altMapName) {
   std::string name = game_.traits().map;
-  if (game_.isDuel())
-    name = game_.current == GameMode::REPLAY ? game_.replay.map : game_.session.map_filename;
+  if (game_.isDuel()) name = game_.traits().has(RECORDED) ? game_.replay.map : game_.session.map_filename;
   if (!altMapName.empty()) name = altMapName;
 
   runtime::XmlPtr document = name.empty() ? nullptr : game_.assetManager->xml(name);

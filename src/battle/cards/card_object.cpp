@@ -23,7 +23,8 @@ namespace {
 constexpr double smoothing = 8;    // share of the way left that a smooth movement covers in a second
 constexpr double longPress = 0.5;  // seconds
 constexpr const char* usedEvents[] = {Game::EVENT_FIGHTER_USED, Game::EVENT_DEBUFF_USED,
-                                      Game::EVENT_SPECIAL_USED, Game::EVENT_WEAPON_USED};
+                                      Game::EVENT_SPECIAL_USED, Game::EVENT_WEAPON_USED};  // by kind
+static_assert(std::size(usedEvents) == CardInfo::NUM_KINDS);
 
 }  // namespace
 
@@ -59,7 +60,7 @@ void CardObject::Added() {
     return;
   }
   UIButton::Added();
-  isShowing = isShowing || parentCell || game.current == GameMode::REPLAY;
+  isShowing = isShowing || parentCell || game.traits().has(RECORDED);
   TakeUpgrades();
 
   face = &addBareFace(game, *this, *cardInfo, team);
@@ -150,7 +151,7 @@ void CardObject::MoveToLayer(runtime::Container& layer, const CardPlay& play) {
 // Moving
 
 void CardObject::SetDestination(double dx, double dy, bool smooth, std::function<void()> reached) {
-  if (moving_ && game.current != GameMode::RAID) return;
+  if (moving_ && !game.traits().has(NEW_WAYS)) return;
   setUpdatable(true);
   moving_ = true;
   smooth_ = smooth;

@@ -43,8 +43,8 @@ constexpr const char* unitsAndWeapons[] = {"card_armed",
                                            "magic_invul",
                                            "pglow",
                                            "card_marker_glow"};
-constexpr const char* dungeon[] = {"hpbar",          "hpbar_container", "class_0_border",
-                                   "class_1_border", "class_2_border",  "class_3_border"};
+constexpr const char* unitBars[] = {"hpbar",          "hpbar_container", "class_0_border",
+                                    "class_1_border", "class_2_border",  "class_3_border"};
 constexpr const char* spellsAndSpecials[] = {"log_pass_icon", "log_skip_icon",      "card_spells_cell_glass",
                                              "corner_debuff", "corner_special",     "corner_special_black",
                                              "element_curse", "special_gold_effect"};
@@ -72,7 +72,7 @@ CardPictures::CardPictures(const Game& game) : game_(game) {
   }
   auto& units = ATLAS_CLASSES_CARDS_UW;
   units.insert(units.end(), std::begin(unitsAndWeapons), std::end(unitsAndWeapons));
-  if (game.current == GameMode::DUNGEON) units.insert(units.end(), std::begin(dungeon), std::end(dungeon));
+  if (game.traits().has(UNIT_BARS)) units.insert(units.end(), std::begin(unitBars), std::end(unitBars));
   auto& spells = ATLAS_CLASSES_CARDS_DC;
   spells.insert(spells.end(), std::begin(spellsAndSpecials), std::end(spellsAndSpecials));
 }

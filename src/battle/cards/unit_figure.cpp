@@ -52,7 +52,7 @@ void UnitFigure::Use(CardCell* targetCell, const CardPlay& play) {
 
   MoveToLayer(*game.scene.unitsContainer, play);
   TakeCell(*targetCell);
-  if (game.current == GameMode::RAID && !isShowing) CreateCover();
+  if (game.traits().has(COVERED_UNITS) && !isShowing) CreateCover();
   SetDestination(targetCell->x, targetCell->y, false,
                  [this, play] { SetupInCell(false, play.calcImmidiatly, play.useCallback); });
 }

@@ -57,7 +57,7 @@ void GUI::Create() {
     turnTime = Add(game_.make<UITurnTime>(game_.screenWidth / 2.0, 0));
     componentsLayer_->setChildIndex(*turnTime, 0);  // it always moves: so the hands above it are drawn once
   }
-  if (game_.current == GameMode::REPLAY) {
+  if (mode.has(RECORDED)) {
     replayDate_ = &componentsLayer_->make<runtime::Container>();
     replayDate_->make<runtime::Image>(game_.texture("turnTextPlask")).center().setScale(0.75);
     const auto style = runtime::TextField::Style::centered(25, dateWidth, dateHeight);
@@ -178,7 +178,7 @@ bool GUI::HasAnyActiveWindow() const {
 
 void GUI::CardHeld(CardObject& card) {
   if (!card.parentHub) {
-    if (game_.current != GameMode::DUNGEON) ShowTooltip(&card);
+    if (game_.traits().has(HINTS)) ShowTooltip(&card);
   } else if (card.canShowDescription && !HasAnyActiveWindow()) {
     OpenWindow<WindowCardDescription>()->Set(card);
   }

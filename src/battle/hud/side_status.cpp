@@ -137,10 +137,7 @@ UIAvatar::UIAvatar(Game& game, double x, double y, int team) : UIComponent(game,
 void UIAvatar::Added() {
   UIComponent::Added();
   runtime::PicturePtr picture = team_ == 0 ? game.session.my_avatar : game.session.enemy_avatar;
-  if (const auto& replayed = game.replay.players[team_].avatar;
-      game.current == GameMode::REPLAY && replayed) {
-    picture = replayed;
-  }
+  if (const auto& replayed = game.replay.players[team_].avatar) picture = replayed;
   const double side = team_ == 0 ? 1 : -1;
   if (picture) {
     auto& image = make<runtime::Image>(std::make_shared<runtime::Texture>(picture));

@@ -119,7 +119,7 @@ void WindowTools::UnlockEmotions() { Unblock("Emotions"); }
 void WindowTools::BlockPlay() { Block("Play"); }
 void WindowTools::UnblockPlay() { Unblock("Play"); }
 void WindowTools::BlockZoom() {
-  if (game.current != GameMode::REPLAY) Block("ZoomIn");
+  if (!game.traits().has(RECORDED)) Block("ZoomIn");
 }
 void WindowTools::UnblockZoom() { Unblock("ZoomIn"); }
 
@@ -213,14 +213,14 @@ void WindowTools::Surrender() {
   if (!button(name) || button(name)->isBlocked) return;
   game.mode->battleResult = bridge::result::DRAW;
   const auto question =
-      game.current == GameMode::DUNGEON ? TextBank::DUNGEON_RETREAT_CONFIRM : TextBank::RETREAT_CONFIRM;
+      game.traits().has(LOOT) ? TextBank::DUNGEON_RETREAT_CONFIRM : TextBank::RETREAT_CONFIRM;
   Ask(name, "draw", TextBank::RETREAT_TITLE, question, [this] { Retreat(); });
 }
 
 void WindowTools::Retreat() {
   const runtime::RecordPtr record = game.mode->ResultRecord(bridge::result::RETREAT);
   game.ClearAll();
-  if (game.current == GameMode::PVP) {
+  if (game.traits().has(SERVED)) {
     game.lobby.Leave(&Lobby::Commands::MultiplayerPvPSession_Retreat);
     game.lobby.Leave(&Lobby::Commands::MultiplayerPvPSession_OnFinish);
   } else {

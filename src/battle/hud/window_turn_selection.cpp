@@ -38,12 +38,12 @@ void WindowTurnSelection::Added() {
   StageResized();
 
   bool playerBegins = game.session.first_turn_is_mine;
-  if (game.current == GameMode::REPLAY) {
+  if (game.traits().has(RECORDED)) {
     playerBegins = game.replay.firstTurn == 0;
   } else if (game.lobby.isEmulation()) {
     playerBegins = game.random.RandomSign() > 0;
   }
-  isChosen_ = !game.inConnectEmulationMode || game.current == GameMode::REPLAY;
+  isChosen_ = !game.inConnectEmulationMode || game.traits().has(RECORDED);
   face_ = playerBegins ? playersFace : enemysFace;
   game.mode->isPlayerTurn = playerBegins;
   game.sounds.PlaySound("coin_start");

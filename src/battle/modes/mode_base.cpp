@@ -37,7 +37,7 @@ ModeBase::~ModeBase() = default;
 void ModeBase::CreateField() { LayCells(game); }
 
 void ModeBase::Open() {
-  const bool isLiveDuel = game.current == GameMode::PVP && !game.inConnectEmulationMode;
+  const bool isLiveDuel = game.traits().has(SERVED) && !game.inConnectEmulationMode;
   if (!isLiveDuel) opponentReady = true;
   if (!game.isDuel()) return Start();
   if (!opponentReady) return WaitForOpponent();
@@ -140,7 +140,7 @@ void ModeBase::UpdateCells() {
   for (CardCell* cell : game.scene.unitCells) cell->UpdateState();
 }
 
-void ModeBase::ShowStage(int stage) {
+void ModeBase::ShowStage(DebugProcs::Stage stage) {
   if (game.gui.debugProcs) game.gui.debugProcs->Switch(stage);
 }
 
@@ -154,7 +154,7 @@ void ModeBase::Announce(const std::string& text, runtime::Rgb color, const std::
 }
 
 void ModeBase::NextTurn() {
-  ShowStage(-1);
+  ShowStage(DebugProcs::numStages);
   UpdateCells();
 }
 
@@ -180,7 +180,7 @@ void ModeBase::Skip() {
 }
 
 void ModeBase::EndCalcs() {
-  ShowStage(5);
+  ShowStage(DebugProcs::resolved);
   if (moveIsOpen_ && !isEnded) NextTurn();
 }
 
@@ -287,7 +287,7 @@ void ModeBase::EndBy(int mine, int theirs, runtime::RecordPtr extra) {
 
 void ModeBase::Endgame(const std::string& type, runtime::RecordPtr extra, const std::string& text) {
   if (isEnded) return;
-  ShowStage(5);
+  ShowStage(DebugProcs::resolved);
   if (tools()) tools()->BlockAll();
   game.gui.CloseWindow<WindowCardDescription>();
   game.gui.CloseWindow<WindowCardLogDescription>();
@@ -319,10 +319,10 @@ void ModeBase::ShowResult(const std::string& type, runtime::RecordPtr extra, con
 void ModeBase::CompleteEndgame(bool victory, runtime::RecordPtr extra) {
   if (game.isDestroyed()) return;
   game.ClearAll();
-  Report(victory, std::move(extra));
+  TellResult(victory, std::move(extra));
 }
 
-void ModeBase::Report(bool victory, runtime::RecordPtr extra) {
+void ModeBase::TellResult(bool victory, runtime::RecordPtr extra) {
   game.lobby.Leave(&Lobby::Commands::LocalSession_Finish, victory, std::move(extra));
 }
 

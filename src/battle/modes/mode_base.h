@@ -9,6 +9,7 @@
 #include "battle/card_info.h"
 #include "battle/colors.h"
 #include "battle/game.h"
+#include "battle/hud/debug_procs.h"
 #include "battle/mode.h"
 #include "battle/modes/resolution.h"
 #include "runtime/color.h"
@@ -37,7 +38,7 @@ class ModeBase : public Mode {
   CardCell* CheckCellAccessibility(Entity* entity) const;  // for the selected card
   void RebuildHubs() override;
   void UpdateCells() override;
-  void ShowStage(int stage);  // of the resolution, to developers
+  void ShowStage(DebugProcs::Stage stage);  // of the resolution, to developers
 
   // Turns
   void Pass() override;
@@ -93,7 +94,7 @@ class ModeBase : public Mode {
   bool isAnyoneBeaten() const { return healthOf(0) <= 0 || healthOf(1) <= 0; }
   void EndBy(int mine, int theirs, runtime::RecordPtr extra = {});  // only more of it wins
 
-  virtual void Report(bool victory, runtime::RecordPtr extra);  // closes the battle in the lobby
+  virtual void TellResult(bool victory, runtime::RecordPtr extra);  // closes the battle in the lobby
   WindowTools* tools() const;
 
   bool moveIsOpen_ = true;  // from a placement to the end of the banner that follows
