@@ -21,19 +21,19 @@ inline constexpr const char* CURSE = "curse";  // the look of special cards
 }  // namespace Element
 
 struct CardInfo {
-  enum Kind { ID_FIGHTER = 0, ID_DEBUFF = 1, ID_SPECIAL = 2, ID_WEAPON = 3 };
+  enum Kind { ID_FIGHTER, ID_DEBUFF, ID_SPECIAL, ID_WEAPON, NUM_KINDS };
   static constexpr const char* TYPE_FIGHTER = "fighter";
   static constexpr const char* TYPE_DEBUFF = "debuff";
   static constexpr const char* TYPE_SPECIAL = "special";
   static constexpr const char* TYPE_WEAPON = "weapon";
 
-  std::string name;     // the card id: kind word, colour word, name
+  std::string name;     // the card's id, such as "c_red_pirate"; players read the title
   Corners params{};     // a unit's corners; a spell's or weapon's power in the first
   std::string element;  // none for specials
   int limit = 0;
   std::string title, description, skillName, skillText;
   std::string type;
-  int id = ID_WEAPON;    // the kind
+  int id = ID_WEAPON;    // its Kind
   int targetID = -1;     // specials: the kind they are played on
   int allowedTeam = -1;  // specials: 0 the own side's cards, 1 the other's, -1 either
 

@@ -9,6 +9,7 @@ namespace {
 constexpr double valueDistance = 142;  // of a value from the card's centre
 constexpr int directions[4][2] = {{0, -1}, {1, 0}, {0, 1}, {-1, 0}};
 constexpr const char* frames[] = {"corner_fighter", "corner_debuff", "corner_special", "corner_weapon"};
+static_assert(std::size(frames) == CardLook::weapon + 1);
 
 void centre(runtime::Container& group) {
   const runtime::Rectangle bounds = group.getBounds(&group);

@@ -102,12 +102,12 @@ void WillingLobby::LocalSession_Retreat(runtime::RecordPtr extra) {
 // The tutorial. A step ends with the battle's report when an arrow asks for an action or the tip is locked;
 // the other tips end by themselves.
 
-static bridge::FirstDuelStep after(bridge::FirstDuelStep step) {
+static bridge::FirstDuelStep stepAfter(bridge::FirstDuelStep step) {
   using enum bridge::FirstDuelStep;
   return step == victory ? over : bridge::FirstDuelStep{static_cast<int>(step) + 1};
 }
 
-void WillingLobby::Tutorial_RegisterNextStepHandler(bridge::Callback<int> nextStep) {
+void WillingLobby::Tutorial_RegisterNextStepHandler(bridge::Callback<bridge::FirstDuelStep> nextStep) {
   say("tutorial.setup");
   nextStep_ = std::move(nextStep);
   runStep(bridge::FirstDuelStep::sides);
@@ -118,7 +118,7 @@ void WillingLobby::Tutorial_SetArrow(double x, double y, bool onlyAfterResize) {
 }
 void WillingLobby::Tutorial_NotifyLobbyThatActionIsComplete() {
   say("tutorial.stepactioncomplete");
-  runStep(after(step_));
+  runStep(stepAfter(step_));
 }
 
 void WillingLobby::runStep(bridge::FirstDuelStep step) {
@@ -127,7 +127,7 @@ void WillingLobby::runStep(bridge::FirstDuelStep step) {
   step_ = step;
   const bool waits = std::exchange(hasArrow_, false) || step == pirateFalls || step == duelistComes;
   if (step != over && !waits) {
-    calls_.after(readingTime, [this, step] { runStep(after(step)); });
+    calls_.after(readingTime, [this, step] { runStep(stepAfter(step)); });
   }
   nextStep_(step);
 }

@@ -13,8 +13,6 @@ namespace battle {
 
 namespace {
 
-enum Emote { HELLO, ROFL, COOL, SAD, DIS, ANGRY };
-
 constexpr double talkative = 0.25, occasion = 0.15;  // chances
 constexpr int commentsMax = 2;
 

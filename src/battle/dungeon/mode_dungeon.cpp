@@ -171,7 +171,7 @@ void ModeDungeon::OpenRoom(Side enteredBy) {
   } catch (const std::runtime_error& error) {
     game.application.log.write(error.what());
     isEnded = true;
-    return CompleteEndgame(true, Report());
+    return CompleteEndgame(true, RunRecord());
   }
   EnterRoom();
 }
@@ -243,11 +243,11 @@ void ModeDungeon::End(const char* result, const char* title, const std::string& 
   box.titleText = game.Text(title);
   box.descriptionText = text;
   box.isInfoPlask = box.useAutoclosing = true;
-  box.cancelCallback = [this] { CompleteEndgame(true, Report()); };
+  box.cancelCallback = [this] { CompleteEndgame(true, RunRecord()); };
   game.gui.OpenWindow<WindowPlask>(std::move(box));
 }
 
-runtime::RecordPtr ModeDungeon::Report() const {
+runtime::RecordPtr ModeDungeon::RunRecord() const {
   return runtime::share({{"boss_defeated", bossKilled_},
                          {"mobs_killed", fragCount_},
                          {"chest_found", chestFound_},

@@ -52,7 +52,7 @@ class ModeDungeon : public ModeBase {
   void ShowRoom();
   void SetPower(double bonus);
   void End(const char* result, const char* title, const std::string& text);
-  runtime::RecordPtr Report() const;
+  runtime::RecordPtr RunRecord() const;
 
   // What the hero takes along
   std::optional<int> hpStatsCached_;  // his health; none: all of it

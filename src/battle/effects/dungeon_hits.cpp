@@ -129,6 +129,7 @@ constexpr ResultLook resultLooks[] = {
     {"DUNGEON_HIT_TYPE_3", red, red, 1.5},  // kill
     {"DUNGEON_PASS", white, red, 1.5},      // pass
 };
+static_assert(std::size(resultLooks) == static_cast<int>(HitResult::pass) + 1);
 
 class RisingWords : public EffectBase {
  public:

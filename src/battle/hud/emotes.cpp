@@ -20,6 +20,7 @@ struct EmoteLook {
 constexpr std::array emotes{EmoteLook{"smile_hello", "HELLO"}, EmoteLook{"snile_rofl", "ROFL"},
                             EmoteLook{"smile_cool", "COOL"},   EmoteLook{"smile_sad", "SAD"},
                             EmoteLook{"smile_dis", "DIS"},     EmoteLook{"smile_angry", "ANGRY"}};
+static_assert(emotes.size() == numEmotes);
 
 constexpr double rising = 0.5, standing = 2.4, falling = 1;  // seconds of a bubble's life
 constexpr double scale = 0.5, middle = -13;                  // of the bubble without its tail

@@ -5,11 +5,13 @@
 
 namespace battle {
 
+enum Emote { HELLO, ROFL, COOL, SAD, DIS, ANGRY, numEmotes };
+
 // The speech bubble beside a side's avatar
 class UIMessage : public UIComponent {
  public:
   UIMessage(Game& game, double x, double y, int team);
-  void Show(int emote);  // 0 to 5; others are logged and ignored
+  void Show(int emote);  // an opponent may send anything: others are logged and ignored
 
   void Added() override;
   void Removed() override;

@@ -232,7 +232,7 @@ void ModePVP::AskForVerdict(int mine, int theirs) {
                         static_cast<unsigned>(mine), static_cast<unsigned>(theirs), acknowledgement());
 }
 
-void ModePVP::Report(bool, runtime::RecordPtr) {
+void ModePVP::TellResult(bool, runtime::RecordPtr) {
   game.lobby.Leave(&Lobby::Commands::MultiplayerPvPSession_OnFinish);
 }
 

@@ -28,7 +28,7 @@ class ModePVP : public ModeDuel {
   void WaitingTimerComplete();
   bool IsBattleEnded();
   void AskForVerdict(int mine, int theirs);
-  void Report(bool victory, runtime::RecordPtr extra) override;
+  void TellResult(bool victory, runtime::RecordPtr extra) override;
 
   bool isServerResponded_ = true;
   bool isPassedOrSkipped_ = false;  // in the turn that is ending

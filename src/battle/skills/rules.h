@@ -26,6 +26,8 @@ enum PassedOver : unsigned {
   RIVAL = 2048  // can still use the same rule
 };
 
+// What a card tells its rule. {"c_red_goblin", ShiftElement, U_SETUP, "fire", +1, FROZEN}: when a goblin
+// comes, all units of fire gain 1 on each corner, but for frozen ones.
 struct SkillRow {
   const char* card;
   Rule* rule;  // none: the skill does nothing, but its card has one
@@ -36,16 +38,18 @@ struct SkillRow {
 };
 
 // Against the foes beside it, once
-Rule TurnCorner;     // the corner that the amount names, for good, towards one that would win
-Rule GrowAmongFoes;  // all corners by the amount for one pass, if there are two or more
-Rule TakeOverFoe;    // one of the element that has a corner of 0
-Rule GuardCorner;    // for one pass the amount, towards one of the element that it can't beat
+Rule TurnCorner;     // one would win: its own strongest corner, which the amount names, turns to face it
+Rule GrowAmongFoes;  // two or more: all its corners grow by the amount, for one pass
+Rule TakeOverFoe;    // one of the element that has a corner of 0 changes sides
+Rule
+    GuardCorner;  // one of the element would win or tie: the corner that faces it is the amount, for one pass
 
 // Whole elements
 Rule ShiftElement;  // every unit of the element, once
 Rule ShiftOthers;   // every unit of another element, once
 
-// Once, on arrival. Spells are those in reach; growth counts the whole board and adds the amount for each.
+// Once, on arrival. Spells are those in reach. What grows does so by the amount for each that it counts on
+// the whole board: three units there are +9 for GrowByUnits with +3.
 Rule IgnoreSpells, DispelSpells, DevourSpells, RecastSpells;
 Rule GrowByUnits, GrowByRoom;        // cells with a unit, cells without
 Rule GrowBySpells, GrowBySpellRoom;  // the same for spells
@@ -57,18 +61,18 @@ Rule TradeWithVictor;                         // each goes to the other's hand
 Rule ShieldFriends, FreezeFoes, LeaveStench;  // around the cell of the first pass
 Rule HauntCell;                               // stays as a ghost
 Rule SplitInTwo;                              // leaves copies nearby
-Rule Reborn;                                  // comes back elsewhere; the old cell takes on the element
+Rule Reborn;  // comes back on a free cell; the one where it fell becomes of its element
 
 // Back to the hand, without the skill
-Rule ReturnWithFoe;    // one beside it that has a skill, and loses it
-Rule ReturnFromFoe;    // one beside it that would win
-Rule ReturnByBeating;  // anybody
-Rule ReturnWithSpell;  // one in reach of another element, which ends
+Rule ReturnWithFoe;    // takes along a foe beside it that has a skill, which that one loses
+Rule ReturnFromFoe;    // when a foe beside it would win
+Rule ReturnByBeating;  // when it has beaten anybody
+Rule ReturnWithSpell;  // ends a spell in reach that is of another element
 
 // To another cell
-Rule MoveOntoBeaten;        // that of the first unit that it has destroyed
-Rule MoveAway;              // from foes that would win
-Rule PushFoe, SwapWithFoe;  // that would win
+Rule MoveOntoBeaten;        // where the first unit stood that it has beaten
+Rule MoveAway;              // when foes beside it would win
+Rule PushFoe, SwapWithFoe;  // one beside it that would win: to a free cell, or to its own
 
 // A copy of itself, without the skill
 Rule CopyNextToSpell, CopyNextToUnit, CopyOntoBeaten;
@@ -78,7 +82,7 @@ Rule ShootWhenAlone, ShootAsWreck, StrikeBack;
 
 // In a clash
 Rule DoubleCorners;  // for one pass, towards foes of the element that only this beats
-Rule RageAtFoe;      // the corner towards a strong foe, alone beside it, is the amount
+Rule RageAtFoe;      // with one strong foe alone beside it: the corner that faces him is the amount
 Rule HealByBeating;  // units of the element
 
 // After a ritual of three phases

@@ -183,7 +183,8 @@ bool Player::isSettled() const {
   const Mode& mode = *game_.mode;
   if (!mode.isStarted || !mode.isAtRest()) return false;
   if (const auto* tutorial = dynamic_cast<const ModeTutorial*>(&mode)) {
-    constexpr std::array asksForCard{5, 8, 10, 12};
+    using enum bridge::FirstDuelStep;
+    constexpr std::array asksForCard{placeImp, castSpark, placeSecondImp, armImp};
     return !game_.gui.myHub->isBlocked &&
            std::find(asksForCard.begin(), asksForCard.end(), tutorial->tutorialStep) != asksForCard.end();
   }
@@ -194,7 +195,9 @@ bool Player::isSettled() const {
 // In the tutorial the lobby reads its tips; the player holds a card where one asks for it.
 void Player::playTips() {
   const auto* tutorial = dynamic_cast<const ModeTutorial*>(game_.mode.get());
-  if (!tutorial || tutorial->tutorialStep != 3 || game_.gui.HasAnyActiveWindow()) return;
+  if (!tutorial || tutorial->tutorialStep != bridge::FirstDuelStep::readCard ||
+      game_.gui.HasAnyActiveWindow())
+    return;
   CardObject* card = game_.gui.myHub->list.at(0);
   card->isPressed = true;
   game_.scene.lastClickedEntity = card;
@@ -202,7 +205,7 @@ void Player::playTips() {
 
 void Player::begin() {
   run([&] { return arena_.isOver() || (game_.mode && !game_.scene.cells.empty()); }, restLimit);
-  if (arena_.isOver()) throw Failure("the battle can't start");
+  if (arena_.isOver()) throw Failure(arena_.logged);
   game_.ai.isSilent = computerIsSilent_;
   for (const Record& card : member(scenario_, "board")) setUp(card);
 }

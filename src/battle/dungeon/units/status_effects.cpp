@@ -17,15 +17,16 @@ struct Habit {
 };
 constexpr std::array habits{
     // life disables look
-    Habit{4, false, EffectDungeonBleeding},    // bleeding
-    Habit{4, false, EffectDungeonPoisoning},   // poisoning
-    Habit{4, false, EffectDungeonBurning},     // burning
-    Habit{4, true, EffectDungeonFreeze},       // freeze
-    Habit{4, true, EffectDungeonStun},         // stun
-    Habit{2, true, EffectDungeonRootsStun},    // roots
-    Habit{2, false, EffectDungeonDebuffFear},  // fear
-    Habit{StatusEffects::endless, false, nullptr},
+    Habit{4, false, EffectDungeonBleeding},         // bleeding
+    Habit{4, false, EffectDungeonPoisoning},        // poisoning
+    Habit{4, false, EffectDungeonBurning},          // burning
+    Habit{4, true, EffectDungeonFreeze},            // freeze
+    Habit{4, true, EffectDungeonStun},              // stun
+    Habit{2, true, EffectDungeonRootsStun},         // roots
+    Habit{2, false, EffectDungeonDebuffFear},       // fear
+    Habit{StatusEffects::endless, false, nullptr},  // aura
 };
+static_assert(habits.size() == static_cast<int>(Status::aura) + 1);
 const Habit& habitOf(Status kind) { return habits[static_cast<std::size_t>(kind)]; }
 
 constexpr int strengthenedLife = 3;
