@@ -1,9 +1,10 @@
-// Which golden card to play, and on what. No other rule checks the computer's target.
+// Which golden card to play, and on what. But for antimagic, no other rule checks the computer's target.
 #include <algorithm>
 
 #include "battle/ai/strategies.h"
 #include "battle/cards/action.h"
 #include "battle/cards/card_object_spell.h"
+#include "battle/cards/placement.h"
 #include "battle/game.h"
 #include "battle/user.h"
 
@@ -271,7 +272,10 @@ std::vector<CardCell*> targetsForGold(const Situation& now, const std::string& c
 // One card by chance: if it finds no target, the others aren't tried.
 Placement TryToUseGold(const Situation& now) {
   CardObject* card = now.pick(now.handGold);
-  return card ? Placement{now.pick(targetsForGold(now, card->cardInfo->name)), card} : Placement{};
+  if (!card) return {};
+  Cells cells = targetsForGold(now, card->cardInfo->name);
+  std::erase_if(cells, [&](const CardCell* cell) { return Repels(*cell->childCard, *card); });
+  return {now.pick(cells), card};
 }
 
 }  // namespace battle

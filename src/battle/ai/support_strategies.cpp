@@ -24,7 +24,8 @@ bool isAwake(const CardObjectUnit* unit) {
 std::vector<CardObjectUnit*> unitsToArm(const Situation& now) {
   std::vector<CardObjectUnit*> units;
   std::ranges::copy_if(now.ownUnits, std::back_inserter(units), [](const CardObjectUnit* unit) {
-    return !unit->isImmune && !unit->isDestroyed && unit->visible && isAwake(unit);
+    return !unit->isImmune && !unit->isDestroyed && unit->visible && isAwake(unit) &&
+           !unit->HasAction(Action::ANTIMAGIC);
   });
   return units;
 }

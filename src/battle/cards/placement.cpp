@@ -13,6 +13,10 @@ bool Fits(const CardObject& card, const CardCell* cell) {
   return takesCell ? cell->type == kind && !cell->childCard : cell->childCard != nullptr;
 }
 
+bool Repels(const CardObject& target, const CardObject& card) {
+  return target.HasAction(Action::ANTIMAGIC) && card.cardInfo->name != "sp_red_smash";
+}
+
 CardCell* CheckCellAccessibility(const CardObject& card, Entity* entity) {
   const CardInfo& info = *card.cardInfo;
   if (auto* cell = dynamic_cast<CardCell*>(entity)) {

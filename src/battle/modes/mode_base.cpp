@@ -281,8 +281,8 @@ ModeBase::Field ModeBase::CountField() const {
 
 int ModeBase::healthOf(int team) const { return game.side(team).health.value_or(0); }
 
-void ModeBase::EndBy(int mine, int theirs, runtime::RecordPtr extra) {
-  Endgame(mine > theirs ? bridge::result::VICTORY : bridge::result::DEFEAT, std::move(extra));
+void ModeBase::EndBy(int mine, int theirs, runtime::RecordPtr extra, const std::string& text) {
+  Endgame(mine > theirs ? bridge::result::VICTORY : bridge::result::DEFEAT, std::move(extra), text);
 }
 
 void ModeBase::Endgame(const std::string& type, runtime::RecordPtr extra, const std::string& text) {
@@ -291,8 +291,9 @@ void ModeBase::Endgame(const std::string& type, runtime::RecordPtr extra, const 
   if (tools()) tools()->BlockAll();
   game.gui.CloseWindow<WindowCardDescription>();
   game.gui.CloseWindow<WindowCardLogDescription>();
-  if (auto* box = game.gui.GetWindow<WindowPlask>(); box && box->settings.titleType == "waiting") {
-    game.gui.CloseWindow(box);
+  for (WindowPlask* box : game.gui.GetWindows<WindowPlask>()) {
+    const bool isQuestion = !box->settings.isInfoPlask;  // such as whether to retreat
+    if (isQuestion || box->settings.titleType == "waiting") game.gui.CloseWindow(box);
   }
   isEnded = true;
   battleResult = type;

@@ -92,7 +92,8 @@ class ModeBase : public Mode {
   Field CountField() const;
   int healthOf(int team) const;
   bool isAnyoneBeaten() const { return healthOf(0) <= 0 || healthOf(1) <= 0; }
-  void EndBy(int mine, int theirs, runtime::RecordPtr extra = {});  // only more of it wins
+  // Only more of it wins.
+  void EndBy(int mine, int theirs, runtime::RecordPtr extra = {}, const std::string& text = "");
 
   virtual void TellResult(bool victory, runtime::RecordPtr extra);  // closes the battle in the lobby
   WindowTools* tools() const;

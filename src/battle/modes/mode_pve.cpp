@@ -7,6 +7,7 @@
 #include "battle/cards/card_object.h"
 #include "battle/cards/placement.h"
 #include "battle/hud/gui.h"
+#include "battle/hud/text_bank.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "runtime/lists.h"
 
@@ -49,7 +50,9 @@ void ModePVE::UseCard(Entity* entity, const Placement& enemy) {
   CardObject* card = enemy.enemyCard;
   CardCell* cell = enemy.targetCell;
   if (!entity) {
-    if (!card || !Fits(*card, cell)) return game.ai.StupidMove();
+    if (!card || !Fits(*card, cell) || (cell->childCard && Repels(*cell->childCard, *card))) {
+      return game.ai.StupidMove();
+    }
     aiTurnTimerController_.reset();
   } else {
     cell = CheckCellAccessibility(entity);
@@ -118,11 +121,13 @@ bool ModePVE::CheckEnd() {
 
   int mine = isFull ? field.units[0] : healthOf(0), theirs = isFull ? field.units[1] : healthOf(1);
   std::string result = mine == theirs ? "draw" : mine > theirs ? "victory" : "defeat";
+  const char* reason = isFull && mine == theirs ? TextBank::BATTLE_EVEN_FULL_FIELD_TEXT : nullptr;
   if (skippedTooOften) {
     result = "skip_turn_limit";
     if (posesAsPlayer_) mine = 0, theirs = 1;
+    reason = mine > theirs ? TextBank::BATTLE_TIMEOUTS_VICTORY_TEXT : TextBank::BATTLE_AUTO_DEFEAT;
   }
-  EndBy(mine, theirs, ResultRecord(result));
+  EndBy(mine, theirs, ResultRecord(result), reason ? game.Text(reason) : "");
   return true;
 }
 
