@@ -64,7 +64,7 @@ constexpr SkillRow rows[] = {
     {"c_green_cobra",      HealByBeating,   U_HIT,         "air",    +1, NOBODY},
     {"c_yellow_skeleton",  HealByBeating,   U_HIT,         "earth",  +1, NOBODY},
     {"c_red_pyroman",      CastFlames,      U_SETUP,       "",        5, NOBODY},
-    {"c_blue_captain",     CastFreeze,      U_SETUP,       "",        0, IMMUNE | FROZEN | GHOST | BEATEN | HARMLESS},
+    {"c_blue_captain",     CastFreeze,      U_SETUP,       "",        0, IMMUNE | FROZEN | GHOST | BEATEN | LEAVING | HARMLESS},
     {"c_green_fetish",     CastDrain,       U_SETUP,       "",        0, IMMUNE | GHOST | BEATEN},
     {"c_yellow_faceless",  CastLikeness,    U_DEBUFF,      "",        0, NOBODY},
     {"c_red_ifrit",        ShiftElement,    U_SETUP,       "water",  -3, IMMUNE | FROZEN | GHOST | ANTIMAGIC},

@@ -99,6 +99,8 @@ class Wreck : public Shooter {
 
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& wreck = *owner();
+    wreck.RemoveAllAssists();
+    mode().StartCalcs();  // its friends are weaker now
     StayBeaten(wreck);
     wreck.isImmune = true;
     wreck.ShowParams(false);
