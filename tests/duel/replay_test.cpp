@@ -71,6 +71,17 @@ TEST(ReplayTest, playsAMoveAfterTheFirstBannerIfAskedEarlier) {
   EXPECT_TRUE(arena.game().gui.HasWindow<battle::WindowPlask>()) << "the result follows the only move";
 }
 
+TEST(ReplayTest, aPassWithoutACardOnlyGivesTheTurnAway) {
+  duel::Record record = duel::playRandomDuel(duel::library(), 11).replay;
+  record["log"] = "1," + record["first_turn"].dump() + ",pass,,0,;" + record["log"].get<std::string>();
+  Replay replay(record);
+  const duel::Record before = duel::stateOf(replay.arena.game());
+  replay.play(1);
+  const duel::Record after = duel::stateOf(replay.arena.game());
+  EXPECT_NE(after["to_move"], before["to_move"]);
+  EXPECT_EQ(after["hands"], before["hands"]);
+}
+
 TEST(ReplayTest, stopsAtAMoveThatCantBePlayed) {
   duel::Record record = duel::playRandomDuel(duel::library(), 11).replay;
   record["log"] = "0,0,dance,c_yellow_imp,0,0,;" + record["log"].get<std::string>();

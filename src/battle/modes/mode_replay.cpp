@@ -72,7 +72,8 @@ void ModeReplay::Play(const ReplayData::Move& move) {
   UICardsHub& hand = *game.gui.hub(move.player);
   CardObject* card = cardOf(hand, move.cardID, move.cardIndex);
   const bool isSkip = move.event == "skip";
-  if (!card && !isSkip) return (void)LogStep(move, "can't find " + move.cardID + " in hand");
+  const bool isEmptyPass = move.event == "pass" && move.cardID.empty();  // the hand had nothing left
+  if (!card && !isSkip && !isEmptyPass) return (void)LogStep(move, "can't find " + move.cardID + " in hand");
   turnIndex_ = move.turn;
   if (move.event == "turn") return PlayTurn(move, *card);
 
@@ -87,7 +88,7 @@ void ModeReplay::Play(const ReplayData::Move& move) {
   isPlayerTurn = move.player != 0;
   if (!isSkip) {
     game.sounds.PlaySound("element_swing_2");
-    DiscardCard(hand, *card, drawing(game.cards.find(move.fetchedCardID)));
+    if (card) DiscardCard(hand, *card, drawing(game.cards.find(move.fetchedCardID)));
     turnsForPass = 0;
   }
   NextTurn();
