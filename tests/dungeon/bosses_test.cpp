@@ -98,9 +98,9 @@ TEST_F(BossesTest, riseOnlyOnce) {
   attack(phoenix);
   phoenix.DecreaseHP(2000);
   EXPECT_EQ(phoenix.health, 1);
-  for (int i = 0; i < 200; ++i) {  // while it rises it is no stronger than before
+  for (int i = 0; i < 200; ++i) {  // while it rises it is as strong as before
     BossAttack(phoenix, mode().room->done([] {}));
-    ASSERT_LT(phoenix.power, 1000);
+    ASSERT_EQ(phoenix.power, 10);
   }
   for (int frames = 0; frames < 200; ++frames) turn();
   EXPECT_EQ(phoenix.health, 300);

@@ -108,4 +108,17 @@ TEST_F(FindsTest, aNoteTellsTheOrderWhileItIsShown) {
   EXPECT_THAT(errors, IsEmpty());
 }
 
+TEST_F(FindsTest, aChestCardGoesWhenTheHeroStandsBesideIt) {
+  draw({"@.."});
+  enter();
+  auto* chest = game->make<CardObjectChestDungeon>(cell(2, 0));
+  game->scene.Add(chest, game->scene.cellsContainer);
+  tap(*chest);
+  EXPECT_TRUE(chest->stage());
+  walk(1, 0);
+  tap(*chest);
+  EXPECT_FALSE(chest->stage());
+  EXPECT_THAT(errors, IsEmpty());
+}
+
 }  // namespace battle

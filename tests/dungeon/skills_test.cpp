@@ -1,4 +1,5 @@
 // What the heroes' skills do, each in a room made for it.
+#include "battle/dungeon/rooms/treasure.h"
 #include "dungeon_fixture.h"
 
 namespace battle {
@@ -52,6 +53,49 @@ TEST_F(HeroSkillsTest, aKnightChargesToTheEndOfTheLine) {
   EXPECT_THAT(placeOf(hero()), Pair(3, 0));
   EXPECT_THAT(losses(), ElementsAre(10, 10)) << "he has passed one and met the other";
   EXPECT_EQ(mode().skills.skillsCharges[fourth], 0);
+}
+
+TEST_F(HeroSkillsTest, aKnightFindsWhatLiesAtTheEndOfHisChargeBeforePoisonTakesItsStep) {
+  begin("fire", {"@..."});
+  hero().health = 5;
+  StatusEffect& poison = mode().room->statuses.Begin(Status::poisoning, hero(), 3);
+  poison.damage = 50;
+  AddPickUp(*mode().room, cell(3, 0).position(), true);
+  arm(fourth);
+  tap(cell(1, 0));
+  EXPECT_TRUE(hero().isAlive());
+}
+
+TEST_F(HeroSkillsTest, survivalHealsThoughTheLastEnemyFalls) {
+  begin("fire", {"@1"});
+  hero().health = 20;
+  hero().maxHealth = 200;
+  enemy().health = 1;
+  arm(third);
+  strike();
+  EXPECT_EQ(hero().health, 70);
+  EXPECT_EQ(mode().skills.skillsCharges[third], 0);
+}
+
+TEST_F(HeroSkillsTest, cureHealsATenthAndHooksAreAskedOnce) {
+  begin("fire", {"@.."});
+  hero().health = 20;
+  hero().maxHealth = 200;
+  auto& skills = mode().skills;
+  skills.skillsCharges[first] = 1;
+  skills.PlayerActivateSkill(first, &Cure);
+  int steps = 0, deaths = 0;
+  skills.attackPhase = [&] { ++steps; };
+  skills.playerDied = [&] { return ++deaths > 1; };
+  walk(1, 0);
+  EXPECT_EQ(hero().health, 40);
+  walk(0, 0);
+  EXPECT_EQ(steps, 1);
+  mode().KillPlayer();
+  EXPECT_FALSE(mode().isEnded);
+  mode().KillPlayer();
+  EXPECT_TRUE(mode().isEnded);
+  EXPECT_EQ(deaths, 1);
 }
 
 TEST_F(HeroSkillsTest, aMageStrikesFromAfar) {

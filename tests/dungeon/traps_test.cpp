@@ -90,6 +90,21 @@ TEST_F(TrapsTest, aSawGoesItsWayAndALauncherPoisons) {
   EXPECT_TRUE(mode().room->statuses.find(Status::poisoning, hero()));
 }
 
+TEST_F(TrapsTest, anArrowHitsWhateverTheFrameRate) {
+  for (const double frame : {10.0, 1000 / 40.0, 1000 / 30.0, 100.0}) {
+    room.reset();
+    draw({"@..."});
+    addTrap("trap_arrows", 3, 0, 0, 0, "0");
+    enter();
+    losses(1);
+    const int health = hero().health;
+    mode().UseCard(&cell(0, 0));
+    for (double passed = 0; passed < 3000; passed += frame) turn(frame);
+    EXPECT_EQ(health - hero().health, 4) << frame;
+    game->ClearAll();
+  }
+}
+
 TEST_F(TrapsTest, thatAreWrongKeepTheirRoomFromBeingPlayed) {
   draw({"@."});
   addTrap("trap_arrows", 1, 0, 0, 0);

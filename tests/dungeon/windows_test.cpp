@@ -46,6 +46,18 @@ TEST_F(DungeonWindowsTest, onlyAllowedHeroesMayEnter) {
   EXPECT_THAT(errors, IsEmpty());
 }
 
+TEST_F(DungeonWindowsTest, whereNobodyMayEnterThePlayerRetreats) {
+  for (const bool isDead : {false, true}) {
+    configuration["hp"] = isDead ? 0 : 100;
+    auto& window = choose(isDead ? std::vector<std::string>{"fire"} : std::vector<std::string>{});
+    rest(0.5);
+    EXPECT_FALSE(game->isDestroyed());
+    window.Close();
+    EXPECT_TRUE(game->isDestroyed());
+  }
+  EXPECT_THAT(errors, IsEmpty());
+}
+
 TEST_F(DungeonWindowsTest, aTapArmsASkillAndALongPressExplainsIt) {
   draw({"@..0"});
   enter();
@@ -66,6 +78,16 @@ TEST_F(DungeonWindowsTest, aTapArmsASkillAndALongPressExplainsIt) {
   EXPECT_EQ(mode().skills.armed(), -1) << "it has no charge";
   press(*buttons[0], 0.1);
   EXPECT_EQ(mode().skills.armed(), 0);
+
+  mode().UseCard(&cell(1, 0));
+  turn();
+  press(*buttons[0], 0.02);
+  EXPECT_TRUE(buttons[0]->isBlocked && buttons[0]->alpha == 1) << "lit, but nobody hears it while he walks";
+  EXPECT_EQ(mode().skills.armed(), 0);
+  mode().skills.skillsCharges = {2, 0, 0, 0};
+  wait();
+  rest(0.1);
+
   press(*buttons[0], 2);
   EXPECT_EQ(mode().skills.armed(), 0);
   ASSERT_TRUE(game->gui.HasWindow<WindowPlask>());

@@ -95,7 +95,7 @@ Dungeon::Dungeon(const runtime::Record& configuration, const Cards& cards, runti
   };
   constexpr int mostRooms = 1'000'000, mostHealth = 1'000'000, mostDifficulty = 1000;
 
-  playerStats = heroesStats(whole("hp", 1, mostHealth, usualHealth));
+  playerStats = heroesStats(whole("hp", 0, mostHealth, usualHealth));
   isTest = runtime::toBoolean(value("test_mode"));
   firstRoom = intake.text("first_room", value("first_room"));
   bossRoom = whole("boss_encounter_room", -1, mostRooms, -1);
@@ -122,7 +122,6 @@ Dungeon::Dungeon(const runtime::Record& configuration, const Cards& cards, runti
       runtime::addOnce(classesAvailable, static_cast<int>(element - classElements.begin()));
     }
   }
-  if (classesAvailable.empty()) intake.refuse("heroes", "names none");
 }
 
 runtime::RecordPtr Dungeon::Draw(FMath& random) {

@@ -39,7 +39,7 @@ class Dungeon {
   std::string bossName;  // none: it has no boss
   int bossRoom = -1, treasureRoom = -1;
   bool bossReward = false;                        // a recipe; otherwise a chest
-  std::vector<int> classesAvailable{0, 1, 2, 3};  // of heroes
+  std::vector<int> classesAvailable{0, 1, 2, 3};  // of heroes; none: nobody can enter
   double difficulty = 1;
   bool isTest = false;    // every enemy falls at the first hit, and every room is the boss's
   std::string firstRoom;  // for tools: its map, if it is an ordinary one

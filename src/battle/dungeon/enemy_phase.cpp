@@ -165,6 +165,7 @@ void Phases::KillEnemy(CardObjectUnitDungeon& unit) {
   if (marker_) marker_->visible = false;
   OpenExits();
   isPlayerCanMove_ = true;
+  room_.playerUnit->Phase();
   mode.skills.PlayerPhase();
 }
 

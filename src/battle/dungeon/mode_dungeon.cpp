@@ -155,7 +155,7 @@ void ModeDungeon::ShowRoom() {
 void ModeDungeon::LeaveRoom(const RoomExit& exit) {
   const Side side = opposite(sideOf(room->playerUnit->position(), exit.position()));
   hpStatsCached_ = room->playerUnit->health;
-  skills.Release();
+  skills.Reset();
   room->phases.End();
   game.playerInput.isBlocked = true;
   tools()->BlockAll();
@@ -216,6 +216,7 @@ void ModeDungeon::Drop(const CardObjectUnitDungeon& enemy) {
 
 void ModeDungeon::KillPlayer() {
   if (isEnded) return;
+  if (const auto asked = std::exchange(skills.playerDied, nullptr); asked && !asked()) return;
   End(bridge::result::DEFEAT, TextBank::BATTLE_RESULT_DEFEAT, game.Text(TextBank::DUNGEON_END_DEFEAT));
 }
 

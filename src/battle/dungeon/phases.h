@@ -34,6 +34,7 @@ class Phases {
 
   bool isDungeonPhase() const { return isDungeonPhase_; }  // the traps act
 
+  void TakeFinds();                                // the prize or what else lies where the hero is
   void KillEnemy(CardObjectUnitDungeon& unit);     // it has fallen
   void MarkSummoned(CardObjectUnitDungeon& unit);  // who has come to the room meanwhile
 
@@ -43,6 +44,8 @@ class Phases {
   void Walk(CardCell& goal);
   void Step(std::vector<CardCell*> way);
   void Arrive(const std::vector<CardCell*>& rest);
+  bool isAtPrize() const;
+  void PickUp(const CardCell* cell);
   void EndWalk();
   void StepOnElement(CardCell& cell);
   void Attack(CardObjectUnitDungeon& target);

@@ -58,6 +58,8 @@ void Phases::Tapped(Entity& entity) {
     if (isPlayerCanMove_ && cell->isGlowed()) Walk(*cell);
   } else if (auto* unit = dynamic_cast<CardObjectUnitDungeon*>(&entity)) {
     if (unit->isAlive() && runtime::holds(hittableEnemies_, unit)) Attack(*unit);
+  } else if (auto* chest = dynamic_cast<CardObjectChestDungeon*>(&entity)) {
+    if (isWithin(1, chest->position(), room_.playerUnit->position())) room_.game.scene.Remove(chest);
   }
 }
 
@@ -99,7 +101,10 @@ void Phases::Walk(CardCell& goal) {
 
 void Phases::Step(std::vector<CardCell*> way) {
   const CardCell& next = *runtime::takeFirst(way);
-  room_.playerUnit->SetDestination(next.x, next.y, true, [this, rest = std::move(way)] { Arrive(rest); });
+  room_.playerUnit->SetDestination(next.x, next.y, true, [this, rest = std::move(way)] {
+    if (const auto hook = std::exchange(room_.mode.skills.attackPhase, nullptr)) hook();
+    Arrive(rest);
+  });
 }
 
 // What lies underfoot comes when the next step or the next phase has begun.
@@ -107,18 +112,32 @@ void Phases::Arrive(const std::vector<CardCell*>& rest) {
   CardObjectUnitDungeon& hero = *room_.playerUnit;
   if (room_.mode.isEnded) return;
   const CardCell* cell = room_.cellAt(hero.position());
-  const bool isGuarded = room_.kind == Room::boss && !room_.enemyUnitsList.empty();
-  if (cell && cell == room_.prizeCell && !isGuarded) return room_.mode.TakePrize();
+  if (isAtPrize()) return room_.mode.TakePrize();
   const int turn = room_.mode.turn;  // before the next one begins
   rest.empty() ? EndWalk() : Step(rest);
-  const auto pickUps = room_.consumables;
-  for (EffectDungeonConsumable* pickUp : pickUps) {
-    if (room_.cellAt(pickUp->position()) == cell) pickUp->Take();
-  }
+  PickUp(cell);
   const auto traps = room_.traps;
   for (DungeonTrap* trap : traps) {
     if (trap->isMelee) trap->Hit(trap->position(), turn);
   }
+}
+
+bool Phases::isAtPrize() const {
+  const CardCell* cell = room_.cellAt(room_.playerUnit->position());
+  const bool isGuarded = room_.kind == Room::boss && !room_.enemyUnitsList.empty();
+  return cell && cell == room_.prizeCell && !isGuarded;
+}
+
+void Phases::PickUp(const CardCell* cell) {
+  const auto pickUps = room_.consumables;
+  for (EffectDungeonConsumable* pickUp : pickUps) {
+    if (room_.cellAt(pickUp->position()) == cell) pickUp->Take();
+  }
+}
+
+void Phases::TakeFinds() {
+  if (isAtPrize()) return room_.mode.TakePrize();
+  PickUp(room_.cellAt(room_.playerUnit->position()));
 }
 
 void Phases::EndWalk() {

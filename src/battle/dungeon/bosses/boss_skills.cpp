@@ -127,8 +127,11 @@ void LayFire(Unit& boss, Unit& hero, CardCell& cell) {
   constexpr int life = 2;
   StatusEffect& effect = boss.room.statuses.Begin(Status::aura, boss, life);
   effect.step = check;
-  effect.ended = [&game, fire, burn] {
+  const Done burst =
+      boss.room.done([fire] { EffectSpellSetup(*fire, fire->position()); });  // not once he has left
+  effect.ended = [&game, fire, burn, burst] {
     burn(false);
+    burst();
     game.scene.Remove(fire);
     game.discard(*fire);
   };
@@ -260,8 +263,8 @@ void Phoenix(Unit& boss, Unit&) {
     boss.deathCallback = [&boss] { Rise(boss); };
     return;
   }
-  const bool stands = !boss.cantBeKilled;  // not while it rises
-  boss.power = stands && Draws(boss, 5) ? deadly : boss.stat.damage * (1 + boss.room.mode.roomIndex);
+  if (boss.cantBeKilled) return;  // while it rises
+  boss.power = Draws(boss, 5) ? deadly : boss.stat.damage * (1 + boss.room.mode.roomIndex);
 }
 
 void Angel(Unit& boss, Unit& hero) {

@@ -9,22 +9,37 @@ namespace battle {
 
 namespace {
 
-// Places of the fields in the text
+// In the order of the text
 enum Field {
-  GROUP = 0,
-  DELAY_OPENED = 2,
-  DELAY_CLOSED = 3,
-  START_ACTIVED = 4,
-  START_OPENED = 5,
-  START_VISIBLE = 6,
-  PATH = 8,
-  FOR_GROUPS = 15,
-  TRIG_ACTIVITY = 20,
-  TRIG_VISIBILITY = 22,
-  TRIG_REMOVE = 23,
-  FIELDS = 26
+  GROUP,
+  GROUPS_LINKED,
+  DELAY_OPENED,
+  DELAY_CLOSED,
+  START_ACTIVED,
+  START_OPENED,
+  START_VISIBLE,
+  HEALTH,
+  PATH,
+  LOOP_PATH,
+  IF_ACTIVATED,
+  IF_OPENED,
+  IF_VISIBLE,
+  IF_ON_PATH,
+  IF_HEALTH,
+  FOR_GROUPS,
+  FOR_UNITS,
+  FOR_CLASSES,
+  FOR_BOSS,
+  FOR_PLAYER,
+  TRIG_ACTIVITY,
+  TRIG_STATE,
+  TRIG_VISIBILITY,
+  TRIG_REMOVE,
+  TRIG_DAMAGE,
+  TRIG_CALL,
+  FIELDS
 };
-constexpr int longestDelay = 1000, mostCells = 1000;
+constexpr int longestDelay = 1000, mostCells = 1000, mostPoints = 1'000'000;
 
 }  // namespace
 
@@ -35,24 +50,40 @@ DungeonProperties::DungeonProperties(const RoomObject& object) {
   if (fields.size() != FIELDS)
     intake.refuse("properties", std::to_string(fields.size()) + " fields are not 26");
   const auto isSet = [&](Field field) { return fields[field] == "1"; };
-  const auto turns = [&](Field field, const char* name) {
-    return fields[field].empty() ? 0 : intake.whole(name, fields[field], 0, longestDelay);
+  const auto whole = [&](Field field, const char* name, int most) {
+    return fields[field].empty() ? 0 : intake.whole(name, fields[field], 0, most);
   };
+  const auto list = [&](Field field) { return runtime::split(fields[field], ","); };
 
   group = fields[GROUP];
-  delay_opened = turns(DELAY_OPENED, "delay_opened");
-  delay_closed = turns(DELAY_CLOSED, "delay_closed");
+  delay_opened = whole(DELAY_OPENED, "delay_opened", longestDelay);
+  delay_closed = whole(DELAY_CLOSED, "delay_closed", longestDelay);
   startActived = isSet(START_ACTIVED);
   startOpened = isSet(START_OPENED);
   startVisible = isSet(START_VISIBLE);
   if (!fields[PATH].empty()) {
-    for (const std::string& cell : runtime::split(fields[PATH], ","))
-      path.push_back(intake.whole("path", cell, 0, mostCells));
+    for (const std::string& cell : list(PATH)) path.push_back(intake.whole("path", cell, 0, mostCells));
   }
-  for_groups = runtime::split(fields[FOR_GROUPS], ",");  // none named: things without a group
+  for_groups = list(FOR_GROUPS);  // none named: things without a group
   trig_activity = isSet(TRIG_ACTIVITY);
   trig_visibility = isSet(TRIG_VISIBILITY);
   trig_remove = isSet(TRIG_REMOVE);
+
+  groups_linked = list(GROUPS_LINKED);
+  health = whole(HEALTH, "health", mostPoints);
+  loop_path = isSet(LOOP_PATH);
+  if_activated = isSet(IF_ACTIVATED);
+  if_opened = isSet(IF_OPENED);
+  if_visible = isSet(IF_VISIBLE);
+  if_on_path = list(IF_ON_PATH);
+  if_health = whole(IF_HEALTH, "if_health", mostPoints);
+  for_units = list(FOR_UNITS);
+  for_classes = list(FOR_CLASSES);
+  for_boss = isSet(FOR_BOSS);
+  for_player = isSet(FOR_PLAYER);
+  trig_state = isSet(TRIG_STATE);
+  trig_damage = whole(TRIG_DAMAGE, "trig_damage", mostPoints);
+  trig_call = list(TRIG_CALL);
 }
 
 bool DungeonProperties::actsOn(const DungeonProperties& other) const {

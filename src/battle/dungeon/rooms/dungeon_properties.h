@@ -1,4 +1,4 @@
-// The 26 fields that a map gives each trap, chest, note and trigger. Kept are those that a rule reads.
+// The 26 fields that a map gives each trap, chest, note and trigger.
 #pragma once
 
 #include <string>
@@ -17,6 +17,19 @@ struct DungeonProperties {
   std::vector<int> path;                // ids of unit cells
   std::vector<std::string> for_groups;  // that a note or a trigger acts on
   bool trig_activity = false, trig_visibility = false, trig_remove = false;  // what a trigger changes
+
+  // No rule reads these yet
+  std::vector<std::string> groups_linked;
+  int health = 0;
+  bool loop_path = true;
+  bool if_activated = false, if_opened = false, if_visible = false;
+  std::vector<std::string> if_on_path;
+  int if_health = 0;
+  std::vector<std::string> for_units, for_classes;
+  bool for_boss = false, for_player = false;
+  bool trig_state = false;
+  int trig_damage = 0;
+  std::vector<std::string> trig_call;
 
   bool actsOn(const DungeonProperties& other) const;
 };

@@ -195,17 +195,4 @@ void AddDust(Game& game) {
   for (CardCell* cell : game.scene.unitCells) cell->frame->alpha = 0.6;
 }
 
-void AddGlint(Game& game, runtime::Point at) {
-  for (const double angle : {45, 135}) {
-    auto ray = std::make_shared<runtime::Image>(game.texture("light_flare"));
-    ray->center().setPosition(at);
-    ray->setScale(10);
-    ray->rotation = angle * FMath::RAD;
-    ray->tint = 0xFFE132;
-    ray->alpha = 0.2;
-    game.scene.containerLights->addChild(ray);
-  }
-  Emit(game, "chestGlint", at, 0xFFFF00);
-}
-
 }  // namespace battle

@@ -17,7 +17,6 @@ struct RoomObject;
 void AddTile(Game& game, const RoomObject& tile);  // with its light, and what rises from it
 void AddRock(Game& game);                          // as far as a wide display reaches
 void AddDust(Game& game);                          // over the whole floor, and in the air
-void AddGlint(Game& game, runtime::Point at);      // of the treasure that ends a run
 
 // A tile's picture, in its place
 std::shared_ptr<runtime::DisplayObject> DrawTile(Game& game, const RoomObject& tile);

@@ -98,12 +98,28 @@ void AddPickUp(Room& room, Point at, bool isHeal) {
 
 // Prizes
 
+CardObjectChestDungeon::CardObjectChestDungeon(Game& game, const CardCell& cell)
+    : Entity(game, cell.x, cell.y) {
+  isCollidable = isMorvShape = true;
+}
+
+void CardObjectChestDungeon::Added() {
+  Entity::Added();
+  make<runtime::Image>(game.texture("chest_gold")).center();
+  glint_ = EffectChestDungeon(game, position());
+}
+
+void CardObjectChestDungeon::Removed() {
+  glint_.end();
+  Entity::Removed();
+}
+
 void AddPrize(Room& room, CardCell& cell, const char* picture) {
   room.prizeCell = &cell;
   auto image = std::make_shared<runtime::Image>(room.game.texture(picture));
   image->center().setPosition(cell.position());
   room.game.scene.cellsContainer->addChild(image);
-  if (room.kind == Room::treasure) AddGlint(room.game, cell.position());
+  if (room.kind == Room::treasure) EffectChestDungeon(room.game, cell.position());
 }
 
 }  // namespace battle

@@ -44,6 +44,17 @@ class EffectDungeonConsumable : public EffectBase {
 };
 void AddPickUp(Room& room, Point at, bool isHeal);  // also to the room's list
 
+// A chest that goes when the player taps it with the hero beside it. No room has one yet.
+class CardObjectChestDungeon : public Entity {
+ public:
+  CardObjectChestDungeon(Game& game, const CardCell& cell);
+  void Added() override;
+  void Removed() override;
+
+ private:
+  EffectUse glint_;
+};
+
 // What ends the run when the hero steps on it
 void AddPrize(Room& room, CardCell& cell, const char* picture);
 

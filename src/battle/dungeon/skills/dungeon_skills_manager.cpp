@@ -27,14 +27,16 @@ bool DungeonSkillsManager::canArm(int slot) const {
 }
 
 const HeroSkill* DungeonSkillsManager::current() const {
-  return armed_ < 0 ? nullptr : &heroSkills[mode_.heroClass][armed_];
+  if (armed_ < 0) return nullptr;
+  return other_ ? other_ : &heroSkills[mode_.heroClass][armed_];
 }
 
-void DungeonSkillsManager::PlayerActivateSkill(int slot) {
+void DungeonSkillsManager::PlayerActivateSkill(int slot, const HeroSkill* other) {
   if (!mode_.room || !mode_.room->phases.isPlayerPhase()) return;
   Release();
   if (slot >= 0 && canArm(slot)) {
     armed_ = slot;
+    other_ = other;
     Arm();
     if (const char* sound = current()->sound) mode_.game.sounds.PlaySound(sound);
   }
@@ -61,6 +63,12 @@ void DungeonSkillsManager::Release() {
   hero.evasion = hero.stat.evasion;
   hero.HighlightBorder(false);
   if (skill->disarm) skill->disarm(hero);
+}
+
+void DungeonSkillsManager::Reset() {
+  Release();
+  playerDied = nullptr;
+  attackPhase = nullptr;
 }
 
 void DungeonSkillsManager::PlayerPhase() {

@@ -56,7 +56,7 @@ void Ram(Unit& hero) {
 
 // He runs on as far as the line is free, beyond the cell that was tapped or not so far.
 void Charge(Unit& hero, runtime::Point way, const Done& done) {
-  const auto& room = hero.room;
+  auto& room = hero.room;
   CardCell* next = room.cellAt(hero.position() + way);
   if (next && (!next->childCard || next->childCard == &hero)) {
     return hero.SetDestination(next->x, next->y, false, [&hero, way, done] {
@@ -66,7 +66,8 @@ void Charge(Unit& hero, runtime::Point way, const Done& done) {
   }
   hero.TakeCell(*room.cellAt(hero.position()));
   hero.game.sounds.PlaySound("card_unit_setup");
-  room.mode.skills.PlayerPhase();
+  room.phases.TakeFinds();  // before poison or fire take their step
+  if (!room.mode.isEnded) room.mode.skills.PlayerPhase();
   done();
 }
 
@@ -266,11 +267,18 @@ const std::array<std::array<HeroSkill, 4>, 4> heroSkills{{
        .value = 100,
        .highlightsBorder = true,
        .sound = "card_weapon_remove"},
-      {.name = "AssasinEvasion", .figure = &Unit::evasion, .value = 50, .aura = EffectDungeonUltimateEvasion},
+      {.name = "AssasinEvasion",
+       .figure = &Unit::evasion,
+       .value = 50,
+       .aura = [](UnitFigure& hero) { return EffectDungeonUltimateEvasion(hero); }},
       {.name = "AssasinVampiric", .attack = VampiricMeleeAttack},
       {.name = "AssasinAnnihilation",
        .aura = EffectDungeonInstantKillAura,
        .attack = InstantKillMeleeAttack}}},
 }};
+
+const HeroSkill Cure{.name = "Cure",
+                     .arm = [](Unit& hero) { hero.regen = 0.1; },
+                     .disarm = [](Unit& hero) { hero.regen = 0; }};
 
 }  // namespace battle

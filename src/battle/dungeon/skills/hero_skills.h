@@ -28,5 +28,6 @@ struct HeroSkill {
 // By class of the hero. Skills 0 and 1 stay armed and cost a charge at each player phase; 2 and 3 cost one at
 // the next, used or not.
 extern const std::array<std::array<HeroSkill, 4>, 4> heroSkills;
+extern const HeroSkill Cure;  // of no class; nothing arms it yet
 
 }  // namespace battle

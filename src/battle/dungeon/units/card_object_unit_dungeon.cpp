@@ -117,7 +117,7 @@ void CardObjectUnitDungeon::Added() {
   enchantFlash.blendMode = runtime::BlendMode::add;
   enchantFlash.alpha = 0;
 
-  setChildIndex(*effectsContainer, numChildren() - 1);
+  setChildIndex(*effectsContainer, childIndex(frame) - 1);  // over the portrait, under the health
   look_ = std::make_shared<Look>(Look{border, bar, flash, enchantFlash, {health}, {number}});
   ShowHealth();
 }

@@ -6,6 +6,8 @@
 
 #include "battle/card_info.h"
 #include "battle/dungeon/mode_dungeon.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/window_tools.h"
 #include "battle/sound_manager.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
@@ -27,7 +29,8 @@ void WindowDungeonCardSelect::Added() {
     arrow->callback = [this, side] { Turn(side); };
     arrows_.push_back(AddButton(arrow));
   }
-  select_ = AddCloseButton([this] { Close(); }, 222, TextBank::DUNGEON_SELECT);
+  select_ = AddCloseButton([this] { Close(); }, 222,
+                           canAnyEnter() ? TextBank::DUNGEON_SELECT : TextBank::RETREAT_TITLE);
   ShowHero();
 }
 
@@ -37,9 +40,8 @@ void WindowDungeonCardSelect::Removed() {
   DungeonCard::Removed();
 }
 
-bool WindowDungeonCardSelect::canEnter() const {
-  return runtime::holds(mode_.dungeon.classesAvailable, heroClass()) &&
-         mode_.dungeon.playerStats[heroClass()].health() > 0;
+bool WindowDungeonCardSelect::canEnter(int type) const {
+  return runtime::holds(mode_.dungeon.classesAvailable, type) && mode_.dungeon.playerStats[type].health() > 0;
 }
 
 void WindowDungeonCardSelect::ShowHero() {
@@ -48,13 +50,17 @@ void WindowDungeonCardSelect::ShowHero() {
   const CardInfo& card = *game.cards.find(stat.listIDs[0]);
   std::vector<SkillText> skills;
   for (int slot = 0; slot < 4; ++slot) skills.push_back(skillText(game, type, slot));
-  Fill({card, type, stat, stat.hp * stat.hp_mult, stat.damage, runtime::toUpper(card.title), skills});
-  select_->isBlocked = !canEnter();
-  select_->alpha = canEnter() ? 1 : 0.5;
+  const std::string title =
+      canAnyEnter() ? runtime::toUpper(card.title) : game.Text(TextBank::DUNGEON_NOBODY_ENTERS);
+  Fill({card, type, stat, stat.hp * stat.hp_mult, stat.damage, title, skills});
+  select_->isBlocked = canAnyEnter() && !canEnter(type);
+  select_->alpha = select_->isBlocked ? 0.5 : 1;
 }
 
 void WindowDungeonCardSelect::Close() {
-  if (isLeaving() || slide_ != 0 || !canEnter()) return;
+  if (isLeaving() || slide_ != 0) return;
+  if (!canAnyEnter()) return game.gui.GetWindow<WindowTools>()->Retreat();
+  if (!canEnter(heroClass())) return;
   select_->isBlocked = true;
   FlyOut();
   mode_.ChooseHero(heroClass());

@@ -1,6 +1,9 @@
 // The player chooses his hero, before the first room.
 #pragma once
 
+#include <algorithm>
+#include <array>
+
 #include "battle/dungeon/windows/dungeon_card.h"
 
 namespace battle {
@@ -18,11 +21,14 @@ class WindowDungeonCardSelect : public DungeonCard {
 
   int heroClass() const { return order_[place_]; }  // of the hero who is shown
   void Turn(int by);                                // to another hero: the card slides out and comes back
-  void Close();                                     // with that hero, if he may enter
+  void Close();  // with that hero, if he may enter; if nobody may, it retreats
 
  private:
   void ShowHero();
-  bool canEnter() const;
+  bool canEnter(int type) const;
+  bool canAnyEnter() const {
+    return std::ranges::any_of(order_, [&](int type) { return canEnter(type); });
+  }
 
   ModeDungeon& mode_;
   std::array<int, 4> order_;  // of the classes: first those that may enter

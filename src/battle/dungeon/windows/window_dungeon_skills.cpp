@@ -81,8 +81,8 @@ void WindowDungeonSkills::Update(double seconds) {
     const Slot& slot = slots_[i];
     const bool isArmed = skills.armed() == i;
     slot.highlight->visible = isArmed;
-    slot.button->isBlocked = !isArmed && !skills.canArm(i);
-    slot.button->alpha = slot.button->isBlocked ? 0.5 : 1;
+    slot.button->isBlocked = !skills.canArm(i);
+    slot.button->alpha = slot.button->isBlocked && !isArmed ? 0.5 : 1;
     slot.button->isFreezeSize = isArmed;
     if (isArmed) slot.button->setScale(1.2);
     const int charges = skills.skillsCharges[i];
