@@ -77,8 +77,8 @@ EffectUse EffectHitResultDungeon(Game& game, Point at, HitResult result, int dam
 EffectUse EffectDungeonHeal(Game& game, Point at);
 
 // Skills of the dungeon. `move`, `change` and `rise` run at the peak of the light.
-EffectUse EffectDungeonCleave(Game& game, Point at);
-EffectUse EffectDungeonInstantKillHit(Game& game, Point at);
+EffectUse EffectDungeonCleave(Game& game, Point at, Done done = {});
+EffectUse EffectDungeonInstantKillHit(Game& game, Point at, Done done = {});
 EffectUse EffectDungeoStunshotCharge(Game& game, Point at, Done done);
 EffectUse EffectDungeonIceBlast(Game& game, Point at, Done blast, Done done);
 EffectUse EffectDungeonFrostRain(Game& game, Point at, Point cell);  // until somebody ends it
@@ -98,7 +98,7 @@ EffectUse EffectDungeonBowPierce(Game& game, Point start, Point target, std::fun
 EffectUse EffectDungeonStealth(UnitFigure& owner);
 EffectUse EffectDungeonHypothermia(UnitFigure& owner);
 EffectUse EffectDungeonAngelHypothermia(UnitFigure& owner);
-EffectUse EffectDungeonUltimateEvasion(UnitFigure& owner);
+EffectUse EffectDungeonUltimateEvasion(UnitFigure& owner, Done fallen = {});
 EffectUse EffectDungeonPierceAura(UnitFigure& owner);
 EffectUse EffectDungeonInstantKillAura(UnitFigure& owner);
 EffectUse EffectDungeonBleeding(UnitFigure& owner);
@@ -149,6 +149,8 @@ EffectUse EffectCatalizator(Game& game, Point at, int team);
 EffectUse EffectScroll(Game& game, Point at, int team);
 EffectUse EffectDungeonSkillCharge(const CardObject& hero, Point at);  // flies to him
 EffectUse EffectFireworks(Game& game, runtime::Container& layer);      // around its origin
+
+EffectUse EffectChestDungeon(Game& game, Point at);  // the glint of a treasure, until it is ended
 
 // An emitter of the preset table, by its name. The layer decides what it moves with.
 EffectUse EmitParticles(Game& game, const std::string& preset, runtime::Container& layer, Point at = {});

@@ -127,6 +127,10 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
   const auto description = assetManager->xml(FONT_NAME_MAIN);
   if (!isRestarted && texture && description) {
     font = std::make_shared<runtime::BitmapFont>(texture, *description);
+  } else if (!font && application.draws()) {
+    const char* missing = texture ? ".fnt" : ".png";
+    application.log.write(std::string("The battle shows no texts: assets/fonts/") + FONT_NAME_MAIN + missing +
+                          " is missing");
   }
 
   mode = CreateMode(*this);

@@ -97,6 +97,9 @@ const Awaited awaited[] = {
     {"afterimages", [](auto& t, Done done) { return EffectCloning(*t.owner, done); }, 980, 1050},
     {"gatheringSparks", [](auto& t, Done done) { return EffectSkillT1(*t.owner, done); }, 500, 540},
     {"rage", [](auto& t, Done done) { return EffectOgreRage(*t.owner, done); }, 480, 540},
+    {"fireVortex", [](auto& t, Done done) { return EffectDungeonCleave(*t.game, {}, done); }, 980, 1050},
+    {"deadlyBlow", [](auto& t, Done done) { return EffectDungeonInstantKillHit(*t.game, {}, done); }, 80,
+     150},
     // 0.31 s until the chain has swung shut, then the corners
     {"chain", [](auto& t, Done done) { return EffectAssistChain(*t.owner, *t.target, done); }, 1560, 1650},
 };
@@ -169,6 +172,18 @@ TEST_F(EffectsTest, slowDownWithTheGameOnlyWhereTheyCountItsTime) {
   EXPECT_NEAR(times["harness"], 500, 50);
   EXPECT_NEAR(times["beam"], 1000, 50);
 }
+
+TEST_F(EffectsTest, anAuraTellsWhenItsUnitHasFallen) {
+  int fallen = 0;
+  EffectDungeonUltimateEvasion(*owner, game->done([&] { ++fallen; }));
+  pass(500);
+  EXPECT_EQ(fallen, 0);
+  owner->LeaveCell();
+  pass(100);
+  EXPECT_EQ(fallen, 1);
+}
+
+TEST_F(EffectsTest, rangesTellTheirBounds) { EXPECT_EQ((Range{0.5, 12}.toString()), "(min=0.5, max=12)"); }
 
 TEST_F(EffectsTest, thatTheirCreatorEndsCallNobody) {
   const auto never = [&] { return game->done([] { ADD_FAILURE(); }); };
@@ -263,8 +278,8 @@ TEST_F(EffectsTest, cloudEndsWithItsParticles) {
 }
 
 TEST_F(EffectsTest, nobodyHasToEndWhatIsOnlySeen) {
-  for (const auto show : {EffectDungeonHeal, EffectDungeonCleave, EffectDungeonInstantKillHit,
-                          EffectDungeonIceNova, EffectDungeonRedFlash, EffectDungeonAngelFlash}) {
+  for (const auto show :
+       {EffectDungeonHeal, EffectDungeonIceNova, EffectDungeonRedFlash, EffectDungeonAngelFlash}) {
     const EffectUse use = show(*game, {});
     EXPECT_TRUE(use.running());
     pass(3000);

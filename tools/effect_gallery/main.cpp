@@ -1,8 +1,10 @@
 // effect_gallery [EFFECT]: plays the effects of a battle one after another, or again and again those whose
 // names begin so. Keys: N next, A again, H half speed.
-// effect_gallery --pictures FOLDER [EFFECT]: pictures from start to end of each; needs no display.
+// effect_gallery --pictures FOLDER [EFFECT [WIDTH HEIGHT]]: pictures from start to end of each; needs no
+// display.
 #include <algorithm>
 #include <cstdio>
+#include <nlohmann/json.hpp>
 #include <optional>
 #include <utility>
 
@@ -10,6 +12,9 @@
 #include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"
+#include "battle/dungeon/mode_dungeon.h"
+#include "battle/dungeon/units/enemy_marker.h"
+#include "battle/dungeon/windows/window_dungeon_card_select.h"
 #include "battle/effects.h"
 #include "battle/game.h"
 #include "battle/hud/gui.h"
@@ -27,12 +32,11 @@ struct NobodyPlays : ModeBase {
   void UseCard(Entity*, const Placement&) override {}
 };
 
-// Two allies and an enemy side by side.
+// Two allies and an enemy side by side, or a hero of the dungeon and an enemy beside him.
 struct Board {
   Game& game;
-  CardObjectUnit* ally;
-  CardObjectUnit* owner;
-  CardObjectUnit* target;
+  CardObjectUnit *ally = nullptr, *owner = nullptr, *target = nullptr;
+  CardObjectUnitDungeon *hero = nullptr, *enemy = nullptr;
 
   explicit Board(Game& game) : game(game) {
     game.gui.CloseAllWindows();
@@ -44,6 +48,32 @@ struct Board {
     target = Place("c_blue_titan", 3, 1);
   }
 
+  explicit Board(ModeDungeon& mode) : game(mode.game), hero(mode.room->playerUnit) {
+    game.gui.visible = false;
+    const Room& room = *mode.room;
+    const Point middle = room.area().center();
+    const auto toMiddle = [&](const CardCell* cell) { return (cell->position() - middle).length(); };
+    CardCell& home = **std::ranges::min_element(game.scene.unitCells, {}, toMiddle);
+    CardCell& next = *room.cellsWithin(1, home.position()).back();
+    for (CardObjectUnitDungeon* other : room.enemyUnitsList) other->visible = false;
+    enemy = room.enemyUnitsList.front();
+    enemy->visible = true;
+    Stand(*hero, home);
+    Stand(*enemy, next);
+    for (CardCell* cell : game.scene.unitCells) cell->Glow(false);
+    for (const auto& effect : game.scene.CONTAINER_EFFECTS->children()) {
+      if (dynamic_cast<EnemyMarker*>(effect.get())) effect->visible = false;  // it stays where he was
+    }
+    game.scene.ZoomTo(2 * game.scene.zoom, true);
+    const Point between = (home.position() + next.position()) * 0.5;
+    game.scene.FocusTo(static_cast<int>(between.x), static_cast<int>(between.y));
+  }
+  static void Stand(CardObjectUnitDungeon& unit, CardCell& cell) {
+    if (cell.childCard) cell.childCard->LeaveCell();
+    unit.TakeCell(cell);
+    unit.setPosition(cell.position());
+  }
+
   CardObjectUnit* Place(const char* id, int cell, int team) {
     auto* card = game.make<CardObjectUnit>(*game.cards.find(id), 0.0, 0.0, team);
     card->TakeCell(*game.scene.unitCells[cell]);
@@ -51,7 +81,7 @@ struct Board {
     game.scene.Add(card, game.scene.unitsContainer);
     return card;
   }
-  Point middle() const { return owner->position(); }
+  Point middle() const { return hero ? hero->position() : owner->position(); }
 };
 
 using Play = std::function<void(Board&)>;
@@ -95,10 +125,33 @@ Play counting(std::function<EffectUse(Board&)> play) {
   };
 }
 
+// What lasts on a unit of the dungeon, as long as it is looked at
+Play onHero(EffectUse (*effect)(UnitFigure& owner)) {
+  return [=](Board& board) { effect(*board.hero); };
+}
+Play onEnemy(EffectUse (*effect)(UnitFigure& owner)) {
+  return [=](Board& board) { effect(*board.enemy); };
+}
+Play at(EffectUse (*effect)(Game& game, Point at)) {
+  return [=](Board& board) { effect(board.game, board.middle()); };
+}
+Play blow(EffectUse (*effect)(Game& game, Blow blow), Blow how = {}) {
+  return [=](Board& board) mutable {
+    how.start = board.hero->position();
+    how.end = board.enemy->position();
+    effect(board.game, how);
+  };
+}
+Play words(HitResult result) {
+  return [=](Board& board) { EffectHitResultDungeon(board.game, board.enemy->position(), result, 12); };
+}
+
+enum Hero { none = -1, knight, mage, ranger, assassin };
 struct Exhibit {
   const char* name;
   double seconds;
   Play play;
+  Hero hero = none;  // of the dungeon; none: it belongs to duels
 };
 const Exhibit exhibits[] = {
     {"EffectCardDestroy fire", 0.9, burst("fire")},
@@ -192,22 +245,94 @@ const Exhibit exhibits[] = {
      [](Board& board) {
        EmitParticles(board.game, "pe_cardset", *board.game.scene.CONTAINER_EFFECTS, board.middle());
      }},
+    // The dungeon: blows and what becomes of them
+    {"EffectDungeonMeleeHit", 0.6, blow(EffectDungeonMeleeHit), knight},
+    {"EffectDungeonBowAtttack", 0.6, blow(EffectDungeonBowAtttack), ranger},
+    {"EffectDungeonBowAtttack glow", 0.6, blow(EffectDungeonBowAtttack, {.glow = 0x00FF00}), ranger},
+    {"EffectDungeonTrapArrow", 0.8,
+     [](Board& board) {
+       const Point far = board.middle() - Point{1080, 0};
+       EffectDungeonTrapArrow(board.game, far, board.middle(), [](Point) {}, {});
+     },
+     knight},
+    {"EffectHitResultDungeon hit", 1, words(HitResult::hit), knight},
+    {"EffectHitResultDungeon crit", 1, words(HitResult::crit), knight},
+    {"EffectHitResultDungeon block", 1, words(HitResult::block), knight},
+    {"EffectHitResultDungeon miss", 1, words(HitResult::miss), knight},
+    {"EffectHitResultDungeon kill", 1, words(HitResult::kill), assassin},
+    {"EffectHitResultDungeon pass", 1, words(HitResult::pass), knight},
+    {"EffectDungeonHeal", 1.6, at(EffectDungeonHeal), knight},
+    // Skills
+    {"EffectDungeonCleave", 1, at([](Game& game, Point at) { return EffectDungeonCleave(game, at); }),
+     knight},
+    {"EffectDungeonInstantKillHit", 0.3,
+     at([](Game& game, Point at) { return EffectDungeonInstantKillHit(game, at); }), assassin},
+    {"EffectDungeoStunshotCharge", 1,
+     at([](Game& game, Point at) { return EffectDungeoStunshotCharge(game, at, {}); }), ranger},
+    {"EffectDungeonBowPierce", 0.6,
+     [](Board& board) {
+       EffectDungeonBowPierce(board.game, board.middle(), board.enemy->position(), [](Point) {}, {});
+     },
+     ranger},
+    {"EffectDungeonIceBlast", 2.2,
+     at([](Game& game, Point at) { return EffectDungeonIceBlast(game, at, {}, {}); }), mage},
+    {"EffectDungeonFrostRain", 1,
+     [](Board& board) { EffectDungeonFrostRain(board.game, board.middle(), board.enemy->position()); }, mage},
+    {"EffectDungeonTeleport", 1.2,
+     [](Board& board) {
+       EffectDungeonTeleport(*board.hero, board.game.done([&board] {
+         board.hero->setPosition(board.hero->position() - Point{0, 360});
+       }));
+     },
+     mage},
+    {"EffectDungeonTransformation", 2.8,
+     at([](Game& game, Point at) { return EffectDungeonTransformation(game, at, {}); }), knight},
+    {"EffectDungeonRessurection", 2.8,
+     at([](Game& game, Point at) { return EffectDungeonRessurection(game, at, {}); }), knight},
+    {"EffectDungeonIceNova", 0.8, at(EffectDungeonIceNova), knight},
+    {"EffectDungeonStealedSkillCharge", 0.6,
+     [](Board& board) { EffectDungeonStealedSkillCharge(*board.enemy, board.middle(), 0); }, knight},
+    {"EffectDungeonRedFlash", 0.6, at(EffectDungeonRedFlash), knight},
+    {"EffectDungeonAngelFlash", 0.4, at(EffectDungeonAngelFlash), knight},
+    {"EffectDungeonSkillCharge", 1.5,
+     [](Board& board) { EffectDungeonSkillCharge(*board.hero, board.enemy->position()); }, knight},
+    // What lasts on a unit
+    {"EffectDungeonStealth", 2, onHero(EffectDungeonStealth), ranger},
+    {"EffectDungeonHypothermia", 2, onHero(EffectDungeonHypothermia), mage},
+    {"EffectDungeonAngelHypothermia", 2, onEnemy(EffectDungeonAngelHypothermia), knight},
+    {"EffectDungeonUltimateEvasion", 2,
+     onHero([](UnitFigure& hero) { return EffectDungeonUltimateEvasion(hero); }), assassin},
+    {"EffectDungeonPierceAura", 3, onHero(EffectDungeonPierceAura), ranger},
+    {"EffectDungeonInstantKillAura", 2, onHero(EffectDungeonInstantKillAura), assassin},
+    {"EffectDungeonBleeding", 2, onHero(EffectDungeonBleeding), knight},
+    {"EffectDungeonPoisoning", 2, onEnemy(EffectDungeonPoisoning), knight},
+    {"EffectDungeonBurning", 2, onHero(EffectDungeonBurning), ranger},
+    {"EffectDungeonFreeze", 2, onEnemy(EffectDungeonFreeze), knight},
+    {"EffectDungeonStun", 2, onEnemy(EffectDungeonStun), knight},
+    {"EffectDungeonRootsStun", 2, onHero(EffectDungeonRootsStun), knight},
+    {"EffectDungeonDebuffFear", 2, onHero(EffectDungeonDebuffFear), knight},
+    {"EffectDungeonBerserking", 2, onEnemy(EffectDungeonBerserking), knight},
+    {"EffectDungeonBossSparks", 2, onEnemy(EffectDungeonBossSparks), knight},
 };
 
 // Each effect gets a battle of its own, so that nothing is left of the one before.
 class Gallery {
  public:
   Gallery(runtime::Application& application, const std::string& wanted)
-      : application_(application), session_(host::Sessions(application).make()) {
+      : application_(application), duel_(host::Sessions(application).make()), dungeon_(duel_) {
     for (const Exhibit& exhibit : exhibits) {
       if (std::string_view(exhibit.name).starts_with(wanted)) shown_.push_back(&exhibit);
     }
     if (shown_.empty()) throw std::runtime_error("there is no effect " + wanted);
-    session_.map_filename = "l1_one_three_one";
+    duel_.map_filename = "l1_one_three_one";
+    dungeon_.gameMode = "dungeon";
+    dungeon_.map_setting = "dungeon";
+    dungeon_.dungeonConfig = runtime::share({{"first_room", "dung_2"}});
   }
 
   std::size_t size() const { return shown_.size(); }
   const Exhibit& current() const { return *shown_[place_]; }
+  Game& game() const { return battle_->game(); }
   double passed() const { return passed_; }  // seconds of the game since it began
   bool isHalfSpeed = false;
 
@@ -216,8 +341,10 @@ class Gallery {
     passed_ = 0;
     application_.random.seed(1);
     board_.reset();
+    waited_ = 0;
     application_.release(std::exchange(battle_, nullptr));
-    battle_ = std::make_shared<battle::Main>(application_, application_.stage, lobby_, session_, assets_);
+    const bridge::Session& session = current().hero == none ? duel_ : dungeon_;
+    battle_ = std::make_shared<battle::Main>(application_, application_.stage, lobby_, session, assets_);
   }
   void Next() { Show(place_ + 1); }
   void Again() { Show(place_); }
@@ -226,9 +353,8 @@ class Gallery {
   bool Update(double seconds) {
     Game& game = battle_->game();
     if (game.isDestroyed()) throw std::runtime_error("the battle can't start");
-    if (!game.mode) return false;
     if (!board_) {
-      board_.emplace(game);
+      if (!Build(game, seconds)) return false;
       passed_ = 0;
       const runtime::TextField::Style style{.size = 24};
       caption_ = std::make_shared<runtime::TextField>(game.font, "", style);
@@ -245,24 +371,46 @@ class Gallery {
   }
 
  private:
+  bool Build(Game& game, double seconds) {
+    if (!game.mode) return false;
+    if (current().hero == none) {
+      board_.emplace(game);
+      return true;
+    }
+    constexpr double untilTheCurtainIsUp = 3;
+    auto& mode = dynamic_cast<ModeDungeon&>(*game.mode);
+    if (!mode.isStarted) return false;
+    if (waited_ == 0) {
+      mode.ChooseHero(current().hero);
+      game.gui.CloseWindow<WindowDungeonCardSelect>();
+    }
+    waited_ += seconds;
+    if (waited_ < untilTheCurtainIsUp) return false;
+    board_.emplace(mode);
+    return true;
+  }
+
   runtime::Application& application_;
   bridge::DetachedLobby lobby_;
-  bridge::Session session_;
+  bridge::Session duel_, dungeon_;
   bridge::BattleAssets assets_;
   std::shared_ptr<battle::Main> battle_;
   std::optional<Board> board_;
   std::shared_ptr<runtime::TextField> caption_;
   std::vector<const Exhibit*> shown_;
   std::size_t place_ = 0;
-  double passed_ = 0;
+  double passed_ = 0, waited_ = 0;
 };
 
 // Without a window, on a clock turned by hand.
-void paint(const std::string& folder, const std::string& wanted) {
+void paint(const std::string& folder, const std::string& wanted, int width, int height) {
   constexpr double frame = 1000.0 / 60;
   constexpr int moments = 8;
   const auto clock = std::make_shared<runtime::ManualClock>();
-  runtime::Application application({.display = runtime::Application::Display::offscreen, .clock = clock});
+  runtime::Application application({.display = runtime::Application::Display::offscreen,
+                                    .width = width,
+                                    .height = height,
+                                    .clock = clock});
   Gallery gallery(application, wanted);
   std::filesystem::create_directories(folder);
   const auto turn = [&] {
@@ -272,13 +420,16 @@ void paint(const std::string& folder, const std::string& wanted) {
   };
   for (std::size_t i = 0; i < gallery.size(); ++i) {
     gallery.Show(i);
+    gallery.game().alpha = 0;  // saves drawing between the pictures
     while (!turn()) continue;
     for (int moment = 0; moment < moments; ++moment) {
       while (gallery.passed() < gallery.current().seconds * moment / (moments - 1)) turn();
       std::string name = gallery.current().name;
       std::replace(name.begin(), name.end(), ' ', '_');
+      gallery.game().alpha = 1;
       application.snapshot()->save(std::filesystem::path(folder) /
                                    (name + "_" + std::to_string(moment) + ".png"));
+      gallery.game().alpha = 0;
     }
   }
 }
@@ -307,7 +458,9 @@ int main(int count, char** words) {
   const auto argument = [&](std::size_t i) { return i < arguments.size() ? arguments[i] : ""; };
   try {
     if (argument(0) == "--pictures") {
-      paint(argument(1), argument(2));
+      const bool isSized = arguments.size() > 4;
+      paint(argument(1), argument(2), isSized ? std::stoi(argument(3)) : 1280,
+            isSized ? std::stoi(argument(4)) : 720);
     } else {
       play(argument(0));
     }

@@ -1,5 +1,6 @@
 // What a skill or an ailment of the dungeon shows on a unit for as long as it lasts.
 #include <array>
+#include <cmath>
 
 #include "battle/cards/unit_figure.h"
 #include "battle/colors.h"
@@ -21,6 +22,7 @@ struct AuraLook {
   // What rises from it or turns around it
   const char* emitter = nullptr;
   runtime::Rgb emitterColor = white;
+  Point emitterAt = {};
   double spin = 0;  // radians a second
   const char* sound = nullptr;
 };
@@ -30,7 +32,7 @@ constexpr AuraLook
     stealth{.picture = "ghost", .opacity = 0.25},
     hypothermia{.picture = "freezing_effect", .pulses = true, .emitter = "coldRing", .emitterColor = 0x007EFF},
     angelHypothermia{.picture = "freezing_effect", .pulses = true},
-    bleeding{.emitter = "woundDust", .emitterColor = red},
+    bleeding{.emitter = "woundDrops"},
     poisoning{.emitter = "poisonCloud", .emitterColor = purple},
     burning{.emitter = "burningFlames"},
     freeze{.picture = "freezing_effect"},
@@ -38,7 +40,7 @@ constexpr AuraLook
     rootsStun{.emitter = "stunRing", .emitterColor = green, .spin = 2},
     berserking{.emitter = "burningFlames", .emitterColor = red},
     bossSparks{.emitter = "bossSparks"},
-    fear{.picture = "card_marker_voodoo", .tint = red, .pulses = true, .sound = "vampiric"};
+    fear{.picture = "fear", .pulses = true, .sound = "vampiric"};
 // clang-format on
 
 // Ends by itself when its unit falls.
@@ -50,7 +52,7 @@ class Aura : public HeldEffect {
   const AuraLook* look = nullptr;
 
   void Update(double seconds) override {
-    if (!owner->visible || !owner->parentCell) return Recycle();
+    if (!owner->visible || !owner->parentCell) return Finish();
     rotation += look->spin * seconds;
     if (look->pulses) alpha = game.scene.tick;
   }
@@ -58,7 +60,7 @@ class Aura : public HeldEffect {
  protected:
   void Build() override {
     if (!look->picture) return;
-    runtime::Image& image = look == &fear ? AddCardImage(look->picture) : AddImage(look->picture);
+    runtime::Image& image = AddImage(look->picture);
     image.setScale(2);
     image.alpha = look->opacity;
     image.tint = look->tint;
@@ -67,33 +69,37 @@ class Aura : public HeldEffect {
     if (look->pulses) alpha = game.scene.tick;
     if (look->sound) game.sounds.PlaySound(look->sound);
     if (!look->emitter) return;
-    const EffectUse emitter = Own(EmitParticles(game, look->emitter, *this));
-    if (emitter.running()) emitter.get()->color = runtime::Color(look->emitterColor);
+    emitter_ = Own(EmitParticles(game, look->emitter, *this, look->emitterAt));
+    if (emitter_.running()) emitter_.get()->color = runtime::Color(look->emitterColor);
   }
+
+  EffectUse emitter_;
 };
 
-// Faint copies of the assassin flicker about him in turn.
+// Faint copies of the assassin flicker to both sides of him, one after another.
 class FaintCopies : public Aura {
  public:
   using Aura::Aura;
 
   void Update(double seconds) override {
-    constexpr double pause = 0.02;
+    constexpr double pause = 0.045, spin = -5;  // each third frame of 60
     Aura::Update(seconds);
+    if (IRecycle* dust = emitter_.get()) dust->rotation += spin * seconds;
     time_ += seconds;
     if (time_ < pause || isRecycled()) return;
     time_ = 0;
-    runtime::Image& image = *images_[next_++ % images_.size()];
+    runtime::Image& image = *images_[next_ % images_.size()];
     image.visible = true;
     const auto aside = [&] { return game.random.RandomInt(10, -10); };
-    image.setPosition({double(aside()), double(aside())});
+    image.setPosition({places_[next_ % images_.size()] + aside(), double(aside())});
+    ++next_;
   }
 
  protected:
   void Build() override {
-    for (auto& image : images_) {
-      image = &AddCardImage("c_yellow_assassin_hero");
-      image->alpha = 0.1;
+    for (std::size_t i = 0; i < images_.size(); ++i) {
+      images_[i] = &AddCardImage("c_yellow_assassin_hero");
+      images_[i]->alpha = 0.5 - std::abs(places_[i]) / 400;
     }
   }
   void Start() override {
@@ -102,20 +108,21 @@ class FaintCopies : public Aura {
   }
 
  private:
-  std::array<runtime::Image*, 5> images_{};
+  static constexpr std::array places_{-120.0, 120.0, -70.0, 70.0, 0.0};
+  std::array<runtime::Image*, places_.size()> images_{};
   std::size_t next_ = 0;
   double time_ = 0;
 };
 constexpr AuraLook evasiveImages{.emitter = "evasionDust"};
 
 // An arrow with a burning point circles the ranger.
+constexpr double orbit = 0.45 * Game::MORV_SIZE;
 class CirclingArrow : public Aura {
  public:
   using Aura::Aura;
 
  protected:
   void Build() override {
-    constexpr double orbit = 0.45 * Game::MORV_SIZE;
     runtime::Image& bolt = AddImage("bow_bolt");
     bolt.rotation = 90 * FMath::RAD;
     bolt.setScale(1.5);
@@ -125,7 +132,8 @@ class CirclingArrow : public Aura {
     bolt.x = star.x = orbit;
   }
 };
-constexpr AuraLook circlingArrow{.emitter = "pierceSparks", .spin = 2, .sound = "card_weapon_set"};
+constexpr AuraLook circlingArrow{
+    .emitter = "pierceSparks", .emitterAt = {orbit, 0}, .spin = 2, .sound = "card_weapon_set"};
 
 // A ball of lightning whose bolts are seen for moments only
 class Thunderball : public Aura {
@@ -171,8 +179,8 @@ constexpr AuraLook thunderball{.sound = "card_spell_air_fadeIn"};
 
 // Behind whatever else the unit wears
 template <class Kind = Aura>
-EffectUse Show(UnitFigure& owner, const char* pool, const AuraLook& look) {
-  const EffectUse use = Play<Kind>(owner.game, pool, {}, {}, [&](Kind& aura) {
+EffectUse Show(UnitFigure& owner, const char* pool, const AuraLook& look, Done fallen = {}) {
+  const EffectUse use = Play<Kind>(owner.game, pool, {}, std::move(fallen), [&](Kind& aura) {
     aura.owner = &owner;
     aura.look = &look;
     if (owner.effectsContainer) aura.layer = owner.effectsContainer;
@@ -188,8 +196,8 @@ EffectUse EffectDungeonHypothermia(UnitFigure& owner) { return Show(owner, "hypo
 EffectUse EffectDungeonAngelHypothermia(UnitFigure& owner) {
   return Show(owner, "angelCold", angelHypothermia);
 }
-EffectUse EffectDungeonUltimateEvasion(UnitFigure& owner) {
-  return Show<FaintCopies>(owner, "evasiveImages", evasiveImages);
+EffectUse EffectDungeonUltimateEvasion(UnitFigure& owner, Done fallen) {
+  return Show<FaintCopies>(owner, "evasiveImages", evasiveImages, std::move(fallen));
 }
 EffectUse EffectDungeonPierceAura(UnitFigure& owner) {
   return Show<CirclingArrow>(owner, "circlingArrow", circlingArrow);

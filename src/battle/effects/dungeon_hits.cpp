@@ -1,10 +1,12 @@
 // Blows and shots of the dungeon, and the words that tell what became of them.
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
 #include "battle/colors.h"
 #include "battle/effects/effect_base.h"
 #include "battle/sound_manager.h"
+#include "runtime/filter.h"
 #include "runtime/text_field.h"
 
 namespace battle {
@@ -28,10 +30,18 @@ class FlyingArrow : public EffectBase {
   std::function<void(Point at)> flown;  // a trap's arrow, poisoned
 
   void Update(double seconds) override {
-    if (flown) flown(position());
-    const double step = speed * seconds;
-    if (FMath::Dist(x, y, end.x, end.y) > 2 * step) {
-      setPosition(position() + direction_ * step);
+    if (!flown) return Fly(speed * seconds);
+    constexpr double step = 1 / 60.0;  // whom it hits depends on no frame rate
+    for (time_ += seconds; time_ >= step && !isRecycled(); time_ -= step) {
+      if (flown) flown(position());
+      if (!isRecycled()) Fly(speed * step);
+    }
+  }
+
+ protected:
+  void Fly(double way) {
+    if (FMath::Dist(x, y, end.x, end.y) > 2 * way) {
+      setPosition(position() + direction_ * way);
       return;
     }
     if (std::exchange(flown, nullptr)) {
@@ -43,7 +53,6 @@ class FlyingArrow : public EffectBase {
     Recycle();
   }
 
- protected:
   void Build() override {
     glow_ = &AddImage("bow_bolt");
     glow_->scaleX = 2;
@@ -57,6 +66,7 @@ class FlyingArrow : public EffectBase {
     star_->blendMode = runtime::BlendMode::add;
   }
   void Start() override {
+    time_ = 0;
     glow_->visible = glow != 0;
     glow_->tint = glow;
     star_->visible = bool{flown};
@@ -69,10 +79,11 @@ class FlyingArrow : public EffectBase {
  private:
   runtime::Image *glow_ = nullptr, *star_ = nullptr;
   Point direction_;
+  double time_ = 0;
 };
 constexpr double arrowSpeed = 3000;
 
-// A corner of the attacker's card grows over his opponent's and shrinks back.
+// A corner of the attacker's card stabs into his opponent's and is drawn back.
 class MeleeStrike : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -86,11 +97,15 @@ class MeleeStrike : public EffectBase {
     if (grows_) {
       const double size = std::min(1.0, corner_->scaleX + speed * seconds);
       corner_->setScale(size);
+      sweep_->alpha = size;
+      sweep_->scaleX = 4 * size;
+      sweep_->scaleY = 5 * size;
       if (size < 1) return;
       grows_ = false;
       isSaved ? std::exchange(saved, {})() : Strike(game, end, isCrit);
     } else if (corner_->scaleX > smallest) {
       corner_->setScale(std::max(smallest, corner_->scaleX - speed * seconds));
+      sweep_->alpha = corner_->scaleX / 2;
     } else {
       Recycle();
     }
@@ -98,20 +113,25 @@ class MeleeStrike : public EffectBase {
 
  protected:
   void Build() override {
+    sweep_ = &AddImage("trail");
+    sweep_->setPosition({0, -0.55 * Game::MORV_SIZE});
+    sweep_->rotation = -90 * FMath::RAD;
+    sweep_->blendMode = runtime::BlendMode::add;
     corner_ = &AddCardImage("card_corner");
-    corner_->pivotY = 0;
-    corner_->y = -Game::MORV_SIZE + 1.35 * corner_->height();
+    corner_->pivotY = corner_->height();
+    corner_->y = -0.45 * Game::MORV_SIZE;
   }
   void Start() override {
     grows_ = true;
     corner_->setScale(0.1);
+    sweep_->alpha = 0;
     const Point way = end - position();
     rotation = std::atan2(way.y, way.x) + 90 * FMath::RAD;
     game.sounds.PlaySound("melee_swing");
   }
 
  private:
-  runtime::Image* corner_ = nullptr;
+  runtime::Image *corner_ = nullptr, *sweep_ = nullptr;
   bool grows_ = true;
 };
 
@@ -145,20 +165,29 @@ class RisingWords : public EffectBase {
 
  protected:
   void Build() override {
-    constexpr double width = 600, height = 80, size = 3;
     glow_ = &AddImage("hp_glow_inc");
     glow_->setWidth(170);
     glow_->setHeight(420);
     glow_->rotation = 90 * FMath::RAD;
-    text_ = &make<runtime::TextField>(game.font, "", runtime::TextField::Style::centered(30, width, height));
-    text_->setScale(size);
-    text_->setPosition({-width / 2 * size, -height / 2 * size});
+    text_ = &make<runtime::TextField>(game.font, "", runtime::TextField::Style{});
+    auto shade = std::make_shared<runtime::Glow>();  // is read on any card
+    shade->color = 0;
+    shade->blurX = shade->blurY = 4;
+    shade->strength = 6;
+    text_->filters.push_back(std::move(shade));
   }
   void Start() override {
     setScale(look->scale);
     glow_->tint = look->glow;
-    // A loss, whatever it glows like
-    text_->setText(look->text ? game.Text(look->text) : std::to_string(-damage));
+    std::string text = look->text ? game.Text(look->text) : std::to_string(-damage);
+    std::ranges::replace(text, ' ', '\n');
+    const auto style = runtime::TextField::Style::centered(30, 600, 120);
+    text_->setStyle(style);
+    text_->setText(text);
+    const double size = look->text ? 3 : 4, widest = 1.6 * Game::MORV_SIZE;  // hardly reaches over neighbours
+    text_->shrinkToFit(widest / size / look->scale, style.boxHeight);
+    text_->setScale(size);
+    text_->setPosition({-style.boxWidth / 2 * size, -style.boxHeight / 2 * size});
     text_->setColor(look->color);
   }
 

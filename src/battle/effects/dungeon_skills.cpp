@@ -47,9 +47,9 @@ class Flash : public EffectBase {
   void Start() override { setScale(look->scale); }
 };
 
-EffectUse PlayFlash(Game& game, const FlashLook& look, Point at) {
-  return Play<Flash>(game, std::string("flash_") + look.picture + std::to_string(look.tint), at, {},
-                     [&](Flash& flash) { flash.look = &look; });
+EffectUse PlayFlash(Game& game, const FlashLook& look, Point at, Done done = {}) {
+  return Play<Flash>(game, std::string("flash_") + look.picture + std::to_string(look.tint), at,
+                     std::move(done), [&](Flash& flash) { flash.look = &look; });
 }
 
 // Lightning out of whom a single blow has killed
@@ -370,10 +370,14 @@ class StolenCharge : public EffectBase {
 
 }  // namespace
 
-EffectUse EffectDungeonCleave(Game& game, Point at) { return PlayFlash(game, vortex, at); }
+EffectUse EffectDungeonCleave(Game& game, Point at, Done done) {
+  return PlayFlash(game, vortex, at, std::move(done));
+}
 EffectUse EffectDungeonRedFlash(Game& game, Point at) { return PlayFlash(game, redFlash, at); }
 EffectUse EffectDungeonAngelFlash(Game& game, Point at) { return PlayFlash(game, angelFlash, at); }
-EffectUse EffectDungeonInstantKillHit(Game& game, Point at) { return Play<DeadlyBlow>(game, "deadly", at); }
+EffectUse EffectDungeonInstantKillHit(Game& game, Point at, Done done) {
+  return Play<DeadlyBlow>(game, "deadly", at, std::move(done));
+}
 
 EffectUse EffectDungeonBowPierce(Game& game, Point start, Point target, std::function<void(Point at)> flown,
                                  Done done) {

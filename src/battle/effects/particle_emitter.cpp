@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <nlohmann/json.hpp>
 
 #include "runtime/canvas.h"
+#include "runtime/record.h"
 
 namespace battle {
 
@@ -43,6 +45,10 @@ class View {
 };
 
 }  // namespace
+
+std::string Range::toString() const {
+  return "(min=" + runtime::toText(min) + ", max=" + runtime::toText(max) + ")";
+}
 
 void ParticleEmitter::Build() {
   const std::string name(preset->picture);
@@ -88,7 +94,7 @@ void ParticleEmitter::Make(Particle& particle) {
 }
 
 void ParticleEmitter::Spawn(Particle& particle) {
-  Range spawnX = preset->spawn, spawnY = preset->spawn;
+  auto [spawnX, spawnY] = preset->spawn;
   if (preset->spawnScreens > 0) {
     spawnX.max = preset->spawnScreens * game.screenWidth;
     spawnY.max = preset->spawnScreens * game.screenHeight;

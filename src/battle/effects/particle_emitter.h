@@ -1,6 +1,7 @@
 // A cloud of small pictures that fly, turn and fade. Most effects are made of them.
 #pragma once
 
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -10,6 +11,14 @@ namespace battle {
 
 struct Range {
   double min = 0, max = 0;
+  std::string toString() const;  // for the log
+};
+
+// How far from the emitter, to either side: the same on both axes, or a range for each
+struct Spawn {
+  constexpr Spawn(double min = 0, double max = 0) : x{min, max}, y{min, max} {}
+  constexpr Spawn(Range x, Range y) : x(x), y(y) {}
+  Range x, y;
 };
 
 // What an emitter sends out; each particle draws its own values from the ranges. Time counts in frames of
@@ -38,7 +47,7 @@ struct EmitterPreset {
   int burst = -1;          // updates after which a particle comes again, whatever its life
 
   // Where they start
-  Range spawn{};            // to either side of the emitter, on both axes
+  Spawn spawn{};
   double spawnScreens = 0;  // or anywhere up to so many screens away
   Range radialPosition{};   // or on a ring
 

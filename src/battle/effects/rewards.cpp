@@ -249,6 +249,33 @@ class Fireworks : public EffectBase {
   double pause_ = 0;  // 25ths of a second until the next burst
 };
 
+// Two rays cross over a treasure, and swell and fade.
+class Glint : public HeldEffect {
+ public:
+  using HeldEffect::HeldEffect;
+
+  void Update(double) override { Shine(); }
+
+ protected:
+  void Build() override {
+    blendMode = runtime::BlendMode::add;
+    for (const double angle : {45, 135}) {
+      runtime::Image& ray = AddImage("light_flare");
+      ray.setScale(10);
+      ray.rotation = angle * FMath::RAD;
+      ray.tint = 0xFFE132;
+    }
+  }
+  void Start() override {
+    const EffectUse sparks = Own(EmitParticles(game, "chestGlint", *layer, position()));
+    if (sparks.running()) sparks.get()->color = runtime::Color(0xFFFF00);
+    Shine();
+  }
+
+ private:
+  void Shine() { alpha = 0.2 + 0.4 * game.scene.tick; }
+};
+
 EffectUse PlayReward(Game& game, const RewardLook& look, Point at, int num, int team) {
   return Play<Reward>(game, look.picture, at, {}, [&](Reward& reward) {
     reward.look = &look;
@@ -273,6 +300,8 @@ EffectUse EffectDungeonSkillCharge(const CardObject& hero, Point at) {
     reward.hero = &hero;
   });
 }
+
+EffectUse EffectChestDungeon(Game& game, Point at) { return Play<Glint>(game, "glint", at); }
 
 EffectUse EffectFireworks(Game& game, runtime::Container& layer) {
   return Play<Fireworks>(game, "fireworks", {}, {}, [&](Fireworks& fireworks) { fireworks.layer = &layer; });

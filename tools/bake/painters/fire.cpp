@@ -55,6 +55,23 @@ void setupFire(cairo_t* canvas, double width, double height, int frame, int coun
   });
 }
 
+// Torn tongues of fire that a blade has swept round, with nothing in their middle.
+void fireVortex(cairo_t* canvas, double width, double height, int, int) {
+  const Noise noise(47);
+  constexpr int kTongues = 7;
+  shade(canvas, width, height, [&](Point p) {
+    const double radius = length(p);
+    // They trail behind the turn: the farther out, the later.
+    const double swept = std::atan2(p.y, p.x) - 1.5 * std::log(radius + 0.12);
+    const Point side = polar(swept, 1);
+    const double torn = noise.cloud(side.x * 2.2 + p.x, side.y * 2.2 + p.y, radius * 2.2);
+    const double tongue = 0.5 + 0.5 * std::cos(swept * kTongues + 3 * torn);
+    const double reach = 0.62 + 0.36 * tongue + 0.3 * torn;
+    const double heat = std::min((reach - radius) * 3, (radius - 0.34 - 0.12 * torn) * 4.5);
+    return light(kFire, smooth(0, 1.1, heat + 0.5 * torn) * (0.55 + 0.45 * tongue)) * smooth(1, 0.85, radius);
+  });
+}
+
 }  // namespace
 
 std::span<const Painter> firePainters() {
@@ -62,6 +79,7 @@ std::span<const Painter> firePainters() {
       {"flame_", flame},
       {"fireball", fireball},
       {"setup_fire", setupFire},
+      {"fire_vortex", fireVortex},
   };
   return kPainters;
 }
