@@ -116,6 +116,7 @@ Sessions::Sessions(runtime::Application& application)
       base_(loadFiles(application)),
       typeface_(application.file("assets/gui/typeface.ttf")) {
   base_.language = application.device.language;
+  base_.safeAreaInsets = application.device.safeAreaInsets;
 }
 
 bridge::Session Sessions::make(const std::string& mode) {

@@ -76,6 +76,7 @@ void launch(runtime::Application& application, const std::string& mode, bridge::
   launched.cardImages = session.cardImages;
   launched.gameplayImages = session.gameplayImages;
   launched.sounds = session.sounds;
+  launched.safeAreaInsets = session.safeAreaInsets;
   session = std::move(launched);
 }
 

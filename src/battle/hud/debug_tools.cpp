@@ -1,6 +1,7 @@
 #include "battle/hud/debug_tools.h"
 
 #include <cmath>
+#include <utility>
 
 #include "battle/game.h"
 #include "battle/hud/gui.h"
@@ -16,6 +17,7 @@ namespace battle {
 namespace {
 
 constexpr runtime::Picture::Pixel buttonGrey = 0xFFCCCCCC;
+constexpr double edge = 25;
 constexpr const char *running = "||", *paused = ">";
 
 runtime::PicturePtr triangle() {
@@ -55,17 +57,19 @@ void DebugButton::SetLabel(const std::string& label) {
 void DebugTools::Added() {
   UIComponent::Added();
   GUI& gui = game.gui;
+  double lower = 500;  // a button whose owner the mode doesn't have stands here, below the others
   const auto add = [&](UIComponent* owner, runtime::Point place, runtime::PicturePtr picture,
                        const char* label, double size, std::function<void()> press) {
+    if (!owner && place.x != edge) place = {edge, std::exchange(lower, lower + 35)};
     auto* button = game.make<DebugButton>(place, std::move(picture), label, size, std::move(press));
     (owner ? owner : this)->Add(button);
     return button;
   };
   const auto set = [this](int team) { this->game.gui.OpenWindow<WindowDebugCardSetter>(team); };
 
-  add(nullptr, {25, 330}, triangle(), "[]", 40, [&game = game] { game.DebugRender(); });
-  add(nullptr, {25, 440}, triangle(), "+", 40, [set] { set(0); });
-  Add(game.make<DebugButton>(runtime::Point{-25, 440}, triangle()->mirrored(), "+", 40, [set] { set(1); }),
+  add(nullptr, {edge, 330}, triangle(), "[]", 40, [&game = game] { game.DebugRender(); });
+  add(nullptr, {edge, 440}, triangle(), "+", 40, [set] { set(0); });
+  Add(game.make<DebugButton>(runtime::Point{-edge, 440}, triangle()->mirrored(), "+", 40, [set] { set(1); }),
       gui.enemyLayer);
 
   clock_ = add(gui.turnTime, {-50, 75}, DebugButton::plate(30, 30), running, 20, [this] { SwitchClock(); });

@@ -195,6 +195,8 @@ bool UITooltip::Follow() {
 
 // A change of the whole board
 
+static constexpr double iconScale = 0.5;
+
 UIGlobalIcon::UIGlobalIcon(Game& game, const CardInfo& card)
     : UIButton(game, 0, 0, game.texture(card.name + "_skill")), card(card) {
   callback = [this] { this->game.gui.ShowGlobalHint(this); };
@@ -208,11 +210,12 @@ void UIGlobalIcon::Added() {
 
 void UIGlobalIcon::Update(double) {
   if (image) image->alpha = game.scene.tick;
+  setScale(iconScale * game.screenScaleFactor);  // also after a press has made it grow
 }
 
 void UIGlobalIcon::StageResized() {
   constexpr double fromTop = 110;  // below the turn clock
-  setScale(0.5 * game.screenScaleFactor);
+  setScale(iconScale * game.screenScaleFactor);
   setPosition({screenCentre().x, fromTop * game.screenScaleFactor});
 }
 

@@ -201,7 +201,7 @@ void UIPlayerName::Added() {
   // The lobby draws names in every alphabet, the opponent's mirrored.
   const auto& images = game.session.gameplayImages;
   const auto drawn = images.find(team_ == 0 ? "my_name" : "enemy_name");
-  if (drawn != images.end() && !game.inConnectEmulationMode) {
+  if (drawn != images.end()) {
     make<runtime::Image>(std::make_shared<runtime::Texture>(drawn->second)).setScale(0.5);
     return;
   }
@@ -241,7 +241,7 @@ void UICounter::Show() {
 
 void UICounter::StageResized() {
   setScale(game.screenScaleFactor);
-  x = game.screenWidth / 2.0;
+  x = screenCentre().x;
   y = 30 * game.screenScaleFactor;
 }
 

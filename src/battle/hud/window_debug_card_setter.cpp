@@ -24,7 +24,8 @@ constexpr double aTap = 10;  // pixels that a finger may slide
 
 }  // namespace
 
-CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info, int level, bool isSkilled) {
+CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info, int level, bool isSkilled,
+                        const Corners* corners) {
   hand.currentSelected = &old;
   CardObject* card = hand.AddCard(&info, {.removeCurrentSelected = true});
   old.isReplacing = false;
@@ -33,6 +34,7 @@ CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info,
     for (std::size_t i = 0; i < unit->params.size(); ++i) {
       unit->params[i] = info.params[i] == 0 ? 0 : std::max(0, info.params[i] + level);
     }
+    if (corners) unit->params = *corners;
     unit->grinds.fill(level);
     unit->level = level + 1;
     unit->UpdateParamsTexts();
@@ -164,7 +166,7 @@ void WindowDebugCardSetter::Pick(const Tile& tile) {
   UICardsHub* hand = game.gui.hub(team_);
   if (scrolled_ > aTap || !hand || !hand->currentSelected) return;
   const int place = hand->currentSelected->inHubID;
-  replaceCard(*hand, *hand->currentSelected, *tile.info, tile.level, tile.isSkilled);
+  replaceCard(*hand, *hand->currentSelected, *tile.info, tile.level, tile.isSkilled, &tile.values);
   if (!game.tellPeer) return;
   game.tellPeer(runtime::join({"COMMAND", "DEBUGCARD", tile.info->name, std::to_string(team_),
                                std::to_string(tile.level), tile.isSkilled ? "1" : "0", std::to_string(place)},

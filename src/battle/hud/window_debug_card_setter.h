@@ -10,8 +10,9 @@ namespace battle {
 
 class UICardsHub;
 
-// In place of one that the hand holds; its corners raised by a level, and skilled or not
-CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info, int level, bool isSkilled);
+// In place of one that the hand holds. A unit's corners are these, or else its card's, raised by the level.
+CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info, int level, bool isSkilled,
+                        const Corners* corners = nullptr);
 
 class WindowDebugCardSetter : public Window {
  public:

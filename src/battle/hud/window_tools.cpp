@@ -121,7 +121,9 @@ void WindowTools::UnblockPlay() { Unblock("Play"); }
 void WindowTools::BlockZoom() {
   if (!game.traits().has(RECORDED)) Block("ZoomIn");
 }
-void WindowTools::UnblockZoom() { Unblock("ZoomIn"); }
+void WindowTools::UnblockZoom() {
+  if (zoomStep_ < Game::ZOOM_STEPS_MAX) Unblock("ZoomIn");
+}
 
 bool WindowTools::canPass() const {
   const UIButton* pass = button("Pass");

@@ -28,6 +28,7 @@ class WindowTools : public Window {
   bool canPass() const;
 
   void Surrender();  // asks first; also the back key
+  void Retreat();    // leaves the battle
 
   bool staysUnderMessageBox() const override { return true; }
   bool countsAsActive() const override { return false; }
@@ -47,7 +48,6 @@ class WindowTools : public Window {
   void Ask(const std::string& name, const char* titleType, const char* title, const char* text,
            std::function<void()> confirmed);
   void AskToExit();
-  void Retreat();
 
   std::map<std::string, UIButton*> buttons_;
   runtime::Listener fitted_;

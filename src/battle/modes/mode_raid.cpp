@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <stdexcept>
 
 #include "battle/board/scene.h"
 #include "battle/cards/card_cell.h"
@@ -9,14 +10,22 @@
 #include "battle/hud/gui.h"
 #include "battle/hud/text_bank.h"
 #include "battle/hud/ui_cards_hub.h"
+#include "runtime/assets.h"
 
 namespace battle {
 
 namespace {
 
+constexpr const char* secondMap = "mode_raid_h";
 constexpr double pause = 1000;  // milliseconds before a banner, and between reveal and comparison
 
 }  // namespace
+
+void ModeRaid::CreateField() {
+  if (!game.assetManager->xml(secondMap))
+    throw std::runtime_error(std::string("there is no map ") + secondMap);
+  ModeBase::CreateField();
+}
 
 void ModeRaid::Start() {
   isPlayerTurn = false;
@@ -138,7 +147,7 @@ void ModeRaid::EndCalcs() {
 }
 
 void ModeRaid::BuildNextBoard() {
-  LayCells(game, "mode_raid_h");
+  LayCells(game, secondMap);
   game.scene.FocusTo(0, 0);  // the player may have dragged the last one out of sight
   BuildLanes(&Entity::x);
   NextTurn();

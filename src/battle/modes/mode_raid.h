@@ -9,6 +9,7 @@ class ModeRaid : public ModeBase {
  public:
   using ModeBase::ModeBase;
 
+  void CreateField() override;
   void Start() override;
   void Clear() override;
   void UseCard(Entity* entity, const Placement& enemy = {}) override;
