@@ -50,9 +50,9 @@ std::vector<LoggedMove> readMoves(const std::string& log, int mover) {
 }
 
 // Tells the board one move after the other, and hears what becomes of them.
-class Table : public bridge::DetachedLobby {
+class ReplayingLobby : public bridge::DetachedLobby {
  public:
-  explicit Table(std::vector<LoggedMove> moves) : moves_(std::move(moves)) {}
+  explicit ReplayingLobby(std::vector<LoggedMove> moves) : moves_(std::move(moves)) {}
 
   std::optional<Ruling> ruling;
   std::size_t played = 0;
@@ -128,7 +128,7 @@ static Ruling playAgain(const Rules& rules, const Record& battle, const std::str
   map->load_file((rules.assets / "maps" / (session.map_filename + ".xml")).c_str());
   assets.files->addXml(session.map_filename, map);
 
-  Table table(readMoves(log, mover));
+  ReplayingLobby table(readMoves(log, mover));
   {
     const host::HostedBattle board(application, table, session, assets);
     std::size_t played = 0;
