@@ -13,6 +13,7 @@
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/dungeon/mode_dungeon.h"
+#include "battle/dungeon/rooms/treasure.h"
 #include "battle/dungeon/units/enemy_marker.h"
 #include "battle/dungeon/windows/window_dungeon_card_select.h"
 #include "battle/effects.h"
@@ -296,6 +297,13 @@ const Exhibit exhibits[] = {
     {"EffectDungeonAngelFlash", 0.4, at(EffectDungeonAngelFlash), knight},
     {"EffectDungeonSkillCharge", 1.5,
      [](Board& board) { EffectDungeonSkillCharge(*board.hero, board.enemy->position()); }, knight},
+    {"EffectChestDungeon", 3,
+     [](Board& board) {
+       board.enemy->visible = false;
+       Game& game = board.game;
+       game.scene.Add(game.make<CardObjectChestDungeon>(*board.enemy->parentCell), game.scene.cellsContainer);
+     },
+     knight},
     // What lasts on a unit
     {"EffectDungeonStealth", 2, onHero(EffectDungeonStealth), ranger},
     {"EffectDungeonHypothermia", 2, onHero(EffectDungeonHypothermia), mage},

@@ -98,14 +98,13 @@ class MeleeStrike : public EffectBase {
       const double size = std::min(1.0, corner_->scaleX + speed * seconds);
       corner_->setScale(size);
       sweep_->alpha = size;
-      sweep_->scaleX = 4 * size;
-      sweep_->scaleY = 5 * size;
+      sweep_->rotation = (60 * size - 50) * FMath::RAD;
       if (size < 1) return;
       grows_ = false;
       isSaved ? std::exchange(saved, {})() : Strike(game, end, isCrit);
     } else if (corner_->scaleX > smallest) {
       corner_->setScale(std::max(smallest, corner_->scaleX - speed * seconds));
-      sweep_->alpha = corner_->scaleX / 2;
+      sweep_->alpha = corner_->scaleX;
     } else {
       Recycle();
     }
@@ -113,13 +112,12 @@ class MeleeStrike : public EffectBase {
 
  protected:
   void Build() override {
-    sweep_ = &AddImage("trail");
-    sweep_->setPosition({0, -0.55 * Game::MORV_SIZE});
-    sweep_->rotation = -90 * FMath::RAD;
-    sweep_->blendMode = runtime::BlendMode::add;
     corner_ = &AddCardImage("card_corner");
     corner_->pivotY = corner_->height();
     corner_->y = -0.45 * Game::MORV_SIZE;
+    sweep_ = &AddImage("slash");
+    sweep_->center();
+    sweep_->blendMode = runtime::BlendMode::add;
   }
   void Start() override {
     grows_ = true;
@@ -127,6 +125,7 @@ class MeleeStrike : public EffectBase {
     sweep_->alpha = 0;
     const Point way = end - position();
     rotation = std::atan2(way.y, way.x) + 90 * FMath::RAD;
+    sweep_->y = -way.length();
     game.sounds.PlaySound("melee_swing");
   }
 

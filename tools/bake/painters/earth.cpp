@@ -1,4 +1,6 @@
 // Earth.
+#include <utility>
+
 #include "brushes.h"
 #include "painter.h"
 
@@ -22,18 +24,19 @@ void stone(cairo_t* canvas, Point at, double size, double turn, std::uint32_t se
   }
 }
 
-// A splinter of a beaten card. Green light runs out of its broken side.
+// A splinter of a beaten card. Green light runs out of its cracks.
 void earthFragment(cairo_t* canvas, double width, double height, int index, int) {
-  shade(canvas, width, height, [](Point p) { return light(kToxic, 0.45 * smooth(1, 0.4, length(p))); });
+  shade(canvas, width, height, [](Point p) { return light(kToxic, 0.3 * smooth(1, 0.4, length(p))); });
   centre(canvas, width, height);
   cairo_scale(canvas, 1, 0.72 + 0.06 * (index % 3));
-  stone(canvas, {0, 0}, 0.78, index * 0.7, 60 + index);
-  Random random(70 + index);
-  const std::array<Point, 5> wound = brokenRim<5>(random, index * 1.3, 0.2, 0.5);
-  facet(canvas, wound, solid(0x6CE62E));
-  std::array<Point, 5> core = wound;
-  for (Point& corner : core) corner = corner * 0.55;
-  facet(canvas, core, solid(0xF2FFD0));
+  stone(canvas, {0, 0}, 0.82, index * 0.7, 60 + index);
+  const auto crack = [&](double turn, double reach, double breadth, Ink ink) {
+    const Point side = polar(turn + kTurn / 4, breadth);
+    facet(canvas, {polar(turn, reach), side, polar(turn, -0.15), side * -1}, ink);
+  };
+  for (const auto& [breadth, ink] : {std::pair{0.17, solid(0x4FC21E)}, {0.08, solid(0xE9FFB8)}}) {
+    for (int i = 0; i < 3; ++i) crack(index * 1.3 + i * 2.2, 0.7 - 0.14 * i, breadth, ink);
+  }
 }
 
 void leaf(cairo_t* canvas, Point at, double turn, double size, double cover) {
