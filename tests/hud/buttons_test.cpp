@@ -123,6 +123,7 @@ TEST_F(HudTest, zoomsOneStepEachWayFromWhatFits) {
     double zoom;
   };
   for (const Step& step : {Step{in, 1.5}, {in, 1.5}, {out, 1}, {out, 1 / 1.5}, {out, 1 / 1.5}, {in, 1}}) {
+    gui().GetWindow<WindowTools>()->UnblockZoom();  // as each move of a replay does
     tap(step.button);
     run(3);
     EXPECT_NEAR(game().scene.zoom / fitting, step.zoom, 0.01);
@@ -144,6 +145,18 @@ TEST_F(HudTest, theResultOfABattleReportsOnceOverARefusedRetreat) {
   tap({640, 550});
   run(10);
   EXPECT_THAT(commands, ElementsAre("localsession.finish"));
+}
+
+TEST_F(HudTest, aBattleThatIsWonCantBeGivenUp) {
+  startTurn();
+  gui().GetWindow<WindowTools>()->Surrender();
+  run(1.5);
+  commands.clear();
+  game().mode->Endgame("victory");
+  tap({510, 550});  // yes
+  run(2);
+  EXPECT_THAT(commands, testing::Not(testing::Contains("localsession.retreat")));
+  EXPECT_EQ(gui().GetWindows<WindowPlask>().size(), 1u) << "the result alone";
 }
 
 TEST_F(HudTest, retreatsWhenThePlayerConfirms) {
