@@ -97,7 +97,7 @@ class Painter {
     gui::DisplayObjectStackController dialogs(lobby_.gui, gui::InterstitialEffect::instantSwapWithCentering,
                                               0, gui::LAYER::GUI_MODAL_DIALOG);
     dialogs.setGlobalScale(core::EvalGlobalScaleFactor(display.height, application_.device.dotsPerInch));
-    dialogs.show(dialog);
+    dialogs.show(dialog, {});
     dialogs.hide();
   }
 
@@ -200,13 +200,11 @@ class Window {
       gui::SetScreenWidthProportionally(*screen, stage.stageWidth());
       screen->layoutControls(stage.stageHeight() / screen->scaleY);
     }
-    gui::DisplayObjectStackController::ClickHandlers handlers;
+    gui::DisplayObjectStackController::Clicks clicks;
     for (const auto& child : view.children()) {
-      auto* button = dynamic_cast<gui::Button*>(child.get());
-      if (button)
-        handlers.emplace(button, gui::ClickHandler(lobby_.gui, *button, [&stack] { stack.hide(); }));
+      if (auto* button = dynamic_cast<gui::Button*>(child.get())) clicks[button] = [&stack] { stack.hide(); };
     }
-    stack.show(view, {}, {}, 1, std::move(handlers));
+    stack.show(view, {.clicks = std::move(clicks)});
   }
 
   SampleLobby lobby_;
