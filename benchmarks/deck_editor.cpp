@@ -14,7 +14,7 @@ namespace {
 struct Editor {
   runtime::Application application;
   SampleLobby lobby{application, core::Language::english};
-  lobby::Screen_Deck& screen = lobby.screens.screen_deck();
+  lobby::Screen_Deck& screen = lobby.screens.get<lobby::Screen_Deck>();
 
   explicit Editor(std::size_t cards, bool draws = false)
       : application({.display = draws ? runtime::Application::Display::offscreen
@@ -78,7 +78,7 @@ void firstFrames(benchmark::State& state) {
   SampleLobby lobby(application, core::Language::english);
   for (const char* view : {"panel_lobby_top", "screen_lobby"}) application.stage.addChild(lobby.show(view));
   application.turn();
-  lobby::Screen_Deck& screen = lobby.screens.screen_deck();
+  lobby::Screen_Deck& screen = lobby.screens.get<lobby::Screen_Deck>();
   const auto slowest = [&](int frames, auto&& before) {
     double worst = 0;
     for (int i = 0; i < frames; ++i) {

@@ -18,8 +18,8 @@ void homeScreen(benchmark::State& state) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, core::Language::english);
   for (const char* view : {"panel_lobby_top", "screen_lobby"}) lobby.show(view);
-  lobby::Panel_LobbyTop& panel = lobby.screens.panel_lobby_top();
-  lobby::Screen_Lobby& screen = lobby.screens.screen_lobby();
+  lobby::Panel_LobbyTop& panel = lobby.screens.get<lobby::Panel_LobbyTop>();
+  lobby::Screen_Lobby& screen = lobby.screens.get<lobby::Screen_Lobby>();
   const auto tick = [&] {
     panel.fillup(lobby.session);
     panel.fillupPlayerBlock(lobby.session.user);
@@ -52,8 +52,8 @@ void kingdomScreens(benchmark::State& state) {
   dynamic_cast<lobby::InventoryBuildingMine&>(*user.inventoryBuilding("bld_goldmine")).startRegen(later);
   for (const char* view : {"screen_mine", "screen_trophies"}) lobby.show(view);
   for (auto _ : state) {
-    lobby.screens.screen_mine().update(lobby.session);
-    lobby.screens.screen_trophies().update(lobby.session);
+    lobby.screens.get<lobby::Screen_Mine>().update(lobby.session);
+    lobby.screens.get<lobby::Screen_Trophies>().update(lobby.session);
   }
 }
 BENCHMARK(kingdomScreens)->Unit(benchmark::kMicrosecond);

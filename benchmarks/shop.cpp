@@ -18,7 +18,7 @@ void categoryChange(benchmark::State& state) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, core::Language::english);
   lobby.show("screen_shop");
-  lobby::Screen_Shop& shop = lobby.screens.screen_shop();
+  lobby::Screen_Shop& shop = lobby.screens.get<lobby::Screen_Shop>();
   std::uint32_t category = 0;
   for (auto _ : state) shop.activateCategory(static_cast<lobby::ShopItemType>(++category % 4));
 }
@@ -29,7 +29,7 @@ void wheelFrame(benchmark::State& state) {
   runtime::Application application({.clock = clock, .folder = applicationFolder()});
   SampleLobby lobby(application, core::Language::english);
   lobby.show("screen_lottery");
-  lobby::Dialog_Lottery& lottery = lobby.screens.screen_lottery();
+  lobby::Dialog_Lottery& lottery = lobby.screens.get<lobby::Dialog_Lottery>();
   bool runs = false;
   int spins = 0;
   for (auto _ : state) {

@@ -5,11 +5,11 @@
 
 namespace gui {
 
-// Whatever happens to the object or to what lies in it ends there, as long as the listener lasts.
+// While the listener lasts, no pointer event of the object or of its children reaches the object's parents.
 [[nodiscard]] runtime::Listener InjectMouseEventsBlocking(runtime::DisplayObject& object);
 
-// Events of its own children end at it; those of siblings that lie above it end at their common parent, once
-// the siblings themselves have had them.
+// A shade: put it below a dialog, and nothing beneath both gets the pointer any more. It covers everything.
+// The dialog above it still hears its own events, but they end at the parent that both share.
 class BlockerWidget : public runtime::Container {
  public:
   BlockerWidget();

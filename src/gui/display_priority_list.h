@@ -25,8 +25,8 @@ struct LAYER {
   static constexpr int GUI_DEVCONSOLE = 100000;
 };
 
-// Keeps the children of a container ordered by z-order. Nobody else adds children to it. Of equal z-orders
-// the newer object isn't on top: who needs an order gives different ones.
+// Keeps the children of a container ordered by z-order: what has the higher one is drawn above. Nobody else
+// adds children to the container. Give two objects different z-orders if it matters which is above.
 class DisplayPriorityList {
  public:
   using Object = runtime::DisplayObject;

@@ -1,59 +1,51 @@
-// The views of a lobby, by name.
+// The views of a lobby, by class. One is made when it is first asked for, and kept:
+//   dialogs.get<Dialog_ChestCoins>().fillup(...)
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
+#include <string_view>
+#include <typeindex>
 #include <vector>
 
 #include "gui/symbol.h"
 
 namespace gui {
 
-class AnyView;
-
-// A table of views: each row gives the name of its getter and the class. Only the source of the table needs
-// the headers of all views.
-//   View<class Dialog_ChestCoins> dlg_chest_coins{*this, "dlg_chest_coins"};
-// A view is made when it is first asked for, and kept: dialogs.dlg_chest_coins().fillup(...)
 class Registry {
  public:
-  explicit Registry(Gui& gui) : gui(gui) {}
-  Registry(const Registry&) = delete;
+  template <class View>
+  View& get() {
+    return static_cast<View&>(get(typeid(View)));
+  }
 
-  Gui& gui;
-  const std::vector<AnyView*>& views() const { return views_; }  // in the order of the table
-
- private:
-  friend class AnyView;
-  std::vector<AnyView*> views_;
-};
-
-class AnyView {
- public:
-  const std::string name;
-  virtual Symbol& get() = 0;
+  // For tools, which show all of them by name
+  std::vector<std::string> names() const;
+  Symbol* find(std::string_view name);  // null: there is none
 
  protected:
-  AnyView(Registry& registry, const char* name) : name(name), gui_(registry.gui) {
-    registry.views_.push_back(this);
-  }
-  ~AnyView() = default;
-  Gui& gui_;
-};
+  explicit Registry(Gui& gui) : gui_(gui) {}
 
-template <class Kind>
-class View final : public AnyView {
- public:
-  View(Registry& registry, const char* name);  // see registry.inl
-
-  Kind& operator()() {
-    if (!view_) view_ = std::make_shared<Kind>(gui_);
-    return *view_;
+  // A view that the registry offers. Only the source that adds it knows its class.
+  //   add<Dialog_ChestCoins>("dlg_chest_coins");
+  template <class View>
+  void add(const char* name) {
+    entries_.push_back({name, typeid(View), [this] { return std::make_shared<View>(gui_); }, nullptr});
   }
-  Symbol& get() override { return (*this)(); }
 
  private:
-  std::shared_ptr<Kind> view_;
+  struct Entry {
+    std::string name;
+    std::type_index kind;
+    std::function<std::shared_ptr<Symbol>()> make;
+    std::shared_ptr<Symbol> view;  // none until it is asked for
+  };
+  Symbol& get(std::type_index kind);
+  static Symbol& viewOf(Entry& entry);
+
+  Gui& gui_;
+  std::vector<Entry> entries_;
 };
 
 }  // namespace gui

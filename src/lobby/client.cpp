@@ -102,7 +102,6 @@ Client::Client(runtime::Application& application, Options options)
       loop(*application.clock, application.errors),
       server(loop.clock, *this),
       gui(application, http, loop, language),
-      navigator(NotOpenYet([this](const runtime::Done& on_close) { showNotOpenYet(on_close); })),
       items(bridge::loadCardDatabase(application.file("assets/data/cards.json")), language),
       launcher(*this,
                [this](const auto& me, const auto& data, bool relog) { return enter(me, data, relog); }),
@@ -127,8 +126,6 @@ Client::Client(runtime::Application& application, Options options)
     };
   }
   if (options.test_adverts) adverts = std::make_unique<TestAdverts>(*this, parts_->store);
-  // It carries its call-back in a field, where the notice doesn't look for one.
-  navigator.showCardInfo = [this](const Navigator::CardInfo& card) { showNotOpenYet(card.on_close); };
   extension_->alert = [this](const platform::LocalExtension::Alert& alert) {
     this->application.stage.addChild(std::make_shared<DeviceAlert>(gui, alert));
   };
@@ -190,11 +187,6 @@ void Client::begin(std::shared_ptr<GameSession> next) {
   completions_->alive = false;
   completions_ = std::make_shared<runtime::Done::Guard>(application.errors);
   session = std::move(next);
-}
-
-void Client::showNotOpenYet(const runtime::Done& on_close) {
-  requests.showDefaultBox(language.tr("КОРОЛЕВСТВО", "KINGDOM"),
-                          language.tr("Скоро откроется!", "Opening soon!"), on_close);
 }
 
 void Client::stopPlaying() {

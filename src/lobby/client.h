@@ -138,7 +138,6 @@ class Client : public PlayerNews, public net::AnswerNews {
 
   void reportError(const std::string& message);
   bool enter(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog);
-  void showNotOpenYet(const runtime::Done& on_close);
 
   std::shared_ptr<runtime::Done::Guard> completions_;  // of this login
   std::shared_ptr<runtime::DisplayObject> preloader_;

@@ -104,7 +104,7 @@ void Controller::quit() {
   for (int left = 100; left > 0 && !isSaved; --left) {
     if (!isAsked && !frame.locked) {
       isAsked = true;
-      client_.frame.backTo(client_.screens.screen_lobby(), [&isSaved] { isSaved = true; });
+      client_.frame.backTo(client_.screens.get<Screen_Lobby>(), [&isSaved] { isSaved = true; });
     }
     if (isSaved || (isAsked && !frame.locked)) break;  // he would have been kept there
     client_.application.network.wait(10);
@@ -130,10 +130,10 @@ void Controller::offerUpdate() {
       [this](int button) {
         if (button == 1) client_.device.redirectUserToStore(client_.config.MARKET_URL);
       },
-      std::string(language.tr("Внимание!", "Attention!")),
+      language.tr("Внимание!", "Attention!"),
       language.tr("Доступна новая версия игры: %1. Хотите установить обновление?",
                   "New version is available: %1. Do you want to update now?", {available}),
-      std::string(language.tr("Не сейчас", "Not now")), std::string(language.tr("Да", "Yes")));
+      language.tr("Не сейчас", "Not now"), language.tr("Да", "Yes"));
 }
 
 // Until the player has chosen a name himself, the server takes over what his network says.

@@ -10,6 +10,7 @@
 #include "lobby/device_alert.h"
 #include "lobby/jukebox.h"
 #include "lobby/screens/panel_lobby_top.h"
+#include "lobby/screens/screen.h"
 #include "runtime/keys.h"
 
 namespace lobby {
@@ -58,7 +59,7 @@ void Frame::initGUI() {
 
   wg_background = std::make_shared<runtime::Image>(gui.picture("asset_morvane_background_jpg"));
   gui.displayList.insert(*wg_background, LAYER::GUI_BACKGROUND);
-  gui.displayList.insert(client_.screens.panel_lobby_top(), LAYER::GUI_TOPBAR);
+  gui.displayList.insert(client_.screens.get<Panel_LobbyTop>(), LAYER::GUI_TOPBAR);
   listeners_.push_back(stage.resized.add([this, &stage] {
     if (stage.stageWidth() > 0 && stage.stageHeight() > 0) {
       layoutGUI(stage.stageWidth(), stage.stageHeight());
@@ -91,6 +92,10 @@ void Frame::onClick(runtime::DisplayObject& control, Callback handler) {
   if (changes_.empty() && dialogs_stack_->addClickHandler(control, handler)) return;
   if (screen_stack_->addClickHandler(control, handler)) return;
   collected_.insert_or_assign(&control, std::move(handler));
+}
+
+void Frame::closeOnClick(runtime::DisplayObject& control, Symbol& dialog, Callback on_close) {
+  onClick(control, [this, &dialog, on_close = std::move(on_close)] { closeModalDialog(dialog, on_close); });
 }
 
 Frame::Stack::Clicks Frame::takeClicks(const Symbol& view) {
@@ -255,7 +260,7 @@ runtime::Done Frame::takeOver(const Screen& screen) {
   });
 }
 
-void Frame::showTitle() { client_.screens.panel_lobby_top().setScreenName(screen()->title()); }
+void Frame::showTitle() { client_.screens.get<Panel_LobbyTop>().setScreenName(screen()->title()); }
 
 Screen* Frame::screen() const { return dynamic_cast<Screen*>(screen_stack_->objectOnTop()); }
 
@@ -291,7 +296,7 @@ void Frame::layoutGUI(int width, int height) {
 
 // As high as on a 16:9 display, and as wide as there is room
 void Frame::layoutTopPanel() {
-  Panel_LobbyTop& panel = client_.screens.panel_lobby_top();
+  Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
   const double width = panel.bounds().x + panel.bounds().width;
   const bool isNarrow = safe_area_.width < safe_area_.height * DESIGNTIME_ASPECT;
   const double scale =

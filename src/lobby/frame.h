@@ -40,7 +40,7 @@ class Frame {
                        bool instantly = false);
   void closeModalDialog(gui::Symbol& dialog, Callback on_close = {}, bool instantly = false);
   void waitModalDialogInterstateFinish(Callback on_ready);
-  bool rests() const;  // no dialog is open or on its way, and no answer awaited
+  bool rests() const;                // no dialog is open or on its way, and no answer awaited
   gui::Symbol* modalDialog() const;  // on top, or none
   // Dialog or screen, on top or covered; a screen also by the name of its layout
   bool isOpen(const gui::Symbol& view) const;
@@ -48,16 +48,16 @@ class Frame {
 
   // Screens. Each is one object, whoever opens it; what belongs to one showing of it stands in a Showing:
   //   frame.showScreen(screen, {.fill = [this] { fillup(); }, .waiting = {on_close}});
-  // `fill` also says what the buttons do. It runs again whenever the screen comes back to the top, so it asks the
-  // server nothing, and leaves what the player has chosen. BACK needs no handler: it does what leaveScreen does.
-  // Opened while it is on top, a screen takes the place of its old showing, and who waits for that one goes on
-  // waiting. The lowest one, the kingdom, is never closed.
+  // `fill` also says what the buttons do. It runs again whenever the screen comes back to the top, so it asks
+  // the server nothing, and leaves what the player has chosen. BACK needs no handler: it does what
+  // leaveScreen does. Opened while it is on top, a screen takes the place of its old showing, and who waits
+  // for that one goes on waiting. The lowest one, the kingdom, is never closed.
   using Showing = Stack::Showing;
   void showScreen(Screen& screen, Showing showing);
   void leaveScreen(Callback then = {});  // the one on top, when it has done what it must before
   void closeScreen(Screen& screen, Callback then = {});  // at once, also beneath others
-  // Ends all that lies above this one, from the top, each as with its own BACK. Whoever waits for them is told that
-  // it won't happen. One that keeps the player, because it can't be saved, ends the way back, too.
+  // Ends all that lies above this one, from the top, each as with its own BACK. Whoever waits for them is
+  // told that it won't happen. One that keeps the player, because it can't be saved, ends the way back, too.
   void backTo(Screen& screen, Callback then = {});
   void endScreens();  // the same without BACK: the session is over
   // For whoever leads the player on from this screen: who waits for its end waits for that instead.
@@ -66,6 +66,7 @@ class Frame {
 
   // What a press of this control does, until the view that holds it is hidden: said anew before each showing.
   void onClick(runtime::DisplayObject& control, Callback handler);
+  void closeOnClick(runtime::DisplayObject& control, gui::Symbol& dialog, Callback on_close = {});
 
   // The display
   void layoutGUI(int width, int height);
@@ -111,7 +112,7 @@ class Frame {
   std::unique_ptr<Stack> dialogs_stack_, screen_stack_;
   std::deque<Callback> changes_;  // of dialogs, until their turn comes
   std::vector<Close> covered_;    // to be closed once they are on top
-  Stack::Clicks collected_;              // for views that will be shown
+  Stack::Clicks collected_;       // for views that will be shown
   runtime::Rectangle virtual_viewport_, safe_area_;
   std::unique_ptr<Jukebox> lobby_jukebox_;
   std::vector<runtime::Listener> listeners_;

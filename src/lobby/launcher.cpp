@@ -187,9 +187,8 @@ std::optional<std::string> Launcher::trafficMark(std::uint32_t loginPlatform) co
 void Launcher::askForUpdate() {
   client_.device.alertDialog(
       [this](int) { client_.device.redirectUserToStore(client_.config.MARKET_URL); },
-      std::string(client_.language.tr("Внимание!", "Attention!")),
-      std::string(client_.language.tr("Необходимо обновить приложение.", "Application update is required.")),
-      "OK");
+      client_.language.tr("Внимание!", "Attention!"),
+      client_.language.tr("Необходимо обновить приложение.", "Application update is required."), "OK");
 }
 
 // The player's own data
@@ -211,10 +210,10 @@ void Launcher::fetchOwnData(const User& user, bool relog, std::function<void()> 
 void Launcher::askToTryAgain(std::function<void()> again) {
   const core::Language& language = client_.language;
   client_.device.alertDialog([again = std::move(again)](int) { again(); },
-                             std::string(language.tr("Неполадочка", "Accident")),
-                             std::string(language.tr("Не удалось загрузить ваши данные. Попробуйте ещё раз.",
-                                                     "Your data could not be loaded. Please try again.")),
-                             std::string(language.tr("ЕЩЁ РАЗ", "TRY AGAIN")));
+                             language.tr("Неполадочка", "Accident"),
+                             language.tr("Не удалось загрузить ваши данные. Попробуйте ещё раз.",
+                                         "Your data could not be loaded. Please try again."),
+                             language.tr("ЕЩЁ РАЗ", "TRY AGAIN"));
 }
 
 void Launcher::sendPushId() {

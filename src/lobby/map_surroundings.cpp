@@ -7,13 +7,15 @@
 namespace lobby {
 
 void showMapLoading(Client& client, std::function<void()> on_tick) {
-  client.frame.showScreen(client.screens.dlg_loading_worldmap(), {.on_tick = std::move(on_tick)});
+  client.frame.showScreen(client.screens.get<Screen_WorldMapLoading>(), {.on_tick = std::move(on_tick)});
 }
 
-void closeMapLoading(Client& client) { client.frame.closeScreen(client.screens.dlg_loading_worldmap()); }
+void closeMapLoading(Client& client) {
+  client.frame.closeScreen(client.screens.get<Screen_WorldMapLoading>());
+}
 
 void makeRoomForMap(Client& client, bool isOpen) {
-  client.screens.panel_lobby_top().visible = client.frame.wg_background->visible = !isOpen;
+  client.screens.get<Panel_LobbyTop>().visible = client.frame.wg_background->visible = !isOpen;
 }
 
 }  // namespace lobby

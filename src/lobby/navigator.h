@@ -25,90 +25,68 @@ struct BankEvents {
   std::optional<platform::Metric::Id> purchased = {}, skipped = {};
 };
 
-// A call of any operation that isn't there yet. The call-back among its arguments runs in the end.
-class NotOpenYet {
- public:
-  explicit NotOpenYet(std::function<void(runtime::Done on_close)> notice) : notice_(std::move(notice)) {}
-
-  template <class... Arguments>
-  void operator()(const Arguments&... arguments) const {
-    runtime::Done on_close;
-    (take(on_close, arguments), ...);
-    notice_(on_close);
-  }
-
- private:
-  static void take(runtime::Done& on_close, const runtime::Done& given) { on_close = given; }
-  template <class Other>
-  static void take(runtime::Done&, const Other&) {}
-  std::function<void(runtime::Done)> notice_;
-};
-
-// No operation is ever empty: whoever builds one puts it in the place of the notice.
+// Whoever builds an operation puts it here:
 //   client.navigator.showSettings = [this] { showSettings(); };
 struct Navigator {
-  explicit Navigator(const NotOpenYet& soon) : soon(soon) {}
   using Done = runtime::Done;
   template <class... Arguments>
   using Operation = std::function<void(Arguments...)>;
 
-  const NotOpenYet soon;
-
   // Cards
-  Operation<DeckCategory, Done /*on_close*/> showDeck = soon;
+  Operation<DeckCategory, Done /*on_close*/> showDeck;
   struct CardInfo {
     const InventorySKU* sku;
     const InventoryItem* item = nullptr;  // none: he doesn't own it
     Done on_close = {};
     bool close_instantly = false, disable_dissipation = false, disable_upgrade = false;
   };
-  Operation<const CardInfo&> showCardInfo = soon;
-  Operation<const InventorySKU& /*sku*/, Operation<> /*on_card_fused, may never come*/> showRecipe = soon;
+  Operation<const CardInfo&> showCardInfo;
+  Operation<const InventorySKU& /*sku*/, Operation<> /*on_card_fused, may never come*/> showRecipe;
 
   // The kingdom: buildings by their kind ("bld_smith")
-  Operation<const std::string& /*type*/, Operation<> /*on_enter, may be none*/> showBuilding = soon;
-  Operation<const std::string& /*type*/, Done /*on_close*/> showMissingBuilding = soon;
-  Operation<const std::string& /*type*/> speedUpBuilding = soon;
-  Operation<const std::string& /*type*/> showMine = soon;
-  Operation<> showTrophies = soon, showLibrary = soon;
+  Operation<const std::string& /*type*/, Operation<> /*on_enter, may be none*/> showBuilding;
+  Operation<const std::string& /*type*/, Done /*on_close*/> showMissingBuilding;
+  Operation<const std::string& /*type*/> speedUpBuilding;
+  Operation<const std::string& /*type*/> showMine;
+  Operation<> showTrophies, showLibrary;
 
   // Shop and offers
-  Operation<ShopItemType, Done /*on_close*/> showShop = soon;
-  Operation<Done /*on_close*/, BankEvents> showBank = soon;
-  Operation<> showStarterPack = soon, showLottery = soon;
+  Operation<ShopItemType, Done /*on_close*/> showShop;
+  Operation<Done /*on_close*/, BankEvents> showBank;
+  Operation<> showStarterPack, showLottery;
 
   // Clans
-  Operation<> showClanHall = soon, showClanSearch = soon, showClanManagement = soon, showClanLog = soon;
-  Operation<Done /*on_close*/> showClanTreasury = soon;
-  Operation<ClanShopItemType, Done /*on_close*/> showClanShop = soon;
-  Operation<const InventoryUnitCard&, Done /*on_close*/> showClanAltar = soon;
-  Operation<const std::string& /*tag*/> fetchAndShowClanInfo = soon;
-  Operation<const std::string& /*tag*/> actuallyJoinClan = soon;  // the server has taken him in
-  Operation<const std::string& /*qvuid*/, Done /*on_close*/> kickClanMember = soon;
-  Operation<> showClanWarsList = soon;
-  Operation<const std::string& /*war_id*/> showClanWar = soon;
-  Operation<const std::string& /*war_id*/, bool /*enable_enter*/> fetchAndShowClanWarInfo = soon;
+  Operation<> showClanHall, showClanSearch, showClanManagement, showClanLog;
+  Operation<Done /*on_close*/> showClanTreasury;
+  Operation<ClanShopItemType, Done /*on_close*/> showClanShop;
+  Operation<const InventoryUnitCard&, Done /*on_close*/> showClanAltar;
+  Operation<const std::string& /*tag*/> fetchAndShowClanInfo;
+  Operation<const std::string& /*tag*/> actuallyJoinClan;  // the server has taken him in
+  Operation<const std::string& /*qvuid*/, Done /*on_close*/> kickClanMember;
+  Operation<> showClanWarsList;
+  Operation<const std::string& /*war_id*/> showClanWar;
+  Operation<const std::string& /*war_id*/, bool /*enable_enter*/> fetchAndShowClanWarInfo;
 
   // The player and others
-  Operation<User&> showPlayerInfoScreen = soon, showAchievements = soon;
-  Operation<> showSettings = soon, showMailbox = soon, showChat = soon, showRanking = soon;
-  Operation<const std::string& /*qvuid*/, Done /*on_close*/> fetchAndShowPlayerLookup = soon;
-  Operation<> showReferralProgram = soon, onInviteFriendsClick = soon;
+  Operation<User&> showPlayerInfoScreen, showAchievements;
+  Operation<> showSettings, showMailbox, showChat, showRanking;
+  Operation<const std::string& /*qvuid*/, Done /*on_close*/> fetchAndShowPlayerLookup;
+  Operation<> showReferralProgram, onInviteFriendsClick;
   using Chosen = Operation<const platform::SocialNetworkUser* /*none: nobody*/>;
-  Operation<bool /*appfriends*/, bool /*appfoes*/, Chosen> showUserSelector = soon;
+  Operation<bool /*appfriends*/, bool /*appfoes*/, Chosen> showUserSelector;
 
   // Events of a day or a week
-  Operation<const std::string& /*quest*/> showQuestTracker = soon;
-  Operation<> showSecretChest = soon, showWarlock = soon, showGoblins = soon;
+  Operation<const std::string& /*quest*/> showQuestTracker;
+  Operation<> showSecretChest, showWarlock, showGoblins;
 
   // Lessons
-  Operation<const std::string& /*stage*/> tryToLaunchTutorial = soon;
-  Operation<> endTutorials = soon;  // all are passed
+  Operation<const std::string& /*stage*/> tryToLaunchTutorial;
+  Operation<> endTutorials;  // all are passed
 
   // Battles
-  Operation<> launchTutorialDuel = soon, showGameModeSelection = soon, showPortal = soon;
-  Operation<bool /*reenter*/> showWorldMap = soon;
-  Operation<> showArena = soon, searchRaid = soon, enterDungeon = soon;
+  Operation<> launchTutorialDuel, showGameModeSelection, showPortal;
+  Operation<bool /*reenter*/> showWorldMap;
+  Operation<> showArena, searchRaid, enterDungeon;
 };
 
 }  // namespace lobby

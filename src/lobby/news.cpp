@@ -120,7 +120,7 @@ void News::loadSocialUsermaps() {
       const auto current = session.lock();
       if (!current || current != client_.session) return;
       current->setFriends(playing.value_or(Users::value_type()), all.value_or(Users::value_type()));
-      client_.screens.screen_lobby().reconstructAppfriendsRibbon(*current);
+      client_.screens.get<Screen_Lobby>().reconstructAppfriendsRibbon(*current);
     });
   });
 }

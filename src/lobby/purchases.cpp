@@ -19,7 +19,7 @@ void Purchases::showPurchaseConfirmation(std::uint32_t price, std::uint32_t curr
   const core::Language& language = client_.language;
   const auto notice = [&](const core::Text& text, const core::Plural& ru, const core::Plural& en) {
     client_.requests.showNoticeBox(
-        language.tr("ВНИМАНИЕ", "ATTENTION"),
+        language.tr(captions::attention),
         language.tr(text, {language.trCount(static_cast<std::int32_t>(missing), ru, en)}));
   };
   switch (currency) {
@@ -50,7 +50,7 @@ void Purchases::showPurchaseConfirmation(std::uint32_t price, std::uint32_t curr
       static_cast<std::int32_t>(missing), {"свитка", "свитков", "свитков"}, {"scroll", "scrolls", "scrolls"});
   if (client_.frame.isOpen("asset_dlg_deck")) {
     return client_.requests.showNoticeBox(
-        language.tr("ВНИМАНИЕ", "ATTENTION"),
+        language.tr(captions::attention),
         language.tr(
             "Вам не хватает %1. Их можно получить, распыляя золотые карты в колоде.",
             "You do not have enough %1. You can obtain them by disenchanting golden cards in the Deck "
@@ -58,7 +58,7 @@ void Purchases::showPurchaseConfirmation(std::uint32_t price, std::uint32_t curr
             {scrolls}));
   }
   client_.requests.showConfirmationBox(
-      std::string(language.tr("ВНИМАНИЕ", "ATTENTION")),
+      language.tr(captions::attention),
       language.tr("Вам не хватает %1. Их можно получить, распыляя золотые карты в колоде.\nХотите перейти "
                   "редактор колоды?",
                   "You do not have enough %1. You can obtain them by disenchanting golden cards in the Deck "
@@ -74,7 +74,7 @@ void Purchases::offerCoins(std::uint32_t price, std::uint32_t missing, Callback 
   const std::string lack = core::FormatVerbalPrice(
       language, CurrencyType::CURRENCY_COINS, static_cast<std::int32_t>(missing), GrammaticalCase::genitive);
   client_.requests.showConfirmationBox(
-      std::string(language.tr("НЕЗАДАЧА", "FAILURE")),
+      language.tr(captions::failure),
       language.tr(
           "Вам не хватает %1. Их можно получить из сундуков в игровом магазине. Хотите их открыть?",
           "You need at least %1 for this purchase. You can get them by opening treasure chests in the "
@@ -98,7 +98,7 @@ void Purchases::offerEmeralds(std::uint32_t price, std::uint32_t missing, Callba
                                    static_cast<std::int32_t>(amount), grammatical_case);
   };
   client_.requests.showConfirmationBox(
-      std::string(language.tr("НЕЗАДАЧА", "FAILURE")),
+      language.tr(captions::failure),
       language.tr(
           "Вам не хватает %1, чтобы оплатить счет в %2. Пополнить счет прямо сейчас?",
           "You don't have enough %1, to pay the price of %2. You are free to deposit some funds to your "

@@ -24,7 +24,7 @@ class Requests::Running {
         client_(requests.client_),
         callback_(std::move(callback)),
         dialog_(client_.frame.modalDialog()),
-        box_(client_.dialogs.dlg_waiting_process()),
+        box_(client_.dialogs.get<Dialog_Process>()),
         block_(client_.application.stage.blockInput()) {
     client_.frame.locked = true;
     if (dialog_) dialog_->touchableChildren = false;
@@ -171,7 +171,7 @@ void Requests::close(Symbol& box, const Callback& then) {
 }
 
 void Requests::showNoticeBox(std::string_view title, std::string_view msg, Callback callback) {
-  Dialog_DefaultMsgBox& box = client_.dialogs.dlg_msgbox_notice();
+  Dialog_DefaultMsgBox& box = client_.dialogs.get<Dialog_NoticeMsgBox>();
   whenFree(box, [=, this, &box, title = std::string(title), msg = std::string(msg)] {
     client_.frame.onClick(box.btn_close, [=, this, &box] { close(box, callback); });
     box.fillup(title, msg);
@@ -181,7 +181,7 @@ void Requests::showNoticeBox(std::string_view title, std::string_view msg, Callb
 }
 
 void Requests::showDefaultBox(std::string_view title, std::string_view msg, Callback callback) {
-  Dialog_DefaultMsgBox& box = client_.dialogs.dlg_msgbox_default();
+  Dialog_DefaultMsgBox& box = client_.dialogs.get<Dialog_DefaultMsgBox>();
   whenFree(box, [=, this, &box, title = std::string(title), msg = std::string(msg)] {
     client_.frame.onClick(box.btn_close, [=, this, &box] { close(box, callback); });
     box.fillup(title, msg);
@@ -189,10 +189,10 @@ void Requests::showDefaultBox(std::string_view title, std::string_view msg, Call
   });
 }
 
-void Requests::showConfirmationBox(const std::optional<std::string>& title, std::string_view message,
+void Requests::showConfirmationBox(std::optional<std::string_view> title, std::string_view message,
                                    std::function<void(bool)> on_result) {
-  Dialog_ConfirmationMsgBox& box = client_.dialogs.dlg_msgbox_confirmation();
-  whenFree(box, [=, this, &box, message = std::string(message)] {
+  Dialog_ConfirmationMsgBox& box = client_.dialogs.get<Dialog_ConfirmationMsgBox>();
+  whenFree(box, [=, this, &box, title = std::optional<std::string>(title), message = std::string(message)] {
     for (const bool yes : {true, false}) {
       client_.frame.onClick(yes ? box.btn_yes : box.btn_no,
                             [=, this, &box] { close(box, [on_result, yes] { on_result(yes); }); });
@@ -204,7 +204,7 @@ void Requests::showConfirmationBox(const std::optional<std::string>& title, std:
 
 void Requests::showFatalNotice(std::string_view title, std::string_view msg, Callback on_close) {
   client_.stopPlaying();  // it would keep the player from the notice
-  Dialog_DefaultMsgBox& box = client_.dialogs.dlg_msgbox_fatal();
+  Dialog_DefaultMsgBox& box = client_.dialogs.get<Dialog_FatalMsgBox>();
   box.fillup(title, msg);
   box.btn_close.visible = on_close != nullptr;
   client_.frame.onClick(box.btn_close, [on_close] {

@@ -8,12 +8,20 @@
 #include <optional>
 #include <string>
 
+#include "core/language.h"
 #include "gui/symbol.h"
 #include "runtime/record.h"
 
 namespace lobby {
 
 class Client;
+
+// What many boxes are headed with
+namespace captions {
+constexpr core::Text attention{"ВНИМАНИЕ", "ATTENTION"}, confirm{"ПОДТВЕРЖДЕНИЕ", "CONFIRM"},
+    error{"ОШИБКА", "ERROR"}, failure{"НЕЗАДАЧА", "FAILURE"}, help{"СПРАВКА", "HELP"},
+    reward{"НАГРАДА", "REWARD"}, success{"УСПЕХ", "SUCCESS"};
+}  // namespace captions
 
 class Requests {
  public:
@@ -37,7 +45,7 @@ class Requests {
   // Boxes. One that is open already waits for its next turn; the call-back comes when it is gone.
   void showNoticeBox(std::string_view title, std::string_view msg, Callback callback = {});
   void showDefaultBox(std::string_view title, std::string_view msg, Callback callback = {});
-  void showConfirmationBox(const std::optional<std::string>& title, std::string_view message,
+  void showConfirmationBox(std::optional<std::string_view> title, std::string_view message,
                            std::function<void(bool yes)> on_result);
   // The session is over. The box lies above all others and stays for good; `on_close` none: without a button.
   void showFatalNotice(std::string_view title, std::string_view msg, Callback on_close);

@@ -42,7 +42,7 @@ void RewardedVideos::consumePoints(std::uint32_t amount) {
 void RewardedVideos::showRewardedVideo(const std::string& type, const std::string& resource,
                                        std::uint32_t amount, std::function<void(bool)> on_result) {
   if (!on_result) on_result = [](bool) {};
-  Dialog_Rewads& dialog = client_.dialogs.dlg_rewads();
+  Dialog_Rewads& dialog = client_.dialogs.get<Dialog_Rewads>();
   client_.frame.onClick(dialog.btn_no, [this, &dialog, on_result] {
     client_.frame.closeModalDialog(dialog, [on_result] { on_result(false); });
   });

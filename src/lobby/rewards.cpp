@@ -26,15 +26,13 @@ static void pop(Client& client, Dialog& dialog, Callback on_close, Fill fill, Ca
     filled = true;
   });
   if (!filled) return on_close ? on_close() : void();
-  client.frame.onClick(dialog.btn_close, [&client, &dialog, on_close = std::move(on_close)] {
-    client.frame.closeModalDialog(dialog, on_close);
-  });
+  client.frame.closeOnClick(dialog.btn_close, dialog, std::move(on_close));
   client.frame.showModalDialog(dialog, std::move(on_open));
 }
 
 void showCollectedResources(Client& client, std::string_view text, std::string_view resource,
-                            std::uint32_t gain, Callback on_close, const std::optional<std::string>& title) {
-  Dialog_CollectedResources& dialog = client.dialogs.dlg_collected_resources();
+                            std::uint32_t gain, Callback on_close, std::optional<std::string_view> title) {
+  Dialog_CollectedResources& dialog = client.dialogs.get<Dialog_CollectedResources>();
   pop(
       client, dialog, std::move(on_close), [&] { dialog.fillup(title, text, resource, gain); },
       [&client, &dialog] { client.frame.moment("resources are collected", dialog.btn_close); });
@@ -42,13 +40,13 @@ void showCollectedResources(Client& client, std::string_view text, std::string_v
 
 void showGainedItem(Client& client, const InventorySKU& sku, std::uint32_t amount, std::string_view title,
                     std::string_view description, Callback on_close) {
-  Dialog_PurchasedItems& dialog = client.dialogs.dlg_purchased_items();
+  Dialog_PurchasedItems& dialog = client.dialogs.get<Dialog_PurchasedItems>();
   pop(client, dialog, std::move(on_close),
       [&] { dialog.fillup(client.icons, title, description, sku, amount); });
 }
 
 void showPurchasedEmeralds(Client& client, std::uint32_t amount, std::string_view text, Callback on_close) {
-  Dialog_PurchasedEmeralds& dialog = client.dialogs.dlg_purchased_emeralds();
+  Dialog_PurchasedEmeralds& dialog = client.dialogs.get<Dialog_PurchasedEmeralds>();
   pop(client, dialog, std::move(on_close), [&] {
     dialog.fillup(amount, text);
     client.gui.sounds.Play("win");
@@ -77,7 +75,7 @@ bool checkAndShowNewTrophyChest(Client& client, const Record& answer, Callback o
   const Record &place = member(answer, "trophy_sku_id"), &code = member(chest, "error");
   std::optional<std::string> error;
   if (!code.is_null()) error = toText(code);
-  Dialog_NewTrophy& dialog = client.dialogs.dlg_new_trophy();
+  Dialog_NewTrophy& dialog = client.dialogs.get<Dialog_NewTrophy>();
   pop(client, dialog, std::move(on_close), [&] {
     if (!place.is_null()) store(client, toText(place), chest);
     dialog.fillup(toText(member(chest, "size")),
@@ -90,7 +88,7 @@ bool checkAndShowNewTrophyChest(Client& client, const Record& answer, Callback o
 
 void gainAndShowShards(Client& client, const std::string& card_id, std::uint32_t shards_gain,
                        Callback on_close) {
-  Dialog_ShardsReceived& dialog = client.dialogs.dlg_shards_received();
+  Dialog_ShardsReceived& dialog = client.dialogs.get<Dialog_ShardsReceived>();
   pop(client, dialog, std::move(on_close), [&] {
     const auto* card = client.items.find<InventoryUnitCardSKU>(card_id);
     ASSERT(card, card_id.c_str());
@@ -137,7 +135,7 @@ void addAndShowSpecialCards(Client& client, const InventoryBoosterSKU* booster,
   }
   if (!booster) return showOneByOne(client, std::move(cards), std::move(on_close));
 
-  Screen_Booster& screen = client.screens.screen_booster();
+  Screen_Booster& screen = client.screens.get<Screen_Booster>();
   const auto fill = [&client, &screen, booster, cards, lieOpen = false]() mutable {
     screen.fillup(
         client.icons, *booster, cards,
@@ -158,7 +156,7 @@ void addAndShowSpecialCards(Client& client, const InventoryBoosterSKU* booster,
 
 void showUnitCardUpgradeResult(Client& client, const InventoryCardSKU& sku, const InventoryCard& card,
                                bool downgraded, Callback on_close) {
-  Dialog_UpgradedUnitCardInfo& dialog = client.dialogs.dlg_upgradedunitinfo();
+  Dialog_UpgradedUnitCardInfo& dialog = client.dialogs.get<Dialog_UpgradedUnitCardInfo>();
   pop(
       client, dialog, std::move(on_close),
       [&] { dialog.fillup2(client.icons, *client.session, sku, card, downgraded); },
@@ -193,7 +191,7 @@ void processAndShowQuestReward(Client& client, std::string_view title, std::stri
     }
   }
 
-  Dialog_QuestRewards& dialog = client.dialogs.dlg_quest_rewards();
+  Dialog_QuestRewards& dialog = client.dialogs.get<Dialog_QuestRewards>();
   pop(client, dialog, std::move(on_close), [&] {
     dialog.fillup(title, text, amount, type, toUnsigned(member(answer, "rating_gain")), new_league_name);
   });

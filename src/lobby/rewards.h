@@ -23,7 +23,7 @@ struct InventorySKU;
 //   "softcurrency_gain")));
 void showCollectedResources(Client& client, std::string_view text, std::string_view resource,
                             std::uint32_t gain, std::function<void()> on_close = {},
-                            const std::optional<std::string>& title = {});
+                            std::optional<std::string_view> title = {});
 
 // An item that he has bought or won, with its picture
 void showGainedItem(Client& client, const InventorySKU& sku, std::uint32_t amount, std::string_view title,

@@ -71,7 +71,7 @@ void StartupChecklist::offerKey(const std::string& requester) {
                               "%1 %2 asks for a free trophy-key. Let's send him one?")
                  : core::Text("%1 %2 попросила прислать ей бесплатный ключ от трофейного ларца. Вышлем?",
                               "%1 %2 asks for a free trophy-key. Let's send her one?");
-  client_.requests.showConfirmationBox(std::string(language.tr("ЗАПРОС", "REQUEST")),
+  client_.requests.showConfirmationBox(language.tr("ЗАПРОС", "REQUEST"),
                                        language.tr(question, {who.first_name, who.last_name}),
                                        [this, requester](bool yes) { yes ? sendKey(requester) : next(); });
 }

@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "gui/button.h"
+#include "gui/text_field.h"
 #include "lobby/client.h"
 #include "platform/static_config.h"
 #include "runtime/shape.h"

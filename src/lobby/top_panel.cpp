@@ -12,7 +12,7 @@
 namespace lobby {
 
 void TopPanel::wireButtons() {
-  Panel_LobbyTop& panel = client_.screens.panel_lobby_top();
+  Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
   Navigator& go = client_.navigator;
   // A screen that is open already, even beneath others, isn't opened again.
   const auto wire = [this](gui::Button& button, const char* screen, std::function<void()> action) {
@@ -43,7 +43,7 @@ void TopPanel::wireButtons() {
 }
 
 void TopPanel::refill() {
-  Panel_LobbyTop& panel = client_.screens.panel_lobby_top();
+  Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
   const User& user = client_.session->user;
   const bool isNamed = !(client_.launcher.currentAccount()->social_api->capabilities() &
                          platform::SocialNetworkCapabilities::FAKE_VIEWER_NAME) ||
@@ -54,7 +54,7 @@ void TopPanel::refill() {
 }
 
 void TopPanel::update() {
-  Panel_LobbyTop& panel = client_.screens.panel_lobby_top();
+  Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
   panel.fillup(*client_.session);
   static constexpr std::string_view ofClans[] = {"asset_dlg_clan_info", "asset_dlg_clanhall",
                                                  "asset_dlg_clan_log", "asset_dlg_clanshop",
@@ -71,8 +71,8 @@ void TopPanel::update() {
 // The player's name
 
 void TopPanel::showChangeName() {
-  Dialog_ChangeName& dialog = client_.dialogs.dlg_change_name();
-  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  Dialog_ChangeName& dialog = client_.dialogs.get<Dialog_ChangeName>();
+  client_.frame.closeOnClick(dialog.btn_close, dialog);
   client_.frame.onClick(dialog.btn_set, [this] { changeName(); });
   dialog.lbl_name.keyPressed = [this, &dialog](int code) {
     constexpr int enter = 13;
@@ -84,7 +84,7 @@ void TopPanel::showChangeName() {
 }
 
 void TopPanel::changeName() {
-  Dialog_ChangeName& dialog = client_.dialogs.dlg_change_name();
+  Dialog_ChangeName& dialog = client_.dialogs.get<Dialog_ChangeName>();
   const std::string name = dialog.lbl_name.text();
   if (name.size() < Dialog_ChangeName::min_chars) return dialog.falseInputReaction();
   client_.requests.modalServerRequest(
@@ -97,7 +97,7 @@ void TopPanel::changeName() {
           client_.frame.closeModalDialog(dialog, [this, name] { nameChanged(name); });
         } else {
           client_.requests.showNoticeBox(
-              language.tr("ОШИБКА", "ERROR"),
+              language.tr(captions::error),
               error == "unable_to_sync_with_clan"
                   ? language.tr(
                         "К сожалению, не удалось синхронизировать изменение с кланом. Попробуйте чуть "

@@ -9,7 +9,7 @@ void checkVipStatusForClanManagement(Client& client, std::function<void(bool)> a
   if (client.session->user.vipAccountActive()) return answer(true);
   const core::Language& language = client.language;
   client.requests.showConfirmationBox(
-      std::string(language.tr("VIP-аккаунт", "VIP-account")),
+      language.tr("VIP-аккаунт", "VIP-account"),
       language.tr(
           "Для создания и управления кланом необходим действующий VIP-аккаунт. Открыть игровой магазин?",
           "To create and manage your clan an active VIP-account is required. Open game shop?"),

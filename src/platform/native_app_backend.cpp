@@ -14,7 +14,7 @@ static std::optional<std::string> textOrNone(const Record& answer) {
   return answer.is_string() ? std::optional(answer.get<std::string>()) : std::nullopt;
 }
 
-static Record orNull(const std::optional<std::string>& text) { return text ? Record(*text) : Record(); }
+static Record orNull(std::optional<std::string_view> text) { return text ? Record(*text) : Record(); }
 
 NativeAppBackend::NativeAppBackend(runtime::Application& application, NativeExtension& extension,
                                    net::HTTP& http)
@@ -95,9 +95,9 @@ std::optional<std::array<unsigned, 4>> NativeAppBackend::safeAreaInsets() const 
 
 // For the player
 
-void NativeAppBackend::alertDialog(AlertAnswer answer, const std::string& title, const std::string& text,
-                                   const std::string& button1_caption,
-                                   const std::optional<std::string>& button2_caption) {
+void NativeAppBackend::alertDialog(AlertAnswer answer, std::string_view title, std::string_view text,
+                                   std::string_view button1_caption,
+                                   std::optional<std::string_view> button2_caption) {
   const Record shown =
       extension_.call("AlertDialog", {title, text, button1_caption, orNull(button2_caption)});
   if (!runtime::toBoolean(shown)) return answer(-1);
@@ -112,9 +112,8 @@ void NativeAppBackend::redirectUserToStore(const std::optional<std::string>& lin
   extension_.call("RedirectUserToStore", {orNull(link)});
 }
 
-void NativeAppBackend::tryRateApp(const std::string& title, const std::string& text,
-                                  const std::string& btn_rate, const std::string& btn_remind,
-                                  const std::string& btn_no) {
+void NativeAppBackend::tryRateApp(std::string_view title, std::string_view text, std::string_view btn_rate,
+                                  std::string_view btn_remind, std::string_view btn_no) {
   extension_.call("TryRateApp", {title, text, btn_rate, btn_remind, btn_no});
 }
 

@@ -44,13 +44,12 @@ class NativeAppBackend {
 
   // For the player
   using AlertAnswer = std::function<void(int button)>;  // from 0; -1: it can't be shown
-  void alertDialog(AlertAnswer answer, const std::string& title, const std::string& text,
-                   const std::string& button1_caption,
-                   const std::optional<std::string>& button2_caption = {});
+  void alertDialog(AlertAnswer answer, std::string_view title, std::string_view text,
+                   std::string_view button1_caption, std::optional<std::string_view> button2_caption = {});
   void openURL(const std::string& url);
   void redirectUserToStore(const std::optional<std::string>& link);  // none: the game's own page
-  void tryRateApp(const std::string& title, const std::string& text, const std::string& btn_rate,
-                  const std::string& btn_remind, const std::string& btn_no);
+  void tryRateApp(std::string_view title, std::string_view text, std::string_view btn_rate,
+                  std::string_view btn_remind, std::string_view btn_no);
 
   // The store's game service
   void login(ILoginPlatformAPI::LoginAnswer answer);

@@ -71,7 +71,7 @@ TEST_F(BattlesTest, endWithTheSession) {
   ASSERT_TRUE(until([&] { return !lobbyIsShown(); }));
   start("anna");
   EXPECT_TRUE(until([&] { return lobbyIsShown(); }));
-  EXPECT_TRUE(until([&] { return client.frame.modalDialog() == &client.dialogs.dlg_msgbox_fatal(); }));
+  EXPECT_TRUE(until([&] { return client.frame.modalDialog() == &client.dialogs.get<Dialog_FatalMsgBox>(); }));
   EXPECT_FALSE(client.battles.running());
 }
 
@@ -252,14 +252,14 @@ TEST_F(BattlesTest, ofARaidUseUpAnAttempt) {
   const std::uint32_t attempts = client.session->user.raidTrials();
   client.navigator.searchRaid();
   wait(200);
-  gui::Button& raid = client.screens.screen_raid().wg_slots[1].btn_select;
+  gui::Button& raid = client.screens.get<Screen_Raid>().wg_slots[1].btn_select;
   press(device, raid.getBounds(nullptr).center());
   ASSERT_TRUE(until([&] { return !lobbyIsShown(); }));
   retreat(device);
   wait(200);
   EXPECT_EQ(client.session->user.raidTrials(), attempts - 1);
   EXPECT_EQ(client.session->user.stats.raids_made, 0u);
-  EXPECT_FALSE(client.frame.isOpen(client.screens.screen_raid()));
+  EXPECT_FALSE(client.frame.isOpen(client.screens.get<Screen_Raid>()));
 }
 
 TEST_F(BattlesTest, ofRaidsComeBackAtOnceForEmeralds) {
@@ -275,7 +275,7 @@ TEST_F(BattlesTest, ofRaidsComeBackAtOnceForEmeralds) {
   const std::uint32_t emeralds = user.hardCurrency(), price = user.raidRenewalPrice();
   client.navigator.searchRaid();
   wait(200);
-  press(device, client.screens.screen_raid().wg_slots[0].btn_select.getBounds(nullptr).center());
+  press(device, client.screens.get<Screen_Raid>().wg_slots[0].btn_select.getBounds(nullptr).center());
   wait(100);
   EXPECT_FALSE(client.battles.running());
   press(device, "OK");
@@ -310,7 +310,7 @@ TEST_F(ArenaTest, leadsToADuelForTheBet) {
   EXPECT_TRUE(findText(boris->application->stage, "ARENA - NEW OFFER!"));
   EXPECT_FALSE(findText(anna->application->stage, "ARENA - NEW OFFER!")) << "his own";
   press(*boris,
-        boris->client->screens.screen_arena().button("wg_slot1.btn_accept").getBounds(nullptr).center());
+        boris->client->screens.get<Screen_Arena>().button("wg_slot1.btn_accept").getBounds(nullptr).center());
   const auto fights = [](const Device* device) { return !lobbyIsShown(*device->client); };
   ASSERT_TRUE(until([&] { return fights(anna) && fights(boris); }));
   retreat(*boris);
@@ -343,7 +343,7 @@ TEST_F(ArenaTest, leavesNoOfferWithoutItsPlayer) {
   wait(100);
   EXPECT_FALSE(anna->client->opponent.running());
   EXPECT_TRUE(findText(boris->application->stage, "ARENA - NEW OFFER!"));
-  EXPECT_FALSE(boris->client->screens.screen_arena().displayObject("wg_slot1").visible);
+  EXPECT_FALSE(boris->client->screens.get<Screen_Arena>().displayObject("wg_slot1").visible);
 }
 
 // The offer ends with the connection, and so does the wait.
@@ -359,9 +359,9 @@ TEST_F(ArenaTest, isLeftWhenTheConnectionBreaks) {
   EXPECT_EQ(anna->client->frame.modalDialog(), nullptr);
   press(*boris, "CREATE");
   wait(100);
-  EXPECT_TRUE(anna->client->screens.screen_arena().displayObject("wg_slot1").visible)
+  EXPECT_TRUE(anna->client->screens.get<Screen_Arena>().displayObject("wg_slot1").visible)
       << "the room is heard again";
-  EXPECT_FALSE(anna->client->screens.screen_arena().displayObject("wg_slot2").visible);
+  EXPECT_FALSE(anna->client->screens.get<Screen_Arena>().displayObject("wg_slot2").visible);
 }
 
 // The hero of the clan's element leads into the dungeon, at a price.
@@ -416,7 +416,7 @@ TEST_F(LobbyFixture, spoilsOfTheDungeonOutlastALostConnection) {
   startServer();
   wait(3000);  // until the client has found it again
   press(device, "YES");
-  EXPECT_TRUE(until([&] { return client.frame.isOpen(client.dialogs.dlg_dungeon_result()); }));
+  EXPECT_TRUE(until([&] { return client.frame.isOpen(client.dialogs.get<Dialog_DungeonResult>()); }));
 }
 
 // A replay tells its moves there.

@@ -29,7 +29,7 @@ struct CardsTest : LobbyFixture {
   }
   Screen_Deck& openDeck(Device& device, DeckCategory category) {
     device.client->navigator.showDeck(category, {});
-    Screen_Deck& screen = device.client->screens.screen_deck();
+    Screen_Deck& screen = device.client->screens.get<Screen_Deck>();
     EXPECT_TRUE(until([&] { return device.client->frame.screen() == &screen; }));
     return screen;
   }
@@ -58,7 +58,7 @@ TEST_F(CardsTest, ADeckIsSavedOnLeavingAndNothingIsLostWhileTheServerIsAway) {
 
   server.reset();
   press(anna, screen.btn_back);
-  Dialog_Process& notice = anna.client->dialogs.dlg_waiting_process();
+  Dialog_Process& notice = anna.client->dialogs.get<Dialog_Process>();
   ASSERT_TRUE(until([&] { return notice.stage() && notice.btn_close.visible; })) << "he is told";
   startServer();
   press(anna, notice.btn_close);
@@ -75,7 +75,7 @@ TEST_F(CardsTest, ATapShowsTheCardAndADragScrolls) {
   Device& anna = logInRich();
   Screen_Deck& screen = openDeck(anna, DeckCategory::UNIT);
   const runtime::Point place = screen.first_unit_card_slot->getBounds(nullptr).center();
-  Dialog_CardInfo& dialog = anna.client->dialogs.dlg_cardinfo();
+  Dialog_CardInfo& dialog = anna.client->dialogs.get<Dialog_CardInfo>();
   LobbyFixture::press(anna, place);
   ASSERT_TRUE(until([&] { return anna.client->frame.modalDialog() == &dialog; }));
   wait(120);
@@ -103,7 +103,7 @@ TEST_F(CardsTest, TheLastGoldenCardLeavesTheDeckWhileItsDialogStaysOpen) {
   openDeck(anna, DeckCategory::SPECIAL);
   anna.client->navigator.showCardInfo(
       {.sku = anna.client->items.find("sp_green_voodoo"), .item = user.inventoryCard("sp_green_voodoo")});
-  Dialog_CardInfo& dialog = anna.client->dialogs.dlg_cardinfo();
+  Dialog_CardInfo& dialog = anna.client->dialogs.get<Dialog_CardInfo>();
   ASSERT_TRUE(until([&] { return anna.client->frame.modalDialog() == &dialog; }));
   wait(120);
   press(anna, dialog.btn_dissipate_all);
@@ -119,11 +119,11 @@ TEST_F(CardsTest, AnAttemptEndsWithWhatTheServerSays) {
   User& user = anna.client->session->user;
   anna.client->navigator.showCardInfo(
       {.sku = anna.client->items.find("c_red_musketer"), .item = user.inventoryCard("c_red_musketer")});
-  Dialog_CardInfo& dialog = anna.client->dialogs.dlg_cardinfo();
+  Dialog_CardInfo& dialog = anna.client->dialogs.get<Dialog_CardInfo>();
   ASSERT_TRUE(until([&] { return anna.client->frame.modalDialog() == &dialog; }));
   wait(120);
   press(anna, dialog.btn_upgrade);
-  Screen_CardUpgrade& forge = anna.client->screens.screen_cardupgrade();
+  Screen_CardUpgrade& forge = anna.client->screens.get<Screen_CardUpgrade>();
   ASSERT_TRUE(until([&] { return anna.client->frame.screen() == &forge; }));
   wait(120);
   const std::uint32_t coins = user.softCurrency(), attempts = user.stats.card_upgrade_attempts;
@@ -155,15 +155,15 @@ TEST_F(CardsTest, FriendsHearOfAFusedCardWhereTheirNetworkTakesPictures) {
 
   anna.client->navigator.showRecipe(*anna.client->items.find("c_red_mekka"), {});
   wait(100);
-  press(anna, anna.client->dialogs.dlg_recipe().btn_goto_fuse);
+  press(anna, anna.client->dialogs.get<Dialog_Recipe>().btn_goto_fuse);
   wait(200);
-  press(anna, anna.client->screens.screen_fusing().btn_fuse);
+  press(anna, anna.client->screens.get<Screen_Fusing>().btn_fuse);
   ASSERT_TRUE(until([&] { return !post.is_null(); }));
   EXPECT_EQ(post[0], "I've got a new card 'MECH'.");
   EXPECT_EQ(post[1], "New card");
   const auto& picture = post[4][0].get_binary();
   EXPECT_EQ(picture.at(0), 0xFF) << "a JPEG";
-  EXPECT_EQ(anna.client->frame.modalDialog(), &anna.client->dialogs.dlg_cardinfo());
+  EXPECT_EQ(anna.client->frame.modalDialog(), &anna.client->dialogs.get<Dialog_CardInfo>());
 }
 
 }  // namespace lobby

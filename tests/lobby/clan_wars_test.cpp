@@ -58,7 +58,7 @@ struct ClanWarsPlay : LobbyFixture {
     wait(20);
   }
   static Screen_WorldMap_ClanWar& field(Device& device) {
-    return device.client->screens.screen_worldmap_clanwar();
+    return device.client->screens.get<Screen_WorldMap_ClanWar>();
   }
   static bool onField(Device& device) { return device.client->frame.screen() == &field(device); }
   static bool reads(const Device& device, const std::string& text) {
@@ -89,7 +89,7 @@ struct ClanWarsPlay : LobbyFixture {
   }
   void leaveField(Device& device) {
     tap(device, field(device).btn_back);
-    EXPECT_TRUE(device.client->screens.panel_lobby_top().visible);
+    EXPECT_TRUE(device.client->screens.get<Panel_LobbyTop>().visible);
     EXPECT_FALSE(device.client->frame.isOpen("asset_dlg_loading_worldmap"));
   }
 };
@@ -104,7 +104,7 @@ TEST_F(ClanWarsPlay, OnePlayerAloneSeesAWholeWar) {
   go(anna, "REFRESH...");
   go(anna, "PLAY...");
   ASSERT_TRUE(onField(anna));
-  EXPECT_FALSE(anna.client->screens.panel_lobby_top().visible);
+  EXPECT_FALSE(anna.client->screens.get<Panel_LobbyTop>().visible);
 
   const std::unique_ptr<ClanWar> war = fetch(anna, id);
   const ClanWarPlayerState& enemy = war->players[1].state();
@@ -141,7 +141,7 @@ TEST_F(ClanWarsPlay, OnePlayerAloneSeesAWholeWar) {
   go(anna, "WEAKEN");
   tapAnyCell(anna);
   go(anna, "YES");
-  EXPECT_EQ(anna.client->frame.screen(), &anna.client->screens.screen_clanwarinfo());
+  EXPECT_EQ(anna.client->frame.screen(), &anna.client->screens.get<Screen_ClanWarInfo>());
   EXPECT_TRUE(findText(anna.application->stage, "WOLVES VICTORY!") ||
               findText(anna.application->stage, fetch(anna, id)->clan2_tag + " VICTORY!"));
   EXPECT_FALSE(findButton(*anna.client->frame.screen(), "WATCH")->visible);
@@ -234,7 +234,7 @@ TEST_F(ClanWarsPlay, AWarThatCannotBeShownLeavesTheLobbyAsItWas) {
     EXPECT_TRUE(reads(anna, "Clan war loading error. Please try again later.")) << id;
     go(anna, "OK");
     EXPECT_EQ(anna.client->frame.screen(), before);
-    EXPECT_TRUE(anna.client->screens.panel_lobby_top().visible);
+    EXPECT_TRUE(anna.client->screens.get<Panel_LobbyTop>().visible);
   }
 }
 

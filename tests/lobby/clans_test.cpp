@@ -34,7 +34,7 @@ struct ClansTest : LobbyFixture {
     anna->client->navigator.showClanHall();  // he has none
     wait(200);
     go(anna, "CREATE...");
-    anna->client->screens.screen_clancreate().lbl_tag.setText("  Night   Owls ");
+    anna->client->screens.get<Screen_ClanCreate>().lbl_tag.setText("  Night   Owls ");
     go(anna, "CREATE!");
     ASSERT_TRUE(clanOf(anna));
     EXPECT_EQ(clanOf(anna)->tag, "Night Owls");
@@ -43,7 +43,7 @@ struct ClansTest : LobbyFixture {
   void join() {
     otto->client->navigator.showClanSearch();
     wait(200);
-    Screen_ClanSearch& search = otto->client->screens.screen_clansearch();
+    Screen_ClanSearch& search = otto->client->screens.get<Screen_ClanSearch>();
     search.searchOptionAnyClan(false);
     search.lbl_tag.setText("night owls");
     go(otto, "SEARCH...");
@@ -72,7 +72,7 @@ TEST_F(ClansTest, BuildTogether) {
   wait(150);
   EXPECT_EQ(clanOf(anna)->members_count, 2);
   EXPECT_EQ(clanOf(anna)->softcurrency, 20000u);
-  Screen_Clanhall& hall = anna->client->screens.screen_clanhall();
+  Screen_Clanhall& hall = anna->client->screens.get<Screen_Clanhall>();
   const auto altar = std::ranges::find(hall.sites, ClanBuildingType::ALTAR, &Screen_Clanhall::Site::id);
   EXPECT_FALSE(altar->cell.visible);
   ASSERT_TRUE(altar->selector->visible);

@@ -41,7 +41,7 @@ struct EventsTest : LobbyFixture {
   }
   void click(const runtime::DisplayObject& control) { press(*device, control.getBounds(nullptr).center()); }
   void closeFailure() {
-    Dialog_Process& failure = client().dialogs.dlg_waiting_process();
+    Dialog_Process& failure = client().dialogs.get<Dialog_Process>();
     ASSERT_TRUE(until([&] { return failure.stage() && failure.btn_close.visible; }));
     click(failure.btn_close);
     pass(1);
@@ -78,8 +78,8 @@ TEST_F(EventsTest, aGoblinStandsWhereThePlayerHasFoundNothingElse) {
 TEST_F(EventsTest, aGoblinPaysForARightAnswerAlone) {
   play("GOBLINS");
   Goblins goblins(client());
-  Dialog_Riddle& riddle = client().dialogs.dlg_goblin_riddle();
-  Dialog_ShardsReceived& reward = client().dialogs.dlg_shards_received();
+  Dialog_Riddle& riddle = client().dialogs.get<Dialog_Riddle>();
+  Dialog_ShardsReceived& reward = client().dialogs.get<Dialog_ShardsReceived>();
   int left = 0;
   const auto touch = [&] {
     const auto goblin = goblins.place(smallWorld(25));
@@ -156,8 +156,8 @@ TEST_F(EventsTest, brokenRiddlesAreLeftOut) {
 
 TEST_F(EventsTest, theWarlockPlaysAndComesBack) {
   play("WARLOCK", [](Record& user) { user["catalysts"] = 300; });
-  Screen_WarlockEvent& screen = client().screens.screen_warlock();
-  Dialog_ShardsReceived& reward = client().dialogs.dlg_shards_received();
+  Screen_WarlockEvent& screen = client().screens.get<Screen_WarlockEvent>();
+  Dialog_ShardsReceived& reward = client().dialogs.get<Dialog_ShardsReceived>();
   client().navigator.showWarlock();
   pass(1);
   bool won = false, lost = false;
@@ -198,19 +198,19 @@ TEST_F(EventsTest, theWarlockPlaysAndComesBack) {
 
 TEST_F(EventsTest, theLastShardBringsTheCardItself) {
   play("WARLOCK");
-  Dialog_ShardsReceived& reward = client().dialogs.dlg_shards_received();
+  Dialog_ShardsReceived& reward = client().dialogs.get<Dialog_ShardsReceived>();
   gainAndShowShards(client(), "c_red_general", client().session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED);
   pass(1);
   EXPECT_TRUE(user().inventoryCard("c_red_general"));
   EXPECT_FALSE(reward.btn_info.visible);
   click(reward.displayObject("wg_frame"));
   pass(1);
-  EXPECT_TRUE(client().frame.isOpen(client().dialogs.dlg_cardinfo()));
+  EXPECT_TRUE(client().frame.isOpen(client().dialogs.get<Dialog_CardInfo>()));
 }
 
 TEST_F(EventsTest, theSecretChestOpensWhenItsTimeHasCome) {
   play("PAUSE");
-  Dialog_SecretChest& chest = client().dialogs.dlg_secret_chest();
+  Dialog_SecretChest& chest = client().dialogs.get<Dialog_SecretChest>();
   client().navigator.showSecretChest();
   pass(1);
   EXPECT_FALSE(chest.btn_open.visible);
@@ -218,7 +218,8 @@ TEST_F(EventsTest, theSecretChestOpensWhenItsTimeHasCome) {
   ASSERT_TRUE(chest.btn_open.visible);
   const std::uint32_t coins = user().softCurrency();
   click(chest.btn_open);
-  ASSERT_TRUE(until([&] { return client().frame.isOpen(client().dialogs.dlg_collected_resources()); }));
+  ASSERT_TRUE(
+      until([&] { return client().frame.isOpen(client().dialogs.get<Dialog_CollectedResources>()); }));
   EXPECT_EQ(user().softCurrency(), coins + 1500);
   EXPECT_FALSE(client().session->secret_chest_unlock_time);
 }

@@ -39,13 +39,15 @@ struct FrameTest : LobbyFixture {
     device->application->stage.release(middle);
     turn();
   }
-  std::string noticeText() { return client->dialogs.dlg_msgbox_notice().textField("lbl_message").text(); }
+  std::string noticeText() {
+    return client->dialogs.get<Dialog_NoticeMsgBox>().textField("lbl_message").text();
+  }
 };
 
 TEST_F(FrameTest, DialogsWaitForEachOtherAndCloseByName) {
   Frame& frame = enter().frame;
-  auto& first = client->dialogs.dlg_msgbox_default();
-  auto& second = client->dialogs.dlg_msgbox_confirmation();
+  auto& first = client->dialogs.get<Dialog_DefaultMsgBox>();
+  auto& second = client->dialogs.get<Dialog_ConfirmationMsgBox>();
   std::vector<std::string> happened;
   const auto note = [&](const char* what) { return [&happened, what] { happened.push_back(what); }; };
 
@@ -65,7 +67,7 @@ TEST_F(FrameTest, DialogsWaitForEachOtherAndCloseByName) {
 
 TEST_F(FrameTest, ClicksBelongToTheViewThatHoldsTheControlAndEndWithIt) {
   Frame& frame = enter("Android").frame;
-  auto& asked = client->dialogs.dlg_msgbox_confirmation();
+  auto& asked = client->dialogs.get<Dialog_ConfirmationMsgBox>();
   int pressed = 0;
   frame.onClick(asked.btn_yes, [&] { ++pressed; });
   client->requests.showDefaultBox("TITLE", "slips in between");
@@ -87,7 +89,7 @@ TEST_F(FrameTest, ABoxThatIsOpenWaitsForItsNextTurn) {
   }
   for (const char* name : {"one", "two"}) {
     EXPECT_EQ(noticeText(), name);
-    click(client->dialogs.dlg_msgbox_notice().btn_close);
+    click(client->dialogs.get<Dialog_NoticeMsgBox>().btn_close);
     EXPECT_EQ(closed.back(), name);
   }
   EXPECT_FALSE(client->frame.modalDialog());
@@ -121,10 +123,10 @@ TEST_F(FrameTest, ScreensAndPanelFollowTheDisplay) {
   } displays[] = {{1280, 720, 0, 1280, 1280}, {2400, 1080, 240, 1920, 2400}, {1024, 768, 0, 1024, 1024}};
   for (const auto& display : displays) {
     device->application->stage.resize(display.width, display.height);
-    const Screen_Lobby& screen = client->screens.screen_lobby();
+    const Screen_Lobby& screen = client->screens.get<Screen_Lobby>();
     EXPECT_DOUBLE_EQ(screen.x, display.screenLeft);
     EXPECT_DOUBLE_EQ(screen.bounds().width * screen.scaleX, display.screenWidth);
-    const Panel_LobbyTop& panel = client->screens.panel_lobby_top();
+    const Panel_LobbyTop& panel = client->screens.get<Panel_LobbyTop>();
     EXPECT_DOUBLE_EQ(panel.x + panel.wg_rhs.x * panel.scaleX, display.panelRight);
   }
 }
@@ -139,7 +141,7 @@ TEST_F(FrameTest, ARequestWaitsIsAnsweredOnceOrFails) {
       answered.push_back(answer != nullptr);
     });
   };
-  const auto& box = client->dialogs.dlg_waiting_process();
+  const auto& box = client->dialogs.get<Dialog_Process>();
   ask();
   EXPECT_TRUE(device->application->stage.isInputBlocked());
   pass(0.5);
@@ -170,7 +172,7 @@ TEST_P(HomeTest, EveryControlAnswers) {
   startServer();
   enter("Android");
   const Frame& frame = client->frame;
-  const Screen_Lobby& screen = client->screens.screen_lobby();
+  const Screen_Lobby& screen = client->screens.get<Screen_Lobby>();
   const auto isAnswered = [&] {
     return frame.modalDialog() || frame.screen() != &screen || frame.tutorialRuns();
   };
@@ -199,7 +201,7 @@ TEST_P(HomeTest, EveryControlAnswers) {
     }
   };
   collect(screen);
-  collect(client->screens.panel_lobby_top());
+  collect(client->screens.get<Panel_LobbyTop>());
   EXPECT_GT(controls.size(), 20u);
   for (runtime::DisplayObject* control : controls) {
     click(*control);
@@ -231,7 +233,7 @@ TEST_F(FrameTest, AFoundChestIsStoredIfThereIsAPlaceForIt) {
     EXPECT_EQ(checkAndShowNewTrophyChest(*client, answer, [&] { ++closed; }), isStored) << answer;
     EXPECT_EQ(closed, isShown ? 0 : 1) << answer;
     pass(1);
-    if (isShown) click(client->dialogs.dlg_new_trophy().btn_close);
+    if (isShown) click(client->dialogs.get<Dialog_NewTrophy>().btn_close);
     pass(1);
     EXPECT_EQ(closed, 1) << answer;
     const InventoryTrophy* trophy = client->session->user.inventoryTrophy("tr_1");
@@ -245,7 +247,7 @@ TEST_F(FrameTest, ARewardOfManyKindsShowsTheAmountOfTheKindThatItShows) {
   processAndShowQuestReward(*client, "", "",
                             {{"hardcurrency", 12}, {"hardcurrency_gain", 5}, {"softcurrency_gain", 100}});
   EXPECT_EQ(client->session->user.hardCurrency(), 12);
-  const auto& dialog = client->dialogs.dlg_quest_rewards();
+  const auto& dialog = client->dialogs.get<Dialog_QuestRewards>();
   EXPECT_EQ(dialog.textField("lbl_reward").text(), "+5");
   EXPECT_TRUE(dialog.displayObject("wg_emerald_icon").visible);
 }
@@ -255,7 +257,7 @@ TEST_F(FrameTest, AchievementsPayOnceAndOnlyWhoHasEarnedThem) {
   newPlayersAre = "rich";
   startServer();
   enter("Android");
-  const auto& dialog = client->dialogs.dlg_achievements();
+  const auto& dialog = client->dialogs.get<Dialog_Achievements>();
   const auto rewards = [&] {
     std::string shown;
     for (const char* row : {"wg_row1", "wg_row2", "wg_row3"}) {
@@ -271,7 +273,7 @@ TEST_F(FrameTest, AchievementsPayOnceAndOnlyWhoHasEarnedThem) {
   click(dialog.button("wg_row1.btn_collect"));
   ASSERT_TRUE(until([&] { return client->frame.modalDialog() != &dialog; }));
   EXPECT_EQ(user.hardCurrency(), emeralds + 5);
-  click(client->dialogs.dlg_collected_resources().btn_close);
+  click(client->dialogs.get<Dialog_CollectedResources>().btn_close);
   EXPECT_EQ(rewards(), "--- 15 --- ");
   click(dialog.btn_close);
   client->navigator.showAchievements(user);
@@ -298,7 +300,7 @@ TEST_F(FrameTest, AnotherPlayerIsShownWithHisClanOrPassedOver) {
   EXPECT_TRUE(until([&] { return closed == 1; }));
   EXPECT_FALSE(client->frame.modalDialog());
 
-  const auto& dialog = client->dialogs.dlg_player_lookup();
+  const auto& dialog = client->dialogs.get<Dialog_PlayerLookup>();
   const std::string qvuid = marta.client->session->user.qvuid();
   look(qvuid);
   ASSERT_TRUE(until([&] { return client->frame.isOpen(dialog); })) << testing::PrintToString(device->log);
@@ -322,7 +324,7 @@ TEST_F(FrameTest, ASecondLoginEndsTheFirstSessionAndSaysWhy) {
   client->requests.showDefaultBox("", "and a question above it");
   pass(2);
   start("anna");
-  const auto& box = client->dialogs.dlg_msgbox_fatal();
+  const auto& box = client->dialogs.get<Dialog_FatalMsgBox>();
   ASSERT_TRUE(until([&] { return client->frame.modalDialog() == &box; }));
   EXPECT_THAT(box.textField("lbl_message").text(), testing::StartsWith("The game is already running"));
   EXPECT_THAT(reports("anna"), testing::Contains("SessionConflict"));
@@ -366,7 +368,7 @@ TEST_F(FrameTest, NewAchievementsSlideInOneAfterAnother) {
 TEST_F(FrameTest, EnterTakesThePlayersNewName) {
   enter();
   pass(1);
-  click(client->screens.panel_lobby_top().btn_change_name);
+  click(client->screens.get<Panel_LobbyTop>().btn_change_name);
   pass(1);
   runtime::Stage& stage = device->application->stage;
   const auto say = [&](const std::string& name) {

@@ -45,7 +45,7 @@ struct KingdomTest : LobbyFixture {
 
 TEST_F(KingdomTest, TheFirstMineIsALesson) {
   enter("new");
-  EXPECT_THAT(client->screens.screen_lobby().shownNotifications(), testing::Contains("tut_goldmine"));
+  EXPECT_THAT(client->screens.get<Screen_Lobby>().shownNotifications(), testing::Contains("tut_goldmine"));
   const std::uint32_t before = coins();
   client->navigator.tryToLaunchTutorial("tut_goldmine");
   EXPECT_EQ(client->frame.tutorial, "tut_goldmine");
@@ -60,8 +60,8 @@ TEST_F(KingdomTest, TheFirstMineIsALesson) {
   const std::uint32_t reward = 9 * client->session->server_vars.TUTORIAL_STEP_REWARD;
   EXPECT_TRUE(until([&] { return coins() == before - 600 + 150 + reward; })) << coins();
   wait(100);
-  EXPECT_EQ(client->frame.screen(), &client->screens.screen_lobby());
-  EXPECT_THAT(client->screens.screen_lobby().shownNotifications(),
+  EXPECT_EQ(client->frame.screen(), &client->screens.get<Screen_Lobby>());
+  EXPECT_THAT(client->screens.get<Screen_Lobby>().shownNotifications(),
               testing::Not(testing::Contains("tut_goldmine")));
 }
 
@@ -69,7 +69,7 @@ TEST_F(KingdomTest, UpgradesEndWhileThePlayerIsAway) {
   enter("new");
   client->navigator.showBuilding("bld_castle", {});
   wait(100);
-  Dialog_BuildingInfo& dialog = client->dialogs.dlg_building();
+  Dialog_BuildingInfo& dialog = client->dialogs.get<Dialog_BuildingInfo>();
   const std::uint32_t before = coins(), price = dialog.upgrade->price;
   press(dialog.btn_upgrade);
   EXPECT_TRUE(until([&] { return coins() == before - price; }));
@@ -89,38 +89,38 @@ TEST_F(KingdomTest, ARichPlayerUsesWhatHeHas) {
   client->navigator.showMine("bld_goldmine");
   wait(100);
   const std::uint32_t free = user().miners() - user().assignedMiners();
-  gui::Symbol& row = *client->screens.screen_mine().first_miner_row_for_tutorial;
+  gui::Symbol& row = *client->screens.get<Screen_Mine>().first_miner_row_for_tutorial;
   press(row.button("wg_slot5.btn_add_friend"));
   LobbyFixture::press(*device, "ASSIGN ");
   EXPECT_TRUE(until([&] { return user().miners() - user().assignedMiners() == free - 1; }));
-  EXPECT_EQ(client->screens.screen_mine().textField("lbl_mined_value").text(), "4 800");
-  press(client->screens.screen_mine().btn_back);
+  EXPECT_EQ(client->screens.get<Screen_Mine>().textField("lbl_mined_value").text(), "4 800");
+  press(client->screens.get<Screen_Mine>().btn_back);
 
   // Chests: one is open, one needs keys.
   client->navigator.showTrophies();
   wait(100);
   const std::uint32_t before = coins(), keys = user().chestkeys();
-  press(client->screens.screen_trophies().button("wg_slot1.btn_collect"));
+  press(client->screens.get<Screen_Trophies>().button("wg_slot1.btn_collect"));
   EXPECT_TRUE(until([&] { return coins() == before + 350; }));
   EXPECT_FALSE(user().inventoryTrophy("tr_1"));
   wait(100);
   closeDialogs();
-  press(client->screens.screen_trophies().button("wg_slot2.wg_speedup.btn_speedup"));
+  press(client->screens.get<Screen_Trophies>().button("wg_slot2.wg_speedup.btn_speedup"));
   LobbyFixture::press(*device, "YES");
   EXPECT_TRUE(until([&] { return user().chestkeys() < keys; }));
   wait(100);
   closeDialogs();
-  EXPECT_TRUE(client->screens.screen_trophies().displayObject("wg_slot2.btn_collect").visible);
-  press(client->screens.screen_trophies().btn_back);
+  EXPECT_TRUE(client->screens.get<Screen_Trophies>().displayObject("wg_slot2.btn_collect").visible);
+  press(client->screens.get<Screen_Trophies>().btn_back);
 
   // The library: no second heart, but a rune
   client->navigator.showLibrary();
   wait(100);
   const std::uint32_t scrolls = user().scrolls(), runes = user().runes();
-  press(client->screens.screen_library().wg_slots[0].btn_buy);
+  press(client->screens.get<Screen_Library>().wg_slots[0].btn_buy);
   closeDialogs();
   EXPECT_EQ(user().scrolls(), scrolls);
-  press(client->screens.screen_library().wg_slots[2].btn_buy);
+  press(client->screens.get<Screen_Library>().wg_slots[2].btn_buy);
   EXPECT_TRUE(until([&] { return user().runes() == runes + 1; }));
   EXPECT_EQ(user().scrolls(), scrolls - 40);
 }
@@ -146,7 +146,7 @@ TEST_F(KingdomTest, TimesAreThoseOfTheServer) {
     if (!user().inventoryBuilding("bld_castle")->upgrading()) {
       client->navigator.showBuilding("bld_castle", {});
       wait(100);
-      press(client->dialogs.dlg_building().btn_upgrade);
+      press(client->dialogs.get<Dialog_BuildingInfo>().btn_upgrade);
       ASSERT_TRUE(until([&] { return user().inventoryBuilding("bld_castle")->upgrading(); }));
     }
     const InventoryBuilding& castle = *user().inventoryBuilding("bld_castle");

@@ -11,6 +11,7 @@
 #include "gui/button.h"
 #include "lobby/client.h"
 #include "runtime/keys.h"
+#include "runtime/text_field.h"
 #include "server/game_server.h"
 #include "tests/folders.h"
 

@@ -34,12 +34,12 @@ struct PeoplePlay : LobbyFixture {
     wait(60);
   }
   void say(Device& device, const std::string& text) {
-    device.client->dialogs.dlg_chat().lbl_text.setText(text);
-    click(device, device.client->dialogs.dlg_chat().btn_post);
+    device.client->dialogs.get<Dialog_Chat>().lbl_text.setText(text);
+    click(device, device.client->dialogs.get<Dialog_Chat>().btn_post);
     wait(120);  // it leaves after a second
   }
   bool reads(Device& device, const std::string& text) {
-    return findText(device.client->dialogs.dlg_chat(), text) != nullptr;
+    return findText(device.client->dialogs.get<Dialog_Chat>(), text) != nullptr;
   }
   void openChat(Device& device) {
     device.client->navigator.showChat();
@@ -61,7 +61,7 @@ TEST_F(PeoplePlay, TalkUntilOneBlocksTheOther) {
   EXPECT_TRUE(reads(ben, "Hello, everybody"));
   EXPECT_FALSE(ben.client->session->unread_chat_message);
 
-  Dialog_Chat& bens = ben.client->dialogs.dlg_chat();
+  Dialog_Chat& bens = ben.client->dialogs.get<Dialog_Chat>();
   click(ben, headerButton(bens, "anna", "btn_reply"));
   EXPECT_EQ(bens.replyingTo(), "anna");
   say(ben, "Hi!");
@@ -69,7 +69,7 @@ TEST_F(PeoplePlay, TalkUntilOneBlocksTheOther) {
   say(ben, "x");
   EXPECT_EQ(bens.lbl_text.text(), "x") << "too short";
 
-  Dialog_Chat& annas = anna.client->dialogs.dlg_chat();
+  Dialog_Chat& annas = anna.client->dialogs.get<Dialog_Chat>();
   click(anna, headerButton(annas, "ben", "btn_mute"));
   wait(60);
   press(anna, "YES");
@@ -93,11 +93,11 @@ TEST_F(PeoplePlay, TalkUntilOneBlocksTheOther) {
 TEST_F(PeoplePlay, GetBackWhatCouldNotBeSaid) {
   Device& anna = enter("anna");
   openChat(anna);
-  anna.client->dialogs.dlg_chat().lbl_text.setText("Lost words");
-  click(anna, anna.client->dialogs.dlg_chat().btn_post);
+  anna.client->dialogs.get<Dialog_Chat>().lbl_text.setText("Lost words");
+  click(anna, anna.client->dialogs.get<Dialog_Chat>().btn_post);
   server.reset();
   wait(300);
-  EXPECT_EQ(anna.client->dialogs.dlg_chat().lbl_text.text(), "Lost words");
+  EXPECT_EQ(anna.client->dialogs.get<Dialog_Chat>().lbl_text.text(), "Lost words");
 }
 
 TEST_F(PeoplePlay, TakeTheGoodsOfAMailOnce) {
@@ -108,7 +108,7 @@ TEST_F(PeoplePlay, TakeTheGoodsOfAMailOnce) {
   client.navigator.showMailbox();
   wait(100);
   EXPECT_FALSE(client.session->mailbox.has_unfetched_mail);
-  ASSERT_TRUE(findText(client.dialogs.dlg_msgbox_mailbox(), "Attention please!"));
+  ASSERT_TRUE(findText(client.dialogs.get<Dialog_Mailbox>(), "Attention please!"));
   const ReceivedMail& gift = client.session->mailbox.entries->at(0);
   press(ben, "OPEN");
   wait(100);
@@ -116,7 +116,7 @@ TEST_F(PeoplePlay, TakeTheGoodsOfAMailOnce) {
   wait(100);
   EXPECT_EQ(client.session->user.hardCurrency(), emeralds + 50);
   EXPECT_TRUE(gift.deleted);
-  EXPECT_TRUE(findText(client.dialogs.dlg_msgbox_mailbox(), "[Deleted]"));
+  EXPECT_TRUE(findText(client.dialogs.get<Dialog_Mailbox>(), "[Deleted]"));
   // His first answer may have been lost: the second attempt tells the total.
   client.requests.modalCommand("mail", "action", {{"id", gift.id}, {"accept", true}},
                                [&](const auto& answer) {
@@ -140,13 +140,13 @@ TEST_F(PeoplePlay, FindThemselvesAndOthersInTheRanking) {
   Client& client = *ben.client;
   client.navigator.showRanking();
   wait(150);
-  Screen_Ranking& screen = client.screens.screen_ranking();
+  Screen_Ranking& screen = client.screens.get<Screen_Ranking>();
   EXPECT_TRUE(findText(screen, "You have an honorable #1 position!"));
   EXPECT_TRUE(findText(screen, "Season #1"));
   EXPECT_TRUE(findText(screen, "Nov 1, 2023 -\nNov 30, 2023"));
   press(ben, findText(screen, "anna")->getBounds(nullptr).center());
   wait(100);
-  EXPECT_TRUE(client.frame.isOpen(client.dialogs.dlg_player_lookup()));
+  EXPECT_TRUE(client.frame.isOpen(client.dialogs.get<Dialog_PlayerLookup>()));
 }
 
 // Each has a phone whose file names the other as a friend.
@@ -160,7 +160,7 @@ TEST_F(PeoplePlay, SolveTheReferralQuestWithFriends) {
   wait(200);
   Device& anna = enter("anna", "Android", file("facebook_anna.json"));
   Client& client = *anna.client;
-  click(anna, client.screens.screen_lobby().wg_slot_refprog);
+  click(anna, client.screens.get<Screen_Lobby>().wg_slot_refprog);
   wait(100);
   press(anna, "CHOOSE");
   wait(100);
@@ -170,7 +170,7 @@ TEST_F(PeoplePlay, SolveTheReferralQuestWithFriends) {
   press(anna, "TAKE");  // two others have named a player like "rich"
   wait(150);
   EXPECT_TRUE(client.session->user.inventoryGenericItem("refprog"));
-  EXPECT_FALSE(client.frame.isOpen(client.dialogs.dlg_referral_program()));
+  EXPECT_FALSE(client.frame.isOpen(client.dialogs.get<Dialog_ReferralProgram>()));
 }
 
 TEST(AudienceTest, PutsWhoWouldMostLikelyPlayFirst) {

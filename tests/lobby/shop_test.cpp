@@ -41,7 +41,7 @@ TEST_F(ShopPlay, SellsEmeraldsWithAGift) {
   bool isLeft = false;
   client.navigator.showBank(client.done([&] { isLeft = true; }), {});
   wait(100);
-  Screen_Bank& bank = client.screens.screen_bank();
+  Screen_Bank& bank = client.screens.get<Screen_Bank>();
   const runtime::Rectangle line = bank.displayObject("wg_navigation_bar").getBounds(nullptr);
   press(device, runtime::Point{line.x + 0.9 * line.width, line.center().y});
   EXPECT_TRUE(findText(bank, "30%\nfor free"));
@@ -111,7 +111,7 @@ TEST_F(ShopPlay, LeadsToTheChestsAndBackToWhatHeWanted) {
   int left = 0;
   client.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, client.done([&] { ++left; }));
   wait(100);
-  Screen_Shop& shop = client.screens.screen_shop();
+  Screen_Shop& shop = client.screens.get<Screen_Shop>();
   press(device, shop.booster_for_tutorial->getBounds(nullptr).center());
   ASSERT_TRUE(waitFor(device, "FAILURE"));
   wait(100);
@@ -129,7 +129,7 @@ TEST_F(ShopPlay, LeadsToTheChestsAndBackToWhatHeWanted) {
   press(device, "BACK");
   wait(300);
   EXPECT_EQ(left, 1);
-  EXPECT_EQ(client.frame.screen(), &client.screens.screen_booster()) << "what he wanted";
+  EXPECT_EQ(client.frame.screen(), &client.screens.get<Screen_Booster>()) << "what he wanted";
 }
 
 TEST_F(ShopPlay, SaysWhenTheStoreIsClosed) {
@@ -161,11 +161,11 @@ struct VideoPlay : ShopPlay {
   Screen_Bank& openBank(Device& device) {
     device.client->navigator.showBank(device.client->done([] {}), {});
     wait(100);
-    return device.client->screens.screen_bank();
+    return device.client->screens.get<Screen_Bank>();
   }
   // Until it plays
   void begin(Device& device) {
-    press(device, device.client->screens.screen_bank().btn_rewads.getBounds(nullptr).center());
+    press(device, device.client->screens.get<Screen_Bank>().btn_rewads.getBounds(nullptr).center());
     ASSERT_TRUE(waitFor(device, "SPECIAL OFFER"));
     wait(100);
     press(device, "YES");

@@ -38,7 +38,7 @@ struct TutorialTest : LobbyFixture {
     return spot ? spot->center() : runtime::Point{640, step == 5 || step == 12 ? 100.0 : 650.0};
   }
   void closeReward(std::uint32_t coins) {
-    auto& dialog = client.dialogs.dlg_collected_resources();
+    auto& dialog = client.dialogs.get<Dialog_CollectedResources>();
     ASSERT_TRUE(until([&] { return client.frame.modalDialog() == &dialog; }));
     EXPECT_EQ(dialog.textField("lbl_amount").text(), core::FormatPrice(coins));
     pass(1);
@@ -59,13 +59,13 @@ struct TutorialTest : LobbyFixture {
     ASSERT_FALSE(client.frame.tutorialRuns()) << "stopped at step " << client.tutorial.steps_done();
     EXPECT_EQ(missions, 3);
   }
-  runtime::Point battles() { return onStage(client.screens.screen_lobby().btn_quick_match); }
+  runtime::Point battles() { return onStage(client.screens.get<Screen_Lobby>().btn_quick_match); }
 };
 
 TEST_F(TutorialTest, LeadsThroughTheFirstDuelAndOnToTheAlchemist) {
   EXPECT_EQ(client.frame.tutorial, "tut_fd");
-  EXPECT_THAT(client.screens.screen_lobby().shownNotifications(), testing::Contains("tut_fd"));
-  press(onStage(client.screens.panel_lobby_top().btn_settings));
+  EXPECT_THAT(client.screens.get<Screen_Lobby>().shownNotifications(), testing::Contains("tut_fd"));
+  press(onStage(client.screens.get<Panel_LobbyTop>().btn_settings));
   EXPECT_FALSE(client.frame.modalDialog()) << "only one thing can be pressed";
 
   const std::uint32_t coins = client.session->user.softCurrency();
@@ -88,7 +88,7 @@ TEST_F(TutorialTest, LeadsThroughTheFirstDuelAndOnToTheAlchemist) {
   pass(1);
   const User& user = client.session->user;
   EXPECT_TRUE(user.hasAnyUpgradedUnits() && user.hasAnyFusedUnits());
-  EXPECT_THAT(client.screens.screen_lobby().shownNotifications(), testing::Contains("tut_goldmine"))
+  EXPECT_THAT(client.screens.get<Screen_Lobby>().shownNotifications(), testing::Contains("tut_goldmine"))
       << "enough is left for the gold mine";
   using platform::MainFunnelStages;
   EXPECT_EQ(MainFunnelStages::name(client.options.main_funnel_stage), "TUTCX_58");

@@ -28,7 +28,7 @@ struct WithAdverts : LobbyFixture {
 struct WorldMapTest : WithAdverts {
   Device& device = start("anna");
   Client& client = *device.client;
-  Screen_WorldMap& screen = client.screens.screen_worldmap();
+  Screen_WorldMap& screen = client.screens.get<Screen_WorldMap>();
 
   WorldMapTest() {
     EXPECT_TRUE(until([&] { return device.isIn(); }));
@@ -87,21 +87,21 @@ TEST_F(WorldMapTest, keepsWhatThePlayerHasFoundAndTaken) {
   discovered({{north, mine}});
   const std::uint32_t points = user().explorationPoints(), coins = user().softCurrency();
   enter();
-  EXPECT_FALSE(client.screens.panel_lobby_top().visible);
+  EXPECT_FALSE(client.screens.get<Panel_LobbyTop>().visible);
   touch(south);
   EXPECT_EQ(user().explorationPoints(), points - 1);
   touch(north);
-  ASSERT_TRUE(until([&] { return client.frame.isOpen(client.dialogs.dlg_collected_resources()); }));
+  ASSERT_TRUE(until([&] { return client.frame.isOpen(client.dialogs.get<Dialog_CollectedResources>()); }));
   pass(1);
   EXPECT_GT(user().softCurrency(), coins);
   while (client.frame.modalDialog()) {  // a miner may come along
-    click(client.dialogs.dlg_collected_resources().btn_close);
+    click(client.dialogs.get<Dialog_CollectedResources>().btn_close);
     pass(1);
   }
   click(screen.btn_back);
   ASSERT_TRUE(until([&] { return !mapIsShown(); }));
-  EXPECT_TRUE(client.screens.panel_lobby_top().visible);
-  EXPECT_FALSE(client.frame.isOpen(client.screens.dlg_loading_worldmap()));
+  EXPECT_TRUE(client.screens.get<Panel_LobbyTop>().visible);
+  EXPECT_FALSE(client.frame.isOpen(client.screens.get<Screen_WorldMapLoading>()));
 
   const std::uint32_t rich = user().softCurrency();
   enter();
@@ -135,7 +135,7 @@ TEST_F(WorldMapTest, keepsWhatWasFoundWhenTheGameIsClosed) {
 
 TEST_F(WorldMapTest, waitsForTheServer) {
   const auto closeFailure = [&] {
-    Dialog_Process& failure = client.dialogs.dlg_waiting_process();
+    Dialog_Process& failure = client.dialogs.get<Dialog_Process>();
     ASSERT_TRUE(until([&] { return failure.stage() && failure.btn_close.visible; }));
     click(failure.btn_close);
   };
@@ -153,17 +153,18 @@ TEST_F(WorldMapTest, waitsForTheServer) {
   ASSERT_TRUE(until([&] { return user().softCurrency() > coins; }));
   pass(1);
   while (client.frame.modalDialog()) {
-    click(client.dialogs.dlg_collected_resources().btn_close);
+    click(client.dialogs.get<Dialog_CollectedResources>().btn_close);
     pass(1);
   }
 
   server.reset();
   click(screen.btn_add_expts);
   pass(1);
-  click(client.screens.screen_shop().btn_back);
-  EXPECT_TRUE(client.frame.isOpen(client.screens.dlg_loading_worldmap()));
+  click(client.screens.get<Screen_Shop>().btn_back);
+  EXPECT_TRUE(client.frame.isOpen(client.screens.get<Screen_WorldMapLoading>()));
   closeFailure();
-  EXPECT_FALSE(client.frame.isOpen(client.screens.dlg_loading_worldmap())) << "he could never leave it";
+  EXPECT_FALSE(client.frame.isOpen(client.screens.get<Screen_WorldMapLoading>()))
+      << "he could never leave it";
 }
 
 TEST_F(WorldMapTest, isntDiscoveredWithoutPoints) {
@@ -186,7 +187,7 @@ TEST_F(WorldMapTest, bringsThePlayerBackFromABoss) {
   ASSERT_TRUE(until([&] { return !client.gui.displayList.container().visible; })) << "they fight";
   // Nobody touches anything. The board fills up, and so near the castle a boss has less health than he.
   for (int i = 0; i < 100000 && client.battles.running(); ++i) turn(200);
-  Dialog_BossResults& results = client.dialogs.dlg_boss_results();
+  Dialog_BossResults& results = client.dialogs.get<Dialog_BossResults>();
   ASSERT_TRUE(until([&] { return client.frame.isOpen(results); }));
   pass(1);
   const InventoryItem* shards =
@@ -204,7 +205,7 @@ TEST_F(WorldMapTest, bringsThePlayerBackFromABoss) {
   ASSERT_TRUE(until([&] { return user().softCurrency() > coins; }));
   EXPECT_EQ(user().softCurrency(), coins + client.session->server_vars.REWADS_BOSSCOINS_REWARD);
   pass(1);
-  click(client.dialogs.dlg_collected_resources().btn_close);
+  click(client.dialogs.get<Dialog_CollectedResources>().btn_close);
   pass(1);
   EXPECT_FALSE(results.btn_rewads.enabled()) << "once for each victory";
   click(results.btn_close);

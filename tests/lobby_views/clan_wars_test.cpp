@@ -33,7 +33,7 @@ struct ClanWarViews : testing::Test {
 };
 
 TEST_F(ClanWarViews, TellSlotsApart) {
-  Screen_ClanWarList& screen = lobby.screens.screen_clanwarlist();
+  Screen_ClanWarList& screen = lobby.screens.get<Screen_ClanWarList>();
   const double first = screen.symbol("wg_slot1").x;
   const struct {
     Screen_ClanWarList::Slot id;
@@ -61,7 +61,7 @@ TEST_F(ClanWarViews, TellSlotsApart) {
 }
 
 TEST_F(ClanWarViews, OfferWhatIsLeftToDo) {
-  Screen_WorldMap_ClanWar& screen = lobby.screens.screen_worldmap_clanwar();
+  Screen_WorldMap_ClanWar& screen = lobby.screens.get<Screen_WorldMap_ClanWar>();
   const auto map = std::make_shared<runtime::Container>();
   const auto& [move, weaken, strengthen] = screen.action_buttons;
   const auto rewardOf = [](const gui::Button& button) { return button.textField("lbl_reward").text(); };
@@ -94,7 +94,7 @@ TEST_F(ClanWarViews, OfferWhatIsLeftToDo) {
 }
 
 TEST_F(ClanWarViews, TellHowAWarHasEnded) {
-  Screen_ClanWarInfo& screen = lobby.screens.screen_clanwarinfo();
+  Screen_ClanWarInfo& screen = lobby.screens.get<Screen_ClanWarInfo>();
   screen.fillup(war({{"results", R"({"winner": 1, "turns": 3, "team_damage": [12, 42]})"}}), true, true);
   EXPECT_EQ(screen.textField("lbl_status").text(), "BEARS VICTORY!");
   EXPECT_EQ(screen.textField("lbl_notice").text(),

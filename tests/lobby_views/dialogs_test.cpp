@@ -18,13 +18,13 @@ struct Dialogs : GuiFixture {
 };
 
 TEST_F(Dialogs, AreMadeOnceAndOnlyWhenTheyAreAskedFor) {
-  const auto& notice = dialogs.dlg_msgbox_notice();
-  EXPECT_EQ(&notice, &dialogs.dlg_msgbox_notice());
-  EXPECT_NE(&notice, &dialogs.dlg_msgbox_default());
+  const auto& notice = dialogs.get<Dialog_NoticeMsgBox>();
+  EXPECT_EQ(&notice, &dialogs.get<Dialog_NoticeMsgBox>());
+  EXPECT_NE(&notice, &dialogs.get<Dialog_DefaultMsgBox>());
 }
 
 TEST_F(Dialogs, KeepMessagesOfAnyLengthAroundOneLine) {
-  auto& box = dialogs.dlg_msgbox_confirmation();
+  auto& box = dialogs.get<Dialog_ConfirmationMsgBox>();
   TextField& message = box.textField("lbl_message");
   const double line = message.y + message.height() / 2;
   const auto& pad = dynamic_cast<const Panel&>(box.displayObject("wg_pad"));
@@ -43,7 +43,7 @@ TEST_F(Dialogs, KeepMessagesOfAnyLengthAroundOneLine) {
 }
 
 TEST_F(Dialogs, CountTheTimeOfASearch) {
-  auto& search = dialogs.dlg_lfg_progress();
+  auto& search = dialogs.get<Dialog_LFGProgress>();
   search.startTimer();
   double now = 0;
   const std::pair<double, const char*> times[] = {
@@ -57,7 +57,7 @@ TEST_F(Dialogs, CountTheTimeOfASearch) {
 }
 
 TEST_F(Dialogs, LetNobodyLeaveTheArenaBeforeItsTime) {
-  auto& search = dialogs.dlg_arena_lfg_progress();
+  auto& search = dialogs.get<Dialog_ArenaLFGProgress>();
   const auto caption = [&] {
     search.update();
     return search.btn_cancel.text() + (search.btn_cancel.enabled() ? "" : " (disabled)");
@@ -73,7 +73,7 @@ TEST_F(Dialogs, LetNobodyLeaveTheArenaBeforeItsTime) {
 }
 
 TEST_F(Dialogs, SayThatTheyWaitOrThatTheyHaveFailed) {
-  auto& process = dialogs.dlg_waiting_process();
+  auto& process = dialogs.get<Dialog_Process>();
   const auto shown = [&] {
     return std::pair(process.textField("lbl_message").visible,
                      process.textField("lbl_error").visible && process.btn_close.visible);
@@ -86,7 +86,7 @@ TEST_F(Dialogs, SayThatTheyWaitOrThatTheyHaveFailed) {
 }
 
 TEST_F(Dialogs, TakeOnlyLatinNamesAndPointToTheReason) {
-  auto& dialog = dialogs.dlg_change_name();
+  auto& dialog = dialogs.get<Dialog_ChangeName>();
   application.stage.addChild(dialog.shared_from_this());
   dialog.lbl_name.takeFocus();
   const auto& caution = dialog.textField("lbl_caution");
@@ -105,7 +105,7 @@ TEST_F(Dialogs, TakeOnlyLatinNamesAndPointToTheReason) {
 }
 
 TEST_F(Dialogs, ShowAnIncomeOrGoldenCards) {
-  auto& income = dialogs.dlg_collected_resources();
+  auto& income = dialogs.get<Dialog_CollectedResources>();
   const auto shown = [&](const char* type, std::uint32_t gain) {
     income.fillup({}, "", type, gain);
     return (income.textField("lbl_amount").visible
@@ -144,7 +144,7 @@ TEST_F(Screens, CantBeMadeFromABrokenLayoutWhileTheProgramGoesOn) {
   application.log.sink = [&](const std::string& line) { logged += line + "\n"; };
   write("asset_dlg_lfg_progress", "<symbol size='9 9'>\n  <txt/>\n</symbol>");
   runtime::DelayedCalls calls(application.timers);
-  calls.next([&] { dialogs.dlg_lfg_progress(); });
+  calls.next([&] { dialogs.get<Dialog_LFGProgress>(); });
   calls.next([&] { logged += "and the next call"; });
   turn();
   turn();

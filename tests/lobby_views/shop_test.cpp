@@ -43,7 +43,7 @@ TEST_F(ShopViews, TellAmountsInLittleSpace) {
                                                                        {"mud", 2, " x2"}};
   for (const auto& [type, amount, shown] : icons) EXPECT_EQ(icon(type, amount), shown);
 
-  auto& chest = lobby.dialogs.dlg_chest_coins();
+  auto& chest = lobby.dialogs.get<Dialog_ChestCoins>();
   const std::pair<std::uint32_t, const char*> coins[] = {
       {999, "999"}, {12345, "12 345"}, {123456, "123456"}, {1234567, "1234K"}, {12345678, "12345K"}};
   for (const auto& [amount, text] : coins) {
@@ -54,7 +54,7 @@ TEST_F(ShopViews, TellAmountsInLittleSpace) {
 
 TEST_F(ShopViews, ShowGoodsOrAVipAccountThatRuns) {
   lobby.show("screen_shop");
-  Screen_Shop& shop = lobby.screens.screen_shop();
+  Screen_Shop& shop = lobby.screens.get<Screen_Shop>();
   const auto shown = [&] {
     int slots = 0;
     for (const char* slot : {"wg_slot1", "wg_slot2", "wg_slot3"}) slots += shop.displayObject(slot).visible;
@@ -80,7 +80,7 @@ TEST_F(ShopViews, ShowGoodsOrAVipAccountThatRuns) {
 }
 
 TEST_F(ShopViews, ShowAsManyPackagesAsAreSold) {
-  Screen_Bank& bank = lobby.screens.screen_bank();
+  Screen_Bank& bank = lobby.screens.get<Screen_Bank>();
   Screen_Bank::Products products(4);
   products[0].title = "150 green emeralds";
   products[0].base_amount = 130;
@@ -100,7 +100,7 @@ TEST_F(ShopViews, ShowAsManyPackagesAsAreSold) {
 
 TEST_F(ShopViews, LetTheWheelStopAtThePrizeWhileNobodyCanPress) {
   lobby.show("screen_lottery");
-  Dialog_Lottery& wheel = lobby.screens.screen_lottery();
+  Dialog_Lottery& wheel = lobby.screens.get<Dialog_Lottery>();
   std::string lit;
   const auto look = [&] {
     lit.clear();

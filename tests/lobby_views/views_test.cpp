@@ -43,8 +43,8 @@ TEST_P(Views, HaveRoomForEachCard) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, GetParam());
   const lobby::AllItemsDatabase& items = lobby.session.items;
-  lobby::Dialog_CardInfo& dialog = lobby.dialogs.dlg_cardinfo();
-  lobby::Screen_SkillUnlock& screen = lobby.screens.screen_skillupgrade();
+  lobby::Dialog_CardInfo& dialog = lobby.dialogs.get<lobby::Dialog_CardInfo>();
+  lobby::Screen_SkillUnlock& screen = lobby.screens.get<lobby::Screen_SkillUnlock>();
   const auto show = [&](const lobby::InventoryCardSKU& sku, const lobby::InventoryCard* card) {
     dialog.fillup(lobby.icons, lobby.session, {.sku = sku, .item = card, .raise_limit_price = 9});
     EXPECT_THAT(faultsOf(dialog), IsEmpty()) << sku.id;

@@ -51,7 +51,7 @@ static lobby::Riddle longestRiddle(SampleLobby& lobby) {
 }
 
 static void showRiddle(SampleLobby& lobby, double seconds, std::optional<bool> verdict = {}) {
-  lobby::Dialog_Riddle& dialog = lobby.dialogs.dlg_goblin_riddle();
+  lobby::Dialog_Riddle& dialog = lobby.dialogs.get<lobby::Dialog_Riddle>();
   const auto pass = [&](double time) {
     lobby.loop.clock.advance(time);
     dialog.update();
@@ -67,7 +67,7 @@ using runtime::Record;
 // People
 
 static void fillChat(SampleLobby& lobby, std::size_t tab, const std::vector<Record>& lines) {
-  lobby::Dialog_Chat& dialog = lobby.dialogs.dlg_chat();
+  lobby::Dialog_Chat& dialog = lobby.dialogs.get<lobby::Dialog_Chat>();
   std::vector<lobby::ChatMessage> history;
   for (const Record& line : lines) history.emplace_back(line, *lobby.gui.application.clock);
   dialog.fillup("se@rich", lobby.session.items, {});
@@ -138,17 +138,17 @@ const Samples dialogSamples = {
             {0, "se@oleg", "Wolfgangus Montgomery von Hohenfelsenstein", 14, 1.7e12,
              "Whoever beats me today gets my old hatchet. It is blunt, but it has seen the world!", nullptr},
             {0, "fb@7", "محمد", 0, 1.7e12, "Привет, مرحبا بالجميع в клане! " + heap, nullptr}});
-       lobby.dialogs.dlg_chat().onNewMessage(
+       lobby.dialogs.get<lobby::Dialog_Chat>().onNewMessage(
            1, {{0, "se@vera", "Vera", 4, 1.7e12, "!!", nullptr}, *lobby.gui.application.clock});
      }},
     {"dlg_msgbox_mailbox",
      [](SampleLobby& lobby) {
        static std::vector<lobby::ReceivedMail> mail;
        mail = sampleMail(lobby);
-       lobby.dialogs.dlg_msgbox_mailbox().fillup(mail, {});
+       lobby.dialogs.get<lobby::Dialog_Mailbox>().fillup(mail, {});
      }},
     {"dlg_msgbox_email",
-     [](SampleLobby& lobby) { lobby.dialogs.dlg_msgbox_email().fillup(sampleMail(lobby)[2]); }},
+     [](SampleLobby& lobby) { lobby.dialogs.get<lobby::Dialog_EMail>().fillup(sampleMail(lobby)[2]); }},
     {"dlg_user_selector",
      [](SampleLobby& lobby) {
        std::vector<platform::SocialNetworkUser> friends;
@@ -158,24 +158,25 @@ const Samples dialogSamples = {
          friends.back().first_name = name;
          friends.back().last_name = "Montgomery";
        }
-       lobby.dialogs.dlg_user_selector().fillup(friends, true, {});
+       lobby.dialogs.get<lobby::Dialog_UserSelector>().fillup(friends, true, {});
      }},
-    {"dlg_referral_program", [](SampleLobby& lobby) { lobby.dialogs.dlg_referral_program().fillup(0, 3); }},
+    {"dlg_referral_program",
+     [](SampleLobby& lobby) { lobby.dialogs.get<lobby::Dialog_ReferralProgram>().fillup(0, 3); }},
     {"dlg_msgbox_notice",
      [](SampleLobby& lobby) {
-       lobby.dialogs.dlg_msgbox_notice().fillup(lobby.language.tr("ВНИМАНИЕ", "ATTENTION"),
-                                                "Иван 李雷 Élodie محمد");
+       lobby.dialogs.get<lobby::Dialog_NoticeMsgBox>().fillup(lobby.language.tr("ВНИМАНИЕ", "ATTENTION"),
+                                                              "Иван 李雷 Élodie محمد");
      }},
     {"dlg_msgbox_fatal",
      [](SampleLobby& lobby) {
-       lobby.dialogs.dlg_msgbox_fatal().fillup(
+       lobby.dialogs.get<lobby::Dialog_FatalMsgBox>().fillup(
            lobby.language.tr("Сессия завершена", "Session closed"),
            lobby.language.tr("Сессия завершена администратором. Пожалуйста перезайдите в приложение.",
                              "The game is terminated by admin. Please reenter the application."));
      }},
     {"dlg_msgbox_default",
      [](SampleLobby& lobby) {
-       lobby.dialogs.dlg_msgbox_default().fillup(
+       lobby.dialogs.get<lobby::Dialog_DefaultMsgBox>().fillup(
            lobby.language.tr("НЕДОСТАТОЧНО РУН", "NOT ENOUGH RUNES"),
            lobby.language.tr(
                "Вам не хватает 12 рун. Их можно получить, открывая сундуки с трофеями, и за "
@@ -185,40 +186,43 @@ const Samples dialogSamples = {
      }},
     {"dlg_msgbox_confirmation",
      [](SampleLobby& lobby) {
-       lobby.dialogs.dlg_msgbox_confirmation().fillup(
+       lobby.dialogs.get<lobby::Dialog_ConfirmationMsgBox>().fillup(
            {}, lobby.language.tr("Выйти из клана?", "Do you want to leave your clan?"));
      }},
     {"dlg_processing",
      [](SampleLobby& lobby) {
-       lobby.dialogs.dlg_processing().fillup(
+       lobby.dialogs.get<lobby::Dialog_Processing>().fillup(
            lobby.language.tr("Происходит переключение на новый аккаунт...", "Account switch in process..."));
      }},
-    {"dlg_change_name", [](SampleLobby& lobby) { lobby.dialogs.dlg_change_name().fillup(); }},
+    {"dlg_change_name", [](SampleLobby& lobby) { lobby.dialogs.get<lobby::Dialog_ChangeName>().fillup(); }},
     {"dlg_lfg_progress",
      [](SampleLobby& lobby) {
-       lobby.dialogs.dlg_lfg_progress().startTimer();
-       lobby.dialogs.dlg_lfg_progress().update();
+       lobby.dialogs.get<lobby::Dialog_LFGProgress>().startTimer();
+       lobby.dialogs.get<lobby::Dialog_LFGProgress>().update();
      }},
     {"dlg_duelresults",
      [](SampleLobby& lobby) {
-       lobby.dialogs.dlg_duelresults().fillup(lobby::DuelResults({{"rating_gain", 12},
-                                                                  {"softcurrency_gain", 120},
-                                                                  {"new_rating_elo", 1034},
-                                                                  {"rating_elo_gain", 18},
-                                                                  {"duration", 254},
-                                                                  {"total_turns", 17},
-                                                                  {"my_index", 0},
-                                                                  {"result", "P1_VICTORY"}}),
-                                              lobby.session.server_vars.vip_params);
+       lobby.dialogs.get<lobby::Dialog_DuelResults>().fillup(lobby::DuelResults({{"rating_gain", 12},
+                                                                                 {"softcurrency_gain", 120},
+                                                                                 {"new_rating_elo", 1034},
+                                                                                 {"rating_elo_gain", 18},
+                                                                                 {"duration", 254},
+                                                                                 {"total_turns", 17},
+                                                                                 {"my_index", 0},
+                                                                                 {"result", "P1_VICTORY"}}),
+                                                             lobby.session.server_vars.vip_params);
      }},
-    {"dlg_practice_victory", [](SampleLobby& lobby) { lobby.dialogs.dlg_practice_victory().fillup(50); }},
-    {"dlg_portal_results", [](SampleLobby& lobby) { lobby.dialogs.dlg_portal_results().fillup(1500, 1); }},
-    {"dlg_raid_results", [](SampleLobby& lobby) { lobby.dialogs.dlg_raid_results().fillup(1500); }},
+    {"dlg_practice_victory",
+     [](SampleLobby& lobby) { lobby.dialogs.get<lobby::Dialog_PracticeVictory>().fillup(50); }},
+    {"dlg_portal_results",
+     [](SampleLobby& lobby) { lobby.dialogs.get<lobby::Dialog_PortalResults>().fillup(1500, 1); }},
+    {"dlg_raid_results",
+     [](SampleLobby& lobby) { lobby.dialogs.get<lobby::Dialog_RaidResults>().fillup(1500); }},
     {"dlg_boss_results",
      [](SampleLobby& lobby) {
        const auto& items = lobby.session.items;
        const auto* card = items.find<lobby::InventoryUnitCardSKU>(items.cards_by_tier[0].units.front());
-       lobby.dialogs.dlg_boss_results().fillup(
+       lobby.dialogs.get<lobby::Dialog_BossResults>().fillup(
            lobby.icons,
            {.victory = true,
             .text = lobby.language.tr("Великолепное прохождение цепочки заданий!",
@@ -229,13 +233,13 @@ const Samples dialogSamples = {
     {"dlg_boss_results.videos",
      [](SampleLobby& lobby) {
        dialogSamples.at("dlg_boss_results")(lobby);
-       lobby::Dialog_BossResults& dialog = lobby.dialogs.dlg_boss_results();
+       lobby::Dialog_BossResults& dialog = lobby.dialogs.get<lobby::Dialog_BossResults>();
        dialog.btn_rewads_x2.setText("+1 000 FREE!");
        dialog.btn_rewads.visible = dialog.btn_rewads_x2.visible = true;
      }},
     {"dlg_dungeon_result",
      [](SampleLobby& lobby) {
-       lobby.dialogs.dlg_dungeon_result().fillup(
+       lobby.dialogs.get<lobby::Dialog_DungeonResult>().fillup(
            true, true, 1500,
            lobby.language.tr(
                "Ура! Вы достигли Босса 'Ифрит' и, сразив его в кровавой битве, получаете награду:",
@@ -246,47 +250,48 @@ const Samples dialogSamples = {
     {"dlg_specials_recycle",
      [](SampleLobby& lobby) {
        const auto& cards = lobby.session.items.special_cards;
-       lobby.dialogs.dlg_specials_recycle().fillup(lobby.icons, lobby.session.user,
-                                                   {cards.begin(), cards.begin() + 2});
+       lobby.dialogs.get<lobby::Dialog_SpecialsRecycle>().fillup(lobby.icons, lobby.session.user,
+                                                                 {cards.begin(), cards.begin() + 2});
      }},
     {"dlg_missing_building",
      [](SampleLobby& lobby) {
        const auto* kind = lobby.session.items.find<lobby::InventoryBuildingSKU>("bld_emeraldmine");
-       lobby.dialogs.dlg_missing_building().fillup(lobby.icons, lobby.session, *kind, 4000);
+       lobby.dialogs.get<lobby::Dialog_MissingBuildingInfo>().fillup(lobby.icons, lobby.session, *kind, 4000);
      }},
     {"dlg_building",
      [](SampleLobby& lobby) {
-       lobby.dialogs.dlg_building().fillup(lobby.icons, lobby.session,
-                                           *lobby.session.user.inventoryBuilding("bld_emeraldmine"));
+       lobby.dialogs.get<lobby::Dialog_BuildingInfo>().fillup(
+           lobby.icons, lobby.session, *lobby.session.user.inventoryBuilding("bld_emeraldmine"));
      }},
     {"dlg_assign_miner",
      [](SampleLobby& lobby) {
-       lobby.dialogs.dlg_assign_miner().fillup({14, 8, true, 2, 3});
+       lobby.dialogs.get<lobby::Dialog_AssignMiner>().fillup({14, 8, true, 2, 3});
      }},
-    {"dlg_chestkeys", [](SampleLobby& lobby) { lobby.dialogs.dlg_chestkeys().fillup(6, 2, true); }},
+    {"dlg_chestkeys",
+     [](SampleLobby& lobby) { lobby.dialogs.get<lobby::Dialog_Chestkeys>().fillup(6, 2, true); }},
     {"dlg_recipe",
      [](SampleLobby& lobby) {
        const auto& items = lobby.session.items;
-       lobby.dialogs.dlg_recipe().fillup(lobby.icons, items,
-                                         *items.find<lobby::InventoryUnitCardSKU>(items.fuse1_cards.front()),
-                                         {.base = "c_red_musketer",
-                                          .special = "sp_red_smash",
-                                          .base_level = 2,
-                                          .special_amount = 3,
-                                          .lab_level = 4,
-                                          .has_base = true,
-                                          .has_special = true});
+       lobby.dialogs.get<lobby::Dialog_Recipe>().fillup(
+           lobby.icons, items, *items.find<lobby::InventoryUnitCardSKU>(items.fuse1_cards.front()),
+           {.base = "c_red_musketer",
+            .special = "sp_red_smash",
+            .base_level = 2,
+            .special_amount = 3,
+            .lab_level = 4,
+            .has_base = true,
+            .has_special = true});
      }},
     {"dlg_fuserecipe_locked",
      [](SampleLobby& lobby) {
        const auto& items = lobby.session.items;
-       lobby.dialogs.dlg_fuserecipe_locked().fillup(
+       lobby.dialogs.get<lobby::Dialog_FuseRecipeLocked>().fillup(
            lobby.icons, *items.find<lobby::InventoryUnitCardSKU>(items.fuse2_cards.front()));
      }},
     {"dlg_cardinfo",
      [](SampleLobby& lobby) {
        const auto* sku = lobby.session.items.find<lobby::InventoryCardSKU>("c_red_knight");
-       lobby::Dialog_CardInfo& dialog = lobby.dialogs.dlg_cardinfo();
+       lobby::Dialog_CardInfo& dialog = lobby.dialogs.get<lobby::Dialog_CardInfo>();
        dialog.btn_obtain_info.visible = false;
        dialog.fillup(lobby.icons, lobby.session,
                      {.title = core::Text("КАРТА БОЙЦА", "UNIT CARD"),
@@ -297,7 +302,7 @@ const Samples dialogSamples = {
     {"dlg_cardinfo.locked_skill",
      [](SampleLobby& lobby) {
        const auto* sku = lobby.session.items.find<lobby::InventoryCardSKU>("c_red_monk");
-       lobby.dialogs.dlg_cardinfo().fillup(
+       lobby.dialogs.get<lobby::Dialog_CardInfo>().fillup(
            lobby.icons, lobby.session,
            {.sku = *sku, .item = lobby.session.user.inventoryCard(sku->id), .raise_limit_price = 3});
      }},
@@ -306,56 +311,65 @@ const Samples dialogSamples = {
        const auto* sku = lobby.session.items.find<lobby::InventoryUnitCardSKU>("c_blue_titan");
        lobby::InventoryUnitCard card(*sku);
        card.setLevel(3);
-       lobby.dialogs.dlg_upgradedunitinfo().fillup2(lobby.icons, lobby.session, *sku, card, false);
+       lobby.dialogs.get<lobby::Dialog_UpgradedUnitCardInfo>().fillup2(lobby.icons, lobby.session, *sku, card,
+                                                                       false);
      }},
     {"dlg_arena_lfg_progress",
      [](SampleLobby& lobby) {
-       lobby.dialogs.dlg_arena_lfg_progress().startTimer();
-       lobby.dialogs.dlg_arena_lfg_progress().update();
+       lobby.dialogs.get<lobby::Dialog_ArenaLFGProgress>().startTimer();
+       lobby.dialogs.get<lobby::Dialog_ArenaLFGProgress>().update();
      }},
     {"dlg_settings",
      [](SampleLobby& lobby) {
-       lobby.dialogs.dlg_settings().fillup({.qvuid = "se@1234567890",
-                                            .avatar_url = "default://avatar_elves_female_01.png",
-                                            .has_community = true,
-                                            .can_switch = true,
-                                            .version = "v1.2.10en (en)"},
-                                           true, false);
+       lobby.dialogs.get<lobby::Dialog_Settings>().fillup(
+           {.qvuid = "se@1234567890",
+            .avatar_url = "default://avatar_elves_female_01.png",
+            .has_community = true,
+            .can_switch = true,
+            .version = "v1.2.10en (en)"},
+           true, false);
      }},
     {"dlg_switch_account",
      [](SampleLobby& lobby) {
-       lobby.dialogs.dlg_switch_account().fillup(
+       lobby.dialogs.get<lobby::Dialog_SwitchAccount>().fillup(
            {{"Google Play Games", 9}, {"Facebook", 4}, {"VKontakte", 3}, {"Android", 8}});
-       lobby.dialogs.dlg_switch_account().setActiveAccount(1);
+       lobby.dialogs.get<lobby::Dialog_SwitchAccount>().setActiveAccount(1);
      }},
     {"dlg_achievements",
      [](SampleLobby& lobby) {
-       lobby.dialogs.dlg_achievements().fillup(lobby.session.user, lobby.session, {});
+       lobby.dialogs.get<lobby::Dialog_Achievements>().fillup(lobby.session.user, lobby.session, {});
      }},
     {"dlg_msgbox_claninfo",
-     [](SampleLobby& lobby) { lobby.dialogs.dlg_msgbox_claninfo().fillup(*lobby.session.user_clan()); }},
+     [](SampleLobby& lobby) {
+       lobby.dialogs.get<lobby::Dialog_ClanInfo>().fillup(*lobby.session.user_clan());
+     }},
     {"dlg_player_lookup",
      [](SampleLobby& lobby) {
-       lobby.dialogs.dlg_player_lookup().fillup(lobby.session.user, lobby.session.user_clan(), lobby.session);
+       lobby.dialogs.get<lobby::Dialog_PlayerLookup>().fillup(lobby.session.user, lobby.session.user_clan(),
+                                                              lobby.session);
      }},
-    {"dlg_secret_chest", [](SampleLobby& lobby) { lobby.dialogs.dlg_secret_chest().update(5400); }},
+    {"dlg_secret_chest",
+     [](SampleLobby& lobby) { lobby.dialogs.get<lobby::Dialog_SecretChest>().update(5400); }},
     {"dlg_msgbox_event_goblin",
-     [](SampleLobby& lobby) { lobby.dialogs.dlg_msgbox_event_goblin().update(6.5 * 24 * 3600); }},
+     [](SampleLobby& lobby) {
+       lobby.dialogs.get<lobby::Dialog_WeeklyEventGoblin>().update(6.5 * 24 * 3600);
+     }},
     {"dlg_goblin_riddle", [](SampleLobby& lobby) { showRiddle(lobby, 0); }},
     {"dlg_goblin_riddle.over", [](SampleLobby& lobby) { showRiddle(lobby, 31); }},
     {"dlg_goblin_riddle.right", [](SampleLobby& lobby) { showRiddle(lobby, 5, true); }},
     {"dlg_goblin_riddle.wrong", [](SampleLobby& lobby) { showRiddle(lobby, 5, false); }},
-    {"dlg_secret_chest.open", [](SampleLobby& lobby) { lobby.dialogs.dlg_secret_chest().update({}); }},
+    {"dlg_secret_chest.open",
+     [](SampleLobby& lobby) { lobby.dialogs.get<lobby::Dialog_SecretChest>().update({}); }},
     {"dlg_quest_tracker",
      [](SampleLobby& lobby) {
-       lobby.dialogs.dlg_quest_tracker().fillup(
+       lobby.dialogs.get<lobby::Dialog_QuestTracker>().fillup(
            lobby::QuestType::Description("daily_duel_victories", 10, lobby.language), 1000, "coins", 25,
            "daily_duel_victories");
-       lobby.dialogs.dlg_quest_tracker().update(11109);
+       lobby.dialogs.get<lobby::Dialog_QuestTracker>().update(11109);
      }},
     {"dlg_quest_rewards",
      [](SampleLobby& lobby) {
-       lobby.dialogs.dlg_quest_rewards().fillup(
+       lobby.dialogs.get<lobby::Dialog_QuestRewards>().fillup(
            lobby.language.tr("КВЕСТ", "DAILY QUEST"),
            lobby.language.tr("Вы героически выполнили это задание и получаете заслуженную награду:",
                              "You've completed this quest with honor and get these rewards:"),
@@ -363,7 +377,7 @@ const Samples dialogSamples = {
      }},
     {"dlg_collected_resources",
      [](SampleLobby& lobby) {
-       lobby.dialogs.dlg_collected_resources().fillup(
+       lobby.dialogs.get<lobby::Dialog_CollectedResources>().fillup(
            {},
            lobby.language.tr("Вы по праву заслужили эту награду за череду тяжких испытаний.",
                              "You are rightfully awarded by this prize."),
@@ -371,11 +385,12 @@ const Samples dialogSamples = {
      }},
     {"dlg_new_trophy",
      [](SampleLobby& lobby) {
-       lobby.dialogs.dlg_new_trophy().fillup(lobby::TrophyChestType::MEDIUM, 9000, {}, false, "");
+       lobby.dialogs.get<lobby::Dialog_NewTrophy>().fillup(lobby::TrophyChestType::MEDIUM, 9000, {}, false,
+                                                           "");
      }},
     {"dlg_dailybonus",
      [](SampleLobby& lobby) {
-       lobby.dialogs.dlg_dailybonus().fillup(lobby.session.server_vars.dailybonus_tab, 2);
+       lobby.dialogs.get<lobby::Dialog_DailyBonus>().fillup(lobby.session.server_vars.dailybonus_tab, 2);
      }},
     {"dlg_shards_received",
      [](SampleLobby& lobby) {
@@ -383,18 +398,19 @@ const Samples dialogSamples = {
          const auto* card = lobby.session.items.find<lobby::InventoryUnitCardSKU>(id);
          if (card->subtier != lobby::CardSubtierType::SUBTIER_LOYALTY) continue;
          const lobby::InventoryItem shards(*card);
-         return lobby.dialogs.dlg_shards_received().fillup(lobby.icons, *card, &shards, 10, [] {});
+         return lobby.dialogs.get<lobby::Dialog_ShardsReceived>().fillup(lobby.icons, *card, &shards, 10,
+                                                                         [] {});
        }
      }},
     // Shop
     {"dlg_chest_coins",
      [](SampleLobby& lobby) {
-       lobby.dialogs.dlg_chest_coins().fillup(
+       lobby.dialogs.get<lobby::Dialog_ChestCoins>().fillup(
            lobby.icons, *lobby.session.items.find<lobby::InventoryChestSKU>("chest_3"), 20000);
      }},
     {"dlg_purchased_items",
      [](SampleLobby& lobby) {
-       lobby.dialogs.dlg_purchased_items().fillup(
+       lobby.dialogs.get<lobby::Dialog_PurchasedItems>().fillup(
            lobby.icons, lobby.language.tr("ЭЛИКСИР", "TONIC"),
            lobby.language.tr("Вы выпили бодрящий эликсир, силы вернулись к вам. Вы получили новые очки "
                              "исследований:",
@@ -403,18 +419,18 @@ const Samples dialogSamples = {
      }},
     {"dlg_purchased_vip",
      [](SampleLobby& lobby) {
-       lobby.dialogs.dlg_purchased_vip().fillup(
+       lobby.dialogs.get<lobby::Dialog_PurchasedVIP>().fillup(
            lobby.icons, *lobby.session.items.find<lobby::InventoryVIPSKU>("vip_1"), false);
      }},
     {"dlg_purchased_emeralds",
      [](SampleLobby& lobby) {
-       lobby.dialogs.dlg_purchased_emeralds().fillup(
+       lobby.dialogs.get<lobby::Dialog_PurchasedEmeralds>().fillup(
            1234567, lobby.language.tr("Спасибо за покупку! Ваши изумруды:",
                                       "Thanks for the purchase! Your emeralds:"));
      }},
     {"dlg_msgbox_purchased_rank",
      [](SampleLobby& lobby) {
-       lobby.dialogs.dlg_msgbox_purchased_rank().fillup(
+       lobby.dialogs.get<lobby::Dialog_PurchasedRank>().fillup(
            lobby.icons, *lobby.session.items.find<lobby::InventoryMilitaryRankSKU>("mrank_11"), 11,
            "Wolfgangus Montgomery");
      }},
@@ -423,9 +439,9 @@ const Samples dialogSamples = {
        const auto& variables = lobby.session.server_vars;
        platform::InappSKU sku;
        sku.display_price = "1.99 $";
-       lobby.dialogs.dlg_starterpack().fillup(variables.STARTERPACK_COINS, variables.STARTERPACK_CATALYSTS,
-                                              lobby.session.items.find(variables.STARTERPACK_BOOSTER)->name,
-                                              sku);
+       lobby.dialogs.get<lobby::Dialog_StarterPack>().fillup(
+           variables.STARTERPACK_COINS, variables.STARTERPACK_CATALYSTS,
+           lobby.session.items.find(variables.STARTERPACK_BOOSTER)->name, sku);
      }},
     {"dlg_lootbox_result",
      [](SampleLobby& lobby) {
@@ -433,7 +449,7 @@ const Samples dialogSamples = {
        const auto* card = items.find<lobby::InventoryUnitCardSKU>(items.cards_by_tier[0].units.back());
        lobby::InventoryItem shards(*card);
        shards.amount = 8;
-       lobby.dialogs.dlg_lootbox_result().fillup(lobby.icons, 1, card, &shards, 20, [] {});
+       lobby.dialogs.get<lobby::Dialog_LootboxResult>().fillup(lobby.icons, 1, card, &shards, 20, [] {});
      }},
-    {"dlg_rewads", [](SampleLobby& lobby) { lobby.dialogs.dlg_rewads().fillup("raids", 3); }},
+    {"dlg_rewads", [](SampleLobby& lobby) { lobby.dialogs.get<lobby::Dialog_Rewads>().fillup("raids", 3); }},
 };

@@ -21,6 +21,7 @@
 #include "gui/display_object_stack_controller.h"
 #include "gui/tools.h"
 #include "lobby/screens/panel_lobby_top.h"
+#include "lobby/screens/screen.h"
 #include "runtime/program.h"
 #include "sample_lobby.h"
 #include "style_sheet.h"

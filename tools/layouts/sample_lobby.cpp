@@ -4,6 +4,7 @@
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
+#include "lobby/screens/screen.h"
 #include "server/login_record.h"
 
 SampleLobby::SampleLobby(runtime::Application& application, core::Language::Index language,
@@ -16,9 +17,7 @@ SampleLobby::SampleLobby(runtime::Application& application, core::Language::Inde
       session(loop.clock, this->language, items_, news_, application.log, *application.clock),
       gui(application, http_, loop, this->language),
       dialogs(gui),
-      screens(gui),
-      views_(dialogs.views()) {
-  views_.insert(views_.end(), screens.views().begin(), screens.views().end());
+      screens(gui) {
   const auto file = runtime::parse(application.readText("assets/data/server.json"));
   session.init(server::loginRecord(file, server::modelPlayer(file, player), "se@" + player,
                                    application.clock->unixTime()));
@@ -26,8 +25,8 @@ SampleLobby::SampleLobby(runtime::Application& application, core::Language::Inde
 }
 
 std::vector<std::string> SampleLobby::names() const {
-  std::vector<std::string> names;
-  for (const gui::AnyView* view : views_) names.push_back(view->name);
+  std::vector<std::string> names = dialogs.names();
+  std::ranges::copy(screens.names(), std::back_inserter(names));
   for (const Samples* samples : {&dialogSamples, &screenSamples}) {
     for (const auto& [name, fill] : *samples) {
       if (name.find('.') != std::string::npos) names.push_back(name);
@@ -37,12 +36,13 @@ std::vector<std::string> SampleLobby::names() const {
 }
 
 gui::Symbol& SampleLobby::show(const std::string& name, double height) {
-  const auto view = std::ranges::find(views_, name.substr(0, name.find('.')), &gui::AnyView::name);
-  if (view == views_.end()) throw std::runtime_error("there is no view '" + name + "'");
-  gui::Symbol& symbol = (*view)->get();
+  const std::string view = name.substr(0, name.find('.'));
+  gui::Symbol* symbol = dialogs.find(view);
+  if (!symbol) symbol = screens.find(view);
+  if (!symbol) throw std::runtime_error("there is no view '" + name + "'");
   for (const Samples* samples : {&dialogSamples, &screenSamples}) {
     if (const auto sample = samples->find(name); sample != samples->end()) sample->second(*this);
   }
-  if (auto* screen = dynamic_cast<lobby::Screen*>(&symbol)) screen->layoutControls(height);
-  return symbol;
+  if (auto* screen = dynamic_cast<lobby::Screen*>(symbol)) screen->layoutControls(height);
+  return *symbol;
 }

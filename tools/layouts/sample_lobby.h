@@ -35,9 +35,6 @@ class SampleLobby {
   lobby::ItemIcons icons{gui};
   lobby::ModalDialogs dialogs;
   lobby::ScreensAndPanels screens;
-
- private:
-  std::vector<gui::AnyView*> views_;
 };
 
 // One row for each view that has anything to fill: the name of its getter, and what fills it. Other states of

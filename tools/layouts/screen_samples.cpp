@@ -40,7 +40,7 @@
 using namespace lobby;
 
 static void playCups(SampleLobby& lobby, std::optional<bool> outcome = {}) {
-  Screen_WarlockEvent& screen = lobby.screens.screen_warlock();
+  Screen_WarlockEvent& screen = lobby.screens.get<Screen_WarlockEvent>();
   const auto pass = [&](double seconds) {
     lobby.loop.clock.advance(seconds);
     screen.update(1234);
@@ -86,7 +86,7 @@ static ClanWar clanWar(bool finished) {
 
 static void showField(SampleLobby& lobby, std::optional<Screen_WorldMap_ClanWar::Actions> actions,
                       ClanWar::State state) {
-  Screen_WorldMap_ClanWar& screen = lobby.screens.screen_worldmap_clanwar();
+  Screen_WorldMap_ClanWar& screen = lobby.screens.get<Screen_WorldMap_ClanWar>();
   screen.fillup(*std::make_shared<runtime::Container>(), clanWar(false), 5, actions);
   screen.btn_latest.setText(lobby.language.tr("ВАШ ХОД", "YOUR TURN"));
   screen.showTurn(11, 12);
@@ -96,17 +96,17 @@ static void showField(SampleLobby& lobby, std::optional<Screen_WorldMap_ClanWar:
 
 const Samples screenSamples = {
     {"screen_mine",
-     [](SampleLobby& lobby) { lobby.screens.screen_mine().fillup(lobby.session, "bld_goldmine", {}); }},
+     [](SampleLobby& lobby) { lobby.screens.get<Screen_Mine>().fillup(lobby.session, "bld_goldmine", {}); }},
     {"screen_trophies",
-     [](SampleLobby& lobby) { lobby.screens.screen_trophies().fillup(lobby.session, {}); }},
+     [](SampleLobby& lobby) { lobby.screens.get<Screen_Trophies>().fillup(lobby.session, {}); }},
     {"screen_library",
      [](SampleLobby& lobby) {
-       lobby.screens.screen_library().fillup(lobby.session);
-       lobby.screens.screen_library().lbl_scrolls_amount.setText("85");
+       lobby.screens.get<Screen_Library>().fillup(lobby.session);
+       lobby.screens.get<Screen_Library>().lbl_scrolls_amount.setText("85");
      }},
     {"panel_lobby_top",
      [](SampleLobby& lobby) {
-       Panel_LobbyTop& panel = lobby.screens.panel_lobby_top();
+       Panel_LobbyTop& panel = lobby.screens.get<Panel_LobbyTop>();
        panel.setScreenName(lobby.language.tr("КОРОЛЕВСТВО", "KINGDOM"));
        panel.fillup(lobby.session);
        panel.fillupPlayerBlock(lobby.session.user);
@@ -118,7 +118,7 @@ const Samples screenSamples = {
        static std::shared_ptr<GameSession> session;
        session.reset(&lobby.session, [](GameSession*) {});
        static const std::string no_lesson;
-       Screen_Lobby& screen = lobby.screens.screen_lobby();
+       Screen_Lobby& screen = lobby.screens.get<Screen_Lobby>();
        screen.clearNotifications();
        for (auto& notification : lobbyNotifications(lobby.gui, session, true, no_lesson)) {
          screen.appendNotification(std::move(notification));
@@ -129,7 +129,7 @@ const Samples screenSamples = {
      }},
     {"screen_deck",
      [](SampleLobby& lobby) {
-       Screen_Deck& screen = lobby.screens.screen_deck();
+       Screen_Deck& screen = lobby.screens.get<Screen_Deck>();
        screen.fillup(lobby.icons, [&lobby]() -> GameSession& { return lobby.session; }, {}, {});
        screen.readPortraits(1e6);
        screen.update();
@@ -137,7 +137,7 @@ const Samples screenSamples = {
     {"screen_cardupgrade",
      [](SampleLobby& lobby) {
        const InventoryCard& card = *lobby.session.user.inventoryCard("d_red_arrow");
-       Screen_CardUpgrade& screen = lobby.screens.screen_cardupgrade();
+       Screen_CardUpgrade& screen = lobby.screens.get<Screen_CardUpgrade>();
        screen.fillup(lobby.icons, lobby.session.server_vars, card,
                      {.price = 12500, .chance = 95, .downgrade_chance = 25, .catalysts = 3});
        screen.wg_catalyst_icon.visible = true;
@@ -145,22 +145,22 @@ const Samples screenSamples = {
      }},
     {"screen_cardupgrade.videos",
      [](SampleLobby& lobby) {
-       Screen_CardUpgrade& screen = lobby.screens.screen_cardupgrade();
+       Screen_CardUpgrade& screen = lobby.screens.get<Screen_CardUpgrade>();
        showVideos(lobby, "screen_cardupgrade", {&screen.btn_catalysts_rewads, &screen.btn_scrolls_rewads});
      }},
     {"screen_skillupgrade",
      [](SampleLobby& lobby) {
        const auto& card =
            dynamic_cast<const InventoryUnitCard&>(*lobby.session.user.inventoryCard("c_red_knight"));
-       lobby.screens.screen_skillupgrade().fillup(lobby.icons, card, 75, 12, 5);
-       lobby.screens.screen_skillupgrade().setTomesPutDown(2);
+       lobby.screens.get<Screen_SkillUnlock>().fillup(lobby.icons, card, 75, 12, 5);
+       lobby.screens.get<Screen_SkillUnlock>().setTomesPutDown(2);
      }},
     {"screen_fusing",
      [](SampleLobby& lobby) {
        const AllItemsDatabase& items = lobby.session.items;
        InventorySpecialCard special(*items.find<InventorySpecialCardSKU>("sp_red_banish"));
        special.amount = 5;
-       Screen_Fusing& screen = lobby.screens.screen_fusing();
+       Screen_Fusing& screen = lobby.screens.get<Screen_Fusing>();
        screen.fillup(lobby.icons, InventoryUnitCard(*items.find<InventoryUnitCardSKU>("c_red_knight")),
                      special, *items.find<InventoryUnitCardSKU>("c_red_mekka"), 5000, false);
      }},
@@ -172,13 +172,13 @@ const Samples screenSamples = {
                               "sp_blue_antimagic"}) {
          cards.push_back(items.find<InventorySpecialCardSKU>(id));
        }
-       lobby.screens.screen_booster().fillup(
+       lobby.screens.get<Screen_Booster>().fillup(
            lobby.icons, *items.find<InventoryBoosterSKU>("booster_3"), cards, [](std::size_t) {}, [] {});
-       lobby.screens.screen_booster().showAll();
+       lobby.screens.get<Screen_Booster>().showAll();
      }},
     {"screen_ranking",
      [](SampleLobby& lobby) {
-       Screen_Ranking& screen = lobby.screens.screen_ranking();
+       Screen_Ranking& screen = lobby.screens.get<Screen_Ranking>();
        std::string table;
        static constexpr const char* names[] = {"Wolfgangus Montgomery", "Vera", "Елизавета Воронцова", "李雷",
                                                "WWWWWWWWWWWWWWWW",      "محمد"};
@@ -197,16 +197,17 @@ const Samples screenSamples = {
      }},
     {"screen_clansearch",
      [](SampleLobby& lobby) {
-       Screen_ClanSearch& screen = lobby.screens.screen_clansearch();
+       Screen_ClanSearch& screen = lobby.screens.get<Screen_ClanSearch>();
        screen.fillup(100, {});
        Clan& clan = *lobby.session.user_clan();
        screen.setVariants(Screen_ClanSearch::Clans{&clan, &clan, &clan});
      }},
-    {"screen_clancreate", [](SampleLobby& lobby) { lobby.screens.screen_clancreate().fillup(); }},
-    {"screen_clanhall", [](SampleLobby& lobby) { lobby.screens.screen_clanhall().fillup(lobby.session); }},
+    {"screen_clancreate", [](SampleLobby& lobby) { lobby.screens.get<Screen_ClanCreate>().fillup(); }},
+    {"screen_clanhall",
+     [](SampleLobby& lobby) { lobby.screens.get<Screen_Clanhall>().fillup(lobby.session); }},
     {"screen_clantreasury",
      [](SampleLobby& lobby) {
-       Screen_ClanTreasury& screen = lobby.screens.screen_clantreasury();
+       Screen_ClanTreasury& screen = lobby.screens.get<Screen_ClanTreasury>();
        screen.fillup(lobby.session.server_vars.honor_pricelist, lobby.session.user.pendingHonor(), {});
        screen.lbl_honor.setText("12 640");
        screen.lbl_deposit.setText("120000");
@@ -215,7 +216,7 @@ const Samples screenSamples = {
      [](SampleLobby& lobby) {
        Clan& clan = *lobby.session.user_clan();
        while (clan.members->size() < 12) clan.members->push_back(clan.members->at(1));
-       lobby.screens.screen_claninfo().fillup(lobby.session, clan, {});
+       lobby.screens.get<Screen_ClanInfo>().fillup(lobby.session, clan, {});
      }},
     {"screen_clanlog",
      [](SampleLobby& lobby) {
@@ -237,11 +238,11 @@ const Samples screenSamples = {
            entry("WAR_DEFEAT", 80, {{"tag", "Storm Callers"}}),
            entry("WAR_STARTED", 99, {{"enemy", "Storm Callers"}}),
            entry("MEMBER_LEFT", 200, {{"dispname", "Nobody"}})};
-       lobby.screens.screen_clanlog().fillup(lobby.session, entries, {});
+       lobby.screens.get<Screen_ClanLog>().fillup(lobby.session, entries, {});
      }},
     {"screen_clanshop",
      [](SampleLobby& lobby) {
-       Screen_Clanshop& screen = lobby.screens.screen_clanshop();
+       Screen_Clanshop& screen = lobby.screens.get<Screen_Clanshop>();
        screen.fillup(lobby.session, lobby.icons, 10, {}, {});
        screen.military_ranks = {"mrank_10", "mrank_11", "mrank_12"};
        screen.lbl_honor.setText("640");
@@ -252,7 +253,7 @@ const Samples screenSamples = {
        const auto owned = [&](const char* id) {
          return dynamic_cast<const InventoryUnitCard*>(lobby.session.user.inventoryCard(id));
        };
-       Screen_ClanAltar& screen = lobby.screens.screen_clanaltar();
+       Screen_ClanAltar& screen = lobby.screens.get<Screen_ClanAltar>();
        screen.lbl_honor.setText("640");
        screen.fillup(lobby.icons, *owned("c_green_golem"),
                      {owned("c_red_knight"), owned("c_blue_archont"), owned("c_yellow_revenant")},
@@ -260,21 +261,21 @@ const Samples screenSamples = {
      }},
     {"screen_clanwarlist",
      [](SampleLobby& lobby) {
-       lobby.screens.screen_clanwarlist().fillup(
+       lobby.screens.get<Screen_ClanWarList>().fillup(
            lobby.session, {{}, "3", sampleWar, "BEARS@1@2@FOXES@3@4@mire@8@1", "unreadable"}, {}, {});
      }},
     {"screen_clanwarlist.own",
      [](SampleLobby& lobby) {
        lobby.session.user.activeClanWar = sampleWar;
-       lobby.screens.screen_clanwarlist().fillup(lobby.session, {sampleWar}, {}, {});
+       lobby.screens.get<Screen_ClanWarList>().fillup(lobby.session, {sampleWar}, {}, {});
      }},
     {"screen_clanwarinfo",
      [](SampleLobby& lobby) {
-       lobby.screens.screen_clanwarinfo().fillup(clanWar(false), true, false);
-       lobby.screens.screen_clanwarinfo().update(3725000);
+       lobby.screens.get<Screen_ClanWarInfo>().fillup(clanWar(false), true, false);
+       lobby.screens.get<Screen_ClanWarInfo>().update(3725000);
      }},
     {"screen_clanwarinfo.finished",
-     [](SampleLobby& lobby) { lobby.screens.screen_clanwarinfo().fillup(clanWar(true), true, true); }},
+     [](SampleLobby& lobby) { lobby.screens.get<Screen_ClanWarInfo>().fillup(clanWar(true), true, true); }},
     {"screen_worldmap_clanwar",
      [](SampleLobby& lobby) {
        showField(lobby, {{true, true, true}}, ClanWar::CLANWAR_STATE_NONE);
@@ -290,14 +291,16 @@ const Samples screenSamples = {
     {"screen_worldmap_clanwar.fallen",
      [](SampleLobby& lobby) {
        showField(lobby, {{true, true, true}}, ClanWar::CLANWAR_STATE_HISTORY);
-       lobby.screens.screen_worldmap_clanwar().showFallen();
+       lobby.screens.get<Screen_WorldMap_ClanWar>().showFallen();
      }},
     {"screen_playerinfo",
-     [](SampleLobby& lobby) { lobby.screens.screen_playerinfo().fillup(lobby.session.user, lobby.session); }},
+     [](SampleLobby& lobby) {
+       lobby.screens.get<Screen_PlayerInfo>().fillup(lobby.session.user, lobby.session);
+     }},
     {"screen_portal",
      [](SampleLobby& lobby) {
        lobby.session.user.consumeWhitePortalSeal();
-       Screen_Portal& screen = lobby.screens.screen_portal();
+       Screen_Portal& screen = lobby.screens.get<Screen_Portal>();
        screen.fillup(15);
        screen.update(lobby.session.user);
        screen.setSealProgress(0, 1);
@@ -316,17 +319,17 @@ const Samples screenSamples = {
                               lobby.session.items);
        };
        while (lobby.session.user.raidTrials() > 0) lobby.session.user.consumeRaidTrial();
-       lobby.screens.screen_raid().fillup(
+       lobby.screens.get<Screen_Raid>().fillup(
            lobby.session, {candidate("Wolfgangus Montgomery", 2710), candidate("Ида", 12950), {}});
      }},
     {"screen_raid.videos",
      [](SampleLobby& lobby) {
-       showVideos(lobby, "screen_raid", {&lobby.screens.screen_raid().btn_raids_rewads});
+       showVideos(lobby, "screen_raid", {&lobby.screens.get<Screen_Raid>().btn_raids_rewads});
      }},
     {"screen_warlock",
      [](SampleLobby& lobby) {
        const auto& items = lobby.session.items;
-       Screen_WarlockEvent& screen = lobby.screens.screen_warlock();
+       Screen_WarlockEvent& screen = lobby.screens.get<Screen_WarlockEvent>();
        screen.fillup({}, items.find<InventoryUnitCardSKU>(items.warlock_cards[0]), 3);
        screen.update(1234);
      }},
@@ -336,18 +339,18 @@ const Samples screenSamples = {
     {"screen_warlock.waiting",
      [](SampleLobby& lobby) {
        playCups(lobby, true);
-       Screen_WarlockEvent& screen = lobby.screens.screen_warlock();
+       Screen_WarlockEvent& screen = lobby.screens.get<Screen_WarlockEvent>();
        screen.fillup(lobby.loop.clock.now() + 28800, nullptr, 3, true);
        screen.update(1234);
      }},
     {"screen_warlock.away",
      [](SampleLobby& lobby) {
-       lobby.screens.screen_warlock().fillup({}, nullptr, 3);
-       lobby.screens.screen_warlock().update(2);
+       lobby.screens.get<Screen_WarlockEvent>().fillup({}, nullptr, 3);
+       lobby.screens.get<Screen_WarlockEvent>().update(2);
      }},
     {"screen_arena",
      [](SampleLobby& lobby) {
-       Screen_Arena& screen = lobby.screens.screen_arena();
+       Screen_Arena& screen = lobby.screens.get<Screen_Arena>();
        screen.fillup({}, {});
        const auto offer = [](const char* name, int bet) {
          return ArenaOffer({std::string("se@") + name, name, 12950, 1480, bet, 1});
@@ -359,22 +362,22 @@ const Samples screenSamples = {
      }},
     {"screen_arena.empty",
      [](SampleLobby& lobby) {
-       lobby.screens.screen_arena().fillup({}, {});
-       lobby.screens.screen_arena().setSlots({});
+       lobby.screens.get<Screen_Arena>().fillup({}, {});
+       lobby.screens.get<Screen_Arena>().setSlots({});
      }},
     {"screen_matchmaking",
      [](SampleLobby& lobby) {
-       lobby.screens.screen_matchmaking().fillup({.duel_extra_reward = 25, .arena_rating = 3500});
+       lobby.screens.get<Screen_MatchMaking>().fillup({.duel_extra_reward = 25, .arena_rating = 3500});
      }},
     {"screen_worldmap",
      [](SampleLobby& lobby) {
-       Screen_WorldMap& screen = lobby.screens.screen_worldmap();
+       Screen_WorldMap& screen = lobby.screens.get<Screen_WorldMap>();
        screen.fillup(*std::make_shared<runtime::Container>(), true);
        screen.update(20, 3725, 5, 59);
      }},
     {"screen_shop",
      [](SampleLobby& lobby) {
-       Screen_Shop& screen = lobby.screens.screen_shop();
+       Screen_Shop& screen = lobby.screens.get<Screen_Shop>();
        screen.fillup(lobby.session, lobby.icons, {}, {});
        screen.activateCategory(ShopItemType::CATEGORY_BOOSTERS);
      }},
@@ -391,11 +394,11 @@ const Samples screenSamples = {
                                              core::GrammaticalCase::nominative);
        }
        lobby.session.server_vars.lootbox_mapping = {1, -1, 2};
-       lobby.screens.screen_bank().fillup(lobby.session, products, {}, {});
+       lobby.screens.get<Screen_Bank>().fillup(lobby.session, products, {}, {});
      }},
     {"screen_bank.videos",
      [](SampleLobby& lobby) {
-       Screen_Bank& screen = lobby.screens.screen_bank();
+       Screen_Bank& screen = lobby.screens.get<Screen_Bank>();
        showVideos(lobby, "screen_bank", {&screen.btn_rewads, &screen.btn_rewads_x2});
      }},
     {"screen_lottery",
@@ -404,20 +407,20 @@ const Samples screenSamples = {
        tickets.display_price = "0.99 $";
        tickets.base_amount = 5;
        const auto& items = lobby.session.items;
-       lobby.screens.screen_lottery().fillup(items, lobby.icons, 1,
-                                             {{"black_card", 0, "sp_red_smash"},
-                                              {"catalysts_big", 10},
-                                              {"catalysts_small", 2},
-                                              {"coins_big", 15000},
-                                              {"coins_small", 1500},
-                                              {"conquest_card", 0, items.cards_by_tier[0].units.front()},
-                                              {"emeralds_big", 100},
-                                              {"expts_big", 25},
-                                              {"fused_unit_top", 0, items.fuse1_cards.back()},
-                                              {"rune", 1},
-                                              {"tickets_small", 1},
-                                              {"tome", 1}},
-                                             &tickets, {});
-       lobby.screens.screen_lottery().update(lobby.session.user);
+       lobby.screens.get<Dialog_Lottery>().fillup(items, lobby.icons, 1,
+                                                  {{"black_card", 0, "sp_red_smash"},
+                                                   {"catalysts_big", 10},
+                                                   {"catalysts_small", 2},
+                                                   {"coins_big", 15000},
+                                                   {"coins_small", 1500},
+                                                   {"conquest_card", 0, items.cards_by_tier[0].units.front()},
+                                                   {"emeralds_big", 100},
+                                                   {"expts_big", 25},
+                                                   {"fused_unit_top", 0, items.fuse1_cards.back()},
+                                                   {"rune", 1},
+                                                   {"tickets_small", 1},
+                                                   {"tome", 1}},
+                                                  &tickets, {});
+       lobby.screens.get<Dialog_Lottery>().update(lobby.session.user);
      }},
 };

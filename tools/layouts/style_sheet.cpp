@@ -35,7 +35,10 @@ class Sheet {
   explicit Sheet(const pugi::xml_node& theme) : theme_(theme) {
     for (const pugi::xml_node& panel : theme.children("panel")) addPanel(panel.attribute("name").value());
     y_ += rowHeight;
-    for (const pugi::xml_node& button : theme.children("button")) addButton(button.attribute("name").value());
+    for (const pugi::xml_node& button : theme.children("button")) {
+      const bool isOneButton = button.attribute("en");  // with its own words, as the one that leads back
+      if (!isOneButton) addButton(button.attribute("name").value());
+    }
     y_ += rowHeight;
     for (const char* kind : {"text", "input"})
       for (const pugi::xml_node& text : theme.children(kind)) addText(text);

@@ -25,7 +25,7 @@ void Arena::showArena() {
   client_.track.CustomEvent(Metric::ARENA_VISIT);
   client_.track.ScreenView("arena");
   if (!checkMyDeckCompletenessAndShowWarning(client_)) return;
-  Screen_Arena& screen = client_.screens.screen_arena();
+  Screen_Arena& screen = client_.screens.get<Screen_Arena>();
   client_.frame.onClick(screen.btn_makebet, [this] { createOffer(); });
   offers_.clear();
   const auto fill = [this, &screen] {
@@ -66,13 +66,13 @@ void Arena::readRoom(const std::string& text) {
     return client_.application.log.once("the arena's room: " + std::string(error.what()));
   }
   offers_ = std::move(offers);
-  client_.screens.screen_arena().setSlots(offers_);
+  client_.screens.get<Screen_Arena>().setSlots(offers_);
 }
 
 // Bets
 
 void Arena::createOffer() {
-  const std::uint32_t coins = client_.screens.screen_arena().bet();
+  const std::uint32_t coins = client_.screens.get<Screen_Arena>().bet();
   pledge({.coins = coins,
           .command = "createoffer",
           .field = "bet",
@@ -116,7 +116,7 @@ void Arena::withdraw() { client_.server.Command("arena", "deleteoffer", Record::
 
 void Arena::wait() {
   client_.opponent.begin(
-      {.dialog = client_.dialogs.dlg_arena_lfg_progress(),
+      {.dialog = client_.dialogs.get<Dialog_ArenaLFGProgress>(),
        .must_stay = {"Для поиска противника на арене необходимо, чтобы приложение было активно.",
                      "To participate in arena search mode this application must be active."},
        .give_up = [this] { withdraw(); },

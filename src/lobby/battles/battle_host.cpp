@@ -28,7 +28,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
         host_(host),
         data_(std::move(data)),
         on_close_(std::move(on_close)),
-        dialog_(client.dialogs.dlg_map_loading()),
+        dialog_(client.dialogs.get<Dialog_MapLoading>()),
         console_(client.frame.dev_console),
         calls_(client.application.timers) {}
 

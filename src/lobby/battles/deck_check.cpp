@@ -9,7 +9,7 @@ bool checkMyDeckCompletenessAndShowWarning(Client& client, std::function<void()>
   if (deck.complete()) return true;
   const core::Language& language = client.language;
   client.requests.showConfirmationBox(
-      std::string(language.tr("КОЛОДА", "DECK")),
+      language.tr("КОЛОДА", "DECK"),
       language.tr("Для старта игры необходимо набрать в колоде %1, тогда как у вас всего %2. Хотите "
                   "перейти в редактор колоды?",
                   "To start a match you need to have a full deck of %1, while you have only %2. Do you "

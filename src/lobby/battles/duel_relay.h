@@ -58,8 +58,8 @@ class DuelRelay {
   std::function<void()> on_not_started_;
   runtime::Listener pushes_, again_;
   bool opponentHasLoaded_ = false, standing_ = false, over_ = false;
-  unsigned skips_ = 0;         // with this one, so that the server knows it when it comes again
-  runtime::DelayedCall open_;  // what is asked again
+  unsigned skips_ = 0;         // numbers them: the server counts one that is sent twice only once
+  runtime::DelayedCall open_;  // sends again what has had no answer
   bridge::LobbyConnection::Events events_;
   std::vector<bridge::Event> waiting_;                      // until the battle stands
   std::shared_ptr<char> alive_ = std::make_shared<char>();  // answers may come after the duel

@@ -120,15 +120,14 @@ void Duels::showBonuses(DuelResults results, std::function<void()> next, std::fu
       client_.language.tr("В ходе дуэли ваша карта сотворила этот великолепный бонус:",
                           "Your card skill granted you this small bonus."),
       resource, amount, [this, results, next, on_close] { showBonuses(results, next, on_close); },
-      std::string(client_.language.tr("БОНУС", "BONUS")));
+      client_.language.tr("БОНУС", "BONUS"));
 }
 
 void Duels::showResults(const DuelResults& results, std::function<void()> next,
                         std::function<void()> on_close) {
-  Dialog_DuelResults& dialog = client_.dialogs.dlg_duelresults();
+  Dialog_DuelResults& dialog = client_.dialogs.get<Dialog_DuelResults>();
   dialog.fillup(results, client_.session->server_vars.vip_params);
-  client_.frame.onClick(dialog.btn_close,
-                        [this, &dialog, next] { client_.frame.closeModalDialog(dialog, next); });
+  client_.frame.closeOnClick(dialog.btn_close, dialog, next);
   client_.frame.onClick(dialog.btn_purchase_vip, [this, &dialog, on_close] {
     client_.frame.closeModalDialog(dialog, [this, on_close] {
       client_.navigator.showShop(ShopItemType::CATEGORY_VIP, client_.done(on_close));
@@ -136,7 +135,7 @@ void Duels::showResults(const DuelResults& results, std::function<void()> next,
   });
   client_.frame.onClick(dialog.btn_mmr_info, [this] {
     client_.requests.showNoticeBox(
-        client_.language.tr("СПРАВКА", "HELP"),
+        client_.language.tr(captions::help),
         client_.language.tr(
             "MMR (Match Making Rating) - рейтинг, вычисляемый для подбора соперников с одинаковым уровнем "
             "игры. "

@@ -20,7 +20,8 @@ class Duels {
   // `on_close` is called once, when all has been shown; also when there are no results.
   void queryAndShowDuelResults(const std::string& uuid, std::function<void()> on_close,
                                const runtime::RecordPtr& extra = {});
-  // Of a duel that the last run of the program didn't see the end of. The login brought what it changed.
+  // The same for a duel that ended while the program wasn't running. The player's record has its gains
+  // already.
   void showLastDuel(const std::string& uuid, std::function<void()> on_close);
   // Asks again for those that couldn't be fetched.
   void fetchMissedResults();
@@ -34,9 +35,9 @@ class Duels {
   };
   void fetch(Fetch what, std::function<void()> on_close);
   void setTotals(const runtime::Record& answer, const DuelResults& results);
-  void count(const DuelResults& results);  // what no total says
+  void count(const DuelResults& results);  // what has no total in the answer: bonuses, victories
   void show(const runtime::RecordPtr& answer, const DuelResults& results, std::function<void()> on_close);
-  // `next`: once the results are closed; `on_close`: instead, when he goes to the shop
+  // `next` follows when the player closes the results, `on_close` if he leaves them for the shop.
   void showBonuses(DuelResults results, std::function<void()> next, std::function<void()> on_close);
   void showResults(const DuelResults& results, std::function<void()> next, std::function<void()> on_close);
 

@@ -153,7 +153,7 @@ void DungeonRuns::report(const DungeonEntry& entry, const BattleEnd& end) {
 void DungeonRuns::askToReportAgain(std::function<void()> again) {
   reportAgain_ = std::move(again);
   const core::Language& language = client_.language;
-  client_.requests.showConfirmationBox(std::string(language.tr("КАЗЕМАТЫ", "DUNGEON")),
+  client_.requests.showConfirmationBox(language.tr("КАЗЕМАТЫ", "DUNGEON"),
                                        language.tr("Сервер ещё не узнал о вашей добыче. Попробовать снова?",
                                                    "The server hasn't heard of your spoils yet. Try again?"),
                                        [this, player = client_.session->user.qvuid()](bool yes) {
@@ -188,7 +188,7 @@ void DungeonRuns::showResults(const DungeonEntry& entry, bool boss_defeated, con
     }
   }
 
-  Dialog_DungeonResult& dialog = client_.dialogs.dlg_dungeon_result();
+  Dialog_DungeonResult& dialog = client_.dialogs.get<Dialog_DungeonResult>();
   dialog.fillup(
       !chest.empty(), !recipe.empty(), toUnsigned(member(answer, "mobs_reward")),
       !boss.empty()
@@ -202,7 +202,7 @@ void DungeonRuns::showResults(const DungeonEntry& entry, bool boss_defeated, con
                              "What a glorious adventure! Next time you'll find a Boss!")),
       entry.boss_encounter_room >= 0);
   client_.gui.sounds.Play("prize_mystery");
-  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  client_.frame.closeOnClick(dialog.btn_close, dialog);
   client_.frame.onClick(dialog.btn_get_loot, [this, &dialog, recipe, chest, cards,
                                               amount = toUnsigned(member(answer, "chest_reward_amount"))] {
     client_.gui.sounds.Play("chest_opening");
@@ -237,7 +237,7 @@ void DungeonRuns::openLoot(const std::string& recipe, const std::string& chest, 
   }
   client_.gui.sounds.Play("gong");
   client_.requests.showConfirmationBox(
-      std::string(language.tr("НОВЫЙ РЕЦЕПТ", "NEW RECIPE")),
+      language.tr("НОВЫЙ РЕЦЕПТ", "NEW RECIPE"),
       language.tr(
           "Поздравляем, вы получаете редкий рецепт карты Слияния второго порядка! Хотите открыть его?",
           "Congratulations, you get a rare second-order Fusion Card recipe! Do you want to open it?"),

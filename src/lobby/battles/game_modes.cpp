@@ -15,7 +15,7 @@ GameModes::GameModes(Client& client) : client_(client) {
 }
 
 void GameModes::showGameModeSelection() {
-  Screen_MatchMaking& screen = client_.screens.screen_matchmaking();
+  Screen_MatchMaking& screen = client_.screens.get<Screen_MatchMaking>();
   client_.track.CustomEvent(platform::Metric::VISIT_MATCHMAKER);
   client_.track.ScreenView("gamemodes");
   wire();
@@ -29,7 +29,7 @@ void GameModes::showGameModeSelection() {
 }
 
 void GameModes::fill() {
-  Screen_MatchMaking& screen = client_.screens.screen_matchmaking();
+  Screen_MatchMaking& screen = client_.screens.get<Screen_MatchMaking>();
   const User& user = client_.session->user;
   const ServerVariables& variables = client_.session->server_vars;
   const int arena =
@@ -45,7 +45,7 @@ void GameModes::fill() {
 }
 
 void GameModes::updateMarks() {
-  Screen_MatchMaking& screen = client_.screens.screen_matchmaking();
+  Screen_MatchMaking& screen = client_.screens.get<Screen_MatchMaking>();
   User& user = client_.session->user;
   screen.wg_duel_excl_icon.visible = screen.wg_reward.visible = user.firstDuelVictoryRewardAvailable();
   screen.wg_raid_excl_icon.visible = user.raidPossible();
@@ -53,7 +53,7 @@ void GameModes::updateMarks() {
 }
 
 void GameModes::wire() {
-  Screen_MatchMaking& screen = client_.screens.screen_matchmaking();
+  Screen_MatchMaking& screen = client_.screens.get<Screen_MatchMaking>();
   Frame& frame = client_.frame;
   Navigator& go = client_.navigator;
   frame.onClick(screen.btn_duel, [this] { client_.matchmaking.search(); });
@@ -127,13 +127,13 @@ void GameModes::wire() {
 
 void GameModes::searchClan() {
   if (client_.session->user.inventoryBuilding(BuildingType::CLANHALL)) {
-    client_.frame.closeScreen(client_.screens.screen_matchmaking(),
+    client_.frame.closeScreen(client_.screens.get<Screen_MatchMaking>(),
                               [this] { client_.navigator.showClanSearch(); });
     return;
   }
   const InventorySKU* clan_hall = client_.items.find(BuildingType::CLANHALL);
   client_.requests.showNoticeBox(
-      client_.language.tr("ВНИМАНИЕ", "ATTENTION"),
+      client_.language.tr(captions::attention),
       client_.language.tr("Для поиска и вступления в клан необходимо построить здание '%1'.",
                           "To search and join a clan, you need to build '%1'.", {clan_hall->name}));
 }

@@ -71,7 +71,7 @@ void LocalBattles::launchPractice() {
 
 void LocalBattles::showPracticeVictory(const Record& answer) {
   client_.requests.applyTotals(answer);
-  Dialog_PracticeVictory& dialog = client_.dialogs.dlg_practice_victory();
+  Dialog_PracticeVictory& dialog = client_.dialogs.get<Dialog_PracticeVictory>();
   dialog.fillup(runtime::toUnsigned(runtime::member(answer, "softcurrency_gain")));
   const auto leave = [this, &dialog](runtime::DisplayObject& button, std::function<void()> next) {
     client_.frame.onClick(button, [this, &dialog, next = std::move(next)] {
@@ -92,7 +92,7 @@ int LocalBattles::campaign_stage() const {
 void LocalBattles::launchMission() {
   client_.track.CustomEvent(platform::Metric::VISIT_MISSION);
   client_.battles.bootstrapGameplayModule(mission(*client_.session, missions_), [this](const BattleEnd&) {
-    Screen_MatchMaking& screen = client_.screens.screen_matchmaking();
+    Screen_MatchMaking& screen = client_.screens.get<Screen_MatchMaking>();
     ++missions_;
     screen.fillupTutorialCampaignStage(campaign_stage());
     client_.frame.moment("a mission is over", screen.btn_back);

@@ -28,7 +28,7 @@ bool Matchmaking::hasAllUnits() {
   if (units == DeckPreset::MAX_UNIT_CARDS) return true;
   const core::Language& language = client_.language;
   client_.requests.showConfirmationBox(
-      std::string(language.tr("КОЛОДА", "DECK")),
+      language.tr("КОЛОДА", "DECK"),
       language.tr(
           "Для старта игры необходимо набрать в колоде %1 бойцов, тогда как у вас всего %2. Хотите перейти "
           "в редактор колоды?",
@@ -61,7 +61,7 @@ bool Matchmaking::offerGoldenCards() {
   }
   if (added.empty()) return false;
 
-  Dialog_SpecialsRecycle& dialog = client_.dialogs.dlg_specials_recycle();
+  Dialog_SpecialsRecycle& dialog = client_.dialogs.get<Dialog_SpecialsRecycle>();
   Frame& frame = client_.frame;
   dialog.fillup(client_.icons, user, offer);
   const auto close = [&frame, &dialog](std::function<void()> next) {
@@ -120,7 +120,7 @@ void Matchmaking::enqueue() {
         if (answer && toText(member(*answer, "result")) == "success") return wait();
         client_.track.CustomEvent(platform::Metric::DUEL_REG_ERROR);
         client_.requests.showNoticeBox(
-            client_.language.tr("ОШИБКА", "ERROR"),
+            client_.language.tr(captions::error),
             client_.language.tr(
                 "К сожалению, не удалось зарегистрироваться в очереди на дуэль. Попробуйте еще раз.",
                 "Unable to register in duel queue. Please try again later."));
@@ -134,7 +134,7 @@ void Matchmaking::wait() {
   computerAt_ = now + (novice ? chance.InclusiveRange(4, 10) : chance.InclusiveRange(5, 22));
   const bool hasBanner = showBanner();
   client_.opponent.begin(
-      {.dialog = client_.dialogs.dlg_lfg_progress(),
+      {.dialog = client_.dialogs.get<Dialog_LFGProgress>(),
        .must_stay = {"Для поиска противника необходимо, чтобы приложение было активно.",
                      "To participate in duel search mode this application must be active."},
        .give_up =

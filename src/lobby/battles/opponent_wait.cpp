@@ -22,8 +22,7 @@ void OpponentWait::begin(Kind kind) {
   // Whoever puts the game away is no opponent. On a desktop the search goes on behind other windows.
   const auto leave = [this, must_stay = kind_->must_stay] {
     cancel();
-    client_.requests.showNoticeBox(client_.language.tr("ВНИМАНИЕ", "ATTENTION"),
-                                   client_.language.tr(must_stay));
+    client_.requests.showNoticeBox(client_.language.tr(captions::attention), client_.language.tr(must_stay));
   };
   if (client_.device.mobile()) {
     left_ = client_.application.stage.deactivated.add(leave);

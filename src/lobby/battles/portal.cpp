@@ -62,10 +62,10 @@ Portal::Portal(Client& client) : client_(client) {
 void Portal::showPortal() {
   client_.track.CustomEvent(Metric::VISIT_PORTAL);
   client_.track.ScreenView("portal");
-  Screen_Portal& screen = client_.screens.screen_portal();
+  Screen_Portal& screen = client_.screens.get<Screen_Portal>();
   const auto help = [this](runtime::DisplayObject& button, const core::Text& text) {
     client_.frame.onClick(button, [this, text] {
-      client_.requests.showNoticeBox(client_.language.tr("СПРАВКА", "HELP"), client_.language.tr(text));
+      client_.requests.showNoticeBox(client_.language.tr(captions::help), client_.language.tr(text));
     });
   };
   client_.frame.onClick(screen.btn_speedup, [this] { completeWhiteSeal(); });
@@ -89,7 +89,8 @@ void Portal::showPortal() {
 }
 
 void Portal::showSeal(std::uint32_t trial) {
-  client_.screens.screen_portal().setSealProgress(trial, client_.session->user.getPortalSealProgress(trial));
+  client_.screens.get<Screen_Portal>().setSealProgress(trial,
+                                                       client_.session->user.getPortalSealProgress(trial));
 }
 
 void Portal::completeWhiteSeal() {
@@ -175,12 +176,12 @@ void Portal::reward(std::uint32_t trial, const Record& answer) {
   const core::Language& language = client_.language;
   Frame& frame = client_.frame;
   if (!card) {
-    Dialog_PortalResults& dialog = client_.dialogs.dlg_portal_results();
+    Dialog_PortalResults& dialog = client_.dialogs.get<Dialog_PortalResults>();
     dialog.fillup(coins, trial);
-    frame.onClick(dialog.btn_close, [&frame, &dialog] { frame.closeModalDialog(dialog); });
+    frame.closeOnClick(dialog.btn_close, dialog);
     return frame.showModalDialog(dialog);
   }
-  Dialog_BossResults& dialog = client_.dialogs.dlg_boss_results();
+  Dialog_BossResults& dialog = client_.dialogs.get<Dialog_BossResults>();
   dialog.fillup(
       client_.icons,
       {.victory = true,
@@ -200,18 +201,18 @@ void Portal::reward(std::uint32_t trial, const Record& answer) {
         client_.language.tr("Эти осколки необходимы для получения одной из Карт Портала.",
                             "These shards are required to collect Portal Card."));
   });
-  frame.onClick(dialog.btn_close, [&frame, &dialog] { frame.closeModalDialog(dialog); });
+  frame.closeOnClick(dialog.btn_close, dialog);
   frame.showModalDialog(dialog);
 }
 
 void Portal::showDefeat() {
-  Dialog_BossResults& dialog = client_.dialogs.dlg_boss_results();
+  Dialog_BossResults& dialog = client_.dialogs.get<Dialog_BossResults>();
   dialog.fillup(client_.icons,
                 {.text = client_.language.tr(
                      "Безжалостный портал испытаний на этот раз не сделал снисхождения.",
                      "Unfortunately, the challenge was too hard to handle. Better luck next time!"),
                  .disable_advice = true});
-  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  client_.frame.closeOnClick(dialog.btn_close, dialog);
   client_.frame.showModalDialog(dialog);
 }
 

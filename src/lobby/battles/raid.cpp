@@ -29,7 +29,7 @@ void Raid::modalQueryAndShowRaid() {
         if (!answer || !member(*answer, "candidates").is_array()) {
           client_.track.CustomEvent(Metric::RAID_SEARCH_ERROR);
           return client_.requests.showNoticeBox(
-              language.tr("ОШИБКА", "ERROR"),
+              language.tr(captions::error),
               language.tr("К сожалению, при поиске соперников произошла ошибка. Попробуйте еще раз.",
                           "Matchmaking failed. Please try again."));
         }
@@ -61,7 +61,7 @@ void Raid::showRaid(const Record& found) {
 
   client_.track.CustomEvent(Metric::VISIT_RAID_SELECTOR);
   client_.track.ScreenView("raid_search");
-  Screen_Raid& screen = client_.screens.screen_raid();
+  Screen_Raid& screen = client_.screens.get<Screen_Raid>();
   client_.frame.onClick(screen.btn_speedup, [this] { speedUp(); });
   for (std::size_t i = 0; i < candidates.size(); ++i) {
     if (!candidates[i]) continue;
@@ -122,7 +122,7 @@ void Raid::choose(const RaidCandidate& candidate, std::size_t slot) {
           client_.application.log.write(error.what());
         }
         client_.requests.showNoticeBox(
-            client_.language.tr("ОШИБКА", "ERROR"),
+            client_.language.tr(captions::error),
             client_.language.tr("К сожалению, при выборе оппонента произошла ошибка. Попробуйте еще раз.",
                                 "Matchmaking failed. Please try again."));
       });
@@ -153,12 +153,12 @@ BattleData raidBattle(const GameSession& session, const RaidForces& forces, cons
 
 void Raid::launch(const RaidCandidate& candidate, const RaidForces& forces, const std::string& salt) {
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
-  client_.battles.bootstrapGameplayModule(raidBattle(*client_.session, forces, candidate, chance),
-                                          [this, salt](const BattleEnd& end) {
-                                            client_.frame.closeScreen(client_.screens.screen_raid(), [this, salt, end] {
-                                              if (!end.retreat) finish(salt, end);
-                                            });
-                                          });
+  client_.battles.bootstrapGameplayModule(
+      raidBattle(*client_.session, forces, candidate, chance), [this, salt](const BattleEnd& end) {
+        client_.frame.closeScreen(client_.screens.get<Screen_Raid>(), [this, salt, end] {
+          if (!end.retreat) finish(salt, end);
+        });
+      });
 }
 
 void Raid::finish(const std::string& salt, const BattleEnd& end) {
@@ -175,7 +175,7 @@ void Raid::showResults(const Record& answer, bool victory) {
   client_.session->updateQuest(member(answer, "quest_update"));
   ++client_.session->user.stats.raids_made;
   const std::uint32_t reward = toUnsigned(member(answer, "softcurrency_gain"));
-  Dialog_RaidResults& dialog = client_.dialogs.dlg_raid_results();
+  Dialog_RaidResults& dialog = client_.dialogs.get<Dialog_RaidResults>();
   dialog.fillup(reward);
   client_.gui.sounds.Play(reward > 0 ? "victory" : "gong");
   client_.frame.onClick(dialog.btn_close, [this, &dialog, victory, answer] {

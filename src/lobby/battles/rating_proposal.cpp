@@ -26,22 +26,20 @@ static void rate(Client& client, const std::function<void()>& on_close) {
       return on_close();
     case ApplicationPlatform::APPLEAPPSTORE:
       client.device.tryRateApp(
-          std::string(language.tr("Оценка игры", "Rate app")),
-          std::string(language.tr("Пожалуйста оцените нашу игру!", "Please rate our game if you wish!")),
-          std::string(language.tr("Хорошо", "OK")), std::string(language.tr("Закрыть", "Close")),
-          std::string(language.tr("Не хочу", "No way")));
+          language.tr("Оценка игры", "Rate app"),
+          language.tr("Пожалуйста оцените нашу игру!", "Please rate our game if you wish!"),
+          language.tr("Хорошо", "OK"), language.tr("Закрыть", "Close"), language.tr("Не хочу", "No way"));
       accept();
       return on_close();
     case ApplicationPlatform::VK_COM: {
       accept();
-      Dialog_RateProposalDesc& dialog = client.dialogs.dlg_rate_proposal_desc();
-      client.frame.onClick(dialog.btn_close,
-                           [&client, &dialog, on_close] { client.frame.closeModalDialog(dialog, on_close); });
+      Dialog_RateProposalDesc& dialog = client.dialogs.get<Dialog_RateProposalDesc>();
+      client.frame.closeOnClick(dialog.btn_close, dialog, on_close);
       return client.frame.showModalDialog(dialog);
     }
     case ApplicationPlatform::STEAM:
       return client.requests.showConfirmationBox(
-          std::string(language.tr("ОТЗЫВ", "FEEDBACK")),
+          language.tr("ОТЗЫВ", "FEEDBACK"),
           language.tr("Пожалуйста оставьте любой свой отзыв об игре в Steam, нам очень важно ваше мнение!",
                       "Please leave any feedback on the game, we value your opinion!"),
           [&client, accept, on_close](bool yes) {
@@ -60,7 +58,7 @@ static void rate(Client& client, const std::function<void()>& on_close) {
 void tryProposeToRateApp(Client& client, std::function<void()> on_close) {
   if (!on_close) on_close = [] {};
   if (!isDue(client)) return on_close();
-  Dialog_RateProposal& dialog = client.dialogs.dlg_rate();
+  Dialog_RateProposal& dialog = client.dialogs.get<Dialog_RateProposal>();
   const auto leave = [&client, &dialog](const std::function<void()>& next) {
     client.options.last_rate_proposal_time = client.loop.clock.now();
     client.frame.closeModalDialog(dialog, next);

@@ -39,9 +39,7 @@ void WorldMapEncounters::touched(const Encounter& encounter) {
 
 bool WorldMapEncounters::deckIsReady() {
   return checkMyDeckCompletenessAndShowWarning(client_, [this] {
-    visit_.exit_worldmap([this] {
-      client_.navigator.showDeck(DeckCategory::UNIT, {});
-    });
+    visit_.exit_worldmap([this] { client_.navigator.showDeck(DeckCategory::UNIT, {}); });
   });
 }
 
@@ -126,7 +124,7 @@ void WorldMapEncounters::ressurectBoss(const Encounter& dead) {
   client_.gui.sounds.Play("gui_click_hard");
   if (!deckIsReady()) return;
   client_.requests.showConfirmationBox(
-      std::string(client_.language.tr("ПОДТВЕРЖДЕНИЕ", "CONFIRM")),
+      client_.language.tr(captions::confirm),
       client_.language.tr(
           "Вы хотите воскресить этого босса, используя 1 очко воскрешения? Он будет сильнее "
           "обычного, но награда - очки чести!",
@@ -181,7 +179,7 @@ void WorldMapEncounters::ressurectedBossBeaten(double distance) {
         ++client_.session->user.stats.resboss_kills;
         client_.gui.sounds.Play("victory");
         processAndShowQuestReward(
-            client_, client_.language.tr("НАГРАДА", "REWARD"),
+            client_, client_.language.tr(captions::reward),
             client_.language.tr("Воскрешенный босс был повержен, а вы с честью возвращаетесь домой.",
                                 "The ressurected boss has fallen, and you come home with honor."),
             *answer);
@@ -272,7 +270,7 @@ void WorldMapEncounters::takeReward(const Reward& reward, const Record& answer) 
 }
 
 void WorldMapEncounters::showResults(const Dialog_BossResults::Result& result, const std::string& info) {
-  Dialog_BossResults& dialog = client_.dialogs.dlg_boss_results();
+  Dialog_BossResults& dialog = client_.dialogs.get<Dialog_BossResults>();
   dialog.fillup(client_.icons, result, [this, card = result.boss_card_sku] {
     client_.navigator.showCardInfo(
         {.sku = card, .item = client_.session->user.inventoryCard(card->id), .disable_upgrade = true});

@@ -63,7 +63,7 @@ void WorldMapVisit::comeBack() {
 
 void WorldMapVisit::offerReset(std::vector<std::uint32_t> storage) {
   client_.requests.showConfirmationBox(
-      std::string(client_.language.tr("КАРТА МИРА", "WORLD MAP")),
+      client_.language.tr("КАРТА МИРА", "WORLD MAP"),
       client_.language.tr(
           "Карта Мира практически полностью открыта. Хотите сбросить ее и начать заново?",
           "World Map is close to be discovered. Do you want to reset it and begin from scratch?"),
@@ -78,13 +78,12 @@ void WorldMapVisit::offerReset(std::vector<std::uint32_t> storage) {
 
 void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, bool reenter) {
   GameSession& session = *client_.session;
-  Screen_WorldMap& screen = client_.screens.screen_worldmap();
+  Screen_WorldMap& screen = client_.screens.get<Screen_WorldMap>();
   Frame& frame = client_.frame;
   frame.onClick(screen.btn_go_home, [this] { wg_map_->gotoCenter(); });
   const auto sellsMore = [&](runtime::DisplayObject& button, auto& shop, auto category) {
-    frame.onClick(button, [this, &shop, category] {
-      exit_worldmap([&shop, category] { shop(category, {}); });
-    });
+    frame.onClick(button,
+                  [this, &shop, category] { exit_worldmap([&shop, category] { shop(category, {}); }); });
   };
   sellsMore(screen.btn_add_expts, client_.navigator.showShop, ShopItemType::CATEGORY_ELIXIRS);
   sellsMore(screen.btn_add_respts, client_.navigator.showClanShop, ClanShopItemType::CATEGORY_RESPOTIONS);
@@ -135,7 +134,7 @@ void WorldMapVisit::discover(int x, int y) {
   User& user = client_.session->user;
   if (user.explorationPoints() == 0) {
     client_.gui.sounds.Play("gui_cancel");
-    client_.screens.screen_worldmap().expts_flash = 1;
+    client_.screens.get<Screen_WorldMap>().expts_flash = 1;
   } else if (worldmap_->discoverTile(x, y)) {
     client_.gui.sounds.Play("gui_purchase_complete");
     user.consumeExplorationPoints(1);
@@ -168,7 +167,7 @@ void WorldMapVisit::commit_queue(const std::shared_ptr<WorldMap>& map, std::func
 void WorldMapVisit::exit_worldmap(Callback on_exited) {
   commit_queue(worldmap_, [this, on_exited = std::move(on_exited)](bool) {
     away_ = true;
-    client_.frame.closeScreen(client_.screens.screen_worldmap(), on_exited);
+    client_.frame.closeScreen(client_.screens.get<Screen_WorldMap>(), on_exited);
   });
 }
 

@@ -99,7 +99,7 @@ void CardInfo::showCardInfo(const Navigator::CardInfo& card) {
   ASSERT(found, card.sku ? card.sku->id.c_str() : "no card");
   const InventoryCardSKU& sku = *found;
   on_close_ = card.on_close;
-  Dialog_CardInfo& dialog = client_.dialogs.dlg_cardinfo();
+  Dialog_CardInfo& dialog = client_.dialogs.get<Dialog_CardInfo>();
   Frame& frame = client_.frame;
   frame.onClick(dialog.btn_close, [this, &dialog, instantly = card.close_instantly] {
     client_.frame.closeModalDialog(dialog, std::exchange(on_close_, {}), instantly);
@@ -110,7 +110,7 @@ void CardInfo::showCardInfo(const Navigator::CardInfo& card) {
   });
   frame.onClick(dialog.btn_info, [this] {
     client_.requests.showNoticeBox(
-        client_.language.tr("СПРАВКА", "HELP"),
+        client_.language.tr(captions::help),
         client_.language.tr(
             "Распыляя одну золотую карту, либо всю стопку, вы получаете свитки, которые можно использовать "
             "для апгрейда карт заклятий и оружия в здании Арсенала.",
@@ -136,7 +136,7 @@ void CardInfo::showCardInfo(const Navigator::CardInfo& card) {
 
 void CardInfo::leadOn(runtime::DisplayObject& button, std::function<void()> next) {
   client_.frame.onClick(button, [this, next = std::move(next)] {
-    client_.frame.closeModalDialog(client_.dialogs.dlg_cardinfo(), next);
+    client_.frame.closeModalDialog(client_.dialogs.get<Dialog_CardInfo>(), next);
   });
 }
 
@@ -144,7 +144,7 @@ void CardInfo::fillup(const Navigator::CardInfo& card) {
   const auto& sku = dynamic_cast<const InventoryCardSKU&>(*card.sku);
   const auto* item = dynamic_cast<const InventoryCard*>(card.item);
   const std::optional<Family> family = familyOf(sku, item);
-  Dialog_CardInfo& dialog = client_.dialogs.dlg_cardinfo();
+  Dialog_CardInfo& dialog = client_.dialogs.get<Dialog_CardInfo>();
   dialog.btn_obtain_info.visible = family && !item;
   dialog.fillup(client_.icons, *client_.session,
                 {.title = family ? std::optional(family->title) : std::nullopt,
@@ -226,7 +226,7 @@ void CardInfo::offerRunes(std::uint32_t missing) {
                   {lack}),
       [this](bool yes) {
         if (!yes) return;
-        client_.frame.closeModalDialog(client_.dialogs.dlg_cardinfo(), [this] {
+        client_.frame.closeModalDialog(client_.dialogs.get<Dialog_CardInfo>(), [this] {
           on_close_.drop();
           client_.navigator.showLibrary();
         });

@@ -46,19 +46,18 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     offerVideo(screen_.btn_catalysts_rewads, RewardedVideoType::CATALYSTS, variables.REWADS_CATALYSTS_REWARD);
     offerVideo(screen_.btn_scrolls_rewads, RewardedVideoType::SCROLLS, variables.REWADS_SCROLLS_REWARD);
     frame.showScreen(
-        screen_,
-        {.fill = [this, self = shared_from_this()] { comeBack(); },
-         .on_open = [this] { client_.frame.moment("the forge is open", screen_.btn_catalyst_slot); },
-         .on_tick =
-             [this] {
-               showBalances();
-               screen_.update();
-               const bool isReady = client_.videos && client_.videos->ready();
-               screen_.btn_catalysts_rewads.visible = isReady;
-               screen_.btn_scrolls_rewads.visible = isReady && !screen_.unit_mode;
-             },
-         .on_end = [this] { screen_.cleanup(); },
-         .waiting = {on_close}});
+        screen_, {.fill = [this, self = shared_from_this()] { comeBack(); },
+                  .on_open = [this] { client_.frame.moment("the forge is open", screen_.btn_catalyst_slot); },
+                  .on_tick =
+                      [this] {
+                        showBalances();
+                        screen_.update();
+                        const bool isReady = client_.videos && client_.videos->ready();
+                        screen_.btn_catalysts_rewads.visible = isReady;
+                        screen_.btn_scrolls_rewads.visible = isReady && !screen_.unit_mode;
+                      },
+                  .on_end = [this] { screen_.cleanup(); },
+                  .waiting = {on_close}});
   }
 
  private:
@@ -116,7 +115,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
       screen_.setChances(upgrade_.chance, upgrade_.downgrade_chance);
     } else if (client_.session->user.catalysts() < upgrade_.catalysts) {
       client_.requests.showConfirmationBox(
-          std::string(client_.language.tr("КАТАЛИЗАТОР", "CATALYST")),
+          client_.language.tr("КАТАЛИЗАТОР", "CATALYST"),
           client_.language.tr("К сожалению, у вас нет недостаточно катализаторов. Хотите приобрести их в "
                               "игровом магазине?",
                               "Unfortunately you have not enough catalysts in your disposal. Do you want to "
@@ -224,7 +223,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
 
   Client& client_;
   const std::string id_;
-  Screen_CardUpgrade& screen_ = client_.screens.screen_cardupgrade();
+  Screen_CardUpgrade& screen_ = client_.screens.get<Screen_CardUpgrade>();
   CardUpgrade upgrade_;
   bool catalysed_ = false;  // a catalyst lies there
 };

@@ -18,7 +18,7 @@ DeckEditor::DeckEditor(Client& client) : client_(client) {
 }
 
 void DeckEditor::showDeck(DeckCategory category, const Navigator::Done& on_close) {
-  Screen_Deck& screen = client_.screens.screen_deck();
+  Screen_Deck& screen = client_.screens.get<Screen_Deck>();
   Frame& frame = client_.frame;
   if (frame.isOpen(screen)) {
     on_close.drop();  // he goes back to where he was
@@ -47,12 +47,11 @@ void DeckEditor::showDeck(DeckCategory category, const Navigator::Done& on_close
       [this](const InventoryCardSKU& card, bool out_of_league) { onCard(card, out_of_league); },
       [this](const InventoryCardSKU&) { onMissingSpecialCard(); });
   screen.setActiveCategory(category);
-  frame.showScreen(screen,
-                   {.fill = [&screen] { screen.refreshActiveCategory(); },
-                    .on_open = [&frame, &screen] { frame.moment("the deck is open", screen.wg_pad); },
-                    .on_tick = [&screen] { screen.update(); },
-                    .leave = [this](Frame::Callback go) { save(std::move(go)); },
-                    .waiting = {on_close}});
+  frame.showScreen(screen, {.fill = [&screen] { screen.refreshActiveCategory(); },
+                            .on_open = [&frame, &screen] { frame.moment("the deck is open", screen.wg_pad); },
+                            .on_tick = [&screen] { screen.update(); },
+                            .leave = [this](Frame::Callback go) { save(std::move(go)); },
+                            .waiting = {on_close}});
 }
 
 void DeckEditor::onCard(const InventoryCardSKU& card, bool out_of_league) {
@@ -73,7 +72,7 @@ void DeckEditor::onCard(const InventoryCardSKU& card, bool out_of_league) {
 void DeckEditor::onMissingSpecialCard() {
   if (client_.frame.tutorial == "tut_complex") return openShop();
   client_.requests.showConfirmationBox(
-      std::string(client_.language.tr("СПРАВКА", "TIP")),
+      client_.language.tr("СПРАВКА", "TIP"),
       client_.language.tr(
           "Получить данную карту, либо любую подобную можно, открыв Бустер. Хотите это сделать?",
           "You could be lucky to find this card inside a Booster. Don't you want to try?"),
@@ -82,12 +81,10 @@ void DeckEditor::onMissingSpecialCard() {
       });
 }
 
-void DeckEditor::openShop() {
-  client_.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
-}
+void DeckEditor::openShop() { client_.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {}); }
 
 void DeckEditor::showLockedRecipe(const InventoryCardSKU& card) {
-  Dialog_FuseRecipeLocked& dialog = client_.dialogs.dlg_fuserecipe_locked();
+  Dialog_FuseRecipeLocked& dialog = client_.dialogs.get<Dialog_FuseRecipeLocked>();
   dialog.fillup(client_.icons, dynamic_cast<const InventoryUnitCardSKU&>(card));
   client_.frame.onClick(dialog.btn_yes, [this, &dialog] {
     // From there the player has come: he only has to go back.
@@ -97,7 +94,7 @@ void DeckEditor::showLockedRecipe(const InventoryCardSKU& card) {
       client_.frame.closeModalDialog(dialog, [this] { save([this] { leaveForBattles(); }); });
     }
   });
-  client_.frame.onClick(dialog.btn_no, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  client_.frame.closeOnClick(dialog.btn_no, dialog);
   client_.frame.onClick(dialog.btn_result_card, [this, &card] {
     client_.navigator.showCardInfo({.sku = &card, .disable_dissipation = true, .disable_upgrade = true});
   });
@@ -112,7 +109,7 @@ void DeckEditor::save(std::function<void()> on_saved) {
         if (!answer) return;  // he has been told, and what he has changed is still to be saved
         if (answer->contains("error")) {
           return client_.requests.showNoticeBox(
-              client_.language.tr("ОШИБКА", "ERROR"),
+              client_.language.tr(captions::error),
               client_.language.tr("Сервер не принял колоду. Измените ее или попробуйте позже.",
                                   "The server has refused this deck. Please change it or try again later."));
         }
@@ -123,7 +120,7 @@ void DeckEditor::save(std::function<void()> on_saved) {
 }
 
 void DeckEditor::leaveForBattles() {
-  Screen_Deck& screen = client_.screens.screen_deck();
+  Screen_Deck& screen = client_.screens.get<Screen_Deck>();
   client_.frame.takeOver(screen).drop();
   client_.frame.closeScreen(screen, [this] { client_.navigator.showGameModeSelection(); });
 }

@@ -53,7 +53,7 @@ static void conclude(Client& client, const InventoryUnitCardSKU& card, const Use
   // Here the new total has another name than everywhere else.
   if (answer.contains("coins")) user.adjustSoftCurrency(runtime::toUnsigned(answer["coins"]));
   client.track.Purchase("fuse_unit", "coins", price);
-  client.screens.screen_fusing().onFusingComplete();
+  client.screens.get<Screen_Fusing>().onFusingComplete();
   ++user.stats.cards_fused;
   client.gui.sounds.Play("win");
   client.navigator.showCardInfo({.sku = &card, .item = user.inventoryCard(card.id)});
@@ -82,7 +82,7 @@ void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::Fu
   client.track.ScreenView("card_fuse");
   const std::uint32_t price = fusingPrice(client.session->server_vars, card);
   const auto fused = std::make_shared<bool>(false);
-  Screen_Fusing& screen = client.screens.screen_fusing();
+  Screen_Fusing& screen = client.screens.get<Screen_Fusing>();
   client.frame.onClick(screen.btn_fuse, [&client, &card, recipe, price, fused] {
     client.purchases.showPurchaseConfirmation(
         price, CurrencyType::CURRENCY_COINS,

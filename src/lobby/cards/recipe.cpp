@@ -12,8 +12,8 @@ void showRecipe(Client& client, const InventorySKU& card, std::function<void()> 
   const auto recipe = fused ? client.session->user.fuseRecipe(*fused) : std::nullopt;
   ASSERT(recipe, card.id.c_str());
 
-  Dialog_Recipe& dialog = client.dialogs.dlg_recipe();
-  client.frame.onClick(dialog.btn_close, [&client, &dialog] { client.frame.closeModalDialog(dialog); });
+  Dialog_Recipe& dialog = client.dialogs.get<Dialog_Recipe>();
+  client.frame.closeOnClick(dialog.btn_close, dialog);
   client.frame.onClick(dialog.btn_goto_fuse, [&client, &dialog, fused, recipe, on_card_fused] {
     client.frame.closeModalDialog(
         dialog,

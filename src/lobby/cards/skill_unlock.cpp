@@ -15,7 +15,7 @@ static std::uint32_t priceOf(const Client& client, const InventoryUnitCardSKU& s
 }
 
 static void putTomeDown(Client& client, const InventoryUnitCardSKU& sku, std::uint32_t& tomes) {
-  Screen_SkillUnlock& screen = client.screens.screen_skillupgrade();
+  Screen_SkillUnlock& screen = client.screens.get<Screen_SkillUnlock>();
   const bool has_enough = tomes < client.session->user.tomes();
   if (tomes < sku.tier && has_enough) {
     screen.setTomesPutDown(++tomes);
@@ -42,7 +42,7 @@ static void unlock(Client& client, const InventoryUnitCardSKU& sku, std::uint32_
         if (tomes > 0) client.track.Purchase("unit_skill", "tomes", tomes);
         ++user.stats.unit_skills_unlocked;
         client.track.CustomEvent(Metric::UNIT_SKILL_UPGRADED);
-        Screen& screen = client.screens.screen_skillupgrade();
+        Screen& screen = client.screens.get<Screen_SkillUnlock>();
         client.frame.closeScreen(screen, [&client, &sku, on_close = client.frame.takeOver(screen)] {
           client.navigator.showCardInfo(
               {.sku = &sku, .item = client.session->user.inventoryCard(sku.id), .on_close = on_close});
@@ -55,11 +55,11 @@ void showUnitSkillUpgrade(Client& client, const std::string& id, runtime::Done o
   ASSERT(card && card->fused_skill_level == 0, id.c_str());
   const InventoryUnitCardSKU& sku = card->sku();
   const auto tomes = std::make_shared<std::uint32_t>(0);  // put down so far
-  Screen_SkillUnlock& screen = client.screens.screen_skillupgrade();
+  Screen_SkillUnlock& screen = client.screens.get<Screen_SkillUnlock>();
   client.frame.onClick(screen.btn_tome_slot, [&client, &sku, tomes] { putTomeDown(client, sku, *tomes); });
   client.frame.onClick(screen.btn_tomes_info, [&client] {
     client.requests.showNoticeBox(
-        client.language.tr("СПРАВКА", "HELP"),
+        client.language.tr(captions::help),
         client.language.tr(
             "Вы можете найти книги на карте Мира, либо обменять их в здании Библиотеки на свитки.",
             "You can obtain knowledge tomes at the World Map or exchange them for scrolls in your Library "

@@ -27,7 +27,7 @@ void ClanHall::showClanhall() {
     client_.track.CustomEvent(Metric::VISIT_CLANHALL);
     client_.track.ScreenView("clanhall");
     wire();
-    Screen_Clanhall& screen = client_.screens.screen_clanhall();
+    Screen_Clanhall& screen = client_.screens.get<Screen_Clanhall>();
     const auto fill = [this, &screen] {
       if (!client_.session->user_clan()) return client_.frame.closeScreen(screen);
       screen.fillup(*client_.session);
@@ -37,7 +37,7 @@ void ClanHall::showClanhall() {
 }
 
 void ClanHall::wire() {
-  Screen_Clanhall& screen = client_.screens.screen_clanhall();
+  Screen_Clanhall& screen = client_.screens.get<Screen_Clanhall>();
   Frame& frame = client_.frame;
   const Navigator& go = client_.navigator;
   // Others may have gone to war or joined since he entered the hall.
@@ -78,12 +78,12 @@ void ClanHall::showWars(const Clan& clan) {
   if (clan.leader_qvuid == client_.session->user.qvuid()) {
     return showMissingClanBuilding(ClanBuildingType::GATES, [this] {
       const Clan* clan = client_.session->user_clan();
-      if (clan && clan->readyForClanWars()) client_.screens.screen_clanhall().fillup(*client_.session);
+      if (clan && clan->readyForClanWars()) client_.screens.get<Screen_Clanhall>().fillup(*client_.session);
     });
   }
   const core::Language& language = client_.language;
   client_.requests.showNoticeBox(
-      language.tr("ВНИМАНИЕ", "ATTENTION"),
+      language.tr(captions::attention),
       language.tr("Для участия в клановых войнах необходимы Ворота. Их должен построить лидер клана на "
                   "деньги из Казны.",
                   "The Gates are needed to participate in clan wars. Clan leader should build it."));
@@ -91,7 +91,7 @@ void ClanHall::showWars(const Clan& clan) {
 
 void ClanHall::tick() {
   static constexpr std::uint32_t worthCollecting = 100;
-  Screen_Clanhall& screen = client_.screens.screen_clanhall();
+  Screen_Clanhall& screen = client_.screens.get<Screen_Clanhall>();
   const User& user = client_.session->user;
   const Clan* clan = client_.session->user_clan();
   screen.wg_treasury_exclamation.visible = user.pendingHonor() >= worthCollecting;
@@ -112,9 +112,8 @@ void ClanHall::showMissingClanBuilding(const std::string& sku, Callback on_close
   askForTreasury();
   const GameSession& session = *client_.session;
   const std::uint32_t price = session.server_vars.shop_pricelist.at(sku).price;
-  Dialog_MissingBuildingInfo& dialog = client_.dialogs.dlg_missing_building();
-  client_.frame.onClick(dialog.btn_close,
-                        [this, &dialog, on_close] { client_.frame.closeModalDialog(dialog, on_close); });
+  Dialog_MissingBuildingInfo& dialog = client_.dialogs.get<Dialog_MissingBuildingInfo>();
+  client_.frame.closeOnClick(dialog.btn_close, dialog, on_close);
   client_.frame.onClick(dialog.btn_buy, [this, &dialog, sku, price, on_close] {
     const auto buy = [this, sku, price, on_close](bool may) {
       if (!may) return on_close();
@@ -147,7 +146,7 @@ void ClanHall::purchase(const std::string& sku, const Callback& on_close) {
         client_.gui.sounds.Play("gui_purchase_complete");
         clan->adjustSoftCurrency(toUnsigned(member(*answer, "treasury")));
         client_.gui.sounds.Play("construction", {.volume = 0.75});
-        client_.requests.showNoticeBox(language.tr("УСПЕХ", "SUCCESS"),
+        client_.requests.showNoticeBox(language.tr(captions::success),
                                        language.tr("Вы построили '%1' первого уровня! В дальнейшем вы можете "
                                                    "улучшать это здание, получая больше выгоды от него.",
                                                    "You've just built the first level of '%1'. It can be "
@@ -161,8 +160,8 @@ void ClanHall::purchase(const std::string& sku, const Callback& on_close) {
 void ClanHall::showClanBuilding(const InventoryBuilding& building, const Callback& on_enter) {
   client_.track.CustomEvent(Metric::CLAN_VISIT_BUILDING);
   askForTreasury();
-  Dialog_BuildingInfo& dialog = client_.dialogs.dlg_building();
-  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  Dialog_BuildingInfo& dialog = client_.dialogs.get<Dialog_BuildingInfo>();
+  client_.frame.closeOnClick(dialog.btn_close, dialog);
   client_.frame.onClick(dialog.btn_enter, [this, &dialog, on_enter] {
     client_.frame.closeModalDialog(dialog, on_enter, true);
   });
@@ -197,8 +196,8 @@ void ClanHall::upgrade(const std::string& sku, std::uint32_t price) {
           client_.gui.sounds.Play("gui_purchase_complete");
           ++building->next_upgrade_tier;
           clan->adjustSoftCurrency(toUnsigned(member(*answer, "treasury")));
-          client_.screens.screen_clanhall().fillup(*client_.session);
-          client_.requests.showNoticeBox(language.tr("УСПЕХ", "SUCCESS"),
+          client_.screens.get<Screen_Clanhall>().fillup(*client_.session);
+          client_.requests.showNoticeBox(language.tr(captions::success),
                                          language.tr("Вы успешно улучшили здание '%1' до ур.%2",
                                                      "You've successfully upgraded '%1' to level %2",
                                                      {building->sku().name, building->level() + 1}));
@@ -215,7 +214,7 @@ void ClanHall::showClanPurchaseConfirmation(std::uint32_t price, std::function<v
   const std::uint32_t treasury = client_.session->user_clan()->softcurrency;
   if (treasury >= price) return callback(true);
   client_.requests.showNoticeBox(
-      language.tr("НЕЗАДАЧА", "FAILURE"),
+      language.tr(captions::failure),
       language.tr("В казне не хватает %1. Казну пополняют члены клана путем пожертвований и 10% отчислений "
                   "со всех своих доходов.",
                   "The treasury lacks %1. Clan members contribute to treasury 10% of all coin income from "
@@ -234,7 +233,7 @@ void ClanHall::showClanTreasury(const Done& on_close) {
       client_, *client_.session->user.clanTag,
       [this, on_close](const Clan&) {
         client_.track.CustomEvent(Metric::VISIT_CLAN_TREASURY);
-        Screen_ClanTreasury& screen = client_.screens.screen_clantreasury();
+        Screen_ClanTreasury& screen = client_.screens.get<Screen_ClanTreasury>();
         client_.frame.onClick(screen.btn_collect, [this] { collectPendingHonor(); });
         const auto fill = [this, &screen] {
           screen.fillup(client_.session->server_vars.honor_pricelist, client_.session->user.pendingHonor(),
@@ -277,7 +276,7 @@ void ClanHall::donate(std::uint32_t pack, std::uint32_t price) {
               language.tr("Развитая структура Казны ур.%1 вашего клана позволила увеличить ваш вклад на %2%.",
                           "Clan treasury level %1 gives you donation bonus of %2%.",
                           {treasury->level() + 1, clan->valueOf(ClanBuildingType::TREASURY)}),
-              ResourceType::COINS, bonus, {}, std::string(language.tr("БОНУС КАЗНЫ", "TREASURY BONUS")));
+              ResourceType::COINS, bonus, {}, language.tr("БОНУС КАЗНЫ", "TREASURY BONUS"));
         });
   };
   client_.purchases.showPurchaseConfirmation(
@@ -299,7 +298,7 @@ void ClanHall::collectPendingHonor() {
       "clan", "collect_pending_honor", Record::object(), [this](const RecordPtr& answer) {
         if (!answer) return;
         client_.gui.sounds.Play("gui_purchase_complete");
-        client_.screens.screen_clantreasury().showPendingHonor(0);
+        client_.screens.get<Screen_ClanTreasury>().showPendingHonor(0);
         client_.session->user.adjustHonor(toUnsigned(member(*answer, "honor")));
         showCollectedResources(
             client_,

@@ -81,7 +81,7 @@ double serverTime(const Client& client) {
 }
 
 void showClanError(Client& client, std::string_view text, std::function<void()> on_close) {
-  client.requests.showNoticeBox(client.language.tr("ОШИБКА", "ERROR"), text, std::move(on_close));
+  client.requests.showNoticeBox(client.language.tr(captions::error), text, std::move(on_close));
 }
 
 }  // namespace lobby

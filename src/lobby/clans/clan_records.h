@@ -13,15 +13,16 @@ class Clan;
 class ClanWar;
 class Client;
 
-// The "clan" of an answer. None: it can't be read, the player is told so, and what was known stays. Players
-// who were looked up are forgotten if they don't belong where they did.
+// Takes the "clan" of an answer over into the session. Null: it can't be read; the player is told so, and
+// what was known of the clan stays. Players whom somebody looked up earlier are asked for again if they have
+// joined or left the clan since.
 Clan* takeClan(Client& client, const runtime::Record& answer);
 
-// Asks for the clan with its members; one of both functions is called.
+// Asks the server for the clan with its members, and calls `then`, or `otherwise` if it can't be had.
 void fetchFullClan(
     Client& client, const std::string& tag, std::function<void(Clan& clan)> then,
     std::function<void()> otherwise = [] {});
-// Only if they aren't known yet
+// The same, but asks only if the members aren't known yet.
 void needFullClan(
     Client& client, const std::string& tag, std::function<void(Clan& clan)> then,
     std::function<void()> otherwise = [] {});

@@ -29,7 +29,9 @@ ClanWarVisit::~ClanWarVisit() {
   if (wg_map_) wg_map_->removeFromParent();
 }
 
-Screen_WorldMap_ClanWar& ClanWarVisit::screen() const { return client_.screens.screen_worldmap_clanwar(); }
+Screen_WorldMap_ClanWar& ClanWarVisit::screen() const {
+  return client_.screens.get<Screen_WorldMap_ClanWar>();
+}
 
 // Entering
 
@@ -310,7 +312,7 @@ void ClanWarVisit::refused(const std::string& error) {
   const core::Language& language = client_.language;
   if (error == "war_is_over") {
     return client_.requests.showConfirmationBox(
-        std::string(language.tr("УВЕДОМЛЕНИЕ", "NOTIFICATION")),
+        language.tr("УВЕДОМЛЕНИЕ", "NOTIFICATION"),
         language.tr("Война завершена! Хотите перейти к результатам?",
                     "Clan war has finished! Do you want to see results?"),
         [this, id = clanwar_->id](bool yes) {
@@ -319,7 +321,7 @@ void ClanWarVisit::refused(const std::string& error) {
         });
   }
   client_.requests.showNoticeBox(
-      language.tr("ВНИМАНИЕ", "ATTENTION"),
+      language.tr(captions::attention),
       error == "invalid_turn" ? language.tr("Текущий ход уже завершен. Пожалуйста войдите в сражение заново.",
                                             "Current turn is complete. Please reenter this battleground.")
       : error == "repeat_action"

@@ -23,8 +23,8 @@ class ClanWarVisit {
 
  private:
   void showClanWar(const std::string& war_id);
-  void load_avatars();
-  void avatarArrived();
+  void load_avatars();   // of all players; each picture then calls
+  void avatarArrived();  // and the last one opens the map
   void launch();
   void update();  // once a frame
   void putAway();

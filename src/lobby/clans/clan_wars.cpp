@@ -25,7 +25,7 @@ ClanWars::ClanWars(Client& client, News& news) : client_(client), news_(news) {
 void ClanWars::showClanWarsList() {
   client_.track.CustomEvent(Metric::VISIT_CLANWAR_LIST);
   client_.track.ScreenView("clanwars_list");
-  Screen_ClanWarList& screen = client_.screens.screen_clanwarlist();
+  Screen_ClanWarList& screen = client_.screens.get<Screen_ClanWarList>();
   registered_ = 0;
   client_.frame.showScreen(screen, {.fill = [this] { fillList(); }});
 }
@@ -44,7 +44,7 @@ void ClanWars::fillList() {
   if (!user.activeClanWar) {
     list.insert(list.begin(), user.activeClanWarRegistration ? Slot(std::to_string(registered_)) : Slot());
   }
-  client_.screens.screen_clanwarlist().fillup(
+  client_.screens.get<Screen_ClanWarList>().fillup(
       session, std::move(list), [this](const Slot& slot) { act(slot); },
       [this](const Slot& slot) { explain(slot); });
 }
@@ -52,18 +52,18 @@ void ClanWars::fillList() {
 void ClanWars::act(const Slot& slot) {
   const core::Language& language = client_.language;
   if (Screen_ClanWarList::isActiveWarSlot(slot)) {
-    client_.frame.closeScreen(client_.screens.screen_clanwarlist(),
+    client_.frame.closeScreen(client_.screens.get<Screen_ClanWarList>(),
                               [this, id = *slot] { client_.navigator.showClanWar(id); });
   } else if (client_.session->user.activeClanWar) {  // it has begun meanwhile
     fillList();
   } else if (Screen_ClanWarList::isWarOngoingRegistrationsSlot(slot)) {
-    client_.requests.modalCommand(
-        "clanwar", "query_queue_size", Record::object(), [this](const RecordPtr& answer) {
-          if (!answer) return;
-          registered_ = runtime::toUnsigned(member(*answer, "queue_size"));
-          fillList();
-          client_.track.CustomEvent(Metric::CLANWAR_QUEUE_QUERIED);
-        });
+    client_.requests.modalCommand("clanwar", "query_queue_size", Record::object(),
+                                  [this](const RecordPtr& answer) {
+                                    if (!answer) return;
+                                    registered_ = runtime::toUnsigned(member(*answer, "queue_size"));
+                                    fillList();
+                                    client_.track.CustomEvent(Metric::CLANWAR_QUEUE_QUERIED);
+                                  });
   } else {
     const auto [army, spells, weapons] = client_.session->user.evalClanWarPowers();
     const Record powers = {{"army", army}, {"spells", spells}, {"weapons", weapons}};
@@ -108,7 +108,7 @@ void ClanWars::explain(const Slot& slot) {
   const std::uint32_t team = client_.session->server_vars.CLANWAR_TEAM_SIZE;
   const bool full = slot && runtime::toUnsigned(Record(*slot)) >= team;
   client_.requests.showNoticeBox(
-      language.tr("СПРАВКА", "HELP"),
+      language.tr(captions::help),
       !slot ? language.tr("Каждый клан выставляет на войну %1. За каждое действие в бою вы получаете очки "
                           "чести, а когда война закончится, участников ждут награды. Регистрируйтесь!",
                           "Each clan sends %1 to war. Every action brings you honor points, and rewards "
@@ -133,16 +133,14 @@ void ClanWars::fetchAndShowClanWarInfo(const std::string& war_id, bool enable_en
 void ClanWars::showClanWarInfo(const std::shared_ptr<ClanWar>& clanwar, bool enable_enter) {
   client_.track.CustomEvent(Metric::VISIT_CLANWAR_INFO);
   client_.track.ScreenView("clanwar_info");
-  Screen_ClanWarInfo& screen = client_.screens.screen_clanwarinfo();
+  Screen_ClanWarInfo& screen = client_.screens.get<Screen_ClanWarInfo>();
   client_.frame.onClick(screen.btn_action, [this, &screen, id = clanwar->id] {
     client_.frame.closeScreen(screen, [this, id] { client_.navigator.showClanWar(id); });
   });
   const auto fill = [this, &screen, clanwar, enable_enter] {
     screen.fillup(*clanwar, clanwar->findPlayer(client_.session->user.qvuid()), enable_enter);
   };
-  const auto tick = [this, &screen, clanwar] {
-    screen.update(clanwar->nextTurnIsMs(serverTime(client_)));
-  };
+  const auto tick = [this, &screen, clanwar] { screen.update(clanwar->nextTurnIsMs(serverTime(client_))); };
   client_.frame.showScreen(screen, {.fill = fill, .on_tick = tick});
 }
 

@@ -49,7 +49,7 @@ void HonorTrade::showClanShop(ClanShopItemType category, const Done& on_close) {
         on_close);
   }
   client_.track.CustomEvent(Metric::VISIT_CLAN_SHOP);
-  Screen_Clanshop& screen = client_.screens.screen_clanshop();
+  Screen_Clanshop& screen = client_.screens.get<Screen_Clanshop>();
   const auto shown = std::make_shared<ClanShopItemType>(category);  // where he was when he comes back
   for (std::size_t i = 0; i < screen.buttons_by_category.size(); ++i) {
     client_.frame.onClick(*screen.buttons_by_category[i], [this, i, shown] {
@@ -70,17 +70,17 @@ void HonorTrade::showClanShop(ClanShopItemType category, const Done& on_close) {
         });
     activateCategory(*shown);
   };
-  client_.frame.showScreen(
-      screen, {.fill = fill, .on_tick = showHonor(client_, screen), .waiting = {on_close}});
+  client_.frame.showScreen(screen,
+                           {.fill = fill, .on_tick = showHonor(client_, screen), .waiting = {on_close}});
 }
 
 void HonorTrade::activateCategory(ClanShopItemType category) {
   stock(category);
-  client_.screens.screen_clanshop().activateCategory(category);
+  client_.screens.get<Screen_Clanshop>().activateCategory(category);
 }
 
 void HonorTrade::restock() {
-  Screen_Clanshop& screen = client_.screens.screen_clanshop();
+  Screen_Clanshop& screen = client_.screens.get<Screen_Clanshop>();
   stock(screen.activeCategory().value());
   screen.refreshActivePage();
 }
@@ -88,7 +88,7 @@ void HonorTrade::restock() {
 void HonorTrade::stock(ClanShopItemType category) {
   static constexpr const char* heroes[] = {"dhero_air", "dhero_earth", "dhero_fire", "dhero_water"};
   static constexpr std::size_t ranksOnOffer = 3;
-  Screen_Clanshop& screen = client_.screens.screen_clanshop();
+  Screen_Clanshop& screen = client_.screens.get<Screen_Clanshop>();
   const User& user = client_.session->user;
   const std::uint32_t faction = client_.session->user_clan()->faction;
   if (category == ClanShopItemType::CATEGORY_MILITARYRANK) {
@@ -184,10 +184,10 @@ void HonorTrade::becomeOfRank(const InventoryMilitaryRankSKU& sku) {
     user.putGenericItem(std::make_unique<InventoryItem>(*client_.items.find("mrank")));
   }
   if (ClanMember* self = client_.session->user_clan()->findMember(user.qvuid())) ++self->rank;
-  Dialog_PurchasedRank& dialog = client_.dialogs.dlg_msgbox_purchased_rank();
+  Dialog_PurchasedRank& dialog = client_.dialogs.get<Dialog_PurchasedRank>();
   dialog.fillup(client_.icons, sku, user.militaryRank(), user.personalData().name);
   restock();
-  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  client_.frame.closeOnClick(dialog.btn_close, dialog);
   client_.frame.showModalDialog(dialog);
   client_.track.CustomEvent(Metric::CLANSHOP_RANK_PURCHASE);
 }
@@ -202,16 +202,16 @@ void HonorTrade::showClanAltar(const std::string& id, const Done& on_close) {
     return on_close();
   }
   client_.track.CustomEvent(Metric::VISIT_CLAN_ALTAR);
-  Screen_ClanAltar& screen = client_.screens.screen_clanaltar();
+  Screen_ClanAltar& screen = client_.screens.get<Screen_ClanAltar>();
   const Frame::Callback tick = showHonor(client_, screen);
-  client_.frame.showScreen(
-      screen, {.fill = [this, id] { fillAltar(id); }, .on_tick = tick, .waiting = {on_close}});
+  client_.frame.showScreen(screen,
+                           {.fill = [this, id] { fillAltar(id); }, .on_tick = tick, .waiting = {on_close}});
 }
 
 // The card can rise by one of the same kind, which loses its level.
 void HonorTrade::fillAltar(const std::string& id) {
   const GameSession& session = *client_.session;
-  Screen_ClanAltar& screen = client_.screens.screen_clanaltar();
+  Screen_ClanAltar& screen = client_.screens.get<Screen_ClanAltar>();
   const Clan* clan = session.user_clan();
   if (!clan) return client_.frame.closeScreen(screen);
   const auto* card = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(id));
@@ -255,7 +255,7 @@ void HonorTrade::sacrifice(const std::string& card, const std::string& victim, s
           client_.track.Purchase("unit_sacrifice", "honor", price);
           client_.track.CustomEvent(Metric::CARD_SACRIFICED);
           showUnitCardUpgradeResult(client_, risen.sku(), risen, false, [this] {
-            client_.frame.closeScreen(client_.screens.screen_clanaltar());
+            client_.frame.closeScreen(client_.screens.get<Screen_ClanAltar>());
           });
         });
   };
@@ -263,7 +263,7 @@ void HonorTrade::sacrifice(const std::string& card, const std::string& victim, s
       price, CurrencyType::CURRENCY_HONOR, [this, &language, request](bool yes) {
         if (!yes) return;
         client_.requests.showConfirmationBox(
-            std::string(language.tr("ПОДТВЕРЖДЕНИЕ", "CONFIRM")),
+            language.tr(captions::confirm),
             language.tr("Жертвуя эту карту, вы сбросите ее уровень до первого. Вы уверены?",
                         "By sacrificing this card you'll reset its level to 1. Are you sure?"),
             [request](bool sure) {

@@ -37,7 +37,7 @@ ClanMembership::ClanMembership(Client& client) : client_(client) {
 
 void ClanMembership::showClanSearch() {
   client_.track.CustomEvent(Metric::VISIT_CLAN_SEARCH);
-  Screen_ClanSearch& screen = client_.screens.screen_clansearch();
+  Screen_ClanSearch& screen = client_.screens.get<Screen_ClanSearch>();
   Frame& frame = client_.frame;
   frame.onClick(screen.btn_create_clan,
                 [this, &frame, &screen] { frame.closeScreen(screen, [this] { showClanCreate(); }); });
@@ -57,7 +57,7 @@ void ClanMembership::search() {
   const auto price = static_cast<std::uint32_t>(client_.session->server_vars.CLAN_SEARCH_PRICE);
   client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_COINS, [this](bool yes) {
     if (!yes) return;
-    const Screen_ClanSearch& screen = client_.screens.screen_clansearch();
+    const Screen_ClanSearch& screen = client_.screens.get<Screen_ClanSearch>();
     Record tag;  // null: any
     if (screen.btn_tagclan_yes.visible) {
       tag = std::string(runtime::trimmed(screen.lbl_tag.text()));
@@ -74,7 +74,7 @@ void ClanMembership::search() {
 
 void ClanMembership::offer(const Record& answer) {
   GameSession& session = *client_.session;
-  Screen_ClanSearch& screen = client_.screens.screen_clansearch();
+  Screen_ClanSearch& screen = client_.screens.get<Screen_ClanSearch>();
   if (answer.contains("softcurrency")) {
     client_.gui.sounds.Play("gui_purchase_complete");
     session.user.adjustSoftCurrency(runtime::toUnsigned(answer["softcurrency"]));
@@ -108,7 +108,7 @@ void ClanMembership::choose(const Clan& clan) {
   if (!(clan.flags & Clan::FLAG_INVITEONLY)) return join(clan.tag, false);
   const core::Language& language = client_.language;
   client_.requests.showConfirmationBox(
-      std::string(language.tr("ЗАЯВКА", "REQUEST")),
+      language.tr("ЗАЯВКА", "REQUEST"),
       language.tr("Лидер клана определит принимать вас или нет. Выслать ему заявку?",
                   "Clan leader decides which player to accept in clan. Send him a request?"),
       [this, tag = clan.tag](bool yes) {
@@ -134,13 +134,13 @@ void ClanMembership::join(const std::string& tag, bool invite_only) {
               "Your request was successfully submitted. You'll get a reply via ingame mail in %1 maximum.",
               {core::FormatRemainingTimeInShortForm(language, hours * 3600000)}));
       client_.track.CustomEvent(Metric::CLANJOIN_REQUEST_SENT);
-      return client_.frame.closeScreen(client_.screens.screen_clansearch());
+      return client_.frame.closeScreen(client_.screens.get<Screen_ClanSearch>());
     }
     const Clan* clan = takeClan(client_, *answer);
     if (!clan) return;
     actuallyJoinClan(clan->tag);
     client_.track.CustomEvent(Metric::CLANJOIN_SUCCESS);
-    client_.frame.closeScreen(client_.screens.screen_clansearch(),
+    client_.frame.closeScreen(client_.screens.get<Screen_ClanSearch>(),
                               [this] { client_.navigator.showClanHall(); });
   });
 }
@@ -156,7 +156,7 @@ void ClanMembership::actuallyJoinClan(const std::string& tag) {
 
 void ClanMembership::showClanCreate() {
   client_.track.CustomEvent(Metric::VISIT_CLAN_CREATE);
-  Screen_ClanCreate& screen = client_.screens.screen_clancreate();
+  Screen_ClanCreate& screen = client_.screens.get<Screen_ClanCreate>();
   client_.frame.onClick(screen.btn_inviteonly_no, [&screen] { screen.setInviteOnly(true); });
   client_.frame.onClick(screen.btn_inviteonly_yes, [&screen] { screen.setInviteOnly(false); });
   client_.frame.onClick(screen.btn_create, [this] {
@@ -179,7 +179,7 @@ void ClanMembership::create() {
   static constexpr std::size_t shortest = 5;
   static const std::regex blanks("\\s{2,}");
   const core::Language& language = client_.language;
-  const Screen_ClanCreate& screen = client_.screens.screen_clancreate();
+  const Screen_ClanCreate& screen = client_.screens.get<Screen_ClanCreate>();
   const std::string typed = screen.lbl_tag.text(),
                     tag = std::regex_replace(std::string(runtime::trimmed(typed)), blanks, " ");
   if (runtime::length(tag) < shortest) {
@@ -210,7 +210,7 @@ void ClanMembership::create() {
                 "Congratulations! You've successfully created a new clan \"%1\". Invite other players to "
                 "join.",
                 {typed}),
-            [this] { client_.frame.closeScreen(client_.screens.screen_clancreate()); });
+            [this] { client_.frame.closeScreen(client_.screens.get<Screen_ClanCreate>()); });
         client_.track.CustomEvent(Metric::CLAN_CREATED);
       });
 }
@@ -220,13 +220,12 @@ void ClanMembership::create() {
 void ClanMembership::showClanManagement() {
   if (!client_.session->user_clan()) return;
   client_.track.CustomEvent(Metric::VISIT_CLAN_MANAGEMENT);
-  Screen_ClanInfo& screen = client_.screens.screen_claninfo();
+  Screen_ClanInfo& screen = client_.screens.get<Screen_ClanInfo>();
   const core::Language& language = client_.language;
   const auto confirm = [this, &language](core::Text title, core::Text question, auto then) {
-    client_.requests.showConfirmationBox(std::string(language.tr(title)), language.tr(question),
-                                         [then](bool yes) {
-                                           if (yes) then();
-                                         });
+    client_.requests.showConfirmationBox(language.tr(title), language.tr(question), [then](bool yes) {
+      if (yes) then();
+    });
   };
   client_.frame.onClick(screen.btn_leave_clan, [this, confirm] {
     confirm({"ПОДТВЕРЖДЕНИЕ", "CONFIRMATION"},
@@ -247,7 +246,7 @@ void ClanMembership::showClanManagement() {
 }
 
 void ClanMembership::fillupManagement() {
-  Screen_ClanInfo& screen = client_.screens.screen_claninfo();
+  Screen_ClanInfo& screen = client_.screens.get<Screen_ClanInfo>();
   const Clan* clan = client_.session->user_clan();
   if (!clan) return client_.frame.closeScreen(screen);
   screen.fillup(*client_.session, *clan, [this](const std::string& qvuid) {
@@ -275,7 +274,7 @@ void ClanMembership::leaveClan() {
         language.tr("Вы покинули клан \"%1\".", "You left the clan \"%1\".", {user.clanTag.value_or("")}));
     user.clanTag.reset();
     client_.track.CustomEvent(Metric::LEFT_CLAN);
-    client_.frame.closeScreen(client_.screens.screen_claninfo());  // and with it the hall
+    client_.frame.closeScreen(client_.screens.get<Screen_ClanInfo>());  // and with it the hall
   });
 }
 
@@ -328,7 +327,7 @@ void ClanMembership::showClanLog() {
   client_.requests.modalCommand("clan", "fetch_log", Record::object(), [this](const RecordPtr& answer) {
     if (!answer || !answer->contains("log")) return;
     client_.track.CustomEvent(Metric::VISIT_CLAN_LOG);
-    Screen_ClanLog& screen = client_.screens.screen_clanlog();
+    Screen_ClanLog& screen = client_.screens.get<Screen_ClanLog>();
     const auto fill = [this, &screen, log = runtime::parse(toText((*answer)["log"]))] {
       screen.fillup(*client_.session, log, [this](const Record& entry) {
         client_.navigator.fetchAndShowClanWarInfo(toText(member(entry, "id")), true);
@@ -339,8 +338,8 @@ void ClanMembership::showClanLog() {
 }
 
 void ClanMembership::showClanInfo(const Clan& clan) {
-  Dialog_ClanInfo& dialog = client_.dialogs.dlg_msgbox_claninfo();
-  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  Dialog_ClanInfo& dialog = client_.dialogs.get<Dialog_ClanInfo>();
+  client_.frame.closeOnClick(dialog.btn_close, dialog);
   dialog.fillup(clan);
   client_.frame.showModalDialog(dialog);
 }

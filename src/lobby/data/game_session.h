@@ -90,7 +90,7 @@ class GameSession {
   runtime::RecordPtr inapp_txn;  // what he has paid for, and hasn't got; none: nothing
 
   // Offers and events
-  double next_day_time = 0;  // infinite from the new day until an answer says when the next one begins
+  double next_day_time = 0;  // when quests are renewed; infinite until the server has said so for a new day
   std::map<std::string, QuestTracker, std::less<>> daily_quests_tracker;
   bool updateQuest(const runtime::Record& quest_update);  // [quest, progress, next day]; false: no such quest
   void beginNewDay();                                     // once next_day_time has come

@@ -41,7 +41,7 @@ class Dialog_UserSelector : public Symbol {
 class Dialog_ReferralProgram : public Symbol {
  public:
   explicit Dialog_ReferralProgram(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_refprog") {}
-  // 1: he has named who invited him; how many have named him
+  // Two tasks: name the friend who invited you (0 or 1), and be named by friends (how many did)
   void fillup(std::uint32_t task1_progress, std::uint32_t task2_progress);
 
   Button &btn_take = child("btn_take"), &btn_task1 = child("btn_task1"), &btn_task2 = child("btn_task2"),

@@ -29,7 +29,7 @@ void MsgBox::fitTo(double height) {
   wg_pad_.resize({wg_pad_.size().x, padHeight_ - 2 * spare});
 }
 
-void Dialog_ConfirmationMsgBox::fillup(const std::optional<std::string>& title, std::string_view message) {
+void Dialog_ConfirmationMsgBox::fillup(std::optional<std::string_view> title, std::string_view message) {
   MsgBox::fillup(title ? *title : gui.language.tr("ПОДТВЕРЖДЕНИЕ", "CONFIRMATION"), message);
 }
 

@@ -34,10 +34,18 @@ class Dialog_DefaultMsgBox : public MsgBox {
   Button& btn_close = child("btn_close");
 };
 
+// Boxes of their own, for they may lie above a question
+class Dialog_NoticeMsgBox : public Dialog_DefaultMsgBox {
+  using Dialog_DefaultMsgBox::Dialog_DefaultMsgBox;
+};
+class Dialog_FatalMsgBox : public Dialog_DefaultMsgBox {
+  using Dialog_DefaultMsgBox::Dialog_DefaultMsgBox;
+};
+
 class Dialog_ConfirmationMsgBox : public MsgBox {
  public:
   explicit Dialog_ConfirmationMsgBox(Gui& gui) : MsgBox(gui, "asset_dlg_msgbox_confirmation") {}
-  void fillup(const std::optional<std::string>& title, std::string_view message);  // none: "CONFIRMATION"
+  void fillup(std::optional<std::string_view> title, std::string_view message);  // none: "CONFIRMATION"
 
   Button& btn_yes = child("btn_yes");
   Button& btn_no = child("btn_no");

@@ -8,7 +8,7 @@
 
 namespace lobby {
 
-void Dialog_CollectedResources::fillup(const std::optional<std::string>& title, std::string_view text,
+void Dialog_CollectedResources::fillup(std::optional<std::string_view> title, std::string_view text,
                                        std::string_view type, std::uint32_t gain) {
   static constexpr std::pair<const char*, const char*> icons[] = {
       {ResourceType::COINS, "wg_gold_image"},

@@ -11,7 +11,7 @@ class Dialog_CollectedResources : public Symbol {
  public:
   explicit Dialog_CollectedResources(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_collected_resources") {}
   // The type is a ResourceType. No title: "INCOME"
-  void fillup(const std::optional<std::string>& title, std::string_view text, std::string_view type,
+  void fillup(std::optional<std::string_view> title, std::string_view text, std::string_view type,
               std::uint32_t gain);
 
   Button& btn_close = child("btn_close");

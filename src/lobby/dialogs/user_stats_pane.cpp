@@ -72,9 +72,6 @@ void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession
                        runtime::Rgb color = Widget_UserStatsPane::plain) {
     return Row{std::string(language.tr(ru, en)), std::move(value), color};
   };
-  const auto title = [&](std::string_view ru, std::string_view en) {
-    return std::string(language.tr(ru, en));
-  };
   const auto number = [](auto value) { return std::to_string(value); };
   const PlayerStats& stats = player.stats;
 
@@ -82,7 +79,7 @@ void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession
   const std::uint32_t hp = session.duel_hp_tab[league];
   const bool bonus = player.hasBonusHP();
   std::vector<Widget_UserStatsPane::Page> pages;
-  pages.push_back({title("Статистика PvP", "Statistics PvP"),
+  pages.push_back({language.tr("Статистика PvP", "Statistics PvP"),
                    {row("ОЧКИ ЗДОРОВЬЯ", "HIT POINTS", bonus ? number(hp + 1) + " (+1)" : number(hp),
                         bonus ? raised : Widget_UserStatsPane::plain),
                     row("РЕЙТИНГ", "RATING", FormatPrice(player.rating()), standing),
@@ -91,7 +88,7 @@ void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession
                     row("ПОБЕДЫ", "VICTORIES", number(stats.duel_victories)),
                     row("ДОЛЯ ПОБЕД", "WIN RATIO", ratio(stats.duel_victories, stats.duels_played)),
                     row("ЛИГА", "LEAGUE", std::string(language.tr(LeagueType::names[league])), standing)}});
-  pages.push_back({title("Статистика PvE", "Statistics PvE"),
+  pages.push_back({language.tr("Статистика PvE", "Statistics PvE"),
                    {row("РЕЙДЫ", "RAIDS", number(stats.raids_made)),
                     row("ПОРТАЛОВ ПРОЙДЕНО", "PORTALS COMPLETE", number(stats.portals_completed)),
                     row("КВЕСТОВ СДЕЛАНО", "QUESTS DONE", number(stats.quests_done)),
@@ -100,7 +97,7 @@ void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession
                     row("ПОПЫТОК АПГРЕЙДА", "UPGRADE ATTEMPTS", number(stats.card_upgrade_attempts)),
                     row("ЛАРЦОВ СОБРАНО", "TROPHY CHESTS", number(stats.trophies_got))}});
 
-  Widget_UserStatsPane::Page units{title("Лучшие Бойцы", "Best Units"), {}};
+  Widget_UserStatsPane::Page units{language.tr("Лучшие Бойцы", "Best Units"), {}};
   const auto best = bestUnits(player, session);
   for (std::uint32_t element = 0; element < best.size(); ++element) {
     const InventoryCard* card = best[element];
@@ -119,7 +116,7 @@ void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession
   const double now = session.device.unixTime();
   const auto registered = player.registrationDate(), login = player.lastLoginTimeMS();
   pages.push_back(
-      {title("За время игры", "Lifetime gains"),
+      {language.tr("За время игры", "Lifetime gains"),
        {row("ВРЕМЯ ИГРЫ", "GAME TIME",
             registered ? core::FormatRemainingTimeInShortFormCeil(language, now - *registered) : "-"),
         row("ПОСЛЕДНИЙ ЛОГИН", "LAST LOGIN",
@@ -134,7 +131,7 @@ void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession
 
 void fillupClanStatsPage(Widget_UserStatsPane& pane, const Clan& clan, const core::Language& language) {
   const ClanRecord::Stats stats = clan.clan_stats.value_or(ClanRecord::Stats());
-  Widget_UserStatsPane::Page page{std::string(language.tr("Общие данные", "Common stats")), {}};
+  Widget_UserStatsPane::Page page{language.tr("Общие данные", "Common stats"), {}};
   const std::pair<core::Text, std::string> rows[] = {
       {{"Очки клана", "Clan points"}, std::to_string(clan.points)},
       {{"Участники", "Members"}, std::to_string(clan.members_count)},

@@ -22,7 +22,7 @@ class Widget_UserStatsPane {
     runtime::Rgb color = plain;
   };
   struct Page {
-    std::string title;
+    std::string_view title;
     std::vector<Row> rows;  // seven are shown
   };
 

@@ -11,7 +11,7 @@ namespace lobby {
 using runtime::member, runtime::toText, runtime::toUnsigned;
 
 static void take(Client& client, const runtime::Done& on_end) {
-  Dialog_DailyBonus& dialog = client.dialogs.dlg_dailybonus();
+  Dialog_DailyBonus& dialog = client.dialogs.get<Dialog_DailyBonus>();
   client.requests.modalCommand(
       "misc", "collect_dailybonus", runtime::Record::object(),
       [&client, &dialog, on_end](const runtime::RecordPtr& answer) {
@@ -30,11 +30,11 @@ static void take(Client& client, const runtime::Done& on_end) {
 }
 
 void showDailyBonus(Client& client, runtime::Done on_end) {
-  Dialog_DailyBonus& dialog = client.dialogs.dlg_dailybonus();
+  Dialog_DailyBonus& dialog = client.dialogs.get<Dialog_DailyBonus>();
   client.frame.onClick(dialog.btn_take, [&client, on_end] { take(client, on_end); });
   client.frame.onClick(dialog.btn_shards_info, [&client] {
     client.requests.showNoticeBox(
-        client.language.tr("СПРАВКА", "HELP"),
+        client.language.tr(captions::help),
         client.language.tr(
             "Эти осколки позволят собрать одну из Карт Лояльности (из раздела Карт Завоеваний в колоде).",
             "This shards are needed for Loyalty Cards."));

@@ -21,8 +21,8 @@ void DailyQuests::showQuestTracker(const std::string& type) {
   if (tracker.consumed()) return;
   if (tracker.complete()) return consume(type);
 
-  Dialog_QuestTracker& dialog = client_.dialogs.dlg_quest_tracker();
-  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  Dialog_QuestTracker& dialog = client_.dialogs.get<Dialog_QuestTracker>();
+  client_.frame.closeOnClick(dialog.btn_close, dialog);
   const bool can_rise = session.user.league() != LeagueType::TOP_LEAGUE;
   dialog.fillup(QuestType::Description(type, tracker.threshold, client_.language), tracker.rewardAmount(),
                 tracker.rewardResourceType(), can_rise ? tracker.rating_reward : 0, type);

@@ -44,8 +44,8 @@ bool Goblins::areHere() const {
 }
 
 void Goblins::showGoblins() {
-  Dialog_WeeklyEventGoblin& dialog = client_.dialogs.dlg_msgbox_event_goblin();
-  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  Dialog_WeeklyEventGoblin& dialog = client_.dialogs.get<Dialog_WeeklyEventGoblin>();
+  client_.frame.closeOnClick(dialog.btn_close, dialog);
   const auto update = [this, &dialog] {
     const WeeklyEvent* event = client_.session->active_weeklyevent();
     dialog.update(event ? event->finish_time - client_.loop.clock.now() : 0);
@@ -95,7 +95,7 @@ void Goblins::touched(const CustomObject& goblin, std::function<void()> leave) {
                                   "The goblin forgot his riddle and ran away. Look for him later!"));
         }
         showGoblinRiddle(element, riddles_[index], [this, element](bool correct) {
-          client_.frame.closeModalDialog(client_.dialogs.dlg_goblin_riddle(), {}, true);
+          client_.frame.closeModalDialog(client_.dialogs.get<Dialog_Riddle>(), {}, true);
           if (correct) collectPrize(element);
         });
       });
@@ -103,8 +103,8 @@ void Goblins::touched(const CustomObject& goblin, std::function<void()> leave) {
 
 void Goblins::showGoblinRiddle(std::uint32_t element, const Riddle& riddle,
                                std::function<void(bool)> on_answer_fn) {
-  Dialog_Riddle& dialog = client_.dialogs.dlg_goblin_riddle();
-  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  Dialog_Riddle& dialog = client_.dialogs.get<Dialog_Riddle>();
+  client_.frame.closeOnClick(dialog.btn_close, dialog);
   std::array<std::size_t, 4> permutations{0, 1, 2, 3};
   for (std::size_t i = 0; i < permutations.size(); ++i) {
     const auto left = static_cast<std::uint32_t>(permutations.size() - i);

@@ -15,8 +15,8 @@ SecretChest::SecretChest(Client& client) : client_(client) {
 }
 
 void SecretChest::showSecretChest() {
-  Dialog_SecretChest& dialog = client_.dialogs.dlg_secret_chest();
-  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  Dialog_SecretChest& dialog = client_.dialogs.get<Dialog_SecretChest>();
+  client_.frame.closeOnClick(dialog.btn_close, dialog);
   client_.frame.onClick(dialog.btn_open, [this] { open(); });
   const auto update = [this, &dialog] {
     const std::optional<double>& unlock = client_.session->secret_chest_unlock_time;
@@ -42,7 +42,7 @@ void SecretChest::open() {
                   "Having opened this beautiful crystal chest, we extracted a pile of sparkling coins!"),
               ResourceType::COINS, toUnsigned(member(*answer, "softcurrency_gain")));
         };
-        client_.frame.closeModalDialog(client_.dialogs.dlg_secret_chest(), show, true);
+        client_.frame.closeModalDialog(client_.dialogs.get<Dialog_SecretChest>(), show, true);
       });
 }
 

@@ -31,7 +31,7 @@ void Warlock::refill_attempt() {
   target_ = findTarget();
   if (!target_.empty() && client_.session->user.weeklyEventAttemptAllowed()) {
     const auto* card = client_.items.find<InventoryUnitCardSKU>(target_);
-    client_.screens.screen_warlock().fillup({}, card, price());
+    client_.screens.get<Screen_WarlockEvent>().fillup({}, card, price());
   } else {
     showWaiting(false);
   }
@@ -42,11 +42,11 @@ void Warlock::showWaiting(bool after_reveal) {
   GameSession& session = *client_.session;
   std::optional<double> next = session.user.nextWeeklyEventAttemptTime();
   if (findTarget().empty() || next >= session.active_weeklyevent()->finish_time) next.reset();
-  client_.screens.screen_warlock().fillup(next, nullptr, price(), after_reveal);
+  client_.screens.get<Screen_WarlockEvent>().fillup(next, nullptr, price(), after_reveal);
 }
 
 void Warlock::showWarlock() {
-  Screen_WarlockEvent& screen = client_.screens.screen_warlock();
+  Screen_WarlockEvent& screen = client_.screens.get<Screen_WarlockEvent>();
   Frame& frame = client_.frame;
   frame.onClick(screen.btn_gamble, [this] { bet(); });
   frame.onClick(screen.btn_catalysts_info,
@@ -69,7 +69,7 @@ void Warlock::bet() {
   client_.purchases.showPurchaseConfirmation(price(), CurrencyType::CURRENCY_CATALYSTS, [this](bool paid) {
     if (!paid) return;
     client_.gui.sounds.Play("gui_purchase_complete");
-    Screen_WarlockEvent& screen = client_.screens.screen_warlock();
+    Screen_WarlockEvent& screen = client_.screens.get<Screen_WarlockEvent>();
     screen.btn_gamble.visible = false;
     client_.requests.modalCommand(
         "misc", "start_weeklyevent_warlock_session", {{"target_card_id", target_}},
@@ -89,7 +89,7 @@ void Warlock::bet() {
 void Warlock::on_reveal(std::size_t cup) {
   client_.gui.sounds.Play("prize_mystery");
   const bool won = !target_.empty();
-  client_.screens.screen_warlock().reveal(cup, won, [this, won] {
+  client_.screens.get<Screen_WarlockEvent>().reveal(cup, won, [this, won] {
     client_.gui.sounds.Play(won ? "win" : "gong");
     if (won) gainAndShowShards(client_, target_, shards_);
     showWaiting(true);

@@ -32,11 +32,10 @@ void Buildings::showMissingBuilding(const std::string& type, const Navigator::Do
   ASSERT(kind, type.c_str());
   const auto& prices = client_.session->server_vars.shop_pricelist;
   const auto entry = prices.find(type);
-  Dialog_MissingBuildingInfo& dialog = client_.dialogs.dlg_missing_building();
+  Dialog_MissingBuildingInfo& dialog = client_.dialogs.get<Dialog_MissingBuildingInfo>();
   dialog.fillup(client_.icons, *client_.session, *kind, entry == prices.end() ? 0 : entry->second.price);
   if (entry == prices.end()) dialog.btn_buy.setEnabled(false);  // nobody sells it
-  client_.frame.onClick(dialog.btn_close,
-                        [this, &dialog, on_close] { client_.frame.closeModalDialog(dialog, on_close); });
+  client_.frame.closeOnClick(dialog.btn_close, dialog, on_close);
   client_.frame.onClick(dialog.btn_buy, [this, &dialog, type, on_close] {
     const ShopPricelistEntry price = client_.session->server_vars.shop_pricelist.at(type);
     const auto ask = [this, type, price, on_close] {
@@ -62,7 +61,7 @@ void Buildings::build(const std::string& type, std::uint32_t price, const Naviga
         client_.track.Purchase("build_building", "coins", price);
         client_.gui.sounds.Play("construction", {.volume = 0.75});
         client_.requests.showNoticeBox(
-            client_.language.tr("УСПЕХ", "SUCCESS"),
+            client_.language.tr(captions::success),
             client_.language.tr("Вы построили '%1' первого уровня! В дальнейшем вы можете улучшать это "
                                 "здание, получая больше выгоды от него.",
                                 "You've just built the first level of '%1'. It can be upgraded further to "
@@ -79,9 +78,9 @@ void Buildings::showBuilding(const std::string& type, const std::function<void()
   client_.track.CustomEvent(Metric::VISIT_BUILDING);
   const InventoryBuilding* building = client_.session->user.inventoryBuilding(type);
   ASSERT(building, type.c_str());
-  Dialog_BuildingInfo& dialog = client_.dialogs.dlg_building();
+  Dialog_BuildingInfo& dialog = client_.dialogs.get<Dialog_BuildingInfo>();
   dialog.fillup(client_.icons, *client_.session, *building);
-  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  client_.frame.closeOnClick(dialog.btn_close, dialog);
   client_.frame.onClick(dialog.btn_enter, [this, &dialog, on_enter] {
     client_.frame.closeModalDialog(dialog, on_enter, true);
   });
@@ -131,7 +130,7 @@ void Buildings::upgrade(const std::string& type, std::uint32_t price) {
         client_.track.Purchase("upgrade_building", "coins", price);
         home_.updateLobby();
         client_.requests.showNoticeBox(
-            language.tr("УСПЕХ", "SUCCESS"),
+            language.tr(captions::success),
             language.tr("Вы успешно начали апгрейд здания '%1'! Всего через %2 он будет завершен и здание "
                         "улучшит свои показатели.",
                         "You've started the upgrade of '%1'. In %2 it will get finished.",

@@ -12,7 +12,7 @@
 namespace lobby {
 
 void Home::showLobbyScreen() {
-  Screen_Lobby& screen = client_.screens.screen_lobby();
+  Screen_Lobby& screen = client_.screens.get<Screen_Lobby>();
   Frame& frame = client_.frame;
   Navigator& go = client_.navigator;
   client_.track.ScreenView("lobby");
@@ -51,12 +51,12 @@ void Home::showLobbyScreen() {
 }
 
 void Home::updateLobby() {
-  client_.screens.screen_lobby().fillup(*client_.session,
-                                        client_.launcher.currentAccount()->social_api->capabilities());
+  client_.screens.get<Screen_Lobby>().fillup(*client_.session,
+                                             client_.launcher.currentAccount()->social_api->capabilities());
 }
 
 void Home::updateMarks() {
-  Screen_Lobby& screen = client_.screens.screen_lobby();
+  Screen_Lobby& screen = client_.screens.get<Screen_Lobby>();
   User& user = client_.session->user;
   const Clan* clan = client_.session->user_clan();
   screen.wg_play_exclamation.visible =
@@ -105,7 +105,7 @@ void Home::pressMissingBuilding(const std::string& type) {
 // Notifications
 
 void Home::refillNotifications() {
-  Screen_Lobby& screen = client_.screens.screen_lobby();
+  Screen_Lobby& screen = client_.screens.get<Screen_Lobby>();
   screen.clearNotifications();
   const bool with_lottery = client_.device.appPlatform() != platform::ApplicationPlatform::APPLEAPPSTORE;
   for (auto& notification :

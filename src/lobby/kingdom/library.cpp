@@ -22,11 +22,11 @@ Library::Library(Client& client) : client_(client) {
 void Library::showLibrary() {
   client_.track.CustomEvent(Metric::VISIT_LIBRARY);
   client_.track.ScreenView("library");
-  Screen_Library& screen = client_.screens.screen_library();
+  Screen_Library& screen = client_.screens.get<Screen_Library>();
   Frame& frame = client_.frame;
   const auto help = [this, &screen, &frame](Good good, std::function<std::string()> text) {
     frame.onClick(screen.wg_slots[good].btn_info, [this, text = std::move(text)] {
-      client_.requests.showNoticeBox(client_.language.tr("СПРАВКА", "HELP"), text());
+      client_.requests.showNoticeBox(client_.language.tr(captions::help), text());
     });
   };
   const core::Language& language = client_.language;
@@ -65,7 +65,7 @@ void Library::showLibrary() {
 }
 
 void Library::updateScrolls() {
-  client_.screens.screen_library().lbl_scrolls_amount.setText(
+  client_.screens.get<Screen_Library>().lbl_scrolls_amount.setText(
       core::FormatPrice(client_.session->user.scrolls()));
 }
 
@@ -90,7 +90,7 @@ void Library::buyHealth() {
   const core::Language& language = client_.language;
   if (client_.session->user.hasBonusHP()) {
     return client_.requests.showNoticeBox(
-        language.tr("ВНИМАНИЕ", "ATTENTION"),
+        language.tr(captions::attention),
         language.tr("На данный момент бонус здоровья уже активирован вами. Он будет действовать одну дуэль, "
                     "затем вы сможете приобрести новый.",
                     "You have already activated additional health bonus. It will last for 1 duel, then you "
@@ -139,7 +139,7 @@ void Library::buyBlackCard() {
     }
     client_.track.CustomEvent(Metric::LIBRARYPURCHASE_BLACKCARD);
     client_.requests.showNoticeBox(
-        client_.language.tr("ВНИМАНИЕ", "ATTENTION"),
+        client_.language.tr(captions::attention),
         client_.language.tr("Сейчас будет выбрана 1 случайная золотая карта, которая превратится в Черную!",
                             "One random golden card will be chosen to become eternally black."),
         [this, kind] {

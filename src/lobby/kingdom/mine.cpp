@@ -59,27 +59,26 @@ InventoryBuildingMine& Mine::mineOf(const std::string& type) const {
 void Mine::showMine(const std::string& type) {
   client_.track.CustomEvent(Metric::VISIT_MINE);
   client_.track.ScreenView("mine_" + type);
-  Screen_Mine& screen = client_.screens.screen_mine();
+  Screen_Mine& screen = client_.screens.get<Screen_Mine>();
   client_.frame.onClick(screen.btn_collect, [this, type] { collect(type); });
   client_.frame.showScreen(
-      screen,
-      {.fill =
-           [this, &screen, type] {
-             screen.fillup(*client_.session, type,
-                           [this, type](std::size_t slot_idx) { spawnAssignDialog(type, slot_idx); });
-           },
-       .on_open =
-           [this, &screen] {
-             if (screen.btn_collect.visible)
-               client_.frame.moment("a mine can be emptied", screen.btn_collect);
-           },
-       .on_tick =
-           [this, &screen] {
-             const bool worked = !screen.btn_collect.visible;
-             screen.update(*client_.session);
-             if (worked && screen.btn_collect.visible)
-               client_.frame.moment("a mine can be emptied", screen.btn_collect);
-           }});
+      screen, {.fill =
+                   [this, &screen, type] {
+                     screen.fillup(*client_.session, type,
+                                   [this, type](std::size_t slot_idx) { spawnAssignDialog(type, slot_idx); });
+                   },
+               .on_open =
+                   [this, &screen] {
+                     if (screen.btn_collect.visible)
+                       client_.frame.moment("a mine can be emptied", screen.btn_collect);
+                   },
+               .on_tick =
+                   [this, &screen] {
+                     const bool worked = !screen.btn_collect.visible;
+                     screen.update(*client_.session);
+                     if (worked && screen.btn_collect.visible)
+                       client_.frame.moment("a mine can be emptied", screen.btn_collect);
+                   }});
 }
 
 void Mine::collect(const std::string& type) {
@@ -93,7 +92,8 @@ void Mine::collect(const std::string& type) {
         mineOf(type).startRegen(runtime::toNumber(member(*answer, "regen_end_time")));
         showCollectedResources(client_, client_.language.tr(kind->text), kind->resource,
                                toUnsigned((*answer)["gain"]), [this, type] {
-                                 Symbol* row = client_.screens.screen_mine().first_miner_row_for_tutorial;
+                                 Symbol* row =
+                                     client_.screens.get<Screen_Mine>().first_miner_row_for_tutorial;
                                  if (type == BuildingType::GOLDMINE && row)
                                    client_.frame.moment("the gold mine has been emptied", *row);
                                });
@@ -106,8 +106,8 @@ void Mine::collect(const std::string& type) {
 
 void Mine::spawnAssignDialog(const std::string& type, std::size_t slot_idx) {
   const GameSession& session = *client_.session;
-  Dialog_AssignMiner& dialog = client_.dialogs.dlg_assign_miner();
-  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  Dialog_AssignMiner& dialog = client_.dialogs.get<Dialog_AssignMiner>();
+  client_.frame.closeOnClick(dialog.btn_close, dialog);
   client_.frame.onClick(dialog.btn_assign, [this, &dialog, type, slot_idx] {
     client_.frame.closeModalDialog(
         dialog, [this, type, slot_idx] { assign(type, slot_idx, ""); }, true);
@@ -150,15 +150,14 @@ void Mine::askForFriend(const std::string& type, std::size_t slot_idx,
                        "прибыль! Назначить?",
                        "You can assign your friend %1 %2 as a miner in this building to get passive "
                        "income. Assign her now?");
-  client_.requests.showConfirmationBox(std::string(language.tr("НАЗНАЧЕНИЕ", "ASSIGNMENT")),
-                                       language.tr(question, {who.first_name, who.last_name}),
-                                       [this, type, slot_idx, uid = who.uid](bool yes) {
-                                         if (!yes) return;
-                                         client_.frame.closeModalDialog(
-                                             client_.dialogs.dlg_assign_miner(),
-                                             [this, type, slot_idx, uid] { assign(type, slot_idx, uid); },
-                                             true);
-                                       });
+  client_.requests.showConfirmationBox(
+      language.tr("НАЗНАЧЕНИЕ", "ASSIGNMENT"), language.tr(question, {who.first_name, who.last_name}),
+      [this, type, slot_idx, uid = who.uid](bool yes) {
+        if (!yes) return;
+        client_.frame.closeModalDialog(
+            client_.dialogs.get<Dialog_AssignMiner>(),
+            [this, type, slot_idx, uid] { assign(type, slot_idx, uid); }, true);
+      });
 }
 
 // No worker's id: a robot
@@ -171,7 +170,7 @@ void Mine::assign(const std::string& type, std::size_t slot_idx, const std::stri
         if (!answer || answer->contains("error")) return;
         const bool isRobot = friend_uid.empty();
         mineOf(type).assignSlot(slot_idx, isRobot ? std::string(InventoryBuildingMine::MINER) : friend_uid);
-        Screen_Mine& screen = client_.screens.screen_mine();
+        Screen_Mine& screen = client_.screens.get<Screen_Mine>();
         screen.assignMiner(*client_.session, slot_idx);
         screen.updateEstimatedMinings(*client_.session);
         if (!isRobot) client_.session->appfriends_used_in_mines[friend_uid] = type;

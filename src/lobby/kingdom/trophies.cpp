@@ -70,11 +70,11 @@ Trophies::Trophies(Client& client) : client_(client) {
 
 void Trophies::showTrophies() {
   client_.track.CustomEvent(Metric::VISIT_TROPHIES);
-  Screen_Trophies& screen = client_.screens.screen_trophies();
+  Screen_Trophies& screen = client_.screens.get<Screen_Trophies>();
   client_.frame.onClick(screen.btn_add_chestkeys, [this] {
     if (canAskForChestkeys(client_)) return askFriendsForChestkey();
     client_.requests.showNoticeBox(
-        client_.language.tr("СПРАВКА", "HELP"),
+        client_.language.tr(captions::help),
         client_.language.tr("Ключи от трофейных ларцов вы можете найти на карте Мира.",
                             "Trophy-keys can be found at the World Map."));
   });
@@ -83,8 +83,8 @@ void Trophies::showTrophies() {
                                      .speedup = [this](const std::string& chest) { offerKeys(chest); },
                                      .purchase = [this](std::uint32_t price) { purchasePlace(price); }});
   };
-  client_.frame.showScreen(
-      screen, {.fill = fill, .on_tick = [this, &screen] { screen.update(*client_.session); }});
+  client_.frame.showScreen(screen,
+                           {.fill = fill, .on_tick = [this, &screen] { screen.update(*client_.session); }});
 }
 
 void Trophies::open(const std::string& id) {
@@ -96,7 +96,7 @@ void Trophies::open(const std::string& id) {
     const std::string type = chest->content_type;
     const std::uint32_t amount = chest->content_amount;
     user.removeTrophy(*chest);
-    client_.screens.screen_trophies().cleanupSlot(id);
+    client_.screens.get<Screen_Trophies>().cleanupSlot(id);
     client_.gui.sounds.Play("prize_mystery");
     showContent(type, amount, *answer);
     client_.session->updateQuest(member(*answer, "quest_update"));
@@ -124,8 +124,8 @@ void Trophies::showContent(const std::string& type, std::uint32_t amount, const 
 void Trophies::offerKeys(const std::string& id) {
   const InventoryTrophy* chest = client_.session->user.inventoryTrophy(id);
   if (!chest) return;
-  Dialog_Chestkeys& dialog = client_.dialogs.dlg_chestkeys();
-  client_.frame.onClick(dialog.btn_no, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  Dialog_Chestkeys& dialog = client_.dialogs.get<Dialog_Chestkeys>();
+  client_.frame.closeOnClick(dialog.btn_no, dialog);
   client_.frame.onClick(dialog.btn_yes, [this, &dialog, id] {
     client_.frame.closeModalDialog(dialog, [this, id] { speedUp(id); });
   });
@@ -143,7 +143,7 @@ void Trophies::speedUp(const std::string& id) {
         if (InventoryTrophy* chest = client_.session->user.inventoryTrophy(id)) chest->timer_end_time.reset();
         client_.requests.applyTotals(*answer);
         client_.requests.showNoticeBox(
-            client_.language.tr("УСПЕХ", "SUCCESS"),
+            client_.language.tr(captions::success),
             client_.language.tr("Ваш ларец готов к открытию. Желаем удачи!",
                                 "Your trophy chest is ready to open now. Good luck!"));
         client_.track.CustomEvent(Metric::SPEEDUP_TROPHY);
@@ -180,7 +180,7 @@ void Trophies::purchasePlace(std::uint32_t price) {
           if (!answer || !answer->contains("hardcurrency")) return;
           client_.requests.applyTotals(*answer);
           const std::uint32_t bought = addPlace(client_);
-          client_.screens.screen_trophies().reconstruct(*client_.session);
+          client_.screens.get<Screen_Trophies>().reconstruct(*client_.session);
           client_.gui.sounds.Play("win");
           client_.track.CustomEvent(Metric::TROPHY_SLOT_UNLOCKED);
           static constexpr Metric::Id tiers[] = {
@@ -190,7 +190,7 @@ void Trophies::purchasePlace(std::uint32_t price) {
           if (const std::size_t tier = (bought - 1) / 2; tier < std::size(tiers))
             client_.track.CustomEvent(tiers[tier]);
           client_.requests.showNoticeBox(
-              client_.language.tr("УСПЕХ", "SUCCESS"),
+              client_.language.tr(captions::success),
               client_.language.tr("Вы разблокировали новый слот для трофейных ларцов!",
                                   "You've unlocked the new slot for the trophy chests!"));
         });

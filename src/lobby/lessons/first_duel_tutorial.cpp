@@ -87,7 +87,7 @@ void FirstDuelTutorial::launch() {
     client_.tutorial.EnableStage(id);
     client_.track.TutorialBegin();
   }
-  pressPlayButton(client_.screens.screen_lobby().btn_quick_match);
+  pressPlayButton(client_.screens.get<Screen_Lobby>().btn_quick_match);
 }
 
 static void report(Client& client, unsigned step) {

@@ -26,7 +26,9 @@ void Lesson::hear(std::string_view moment, DisplayObject& control) {
   const auto step = std::ranges::find(steps_, moment, &Step::moment);
   if (step == steps_.end()) return;
   heard_[step->moment] = control.weak_from_this();
-  // A battle's way back and the way to it are said once for the mission that is due.
+  // Two steps may wait for the same moment: "the deck is open", say, first shows the cards and then a row of
+  // them. Both are counted when it comes. But the lesson has three missions, and "a mission is over" stands
+  // in the table for each of them: there only one step is due.
   const bool isOfMission = moment == "the battles are open" || moment == "a mission is over";
   count(isOfMission ? 1 : static_cast<std::size_t>(std::ranges::count(steps_, moment, &Step::moment)));
 }
@@ -73,9 +75,9 @@ bool Lesson::canBePressed(DisplayObject& control) const {
   return met && (met == &control || (holder && holder->contains(*met)));
 }
 
-void Lesson::count(std::size_t calls) {
+void Lesson::count(std::size_t steps) {
   if (!funnel_) return;
-  for (; calls > 0; --calls) client_.funnel.NewStage(funnel_ + std::to_string(++calls_));
+  for (; steps > 0; --steps) client_.funnel.NewStage(funnel_ + std::to_string(++counted_));
 }
 
 }  // namespace lobby

@@ -1,5 +1,17 @@
-// A lesson in the lobby, told by a table. Capabilities say what has just happened (Frame::moment) and know
-// nothing of it.
+// A lesson in the lobby: a table of steps, which are shown one after another.
+//
+//   static constexpr Step goldMine[] = {
+//       {.tip = {"Постройте шахту!", "Build a mine!"}, .control = [](Client& client) { return ...; }},
+//       {.moment = "a site is open", .arrow = 45},
+//   };
+//
+// The first step begins at once: the lobby grows dark but for the control, and the player has to press it.
+// This opens a building's dialog, whose owner says so:
+//
+//   client.frame.moment("a site is open", dialog.btn_buy);
+//
+// The second step has waited for these words. It points at the button that came with them. Whoever says them
+// needn't know whether a lesson runs.
 #pragma once
 
 #include <map>
@@ -13,17 +25,22 @@ namespace lobby {
 class Lesson {
  public:
   struct Step {
-    enum Kind { press, highlight, read };
-    std::string_view moment = {};  // it waits for that one, and shows its control; "": it follows at once
+    enum Kind {
+      press,      // the player presses the control
+      highlight,  // he reads about the control, and goes on with a press anywhere
+      read        // he only reads
+    };
+    std::string_view moment = {};  // the words for which the step waits; "": it follows the last one at once
     Kind kind = press;
-    double arrow = 0;                                       // see Tutorial::ClickButtonTask
-    core::Text tip = {};                                    // it lies where the control isn't
-    bool atTop = false;                                     // the tip, wherever the control is
-    runtime::DisplayObject* (*control)(Client&) = nullptr;  // another one; it waits while there is none
-    bool (*ready)(Client&) = nullptr;
-    void (*before)(Client&) = nullptr;
+    double arrow = 0;     // the side from which it points at the control: 0 right, 90 above
+    core::Text tip = {};  // lies in the other half of the display than the control
+    bool atTop = false;   // the tip always lies at the top
+    runtime::DisplayObject* (*control)(Client&) = nullptr;  // in place of the one that the moment names
+    bool (*ready)(Client&) = nullptr;                       // the step waits until this is true
+    void (*before)(Client&) = nullptr;                      // runs as the step begins
   };
-  // With a prefix, each call for a step goes to the funnel: also by a moment for which several steps wait.
+  // The id is a stage of Tutorial. With a `funnel`, analytics hears how far players get: "funnel1", "funnel2"
+  // and so on, one for each step whose moment has come.
   Lesson(Client& client, const char* id, std::span<const Step> steps, const char* funnel = nullptr);
 
   void begin();
@@ -33,13 +50,13 @@ class Lesson {
   void goOn();
   void start(const Step& step, unsigned number, runtime::DisplayObject* control);
   bool canBePressed(runtime::DisplayObject& control) const;
-  void count(std::size_t calls);
+  void count(std::size_t steps);  // tells analytics
 
   Client& client_;
   const char *const id_, *const funnel_;
   const std::span<const Step> steps_;
-  unsigned calls_ = 0;
-  // Since the last step has begun
+  unsigned counted_ = 0;
+  // The moments since the last step has begun, and the control that came with each
   std::map<std::string_view, std::weak_ptr<runtime::DisplayObject>> heard_;
   std::vector<runtime::Listener> listeners_;
 };

@@ -13,7 +13,7 @@ using Step = Lesson::Step;
 using runtime::DisplayObject;
 
 static const Screen_Lobby::Site& siteOf(Client& client, std::string_view building) {
-  const auto& sites = client.screens.screen_lobby().sites();
+  const auto& sites = client.screens.get<Screen_Lobby>().sites();
   return *std::ranges::find(sites, building, &Screen_Lobby::Site::building);
 }
 

@@ -17,16 +17,16 @@ using runtime::DisplayObject;
 
 // Controls that no moment names
 
-static DisplayObject* battles(Client& client) { return &client.screens.screen_lobby().btn_quick_match; }
-static DisplayObject* deck(Client& client) { return &client.screens.screen_lobby().btn_deck_builder; }
-static DisplayObject* leaveDeck(Client& client) { return &client.screens.screen_deck().btn_back; }
+static DisplayObject* battles(Client& client) { return &client.screens.get<Screen_Lobby>().btn_quick_match; }
+static DisplayObject* deck(Client& client) { return &client.screens.get<Screen_Lobby>().btn_deck_builder; }
+static DisplayObject* leaveDeck(Client& client) { return &client.screens.get<Screen_Deck>().btn_back; }
 static DisplayObject* catalystSlot(Client& client) {
-  return &client.screens.screen_cardupgrade().btn_catalyst_slot;
+  return &client.screens.get<Screen_CardUpgrade>().btn_catalyst_slot;
 }
 
 template <const auto& building>
 static DisplayObject* siteOf(Client& client) {
-  const auto& sites = client.screens.screen_lobby().sites();
+  const auto& sites = client.screens.get<Screen_Lobby>().sites();
   return std::ranges::find(sites, std::string_view(building), &Screen_Lobby::Site::building)->build;
 }
 template <const auto& building>
@@ -53,17 +53,24 @@ static constexpr Step steps[] = {
     {.kind = Step::highlight,
      .tip = {"Чем выше ваш рейтинг, тем больше карт вам доступно.",
              "The higher your rating, the more cards you can use."},
-     .control = [](Client& client) { return client.screens.screen_deck().first_row_header; }},
+     .control = [](Client& client) { return client.screens.get<Screen_Deck>().first_row_header; }},
     {.tip = {"Заклятия ослабляют соседних бойцов других стихий.",
              "Spells weaken units nearby that are of another element."},
-     .control = [](Client& client) -> DisplayObject* { return &client.screens.screen_deck().btn_spells; }},
+     .control = [](Client& client) -> DisplayObject* {
+       return &client.screens.get<Screen_Deck>().btn_spells;
+     }},
     {.tip = {"Оружие усиливает бойцов своей стихии.", "Weapons strengthen units of their own element."},
-     .control = [](Client& client) -> DisplayObject* { return &client.screens.screen_deck().btn_weapons; }},
+     .control = [](Client& client) -> DisplayObject* {
+       return &client.screens.get<Screen_Deck>().btn_weapons;
+     }},
     {.tip = {"А здесь лежат золотые карты.", "And here are your golden cards."},
-     .control = [](Client& client) -> DisplayObject* { return &client.screens.screen_deck().btn_special; }},
+     .control = [](Client& client) -> DisplayObject* {
+       return &client.screens.get<Screen_Deck>().btn_special;
+     }},
     {.tip = {"Золотая карта сгорает, когда сыграна в дуэли. Возьмите новую!",
              "A golden card burns when it is played in a duel. Get a new one!"},
-     .control = [](Client& client) { return client.screens.screen_deck().first_special_card_append_button; }},
+     .control =
+         [](Client& client) { return client.screens.get<Screen_Deck>().first_special_card_append_button; }},
     {.moment = "the shop is open",
      .arrow = 200,
      .tip = {"В каждом бустере есть золотые карты.", "Every booster holds golden cards."}},
@@ -76,7 +83,7 @@ static constexpr Step steps[] = {
      .tip = {"Нажмите на плюс, чтобы взять карту в колоду.",
              "Press the plus to put the card into your deck."},
      .control =
-         [](Client& client) { return client.screens.screen_deck().final_special_card_increase_button; }},
+         [](Client& client) { return client.screens.get<Screen_Deck>().final_special_card_increase_button; }},
     {.arrow = 90, .tip = {"Ваша колода стала сильнее!", "Your deck is stronger now!"}, .control = leaveDeck},
 
     // The second mission
@@ -96,7 +103,7 @@ static constexpr Step steps[] = {
     {.moment = "the deck is open",
      .arrow = -45,
      .tip = {"Выберите этого бойца.", "Choose this unit."},
-     .control = [](Client& client) { return client.screens.screen_deck().first_unit_card_slot; }},
+     .control = [](Client& client) { return client.screens.get<Screen_Deck>().first_unit_card_slot; }},
     {.moment = "a card is shown",
      .arrow = 135,
      .tip = {"Апгрейд увеличит силу его углов.", "An upgrade adds power to its corners."}},
@@ -111,18 +118,18 @@ static constexpr Step steps[] = {
      .control = catalystSlot},
     {.arrow = 45,
      .control = [](Client& client) -> DisplayObject* {
-       return &client.screens.screen_cardupgrade().btn_upgrade;
+       return &client.screens.get<Screen_CardUpgrade>().btn_upgrade;
      }},
     {.moment = "a card has changed its level",
      .kind = Step::highlight,
      .tip = {"Удалось! Боец поднялся на уровень.", "Done! Your unit has gained a level."}},
     {.arrow = -45,
      .control = [](Client& client) -> DisplayObject* {
-       return &client.dialogs.dlg_upgradedunitinfo().btn_close;
+       return &client.dialogs.get<Dialog_UpgradedUnitCardInfo>().btn_close;
      }},
     {.arrow = 90,
      .control = [](Client& client) -> DisplayObject* {
-       return &client.screens.screen_cardupgrade().btn_back;
+       return &client.screens.get<Screen_CardUpgrade>().btn_back;
      }},
     {.arrow = 90, .control = leaveDeck},
 
@@ -145,17 +152,23 @@ static constexpr Step steps[] = {
      .arrow = 30,
      .tip = {"Слитые карты сильнее обычных бойцов. Вот одна из них.",
              "Fused cards are stronger than common units. Here is one."},
-     .control = [](Client& client) { return client.screens.screen_deck().first_fused_card; }},
+     .control = [](Client& client) { return client.screens.get<Screen_Deck>().first_fused_card; }},
     {.moment = "a recipe is shown", .arrow = -45},
     {.moment = "the laboratory is open", .arrow = -45},
     {.moment = "a card is shown",
      .kind = Step::highlight,
      .tip = {"Новый боец готов!", "A new unit has been made!"},
-     .control = [](Client& client) -> DisplayObject* { return &client.dialogs.dlg_cardinfo().wg_card; }},
+     .control = [](Client& client) -> DisplayObject* {
+       return &client.dialogs.get<Dialog_CardInfo>().wg_card;
+     }},
     {.arrow = -30,
-     .control = [](Client& client) -> DisplayObject* { return &client.dialogs.dlg_cardinfo().btn_close; }},
+     .control = [](Client& client) -> DisplayObject* {
+       return &client.dialogs.get<Dialog_CardInfo>().btn_close;
+     }},
     {.arrow = 90,
-     .control = [](Client& client) -> DisplayObject* { return &client.screens.screen_fusing().btn_back; }},
+     .control = [](Client& client) -> DisplayObject* {
+       return &client.screens.get<Screen_Fusing>().btn_back;
+     }},
     {.arrow = 90, .control = leaveDeck},
     {.kind = Step::read,
      .tip = {"Исследуйте мир, вступите в клан, побеждайте в войнах. Удачи!",

@@ -5,6 +5,8 @@
 #include <numbers>
 
 #include "core/formats.h"
+#include "gui/button.h"
+#include "gui/text_field.h"
 #include "gui/tools.h"
 #include "lobby/client.h"
 #include "lobby/rewards.h"
@@ -228,7 +230,7 @@ void Tutorial::EnableStage(const std::string& id) {
       if (StageEnabled(STAGE_FIRST_DUEL)) return skip();
       PauseForExitConfirmation(true);
       client_.requests.showConfirmationBox(
-          std::string(client_.language.tr("ОБУЧЕНИЕ", "TUTORIAL")),
+          client_.language.tr("ОБУЧЕНИЕ", "TUTORIAL"),
           client_.language.tr(
               "Вы действительно хотите прекратить это обучение? Награда за него будет утеряна.",
               "Do you really want to exit tutorial? Your coin reward will be missing."),
@@ -282,7 +284,7 @@ void Tutorial::showReward(std::uint32_t coins, Callback on_close) {
                          client_.language.tr("Отлично, урок пройден до конца! Ваша награда:",
                                              "Well done, you have finished the lesson! Your reward:"),
                          ResourceType::COINS, coins, std::move(on_close),
-                         std::string(client_.language.tr("ОБУЧЕНИЕ", "TUTORIAL")));
+                         client_.language.tr("ОБУЧЕНИЕ", "TUTORIAL"));
 }
 
 // Steps

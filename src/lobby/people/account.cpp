@@ -24,10 +24,10 @@ Account::Account(Client& client, std::function<void()> on_switched)
 // Settings
 
 void Account::showSettings() {
-  Dialog_Settings& dialog = client_.dialogs.dlg_settings();
+  Dialog_Settings& dialog = client_.dialogs.get<Dialog_Settings>();
   Frame& frame = client_.frame;
   client_.track.CustomEvent(Metric::VISIT_SETTINGS);
-  frame.onClick(dialog.btn_close, [&frame, &dialog] { frame.closeModalDialog(dialog); });
+  frame.closeOnClick(dialog.btn_close, dialog);
   wireSwitches();
   frame.onClick(dialog.btn_support, [this] { showSupport(); });
   frame.onClick(dialog.btn_switch_account, [this] { showAccounts(); });
@@ -38,7 +38,7 @@ void Account::showSettings() {
 }
 
 void Account::wireSwitches() {
-  Dialog_Settings& dialog = client_.dialogs.dlg_settings();
+  Dialog_Settings& dialog = client_.dialogs.get<Dialog_Settings>();
   Frame& frame = client_.frame;
   for (const bool on : {true, false}) {
     // The button shows the state that it ends.
@@ -63,12 +63,12 @@ void Account::wireSwitches() {
 void Account::sync_active_account() {
   const auto& accounts = client_.launcher.accounts();
   const UserAccountBundle& current = *client_.launcher.currentAccount();
-  client_.dialogs.dlg_switch_account().setActiveAccount(&current - accounts.data());
+  client_.dialogs.get<Dialog_SwitchAccount>().setActiveAccount(&current - accounts.data());
 
   const GameSession& session = *client_.session;
   constexpr double betweenTickets = 20 * 3600;
   const auto& last_ticket = session.last_support_ticket_sent;
-  client_.dialogs.dlg_settings().fillup(
+  client_.dialogs.get<Dialog_Settings>().fillup(
       {.qvuid = session.user.qvuid(),
        .avatar_url = session.user_profile.pic_normal_url,
        .has_community = !current.community_uri.empty(),
@@ -82,16 +82,16 @@ void Account::sync_active_account() {
 // A request for help
 
 void Account::showSupport() {
-  Dialog_Support& dialog = client_.dialogs.dlg_support();
+  Dialog_Support& dialog = client_.dialogs.get<Dialog_Support>();
   Frame& frame = client_.frame;
-  frame.onClick(dialog.btn_close, [&frame, &dialog] { frame.closeModalDialog(dialog); });
+  frame.closeOnClick(dialog.btn_close, dialog);
   frame.onClick(dialog.btn_send, [this] { sendTicket(); });
   frame.showModalDialog(dialog, [&dialog] { dialog.lbl_text.takeFocus(); });
 }
 
 void Account::sendTicket() {
   constexpr std::size_t shortest = 15;  // characters that can tell anything
-  Dialog_Support& dialog = client_.dialogs.dlg_support();
+  Dialog_Support& dialog = client_.dialogs.get<Dialog_Support>();
   const std::string text = dialog.lbl_text.text();
   bool malformed = runtime::length(text) < shortest;
   if (!malformed) {
@@ -104,7 +104,7 @@ void Account::sendTicket() {
         client_.frame.closeModalDialog(dialog);
         if (!answer) return;
         client_.session->last_support_ticket_sent = client_.loop.clock.now();
-        client_.dialogs.dlg_settings().btn_support.setEnabled(false);
+        client_.dialogs.get<Dialog_Settings>().btn_support.setEnabled(false);
         client_.requests.showNoticeBox(
             client_.language.tr("ЗАПРОС", "TICKET"),
             client_.language.tr(
@@ -116,9 +116,9 @@ void Account::sendTicket() {
 // Accounts
 
 void Account::showAccounts() {
-  Dialog_SwitchAccount& dialog = client_.dialogs.dlg_switch_account();
+  Dialog_SwitchAccount& dialog = client_.dialogs.get<Dialog_SwitchAccount>();
   Frame& frame = client_.frame;
-  frame.onClick(dialog.btn_close, [&frame, &dialog] { frame.closeModalDialog(dialog); });
+  frame.closeOnClick(dialog.btn_close, dialog);
   std::vector<Dialog_SwitchAccount::Account> accounts;
   for (const UserAccountBundle& account : client_.launcher.accounts()) {
     accounts.push_back({account.title, account.login_api->loginPlatform()});
@@ -131,8 +131,8 @@ void Account::showAccounts() {
 }
 
 void Account::switch_account(std::size_t idx) {
-  client_.frame.backTo(client_.screens.screen_lobby(), [this, idx] {
-    Dialog_Processing& processing = client_.dialogs.dlg_processing();
+  client_.frame.backTo(client_.screens.get<Screen_Lobby>(), [this, idx] {
+    Dialog_Processing& processing = client_.dialogs.get<Dialog_Processing>();
     processing.fillup(
         client_.language.tr("Происходит переключение на новый аккаунт...", "Account switch in process..."));
     client_.frame.showModalDialog(processing, {}, {}, true);
@@ -144,7 +144,7 @@ void Account::switch_account(std::size_t idx) {
       client_.options.last_account_id =
           std::string(platform::LoginPlatform::shortcodes.at(account.login_api->loginPlatform()));
       client_.navigator.endTutorials();
-      client_.frame.closeModalDialog(client_.dialogs.dlg_switch_account(), [this] {
+      client_.frame.closeModalDialog(client_.dialogs.get<Dialog_SwitchAccount>(), [this] {
         client_.requests.showNoticeBox(
             client_.language.tr("ВЫПОЛНЕНО", "SUCCESS"),
             client_.language.tr(
@@ -162,7 +162,7 @@ void Account::switch_account(std::size_t idx) {
 // What he has
 
 void Account::showPlayerInfoScreen(User& user) {
-  Screen_PlayerInfo& screen = client_.screens.screen_playerinfo();
+  Screen_PlayerInfo& screen = client_.screens.get<Screen_PlayerInfo>();
   client_.track.CustomEvent(Metric::VISIT_PLAYERINFO);
   client_.track.ScreenView("player_info");
   const struct {
@@ -194,11 +194,11 @@ void Account::showPlayerInfoScreen(User& user) {
         "Knowledge tomes are used to unlock special skills of unit cards."}}};
   for (const auto& help : helps) {
     client_.frame.onClick(help.button, [this, text = help.text] {
-      client_.requests.showNoticeBox(client_.language.tr("СПРАВКА", "HELP"), client_.language.tr(text));
+      client_.requests.showNoticeBox(client_.language.tr(captions::help), client_.language.tr(text));
     });
   }
-  client_.frame.showScreen(
-      screen, {.fill = [this, &screen, &user] { screen.fillup(user, *client_.session); }});
+  client_.frame.showScreen(screen,
+                           {.fill = [this, &screen, &user] { screen.fillup(user, *client_.session); }});
 }
 
 }  // namespace lobby

@@ -22,9 +22,9 @@ Achievements::Achievements(Client& client) : client_(client) {
 }
 
 void Achievements::showAchievements(const User& player) {
-  Dialog_Achievements& dialog = client_.dialogs.dlg_achievements();
+  Dialog_Achievements& dialog = client_.dialogs.get<Dialog_Achievements>();
   client_.track.CustomEvent(Metric::VISIT_ACHIEMENTS);
-  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  client_.frame.closeOnClick(dialog.btn_close, dialog);
   dialog.fillup(player, *client_.session, [this](auto row_index, auto button_idx, const auto& reward_slots) {
     collect(row_index, button_idx, reward_slots);
   });
@@ -44,7 +44,7 @@ void Achievements::collect(std::uint32_t row_index, std::size_t button_idx,
           if (kind) user.putGenericItem(std::make_unique<InventoryItem>(*kind));
         }
         client_.requests.applyTotals(*answer);
-        client_.dialogs.dlg_achievements().disableRewardButton(button_idx);
+        client_.dialogs.get<Dialog_Achievements>().disableRewardButton(button_idx);
         showCollectedResources(
             client_,
             client_.language.tr("Вы по праву заслужили эту награду за череду тяжких испытаний.",

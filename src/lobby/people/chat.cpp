@@ -28,7 +28,7 @@ void Chat::subscribeAndAhowChat(bool only_subscribe) {
     bringUpToDate();
     return show();
   }
-  if (dlg_chat_exposed_) client_.dialogs.dlg_chat().clear();
+  if (dlg_chat_exposed_) client_.dialogs.get<Dialog_Chat>().clear();
   dlg_chat_exposed_ = false;
   channels_ = {Channel{"global_" + std::string(client_.language.code())}, Channel{}, Channel{"events"}};
   reconnections_ = client_.server.transport->reconnections.add([this] {
@@ -45,7 +45,7 @@ void Chat::bringUpToDate() {
   const std::string clan = client_.session->user.clanTag.value_or("");
   if (Channel& channel = channels_[CHAT_CLAN]; channel.name != clan) {
     channel = {clan};
-    if (dlg_chat_exposed_) client_.dialogs.dlg_chat().fillupHistory(CHAT_CLAN, {});
+    if (dlg_chat_exposed_) client_.dialogs.get<Dialog_Chat>().fillupHistory(CHAT_CLAN, {});
   }
   for (const Tab tab : {CHAT_CLAN, CHAT_GLOBAL, CHAT_EVENTS}) {
     if (!channels_[tab].name.empty() && !channels_[tab].subscription) subscribe(tab);
@@ -76,7 +76,7 @@ void Chat::fetch(Tab tab) {
         for (const Record& line : lines) {
           if (auto message = read(line)) history.push_back(std::move(*message));
         }
-        if (dlg_chat_exposed_) return client_.dialogs.dlg_chat().fillupHistory(tab, history);
+        if (dlg_chat_exposed_) return client_.dialogs.get<Dialog_Chat>().fillupHistory(tab, history);
         if (history.size() > keptLines) history.erase(history.begin(), history.end() - keptLines);
         channel.history = std::move(history);
       });
@@ -98,27 +98,27 @@ void Chat::take(Tab tab, const Record& line) {
   const std::optional<ChatMessage> message = read(line);
   if (!message) return;
   if (dlg_chat_exposed_) {
-    client_.dialogs.dlg_chat().onNewMessage(tab, *message);
+    client_.dialogs.get<Dialog_Chat>().onNewMessage(tab, *message);
   } else {
     Dialog_Chat::History& history = channels_[tab].history;
     history.push_back(*message);
     if (history.size() > keptLines) history.erase(history.begin());
   }
-  const bool isOpen = dlg_chat_exposed_ && client_.frame.isOpen(client_.dialogs.dlg_chat());
+  const bool isOpen = dlg_chat_exposed_ && client_.frame.isOpen(client_.dialogs.get<Dialog_Chat>());
   if (!isOpen && tab != CHAT_EVENTS) client_.session->unread_chat_message = true;
 }
 
 // Talking
 
 void Chat::show() {
-  Dialog_Chat& dialog = client_.dialogs.dlg_chat();
+  Dialog_Chat& dialog = client_.dialogs.get<Dialog_Chat>();
   Frame& frame = client_.frame;
   if (!filter_) {
     filter_ = std::make_unique<core::ChatBadwordsFilter>(
         runtime::parse(client_.application.readText("assets/data/chat_filter.json")),
         client_.application.random);
   }
-  frame.onClick(dialog.btn_close, [&frame, &dialog] { frame.closeModalDialog(dialog); });
+  frame.closeOnClick(dialog.btn_close, dialog);
   for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN, CHAT_EVENTS}) {
     frame.onClick(*dialog.btn_tabs[tab], [this, tab] { open(tab); });
   }
@@ -148,13 +148,13 @@ void Chat::show() {
 }
 
 void Chat::open(Tab tab) {
-  Dialog_Chat& dialog = client_.dialogs.dlg_chat();
+  Dialog_Chat& dialog = client_.dialogs.get<Dialog_Chat>();
   dialog.setActiveTab(tab);
   dialog.enableInput(tab == CHAT_GLOBAL || tab == CHAT_CLAN);
 }
 
 void Chat::post() {
-  Dialog_Chat& dialog = client_.dialogs.dlg_chat();
+  Dialog_Chat& dialog = client_.dialogs.get<Dialog_Chat>();
   const std::string typed(runtime::trimmed(dialog.lbl_text.text()));
   const std::size_t tab = dialog.activeTab().value_or(CHAT_BANLIST);
   if (runtime::length(typed) < 2 || !dialog.btn_post.enabled() || tab > CHAT_CLAN) {
@@ -186,19 +186,19 @@ void Chat::post() {
 void Chat::banSender(const ChatMessage& message) {
   const core::Language& language = client_.language;
   client_.requests.showConfirmationBox(
-      std::string(language.tr("ПОДТВЕРЖДЕНИЕ", "CONFIRMATION")),
+      {},
       language.tr("Вы действительно больше не хотите видеть сообщения этого пользователя в своем чате?",
                   "Do you really want to ban this player's messages?"),
       [this, qvuid = message.qvuid](bool yes) {
         if (!yes) return;
-        client_.requests.modalCommand("misc", "chat_ban_user", {{"qvuid", qvuid}},
-                                      [this, qvuid](const RecordPtr& answer) {
-                                        if (!answer) return;
-                                        client_.session->user.banChatUser(qvuid);
-                                        for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN})
-                                          client_.dialogs.dlg_chat().affectBannedUserMessage(tab, qvuid);
-                                        client_.track.CustomEvent(Metric::CHAT_USER_BANNED);
-                                      });
+        client_.requests.modalCommand(
+            "misc", "chat_ban_user", {{"qvuid", qvuid}}, [this, qvuid](const RecordPtr& answer) {
+              if (!answer) return;
+              client_.session->user.banChatUser(qvuid);
+              for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN})
+                client_.dialogs.get<Dialog_Chat>().affectBannedUserMessage(tab, qvuid);
+              client_.track.CustomEvent(Metric::CHAT_USER_BANNED);
+            });
       });
 }
 
@@ -213,7 +213,7 @@ void Chat::showBanlist() {
           Record::array({ChatMessage::TYPE_BANLIST, ids[i], person ? person->name : UserPersonalData::EMPTY}),
           *client_.application.clock);
     }
-    client_.dialogs.dlg_chat().fillupHistory(CHAT_BANLIST, banlist_);
+    client_.dialogs.get<Dialog_Chat>().fillupHistory(CHAT_BANLIST, banlist_);
     open(CHAT_BANLIST);
   });
 }
@@ -221,7 +221,7 @@ void Chat::showBanlist() {
 void Chat::unban(const std::string& qvuid) {
   const core::Language& language = client_.language;
   client_.requests.showConfirmationBox(
-      std::string(language.tr("ПОДТВЕРЖДЕНИЕ", "CONFIRMATION")),
+      {},
       language.tr("Вы подтверждаете удаление этого пользователя из списка забаненых в чате?",
                   "Do you want to unban this player?"),
       [this, qvuid](bool yes) {
@@ -231,7 +231,7 @@ void Chat::unban(const std::string& qvuid) {
               if (!answer) return;
               client_.session->user.unbanChatUser(qvuid);
               std::erase_if(banlist_, [&](const ChatMessage& entry) { return entry.qvuid == qvuid; });
-              client_.dialogs.dlg_chat().fillupHistory(CHAT_BANLIST, banlist_);
+              client_.dialogs.get<Dialog_Chat>().fillupHistory(CHAT_BANLIST, banlist_);
               client_.track.CustomEvent(Metric::CHAT_USER_UNBANNED);
             });
       });
@@ -243,7 +243,7 @@ void Chat::watch(const ChatMessage& message) {
       [this, uuid = message.arena_uuid](const RecordPtr& answer) {
         if (!answer || member(*answer, "duel").is_null()) return;
         const RecordPtr duel = parseAndPrepareDuelForReplay(client_.items, uuid, toText((*answer)["duel"]));
-        client_.frame.closeModalDialog(client_.dialogs.dlg_chat(),
+        client_.frame.closeModalDialog(client_.dialogs.get<Dialog_Chat>(),
                                        [this, duel] { launchReplay(client_, duel); });
       });
 }

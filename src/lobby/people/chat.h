@@ -23,7 +23,8 @@ class Chat {
   Chat(Client& client, PersonalData& people);
   ~Chat();
 
-  // True: begins anew, at each login, and only listens. False: shows the chat.
+  // With `only_subscribe`, after each login: leaves the old player's channels and listens to the new one's.
+  // Without, when the chat's button is pressed: shows the chat.
   void subscribeAndAhowChat(bool only_subscribe);
 
  private:

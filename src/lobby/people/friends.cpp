@@ -66,7 +66,7 @@ void Friends::showUserSelector(bool appfriends, bool appfoes, std::function<void
   if (appfriends) add(session.appfriends);
   if (appfoes) add(session.appfoes);
 
-  Dialog_UserSelector& dialog = client_.dialogs.dlg_user_selector();
+  Dialog_UserSelector& dialog = client_.dialogs.get<Dialog_UserSelector>();
   const auto select_and_close = [this, &dialog,
                                  callback = std::move(callback)](const std::optional<Profile>& chosen) {
     client_.frame.closeModalDialog(dialog, [callback, chosen] { callback(chosen ? &*chosen : nullptr); });
@@ -96,9 +96,9 @@ std::vector<platform::SocialNetworkUser> sortBestPossibleAudience(
 
 void Friends::showReferralProgram() {
   client_.track.CustomEvent(Metric::VISIT_REFPROG);
-  Dialog_ReferralProgram& dialog = client_.dialogs.dlg_referral_program();
+  Dialog_ReferralProgram& dialog = client_.dialogs.get<Dialog_ReferralProgram>();
   Frame& frame = client_.frame;
-  frame.onClick(dialog.btn_close, [&frame, &dialog] { frame.closeModalDialog(dialog); });
+  frame.closeOnClick(dialog.btn_close, dialog);
   frame.onClick(dialog.btn_take, [this] { takePrize(); });
   frame.onClick(dialog.btn_task1, [this] { nameReferrer(); });
   frame.onClick(dialog.btn_task2, [this] {
@@ -111,8 +111,8 @@ void Friends::showReferralProgram() {
 
 void Friends::fillQuest() {
   const User& user = client_.session->user;
-  client_.dialogs.dlg_referral_program().fillup(user.referrer.has_value(),
-                                                static_cast<std::uint32_t>(user.referrals().size()));
+  client_.dialogs.get<Dialog_ReferralProgram>().fillup(user.referrer.has_value(),
+                                                       static_cast<std::uint32_t>(user.referrals().size()));
 }
 
 void Friends::nameReferrer() {
@@ -133,13 +133,13 @@ void Friends::takePrize() {
       "misc", "take_referral_program_prize", runtime::Record::object(), [this](const RecordPtr& answer) {
         if (!answer) return;
         client_.frame.closeModalDialog(
-            client_.dialogs.dlg_referral_program(),
+            client_.dialogs.get<Dialog_ReferralProgram>(),
             [this, answer] {
               client_.track.CustomEvent(Metric::GOT_REFPROG_PRIZE);
               GameSession& session = *client_.session;
               session.user.putGenericItem(std::make_unique<InventoryItem>(
                   *client_.items.find(platform::StaticConfig::REFPROG_PRIZE_ID)));
-              client_.screens.screen_lobby().fillup(
+              client_.screens.get<Screen_Lobby>().fillup(
                   session, client_.launcher.currentAccount()->social_api->capabilities());
               const auto* kind = client_.items.find<InventoryUnitCardSKU>(
                   runtime::toText(runtime::member(*answer, "card_id")));

@@ -18,7 +18,8 @@ class Friends {
   explicit Friends(Client& client);
 
   void onInviteFriendsClick();
-  // Over those who play, those who don't, or both; none: he chose nobody.
+  // The player chooses one of his friends: of those who play (`appfriends`), of those who don't yet
+  // (`appfoes`), or of both. Null: he closed the list.
   void showUserSelector(bool appfriends, bool appfoes, std::function<void(const Profile* chosen)> callback);
   void showReferralProgram();
 
@@ -33,7 +34,7 @@ class Friends {
   Client& client_;
 };
 
-// Who would most likely play along comes first.
+// Puts first who would most likely play along.
 std::vector<platform::SocialNetworkUser> sortBestPossibleAudience(
     std::vector<platform::SocialNetworkUser> profiles);
 

@@ -26,7 +26,7 @@ void Mail::showMailbox() {
   client_.requests.modalCommand("mail", "fetch", Record::object(), [this](const RecordPtr& answer) {
     const core::Language& language = client_.language;
     if (!answer) {
-      return client_.requests.showNoticeBox(language.tr("ОШИБКА", "ERROR"),
+      return client_.requests.showNoticeBox(language.tr(captions::error),
                                             language.tr("Не удалось загрузить почту, попробуйте еще раз.",
                                                         "Mail loading error. Please try again later."));
     }
@@ -43,8 +43,8 @@ void Mail::showMailbox() {
 }
 
 void Mail::showEntries() {
-  Dialog_Mailbox& dialog = client_.dialogs.dlg_msgbox_mailbox();
-  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  Dialog_Mailbox& dialog = client_.dialogs.get<Dialog_Mailbox>();
+  client_.frame.closeOnClick(dialog.btn_close, dialog);
   std::vector<ReceivedMail>& entries = *client_.session->mailbox.entries;
   dialog.fillup(entries, [this, &entries](std::size_t index, bool open) {
     const ReceivedMail& email = entries.at(index);
@@ -57,7 +57,7 @@ void Mail::markDeleted(const std::string& id) {
   auto& entries = client_.session->mailbox.entries;
   if (!entries) return;
   const auto email = std::ranges::find(*entries, id, &ReceivedMail::id);
-  if (email != entries->end()) client_.dialogs.dlg_msgbox_mailbox().deleteEmail(*email);
+  if (email != entries->end()) client_.dialogs.get<Dialog_Mailbox>().deleteEmail(*email);
 }
 
 void Mail::emailDelete(const std::string& id, std::function<void(bool)> callback) {
@@ -74,7 +74,7 @@ void Mail::emailDelete(const std::string& id, std::function<void(bool)> callback
 
 void Mail::showEMail(const ReceivedMail& email) {
   client_.track.CustomEvent(Metric::VISIT_EMAIL);
-  Dialog_EMail& dialog = client_.dialogs.dlg_msgbox_email();
+  Dialog_EMail& dialog = client_.dialogs.get<Dialog_EMail>();
   Frame& frame = client_.frame;
   const auto close = [&frame, &dialog] { frame.closeModalDialog(dialog); };
   frame.onClick(dialog.btn_close, close);
@@ -94,7 +94,7 @@ void Mail::emailAction(const ReceivedMail& email, bool accept) {
       "mail", "action", {{"id", email.id}, {"accept", accept}},
       [this, email, accept](const RecordPtr& answer) {
         if (!answer) return;
-        client_.frame.closeModalDialog(client_.dialogs.dlg_msgbox_email(), [this, email, accept, answer] {
+        client_.frame.closeModalDialog(client_.dialogs.get<Dialog_EMail>(), [this, email, accept, answer] {
           client_.requests.applyTotals(*answer);
           const std::string error = toText(member(*answer, "error"));
           if (error.empty() || error == "missing") markDeleted(email.id);
@@ -107,7 +107,7 @@ void Mail::emailAction(const ReceivedMail& email, bool accept) {
                 : error == "cannot_join" ? language.tr("в клане нет места", "clan is full")
                                          : language.tr("неизвестная ошибка", "unknown error");
             return client_.requests.showNoticeBox(
-                language.tr("ОШИБКА", "ERROR"),
+                language.tr(captions::error),
                 language.tr("При выполнении действия возникла следующая ошибка: %1",
                             "Action error occurred: %1", {reason}));
           }
@@ -125,12 +125,12 @@ void Mail::accepted(const ReceivedMail& email, const Record& answer) {
     client_.navigator.showClanManagement();
   } else if (email.type == "CLANWAR_FINISHED") {
     client_.requests.showConfirmationBox(
-        std::string(client_.language.tr("ПОВТОР", "REPLAY")),
+        client_.language.tr("ПОВТОР", "REPLAY"),
         client_.language.tr("Хотите посмотреть повтор клановой битвы?",
                             "Do you want to watch this clan war replay?"),
         [this, email](bool yes) {
           if (!yes) return;
-          client_.frame.closeModalDialog(client_.dialogs.dlg_msgbox_mailbox(), [this, email] {
+          client_.frame.closeModalDialog(client_.dialogs.get<Dialog_Mailbox>(), [this, email] {
             client_.track.CustomEvent(Metric::EMAIL_ACTION_CLANWARVISIT);
             client_.navigator.fetchAndShowClanWarInfo(toText(member(*email.attachment, "id")), true);
           });

@@ -50,7 +50,7 @@ User& PlayerLookup::keep(const std::string& qvuid, const Record& answer) {
 }
 
 void PlayerLookup::show(User& player, const Done& on_close) {
-  Dialog_PlayerLookup& dialog = client_.dialogs.dlg_player_lookup();
+  Dialog_PlayerLookup& dialog = client_.dialogs.get<Dialog_PlayerLookup>();
   const GameSession& session = *client_.session;
   const auto close = [this, &dialog](std::function<void()> then) {
     client_.frame.closeModalDialog(dialog, std::move(then));
@@ -69,7 +69,7 @@ void PlayerLookup::kick(const std::string& qvuid, const Done& on_close) {
   checkVipStatusForClanManagement(client_, [this, qvuid, on_close](bool may) {
     if (!may) return on_close();
     const core::Language& language = client_.language;
-    client_.requests.showConfirmationBox(std::string(language.tr("ПОДТВЕРЖДЕНИЕ", "CONFIRM")),
+    client_.requests.showConfirmationBox(language.tr(captions::confirm),
                                          language.tr("Вы действительно хотите выгнать этого игрока из клана?",
                                                      "Do you really want to banish this player from clan?"),
                                          [this, qvuid, on_close](bool yes) {

@@ -19,12 +19,12 @@ Ranking::Ranking(Client& client) : client_(client) {
 void Ranking::showRanking() {
   client_.track.CustomEvent(platform::Metric::VISIT_RANKING);
   client_.track.ScreenView("top100");
-  Screen_Ranking& screen = client_.screens.screen_ranking();
+  Screen_Ranking& screen = client_.screens.get<Screen_Ranking>();
   Frame& frame = client_.frame;
   frame.onClick(screen.btn_season_prev, [this] { changeSeason(-1); });
   frame.onClick(screen.btn_season_next, [this] { changeSeason(1); });
   frame.onClick(screen.btn_info, [this] {
-    client_.requests.showNoticeBox(client_.language.tr("СПРАВКА", "HELP"),
+    client_.requests.showNoticeBox(client_.language.tr(captions::help),
                                    client_.language.tr("После окончания сезона меняются лишь таблицы "
                                                        "ТОП-100, все предметы и достижения остаются при вас.",
                                                        "After the end of the season only the TOP-100 tables "
@@ -40,14 +40,14 @@ void Ranking::showRanking() {
 }
 
 const TopRankTabCategoryInfo& Ranking::seasons() const {
-  const std::string& category = client_.screens.screen_ranking().activeCategory();
+  const std::string& category = client_.screens.get<Screen_Ranking>().activeCategory();
   const auto info = client_.session->toprank_tab_info.find(category);
   ASSERT(info != client_.session->toprank_tab_info.end(), category.c_str());
   return info->second;
 }
 
 void Ranking::selectCategory(std::string_view id) {
-  client_.screens.screen_ranking().setActiveCategory(id);
+  client_.screens.get<Screen_Ranking>().setActiveCategory(id);
   season_ = seasons().current_season_id;
   updateSeasonControls();
   loadTable();
@@ -60,7 +60,7 @@ void Ranking::changeSeason(int step) {
 }
 
 void Ranking::loadTable() {
-  Screen_Ranking& screen = client_.screens.screen_ranking();
+  Screen_Ranking& screen = client_.screens.get<Screen_Ranking>();
   screen.setLoadingState(true);
   client_.requests.modalServerRequest("ranktable.fetch",
                                       {{"season_id", season_}, {"table_type", screen.activeCategory()}},
@@ -68,7 +68,7 @@ void Ranking::loadTable() {
 }
 
 void Ranking::loaded(const RecordPtr& answer) {
-  Screen_Ranking& screen = client_.screens.screen_ranking();
+  Screen_Ranking& screen = client_.screens.get<Screen_Ranking>();
   screen.setLoadingState(false);
   std::optional<std::string> table;
   if (answer && member(*answer, "table").is_string()) {
@@ -89,7 +89,7 @@ void Ranking::loaded(const RecordPtr& answer) {
 }
 
 void Ranking::updateSeasonControls() {
-  Screen_Ranking& screen = client_.screens.screen_ranking();
+  Screen_Ranking& screen = client_.screens.get<Screen_Ranking>();
   const TopRankTabCategoryInfo& info = seasons();
   screen.btn_season_prev.setEnabled(season_ > info.first_season_id);
   screen.btn_season_next.setEnabled(season_ < info.current_season_id);

@@ -16,11 +16,11 @@ namespace lobby {
 
 class GameSession;
 
-// He could build his first mine, and hasn't learned it.
+// The player could build his first mine, but hasn't had the lesson about it.
 bool needsGoldMineLesson(const GameSession& session);
 
-// In the order of the bar; `lesson` is the one that runs, if any. They belong to this session; who makes new
-// ones forgets the old.
+// All notifications, in the order in which the bar shows those that are due. Make new ones for each session.
+// `lesson` is the lesson that runs, "" for none.
 std::vector<std::shared_ptr<LobbyNotification>> lobbyNotifications(
     gui::Gui& gui, const std::shared_ptr<GameSession>& session, bool with_lottery, const std::string& lesson);
 

@@ -17,10 +17,10 @@ class Panel_LobbyTop : public Symbol {
  public:
   explicit Panel_LobbyTop(Gui& gui);
 
-  // Of the screen on top; none hides the place for it, and the achievements
+  // The title of the screen on top. None hides the place for it, and the player's achievements beside it.
   void setScreenName(std::optional<std::string_view> name);
 
-  // Once a frame: the balances, then one of the blocks
+  // Once a frame: the balances, and then either the player or his clan
   void fillup(GameSession& session);
   void fillupPlayerBlock(User& user);
   void fillupClanBlock(const Clan& clan);
@@ -29,7 +29,8 @@ class Panel_LobbyTop : public Symbol {
   void fillupUserName(const std::string& name);
   void replaceAvatar(const User& user);
 
-  // Follows the display: its safe width, what lies left of that, and the whole, which the stripe covers
+  // Lays the panel out for a display of width `display`. Its controls keep to `width` pixels, from `left` on,
+  // where no notch hides them; its stripe covers the whole.
   void stretch(double width, double left, double display);
 
   Symbol& wg_player = child("wg_player");

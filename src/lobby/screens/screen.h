@@ -8,16 +8,16 @@
 
 namespace lobby {
 
-// The lobby scales a screen to the width of the
-// display and tells it how high the display then is.
+// A screen is 1280 wide, and the lobby scales it to the display. How high it is then depends on the display:
+// 720 on most phones, 960 on a tablet. So the lobby tells the height with layoutControls.
 class Screen : public Symbol {
  public:
   // The caption in the top panel while the screen is on top; none hides its place there.
   virtual std::optional<std::string_view> title() const = 0;
 
-  // Places everything anew for that height, always in the same way. As the first line of the layout says, the
-  // middle of the content comes to lie at a share of the height, and some children keep their distance to the
-  // lower edge.
+  // Places the children for that height, as the first line of the layout says:
+  //   <symbol center="0.57" bottom="btn_back">
+  // puts the middle of the content at 57 % of the height, and btn_back at the lower edge.
   virtual void layoutControls(double height);
 
  protected:

@@ -14,7 +14,7 @@ class Screen_ClanAltar : public Screen {
   using Victims = std::array<const InventoryUnitCard*, 3>;
 
   explicit Screen_ClanAltar(Gui& gui) : Screen(gui, "asset_dlg_clan_altar") {}
-  // Prices are in honour, by the victim's level less one.
+  // A victim of level L costs honor_pricelist[L - 1].
   void fillup(ItemIcons& icons, const InventoryUnitCard& card, const Victims& victims,
               const ServerVariables::Amounts& honor_pricelist, std::uint32_t max_level);
   std::optional<std::string_view> title() const override;

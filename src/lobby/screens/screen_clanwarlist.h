@@ -14,7 +14,8 @@ class GameSession;
 
 class Screen_ClanWarList : public Screen {
  public:
-  // None: he can register. A whole number: so many of his clan have. Anything else is a war's id.
+  // What a place of the list shows. None: a war for which he can register. "3": he has registered, as three
+  // of his clan have, and they wait for enemies. Anything longer is the id of a war, see ClanWarId.
   using Slot = std::optional<std::string>;
   static bool isWarRegistrationSlot(const Slot& id) { return !id; }
   static bool isWarOngoingRegistrationsSlot(const Slot& id);

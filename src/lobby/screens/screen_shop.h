@@ -23,16 +23,16 @@ class Screen_Shop : public Screen {
   // Shows nothing yet: that comes with a category. The session lasts as long as the screen is open.
   void fillup(const GameSession& session, ItemIcons& icons, Purchase on_purchase_click_fn,
               Describe on_item_info_click_fn);
-  // The category that is open already stays as it is, except for a VIP account: one that runs, until that
-  // Unix time in milliseconds, takes the place of the goods.
+  // Shows the goods of a category, unless it is open already. VIP is special: while an account runs, the page
+  // tells when it ends (Unix time in milliseconds) and offers nothing.
   void activateCategory(ShopItemType category, std::optional<double> generic_vip_ends = {});
-  // The same for a store that sells VIP as a subscription: the one that runs, or the products, each for the
-  // item at its place. The store's logo stands before its prices, if it has one.
+  // The page of VIP where the store sells it as a subscription: shows the active one, or else the products,
+  // whose order is that of the page's items. The store's logo, if it has one, stands before the prices.
   using SubAction = std::function<void(platform::InappSubscriptionAction action, const std::string& id)>;
   void showSubscriptions(const std::vector<platform::InappSKU>& products,
                          const platform::InappSubscription* active, const runtime::TexturePtr& logo,
                          SubAction on_sub_action_fn);
-  void resetCategory();  // the next one is built anew in any case
+  void resetCategory();  // the next activateCategory shows its page anew, even if it is open
   std::optional<ShopItemType> activeCategory() const { return active_cat_; }
 
   Button& btn_back = child("btn_back");

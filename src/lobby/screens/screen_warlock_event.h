@@ -18,8 +18,8 @@ class Screen_WarlockEvent : public Screen {
   std::optional<std::string_view> title() const override;
   void layoutControls(double height) override;
 
-  // He offers a shard of this card for so many catalysts, comes back at that time, or neither: he stays away.
-  // After a reveal the statuette stays where it is.
+  // Three states: with a card, the warlock offers a shard of it for `price` catalysts; with a time, he is
+  // away until then; with neither, he has nothing to offer. After a reveal the cups stay lifted.
   void fillup(std::optional<double> next_trial_time, const InventoryUnitCardSKU* card, std::uint32_t price,
               bool after_reveal = false);
   void update(std::uint32_t catalysts);  // once a frame

@@ -22,7 +22,7 @@ class Screen_WorldMap_ClanWar : public Screen {
   std::optional<std::string_view> title() const override { return ""; }
 
   ClanWar::State state() const { return curr_state_; }
-  // That of an action, set again, ends it.
+  // A press of an action's button sets its state. A second press of the same button ends it again.
   void setState(ClanWar::State state);
   void markDone(ClanWar::Action action);  // what follows is the next choice
   // The colour of an action's button and of the cells that it offers

@@ -33,11 +33,55 @@
 #include "lobby/screens/screen_worldmap.h"
 #include "lobby/screens/screen_worldmap_clanwar.h"
 
-#include "gui/registry.inl"
-
 namespace lobby {
 
-ScreensAndPanels::ScreensAndPanels(Gui& gui) : Registry(gui) {}
-ScreensAndPanels::~ScreensAndPanels() = default;
+ScreensAndPanels::ScreensAndPanels(gui::Gui& gui) : Registry(gui) {
+  // The kingdom
+  add<Panel_LobbyTop>("panel_lobby_top");
+  add<Screen_Lobby>("screen_lobby");
+  add<Screen_Mine>("screen_mine");
+  add<Screen_Trophies>("screen_trophies");
+  add<Screen_Library>("screen_library");
+
+  // Cards
+  add<Screen_Deck>("screen_deck");
+  add<Screen_CardUpgrade>("screen_cardupgrade");
+  add<Screen_SkillUnlock>("screen_skillupgrade");
+  add<Screen_Fusing>("screen_fusing");
+  add<Screen_Booster>("screen_booster");
+
+  // Shop
+  add<Screen_Shop>("screen_shop");
+  add<Screen_Bank>("screen_bank");
+  add<Dialog_Lottery>("screen_lottery");
+
+  // Clans
+  add<Screen_ClanSearch>("screen_clansearch");
+  add<Screen_ClanCreate>("screen_clancreate");
+  add<Screen_Clanhall>("screen_clanhall");
+  add<Screen_ClanTreasury>("screen_clantreasury");
+  add<Screen_ClanInfo>("screen_claninfo");
+  add<Screen_ClanLog>("screen_clanlog");
+  add<Screen_Clanshop>("screen_clanshop");
+  add<Screen_ClanAltar>("screen_clanaltar");
+  add<Screen_ClanWarList>("screen_clanwarlist");
+  add<Screen_ClanWarInfo>("screen_clanwarinfo");
+  add<Screen_WorldMap_ClanWar>("screen_worldmap_clanwar");
+
+  // People
+  add<Screen_PlayerInfo>("screen_playerinfo");
+  add<Screen_Ranking>("screen_ranking");
+
+  // Events
+  add<Screen_WarlockEvent>("screen_warlock");
+
+  // Battles
+  add<Screen_MatchMaking>("screen_matchmaking");
+  add<Screen_Portal>("screen_portal");
+  add<Screen_Raid>("screen_raid");
+  add<Screen_Arena>("screen_arena");
+  add<Screen_WorldMap>("screen_worldmap");
+  add<Screen_WorldMapLoading>("dlg_loading_worldmap");
+}
 
 }  // namespace lobby

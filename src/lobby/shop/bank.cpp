@@ -24,7 +24,7 @@ Bank::Bank(Client& client, StorePurchases& store) : client_(client), store_(stor
 void Bank::showBank(const Navigator::Done& on_close, const BankEvents& events) {
   client_.track.CustomEvent(Metric::VISIT_BANK);
   client_.track.ScreenView("bank");
-  Screen_Bank& screen = client_.screens.screen_bank();
+  Screen_Bank& screen = client_.screens.get<Screen_Bank>();
   client_.frame.onClick(screen.btn_dragonegg_info, [this] {
     client_.requests.showNoticeBox(
         client_.language.tr("ЯЙЦО ДРАКОНА", "DRAGON EGG"),
@@ -66,11 +66,11 @@ void Bank::crackEgg() {
         if (!answer) return;
         if (answer->contains("error")) {
           return client_.requests.showNoticeBox(
-              client_.language.tr("ОШИБКА", "ERROR"),
+              client_.language.tr(captions::error),
               client_.language.tr("Яйцо оказалось слишком твердым, попробуйте открыть его чуть позже.",
                                   "The egg is too hard to crack. Try again later."));
         }
-        Screen_Bank& screen = client_.screens.screen_bank();
+        Screen_Bank& screen = client_.screens.get<Screen_Bank>();
         screen.startDragonEggAnim(client_.done([this, &screen, answer] {
           client_.requests.applyTotals(*answer);
           client_.session->dragonegg_regen_time =

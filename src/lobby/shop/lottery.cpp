@@ -92,13 +92,13 @@ void Lottery::showLottery() {
   client_.requests.modalCommand(
       "misc", "generate_lottery_slots", wishes(*client_.session), [this](const RecordPtr& answer) {
         if (!answer || !answer->contains("slots")) return;
-        Dialog_Lottery& screen = client_.screens.screen_lottery();
+        Dialog_Lottery& screen = client_.screens.get<Dialog_Lottery>();
         client_.frame.onClick(screen.btn_purchase, [this] { buyTickets([] {}); });
         client_.frame.onClick(screen.btn_spin, [this] { spin(); });
         answer_ = answer;
-        client_.frame.showScreen(
-            screen, {.fill = [this] { fill(); },
-                     .on_tick = [this, &screen] { screen.update(client_.session->user); }});
+        client_.frame.showScreen(screen,
+                                 {.fill = [this] { fill(); },
+                                  .on_tick = [this, &screen] { screen.update(client_.session->user); }});
       });
 }
 
@@ -112,10 +112,10 @@ void Lottery::fill() {
     }
   }
   const auto& tickets = client_.prices->category("lottery");
-  client_.screens.screen_lottery().fillup(client_.items, client_.icons,
-                                          client_.session->server_vars.LOTTERY_SPIN_PRICE, wheel,
-                                          tickets.empty() ? nullptr : &tickets.front(),
-                                          [this](const InventoryItem& card) { showCard(card, {}); });
+  client_.screens.get<Dialog_Lottery>().fillup(client_.items, client_.icons,
+                                               client_.session->server_vars.LOTTERY_SPIN_PRICE, wheel,
+                                               tickets.empty() ? nullptr : &tickets.front(),
+                                               [this](const InventoryItem& card) { showCard(card, {}); });
 }
 
 void Lottery::showCard(const InventoryItem& card, std::function<void()> on_close) {
@@ -142,7 +142,7 @@ void Lottery::spin() {
   const auto canPay = [this, price] { return client_.session->user.lotteryTickets() >= price; };
   if (!canPay()) {
     return client_.requests.showConfirmationBox(
-        std::string(client_.language.tr("БИЛЕТЫ", "TICKETS")),
+        client_.language.tr("БИЛЕТЫ", "TICKETS"),
         client_.language.tr("Недостаточно билетов для участия в лотерее. Хотите приобрести немного?",
                             "Not enough tickets. Do you want to purchase some?"),
         [this, canPay](bool yes) {
@@ -160,7 +160,7 @@ void Lottery::spin() {
         // The new total would betray what the wheel is about to bring.
         User& user = client_.session->user;
         user.adjustLotteryTickets(user.lotteryTickets() - price);
-        client_.screens.screen_lottery().launchSelectionAnim(
+        client_.screens.get<Dialog_Lottery>().launchSelectionAnim(
             toText((*answer)["prize_type"]), [this, answer, session = std::weak_ptr(client_.session)] {
               if (client_.session == session.lock()) win(answer);
             });
@@ -186,7 +186,7 @@ void Lottery::win(const RecordPtr& answer) {
     user.increaseExtraExplorationPoints(gain);
   }
   showCollectedResources(client_, client_.language.tr(prize->text), prize->resource, gain, refill,
-                         std::string(client_.language.tr("ВЫИГРЫШ", "PRIZE")));
+                         client_.language.tr("ВЫИГРЫШ", "PRIZE"));
 }
 
 void Lottery::winCard(const std::string& id, bool isBlack, const std::function<void()>& on_close) {

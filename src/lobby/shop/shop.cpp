@@ -29,7 +29,7 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
   client_.track.ScreenView("shop");
   sells_subscriptions_ =
       client_.device.inappCapabilities() & platform::InappPlatformCapabilities::HAS_SUBSCRIPTIONS;
-  Screen_Shop& screen = client_.screens.screen_shop();
+  Screen_Shop& screen = client_.screens.get<Screen_Shop>();
   const auto shown = std::make_shared<ShopItemType>(category);  // where he was when he comes back
   for (std::size_t i = 0; i < screen.buttons_by_category.size(); ++i) {
     client_.frame.onClick(*screen.buttons_by_category[i], [this, i, shown] {
@@ -66,7 +66,7 @@ static std::vector<std::string> packagesFor(const GameSession& session) {
 
 void Shop::activateCategory(ShopItemType category) {
   if (category == ShopItemType::CATEGORY_VIP && sells_subscriptions_) return showSubscriptions();
-  Screen_Shop& screen = client_.screens.screen_shop();
+  Screen_Shop& screen = client_.screens.get<Screen_Shop>();
   User& user = client_.session->user;
   std::optional<double> vipEnds;  // Unix time
   if (category == ShopItemType::CATEGORY_VIP) {
@@ -89,7 +89,7 @@ void Shop::showSubscriptions() {
         const Record& ends = member(*answer, "vip_ends_ms");
         client_.session->user.adjustVipStatus(
             ends.is_null() ? std::nullopt : std::optional(runtime::toNumber(ends) * 0.001));
-        client_.screens.screen_shop().showSubscriptions(
+        client_.screens.get<Screen_Shop>().showSubscriptions(
             client_.prices->category("vip"), active ? &*active : nullptr, client_.device.storeLogo,
             [this](auto action, const std::string& id) { subscribe(action, id); });
       });
@@ -107,7 +107,7 @@ void Shop::subscribe(platform::InappSubscriptionAction action, const std::string
 }
 
 void Shop::takeOffShelf(const std::string& package) {
-  Screen_Shop& screen = client_.screens.screen_shop();
+  Screen_Shop& screen = client_.screens.get<Screen_Shop>();
   std::erase(screen.packs_category, package);
   screen.resetCategory();
   screen.activateCategory(ShopItemType::CATEGORY_PACKS);
@@ -202,7 +202,7 @@ void Shop::unpack(const InventorySKU& sku, const RecordPtr& answer) {
 }
 
 void Shop::openChest(const InventorySKU& sku, const RecordPtr& answer) {
-  Dialog_ChestCoins& dialog = client_.dialogs.dlg_chest_coins();
+  Dialog_ChestCoins& dialog = client_.dialogs.get<Dialog_ChestCoins>();
   dialog.fillup(client_.icons, dynamic_cast<const InventoryChestSKU&>(sku),
                 toUnsigned(member(*answer, "softcurrency_gain")));
   client_.frame.onClick(dialog.btn_close, [this, &dialog, answer] {
@@ -215,7 +215,7 @@ void Shop::becomeVip(const InventorySKU& sku, const RecordPtr& answer) {
   User& user = client_.session->user;
   const bool isFirst = !user.vipAccountActive();
   user.adjustVipStatus(runtime::toNumber(member(*answer, "vip_ends_sec")));
-  Dialog_PurchasedVIP& dialog = client_.dialogs.dlg_purchased_vip();
+  Dialog_PurchasedVIP& dialog = client_.dialogs.get<Dialog_PurchasedVIP>();
   dialog.fillup(client_.icons, dynamic_cast<const InventoryVIPSKU&>(sku), isFirst);
   activateCategory(ShopItemType::CATEGORY_VIP);
   client_.frame.onClick(dialog.btn_close, [this, &dialog, answer] {
@@ -259,11 +259,10 @@ void Shop::addFusedCards(const InventorySKU& sku, const RecordPtr&) {
                          "You've received a full set of 20 Fusion Cards (second order)! Do you want "
                          "to open Deck Editor?");
   client_.requests.showConfirmationBox(
-      std::string(client_.language.tr("ПОЗДРАВЛЯЕМ!", "CONGRATULATIONS!")), client_.language.tr(text),
-      [this](bool yes) {
+      client_.language.tr("ПОЗДРАВЛЯЕМ!", "CONGRATULATIONS!"), client_.language.tr(text), [this](bool yes) {
         if (!yes) return;
         // The visit ends with that to the deck editor.
-        Screen_Shop& shop = client_.screens.screen_shop();
+        Screen_Shop& shop = client_.screens.get<Screen_Shop>();
         client_.frame.closeScreen(shop, [this, on_close = client_.frame.takeOver(shop)] {
           client_.navigator.showDeck(DeckCategory::UNIT, on_close);
         });

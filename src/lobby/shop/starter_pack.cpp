@@ -17,8 +17,8 @@ void StarterPack::showStarterPack() {
   const ServerVariables& variables = client_.session->server_vars;
   const InventorySKU* booster = client_.items.find(variables.STARTERPACK_BOOSTER);
   ASSERT(booster, variables.STARTERPACK_BOOSTER.c_str());
-  Dialog_StarterPack& dialog = client_.dialogs.dlg_starterpack();
-  client_.frame.onClick(dialog.btn_close, [this, &dialog] { client_.frame.closeModalDialog(dialog); });
+  Dialog_StarterPack& dialog = client_.dialogs.get<Dialog_StarterPack>();
+  client_.frame.closeOnClick(dialog.btn_close, dialog);
   client_.frame.onClick(dialog.btn_purchase, [this, sku = products.front()] {
     store_.inappPurchase(sku, [this](const runtime::RecordPtr& txn) {
       if (txn) store_.applyAndShowInappTransactionResult(txn, [] {});

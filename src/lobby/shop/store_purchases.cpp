@@ -65,7 +65,8 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
   // goods come with the next login.
   void watch() {
     const runtime::Stage& stage = client_.application.stage;
-    if (client_.session != session_.lock() || client_.frame.isOpen(client_.dialogs.dlg_msgbox_fatal())) {
+    if (client_.session != session_.lock() ||
+        client_.frame.isOpen(client_.dialogs.get<Dialog_FatalMsgBox>())) {
       client_.application.release(std::exchange(owner_.purchase_, nullptr));
       frames_.remove();
       block_.reset();
@@ -244,7 +245,7 @@ void StorePurchases::checkStarterpack(const Record& txn, const Callback& next) {
     addAndShowSpecialCards(client_, booster, runtime::split(cards, ","), next);
   };
   client_.requests.showNoticeBox(
-      client_.language.tr("УСПЕХ", "SUCCESS"),
+      client_.language.tr(captions::success),
       client_.language.tr(
           "Спасибо за покупку! %1 монет зачислено на ваш счет и %2 катализаторов добавлены в "
           "казну вашего королевства. Теперь откроем Бустер!",
@@ -268,7 +269,7 @@ void StorePurchases::checkLotteryTickets(const Record& txn, const Callback& next
                          client_.language.tr("Спасибо за покупку! Пусть удача сопутствует вам.",
                                              "Much thanks for purchase! May the luck be with you."),
                          ResourceType::LOTTERYTICKETS, tickets, next,
-                         std::string(client_.language.tr("ВАШИ БИЛЕТЫ", "YOUR LOTTERY TICKETS")));
+                         client_.language.tr("ВАШИ БИЛЕТЫ", "YOUR LOTTERY TICKETS"));
 }
 
 void StorePurchases::checkEmeraldPackage(const Record& txn, const Callback& next) {
@@ -304,18 +305,17 @@ void StorePurchases::showGift(const Record& txn, const Callback& next) {
   } else {
     shards = user.appendConquestCardShards(id, toUnsigned(member(txn, "lootbox_card_shards")));
   }
-  Dialog_LootboxResult& dialog = client_.dialogs.dlg_lootbox_result();
+  Dialog_LootboxResult& dialog = client_.dialogs.get<Dialog_LootboxResult>();
   dialog.fillup(
       client_.icons, toUnsigned(member(txn, "lootbox_type")), card, shards,
       client_.session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED, [this, card] {
         client_.navigator.showCardInfo(
             {.sku = card, .item = client_.session->user.inventoryCard(card->id), .disable_upgrade = true});
       });
-  client_.frame.onClick(dialog.btn_close,
-                        [this, &dialog, next] { client_.frame.closeModalDialog(dialog, next); });
+  client_.frame.closeOnClick(dialog.btn_close, dialog, next);
   client_.frame.onClick(dialog.btn_info, [this, card] {
     client_.requests.showNoticeBox(
-        client_.language.tr("СПРАВКА", "HELP"),
+        client_.language.tr(captions::help),
         client_.language.tr("Эти осколки необходимы для получения Карты Завоеваний '%1'",
                             "This shards are needed for Conquest Cards '%1'",
                             {runtime::capitalized(card->name)}));
@@ -358,7 +358,7 @@ void StorePurchases::checkRewardedVideo(const Record& txn, const Callback& next,
     client_.track.CustomEvent(Metric::TOTAL_REWADS_WATCHED);
     client_.track.CustomEvent(Metric::TOTAL_REWARDS_RAIDS_RESETTED, 1);
     client_.session->user.renewRaidTrials();
-    return client_.requests.showNoticeBox(language.tr("НАГРАДА", "REWARD"),
+    return client_.requests.showNoticeBox(language.tr(captions::reward),
                                           language.tr("Спасибо за просмотр! Попытки рейдов восстановлены!",
                                                       "Thanks for watching! Raid trials are restored."),
                                           next);
@@ -373,8 +373,7 @@ void StorePurchases::checkRewardedVideo(const Record& txn, const Callback& next,
   if (resource == std::string_view(ResourceType::EMERALDS)) {
     return showPurchasedEmeralds(client_, amount, language.tr(text), goOn);
   }
-  showCollectedResources(client_, language.tr(text), resource, amount, goOn,
-                         std::string(language.tr("НАГРАДА", "REWARD")));
+  showCollectedResources(client_, language.tr(text), resource, amount, goOn, language.tr(captions::reward));
 }
 
 }  // namespace lobby

@@ -19,20 +19,22 @@ class GameSession;
 class StorePurchases {
  public:
   using Callback = std::function<void()>;
-  // A transaction that the server has credited, for applyAndShowInappTransactionResult; null: nothing was
-  // bought, or it comes later, as the player knows then.
+  // Gets a transaction that the server has credited, to be given to applyAndShowInappTransactionResult. Null:
+  // the player has bought nothing, or has been told that the goods will come later.
   using Result = std::function<void(const runtime::RecordPtr& txn)>;
   explicit StorePurchases(Client& client);
   ~StorePurchases();
 
-  // One at a time; the player can do nothing else meanwhile where the store always answers.
+  // Opens the device's store. One purchase at a time. If the store is one that always answers, the lobby
+  // waits for it and takes no other input.
   void inappPurchase(const platform::InappSKU& sku, Result on_result);
-  // The same around anything that makes the server credit something: it says whether the server has to.
+  // The same for what isn't a purchase but is credited like one, a watched video for instance: `initiate`
+  // starts it, and says with done(true) that the server will credit something.
   using Initiate = std::function<void(std::function<void(bool credited)> done)>;
   void modalPollPendingTransactions(Result on_result, const Initiate& initiate_txn_fn);
 
-  // Adds the goods, shows them one after another and tells the server that they have arrived. What still
-  // waits there follows.
+  // Adds the goods, shows them one after another and tells the server that they have arrived. If the server
+  // holds more transactions, they follow.
   void applyAndShowInappTransactionResult(const runtime::RecordPtr& txn, Callback on_close);
 
  private:

@@ -22,7 +22,8 @@ static constexpr std::string_view lobbyMaySay[] = {"the game's page in the store
                                                    "the store would ask now how the player likes the game"};
 
 static bool isSaid(std::span<const std::string_view> sayings, const std::string& line) {
-  return std::ranges::any_of(sayings, [&](std::string_view saying) { return line.find(saying) != line.npos; });
+  return std::ranges::any_of(sayings,
+                             [&](std::string_view saying) { return line.find(saying) != line.npos; });
 }
 
 // All that only changes by what the player does
@@ -134,8 +135,9 @@ void RandomPlayer::logIn() {
 void RandomPlayer::logOut() {
   for (int i = 0; i < 40; ++i) turn(50);  // what he has won may still be on its way to his eyes
   note("--- he closes the game");
-  const runtime::Listener serving =
-      device_->application->stage.frame.add([this](double) { if (server) server->turn(0); });
+  const runtime::Listener serving = device_->application->stage.frame.add([this](double) {
+    if (server) server->turn(0);
+  });
   const std::shared_ptr<GameSession> session = device_->client->session;
   device_->client.reset();
   holdings_[session->user.qvuid()] = lineWasCut_ ? Record() : holdingsOf(*session);
@@ -240,7 +242,8 @@ std::string RandomPlayer::whereHeIs() const {
   const Screen* screen = frame.screen();
   std::string place = screen ? screen->name : "nowhere";
   if (dialog) place += " > " + dialog->name;
-  if (device_->client->gui.displayList.has(device_->client->dialogs.dlg_waiting_process())) place += " > waiting";
+  if (device_->client->gui.displayList.has(device_->client->dialogs.get<Dialog_Process>()))
+    place += " > waiting";
   return place;
 }
 
@@ -259,7 +262,7 @@ void RandomPlayer::settle() {
 void RandomPlayer::goHome() {
   note("--- he wants to go home");
   Client& client = *device_->client;
-  const Screen& home = client.screens.screen_lobby();
+  const Screen& home = client.screens.get<Screen_Lobby>();
   for (int i = 0; i < 100; ++i) {
     if (client.battles.running()) leaveBattle();
     if (client.frame.tutorialRuns()) client.tutorial.skip();
@@ -267,7 +270,8 @@ void RandomPlayer::goHome() {
     if (client.frame.rests() && client.frame.screen() == &home) return;
     const std::vector<Control> all = controls();
     const auto wayBack = [&](const char* name) {
-      return std::ranges::find_if(all, [&](const Control& control) { return control.name.starts_with(name); });
+      return std::ranges::find_if(all,
+                                  [&](const Control& control) { return control.name.starts_with(name); });
     };
     auto way = all.end();
     for (const char* name : {"btn_close", "btn_no", "btn_cancel", "btn_back", "btn_take", "btn_exit"}) {
