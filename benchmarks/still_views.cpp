@@ -4,8 +4,11 @@
 
 #include <ctime>
 #include <filesystem>
+#include <functional>
+#include <nlohmann/json.hpp>
 
 #include "lobby/battles/battle_host.h"
+#include "lobby/battles/dungeon_run.h"
 #include "lobby/battles/trials.h"
 #include "lobby/client.h"
 #include "lobby/navigator.h"
@@ -50,7 +53,8 @@ struct Game {
   lobby::Client client{application, {.server = server.address()}};
 };
 
-void look(benchmark::State& state, void (*open)(lobby::Client& client), double seconds = 5) {
+void look(benchmark::State& state, const std::function<void(lobby::Client& client)>& open,
+          double seconds = 5) {
   Game game;
   open(game.client);
   game.play(seconds);
@@ -62,15 +66,35 @@ void look(benchmark::State& state, void (*open)(lobby::Client& client), double s
   state.counters["frames"] = (game.application.framesDrawn() - before) / rounds;
 }
 
-void battle(lobby::Client& client) {
+// A duel on a middling board, in each land. The player has the first turn, and half an hour for it.
+auto battleIn(const char* land) {
+  return [land](lobby::Client& client) {
+    runtime::PRNG chance(1);
+    lobby::BattleData data = lobby::mortalTrial(*client.session, chance);
+    data.kind = lobby::BattleData::BOSSDUEL;
+    data.snapshot_id = "l1_morv_4x4";
+    data.setting = land;
+    client.battles.bootstrapGameplayModule(std::move(data), {});
+  };
+}
+void trial(lobby::Client& client) {
   runtime::PRNG chance(1);
   client.battles.bootstrapGameplayModule(lobby::mortalTrial(*client.session, chance), {});
+}
+void choiceOfHero(lobby::Client& client) {
+  client.battles.bootstrapGameplayModule(
+      lobby::dungeonRun(*client.session, lobby::DungeonEntry(runtime::Record({{"difficulty", 1}}))), {});
 }
 void worldMap(lobby::Client& client) { client.navigator.showWorldMap(false); }
 
 BENCHMARK_CAPTURE(look, home, [](lobby::Client&) {})->Iterations(5)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(look, worldMap, worldMap)->Iterations(5)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(look, worldMapUntouched, worldMap, 35)->Iterations(5)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(look, battle, battle, 12)->Iterations(5)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(look, trial, trial, 30)->Iterations(5)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(look, battleOnEarth, battleIn("earth"), 30)->Iterations(5)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(look, battleOnWater, battleIn("water"), 30)->Iterations(5)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(look, battleInFire, battleIn("fire"), 30)->Iterations(5)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(look, battleInAir, battleIn("air"), 30)->Iterations(5)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(look, choiceOfHero, choiceOfHero, 30)->Iterations(5)->Unit(benchmark::kMillisecond);
 
 }  // namespace

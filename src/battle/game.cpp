@@ -238,6 +238,7 @@ void Game::Update() {
   if (last) {
     constexpr double shortest = 0.001, longest = 0.25;  // after a sleep the scene goes on where it was
     const double seconds = std::clamp((now - *last) / 1000, shortest, longest);
+    scene.Calm(seconds, parts_->rest.calmFor());
     scene.Update(seconds * gamespeed);
     if (isDestroyed()) return;
     if (!playerInput.isBlocked) playerInput.Update(seconds);

@@ -58,6 +58,21 @@ TEST_F(DungeonWindowsTest, whereNobodyMayEnterThePlayerRetreats) {
   EXPECT_THAT(errors, IsEmpty());
 }
 
+TEST_F(DungeonWindowsTest, theAirIsStillWhileNobodyTouchesTheStage) {
+  choose({"air"});
+  const double usual = application.frameRate;
+  rest(9);
+  EXPECT_EQ(game->scene.wind, 0);
+  EXPECT_LT(application.frameRate, usual);
+  application.stage.key('x', true);
+  rest(0.5);
+  EXPECT_GT(game->scene.wind, 0);
+  EXPECT_LT(game->scene.wind, 1) << "at once";
+  rest(1);
+  EXPECT_EQ(game->scene.wind, 1);
+  EXPECT_EQ(application.frameRate, usual);
+}
+
 TEST_F(DungeonWindowsTest, aTapArmsASkillAndALongPressExplainsIt) {
   draw({"@..0"});
   enter();

@@ -135,6 +135,12 @@ void Scene::Pulse(double seconds) {
   }
 }
 
+// It drops slowly, and is back within a second.
+void Scene::Calm(double seconds, double calmFor) {
+  constexpr double patience = 5000, dropping = 3000;
+  wind = std::clamp(1 - (calmFor - patience) / dropping, 0.0, std::min(1.0, wind + seconds));
+}
+
 // View
 
 void Scene::UpdatePan(double seconds) {

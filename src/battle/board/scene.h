@@ -24,6 +24,7 @@ class Scene : public runtime::Container {
   void Create();  // its layers
   void Destroy();
   void Update(double seconds);
+  void Calm(double seconds, double calmFor);  // milliseconds since something has happened
 
   // Entities. Without a container one goes on top of the world; nothing is added during a teardown.
   template <class T>
@@ -73,6 +74,7 @@ class Scene : public runtime::Container {
   // Pulses that many objects blink by
   double tick = 0;                 // up to 1 and back, one a second
   double cardMarkerGlowAlpha = 1;  // fades, then rests for 300 frames
+  double wind = 1;                 // moves the haze, and drops while the board is left alone
   bool isPaused = false;
 
  private:

@@ -75,7 +75,10 @@ void ModeDungeon::StageResized() {
   if (room) ShowRoom();
 }
 
-bool ModeDungeon::isAtRest() const { return isEnded || (room && room->phases.isPlayerPhase()); }
+bool ModeDungeon::isAtRest() const {
+  const bool isChoosing = isStarted && heroClass < 0;
+  return isEnded || isChoosing || (room && room->phases.isPlayerPhase());
+}
 
 void ModeDungeon::UseCard(Entity* entity, const Placement&) {
   if (entity && room && room->playerUnit && !isEnded) room->phases.Tapped(*entity);
