@@ -1,0 +1,109 @@
+// What the first opening of a view costs the game's own thread, in all and in its slowest frame, and how much
+// memory the game holds after a walk through all views and three battles. The drawing itself is done by other
+// threads. For instructions: valgrind --tool=callgrind --toggle-collect='*openingTurn*'
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+#include <ctime>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+
+#include "lobby/battles/battle_host.h"
+#include "lobby/battles/trials.h"
+#include "lobby/client.h"
+#include "lobby/navigator.h"
+#include "server/game_server.h"
+#include "tests/folders.h"
+
+namespace {
+
+const std::filesystem::path folder =
+    std::filesystem::temp_directory_path() / ("morvane_first_openings" + std::to_string(getpid()));
+
+double threadTime() {
+  timespec time{};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return 1e3 * static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e6;
+}
+
+double megabytes() {
+  std::ifstream status("/proc/self/status");
+  for (std::string line; std::getline(status, line);) {
+    if (line.starts_with("VmRSS:")) return std::stod(line.substr(6)) / 1024;
+  }
+  return 0;
+}
+
+[[gnu::noinline]] void openingTurn(runtime::Application& application) { application.turn(); }
+
+struct Game {
+  Game() {
+    clock->startedAt = systemClock.unixTime();
+    while (!application.isReady) turn();
+    play(3);
+  }
+  ~Game() { std::filesystem::remove_all(folder); }
+
+  void turn() {
+    server.turn(0);
+    application.turn();
+    clock->advance(1000 / application.frameRate);
+  }
+  void play(double seconds) {
+    for (const double end = clock->milliseconds() + 1000 * seconds; clock->milliseconds() < end;) turn();
+  }
+  // Until nothing is loaded and nothing flies in any more
+  void openFirst(const std::function<void(lobby::Client& client)>& open, benchmark::State& state) {
+    double slowest = 0, all = 0;
+    open(client);
+    for (int i = 0; i < 90; ++i) {
+      server.turn(0);
+      const double start = threadTime();
+      openingTurn(application);
+      const double took = threadTime() - start;
+      slowest = std::max(slowest, took);
+      all += took;
+      clock->advance(1000 / application.frameRate);
+    }
+    state.counters["slowest frame, ms"] = slowest;
+    state.counters["in all, ms"] = all;
+  }
+
+  const server::Rules rules{applicationFolder() / "assets"};
+  runtime::SystemClock systemClock;
+  runtime::Log log;
+  server::GameServer server{rules, systemClock, log, {.port = 0, .like = "rich"}};
+  std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
+  runtime::Application application{{.display = runtime::Application::Display::offscreen,
+                                    .clock = clock,
+                                    .folder = applicationFolder(),
+                                    .userFolder = folder}};
+  lobby::Client client{application, {.server = server.address()}};
+};
+
+void battle(lobby::Client& client) {
+  runtime::PRNG chance(1);
+  client.battles.bootstrapGameplayModule(lobby::titanTrial(*client.session, chance), {});
+}
+
+using Open = void (*)(lobby::Client& client);
+constexpr std::pair<const char*, Open> views[] = {
+    {"clan hall", [](lobby::Client& client) { client.navigator.showClanHall(); }},
+    {"deck", [](lobby::Client& client) { client.navigator.showDeck(lobby::DeckCategory::UNIT, {}); }},
+    {"lottery", [](lobby::Client& client) { client.navigator.showLottery(); }},
+    {"game modes", [](lobby::Client& client) { client.navigator.showGameModeSelection(); }},
+    {"battle", battle},
+};
+
+void opening(benchmark::State& state) {
+  const auto& [name, open] = views[state.range(0)];
+  state.SetLabel(name);
+  for (auto _ : state) {
+    Game game;
+    game.openFirst(open, state);
+  }
+}
+BENCHMARK(opening)->DenseRange(0, std::size(views) - 1)->Iterations(1)->Unit(benchmark::kMillisecond);
+
+}  // namespace
