@@ -16,8 +16,7 @@ void richLogin(benchmark::State& state) {
   const runtime::Record record =
       server::loginRecord(file, server::modelPlayer(file, "rich"), "se@rich", device.unixTime(), true);
   const core::Language language(core::Language::english);
-  lobby::AllItemsDatabase items(bridge::loadCardDatabase(applicationFolder() / "assets/data/cards.json"),
-                                language);
+  lobby::AllItemsDatabase items(bridge::loadCardDatabase(applicationFolder() / "assets/data/cards.json"));
   const core::GameClock clock;
   lobby::PlayerNews news;
   runtime::Log log;

@@ -102,7 +102,7 @@ Client::Client(runtime::Application& application, Options options)
       loop(*application.clock, application.errors),
       server(loop.clock, *this),
       gui(application, http, loop, language),
-      items(bridge::loadCardDatabase(application.file("assets/data/cards.json")), language),
+      items(bridge::loadCardDatabase(application.file("assets/data/cards.json"))),
       launcher(*this,
                [this](const auto& me, const auto& data, bool relog) { return enter(me, data, relog); }),
       parts_(std::make_unique<Parts>(*this)),

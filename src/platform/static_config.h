@@ -57,17 +57,6 @@ inline constexpr char FUSE2PACK_ID[] = "fuse2pack";
 inline constexpr std::array<unsigned, 3> ARENA_BETS{10000, 30000, 50000};
 std::span<const std::string_view> battlefieldsByLeague(unsigned league);  // none beyond the last league
 
-// Buildings
-inline constexpr std::array<std::string_view, 9> allowed_buildings{
-    "bld_alchemylab", "bld_goldmine", "bld_catalystmine", "bld_emeraldmine", "bld_warehouse",
-    "bld_smith",      "bld_library",  "bld_arsenal",      "bld_clanhall"};
-inline constexpr std::array<std::string_view, 8> allowed_clan_buildings{
-    "bld_clanaltar",   "bld_clanfountain", "bld_clangates", "bld_clanmasonry",
-    "bld_clanobelisk", "bld_clanwall1",    "bld_clanwall2", "bld_clanwall3"};
-inline constexpr std::array<std::string_view, 6> required_clan_buildings_for_citadel_upgrade{
-    "bld_clanaltar",   "bld_clanfountain", "bld_clanmasonry",
-    "bld_clanobelisk", "bld_clanshop",     "bld_clantreasury"};
-
 // Players. A "default://" address names a picture that lies beside the game.
 std::string_view loginplatformIcon(std::uint32_t loginPlatform);  // a symbol; "" for an unknown platform
 std::string avatarFile(unsigned position);                        // of 24

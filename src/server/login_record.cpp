@@ -4,6 +4,7 @@
 #include <nlohmann/json.hpp>
 
 #include "core/formats.h"
+#include "lobby/rules/building_kinds.h"
 #include "runtime/bytes.h"
 #include "runtime/text.h"
 #include "server/first_clans.h"
@@ -22,9 +23,21 @@ void setDates(Record& record, double unixTime) {
   for (Record& value : record) setDates(value, unixTime);
 }
 
+// What a building costs and gives stands together in the file, but apart in the configuration.
+static void addBuildings(Record& config, const Record& buildings) {
+  for (const auto& [id, building] : buildings.items()) {
+    const std::string key = lobby::BuildingKind::of(id).key();
+    if (building.contains("price"))
+      config["SHOP_PRICELIST"].push_back(id + ",0," + runtime::toText(building["price"]));
+    if (building.contains("upgrades")) config["BUILDINGS_UPGRADE_" + key] = building["upgrades"];
+    if (building.contains("levels")) config["BUILDINGS_CONFIG_" + key] = building["levels"];
+  }
+}
+
 // Tables stand in the file as lists of lines.
 static Record configOf(const Record& file) {
   Record config = member(file, "config");
+  addBuildings(config, member(file, "buildings"));
   for (Record& value : config) {
     if (value.is_array() && std::ranges::all_of(value, [](const Record& line) { return line.is_string(); })) {
       value = runtime::join(value.get<std::vector<std::string>>(), "\n");

@@ -8,13 +8,11 @@
 #include "lobby/rules/card_rules.h"
 #include "lobby/rules/clan_record.h"
 #include "lobby/rules/enums.h"
-#include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
 
 using lobby::CardElementType, lobby::ClanBuildingType, runtime::member, runtime::Record, runtime::toText,
     runtime::toUnsigned;
-namespace StaticConfig = platform::StaticConfig;
 
 namespace server {
 
@@ -137,7 +135,7 @@ static Record purchaseBuilding(const Request& request) {
   Clan& clan = clanLedBy(player);
   const std::string id = toText(request["sku_id"]);
   const auto& prices = game.rules.variables.shop_pricelist;
-  expect(runtime::holds(StaticConfig::allowed_clan_buildings, id) && prices.contains(id), "no_building");
+  expect(runtime::holds(game.rules.items.allowed_clan_buildings, id) && prices.contains(id), "no_building");
   expect(!clan.building(id), "built_already");
   const std::uint32_t price = prices.find(id)->second.price;
   clan.pay(price);
@@ -147,11 +145,11 @@ static Record purchaseBuilding(const Request& request) {
 }
 
 // No building passes the citadel, which waits for all the others.
-static bool mayRise(const Clan& clan, const std::string& id, std::uint32_t level) {
+static bool mayRise(const Rules& rules, const Clan& clan, const std::string& id, std::uint32_t level) {
   if (id != ClanBuildingType::CITADEL) return clan.building(ClanBuildingType::CITADEL) > level;
   return std::ranges::all_of(
-      StaticConfig::required_clan_buildings_for_citadel_upgrade,
-      [&](std::string_view other) { return clan.building(other) && clan.building(other) >= level; });
+      rules.items.required_clan_buildings_for_citadel_upgrade,
+      [&](const std::string& other) { return clan.building(other) && clan.building(other) >= level; });
 }
 
 static Record upgradeClanBuilding(const Request& request) {
@@ -162,7 +160,7 @@ static Record upgradeClanBuilding(const Request& request) {
   const std::optional<std::uint32_t> level = clan.building(id);
   expect(level.has_value(), "no_building");
   const lobby::BuildingUpgradeInfo* next = game.rules.variables.buildingUpgrade(id, *level);
-  expect(next && mayRise(clan, id, *level), "no_upgrade");
+  expect(next && mayRise(game.rules, clan, id, *level), "no_upgrade");
   clan.pay(next->price);
   clan.build(id, *level + 1);
   clan.note("UPGRADE_COMPLETE", player, game.clock.unixTime(),

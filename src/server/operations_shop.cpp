@@ -110,7 +110,7 @@ static Record purchase(const Request& request) {
                        {items.vips, sellVip, true},
                        {{RATINGPACK_ID}, sellRating},
                        {{FUSE1PACK_ID, FUSE2PACK_ID}, sellFusedCards},
-                       {{allowed_buildings.begin(), allowed_buildings.end()}, sellBuilding}};
+                       {items.allowed_buildings, sellBuilding}};
   const std::string item = toText(request["sku_id"]);
   const auto& prices = request.game.rules.variables.shop_pricelist;
   const auto price = prices.find(item);

@@ -52,7 +52,7 @@ Rules::Rules(const std::filesystem::path& assets, const std::filesystem::path& o
     : assets(assets),
       file(read(assets / "data/server.json", other)),
       variables(variablesOf(*file)),
-      items(bridge::loadCardDatabase(assets / "data/cards.json"), language_),
+      items(bridge::loadCardDatabase(assets / "data/cards.json")),
       maps(readMaps(assets / "maps")) {}
 
 const Record& Rules::of(const std::string& path) const {

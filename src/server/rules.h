@@ -5,7 +5,6 @@
 #include <map>
 #include <string>
 
-#include "core/language.h"
 #include "lobby/rules/all_items_database.h"
 #include "lobby/rules/server_variables.h"
 #include "runtime/record.h"
@@ -13,9 +12,6 @@
 namespace server {
 
 class Rules {
-  const core::Language language_{
-      core::Language::english};  // the catalogue wants one, the server reads no texts
-
  public:
   // Throws std::runtime_error naming what is wrong. `other` lies over server.json: it holds only what
   // differs.

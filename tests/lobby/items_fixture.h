@@ -13,8 +13,7 @@ namespace lobby {
 
 struct ItemsFixture : testing::Test {
   const core::Language language{core::Language::english};
-  const AllItemsDatabase items{bridge::loadCardDatabase(applicationFolder() / "assets/data/cards.json"),
-                               language};
+  const AllItemsDatabase items{bridge::loadCardDatabase(applicationFolder() / "assets/data/cards.json")};
 };
 
 }  // namespace lobby

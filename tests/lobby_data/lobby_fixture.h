@@ -77,7 +77,7 @@ struct Lobby {
   core::GameClock clock;
   runtime::ManualClock device;
   const core::Language language;
-  AllItemsDatabase items{cardDatabase(), language};
+  AllItemsDatabase items{cardDatabase()};
   HeardNews news;
   runtime::Log log;
   std::shared_ptr<GameSession> session;

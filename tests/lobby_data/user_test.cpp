@@ -25,7 +25,7 @@ class Player : public testing::Test {
 
   core::GameClock clock;
   const core::Language language{core::Language::english};
-  AllItemsDatabase items{cardDatabase(), language};
+  AllItemsDatabase items{cardDatabase()};
   HeardNews news;
   runtime::Log log;
   const runtime::ManualClock device;

@@ -63,7 +63,7 @@ void launch(runtime::Application& application, const std::string& mode, bridge::
   if (launcher == std::end(launchers)) return;
   const core::Language language = core::Language::of(session.language);
   const core::GameClock clock;
-  lobby::AllItemsDatabase items(session.cardDatabase, language);
+  lobby::AllItemsDatabase items(session.cardDatabase);
   lobby::PlayerNews news;
   lobby::GameSession login(clock, language, items, news, application.log, *application.clock);
   const auto file = runtime::parse(application.readText("assets/data/server.json"));

@@ -13,7 +13,7 @@ SampleLobby::SampleLobby(runtime::Application& application, core::Language::Inde
       language(language),
       http_(application),
       frame_(application.stage.frame.add([this](double) { loop.frame(); })),
-      items_(bridge::loadCardDatabase(application.file("assets/data/cards.json")), this->language),
+      items_(bridge::loadCardDatabase(application.file("assets/data/cards.json"))),
       session(loop.clock, this->language, items_, news_, application.log, *application.clock),
       gui(application, http_, loop, this->language),
       dialogs(gui),

@@ -36,7 +36,7 @@ void show(const std::string& player, const core::Language& language, const std::
   }
 
   core::GameClock clock;
-  AllItemsDatabase items(bridge::loadCardDatabase(data / "cards.json"), language);
+  AllItemsDatabase items(bridge::loadCardDatabase(data / "cards.json"));
   PlayerNews news;
   runtime::Log log;
   GameSession session(clock, language, items, news, log, device);

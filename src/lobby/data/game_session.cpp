@@ -7,6 +7,7 @@
 
 #include "core/fields.h"
 #include "core/formats.h"
+#include "lobby/data/item_texts.h"
 #include "lobby/data/records.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/faults.h"
@@ -57,7 +58,7 @@ void GameSession::init(const Record& bootstrap) {
   faults.guard("session", [&] { readMines(session); });
   faults.report();
 
-  items.describe(server_vars);
+  describeItems(items, language, server_vars);
   if (!user_profile.uid.empty()) socialuser_map[user_profile.uid] = user_profile;
 }
 

@@ -7,6 +7,7 @@
 #include "lobby/dialogs/dialog_building.h"
 #include "lobby/kingdom/home.h"
 #include "lobby/rewards.h"
+#include "lobby/rules/building_kinds.h"
 #include "lobby/rules/enums.h"
 
 namespace lobby {
@@ -99,23 +100,6 @@ void Buildings::showBuilding(const std::string& type, const std::function<void()
   client_.frame.showModalDialog(dialog);
 }
 
-static std::optional<Metric::Id> upgradeEvent(const std::string& type) {
-  static constexpr std::pair<std::string_view, Metric::Id> events[] = {
-      {BuildingType::ALCHEMYLAB, Metric::BUILDING_PURCHASE_ALCHEMYLAB},
-      {BuildingType::ARSENAL, Metric::BUILDING_PURCHASE_ARSENAL},
-      {BuildingType::CATALYSTMINE, Metric::BUILDING_PURCHASE_CATALYSTMINE},
-      {BuildingType::CLANHALL, Metric::BUILDING_PURCHASE_CLANHALL},
-      {BuildingType::EMERALDMINE, Metric::BUILDING_PURCHASE_EMERALDMINE},
-      {BuildingType::GOLDMINE, Metric::BUILDING_PURCHASE_GOLDMINE},
-      {BuildingType::LIBRARY, Metric::BUILDING_PURCHASE_LIBRARY},
-      {BuildingType::SMITH, Metric::BUILDING_PURCHASE_SMITH},
-      {BuildingType::WAREHOUSE, Metric::BUILDING_PURCHASE_WAREHOUSE}};
-  for (const auto& [building, event] : events) {
-    if (building == type) return event;
-  }
-  return {};
-}
-
 void Buildings::upgrade(const std::string& type, std::uint32_t price) {
   client_.requests.modalServerRequest(
       "building.upgrade", {{"sku_id", type}}, [this, type, price](const RecordPtr& answer) {
@@ -137,7 +121,7 @@ void Buildings::upgrade(const std::string& type, std::uint32_t price) {
                         {building.sku().name,
                          core::FormatTimeInterval(language, (end - client_.loop.clock.now()) * 1000)}),
             [this, answer] { checkAndShowNewTrophyChest(client_, *answer); });
-        if (const auto event = upgradeEvent(type)) client_.track.CustomEvent(*event);
+        if (const auto event = BuildingKind::of(type).upgraded) client_.track.CustomEvent(*event);
         client_.track.CustomEvent(Metric::UPGRADING_BUILDING);
       });
 }

@@ -4,10 +4,9 @@
 #include <iterator>
 
 #include "bridge/tiered_cards.h"
-#include "core/language.h"
 #include "lobby/rules/achievements_set.h"
+#include "lobby/rules/building_kinds.h"
 #include "lobby/rules/enums.h"
-#include "lobby/rules/server_variables.h"
 #include "platform/metric.h"
 #include "platform/static_config.h"
 #include "runtime/log.h"
@@ -15,7 +14,6 @@
 
 namespace lobby {
 
-using core::Plural;
 using core::Text;
 using platform::Metric;
 namespace StaticConfig = platform::StaticConfig;
@@ -48,123 +46,9 @@ constexpr const char* specialCards[] = {
     "sp_yellow_deathcall", "sp_blue_frozen",    "sp_blue_horizon",     "sp_blue_clone",
     "sp_blue_antimagic",   "sp_green_offering", "sp_red_suicide",      "sp_yellow_sacrifice"};
 
-enum BuildingUse { PLAIN, ENTERED, MINE };
 constexpr struct {
   const char* id;
-  Text name, tagline;
-  BuildingUse use;
-  const char* symbol;
-} kingdomBuildings[] = {
-    {"bld_castle",
-     {"Замок", "Castle"},
-     {"Отсюда начинается королевство", "The foundation of your kingdom"},
-     PLAIN,
-     "asset_mc_tile_wasteland_castle"},
-    {"bld_alchemylab",
-     {"Алхимик", "Alchemist"},
-     {"Сливает карты в новые", "Fuses cards into new ones"},
-     ENTERED,
-     "asset_mc_tile_wasteland_alchemylab"},
-    {"bld_clanhall",
-     {"Клан-холл", "Clanhall"},
-     {"Создайте клан или найдите свой", "Create a clan or find one"},
-     ENTERED,
-     "asset_mc_tile_wasteland_clanhall"},
-    {"bld_goldmine",
-     {"Шахта", "Goldmine"},
-     {"Шахтеры добывают монеты", "Miners dig for coins"},
-     MINE,
-     "asset_mc_tile_wasteland_goldmine"},
-    {"bld_catalystmine",
-     {"Карьер", "Quarry"},
-     {"Шахтеры добывают катализаторы", "Miners dig for catalysts"},
-     MINE,
-     "asset_mc_tile_wasteland_catalystmine"},
-    {"bld_emeraldmine",
-     {"Штольня", "Emeralds"},
-     {"Шахтеры добывают изумруды", "Miners dig for emeralds"},
-     MINE,
-     "asset_mc_tile_wasteland_emeraldmine"},
-    {"bld_warehouse",
-     {"Склад", "Treasury"},
-     {"Хранит сундуки с трофеями", "Keeps your trophy chests"},
-     ENTERED,
-     "asset_mc_tile_wasteland_warehouse"},
-    {"bld_smith",
-     {"Кузница", "Forge"},
-     {"Усиливает карты бойцов", "Upgrades unit cards"},
-     ENTERED,
-     "asset_mc_tile_wasteland_smith"},
-    {"bld_library",
-     {"Библиотека", "Library"},
-     {"Расколдовывает золотые карты", "Disenchants golden cards"},
-     ENTERED,
-     "asset_mc_tile_wasteland_library"},
-    {"bld_arsenal",
-     {"Арсенал", "Arsenal"},
-     {"Усиливает карты заклятий и оружия", "Upgrades spell and weapon cards"},
-     ENTERED,
-     "asset_mc_tile_wasteland_arsenal"},
-    {"bld_clanaltar",
-     {"Алтарь", "Altar"},
-     {"Принимает карты в жертву ради высоких уровней", "Takes cards as a sacrifice for higher levels"},
-     PLAIN,
-     "asset_mc_clan_altar"},
-    {"bld_clancitadel",
-     {"Цитадель", "Citadel"},
-     {"Решает, сколько игроков вместит клан", "Decides how many members the clan can hold"},
-     PLAIN,
-     "asset_mc_clan_citadel"},
-    {"bld_clanfountain",
-     {"Источник", "Fountain"},
-     {"Дает очки, чтобы воскрешать павших боссов", "Gives points to revive fallen bosses"},
-     PLAIN,
-     "asset_mc_clan_fountain"},
-    {"bld_clangates",
-     {"Ворота", "Gates"},
-     {"Открывают клану путь на войну", "Open the clan's way to war"},
-     PLAIN,
-     "asset_mc_clan_gates"},
-    {"bld_clanmasonry",
-     {"Рудокопы", "Miners"},
-     {"Ускоряют восстановление всех шахт", "Make all mines regenerate faster"},
-     PLAIN,
-     "asset_mc_clan_masonry"},
-    {"bld_clanobelisk",
-     {"Обелиск", "Obelisk"},
-     {"Усиливает действие катализаторов", "Strengthens the effect of catalysts"},
-     PLAIN,
-     "asset_mc_clan_obelisk"},
-    {"bld_clanshop",
-     {"Военторг", "Clanshop"},
-     {"Продает особые товары", "Sells special goods"},
-     ENTERED,
-     "asset_mc_clan_shop"},
-    {"bld_clantreasury",
-     {"Казна", "Treasury"},
-     {"Собирает взносы клана", "Collects the clan's donations"},
-     ENTERED,
-     "asset_mc_clan_treasury"},
-    {"bld_clanwall1",
-     {"Стена", "Wall"},
-     {"С ней лучше, чем без нее", "Better than no wall at all"},
-     PLAIN,
-     "asset_mc_clan_wall_section_01"},
-    {"bld_clanwall2",
-     {"Стена", "Wall"},
-     {"С ней лучше, чем без нее", "Better than no wall at all"},
-     PLAIN,
-     "asset_mc_clan_wall_section_02"},
-    {"bld_clanwall3",
-     {"Стена", "Wall"},
-     {"С ней лучше, чем без нее", "Better than no wall at all"},
-     PLAIN,
-     "asset_mc_clan_wall_section_03"},
-};
-
-constexpr struct {
-  const char* id;
-  Text name, description;
+  Text title, about;
   const char* symbol;
   std::uint32_t metric;
 } genericItems[] = {
@@ -230,17 +114,14 @@ const ItemIds& CategorizedCardSet::retrieve(std::uint32_t type) const {
   return specials;
 }
 
-AllItemsDatabase::AllItemsDatabase(std::shared_ptr<const bridge::CardDatabase> cards,
-                                   const core::Language& language)
-    : cards_database(std::move(cards)), language_(language) {
+AllItemsDatabase::AllItemsDatabase(std::shared_ptr<const bridge::CardDatabase> cards)
+    : cards_database(std::move(cards)) {
   addCards();
   readCardDatabase();
   addShopItems();
   addBuildings();
   addOthers();
 }
-
-AllItemsDatabase::~AllItemsDatabase() = default;
 
 template <class Kind>
 Kind& AllItemsDatabase::add(std::string id, std::initializer_list<ItemIds*> lists) {
@@ -305,42 +186,35 @@ void AllItemsDatabase::addTierless(const std::string& id, std::uint32_t element,
   if (event == &AllItemsDatabase::goblin_cards) goblin_cards_by_element[element].push_back(id);
   if (subtier == CardSubtierType::SUBTIER_FACTION) {
     auto& shard = add<InventoryFactionCardShardSKU>(card.card_shard_id, {&factioncardshards});
-    shard.name = language_.tr("ОСКОЛОК\nКАРТЫ", "CARD\nSHARD");
     shard.unit_sku = &card;
   } else {
     add<InventorySKU>(card.card_shard_id);
   }
 }
 
-// Numbers and texts of the cards. Entries that nobody can own are passed over.
+// Numbers of the cards. Entries that nobody can own are passed over.
 void AllItemsDatabase::readCardDatabase() {
-  const auto read = [&](const bridge::CardEntry& entry, InventoryCardSKU& card) {
-    card.limit = entry.limit;
-    card.name = language_.tr(entry.name);
-    card.description = language_.tr(entry.description);
-  };
+  const auto read = [&](const bridge::CardEntry& entry, InventoryCardSKU& card) { card.limit = entry.limit; };
   for (const auto& entry : cards_database->units) {
-    auto* card = kind<InventoryUnitCardSKU>(entry.id);
+    auto* card = find<InventoryUnitCardSKU>(entry.id);
     if (!card) continue;
     read(entry, *card);
     std::ranges::copy(entry.corners, card->default_corners.begin());
-    card->fused_skill_name = language_.tr(entry.skillName);
-    card->fused_skill_desc = language_.tr(entry.skillText);
   }
   for (const auto& entry : cards_database->spells) {
-    auto* card = kind<InventorySpellCardSKU>(entry.id);
+    auto* card = find<InventorySpellCardSKU>(entry.id);
     if (!card) continue;
     read(entry, *card);
     card->spell_power = entry.power;
   }
   for (const auto& entry : cards_database->weapons) {
-    auto* card = kind<InventoryWeaponCardSKU>(entry.id);
+    auto* card = find<InventoryWeaponCardSKU>(entry.id);
     if (!card) continue;
     read(entry, *card);
     card->power = entry.power;
   }
   for (const auto& entry : cards_database->specials) {
-    if (auto* card = kind<InventorySpecialCardSKU>(entry.id)) read(entry, *card);
+    if (auto* card = find<InventorySpecialCardSKU>(entry.id)) read(entry, *card);
   }
 }
 
@@ -365,22 +239,23 @@ void AllItemsDatabase::addShopItems() {
   addPacks<InventoryElixirSKU>("elixir_", 3, elixirs, Metric::SHOPPURCHASE_ELIXIR1, shop + "elixir_");
   addPacks<InventoryRessurectionPotionSKU>("respotion_", 3, respotions, Metric::SHOPPURCHASE_RESPOTION1,
                                            clanshop + "respotion");
-  kind("booster_1")->name = language_.tr("Малый Бустер", "Small Booster");
-  kind("booster_2")->name = language_.tr("Средний Бустер", "Middle Booster");
-  kind("booster_3")->name = language_.tr("Огромный Бустер", "Giant Booster");
 }
 
 void AllItemsDatabase::addBuildings() {
   for (int slot = 1; slot <= StaticConfig::MAX_TROPHY_CHEST_SLOTS; ++slot) {
     add<InventoryTrophySKU>(TROPHY_CHEST_ID_PREFIX + std::to_string(slot), {&trophies});
   }
-  for (const auto& entry : kingdomBuildings) {
-    auto& building = add<InventoryBuildingSKU>(entry.id, {&buildings});
-    if (entry.use == MINE) mines.push_back(entry.id);
-    building.name = language_.tr(entry.name);
-    building.description = language_.tr(entry.tagline);
-    building.can_enter_into_it = entry.use != PLAIN;
-    building.icon_symbol = entry.symbol;
+  for (const BuildingKind& kind : BuildingKind::all) {
+    const std::string id(kind.id);
+    auto& building = add<InventoryBuildingSKU>(id, {&buildings});
+    if (kind.is(BuildingKind::MINE)) mines.push_back(id);
+    if (kind.is(BuildingKind::FOR_SALE))
+      (kind.is(BuildingKind::CLAN) ? allowed_clan_buildings : allowed_buildings).push_back(id);
+    if (kind.is(BuildingKind::CITADEL)) required_clan_buildings_for_citadel_upgrade.push_back(id);
+    building.title = kind.name;
+    building.about = kind.tagline;
+    building.can_enter_into_it = kind.is(BuildingKind::ENTERED);
+    building.icon_symbol = kind.symbol;
   }
 }
 
@@ -393,8 +268,8 @@ void AllItemsDatabase::addOthers() {
   }
   for (const auto& entry : genericItems) {
     auto& item = add<InventoryGenericSKU>(entry.id);
-    item.name = language_.tr(entry.name);
-    item.description = language_.tr(entry.description);
+    item.title = entry.title;
+    item.about = entry.about;
     item.icon_symbol = entry.symbol;
     item.purchase_metric = entry.metric;
   }
@@ -406,88 +281,7 @@ void AllItemsDatabase::addOthers() {
     const std::string id = StaticConfig::MILITARY_RANK_ID + std::string("_") + std::to_string(rank);
     auto& item = add<InventoryMilitaryRankSKU>(id, {&military_ranks});
     item.rank = rank;
-    item.name = language_.tr("звание\n%1", "rank\n%1", {language_.tr(MilitaryRankType::names[rank])});
   }
-}
-
-void AllItemsDatabase::describe(const ServerVariables& variables) {
-  const auto amount = [&](const std::string& id) {
-    const auto pack = variables.pack_amounts.find(id);
-    return pack == variables.pack_amounts.end() ? 0 : pack->second;
-  };
-  for (const std::string& id : boosters) {
-    const auto found = variables.boosters.find(id);
-    const Booster booster = found == variables.boosters.end() ? Booster() : found->second;
-    std::vector<std::string> names;
-    for (const std::string& card : booster.cards) {
-      if (const InventorySKU* special = find(card)) names.push_back(runtime::capitalized(special->name));
-    }
-    const std::string count = language_.trCount(
-        booster.amount, {"случайной карты", "случайных карт", "случайных карт"}, {"card", "cards", "cards"});
-    kind(id)->description = language_.tr("Набор из %1. Может содержать: %2.", "A set of %1. Can contain: %2.",
-                                         {count, runtime::join(names, ", ")});
-  }
-  for (const std::string& id : catalysts) {
-    kind(id)->name = language_.trCount(amount(id), {"штука", "штуки", "штук"}, {"item", "items", "items"});
-    kind(id)->description = language_.tr(
-        "Упаковка из %1 магических катализаторов. Увеличивает шанс успешного апгрейда параметров карт в "
-        "Кузнице и Арсенале на +%2%.",
-        "A pack of %1 magic catalysts. They add plane +%2% card upgrade chance in the Forge and Arsenal "
-        "buildings.",
-        {amount(id), variables.CATALYST_EFFECT});
-  }
-  for (const std::string& id : chests) {
-    kind(id)->name = language_.tr("%1\nмонет", "%1\ncoins", {amount(id)});
-    kind(id)->description =
-        language_.tr("%1 монет в сундуке, который кто-то закопал и так и не нашел.",
-                     "%1 coins in a chest that somebody buried and never found again.", {amount(id)});
-  }
-  for (const std::string& id : vips) {
-    const std::string days = language_.trCount(amount(id), {"день", "дня", "дней"}, {"day", "days", "days"});
-    kind(id)->name = days;
-    kind(id)->description =
-        language_.tr("Продляет VIP-аккаунт на %1.\n%2", "Prolongates VIP-account by %1.\n%2",
-                     {days, vipDescription(variables)});
-  }
-  for (const std::string& id : elixirs) {
-    kind(id)->name = language_.tr("%1 очков исслед.", "%1 explore points", {amount(id)});
-    kind(id)->description =
-        language_.tr("Флакон с живительным энергетическим напитком, дарующий %1 очков исследований.",
-                     "A bottle of energizing tonic granting %1 exploration points.", {amount(id)});
-  }
-  for (const std::string& id : respotions) {
-    kind(id)->name = language_.tr("%1 очков воскреш.", "%1 revival pts.", {amount(id)});
-    kind(id)->description =
-        language_.tr("Бутыль с мутной зловонной жидкостью, дающей %1 очков воскрешения Боссов.",
-                     "A bottle with necrotic substance granting %1 boss revival points.", {amount(id)});
-  }
-
-  for (const std::string& id : factioncardshards) {
-    kind(id)->description = language_.tr("Соберите %1 осколков фракционной карты, чтобы восстановить ее.",
-                                         "Collect %1 shards of Faction Card to restore it.",
-                                         {variables.CONQUEST_CARD_SHARDS_REQUIRED});
-  }
-  const auto& thresholds = variables.league_thresholds;
-  kind(StaticConfig::RATINGPACK_ID)->description = language_.tr(
-      "Мгновенно поднимает Ваш рейтинг до %1 и переводит в наивысшую лигу '%2'!",
-      "Instantly set your rating to %1 and apply '%2' league!",
-      {thresholds.empty() ? 0 : thresholds.back(), language_.tr(LeagueType::names[LeagueType::TOP_LEAGUE])});
-  for (const std::string& id : military_ranks) {
-    auto* item = kind<InventoryMilitaryRankSKU>(id);
-    item->description = language_.tr("Звание '%1' позволит увеличить весь доход в монетах на %2%.",
-                                     "Title '%1' increases all coins income by %2%.",
-                                     {runtime::capitalized(language_.tr(MilitaryRankType::names[item->rank])),
-                                      variables.military_rank_softcurrency_mod[item->rank]});
-  }
-}
-
-std::string AllItemsDatabase::vipDescription(const ServerVariables& variables) const {
-  return language_.tr(
-      "1. +50% доход в монетах;\n2. Награды за дуэли +%1%;\n3. Рейды и исследования +100%;\n"
-      "4. Создание и управление кланом;",
-      "1. +50% income in coins;\n2. Duel rewards +%1%;\n3. Raids and exploration +100%;\n"
-      "4. Clan creation and management;",
-      {variables.vip_params.victory_rating_mod});
 }
 
 ItemIds AllItemsDatabase::GatherFusedCardIds(std::uint32_t subtier) const {

@@ -1,5 +1,5 @@
 // The catalogue: every item that a player can own, buy or be given, and the lists by which views and rules
-// walk them.
+// walk them. What players read of them, lobby/data/item_texts.h writes.
 #pragma once
 
 #include <array>
@@ -12,13 +12,7 @@
 #include "bridge/card_database.h"
 #include "lobby/rules/inventory_sku.h"
 
-namespace core {
-class Language;
-}
-
 namespace lobby {
-
-struct ServerVariables;
 
 using ItemIds = std::vector<std::string>;
 
@@ -35,21 +29,23 @@ class AllItemsDatabase {
                         BOOSTER_ID_FOR_TUTORIAL[] = "booster_1";
   static constexpr char TROPHY_CHEST_ID_PREFIX[] = "tr_";
 
-  AllItemsDatabase(std::shared_ptr<const bridge::CardDatabase> cards, const core::Language& language);
-  ~AllItemsDatabase();
-
-  // Some names and descriptions tell amounts and prices, so each login writes them anew. Kinds stay as they
-  // are.
-  void describe(const ServerVariables& variables);
-  std::string vipDescription(const ServerVariables& variables) const;
+  explicit AllItemsDatabase(std::shared_ptr<const bridge::CardDatabase> cards);
 
   // None: no such item, or one of another kind
   template <class Kind = InventorySKU>
-  const Kind* find(std::string_view id) const {
+  Kind* find(std::string_view id) {
     const auto item = registry_.find(id);
-    return item == registry_.end() ? nullptr : dynamic_cast<const Kind*>(item->second.get());
+    return item == registry_.end() ? nullptr : dynamic_cast<Kind*>(item->second.get());
+  }
+  template <class Kind = InventorySKU>
+  const Kind* find(std::string_view id) const {
+    return const_cast<AllItemsDatabase*>(this)->find<Kind>(id);
   }
   std::size_t size() const { return registry_.size(); }
+  template <class Call>
+  void forEach(Call call) {
+    for (const auto& [id, item] : registry_) call(*item);
+  }
 
   // Cards
   ItemIds default_cards;  // everybody owns them from the start
@@ -66,7 +62,9 @@ class AllItemsDatabase {
   ItemIds factioncardshards, military_ranks;
 
   // What stands in the player's kingdom
-  ItemIds buildings, mines, trophies;  // a trophy is a place in the warehouse
+  ItemIds buildings, mines, trophies;                 // a trophy is a place in the warehouse
+  ItemIds allowed_buildings, allowed_clan_buildings;  // which players and clan leaders build
+  ItemIds required_clan_buildings_for_citadel_upgrade;
 
   const std::shared_ptr<const bridge::CardDatabase> cards_database;
 
@@ -88,12 +86,7 @@ class AllItemsDatabase {
   template <class Kind>
   void addPacks(const std::string& prefix, int count, ItemIds& list, std::uint32_t metric,
                 const std::string& symbol);
-  template <class Kind = InventorySKU>
-  Kind* kind(std::string_view id) {
-    return const_cast<Kind*>(find<Kind>(id));
-  }
 
-  const core::Language& language_;
   std::map<std::string, std::unique_ptr<InventorySKU>, std::less<>> registry_;
 };
 

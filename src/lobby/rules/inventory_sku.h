@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <string>
 
+#include "core/language.h"
+
 namespace lobby {
 
 struct InventorySKU {
@@ -76,6 +78,7 @@ struct InventoryTrophySKU : InventorySKU {
 struct InventoryGenericSKU : InventorySKU {
   using InventorySKU::InventorySKU;
   std::string icon_symbol;
+  core::Text title, about;  // its name and description in all languages, if no price changes them
 };
 
 struct InventoryBuildingSKU : InventoryGenericSKU {

@@ -5,15 +5,13 @@
 #include <nlohmann/json.hpp>
 
 #include "core/numbers.h"
-#include "lobby/rules/clan_record.h"
+#include "lobby/rules/building_kinds.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/inventory_item.h"
-#include "platform/static_config.h"
 #include "runtime/text.h"
 
 namespace lobby {
 
-namespace StaticConfig = platform::StaticConfig;
 using runtime::member;
 using runtime::Record;
 using runtime::toInteger;
@@ -21,9 +19,6 @@ using runtime::toText;
 using runtime::toUnsigned;
 
 namespace {
-
-// "bld_goldmine" -> "GOLDMINE"
-std::string buildingKey(std::string_view id) { return runtime::toUpper(id.substr(id.find('_') + 1)); }
 
 std::uint32_t toAmount(std::string_view text) { return static_cast<std::uint32_t>(toInteger(text)); }
 
@@ -169,23 +164,18 @@ ServerVariables::ServerVariables(const Record& config, Faults& faults) {
   });
 
   // Buildings, chests and cards
-  const auto readUpgrades = [&](const std::string& id) {
-    reader.table("BUILDINGS_UPGRADE_" + buildingKey(id), 3, [&](const auto& values) {
+  for (const BuildingKind& kind : BuildingKind::all) {
+    if (!kind.is(BuildingKind::LEVELS)) continue;
+    const std::string id(kind.id);
+    reader.table("BUILDINGS_UPGRADE_" + kind.key(), 3, [&](const auto& values) {
       buildings_upgrade_info[id].push_back({toAmount(values[0]), toAmount(values[1]), toAmount(values[2])});
     });
-  };
-  const auto readBuilding = [&](std::string_view sku) {
-    const std::string id(sku);
-    readUpgrades(id);
-    reader.table("BUILDINGS_CONFIG_" + buildingKey(id), 0, [&](const auto& values) {
+    if (kind.value == BuildingKind::LEVEL) continue;
+    reader.table("BUILDINGS_CONFIG_" + kind.key(), 0, [&](const auto& values) {
       auto& row = buildings_config_info[id].emplace_back();
       for (const std::string_view value : values) row.push_back(toInteger(value));
     });
-  };
-  readUpgrades(BuildingType::CASTLE);
-  std::ranges::for_each(StaticConfig::allowed_buildings, readBuilding);
-  readBuilding(ClanBuildingType::CITADEL);
-  std::ranges::for_each(StaticConfig::required_clan_buildings_for_citadel_upgrade, readBuilding);
+  }
   reader.table("TROPHIES_CHESTS", 3, [&](const auto& values) {
     trophy_chests_info[values[0]] = {toAmount(values[1]), toAmount(values[2])};
   });

@@ -3,21 +3,17 @@
 #include "core/formats.h"
 #include "gui/gui.h"
 #include "lobby/data/game_session.h"
+#include "lobby/rules/building_kinds.h"
 
 namespace lobby {
 
 static std::vector<Screen_Clanhall::Site> sitesOf(const Symbol& map) {
-  static constexpr std::pair<const char*, const char*> names[] = {
-      {ClanBuildingType::ALTAR, "altar"},       {ClanBuildingType::CITADEL, "citadel"},
-      {ClanBuildingType::FOUNTAIN, "fountain"}, {ClanBuildingType::GATES, "gates"},
-      {ClanBuildingType::MASONRY, "masonry"},   {ClanBuildingType::OBELISK, "obelisk"},
-      {ClanBuildingType::SHOP, "shop"},         {ClanBuildingType::TREASURY, "treasury"},
-      {ClanBuildingType::WALL1, "wall_01"},     {ClanBuildingType::WALL2, "wall_02"},
-      {ClanBuildingType::WALL3, "wall_03"}};
   std::vector<Screen_Clanhall::Site> sites;
-  for (const auto& [id, name] : names) {
+  for (const BuildingKind& kind : BuildingKind::all) {
+    if (!kind.is(BuildingKind::CLAN)) continue;
+    const std::string place(kind.place);
     sites.push_back(
-        {id, map.child(std::string("wg_") + name), map.find<Button>(std::string("btn_selector_") + name)});
+        {std::string(kind.id), map.child("wg_" + place), map.find<Button>("btn_selector_" + place)});
   }
   return sites;
 }
@@ -34,6 +30,7 @@ std::optional<std::string_view> Screen_Clanhall::title() const {
 
 void Screen_Clanhall::fillup(const GameSession& session) {
   static constexpr const char* elements[] = {"wg_fire", "wg_water", "wg_earth", "wg_air"};
+  static_assert(std::size(elements) == ClanFactionType::FACTIONS_NUM);
   const Clan& clan = *session.user_clan();
   const bool leads = clan.leader_qvuid == session.user.qvuid();
   for (const Site& site : sites) {

@@ -7,6 +7,7 @@
 #include "gui/gui.h"
 #include "gui/tools.h"
 #include "lobby/data/game_session.h"
+#include "lobby/rules/building_kinds.h"
 #include "lobby/rules/enums.h"
 #include "platform/social_network.h"
 #include "platform/static_config.h"
@@ -30,12 +31,11 @@ static std::shared_ptr<runtime::Filter> shadowBelow() {
 }
 
 Screen_Lobby::Screen_Lobby(Gui& gui) : Screen(gui, "asset_dlg_lobby"), filter_shadow_(shadowBelow()) {
-  std::vector<std::string> buildings{BuildingType::CASTLE};
-  for (const std::string_view id : platform::StaticConfig::allowed_buildings) buildings.emplace_back(id);
-  for (const std::string& id : buildings) {
-    const std::string word = id.substr(id.find('_') + 1);
-    sites_.push_back({id, child("wg_map.wg_" + word), find<Button>("wg_map.btn_selector_" + word),
-                      child("wg_map.wg_speedup_" + word)});
+  for (const BuildingKind& kind : BuildingKind::all) {
+    if (kind.is(BuildingKind::CLAN)) continue;
+    const std::string place(kind.place);
+    sites_.push_back({std::string(kind.id), child("wg_map.wg_" + place),
+                      find<Button>("wg_map.btn_selector_" + place), child("wg_map.wg_speedup_" + place)});
     sites_.back().cell.setButtonMode(true);
     sites_.back().speedup.displayObject("wg_icon_chestkey").visible = false;
   }

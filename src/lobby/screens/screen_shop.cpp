@@ -1,5 +1,7 @@
 #include "lobby/screens/screen_shop.h"
 
+#include "lobby/data/item_texts.h"
+
 #include "core/dates.h"
 #include "gui/gui.h"
 #include "runtime/image.h"
@@ -102,7 +104,7 @@ void Screen_Shop::showVip(double ends) {
   wg_vip_.visible = true;
   wg_subscription_.visible = false;
   for (Slot& slot : wg_slots_) slot.slot.visible = false;
-  wg_vip_.textField("lbl_desc").setText(session_->items.vipDescription(session_->server_vars));
+  wg_vip_.textField("lbl_desc").setText(vipDescription(gui.language, session_->server_vars));
   wg_vip_.textField("lbl_period_end")
       .setText(core::FormatLongDate(gui.language, ends) + "\n" + core::FormatShortTime(gui.language, ends));
 }
@@ -138,7 +140,7 @@ void Screen_Shop::showSubscriptions(const std::vector<platform::InappSKU>& produ
   if (!active) return;
   active_subscription_ = active->platform_id;
   const double ends = active->period_end_date;
-  wg_subscription_.textField("lbl_sub_desc").setText(session_->items.vipDescription(session_->server_vars));
+  wg_subscription_.textField("lbl_sub_desc").setText(vipDescription(gui.language, session_->server_vars));
   wg_subscription_.textField("lbl_period_end")
       .setText(core::FormatLongDate(gui.language, ends) + "\n" + core::FormatShortTime(gui.language, ends));
   wg_subscription_.textField("lbl_period_end_caption")

@@ -1,0 +1,133 @@
+#include "lobby/data/item_texts.h"
+
+#include <algorithm>
+
+#include "core/language.h"
+#include "lobby/rules/all_items_database.h"
+#include "lobby/rules/enums.h"
+#include "lobby/rules/server_variables.h"
+#include "platform/static_config.h"
+#include "runtime/text.h"
+
+namespace lobby {
+
+using core::Language;
+namespace StaticConfig = platform::StaticConfig;
+
+static void nameWhatNoPriceChanges(AllItemsDatabase& items, const Language& language) {
+  items.forEach([&](InventorySKU& item) {
+    const auto* generic = dynamic_cast<const InventoryGenericSKU*>(&item);
+    if (!generic) return;
+    item.name = language.tr(generic->title);
+    item.description = language.tr(generic->about);
+  });
+  const auto read = [&](const bridge::CardEntry& card) {
+    auto* item = items.find(card.id);
+    if (!item) return;
+    item->name = language.tr(card.name);
+    item->description = language.tr(card.description);
+  };
+  const bridge::CardDatabase& cards = *items.cards_database;
+  std::ranges::for_each(cards.spells, read);
+  std::ranges::for_each(cards.weapons, read);
+  std::ranges::for_each(cards.specials, read);
+  for (const bridge::UnitEntry& card : cards.units) {
+    read(card);
+    if (auto* unit = items.find<InventoryUnitCardSKU>(card.id)) {
+      unit->fused_skill_name = language.tr(card.skillName);
+      unit->fused_skill_desc = language.tr(card.skillText);
+    }
+  }
+  items.find("booster_1")->name = language.tr("Малый Бустер", "Small Booster");
+  items.find("booster_2")->name = language.tr("Средний Бустер", "Middle Booster");
+  items.find("booster_3")->name = language.tr("Огромный Бустер", "Giant Booster");
+  for (const std::string& id : items.factioncardshards)
+    items.find(id)->name = language.tr("ОСКОЛОК\nКАРТЫ", "CARD\nSHARD");
+  for (const std::string& id : items.military_ranks) {
+    auto* item = items.find<InventoryMilitaryRankSKU>(id);
+    item->name = language.tr("звание\n%1", "rank\n%1", {language.tr(MilitaryRankType::names[item->rank])});
+  }
+}
+
+void describeItems(AllItemsDatabase& items, const Language& language, const ServerVariables& variables) {
+  nameWhatNoPriceChanges(items, language);
+  const auto amount = [&](const std::string& id) {
+    const auto pack = variables.pack_amounts.find(id);
+    return pack == variables.pack_amounts.end() ? 0 : pack->second;
+  };
+  for (const std::string& id : items.boosters) {
+    const auto found = variables.boosters.find(id);
+    const Booster booster = found == variables.boosters.end() ? Booster() : found->second;
+    std::vector<std::string> names;
+    for (const std::string& card : booster.cards) {
+      if (const InventorySKU* special = items.find(card)) names.push_back(runtime::capitalized(special->name));
+    }
+    const std::string count = language.trCount(
+        booster.amount, {"случайной карты", "случайных карт", "случайных карт"}, {"card", "cards", "cards"});
+    items.find(id)->description = language.tr("Набор из %1. Может содержать: %2.", "A set of %1. Can contain: %2.",
+                                         {count, runtime::join(names, ", ")});
+  }
+  for (const std::string& id : items.catalysts) {
+    items.find(id)->name = language.trCount(amount(id), {"штука", "штуки", "штук"}, {"item", "items", "items"});
+    items.find(id)->description = language.tr(
+        "Упаковка из %1 магических катализаторов. Увеличивает шанс успешного апгрейда параметров карт в "
+        "Кузнице и Арсенале на +%2%.",
+        "A pack of %1 magic catalysts. They add plane +%2% card upgrade chance in the Forge and Arsenal "
+        "buildings.",
+        {amount(id), variables.CATALYST_EFFECT});
+  }
+  for (const std::string& id : items.chests) {
+    items.find(id)->name = language.tr("%1\nмонет", "%1\ncoins", {amount(id)});
+    items.find(id)->description =
+        language.tr("%1 монет в сундуке, который кто-то закопал и так и не нашел.",
+                     "%1 coins in a chest that somebody buried and never found again.", {amount(id)});
+  }
+  for (const std::string& id : items.vips) {
+    const std::string days = language.trCount(amount(id), {"день", "дня", "дней"}, {"day", "days", "days"});
+    items.find(id)->name = days;
+    items.find(id)->description =
+        language.tr("Продляет VIP-аккаунт на %1.\n%2", "Prolongates VIP-account by %1.\n%2",
+                     {days, vipDescription(language, variables)});
+  }
+  for (const std::string& id : items.elixirs) {
+    items.find(id)->name = language.tr("%1 очков исслед.", "%1 explore points", {amount(id)});
+    items.find(id)->description =
+        language.tr("Флакон с живительным энергетическим напитком, дарующий %1 очков исследований.",
+                     "A bottle of energizing tonic granting %1 exploration points.", {amount(id)});
+  }
+  for (const std::string& id : items.respotions) {
+    items.find(id)->name = language.tr("%1 очков воскреш.", "%1 revival pts.", {amount(id)});
+    items.find(id)->description =
+        language.tr("Бутыль с мутной зловонной жидкостью, дающей %1 очков воскрешения Боссов.",
+                     "A bottle with necrotic substance granting %1 boss revival points.", {amount(id)});
+  }
+
+  for (const std::string& id : items.factioncardshards) {
+    items.find(id)->description = language.tr("Соберите %1 осколков фракционной карты, чтобы восстановить ее.",
+                                         "Collect %1 shards of Faction Card to restore it.",
+                                         {variables.CONQUEST_CARD_SHARDS_REQUIRED});
+  }
+  const auto& thresholds = variables.league_thresholds;
+  items.find(StaticConfig::RATINGPACK_ID)->description = language.tr(
+      "Мгновенно поднимает Ваш рейтинг до %1 и переводит в наивысшую лигу '%2'!",
+      "Instantly set your rating to %1 and apply '%2' league!",
+      {thresholds.empty() ? 0 : thresholds.back(), language.tr(LeagueType::names[LeagueType::TOP_LEAGUE])});
+  for (const std::string& id : items.military_ranks) {
+    auto* item = items.find<InventoryMilitaryRankSKU>(id);
+    item->description = language.tr("Звание '%1' позволит увеличить весь доход в монетах на %2%.",
+                                     "Title '%1' increases all coins income by %2%.",
+                                     {runtime::capitalized(language.tr(MilitaryRankType::names[item->rank])),
+                                      variables.military_rank_softcurrency_mod[item->rank]});
+  }
+}
+
+std::string vipDescription(const Language& language, const ServerVariables& variables) {
+  return language.tr(
+      "1. +50% доход в монетах;\n2. Награды за дуэли +%1%;\n3. Рейды и исследования +100%;\n"
+      "4. Создание и управление кланом;",
+      "1. +50% income in coins;\n2. Duel rewards +%1%;\n3. Raids and exploration +100%;\n"
+      "4. Clan creation and management;",
+      {variables.vip_params.victory_rating_mod});
+}
+
+}  // namespace lobby
