@@ -2,6 +2,8 @@
 
 #include <GLES3/gl3.h>
 
+#include "runtime/lists.h"
+
 namespace gpu {
 
 namespace {
@@ -27,6 +29,13 @@ constexpr unsigned filters[]{GL_LINEAR, GL_NEAREST};
 constexpr unsigned mipFilters[][2]{{GL_LINEAR_MIPMAP_LINEAR, GL_NEAREST_MIPMAP_LINEAR},
                                    {GL_LINEAR_MIPMAP_NEAREST, GL_NEAREST_MIPMAP_NEAREST},
                                    {GL_LINEAR, GL_NEAREST}};
+static_assert(runtime::goesUpTo(blendModes, BlendMode3D::ZERO) &&
+              runtime::goesUpTo(faces, CullMode3D::BOTHSIDES) &&
+              runtime::goesUpTo(comparisons, CompFunc::NOTEQUAL) &&
+              runtime::goesUpTo(actions, StencilAction::ZERO) &&
+              runtime::goesUpTo(wraps, SamplerWrapMode::REPEAT) &&
+              runtime::goesUpTo(filters, SamplerFilter::NEAREST) &&
+              runtime::goesUpTo(mipFilters, SamplerMipFilter::NONE));
 
 template <class Value, std::size_t size>
 unsigned of(const unsigned (&table)[size], Value value) {

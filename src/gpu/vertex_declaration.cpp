@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "runtime/lists.h"
+
 namespace gpu {
 
 std::string_view nameOf(VertexAttributeSemantic semantic) {
@@ -9,11 +11,13 @@ std::string_view nameOf(VertexAttributeSemantic semantic) {
                                      "TEXCOORD1", "TEXCOORD2", "TEXCOORD3",     "TEXCOORD4",   "TEXCOORD5",
                                      "TEXCOORD6", "TEXCOORD7", "BLENDINDICES0", "BLENDWEIGHT", "TANGENTH",
                                      "NORMALQ",   "NORMALQ2",  "POSITION2",     "XYZRHW"};
+  static_assert(runtime::goesUpTo(names, VertexAttributeSemantic::XYZRHW));
   return names[static_cast<std::size_t>(semantic)];
 }
 
 std::string VertexDeclaration::toString() const {
   constexpr const char* types[]{"bytes4", "float1", "float2", "float3", "float4"};
+  static_assert(runtime::goesUpTo(types, VertexAttributeType::FLOAT4));
   std::string text = "VertexDeclaration: ";
   for (const auto& [semantic, type, offset] : elements()) {
     if (&elements().front().semantic != &semantic) text += "; ";

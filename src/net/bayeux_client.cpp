@@ -132,6 +132,7 @@ void BayeuxClient::leave() {
 std::string_view BayeuxClient::getStatus() const {
   constexpr std::string_view names[] = {"disconnected", "handshaking", "connecting", "connected",
                                         "disconnecting"};
+  static_assert(runtime::goesUpTo(names, Status::disconnecting));
   return names[static_cast<int>(status_)];
 }
 

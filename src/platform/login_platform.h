@@ -27,6 +27,7 @@ struct LoginPlatform {
   };
   static constexpr std::array<std::string_view, NUM_PLATFORMS> shortcodes{"se", "br", "ok", "vk", "fb", "sm",
                                                                           "mm", "kg", "gp", "ga", "io", "ce"};
+  static_assert(!shortcodes.back().empty());
 
   static constexpr std::uint32_t none = ~0u;
   // Of a code, with or without "_" and more behind it
@@ -56,6 +57,7 @@ struct ApplicationPlatform {
   };
   static constexpr std::array<std::string_view, NUM_PLATFORMS> shortcodes{
       "io", "gp", "am", "sa", "wi", "sm", "se", "ok", "vk", "fb", "mm", "kg", "br"};
+  static_assert(!shortcodes.back().empty());
 };
 
 // How a player came to the game

@@ -28,6 +28,7 @@ std::string_view loginplatformIcon(std::uint32_t loginPlatform) {
       "asset_mc_mm_icon",         "asset_mc_kg_icon",
       "asset_mc_gplocal_icon",    "asset_mc_googleplaygames_icon",
       "asset_mc_ioslocal_icon",   "asset_mc_gamecenter_icon"};
+  static_assert(!icons.back().empty());
   return loginPlatform < icons.size() ? icons[loginPlatform] : "";
 }
 

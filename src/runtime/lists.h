@@ -25,4 +25,11 @@ auto takeFirst(List& list) {
   return first;
 }
 
+// Whether a table by the numbers of an enumeration has a row for each, up to the last:
+//   static_assert(runtime::goesUpTo(names, Table::wars));
+template <class Row, std::size_t rows, class Enumerator>
+constexpr bool goesUpTo(const Row (&)[rows], Enumerator last) {
+  return rows == static_cast<std::size_t>(last) + 1;
+}
+
 }  // namespace runtime

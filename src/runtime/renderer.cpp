@@ -127,6 +127,7 @@ const Renderer::Program& Renderer::program(int which) {
   if (program) return *program;
   const std::string shaders[] = {quadShader, effectHead + recoloredShader, effectHead + displacementShader,
                                  effectHead + blurShader};
+  static_assert(std::size(shaders) == numPrograms);
   const unsigned name = link(shaders[which]);
   const auto uniform = [name](const char* uniform) { return glGetUniformLocation(name, uniform); };
   program = {name, uniform("view"), uniform("map"), uniform("amount"), uniform("recolorings")};

@@ -9,11 +9,14 @@
 
 using runtime::member, runtime::Record;
 
+#include "runtime/lists.h"
+
 namespace server {
 
 static const char* nameOf(Database::Table table) {
   static constexpr const char* names[] = {"players", "duels", "payments", "mailboxes",
                                           "chats",   "state", "clans",    "wars"};
+  static_assert(runtime::goesUpTo(names, Database::Table::wars));
   return names[static_cast<int>(table)];
 }
 

@@ -111,9 +111,8 @@ DrawnField::DrawnField(std::size_t team_size, const std::function<std::uint32_t(
     if (!isFair(WarField(size, free), free, starts)) free[cell] = true;
   }
 
-  static constexpr std::array<const char*, core::Cell::SETTING_NUM> lands{"sand", "grass", "lava", "snow"};
-  const std::uint32_t setting = pick(lands.size());
-  land = lands[setting];
+  const std::uint32_t setting = pick(lobby::setting_lands.size());
+  land = lobby::setting_lands[setting];
   const Record tiles = {{"source", "tiles/" + land + ".tsx"}, {"firstgid", firstTile}},
                marks = {{"source", "tiles/marks.tsx"}, {"firstgid", firstTile + 100}};
   const Record terrain = {{"data", drawTiles(setting, free, pick)}},

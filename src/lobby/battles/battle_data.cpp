@@ -7,6 +7,7 @@
 #include "bridge/lobby_connection.h"
 #include "lobby/data/game_session.h"
 #include "platform/static_config.h"
+#include "runtime/lists.h"
 #include "runtime/log.h"
 
 namespace lobby {
@@ -33,6 +34,7 @@ constexpr KindRow kinds[] = {
     {bridge::mode::REPLAY, "mode_practice", "earth", true},
     {bridge::mode::DUNGEON, "mode_practice", "dungeon"},
 };
+static_assert(runtime::goesUpTo(kinds, BattleData::DUNGEON));
 
 }  // namespace
 

@@ -50,6 +50,7 @@ constexpr std::array<Tier, 10> boss_tiers{{
 }};
 
 constexpr std::array<std::uint32_t, LeagueType::NUM_LEAGUES> healthByLeague{3, 4, 4, 5, 5};
+static_assert(healthByLeague.back() > 0);
 
 // Puts a boss's deck together. Which levels his cards have is the same for all bosses of a tier.
 class BossDeck {

@@ -1,12 +1,14 @@
 #include "lobby/dialogs/card_placeholder.h"
 
 #include "gui/looks.h"
+#include "lobby/rules/enums.h"
 
 namespace lobby {
 
 void fillupCardPlaceholder(Symbol& wg_slot, ItemIcons& icons, const InventoryCard& card) {
-  static constexpr std::array<const char*, 4> marks{"wg_element_fire", "wg_element_water", "wg_element_earth",
-                                                    "wg_element_air"};
+  static constexpr std::array<const char*, CardElementType::MAX_ELEMENTS> marks{
+      "wg_element_fire", "wg_element_water", "wg_element_earth", "wg_element_air"};
+  static_assert(marks.back());
   const auto* kind = dynamic_cast<const InventoryElementalAffectedCardSKU*>(&card.sku());
   ASSERT(kind && kind->element_type < marks.size(), "not supported");
   for (std::uint32_t i = 0; i < marks.size(); ++i) {

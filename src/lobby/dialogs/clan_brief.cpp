@@ -16,6 +16,7 @@ void fillupClanBrief(Symbol& wg_brief, const Clan& clan) {
   badge.visible = clan.flags & ClanRecord::FLAG_INVITEONLY;
   static constexpr std::array<const char*, ClanFactionType::FACTIONS_NUM> elements{
       "wg_fire_icon", "wg_water_icon", "wg_earth_icon", "wg_air_icon"};
+  static_assert(elements.back());
   for (std::uint32_t i = 0; i < elements.size(); ++i) {
     wg_brief.displayObject(elements[i]).visible = i == clan.faction;
   }

@@ -8,6 +8,7 @@
 #include "lobby/rules/all_items_database.h"
 #include "lobby/rules/enums.h"
 #include "platform/static_config.h"
+#include "runtime/lists.h"
 #include "runtime/shape.h"
 #include "runtime/text.h"
 
@@ -138,6 +139,7 @@ std::string Dialog_Chat::textOf(const ChatMessage& message) const {
       {"%1 %2 получает карту '%3' %4ур.", "%1 %2 has received card '%3' %4 lvl."},
       {"%1 %2 собирает из осколков карту '%3'", "%1 %2 collects card '%3' from the shards"},
       {"%1 %2 выигрывает в лотерею карту '%3'", "%1 %2 wins card '%3' in the lottery"}};
+  static_assert(runtime::goesUpTo(texts, ChatMessage::TYPE_LOTTERYBIGWIN - ChatMessage::TYPE_CARDUPGRADE));
   return language.tr(
       texts[message.type - ChatMessage::TYPE_CARDUPGRADE],
       {runtime::capitalized(language.tr(MilitaryRankType::names[message.military_rank])), message.name,
@@ -188,6 +190,7 @@ void Dialog_Chat::insert(Channel& channel, const ChatMessage& message) {
 
 void Dialog_Chat::write(Block& block, const std::string& text) {
   static constexpr runtime::Rgb colors[] = {0x666666, 0x666666, 0x59B12F, 0xB12F2F, 0x9933FF, 0xFF6666};
+  static_assert(std::size(colors) == ChatMessage::NUM_TYPES);
   static constexpr double left = 20, width = 780;
   Symbol& content = *block.content;
   TextField& lbl_text = content.child("lbl_text");

@@ -4,7 +4,7 @@
 
 namespace lobby {
 
-const std::array<AchievementCategory, 8> AchievementsSet::all_categories{{
+constexpr std::array<AchievementCategory, AchievementsSet::WALKER + 1> AchievementsSet::all_categories{{
     {{"ЛАРЕЦ", "ЛАРЦА", "ЛАРЦОВ"},
      {"TROPHY", "TROPHIES", "TROPHIES"},
      {{{"Вымпел Собирателя", "Looter Stripe"},
@@ -62,6 +62,7 @@ const std::array<AchievementCategory, 8> AchievementsSet::all_categories{{
      "asset_portal_0",
      "ACH_WALKER_"},
 }};
+static_assert(!AchievementsSet::all_categories.back().picture.empty());
 
 std::string AchievementCategory::caption(const core::Language& language, std::uint32_t threshold) const {
   if (ru.one.empty()) return language.tr("ШАХТЫ %1ур.", "MINES %1 lvl.", {threshold + 1});

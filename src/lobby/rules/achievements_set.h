@@ -26,7 +26,7 @@ struct AchievementsSet {
   static constexpr std::uint32_t ACHIEVEMENTS_NUM = 24;
   enum Category { GATHERER, COLLECTOR, ENCHANTER, BUILDER, DUELIST, RAIDER, HUNTER, WALKER };
 
-  static const std::array<AchievementCategory, 8> all_categories;
+  static const std::array<AchievementCategory, WALKER + 1> all_categories;
   static constexpr std::array<core::Text, 6> row_titles{{{"вымпелы", "stripes"},
                                                          {"флаги", "flags"},
                                                          {"знамена", "banners"},

@@ -16,6 +16,7 @@ struct ClanFactionType {
   enum : std::uint32_t { ALCHEMISTS, WIZARDS, DRUIDS, MYSTICS, FACTIONS_NUM };
   static constexpr std::array<core::Text, FACTIONS_NUM> names{
       {{"Алхимики", "Alchemists"}, {"Волшебники", "Wizards"}, {"Друиды", "Druids"}, {"Мистики", "Mystics"}}};
+  static_assert(!names.back().en.empty());
 };
 
 // Beside each: what the first value of its configuration means

@@ -20,6 +20,7 @@ core::Text CardSubtierType::CategoryName(std::uint32_t subtier) {
                                                     {"Карты Фракции", "Faction Cards"},
                                                     {"Карты Лояльности", "Loyalty Cards"},
                                                     {"Карты Событий", "Event Cards"}}};
+  static_assert(names.size() == SUBTIER_EVENT - SUBTIER_BOSS + 1);
   return subtier >= SUBTIER_BOSS && subtier <= SUBTIER_EVENT ? names[subtier - SUBTIER_BOSS] : core::Text();
 }
 

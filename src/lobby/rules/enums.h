@@ -17,6 +17,7 @@ struct CardElementType {
   static constexpr std::array<core::Text, MAX_ELEMENTS> names{
       {{"огонь", "fire"}, {"вода", "water"}, {"земля", "earth"}, {"воздух", "air"}}};
   static constexpr std::array<runtime::Rgb, MAX_ELEMENTS> hex_colors{0xFF7A66, 0x7CC4FF, 0x9BE07A, 0xFFC066};
+  static_assert(!names.back().en.empty() && hex_colors.back());
   static std::uint32_t CounterElement(std::uint32_t id);  // fire and water, earth and air
 };
 
@@ -29,6 +30,7 @@ struct CardTierType {
        {"Карты золотой лиги", "Golden league cards"},
        {"Карты мифриловой лиги", "Mythril league cards"},
        {"Карты бриллиантовой лиги", "Diamond league cards"}}};
+  static_assert(!tier_names.back().en.empty());
   static constexpr core::Text tierless_name{"Карты завоеваний", "Conquest cards"};
   static constexpr core::Text special_card_tier_name{"Золотые карты", "Golden cards"};
 };
@@ -96,6 +98,7 @@ struct LeagueType {
                                                               {"Золотая", "Golden"},
                                                               {"Мифриловая", "Mythril"},
                                                               {"Бриллиантовая", "Diamond"}}};
+  static_assert(!names.back().en.empty());
 };
 
 struct MilitaryRankType {
@@ -115,6 +118,7 @@ struct MilitaryRankType {
                                                             {"принц", "prince"},
                                                             {"король", "king"},
                                                             {"император", "imperator"}}};
+  static_assert(!names.back().en.empty());
 };
 
 struct WeeklyEventType {

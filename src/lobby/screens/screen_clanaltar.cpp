@@ -2,6 +2,7 @@
 
 #include "gui/gui.h"
 #include "lobby/dialogs/card_placeholder.h"
+#include "lobby/rules/enums.h"
 
 namespace lobby {
 
@@ -10,6 +11,7 @@ std::optional<std::string_view> Screen_ClanAltar::title() const { return gui.lan
 void Screen_ClanAltar::fillup(ItemIcons& icons, const InventoryUnitCard& card, const Victims& victims,
                               const ServerVariables::Amounts& honor_pricelist, std::uint32_t max_level) {
   static constexpr const char* pads[] = {"wg_pad_fire", "wg_pad_water", "wg_pad_earth", "wg_pad_air"};
+  static_assert(std::size(pads) == CardElementType::MAX_ELEMENTS);
   textField("lbl_info")
       .setText(gui.language.tr("Пожертвовав смежную карту не меньшего уровня, вы поднимите уровень целевой "
                                "карты на +1.\n\nМаксимальный уровень: %1",

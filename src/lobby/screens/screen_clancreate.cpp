@@ -22,6 +22,7 @@ static constexpr Faction factions[] = {
     {"wg_wizards", {"АЛТАРЬ ВОДЫ", "ALTAR OF WATER"}, {"ОГНЯ", "FIRE"}},
     {"wg_druids", {"АЛТАРЬ ЗЕМЛИ", "ALTAR OF EARTH"}, {"ВОЗДУХА", "AIR"}},
     {"wg_mystics", {"АЛТАРЬ ВОЗДУХА", "ALTAR OF AIR"}, {"ЗЕМЛИ", "EARTH"}}};
+static_assert(std::size(factions) == ClanFactionType::FACTIONS_NUM);
 
 Screen_ClanCreate::Screen_ClanCreate(Gui& gui) : Screen(gui, "asset_dlg_clan_create") {
   static constexpr Text types[] = {{"УКРАШЕНИЕ", "DECORATION"}, {"ОСНОВА", "BASE"}, {"СИМВОЛ", "SYMBOL"}};

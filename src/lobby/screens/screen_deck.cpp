@@ -26,6 +26,7 @@ static const struct {
                   {CardCategoryType::WEAPON, {1, 2, 3, 4, 5}},
                   {CardCategoryType::SPELL, {1, 2, 3, 4, 5}},
                   {CardCategoryType::SPECIAL, {0}}};
+static_assert(std::size(categories) == static_cast<std::size_t>(DeckCategory::NUM_CATEGORIES));
 
 static std::shared_ptr<runtime::Filter> filter(const ColorMatrix& matrix) {
   return std::make_shared<runtime::ColorFilter>(matrix.values());

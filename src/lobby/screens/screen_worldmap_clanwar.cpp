@@ -5,6 +5,7 @@
 #include "core/formats.h"
 #include "gui/gui.h"
 #include "lobby/screens/clan_war_slot.h"
+#include "runtime/lists.h"
 
 namespace lobby {
 
@@ -19,6 +20,7 @@ static constexpr core::Text clanWarHints[] = {
      "Choose a marked cell. If an enemy stands there, you will strike him."},
     {"Выберите врага, которого ослабят ваши заклятия.", "Choose an enemy for your spells to weaken."},
     {"Выберите соратника, которого усилит ваше оружие.", "Choose a friend for your weapons to strengthen."}};
+static_assert(runtime::goesUpTo(clanWarHints, ClanWar::CLANWAR_STATE_BUFF));
 
 Screen_WorldMap_ClanWar::Screen_WorldMap_ClanWar(Gui& gui) : Screen(gui, "asset_dlg_worldmap_clanwar") {
   filter_button_glow_->blurX = filter_button_glow_->blurY = 16;

@@ -49,6 +49,7 @@ constexpr Tile snow[] = {
 };
 
 constexpr std::array<std::span<const Tile>, core::Cell::SETTING_NUM> settings{sand, grass, lava, snow};
+static_assert(!settings.back().empty());
 
 constexpr RollTable rollTable(std::span<const Tile> tiles) {
   std::uint32_t total = 0;

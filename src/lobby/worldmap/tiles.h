@@ -25,8 +25,10 @@ inline constexpr std::uint32_t endOfMapTile = 0;  // of SETTING_SAND: the calm b
 using RollTable = std::array<std::uint8_t, 200>;
 const RollTable& rollTableOf(std::uint32_t setting);
 
-// The environments of battles there
-inline constexpr std::array<std::string_view, core::Cell::SETTING_NUM> setting_map_names{"air", "earth",
-                                                                                         "fire", "water"};
+// What maps of clan wars call a setting, and the environments of battles there
+inline constexpr std::array<std::string_view, core::Cell::SETTING_NUM> setting_lands{"sand", "grass", "lava",
+                                                                                     "snow"},
+    setting_map_names{"air", "earth", "fire", "water"};
+static_assert(!setting_lands.back().empty() && !setting_map_names.back().empty());
 
 }  // namespace lobby

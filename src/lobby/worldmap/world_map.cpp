@@ -266,9 +266,9 @@ std::uint32_t settingOf(const std::string& source) {
   const std::size_t slash = source.rfind('/'), dot = source.rfind('.');
   require(slash != std::string::npos && dot != std::string::npos && dot > slash, "its land has no name");
   const std::string name = source.substr(slash + 1, dot - slash - 1);
-  constexpr std::array<std::string_view, Cell::SETTING_NUM> names{"sand", "grass", "lava", "snow"};
-  const auto found = std::find(names.begin(), names.end(), name);
-  return found == names.end() ? Cell::SETTING_SAND : static_cast<std::uint32_t>(found - names.begin());
+  const auto found = std::find(setting_lands.begin(), setting_lands.end(), name);
+  return found == setting_lands.end() ? Cell::SETTING_SAND
+                                      : static_cast<std::uint32_t>(found - setting_lands.begin());
 }
 
 }  // namespace

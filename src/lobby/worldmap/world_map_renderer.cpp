@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "core/colors.h"
+#include "lobby/rules/enums.h"
 
 namespace lobby {
 
@@ -55,6 +56,7 @@ WorldMapRenderer::WorldMapRenderer(gui::Gui& gui, const WorldMap& map, const Vie
   sunglow_.playback.start(0, core::Playback::PINGPONG);
   if (!object_) return;
   constexpr const char* goblins[]{"goblin_red", "goblin_blue", "goblin_green", "goblin_yellow"};
+  static_assert(std::size(goblins) == CardElementType::MAX_ELEMENTS);
   ASSERT(object_->element < std::size(goblins));
   goblin_.emplace(clock_, loadAtlas(goblins[object_->element]), 1.5, 180 * propScale);
   goblin_->playback.start(0, core::Playback::PINGPONG);
