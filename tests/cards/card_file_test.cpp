@@ -1,6 +1,7 @@
 // The shipped cards: what their numbers and texts have in common.
 #include <gmock/gmock.h>
 
+#include <map>
 #include <numeric>
 #include <regex>
 #include <set>
@@ -63,11 +64,20 @@ class CardFile : public testing::Test {
       bridge::loadCardDatabase(applicationFolder() / "assets/data/cards.json");
 };
 
-TEST_F(CardFile, HoldsTheWholeGame) {
-  EXPECT_EQ(cards->units.size(), 89);
-  EXPECT_EQ(cards->spells.size(), 21);
-  EXPECT_EQ(cards->weapons.size(), 20);
-  EXPECT_EQ(cards->specials.size(), 16);
+// Whatever players hold has a picture and says in both languages what it is and does.
+TEST_F(CardFile, ShowsAndExplainsEachCard) {
+  const auto check = [](const CardEntry& card, std::initializer_list<const TextPair*> texts) {
+    EXPECT_TRUE(exists(applicationFolder() / "assets/cards" / (card.id + ".png"))) << card.id;
+    for (const TextPair* text : texts) EXPECT_THAT(*text, testing::Each(testing::Ne(""))) << card.id;
+  };
+  for (const auto& card : cards->units) {
+    if (card.id == "empty" || card.id.ends_with("_hero")) continue;
+    check(card, {&card.name, &card.description, &card.skillName, &card.skillText});
+    EXPECT_TRUE(exists(applicationFolder() / "assets/ui" / (card.id + "_skill.png"))) << card.id;
+  }
+  for (const auto& card : cards->spells) check(card, {&card.name, &card.description});
+  for (const auto& card : cards->weapons) check(card, {&card.name, &card.description});
+  for (const auto& card : cards->specials) check(card, {&card.name, &card.description});
 }
 
 // A slipped digit breaks the balance of a family.
@@ -83,7 +93,6 @@ TEST_F(CardFile, FamiliesAreBalanced) {
     EXPECT_THAT(card.id, testing::StartsWith(colours[i % 4]));
     EXPECT_EQ(card.limit, first.limit) << card.id;
     EXPECT_EQ(sum(card), sum(first)) << card.id;
-    EXPECT_NE(card.skillName[0], "") << card.id;
   }
 }
 
@@ -106,28 +115,26 @@ TEST_F(CardFile, TextsKeepTheirForm) {
 
 TEST_F(CardFile, TextsAreSharedOnlyWhereCardsAreAlike) {
   for (int language = 0; language < 2; ++language) {
-    std::set<std::string> skillNames, skillTexts, descriptions;
     const auto readSection = [&](const auto& section) {
       std::set<std::string> names;
       for (const auto& card : section) {
-        if (!card.description[language].empty()) {
-          descriptions.insert(card.description[language]);
+        if (!card.description[language].empty())
           EXPECT_TRUE(names.insert(card.name[language]).second) << card.id << " has another card's name";
-        }
       }
     };
     readSection(cards->units);
     readSection(cards->spells);
     readSection(cards->weapons);
     readSection(cards->specials);
+    std::set<std::string> stories;
+    std::map<std::string, std::string> skills;  // names by what they do
     for (const auto& card : cards->units) {
       if (card.skillName[language].empty()) continue;
-      skillNames.insert(card.skillName[language]);
-      skillTexts.insert(card.skillText[language]);
+      EXPECT_TRUE(stories.insert(card.description[language]).second) << card.id << " tells another's story";
+      EXPECT_EQ(skills.emplace(card.skillText[language], card.skillName[language]).first->second,
+                card.skillName[language])
+          << card.id << " has another name for the same skill";
     }
-    EXPECT_EQ(skillNames.size(), 72);
-    EXPECT_EQ(skillTexts.size(), 75);
-    EXPECT_EQ(descriptions.size(), 108);
   }
 }
 

@@ -9,6 +9,7 @@
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/modes/mode_base.h"
 #include "battle/skills/rules.h"
+#include "battle/skills/special.h"
 #include "battle/user.h"
 #include "shared_library.h"
 
@@ -180,6 +181,20 @@ TEST_F(SkillStep, completesASavedSkillWhoseUnitHasFallen) {
   expectOneHandOver();
   EXPECT_EQ(skill.completed, 1);
   EXPECT_EQ(skill.owner(), nullptr);
+}
+
+TEST_F(Resolution, hasARuleForEachCard) {
+  CardObjectUnit& unit = unitOn(0);
+  const bridge::CardDatabase& cards = *game_.session.cardDatabase;
+  for (const bridge::UnitEntry& card : cards.units) {
+    if (card.skillName[0].empty()) continue;
+    unit.name = card.id;
+    unit.skill.reset();
+    SkillsData::Get(unit);
+    EXPECT_TRUE(unit.skill) << card.id << " promises " << card.skillName[1];
+  }
+  for (const bridge::SpecialEntry& card : cards.specials)
+    EXPECT_TRUE(specialOf(game_.cards.find(card.id)->word())) << card.id;
 }
 
 }  // namespace

@@ -1,3 +1,6 @@
+#include <set>
+
+#include "lobby/data/item_texts.h"
 #include "lobby/rules/achievements_set.h"
 #include "lobby/rules/enums.h"
 #include "lobby_fixture.h"
@@ -8,11 +11,16 @@ namespace {
 const core::Language english(core::Language::english), russian(core::Language::russian);
 
 TEST(AllItemsDatabase, holdsEveryItemOnce) {
-  const AllItemsDatabase items(cardDatabase(), english);
-  EXPECT_EQ(items.size(), 267u);
-  EXPECT_EQ(items.unit_cards.size(), 84u);
-  EXPECT_EQ(items.special_cards.size(), 16u);
-  EXPECT_EQ(items.buildings.size(), 21u);
+  const AllItemsDatabase items(cardDatabase());
+  std::set<std::string_view> ids;
+  for (const ItemIds* list :
+       {&items.unit_cards, &items.spell_cards, &items.weapon_cards, &items.special_cards, &items.boosters,
+        &items.catalysts, &items.chests, &items.vips, &items.elixirs, &items.respotions,
+        &items.factioncardshards, &items.military_ranks, &items.buildings, &items.trophies}) {
+    for (const std::string& id : *list) EXPECT_TRUE(items.find(id) && ids.insert(id).second) << id;
+  }
+  for (const bridge::SpecialEntry& card : items.cards_database->specials)
+    EXPECT_TRUE(ids.contains(card.id)) << card.id;
   EXPECT_THAT(items.mines, ElementsAre("bld_goldmine", "bld_catalystmine", "bld_emeraldmine"));
   EXPECT_THAT(items.goblin_cards_by_element[CardElementType::WATER], ElementsAre("c_blue_construct"));
 
@@ -34,7 +42,7 @@ TEST(AllItemsDatabase, holdsEveryItemOnce) {
 }
 
 TEST(AllItemsDatabase, knowsCardsAndTheirFamilies) {
-  const AllItemsDatabase items(cardDatabase(), english);
+  const AllItemsDatabase items(cardDatabase());
   EXPECT_FALSE(items.find("d_green_stench")) << "only a skill brings it to the board";
   EXPECT_FALSE(items.find<InventorySpellCardSKU>("c_red_musketer"));
 
@@ -54,15 +62,15 @@ TEST(AllItemsDatabase, knowsCardsAndTheirFamilies) {
 }
 
 TEST(AllItemsDatabase, tellsTheAmountsOfEachLogin) {
-  AllItemsDatabase items(cardDatabase(), english), ours(cardDatabase(), russian);
+  AllItemsDatabase items(cardDatabase()), ours(cardDatabase());
   const InventorySKU* chest = items.find("chest_1");
   ServerVariables variables;
   variables.boosters["booster_1"] = {3, {"sp_red_smash", "sp_green_toxin"}};
   variables.pack_amounts = {{"chest_1", 500}, {"vip_1", 3}};
   variables.military_rank_softcurrency_mod[3] = 6;
   variables.vip_params.victory_rating_mod = 20;
-  items.describe(variables);
-  ours.describe(variables);
+  describeItems(items, english, variables);
+  describeItems(ours, russian, variables);
   EXPECT_EQ(items.find("booster_3")->name, "Giant Booster");
   EXPECT_EQ(items.find("booster_1")->description, "A set of 3 cards. Can contain: Smash, Toxin.");
   EXPECT_EQ(ours.find("booster_1")->description, "Набор из 3 случайных карт. Может содержать: Удар, Токсин.");
@@ -73,7 +81,7 @@ TEST(AllItemsDatabase, tellsTheAmountsOfEachLogin) {
   EXPECT_EQ(items.find("mrank_3")->description, "Title 'Knight' increases all coins income by 6%.");
 
   variables.pack_amounts["chest_1"] = 800;
-  items.describe(variables);
+  describeItems(items, english, variables);
   EXPECT_EQ(chest->name, "800\ncoins") << "the next login has other amounts";
 }
 

@@ -1,4 +1,5 @@
 // The configuration of a login: how it is read, and what holds for the one that we ship.
+#include "lobby/rules/building_kinds.h"
 #include "lobby/rules/enums.h"
 #include "lobby_fixture.h"
 #include "server/login_record.h"
@@ -107,29 +108,24 @@ TEST(ServerVariables, priceUpgrades) {
 // Views and the server index these tables, and the tutorial counts on its prices.
 TEST(ServerFile, isComplete) {
   const ServerVariables variables = read(shippedConfig());
-  const core::Language english(core::Language::english);
-  AllItemsDatabase items(cardDatabase(), english);
+  AllItemsDatabase items(cardDatabase());
 
-  std::size_t playersBuildings = 0, clansBuildings = 0;
-  for (const auto& [id, price] : variables.shop_pricelist) {
-    EXPECT_TRUE(items.find(id)) << id;
-    if (!id.starts_with("bld_")) continue;
-    ++(id.starts_with("bld_clan") && id != "bld_clanhall" ? clansBuildings : playersBuildings);
-  }
-  EXPECT_EQ(playersBuildings, 9u);
-  EXPECT_EQ(clansBuildings, 8u);
-  for (const ItemIds* list :
-       {&items.boosters, &items.catalysts, &items.chests, &items.elixirs, &items.vips}) {
+  for (const auto& [id, price] : variables.shop_pricelist) EXPECT_TRUE(items.find(id)) << id;
+  for (const ItemIds* list : {&items.boosters, &items.catalysts, &items.chests, &items.elixirs, &items.vips,
+                              &items.allowed_buildings, &items.allowed_clan_buildings}) {
     for (const std::string& id : *list) EXPECT_TRUE(variables.shop_pricelist.contains(id)) << id;
   }
   for (const ItemIds* list : {&items.respotions, &items.factioncardshards, &items.military_ranks}) {
     for (const std::string& id : *list) EXPECT_TRUE(variables.clanshop_pricelist.contains(id)) << id;
   }
 
+  for (const auto& [id, building] : serverFile()["buildings"].items()) {
+    EXPECT_EQ(variables.buildings_upgrade_info.contains(id), building.contains("upgrades")) << id;
+    EXPECT_EQ(variables.buildings_config_info.contains(id), building.contains("levels")) << id;
+  }
   for (const auto& [id, upgrades] : variables.buildings_upgrade_info) {
-    const bool clans = id.starts_with("bld_clan") && id != "bld_clanhall";
-    EXPECT_LE(upgrades.size(),
-              variables.buildings_upgrade_info.at(clans ? "bld_clancitadel" : "bld_castle").size());
+    const char* highest = BuildingKind::of(id).is(BuildingKind::CLAN) ? "bld_clancitadel" : "bld_castle";
+    EXPECT_LE(upgrades.size(), variables.buildings_upgrade_info.at(highest).size()) << id;
     EXPECT_EQ(variables.buildingRows(id), id == "bld_castle" ? 0 : upgrades.size() + 1) << id;
     EXPECT_LE(upgrades.front().time_minutes, 60u) << id;
   }
@@ -144,7 +140,9 @@ TEST(ServerFile, isComplete) {
       EXPECT_EQ(row.size(), columns) << building;
   }
 
-  EXPECT_EQ(variables.fusing_recipes.size(), 40u);
+  for (const ItemIds* list : {&items.fuse1_cards, &items.fuse2_cards}) {
+    for (const std::string& id : *list) EXPECT_TRUE(variables.fusing_recipes.contains(id)) << id;
+  }
   for (const auto& [id, recipe] : variables.fusing_recipes) {
     EXPECT_TRUE(items.find<InventoryUnitCardSKU>(id)->fused) << id;
     EXPECT_EQ(items.find<InventoryUnitCardSKU>(recipe[0])->tier, items.find<InventoryUnitCardSKU>(id)->tier)
