@@ -21,6 +21,7 @@ namespace StaticConfig = platform::StaticConfig;
 namespace {
 
 constexpr const char* colours[] = {"red", "blue", "green", "yellow"};  // of the elements, in card ids
+static_assert(std::size(colours) == CardElementType::MAX_ELEMENTS);
 
 // The last words by element: fire, water, earth, air
 constexpr struct {
