@@ -7,10 +7,26 @@
 
 namespace battle {
 
+static constexpr double together = 30;  // milliseconds
+
+// "card_fly", "card_fly.1", "card_fly.2" and from the beginning: what is heard often never sounds quite
+// alike.
+runtime::SoundPtr SoundManager::nextTake(const std::string& name, Played& played) const {
+  const int take = played.take++;
+  if (take > 0) {
+    if (const auto sound = game_.assetManager->sound(name + "." + std::to_string(take))) return sound;
+    played.take = 1;
+  }
+  return game_.assetManager->sound(name);
+}
+
 void SoundManager::PlaySound(const std::string& name, double volume) {
   if (!game_.assetManager || game_.isDestroyed()) return;
-  const auto channel =
-      game_.application.mixer.play(game_.assetManager->sound(name), game_.isSoundsOn() ? volume : 0);
+  Played& played = played_[name];
+  const double now = game_.application.clock->milliseconds();
+  if (now < played.at + together) return;
+  played.at = now;
+  const auto channel = game_.application.mixer.play(nextTake(name, played), game_.isSoundsOn() ? volume : 0);
   if (!channel) return;
   channels_.push_back(channel);
   channel->completion = [this, ended = channel.get()] {

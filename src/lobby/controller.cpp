@@ -69,6 +69,11 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
 }
 
 void Controller::initGUI() {
+  // The first lesson switches music on. Who has had it on another device hears music here, too.
+  if (!client_.options.music_on.isSet() &&
+      client_.session->user.tutorialStagePassed(Tutorial::STAGE_FIRST_DUEL)) {
+    client_.options.music_on = client_.options.sound_on.get();
+  }
   client_.gui.sounds.set_master_sound_volume(client_.options.sound_on ? 1 : 0);
   client_.gui.sounds.set_master_music_volume(client_.options.music_on ? 1 : 0);
   const runtime::Stage& stage = client_.application.stage;

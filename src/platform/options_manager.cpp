@@ -33,6 +33,11 @@ Value Setting<Value>::get() const {
 }
 
 template <class Value>
+bool Setting<Value>::isSet() const {
+  return !store_->get(key_).is_null();
+}
+
+template <class Value>
 Setting<Value>& Setting<Value>::operator=(const Value& value) {
   ASSERT(store_, "nobody is logged in");
   store_->set(key_, write(value));

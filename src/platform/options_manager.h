@@ -20,6 +20,7 @@ class Setting {
   Setting(const Setting&) = delete;
 
   Value get() const;
+  bool isSet() const;  // else it has its first value
   operator Value() const { return get(); }
   Setting& operator=(const Value& value);
 

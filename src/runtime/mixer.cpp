@@ -56,6 +56,7 @@ SoundPtr Sound::load(const std::filesystem::path& file) { return decode(readFile
 
 SoundPtr Sound::decode(std::string bytes, const std::string& name) {
   auto sound = std::make_shared<Sound>();
+  sound->name_ = name;
   sound->bytes_ = std::move(bytes);
   sound->seconds_ = lengthOfWav(sound->bytes_);
   if (sound->seconds_ <= 0) sound->seconds_ = lengthOf(sound->bytes_);

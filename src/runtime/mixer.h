@@ -21,9 +21,11 @@ class Sound {
   static std::shared_ptr<const Sound> load(const std::filesystem::path& file);
   static std::shared_ptr<const Sound> decode(std::string bytes, const std::string& name);
   double seconds() const { return seconds_; }
+  const std::string& name() const { return name_; }  // of its file, if it has one
 
  private:
   friend class Mixer;
+  std::string name_;
   mutable std::string bytes_;  // the file as it stands, until the device decodes it at the first play
   double seconds_ = 0;
   mutable std::shared_ptr<void> chunk_;
@@ -36,6 +38,8 @@ class SoundChannel {
   void setVolume(double volume);  // above 1 is louder than recorded
   double volume() const { return volume_; }
   void setPanning(double panning);  // from -1, only left, to 1, only right
+  double panning() const { return panning_; }
+  const Sound& sound() const { return *sound_; }
   void stop();                      // no completion follows
   bool playing() const { return playing_; }
 
@@ -66,6 +70,8 @@ class Mixer {
   SoundChannelPtr play(SoundPtr sound, double volume = 1, int repeats = 0, double start = 0);
   void completeFinished();
   void setLevel(double level);  // of all sounds together
+  double level() const { return level_; }
+  const std::vector<SoundChannelPtr>& playing() const { return playing_; }
 
   static constexpr int channels = 64;
 

@@ -193,8 +193,8 @@ TEST(Sounds, areEquallyLoudAndNeverClick) {
       energy += square(i) - (i >= 2205 ? square(i - 2205) : 0);
       loudest = std::max(loudest, energy / 2205);
     }
-    EXPECT_LE(peak, 0.3985) << "some are played at double volume";
-    EXPECT_GT(std::sqrt(loudest) / recipe.volume, 0.1);
+    EXPECT_LE(peak, 0.801) << "the game plays them at half volume";
+    EXPECT_GT(std::sqrt(loudest) / recipe.volume, 0.15);
     EXPECT_EQ(samples.front(), 0);
     EXPECT_EQ(samples.back(), 0);
   }

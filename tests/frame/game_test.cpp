@@ -2,6 +2,7 @@
 
 #include "battle/board/scene.h"
 #include "battle/modes/mode_base.h"
+#include "battle/sound_manager.h"
 #include "battle_fixture.h"
 
 namespace battle {
@@ -175,6 +176,24 @@ TEST_F(GameTest, namesItsObjectsInTheLogOfDevelopers) {
   const auto& log = dynamic_cast<const runtime::TextField&>(game->childAt(game->numChildren() - 1));
   EXPECT_TRUE(log.text().starts_with("LOG 2: " + walker->toString() + ",1\n")) << log.text();
   EXPECT_EQ(log.numLines(), 5);
+}
+
+TEST_F(GameTest, playsFrequentSoundsInTakesAndOnlyOneOfThoseThatBeginTogether) {
+  start();
+  const auto sounds = applicationFolder() / "assets/sounds";
+  for (const char* take : {"card_fly", "card_fly.1", "card_fly.2", "heal"}) {
+    game->assetManager->addSound(take, runtime::Sound::load(sounds / (std::string(take) + ".wav")));
+  }
+  std::vector<std::string> heard;
+  for (const char* name : {"card_fly", "card_fly", "card_fly", "card_fly", "heal", "heal"}) {
+    game->sounds.Clear();
+    for (int i = 0; i < 3; ++i) game->sounds.PlaySound(name);
+    ASSERT_EQ(application.mixer.playing().size(), 1u);
+    heard.push_back(std::filesystem::path(application.mixer.playing()[0]->sound().name()).stem());
+    turn(40);
+  }
+  EXPECT_THAT(heard,
+              testing::ElementsAre("card_fly", "card_fly.1", "card_fly.2", "card_fly", "heal", "heal"));
 }
 
 }  // namespace

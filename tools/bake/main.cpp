@@ -30,9 +30,11 @@ void addFont(const fs::path& texts, std::vector<Product>& products) {
 
 void addSounds(const fs::path& recipes, std::vector<Product>& products) {
   for (const SoundRecipe& recipe : readRecipes(recipes))
-    products.push_back({recipe.folder + "/" + recipe.name + ".wav",
-                        sourceCode("recipes") + sourceCode("sound") + sourceCode("sound.h") + recipe.text,
-                        [=](const fs::path& file) { writeSound(makeSound(recipe), file); }});
+    for (int take = 0; take < recipe.takes; ++take)
+      products.push_back(
+          {recipe.folder + "/" + recipe.name + (take ? "." + std::to_string(take) : "") + ".wav",
+           sourceCode("recipes") + sourceCode("sound") + sourceCode("sound.h") + recipe.text,
+           [=](const fs::path& file) { writeSound(makeSound(recipe, take), file); }});
 }
 
 // The longest score first: on many processors the bake ends with it.

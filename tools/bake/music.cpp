@@ -19,8 +19,7 @@
 
 namespace {
 
-constexpr double LOUDNESS_OF_MUSIC = 0.055;  // of the loudest second: sounds are twice as loud
-constexpr double TAIL = 3;                   // in seconds
+constexpr double LOUDNESS_OF_MUSIC = 0.135;  // of the loudest second
 
 // "F#3" in hertz.
 double pitchOf(const std::string& note) {
@@ -84,7 +83,7 @@ void readVoice(std::istringstream& words, size_t instrument, Part& part) {
 class Player {
  public:
   explicit Player(const Score& score) : score_(score), random_(1) {
-    const double seconds = std::ceil(score.beats + TAIL * score.tempo / 60) * 60 / score.tempo;
+    const double seconds = std::ceil(score.beats + score.tail * score.tempo / 60) * 60 / score.tempo;
     for (auto& side : sides_) side.resize(static_cast<size_t>(seconds / STEP));
     for (const Score::Note& note : score.notes) play(note);
   }
@@ -180,6 +179,9 @@ Score readScore(const std::filesystem::path& file) {
       if (first == "tempo") {
         words >> word;
         score.tempo = readNumber(word);
+      } else if (first == "tail") {
+        words >> word;
+        score.tail = readNumber(word);
       } else if (first == "instrument") {
         words >> word;
         instruments[word] = score.instruments.size();

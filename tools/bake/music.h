@@ -23,6 +23,7 @@ struct Score {
   };
   double tempo = 80;  // beats a minute
   double beats = 0;
+  double tail = 1;   // seconds in which the last notes fade, before it begins again
   std::vector<Instrument> instruments;
   std::vector<Note> notes;
 };

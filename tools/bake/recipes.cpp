@@ -106,7 +106,14 @@ std::vector<SoundRecipe> readRecipes(const std::filesystem::path& file) {
         if (!names.insert(folder + word).second) throw std::runtime_error("'" + word + "' is given twice");
         words >> word;
         recipe.length = readNumber(word) / 1000;
-        if (words >> word && word[0] != '#') recipe.volume = std::pow(10, readNumber(word) / 20);
+        while (words >> word && word[0] != '#') {
+          if (word == "takes") {
+            words >> word;
+            recipe.takes = static_cast<int>(readNumber(word));
+          } else {
+            recipe.volume = std::pow(10, readNumber(word) / 20);
+          }
+        }
         recipes.push_back(recipe);
       }
     } catch (const std::exception& error) {

@@ -26,6 +26,7 @@ struct SoundRecipe {
   std::string folder;  // below build/assets
   double length = 0;
   double volume = 1;  // against the common loudness
+  int takes = 1;      // a sound that is heard often has several, which the game plays in turn
   std::vector<Layer> layers;
   std::string text;  // all that the sound depends on
 };

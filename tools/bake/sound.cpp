@@ -10,8 +10,8 @@
 
 namespace {
 
-constexpr double PEAK = 0.398;              // -8 dB: some sounds are played at double volume
-constexpr double LOUDNESS_OF_SOUND = 0.12;  // of the loudest twentieth of a second
+constexpr double PEAK = 0.8;                // the game plays everything at half volume
+constexpr double LOUDNESS_OF_SOUND = 0.185;  // of the loudest twentieth of a second
 constexpr double RAMP = 0.003;              // against clicks at both ends
 
 using Layer = SoundRecipe::Layer;
@@ -111,9 +111,11 @@ void level(Samples& samples) {
 
 }  // namespace
 
-std::vector<float> makeSound(const SoundRecipe& recipe) {
+std::vector<float> makeSound(const SoundRecipe& recipe, int take) {
+  constexpr double pitches[] = {1, 0.95, 1.05};
+  const double pitch = pitches[take % std::size(pitches)];
   Samples samples(static_cast<size_t>(recipe.length / STEP));
-  Chance chance(recipe.name);
+  Chance chance(take ? recipe.name + std::to_string(take) : recipe.name);
   for (const Layer& layer : recipe.layers)
     for (int i = 0; i < layer.times; ++i) {
       Layer one = layer;
@@ -121,7 +123,7 @@ std::vector<float> makeSound(const SoundRecipe& recipe) {
         one.at += layer.over * std::abs(chance());
         one.level *= 0.6 + 0.4 * chance();
       }
-      const double shift = std::exp2(layer.vary * chance());
+      const double shift = pitch * std::exp2(layer.vary * chance());
       one.pitch *= shift;
       one.endPitch *= shift;
       one.partials.empty() ? addNoise(samples, one, chance) : addBody(samples, one, chance);

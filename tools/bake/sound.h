@@ -13,8 +13,9 @@ constexpr int SAMPLE_RATE = 44100;
 constexpr double STEP = 1.0 / SAMPLE_RATE;  // in seconds
 constexpr double TURN = 2 * std::numbers::pi;
 
-// Plays a recipe: all sounds come out equally loud, with peaks of at most -8 dB.
-std::vector<float> makeSound(const SoundRecipe& recipe);
+// Plays a recipe: all sounds come out equally loud, with peaks of at most -2 dB. Each take is a little higher or
+// lower than the first.
+std::vector<float> makeSound(const SoundRecipe& recipe, int take = 0);
 
 // As 16-bit mono WAV.
 void writeSound(const std::vector<float>& samples, const std::filesystem::path& file);

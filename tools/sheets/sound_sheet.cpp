@@ -1,17 +1,12 @@
 #include "sound_sheet.h"
 
-#include <SDL2/SDL.h>
-#include <SDL2/SDL_mixer.h>
-
 #include <algorithm>
 #include <cmath>
 #include <complex>
 #include <cstdio>
-#include <memory>
 #include <numbers>
-#include <stdexcept>
 
-#include "sound.h"
+#include "decoder.h"
 
 namespace {
 
@@ -19,31 +14,12 @@ constexpr double rate = SAMPLE_RATE, lowest = 50, highest = 16000;
 constexpr std::size_t window = 4096;
 using Samples = std::vector<float>;
 
-// Decodes into both ears' mean, as if for a sound device.
-class Decoder {
- public:
-  Decoder() {
-    SDL_SetHint(SDL_HINT_AUDIODRIVER, "dummy");
-    SDL_InitSubSystem(SDL_INIT_AUDIO);
-    if (Mix_OpenAudio(static_cast<int>(rate), AUDIO_S16SYS, 2, 4096))
-      throw std::runtime_error(Mix_GetError());
-  }
-  ~Decoder() {
-    Mix_CloseAudio();
-    SDL_QuitSubSystem(SDL_INIT_AUDIO);
-  }
-  Decoder(const Decoder&) = delete;
-
-  Samples read(const std::filesystem::path& file) const {
-    const std::unique_ptr<Mix_Chunk, void (*)(Mix_Chunk*)> chunk(Mix_LoadWAV(file.c_str()), Mix_FreeChunk);
-    if (!chunk) throw std::runtime_error(file.string() + ": " + Mix_GetError());
-    const auto* pairs = reinterpret_cast<const std::int16_t*>(chunk->abuf);
-    Samples samples(chunk->alen / 4);
-    for (std::size_t i = 0; i < samples.size(); ++i)
-      samples[i] = static_cast<float>((pairs[2 * i] + pairs[2 * i + 1]) / 65536.0);
-    return samples;
-  }
-};
+// The mean of both ears
+Samples read(const Decoder& decoder, const std::filesystem::path& file) {
+  Samples samples;
+  for (const auto& [left, right] : decoder.read(file)) samples.push_back((left + right) / 2);
+  return samples;
+}
 
 double decibels(double part) { return 20 * std::log10(std::max(part, 1e-6)); }
 
@@ -114,7 +90,7 @@ void drawSounds(Canvas& sheet, const std::vector<std::filesystem::path>& sounds)
   const Decoder decoder;
   for (int i = 0; const auto& file : sounds) {
     const double x = i % soundsPerRow * soundWidth + 8, y = i / soundsPerRow * soundHeight + 6.0;
-    const Samples samples = decoder.read(file);
+    const Samples samples = read(decoder, file);
     drawWave(sheet, samples, x, y, 160, 80);
     drawSpectrum(sheet, samples, x + 166, y, 120, 80);
     char label[100];
@@ -128,7 +104,7 @@ void drawSounds(Canvas& sheet, const std::vector<std::filesystem::path>& sounds)
 void drawMusic(Canvas& sheet, const std::vector<std::filesystem::path>& pieces) {
   const Decoder decoder;
   for (double y = 6; const auto& file : pieces) {
-    const Samples samples = decoder.read(file);
+    const Samples samples = read(decoder, file);
     drawWave(sheet, samples, 8, y, 1300, pieceHeight - 30);
     drawSpectrum(sheet, samples, 1330, y, 460, pieceHeight - 30);
     char label[100];

@@ -73,7 +73,7 @@ class FlyingArrow : public EffectBase {
     const Point way = end - position();
     direction_ = way.length() > 0 ? way * (1 / way.length()) : Point{};
     rotation = std::atan2(way.y, way.x);
-    game.sounds.PlaySound("element_swing", flown ? 0.2 : 1);
+    game.sounds.PlaySound("element_swing", flown ? 0.6 : 1);
   }
 
  private:

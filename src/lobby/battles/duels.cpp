@@ -94,7 +94,7 @@ void Duels::setTotals(const Record& answer, const DuelResults& results) {
 void Duels::show(const runtime::RecordPtr& answer, const DuelResults& results,
                  std::function<void()> on_close) {
   const bool isWon = DuelResultType::isVictory(results.result);
-  if (isWon) client_.gui.sounds.Play("victory");
+  client_.gui.sounds.Play(isWon ? "victory" : "gong");
   const auto proposal = [this, isWon, on_close] {
     isWon ? tryProposeToRateApp(client_, on_close) : on_close();
   };

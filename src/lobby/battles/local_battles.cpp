@@ -71,6 +71,7 @@ void LocalBattles::launchPractice() {
 
 void LocalBattles::showPracticeVictory(const Record& answer) {
   client_.requests.applyTotals(answer);
+  client_.gui.sounds.Play("income");
   Dialog_PracticeVictory& dialog = client_.dialogs.get<Dialog_PracticeVictory>();
   dialog.fillup(runtime::toUnsigned(runtime::member(answer, "softcurrency_gain")));
   const auto leave = [this, &dialog](runtime::DisplayObject& button, std::function<void()> next) {

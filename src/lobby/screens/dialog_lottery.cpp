@@ -100,7 +100,7 @@ void Dialog_Lottery::launchSelectionAnim(const std::string& prize_type, std::fun
 // It swells a little wider first, and a little taller next.
 void Dialog_Lottery::pop(Slot& slot, double seconds) {
   slot.highlight(true);
-  gui.sounds.Play("gui_click_short", {.volume = 0.2});
+  gui.sounds.Play("gui_click_short", {.volume = 0.6});
   gui.loop.task.process(
       [&slot](double progress) {
         slot.slot.scaleX = 1 + 0.2 * core::bell_curve(progress, 0.35);

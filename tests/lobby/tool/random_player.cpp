@@ -121,6 +121,7 @@ void RandomPlayer::logIn() {
     answers["FB_userloggedin"]["id"] = name;
   }
   device_ = &start(name, system_, answers);
+  if (options_.watch) options_.watch(*device_->application);
   if (!until([&] { return device_->isIn(); })) throw Fault("he doesn't come in");
   settle();
   GameSession& session = *device_->client->session;

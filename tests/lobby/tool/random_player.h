@@ -17,6 +17,7 @@ class RandomPlayer : private LobbyFixture {
     double cuts = 0.003;  // for each press, the chance that the server goes away for a while
     double stalls = 0;    // the same for a silence, after which it answers everything
     double silence = 9;   // seconds
+    std::function<void(runtime::Application&)> watch = {};  // sees each game that begins
   };
   explicit RandomPlayer(Options options);
 
@@ -54,7 +55,9 @@ class RandomPlayer : private LobbyFixture {
   void checkLogs();
   void note(const std::string& what);
   bool chance(double share) { return std::uniform_real_distribution()(random_) < share; }
-  std::size_t below(std::size_t count) { return std::uniform_int_distribution<std::size_t>(0, count - 1)(random_); }
+  std::size_t below(std::size_t count) {
+    return std::uniform_int_distribution<std::size_t>(0, count - 1)(random_);
+  }
 
   const Options options_;
   std::mt19937 random_;

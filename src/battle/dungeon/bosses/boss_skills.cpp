@@ -89,7 +89,7 @@ bool Fetish(Unit& boss, Unit& hero, const Done& done) {
     if (StatusEffect* roots = statuses.find(Status::roots, hero)) {
       roots->life = std::min(longest, roots->life + 1);
     } else if (hero.isAlive()) {
-      hero.game.sounds.PlaySound("card_spell_earth_fadeIn", 5);
+      hero.game.sounds.PlaySound("card_spell_earth_fadeIn");
       statuses.Begin(Status::roots, hero);
     }
     done();

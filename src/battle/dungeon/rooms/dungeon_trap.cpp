@@ -65,7 +65,7 @@ void DungeonTrap::Change(int turn) {
     isOut_ = trapContainer_->visible = !isOut_;
     if (!isOut_ && std::exchange(activeOnce_, false)) isActived_ = false;
   } else if (isOut_) {
-    game.sounds.PlaySound("card_comparing_start", 0.2);
+    game.sounds.PlaySound("card_comparing_start", 0.6);
     Test(position(), turn);
   }
 }
