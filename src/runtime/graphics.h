@@ -23,9 +23,13 @@ struct Layer {
 
 // Colours multiplied by alpha, as blending wants them
 constexpr std::uint32_t premultiplied(Picture::Pixel pixel) {
+  constexpr std::uint32_t even = 0x00FF00FF, half = 0x00800080;
   const std::uint32_t alpha = pixel >> 24;
-  const auto channel = [&](int shift) { return ((pixel >> shift & 255) * alpha + 127) / 255 << shift; };
-  return channel(0) | channel(8) | channel(16) | alpha << 24;
+  const auto pair = [&](std::uint32_t channels) {  // two at a time: divides by 255, and rounds
+    const std::uint32_t product = (channels & even) * alpha + half;
+    return (product + (product >> 8 & even)) >> 8 & even;
+  };
+  return pair(pixel) | pair(pixel >> 8 & 255) << 8 | alpha << 24;
 }
 constexpr std::uint32_t redFirst(std::uint32_t blueFirst) {
   return (blueFirst & 0xFF00FF00) | (blueFirst >> 16 & 255) | (blueFirst & 255) << 16;

@@ -1,16 +1,18 @@
 #include "runtime/picture.h"
 
+#include <libdeflate.h>
 #include <png.h>
 #include <turbojpeg.h>
-#include <zlib.h>
 
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <numeric>
 #include <stdexcept>
 #include <utility>
 
 #include "runtime/file.h"
+#include "runtime/graphics.h"
 #include "runtime/log.h"
 
 namespace runtime {
@@ -40,7 +42,7 @@ bool intact(const std::string& png) {
     const std::uint8_t* chunk = bytesOf(png) + at;
     const std::size_t length = bigEndian(chunk);
     if (length > png.size() - at - lengthAndType - checksum) return false;
-    const auto sum = crc32(0, chunk + 4, static_cast<uInt>(length + 4));
+    const std::uint32_t sum = libdeflate_crc32(0, chunk + 4, length + 4);
     if (sum != bigEndian(chunk + lengthAndType + length)) return false;
     if (std::memcmp(chunk + 4, "IEND", 4) == 0) return true;
     at += lengthAndType + length + checksum;
@@ -92,7 +94,55 @@ Size sizeOf(const std::string& bytes, const std::string& name) {
   return isJpeg(bytes) ? sizeOfJpeg(bytes, name) : sizeOfPng(bytes, name);
 }
 
+// Each byte of a pixel by itself
+Picture::Pixel sum(Picture::Pixel one, Picture::Pixel other) {
+  constexpr Picture::Pixel low = 0x7F7F7F7F;
+  return ((one & low) + (other & low)) ^ ((one ^ other) & ~low);
+}
+
+// A picture as `save` writes it, in a third of libpng's time; false: this is none.
+bool unpackPlainPng(const std::string& bytes, Picture& picture) {
+  constexpr std::size_t firstData = 33, lengthAndType = 8, checksum = 4, end = 12;
+  constexpr std::string_view form("\x08\x06\0\0\0", 5);  // 8 bits, with alpha, whole lines
+  if (bytes.compare(firstData - checksum - form.size(), form.size(), form) != 0) return false;
+  std::string packed;
+  std::size_t at = firstData;
+  while (bytes.compare(at + 4, 4, "IDAT") == 0) {
+    const std::size_t length = bigEndian(bytesOf(bytes) + at);
+    packed.append(bytes, at + lengthAndType, length);
+    at += lengthAndType + length + checksum;
+  }
+  if (at + end != bytes.size()) return false;  // there is more to it
+
+  const std::size_t width = picture.width(), height = picture.height();
+  const std::size_t size = (4 * width + 1) * height;
+  const auto unpacked = std::make_unique_for_overwrite<char[]>(size);
+  const std::unique_ptr<libdeflate_decompressor, void (*)(libdeflate_decompressor*)> unpacker(
+      libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
+  if (libdeflate_zlib_decompress(unpacker.get(), packed.data(), packed.size(), unpacked.get(), size,
+                                 nullptr) != LIBDEFLATE_SUCCESS) {
+    return false;
+  }
+  const char* from = unpacked.get();
+  Picture::Pixel *line = picture.pixels(), *above = nullptr;
+  for (std::size_t y = 0; y < height; ++y, above = std::exchange(line, line + width)) {
+    const char way = *from++;
+    std::memcpy(line, from, 4 * width);
+    from += 4 * width;
+    std::transform(line, line + width, line, redFirst);
+    if (way == PNG_FILTER_VALUE_SUB) {
+      std::partial_sum(line, line + width, line, sum);
+    } else if (way == PNG_FILTER_VALUE_UP) {
+      if (above) std::transform(line, line + width, above, line, sum);
+    } else if (way != PNG_FILTER_VALUE_NONE) {
+      return false;
+    }
+  }
+  return true;
+}
+
 void unpackPng(const std::string& bytes, Picture& picture) {
+  if (unpackPlainPng(bytes, picture)) return;
   Png image;
   png_image_begin_read_from_memory(&image, bytes.data(), bytes.size());
   image.format = PNG_FORMAT_BGRA;
@@ -186,17 +236,34 @@ PicturePtr Picture::decode(std::string bytes, const std::string& name) {
   return std::make_shared<Picture>(size.width, size.height, paint, true);
 }
 
+// Each pixel as what it differs by from the one beside or above it. Of all that PNG offers this is unpacked
+// in a third of the time, and drawings take no more room.
 void Picture::save(const std::filesystem::path& png) const {
-  Png image;
-  image.width = width_;
-  image.height = height_;
-  image.format = PNG_FORMAT_BGRA;
-  std::string bytes(PNG_IMAGE_PNG_SIZE_MAX(image), '\0');
-  png_alloc_size_t size = bytes.size();
-  if (!png_image_write_to_memory(&image, bytes.data(), &size, 0, pixels(), 0, nullptr)) {
-    throw std::runtime_error("cannot write picture " + png.string() + ": " + image.message);
+  const Pixel* line = pixels();
+  std::string bytes;
+  png_struct* writer = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+  png_info* info = png_create_info_struct(writer);
+  if (setjmp(png_jmpbuf(writer))) {
+    png_destroy_write_struct(&writer, &info);
+    throw std::runtime_error("cannot write picture " + png.string());
   }
-  writeFile(png, std::string_view(bytes).substr(0, size));
+  png_set_write_fn(
+      writer, &bytes,
+      [](png_struct* writer, std::uint8_t* more, std::size_t size) {
+        static_cast<std::string*>(png_get_io_ptr(writer))->append(reinterpret_cast<char*>(more), size);
+      },
+      nullptr);
+  png_set_IHDR(writer, info, width_, height_, 8, PNG_COLOR_TYPE_RGBA, PNG_INTERLACE_NONE,
+               PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
+  png_set_filter(writer, PNG_FILTER_TYPE_BASE, PNG_FILTER_SUB | PNG_FILTER_UP);
+  png_set_bgr(writer);
+  png_write_info(writer, info);
+  for (int y = 0; y < height_; ++y, line += width_) {
+    png_write_row(writer, reinterpret_cast<const std::uint8_t*>(line));
+  }
+  png_write_end(writer, info);
+  png_destroy_write_struct(&writer, &info);
+  writeFile(png, bytes);
 }
 
 std::string Picture::encodeJpeg(int quality) const {

@@ -145,14 +145,14 @@ Renderer::~Renderer() {
   glDeleteVertexArrays(1, &vertexArray_);
 }
 
-bool Renderer::draw(const Stage& stage) {
+bool Renderer::draw(const Stage& stage, std::size_t pictureMemory) {
   if (width_ != stage.stageWidth() || height_ != stage.stageHeight()) {
     freeLayers();
     width_ = stage.stageWidth();
     height_ = stage.stageHeight();
     follows_ = false;
   }
-  pages_.freeUnused();
+  pages_.beginFrame(pictureMemory);
   const Canvas::Ground ground = groundOf(stage);
   const bool follows = std::exchange(follows_, false);  // and stays so if an object fails to draw itself
   const bool differs = canvas_.collect(stage, {}, width_, height_, &ground);

@@ -22,7 +22,8 @@ class Renderer {
   ~Renderer();
   Renderer(const Renderer&) = delete;
 
-  bool draw(const Stage& stage);  // false: nothing had changed, so nothing was drawn
+  // False: nothing had changed, so nothing was drawn. Pictures may keep so many bytes of memory.
+  bool draw(const Stage& stage, std::size_t pictureMemory);
   // An object's content as a picture. `place` leads from its own space to the picture.
   PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place);
   void redraw() { isLost_ = true; }  // next time in any case: the window has lost its content

@@ -29,10 +29,10 @@ std::uint32_t average(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::ui
 }
 
 // Halves a picture in its place.
-void halve(std::vector<std::uint32_t>& pixels, int width, int height) {
-  std::uint32_t* target = pixels.data();
+void halve(std::uint32_t* pixels, int width, int height) {
+  std::uint32_t* target = pixels;
   for (int y = 0; y < height; y += 2) {
-    const std::uint32_t* line = pixels.data() + static_cast<std::size_t>(y) * width;
+    const std::uint32_t* line = pixels + static_cast<std::size_t>(y) * width;
     for (int x = 0; x < width; x += 2) {
       *target++ = average(line[x], line[x + 1], line[x + width], line[x + width + 1]);
     }
@@ -64,7 +64,8 @@ const TexturePages::Place& TexturePages::find(const Texture& texture, int halvin
   const Picture* picture = texture.picture().get();
   auto found = entries_.find(picture);
   if (found == entries_.end()) found = entries_.emplace(picture, upload(texture)).first;
-  const Entry& entry = found->second;
+  Entry& entry = found->second;
+  entry.drawn = frame_;
   return entry.sizes[std::min(halvings, entry.numSizes - 1)].place;
 }
 
@@ -83,31 +84,33 @@ bool TexturePages::fitsWithOthers(int width, int height) const {
 TexturePages::Entry TexturePages::upload(const Texture& texture) {
   const Picture& picture = *texture.picture();
   const bool isAlone = texture.mipmaps() || !fitsWithOthers(picture.width(), picture.height());
-  Entry entry{texture.picture(), {}, isAlone ? sizesAlone : sharedSizes};
+  Entry entry{.picture = texture.picture(), .sizes = {}, .numSizes = isAlone ? sizesAlone : sharedSizes};
   const int edge = isAlone ? 0 : border, step = 1 << (entry.numSizes - 1);
   int width = rounded(picture.width(), step) + 2 * edge, height = rounded(picture.height(), step) + 2 * edge;
-  const bool isOpaque = copy(picture, edge, width, height);
+  const auto pixels =
+      std::make_unique_for_overwrite<std::uint32_t[]>(static_cast<std::size_t>(width) * height);
+  const bool isOpaque = copy(picture, pixels.get(), edge, width, height);
   ++uploads_;
   float size = 1;
   for (int i = 0; i < entry.numSizes; ++i, width /= 2, height /= 2, size /= 2) {
-    if (i > 0) halve(buffer_, width * 2, height * 2);  // drivers take many times as long
+    if (i > 0) halve(pixels.get(), width * 2, height * 2);  // drivers take many times as long
     auto& [place, spot] = entry.sizes[i];
     makeRoom(entry.sizes[i], width, height, isAlone);
-    glTexSubImage2D(GL_TEXTURE_2D, 0, spot.x, spot.y, width, height, format_, GL_UNSIGNED_BYTE,
-                    buffer_.data());
+    glTexSubImage2D(GL_TEXTURE_2D, 0, spot.x, spot.y, width, height, format_, GL_UNSIGNED_BYTE, pixels.get());
     place.x += edge * size * place.unitX;
     place.y += edge * size * place.unitY;
     place.unitX *= size;
     place.unitY *= size;
     place.isOpaque = isOpaque;
+    entry.bytes += sizeof(std::uint32_t) * width * height;
   }
-  if (isAlone) std::vector<std::uint32_t>().swap(buffer_);  // what it held may have been large
+  bytes_ += entry.bytes;
   return entry;
 }
 
 TexturePtr TexturePages::copyDrawn(int left, int top, int width, int height) {
   const auto picture = std::make_shared<Picture>(width, height, [](Picture&) {});  // nobody asks for a pixel
-  Entry entry{picture, {}, 1};
+  Entry entry{.picture = picture, .sizes = {}, .numSizes = 1, .canBeCopiedAgain = false};
   ++uploads_;
   makeRoom(entry.sizes[0], width, height, !fitsWithOthers(width, height));
   const Spot& spot = entry.sizes[0].spot;
@@ -128,20 +131,21 @@ void TexturePages::makeRoom(Size& size, int width, int height, bool isAlone) {
   size.place = {size.spot.page, size.spot.x * unitX, size.spot.y * unitY, unitX, unitY, uploads_, false};
 }
 
-// Into the buffer. The outermost pixels are repeated on the border, which keeps the edge clean.
-bool TexturePages::copy(const Picture& picture, int border, int fullWidth, int fullHeight) {
-  buffer_.resize(static_cast<std::size_t>(fullWidth) * fullHeight);
+// The outermost pixels are repeated on the border, which keeps the edge clean.
+bool TexturePages::copy(const Picture& picture, std::uint32_t* target, int border, int fullWidth,
+                        int fullHeight) const {
   const int width = picture.width(), height = picture.height();
   const Picture::Pixel* pixels = picture.pixels();
-  std::uint32_t* target = buffer_.data();
   std::uint32_t alphas = ~0u;
   for (int y = -border; y < fullHeight - border; ++y) {
     const Picture::Pixel* line = pixels + static_cast<std::size_t>(std::clamp(y, 0, height - 1)) * width;
-    for (int x = -border; x < fullWidth - border; ++x) {
-      const Picture::Pixel pixel = line[std::clamp(x, 0, width - 1)];
+    std::uint32_t* const start = target + border;
+    target = std::transform(line, line + width, start, [&](Picture::Pixel pixel) {
       alphas &= pixel;
-      *target++ = format_ == blueFirst ? premultiplied(pixel) : redFirst(premultiplied(pixel));
-    }
+      return format_ == blueFirst ? premultiplied(pixel) : redFirst(premultiplied(pixel));
+    });
+    std::fill_n(start - border, border, *start);
+    target = std::fill_n(target, fullWidth - border - width, target[-1]);
   }
   picture.forget();
   return alphas >> 24 == 255;
@@ -150,9 +154,31 @@ bool TexturePages::copy(const Picture& picture, int border, int fullWidth, int f
 void TexturePages::freeUnused() {
   std::erase_if(entries_, [this](const auto& item) {
     if (!item.second.picture.expired()) return false;
-    for (int i = 0; i < item.second.numSizes; ++i) release(item.second.sizes[i].spot);
+    release(item.second);
     return true;
   });
+}
+
+void TexturePages::beginFrame(std::size_t memory) {
+  constexpr int patience = 600;  // frames
+  freeUnused();
+  ++frame_;
+  if (bytes_ <= memory) return;
+  std::vector<std::pair<int, const Picture*>> idle;
+  for (const auto& [picture, entry] : entries_) {
+    if (entry.drawn + patience < frame_ && entry.canBeCopiedAgain) idle.emplace_back(entry.drawn, picture);
+  }
+  std::ranges::sort(idle);
+  for (auto next = idle.begin(); next != idle.end() && bytes_ > memory; ++next) {
+    const auto entry = entries_.find(next->second);
+    release(entry->second);
+    entries_.erase(entry);
+  }
+}
+
+void TexturePages::release(const Entry& entry) {
+  for (int i = 0; i < entry.numSizes; ++i) release(entry.sizes[i].spot);
+  bytes_ -= entry.bytes;
 }
 
 bool TexturePages::empty(const Shelf& shelf) const {

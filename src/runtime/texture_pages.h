@@ -35,6 +35,9 @@ class TexturePages {
   // A picture of what has been drawn there in the frame buffer that is read now.
   TexturePtr copyDrawn(int left, int top, int width, int height);
   void freeUnused();  // gives the room of pictures that are gone to others
+  // Another frame of the stage. If its pictures take more than so many bytes, those go that weren't drawn for
+  // some seconds, the longest first. Whoever is asked for again is copied anew.
+  void beginFrame(std::size_t memory);
 
  private:
   // A shared page is cut into shelves from top to bottom, without room between them.
@@ -61,15 +64,20 @@ class TexturePages {
     std::weak_ptr<const Picture> picture;
     std::array<Size, 5> sizes;
     int numSizes;
+    std::size_t bytes = 0;
+    int drawn = 0;                 // the last frame that shows it
+    bool canBeCopiedAgain = true;  // otherwise it was drawn here
   };
 
   Entry upload(const Texture& texture);
   void makeRoom(Size& size, int width, int height, bool isAlone);  // binds its page
   bool fitsWithOthers(int width, int height) const;
   unsigned makePage(int width, int height) const;
-  bool copy(const Picture& picture, int border, int fullWidth, int fullHeight);  // is it opaque?
+  // Gives whether it is opaque.
+  bool copy(const Picture& picture, std::uint32_t* target, int border, int fullWidth, int fullHeight) const;
   Spot reserve(int width, int height);
   Spot take(Page& page, std::size_t shelf, int width, int height);
+  void release(const Entry& entry);
   void release(const Spot& spot);
   bool empty(const Shelf& shelf) const;
 
@@ -77,8 +85,8 @@ class TexturePages {
   int pageWidth_ = 0, pageHeight_ = 0;
   std::vector<Page> pages_;
   std::unordered_map<const Picture*, Entry> entries_;
-  std::vector<std::uint32_t> buffer_;
-  int uploads_ = 0;
+  int uploads_ = 0, frame_ = 0;
+  std::size_t bytes_ = 0;  // of all pictures
 };
 
 }  // namespace runtime

@@ -276,7 +276,7 @@ bool Window::isVisible() const { return surface_->visible(); }
 bool Window::draw(const Stage& stage) {
   if (!isVisible()) return false;
   surface_->makeCurrent();
-  if (!surface_->renderer->draw(stage)) return false;
+  if (!surface_->renderer->draw(stage, pictureMemory)) return false;
   surface_->show();
   return true;
 }

@@ -24,6 +24,9 @@ class Window {
   bool draw(const Stage& stage);  // false: nothing had changed, so nothing was drawn
   bool isVisible() const;         // false: it is minimised
   PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place);
+  // Bytes for pictures that the stage shows or has shown. Where they take more, those that weren't shown for
+  // some seconds are decoded again when they come back.
+  std::size_t pictureMemory = 56 << 20;
   // A texture of this window's OpenGL context, which fills the stage beneath its tree from now on; 0: none.
   // To be called again whenever it shows something new.
   void setBackdrop(unsigned texture);

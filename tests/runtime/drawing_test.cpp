@@ -11,6 +11,7 @@
 #include "runtime/graphics.h"
 #include "runtime/image.h"
 #include "runtime/shape.h"
+#include "runtime/window.h"
 
 namespace runtime {
 namespace {
@@ -461,6 +462,36 @@ TEST_F(Drawing, RecolouredPicturesShareABatchWithSmallPlainOnes) {
   EXPECT_THAT(at(9 * 4, 11 * 3), Near(red));
   for (const auto& child : stage.children()) child->setScale(100);
   EXPECT_EQ(numBatches(), 200) << "the plain way is faster where there is much to fill";
+}
+
+TEST_F(Drawing, DecodesAPictureAgainThatWasAwayForLong) {
+  int decoded = 0;
+  const auto paint = [&](Picture& picture) { picture.fill(++decoded == 1 ? red : green); };
+  const auto texture = std::make_shared<Texture>(std::make_shared<Picture>(8, 8, paint, true));
+  auto& image = stage.make<Image>(texture);
+  stage.make<Image>(plain(8, 8, blue)).x = 8;
+  application.window()->pictureMemory = 8 * 8 * 4;
+  const auto playFor = [&](int frames) {
+    while (--frames >= 0) application.turn();
+  };
+  playFor(1000);
+  EXPECT_EQ(decoded, 1) << "it is in sight";
+  image.visible = false;
+  playFor(100);
+  image.visible = true;
+  playFor(1);
+  EXPECT_EQ(decoded, 1) << "it may only blink";
+  image.visible = false;
+  playFor(1000);
+  image.visible = true;
+  EXPECT_THAT(at(4, 4), Near(green));
+  EXPECT_THAT(at(12, 4), Near(blue));
+  application.window()->pictureMemory = 1 << 20;
+  image.visible = false;
+  playFor(1000);
+  image.visible = true;
+  playFor(1);
+  EXPECT_EQ(decoded, 2) << "there is room for it";
 }
 
 // As a view is shown, kept as a picture and drawn from there

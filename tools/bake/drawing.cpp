@@ -3,7 +3,6 @@
 #include <librsvg/rsvg.h>
 
 #include <cmath>
-#include <cstring>
 #include <map>
 #include <pugixml.hpp>
 #include <regex>
@@ -149,16 +148,4 @@ void Drawing::draw(cairo_t* canvas, double x, double y, double scale) const {
   if (!handle) fail(file_, error);
   const RsvgRectangle area{x, y, width_ * scale, height_ * scale};
   if (!rsvg_handle_render_document(handle.get(), canvas, &area, &error)) fail(file_, error);
-}
-
-void writePicture(const Surface& picture, const fs::path& file) {
-  cairo_surface_flush(picture.get());
-  const unsigned char* pixels = cairo_image_surface_get_data(picture.get());
-  const size_t size = static_cast<size_t>(cairo_image_surface_get_stride(picture.get())) *
-                      cairo_image_surface_get_height(picture.get());
-  // All bytes are zero when the first is and each equals its neighbour.
-  if (pixels[0] == 0 && std::memcmp(pixels, pixels + 1, size - 1) == 0)
-    throw std::runtime_error(file.stem().string() + ": shows nothing");
-  if (const cairo_status_t status = cairo_surface_write_to_png(picture.get(), file.c_str()))
-    throw std::runtime_error(file.string() + ": " + cairo_status_to_string(status));
 }

@@ -40,4 +40,3 @@ class Drawing {
 };
 
 // Throws if the picture is fully transparent.
-void writePicture(const Surface& picture, const std::filesystem::path& file);

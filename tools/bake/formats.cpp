@@ -24,11 +24,29 @@ std::vector<std::uint32_t> pixelsOf(const Surface& picture) {
                              cairo_image_surface_get_height(picture.get())};
 }
 
+// The colours as they were before they were multiplied by alpha
+std::uint32_t withoutAlpha(std::uint32_t pixel) {
+  const std::uint32_t alpha = pixel >> 24;
+  if (alpha == 0) return 0;
+  const auto channel = [&](int shift) { return ((pixel >> shift & 255) * 255 + alpha / 2) / alpha << shift; };
+  return alpha << 24 | channel(16) | channel(8) | channel(0);
+}
+
 std::uint32_t redAndBlueSwapped(std::uint32_t pixel) {
   return (pixel & 0xFF00FF00) | (pixel >> 16 & 255) | (pixel & 255) << 16;
 }
 
 }  // namespace
+
+void writePicture(const Surface& picture, const std::filesystem::path& file) {
+  const std::vector<std::uint32_t> pixels = pixelsOf(picture);
+  if (std::ranges::all_of(pixels, [](std::uint32_t pixel) { return pixel == 0; }))
+    throw std::runtime_error(file.stem().string() + ": shows nothing");
+  runtime::Picture plain(cairo_image_surface_get_width(picture.get()),
+                         cairo_image_surface_get_height(picture.get()));
+  std::ranges::transform(pixels, plain.pixels(), withoutAlpha);
+  plain.save(file);
+}
 
 void writePainting(const Surface& picture, const std::filesystem::path& file) {
   const std::vector<std::uint32_t> pixels = pixelsOf(picture);

@@ -1,9 +1,12 @@
-// The forms in which pictures are kept besides PNG.
+// The forms in which pictures are kept.
 #pragma once
 
 #include <filesystem>
 
 #include "drawing.h"
+
+// As PNG; throws if it shows nothing.
+void writePicture(const Surface& picture, const std::filesystem::path& file);
 
 // What fills its whole rectangle takes a fifth of the room as JPEG; throws if something is clear.
 void writePainting(const Surface& picture, const std::filesystem::path& file);

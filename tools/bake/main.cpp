@@ -22,7 +22,7 @@ namespace {
 void addFont(const fs::path& texts, std::vector<Product>& products) {
   const std::u32string characters = fontCharacters(readText(texts));
   const std::string ingredients = sourceCode("font") + std::string(characters.begin(), characters.end());
-  products.push_back({"fonts/font_main.png", ingredients,
+  products.push_back({"fonts/font_main.png", ingredients + sourceCode("formats"),
                       [=](const fs::path& file) { writePicture(makeFont(characters).picture, file); }});
   products.push_back({"fonts/font_main.fnt", ingredients,
                       [=](const fs::path& file) { writeText(makeFont(characters).description, file); }});

@@ -52,8 +52,7 @@ std::vector<Product> PictureBake::products() {
       } else {
         const Plan plan = this->plan(*picture);
         const auto write = picture->opaque ? writePainting : writePicture;
-        products.push_back({picture->file(),
-                            plan.ingredients + (picture->opaque ? sourceCode("formats") : ""),
+        products.push_back({picture->file(), plan.ingredients + sourceCode("formats"),
                             [=](const fs::path& file) { write(plan.draw(), file); }});
       }
     } catch (const std::exception& error) {  // reported together with the faults of the others
@@ -97,7 +96,7 @@ void PictureBake::addSheet(std::vector<Product>& products, std::span<const Pictu
     products.push_back({sheet.file + ".texture", ingredients + sourceCode("formats"),
                         [=](const fs::path& file) { writeTexture(atlas.get().picture, file); }});
   } else {
-    products.push_back({sheet.file + ".png", ingredients,
+    products.push_back({sheet.file + ".png", ingredients + sourceCode("formats"),
                         [=](const fs::path& file) { writePicture(atlas.get().picture, file); }});
   }
   products.push_back({sheet.file + ".layout", ingredients,

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "drawing.h"
+#include "formats.h"
 #include "manifest.h"
 
 // The baked pictures by name.
