@@ -13,6 +13,7 @@
 #include "lobby/battles/trials.h"
 #include "lobby/client.h"
 #include "lobby/navigator.h"
+#include "runtime/keys.h"
 #include "server/game_server.h"
 #include "tests/folders.h"
 
@@ -95,6 +96,53 @@ constexpr std::pair<const char*, Open> views[] = {
     {"game modes", [](lobby::Client& client) { client.navigator.showGameModeSelection(); }},
     {"battle", battle},
 };
+
+// Through all that has a button, and three battles
+void walk(benchmark::State& state) {
+  for (auto _ : state) {
+    Game game;
+    lobby::Navigator& go = game.client.navigator;
+    state.counters["after the login, MB"] = megabytes();
+    const auto look = [&](const std::function<void()>& open) {
+      open();
+      game.play(2);
+      game.application.stage.key(runtime::keyBack, true);
+      game.play(0.5);
+    };
+    for (const auto category : {lobby::DeckCategory::UNIT, lobby::DeckCategory::SUPERUNIT,
+                                lobby::DeckCategory::WEAPON, lobby::DeckCategory::SPELL}) {
+      look([&] { go.showDeck(category, {}); });
+    }
+    for (const char* building : {"bld_smith", "bld_arsenal", "bld_alchemylab", "bld_castle"}) {
+      look([&] { go.showBuilding(building, {}); });
+    }
+    look([&] { go.showMine("bld_goldmine"); });
+    for (std::uint32_t category = 0; category < 6; ++category) {
+      look([&] { go.showShop(static_cast<lobby::ShopItemType>(category), {}); });
+    }
+    look([&] { go.showBank({}, {}); });
+    look([&] { go.showPlayerInfoScreen(game.client.session->user); });
+    look([&] { go.showAchievements(game.client.session->user); });
+    look([&] { go.showWorldMap(false); });
+    for (auto* open :
+         {&go.showTrophies, &go.showLibrary, &go.showLottery, &go.showClanHall, &go.showClanManagement,
+          &go.showClanLog, &go.showClanWarsList, &go.showSettings, &go.showMailbox, &go.showChat,
+          &go.showRanking, &go.showReferralProgram, &go.showSecretChest, &go.showWarlock, &go.showGoblins,
+          &go.showGameModeSelection, &go.showPortal, &go.showArena}) {
+      look(*open);
+    }
+    runtime::PRNG chance(1);
+    for (auto* trial : {lobby::titanTrial, lobby::mortalTrial, lobby::powerTrial}) {
+      game.client.battles.bootstrapGameplayModule(trial(*game.client.session, chance), {});
+      game.play(8);
+      game.client.battles.stop();
+      game.play(2);
+    }
+    game.play(20);
+    state.counters["after the walk, MB"] = megabytes();
+  }
+}
+BENCHMARK(walk)->Iterations(1)->Unit(benchmark::kMillisecond);
 
 void opening(benchmark::State& state) {
   const auto& [name, open] = views[state.range(0)];
