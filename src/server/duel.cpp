@@ -14,8 +14,9 @@ using runtime::member, runtime::Record, runtime::toInteger, runtime::toText, run
 
 namespace server {
 
-static constexpr double gathering = 10000, loading = 60000, patience = 60000,
-                        untilSavedAnew = 1000;  // milliseconds
+static constexpr double gathering = 10000, loading = 60000, untilSavedAnew = 1000;  // milliseconds
+// After a turn's time: the last move may take long on the board, and this one on its way.
+static constexpr double overtime = 25000;
 static constexpr int mostSkips = 3;
 static constexpr int mostEmotes = 10;  // from one move to the next: more would only block the other's line
 static constexpr std::size_t longestLog = 100000;
@@ -174,9 +175,18 @@ void Duel::skip(int side) {
   ++turn;
   boards_ = {};
   boards_[side].goesOn = true;
-  if (++skips_[side] == mostSkips && !setup.againstComputer) return endBy(side, "AFK");
+  if (++skips_[side] == mostSkips && !setup.againstComputer) return giveUp(side, "AFK");
   tell(1 - side, "enemy_skip", {{"turn", turn}});
   await();
+}
+
+// His own game should have done it. He may have been away and come back: then it shows him the same.
+void Duel::skipLate() {
+  const int side = mover_;
+  if (endByBoard()) return;
+  game_.log.write("Duel " + uuid + ": the turn of " + players[side] + " lasts too long and is skipped");
+  skip(side);
+  if (!verdict_) tell(side, "enemy_skip", {{"turn", turn}, {"skips", skips_[side]}});
 }
 
 void Duel::write(int side, std::vector<std::string> event) {
@@ -218,25 +228,29 @@ void Duel::part() {
   ruling.winner ? endBy(*ruling.winner, "VICTORY") : end("DRAW");
 }
 
-// Whoever goes has lost, unless the board has ended before: a bad loser may be silent until the winner goes.
-void Duel::giveUp(int side, const char* reason) {
+// A bad loser may be silent until the winner goes: the board has ended before.
+bool Duel::endByBoard() {
   const Ruling ruling = setup.againstComputer ? Ruling{} : askReferee();
-  if (ruling.winner) return endBy(*ruling.winner, "VICTORY");
-  ruling.isDraw ? end("DRAW") : endBy(side, reason);
+  if (ruling.winner) endBy(*ruling.winner, "VICTORY");
+  if (ruling.isDraw) end("DRAW");
+  return ruling.winner || ruling.isDraw;
+}
+
+void Duel::giveUp(int side, const char* reason) {
+  if (!endByBoard()) endBy(side, reason);
 }
 
 // Whoever has to move, or to agree that the board has ended, mustn't be silent for ever.
 void Duel::await() {
   if (setup.againstComputer) return;
-  const double timeout = toUnsigned(member(*setup.battle, "turn_timeout")) * 1000.0 + patience;
-  due_ = game_.after(timeout, [this] { endInSilence(); });
+  const double timeout = toUnsigned(member(*setup.battle, "turn_timeout")) * 1000.0 + overtime;
+  due_ = game_.after(timeout, [this] { boards_[0].end || boards_[1].end ? endInSilence() : skipLate(); });
 }
 
 // If one side sees an end, the other owes a word: that it has ended there too, or that it goes on. A client
 // that comes back says the latter whatever its board shows, so then only a referee can tell.
 void Duel::endInSilence() {
-  const int claimant = boards_[0].end ? 0 : boards_[1].end ? 1 : -1;
-  if (claimant < 0) return giveUp(mover_, "GONE");
+  const int claimant = boards_[0].end ? 0 : 1;
   if (!boards_[0].goesOn && !boards_[1].goesOn) return giveUp(1 - claimant, "GONE");
   part();
 }
@@ -251,7 +265,7 @@ void Duel::endAgainstComputer(const std::string& result) {
     code = skips_[0] >= mostSkips ? "P1_AFK" : "P1_VICTORY";
   }
   const bool brings = code == "P1_VICTORY" || code == "DRAW" || code == "P2_RETREAT";
-  end(brings && (cards[0].empty() || seconds() < shortestBattle) ? "NOT_STARTED" : code);
+  end(brings && !fought(0) ? "NOT_STARTED" : code);
 }
 
 void Duel::end(const std::string& code) {
@@ -271,6 +285,8 @@ void Duel::tell(int side, const char* event, Record data) {
 }
 
 // What remains
+
+bool Duel::fought(int side) const { return !cards[side].empty() && seconds() >= shortestBattle; }
 
 double Duel::seconds() const { return (game_.clock.milliseconds() - begun_) * 0.001; }
 

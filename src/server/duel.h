@@ -19,7 +19,7 @@ namespace server {
 class Game;
 struct Ruling;
 
-constexpr double shortestBattle = 15;  // seconds: nobody beats the computer faster
+constexpr double shortestBattle = 15;  // seconds: nobody wins one faster
 
 class Duel {
  public:
@@ -50,6 +50,7 @@ class Duel {
   std::array<std::vector<std::string>, 2> cards;  // as they were placed
   int turn = 0;                                   // changes of side
   double seconds() const;
+  bool fought(int side) const;  // nothing is earned without a move of one's own, nor in no time
   runtime::Record record(const std::string& code) const;  // for replays
 
  private:
@@ -62,6 +63,7 @@ class Duel {
   bool finishLoading(int side);  // has the opponent, too?
   void move(int side, const runtime::Record& request);
   void skip(int side);
+  void skipLate();
   void checkEnd(int side, const runtime::Record& request);
   bool hasEndedFor(int side) const { return boards_[side].end && !boards_[side].goesOn; }
 
@@ -71,6 +73,7 @@ class Duel {
   void endInSilence();
   Ruling askReferee() const;
   void part();
+  bool endByBoard();
   void giveUp(int side, const char* reason);
   void tell(int side, const char* event, runtime::Record data);
   void end(const std::string& code);

@@ -24,8 +24,8 @@ static double scoreOf(int side, const std::string& code) {
   return first == (side == 0) ? won : !won;
 }
 
-// Rating and coins
-static void rank(Player& player, const Record& duel, Record& answer) {
+// Rating and coins. Who hasn't fought can only lose.
+static void rank(Player& player, const Record& duel, bool fought, Record& answer) {
   const Rules& rules = player.rules;
   const lobby::VipParams& privileges = rules.variables.vip_params;
   const double score = toNumber(duel["score"]);
@@ -36,24 +36,27 @@ static void rank(Player& player, const Record& duel, Record& answer) {
   std::int32_t rating = toInteger(rules.of(std::string("rules.duel.rating.") + outcome));
   if (vip)
     rating += rating * (rating > 0 ? privileges.victory_rating_mod : -privileges.defeat_rating_mod) / 100;
-  answer["rating_gain"] = player.rate(rating);
+  answer["rating_gain"] = player.rate(fought ? rating : std::min(rating, 0));
   if (player.league() != league) answer["new_league"] = player.league();
-  const std::int32_t elo = std::max(toInteger(player.user()["rating_elo"]) + toInteger(duel["elo"]), 0);
+  const std::int32_t change = toInteger(duel["elo"]);
+  const std::int32_t elo =
+      std::max(toInteger(player.user()["rating_elo"]) + (fought ? change : std::min(change, 0)), 0);
   answer["rating_elo_gain"] = elo - toInteger(player.user()["rating_elo"]);
   player.user()["rating_elo"] = elo;
 
   std::uint32_t coins = toUnsigned(rules.of(std::string("rules.duel.coins.") + outcome).at(league));
-  if (score == 0 && !toText(answer["result"]).ends_with("VICTORY")) coins = 0;  // he has left the board
+  const bool hasLeft = score == 0 && !toText(answer["result"]).ends_with("VICTORY");
+  if (hasLeft || !fought) coins = 0;
   if (vip) coins += coins * static_cast<std::uint32_t>(privileges.softcurrency_mod) / 100;
   answer["softcurrency_gain"] = coins;
   player.gain("softcurrency", coins);
 }
 
-static void earn(Game& game, Player& player, Record& duel, const Record& dealt) {
+static void earn(Game& game, Player& player, Record& duel, bool fought, const Record& dealt) {
   const Rules& rules = player.rules;
   Record& answer = duel["answer"];
   answer["rating_gain"] = 0;  // says that there are results
-  if (answer["ranked"] == true) rank(player, duel, answer);
+  if (answer["ranked"] == true) rank(player, duel, fought, answer);
 
   // What cards brought in, each copy once, and which are used up
   lobby::DeckPreset deck = player.deck(), unpaid(rules.items);
@@ -62,7 +65,7 @@ static void earn(Game& game, Player& player, Record& duel, const Record& dealt) 
   for (const Record& placed : duel["cards"]) {
     const std::string card = toText(placed);
     const Record& bonus = member(rules.of("rules.duel.bonuses"), card);
-    if (const std::uint32_t copies = unpaid.getCardsNumber(card); copies > 0 && !bonus.is_null()) {
+    if (const std::uint32_t copies = unpaid.getCardsNumber(card); copies > 0 && fought && !bonus.is_null()) {
       unpaid.setCardsNumber(card, copies - 1);
       const std::string resource = toText(bonus[0]);
       player.gain(resource, toUnsigned(bonus[1]));
@@ -82,8 +85,13 @@ static void earn(Game& game, Player& player, Record& duel, const Record& dealt) 
     answer["adjusted_deck"] = player.deck().serialize();
   }
 
-  // The first victory of a day
+  player.user()["bonus_hp"] = 0;
   const bool won = toNumber(duel["score"]) == 1;
+  player.count("duels_played", fought);
+  if (won) player.count("duel_victories", fought);
+  if (!fought) return;
+
+  // The first victory of a day
   if (won) {
     if (player.now >= toNumber(member(player.user(), "next_first_victory_ms"))) {
       player.gain("hardcurrency", static_cast<std::uint32_t>(rules.variables.REWARD_FIRST_VICTORY_EMERALDS));
@@ -92,9 +100,6 @@ static void earn(Game& game, Player& player, Record& duel, const Record& dealt) 
         player.now + rules.variables.REWARD_FIRST_VICTORY_INTERVAL * 1000.0;
   }
 
-  player.user()["bonus_hp"] = 0;
-  player.count("duels_played");
-  if (won) player.count("duel_victories");
   Record quest = player.progress("daily_duels");
   if (quest.is_null() && won) quest = player.progress("daily_duel_victories");
   if (!quest.is_null()) answer["quest_update"] = std::move(quest);
@@ -115,7 +120,8 @@ void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32
                  expected = 1 / (1 + std::pow(10, (side ? lead : -lead) / eloScale));
     const Record& opponent = battle[duel.players[1 - side]];
     player.pledged = 0;
-    if (score == 1) player.gain("softcurrency", bet);
+    const bool fought = duel.fought(side);
+    if (score == 1) fought ? player.gain("softcurrency", bet) : player.receive("softcurrency", bet);
     if (score == 0) player.pay("softcurrency", bet);
     player.record["duel"] = {{"uuid", duel.uuid},
                              {"score", score},
@@ -131,8 +137,8 @@ void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32
                                {"total_turns", duel.turn},
                                {"opponent_name", opponent["name"]},
                                {"opponent_rating", opponent["rating"]}}}};
-    earn(game, player, player.record["duel"],
-         battle[player.id]["deck"]);  // at once: the next login shows it all
+    // At once: the next login shows it all.
+    earn(game, player, player.record["duel"], fought, battle[player.id]["deck"]);
     player.session()["last_duel_uuid"] = duel.uuid;
   }
 }

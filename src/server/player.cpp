@@ -113,8 +113,11 @@ void Player::share(std::uint32_t coins) {
   add(user()["pending_honor_x100"], coins / 10);
 }
 
-void Player::count(const char* statistic) {
+void Player::count(const char* statistic, bool earns) {
   add(user()["stats"][statistic], 1);
+  if (!earns) add(record["unearned"][statistic], 1);
+  const std::uint32_t earned =
+      toUnsigned(user()["stats"][statistic]) - toUnsigned(member(member(record, "unearned"), statistic));
   static constexpr std::pair<std::string_view, std::uint32_t> earning[] = {
       {"trophies_got", lobby::AchievementsSet::GATHERER},
       {"boosters_got", lobby::AchievementsSet::COLLECTOR},
@@ -124,7 +127,7 @@ void Player::count(const char* statistic) {
       {"boss_kills", lobby::AchievementsSet::HUNTER},
       {"portals_completed", lobby::AchievementsSet::WALKER}};
   for (const auto& [counted, category] : earning) {
-    if (counted == statistic) achieve(category, toUnsigned(user()["stats"][statistic]));
+    if (counted == statistic) achieve(category, earned);
   }
 }
 

@@ -65,7 +65,7 @@ class Player {
   std::uint32_t gain(std::string_view resource, std::uint32_t amount);     // earned: his clan has its share
   std::uint32_t receive(std::string_view resource, std::uint32_t amount);  // paid for, so nobody has a share
   std::uint32_t pay(std::string_view resource, std::uint32_t amount);      // or refuses
-  void count(const char* statistic);                                       // one more
+  void count(const char* statistic, bool earns = true);  // one more, also for his achievements
 
   // Items
   std::uint32_t itemNumber(const std::string& id, const char* field = "N") const;

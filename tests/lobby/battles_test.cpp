@@ -182,8 +182,8 @@ TEST_F(DuelsTest, endAlikeForBoth) {
   EXPECT_THAT(serverLog.back(), testing::Not(testing::HasSubstr("GONE")));
   const User &one = client.session->user, &two = other.client->session->user;
   EXPECT_LE(one.stats.duel_victories + two.stats.duel_victories, 1);
-  EXPECT_EQ(one.rating() > two.rating(), one.stats.duel_victories > 0);
-  EXPECT_EQ(two.rating() > one.rating(), two.stats.duel_victories > 0);
+  if (one.stats.duel_victories > 0) EXPECT_GE(one.rating(), two.rating());
+  if (two.stats.duel_victories > 0) EXPECT_GE(two.rating(), one.rating());
   for (const Device* player : {&device, &other}) EXPECT_THAT(player->log, testing::IsEmpty());
 }
 
@@ -200,7 +200,7 @@ TEST_F(DuelsTest, areWonWhenTheOpponentIsGone) {
   std::erase_if(devices, [&](const auto& device) { return device.get() == &other; });
   wait();
   EXPECT_EQ(client.session->user.stats.duel_victories, 1);
-  EXPECT_GT(client.session->user.softCurrency(), coins);
+  EXPECT_EQ(client.session->user.softCurrency(), coins) << "he hasn't made a move";
 }
 
 // Also for the one who waits for his opponent's move

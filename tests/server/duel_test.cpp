@@ -289,7 +289,7 @@ TEST_F(DuelTest, EndsAsBothSidesSay) {
        [&](Client& one, Client& two) { place(one, 1, dealt(one, 5), true), seeEnd(two, 2, 2); }, "2_VICTORY"},
       {"one says that he can't play a good move",
        [&](Client& one, Client& two) { place(one, 1, dealt(one, 2), true), seeEnd(two, 2, 2); }, "1_VICTORY"},
-      {"nobody moves", [&](Client&, Client&) { pass(101000); }, "1_GONE"},
+      {"nobody moves", [&](Client&, Client&) { pass(5 * 66000); }, "1_AFK"},
       {"a retreat", [&](Client&, Client& two) { duel(two, "retreat"); }, "2_RETREAT"},
       {"results come early", [&](Client& one, Client&) { duel(one, "fetch_results"); }, "1_GONE"},
       {"three skips",
@@ -313,8 +313,7 @@ TEST_F(DuelTest, EndsAsBothSidesSay) {
     for (Client* client : {&one, &two}) {
       const Record results = duel(*client, "fetch_results");
       EXPECT_EQ(results["result"], code);
-      const bool stayed = code == "DRAW" || code.ends_with("VICTORY") || results["rating_gain"] > 0;
-      EXPECT_EQ(results["softcurrency_gain"] > 0, stayed) << example.what;
+      EXPECT_EQ(results["softcurrency_gain"], 0) << "who hasn't fought earns nothing: " << example.what;
     }
     for (Client* client : {&anna, &otto}) client->pushes.clear();
   }
@@ -335,7 +334,41 @@ TEST_F(DuelTest, EndsWhenItsEndCanBeSaved) {
   const std::string code = battle["players"][0] == "se@otto" ? "P1_GONE" : "P2_GONE";
   EXPECT_EQ(endOf(anna), code);
   EXPECT_EQ(duel(anna, "fetch_results")["result"], code);
-  EXPECT_EQ(saved("anna")["user"]["stats"]["duels_played"], 1);
+  EXPECT_LT(saved("otto")["user"]["rating"], 100) << "once";
+}
+
+// Two accounts could make hundreds of victories in seconds.
+TEST_F(DuelTest, PaysOnlyWhoHasFought) {
+  static constexpr int rating = 100;
+  for (const double seconds : {0, 15}) {
+    for (const char* name : {"anna", "otto"}) {
+      Record player = saved(name);
+      player["user"]["rating"] = rating;
+      server->database.save(server::Database::Table::players, "se@" + std::string(name), player);
+    }
+    begin();
+    Client &one = side(first()), &two = side(1 - first());
+    place(one, 1, dealt(one, 2), true);
+    pass(seconds * 1000);
+    duel(two, "retreat");
+    const Record won = duel(one, "fetch_results"), lost = duel(two, "fetch_results");
+    EXPECT_EQ(won["rating_gain"] > 0, seconds > 0);
+    EXPECT_EQ(won["softcurrency_gain"] > 0, seconds > 0);
+    EXPECT_LT(lost["rating_gain"], 0);
+    EXPECT_EQ(lost["softcurrency_gain"], 0);
+    for (Client* client : {&anna, &otto}) client->pushes.clear();
+  }
+}
+
+// The other one would look at a still clock.
+TEST_F(DuelTest, SkipsATurnThatLastsTooLong) {
+  begin();
+  Client &one = side(first()), &two = side(1 - first());
+  pass(battle["turn_timeout"].get<int>() * 1000.0 + 26000);
+  EXPECT_EQ(two.hear("enemy_skip")["turn"], 1);
+  EXPECT_EQ(one.hear("enemy_skip")["skips"], 1) << "his game may have slept";
+  EXPECT_TRUE(place(one, 1, dealt(one), true).contains("__gameplay_error"));
+  EXPECT_FALSE(place(two, 2, dealt(two), true).contains("__gameplay_error"));
 }
 
 TEST_F(DuelTest, ThatDoesNotBeginCostsNothing) {
@@ -440,6 +473,7 @@ TEST_F(DuelTest, TakesPlayedGoldenCardsAndPaysForLoyalOnes) {
     EXPECT_FALSE(place(anna, turn, std::exchange(card, next), false, next).contains("__gameplay_error"));
   }
   EXPECT_TRUE(ask(anna, "card.dissipate", {{"card_id", "sp_red_smash"}}).is_null()) << "it has been played";
+  pass(15000);
   duel(anna, "retreat");
   const Record answer = duel(anna, "fetch_results");
   EXPECT_EQ(answer["special_cards_used"], "sp_red_smash;sp_blue_clone");

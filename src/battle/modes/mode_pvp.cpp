@@ -93,8 +93,8 @@ void ModePVP::Skip() {
   isPassedOrSkipped_ = true;
   ModeDuel::Skip();
   game.gui.myHub->Block();
-  const auto answered = [this](bool) {  // likewise
-    if (isEnded) return;
+  const auto answered = [this, skipped = turn](bool) {  // likewise
+    if (isEnded || turn != skipped) return;             // or it has skipped that turn by itself
     GiveTurnAway();
     NextTurn();
   };

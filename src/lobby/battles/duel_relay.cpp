@@ -1,5 +1,6 @@
 #include "lobby/battles/duel_relay.h"
 
+#include <algorithm>
 #include <nlohmann/json.hpp>
 #include <utility>
 
@@ -106,6 +107,8 @@ void DuelRelay::hear(const Record& push) {
   } else if (event == "chat") {
     tell(bridge::Chat{toInteger(member(push, "smile_id"))});
   } else if (event == "enemy_skip") {
+    // Of one's own turn the server says which skip it was.
+    skips_ = std::max(skips_, runtime::toUnsigned(member(push, "skips")));
     tell(bridge::EnemySkip{toInteger(member(push, "turn"))});
   }
 }

@@ -74,6 +74,7 @@ void Duels::count(const DuelResults& results) {
   ++user.stats.duels_played;
   if (!DuelResultType::isVictory(results.result)) return;
   ++user.stats.duel_victories;
+  if (results.softcurrency_gain == 0) return;  // without a fight, which leaves that reward for the next one
   session.next_firstvictoryreward_time =
       client_.loop.clock.now() + session.server_vars.REWARD_FIRST_VICTORY_INTERVAL;
 }
