@@ -52,13 +52,12 @@ static PicturePtr withShadow(const Picture& avatar) {
   return shaded;
 }
 
-// Photos take the shape of the default picture.
+// Photos take the shape of the default picture. Only their middle is scaled: others choose how long they are.
 static PicturePtr cut(const Picture& photo, const PicturePtr& shape) {
-  const double scale = double(size) / std::min(photo.width(), photo.height());
-  const auto fitted =
-      photo.scaled(std::max(size, int(photo.width() * scale)), std::max(size, int(photo.height() * scale)));
-  const auto avatar = std::make_shared<Picture>(size, size);
-  avatar->copy(*fitted, (size - fitted->width()) / 2, (size - fitted->height()) / 2);
+  const int side = std::min(photo.width(), photo.height());
+  Picture middle(side, side);
+  middle.copy(photo, (side - photo.width()) / 2, (side - photo.height()) / 2);
+  const PicturePtr avatar = middle.scaled(size, size);
   if (!shape) return avatar;
   const auto mask = shape->scaled(size, size);
   for (int i = 0; i < size * size; ++i) {
