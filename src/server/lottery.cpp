@@ -40,7 +40,8 @@ static std::vector<std::string> cardsFor(const Player& player, const std::string
   return cards;
 }
 
-Record drawLotterySlots(Game& game, Player& player) {
+// The next spin brings one of them.
+static Record drawSlots(Game& game, Player& player) {
   const Record& prizes = game.rules.of("rules.lottery.prizes");
   std::vector<std::pair<std::string, Record>> cards, others;
   for (const auto& [prize, entry] : prizes.items()) {
@@ -65,6 +66,34 @@ Record drawLotterySlots(Game& game, Player& player) {
   for (const auto& [prize, value] : cards) slots[prize] = value;
   player.record["lottery_slots"] = slots;
   return slots;
+}
+
+static bool owns(const Player& player, const std::string& prize, const std::string& card) {
+  return prize == "black_card" ? player.itemNumber(card, "L") > 0 : player.ownsCard(card);
+}
+
+// The same until he has spun, but for cards that he owns by now: nobody picks his prizes.
+Record lotterySlots(Game& game, Player& player) {
+  const Record& prizes = game.rules.of("rules.lottery.prizes");
+  Record slots = member(player.record, "lottery_slots");
+  if (slots.size() != places) return drawSlots(game, player);
+  const auto isTaken = [&](const Record& value) {
+    return std::ranges::any_of(slots, [&](const Record& other) { return other == value; });
+  };
+  Record kept = Record::object();
+  for (const auto& [prize, value] : slots.items()) {
+    if (!prizes.contains(prize)) return drawSlots(game, player);  // the rules have changed
+    if (!value.is_string() || !owns(player, prize, toText(value))) {
+      kept[prize] = value;
+      continue;
+    }
+    std::vector<std::string> others = cardsFor(player, prize);
+    std::erase_if(others, isTaken);
+    if (others.empty()) return drawSlots(game, player);
+    kept[prize] = others[game.pick(others.size())];
+  }
+  player.record["lottery_slots"] = kept;
+  return kept;
 }
 
 // Where a prize goes: a resource, by its name in answers, or a field of the record
@@ -115,7 +144,7 @@ Record spinLottery(Game& game, Player& player) {
                 {"prize_value", won.value()},
                 {"gain", won.value().is_string() ? 1u : toUnsigned(won.value())},
                 {"tickets", player.user()["lottery_tickets"]},
-                {"slots", drawLotterySlots(game, player)}};
+                {"slots", drawSlots(game, player)}};
   for (const char* total : {"hardcurrency", "softcurrency", "catalysts", "tomes", "runes"}) {
     answer[total] = player.total(total);
   }

@@ -5,9 +5,8 @@
 
 namespace server {
 
-// Draws twelve prizes and remembers them: the next spin brings one of them. Gives their values by their
-// names.
-runtime::Record drawLotterySlots(Game& game, Player& player);
+// The values of his twelve prizes, by their names
+runtime::Record lotterySlots(Game& game, Player& player);
 
 // Takes the price in tickets and gives the answer's own fields, with the next twelve prizes.
 runtime::Record spinLottery(Game& game, Player& player);

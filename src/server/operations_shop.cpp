@@ -138,7 +138,7 @@ static Record deliver(const Request& request) {
 }
 
 static Record showLottery(const Request& request) {
-  return {{"slots", drawLotterySlots(request.game, request.player())}};
+  return {{"slots", lotterySlots(request.game, request.player())}};
 }
 
 static Record spin(const Request& request) { return spinLottery(request.game, request.player()); }

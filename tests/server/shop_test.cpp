@@ -132,7 +132,15 @@ TEST_F(ShopTest, TurnsTheWheelForTicketsOnly) {
     return command(anna(), "misc", "spin_lottery", {{"top_fused_units", {"c_red_hammerite"}}});
   };
   EXPECT_TRUE(spin().is_null()) << "he hasn't seen the prizes";
-  Record slots = command(anna(), "misc", "generate_lottery_slots")["slots"];
+  const auto show = [&] { return command(anna(), "misc", "generate_lottery_slots")["slots"]; };
+  Record slots = show();
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(show(), slots) << "he could choose";
+  const std::string card = toText(slots["fused_unit_reachable"]);
+  change([&](Record& player) { player["user"]["inv_items"]["items"][card] = {{"N", 1}}; });
+  Record others = show();
+  EXPECT_NE(std::exchange(others["fused_unit_reachable"], card), card) << "he owns it by now";
+  EXPECT_EQ(others, slots);
+  slots = show();
   change([](Record& player) { player["user"]["lottery_tickets"] = 200; });
   std::set<std::string> won;
   for (int i = 0; i < 150; ++i) {
