@@ -14,7 +14,7 @@ void richLogin(benchmark::State& state) {
   const auto file = runtime::Record::parse(std::ifstream(applicationFolder() / "assets/data/server.json"));
   const runtime::SystemClock device;
   const runtime::Record record =
-      server::loginRecord(file, server::modelPlayer(file, "rich"), "se@rich", device.unixTime(), true);
+      server::loginRecord(file, server::modelPlayer(file, "rich"), "se@rich", device.unixTime(), server::packedConfig(file));
   const core::Language language(core::Language::english);
   lobby::AllItemsDatabase items(bridge::loadCardDatabase(applicationFolder() / "assets/data/cards.json"));
   const core::GameClock clock;

@@ -1,11 +1,12 @@
 // What 500 players, each with a held poll, cost the game server, and how long a move takes to its opponent. A
 // line of the chat that all of them hear may take 50 ms of the server's time, a ranking among 100,000 players
-// 5 ms.
+// 5 ms, and the dearest request that it accepts 20 ms, with 10,000 players in its database.
 #include <benchmark/benchmark.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <csignal>
+#include <ctime>
 #include <fstream>
 #include <nlohmann/json.hpp>
 #include <optional>
@@ -16,6 +17,7 @@
 #include "runtime/bytes.h"
 #include "runtime/http_client.h"
 #include "server/game_server.h"
+#include "server/login_record.h"
 #include "tests/folders.h"
 
 using runtime::member, runtime::Record;
@@ -243,5 +245,107 @@ void mineIsEmptied(benchmark::State& state) {
   }
 }
 BENCHMARK(mineIsEmptied)->Unit(benchmark::kMillisecond)->Iterations(numPlayers - 2);
+
+// What a single request can cost the server, which answers nobody else meanwhile
+struct Busy {
+  static constexpr int numPlayers = 10000;
+  const server::Rules rules{applicationFolder() / "assets"};
+  runtime::SystemClock clock;
+  runtime::Log log;
+  server::GameServer server{rules, clock, log, {.port = 0}};
+  runtime::Application application{{}};
+  std::string cookie, id;
+
+  static std::string nameOf(int i) { return "player" + std::to_string(i); }
+
+  Busy() {
+    log.sink = [](const std::string&) {};
+    Record player = server::modelPlayer(*rules.file, "rich");
+    player["user"]["reg_date"] = clock.unixTime();
+    player["worldmap"] = std::string(20000, 'A');
+    server.database.change([&] {
+      for (int i = 0; i < numPlayers; ++i) {
+        player["user"]["rating"] = i % 1000;
+        server.database.save(server::Database::Table::players, "se@" + nameOf(i), player);
+      }
+    });
+    const Record who = {{"pid", "se"}, {"uid", "asker"}};
+    const runtime::HttpAnswer answer =
+        post(Record::array({{{"channel", "/meta/handshake"}, {"ext", {{"authentication", who}}}}}).dump());
+    id = runtime::parse(answer.body)[0]["clientId"];
+    cookie = answer.headers.find("Set-Cookie")->second;
+    cookie.resize(cookie.find(';'));
+  }
+
+  double spent = 0;  // by the server, in seconds of the processor
+  runtime::HttpAnswer post(const std::string& body) {
+    std::optional<runtime::HttpAnswer> answer;
+    const auto call = runtime::HttpClient(application)
+                          .send({.url = server.address() + "/pavlyte_release/bayeux/",
+                                 .method = "POST",
+                                 .headers = {{"Cookie", cookie}},
+                                 .body = body},
+                                [&](const runtime::HttpAnswer& given) { answer = given; });
+    spent = 0;
+    while (!answer) {
+      application.turn();
+      const std::clock_t before = std::clock();
+      server.turn(0);
+      spent += static_cast<double>(std::clock() - before) / CLOCKS_PER_SEC;
+    }
+    return *answer;
+  }
+  std::string messages(const std::string& name, Record data, int number) const {
+    data["__cmd"] = name;
+    data["__cbid"] = 1;
+    const Record message = {{"channel", "/do"},
+                            {"clientId", id},
+                            {"data", data},
+                            {"ext", {{"sig", net::SignatureExtension::signRequest(data)}}}};
+    return Record(static_cast<std::size_t>(number), message).dump();
+  }
+};
+
+void oneRequest(benchmark::State& state, const std::function<std::string(const Busy&)>& request) {
+  static Busy busy;
+  const std::string body = request(busy);
+  for (auto _ : state) {
+    busy.post(body);
+    state.SetIterationTime(busy.spent);
+    busy.post(
+        Record::array({{{"channel", "/meta/connect"}, {"clientId", busy.id}, {"advice", {{"timeout", 0}}}}})
+            .dump());
+  }
+}
+
+std::function<std::string(const Busy&)> asking(const char* name, const Record& data, int number = 1) {
+  return [=](const Busy& busy) { return busy.messages(name, data, number); };
+}
+std::string namesOfMany(const Busy& busy) {
+  Record ids = Record::array();
+  for (int i = 0; i < 200; ++i) ids.push_back("se@" + Busy::nameOf(i * 37));
+  return busy.messages("users.fetch_personal_data", {{"qvuids", ids}}, 1);
+}
+std::string aWholeMap(const Busy& busy) {
+  std::string queue;
+  for (int slot = 0; queue.size() < 200000; ++slot) {
+    queue += (slot ? ";" : "") + std::to_string(slot) + ";" + std::to_string(1048576u + slot % 4096);
+  }
+  return busy.messages("worldmap.commands", {{"command", "commit_queue"}, {"queue", queue}}, 1);
+}
+std::string manyRecords(const Busy&) {
+  std::string text = "[{}";
+  while (text.size() < 250000) text += ",{}";
+  return text + "]";
+}
+#define MEASURE(name, request) \
+  BENCHMARK_CAPTURE(oneRequest, name, request)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(50)
+MEASURE(ownData, asking("users.fetch_own_data", Record::object()));
+MEASURE(ownDataTwentyTimes, asking("users.fetch_own_data", Record::object(), 20));
+MEASURE(raidOpponents, asking("raid.commands", {{"command", "search_candidates"}}));
+MEASURE(raidOpponentsTwentyTimes, asking("raid.commands", {{"command", "search_candidates"}}, 20));
+MEASURE(namesOfMany, namesOfMany);
+MEASURE(aWholeMap, aWholeMap);
+MEASURE(manyRecords, manyRecords);
 
 }  // namespace

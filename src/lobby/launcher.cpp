@@ -39,17 +39,19 @@ void Launcher::makeAccounts() {
   const std::string source = client_.device.UIDSource();
   const bool android = client_.device.os() == platform::OS::ANDROID;
   std::uint32_t login = android ? LoginPlatform::ANDROIDDEVICE : LoginPlatform::APPLEDEVICE;
+  Record proof = platform::deviceProof(source);
   std::shared_ptr<platform::ISocialNetworkAPI> network;
   if (client_.device.appPlatform() == ApplicationPlatform::STEAM) {
     login = LoginPlatform::STEAM;
     network = steamNetwork();
+    proof = runtime::member(client_.device.loggedIn(), "proof");  // he plays on several computers
   } else {
     network = std::make_shared<platform::DummySocialAPI>(
         platform::deviceUser(source, std::string(language.tr("Игрок", "Player"))));
   }
   accounts_.push_back({std::string(language.tr("Локальный", "Local Device")),
-                       std::make_shared<platform::AutoLoginPlatformAPI>(login, platform::deviceProof(source)),
-                       network, ""});
+                       std::make_shared<platform::AutoLoginPlatformAPI>(login, std::move(proof)), network,
+                       ""});
   if (!android) return;
   add("Google", std::make_shared<platform::GooglePlayGamesAPI>(client_.device));
   add(std::string(language.tr("ВКонтакте", "VKontakte")),

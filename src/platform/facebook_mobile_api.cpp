@@ -64,10 +64,9 @@ void FacebookMobileAPI::login(LoginAnswer answer) {
 
 void FacebookMobileAPI::logIn(LoginAnswer answer) {
   if (requests_.waits("FB_login")) return answer(false, Record());
-  requests_.ask("FB_login", {config_.FB_APP_PERMISSIONS, config_.FB_APP_PERMISSIONS_TYPE},
-                [answer = std::move(answer)](const std::string* carried) {
-                  answer(carried, carried ? Record::object() : Record());
-                });
+  requests_.ask(
+      "FB_login", {config_.FB_APP_PERMISSIONS, config_.FB_APP_PERMISSIONS_TYPE},
+      [answer = std::move(answer)](const std::string* carried) { answer(carried, loginProof(carried)); });
 }
 
 void FacebookMobileAPI::logout() { extension_.call("FB_logout"); }

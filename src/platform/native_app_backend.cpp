@@ -122,7 +122,7 @@ void NativeAppBackend::tryRateApp(std::string_view title, std::string_view text,
 void NativeAppBackend::login(ILoginPlatformAPI::LoginAnswer answer) {
   ASSERT(!requests_.waits("Login"), "a login is under way");
   requests_.ask("Login", {}, [answer = std::move(answer)](const std::string* carried) {
-    answer(carried, carried ? Record::object() : Record());
+    answer(carried, loginProof(carried));
   });
 }
 

@@ -1,6 +1,13 @@
 #include "platform/social_network.h"
 
+#include <nlohmann/json.hpp>
+
 namespace platform {
+
+runtime::Record loginProof(const std::string* carried) {
+  if (!carried) return nullptr;
+  return carried->empty() ? runtime::Record::object() : runtime::Record(*carried);
+}
 
 void ISocialNetworkAPI::requestFriendList(UsersAnswer answer, int) { answer({}); }
 void ISocialNetworkAPI::requestAppFriendList(UsersAnswer answer, int) { answer(Users{}); }

@@ -43,6 +43,9 @@ struct SocialNetworkCapabilities {
   static constexpr bool tellsReferrers(std::uint32_t can) { return can & CAN_RETRIEVE_INVITATION_REFERRER; }
 };
 
+// What a phone's event carries when its network has let the player in: its word for him, if it gives one
+runtime::Record loginProof(const std::string* carried);
+
 class ILoginPlatformAPI {
  public:
   // Null data: refused. What else it holds goes to the game server as proof.

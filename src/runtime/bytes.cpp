@@ -1,6 +1,7 @@
 #include "runtime/bytes.h"
 
 #include <openssl/evp.h>
+#include <openssl/hmac.h>
 #include <zlib.h>
 
 #include <algorithm>
@@ -8,6 +9,7 @@
 #include <bit>
 #include <cctype>
 #include <optional>
+#include <span>
 #include <stdexcept>
 
 namespace runtime {
@@ -44,22 +46,34 @@ std::string deflate(std::string_view bytes) {
   return packed;
 }
 
+static std::string hexadecimal(std::span<const unsigned char> values) {
+  std::string text;
+  for (const unsigned char value : values) {
+    text += "0123456789abcdef"[value >> 4];
+    text += "0123456789abcdef"[value & 15];
+  }
+  return text;
+}
+
 static std::string digest(std::string_view bytes, const EVP_MD* kind) {
   std::array<unsigned char, EVP_MAX_MD_SIZE> values;
   unsigned size = 0;
   if (!EVP_Digest(bytes.data(), bytes.size(), values.data(), &size, kind, nullptr)) {
     throw std::runtime_error("this system refuses a digest");
   }
-  std::string text;
-  for (unsigned i = 0; i < size; ++i) {
-    text += "0123456789abcdef"[values[i] >> 4];
-    text += "0123456789abcdef"[values[i] & 15];
-  }
-  return text;
+  return hexadecimal({values.data(), size});
 }
 
 std::string md5(std::string_view bytes) { return digest(bytes, EVP_md5()); }
 std::string sha256(std::string_view bytes) { return digest(bytes, EVP_sha256()); }
+
+std::string signature(std::string_view text, std::string_view secret) {
+  unsigned char code[EVP_MAX_MD_SIZE];
+  unsigned size = 0;
+  HMAC(EVP_sha256(), secret.data(), static_cast<int>(secret.size()),
+       reinterpret_cast<const unsigned char*>(text.data()), text.size(), code, &size);
+  return hexadecimal({code, size});
+}
 
 static constexpr std::string_view alphabet =
     "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";

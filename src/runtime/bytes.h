@@ -17,6 +17,7 @@ std::string deflate(std::string_view bytes);
 // Digests as hexadecimal digits in lower case
 std::string md5(std::string_view bytes);
 std::string sha256(std::string_view bytes);
+std::string signature(std::string_view text, std::string_view secret);  // HMAC of SHA-256
 
 // The form for addresses and file names has "-" and "_" and no padding. Only the other one is read; several
 // padded texts may follow each other, and whatever isn't Base64 ends the reading.

@@ -1,6 +1,7 @@
 #include "server/clean_text.h"
 
 #include <algorithm>
+#include <nlohmann/json.hpp>
 
 #include "runtime/text.h"
 
@@ -15,7 +16,13 @@ struct Range {
 // Zero-width joiners stay: some scripts need them.
 constexpr Range unwanted[] = {{0x00, 0x1F},     {0x7F, 0x9F},      {0x61C, 0x61C},   {0x200B, 0x200B},
                               {0x200E, 0x200F}, {0x2028, 0x202E},  {0x2060, 0x206F}, {0xFEFF, 0xFEFF},
-                              {0xFFF9, 0xFFFB}, {0xE0000, 0xE007F}};
+                              {0xFFF9, 0xFFFB}, {0xE0000, 0xE0FFF}};
+
+// Blanks of all kinds, joiners, and letters that only fill a place
+constexpr Range invisible[] = {{0x20, 0x20},     {0xA0, 0xA0},     {0xAD, 0xAD},      {0x115F, 0x1160},
+                               {0x1680, 0x1680}, {0x17B4, 0x17B5}, {0x180B, 0x180F},  {0x2000, 0x200D},
+                               {0x202F, 0x202F}, {0x205F, 0x205F}, {0x2800, 0x2800},  {0x3000, 0x3000},
+                               {0x3164, 0x3164}, {0xFFA0, 0xFFA0}, {0x1D173, 0x1D17A}};
 
 // Marks that stand above or below the letter before them
 constexpr Range accents[] = {{0x300, 0x36F},   {0x483, 0x489},   {0x591, 0x5BD},   {0x610, 0x61A},
@@ -35,15 +42,23 @@ std::string cleaned(std::string_view text, std::size_t longest) {
   static constexpr int mostAccents = 2;
   std::u32string clean;
   int piled = 0;
+  bool isSeen = false;
   for (const char32_t character : runtime::decode(text)) {
     if (character == '\n' || character == '\t') {
       clean += U' ';  // words stay apart
     } else if (!isAmong(unwanted, character)) {
       piled = isAmong(accents, character) ? piled + 1 : 0;
       if (piled <= mostAccents) clean += character;
+      isSeen |= piled == 0 && !isAmong(invisible, character);
     }
   }
-  return runtime::cut(runtime::trimmed(runtime::encode(clean)), 0, longest);
+  return isSeen ? runtime::cut(runtime::trimmed(runtime::encode(clean)), 0, longest) : "";
+}
+
+std::string quote(const runtime::Record& words, std::size_t longest) {
+  return cleaned(
+      runtime::cut(words.dump(-1, ' ', false, runtime::Record::error_handler_t::replace), 0, longest),
+      longest);
 }
 
 }  // namespace server

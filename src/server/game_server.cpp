@@ -5,8 +5,10 @@
 #include <nlohmann/json.hpp>
 
 #include "core/formats.h"
+#include "platform/login_platform.h"
 #include "runtime/bytes.h"
 #include "runtime/text.h"
+#include "server/clean_text.h"
 #include "server/first_clans.h"
 #include "server/login_record.h"
 #include "server/mail.h"
@@ -23,7 +25,8 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
       timers_(clock, errors_),
       sessions(
           timers_, log,
-          {.login = [this](const Record& authentication) { return login(authentication); },
+          {.login = [this](const Record& authentication,
+                           const std::string& origin) { return login(authentication, origin); },
            .request = [this](const std::string& player, const Record& data) { request(player, data); },
            .published = [this](const std::string& player, const std::string& channel,
                                const Record& data) { published(player, channel, data); },
@@ -61,7 +64,10 @@ void GameServer::turn(int milliseconds) {
 }
 
 void GameServer::take(const HttpServer::ExchangePtr& exchange) {
-  if (exchange->path.ends_with("/selector/")) {
+  if (exchange->isTooLong) {
+    log_.write("Refused a request that is too long");
+    exchange->answer("", 413);
+  } else if (exchange->path.ends_with("/selector/")) {
     const std::string call = exchange->parameter("callback");
     const bool isNumber = std::ranges::all_of(call, [](char digit) { return digit >= '0' && digit <= '9'; });
     exchange->answer((isNumber ? call : "") + "(" + Record({{"node_url", address()}}).dump() + ")");
@@ -131,7 +137,38 @@ static Record newPlayer(const Record& model, double unixTime) {
   return player;
 }
 
-Sessions::Login GameServer::login(const Record& authentication) {
+// Players of networks have several devices, so no key of a device can tell who they are.
+static bool isOfNetwork(const std::string& platform) {
+  using platform::LoginPlatform;
+  const std::uint32_t number = LoginPlatform::valueOf(platform);
+  return number != LoginPlatform::STANDALONE && number != LoginPlatform::ANDROIDDEVICE &&
+         number != LoginPlatform::APPLEDEVICE;
+}
+
+// The network signs his id, with a secret that it shares with this server.
+bool GameServer::isSigned(const std::string& player, const Record& proof) {
+  const std::string secret = toText(member(member(*rules_.file, "rules"), "network_secret"));
+  if (secret.empty()) log_.write("No network can say who its players are: rules.network_secret is missing");
+  // Digests are compared, since the time that it takes would tell how much fits.
+  return !secret.empty() &&
+         runtime::sha256(toText(proof)) == runtime::sha256(runtime::signature(player, secret));
+}
+
+// Within the change that makes him
+void GameServer::admitNewcomer(const std::string& origin) {
+  if (origin.empty()) return;
+  const double now = clock_.unixTime();
+  for (auto& [place, times] : newcomers_)
+    std::erase_if(times, [&](double time) { return time < now - core::MS_IN_HOUR; });
+  std::erase_if(newcomers_, [](const auto& entry) { return entry.second.empty(); });
+  std::vector<double>& times = newcomers_[origin];
+  if (times.size() >= rules_.number("rules.newcomers_an_hour")) {
+    throw Refusal("too many new players come from " + origin);
+  }
+  times.push_back(now);
+}
+
+Sessions::Login GameServer::login(const Record& authentication, const std::string& origin) {
   const std::string platform = toText(member(authentication, "pid")),
                     uid = toText(member(authentication, "uid"));
   if (!isPlain(platform) || !isPlain(uid)) return {.player = "", .refusal = "invalid_player"};
@@ -139,21 +176,28 @@ Sessions::Login GameServer::login(const Record& authentication) {
     return {.player = "", .refusal = "update_required"};
   }
   Sessions::Login login{.player = platform + "@" + uid, .refusal = ""};
+  const Record& proof = member(authentication, "auth");
+  const bool isNetwork = isOfNetwork(platform);
+  if (isNetwork && !isSigned(login.player, proof)) {
+    log_.write(login.player + " may not log in: his network hasn't signed his id");
+    return {.player = "", .refusal = "wrong_key"};
+  }
   game_.change([&] {
     const auto beginner = [&] {
       return newPlayer(modelPlayer(*rules_.file, options_.like), clock_.unixTime());
     };
     if (!database.find(Database::Table::players, login.player)) {
+      admitNewcomer(origin);
       database.save(Database::Table::players, login.player, beginner());
       enrol(game_, game_.player(login.player));
     }
     renew(game_, login.player, beginner);
     Player& player = game_.player(login.player);
-    // The first key that somebody brings for a player is his from then on.
-    const Record& key = member(member(authentication, "auth"), "key");
+    // The first key that a device brings for its player is his from then on.
+    const Record& key = member(proof, "key");
     const Record digest = key.is_null() ? Record() : Record(runtime::sha256(key.dump()));
     Record& known = player.record["key"];
-    if (!known.is_null() && known != digest) {
+    if (!isNetwork && !known.is_null() && known != digest) {
       login.refusal = "wrong_key";
       return;
     }
@@ -178,13 +222,8 @@ Sessions::Login GameServer::login(const Record& authentication) {
 
 // Requests
 
-// Clients' words stay on their line of the log.
-static std::string quote(const std::string& text) {
-  static constexpr std::size_t longest = 80;
-  return Record(runtime::cut(text, 0, longest)).dump();
-}
-
 void GameServer::request(const std::string& player, const Record& data) {
+  static constexpr std::size_t longestFault = 300;
   static constexpr std::string_view family = ".commands";
   std::string name = toText(member(data, "__cmd"));
   if (name.ends_with(family)) {
@@ -220,7 +259,7 @@ void GameServer::request(const std::string& player, const Record& data) {
   } catch (const Rejection& rejection) {
     reply({{"error", rejection.what()}});
   } catch (const std::exception& error) {
-    log_.write(player + ", " + quote(name) + ": " + error.what());
+    log_.write(player + ", " + quote(name) + ": " + cleaned(error.what(), longestFault));  // it may quote him
     // What isn't meant for players may name files.
     const bool refused = dynamic_cast<const Refusal*>(&error) != nullptr;
     reply({{"__error", refused ? error.what() : "failed"}, {"__noncritical", true}});

@@ -37,7 +37,9 @@ class GameServer {
   void take(const HttpServer::ExchangePtr& exchange);
   void book(const HttpServer::ExchangePtr& exchange,
             const std::function<std::string(const runtime::Record& told)>& change);
-  Sessions::Login login(const runtime::Record& authentication);
+  Sessions::Login login(const runtime::Record& authentication, const std::string& origin);
+  bool isSigned(const std::string& player, const runtime::Record& proof);
+  void admitNewcomer(const std::string& origin);
   void request(const std::string& player, const runtime::Record& data);
   bool mayHear(const std::string& player, const std::string& channel);
   void published(const std::string& player, const std::string& channel, const runtime::Record& data);
@@ -46,7 +48,8 @@ class GameServer {
   const Rules& rules_;
   const runtime::Clock& clock_;
   Game game_;
-  std::map<std::string, double> registered_;  // when each player's game clock began
+  std::map<std::string, double> registered_;              // when each player's game clock began
+  std::map<std::string, std::vector<double>> newcomers_;  // of the last hour: when they came, by their origin
   HttpServer http_;
 };
 

@@ -183,8 +183,8 @@ void HttpServer::closeFullest() {
 // Called for each piece of a request, once more when all is there, and again when its answer is.
 bool HttpServer::take(const ExchangePtr& exchange, const char* part, std::size_t* size) {
   if (*size > 0) {
-    if (exchange->body.size() + *size > longestRequest) return false;
-    exchange->body.append(part, *size);
+    exchange->isTooLong |= exchange->body.size() + *size > longestRequest;
+    if (!exchange->isTooLong) exchange->body.append(part, *size);
     *size = 0;
     return true;
   }

@@ -21,6 +21,7 @@ class HttpServer {
   class Exchange {
    public:
     std::string method, path, body;
+    bool isTooLong = false;                         // the rest of its body is missing
     std::string header(const char* name) const;     // "": there is none
     std::string parameter(const char* name) const;  // of the address
     // The machine that asks, or its network; "" for this one. A proxy on this machine says for whom it asks.

@@ -46,8 +46,12 @@ static Record configOf(const Record& file) {
   return config;
 }
 
+static std::string pack(const Record& record) { return runtime::toBase64(runtime::deflate(record.dump())); }
+
+std::string packedConfig(const Record& file) { return pack(configOf(file)); }
+
 Record loginRecord(const Record& file, const Record& player, const std::string& qvuid, double unixTime,
-                   bool packed) {
+                   const std::string& packedConfig) {
   Record user = member(player, "user"), session = member(file, "session");
   session.update(member(player, "session"));
   if (!user.contains("reg_date")) {
@@ -58,13 +62,11 @@ Record loginRecord(const Record& file, const Record& player, const std::string& 
   session["g_time_ms"] = gameTime;
   setDates(session, unixTime);
 
-  const auto pack = [packed](const Record& record) {
-    return packed ? runtime::toBase64(runtime::deflate(record.dump())) : record.dump();
-  };
+  const auto text = [&](const Record& record) { return packedConfig.empty() ? record.dump() : pack(record); };
   return {{"first_session", gameTime == 0},
-          {"user", pack(user)},
-          {"config", pack(configOf(file))},
-          {"session", pack(session)},
+          {"user", text(user)},
+          {"config", packedConfig.empty() ? configOf(file).dump() : packedConfig},
+          {"session", text(session)},
           {"qvuid", qvuid}};
 }
 

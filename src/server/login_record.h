@@ -9,9 +9,10 @@ namespace server {
 
 // `file` is assets/data/server.json. A player has the records "user" and "session"; what his session doesn't
 // say, the file's own says. One without "reg_date" registered "age_days" ago; the file's players are such.
-// Packed records are compressed, as a server far away would send them.
+// With a packed config the other records come compressed, too, as a server far away sends them.
 runtime::Record loginRecord(const runtime::Record& file, const runtime::Record& player,
-                            const std::string& qvuid, double unixTime, bool packed = false);
+                            const std::string& qvuid, double unixTime, const std::string& packedConfig = "");
+std::string packedConfig(const runtime::Record& file);  // the same for everybody
 
 // One of the file's players. What one that is "like" another doesn't say himself, that other one says.
 runtime::Record modelPlayer(const runtime::Record& file, const std::string& name);

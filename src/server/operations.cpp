@@ -1,5 +1,6 @@
 #include "server/operations.h"
 
+#include <algorithm>
 #include <map>
 
 namespace server {
@@ -7,6 +8,11 @@ namespace server {
 std::string Request::idOf(const runtime::Record& uid) const {
   const std::string id = runtime::toText(uid);
   return id.find('@') == std::string::npos ? sender.substr(0, sender.find('@') + 1) + id : id;
+}
+
+std::uint32_t Request::amount(const char* name, std::uint32_t most) const {
+  const double value = runtime::toNumber((*this)[name]);
+  return value > 0 ? static_cast<std::uint32_t>(std::min<double>(value, most)) : 0;  // also for no number
 }
 
 static std::map<std::string_view, Operation> joined() {

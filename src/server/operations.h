@@ -17,6 +17,7 @@ struct Request {
   // Clients may name a player without his platform, which is the sender's then.
   std::string idOf(const runtime::Record& uid) const;
   const runtime::Record& operator[](const char* name) const { return runtime::member(data, name); }
+  std::uint32_t amount(const char* name, std::uint32_t most) const;  // whatever the client says
 };
 
 // Gives the answer's own fields. What it throws is a refusal, and nothing has changed then.

@@ -28,7 +28,8 @@ static Record rewardPractice(const Request& request) {
   return payCoins(player, coins);
 }
 
-// The dungeon. Its entry is kept until the exit, with what the run holds.
+// The dungeon. Its entry is kept until the exit, with what the run holds. Nobody beats more than an enemy a
+// second, nor gets to its treasures in less time than a battle takes.
 
 static Record enterDungeon(const Request& request) {
   Player& player = request.player();
@@ -55,6 +56,7 @@ static Record enterDungeon(const Request& request) {
                 {"target_recipe", recipes.empty() ? "" : recipes[game.pick(recipes.size())]},
                 {"difficulty", game.rules.of("rules.dungeon.difficulty")}};
   player.record["dungeon"] = run;
+  player.record["dungeon"]["since"] = player.now;
   run["hardcurrency"] = emeralds;
   return run;
 }
@@ -66,18 +68,26 @@ static Record exitDungeon(const Request& request) {
   demand(run.is_object(), "not in the dungeon");
   player.record.erase("dungeon");
 
-  const std::uint32_t beaten =
-      std::min(toUnsigned(request["mobs_defeated"]), rules.number("rules.dungeon.most_mobs"));
+  const double seconds = (player.now - toNumber(member(run, "since"))) * 0.001;
+  const auto most =
+      static_cast<std::uint32_t>(std::clamp<double>(seconds, 0, rules.number("rules.dungeon.most_mobs")));
+  const std::uint32_t beaten = request.amount("mobs_defeated", most);
+  const bool hadTime = seconds >= shortestBattle,
+             hasTreasure = request["boss_defeated"] == true || request["chest_received"] == true;
+  if (toNumber(request["mobs_defeated"]) > most || (hasTreasure && !hadTime)) {
+    request.game.log.write(player.id + " has more from the dungeon than one finds in " +
+                           std::to_string(static_cast<int>(seconds)) + " s");
+  }
   const std::uint32_t coins = beaten * rules.number("rules.dungeon.coins_per_mob");
   Record answer = {{"mobs_reward", coins}};
   player.gain("softcurrency", coins);
-  if (request["boss_defeated"] == true && toInteger(run["boss_encounter_room"]) >= 0) {
+  if (hadTime && request["boss_defeated"] == true && toInteger(run["boss_encounter_room"]) >= 0) {
     const std::string recipe = toText(run["target_recipe"]),
                       known = toText(member(player.user(), "fuse2_recipes"));
     player.user()["fuse2_recipes"] = known.empty() ? recipe : known + ";" + recipe;
     answer["recipe_reward"] = recipe;
   }
-  if (request["chest_received"] == true && toInteger(run["chest_encounter_room"]) >= 0) {
+  if (hadTime && request["chest_received"] == true && toInteger(run["chest_encounter_room"]) >= 0) {
     const std::uint32_t scrolls = rules.number("rules.dungeon.chest_scrolls");
     answer["chest_reward_type"] = "scrolls";
     answer["chest_reward_amount"] = scrolls;
@@ -106,7 +116,7 @@ static Record rewardTrial(const Request& request, std::uint32_t trial) {
   Game& game = request.game;
   // The last trial pays by how far he came: past twenty enemies, if he beat them all.
   constexpr std::uint32_t path = 21;
-  const std::uint32_t gone = trial < 2 ? path : std::clamp(toUnsigned(request["extra"]), 1u, path);
+  const std::uint32_t gone = trial < 2 ? path : std::max(request.amount("extra", path), 1u);
   const auto earned = [&](std::uint32_t whole) { return std::max(whole * gone / path, 1u); };
   Record answer = payCoins(player, earned(toUnsigned(game.rules.of("rules.trials.coins").at(trial))));
   if (trial < 2) {
@@ -135,7 +145,7 @@ static Record endTrial(const Request& request) {
   Player& player = request.player();
   const std::uint32_t trial = toUnsigned(request["challenge_idx"]);
   demand(trial < std::size(seals), "no such trial");
-  const Record report = {trial, request["victory"], request["extra"]};
+  const Record report = {trial, request["victory"] == true, request.amount("extra", 1000)};
   const Record& last = member(player.record, "trial");
   if (!isWhole(player, trial)) {
     demand(member(last, "report") == report, "the seal isn't whole");  // otherwise the answer got lost

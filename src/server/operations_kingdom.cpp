@@ -208,10 +208,15 @@ static Record sendKey(const Request& request) {
                     sender = request.sender.substr(platform.size()), target = toText(request["target_uid"]);
   demand(target != sender, "that is he himself");
   Player& receiver = request.game.player(platform + target);
-  Record& last = receiver.record["keys_from"][sender];
   const double now = receiver.now * 0.001;
-  demand(last.is_null() || now - runtime::toNumber(last) >= secondsInDay, "one a day");
-  last = now;
+  Record keys = Record::object();  // of the last day
+  for (const auto& [friendly, time] : member(receiver.record, "keys_from").items()) {
+    if (now - runtime::toNumber(time) < secondsInDay) keys[friendly] = time;
+  }
+  demand(!keys.contains(sender), "one a day");
+  demand(keys.size() < request.game.rules.number("rules.friends_keys_a_day"), "he has got enough today");
+  keys[sender] = now;
+  receiver.record["keys_from"] = std::move(keys);
   receiver.gain("chestkeys", 1);
   receiver.session()["chestkey_senders"].push_back(sender);
   return Record::object();

@@ -25,8 +25,8 @@ static Record fetchOwnData(const Request& request) {
   } else {
     login["user"].erase("clan_tag");
   }
-  Record answer =
-      loginRecord(*request.game.rules.file, login, player.id, request.game.clock.unixTime(), true);
+  Record answer = loginRecord(*request.game.rules.file, login, player.id, request.game.clock.unixTime(),
+                              request.game.rules.packedConfig);
   answer["first_session"] = member(player.record, "logins") == 1;
   if (Record bought = nextTransaction(request.game, player); !bought.is_null()) answer["inapp_txn"] = bought;
   player.session().erase("chestkey_senders");  // now he knows
@@ -49,7 +49,9 @@ static Record updatePersonalData(const Request& request) {
   const bool fixate = request["fixate"] == true;
   const bool isFixed = player.session().contains("last_pdata_set_ms");
   if (const Record& name = request["name"]; name.is_string() && (fixate || !isFixed)) {
-    data["name"] = cleaned(toText(name), longestName);
+    const std::string seen = cleaned(toText(name), longestName);
+    if (!seen.empty() || !data.contains("name")) data["name"] = seen;
+    if (seen.empty()) request.game.log.write(player.id + " wants a name that shows nothing: " + quote(name));
   }
   if (request["age"].is_number()) data["age"] = toUnsigned(request["age"]);
   if (!request["gender_woman"].is_null()) data["gender_woman"] = runtime::toBoolean(request["gender_woman"]);
@@ -89,8 +91,8 @@ static Record fetchPersonalData(const Request& request) {
   const bool onlyNames = request["only_names"] == true;
   Record list = Record::array();
   for (const Record& id : ids) {
-    const auto player = request.game.database.find(Database::Table::players, toText(id));
-    const Record data = player ? member(member(*player, "session"), "personal_data") : Record();
+    static constexpr const char* shown[] = {"session.personal_data"};
+    const Record data = request.game.database.values(Database::Table::players, toText(id), shown)[0];
     if (onlyNames) {
       list.push_back(toText(member(data, "name")));
     } else if (data.is_null()) {
@@ -170,15 +172,15 @@ static Record fetchRanking(const Request& request) {
 }
 
 static Record takeTicket(const Request& request) {
-  request.game.log.write(request.sender + " asks for help: " + request["text"].dump());
+  static constexpr std::size_t longest = 2000;
+  request.game.log.write(request.sender + " asks for help: " + quote(request["text"], longest));
   request.player().user()["last_ticket_sent_ms"] = request.player().now;
   return Record::object();
 }
 
 static Record reportError(const Request& request) {
   static constexpr std::size_t longest = 4000;
-  request.game.log.write(request.sender +
-                         " reports an error: " + runtime::cut(request.data.dump(), 0, longest));
+  request.game.log.write(request.sender + " reports an error: " + quote(request.data, longest));
   return Record::object();
 }
 

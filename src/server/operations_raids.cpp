@@ -76,6 +76,16 @@ static Record describe(const Player& player) {
   return record;
 }
 
+// As much of another player as describes him
+static Player victim(Game& game, const std::string& id) {
+  static constexpr const char* paths[] = {"user.rating", "user.league", "user.inv_items",
+                                          "session.personal_data"};
+  Record values = game.database.values(Database::Table::players, id, paths);
+  Record record = {{"user", {{"rating", values[0]}, {"league", values[1]}, {"inv_items", values[2]}}},
+                   {"session", {{"personal_data", values[3]}}}};
+  return {game.rules, id, std::move(record), game.clock.unixTime()};
+}
+
 static Record searchRaid(const Request& request) {
   static constexpr std::uint32_t reach = 300;  // in rating
   Player& player = request.player();
@@ -85,8 +95,7 @@ static Record searchRaid(const Request& request) {
   std::vector<Record> victims;
   for (const std::string& id : game.database.playersRated(least, rating + reach, numSlots + 1)) {
     if (id == player.id || victims.size() == numSlots) continue;
-    victims.push_back(
-        describe({game.rules, id, *game.database.find(Database::Table::players, id), game.clock.unixTime()}));
+    victims.push_back(describe(victim(game, id)));
   }
   while (victims.size() < numSlots) {  // somebody who has his cards and another name
     const Record& names = game.rules.of("rules.opponents");
@@ -117,6 +126,7 @@ static Record beginRaid(const Request& request) {
     takeAttempt(player);
     raid["slot"] = slot;
     raid["salt"] = secretText();
+    raid["since"] = player.now;
   }
   const Record me = describe(player);
   return {{"units", me["units"]}, {"grinds", me["grinds"]}, {"salt", raid["salt"]}};
@@ -139,6 +149,8 @@ static Record endRaid(const Request& request) {
   const bool victory = request["victory"] == true;
   demand(request["signature"] == core::calcSignature({victory, false, raid["salt"]}),
          "the signature doesn't fit");
+  demand(!victory || player.now >= toNumber(member(raid, "since")) + shortestBattle * 1000,
+         "nobody wins so fast");
   raid.erase("salt");
   const std::uint32_t coins = victory ? loot(player, toUnsigned(raid["slot"])) : 0;
   Record answer = {{"softcurrency_gain", coins}, {"softcurrency", player.gain("softcurrency", coins)}};

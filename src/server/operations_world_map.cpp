@@ -5,6 +5,7 @@
 
 #include "core/cell.h"
 #include "lobby/rules/enums.h"
+#include "runtime/bytes.h"
 #include "runtime/text.h"
 #include "server/operations.h"
 #include "server/trophies.h"
@@ -14,32 +15,60 @@ using core::Cell, core::CellWord, runtime::member, runtime::Record, runtime::toI
 
 namespace server {
 
-static constexpr std::size_t mostWords = 1 << 16;
+static constexpr std::size_t mostWords = 1 << 15;  // eight for each cell, in one visit
 
 using Words = std::vector<std::uint32_t>;
 
+// They are kept as one text: as a list they would slow down whatever else the record is read for. Older
+// records have such a list.
 static Words wordsOf(const Player& player) {
-  const Record& words = member(player.record, "worldmap");
-  return words.is_array() ? words.get<Words>() : Words();
+  const Record& kept = member(player.record, "worldmap");
+  if (kept.is_array()) return kept.get<Words>();
+  const std::string bytes = runtime::fromBase64(toText(kept));
+  Words words;
+  for (runtime::ByteReader reader(bytes); reader.left() >= sizeof(std::uint32_t);) {
+    words.push_back(reader.read<std::uint32_t>());
+  }
+  return words;
 }
 
-// The last slot of a word's cell, or none
-static std::uint32_t* find(Words& words, std::uint32_t word) {
-  const auto found = std::find_if(words.rbegin(), words.rend(), [&](std::uint32_t other) {
-    return ((other ^ word) & CellWord::COORD_BITS_MASK) == 0;
-  });
-  return found == words.rend() ? nullptr : &*found;
+static void keep(Player& player, const Words& words) {
+  std::string bytes;
+  for (const std::uint32_t word : words) runtime::put(bytes, word);
+  player.record["worldmap"] = runtime::toBase64(bytes);
 }
+
+// The last slot of each cell, which holds what it is now
+class LastSlots {
+ public:
+  explicit LastSlots(const Words& words) : slots_(CellWord::COORD_BITS_MASK + 1, none) {
+    for (std::size_t slot = 0; slot < words.size(); ++slot)
+      of(words[slot]) = static_cast<std::uint32_t>(slot);
+  }
+  std::uint32_t& of(std::uint32_t word) { return slots_[word & CellWord::COORD_BITS_MASK]; }
+
+  static constexpr std::uint32_t none = ~0u;
+
+ private:
+  std::vector<std::uint32_t> slots_;
+};
 
 // From here on the client finds things, and tells them with its next commit.
 static void beginExploring(Player& player, Record commit = nullptr) {
   player.record["explores"] = {{"since", player.now}, {"last_commit", std::move(commit)}};
 }
 
+// Each change of a cell took a slot of its own; from now on the last ones are enough.
 static Record loadWorldMap(const Request& request) {
   beginExploring(request.player());
-  const Words words = wordsOf(request.player());
-  if (words.empty()) return Record::object();
+  const Words all = wordsOf(request.player());
+  if (all.empty()) return Record::object();
+  LastSlots slots(all);
+  Words words;
+  for (std::uint32_t slot = 0; slot < all.size(); ++slot) {
+    if (slots.of(all[slot]) == slot) words.push_back(all[slot]);
+  }
+  keep(request.player(), words);
   return {{"storage", CellWord::pack(words)}};
 }
 
@@ -76,6 +105,7 @@ static Record commitWorldMap(const Request& request) {
   }
 
   Words words = wordsOf(player);
+  LastSlots slots(words);
   std::uint32_t found = 0;  // encounters
   const std::vector<std::string> queue = runtime::split(changes, ";");
   demand(queue.size() % 2 == 0, "a slot without a word");
@@ -86,16 +116,18 @@ static Record commitWorldMap(const Request& request) {
     const std::uint32_t slot = number(i), word = number(i + 1);
     demand(slot <= words.size() && slot < mostWords, "no such slot");
     if (Cell::DecodeContent(CellWord::cell(word)) == Cell::CONTENT_ENCOUNTER) {
-      const std::uint32_t* last = find(words, word);
-      const std::uint32_t cell = last ? CellWord::cell(*last) : 0;
+      const std::uint32_t cell =
+          slots.of(word) == LastSlots::none ? 0 : CellWord::cell(words[slots.of(word)]);
       if (Cell::DecodeContent(cell) != Cell::CONTENT_ENCOUNTER) {
         demand(Cell::DecodeState(cell) != Cell::STATE_DISCOVERED, "nothing is there any more");
         ++found;
       }
     }
     if (slot == words.size()) {
+      slots.of(word) = slot;
       words.push_back(word);
     } else {
+      demand(((words[slot] ^ word) & CellWord::COORD_BITS_MASK) == 0, "another cell's slot");
       words[slot] = word;
     }
   }
@@ -110,10 +142,10 @@ static Record commitWorldMap(const Request& request) {
     Record& revived = player.record["revived_bosses"];
     revived = toUnsigned(revived) + 1;
   }
-  player.record["worldmap"] = words;
-  beginExploring(
-      player,
-      {{"queue", changes}, {"expts_used", request["expts_used"]}, {"respt_used", request["respt_used"]}});
+  keep(player, words);
+  beginExploring(player, {{"queue", changes},
+                          {"expts_used", toUnsigned(request["expts_used"])},
+                          {"respt_used", request["respt_used"] == true}});
   return Record::object();
 }
 
@@ -183,7 +215,7 @@ static Record consumeEncounter(const Request& request) {
   Player& player = request.player();
   Words words = wordsOf(player);
   const std::uint32_t slot = toUnsigned(request["index"]);
-  demand(slot < words.size() && find(words, words[slot]) == &words[slot], "no such slot");
+  demand(slot < words.size() && LastSlots(words).of(words[slot]) == slot, "no such slot");
   const std::uint32_t word = words[slot];
   const Cell cell = Cell::Decode(CellWord::cell(word));
   const std::uint32_t consumed = CellWord::PackCellWithCoords(
@@ -204,7 +236,10 @@ static Record consumeEncounter(const Request& request) {
     taken = false;
     answer = takeChest(request, cell, taken);
   }
-  if (taken) player.record["worldmap"][slot] = consumed;
+  if (taken) {
+    words[slot] = consumed;
+    keep(player, words);
+  }
   return answer;
 }
 

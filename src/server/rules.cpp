@@ -51,6 +51,7 @@ static std::map<std::string, int> readMaps(const std::filesystem::path& folder) 
 Rules::Rules(const std::filesystem::path& assets, const std::filesystem::path& other)
     : assets(assets),
       file(read(assets / "data/server.json", other)),
+      packedConfig(server::packedConfig(*file)),
       variables(variablesOf(*file)),
       items(bridge::loadCardDatabase(assets / "data/cards.json")),
       maps(readMaps(assets / "maps")) {}

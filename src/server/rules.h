@@ -18,7 +18,8 @@ class Rules {
   explicit Rules(const std::filesystem::path& assets, const std::filesystem::path& other = {});
 
   const std::filesystem::path assets;
-  const runtime::RecordPtr file;  // server.json, with what lies over it
+  const runtime::RecordPtr file;   // server.json, with what lies over it
+  const std::string packedConfig;  // as clients get it
   const lobby::ServerVariables variables;
   const lobby::AllItemsDatabase items;
   const std::map<std::string, int> maps;  // on which battles take place: how many cells each has

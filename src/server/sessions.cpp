@@ -5,7 +5,7 @@
 #include <set>
 
 #include "net/message_extensions.h"
-#include "runtime/text.h"
+#include "server/clean_text.h"
 #include "server/secret.h"
 
 using runtime::member, runtime::Record, runtime::toText;
@@ -14,13 +14,12 @@ namespace server {
 
 static constexpr int longestPoll = 15000, longestSilence = 30000;  // milliseconds
 static constexpr int deepestNesting = 32;
-static constexpr std::size_t mostValues = 5000;  // in a request
 static constexpr std::size_t mostSubscriptions = 20, longestChannel = 100;
-static constexpr std::size_t mostMessages = 50;  // in a request
+static constexpr std::size_t mostMessages = 20, mostValues = 1000;  // in a request
 static constexpr std::size_t mostWaiting = 8 << 20,
                              mostWaitingInAll = 128 << 20;  // bytes for a session, and for all
 static constexpr std::size_t mostNews = 256 << 10;          // bytes that wait when more are missed
-static constexpr std::size_t longestQuote = 80;             // of a client's words in the log
+static constexpr std::size_t longestFault = 300;            // in the log, where it may quote clients
 static constexpr char cookieName[] = "BAYEUX_BROWSER=";
 
 struct Sessions::Session {
@@ -100,14 +99,15 @@ void Sessions::take(const HttpServer::ExchangePtr& exchange) {
       try {
         replies.push_back(reply(message, exchange));
       } catch (const std::exception& error) {
-        log_.write("Refused a message: " + std::string(error.what()));
+        log_.write("Refused a message: " + cleaned(error.what(), longestFault));
         // Who can't log in now tries that again, and waits longer each time.
         const bool comesIn = member(message, "channel") == "/meta/handshake";
         replies.push_back(refuse(message, "400::Refused", comesIn ? "handshake" : "retry"));
       }
     }
   } catch (const std::exception& error) {
-    log_.write("Refused a request of " + std::to_string(exchange->body.size()) + " bytes: " + error.what());
+    log_.write("Refused a request of " + std::to_string(exchange->body.size()) +
+               " bytes: " + cleaned(error.what(), longestFault));
   }
   leaving(exchange, replies.dump(-1, ' ', false, Record::error_handler_t::replace));
 }
@@ -128,7 +128,7 @@ Record Sessions::reply(const Record& message, const HttpServer::ExchangePtr& exc
 }
 
 Record Sessions::handshake(const Record& message, const HttpServer::ExchangePtr& exchange) {
-  const Login login = game_.login(member(member(message, "ext"), "authentication"));
+  const Login login = game_.login(member(member(message, "ext"), "authentication"), exchange->origin());
   if (!login.refusal.empty()) {
     Record reply = refuse(message, "403::" + login.refusal, "none");
     reply["ext"] = {{"com.acme.auth", {{"error_msg", login.refusal}}}};
@@ -177,8 +177,7 @@ void Sessions::receive(Session& session, const std::string& channel, const Recor
   const Record& data = member(message, "data");
   if (!data.is_object()) throw std::runtime_error("a request is no record");
   if (member(member(message, "ext"), "sig") != net::SignatureExtension::signRequest(data)) {
-    const std::string request = runtime::cut(member(data, "__cmd").dump(), 0, longestQuote);
-    log_.write(session.player + ": the signature doesn't fit " + request);
+    log_.write(session.player + ": the signature doesn't fit " + quote(member(data, "__cmd")));
   }
   if (session.replaced) return;
   if (channel == "/do") return game_.request(session.player, data);

@@ -385,7 +385,8 @@ TEST_F(FrameTest, EnterTakesThePlayersNewName) {
 
 TEST_F(FrameTest, SteamHearsOfAchievements) {
   device = &start("anna", "Linux",
-                  {{"GetPlatformID", "sm"}, {"UserLoggedIn", {{"id", "s1"}, {"name", "Anna Berg"}}}});
+                  {{"GetPlatformID", "sm"},
+                   {"UserLoggedIn", {{"id", "s1"}, {"name", "Anna Berg"}, {"proof", proofOf("sm@s1")}}}});
   client = device->client.get();
   client->config.STEAM_APP = 1;
   std::vector<std::string> reported;

@@ -10,6 +10,7 @@
 
 #include "gui/button.h"
 #include "lobby/client.h"
+#include "runtime/bytes.h"
 #include "runtime/keys.h"
 #include "runtime/text_field.h"
 #include "server/game_server.h"
@@ -26,7 +27,10 @@ struct LobbyFixture : testing::Test {
   std::shared_ptr<runtime::Clock> deviceClock;  // of devices that start; none: they have the server's
   runtime::Log log;
   std::vector<std::string> serverLog;
-  std::unique_ptr<server::Rules> rules = std::make_unique<server::Rules>(applicationFolder() / "assets");
+  // What lies over the server's own: the secret of the networks in whose name the samples log in
+  const std::filesystem::path networks = projectFolder() / "tests/lobby/devices/rules.json";
+  std::unique_ptr<server::Rules> rules =
+      std::make_unique<server::Rules>(applicationFolder() / "assets", networks);
   std::unique_ptr<server::GameServer> server;
   std::uint16_t port = 0;
   std::string newPlayersAre = "new";
@@ -64,6 +68,11 @@ struct LobbyFixture : testing::Test {
     port = static_cast<std::uint16_t>(std::stoi(address.substr(address.rfind(':') + 1)));
   }
 
+  // What a network says of a player whom it has let in
+  std::string proofOf(const std::string& player) const {
+    return runtime::signature(player, runtime::toText(rules->of("rules.network_secret")));
+  }
+
   // With a changed copy of its files
   void restartServerWith(const std::function<void(Record& settings)>& change) {
     server.reset();
@@ -78,7 +87,7 @@ struct LobbyFixture : testing::Test {
     Record settings = Record::parse(stream);
     change(settings);
     std::ofstream(to / "server.json") << settings;
-    rules = std::make_unique<server::Rules>(folder / "assets");
+    rules = std::make_unique<server::Rules>(folder / "assets", networks);
     startServer();
   }
 

@@ -54,8 +54,8 @@ TEST_F(StartTest, asksAgainForDataThatItCantRead) {
 }
 
 TEST_F(StartTest, changesTheAccountAndComesBack) {
-  Device& phone =
-      start("phone", "Android", {{"Login", ""}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
+  Device& phone = start("phone", "Android",
+                        {{"Login", proofOf("ga@g1")}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
   ASSERT_TRUE(until([&] { return phone.isIn(); }));
   Launcher& launcher = phone.client->launcher;
   ASSERT_EQ(launcher.accounts().size(), 4u);
@@ -77,8 +77,8 @@ TEST_F(StartTest, changesTheAccountAndComesBack) {
 }
 
 TEST_F(StartTest, finishesAChangeOfTheAccountWhoseDataCouldntBeRead) {
-  Device& phone =
-      start("phone", "Android", {{"Login", ""}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
+  Device& phone = start("phone", "Android",
+                        {{"Login", proofOf("ga@g1")}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
   ASSERT_TRUE(until([&] { return phone.isIn(); }));
   restartServerWith([](Record& settings) { settings["session"].erase("hp_tab"); });
   bool changed = false;

@@ -55,7 +55,8 @@ struct Lobby {
 
   Record record(const char* player, bool packed = false) const {
     return server::loginRecord(serverFile(), server::modelPlayer(serverFile(), player),
-                               std::string("se@") + player, device.unixTime(), packed);
+                               std::string("se@") + player, device.unixTime(),
+                               packed ? server::packedConfig(serverFile()) : "");
   }
   GameSession& login(const Record& bootstrap) {
     auto next = std::make_shared<GameSession>(clock, language, items, news, log, device);

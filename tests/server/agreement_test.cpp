@@ -71,6 +71,8 @@ TEST_P(AgreementTest, BetweenTheLobbyAndItsNextLogin) {
   const Record victim = command(anna, "raid", "search_candidates")["candidates"][2];
   const Record raid = command(anna, "raid", "choose_opponent", {{"qvuid", victim["qvuid"]}, {"index", 2}});
   user.consumeRaidTrial();
+  clock->advance(15000);
+  lobby.clock.advance(15);
   answer = command(anna, "raid", "finish",
                    {{"victory", true}, {"signature", core::calcSignature({true, false, raid["salt"]})}});
   EXPECT_EQ(answer["softcurrency_gain"],

@@ -60,7 +60,8 @@ struct GameFixture : testing::Test {
   };
 
   static const server::Rules& rules() {
-    static const server::Rules rules(applicationFolder() / "assets");
+    static const server::Rules rules(applicationFolder() / "assets",
+                                     projectFolder() / "tests/lobby/devices/rules.json");
     return rules;
   }
 

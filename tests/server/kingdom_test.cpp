@@ -156,6 +156,12 @@ TEST_F(KingdomTest, FriendsSendOneKeyADay) {
   EXPECT_FALSE(saved("anna")["session"].contains("chestkey_senders")) << "he has been told";
   clock->advance(24 * 60 * minute);
   EXPECT_FALSE(send("anna").is_null());
+  int sent = 1;
+  for (int i = 0; i < 12; ++i) {  // accounts cost nothing
+    Client& other = logIn("friend" + std::to_string(i));
+    sent += !command(other, "misc", "send_chestkey", {{"target_uid", "anna"}}).is_null();
+  }
+  EXPECT_EQ(sent, rules().number("rules.friends_keys_a_day"));
 }
 
 TEST_F(KingdomTest, GrantsTheLevelThatAllMinesHave) {

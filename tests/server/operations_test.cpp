@@ -126,6 +126,21 @@ TEST_F(OperationsTest, ShowOthersOnlySoundNamesAndPictures) {
   data = saved("anna")["session"]["personal_data"];
   EXPECT_EQ(data["avatar_url"], "default://avatar_1.png");
   EXPECT_EQ(data["name"], "Anna") << "that name was fixed";
+
+  for (const char* nothing : {"", " \u00A0", "\u3164", "\u2800\u2800", "\u200D\uFE0F", "\u0301"}) {
+    ask(anna, "personal_data.update", {{"name", nothing}, {"fixate", true}});
+    EXPECT_EQ(saved("anna")["session"]["personal_data"]["name"], "Anna") << "one sees nothing";
+  }
+  command(anna, "misc", "support_ticket",
+          {{"text", "help\nse@otto may \u009B31m" + std::string(100000, 'x')}});
+  command(anna, "misc", "support_ticket", {{"text", "Помогите"}});
+  EXPECT_THAT(logged.back(), testing::HasSubstr("\"Помогите\""));
+  ask(anna, "deck.save", {{"deck_preset1", "a\nse@otto has won\x1b[2J"}});
+  for (const std::string& line : logged) {
+    EXPECT_THAT(line, testing::Not(testing::ContainsRegex("[\x01-\x1F]|\xC2\x9B")))
+        << "a line that he has made up";
+    EXPECT_LT(line.size(), 2500u);
+  }
 }
 
 TEST_F(OperationsTest, TakeThePriceOfADungeonAndPayForOneExit) {
@@ -138,17 +153,24 @@ TEST_F(OperationsTest, TakeThePriceOfADungeonAndPayForOneExit) {
   const Record run = command(anna, "misc", "enter_dungeon");
   EXPECT_EQ(run["hardcurrency"], 500 - rules().variables.DUNGEON_PRICE);
   const Record exit = {{"boss_defeated", true}, {"mobs_defeated", 10}, {"chest_received", true}};
+  clock->advance(15000);
   const Record loot = command(anna, "misc", "exit_dungeon", exit);
   EXPECT_EQ(loot.contains("recipe_reward"), run["boss_encounter_room"] != -1);
   EXPECT_EQ(loot.contains("chest_reward_type"), run["chest_encounter_room"] != -1);
-  EXPECT_GT(loot["mobs_reward"], 0);
+  EXPECT_EQ(loot["mobs_reward"], 10 * rules().number("rules.dungeon.coins_per_mob"));
   EXPECT_TRUE(command(anna, "misc", "exit_dungeon", exit).is_null());
 
   change([](Record& player) { player["user"]["free_hard_currency"] = 100'000; });
   for (int i = 0; i < 100; ++i) {
     const Record next = command(anna, "misc", "enter_dungeon");
     EXPECT_NE(next["boss_encounter_room"], next["chest_encounter_room"]) << "nothing, or all in one room";
+    const Record none = command(anna, "misc", "exit_dungeon", exit);
+    EXPECT_EQ(none["mobs_reward"], 0) << "he hasn't been there";
+    EXPECT_FALSE(none.contains("recipe_reward") || none.contains("chest_reward_type"));
   }
+  command(anna, "misc", "enter_dungeon");
+  clock->advance(3600e3);
+  EXPECT_EQ(command(anna, "misc", "exit_dungeon", {{"mobs_defeated", -1}})["mobs_reward"], 0);
 }
 
 TEST_F(OperationsTest, UseUpASealForEachTrial) {
@@ -207,6 +229,8 @@ TEST_F(OperationsTest, PayARaidOnce) {
   EXPECT_EQ(choose(victims[1], 1)["salt"], raid["salt"]) << "its answer got lost";
   EXPECT_EQ(user()["raid_trials"], attempts - 1) << "whatever comes of it";
   EXPECT_TRUE(finish("guessed", true).is_null());
+  EXPECT_TRUE(finish(raid["salt"], true).is_null()) << "nobody wins in no time";
+  clock->advance(15000);
   const Record won = finish(raid["salt"], true);
   EXPECT_EQ(won["softcurrency_gain"], rules().variables.REWARD_RAID[1]);
   EXPECT_EQ(won["softcurrency"], coins + won["softcurrency_gain"].get<int>());

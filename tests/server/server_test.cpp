@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "game_fixture.h"
+#include "runtime/bytes.h"
 #include "runtime/text.h"
 
 using testing::Contains, testing::HasSubstr, testing::IsEmpty;
@@ -22,12 +23,16 @@ struct ServerTest : GameFixture {
   }
 
   // The status and body of a bare request
-  std::string post(const std::string& body, const std::string& path = "/pavlyte_release/bayeux/") {
+  std::string post(const std::string& body, const std::string& path = "/pavlyte_release/bayeux/",
+                   const std::string& origin = "") {
     runtime::Application application({.clock = clock});
     runtime::HttpClient http(application);
     std::optional<std::string> answer;
     const auto call = http.send(
-        {.url = server->address() + path, .method = "POST", .body = body},
+        {.url = server->address() + path,
+         .method = "POST",
+         .headers = {{"X-Forwarded-For", origin}},
+         .body = body},
         [&](const runtime::HttpAnswer& given) { answer = given.error.empty() ? given.body : "broken"; });
     until([&] {
       application.turn();
@@ -89,6 +94,56 @@ TEST_F(ServerTest, LetsOnlyThePlayerIn) {
   // A stolen id without its cookie is worth nothing.
   const std::string answer = post(R"([{"channel":"/meta/connect","clientId":"c1"}])");
   EXPECT_THAT(answer, HasSubstr("\"reconnect\":\"handshake\""));
+}
+
+// Anybody knows their ids, and each has several devices.
+TEST_F(ServerTest, TakesPlayersOfNetworksAtTheirNetworksWord) {
+  const std::string secret = rules().of("rules.network_secret");
+  const auto logIn = [&](const std::string& platform, const Record& proof) {
+    const Record who = {{"pid", platform}, {"uid", "1001"}, {"auth", proof}};
+    const std::string answer =
+        post(Record::array({{{"channel", "/meta/handshake"}, {"ext", {{"authentication", who}}}}}).dump());
+    return runtime::parse(answer)[0]["successful"] == true;
+  };
+  for (const char* platform : {"fb", "vk", "ga", "sm", "fb_dev"}) {
+    const std::string player = std::string(platform) + "@1001";
+    for (const Record& proof : {Record(), Record{{"key", "first"}}, Record(""), Record("guess"),
+                                Record(runtime::signature(platform + std::string("@1002"), secret))}) {
+      EXPECT_FALSE(logIn(platform, proof)) << platform << proof;
+    }
+    EXPECT_FALSE(server->database.find(server::Database::Table::players, player))
+        << "who was refused left a trace";
+    for (int device = 0; device < 2; ++device) {
+      EXPECT_TRUE(logIn(platform, runtime::signature(player, secret))) << platform;
+    }
+  }
+  const server::Rules without(applicationFolder() / "assets");
+  server = std::make_unique<server::GameServer>(without, *clock, log, server::GameServer::Options{.port = 0});
+  EXPECT_FALSE(logIn("fb", runtime::signature("fb@1001", "")));
+  EXPECT_THAT(logged, Contains(HasSubstr("rules.network_secret is missing")));
+}
+
+TEST_F(ServerTest, TakesFewNewPlayersFromOnePlace) {
+  int uid = 0;
+  const auto come = [&](const std::string& origin) {
+    int taken = 0;
+    for (int i = 0; i < 40; ++i) {
+      const std::string answer =
+          post(R"([{"channel":"/meta/handshake","ext":{"authentication":{"pid":"se","uid":"n)" +
+                   std::to_string(++uid) + "\"}}}]",
+               "/pavlyte_release/bayeux/", origin);
+      taken += runtime::parse(answer)[0]["successful"] == true;
+    }
+    return taken;
+  };
+  EXPECT_EQ(come(""), 40) << "this machine";
+  EXPECT_EQ(come("10.0.0.1, 192.0.2.7"), 30);
+  EXPECT_EQ(come("192.0.2.7"), 0) << "whoever he says he speaks for";
+  EXPECT_EQ(come("2001:db8:1:2:3::4"), 30);
+  EXPECT_EQ(come("2001:db8:1:2:4::5"), 0) << "he has all of these addresses";
+  pass(250);
+  clock->advance(3600e3);
+  EXPECT_EQ(come("192.0.2.7"), 30);
 }
 
 TEST_F(ServerTest, IsNotStormedByWhoCannotLogIn) {

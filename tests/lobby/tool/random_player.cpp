@@ -119,6 +119,7 @@ void RandomPlayer::logIn() {
   if (system_ == "Android") {
     answers = deviceOf("facebook_anna");
     answers["FB_userloggedin"]["id"] = name;
+    answers["FB_login"] = proofOf("fb@" + name);
   }
   device_ = &start(name, system_, answers);
   if (options_.watch) options_.watch(*device_->application);
