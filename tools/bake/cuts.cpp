@@ -2,6 +2,11 @@
 
 #include <utility>
 
+static void setColour(cairo_t* canvas, unsigned colour, double cover) {
+  cairo_set_source_rgba(canvas, (colour >> 16) / 255.0, (colour >> 8 & 255) / 255.0, (colour & 255) / 255.0,
+                        cover);
+}
+
 Surface cardIn(const Picture& picture, const Drawing& portrait) {
   Surface surface = newSurface(picture.width, picture.height);
   cairo_t* canvas = cairo_create(surface.get());
@@ -54,8 +59,7 @@ Surface cutShard(const Picture& picture, const Drawing& portrait) {
     cairo_close_path(canvas);
   };
   const auto stroke = [&](double width, unsigned colour, double cover) {
-    cairo_set_source_rgba(canvas, (colour >> 16) / 255.0, (colour >> 8 & 255) / 255.0, (colour & 255) / 255.0,
-                          cover);
+    setColour(canvas, colour, cover);
     cairo_set_line_width(canvas, width);
     cairo_stroke(canvas);
   };
@@ -86,6 +90,30 @@ Surface cutShard(const Picture& picture, const Drawing& portrait) {
   cairo_line_to(canvas, 0, -112);
   stroke(5, 0xFFF0B0, 1);
   cairo_restore(canvas);
+  cairo_destroy(canvas);
+  return surface;
+}
+
+Surface cutRoom(const Picture& picture, const Drawing& setting) {
+  const double width = picture.width, height = picture.height;
+  Surface surface = newSurface(picture.width, picture.height);
+  cairo_t* canvas = cairo_create(surface.get());
+  const double scale = width / setting.width();
+  setting.draw(canvas, 0, -.13 * setting.height() * scale, scale);
+  if (picture.light) {
+    cairo_set_operator(canvas, CAIRO_OPERATOR_HSL_COLOR);
+    setColour(canvas, *picture.light, .6);
+    cairo_paint(canvas);
+    cairo_set_operator(canvas, CAIRO_OPERATOR_OVER);
+  }
+  // The lantern's light ends before the corners.
+  cairo_scale(canvas, width, height);
+  cairo_pattern_t* shade = cairo_pattern_create_radial(.5, .4, 0, .5, .4, .75);
+  cairo_pattern_add_color_stop_rgba(shade, 0, .05, .02, .04, .3);
+  cairo_pattern_add_color_stop_rgba(shade, 1, .05, .02, .04, .65);
+  cairo_set_source(canvas, shade);
+  cairo_paint(canvas);
+  cairo_pattern_destroy(shade);
   cairo_destroy(canvas);
   return surface;
 }

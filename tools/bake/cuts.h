@@ -1,4 +1,4 @@
-// What becomes of a portrait outside of its card.
+// What becomes of portraits outside of their cards, and of the battles' settings outside of battles.
 #pragma once
 
 #include "drawing.h"
@@ -13,3 +13,7 @@ Surface cutFace(const Picture& picture, const Drawing& portrait);
 
 // A splinter with the card's edge at its upper left.
 Surface cutShard(const Picture& picture, const Drawing& portrait);
+
+// A strip of a setting, as the room in which a screen stands: dark enough for texts, and in another light if
+// the manifest names its colour.
+Surface cutRoom(const Picture& picture, const Drawing& setting);

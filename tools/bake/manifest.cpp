@@ -92,6 +92,10 @@ Picture readKind(Picture picture, const std::string& size, const std::string& ki
       picture.shard = true;
     else if (word == "card")
       picture.card = true;
+    else if (word == "room")
+      picture.room = picture.opaque = true;
+    else if (picture.room && word.size() == 6)
+      picture.light = std::stoul(word, nullptr, 16);
     else if (word == "quarter")
       picture.quarter = true;
     else if (word == "tinted")

@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -26,6 +27,8 @@ struct Picture {
   bool avatar = false, triangle = false;  // the face of a portrait, in a square or a triangle
   bool shard = false;                     // a splinter of a card's portrait
   bool card = false;                      // a card's portrait in the middle, at its own size
+  bool room = false;                      // a strip of a battle's setting
+  std::optional<unsigned> light;          // that falls into the room; none: the setting's own
   bool quarter = false, tinted = false, added = false;
   std::string clip;  // the prefix that it shares with its fellow frames, or its name
   int frame = 0, frames = 1;

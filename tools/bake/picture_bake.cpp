@@ -117,5 +117,9 @@ PictureBake::Plan PictureBake::plan(const Picture& picture) const {
   if (picture.card) return {ingredients + sourceCode("cuts"), [=] { return cardIn(picture, drawing); }};
   if (picture.shard) return {ingredients + sourceCode("cuts"), [=] { return cutShard(picture, drawing); }};
   if (picture.avatar) return {ingredients + sourceCode("cuts"), [=] { return cutFace(picture, drawing); }};
+  if (picture.room) {
+    const std::string light = picture.light ? std::to_string(*picture.light) : "";
+    return {ingredients + light + sourceCode("cuts"), [=] { return cutRoom(picture, drawing); }};
+  }
   return {ingredients, [=] { return drawing.render(picture.width, picture.height); }};
 }
