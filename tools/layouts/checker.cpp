@@ -1,5 +1,8 @@
 #include "checker.h"
 
+#include <algorithm>
+#include <optional>
+
 #include "gui/button.h"
 #include "gui/text_field.h"
 #include "lobby/screens/screen.h"
@@ -16,8 +19,10 @@ struct Checker {
   };
   std::vector<Found> buttons, texts;
 
-  void visit(const runtime::Container& parent, const std::string& path, bool isScrolled = false) {
-    isScrolled |= parent.scrollRectangle.has_value();  // then it may be cut off
+  // `shown`: what can be seen of a list; none: it isn't in one
+  void visit(const runtime::Container& parent, const std::string& path,
+             std::optional<runtime::Rectangle> shown = {}) {
+    if (parent.scrollRectangle) shown = parent.getBounds(&view);
     for (const auto& child : parent.children()) {
       if (!child->visible) continue;
       const std::string name = path + "." + child->name;
@@ -25,9 +30,9 @@ struct Checker {
         if (!text->fits()) faults.push_back(name + ": '" + text->text() + "' doesn't fit");
         texts.push_back({name, boundsOf(*text)});
       }
-      if (dynamic_cast<const gui::Button*>(child.get())) check(name, child->getBounds(&view), isScrolled);
+      if (dynamic_cast<const gui::Button*>(child.get())) check(name, child->getBounds(&view), shown);
       if (const auto* container = dynamic_cast<const runtime::Container*>(child.get()))
-        visit(*container, name, isScrolled);
+        visit(*container, name, shown);
     }
   }
 
@@ -40,11 +45,15 @@ struct Checker {
     return {corner.x, corner.y, other.x - corner.x, other.y - corner.y};
   }
 
-  void check(const std::string& name, const runtime::Rectangle& bounds, bool isScrolled) {
+  void check(const std::string& name, runtime::Rectangle bounds,
+             const std::optional<runtime::Rectangle>& shown) {
     constexpr double tolerance = 3;
-    if (!isScrolled &&
-        (bounds.x < all.x - tolerance || bounds.y < all.y - tolerance ||
-         bounds.right() > all.right() + tolerance || bounds.bottom() > all.bottom() + tolerance)) {
+    if (shown) {
+      if (!bounds.intersects(*shown)) return;
+      const double top = std::max(bounds.y, shown->y), bottom = std::min(bounds.bottom(), shown->bottom());
+      bounds = {bounds.x, top, bounds.width, bottom - top};
+    } else if (bounds.x < all.x - tolerance || bounds.y < all.y - tolerance ||
+               bounds.right() > all.right() + tolerance || bounds.bottom() > all.bottom() + tolerance) {
       faults.push_back(name + " sticks out");
     }
     const runtime::Rectangle core{bounds.x + tolerance, bounds.y + tolerance, bounds.width - 2 * tolerance,

@@ -4,6 +4,7 @@
 //                               what theme.xml offers, kingdoms.png a new player's kingdom and a rich one's,
 //                               during an upgrade and after it
 //   layouts NAME FILE.png       one: its getter, such as dlg_msgbox_notice, or a layout without its class
+//   layouts NAME FILE.png 1280x720      the same as players see it on such a display
 //   layouts --open NAME...      in a window: the space bar opens the next one above, buttons close the top
 //   one
 // It also takes the start options of programs with a window, such as --system Android. It says what is wrong,
@@ -226,14 +227,20 @@ int main(int count, char** arguments) {
                                                                  std::vector(names.begin() + 1, names.end()));
                                });
   }
-  if (!words.empty() && words.size() != 2) return std::fputs("usage: layouts [NAME FILE.png]\n", stderr), 2;
+  Display display{};
+  const bool isPlaced =
+      words.size() == 3 && std::sscanf(words[2].c_str(), "%dx%d", &display.width, &display.height) == 2;
+  if (!words.empty() && words.size() != 2 && !isPlaced)
+    return std::fputs("usage: layouts [NAME FILE.png [1280x720]]\n", stderr), 2;
   try {
     if (words.empty()) {
       drawSheets();
     } else {
-      inRow(
-          {Painter(core::Language::russian).draw(words[0]), Painter(core::Language::english).draw(words[0])})
-          ->save(words[1]);
+      const auto draw = [&](core::Language::Index language) {
+        Painter painter(language);
+        return isPlaced ? painter.draw(words[0], display) : painter.draw(words[0]);
+      };
+      inRow({draw(core::Language::russian), draw(core::Language::english)})->save(words[1]);
     }
   } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());
