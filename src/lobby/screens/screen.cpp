@@ -8,6 +8,18 @@
 
 namespace lobby {
 
+static constexpr char room[] = "wg_room";
+
+// It reaches from the top panel to the lowest row of buttons.
+static void fillRoom(Symbol& wg_room, double height) {
+  constexpr double top = 84, lowestRow = 92, middle = 640;
+  runtime::DisplayObject &view = wg_room.displayObject("wg_view"), &edge = wg_room.displayObject("wg_edge");
+  wg_room.y = top;
+  SetHeightProportionally(view, height - top - lowestRow);
+  view.x = middle - view.width() / 2;
+  edge.y = height - top - lowestRow - edge.height() / 2;
+}
+
 Screen::Screen(Gui& gui, const std::string& layout)
     : Symbol(gui, layout),
       center_(runtime::toNumber(std::string_view(gui.layouts.attribute(layout, "center")))) {
@@ -17,7 +29,8 @@ Screen::Screen(Gui& gui, const std::string& layout)
   // Whatever is hidden or added later moves nothing.
   runtime::Rectangle content;
   for (const auto& child : children()) {
-    if (!runtime::holds(atBottom_, child.get())) content = content.united(child->getBounds(this));
+    if (!runtime::holds(atBottom_, child.get()) && child->name != room)
+      content = content.united(child->getBounds(this));
   }
   middle_ = content.center().y;
 }
@@ -25,7 +38,9 @@ Screen::Screen(Gui& gui, const std::string& layout)
 void Screen::layoutControls(double height) {
   const double shift = center_ > 0 ? center_ * height - middle_ : 0;
   for (const auto& child : children()) {
-    if (runtime::holds(atBottom_, child.get())) {
+    if (child->name == room) {
+      fillRoom(dynamic_cast<Symbol&>(*child), height);
+    } else if (runtime::holds(atBottom_, child.get())) {
       MoveByBottom(*child, height - bottomOffset);
     } else {
       child->y += shift - shift_;

@@ -17,7 +17,8 @@ class Screen : public Symbol {
 
   // Places the children for that height, as the first line of the layout says:
   //   <symbol center="0.57" bottom="btn_back">
-  // puts the middle of the content at 57 % of the height, and btn_back at the lower edge.
+  // puts the middle of the content at 57 % of the height, and btn_back at the lower edge. A room (wg_room) fills
+  // the display behind it.
   virtual void layoutControls(double height);
 
  protected:
