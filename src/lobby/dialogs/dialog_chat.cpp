@@ -195,7 +195,9 @@ void Dialog_Chat::write(Block& block, const std::string& text) {
   Symbol& content = *block.content;
   TextField& lbl_text = content.child("lbl_text");
   lbl_text.setText(text);
-  const double height = std::ceil(lbl_text.textSize().y) + 8;
+  const Button& btn_watch = content.button("btn_watch");
+  const double height =
+      std::max(std::ceil(lbl_text.textSize().y) + 8, btn_watch.visible ? btn_watch.bounds().height + 6 : 0);
   const auto back = std::make_shared<runtime::Shape>();
   back->rectangle({left, 0, width, height}, colors[block.message.type], 1, 4);
   back->touchable = false;
