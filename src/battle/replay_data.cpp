@@ -17,9 +17,9 @@ using runtime::Record;
 
 const Intake intake("replay_content");
 
-const Record& needed(const Record& record, const std::string& key) {
+const Record& needed(const Record& record, std::string_view key) {
   const Record& value = runtime::member(record, key);
-  if (value.is_null()) intake.refuse(key, "missing");
+  if (value.is_null()) intake.refuse(std::string(key), "missing");
   return value;
 }
 

@@ -170,7 +170,8 @@ void ModelLoader::openSkinnedModel() {
   ASSERT(readString(ATTRIB_PARENT).empty());
   const auto numVertices = static_cast<std::uint32_t>(readInteger(ATTRIB_NUMVERTICES));
   readInteger(ATTRIB_VERTEXSIZE);
-  const gpu::VertexDeclaration& declaration = findVertexFormat(readString(ATTRIB_VERTEXFORMAT));
+  const std::string format = readString(ATTRIB_VERTEXFORMAT);
+  const gpu::VertexDeclaration& declaration = findVertexFormat(format);
   ASSERT(readInteger(ATTRIB_CACHE) == noCache);
 
   const std::string_view vertices = takeRaw(0, numVertices * std::uint64_t{declaration.vertexSizeInBytes()});

@@ -101,7 +101,8 @@ Record LocalExtension::call(const std::string& name, const Arguments& arguments)
   if (name == "RedirectUserToStore") application_.log.write("the game's page in the store would open now");
   if (name == "TryRateApp") application_.log.write("the store would ask now how the player likes the game");
   if (name == "VK_request") {
-    const Record& response = answerOfVkontakte(answer, textOf(arguments.at(0)), arguments.at(1));
+    const std::string method = textOf(arguments.at(0));
+    const Record& response = answerOfVkontakte(answer, method, arguments.at(1));
     tell(response.is_null() ? call->failure : call->success,
          Record{{"listenerID", arguments.at(2)}, {"response", response}}.dump());
   } else if (name == "FB_api" || name == "OK_request") {

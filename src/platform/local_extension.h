@@ -22,7 +22,7 @@ class LocalExtension : public NativeExtension {
                                               const std::filesystem::path& folder);
   ~LocalExtension() override;
 
-  runtime::Record call(const std::string& name, const Arguments& arguments = {}) override;
+  runtime::Record call(const std::string& name, const Arguments& arguments = none) override;
 
   // Shows a question above everything; none: there is no place for one.
   struct Alert {

@@ -207,10 +207,11 @@ void NativeAppBackend::trackAnalyticsScreenView(const std::string& id) {
   extension_.call("AnalyticsTrackScreenView", {id});
 }
 
-void NativeAppBackend::trackAnalyticsAction(const std::string& type, NativeExtension::Arguments values) {
+void NativeAppBackend::trackAnalyticsAction(const std::string& type, const NativeExtension::Arguments& values) {
   if (os_ != OS::ANDROID) return;
-  values.insert(values.begin(), type);
-  extension_.call("AnalyticsTrackAction", values);
+  NativeExtension::Arguments arguments{type};
+  arguments.insert(arguments.end(), values.begin(), values.end());
+  extension_.call("AnalyticsTrackAction", arguments);
 }
 
 }  // namespace platform

@@ -79,8 +79,8 @@ class NativeAppBackend {
   void trackAnalyticsEvent(const std::optional<std::string>& category, const std::string& action,
                            const std::string& label, const std::optional<std::string>& value = {});
   void trackAnalyticsScreenView(const std::string& id);
-  void trackAnalyticsAction(const std::string& type,
-                            NativeExtension::Arguments values = {});  // only on Android
+  void trackAnalyticsAction(const std::string& type,  // only on Android
+                            const NativeExtension::Arguments& values = NativeExtension::none);
 
  private:
   using Bought = std::function<void(const runtime::Record& receipt)>;

@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <iterator>
+#include <nlohmann/json.hpp>
 
 namespace platform {
+
+const NativeExtension::Arguments NativeExtension::none;
 
 // Graph and API calls ("FB_api", "OK_request") answer the id under which their result will come.
 static constexpr NativeCall calls[] = {

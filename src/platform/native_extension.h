@@ -22,10 +22,11 @@ struct NativeCall {
 class NativeExtension {
  public:
   using Arguments = std::vector<runtime::Record>;
+  static const Arguments none;
 
   virtual ~NativeExtension() = default;
   // Null where the device has nothing to say. Pictures travel as JPEG in binary values.
-  virtual runtime::Record call(const std::string& name, const Arguments& arguments = {}) = 0;
+  virtual runtime::Record call(const std::string& name, const Arguments& arguments = none) = 0;
 
   // Gets an event's code and what it carries; never inside a call.
   runtime::Signal<const std::string&, const std::string&> status;

@@ -48,8 +48,8 @@ void Track::ScreenView(const std::string& id) {
   }
 }
 
-void Track::act(const std::string& type, NativeExtension::Arguments values) {
-  if (!disabled_) backend_.trackAnalyticsAction(type, std::move(values));
+void Track::act(const std::string& type, const NativeExtension::Arguments& values) {
+  if (!disabled_) backend_.trackAnalyticsAction(type, values);
 }
 
 void Track::Purchase(const std::string& item, const std::string& currency, std::uint32_t price) {

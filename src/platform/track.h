@@ -43,7 +43,7 @@ class Track {
   };
   void report(Event event);
   void send(const Event& event);
-  void act(const std::string& type, NativeExtension::Arguments values = {});
+  void act(const std::string& type, const NativeExtension::Arguments& values = NativeExtension::none);
 
   NativeAppBackend& backend_;
   bool disabled_ = false;

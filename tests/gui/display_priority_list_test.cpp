@@ -97,7 +97,8 @@ TEST_F(List, LetsABlockerTakeThePointerFromWhatLiesBeneathAndAboveIt) {
   list.insert(*blocker, 2);
   runtime::Shape& above = add(3);
   above.x = 400;
-  const auto all = {listen(below, "below "), listen(above, "above "), listen(list.container(), "list ")};
+  const runtime::Listener all[] = {listen(below, "below "), listen(above, "above "),
+                                   listen(list.container(), "list ")};
   press({10, 10});
   press({410, 10});
   EXPECT_EQ(heard, "above ");

@@ -139,15 +139,12 @@ TEST_F(CardsTest, AFusionTakesCoinsAndGoldenCardsButNoBlackOnes) {
 TEST_F(CardsTest, AnAttemptIsPaidWhateverComesOfIt) {
   Client& anna = rich();
   std::uint32_t level = runtime::toUnsigned(member(item(saved("anna"), "c_red_musketer"), "L"));
-  int raised = 0, failed = 0;
+  int raised = 0;
   for (int i = 0; i < 40 && level < 5; ++i) {
     const Record answer = ask(anna, "unit_card.upgrade", {{"id", "c_red_musketer"}, {"use_catalyst", i < 5}});
     ASSERT_TRUE(answer.is_object()) << i;
     EXPECT_TRUE(answer.contains("softcurrency"));
-    if (!answer.contains("new_level")) {
-      ++failed;
-      continue;
-    }
+    if (!answer.contains("new_level")) continue;
     const auto next = runtime::toUnsigned(answer["new_level"]);
     EXPECT_TRUE(next == level + 1 || (i >= 5 && next + 1 == level)) << next << " after " << level;
     raised += next > level;

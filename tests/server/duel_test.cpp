@@ -104,7 +104,6 @@ TEST_F(DuelTest, IsPlayedToItsEndThoughAnswersGetLost) {
     return move;
   };
   const auto move = [&](Client& client, int turn, const std::string& card, bool isOver) {
-    std::optional<bool> accepted;
     Record data = {{"uuid", battle["session_uuid"]},
                    {"command", "turn"},
                    {"turn", turn},

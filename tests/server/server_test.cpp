@@ -193,7 +193,7 @@ TEST_F(ServerTest, HoldsNoMoreThanItCanServe) {
 // Each of these was long enough to stop the server for seconds, without a login.
 TEST_F(ServerTest, ReadsNothingThatCostsMoreThanItsLength) {
   std::string records = "[", keys = "[{", lists(200, '[');
-  for (int i = 0; records.size() < 250000; ++i) records += "{},";
+  while (records.size() < 250000) records += "{},";
   for (int i = 0; keys.size() < 250000; ++i) keys += "\"" + std::to_string(i) + "\":0,";
   records += "{}]";
   keys += "\"last\":0}]";

@@ -32,13 +32,13 @@ struct Mark {
 
 // What stands behind a word, such as "closed 2"
 using Words = std::vector<std::string>;
-const std::string& after(const Words& words, const std::string& word, std::size_t place = 1) {
+const std::string& after(const Words& words, std::string_view word, std::size_t place = 1) {
   static const std::string nothing;
   const auto found = std::ranges::find(words, word);
   const auto left = static_cast<std::size_t>(words.end() - found);
   return place < left ? found[static_cast<std::ptrdiff_t>(place)] : nothing;
 }
-bool has(const Words& words, const std::string& word) {
+bool has(const Words& words, std::string_view word) {
   return std::ranges::find(words, word) != words.end();
 }
 

@@ -99,7 +99,7 @@ void ModeTutorial::NextStep(bridge::FirstDuelStep step) {
       break;
     case placeImp:
       if (auto* window = game.gui.GetWindow<WindowCardDescription>()) window->Close();
-      Open(unitCell(0));
+      Free(unitCell(0));
       Unlock("c_yellow_imp");
       break;
     case pirateComes:
@@ -110,14 +110,14 @@ void ModeTutorial::NextStep(bridge::FirstDuelStep step) {
       PointAt(*game.scene.supportCells.at(0));
       break;
     case castSpark:
-      Open(*game.scene.supportCells.at(0));
+      Free(*game.scene.supportCells.at(0));
       Unlock("d_yellow_spark");
       break;
     case pirateFalls:
       PointAt(unitCell(1));
       break;
     case placeSecondImp:
-      Open(unitCell(1));
+      Free(unitCell(1));
       Unlock("c_yellow_imp");
       break;
     case duelistComes:
@@ -130,7 +130,7 @@ void ModeTutorial::NextStep(bridge::FirstDuelStep step) {
         armed->weaponName = "weapon";
         armed->canShowHint = false;
       }
-      Open(unitCell(1));
+      Free(unitCell(1));
       Unlock("w_yellow_catpaw");
       break;
     case deathcall:
@@ -143,7 +143,7 @@ void ModeTutorial::NextStep(bridge::FirstDuelStep step) {
 
 CardCell& ModeTutorial::unitCell(int index) const { return *game.scene.unitCells.at(index); }
 
-void ModeTutorial::Open(CardCell& cell) { cell.isCollidable = true; }
+void ModeTutorial::Free(CardCell& cell) { cell.isCollidable = true; }
 
 void ModeTutorial::Unlock(const std::string& cardID) {
   UICardsHub& hand = *game.gui.myHub;

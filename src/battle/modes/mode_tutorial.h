@@ -10,6 +10,7 @@ class ModeTutorial : public ModeBase {
  public:
   using ModeBase::ModeBase;
 
+  using ModeBase::NextStep;
   void NextStep(bridge::FirstDuelStep step);  // the lobby's
   bridge::FirstDuelStep tutorialStep = bridge::FirstDuelStep::over;
 
@@ -25,7 +26,7 @@ class ModeTutorial : public ModeBase {
   void Update();
   bool IsActionDone() const;
 
-  void Open(CardCell& cell);
+  void Free(CardCell& cell);  // it can be tapped
   void Unlock(const std::string& cardID);  // alone, and selected
   void PointAt(Entity& object);
   void SendArrow(bool onlyAfterResize);

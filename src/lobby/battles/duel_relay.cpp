@@ -26,8 +26,12 @@ DuelRelay::DuelRelay(Client& client, const BattleData& data, std::function<void(
       againstComputer_(data.kind == BattleData::BOTPVP),
       on_not_started_(std::move(on_not_started)) {}
 
-net::SentRequest DuelRelay::send(const char* command, const Fields& fields, Heard heard,
-                                 const Fields& unsignedFields) {
+net::SentRequest DuelRelay::send(const char* command, const Fields& fields, Heard heard) {
+  return send(command, fields, {}, std::move(heard));
+}
+
+net::SentRequest DuelRelay::send(const char* command, const Fields& fields, const Fields& unsignedFields,
+                                 Heard heard) {
   Record request{{"uuid", uuid_}};
   for (const auto& [name, value] : unsignedFields) request[name] = value;
   std::vector<Record> values{uuid_};
@@ -138,7 +142,7 @@ void DuelRelay::insist(const char* command, const Fields& fields, const Fields& 
   const Heard answered = [=](const runtime::RecordPtr& answer) {
     answer || tries == 1 ? heard(answer) : again(tries - 1);
   };
-  net::SentRequest sent = send(command, fields, answered, unsignedFields);
+  net::SentRequest sent = send(command, fields, unsignedFields, answered);
   if (sent.sent()) return;
   sent.withdraw();
   again(tries);
@@ -154,7 +158,7 @@ void DuelRelay::move(const Move& move, Answer answer) {
                       {"my_turn_is_over", move.turnIsOver},
                       {"fetched_card_id", orNull(move.drawnCardID)}};
   const Fields unsignedFields{{"debug_data", nullptr}};
-  if (againstComputer_) return (void)send("turn", fields, {}, unsignedFields);
+  if (againstComputer_) return (void)send("turn", fields, unsignedFields, {});
   insist("turn", fields, unsignedFields, [this, answer](const runtime::RecordPtr& given) {
     const std::weak_ptr alive = alive_;
     if (!given) return answer(false);
@@ -191,6 +195,8 @@ void DuelRelay::checkEndgame(unsigned myHealth, unsigned enemyHealth, Answer ans
          answer(given != nullptr);
        });
 }
+
+void DuelRelay::animationDone() { send("anim_done", {}); }
 
 void DuelRelay::chat(int emote) {
   send("chat", {{"smile_id", emote}});

@@ -35,15 +35,15 @@ class DuelRelay {
   void pass(const PassedTurn& pass, Answer answer);
   void skipTurn(Answer answer);
   void checkEndgame(unsigned myHealth, unsigned enemyHealth, Answer answer);
-  void animationDone() { send("anim_done", {}); }
+  void animationDone();
   void chat(int emote);
   void retreat();
 
  private:
   using Fields = std::vector<std::pair<const char*, runtime::Record>>;  // in the order of their signature
   using Heard = std::function<void(const runtime::RecordPtr& answer)>;
-  net::SentRequest send(const char* command, const Fields& fields, Heard heard = {},
-                        const Fields& unsignedFields = {});
+  net::SentRequest send(const char* command, const Fields& fields, Heard heard = {});
+  net::SentRequest send(const char* command, const Fields& fields, const Fields& unsignedFields, Heard heard);
   void insist(const char* command, const Fields& fields, const Fields& unsignedFields, Heard heard,
               int tries = 5);
   void hear(const runtime::Record& push);

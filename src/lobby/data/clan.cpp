@@ -31,16 +31,16 @@ static constexpr core::Field<ClanRecord> clanFields[] = {
     {"honor_x100", &ClanRecord::honor_x100},
     {"active_wars", &ClanRecord::active_wars},
 };
-static constexpr core::Field<ClanRecord::Stats> clanStatsFields[] = {
-    {"clanwars", &ClanRecord::Stats::clanwars},
-    {"clanwars_victories", &ClanRecord::Stats::clanwars_victories},
-    {"treasury_income", &ClanRecord::Stats::treasury_income},
-    {"treasury_expenses", &ClanRecord::Stats::treasury_expenses},
-    {"joins", &ClanRecord::Stats::joins},
-    {"disjoins", &ClanRecord::Stats::disjoins},
-    {"buildings", &ClanRecord::Stats::buildings},
-    {"upgrades", &ClanRecord::Stats::upgrades},
-    {"citadel", &ClanRecord::Stats::citadel},
+static constexpr core::Field<ClanStats> clanStatsFields[] = {
+    {"clanwars", &ClanStats::clanwars},
+    {"clanwars_victories", &ClanStats::clanwars_victories},
+    {"treasury_income", &ClanStats::treasury_income},
+    {"treasury_expenses", &ClanStats::treasury_expenses},
+    {"joins", &ClanStats::joins},
+    {"disjoins", &ClanStats::disjoins},
+    {"buildings", &ClanStats::buildings},
+    {"upgrades", &ClanStats::upgrades},
+    {"citadel", &ClanStats::citadel},
 };
 
 static std::vector<ClanMember> readMembers(const Record& snapshot, std::int32_t count) {
@@ -98,7 +98,7 @@ void Clan::init(const Record& raw) {
     if (next.faction >= ClanFactionType::FACTIONS_NUM) throw std::runtime_error("faction: no such one");
     if (core::find(snapshot, "member_qvuids")) {
       next.members = readMembers(snapshot, next.members_count);
-      core::inject<Stats>(next.clan_stats.emplace(), member(snapshot, "stats"), clanStatsFields);
+      core::inject<ClanStats>(next.clan_stats.emplace(), member(snapshot, "stats"), clanStatsFields);
     }
   });
   const Record& items = member(member(snapshot, "inv_items"), "items");

@@ -130,7 +130,7 @@ void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession
 }
 
 void fillupClanStatsPage(Widget_UserStatsPane& pane, const Clan& clan, const core::Language& language) {
-  const ClanRecord::Stats stats = clan.clan_stats.value_or(ClanRecord::Stats());
+  const ClanStats stats = clan.clan_stats.value_or(ClanStats());
   Widget_UserStatsPane::Page page{language.tr("Общие данные", "Common stats"), {}};
   const std::pair<core::Text, std::string> rows[] = {
       {{"Очки клана", "Clan points"}, std::to_string(clan.points)},

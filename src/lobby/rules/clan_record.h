@@ -44,16 +44,17 @@ struct ClanMember {
   }
 };
 
+struct ClanStats {
+  std::int32_t clanwars = 0, clanwars_victories = 0;
+  std::int32_t treasury_income = 0, treasury_expenses = 0;
+  std::int32_t joins = 0, disjoins = 0;
+  std::int32_t buildings = 0, upgrades = 0;
+  std::int32_t citadel = 0;  // its level
+};
+
 // What the server's records name directly
 struct ClanRecord {
   enum Flag : std::uint32_t { FLAG_DEVELOPER = 1, FLAG_INVITEONLY = 2 };
-  struct Stats {
-    std::int32_t clanwars = 0, clanwars_victories = 0;
-    std::int32_t treasury_income = 0, treasury_expenses = 0;
-    std::int32_t joins = 0, disjoins = 0;
-    std::int32_t buildings = 0, upgrades = 0;
-    std::int32_t citadel = 0;  // its level
-  };
 
   std::string tag;
   std::string leader_qvuid, leader_name;
@@ -68,7 +69,7 @@ struct ClanRecord {
   std::optional<std::string> active_wars;  // ids joined by ";", the newest first
 
   // None until a record came with them
-  std::optional<Stats> clan_stats;
+  std::optional<ClanStats> clan_stats;
   std::optional<std::vector<ClanMember>> members;
 };
 

@@ -226,7 +226,8 @@ void Player::finish() {
 // The board
 
 void Player::setUp(const Record& card) {
-  const CardInfo& info = cardNamed(game_, textOf(card, "card"));
+  const std::string name = textOf(card, "card");
+  const CardInfo& info = cardNamed(game_, name);
   CardCell& cell = cellNumber(game_, numberOf(card, "cell"));
   const int side = sideOf(card);
   if (cell.childCard || info.id != cell.type) throw Failure("the board can't hold " + card.dump());
