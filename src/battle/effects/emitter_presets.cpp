@@ -148,7 +148,7 @@ constexpr EmitterPreset presets[] = {
     {.name = "woundDrops", .picture = "blood_drop", .alpha = {0.8, 1}, .scale = {1.2, 2}, .randomScale = false,
      .count = 14, .autoDestroy = false, .life = {25, 45}, .fadeInSpeed = 0.2, .spawn = {0, 100},
      .direction = {85, 95}, .speed = {2, 4}},
-    {.name = "poisonCloud", .picture = "dust", .opacity = 0.4, .scale = {3, 5}, .initialRotation = anyAngle, .count = 10,
+    {.name = "poisonCloud", .picture = "dust", .opacity = 0.22, .scale = {3, 5}, .initialRotation = anyAngle, .count = 10,
      .autoDestroy = false, .life = {35, 50}, .fadeInSpeed = 0.02, .spawn = {0, 126}, .direction = anyAngle,
      .speed = {0.2, 1}},
     {.name = "burningFlames", .picture = "flame_", .clipFrames = 20, .animationSpeed = 5, .blend = add,
