@@ -95,6 +95,7 @@ constexpr std::pair<const char*, Open> views[] = {
     {"lottery", [](lobby::Client& client) { client.navigator.showLottery(); }},
     {"game modes", [](lobby::Client& client) { client.navigator.showGameModeSelection(); }},
     {"battle", battle},
+    {"world map", [](lobby::Client& client) { client.navigator.showWorldMap(false); }},
 };
 
 // Through all that has a button, and three battles

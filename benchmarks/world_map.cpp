@@ -73,7 +73,7 @@ void firstPicture(benchmark::State& state) {
   view.application.turn();
   for (auto _ : state) {
     view.open();
-    view.widget->update();
+    for (int frame = 0; frame < 20; ++frame) view.widget->update();  // its pictures arrive bit by bit
     view.application.turn();
     state.PauseTiming();
     view.widget->removeFromParent();

@@ -1,6 +1,7 @@
 #include "gpu/managed_texture.h"
 
 #include <GLES3/gl3.h>
+#include <zlib.h>
 
 #include <algorithm>
 #include <bit>
@@ -113,18 +114,58 @@ std::string packTexture(std::span<const std::uint32_t> pixels, int width, int he
   return container + runtime::deflate({reinterpret_cast<const char*>(pixels.data()), pixels.size_bytes()});
 }
 
-ManagedTexture::ManagedTexture(ManagedContext3D& context, std::shared_ptr<const std::string> container)
-    : ManagedTexture(context, TextureHeader(*container), container) {}
+// The pixels of a container, unpacked as far as they are wanted
+class ManagedTexture::Rows {
+ public:
+  Rows(const TextureHeader& header, std::shared_ptr<const std::string> container)
+      : header_(header), container_(std::move(container)) {
+    if (inflateInit(&stream_) != Z_OK) throw std::runtime_error("no memory to unpack a texture");
+    stream_.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(container_->data())) + TextureHeader::size;
+    stream_.avail_in = static_cast<uInt>(container_->size() - TextureHeader::size);
+    glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, header.width, header.height);
+  }
+  ~Rows() { inflateEnd(&stream_); }
+  Rows(const Rows&) = delete;
+
+  bool areDone() const { return row_ == header_.height; }
+  void fill(std::size_t bytes) {  // the texture that is bound
+    const std::size_t rowSize = std::size_t{4} * header_.width;
+    const int rows = std::clamp(static_cast<int>(bytes / rowSize), 1, header_.height - row_);
+    const std::size_t size = rowSize * rows;
+    const auto pixels = std::make_unique_for_overwrite<Bytef[]>(size);
+    stream_.next_out = pixels.get();
+    stream_.avail_out = static_cast<uInt>(size);
+    inflate(&stream_, Z_SYNC_FLUSH);
+    if (stream_.avail_out > 0) throw std::runtime_error("a texture lacks pixels");
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, row_, header_.width, rows, GL_RGBA, GL_UNSIGNED_BYTE, pixels.get());
+    row_ += rows;
+  }
+
+ private:
+  const TextureHeader header_;
+  const std::shared_ptr<const std::string> container_;
+  z_stream stream_{};
+  int row_ = 0;
+};
+
+ManagedTexture::ManagedTexture(ManagedContext3D& context, std::shared_ptr<const std::string> container,
+                               Filling filling)
+    : ManagedTexture(context, TextureHeader(*container), container, filling) {}
 
 ManagedTexture::ManagedTexture(ManagedContext3D& context, const TextureHeader& header,
-                               std::shared_ptr<const std::string> container)
+                               std::shared_ptr<const std::string> container, Filling filling)
     : Resource(context),
       format(header.format),
       cube(header.cube),
       width(header.width),
       height(header.height),
-      fill_([header, container = std::move(container)] { fill(header, *container); }) {
-  recover();
+      fill_([header, container] { fill(header, *container); }) {
+  if (filling == atOnce || format != TextureFormat::BGRA8888 || cube) {
+    recover();
+  } else if (makeCurrent()) {
+    makeNative();
+    rows_ = std::make_unique<Rows>(header, std::move(container));
+  }
 }
 
 ManagedTexture::ManagedTexture(ManagedContext3D& context, runtime::PicturePtr picture, bool mipmaps,
@@ -145,11 +186,25 @@ ManagedTexture::~ManagedTexture() {
 
 void ManagedTexture::recover() {
   native_ = 0;
+  rows_.reset();
   if (!makeCurrent()) return;
+  makeNative();
+  fill_();
+}
+
+void ManagedTexture::makeNative() {
   glGenTextures(1, &native_);
   glActiveTexture(GL_TEXTURE0);
   glBindTexture(cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, native_);
-  fill_();
+}
+
+bool ManagedTexture::fillMore(std::size_t bytes) {
+  if (!rows_ || !makeCurrent()) return true;
+  glActiveTexture(GL_TEXTURE0);
+  glBindTexture(GL_TEXTURE_2D, native_);
+  rows_->fill(bytes);
+  if (rows_->areDone()) rows_.reset();
+  return false;
 }
 
 }  // namespace gpu

@@ -32,7 +32,9 @@ std::string packTexture(std::span<const std::uint32_t> pixels, int width, int he
 
 class ManagedTexture : public Resource {
  public:
-  ManagedTexture(ManagedContext3D& context, std::shared_ptr<const std::string> container);
+  enum Filling { atOnce, bySteps };
+  ManagedTexture(ManagedContext3D& context, std::shared_ptr<const std::string> container,
+                 Filling filling = atOnce);
   ManagedTexture(ManagedContext3D& context, runtime::PicturePtr picture, bool mipmaps,
                  TextureFormat format = TextureFormat::BGRA8888);
   ~ManagedTexture() override;
@@ -41,14 +43,20 @@ class ManagedTexture : public Resource {
   const bool cube;
   const int width, height;
 
+  // By steps: goes on by so many bytes of pixels. True: nothing is left to fill.
+  bool fillMore(std::size_t bytes);
+
   unsigned native() const { return native_; }  // the device's name for it; 0 without a device
 
  private:
   ManagedTexture(ManagedContext3D& context, const TextureHeader& header,
-                 std::shared_ptr<const std::string> container);
+                 std::shared_ptr<const std::string> container, Filling filling);
   void recover() override;
+  void makeNative();
 
+  class Rows;
   const std::function<void()> fill_;
+  std::unique_ptr<Rows> rows_;  // none: it is filled
   unsigned native_ = 0;
 };
 using TexturePtr = std::shared_ptr<ManagedTexture>;

@@ -63,7 +63,7 @@ struct MapView : OwnSettings, GuiFixture {
     turn();
   }
   std::vector<std::uint32_t> picture() {
-    widget->update();
+    for (int i = 0; i < 30; ++i) widget->update();  // its textures arrive bit by bit
     const auto shown = application.snapshot();
     return {shown->pixels(), shown->pixels() + shown->width() * shown->height()};
   }
@@ -201,7 +201,7 @@ struct WarView : GuiFixture {
   }
   ~WarView() override { widget->removeFromParent(); }
   std::vector<std::uint32_t> picture() {
-    widget->update();
+    for (int i = 0; i < 30; ++i) widget->update();
     const auto shown = application.snapshot();
     return {shown->pixels(), shown->pixels() + shown->width() * shown->height()};
   }

@@ -53,8 +53,9 @@ std::string HexMapRenderer::asset(const std::string& name) const {
 }
 
 gpu::TextureAtlas HexMapRenderer::loadAtlas(const std::string& name) {
-  const auto texture = std::make_shared<const std::string>(asset(name + ".texture"));
-  return {context_.TextureInstance(texture), asset(name + ".layout")};
+  const auto file = std::make_shared<const std::string>(asset(name + ".texture"));
+  arriving_.push_back(std::make_shared<gpu::ManagedTexture>(context_, file, gpu::ManagedTexture::bySteps));
+  return {arriving_.back(), asset(name + ".layout")};
 }
 
 HexMapRenderer::Color HexMapRenderer::tintOfOpenCells() const {
@@ -67,6 +68,11 @@ void HexMapRenderer::appendGround(const core::Cell* cell, runtime::Point center,
 }
 
 void HexMapRenderer::render(bool moves) {
+  constexpr std::size_t atOnce = 2 << 20;  // bytes: no frame may take long on a phone
+  while (!arriving_.empty()) {
+    if (!arriving_.back()->fillMore(atOnce)) return;
+    arriving_.pop_back();
+  }
   const double now = gui_.loop.clock.now();
   if (!moves) rested_ = now - clock_.now();
   clock_.setGametime(now - rested_);
