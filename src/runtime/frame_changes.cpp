@@ -40,4 +40,8 @@ void FrameChanges::find(const Frame& last, const Frame& now) {
   }
 }
 
+bool FrameChanges::isMost() const {
+  return std::count(isNew.begin(), isNew.begin() + now->numQuads, true) > now->numQuads * 9L / 10;
+}
+
 }  // namespace runtime

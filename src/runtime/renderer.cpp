@@ -230,12 +230,22 @@ void Renderer::upload(const Frame& frame) {
 
 void Renderer::paintAfter(const Frame& last) {
   const Frame& now = canvas_.now();
+  if (unlike_ > 0) {
+    --unlike_;
+    return paint(now, layer(0));
+  }
   changes_.find(last, now);
   stills_.follow(changes_);
   for (StillPictures::Still& still : stills_.stills()) {
     if (!still.picture) paint(still);
   }
-  paint(patches_.cut(changes_, stills_.shorten(now, pages_)), layer(0));
+  const Frame &shown = stills_.shorten(now, pages_), &cut = patches_.cut(changes_, shown);
+  paint(cut, layer(0));
+  if (&cut == &shown && changes_.isMost()) {
+    constexpr int pause = 20;
+    unlike_ = pause;
+    stills_.forget();
+  }
 }
 
 void Renderer::paint(StillPictures::Still& still) {

@@ -58,6 +58,7 @@ class Renderer {
   Patches patches_;
   bool follows_ = false;  // the next frame on the stage's last one, which the first layer still shows
   bool isLost_ = false;   // what the window showed
+  int unlike_ = 0;        // so many frames aren't compared with the last one, since most of it changes
   int width_ = 0, height_ = 0;
   unsigned backdrop_ = 0;
   int backdropVersion_ = 0;
