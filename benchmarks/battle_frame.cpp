@@ -1,9 +1,6 @@
-// What a battle without a window costs: its start, its frames and its interface.
+// What a battle without a window costs: its start and its interface. `still_views` measures its frames.
 #include <benchmark/benchmark.h>
 
-#include "battle/board/scene.h"
-#include "battle/cards/card_cell.h"
-#include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/window_plask.h"
@@ -81,24 +78,6 @@ void paintAtlases(benchmark::State& state) {
 }
 BENCHMARK(paintAtlases)->Unit(benchmark::kMillisecond);
 
-void frameOfAFullBoard(benchmark::State& state) {
-  Table table;
-  table.start();
-  battle::Game& game = table.main->game();
-  for (int i = 0; i < 300; ++i) table.turn();
-  for (battle::CardCell* cell : game.scene.unitCells) {
-    auto* card = game.make<battle::CardObjectUnit>(*game.cards.CARDS_UNITS[cell->id], 0.0, 0.0, cell->id % 2);
-    card->TakeCell(*cell);
-    card->setPosition(cell->position());
-    game.scene.Add(card, game.scene.unitsContainer);
-  }
-  for (auto _ : state) {
-    table.clock->advance(0.01);  // so little that nobody's turn ends
-    table.application.turn();
-  }
-}
-BENCHMARK(frameOfAFullBoard)->Unit(benchmark::kMicrosecond);
-
 // The interface
 
 void clearAndBuildTheInterface(benchmark::State& state) {
@@ -111,17 +90,6 @@ void clearAndBuildTheInterface(benchmark::State& state) {
   }
 }
 BENCHMARK(clearAndBuildTheInterface)->Unit(benchmark::kMillisecond)->Iterations(200);
-
-void frameOfAnIdleDuel(benchmark::State& state) {
-  Table table;
-  table.start();
-  for (int i = 0; i < 600; ++i) table.turn();
-  for (auto _ : state) {
-    table.clock->advance(0.01);
-    table.application.turn();
-  }
-}
-BENCHMARK(frameOfAnIdleDuel)->Unit(benchmark::kMicrosecond);
 
 void openTheLongestMessage(benchmark::State& state) {
   Table table;

@@ -7,6 +7,8 @@
 #include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/dungeon/mode_dungeon.h"
+#include "battle/dungeon/windows/window_dungeon_card_select.h"
+#include "battle/hud/gui.h"
 #include "battle/main.h"
 #include "host/sessions.h"
 #include "host/willing_lobby.h"
@@ -79,7 +81,9 @@ BENCHMARK(drawAFullBoard)->Unit(benchmark::kMillisecond)->Iterations(200);
 void drawTheFullestRoom(benchmark::State& state) {
   Table table("dungeon");
   table.session.dungeonConfig = runtime::share({{"first_room", "dung_9"}});
-  dynamic_cast<battle::ModeDungeon&>(*table.start().mode).ChooseHero(0);
+  battle::Game& game = table.start();
+  dynamic_cast<battle::ModeDungeon&>(*game.mode).ChooseHero(0);
+  game.gui.CloseWindow<battle::WindowDungeonCardSelect>();
   table.measure(state);
 }
 BENCHMARK(drawTheFullestRoom)->Unit(benchmark::kMillisecond)->Iterations(200);

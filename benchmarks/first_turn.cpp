@@ -22,10 +22,11 @@
 static double textureBytes = 0;
 
 // Stands before the driver's own, which it calls.
-extern "C" void glTexStorage2D(GLenum target, GLsizei levels, GLenum format, GLsizei width, GLsizei height) {
-  static auto* const real = reinterpret_cast<decltype(&glTexStorage2D)>(dlsym(RTLD_NEXT, "glTexStorage2D"));
-  for (int level = 0; level < levels; ++level) textureBytes += 4.0 * (width >> level) * (height >> level);
-  real(target, levels, format, width, height);
+extern "C" void glTexImage2D(GLenum target, GLint level, GLint inside, GLsizei width, GLsizei height,
+                             GLint border, GLenum format, GLenum type, const void* pixels) {
+  static auto* const real = reinterpret_cast<decltype(&glTexImage2D)>(dlsym(RTLD_NEXT, "glTexImage2D"));
+  textureBytes += 4.0 * width * height;
+  real(target, level, inside, width, height, border, format, type, pixels);
 }
 
 static void firstTurn(benchmark::State& state) {
