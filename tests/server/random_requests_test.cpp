@@ -3,7 +3,8 @@
 // look for more:
 //   cmake --preset sanitize && cmake --build build-sanitize --target server_tests
 //   export ASAN_OPTIONS=hard_rss_limit_mb=2500 UBSAN_OPTIONS=halt_on_error=1
-//   MINUTES=10 SEED=7 PLAYERS=10000 build-sanitize/tests/server_tests --gtest_filter='RandomRequests*'
+//   MINUTES=10 SEED=7 PLAYERS=10000 LIKE=founder build-sanitize/tests/server_tests
+//   --gtest_filter='RandomRequests*'
 #include <ctime>
 #include <fstream>
 #include <iostream>
@@ -15,6 +16,7 @@
 #include "core/duel_signature.h"
 #include "game_fixture.h"
 #include "runtime/bytes.h"
+#include "runtime/text.h"
 #include "server/operations.h"
 
 namespace {
@@ -39,7 +41,7 @@ struct RandomRequests : GameFixture {
   std::vector<std::string> known;                              // ids of all kinds
   std::vector<Record> heard;                                   // values of answers and pushes
   std::vector<std::string> names;
-  std::set<std::string> accepted;
+  std::map<std::string, Record> accepted;  // parameters, by the operation
   double dearest = 0;
   std::string dearestRequest;
 
@@ -49,25 +51,48 @@ struct RandomRequests : GameFixture {
   bool happens(double chance) { return std::uniform_real_distribution<>(0, 1)(random) < chance; }
   const auto& any(const auto& list) { return list[below(list.size())]; }
 
-  // What an operation reads and compares stands between quotation marks in its function.
+  // What an operation reads and compares stands between quotation marks in its function, and in those that
+  // get the request from it.
   void readOperations() {
+    struct Function {
+      std::set<std::string> words, calls;
+    };
+    std::map<std::string, Function> functions;
+    std::map<std::string, std::string> rows;
+    const std::regex name(R"re((\w+)\()re"), word(R"re("(\w+)")re"),
+        call(R"re((\w+)(?:<[\w:]+>)?\([^()]*request)re"), row(R"re(\{"([^"\n]+)",\s+(?:\w+<)?(\w+)>?)re");
+    const std::sregex_iterator end;
     for (const auto& file : std::filesystem::directory_iterator(projectFolder() / "src/server")) {
       std::stringstream text;
       text << std::ifstream(file.path()).rdbuf();
-      const std::string source = text.str();
-      const std::regex row(R"re(\{"([^"\n]+)",\s+(?:\w+<)?(\w+)>?)re"), word(R"re("([\w]+)")re");
-      for (std::sregex_iterator found(source.begin(), source.end(), row), end; found != end; ++found) {
-        const std::string name = (*found)[1];
-        if (!server::findOperation(name)) continue;
-        std::vector<std::string>& words = operations[name];
-        const std::size_t start = source.find(" " + (*found)[2].str() + "(const Request&");
-        const std::string body =
-            start == source.npos ? source : source.substr(start, source.find("\n}\n", start) - start);
-        for (std::sregex_iterator quoted(body.begin(), body.end(), word); quoted != end; ++quoted) {
-          words.push_back((*quoted)[1]);
+      for (const std::string& part : runtime::split(text.str(), "\n}\n")) {
+        Function* function = nullptr;
+        for (const std::string& line : runtime::split(part, "\n")) {
+          std::smatch found;
+          const bool begins = !line.empty() && std::isalpha(static_cast<unsigned char>(line[0]));
+          if (begins && std::regex_search(line, found, name)) function = &functions[found[1]];
+          if (!function) continue;
+          for (std::sregex_iterator it(line.begin(), line.end(), word); it != end; ++it)
+            function->words.insert((*it)[1]);
+          for (std::sregex_iterator it(line.begin(), line.end(), call); it != end; ++it)
+            function->calls.insert((*it)[1]);
         }
-        if (words.empty()) words = {"id"};
+        for (std::sregex_iterator it(part.begin(), part.end(), row); it != end; ++it) {
+          if (server::findOperation((*it)[1])) rows[(*it)[1]] = (*it)[2];
+        }
       }
+    }
+    const std::function<void(std::set<std::string>&, const std::string&, int)> gather =
+        [&](std::set<std::string>& words, const std::string& function, int depth) {
+          words.insert(functions[function].words.begin(), functions[function].words.end());
+          for (const std::string& called : functions[function].calls) {
+            if (depth < 3) gather(words, called, depth + 1);
+          }
+        };
+    for (const auto& [operation, function] : rows) {
+      std::set<std::string> words{"id"};
+      gather(words, function, 0);
+      operations[operation] = {words.begin(), words.end()};
     }
     for (const char* command : {"able_to_bootstrap", "bootstrap_finished", "turn", "skip_turn", "chat",
                                 "endgame_check", "retreat", "anim_done", "fetch_results"}) {
@@ -122,7 +147,17 @@ struct RandomRequests : GameFixture {
       return happens(0.5) ? name : "se@" + name;
     }
     if (field == "maps_list") return {"l1_morv_4x4", "mode_arena"};
-    if (field == "v") return 20;
+    static const std::map<std::string, std::vector<Record>> likely{
+        {"v", {20}},
+        {"tag", {"Green Oath", "Vandals"}},
+        {"table_type", {"RATING", "DUELMMR", "COINSINCOME", "CLANPOINTS"}},
+        {"season_id", {1}},
+        {"encounter_type", {"boss", "chest", "resource"}},
+        {"sku_id",
+         {"bld_clanhall", "bld_goldmine", "bld_castle", "bld_clancitadel", "bld_clanaltar", "mrank_1"}},
+        {"id", {"daily_duels", "daily_raids", "daily_upgrades", "daily_trophies", "daily_boss_fights"}}};
+    if (const auto values = likely.find(field); values != likely.end() && happens(0.4))
+      return any(values->second);
     if (field == "bet") return 10000;
     if (field == "queue") {
       std::string queue;
@@ -146,9 +181,11 @@ struct RandomRequests : GameFixture {
   }
   Record parametersOf(const std::string& operation) {
     const std::vector<std::string>& words = operations[operation];
-    Record data = Record::object();
+    // What was accepted is tried again, with a change.
+    const auto good = accepted.find(operation);
+    Record data = good != accepted.end() && happens(0.5) ? good->second : Record::object();
     for (const std::string& word : words) {
-      if (happens(0.8)) data[word] = valueFor(word, words);
+      if (happens(data.contains(word) ? 0.2 : 0.7)) data[word] = valueFor(word, words);
     }
     if (operation == "raid: finish") {
       data["victory"] = true;
@@ -185,6 +222,12 @@ struct RandomRequests : GameFixture {
     if (!record.is_object()) return;
     heard.push_back(record);
     if (record.contains("session_uuid")) heard.push_back({{"battle", record}});
+    if (record.contains("mailbox")) {
+      const std::string packed = runtime::toText(record["mailbox"]);
+      for (const Record& letter : runtime::parse(runtime::inflate(runtime::fromBase64(packed)))) {
+        heard.push_back(runtime::split(letter.get<std::string>(), "\n")[0]);  // its id
+      }
+    }
     for (const Record& value : record) {
       if (!value.is_structured() && value.size() < 200) heard.push_back(value);
     }
@@ -200,7 +243,7 @@ struct RandomRequests : GameFixture {
   void send(const std::string& name, const std::string& operation) {
     const std::size_t place = std::ranges::find(names, name) - names.begin();
     Client& client = *clients[place];
-    Record data = parametersOf(operation);
+    Record data = parametersOf(operation), parameters = data;
     const std::string said =
         name + ": " + operation + " " + data.dump(-1, ' ', false, Record::error_handler_t::replace);
     std::optional<Record> answer;
@@ -228,7 +271,7 @@ struct RandomRequests : GameFixture {
     }
     EXPECT_LT(dearest, longest) << dearestRequest.substr(0, 2000);
     if (answer) remember(*answer);
-    if (answer && !isRefused(*answer)) accepted.insert(operation);
+    if (answer && !isRefused(*answer)) accepted[operation] = std::move(parameters);
     for (const Record& push : std::exchange(client.pushes, {})) remember(push);
     if (!answer || !server->sessions.online("se@" + name)) {  // he was thrown out
       clients[place] = std::make_unique<Client>(clock, server->address(), name);
@@ -270,7 +313,9 @@ struct RandomRequests : GameFixture {
 TEST_F(RandomRequests, NeitherStopTheServerNorMakeAnybodyRich) {
   readOperations();
   server.reset();
-  start({.port = 0, .like = "rich"});
+  const char* given = std::getenv("LIKE");
+  const std::string like = given ? given : "rich";
+  start({.port = 0, .like = like});
   const lobby::AllItemsDatabase& items = rules().items;
   for (const lobby::ItemIds* ids :
        {&items.unit_cards, &items.special_cards, &items.fuse2_cards, &items.boosters, &items.catalysts,
@@ -308,7 +353,8 @@ TEST_F(RandomRequests, NeitherStopTheServerNorMakeAnybodyRich) {
     if (sent % 500 == 0) logged.clear();
   }
   const double hours = (clock->milliseconds() - began) / 3600e3;
-  for (const auto& [name, user] : start) checkWealth(name, user, hours);
+  const bool canBeRich = like == "keeper";  // he gives himself what he likes
+  for (const auto& [name, user] : start) canBeRich ? void() : checkWealth(name, user, hours);
   if (minutes > 0) {
     for (const std::string& kind : kinds)
       std::cout << (accepted.contains(kind) ? "" : "never accepted: " + kind + "\n");
