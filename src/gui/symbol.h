@@ -64,6 +64,7 @@ class Symbol : public runtime::Container {
 
   // As the layout states them, in its own space
   const runtime::Rectangle& bounds() const { return bounds_; }
+  void growTo(double height) { bounds_.height = height; }  // for one whose text takes more lines
   std::optional<runtime::Rectangle> contentBounds(const runtime::Matrix& toSpace) const override;
 
   Gui& gui;

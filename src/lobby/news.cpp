@@ -98,6 +98,7 @@ void News::onNewClanWarNotification(const std::string& id) {
   if (Clan* clan = client_.session->user_clan()) clan->onNewClanWar(id);
   user.activeClanWar = id;
   user.activeClanWarRegistration.reset();
+  warBegins.dispatch(client_.application.errors);
 }
 
 void News::onActiveClanWarFinished(const std::string& raw_clan_json) {

@@ -94,8 +94,8 @@ void Clan::remove(const std::string& player) {
   count("disjoins");
 }
 
-bool Clan::awaits(const std::string& player, double unixTime) const {
-  return toNumber(member(member(record_, "requests"), player)) > unixTime;
+double Clan::requestEnds(const std::string& player) const {
+  return toNumber(member(member(record_, "requests"), player));
 }
 
 // Buildings

@@ -50,7 +50,9 @@ class Clan {
   std::uint32_t room() const;  // for that many more
   void add(const std::string& player, std::uint32_t deposit = 0);
   void remove(const std::string& player);
-  bool awaits(const std::string& player, double unixTime) const;  // he has asked to join
+  // A request to join holds for some days, also one that was denied. 0: there is none
+  double requestEnds(const std::string& player) const;
+  bool awaits(const std::string& player, double unixTime) const { return requestEnds(player) > unixTime; }
 
   // Buildings, each with its level
   std::optional<std::uint32_t> building(std::string_view id) const;

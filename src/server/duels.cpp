@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
+#include "lobby/rules/card_rules.h"
 #include "platform/static_config.h"
 #include "runtime/bytes.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
 #include "server/duel_rewards.h"
+#include "server/first_clans.h"
 #include "server/game.h"
 #include "server/secret.h"
 
@@ -97,8 +99,7 @@ std::uint32_t Duels::betOf(const std::string& player) const {
 
 // Beginnings
 
-Record Duels::drawHand(const Player& player) {
-  const lobby::DeckPreset deck = player.deck();
+Record Duels::drawHand(const lobby::DeckPreset& deck) {
   const std::size_t units = 3 + game_.pick(2), supports = 6 - units;
   Record hand = Record::array();
   const auto draw = [&](std::vector<std::string> cards, std::size_t amount) {
@@ -131,9 +132,72 @@ Record Duels::describe(const Player& player) {
       {"rating", toUnsigned(member(player.user(), "rating"))},
       {"deck", deck.serialize()},
       {"grinds", levels},
-      {"hand", drawHand(player)},
+      {"hand", drawHand(deck)},
       {"hp", toUnsigned(health.at(player.league())) + (toUnsigned(member(player.user(), "bonus_hp")) > 0)},
       {"skilled_units", skilled}};
+}
+
+// A full deck of the units and supports that a league may have
+static lobby::DeckPreset drawDeck(Game& game, std::uint32_t league) {
+  const lobby::AllItemsDatabase& items = game.rules.items;
+  lobby::DeckPreset deck(items);
+  std::vector<std::string> units, supports;
+  for (std::uint32_t tier = 1; tier <= std::min<std::size_t>(league + 1, items.cards_by_tier.size() - 1);
+       ++tier) {
+    const lobby::CategorizedCardSet& cards = items.cards_by_tier[tier];
+    std::ranges::copy_if(cards.units, std::back_inserter(units), [&](const std::string& id) {
+      return !items.find<lobby::InventoryCardSKU>(id)->fused;
+    });
+    for (const auto* kind : {&cards.spells, &cards.weapons})
+      supports.insert(supports.end(), kind->begin(), kind->end());
+  }
+  const auto fill = [&](std::vector<std::string> cards, std::uint32_t amount) {
+    std::vector<std::string> copies;
+    for (const std::string& id : cards) {
+      copies.insert(copies.end(), items.find<lobby::InventoryCardSKU>(id)->limit, id);
+    }
+    for (; amount > 0; --amount) {
+      const auto place = static_cast<std::ptrdiff_t>(game.pick(copies.size()));
+      deck.appendCard(copies[place], 1);
+      if (copies.size() > 1) copies.erase(copies.begin() + place);
+    }
+  };
+  fill(std::move(units), lobby::DeckPreset::MAX_UNIT_CARDS);
+  fill(std::move(supports), lobby::DeckPreset::MAX_SUPPORT_CARDS);
+  return deck;
+}
+
+// One of those who never log in, rated much as he is. Their cards are as strong as his.
+Record Duels::standIn(const Player& player) {
+  Record opponent = describe(player);
+  const std::uint32_t rating = toUnsigned(member(player.user(), "rating"));
+  if (const std::string id = memberRatedLike(game_, rating); !id.empty()) {
+    const Player& shown = game_.player(id);
+    opponent["name"] = shown.name();
+    opponent["avatar"] =
+        GetAvatarUrl(id, toText(member(member(shown.session(), "personal_data"), "avatar_url")));
+    opponent["rating"] = toUnsigned(member(shown.user(), "rating"));
+  } else {
+    const Record& names = game_.rules.of("rules.opponents");
+    opponent["name"] = names[game_.pick(names.size())];
+    opponent["avatar"] = GenerateDefaultAvatarUrl(toText(opponent["name"]));
+  }
+  std::uint32_t levels = 0, copies = 0;
+  for (const auto& [card, amount] : player.deck().allIds()) {
+    levels += amount * player.itemNumber(card, "L");
+    copies += amount;
+  }
+  const lobby::DeckPreset deck = drawDeck(game_, player.league());
+  opponent["deck"] = deck.serialize();
+  opponent["hand"] = drawHand(deck);
+  opponent["grinds"] = Record::object();
+  for (const auto& [card, amount] : deck.allIds()) {
+    const auto& kind = *game_.rules.items.find<lobby::InventoryCardSKU>(card);
+    const std::uint32_t level = std::min(levels / copies, lobby::cardMaxLevel(game_.rules.variables, kind));
+    if (level > 0) opponent["grinds"][card] = level;
+  }
+  opponent["skilled_units"] = Record::array();
+  return opponent;
 }
 
 void Duels::begin(std::vector<Seeker> seekers, const std::vector<std::string>& maps) {
@@ -154,14 +218,9 @@ void Duels::begin(std::vector<Seeker> seekers, const std::vector<std::string>& m
     battle["players"].push_back(seeker.player);
     battle[seeker.player] = describe(game_.player(seeker.player));
   }
-  if (againstComputer) {  // which plays his deck under another name
-    const Player& player = game_.player(seekers[0].player);
-    const Record& names = game_.rules.of("rules.opponents");
-    Record opponent = describe(player);
-    opponent["name"] = names[game_.pick(names.size())];
-    opponent["avatar"] = GenerateDefaultAvatarUrl(toText(opponent["name"]));
+  if (againstComputer) {
     battle["players"].push_back("ai");
-    battle["ai"] = std::move(opponent);
+    battle["ai"] = standIn(game_.player(seekers[0].player));
   }
   auto duel = std::make_shared<Duel>(
       game_, Duel::Setup{runtime::share(battle), salt, againstComputer, seekers.front().version},

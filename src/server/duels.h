@@ -9,6 +9,10 @@
 
 #include "server/duel.h"
 
+namespace lobby {
+class DeckPreset;
+}
+
 namespace server {
 
 class Player;
@@ -47,7 +51,8 @@ class Duels {
 
   void pairUp();
   runtime::Record describe(const Player& player);
-  runtime::Record drawHand(const Player& player);
+  runtime::Record standIn(const Player& player);  // for an opponent whom nobody found
+  runtime::Record drawHand(const lobby::DeckPreset& deck);
   void ended(const std::string& uuid, const std::string& code);
 
   Game& game_;

@@ -1,5 +1,6 @@
 #include "server/first_clans.h"
 
+#include <algorithm>
 #include <map>
 #include <nlohmann/json.hpp>
 
@@ -47,6 +48,7 @@ static Record memberOfFile(const Record& file, const std::string& tag, const std
   user["clan_tag"] = tag;
   const std::uint32_t rating = toUnsigned(member(of, "rating"));
   user["rating"] = rating;
+  user["rating_elo"] = toUnsigned(member(of, "rating_elo"));
   std::uint32_t league = 0;
   for (const std::string& least :
        runtime::split(toText(member(member(file, "session"), "league_thresholds")), ",")) {
@@ -59,6 +61,21 @@ static Record memberOfFile(const Record& file, const std::string& tag, const std
   player["session"]["personal_data"].update(
       {{"name", name}, {"avatar_url", platform::StaticConfig::GenerateDefaultAvatarUrl(id)}});
   return player;
+}
+
+std::string memberRatedLike(Game& game, std::uint32_t rating) {
+  std::vector<std::pair<std::uint32_t, std::string>> others;  // the nearest first
+  for (const auto& [tag, clan] : member(*game.rules.file, "clans").items()) {
+    for (const auto& [name, of] : member(clan, "members").items()) {
+      const std::uint32_t his = toUnsigned(member(of, "rating"));
+      others.emplace_back(std::max(his, rating) - std::min(his, rating), std::string(noLogin) + name);
+    }
+  }
+  std::ranges::sort(others);
+  others.resize(std::min<std::size_t>(others.size(), 5));
+  std::erase_if(
+      others, [&](const auto& other) { return !game.database.find(Database::Table::players, other.second); });
+  return others.empty() ? "" : others[game.pick(others.size())].second;
 }
 
 static Looks looksOf(const Record& player) {

@@ -25,7 +25,7 @@ static Record letter(const Game& game, const Mail& mail) {
           {"time", game.clock.unixTime()},
           {"kind", mail.kind},
           {"sender", {mail.sender.id, mail.sender.name, mail.sender.picture}},
-          {"attachment", mail.attachment},
+          {"attachment", mail.clan.empty() ? mail.attachment : Record{{"clan", mail.clan}}},
           {"resource", mail.resource},
           {"clan", mail.clan}};
 }

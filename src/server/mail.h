@@ -21,7 +21,7 @@ struct Mail {
   Sender sender = {};
   runtime::Record attachment = nullptr;  // the facts that its text tells
   runtime::Record resource = nullptr;    // goods for who accepts it: {{"type", "coins"}, {"amount", 50}}
-  std::string clan = "";                 // a request to join, and the answer: whose clan it is
+  std::string clan = "";                 // in place of other facts: a request to join, and the answer
 };
 Mail::Sender senderOf(const Player& player);
 

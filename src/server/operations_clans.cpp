@@ -44,7 +44,9 @@ static Record search(const Request& request) {
   if (const Record& tag = request["tag"]; tag.is_null()) {
     found = game.database.clansWithRoom(most);
   } else if (const Clan* clan = game.clan(toText(tag))) {
-    expect(!clan->awaits(player.id, game.clock.unixTime()), "antispam_triggered");
+    if (const double wait = clan->requestEnds(player.id) - game.clock.unixTime(); wait > 0) {
+      return {{"error", "antispam_triggered"}, {"again_in_ms", wait}};
+    }
     found = {clan->tag()};
   }
   if (found.empty()) return Record::object();

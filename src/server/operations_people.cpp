@@ -139,7 +139,7 @@ static Record unbanInChat(const Request& request) {
 static Record nameReferrer(const Request& request) {
   Player &player = request.player(), &referrer = request.game.player(request.idOf(request["uid"]));
   demand(member(player.user(), "referrer").is_null(), "he has named somebody");
-  demand(referrer.registered() < player.registered(), "he came later");
+  expect(referrer.registered() < player.registered(), "came_later");
   player.user()["referrer"] = request["uid"];
   std::vector<std::string> referrals = listIn(referrer.user(), "referrals");
   runtime::addOnce(referrals, player.id);

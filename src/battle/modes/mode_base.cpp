@@ -282,7 +282,9 @@ ModeBase::Field ModeBase::CountField() const {
 int ModeBase::healthOf(int team) const { return game.side(team).health.value_or(0); }
 
 void ModeBase::EndBy(int mine, int theirs, runtime::RecordPtr extra, const std::string& text) {
-  Endgame(mine > theirs ? bridge::result::VICTORY : bridge::result::DEFEAT, std::move(extra), text);
+  const bool isTie = mine == theirs && text.empty();
+  Endgame(mine > theirs ? bridge::result::VICTORY : bridge::result::DEFEAT, std::move(extra),
+          isTie ? game.Text(TextBank::BATTLE_TIE_IS_LOST_TEXT) : text);
 }
 
 void ModeBase::Endgame(const std::string& type, runtime::RecordPtr extra, const std::string& text) {

@@ -24,7 +24,10 @@ void ModeReplay::Start() {
   const bool goesOn =
       WriteLine("Replay started, total turns: " + std::to_string(replay.log.size()) +
                 ", first turn: " + std::to_string(replay.firstTurn) + ", battle result: " + replay.result);
-  if (goesOn) AnnounceTurn();
+  if (!goesOn) return;
+  if (!replay.log.empty()) return AnnounceTurn();
+  if (tools()) tools()->BlockPlay();  // somebody gave up before the first move
+  ShowResult();
 }
 
 void ModeReplay::ContinueBattle() {

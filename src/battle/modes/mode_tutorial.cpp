@@ -43,10 +43,7 @@ void ModeTutorial::Clear() {
 void ModeTutorial::StageResized() {
   game.scene.FitToView();
   game.scene.FocusTo(0, 0);
-  constexpr std::array highlightSteps{readCard, placeImp, castSpark, placeSecondImp, armImp};
-  if (runtime::holds(highlightSteps, tutorialStep)) {
-    SendArrow(true);
-  }
+  SendArrow(true);  // also for the next step, if its place is known already
 }
 
 // The player's moves

@@ -46,6 +46,9 @@ void GameModes::fill() {
 
 void GameModes::updateMarks() {
   Screen_MatchMaking& screen = client_.screens.get<Screen_MatchMaking>();
+  if (const int stage = client_.localBattles.campaign_stage(); stage != shownMission_) {
+    screen.fillupTutorialCampaignStage(shownMission_ = stage);  // the lesson may be skipped here
+  }
   User& user = client_.session->user;
   screen.wg_duel_excl_icon.visible = screen.wg_reward.visible = user.firstDuelVictoryRewardAvailable();
   screen.wg_raid_excl_icon.visible = user.raidPossible();

@@ -201,7 +201,17 @@ void Portal::reward(std::uint32_t trial, const Record& answer) {
         client_.language.tr("Эти осколки необходимы для получения одной из Карт Портала.",
                             "These shards are required to collect Portal Card."));
   });
-  frame.closeOnClick(dialog.btn_close, dialog);
+  std::function<void()> showCard;
+  if (!shards && !member(answer, "reward_shard_id").is_null()) {  // it was the last one
+    showCard = [this, card] {
+      client_.gui.sounds.Play("prize_mystery");
+      client_.navigator.showCardInfo({.sku = card,
+                                      .item = client_.session->user.inventoryCard(card->id),
+                                      .disable_dissipation = true,
+                                      .disable_upgrade = true});
+    };
+  }
+  frame.closeOnClick(dialog.btn_close, dialog, showCard);
   frame.showModalDialog(dialog);
 }
 

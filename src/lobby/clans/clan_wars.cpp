@@ -20,6 +20,9 @@ ClanWars::ClanWars(Client& client, News& news) : client_(client), news_(news) {
   client.navigator.fetchAndShowClanWarInfo = [this](const std::string& war_id, bool enable_enter) {
     fetchAndShowClanWarInfo(war_id, enable_enter);
   };
+  begins_ = news.warBegins.add([this] {
+    if (dynamic_cast<Screen_ClanWarList*>(client_.frame.screen())) fillList();
+  });
 }
 
 void ClanWars::showClanWarsList() {

@@ -96,12 +96,18 @@ void ClanMembership::offer(const Record& answer) {
   const core::Language& language = client_.language;
   const bool hasApplied =
       screen.btn_tagclan_yes.visible && toText(member(answer, "error")) == "antispam_triggered";
+  const auto days = static_cast<std::int32_t>(
+      std::ceil(runtime::toNumber(member(answer, "again_in_ms")) / core::MS_IN_DAY));
   client_.requests.showNoticeBox(
       language.tr("РЕЗУЛЬТАТ", "RESULT"),
-      hasApplied
-          ? language.tr("Вы уже ранее подавали заявку в этот клан.", "You've already applied to this clan.")
-          : language.tr("К сожалению, подходящих кланов не найдено. Попробуйте поиск позже.",
-                        "No appropriate clans found. Try searching later."));
+      hasApplied && days > 0
+          ? language.tr("Вы сможете снова подать заявку через %1.", "You can apply again in %1.",
+                        {language.trCount(days, {"день", "дня", "дней"}, {"day", "days", "days"})})
+      : hasApplied
+          ? std::string(language.tr("Вы уже ранее подавали заявку в этот клан.",
+                                    "You've already applied to this clan."))
+          : std::string(language.tr("К сожалению, подходящих кланов не найдено. Попробуйте поиск позже.",
+                                    "No appropriate clans found. Try searching later.")));
 }
 
 void ClanMembership::choose(const Clan& clan) {
@@ -264,9 +270,12 @@ void ClanMembership::leaveClan() {
     const core::Language& language = client_.language;
     if (!answer) return;
     if (answer->contains("error")) {
-      return showClanError(client_,
-                           language.tr("Возникла ошибка выхода из клана. Попробуйте покинуть его позже.",
-                                       "Clan exit error. Try again later."));
+      return showClanError(
+          client_, toText((*answer)["error"]) == "in_war"
+                       ? language.tr("Вы сражаетесь в войне кланов, пока она не закончится.",
+                                     "You are fighting in a clan war until it ends.")
+                       : language.tr("Возникла ошибка выхода из клана. Попробуйте покинуть его позже.",
+                                     "Clan exit error. Try again later."));
     }
     User& user = client_.session->user;
     client_.requests.showNoticeBox(
@@ -308,6 +317,9 @@ void ClanMembership::kickClanMember(const std::string& qvuid, const Done& on_clo
               client_,
               error == "user_online"
                   ? std::string(language.tr("Пользователь не должен быть онлайн.", "Player must be offline."))
+              : error == "in_war"
+                  ? std::string(language.tr("Он сражается в войне кланов, пока она не закончится.",
+                                            "He is fighting in a clan war until it ends."))
                   : language.tr("Неизвестная ошибка (%1), попробуйте действие позже.",
                                 "Unknown error (%1), try again later.", {error}),
               on_close);

@@ -45,7 +45,7 @@ void Dialog_CardInfo::fillup(ItemIcons& icons, GameSession& session, const Shown
   lbl_carddescription_.resize(lbl_carddescription_.style().boxWidth, height - 12);
   fillupLimit(shown);
   const bool hasOthers = btn_upgrade.visible || btn_altar.visible || btn_obtain_info.visible;
-  btn_close.x = hasOthers ? close_left_ : (width() - btn_close.width()) / 2;
+  btn_close.x = hasOthers ? close_left_ : (bounds().width - btn_close.bounds().width) / 2;
   const runtime::Rectangle place = wg_card.getBounds(this);
   replaceChildUnder(icons.getIcon(shown.sku, place.width, place.height, shown.item, true), "wg_icon",
                     wg_level_pad_, place.center().x, place.center().y);

@@ -19,10 +19,15 @@ static constexpr int mostMerged = 6;
 static constexpr double gap = 4, padding = 18;
 
 Dialog_Chat::Dialog_Chat(Gui& gui) : Symbol(gui, "asset_dlg_chatbox") {
+  const runtime::Rectangle area = wg_pad_.getBounds(this);
+  const auto ground = std::make_shared<runtime::Shape>();  // takes the finger between the lines, too
+  ground->rectangle({0, 0, area.width, area.height}, 0, 0);
+  lists_->addChild(ground);
+  addChildUnder(lists_, "lists", wg_exclamations_, area.x, area.y);
   const std::array<DisplayObject*, 4> marks = symbol("wg_exclamations").children("wg_exclamation");
   for (DisplayObject* mark : marks) {
     Channel& channel = *channels_.emplace_back(std::make_unique<Channel>(gui));
-    channel.wg_list->setPosition({wg_pad_.x + padding, wg_pad_.y});
+    channel.wg_list->x = padding;
     channel.scroll_ctrl.displayVerticalScrollbar = true;
     channel.wg_exclamation = mark;
     mark->alpha = 0;
@@ -46,12 +51,12 @@ void Dialog_Chat::setActiveTab(std::size_t tab) {
   if (active_) {
     Channel& last = *channels_[*active_];
     last.scroll_ctrl.removeScrollControll();
-    removeChild(*last.wg_list);
+    lists_->removeChild(*last.wg_list);
   }
   active_ = tab;
   Channel& channel = *channels_.at(tab);
-  addChildAt(channel.wg_list, childIndex(wg_pad_) + 1);
-  channel.scroll_ctrl.addScrollControl(*channel.wg_list, *this, wg_pad_.getBounds(this));
+  lists_->addChild(channel.wg_list);
+  channel.scroll_ctrl.addScrollControl(*channel.wg_list, *lists_);
   bringUpToDate(channel, false);
   showReply();
   if (channel.wg_exclamation->alpha == 1) {
@@ -202,6 +207,7 @@ void Dialog_Chat::write(Block& block, const std::string& text) {
   back->rectangle({left, 0, width, height}, colors[block.message.type], 1, 4);
   back->touchable = false;
   content.replaceChildUnder(back, "back", lbl_text);
+  content.growTo(height);
   block.height = block.header->bounds().height + height;
 }
 

@@ -76,6 +76,7 @@ class Dialog_Chat : public Symbol {
 
   DisplayObject &wg_pad_ = child("wg_pad"), &wg_exclamations_ = child("wg_exclamations"),
                 &wg_input_ = child("wg_input");
+  const std::shared_ptr<runtime::Container> lists_ = std::make_shared<runtime::Container>();  // one at a time
   TextField& lbl_reply_to_ = child("lbl_reply_to");
   std::vector<std::unique_ptr<Channel>> channels_;
   std::optional<std::size_t> active_;

@@ -51,6 +51,10 @@ void Dialog_DuelResults::fillup(const DuelResults& result, const VipParams& vip)
   // What a VIP account would have given
   const bool hints = !result.vip_used && !result.arena;
   wg_vip_.visible = result.vip_used;
+  wg_vip_.setText(
+      result.softcurrency_gain > 0
+          ? gui.language.tr("VIP-аккаунт: награда увеличена", "VIP account: the reward is larger")
+          : gui.language.tr("VIP-аккаунт: вы теряете меньше рейтинга", "VIP account: you lose less rating"));
   wg_vip_reason_.visible = btn_purchase_vip.visible = hints;
   btn_close.x = hints ? closeX_ : (bounds().width - btn_close.bounds().width) / 2;  // alone in the middle
   if (!hints) return;

@@ -20,7 +20,8 @@ class Dialog_DuelResults : public Symbol {
   const double closeX_ = btn_close.x;
   DisplayObject &wg_victory_ = child("wg_victory"), &wg_defeat_ = child("wg_defeat"),
                 &wg_draw_ = child("wg_draw");
-  DisplayObject &wg_vip_ = child("wg_vip"), &wg_vip_reason_ = child("wg_vip_reason");
+  TextField& wg_vip_ = child("wg_vip");
+  DisplayObject& wg_vip_reason_ = child("wg_vip_reason");
   TextField &lbl_reason_ = child("lbl_reason"), &lbl_rating_ = child("lbl_rating_value"),
             &lbl_mmr_ = child("lbl_mmr_value"), &lbl_coins_ = child("lbl_coins_value"),
             &lbl_time_ = child("lbl_game_time_value"), &lbl_turns_ = child("lbl_total_turns_value"),

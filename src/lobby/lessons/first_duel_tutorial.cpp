@@ -47,7 +47,7 @@ constexpr auto ingame_steps = [] {
         false,
         false,
         true},
-       {placeImp, {"Поставьте Беса на эту клетку.", "Put the Imp into this cell."}},
+       {placeImp, {"Нажмите на эту ячейку, чтобы поставить Беса.", "Tap this cell to put the Imp there."}},
        {pirateComes,
         {"Пират Шаманки встал рядом с Бесом: 5 против 5. Ничья, оба остаются.",
          "Her Pirate stands next to your Imp: 5 meets 5. That is a tie, and both stay."}},
@@ -141,7 +141,7 @@ void FirstDuelTutorial::executeNextStep() {
 void FirstDuelTutorial::gameplayArrow(runtime::Point on_stage, bool update_after_resize) {
   if (std::isnan(on_stage.x)) return client_.tutorial.stepAside();
   client_.tutorial.UpdateGameplayArrow(on_stage);
-  if (!update_after_resize) pending_arrow_ = on_stage;
+  if (!update_after_resize || pending_arrow_) pending_arrow_ = on_stage;
 }
 
 void FirstDuelTutorial::gameplayActionComplete() {

@@ -232,6 +232,9 @@ void Chat::unban(const std::string& qvuid) {
               client_.session->user.unbanChatUser(qvuid);
               std::erase_if(banlist_, [&](const ChatMessage& entry) { return entry.qvuid == qvuid; });
               client_.dialogs.get<Dialog_Chat>().fillupHistory(CHAT_BANLIST, banlist_);
+              for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN}) {  // what he has said can be read again
+                if (!channels_[tab].name.empty()) fetch(tab);
+              }
               client_.track.CustomEvent(Metric::CHAT_USER_UNBANNED);
             });
       });

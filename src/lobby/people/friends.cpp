@@ -118,13 +118,19 @@ void Friends::fillQuest() {
 void Friends::nameReferrer() {
   showUserSelector(true, false, [this](const Profile* chosen) {
     if (!chosen) return;
-    client_.requests.modalCommand("misc", "commit_referrer", {{"uid", chosen->uid}},
-                                  [this, uid = chosen->uid](const RecordPtr& answer) {
-                                    if (!answer) return;
-                                    client_.track.CustomEvent(Metric::REFPROG_COMMITED_REFERRER);
-                                    client_.session->user.referrer = uid;
-                                    fillQuest();
-                                  });
+    client_.requests.modalCommand(
+        "misc", "commit_referrer", {{"uid", chosen->uid}},
+        [this, uid = chosen->uid](const RecordPtr& answer) {
+          if (!answer) return;
+          if (answer->contains("error")) {
+            return client_.requests.showNoticeBox(
+                client_.language.tr("УВЕДОМЛЕНИЕ", "MESSAGE"),
+                client_.language.tr("Он пришёл в игру после вас.", "He joined the game after you."));
+          }
+          client_.track.CustomEvent(Metric::REFPROG_COMMITED_REFERRER);
+          client_.session->user.referrer = uid;
+          fillQuest();
+        });
   });
 }
 

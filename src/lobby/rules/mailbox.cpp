@@ -102,11 +102,25 @@ std::string broadcast(const Facts& facts) {
   return facts.text("text") + (pin.empty() ? "" : " [pin: " + pin + "]");
 }
 
+std::string admitted(const Facts& facts) {
+  return facts.language.tr(
+      {"Ваша заявка на вступление в клан \"%1\" принята. Если вы хотите завершить вступление, нажмите кнопку "
+       "\"Принять\".",
+       "Your request to join the clan \"%1\" was approved. If you still want to join, press \"Accept\"."},
+      {facts.text("clan")});
+}
+
+std::string denied(const Facts& facts) {
+  return facts.language.tr({"К сожалению, я вынужден отклонить вашу заявку на вступление в клан \"%1\".",
+                            "Unfortunately, your request to join the clan \"%1\" was denied."},
+                           {facts.text("clan")});
+}
+
 struct Subject {
   std::string_view id;
   std::uint32_t flags;
   Text subject, body;
-  std::string (*makeBody)(const Facts&) = nullptr;  // of the attachment
+  std::string (*makeBody)(const Facts&) = nullptr;  // of the attachment, if there is one
 };
 
 constexpr std::uint32_t ACCEPT = Mailbox::FLAG_ACCEPT_ALLOWED, DECLINE = Mailbox::FLAG_DECLINE_ALLOWED,
@@ -126,12 +140,14 @@ constexpr Subject subjects[] = {
      {"Ваша заявка рассмотрена", "Your join request allowed"},
      {"Ваша заявка на вступление в клан принята. Если вы хотите завершить вступление, нажмите кнопку "
       "\"Принять\".",
-      "Your clan request was approved. If you still want to join, press \"Accept\"."}},
+      "Your clan request was approved. If you still want to join, press \"Accept\"."},
+     admitted},
     {"CLAN_JOIN_FORBIDDEN",
      0,
      {"Ваша заявка отклонена", "Your join request denied"},
      {"К сожалению, я вынужден отклонить вашу заявку на вступление в клан.",
-      "Unfortunately, your request was denied."}},
+      "Unfortunately, your request was denied."},
+     denied},
     {"CLANWAR_STARTED",
      IMPORTANT | CLAN,
      {"Начало кланового сражения", "Clan war has begun"},
@@ -170,8 +186,8 @@ std::string_view ReceivedMail::subject(const Language& language) const {
 }
 std::string ReceivedMail::body(const Language& language) const {
   const Subject& subject = *find(type);
-  if (!subject.makeBody) return std::string(language.tr(subject.body));
-  return attachment ? subject.makeBody({language, *attachment, resource.has_value()}) : "";
+  if (!subject.makeBody || !attachment) return std::string(language.tr(subject.body));
+  return subject.makeBody({language, *attachment, resource.has_value()});
 }
 
 void Mailbox::init(std::string_view packed, runtime::Log& log) {

@@ -13,19 +13,24 @@ using core::Cell, core::HexColor, runtime::Matrix, runtime::Point;
 namespace {
 
 struct CloudLook {
-  double width, height;
+  double width, height, aside;
+  unsigned shape;
   std::uint32_t tint;
 };
 
-// Clouds of all sizes in lighter and darker banks, or they would look like wallpaper
-CloudLook lookOfCloud(int col, int row) {
+// Bright banks tower over flat, dark ones, or clouds would look like wallpaper. Only those that nobody sees
+// from below may grow over their neighbours.
+CloudLook lookOfCloud(int col, int row, bool mayTower) {
   std::uint32_t dice =
       73856093u * static_cast<std::uint32_t>(col) ^ 19349663u * static_cast<std::uint32_t>(row);
   dice = (dice ^ dice >> 13) * 1540483477u;
   dice ^= dice >> 15;
-  const double size = 1 + 0.4 * (dice & 0xFF) / 255;
+  const double chance = (dice & 0xFF) / 255.;
   const double bank = (2 + std::sin(0.5 * col + 0.3 * row) + std::sin(0.6 * row - 0.35 * col)) / 4;
-  return {dice & 0x100 ? size : -size, size, HexColor::ToARGB8888(runtime::mix(0xA898CC, 0xFFFFFF, bank))};
+  const double tower = mayTower && chance > 0.45 ? 1.1 * bank * bank : 0;
+  const double width = 1.05 + 0.35 * chance + 1.2 * tower, height = 0.95 + 0.3 * chance + tower;
+  return {dice & 0x100 ? width : -width, height, mayTower ? (dice >> 9 & 0xFF) / 255. * 60 - 30 : 0,
+          dice >> 17 & 1, HexColor::ToARGB8888(runtime::mix(0x8878B4, 0xFFFFFF, bank))};
 }
 
 }  // namespace
@@ -98,12 +103,13 @@ void WorldMapRenderer::fillCell(const Cell& cell, int col, int row, Point center
     marks_.appendQuad(mark_, center, tintOfOpenCells());
   } else if (cell.state <= Cell::STATE_MISTYFOG) {
     const double bob = 5 * std::sin(0.1 * (col + row) + clock_.now());
-    if (!isHidden(col, row)) shadows_.appendQuad(cloudShadow_, center);
-    const CloudLook look = lookOfCloud(col, row);
+    const bool isSeen = !isHidden(col, row);
+    if (isSeen) shadows_.appendQuad(cloudShadow_, center);
+    const CloudLook look = lookOfCloud(col, row, !isSeen);
     const double size = cell.state == Cell::STATE_MISTYFOG ? 1 / look.height : 1;  // its neighbours are seen
     cloudTiles_.appendTransformedQuad(
-        clouds_[col & row & 1], {size * look.width, 0, 0, size * look.height, center.x, center.y + bob - 40},
-        look.tint);
+        clouds_[look.shape],
+        {size * look.width, 0, 0, size * look.height, center.x + look.aside, center.y + bob - 40}, look.tint);
   }
 }
 
