@@ -71,6 +71,18 @@ TEST(ReplayTest, playsAMoveAfterTheFirstBannerIfAskedEarlier) {
   EXPECT_TRUE(arena.game().gui.HasWindow<battle::WindowPlask>()) << "the result follows the only move";
 }
 
+TEST(ReplayTest, showsAtOnceWhoGaveUpBeforeTheFirstMove) {
+  duel::Record record = duel::playRandomDuel(duel::library(), 11).replay;
+  record["log"] = "";
+  record["result"] = "P1_RETREAT";
+  const duel::Record scenario{{"session", {{"game_mode", "replay"}, {"replay_content", record}}}};
+  duel::Arena arena(duel::library(), duel::sessionOf(scenario, duel::library()));
+  duel::Player player(arena, scenario);
+  player.begin();
+  player.settle();
+  EXPECT_TRUE(arena.game().gui.HasWindow<battle::WindowPlask>());
+}
+
 TEST(ReplayTest, aPassWithoutACardOnlyGivesTheTurnAway) {
   duel::Record record = duel::playRandomDuel(duel::library(), 11).replay;
   record["log"] = "1," + record["first_turn"].dump() + ",pass,,0,;" + record["log"].get<std::string>();

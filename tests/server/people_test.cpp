@@ -268,7 +268,8 @@ TEST_F(PeopleTest, BlockEachOtherAndNameWhoInvitedThem) {
   EXPECT_EQ(saved("anna")["user"]["chat_banlist"], "");
 
   const auto name = [&](Client& client, const char* whom) {
-    return !command(client, "misc", "commit_referrer", {{"uid", whom}}).is_null();
+    const Record answer = command(client, "misc", "commit_referrer", {{"uid", whom}});
+    return !answer.is_null() && !answer.contains("error");
   };
   EXPECT_FALSE(name(vera, "anna")) << "she came later";
   EXPECT_FALSE(name(anna, "anna"));
