@@ -436,8 +436,7 @@ TEST_F(DuelTest, AgainstTheComputerEndsAsTheClientSays) {
       EXPECT_EQ(battle["bot_match"], true);
       const std::string name = battle["ai"]["name"];  // one of those who never log in, with his own face
       const auto standIn = server->database.find(server::Database::Table::players, "se@~" + name);
-      ASSERT_TRUE(standIn) << name;
-      EXPECT_EQ(battle["ai"]["rating"], (*standIn)["user"]["rating"]);
+      EXPECT_EQ(battle["ai"]["rating"], standIn.value()["user"]["rating"]);
       for (int turn = 1; moves && turn <= 2; ++turn) place(anna, turn, dealt(anna), true);  // his and its
       seeEnd(anna, 2, 2);  // only another player could answer that
       pass(seconds * 1000);
