@@ -2,6 +2,7 @@
 
 #include <sqlite3.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <nlohmann/json.hpp>
 
@@ -147,6 +148,19 @@ std::vector<std::string> Database::list(const std::string& command, const std::v
 
 // Records that are known
 
+// Makes one record equal to another, and copies only what differs.
+static void renew(Record& old, const Record& now) {
+  using Object = Record::object_t;
+  const auto nameOf = &Object::value_type::first;
+  if (!old.is_object() || !now.is_object() ||
+      !std::ranges::equal(old.get_ref<Object&>(), now.get_ref<const Object&>(), {}, nameOf, nameOf)) {
+    if (old != now) old = now;
+    return;
+  }
+  auto from = now.begin();
+  for (Record& member : old) renew(member, *from++);
+}
+
 const Record* Database::recall(const Key& key) {
   const auto place = places_.find(key);
   if (place == places_.end()) return nullptr;
@@ -154,10 +168,16 @@ const Record* Database::recall(const Key& key) {
   return &place->second->record;
 }
 
-void Database::remember(Key key, Record record, std::size_t bytes) {
-  forget(key);
-  known_.push_front({key, std::move(record), bytes});
-  places_[std::move(key)] = known_.begin();
+void Database::remember(const Key& key, const Record& record, std::size_t bytes) {
+  if (recall(key)) {
+    Known& known = known_.front();
+    knownBytes_ -= known.bytes;
+    known.bytes = bytes;
+    renew(known.record, record);
+  } else {
+    known_.push_front({key, record, bytes});
+    places_[key] = known_.begin();
+  }
   knownBytes_ += bytes;
   while (knownBytes_ > memory) forget(Key(known_.back().key));
 }
@@ -232,7 +252,7 @@ std::vector<std::string> Database::playersRated(std::uint32_t least, std::uint32
   std::vector<std::string> found = list(
       "WITH RECURSIVE"
       " players(number) AS MATERIALIZED (SELECT max(rowid) FROM ratings),"
-      " lots(place) AS (SELECT 0 UNION ALL SELECT 1 + abs(random() % number) FROM lots, players LIMIT 50) "
+      " lots(place) AS (SELECT 0 UNION ALL SELECT 1 + abs(random() % number) FROM lots, players LIMIT 80) "
       "SELECT DISTINCT id FROM lots JOIN ratings ON ratings.rowid = place "
       "WHERE rating BETWEEN ? AND ? LIMIT ?",
       values);

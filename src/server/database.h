@@ -75,7 +75,7 @@ class Database {
     std::size_t bytes;
   };
   const runtime::Record* recall(const Key& key);
-  void remember(Key key, runtime::Record record, std::size_t bytes);
+  void remember(const Key& key, const runtime::Record& record, std::size_t bytes);
   void forget(const Key& key);
   void forgetAll();
 

@@ -1,0 +1,48 @@
+// What a change of a player costs the server until it lies in the file, for a beginner and for whoever has
+// everything, and how long it looks for the opponents of a raid. 20,000 changes a second are wanted, and 0.01
+// ms.
+#include <benchmark/benchmark.h>
+
+#include <filesystem>
+#include <nlohmann/json.hpp>
+
+#include "server/game_server.h"
+#include "tests/folders.h"
+
+using runtime::Record, server::Database;
+
+static void change(benchmark::State& state, const char* like) {
+  constexpr int numPlayers = 50;  // who take turns
+  const auto file =
+      std::filesystem::temp_directory_path() / ("morvane_saving" + std::to_string(getpid()) + ".db");
+  const server::Rules rules(applicationFolder() / "assets");
+  runtime::SystemClock clock;
+  runtime::Log log;
+  server::GameServer server(rules, clock, log, {.port = 0, .database = file.string()});
+  server::Game& game = server.game();
+  const auto idOf = [](int number) { return "se@player" + std::to_string(number % numPlayers); };
+  game.change([&] {
+    Record player = rules.of("players." + std::string(like));
+    player["user"]["reg_date"] = player["registered"] = 0;
+    player["session"].erase("clan");
+    for (int i = 0; i < numPlayers; ++i) game.database.save(Database::Table::players, idOf(i), player);
+  });
+  int next = 0;
+  for (auto _ : state) game.change([&] { game.player(idOf(++next)).gain("softcurrency", 1); });
+  for (const char* end : {"", "-wal", "-shm"}) std::filesystem::remove(file.string() + end);
+}
+BENCHMARK_CAPTURE(change, beginner, "new")->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(change, rich, "rich")->Unit(benchmark::kMicrosecond);
+
+// A third of them have no rating yet.
+static void findOpponents(benchmark::State& state) {
+  Database database(":memory:");
+  database.change([&] {
+    for (int i = 0; i < state.range(0); ++i) {
+      database.save(Database::Table::players, std::to_string(i),
+                    {{"user", {{"rating", i % 3 ? i * 7919L % 3001 : 0}}}});
+    }
+  });
+  for (auto _ : state) benchmark::DoNotOptimize(database.playersRated(700, 1300, 4));
+}
+BENCHMARK(findOpponents)->Arg(1000)->Arg(10000)->Arg(100000)->Unit(benchmark::kMicrosecond);
