@@ -25,7 +25,7 @@ struct Scene {
   core::GameClock clock;
   gpu::ManagedContext3D context{application};
   PackageManager packages{application, {}};
-  AssetCache cache{clock, context, packages};
+  AssetCache cache{clock, context, packages, application.log};
 };
 
 // Thirty bones, each of which turns and moves

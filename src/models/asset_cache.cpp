@@ -20,7 +20,7 @@ Model3DPtr AssetCache::ModelInstance(const File& source, const std::vector<std::
     model->instance_of = first;
     return model;
   }
-  const Model3DPtr first = ModelLoader({clock_, context_, blocks_, packages_, techniques})
+  const Model3DPtr first = ModelLoader({log_, clock_, context_, blocks_, packages_, techniques})
                                .loadFromMemory(*source, texture_packages);
   models_[source] = first;
   return first;

@@ -10,8 +10,9 @@ namespace models {
 
 class AssetCache {  // outlives all that it hands out
  public:
-  AssetCache(const core::GameClock& clock, gpu::ManagedContext3D& context, const PackageManager& packages)
-      : clock_(clock), context_(context), packages_(packages) {}
+  AssetCache(const core::GameClock& clock, gpu::ManagedContext3D& context, const PackageManager& packages,
+             runtime::Log& log)
+      : clock_(clock), context_(context), packages_(packages), log_(log) {}
 
   using File = std::shared_ptr<const std::string>;
   RenderingTechniques techniques;
@@ -26,6 +27,7 @@ class AssetCache {  // outlives all that it hands out
   const core::GameClock& clock_;
   gpu::ManagedContext3D& context_;
   const PackageManager& packages_;
+  runtime::Log& log_;
   gpu::HardwareBufferBlockManager blocks_{context_};
   Known<const Model3D> models_;
   Known<const AnimationSet> animations_;

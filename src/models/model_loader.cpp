@@ -491,7 +491,9 @@ void ModelLoader::openSampler() {
   const auto slot = std::ranges::find(slots, code, &std::pair<std::uint32_t, Sampler*>::first);
   ASSERT(slot != std::end(slots), ("unknown sampler type: " + std::to_string(code)).c_str());
   curr_sampler = slot->second;
-  const auto file = resolveTextureFile(readString(ATTRIB_FILENAME));
+  const std::string name = readString(ATTRIB_FILENAME);
+  const auto file = resolveTextureFile(name);
+  if (!file) services_.log.once("texture '" + name + "' not found");
   curr_sampler->tex = file ? services_.context.TextureInstance(file) : nullptr;
   curr_sampler->amount = readFloat(ATTRIB_AMOUNT);
   curr_sampler->u_wrap = readInteger(ATTRIB_UWRAP) != 0;

@@ -4,12 +4,14 @@
 #include "models/binary_xml_parser.h"
 #include "models/model3d.h"
 #include "models/package_manager.h"
+#include "runtime/log.h"
 
 namespace models {
 
 class ModelLoader final : BinaryXMLParser {
  public:
   struct Services {
+    runtime::Log& log;
     const core::GameClock& clock;
     gpu::ManagedContext3D& context;
     gpu::HardwareBufferBlockManager& blocks;

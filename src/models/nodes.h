@@ -56,11 +56,16 @@ class Node3D {
   Matrix4 local_tm_sample1, local_tm_sample2;
 };
 
+// What a shader has room for
+inline constexpr std::size_t MAX_BONES_PER_CHUNK = 25, MAX_SKINNEDMODEL_BONES = 254;
+inline constexpr std::size_t FULL_BONE_GROUP_CAPACITY =
+    12 * MAX_SKINNEDMODEL_BONES;  // numbers: three rows each
+
 // Triangles of one material
 struct TrianglesChunk {
   std::uint32_t num_indices = 0, num_tris = 0;
   int mtl_idx = 0;                              // in the model's materials
-  std::vector<std::uint32_t> bonegroup;         // places in the model's bones that its vertices count on
+  std::vector<std::uint32_t> bonegroup;         // places in the model's bones, at most MAX_BONES_PER_CHUNK
   gpu::BufferBlockPtr ibuffer_block;            // none if it is empty or has a cache
   std::shared_ptr<const TrianglesChunk> cache;  // whose indices it uses
 

@@ -2,9 +2,10 @@
 
 #include <cmath>
 #include <glm/gtc/quaternion.hpp>
-#include <sstream>
+#include <nlohmann/json.hpp>
 
 #include "runtime/log.h"
+#include "runtime/record.h"
 
 namespace models {
 
@@ -25,9 +26,8 @@ Quaternion3D combine(const Quaternion3D& a, double weight, const Quaternion3D& b
 double Quaternion3D::modulo() const { return std::sqrt(x * x + y * y + z * z + w * w); }
 
 std::string Quaternion3D::toString() const {
-  std::ostringstream text;
-  text << "Quat(" << x << ", " << y << ", " << z << ", " << w << ")";
-  return text.str();
+  using runtime::toText;
+  return "Quat(" + toText(x) + ", " + toText(y) + ", " + toText(z) + ", " + toText(w) + ")";
 }
 
 Quaternion3D& Quaternion3D::setFromAxisAngle(double x, double y, double z, double angle) {

@@ -51,7 +51,7 @@ struct FileTest : testing::Test {
   core::GameClock clock;
   gpu::ManagedContext3D context{application};
   PackageManager packages{application, {{"empty", {PackageManager::Makers()}}}};
-  AssetCache cache{clock, context, packages};
+  AssetCache cache{clock, context, packages, application.log};
 };
 
 }  // namespace models

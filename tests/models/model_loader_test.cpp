@@ -170,7 +170,7 @@ TEST_F(ModelLoaderTest, knowsPropertiesAndMaterials) {
   PackageManager others(application, {{"none", {PackageManager::Bytes{archive}}}});
   others.Require({"none"}, [&](bool success) { loaded = success; });
   ASSERT_TRUE(loaded);
-  AssetCache another(clock, context, others);
+  AssetCache another(clock, context, others, application.log);
   another.techniques = cache.techniques;
   const auto first = another.ModelInstance(file, {"none"}), second = another.ModelInstance(file, {"none"});
   for (const auto& model : {first, second}) {

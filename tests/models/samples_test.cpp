@@ -36,7 +36,7 @@ struct SampleTest : FileTest {
                           {"armoury", textures("armoury")},
                           {"chest", textures("chest")},
                           {"banner", textures("banner")}}};
-  AssetCache shown{clock, context, samples};
+  AssetCache shown{clock, context, samples, application.log};
   std::map<std::string, File> files;
 };
 

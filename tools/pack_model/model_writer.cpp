@@ -10,6 +10,7 @@
 #include "gpu/vertex_declaration.h"
 #include "models/binary_xml_parser.h"
 #include "models/bounding_volumes.h"
+#include "models/nodes.h"
 
 namespace packing {
 
@@ -165,6 +166,10 @@ class Geometry {
     for (const pugi::xml_node chunk : mesh.children("FACECHUNK")) {
       Triangles triangles = buildShapes(chunk, skeleton_);
       const std::vector<int> group = isSkin ? boneGroupOf(triangles) : std::vector<int>();
+      if (group.size() > MAX_BONES_PER_CHUNK) {
+        throw std::runtime_error("a FACECHUNK stands on " + std::to_string(group.size()) +
+                                 " bones and can have " + std::to_string(MAX_BONES_PER_CHUNK) + ": split it");
+      }
       if (!group.empty()) provide(chunk, "BONEGROUP", textOf(group));
       const std::size_t first = count + (isSkin ? 0 : rigidVertices_);
       provide(chunk, "FIRSTVERTEX", static_cast<unsigned>(first));

@@ -204,7 +204,7 @@ class Viewer {
   core::GameClock clock_;
   gpu::ManagedContext3D context_{application_, {.depthstencil = true, .antialiasing = true}};
   PackageManager packages_;
-  models::AssetCache cache_{clock_, context_, packages_};
+  models::AssetCache cache_{clock_, context_, packages_, application_.log};
   ModelRenderer renderer_{context_, application_.file("models")};
   std::vector<std::string> textures_;
 

@@ -52,7 +52,7 @@ class Run {
     const File archive = maybeChanged(samples_.archives);
     PackageManager packages(application, {{"textures", {PackageManager::Bytes{*archive}}}});
     packages.Require({"textures"}, [](bool) {});
-    AssetCache cache(clock, context, packages);
+    AssetCache cache(clock, context, packages, application.log);
     {
       const File model = maybeChanged(samples_.models);
       const Model3DPtr first = load([&] { return cache.ModelInstance(model, {"textures"}); });
