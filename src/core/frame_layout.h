@@ -23,13 +23,15 @@ class FrameLayout {
 
   // The frame's part of the picture, as shares of its size
   const runtime::Rectangle& texture(int frame) const { return frames_.at(frame).texture; }
+  // Where it lies within a whole frame, from the first frame's part, in sizes of that
+  const runtime::Point& offset(int frame) const { return frames_.at(frame).offset; }
   // Where that part is drawn when a whole frame fills the box. What is empty around it is left out.
   runtime::Rectangle place(int frame, const runtime::Rectangle& box) const;
 
  private:
   struct Frame {
     runtime::Rectangle texture;
-    runtime::Point offset;  // from the first frame's part, in sizes of that
+    runtime::Point offset;
   };
 
   runtime::Point picture_, full_;

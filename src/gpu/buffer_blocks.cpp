@@ -23,7 +23,7 @@ BufferBlock::~BufferBlock() {
     std::ranges::fill(lock(), std::byte());
     big_.buffer->upload();
   }
-  big_.taken.erase(first_);
+  big_.taken.erase(big_.taken.find({first_, count_}));
   if (big_.grouped && big_.taken.empty()) {
     manager_.buffers_.remove_if([this](const BigBuffer& other) { return &other == &big_; });
   }

@@ -2,9 +2,9 @@
 #pragma once
 
 #include <list>
-#include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 
 #include "gpu/managed_buffer.h"
@@ -33,9 +33,10 @@ class BufferBlock {
   friend class HardwareBufferBlockManager;
   struct BigBuffer {
     std::unique_ptr<ManagedBuffer> buffer;
-    std::optional<VertexDeclaration> vertices;      // none: indices
-    bool dynamic = false, grouped = false;          // a group has a buffer for itself
-    std::map<std::size_t, std::size_t> taken = {};  // first element, and how many
+    std::optional<VertexDeclaration> vertices;  // none: indices
+    bool dynamic = false, grouped = false;      // a group has a buffer for itself
+    // First element, and how many: also none, as in a chunk without triangles
+    std::multiset<std::pair<std::size_t, std::size_t>> taken = {};
 
     std::optional<std::size_t> take(std::size_t count);  // the first gap that is long enough
   };

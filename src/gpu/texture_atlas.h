@@ -31,10 +31,14 @@ class TextureAtlas {
 
   // Where a frame lies on the texture, as shares of its size and in pixels, up to the last one's middle
   const runtime::Rectangle& currentFrameTexCoords(int frame) const { return layout_.texture(frame); }
-  runtime::Rectangle extractCurrentFrameTexRect(int frame) const {
+  struct TexRect {
+    runtime::Rectangle rectangle;
+    runtime::Point offset;  // of the frame in its animation, see core::FrameLayout
+  };
+  TexRect extractCurrentFrameTexRect(int frame) const {
     const runtime::Rectangle& uv = layout_.texture(frame);
     const double width = texture->width - 1, height = texture->height - 1;
-    return {uv.x * width, uv.y * height, uv.width * width, uv.height * height};
+    return {{uv.x * width, uv.y * height, uv.width * width, uv.height * height}, layout_.offset(frame)};
   }
 
   // The rectangle stands for the whole picture, as it was before its empty edges were cut off.

@@ -233,6 +233,13 @@ TEST_F(NoDevice, sharesLargeBuffersOutInBlocks) {
   EXPECT_EQ(second->first(), 100u);
   EXPECT_THROW(manager.AllocateStaticIndexBufferBlock(1, first.get(), 0), runtime::AssertionError);
 
+  BufferBlockPtr group = manager.AllocateStaticIndexBufferBlock(0, nullptr, 300);
+  const BufferBlockPtr next = manager.AllocateStaticIndexBufferBlock(100, group.get(), 0),
+                       last = manager.AllocateStaticIndexBufferBlock(200, group.get(), 0);
+  EXPECT_NE(next->first(), last->first()) << "after one without triangles";
+  group.reset();
+  EXPECT_THROW(manager.AllocateStaticIndexBufferBlock(1, next.get(), 0), runtime::AssertionError);
+
   BufferBlockPtr triangles = manager.AcquireDynamicIndexBufferBlock(3);
   triangles->writeTriangle(100, 0, 1, 2);
   triangles->writeTriangles(200, std::array<std::uint16_t, 9>{9, 9, 9, 0, 1, 2, 9, 9, 9}, 1, 1);
