@@ -18,7 +18,7 @@ void FrameLoop::frame() {
   enterFrame.dispatch(errors_);
   for (std::size_t i = updateables_.size(); i-- > 0;) {
     auto update = std::move(updateables_[i]);  // the list may grow meanwhile
-    bool again = false;
+    bool again = true;                         // also after a call that has failed
     errors_.guard([&] { again = update(); });
     if (again) {
       updateables_[i] = std::move(update);

@@ -2,7 +2,9 @@
 
 namespace core {
 
-Language Language::of(std::string_view code) { return Language(code == "ru" ? russian : english); }
+Language Language::of(std::string_view code) {
+  return Language(code == "ru" || code.starts_with("ru-") ? russian : english);
+}
 
 std::string Language::tr(Text text, std::initializer_list<Argument> values) const {
   const std::string_view pattern = tr(text);

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <charconv>
+#include <cmath>
 #include <concepts>
 #include <cstdint>
 #include <initializer_list>
@@ -31,8 +32,17 @@ class Argument {
   Argument(const std::string& text) : text_(text) {}
   Argument(const char* text) : text_(text) {}
   template <class Number>
-  requires std::integral<Number> || std::floating_point<Number> Argument(Number number)
-      : length_(std::to_chars(digits_, digits_ + sizeof digits_, number).ptr - digits_) {}
+  requires std::integral<Number> || std::floating_point<Number> Argument(Number number) {
+    char* const end = digits_ + sizeof digits_;
+    if constexpr (std::floating_point<Number>) {
+      // 100000, not 1e+05
+      const bool isUsual = number == 0 || (std::abs(number) >= 1e-6 && std::abs(number) < 1e21);
+      const auto format = isUsual ? std::chars_format::fixed : std::chars_format::general;
+      length_ = std::to_chars(digits_, end, number, format).ptr - digits_;
+    } else {
+      length_ = std::to_chars(digits_, end, number).ptr - digits_;
+    }
+  }
 
   std::string_view text() const { return length_ ? std::string_view(digits_, length_) : text_; }
 
@@ -46,7 +56,7 @@ class Language {
  public:
   enum Index { russian, english };
   explicit Language(Index index) : index_(index) {}
-  static Language of(std::string_view code);  // "ru", or English for any other
+  static Language of(std::string_view code);  // "ru" and "ru-RU", or English for any other
 
   Index index() const { return index_; }
   std::string_view code() const { return index_ == russian ? "ru" : "en"; }

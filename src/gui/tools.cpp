@@ -42,6 +42,13 @@ void SnapToObjectCenter(DisplayObject& object, const DisplayObject& target) {
   object.setPosition(target.position() + Point{target.width(), target.height()} * 0.5);
 }
 
+runtime::Image& PlaceBitmapAsset(runtime::Container& parent, runtime::PicturePtr picture, double x,
+                                 double y) {
+  auto& image = parent.make<runtime::Image>(std::make_shared<runtime::Texture>(std::move(picture)));
+  image.setPosition({x, y});
+  return image;
+}
+
 void MoveByCenter(DisplayObject& object, Point center) {
   object.setPosition(center - object.globalMatrix() * boundsOf(object).center());
 }

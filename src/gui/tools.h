@@ -14,6 +14,10 @@ void MoveByBottomrightCorner(runtime::DisplayObject& object, runtime::Point corn
 void MoveByBottom(runtime::DisplayObject& object, double y);
 void SnapToObjectCenter(runtime::DisplayObject& object, const runtime::DisplayObject& target);
 
+// Adds a picture on top of all that the container holds
+runtime::Image& PlaceBitmapAsset(runtime::Container& parent, runtime::PicturePtr picture, double x = 0,
+                                 double y = 0);
+
 void MoveByCenter(runtime::DisplayObject& object, runtime::Point center);
 void MoveToStageCenter(runtime::DisplayObject& object);
 

@@ -115,7 +115,7 @@ Sessions::Sessions(runtime::Application& application)
     : application_(application),
       base_(loadFiles(application)),
       typeface_(application.file("assets/gui/typeface.ttf")) {
-  base_.language = application.device.language;
+  base_.language = application.device.language.substr(0, 2);
   base_.safeAreaInsets = application.device.safeAreaInsets;
 }
 

@@ -27,7 +27,8 @@ Device Device::here() {
     const char* value = std::getenv(name);
     const std::string_view locale = value ? value : "";
     if (locale.empty()) continue;
-    if (locale.size() > 2 && locale[2] == '_') device.language = locale.substr(0, 2);
+    if (locale.size() > 4 && locale[2] == '_')  // "en_US.UTF-8" is "en-US"
+      device.language = std::string(locale.substr(0, 2)) + "-" + std::string(locale.substr(3, 2));
     break;
   }
 #ifndef NDEBUG

@@ -95,6 +95,8 @@ class Application {
   // For loads and answers that arrive bit by bit: dispatched first in each turn, and between two turns as
   // soon as something has come.
   Signal<> loading;
+  // An iPhone's push service has named this device.
+  Signal<const std::string& /*token*/> pushSubscribed;
 
   bool draws() const { return window_ != nullptr; }
   int framesDrawn() const { return framesDrawn_; }  // a frame in which nothing changed is not drawn

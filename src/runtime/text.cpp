@@ -82,18 +82,33 @@ std::string cut(std::string_view text, std::size_t start, std::size_t count) {
   return std::string(text.substr(from, skip(count) - from));
 }
 
-// Latin and Cyrillic lie in pairs of ranges: 32 apart, except for the Cyrillic extras such as Ё, 80 apart.
+// Small letters whose capitals lie so far below them; in many alphabets the two take turns.
+static constexpr struct {
+  char32_t first, last;
+  unsigned distance, step = 1;
+} smallLetters[] = {
+    {'a', 'z', 32},       {0xE0, 0xF6, 32},     {0xF8, 0xFE, 32},  // Latin
+    {0x101, 0x12F, 1, 2}, {0x133, 0x137, 1, 2}, {0x13A, 0x148, 1, 2}, {0x14B, 0x177, 1, 2},
+    {0x17A, 0x17E, 1, 2}, {0x3AC, 0x3AC, 38},   {0x3AD, 0x3AF, 37},   {0x3B1, 0x3C1, 32},  // Greek
+    {0x3C3, 0x3CB, 32},   {0x3CC, 0x3CC, 64},   {0x3CD, 0x3CE, 63},   {U'а', U'я', 32},
+    {U'ѐ', U'џ', 80},     {0x461, 0x481, 1, 2}, {0x48B, 0x4BF, 1, 2},  // Cyrillic
+    {0x4C2, 0x4CE, 1, 2}, {0x4D1, 0x52F, 1, 2}, {0x561, 0x586, 48}};   // Armenian
+
+static bool isSmall(char32_t c, char32_t first, char32_t last, unsigned step) {
+  return c >= first && c <= last && (c - first) % step == 0;
+}
+
 char32_t toUpper(char32_t c) {
-  if ((c >= 'a' && c <= 'z') || (c >= U'а' && c <= U'я')) return c - 32;
-  if (c >= 0xE0 && c <= 0xFE && c != 0xF7) return c - 32;
-  if (c >= U'ѐ' && c <= U'џ') return c - 80;
+  for (const auto& [first, last, distance, step] : smallLetters) {
+    if (isSmall(c, first, last, step)) return c - distance;
+  }
   return c;
 }
 
 char32_t toLower(char32_t c) {
-  if ((c >= 'A' && c <= 'Z') || (c >= U'А' && c <= U'Я')) return c + 32;
-  if (c >= 0xC0 && c <= 0xDE && c != 0xD7) return c + 32;
-  if (c >= U'Ѐ' && c <= U'Џ') return c + 80;
+  for (const auto& [first, last, distance, step] : smallLetters) {
+    if (isSmall(c + distance, first, last, step)) return c + distance;
+  }
   return c;
 }
 
@@ -112,11 +127,21 @@ std::string truncated(std::string_view text, std::size_t count, std::string_view
   return whole > count ? cut(text, 0, count - end).append(ending) : std::string(text);
 }
 
+static bool isSpace(char32_t c) {
+  return c == ' ' || (c >= 0x09 && c <= 0x0D) || c == 0x85 || c == 0xA0 || c == 0x1680 ||
+         (c >= 0x2000 && c <= 0x200A) || c == 0x2028 || c == 0x2029 || c == 0x202F || c == 0x205F ||
+         c == 0x3000 || c == 0xFEFF;
+}
+
 std::string_view trimmed(std::string_view text) {
-  constexpr char space[] = " \t\n\v\f\r";
-  const std::size_t start = text.find_first_not_of(space);
-  return start == text.npos ? std::string_view()
-                            : text.substr(start, text.find_last_not_of(space) + 1 - start);
+  std::size_t start = text.npos, end = 0;
+  for (std::size_t position = 0; position < text.size();) {
+    const std::size_t here = position;
+    if (isSpace(next(text, position))) continue;
+    start = std::min(start, here);
+    end = position;
+  }
+  return start == text.npos ? std::string_view() : text.substr(start, end - start);
 }
 
 std::string capitalized(std::string_view text) { return toUpper(cut(text, 0, 1)) + cut(text, 1); }

@@ -25,6 +25,8 @@ TEST(Language, picksTheTextAndFillsItsPlaces) {
   } cases[] = {{"%2 of %1", "b of 0.5"}, {"%1%", "0.5%"}, {"%%1, %0, %a, %", "%0.5, %0, %a, %"},
                {"%12", "0.52"},          {"%9", "$(%9)"}, {"", ""}};
   for (const auto& [pattern, filled] : cases) EXPECT_EQ(en.tr("", pattern, {0.5, "b"}), filled);
+  EXPECT_EQ(en.tr("", "%1 %2 %3", {1e5, 4294967295., -2e9}), "100000 4294967295 -2000000000");
+  EXPECT_EQ(Language::of("ru-RU").index(), Language::russian);
 }
 
 TEST(Language, countsInItsForms) {

@@ -29,6 +29,12 @@ TEST(TextTest, CountsCutsAndCasesByCharacter) {
     EXPECT_EQ(truncated(text, count, ending), expected);
   EXPECT_EQ(toUpper("your turn;ваш ход ёйя é ÷"), "YOUR TURN;ВАШ ХОД ЁЙЯ É ÷");
   EXPECT_EQ(toLower("DRAW;НИЧЬЯ Ё"), "draw;ничья ё");
+  const char *small = "ґ ў ђ ω ώ ğ ž ı ß 李", *capital = "Ґ Ў Ђ Ω Ώ Ğ Ž ı ß 李";
+  EXPECT_EQ(toUpper(small), capital);
+  EXPECT_EQ(toLower(capital), small);
+  EXPECT_EQ(capitalized("ґава"), "Ґава");
+  EXPECT_EQ(trimmed(" \t\u00A0\u3000a\u00A0b \u2003\r\n"), "a\u00A0b");
+  EXPECT_EQ(trimmed("\u3000 \u00A0"), "");
   EXPECT_THAT(split(",a,,б,", ","), ElementsAre("", "a", "", "б", ""));
   EXPECT_THAT(split("", ";"), ElementsAre(""));
   EXPECT_EQ(join({"a", "", "b"}, ", "), "a, , b");
