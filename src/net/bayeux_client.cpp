@@ -62,7 +62,9 @@ std::string BayeuxClient::address(const std::string& type) const {
 void BayeuxClient::send(Record messages, const std::string& type, bool sync) {
   for (Record& message : messages) {
     if (!clientId_.empty()) message["clientId"] = clientId_;
+    const Record id = message["id"];  // by which the reply finds its way, whatever extensions do
     for (const auto& [name, extension] : extensions_) extension->outgoing(message);
+    message["id"] = id;
   }
   LongPollingTransport::Envelope envelope{address(type), runtime::share(std::move(messages)), sync};
   if (type == "connect") {
@@ -116,7 +118,13 @@ void BayeuxClient::disconnect(Callback replied, const RecordPtr& props, bool syn
   if (isDisconnected()) return;
   status_ = Status::disconnecting;
   scheduled_.cancel();
-  send(Record::array({message("/meta/disconnect", copy(props), std::move(replied))}), "disconnect", sync);
+  Record goodbye = message("/meta/disconnect", copy(props), std::move(replied));
+  if (!clientId_.empty()) return send(Record::array({std::move(goodbye)}), "disconnect", sync);
+  // The login is still under way: the server has no session to end, and what was held for it is taken back.
+  transport_.abort();
+  const RecordPtr reply =
+      runtime::share({{"id", goodbye["id"]}, {"channel", "/meta/disconnect"}, {"successful", true}});
+  scheduled_ = runtime::DelayedCall(application_.timers, 0, [this, reply] { end(true, reply); });
 }
 
 void BayeuxClient::leave() {
@@ -384,12 +392,19 @@ void BayeuxClient::notify(const std::string& channel, const RecordPtr& message, 
 
 bool BayeuxClient::registerExtension(const std::string& name, std::shared_ptr<MessageExtension> extension) {
   const bool known = runtime::holds(std::views::keys(extensions_), name);
-  if (!known) extensions_.emplace_back(name, std::move(extension));
-  return !known;
+  if (known) return false;
+  extensions_.emplace_back(name, extension);
+  extension->registered(name, *this);
+  return true;
 }
 
 bool BayeuxClient::unregisterExtension(const std::string& name) {
-  return std::erase_if(extensions_, [&](const auto& known) { return known.first == name; }) > 0;
+  const auto known = std::ranges::find(extensions_, name, &decltype(extensions_)::value_type::first);
+  if (known == extensions_.end()) return false;
+  const std::shared_ptr<MessageExtension> extension = known->second;
+  extensions_.erase(known);
+  extension->unregistered();
+  return true;
 }
 
 }  // namespace net

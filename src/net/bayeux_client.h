@@ -56,6 +56,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   // Every message passes them, "ack" and "sig" first. False: the name is taken, or nobody has it.
   bool registerExtension(const std::string& name, std::shared_ptr<MessageExtension> extension);
   bool unregisterExtension(const std::string& name);
+  bool ackEnabled = true;  // whether the server is asked to send again what got lost
 
   // How long it waits after a failure, in milliseconds: longer each time
   int getBackoffPeriod() const { return backoff_; }

@@ -5,6 +5,7 @@
 #include <map>
 #include <nlohmann/json.hpp>
 
+#include "net/bayeux_client.h"
 #include "runtime/text.h"
 
 using runtime::member, runtime::Record, runtime::toUtf16;
@@ -14,7 +15,7 @@ namespace net {
 void AckExtension::outgoing(Record& message) {
   const Record& channel = message["channel"];
   if (channel == "/meta/handshake") {
-    message["ext"]["ack"] = true;
+    message["ext"]["ack"] = session_ && session_->ackEnabled;
     ackId_ = -1;
   } else if (channel == "/meta/connect" && serverSupportsAcks_) {
     message["ext"]["ack"] = ackId_;

@@ -7,10 +7,14 @@
 
 namespace net {
 
+class BayeuxClient;
+
 // Sees every message before it leaves and as it comes in.
 class MessageExtension {
  public:
   virtual ~MessageExtension() = default;
+  virtual void registered(const std::string& /*name*/, BayeuxClient& /*session*/) {}
+  virtual void unregistered() {}
   virtual void outgoing(runtime::Record&) {}
   virtual void incoming(runtime::Record&) {}
 };
@@ -18,10 +22,13 @@ class MessageExtension {
 // With acknowledgement the server sends again what got lost on its way.
 class AckExtension : public MessageExtension {
  public:
+  void registered(const std::string&, BayeuxClient& session) override { session_ = &session; }
+  void unregistered() override { session_ = nullptr; }
   void outgoing(runtime::Record& message) override;
   void incoming(runtime::Record& message) override;
 
  private:
+  BayeuxClient* session_ = nullptr;
   bool serverSupportsAcks_ = false;
   int ackId_ = -1;  // of the last connect reply that arrived
 };

@@ -159,6 +159,24 @@ TEST_F(BayeuxClientTest, TakesBackWhatItHeldWhenTheServerWantsNoSession) {
   EXPECT_THAT(heard, IsEmpty());
 }
 
+TEST_F(BayeuxClientTest, EndsWhileItStillLogsIn) {
+  listen("/meta/**");
+  session->handshake({});
+  const Exchange login = next();
+  bool ended = false;
+  session->publish("/a", 1, [&](const runtime::RecordPtr& reply) {
+    EXPECT_EQ((*reply)["failure"]["reason"], "Disconnected");
+  });
+  session->disconnect([&](const runtime::RecordPtr&) { ended = true; });
+  EXPECT_FALSE(ended);
+  login->answer(Record(handshaken()).dump());
+  settle();
+  pass(10);
+  EXPECT_TRUE(ended);
+  EXPECT_EQ(session->getStatus(), "disconnected");
+  EXPECT_THAT(asked, IsEmpty()) << "neither a goodbye of nobody nor what was held";
+}
+
 TEST_F(BayeuxClientTest, NamesTheMessageInAddressesOfFolders) {
   const std::pair<const char*, const char*> cases[] = {{"/a/", "/a/handshake"},
                                                        {"", "/handshake"},
@@ -176,14 +194,18 @@ TEST_F(BayeuxClientTest, NamesTheMessageInAddressesOfFolders) {
 
 TEST_F(BayeuxClientTest, SendsWhatWaitsTogetherAndThroughExtensions) {
   struct Stamp : net::MessageExtension {
-    void outgoing(Record& message) override { message["stamp"] = true; }
+    void registered(const std::string& name, net::BayeuxClient&) override { EXPECT_EQ(name, "stamp"); }
+    void outgoing(Record& message) override { message["stamp"] = message["id"] = true; }
   };
   EXPECT_FALSE(session->registerExtension("ack", std::make_shared<Stamp>()));
   EXPECT_TRUE(session->registerExtension("stamp", std::make_shared<Stamp>()));
   EXPECT_TRUE(session->unregisterExtension("sig"));
   session->setAutoBatch(true);
+  session->ackEnabled = false;
   session->handshake({});
-  receive("handshake", handshaken());
+  const Record login = receive("handshake", handshaken())[0];
+  EXPECT_EQ(login["ext"]["ack"], false);
+  EXPECT_EQ(login["id"], "1") << "whatever extensions do";
   const Exchange poll = next();
   for (const char* channel : {"/a", "/b", "/c"}) session->publish(channel, 1);
   const Record answer = Record::array({{{"channel", "/a"}, {"successful", true}}});
