@@ -38,24 +38,17 @@ static void keepReports(platform::LocalExtension& extension, const std::filesyst
   };
 }
 
-// Logins go over https, or stay on this machine.
-static bool isSafe(const std::string& address) {
-  static const char* const here[] = {"http://127.0.0.1", "http://localhost", "http://[::1]"};
-  const auto names = [&](const std::string& host) {
-    return address.starts_with(host) &&
-           (address.size() == host.size() || address[host.size()] == ':' || address[host.size()] == '/');
-  };
-  return address.starts_with("https://") || std::any_of(std::begin(here), std::end(here), names);
-}
-
 static platform::NativeAppConfig read(runtime::Application& application, const Client::Options& options) {
   auto config = platform::NativeAppConfig::read(application.file("assets/data/app_config.json"));
   if (!options.server.empty()) config.BALANCER_BASE = options.server;
-  if (!isSafe(config.BALANCER_BASE)) {
+  if (!net::HTTP::isPrivate(config.BALANCER_BASE)) {
     throw std::runtime_error("\"" + config.BALANCER_BASE +
                              "\" is no server: https:// is needed, or http:// on this machine");
   }
   if (!config.BALANCER_BASE.ends_with('/')) config.BALANCER_BASE += '/';
+  // A game server stands in for what the build doesn't name.
+  if (config.IMAGE_CACHE_BASE.empty()) config.IMAGE_CACHE_BASE = config.BALANCER_BASE + "images/";
+  if (config.PAYMENT_GATEWAY.empty()) config.PAYMENT_GATEWAY = config.BALANCER_BASE + "payments/gp.php";
   return config;
 }
 

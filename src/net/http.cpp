@@ -1,5 +1,6 @@
 #include "net/http.h"
 
+#include <algorithm>
 #include <nlohmann/json.hpp>
 
 #include "runtime/application.h"
@@ -26,6 +27,15 @@ static auto textOf(HTTP::Heard callback) {
   return [callback = std::move(callback)](const HttpAnswer& answer) {
     if (callback) callback(answer.error.empty() ? std::optional(answer.body) : std::nullopt);
   };
+}
+
+bool HTTP::isPrivate(std::string_view url) {
+  constexpr std::string_view here[] = {"http://127.0.0.1", "http://localhost", "http://[::1]"};
+  const auto names = [&](std::string_view host) {
+    return url.starts_with(host) &&
+           (url.size() == host.size() || url[host.size()] == ':' || url[host.size()] == '/');
+  };
+  return url.starts_with("https://") || std::ranges::any_of(here, names);
 }
 
 void HTTP::GET(const std::string& url, const Record& arguments, Heard callback, double timeout_sec) {

@@ -5,6 +5,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "runtime/http_client.h"
 #include "runtime/record.h"
@@ -16,6 +17,9 @@ class HTTP {
  public:
   HTTP(runtime::Application& application, runtime::HttpClient& client)
       : application_(application), client_(client) {}
+
+  // Whether nobody else can read what goes there: over https, or staying on this machine
+  static bool isPrivate(std::string_view url);
 
   // The answer as text, or none. Arguments go into the query, or are posted as a form; those that are null
   // stay out. A call-back may be missing.

@@ -9,7 +9,9 @@
 #include <fstream>
 #include <nlohmann/json.hpp>
 
+#include "runtime/bytes.h"
 #include "runtime/file.h"
+#include "runtime/picture.h"
 #include "runtime/text.h"
 
 extern char** environ;
@@ -90,6 +92,18 @@ static const Record& answerOfVkontakte(const Record& answers, const std::string&
   return runtime::member(answers, method);
 }
 
+// Width, height, a name of 16 bytes and the pixels, as Steam has them
+static Record steamAvatar(const std::filesystem::path& file) {
+  const runtime::PicturePtr picture = runtime::Picture::load(file);
+  const int count = picture->width() * picture->height();
+  std::string bytes;
+  runtime::put<std::int32_t>(bytes, picture->width());
+  runtime::put<std::int32_t>(bytes, picture->height());
+  bytes += runtime::md5(runtime::readFile(file)).substr(0, 16);
+  for (int i = 0; i < count; ++i) runtime::put(bytes, std::as_const(*picture).pixels()[i]);
+  return Record::binary({bytes.begin(), bytes.end()});
+}
+
 Record LocalExtension::call(const std::string& name, const Arguments& arguments) {
   if (heard) heard(name, arguments);
   const NativeCall* call = NativeCall::find(name);
@@ -100,6 +114,10 @@ Record LocalExtension::call(const std::string& name, const Arguments& arguments)
   if (name == "OpenURL") return openInBrowser(arguments.at(0));
   if (name == "RedirectUserToStore") application_.log.write("the game's page in the store would open now");
   if (name == "TryRateApp") application_.log.write("the store would ask now how the player likes the game");
+  if (name == "Steam_GetUserAvatarByteArray" && answer.is_object()) {
+    const Record& file = runtime::member(answer, textOf(arguments.at(0)));
+    return file.is_string() ? steamAvatar(application_.file(textOf(file))) : Record();
+  }
   if (name == "VK_request") {
     const std::string method = textOf(arguments.at(0));
     const Record& response = answerOfVkontakte(answer, method, arguments.at(1));

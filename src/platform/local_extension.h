@@ -12,7 +12,9 @@ namespace platform {
 // Answers come from a table, by the name of the call. Of a call that is answered later it holds what the
 // event of success carries; without an entry the call fails. Results of networks stand by method or path:
 //   {"Login": "", "UserLoggedIn": {"id": "g1", "name": "Anna"}, "VK_request": {"users.get": [{"id": 7}]}}
-// "apps.getFriendsList invite" answers that method for one type of friends.
+// "apps.getFriendsList invite" answers that method for one type of friends. Steam's faces are pictures of the
+// application folder, by the player's id:
+//   {"Steam_GetUserAvatarByteArray": {"76001": "assets/gui/avatar_tutor_girl.png"}}
 class LocalExtension : public NativeExtension {
  public:
   LocalExtension(runtime::Application& application, const runtime::Record& answers);

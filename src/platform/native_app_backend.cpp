@@ -32,6 +32,10 @@ bool NativeAppBackend::init(const NativeAppConfig& config) {
     return false;
   }
   detectPlatformAndOS();
+  if (appPlatform_ == ApplicationPlatform::APPLEAPPSTORE) {
+    pushSubscription_ =
+        application_.pushSubscribed.add([this](const std::string& token) { ios_token_id = token; });
+  }
   return true;
 }
 
@@ -181,7 +185,7 @@ NativeAppBackend::Bought NativeAppBackend::confirmed(Bought answer,
       {"transid", orNull(attachment.txn_id)}, {"orderid", orNull(attachment.order_id)}, {"sandbox", false}};
   return [this, order, answer = std::move(answer)](const Record& receipt) {
     storeTurns_.stop();
-    if (receipt == Record(false) || !paymentGateway_.starts_with("https://")) return answer(false);
+    if (receipt == Record(false) || !net::HTTP::isPrivate(paymentGateway_)) return answer(false);
     http_.GET_JSON(paymentGateway_, order,
                    [answer](const runtime::RecordPtr& paid) { answer(paid && *paid == Record(true)); });
   };

@@ -93,6 +93,7 @@ class NativeAppBackend {
   std::string paymentGateway_;
   NativeRequests requests_;
   runtime::Timer storeTurns_;  // Steam answers only while it is asked
+  runtime::Listener pushSubscription_;
   OS os_ = OS::UNKNOWN;
   std::uint32_t appPlatform_ = ApplicationPlatform::STANDALONE;
 };

@@ -3,6 +3,7 @@
 #include <fstream>
 #include <nlohmann/json.hpp>
 #include <stdexcept>
+#include <utility>
 #include <variant>
 
 namespace platform {
@@ -59,6 +60,19 @@ const Field fields[] = {
 };
 #undef FIELD
 
+// Where a setting names the host alone, these follow it.
+const std::pair<std::string Config::*, const char*> fixedPaths[] = {
+    {&Config::PAYMENT_GATEWAY, "/payments/gp.php"},
+    {&Config::OK_APP_SHARE_URL, "/marketing/mobile/googleplay/ok/movies.html"},
+    {&Config::FB_APP_INVITE_BANNER_URL, "/pavlyte/fb/images/mobile_appinvite_en.png"},
+    {&Config::FB_BASE_IMAGE_PATH, "/pavlyte/fb/images/"},
+};
+
+void addPath(std::string& url, const char* path) {
+  const std::size_t host = url.find("://");
+  if (host != std::string::npos && url.find('/', host + 3) == std::string::npos) url += path;
+}
+
 }  // namespace
 
 NativeAppConfig NativeAppConfig::read(const std::filesystem::path& json) {
@@ -76,6 +90,7 @@ NativeAppConfig NativeAppConfig::read(const std::filesystem::path& json) {
       throw std::runtime_error(json.string() + ": \"" + key + "\" has a wrong type");
     }
   }
+  for (const auto& [address, path] : fixedPaths) addPath(config.*address, path);
   return config;
 }
 

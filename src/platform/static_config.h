@@ -13,9 +13,11 @@ namespace platform::StaticConfig {
 // The build
 inline constexpr std::string_view PROJECT_ID = "pavlyte";  // names local stores and the server's protocol
 inline constexpr unsigned GAMEPLAY_VERSION = 20;           // opponents and replays need the same
-inline constexpr bool DEBUG_BUILD = false;
+inline constexpr bool DEBUG_BUILD = false, RELEASE_BUILD = !DEBUG_BUILD;
 inline constexpr bool DISABLE_TRACKING = DEBUG_BUILD;
-inline constexpr bool USE_DEV_SERVLET = false;  // plays on the servers' next version
+inline constexpr bool USE_DEV_SERVLET = false;                  // plays on the servers' next version
+inline constexpr bool USE_FILESYSTEM_GAMEPLAY_MODULE = true;    // no copy of the battle module is built in
+inline constexpr bool BAYEUX_DISABLE_SIGNED_TRANSPORT = false;  // messages are always signed
 
 // Languages; their place is the index that chooses texts
 inline constexpr std::array<std::string_view, 2> SUPPORTED_LOCALIZATIONS{"ru", "en"};

@@ -127,8 +127,6 @@ std::uint32_t Clan::treasury() const {
   return toUnsigned(member(member(record_, "realtime"), "softcurrency"));
 }
 
-static void raise(Record& number, std::uint32_t amount) { number = toUnsigned(number) + amount; }
-
 void Clan::gain(std::uint32_t coins) {
   if (coins == 0) return;
   raise(change()["realtime"]["softcurrency"], coins);

@@ -82,9 +82,30 @@ void GameServer::take(const HttpServer::ExchangePtr& exchange) {
     });
   } else if (options_.testStore && exchange->path == "/store/subscriptions") {
     book(exchange, [this](const Record& change) { return changeSubscription(game_, change); });
-  } else {
+  } else if (!options_.testStore || !standIn(*exchange)) {
     exchange->answer("", 404);
   }
+}
+
+// What a build for players has elsewhere
+bool GameServer::standIn(HttpServer::Exchange& exchange) {
+  static constexpr std::string_view images = "/images/", jpeg = ".jpg";
+  const std::string& path = exchange.path;
+  if (path == "/payments/gp.php") {
+    const bool paid = isPaid(game_, exchange.parameter("transid"), exchange.parameter("orderid"));
+    exchange.answer(paid ? "true" : "false");
+  } else if (path == "/images/upload.php" && exchange.method == "POST") {
+    exchange.answer("", images_.upload(exchange.parameter("filename"), exchange.body) ? 200 : 400);
+  } else if (path.starts_with(images) && path.ends_with(jpeg)) {
+    const std::string* picture =
+        images_.find(path.substr(images.size(), path.size() - images.size() - jpeg.size()));
+    if (!picture) return false;
+    exchange.headers["Content-Type"] = "image/jpeg";
+    exchange.answer(*picture);
+  } else {
+    return false;
+  }
+  return true;
 }
 
 // The store may tell a payment as often as it likes, until it hears that it is booked.

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "server/game.h"
+#include "server/image_cache.h"
 #include "server/sessions.h"
 
 namespace server {
@@ -20,8 +21,8 @@ class GameServer {
     std::string address = "127.0.0.1";
     std::uint16_t port = 7780;          // 0: any that is free
     std::string database = ":memory:";  // a file, or this for as long as the server lives
-    bool testStore = false;             // sells for no money, to whoever asks
-    std::string like = "new";           // whom new players are like, of those in server.json
+    bool testStore = false;  // sells for no money, and stands in for the payment gateway and the image server
+    std::string like = "new";  // whom new players are like, of those in server.json
   };
   GameServer(const Rules& rules, const runtime::Clock& clock, runtime::Log& log, Options options);
 
@@ -35,6 +36,7 @@ class GameServer {
 
  private:
   void take(const HttpServer::ExchangePtr& exchange);
+  bool standIn(HttpServer::Exchange& exchange);
   void book(const HttpServer::ExchangePtr& exchange,
             const std::function<std::string(const runtime::Record& told)>& change);
   Sessions::Login login(const runtime::Record& authentication, const std::string& origin);
@@ -45,6 +47,7 @@ class GameServer {
   void published(const std::string& player, const std::string& channel, const runtime::Record& data);
 
   const Options options_;
+  ImageCache images_;
   const Rules& rules_;
   const runtime::Clock& clock_;
   Game game_;

@@ -118,7 +118,7 @@ static void hand(Game& game, Player& player, const std::string& prize, const Rec
                                                                         {"expts", "expts_extra"}};
   for (const auto& [name, field] : fields) {
     Record& number = player.user()[field];
-    if (prize.starts_with(name)) number = toUnsigned(number) + toUnsigned(value);
+    if (prize.starts_with(name)) raise(number, toUnsigned(value));
   }
 }
 

@@ -35,7 +35,10 @@ static Record forSuperusers(const Request& request) {
 static Record showPlayer(const Request&, Player& player) {
   Record session = player.session(), personal = member(session, "personal_data");
   session.erase("personal_data");
-  return {{"session", session.dump()}, {"info", player.user().dump()}, {"personal", personal.dump()}};
+  return {{"session", session.dump()},
+          {"info", player.user().dump()},
+          {"personal", personal.dump()},
+          {"donation_value", toUnsigned(member(player.record, "donation_value"))}};  // cents
 }
 
 // Giving and taking

@@ -185,8 +185,7 @@ static Record deposit(const Request& request) {
                       bonus = price * clan.valueOf(ClanBuildingType::TREASURY) / 100,
                       coins = player.pay("softcurrency", price);
   clan.gain(price + bonus);
-  Record& given = clan.change()["members"][player.id]["deposit"];
-  given = toUnsigned(given) + price;
+  raise(clan.change()["members"][player.id]["deposit"], price);
   clan.note("DEPOSIT", player, game.clock.unixTime(), {{"amount", price}});
   return {{"honor", player.gain("honor", honor)},
           {"honor_gain", honor},
@@ -243,8 +242,7 @@ static Record payWithHonor(const Request& request) {
     const auto vial = variables.pack_amounts.find(id);
     expect(runtime::holds(game.rules.items.respotions, id) && vial != variables.pack_amounts.end(),
            "no_such_goods");
-    Record& points = player.user()["respts_extra"];
-    points = toUnsigned(points) + vial->second;
+    raise(player.user()["respts_extra"], vial->second);
     answer["ressurection_points_gain"] = vial->second;
   }
   answer["honor"] = player.pay("honor", clan.discounted(goods->second.price, ClanBuildingType::SHOP));

@@ -204,6 +204,20 @@ static Record collectAchievements(const Request& request) {
   return {{"hardcurrency_gain", emeralds}, {"hardcurrency", player.gain("hardcurrency", emeralds)}};
 }
 
+// Where in the list of his friends those stand who play
+static Record detectFriends(const Request& request) {
+  static constexpr const char* registered[] = {"user.reg_date"};
+  Record places = Record::array();
+  std::size_t place = 0;
+  for (const Record& uid : request["uids"]) {
+    const Record known =
+        request.game.database.values(Database::Table::players, request.idOf(uid), registered);
+    if (!known[0].is_null()) places.push_back(place);
+    ++place;
+  }
+  return {{"result", std::move(places)}};
+}
+
 static constexpr OperationRow peopleRows[] = {
     {"users.fetch_own_data", fetchOwnData},
     {"users.fetch", fetchPlayer},
@@ -212,6 +226,7 @@ static constexpr OperationRow peopleRows[] = {
     {"push_id.store", nothing},
     {"personal_data.update", updatePersonalData},
     {"ranktable.fetch", fetchRanking},
+    {"users: detect_appfriends", detectFriends},
     {"misc: chat_ban_user", banInChat},
     {"misc: chat_unban_user", unbanInChat},
     {"misc: commit_referrer", nameReferrer},

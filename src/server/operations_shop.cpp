@@ -52,8 +52,7 @@ static Record sellCoins(const Request& request, const std::string& item) {
 
 static Record sellElixir(const Request& request, const std::string& item) {
   const std::uint32_t amount = amountIn(request, item);
-  Record& points = request.player().user()["expts_extra"];
-  points = toUnsigned(points) + amount;
+  raise(request.player().user()["expts_extra"], amount);
   return {{"exploration_points_gain", amount}};
 }
 
@@ -137,6 +136,10 @@ static Record deliver(const Request& request) {
   return next.is_null() ? Record::object() : Record{{"inapp_txn", std::move(next)}};
 }
 
+static Record bootstrapPayment(const Request& request) {
+  return openOrder(request.game, request.player(), toText(request["sku_id"]));
+}
+
 static Record showLottery(const Request& request) {
   return {{"slots", lotterySlots(request.game, request.player())}};
 }
@@ -165,6 +168,7 @@ static Record crackEgg(const Request& request) {
 
 static constexpr OperationRow shopRows[] = {
     {"shop.purchase", purchase},
+    {"payment.bootstrap", bootstrapPayment},
     {"user.poll_pending_transactions", deliver},
     {"user.fetch_inapp_subscriptions", fetchSubscriptions},
     {"misc: pickup_dragonegg", crackEgg},

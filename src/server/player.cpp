@@ -72,36 +72,37 @@ double Player::registered() const {
   return toNumber(known.is_null() ? member(user(), "reg_date") : known);
 }
 
-static std::uint32_t add(Record& number, std::uint32_t amount) {
-  number = toUnsigned(number) + amount;
-  return number;
+std::uint32_t raise(Record& counter, std::uint32_t amount) {
+  const std::uint32_t before = toUnsigned(counter);
+  counter = before + std::min(amount, ~before);
+  return counter;
 }
 
 // Balances
 
 std::uint32_t Player::total(std::string_view name) const {
   const Resource& resource = resourceOf(name);
-  return toUnsigned(member(user(), resource.field)) +
-         (resource.paid ? toUnsigned(member(user(), resource.paid)) : 0);
+  Record total = member(user(), resource.field);
+  return raise(total, resource.paid ? toUnsigned(member(user(), resource.paid)) : 0);
 }
 
 std::uint32_t Player::gain(std::string_view name, std::uint32_t amount) {
-  add(user()["stats"][resourceOf(name).earned], amount);
+  raise(user()["stats"][resourceOf(name).earned], amount);
   if (name == "softcurrency") share(amount);
   return receive(name, amount);
 }
 
 std::uint32_t Player::receive(std::string_view name, std::uint32_t amount) {
-  add(user()[resourceOf(name).field], amount);
+  raise(user()[resourceOf(name).field], amount);
   return total(name);
 }
 
 std::uint32_t Player::pay(std::string_view name, std::uint32_t amount) {
   const Resource& resource = resourceOf(name);
   demand(total(name) >= amount + (name == "softcurrency" ? pledged : 0), "not enough");
-  const std::uint32_t given = std::min(toUnsigned(member(user(), resource.field)), amount);
-  add(user()[resource.field], -given);
-  if (amount > given) add(user()[resource.paid], given - amount);
+  const std::uint32_t free = toUnsigned(member(user(), resource.field)), given = std::min(free, amount);
+  user()[resource.field] = free - given;
+  if (amount > given) user()[resource.paid] = toUnsigned(user()[resource.paid]) - (amount - given);
   return total(name);
 }
 
@@ -110,12 +111,12 @@ void Player::share(std::uint32_t coins) {
   Clan* clan = this->clan();
   if (!clan) return;
   clan->gain(coins / 10);
-  add(user()["pending_honor_x100"], coins / 10);
+  raise(user()["pending_honor_x100"], coins / 10);
 }
 
 void Player::count(const char* statistic, bool earns) {
-  add(user()["stats"][statistic], 1);
-  if (!earns) add(record["unearned"][statistic], 1);
+  raise(user()["stats"][statistic], 1);
+  if (!earns) raise(record["unearned"][statistic], 1);
   const std::uint32_t earned =
       toUnsigned(user()["stats"][statistic]) - toUnsigned(member(member(record, "unearned"), statistic));
   static constexpr std::pair<std::string_view, std::uint32_t> earning[] = {
@@ -147,7 +148,7 @@ std::uint32_t Player::itemNumber(const std::string& item, const char* field) con
 }
 
 void Player::give(const std::string& item, std::uint32_t amount) {
-  add(user()["inv_items"]["items"][item]["N"], amount);
+  raise(user()["inv_items"]["items"][item]["N"], amount);
 }
 
 void Player::take(const std::string& item) {
@@ -313,7 +314,7 @@ Record Player::progress(const std::string& name) {
   const std::string before = quest.size() > 6 ? toText(quest[6]) : "";
   if (toUnsigned(quest[0]) >= toUnsigned(quest[1])) return nullptr;
   if (quests.contains(before) && quests[before][0] != collected) return nullptr;
-  add(quest[0], 1);
+  raise(quest[0], 1);
   return {name, quest[0], session()["next_day_time_ms"]};
 }
 

@@ -18,6 +18,9 @@ namespace server {
 class Clan;
 class Rules;
 
+// Adds to a counter, which stops at what it can hold, and gives its new value.
+std::uint32_t raise(runtime::Record& counter, std::uint32_t amount);
+
 // A client's clock may be ahead: what it takes for ended ends that many milliseconds early.
 constexpr double clockFault = 1500;
 

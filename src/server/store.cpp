@@ -6,6 +6,7 @@
 #include "lobby/rules/all_items_database.h"
 #include "platform/inapp_purchase.h"
 #include "platform/static_config.h"
+#include "runtime/file.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
 #include "server/operations.h"
@@ -148,6 +149,43 @@ static Record rewardOf(Player& player, const std::string& id) {
   return {{"id", id}};
 }
 
+// Orders
+
+static std::string keyOfOrder(const std::string& txn) { return "order " + txn; }
+
+Record openOrder(Game& game, Player& player, const std::string& product) {
+  static constexpr std::size_t mostOpen = 10;
+  demand(!productOf(game.rules, product).entry.is_null(), "no such product");
+  const std::string txn = runtime::randomDigits(), order = runtime::randomDigits();
+  Record& open = player.record["orders"];
+  open.push_back({{"txn", txn}, {"product", product}});
+  if (open.size() > mostOpen) {
+    game.database.remove(Database::Table::payments, keyOfOrder(toText(open[0]["txn"])));
+    open.erase(0);
+  }
+  game.database.save(Database::Table::payments, keyOfOrder(txn), {{"order", order}, {"paid", false}});
+  return {{"txn_id", txn}, {"order_id", order}};
+}
+
+bool isPaid(Game& game, const std::string& txn, const std::string& order) {
+  const auto known = game.database.find(Database::Table::payments, keyOfOrder(txn));
+  return known && (*known)["order"] == order && (*known)["paid"] == true;
+}
+
+static void closeOrder(Game& game, Player& player, const std::string& product) {
+  if (member(player.record, "orders").empty()) return;
+  Record& open = player.record["orders"];
+  const auto order =
+      std::ranges::find_if(open, [&](const Record& order) { return order["product"] == product; });
+  if (order == open.end()) return;
+  const std::string key = keyOfOrder(toText((*order)["txn"]));
+  if (auto known = game.database.find(Database::Table::payments, key)) {
+    (*known)["paid"] = true;
+    game.database.save(Database::Table::payments, key, *known);
+  }
+  open.erase(order);
+}
+
 void bookPayment(Game& game, const Record& told) {
   static constexpr std::size_t longestId = 64;
   const std::string id = toText(member(told, "id")), product = toText(member(told, "product"));
@@ -159,6 +197,7 @@ void bookPayment(Game& game, const Record& told) {
   Record payment{{"id", id}, {"product", product}, {"time", player.now}};
   if (isVideo) payment["goods"] = rewardOf(player, id);
   player.record["payments"].push_back(std::move(payment));
+  closeOrder(game, player, product);
   game.database.save(Database::Table::payments, id, {{"player", player.id}, {"product", product}});
 }
 
@@ -226,16 +265,15 @@ void endTransaction(Game& game, Player& player, const std::string& id) {
   });
   if (payment == payments.end()) return;
   const Record goods = (*payment)["goods"];
+  std::uint32_t price = 0;
   Record& user = player.user();
-  const auto add = [](Record& number, const Record& amount) {
-    number = toUnsigned(number) + toUnsigned(amount);
-  };
   const auto amount = [&](const char* name) -> const Record& { return member(goods, name); };
 
   if ((*payment)["product"] != watchedVideo) {
     static constexpr std::uint32_t payer = 1 << 2;
     user["flags"] = toUnsigned(member(user, "flags")) | payer;
     user["last_donation_ms"] = (*payment)["time"];
+    price = toUnsigned(member(productOf(game.rules, toText((*payment)["product"])).entry, "price"));
   }
   static constexpr std::pair<const char*, const char*> gains[] = {{"starterpack_catalysts", "catalysts"},
                                                                   {"rv_emeralds", "hardcurrency"},
@@ -244,10 +282,10 @@ void endTransaction(Game& game, Player& player, const std::string& id) {
                                                                   {"rv_coins", "softcurrency"}};
   for (const auto& [field, resource] : gains) player.gain(resource, toUnsigned(amount(field)));
   if (amount("raid_trials") == 1) refillRaids(player);
-  add(user["paid_soft_currency"], amount("starterpack_coins"));
-  add(user["paid_hard_currency"], amount("pkg_emeralds"));
-  add(user["paid_hard_currency"], amount("lootbox_hardcurrency"));
-  add(user["lottery_tickets"], amount("lottery_tickets"));
+  raise(user["paid_soft_currency"], toUnsigned(amount("starterpack_coins")));
+  raise(user["paid_hard_currency"], toUnsigned(amount("pkg_emeralds")));
+  raise(user["paid_hard_currency"], toUnsigned(amount("lootbox_hardcurrency")));
+  raise(user["lottery_tickets"], toUnsigned(amount("lottery_tickets")));
   if (amount("starterpack") == true) player.give(platform::StaticConfig::STARTER_PACK_SKU_ID);
   for (const std::string& card : runtime::split(toText(amount("starterpack_special_cards")), ",")) {
     if (!card.empty()) player.give(card);
@@ -256,6 +294,7 @@ void endTransaction(Game& game, Player& player, const std::string& id) {
     giveShards(game, player, card, toUnsigned(amount("lootbox_card_shards")));
   }
   payments.erase(payment);
+  if (price > 0) raise(player.record["donation_value"], price);
 }
 
 }  // namespace server

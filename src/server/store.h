@@ -17,6 +17,11 @@ runtime::Record subscriptionsOf(const Player& player);  // as clients read them
 // as a payment for the product "video" within ten minutes. He has only so many points for that.
 void startVideo(Player& player, const std::string& type);
 
+// Some stores sell only what the server has been told of before: an order, by which the payment gateway knows
+// whether it was paid.
+runtime::Record openOrder(Game& game, Player& player, const std::string& product);
+bool isPaid(Game& game, const std::string& txn, const std::string& order);
+
 // All of these only within a change. A payment has an "id", a "product" and the "payload" that names the
 // player; told again, it changes nothing. Refuses what isn't for sale or for nobody.
 void bookPayment(Game& game, const runtime::Record& payment);

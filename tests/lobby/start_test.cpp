@@ -53,6 +53,29 @@ TEST_F(StartTest, asksAgainForDataThatItCantRead) {
   EXPECT_TRUE(until([&] { return anna.isIn(); }));
 }
 
+TEST_F(StartTest, showsSteamsFacesToOthers) {
+  Device& device = start("anna", "Linux",
+                         {{"GetPlatformID", "sm"},
+                          {"UserLoggedIn", {{"id", "s1"}, {"name", "Anna Berg"}}},
+                          {"Steam_GetUserAvatarByteArray", {{"s1", "assets/gui/avatar_tutor_girl.png"}}}});
+  ASSERT_TRUE(until([&] { return device.isIn(); }));
+  const std::string face = device.client->session->user.personalData().avatar_url;
+  EXPECT_TRUE(face.starts_with(server->address() + "/images/")) << face;
+  std::string picture;
+  runtime::HttpCall call;
+  bool asks = false;
+  EXPECT_TRUE(until([&] {
+    if (!std::exchange(asks, true)) {
+      call = device.client->http.send({.url = face}, [&](const runtime::HttpAnswer& answer) {
+        asks = false;
+        if (answer.status == 200) picture = answer.body;
+      });
+    }
+    return !picture.empty();
+  }));
+  EXPECT_GT(runtime::Picture::decode(picture, face)->width(), 0);
+}
+
 TEST_F(StartTest, changesTheAccountAndComesBack) {
   Device& phone = start("phone", "Android",
                         {{"Login", proofOf("ga@g1")}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});

@@ -264,6 +264,8 @@ TEST_F(PeopleTest, BlockEachOtherAndNameWhoInvitedThem) {
   EXPECT_EQ(ask(anna, "users.fetch_personal_data",
                 {{"qvuids", {"se@nobody", "se@vera"}}, {"only_names", true}})["names"],
             Record({"", "Vera"}));
+  EXPECT_EQ(command(anna, "users", "detect_appfriends", {{"uids", {"nobody", "vera", 7, "anna"}}})["result"],
+            Record({1, 3}));
   EXPECT_FALSE(command(anna, "misc", "chat_unban_user", {{"qvuid", "se@vera"}}).is_null());
   EXPECT_EQ(saved("anna")["user"]["chat_banlist"], "");
 

@@ -44,6 +44,47 @@ struct ShopTest : GameFixture {
   }
 };
 
+TEST_F(ShopTest, ConfirmsOrdersOnceTheyArePaid) {
+  anna();
+  const auto get = [&](const std::string& path) {
+    std::optional<runtime::HttpAnswer> answer;
+    const runtime::HttpCall call = anna().http.send(
+        {.url = server->address() + path}, [&](runtime::HttpAnswer given) { answer = std::move(given); });
+    EXPECT_TRUE(until([&] { return answer.has_value(); }));
+    return answer->body;
+  };
+  EXPECT_TRUE(ask(anna(), "payment.bootstrap", {{"sku_id", "emeralds.99"}}).is_null());
+  const Record order = ask(anna(), "payment.bootstrap", {{"sku_id", "emeralds.0"}, {"ui_lang", "en"}});
+  const std::string txn = toText(order["txn_id"]), id = toText(order["order_id"]);
+  const std::string gateway = "/payments/gp.php?sandbox=false&transid=" + txn + "&orderid=";
+  EXPECT_EQ(get(gateway + id), "false");
+  EXPECT_EQ(pay(payment("7", "emeralds.0")).second, "booked");
+  EXPECT_EQ(get(gateway + id), "true");
+  EXPECT_EQ(get(gateway + "other"), "false");
+  const Record goods = poll();
+  poll(goods["id"]);
+  EXPECT_EQ(saved("anna")["donation_value"],
+            rules().file->at("session")["inapp_pricelist"]["emeralds"][0]["price"]);
+
+  // Faces that games upload for others to see
+  const auto upload = [&](const char* name, const std::string& picture) {
+    std::optional<runtime::HttpAnswer> answer;
+    const runtime::HttpCall call = anna().http.send(
+        {.url = server->address() + "/images/upload.php?filename=" + name, .method = "POST", .body = picture},
+        [&](runtime::HttpAnswer given) { answer = std::move(given); });
+    EXPECT_TRUE(until([&] { return answer.has_value(); }));
+    return answer->status;
+  };
+  const std::string jpeg = "\xFF\xD8\xFF face";
+  EXPECT_EQ(upload("face1", jpeg), 200);
+  EXPECT_EQ(upload("face1", jpeg + " of another"), 200);
+  EXPECT_EQ(get("/images/face1.jpg"), jpeg) << "nobody replaces a face";
+  for (const auto& [name, picture] : {std::pair("../a", jpeg),
+                                      {"face2", std::string("GIF89a")},
+                                      {"face3", jpeg + std::string(100000, ' ')}})
+    EXPECT_EQ(upload(name, picture), 400) << name;
+}
+
 TEST_F(ShopTest, HandsOverWhatItTakesMoneyFor) {
   anna();
   change([](Record& player) {
