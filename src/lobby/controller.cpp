@@ -154,15 +154,15 @@ void Controller::updatePersonalData(const platform::SocialNetworkUser& me) {
   actual.avatar_url = me.pic_normal_url.empty()
                           ? platform::StaticConfig::GenerateDefaultAvatarUrl(user.qvuid())
                           : me.pic_normal_url;
-  if (actual == user.personalData()) return;
   const Record record{{"name", actual.name},
                       {"age", actual.age},
                       {"gender_woman", actual.gender_woman},
                       {"lang", actual.lang},
                       {"profile_url", actual.profile_url},
                       {"avatar_url", actual.avatar_url}};
-  client_.server.Request("personal_data.update", record);
+  const UserPersonalData known = user.personalData();
   user.initPersonalData(record);
+  if (user.personalData() != known) client_.server.Request("personal_data.update", record);
 }
 
 void Controller::readPrices() {

@@ -132,6 +132,7 @@ void Launcher::requestProfile(const UserAccountBundle& account, runtime::RecordP
   account.social_api->requestUserLoggedIn([this, &account, proof, answer](const std::optional<User>& user) {
     if (user) return connect(account, proof, *user, answer);
     client_.track.CustomEvent(platform::Metric::REQUEST_MY_PROFILE_FAILED);
+    client_.application.log.once(account.title + ": waiting for the player's profile in this network");
     later_.after(nextRequest, [=, this, &account] { requestProfile(account, proof, answer); });
   });
 }

@@ -8,6 +8,7 @@
 #include "lobby/rules/enums.h"
 #include "platform/metric.h"
 #include "runtime/done.h"
+#include "runtime/record.h"
 
 namespace platform {
 struct SocialNetworkUser;
@@ -48,7 +49,8 @@ struct Navigator {
   Operation<const std::string& /*type*/, Done /*on_close*/> showMissingBuilding;
   Operation<const std::string& /*type*/> speedUpBuilding;
   Operation<const std::string& /*type*/> showMine;
-  Operation<> showTrophies, showLibrary;
+  Operation<Done /*on_close*/> showTrophies;
+  Operation<> showLibrary;
 
   // Shop and offers
   Operation<ShopItemType, Done /*on_close*/> showShop;
@@ -56,7 +58,8 @@ struct Navigator {
   Operation<> showStarterPack, showLottery;
 
   // Clans
-  Operation<> showClanHall, showClanSearch, showClanManagement, showClanLog;
+  Operation<> showClanHall, showClanSearch, showClanManagement;
+  Operation<const runtime::Record& /*entries*/, Done /*on_close*/> showClanLog;
   Operation<Done /*on_close*/> showClanTreasury;
   Operation<ClanShopItemType, Done /*on_close*/> showClanShop;
   Operation<const InventoryUnitCard&, Done /*on_close*/> showClanAltar;

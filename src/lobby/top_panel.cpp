@@ -30,7 +30,13 @@ void TopPanel::wireButtons() {
   wire(panel.btn_player_info, "asset_dlg_playerinfo",
        [this, &go] { go.showPlayerInfoScreen(client_.session->user); });
   wire(panel.btn_vip, "asset_dlg_shop", [&go] { go.showShop(ShopItemType::CATEGORY_VIP, {}); });
-  wire(panel.btn_clanlog, "asset_dlg_clan_log", [&go] { go.showClanLog(); });
+  wire(panel.btn_clanlog, "asset_dlg_clan_log", [this, &go] {
+    client_.requests.modalCommand("clan", "fetch_log", runtime::Record::object(),
+                                  [&go](const runtime::RecordPtr& answer) {
+                                    if (answer && answer->contains("log"))
+                                      go.showClanLog(runtime::parse(runtime::toText((*answer)["log"])), {});
+                                  });
+  });
   wire(panel.btn_hard_currency, "asset_dlg_bank", [&go] {
     go.showBank({}, {platform::Metric::PURCHASEINTENT_FREEWILL_SUCCESS,
                      platform::Metric::PURCHASEINTENT_FREEWILL_FAILED});

@@ -36,7 +36,7 @@ TEST(ServerVariables, takeNumbersAsTheyCome) {
   config["CARD_DOWNGRADE_TIERS"] = "0.5\r\n1.5\r\n";
   config.erase("CLAN_SEARCH_PRICE");
   config["SHOP_PRICELIST"] = "booster_1,0,400\nbooster_1,1,50";
-  config["CLAN_TREASURY_PRICELIST"] = "1;2;3;4";
+  config["CLAN_TREASURY_PRICELIST"] = "1;2";
   const ServerVariables variables = read(config);
   EXPECT_EQ(variables.RAID_MAX_TRIALS, 7);
   EXPECT_EQ(variables.CATALYST_EFFECT, 0);
@@ -44,7 +44,7 @@ TEST(ServerVariables, takeNumbersAsTheyCome) {
   EXPECT_THAT(variables.CARD_DOWNGRADE_TIERS, ElementsAre(0.5, 1.5, 0));
   EXPECT_EQ(variables.CLAN_SEARCH_PRICE, 0);
   EXPECT_EQ(variables.shop_pricelist.at("booster_1").price, 50u) << "the later line counts";
-  EXPECT_THAT(variables.honor_pricelist, ElementsAre(1, 2, 3));
+  EXPECT_THAT(variables.honor_pricelist, ElementsAre(1, 2, 0));
 }
 
 TEST(ServerVariables, nameEveryFaultAtOnce) {
@@ -56,10 +56,8 @@ TEST(ServerVariables, nameEveryFaultAtOnce) {
   config["VIP_PARAMS"] = "20;20;30;2";
   config["achievements_tab"] = Record::array({1, Record::array({1, 2, 3})});
   config["boosters_tab"] = 5;
-  config["CLAN_TREASURY_PRICELIST"] = "";
   EXPECT_EQ(faultsOf(config),
             "config, SHOP_PRICELIST, \"booster_2,1\": not 3 values\n"
-            "config, CLAN_TREASURY_PRICELIST: not 3 values\n"
             "config, VIP_PARAMS: not N;any;N;2\n"
             "config, RANK_SOFTCURRENCY_MOD: not 15 values\n"
             "config, achievements_tab, row 1: not 3 values\n"

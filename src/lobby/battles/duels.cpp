@@ -124,11 +124,28 @@ void Duels::showBonuses(DuelResults results, std::function<void()> next, std::fu
       client_.language.tr("БОНУС", "BONUS"));
 }
 
+// A post in the player's network, with a picture of the victory
+static void brag(Client& client) {
+  const auto network = client.launcher.currentAccount()->social_api;
+  network->showFeedPublishDialog(
+      [&client](bool published) {
+        client.track.CustomEvent(published ? platform::Metric::DUEL_BRAG_PUBLISHED
+                                           : platform::Metric::DUEL_BRAG_NOTPUBLISHED);
+      },
+      std::string(client.language.tr("Победа в дуэли", "Victory in a duel")),
+      std::string(client.language.tr("Мои карты оказались сильнее!", "My cards were the stronger ones!")),
+      {.img_url = network->formatFeedPostResource("duel_victory_brag.png"), .bd_image = nullptr});
+}
+
 void Duels::showResults(const DuelResults& results, std::function<void()> next,
                         std::function<void()> on_close) {
   Dialog_DuelResults& dialog = client_.dialogs.get<Dialog_DuelResults>();
   dialog.fillup(results, client_.session->server_vars.vip_params);
-  client_.frame.closeOnClick(dialog.btn_close, dialog, next);
+  const bool isWon = DuelResultType::isVictory(results.result);
+  client_.frame.closeOnClick(dialog.btn_close, dialog, [this, &dialog, isWon, next] {
+    if (isWon && dialog.share_allowed()) brag(client_);
+    next();
+  });
   client_.frame.onClick(dialog.btn_purchase_vip, [this, &dialog, on_close] {
     client_.frame.closeModalDialog(dialog, [this, on_close] {
       client_.navigator.showShop(ShopItemType::CATEGORY_VIP, client_.done(on_close));

@@ -20,11 +20,13 @@ void GameModes::showGameModeSelection() {
   client_.track.ScreenView("gamemodes");
   wire();
 
-  client_.frame.showScreen(
-      screen,
-      {.fill = [this] { fill(); },
-       .on_open = [this, &screen] { client_.frame.moment("the battles are open", screen.btn_practice); },
-       .on_tick = [this] { updateMarks(); }});
+  client_.frame.showScreen(screen, {.fill = [this] { fill(); },
+                                    .on_open =
+                                        [this, &screen] {
+                                          if (client_.localBattles.missionsLeft())
+                                            client_.frame.moment("the battles are open", screen.btn_practice);
+                                        },
+                                    .on_tick = [this] { updateMarks(); }});
   client_.duels.fetchMissedResults();
 }
 

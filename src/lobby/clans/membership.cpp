@@ -23,7 +23,9 @@ using runtime::Done, runtime::member, runtime::Record, runtime::RecordPtr, runti
 ClanMembership::ClanMembership(Client& client) : client_(client) {
   client.navigator.showClanSearch = [this] { showClanSearch(); };
   client.navigator.showClanManagement = [this] { showClanManagement(); };
-  client.navigator.showClanLog = [this] { showClanLog(); };
+  client.navigator.showClanLog = [this](const Record& entries, const Done& on_close) {
+    showClanLog(entries, on_close);
+  };
   client.navigator.actuallyJoinClan = [this](const std::string& tag) { actuallyJoinClan(tag); };
   client.navigator.kickClanMember = [this](const std::string& qvuid, const Done& on_close) {
     kickClanMember(qvuid, on_close);
@@ -335,18 +337,15 @@ void ClanMembership::kickClanMember(const std::string& qvuid, const Done& on_clo
       });
 }
 
-void ClanMembership::showClanLog() {
-  client_.requests.modalCommand("clan", "fetch_log", Record::object(), [this](const RecordPtr& answer) {
-    if (!answer || !answer->contains("log")) return;
-    client_.track.CustomEvent(Metric::VISIT_CLAN_LOG);
-    Screen_ClanLog& screen = client_.screens.get<Screen_ClanLog>();
-    const auto fill = [this, &screen, log = runtime::parse(toText((*answer)["log"]))] {
-      screen.fillup(*client_.session, log, [this](const Record& entry) {
-        client_.navigator.fetchAndShowClanWarInfo(toText(member(entry, "id")), true);
-      });
-    };
-    client_.frame.showScreen(screen, {.fill = fill});
-  });
+void ClanMembership::showClanLog(const Record& entries, const Done& on_close) {
+  client_.track.CustomEvent(Metric::VISIT_CLAN_LOG);
+  Screen_ClanLog& screen = client_.screens.get<Screen_ClanLog>();
+  const auto fill = [this, &screen, entries] {
+    screen.fillup(*client_.session, entries, [this](const Record& entry) {
+      client_.navigator.fetchAndShowClanWarInfo(toText(member(entry, "id")), true);
+    });
+  };
+  client_.frame.showScreen(screen, {.fill = fill, .waiting = {on_close}});
 }
 
 void ClanMembership::showClanInfo(const Clan& clan) {

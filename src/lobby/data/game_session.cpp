@@ -58,6 +58,8 @@ void GameSession::init(const Record& bootstrap) {
   faults.guard("session", [&] { readMines(session); });
   faults.report();
 
+  SESSION_CONFIG_RAW = runtime::share(Record(config));
+  SESSION_DATA_RAW = runtime::share(Record(session));
   describeItems(items, language, server_vars);
   if (!user_profile.uid.empty()) socialuser_map[user_profile.uid] = user_profile;
 }

@@ -64,6 +64,9 @@ class GameSession {
   runtime::Log& log;
   const runtime::Clock& device;  // for Unix time
 
+  // The login's records as they came, for keys that have no field of their own
+  runtime::RecordPtr SESSION_CONFIG_RAW, SESSION_DATA_RAW;
+
   // The player
   ServerVariables server_vars;
   User user;

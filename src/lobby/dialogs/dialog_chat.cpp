@@ -160,7 +160,9 @@ void Dialog_Chat::insert(Channel& channel, const ChatMessage& message) {
       return write(last, last.content->textField("lbl_text").text() + "\n" + textOf(message));
     }
   }
-  if (!message.card_id.empty() && !items_->find(message.card_id)) return;
+  const bool wonCard =
+      message.type >= ChatMessage::TYPE_CARDUPGRADE && message.type <= ChatMessage::TYPE_LOTTERYBIGWIN;
+  if (wonCard && !items_->find(message.card_id)) return;
   const bool listed = message.type == ChatMessage::TYPE_BANLIST;
   while (!listed && channel.blocks.size() > mostBlocks) dropOldest(channel);
 

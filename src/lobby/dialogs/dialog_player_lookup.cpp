@@ -16,7 +16,7 @@ void Dialog_PlayerLookup::fillup(User& player, const Clan* clan, const GameSessi
   const UserPersonalData& personal = player.personalData();
   wg_admin_.visible = session.superuser_level && !gui.mobile;
   lbl_admin_id_.setText(player.qvuid());
-  btn_admin_goto_.setEnabled(personal.profile_url.size() > 5);
+  btn_admin_goto.setEnabled(personal.profile_url.size() > 5);
 
   fillupStatsPage(user_stats_pages_, player, session);
   const std::uint32_t rank = player.militaryRank();

@@ -16,7 +16,8 @@ class Dialog_PlayerLookup : public Symbol {
 
   Button& btn_close = child("btn_close");
   Button& btn_achievements = child("btn_achievements");
-  Button& btn_clan_kick = child("btn_clan_kick");  // only for the leader of their clan
+  Button& btn_clan_kick = child("btn_clan_kick");             // only for the leader of their clan
+  Button& btn_admin_goto = child("wg_admin.btn_admin_goto");  // to his page in his network
 
  private:
   Widget_UserStatsPane user_stats_pages_{symbol("wg_stats")};
@@ -27,7 +28,6 @@ class Dialog_PlayerLookup : public Symbol {
   Symbol& wg_clan_ = child("wg_clan");
   DisplayObject& wg_admin_ = child("wg_admin");  // only for developers
   runtime::InputField& lbl_admin_id_ = child("wg_admin.lbl_admin_id");
-  Button& btn_admin_goto_ = child("wg_admin.btn_admin_goto");
 };
 
 }  // namespace lobby

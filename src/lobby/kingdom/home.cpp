@@ -81,14 +81,14 @@ void Home::pressBuilding(const std::string& type) {
   }
   const auto* mine = dynamic_cast<const InventoryBuildingMine*>(building);
   if (mine && mine->canCollectResources()) return go.showMine(type);
-  if (type == BuildingType::WAREHOUSE && user.hasTrophiesReadyToOpen()) return go.showTrophies();
+  if (type == BuildingType::WAREHOUSE && user.hasTrophiesReadyToOpen()) return go.showTrophies({});
   if (type == BuildingType::CLANHALL)
     return client_.session->user_clan() ? go.showClanHall() : go.showClanSearch();
 
   // Where its door leads
   std::function<void()> on_enter;
   if (mine) on_enter = [&go, type] { go.showMine(type); };
-  if (type == BuildingType::WAREHOUSE) on_enter = [&go] { go.showTrophies(); };
+  if (type == BuildingType::WAREHOUSE) on_enter = [&go] { go.showTrophies({}); };
   if (type == BuildingType::LIBRARY) on_enter = [&go] { go.showLibrary(); };
   if (type == BuildingType::ARSENAL) on_enter = [&go] { go.showDeck(DeckCategory::WEAPON, {}); };
   if (type == BuildingType::ALCHEMYLAB || type == BuildingType::SMITH)

@@ -65,10 +65,10 @@ std::uint32_t addPlace(Client& client) {
 }  // namespace
 
 Trophies::Trophies(Client& client) : client_(client) {
-  client.navigator.showTrophies = [this] { showTrophies(); };
+  client.navigator.showTrophies = [this](const runtime::Done& on_close) { showTrophies(on_close); };
 }
 
-void Trophies::showTrophies() {
+void Trophies::showTrophies(const runtime::Done& on_close) {
   client_.track.CustomEvent(Metric::VISIT_TROPHIES);
   Screen_Trophies& screen = client_.screens.get<Screen_Trophies>();
   client_.frame.onClick(screen.btn_add_chestkeys, [this] {
@@ -83,8 +83,9 @@ void Trophies::showTrophies() {
                                      .speedup = [this](const std::string& chest) { offerKeys(chest); },
                                      .purchase = [this](std::uint32_t price) { purchasePlace(price); }});
   };
-  client_.frame.showScreen(screen,
-                           {.fill = fill, .on_tick = [this, &screen] { screen.update(*client_.session); }});
+  client_.frame.showScreen(
+      screen,
+      {.fill = fill, .on_tick = [this, &screen] { screen.update(*client_.session); }, .waiting = {on_close}});
 }
 
 void Trophies::open(const std::string& id) {

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 
+#include "runtime/done.h"
 #include "runtime/record.h"
 
 namespace lobby {
@@ -15,7 +16,7 @@ class Trophies {
   explicit Trophies(Client& client);
 
  private:
-  void showTrophies();
+  void showTrophies(const runtime::Done& on_close);
   void open(const std::string& chest);
   void showContent(const std::string& type, std::uint32_t amount, const runtime::Record& answer);
   void offerKeys(const std::string& chest);

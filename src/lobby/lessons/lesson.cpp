@@ -22,10 +22,9 @@ void Lesson::begin() {
 }
 
 void Lesson::hear(std::string_view moment, DisplayObject& control) {
-  if (!client_.tutorial.StageEnabled(id_)) return;
   const auto step = std::ranges::find(steps_, moment, &Step::moment);
   if (step == steps_.end()) return;
-  heard_[step->moment] = control.weak_from_this();
+  if (client_.tutorial.StageEnabled(id_)) heard_[step->moment] = control.weak_from_this();
   // Two steps may wait for the same moment: "the deck is open", say, first shows the cards and then a row of
   // them. Both are counted when it comes. But the lesson has three missions, and "a mission is over" stands
   // in the table for each of them: there only one step is due.

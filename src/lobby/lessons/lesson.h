@@ -40,7 +40,8 @@ class Lesson {
     void (*before)(Client&) = nullptr;                      // runs as the step begins
   };
   // The id is a stage of Tutorial. With a `funnel`, analytics hears how far players get: "funnel1", "funnel2"
-  // and so on, one for each step whose moment has come.
+  // and so on, one for each step whose moment has come; also when the lesson was skipped, or the funnel would
+  // end there.
   Lesson(Client& client, const char* id, std::span<const Step> steps, const char* funnel = nullptr);
 
   void begin();

@@ -89,6 +89,7 @@ static constexpr Step steps[] = {
     // The second mission
     {.arrow = -45, .tip = {"Снова в бой!", "Into battle again!"}, .control = battles},
     {.moment = "the battles are open",
+     .arrow = -45,
      .tip = {"Следующий босс вооружён.", "The next boss is armed with weapons."}},
     {.moment = "a mission is over", .arrow = 45},
 
@@ -136,7 +137,7 @@ static constexpr Step steps[] = {
     {.arrow = -45,
      .tip = {"Теперь противник точно не устоит!", "Now your opponent won't stand a chance!"},
      .control = battles},
-    {.moment = "the battles are open"},
+    {.moment = "the battles are open", .arrow = -45},
     {.moment = "a mission is over", .arrow = 45},
 
     // The alchemist

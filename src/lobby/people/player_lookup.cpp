@@ -61,6 +61,10 @@ void PlayerLookup::show(User& player, const Done& on_close) {
   client_.frame.onClick(dialog.btn_clan_kick, [this, close, qvuid = player.qvuid(), on_close] {
     close([this, qvuid, on_close] { kick(qvuid, on_close); });
   });
+  client_.frame.onClick(dialog.btn_admin_goto, [this, url = player.personalData().profile_url] {
+    // Players' clients write these addresses: only pages of the web are opened.
+    if (url.starts_with("https://") || url.starts_with("http://")) client_.device.openURL(url);
+  });
   dialog.fillup(player, player.clanTag ? session.cachedClan(*player.clanTag) : nullptr, session);
   client_.frame.showModalDialog(dialog);
 }

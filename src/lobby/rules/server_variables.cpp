@@ -71,9 +71,9 @@ class Reader {
 
   // As many numbers as the list takes. False: they aren't there.
   template <class Number, std::size_t length>
-  bool list(const std::string& key, std::array<Number, length>& values, bool mayHaveMore = false) {
+  bool list(const std::string& key, std::array<Number, length>& values) {
     const std::vector<std::string> numbers = items(key);
-    if (numbers.size() == length || (mayHaveMore && numbers.size() > length)) {
+    if (numbers.size() == length) {
       for (std::size_t i = 0; i < length; ++i) values[i] = toInteger(std::string_view(numbers[i]));
       return true;
     }
@@ -145,7 +145,9 @@ ServerVariables::ServerVariables(const Record& config, Faults& faults) {
   reader.table("CLANSHOP_PRICELIST", 2, [&](const auto& values) {
     clanshop_pricelist[values[0]] = {CurrencyType::CURRENCY_HONOR, toAmount(values[1])};
   });
-  reader.list("CLAN_TREASURY_PRICELIST", honor_pricelist, true);
+  const std::vector<std::string> honorPrices = reader.items("CLAN_TREASURY_PRICELIST");
+  for (std::size_t i = 0; i < std::min(honorPrices.size(), honor_pricelist.size()); ++i)
+    honor_pricelist[i] = toAmount(honorPrices[i]);
   if (std::array<std::int32_t, 4> vip; reader.list("VIP_PARAMS", vip)) {
     vip_params = {vip[0], vip[1], vip[2], vip[3]};
     // What the shop says about VIP holds for nothing else.
