@@ -147,7 +147,9 @@ TEST_F(ClanWarsPlay, OnePlayerAloneSeesAWholeWar) {
   EXPECT_FALSE(findButton(*anna.client->frame.screen(), "WATCH")->visible);
   go(anna, "BACK");
 
-  anna.client->navigator.showClanLog();
+  anna.client->navigator.showClanHall();
+  wait(100);
+  tap(anna, anna.client->screens.get<Panel_LobbyTop>().btn_clanlog);
   wait(50);
   go(anna, "WATCH");
   go(anna, "WATCH");

@@ -197,6 +197,7 @@ TEST_F(EventsTest, theWarlockPlaysAndComesBack) {
 }
 
 TEST_F(EventsTest, theLastShardBringsTheCardItself) {
+  loginsAgree = false;  // no server has given them
   play("WARLOCK");
   Dialog_ShardsReceived& reward = client().dialogs.get<Dialog_ShardsReceived>();
   gainAndShowShards(client(), "c_red_general", client().session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED);

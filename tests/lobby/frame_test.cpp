@@ -243,6 +243,7 @@ TEST_F(FrameTest, AFoundChestIsStoredIfThereIsAPlaceForIt) {
 }
 
 TEST_F(FrameTest, ARewardOfManyKindsShowsTheAmountOfTheKindThatItShows) {
+  loginsAgree = false;  // no server has given it
   enter();
   processAndShowQuestReward(*client, "", "",
                             {{"hardcurrency", 12}, {"hardcurrency_gain", 5}, {"softcurrency_gain", 100}});

@@ -97,7 +97,7 @@ TEST_F(KingdomTest, ARichPlayerUsesWhatHeHas) {
   press(client->screens.get<Screen_Mine>().btn_back);
 
   // Chests: one is open, one needs keys.
-  client->navigator.showTrophies();
+  client->navigator.showTrophies({});
   wait(100);
   const std::uint32_t before = coins(), keys = user().chestkeys();
   press(client->screens.get<Screen_Trophies>().button("wg_slot1.btn_collect"));

@@ -7,6 +7,8 @@
 #include <filesystem>
 #include <fstream>
 #include <nlohmann/json.hpp>
+#include <regex>
+#include <sstream>
 
 #include "gui/button.h"
 #include "lobby/client.h"
@@ -14,7 +16,9 @@
 #include "runtime/keys.h"
 #include "runtime/text_field.h"
 #include "server/game_server.h"
+#include "server/operations.h"
 #include "tests/folders.h"
+#include "tools/login/report.h"
 
 namespace lobby {
 
@@ -35,6 +39,7 @@ struct LobbyFixture : testing::Test {
   std::uint16_t port = 0;
   std::string newPlayersAre = "new";
   double serverIsSilentUntil = 0;  // on the clock: it answers later whatever it is asked, as over a bad line
+  bool loginsAgree = true;         // what a lobby has counted by itself is what its next login would bring
   bool hasStore = true, hasAdverts = false, sellsSubscriptions = false;
 
   // One device with the lobby that runs on it
@@ -53,9 +58,29 @@ struct LobbyFixture : testing::Test {
     startServer();
   }
   ~LobbyFixture() override {
+    if (loginsAgree && server) {
+      wait(100);  // what is on its way arrives
+      for (const auto& device : devices) {
+        if (device->client && device->isIn()) expectSameLogin(*device->client);
+      }
+    }
     for (auto& device : devices) device->client.reset();
     devices.clear();
     std::filesystem::remove_all(folder);
+  }
+  void expectSameLogin(Client& client) {
+    const std::string player = client.session->user.qvuid();
+    GameSession next(client.loop.clock, client.language, client.items, news_, log, *clock);
+    server->game().change([&] {
+      next.init(server::findOperation("users.fetch_own_data")({server->game(), player, Record::object()}));
+    });
+    const auto known = [](GameSession& session) {
+      std::ostringstream text;
+      report(session, text);
+      static const std::regex membersOfClan(" of [^\n]+ members ");  // come and go without telling him
+      return std::regex_replace(text.str(), membersOfClan, " ");
+    };
+    EXPECT_EQ(known(*client.session), known(next)) << "the lobby of " << player << " and his next login";
   }
   void startServer() {
     server = std::make_unique<server::GameServer>(
@@ -180,6 +205,9 @@ struct LobbyFixture : testing::Test {
     }
     return nullptr;
   }
+
+ private:
+  PlayerNews news_;
 };
 
 }  // namespace lobby

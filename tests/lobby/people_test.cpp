@@ -26,6 +26,7 @@ struct PeoplePlay : LobbyFixture {
     EXPECT_TRUE(until([&] { return device.isIn(); }));
     wait(100);
     device.client->server.Request("personal_data.update", {{"name", name}, {"fixate", true}});
+    device.client->session->user.updatePersonalDataNickname(name);
     wait(50);
     return device;
   }
@@ -133,6 +134,7 @@ TEST_F(PeoplePlay, TakeTheGoodsOfAMailOnce) {
 }
 
 TEST_F(PeoplePlay, FindThemselvesAndOthersInTheRanking) {
+  loginsAgree = false;  // their ratings are made up
   enter("anna");
   Device& ben = enter("ben");
   server::Game& game = server->game();

@@ -168,6 +168,7 @@ TEST_F(WorldMapTest, waitsForTheServer) {
 }
 
 TEST_F(WorldMapTest, isntDiscoveredWithoutPoints) {
+  loginsAgree = false;  // the server still has his points
   enter();
   user().consumeExplorationPoints(user().explorationPoints());
   touch(south);

@@ -57,6 +57,7 @@ static Record holdingsOf(GameSession& session) {
 }
 
 RandomPlayer::RandomPlayer(Options options) : options_(options), random_(options.seed) {
+  loginsAgree = false;
   clock->startedAt += double(below(7 * 24)) * 3600e3;  // another day of the calendar
 }
 
