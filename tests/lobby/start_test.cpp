@@ -1,4 +1,6 @@
 // Starts of the whole lobby.
+#include "runtime/file.h"
+#include "runtime/picture.h"
 #include "tests/lobby/lobby_fixture.h"
 
 namespace lobby {
@@ -54,10 +56,8 @@ TEST_F(StartTest, asksAgainForDataThatItCantRead) {
 }
 
 TEST_F(StartTest, showsSteamsFacesToOthers) {
-  Device& device = start("anna", "Linux",
-                         {{"GetPlatformID", "sm"},
-                          {"UserLoggedIn", {{"id", "s1"}, {"name", "Anna Berg"}}},
-                          {"Steam_GetUserAvatarByteArray", {{"s1", "assets/gui/avatar_tutor_girl.png"}}}});
+  const std::filesystem::path sample = projectFolder() / "tests/lobby/devices/steam_anna.json";
+  Device& device = start("anna", "Linux", runtime::parse(runtime::readFile(sample)));
   ASSERT_TRUE(until([&] { return device.isIn(); }));
   const std::string face = device.client->session->user.personalData().avatar_url;
   EXPECT_TRUE(face.starts_with(server->address() + "/images/")) << face;
