@@ -3,6 +3,7 @@
 #include "battle/board/scene.h"
 #include "battle/board/ui_button.h"
 #include "battle/cards/card_cell.h"
+#include "battle/hud/side_status.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/window_plask.h"
 #include "battle/hud/window_tools.h"
@@ -171,7 +172,8 @@ TEST_F(HudTest, retreatsWhenThePlayerConfirms) {
   EXPECT_THAT(commands, ElementsAre("localsession.retreat"));
 }
 
-TEST_F(HudTest, aRestartedReplayStillLeavesThroughTheBackKey) {
+TEST_F(HudTest, aRestartedReplayShowsItsNamesAndLeavesThroughTheBackKey) {
+  session.gameplayImages["my_name"] = std::make_shared<runtime::Picture>(90, 30);
   session.replayContent =
       runtime::share({{"gamestart", {{"nm", {"Ann", "Bob"}}, {"hp", {4, 4}}, {"r", {1, 2}}}},
                       {"p1_init_hand", "c_red_knight,c_blue_titan"},
@@ -194,6 +196,7 @@ TEST_F(HudTest, aRestartedReplayStillLeavesThroughTheBackKey) {
   tap(yes);
   ASSERT_TRUE(until([this] { return game().mode && game().mode->turnsTotal == 1; }));
   EXPECT_TRUE(game().mode->isPlayerTurn);
+  EXPECT_TRUE(dynamic_cast<runtime::Image*>(gui().myName->children().back().get())) << "drawn by the lobby";
   commands.clear();
   gui().GetWindow<WindowTools>()->Surrender();
   run(1.5);
