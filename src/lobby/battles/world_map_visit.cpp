@@ -55,7 +55,8 @@ void WorldMapVisit::showWorldMap(bool reenter) {
 
 // Once nothing else is open any more, however his way elsewhere has ended
 void WorldMapVisit::comeBack() {
-  if (away_ && client_.frame.rests()) {
+  const bool isAlone = client_.frame.screen() == &client_.screens.get<Screen_WorldMapLoading>();
+  if (away_ && isAlone && client_.frame.rests()) {
     away_ = false;
     showWorldMap(true);
   }
@@ -166,8 +167,10 @@ void WorldMapVisit::commit_queue(const std::shared_ptr<WorldMap>& map, std::func
 
 void WorldMapVisit::exit_worldmap(Callback on_exited) {
   commit_queue(worldmap_, [this, on_exited = std::move(on_exited)](bool) {
-    away_ = true;
-    client_.frame.closeScreen(client_.screens.get<Screen_WorldMap>(), on_exited);
+    client_.frame.closeScreen(client_.screens.get<Screen_WorldMap>(), [this, on_exited] {
+      away_ = true;
+      on_exited();
+    });
   });
 }
 

@@ -150,7 +150,7 @@ void CardInfo::fillup(const Navigator::CardInfo& card) {
                 {.title = family ? std::optional(family->title) : std::nullopt,
                  .sku = sku,
                  .item = item,
-                 .raise_limit_price = item ? raiseLimitPrice(sku) : 0,
+                 .raise_limit_price = client_.session->user.inventoryCard(sku.id) ? raiseLimitPrice(sku) : 0,
                  .disable_dissipation = card.disable_dissipation,
                  .disable_upgrade = card.disable_upgrade});
 }

@@ -57,8 +57,9 @@ void Dialog_CardInfo::fillupLimit(const Shown& shown) {
   lbl_limit_.setColor(bonus > 0 ? HexColor::YELLOW : HexColor::WHITE);
   const bool isUnit = dynamic_cast<const InventoryUnitCardSKU*>(&shown.sku);
   const bool isSpecial = dynamic_cast<const InventorySpecialCardSKU*>(&shown.sku);
+  const bool canRise = shown.item && shown.raise_limit_price > 0 && bonus == 0;  // a prize isn't his yet
   btn_increase_limit.visible =
-      !upgraded_card_mode && shown.item && bonus == 0 && !isSpecial && !(isUnit && shown.sku.tierless());
+      !upgraded_card_mode && canRise && !isSpecial && !(isUnit && shown.sku.tierless());
   lbl_limit_.x = limit_left_ + (btn_increase_limit.visible ? 0 : btn_increase_limit.width());
   if (shown.raise_limit_price > 0) lbl_limit_price_.setText("x" + std::to_string(shown.raise_limit_price));
 }

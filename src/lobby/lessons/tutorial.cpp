@@ -255,6 +255,7 @@ std::optional<Rectangle> Tutorial::spot() const { return running_ ? running_->sp
 
 void Tutorial::skip() {
   const std::string id = client_.frame.tutorial;
+  if (id.empty()) return;  // it has ended while he was asked
   if (id == STAGE_COMPLEX) client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_SKIPPED);
   finalizeTutorial(id, -1);
   EnableStage("");
@@ -270,11 +271,13 @@ void Tutorial::finalizeTutorial(const std::string& id, int steps_done, Callback 
     client_.track.TutorialComplete();
   }
   client_.server.Command("misc", "finalize_tutorial", {{"sku_id", id}, {"steps_done", steps_done}},
-                         [this, on_rewarded = std::move(on_rewarded)](const runtime::RecordPtr& answer) {
+                         [this, id, on_rewarded = std::move(on_rewarded)](const runtime::RecordPtr& answer) {
                            const std::uint32_t before = client_.session->user.softCurrency();
                            if (answer) client_.requests.applyTotals(*answer);
                            const std::uint32_t now = client_.session->user.softCurrency();
-                           showReward(std::max(now, before) - before, on_rewarded);
+                           // The next lesson may point beneath it by now.
+                           const bool isBusy = client_.frame.tutorialRuns() && !StageEnabled(id);
+                           showReward(isBusy ? 0 : std::max(now, before) - before, on_rewarded);
                          });
 }
 

@@ -20,7 +20,8 @@ PlayerLookup::PlayerLookup(Client& client) : client_(client) {
 }
 
 void PlayerLookup::fetchAndShowPlayerLookup(const std::string& qvuid, Done on_close) {
-  const GameSession& session = *client_.session;
+  GameSession& session = *client_.session;
+  if (qvuid == session.user.qvuid()) return show(session.user, on_close);  // what he collects there is his
   const auto known = session.cached_users.find(qvuid);
   if (known != session.cached_users.end()) {
     User& player = *known->second;

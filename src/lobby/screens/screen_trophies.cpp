@@ -44,7 +44,17 @@ void Screen_Trophies::cleanupSlot(const std::string& chest) {
   }
 }
 
+Screen_Trophies::Chests Screen_Trophies::chestsOf(const GameSession& session) {
+  Chests chests;
+  for (std::size_t i = 0; i < chests.size(); ++i) {
+    if (const InventoryTrophy* chest = session.user.inventoryTrophy(chestId(i)))
+      chests[i] = chest->chest_type;
+  }
+  return chests;
+}
+
 void Screen_Trophies::reconstruct(const GameSession& session) {
+  chests_ = chestsOf(session);
   static constexpr std::size_t free = 2;
   const InventoryItem* bought = session.user.inventoryGenericItem(platform::StaticConfig::WAREHOUSE_SLOT_ID);
   const std::size_t usable = free + (bought ? bought->amount : 0);
@@ -71,6 +81,7 @@ void Screen_Trophies::reconstruct(const GameSession& session) {
 }
 
 void Screen_Trophies::update(const GameSession& session) {
+  if (chests_ != chestsOf(session)) return reconstruct(session);  // he has won one, or opened it
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     Slot& slot = wg_slots_[i];
     if (!slot.wg_speedup.visible) continue;

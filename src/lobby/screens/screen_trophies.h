@@ -41,6 +41,8 @@ class Screen_Trophies : public Screen {
               &lbl_unlock_price = slot.child("wg_unlock_slot.lbl_price");
     std::optional<long> shown_seconds = {};
   };
+  using Chests = std::array<std::string, 12>;  // the kind of each; "": none
+  static Chests chestsOf(const GameSession& session);
   static void clean(Slot& slot);
   void showTime(Slot& slot, const GameSession& session, const InventoryTrophy& chest);
 
@@ -48,6 +50,7 @@ class Screen_Trophies : public Screen {
   TextField& lbl_chestkeys_value_ = child("lbl_chestkeys_value");
   std::optional<std::uint32_t> shown_keys_;
   std::uint32_t unlock_price_ = 0;
+  Chests chests_;  // those that are shown
   Actions actions_;
 };
 

@@ -71,7 +71,10 @@ void Bank::crackEgg() {
                                   "The egg is too hard to crack. Try again later."));
         }
         Screen_Bank& screen = client_.screens.get<Screen_Bank>();
-        screen.startDragonEggAnim(client_.done([this, &screen, answer] {
+        // What he bought meanwhile would change the balance that this answer tells.
+        auto block = client_.application.stage.blockInput();
+        screen.startDragonEggAnim(client_.done([this, &screen, answer, block]() mutable {
+          block.reset();
           client_.requests.applyTotals(*answer);
           client_.session->dragonegg_regen_time =
               runtime::toNumber(member(*answer, "next_regen_time_ms")) * 0.001;

@@ -7,11 +7,14 @@
 static constexpr const char* usage =
     "press [--seed S] [--presses N] [--runs N]   N runs with N presses each; every run has the next seed\n"
     "press --stalls 0.01 [--silence SECONDS]     for each press, how often the server answers so much later\n"
-    "press --cuts 0                              never takes the server away\n";
+    "press --cuts 0                              never takes the server away\n"
+    "press --steps N                             so many presses before a fault are told, by default 100\n"
+    "press --tell 1                              also says how often what was pressed\n";
 
 int main(int count, char** words) {
   lobby::RandomPlayer::Options options;
   std::uint32_t runs = 1;
+  bool tells = false;
   for (int i = 1; i < count; i += 2) {
     const std::string word = words[i], value = i + 1 < count ? words[i + 1] : "";
     try {
@@ -27,6 +30,10 @@ int main(int count, char** words) {
         options.silence = std::stod(value);
       } else if (word == "--cuts") {
         options.cuts = std::stod(value);
+      } else if (word == "--steps") {
+        options.steps = std::stoul(value);
+      } else if (word == "--tell") {
+        tells = value != "0";
       } else {
         throw std::invalid_argument(word);
       }
@@ -37,14 +44,20 @@ int main(int count, char** words) {
   }
   int faults = 0;
   long presses = 0;
+  std::map<std::string, int> pressed;
   for (std::uint32_t run = 0; run < runs; ++run, ++options.seed) {
     lobby::RandomPlayer player(options);
     const std::string fault = player.play();
     presses += player.pressed();
+    for (const auto& [control, times] : player.known()) pressed[control] += times;
     if (fault.empty()) continue;
     ++faults;
     std::cout << fault << std::endl;
   }
-  std::cout << presses << " presses, " << faults << " faults" << std::endl;
+  for (const auto& [control, times] : pressed) {
+    if (tells) std::cout << times << " " << control << "\n";
+  }
+  std::cout << presses << " presses of " << pressed.size() << " controls, " << faults << " faults"
+            << std::endl;
   return faults > 0;
 }

@@ -1,10 +1,12 @@
 #include "random_player.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "lobby/battles/battle_host.h"
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/lessons/tutorial.h"
+#include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_lobby.h"
 #include "runtime/lists.h"
 
@@ -14,7 +16,6 @@ using gui::Symbol;
 using runtime::Container, runtime::DisplayObject, runtime::Point;
 
 static constexpr const char* kinds[] = {"new", "rich", "founder", "keeper", "member"};
-static constexpr std::size_t keptSteps = 60;
 
 // What the server may say of its own accord. Everything else says that a client has asked what it can't have.
 static constexpr std::string_view serverMaySay[] = {"Duel ", " asks for help: "};
@@ -47,17 +48,19 @@ static Record holdingsOf(GameSession& session) {
   for (const auto& [id, card] : user.cards()) {
     all[id] = {{"amount", card->amount}, {"level", card->level}, {"limit", card->limit_bonus}};
   }
-  for (const auto& [id, item] : user.inventory()) {
-    // Whoever has the card doesn't count its shards any more.
-    const bool isWhole =
-        id.starts_with("shrd_") && item->amount >= session.server_vars.CONQUEST_CARD_SHARDS_REQUIRED;
-    if (!isWhole) all[id] = item->amount;
-  }
+  for (const auto& [id, item] : user.inventory()) all[id] = item->amount;
+  // Whoever has the card doesn't count its shards any more.
+  for (const auto& [id, card] : user.cards()) all.erase(AllItemsDatabase::ExtractShardId(id));
   return all;
 }
 
 RandomPlayer::RandomPlayer(Options options) : options_(options), random_(options.seed) {
   loginsAgree = false;
+  pause = 0;
+  server.reset();
+  rules = std::make_unique<server::Rules>(applicationFolder() / "assets",
+                                          projectFolder() / "tests/server/short_war.json");
+  startServer();
   clock->startedAt += double(below(7 * 24)) * 3600e3;  // another day of the calendar
 }
 
@@ -88,12 +91,13 @@ std::string RandomPlayer::play() {
 
 void RandomPlayer::note(const std::string& what) {
   steps_.push_back(what);
-  if (steps_.size() > keptSteps) steps_.pop_front();
+  if (steps_.size() > options_.steps) steps_.pop_front();
 }
 
 // A login
 
 void RandomPlayer::visit() {
+  holdings_.clear();  // others may have raided him
   player_ = kinds[below(std::size(kinds))];
   system_ = chance(0.5) ? "Android" : "Linux";
   logIn();
@@ -142,8 +146,11 @@ void RandomPlayer::logOut() {
     if (server) server->turn(0);
   });
   const std::shared_ptr<GameSession> session = device_->client->session;
+  // Of all that he has got: the warlock's shards are his before he has found them.
+  const Frame& frame = device_->client->frame;
+  const bool isTold = frame.rests() && !frame.isOpen("asset_dlg_warlock_gamble");
   device_->client.reset();
-  holdings_[session->user.qvuid()] = lineWasCut_ ? Record() : holdingsOf(*session);
+  holdings_[session->user.qvuid()] = lineWasCut_ || !isTold ? Record() : holdingsOf(*session);
   lineWasCut_ = false;
   checkLogs();
   devices.clear();
@@ -182,9 +189,9 @@ void RandomPlayer::act() {
   ++pressed_;
   if (client.tutorial.stepRuns() && chance(0.8)) {
     const auto spot = client.tutorial.spot();
-    return press({spot ? spot->center() : Point{640, 650}, "the lesson's arrow"});
+    return press({spot ? spot->center() : Point{640, 650}, "the lesson's arrow", "a lesson"});
   }
-  if (client.frame.tutorialRuns() && chance(0.1)) {
+  if (client.frame.tutorialRuns() && !client.frame.modalDialog() && chance(0.1)) {
     note("skips the lesson");
     return client.tutorial.skip();
   }
@@ -203,20 +210,61 @@ void RandomPlayer::act() {
   if (chance(0.1)) {
     const Point anywhere{double(below(std::size_t(stage.stageWidth()))),
                          double(below(std::size_t(stage.stageHeight())))};
-    return press({anywhere, "somewhere"});
+    return press({anywhere, "somewhere", "somewhere"});
+  }
+  if (chance(0.03) && client.frame.rests() && !client.frame.tutorialRuns() &&
+      client.screens.get<Panel_LobbyTop>().visible) {
+    return openAnything();
   }
   const std::vector<Control> all = controls();
-  if (all.empty()) throw Fault("nothing answers any more: " + whereHeIs());
-  press(all[below(all.size())]);
+  if (all.empty()) return;
+  std::vector<double> weights;  // he is curious
+  for (const Control& control : all) weights.push_back(std::pow(1.0 + known_[control.place], -1.5));
+  press(all[std::discrete_distribution<std::size_t>(weights.begin(), weights.end())(random_)]);
+}
+
+// What cards, notices and letters lead to, wherever he is
+void RandomPlayer::openAnything() {
+  Client& client = *device_->client;
+  Navigator& go = client.navigator;
+  const User& user = client.session->user;
+  const auto card = [&]() -> const InventoryCard& {
+    return *std::next(user.cards().begin(), std::ptrdiff_t(below(user.cards().size())))->second;
+  };
+  const std::pair<const char*, std::function<void()>> views[] = {
+      {"a card of his",
+       [&] {
+         const InventoryCard& his = card();
+         go.showCardInfo({.sku = &his.sku(), .item = &his});
+       }},
+      {"the deck", [&] { go.showDeck(DeckCategory(below(5)), {}); }},
+      {"the library",
+       [&] {
+         if (user.inventoryBuilding(BuildingType::LIBRARY)) go.showLibrary();
+       }},
+      {"the shop", [&] { go.showShop(ShopItemType(below(6)), {}); }},
+      {"the treasury", [&] { go.showClanTreasury({}); }},
+      {"the clan's shop", [&] { go.showClanShop(ClanShopItemType(below(4)), {}); }},
+      {"his clan", [&] { go.showClanManagement(); }},
+      {"a war", [&] {
+         const Clan* clan = client.session->user_clan();
+         const std::string wars = clan ? clan->active_wars.value_or("") : "";
+         if (!wars.empty()) go.fetchAndShowClanWarInfo(wars.substr(0, wars.find(';')), true);
+       }}};
+  const auto& [name, open] = views[below(std::size(views))];
+  note(whereHeIs() + ": he is led to " + name);
+  open();
 }
 
 void RandomPlayer::press(const Control& control) {
   note(whereHeIs() + ": " + control.name);
-  LobbyFixture::press(*device_, control.place);
+  ++known_[control.place];
+  LobbyFixture::press(*device_, control.middle);
 }
 
 std::vector<RandomPlayer::Control> RandomPlayer::controls() const {
   runtime::Stage& stage = device_->application->stage;
+  const runtime::Container& panel = device_->client->screens.get<Panel_LobbyTop>();
   std::vector<Control> found;
   const std::function<void(const Container&)> collect = [&](const Container& in) {
     if (!in.touchableChildren) return;
@@ -231,10 +279,15 @@ std::vector<RandomPlayer::Control> RandomPlayer::controls() const {
       const DisplayObject* met = stage.hit(middle);
       if (!met || (met != child.get() && !(inner && inner->contains(*met)))) continue;
       const auto* button = dynamic_cast<const gui::Button*>(child.get());
-      found.push_back({middle, child->name + (button ? " " + button->text() : "")});
+      const std::string name = child->name + (button ? " " + button->text() : "");
+      std::string place = (panel.contains(*child) ? "" : whereHeIs() + ": ") + name;
+      std::erase_if(place, [](char letter) { return letter >= '0' && letter <= '9'; });
+      found.push_back({middle, name, place});
     }
   };
-  collect(stage);
+  // While an answer is awaited, or its failure told, nothing else answers.
+  const Symbol& waiting = device_->client->dialogs.get<Dialog_Process>();
+  device_->client->gui.displayList.has(waiting) ? collect(waiting) : collect(stage);
   std::erase_if(found, [](const Control& control) { return control.name.starts_with("btn_goto_community"); });
   return found;
 }
@@ -259,7 +312,7 @@ void RandomPlayer::settle() {
     if (!stage.isInputBlocked() && !controls().empty()) return;
     turn(i < 20 ? 10 : 50);
   }
-  throw Fault("nothing answers any more: " + whereHeIs());
+  if (server) throw Fault("nothing answers any more: " + whereHeIs());
 }
 
 void RandomPlayer::goHome() {
@@ -268,7 +321,6 @@ void RandomPlayer::goHome() {
   const Screen& home = client.screens.get<Screen_Lobby>();
   for (int i = 0; i < 100; ++i) {
     if (client.battles.running()) leaveBattle();
-    if (client.frame.tutorialRuns()) client.tutorial.skip();
     settle();
     if (client.frame.rests() && client.frame.screen() == &home) return;
     const std::vector<Control> all = controls();
@@ -276,8 +328,9 @@ void RandomPlayer::goHome() {
       return std::ranges::find_if(all,
                                   [&](const Control& control) { return control.name.starts_with(name); });
     };
-    auto way = all.end();
-    for (const char* name : {"btn_close", "btn_no", "btn_cancel", "btn_back", "btn_take", "btn_exit"}) {
+    auto way = client.frame.tutorialRuns() ? wayBack("btn_skip") : all.end();
+    if (client.frame.tutorialRuns() && way == all.end()) way = wayBack("btn_yes");
+    for (const char* name : {"btn_close", "btn_no", "btn_cancel", "btn_back", "btn_take", "btn_reveal"}) {
       if (way == all.end()) way = wayBack(name);
     }
     if (way == all.end()) {

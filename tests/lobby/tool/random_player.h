@@ -14,9 +14,10 @@ class RandomPlayer : private LobbyFixture {
   struct Options {
     std::uint32_t seed = 1;
     int presses = 1000;
-    double cuts = 0.003;  // for each press, the chance that the server goes away for a while
-    double stalls = 0;    // the same for a silence, after which it answers everything
-    double silence = 9;   // seconds
+    std::size_t steps = 100;  // that a report tells
+    double cuts = 0.003;      // for each press, the chance that the server goes away for a while
+    double stalls = 0;        // the same for a silence, after which it answers everything
+    double silence = 9;       // seconds
     std::function<void(runtime::Application&)> watch = {};  // sees each game that begins
   };
   explicit RandomPlayer(Options options);
@@ -24,14 +25,17 @@ class RandomPlayer : private LobbyFixture {
   // What went wrong, with the presses that led to it. "": nothing
   std::string play();
   int pressed() const { return pressed_; }
+  const std::map<std::string, int>& known() const {
+    return known_;
+  }  // how often he has pressed what, by its place
 
  private:
   struct Fault : std::runtime_error {
     using std::runtime_error::runtime_error;
   };
   struct Control {
-    runtime::Point place;
-    std::string name;
+    runtime::Point middle;
+    std::string name, place;
   };
   void TestBody() override {}
 
@@ -45,6 +49,7 @@ class RandomPlayer : private LobbyFixture {
   void playOn();
   void goHome();
   void act();
+  void openAnything();
   void press(const Control& control);
   void settle();
   void leaveBattle();
@@ -62,6 +67,7 @@ class RandomPlayer : private LobbyFixture {
   const Options options_;
   std::mt19937 random_;
   int pressed_ = 0;
+  std::map<std::string, int> known_;
   std::string player_, system_;
   Device* device_ = nullptr;
   std::map<std::string, Record> holdings_;  // what each player owned when he left; null: that can't be known

@@ -1,0 +1,165 @@
+// Ways through the lobby that nobody has planned: screens over screens, and another account in between.
+#include "lobby/dialogs/dialog_msg_box.h"
+#include "lobby/dialogs/dialog_settings.h"
+#include "lobby/lessons/tutorial.h"
+#include "lobby/screens/screen_bank.h"
+#include "lobby/screens/screen_booster.h"
+#include "lobby/screens/screen_deck.h"
+#include "lobby/screens/screen_library.h"
+#include "lobby/screens/screen_lobby.h"
+#include "lobby/screens/screen_shop.h"
+#include "lobby/screens/screen_trophies.h"
+#include "lobby/screens/screen_worldmap.h"
+#include "lobby_fixture.h"
+
+namespace lobby {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+struct WaysTest : LobbyFixture {
+  Device* device = nullptr;
+  Client* client = nullptr;
+  std::vector<std::string> told;
+
+  WaysTest() {
+    newPlayersAre = "rich";
+    restartServerWith(
+        [](Record& settings) { settings["players"]["rich"]["session"].erase("dailybonus_slot"); });
+    enter();
+  }
+  void enter() {
+    std::ifstream answers(projectFolder() / "tests/lobby/devices/facebook_anna.json");
+    device = &start("anna", "Android", Record::parse(answers));
+    client = device->client.get();
+    EXPECT_TRUE(until([&] { return device->isIn(); }));
+    wait(50);
+  }
+  void click(runtime::DisplayObject& control) {
+    press(*device, control.getBounds(nullptr).center());
+    wait(20);
+  }
+  runtime::Done note(const std::string& what) {
+    return client->done([this, what] { told.push_back(what); });
+  }
+  void changeAccount() {
+    const std::shared_ptr<GameSession> before = client->session;
+    client->navigator.showSettings();
+    click(client->dialogs.get<Dialog_Settings>().btn_switch_account);
+    click(*client->dialogs.get<Dialog_SwitchAccount>().accounts[0]);
+    ASSERT_TRUE(until([&] { return client->session != before; }));
+    wait(50);
+  }
+  Screen* screen() const { return client->frame.screen(); }
+};
+
+TEST_F(WaysTest, EachShowingOfAScreenHasItsOwnWayBack) {
+  ScreensAndPanels& screens = client->screens;
+  client->navigator.showBank(note("bank"), {});
+  client->navigator.showShop(ShopItemType::CATEGORY_VIP, note("shop"));
+  client->navigator.showBank(note("second bank"), {});
+  client->navigator.showBank(note("the same bank"), {});
+  click(screens.get<Screen_Bank>().btn_back);
+  EXPECT_THAT(told, ElementsAre("the same bank", "second bank"));
+  EXPECT_EQ(screen(), &screens.get<Screen_Shop>());
+  click(screens.get<Screen_Shop>().btn_back);
+  click(screens.get<Screen_Bank>().btn_back);
+  EXPECT_THAT(told, ElementsAre("the same bank", "second bank", "shop", "bank"));
+  EXPECT_EQ(screen(), &screens.get<Screen_Lobby>());
+  EXPECT_THAT(device->log, IsEmpty());
+}
+
+TEST_F(WaysTest, NobodyPaysForWhatAnotherAccountWanted) {
+  Screen_Shop& shop = client->screens.get<Screen_Shop>();
+  client->session->user.adjustSoftCurrency(0);
+  client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
+  click(*shop.booster_for_tutorial);
+  click(client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_yes);  // to the chests of coins
+  EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CHESTS);
+  changeAccount();
+  EXPECT_EQ(screen(), &client->screens.get<Screen_Lobby>());
+  const std::uint32_t coins = client->session->user.softCurrency();
+  EXPECT_GT(coins, 0);
+  while (gui::Symbol* dialog = client->frame.modalDialog()) click(dialog->displayObject("btn_close"));
+  client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
+  click(shop.btn_back);
+  wait(50);
+  EXPECT_EQ(screen(), &client->screens.get<Screen_Lobby>());
+  EXPECT_EQ(client->session->user.softCurrency(), coins);
+  EXPECT_THAT(device->log, IsEmpty());
+}
+
+TEST_F(WaysTest, WhatHeHasChangedInHisDeckIsSavedHoweverHeLeaves) {
+  const std::string me = client->session->user.qvuid();
+  const auto change = [&](std::uint32_t knights) {
+    client->navigator.showDeck(DeckCategory::UNIT, {});
+    client->session->user.currentDeck().setCardsNumber("c_blue_wizard", knights);
+  };
+  const auto comeBack = [&] {
+    const runtime::Listener serving = device->application->stage.frame.add([&](double) { server->turn(0); });
+    device->client.reset();
+    enter();
+    EXPECT_EQ(client->session->user.qvuid(), me);
+    return client->session->user.currentDeck().getCardsNumber("c_blue_wizard");
+  };
+  change(1);
+  EXPECT_EQ(comeBack(), 1);
+  change(0);
+  changeAccount();
+  client->options.last_account_id = "fb";
+  EXPECT_EQ(comeBack(), 0);
+}
+
+TEST_F(WaysTest, TheButtonToTheDeckLeadsBackToIt) {
+  ScreensAndPanels& screens = client->screens;
+  client->navigator.showDeck(DeckCategory::UNIT, note("deck"));
+  client->navigator.showBank(note("bank"), {});
+  client->navigator.showLibrary();
+  click(screens.get<Screen_Library>().btn_goto_deck);
+  EXPECT_EQ(screen(), &screens.get<Screen_Deck>());
+  EXPECT_EQ(screens.get<Screen_Deck>().activeCategory(), DeckCategory::SPECIAL);
+  EXPECT_FALSE(client->frame.isOpen(screens.get<Screen_Bank>()));
+  click(screens.get<Screen_Deck>().btn_back);
+  EXPECT_THAT(told, ElementsAre("deck"));
+  EXPECT_EQ(screen(), &screens.get<Screen_Lobby>());
+  EXPECT_THAT(device->log, IsEmpty());
+}
+
+TEST_F(WaysTest, ScreensFollowWhatThePlayerOwns) {
+  User& user = client->session->user;
+  client->navigator.showLibrary();
+  user.adjustScrolls(7);
+  turn();
+  EXPECT_EQ(client->screens.get<Screen_Library>().lbl_scrolls_amount.text(), "7");
+  client->frame.leaveScreen();
+
+  client->navigator.showTrophies();
+  const auto& chest = client->screens.get<Screen_Trophies>().displayObject("wg_slot1.wg_smtrophy_icon");
+  EXPECT_TRUE(chest.visible);
+  user.removeTrophy(*user.inventoryTrophy("tr_1"));
+  turn();
+  EXPECT_FALSE(chest.visible);
+}
+
+TEST_F(WaysTest, TheMapComesBackHoweverTheWayToTheShopEnds) {
+  ScreensAndPanels& screens = client->screens;
+  client->navigator.showWorldMap(false);
+  const auto mapIsShown = [&] { return screen() == &screens.get<Screen_WorldMap>(); };
+  ASSERT_TRUE(until(mapIsShown));
+  click(screens.get<Screen_WorldMap>().btn_add_expts);
+  ASSERT_TRUE(until([&] { return screen() == &screens.get<Screen_Shop>(); }));
+  client->navigator.showBank({}, {});
+  client->navigator.showShop(ShopItemType::CATEGORY_VIP, {});
+  client->frame.leaveScreen();
+  client->frame.leaveScreen();
+  EXPECT_EQ(screen(), &screens.get<Screen_Shop>());
+  client->frame.leaveScreen();
+  ASSERT_TRUE(until(mapIsShown));
+  click(screens.get<Screen_WorldMap>().btn_back);
+  EXPECT_TRUE(until([&] { return screen() == &screens.get<Screen_Lobby>(); }));
+  EXPECT_THAT(device->log, IsEmpty());
+}
+
+}  // namespace
+}  // namespace lobby
