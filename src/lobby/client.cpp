@@ -41,7 +41,7 @@ static void keepReports(platform::LocalExtension& extension, const std::filesyst
 static platform::NativeAppConfig read(runtime::Application& application, const Client::Options& options) {
   auto config = platform::NativeAppConfig::read(application.file("assets/data/app_config.json"));
   if (!options.server.empty()) config.BALANCER_BASE = options.server;
-  if (!net::HTTP::isPrivate(config.BALANCER_BASE)) {
+  if (!net::BayeuxServerBackend::isSafe(config.BALANCER_BASE)) {
     throw std::runtime_error("\"" + config.BALANCER_BASE +
                              "\" is no server: https:// is needed, or http:// on this machine");
   }
@@ -180,6 +180,14 @@ void Client::begin(std::shared_ptr<GameSession> next) {
   completions_->alive = false;
   completions_ = std::make_shared<runtime::Done::Guard>(application.errors);
   session = std::move(next);
+}
+
+void Client::renew(const Record& data) {
+  try {
+    controller_->renew(data);
+  } catch (const std::exception& error) {
+    application.log.write(std::string("the player's data can't be used: ") + error.what());
+  }
 }
 
 void Client::stopPlaying() {

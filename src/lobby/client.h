@@ -120,7 +120,8 @@ class Client : public PlayerNews, public net::AnswerNews {
   Tutorial& tutorial;
   FirstDuelTutorial& first_duel;
 
-  void stopPlaying();  // ends lesson and battle: the session is over
+  void renew(const runtime::Record& data);  // the player's own data, after an answer got lost
+  void stopPlaying();                       // ends lesson and battle: the session is over
 
   void setSoundOn(bool on);  // effects and music, also in the settings
   // Ends the program, where a program may end itself.

@@ -68,6 +68,13 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   }
 }
 
+void Controller::renew(const Record& data) {
+  client_.session->renew(data);
+  world_map_visit_.spendPoints();
+  top_panel_.refill();
+  home_.updateLobby();
+}
+
 void Controller::initGUI() {
   // The first lesson switches music on. Who has had it on another device hears music here, too.
   if (!client_.options.music_on.isSet() &&

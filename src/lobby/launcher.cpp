@@ -15,6 +15,7 @@ using runtime::Record;
 
 // All in milliseconds
 static constexpr double nextAttempt = 50, nextRequest = 1000, untilPushId = 10000;
+static constexpr int mostAttempts = 10;  // to hear of a network who the player is
 
 Launcher::Launcher(Client& client, Entered entered)
     : client_(client), entered_(std::move(entered)), later_(client.application.timers) {}
@@ -128,19 +129,25 @@ void Launcher::tryToLogin(const UserAccountBundle& account, LoggedIn answer) {
   });
 }
 
-void Launcher::requestProfile(const UserAccountBundle& account, runtime::RecordPtr proof, LoggedIn answer) {
-  account.social_api->requestUserLoggedIn([this, &account, proof, answer](const std::optional<User>& user) {
-    if (user) return connect(account, proof, *user, answer);
+// Only the device's own account never gives up.
+void Launcher::requestProfile(const UserAccountBundle& account, runtime::RecordPtr proof, LoggedIn answer,
+                              int attempt) {
+  account.social_api->requestUserLoggedIn([=, this, &account](const std::optional<User>& user) {
+    if (user) return connect({&account, proof, *user}, answer);
     client_.track.CustomEvent(platform::Metric::REQUEST_MY_PROFILE_FAILED);
+    if (attempt >= mostAttempts && &account != &accounts_.front()) {
+      client_.application.log.write(account.title + " doesn't say who the player is: the login is refused");
+      return answer({});
+    }
     client_.application.log.once(account.title + ": waiting for the player's profile in this network");
-    later_.after(nextRequest, [=, this, &account] { requestProfile(account, proof, answer); });
+    later_.after(nextRequest, [=, this, &account] { requestProfile(account, proof, answer, attempt + 1); });
   });
 }
 
-void Launcher::connect(const UserAccountBundle& account, const runtime::RecordPtr& proof, const User& user,
-                       LoggedIn answer) {
-  if (current_ && current_ != &account) current_->login_api->logout();
-  current_ = &account;
+void Launcher::connect(const Login& newLogin, const LoggedIn& answer) {
+  const Login former = std::exchange(login_, newLogin);
+  const auto& [chosen, proof, user] = login_;
+  const UserAccountBundle& account = *chosen;
 
   const std::uint32_t login = account.login_api->loginPlatform(), native = client_.device.appPlatform();
   net::BayeuxServerConfig config;
@@ -165,14 +172,34 @@ void Launcher::connect(const UserAccountBundle& account, const runtime::RecordPt
   client_.application.release(std::move(transport));  // the switch may have been asked for inside its answer
   transport =
       std::make_shared<net::BayeuxServerBackend>(client_.application, client_.http, client_.web, config);
+  const auto isIn = std::make_shared<bool>(false);
   transport->start(
-      [this, user, answer](bool again) {
-        if (!again) later_.next([user, answer] { answer(user); });
+      [=, this](bool again) {
+        if (again) return;
+        *isIn = true;
+        if (former.account && former.account != login_.account) former.account->login_api->logout();
+        later_.next([user = login_.user, answer] { answer(user); });
       },
-      [this](const std::string& error) {
-        if (error == "update_required") askForUpdate();
+      [=, this](const std::string& error) {
+        client_.application.log.write("The server refuses the login: " + error);
+        if (!*isIn) refused(error, former, answer);
         return false;
       });
+}
+
+// The device's own account waits until the server thinks better of it. After a change of the account the
+// former one comes back.
+void Launcher::refused(const std::string& error, const Login& former, const LoggedIn& answer) {
+  if (error == "update_required") return askForUpdate();
+  if (!former.account && login_.account == &accounts_.front()) return;
+  later_.next([=, this] {
+    login_ = {};
+    if (!former.account) return answer({});
+    connect(former, [=, this](const std::optional<User>& user) {
+      if (!user) return answer({});
+      fetchOwnData(*user, true, [answer] { answer({}); });
+    });
+  });
 }
 
 std::optional<std::string> Launcher::trafficMark(std::uint32_t loginPlatform) const {

@@ -41,7 +41,7 @@ class Launcher {
 
   // Accounts, the device's own first
   const std::vector<UserAccountBundle>& accounts() const { return accounts_; }
-  const UserAccountBundle* currentAccount() const { return current_; }  // none before the first login
+  const UserAccountBundle* currentAccount() const { return login_.account; }  // none before the first login
   // False: refused, and everything is as before.
   void switchAccount(const UserAccountBundle& account, std::function<void(bool done)> answer);
 
@@ -52,9 +52,15 @@ class Launcher {
   std::vector<const UserAccountBundle*> candidates() const;
   void nextLoginAttempt();
   void tryToLogin(const UserAccountBundle& account, LoggedIn answer);
-  void requestProfile(const UserAccountBundle& account, runtime::RecordPtr proof, LoggedIn answer);
-  void connect(const UserAccountBundle& account, const runtime::RecordPtr& proof, const User& user,
-               LoggedIn answer);
+  void requestProfile(const UserAccountBundle& account, runtime::RecordPtr proof, LoggedIn answer,
+                      int attempt = 1);
+  struct Login {
+    const UserAccountBundle* account = nullptr;
+    runtime::RecordPtr proof = {};
+    User user = {};
+  };
+  void connect(const Login& login, const LoggedIn& answer);
+  void refused(const std::string& error, const Login& former, const LoggedIn& answer);
   void fetchOwnData(const User& user, bool relog, std::function<void()> done);
   void sendPushId();
   void askForUpdate();
@@ -65,7 +71,7 @@ class Launcher {
   Entered entered_;
   std::vector<UserAccountBundle> accounts_;
   std::vector<const UserAccountBundle*> candidates_;
-  const UserAccountBundle* current_ = nullptr;
+  Login login_;
   runtime::DelayedCalls later_;
   runtime::DelayedCall pushId_;
 };

@@ -7,6 +7,7 @@
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_process.h"
+#include "lobby/unanswered.h"
 #include "runtime/shape.h"
 
 namespace lobby {
@@ -17,10 +18,11 @@ using gui::LAYER, gui::Symbol;
 static constexpr double untilWaitingIsShown = 1.5, untilFailure = 7;
 
 // One request, from its sending until its sender has been called.
-class Requests::Running {
+class Requests::Running : public std::enable_shared_from_this<Running> {
  public:
   Running(Requests& requests, Answer callback)
-      : requests_(requests),
+      : unanswered_(*requests.unanswered_),
+        requests_(requests),
         client_(requests.client_),
         callback_(std::move(callback)),
         dialog_(client_.frame.modalDialog()),
@@ -30,49 +32,92 @@ class Requests::Running {
     if (dialog_) dialog_->touchableChildren = false;
   }
 
-  void send(const std::string& cmd, runtime::Record params) {
-    request_ = client_.server.Request(cmd, std::move(params), [this](const runtime::RecordPtr& answer) {
-      if (answer) {
-        end(answer);
-      } else {
-        fail();
-      }
-    });
-    if (failed_) return;
+  void press(const std::string& cmd, runtime::Record params) {
+    press_ = unanswered_.press(cmd, std::move(params));
+    sendPress();
+    wait();
+  }
+  void report(const std::string& cmd, runtime::Record params) {
+    unanswered_.report(cmd, std::move(params),
+                       [self = weak_from_this(), callback = callback_](const auto& answer, bool refused) {
+                         const std::shared_ptr<Running> running = self.lock();
+                         if (running && running->callback_) return running->hear(answer, refused);
+                         if (answer) callback(answer);
+                       });
+    wait();
+  }
+
+ private:
+  void wait() {
+    if (failed_ || !callback_) return;
     setDialogAvailable(false);
     frames_ = client_.loop.enterFrame.add([this] { watch(); });
   }
 
- private:
+  // Only to a server that has told all it knows
+  void sendPress() {
+    if (!press_ || request_.sent()) return;
+    unanswered_.goOn();
+    if (!unanswered_.isSettled()) return;
+    request_ = client_.server.Request(press_->cmd, press_->numbered(), [this](const auto& answer) {
+      const bool refused = request_.refused();
+      if (answer || refused) unanswered_.found();
+      if (refused) unanswered_.renew();
+      hear(answer, refused);
+    });
+    if (!request_.sent()) request_.withdraw();  // perhaps in the next frame
+  }
+
+  void hear(const runtime::RecordPtr& answer, bool refused) {
+    if (failed_) {
+      late_ = answer;
+    } else if (answer) {
+      end(answer);
+    } else {
+      fail(refused);
+    }
+  }
+
   // Time passes only while frames do, and nobody corrects it.
   void watch() {
     waited_ += client_.loop.lastFrameTime();
     if (waited_ > untilWaitingIsShown && !isShown()) {
       show();
       box_.onShow();
-      if (!request_.sent()) fail();
+      if (!request_.sent() && !unanswered_.isAsking()) return fail(false);
     } else if (waited_ > untilFailure) {
-      fail();
+      return fail(false);
     }
+    sendPress();
   }
 
-  void fail() {
+  void fail(bool refused) {
     failed_ = true;
+    if (press_ && request_.sent() && !refused) unanswered_.missed(*press_);
     request_.withdraw();
     frames_.remove();
     block_.reset();
     if (dialog_) dialog_->touchableChildren = false;  // it may have been on its way
-    box_.onFailure();
-    const runtime::Stage& stage = client_.application.stage;
-    shade_ = std::make_shared<runtime::Shape>();
-    shade_->rectangle({0, 0, double(stage.stageWidth()), double(stage.stageHeight())}, 0x8A8A8A);
-    shade_->blendMode = runtime::BlendMode::multiply;
-    client_.gui.displayList.insert(*shade_, LAYER::GUI_MODAL_DIALOG - 1);
+    box_.onFailure(refused);
+    shade();
     if (!isShown()) show();
+    runtime::Stage& stage = client_.application.stage;
+    filter_ = stage.filter.add([this](runtime::PointerEvent& event) {
+      const bool isOfLobby = event.target && client_.gui.displayList.container().contains(*event.target);
+      if (isOfLobby && !box_.contains(*event.target)) event.stop();  // also what lies above, such as the chat
+    });
+    resized_ = stage.resized.add([this] {
+      client_.gui.displayList.remove(*shade_);
+      shade();
+      client_.gui.displayList.remove(box_);
+      show();
+    });
     client_.gui.sounds.Play("window_flyout");
     close_ = box_.btn_close.pointer().add([this](const runtime::PointerEvent& event) {
       if (event.kind != runtime::PointerEvent::release) return;
       client_.gui.sounds.Play("gui_click_close");
+      filter_.remove();
+      resized_.remove();
       client_.gui.displayList.remove(*shade_);
       client_.track.CustomEvent(platform::Metric::MODAL_SERVER_COMMAND_FAILED);
       end(nullptr);
@@ -87,11 +132,19 @@ class Requests::Running {
     if (dialog_) dialog_->touchableChildren = true;
     if (isShown()) client_.gui.displayList.remove(box_);
     client_.frame.locked = false;
-    const Answer callback = std::move(callback_);
+    const Answer callback = std::exchange(callback_, nullptr);
     client_.application.release(std::exchange(requests_.running_, nullptr));
     callback(answer);
+    if (late_) callback(late_);
   }
 
+  void shade() {
+    const runtime::Stage& stage = client_.application.stage;
+    shade_ = std::make_shared<runtime::Shape>();
+    shade_->rectangle({0, 0, double(stage.stageWidth()), double(stage.stageHeight())}, 0x8A8A8A);
+    shade_->blendMode = runtime::BlendMode::multiply;
+    client_.gui.displayList.insert(*shade_, LAYER::GUI_MODAL_DIALOG - 1);
+  }
   bool isShown() const { return client_.gui.displayList.has(box_); }
   void show() {
     box_.rescale(client_.frame.dialogScale());
@@ -103,33 +156,59 @@ class Requests::Running {
     gui::SetDialogAvailabilityDisplayState(client_.gui.looks, *dialog_, available);
   }
 
+  Unanswered& unanswered_;
   Requests& requests_;
   Client& client_;
-  Answer callback_;
+  Answer callback_;       // none: it has been called
   Symbol* const dialog_;  // none: it was asked from a screen
   Dialog_Process& box_;
   std::shared_ptr<void> block_;
+  std::optional<Unanswered::Request> press_;  // none: it is a report
   net::SentRequest request_;
+  runtime::RecordPtr late_;  // the answer to a report, behind the notice that there is none
   bool failed_ = false, isGrey_ = false;
   double waited_ = 0;
-  runtime::Listener frames_, close_;
+  runtime::Listener frames_, close_, filter_, resized_;
   std::shared_ptr<runtime::Shape> shade_;
 };
 
-Requests::Requests(Client& client) : client_(client) {}
+Requests::Requests(Client& client) : client_(client), unanswered_(std::make_unique<Unanswered>(client)) {}
 Requests::~Requests() = default;
 
-void Requests::modalServerRequest(const std::string& cmd, runtime::Record params, Answer callback) {
+std::shared_ptr<Requests::Running> Requests::wait(Answer callback) {
   ASSERT(!running_, "a request is waited for already");
-  running_ = std::make_shared<Running>(*this, std::move(callback));
-  const std::shared_ptr<Running> running = running_;
-  running->send(cmd, std::move(params));
+  return running_ = std::make_shared<Running>(*this, std::move(callback));
+}
+
+void Requests::modalServerRequest(const std::string& cmd, runtime::Record params, Answer callback) {
+  wait(std::move(callback))->press(cmd, std::move(params));
 }
 
 void Requests::modalCommand(const std::string& category, const std::string& cmd, runtime::Record params,
                             Answer callback) {
   params["command"] = cmd;
   modalServerRequest(category + ".commands", std::move(params), std::move(callback));
+}
+
+void Requests::modalReport(const std::string& category, const std::string& cmd, runtime::Record params,
+                           Answer callback) {
+  params["command"] = cmd;
+  wait(std::move(callback))->report(category + ".commands", std::move(params));
+}
+
+void Requests::report(const std::string& cmd, runtime::Record params, Answer callback) {
+  unanswered_->report(cmd, std::move(params),
+                      [callback = std::move(callback)](const runtime::RecordPtr& answer, bool) {
+                        if (callback) callback(answer);
+                      });
+}
+
+void Requests::giveUp() { unanswered_->giveUp(); }
+
+bool Requests::catchUp() {
+  if (unanswered_->isSettled()) return false;
+  modalServerRequest("time.sync", runtime::Record::object(), [](const auto&) {});
+  return true;
 }
 
 void Requests::applyTotals(const runtime::Record& answer) {

@@ -15,6 +15,7 @@
 namespace lobby {
 
 class Client;
+class Unanswered;
 
 // What many boxes are headed with
 namespace captions {
@@ -26,18 +27,27 @@ constexpr core::Text attention{"ВНИМАНИЕ", "ATTENTION"}, confirm{"ПОД
 class Requests {
  public:
   using Callback = std::function<void()>;
-  // Called exactly once. Null: there is none, and the player has been told. What a command itself refuses
-  // stands in the answer.
+  // Null: there is none, and the player has been told. What a command itself refuses stands in the answer.
   using Answer = std::function<void(const runtime::RecordPtr& answer)>;
 
   explicit Requests(Client& client);
   ~Requests();
 
-  // The player can do nothing until the answer is there. One at a time.
+  // What the player decides: he can do nothing until the answer is there, which is told once. One at a time.
+  // If none comes he may press again, and it is done once all the same.
   void modalServerRequest(const std::string& cmd, runtime::Record params, Answer callback);
   // modalCommand("misc", "consume_quest_reward", ...) is the request "misc.commands"
   void modalCommand(const std::string& category, const std::string& cmd, runtime::Record params,
                     Answer callback);
+
+  // What has happened already, such as a battle's end: the server is asked until it has heard of it. So after
+  // none, the answer may still come.
+  void modalReport(const std::string& category, const std::string& cmd, runtime::Record params,
+                   Answer callback);
+  void report(const std::string& cmd, runtime::Record params, Answer callback = {});  // nobody waits
+  // True: it hasn't heard of everything. The player waits until it has, and may press again then.
+  bool catchUp();
+  void giveUp();  // a press that found no answer: the next one is another
 
   // Sets the balances whose totals the answer carries, and no others.
   void applyTotals(const runtime::Record& answer);
@@ -52,10 +62,12 @@ class Requests {
 
  private:
   class Running;
+  std::shared_ptr<Running> wait(Answer callback);
   void whenFree(gui::Symbol& box, Callback show);
   void close(gui::Symbol& box, const Callback& then);
 
   Client& client_;
+  const std::unique_ptr<Unanswered> unanswered_;
   std::shared_ptr<Running> running_;
   std::map<gui::Symbol*, std::deque<Callback>> waiting_;  // an entry for each box that is open
 };

@@ -37,7 +37,7 @@ BayeuxClient::BayeuxClient(runtime::Application& application, runtime::HttpClien
       url_(std::move(url)),
       typesInUrl_(isFolder(url_)),
       transport_(application, client) {
-  registerExtension("ack", std::make_shared<AckExtension>());
+  registerExtension("ack", acks_);
   registerExtension("sig", std::make_shared<SignatureExtension>());
   transport_.received = [this](const auto& sent, Record messages) { received(sent, std::move(messages)); };
   transport_.failed = [this](const auto& sent, const Record& failure) { failed(sent, failure); };
@@ -171,19 +171,24 @@ void BayeuxClient::scheduleHandshake(int delay) {
 // What comes back
 
 void BayeuxClient::received(const LongPollingTransport::Envelope& sent, Record messages) {
-  // A login or a poll without its reply would end the chain. The server sends again what else came.
+  // A login or a poll without its reply would end the chain. What else came is heard, unless it comes again.
   const std::string channel = toText(sent.messages->front()["channel"]);
   if ((channel == "/meta/handshake" || channel == "/meta/connect") &&
       std::ranges::none_of(messages,
                            [&](const Record& reply) { return member(reply, "channel") == channel; })) {
+    if (!acks_->sendsAgain()) {
+      for (Record& message : messages) receive(std::move(message));
+    }
     return failed(sent, {{"reason", "No reply"}});
   }
-  for (Record& message : messages) {
-    failingSince_.reset();
-    for (const auto& [name, extension] : std::views::reverse(extensions_)) extension->incoming(message);
-    advice_.updateFrom(member(message, "advice"));
-    handle(runtime::share(std::move(message)), advice_.reconnect);
-  }
+  for (Record& message : messages) receive(std::move(message));
+}
+
+void BayeuxClient::receive(Record message) {
+  failingSince_.reset();
+  for (const auto& [name, extension] : std::views::reverse(extensions_)) extension->incoming(message);
+  advice_.updateFrom(member(message, "advice"));
+  handle(runtime::share(std::move(message)), advice_.reconnect);
 }
 
 void BayeuxClient::failed(const LongPollingTransport::Envelope& sent, const Record& failure) {

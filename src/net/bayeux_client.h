@@ -92,6 +92,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   // What comes back
   void received(const LongPollingTransport::Envelope& sent, runtime::Record messages);
   void failed(const LongPollingTransport::Envelope& sent, const runtime::Record& failure);
+  void receive(runtime::Record message);
   void handle(const runtime::RecordPtr& message, const std::string& advised);
   void handshakeSucceeded(runtime::Record reply);
   void handshakeFailed(const runtime::RecordPtr& reply, const std::string& action);
@@ -114,6 +115,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   const std::string url_;
   const bool typesInUrl_;
   LongPollingTransport transport_;
+  const std::shared_ptr<AckExtension> acks_ = std::make_shared<AckExtension>();
   std::vector<std::pair<std::string, std::shared_ptr<MessageExtension>>> extensions_;
 
   Status status_ = Status::disconnected;

@@ -13,8 +13,22 @@ namespace net {
 static constexpr char requests[] = "/do", pushes[] = "/notification";
 static constexpr double lookupPause = 2000;  // milliseconds
 
+bool SentRequest::refused() const {
+  const auto waiting = waiting_.lock();
+  return waiting && waiting->refused;
+}
+
 void SentRequest::withdraw() {
-  if (const auto answer = answer_.lock()) *answer = nullptr;
+  if (const auto waiting = waiting_.lock()) waiting->answer = nullptr;
+}
+
+bool BayeuxServerBackend::isSafe(const std::string& address) {
+  static const char* const here[] = {"http://127.0.0.1", "http://localhost", "http://[::1]"};
+  const auto names = [&](const std::string& host) {
+    return address.starts_with(host) &&
+           (address.size() == host.size() || address[host.size()] == ':' || address[host.size()] == '/');
+  };
+  return address.starts_with("https://") || std::any_of(std::begin(here), std::end(here), names);
 }
 
 BayeuxServerBackend::BayeuxServerBackend(runtime::Application& application, runtime::HttpClient& client,
@@ -62,8 +76,10 @@ void BayeuxServerBackend::tryRequestNodeURL() {
       [this, alive = std::weak_ptr(alive_)](bool success, const Record& data) {
         if (alive.expired() || blocked_) return;
         const std::string node = toText(member(data, "node_url"));
-        if (success && !node.empty()) return initBayeux(node);
-        application_.log.once(config.BALANCER_URL + " doesn't answer; the login waits for it");
+        if (success && isSafe(node)) return initBayeux(node);
+        application_.log.once(config.BALANCER_URL + (success && !node.empty()
+                                                         ? " names a server without https: " + node
+                                                         : " doesn't answer; the login waits for it"));
         retry_ = runtime::DelayedCall(application_.timers, lookupPause, [this] { tryRequestNodeURL(); });
       });
 }
@@ -163,15 +179,15 @@ SentRequest BayeuxServerBackend::publish(const std::string& channel, Record data
     if (sent) bayeux_->publish(channel, std::move(data));
     return {sent, {}};
   }
-  const auto answer = std::make_shared<Answer>(std::move(callback));
-  waiting_.push_back({channel, callbackId, answer});
+  const auto sender = std::make_shared<SentRequest::Waiting>(std::move(callback));
+  waiting_.push_back({channel, callbackId, sender});
   if (sent) {
-    bayeux_->publish(channel, std::move(data), [this, waiting = std::weak_ptr(answer)](const auto& reply) {
+    bayeux_->publish(channel, std::move(data), [this, sender = std::weak_ptr(sender)](const auto& reply) {
       if (member(*reply, "successful") == true) return;
-      this->answer([&](const Waiting& sent) { return sent.answer == waiting.lock(); }, nullptr);
+      answer([&](const Waiting& sent) { return sent.sender == sender.lock(); }, nullptr);
     });
   }
-  return {sent, answer};
+  return {sent, sender};
 }
 
 Subscription BayeuxServerBackend::subscribeChannel(const std::string& channel,
@@ -208,7 +224,7 @@ void BayeuxServerBackend::answered(const RecordPtr& data) {
   const Record& id = member(*data, "__cbid");
   if (!id.is_number()) return;
   answer([&](const Waiting& sent) { return sent.channel == requests && id == sent.callbackId; },
-         refused ? nullptr : data);
+         refused ? nullptr : data, refused);
 }
 
 void BayeuxServerBackend::pushed(const Record& data) {
@@ -219,18 +235,20 @@ void BayeuxServerBackend::pushed(const Record& data) {
   if (conflict && !alive.expired()) block();
 }
 
-void BayeuxServerBackend::answer(const std::function<bool(const Waiting&)>& chosen, const RecordPtr& data) {
+void BayeuxServerBackend::answer(const std::function<bool(const Waiting&)>& chosen, const RecordPtr& data,
+                                 bool refused) {
   const auto found = std::ranges::find_if(waiting_, chosen);
   if (found == waiting_.end()) return;
-  const std::shared_ptr<Answer> answer = std::move(found->answer);
+  const auto sender = std::move(found->sender);
   waiting_.erase(found);
-  if (const Answer call = *answer) call(data);
+  sender->refused = refused;
+  if (const Answer call = sender->answer) call(data);
 }
 
 void BayeuxServerBackend::answerAllWithNone() {
   runtime::Errors& errors = application_.errors;
   for (const Waiting& sent : std::exchange(waiting_, {})) {
-    if (const Answer call = *sent.answer) errors.guard([&] { call(nullptr); });
+    if (const Answer call = sent.sender->answer) errors.guard([&] { call(nullptr); });
   }
 }
 

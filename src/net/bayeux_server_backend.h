@@ -35,20 +35,27 @@ using Answer = std::function<void(const runtime::RecordPtr& answer)>;
 // What a sender keeps of a request, if it wants to. Its end changes nothing.
 class SentRequest {
  public:
+  struct Waiting {
+    Answer answer;
+    bool refused = false;
+  };
   SentRequest() = default;  // one that wasn't sent
-  SentRequest(bool sent, std::weak_ptr<Answer> answer) : sent_(sent), answer_(std::move(answer)) {}
+  SentRequest(bool sent, std::weak_ptr<Waiting> waiting) : sent_(sent), waiting_(std::move(waiting)) {}
 
   // What couldn't be sent may still hear "none" when the connection ends: withdraw it before you try again.
   bool sent() const { return sent_; }
-  void withdraw();  // its call-back is never called
+  bool refused() const;  // for the call-back that hears "none": the server has answered, and said no
+  void withdraw();       // its call-back is never called
 
  private:
   bool sent_ = false;
-  std::weak_ptr<Answer> answer_;
+  std::weak_ptr<Waiting> waiting_;
 };
 
 class BayeuxServerBackend {
  public:
+  static bool isSafe(const std::string& address);  // logins go over https, or stay on this machine
+
   BayeuxServerBackend(runtime::Application& application, runtime::HttpClient& client, HTTP& http,
                       BayeuxServerConfig config);
   ~BayeuxServerBackend();
@@ -78,7 +85,7 @@ class BayeuxServerBackend {
   struct Waiting {
     std::string channel;
     int callbackId;
-    std::shared_ptr<Answer> answer;
+    std::shared_ptr<SentRequest::Waiting> sender;
   };
 
   // Coming in
@@ -96,7 +103,8 @@ class BayeuxServerBackend {
   void received(const runtime::RecordPtr& message);
   void answered(const runtime::RecordPtr& data);
   void pushed(const runtime::Record& data);
-  void answer(const std::function<bool(const Waiting&)>& chosen, const runtime::RecordPtr& data);
+  void answer(const std::function<bool(const Waiting&)>& chosen, const runtime::RecordPtr& data,
+              bool refused = false);
   void answerAllWithNone();
   void block();
 

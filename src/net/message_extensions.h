@@ -26,6 +26,7 @@ class AckExtension : public MessageExtension {
   void unregistered() override { session_ = nullptr; }
   void outgoing(runtime::Record& message) override;
   void incoming(runtime::Record& message) override;
+  bool sendsAgain() const { return serverSupportsAcks_; }  // the server of this session
 
  private:
   BayeuxClient* session_ = nullptr;

@@ -8,6 +8,7 @@
 #include "platform/login_platform.h"
 #include "runtime/bytes.h"
 #include "runtime/text.h"
+#include "server/answers.h"
 #include "server/clean_text.h"
 #include "server/first_clans.h"
 #include "server/login_record.h"
@@ -257,7 +258,7 @@ void GameServer::request(const std::string& player, const Record& data) {
     answer["__g_time"] = clock_.unixTime() - registered_[player];
     sessions.answer(player, std::move(answer));
   };
-  const Operation operation = findOperation(name);
+  const OperationRow* operation = findOperation(name);
   if (!operation) {
     log_.write(player + " wants what the server can't do: " + quote(name));
     return reply({{"__error", "unknown_request"}, {"__noncritical", true}});
@@ -267,7 +268,7 @@ void GameServer::request(const std::string& player, const Record& data) {
     game_.change(
         [&] {
           demand(name == "users.fetch_own_data" || banOf(game_.player(player)).is_null(), "banned");
-          answer = operation({game_, player, data});
+          answer = answerOnce(*operation, {game_, player, data});
           const Player& asker = game_.player(player);
           answer["__a"] = runtime::toUnsigned(member(asker.user(), "achievements"));
           answer["__m"] = hasNewMail(game_, asker);
@@ -297,14 +298,14 @@ bool GameServer::mayHear(const std::string& player, const std::string& channel) 
 // Whoever says something on a channel of the game gets the answer there.
 void GameServer::published(const std::string& player, const std::string& channel, const Record& data) {
   const bool talks = channel.starts_with(Chat::channels);
-  const Operation operation = channel.starts_with("/") ? findOperation(channel) : nullptr;
+  const OperationRow* operation = channel.starts_with("/") ? findOperation(channel) : nullptr;
   demand(talks || operation, "nobody listens there");
   Record answer;
   game_.change(
       [&] {
         demand(banOf(game_.player(player)).is_null(), "banned");
-        answer =
-            talks ? game_.chat.take(game_.player(player), channel, data) : operation({game_, player, data});
+        answer = talks ? game_.chat.take(game_.player(player), channel, data)
+                       : operation->run({game_, player, data});
       },
       [&] { sessions.deliver(player, channel.c_str(), std::move(answer)); });
 }

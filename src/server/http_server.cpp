@@ -135,7 +135,8 @@ HttpServer::HttpServer(const std::string& address, std::uint16_t port, std::func
 }
 
 HttpServer::~HttpServer() {
-  for (const ExchangePtr& exchange : suspended_) exchange->answer("", MHD_HTTP_SERVICE_UNAVAILABLE);
+  asked_ = [](const ExchangePtr& exchange) { exchange->answer("", MHD_HTTP_SERVICE_UNAVAILABLE); };
+  for (const ExchangePtr& exchange : suspended_) asked_(exchange);
   turn(0);  // what was answered last still leaves
   MHD_stop_daemon(daemon_);
 }

@@ -15,21 +15,22 @@ std::uint32_t Request::amount(const char* name, std::uint32_t most) const {
   return value > 0 ? static_cast<std::uint32_t>(std::min<double>(value, most)) : 0;  // also for no number
 }
 
-static std::map<std::string_view, Operation> joined() {
-  std::map<std::string_view, Operation> all;
+static std::map<std::string_view, const OperationRow*> joined() {
+  std::map<std::string_view, const OperationRow*> all;
   for (const auto& area : {peopleOperations, cardOperations, kingdomOperations, eventOperations,
                            lessonOperations, clanOperations, battleOperations, raidOperations, shopOperations,
                            worldMapOperations, mailOperations, adminOperations}) {
-    for (const OperationRow& row : area) all[row.name] = row.run;
+    for (const OperationRow& row : area) all[row.name] = &row;
   }
   return all;
 }
 
-Operation findOperation(const std::string& name) {
-  if (name.starts_with("duel: ")) {
-    return [](const Request& request) { return request.game.duels.command(request.sender, request.data); };
-  }
-  static const std::map<std::string_view, Operation> operations = joined();
+const OperationRow* findOperation(const std::string& name) {
+  static constexpr OperationRow duel{"duel: ", [](const Request& request) {
+                                       return request.game.duels.command(request.sender, request.data);
+                                     }};
+  if (name.starts_with(duel.name)) return &duel;
+  static const std::map<std::string_view, const OperationRow*> operations = joined();
   const auto found = operations.find(name);
   return found == operations.end() ? nullptr : found->second;
 }

@@ -23,18 +23,27 @@ struct Request {
 // Gives the answer's own fields. What it throws is a refusal, and nothing has changed then.
 using Operation = runtime::Record (*)(const Request& request);
 
-// By the request's name; in the families "….commands" the command follows: "misc: practice_reward". None for
-// an unknown one.
-Operation findOperation(const std::string& name);
+// What is asked again, because its answer got lost
+enum class Repeated {
+  once,  // changes nothing a second time
+  anew,  // may be done as often as one likes
+};
 
 // What belongs to an area of the lobby lies in a file of its own, with its table at the end.
 struct OperationRow {
   const char* name;
   Operation run;
+  Repeated repeated = Repeated::once;
+  void (*unheard)(Player& player) =
+      nullptr;  // it was done, but the player will never know: what he gets back
 };
 extern const std::span<const OperationRow> peopleOperations, cardOperations, kingdomOperations,
     eventOperations, lessonOperations, clanOperations, battleOperations, raidOperations, shopOperations,
     worldMapOperations, mailOperations, adminOperations;
+
+// By the request's name; in the families "….commands" the command follows: "misc: practice_reward". None for
+// an unknown one.
+const OperationRow* findOperation(const std::string& name);
 
 void refillRaids(Player& player);  // all his attempts are back
 

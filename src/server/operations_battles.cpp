@@ -31,10 +31,19 @@ static Record rewardPractice(const Request& request) {
 // The dungeon. Its entry is kept until the exit, with what the run holds. Nobody beats more than an enemy a
 // second, nor gets to its treasures in less time than a battle takes.
 
+static void keepRun(Player& player) {
+  if (player.record.contains("dungeon")) player.session()["dungeon_is_paid"] = true;
+}
+
 static Record enterDungeon(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
   demand(player.clan(), "only for clans");
+  if (player.session().erase("dungeon_is_paid") > 0) {
+    Record run = player.record["dungeon"];
+    run["hardcurrency"] = player.total("hardcurrency");
+    return run;
+  }
   const std::vector<std::string> known = runtime::split(toText(member(player.user(), "fuse2_recipes")), ";");
   std::vector<std::string> recipes;
   std::ranges::copy_if(game.rules.items.fuse2_cards, std::back_inserter(recipes),
@@ -205,7 +214,7 @@ static Record fetchDuel(const Request& request) {
 
 static constexpr OperationRow battleRows[] = {
     {"misc: practice_reward", rewardPractice},
-    {"misc: enter_dungeon", enterDungeon},
+    {"misc: enter_dungeon", enterDungeon, Repeated::once, keepRun},
     {"misc: exit_dungeon", exitDungeon},
     {"portal: challenge_result", endTrial},
     {"portal: speedup_white_seal", completeWhiteSeal},
@@ -214,8 +223,8 @@ static constexpr OperationRow battleRows[] = {
     {"arena: createoffer", createOffer},
     {"arena: acceptoffer", acceptOffer},
     {"arena: deleteoffer", leaveQueue},
-    {"/arena/command", fetchRoom},
-    {"misc: fetch_duel", fetchDuel},
+    {"/arena/command", fetchRoom, Repeated::anew},
+    {"misc: fetch_duel", fetchDuel, Repeated::anew},
 };
 const std::span<const OperationRow> battleOperations = battleRows;
 

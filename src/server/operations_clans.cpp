@@ -321,11 +321,11 @@ static Record actInWar(const Request& request) {
 }
 
 static constexpr OperationRow clanRows[] = {
-    {"clan: search", search},
+    {"clan: search", search, Repeated::anew},
     {"clan: join", join},
     {"clan: create", create},
-    {"clan: fetch", fetchClan},
-    {"clan: fetch_log", fetchLog},
+    {"clan: fetch", fetchClan, Repeated::anew},
+    {"clan: fetch_log", fetchLog, Repeated::anew},
     {"clan: leave_clan", leave},
     {"clan: switch_leader", takeLead},
     {"clan: kick_member", kick},
@@ -336,8 +336,8 @@ static constexpr OperationRow clanRows[] = {
     {"clan: shop_purchase", payWithHonor},
     {"card: sacrifice", sacrifice},
     {"clanwar: register", enlist},
-    {"clanwar: query_queue_size", countVolunteers},
-    {"clanwar: fetch", fetchWar},
+    {"clanwar: query_queue_size", countVolunteers, Repeated::anew},
+    {"clanwar: fetch", fetchWar, Repeated::anew},
     {"clanwar: player_action", actInWar},
 };
 const std::span<const OperationRow> clanOperations = clanRows;

@@ -70,7 +70,7 @@ static Record remove(const Request& request) {
 }
 
 static constexpr OperationRow mailRows[] = {
-    {"mail: fetch", fetchMail},
+    {"mail: fetch", fetchMail, Repeated::anew},
     {"mail: action", act},
     {"mail: delete", remove},
 };

@@ -17,6 +17,7 @@ namespace server {
 
 static Record nothing(const Request&) { return Record::object(); }
 
+// At a login, and whenever the client has lost an answer
 static Record fetchOwnData(const Request& request) {
   Player& player = request.player();
   Record login = player.record;
@@ -29,7 +30,7 @@ static Record fetchOwnData(const Request& request) {
                               request.game.rules.packedConfig);
   answer["first_session"] = member(player.record, "logins") == 1;
   if (Record bought = nextTransaction(request.game, player); !bought.is_null()) answer["inapp_txn"] = bought;
-  player.session().erase("chestkey_senders");  // now he knows
+  if (request["given_up"].is_null()) player.session().erase("chestkey_senders");  // now he knows
   return answer;
 }
 
@@ -219,14 +220,14 @@ static Record detectFriends(const Request& request) {
 }
 
 static constexpr OperationRow peopleRows[] = {
-    {"users.fetch_own_data", fetchOwnData},
-    {"users.fetch", fetchPlayer},
-    {"users.fetch_personal_data", fetchPersonalData},
-    {"time.sync", nothing},
-    {"push_id.store", nothing},
-    {"personal_data.update", updatePersonalData},
-    {"ranktable.fetch", fetchRanking},
-    {"users: detect_appfriends", detectFriends},
+    {"users.fetch_own_data", fetchOwnData, Repeated::anew},
+    {"users.fetch", fetchPlayer, Repeated::anew},
+    {"users.fetch_personal_data", fetchPersonalData, Repeated::anew},
+    {"time.sync", nothing, Repeated::anew},
+    {"push_id.store", nothing, Repeated::anew},
+    {"personal_data.update", updatePersonalData, Repeated::anew},
+    {"ranktable.fetch", fetchRanking, Repeated::anew},
+    {"users: detect_appfriends", detectFriends, Repeated::anew},
     {"misc: chat_ban_user", banInChat},
     {"misc: chat_unban_user", unbanInChat},
     {"misc: commit_referrer", nameReferrer},

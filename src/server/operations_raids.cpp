@@ -15,10 +15,14 @@ static constexpr std::size_t numSlots = 3;
 
 // Attempts. With the last one begins the time after which they all come back.
 
-void refillRaids(Player& player) {
+static std::uint32_t mostAttempts(const Player& player) {
   const lobby::ServerVariables& variables = player.rules.variables;
-  player.user()["raid_trials"] =
-      variables.RAID_MAX_TRIALS * (player.vip() ? variables.vip_params.cap_mult : 1);
+  return static_cast<std::uint32_t>(variables.RAID_MAX_TRIALS *
+                                    (player.vip() ? variables.vip_params.cap_mult : 1));
+}
+
+void refillRaids(Player& player) {
+  player.user()["raid_trials"] = mostAttempts(player);
   player.user().erase("raid_trials_reset_ms");
 }
 
@@ -35,6 +39,15 @@ static void takeAttempt(Player& player) {
   user["raid_trials"] = left - 1;
   if (left == 1)
     user["raid_trials_reset_ms"] = player.now + player.rules.variables.RAID_RENEWAL_PERIOD * 60e3;
+}
+
+static void giveAttemptBack(Player& player) {
+  Record& raid = player.record["raid"];
+  if (!raid.contains("salt")) return;
+  raid.erase("salt");
+  const std::uint32_t left = toUnsigned(player.user()["raid_trials"]);
+  player.user()["raid_trials"] = std::min(left + 1, mostAttempts(player));
+  if (left == 0) player.user().erase("raid_trials_reset_ms");
 }
 
 // Free if they are back already: by now, or because the answer to the last request got lost.
@@ -162,8 +175,8 @@ static Record endRaid(const Request& request) {
 }
 
 static constexpr OperationRow raidRows[] = {
-    {"raid: search_candidates", searchRaid},
-    {"raid: choose_opponent", beginRaid},
+    {"raid: search_candidates", searchRaid, Repeated::anew},
+    {"raid: choose_opponent", beginRaid, Repeated::once, giveAttemptBack},
     {"raid: finish", endRaid},
     {"raid: speedup_renewal", renewRaids},
 };

@@ -255,7 +255,7 @@ static Record consumeRessurectedBoss(const Request& request) {
 }
 
 static constexpr OperationRow worldMapRows[] = {
-    {"worldmap: load", loadWorldMap},
+    {"worldmap: load", loadWorldMap, Repeated::anew},
     {"worldmap: reset", resetWorldMap},
     {"worldmap: commit_queue", commitWorldMap},
     {"worldmap: consume_encounter", consumeEncounter},

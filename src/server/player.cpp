@@ -106,6 +106,12 @@ std::uint32_t Player::pay(std::string_view name, std::uint32_t amount) {
   return total(name);
 }
 
+void Player::updateTotals(Record& answer) const {
+  for (const Resource& resource : resources) {
+    if (answer.contains(resource.name)) answer[resource.name] = total(resource.name);
+  }
+}
+
 // As much as a tenth of it goes into his clan's treasury, and earns him a point of honour for each 100 coins.
 void Player::share(std::uint32_t coins) {
   Clan* clan = this->clan();

@@ -69,6 +69,7 @@ class Player {
   std::uint32_t receive(std::string_view resource, std::uint32_t amount);  // paid for, so nobody has a share
   std::uint32_t pay(std::string_view resource, std::uint32_t amount);      // or refuses
   void count(const char* statistic, bool earns = true);  // one more, also for his achievements
+  void updateTotals(runtime::Record& answer) const;      // those that stand in it
 
   // Items
   std::uint32_t itemNumber(const std::string& id, const char* field = "N") const;

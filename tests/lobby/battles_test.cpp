@@ -220,8 +220,8 @@ TEST_F(DuelsTest, areCalledOffByAServerThatWasStartedAnew) {
   }
 }
 
-// Whoever retreats from a trial of the portal has lost it, and the seal with it. If he never hears the
-// server's answer, he hears it in place of the next trial.
+// Whoever retreats from a trial of the portal has lost it, and the seal with it, however late he hears the
+// server's answer.
 TEST_F(BattlesTest, ofThePortalUseUpTheirSeals) {
   ASSERT_TRUE(client.session->user.whitePortalSealReady());
   client.tutorial.skip();
@@ -237,10 +237,9 @@ TEST_F(BattlesTest, ofThePortalUseUpTheirSeals) {
   server->sessions.leaving = [](const auto& exchange, std::string answer) {
     exchange->answer(std::move(answer));
   };
-  press(device, "CONFIRMED");
-  wait(300);
   EXPECT_TRUE(client.session->user.whitePortalSealReady());
-  press(device, "CHALLENGE\nOF LUCK");
+  press(device, "CONFIRMED");
+  press(device, "CHALLENGE\nOF LUCK");  // it isn't ready for another trial
   EXPECT_TRUE(until([&] { return !client.session->user.whitePortalSealReady(); }));
   EXPECT_TRUE(lobbyIsShown());
   EXPECT_TRUE(until([&] { return findButton(device.application->stage, "OK"); }));
@@ -412,10 +411,7 @@ TEST_F(LobbyFixture, spoilsOfTheDungeonOutlastALostConnection) {
   ASSERT_FALSE(client.battles.running());
   ASSERT_TRUE(until([&] { return findButton(device.application->stage, "CONFIRMED"); }));
   press(device, "CONFIRMED");
-  ASSERT_TRUE(until([&] { return findButton(device.application->stage, "YES"); }));
   startServer();
-  wait(3000);  // until the client has found it again
-  press(device, "YES");
   EXPECT_TRUE(until([&] { return client.frame.isOpen(client.dialogs.get<Dialog_DungeonResult>()); }));
 }
 

@@ -99,6 +99,46 @@ TEST_F(StartTest, changesTheAccountAndComesBack) {
   EXPECT_TRUE(phone.client->session->user.qvuid().starts_with("gp@"));
 }
 
+TEST_F(StartTest, goesOnWithoutANetworkThatDoesntAnswer) {
+  Device& phone = start("phone", "Android", {{"FB_login", ""}, {"FB_userloggedin", "?"}});
+  ASSERT_TRUE(until([&] { return phone.isIn(); }));
+  const std::string player = phone.client->session->user.qvuid();
+  EXPECT_TRUE(player.starts_with("gp@"));
+  EXPECT_THAT(phone.log, testing::Contains(testing::StartsWith("Facebook doesn't say who")));
+
+  std::optional<bool> changed;
+  Launcher& launcher = phone.client->launcher;
+  launcher.switchAccount(launcher.accounts().back(), [&](bool done) { changed = done; });
+  ASSERT_TRUE(until([&] { return changed.has_value(); }));
+  EXPECT_FALSE(*changed);
+  EXPECT_EQ(phone.client->session->user.qvuid(), player);
+  EXPECT_EQ(launcher.currentAccount(), &launcher.accounts().front());
+}
+
+TEST_F(StartTest, staysWithWhoTheServerLetsIn) {
+  const Record google = {{"Login", ""}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}};
+  ASSERT_TRUE(until([&, &phone = start("phone", "Android", google)] { return phone.isIn(); }));
+  devices.clear();
+  Record player = server->database.find(server::Database::Table::players, "ga@g1").value();
+  player["key"] = "another's";
+  server->database.save(server::Database::Table::players, "ga@g1", player);
+
+  Device& phone = start("phone", "Android", google);
+  ASSERT_TRUE(until([&] { return phone.isIn(); }));
+  const std::string own = phone.client->session->user.qvuid();
+  EXPECT_TRUE(own.starts_with("gp@"));
+  std::optional<bool> changed;
+  Launcher& launcher = phone.client->launcher;
+  launcher.switchAccount(launcher.accounts()[1], [&](bool done) { changed = done; });
+  ASSERT_TRUE(until([&] { return changed.has_value(); }));
+  EXPECT_FALSE(*changed);
+  EXPECT_EQ(phone.client->session->user.qvuid(), own);
+  bool answers = false;
+  phone.client->requests.modalServerRequest("time.sync", Record::object(),
+                                            [&](const auto& answer) { answers = answer != nullptr; });
+  EXPECT_TRUE(until([&] { return answers; }));
+}
+
 TEST_F(StartTest, finishesAChangeOfTheAccountWhoseDataCouldntBeRead) {
   Device& phone = start("phone", "Android",
                         {{"Login", proofOf("ga@g1")}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});

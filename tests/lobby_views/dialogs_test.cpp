@@ -79,7 +79,7 @@ TEST_F(Dialogs, SayThatTheyWaitOrThatTheyHaveFailed) {
                      process.textField("lbl_error").visible && process.btn_close.visible);
   };
   EXPECT_EQ(shown(), std::pair(true, false));
-  process.onFailure();
+  process.onFailure(false);
   EXPECT_EQ(shown(), std::pair(false, true));
   process.onShow();
   EXPECT_EQ(shown(), std::pair(true, false));

@@ -77,6 +77,22 @@ TEST_F(BayeuxClientTest, TellsWhoeverListensAlongThePath) {
   receive("connect", connected);
 }
 
+TEST_F(BayeuxClientTest, HearsWhatComesWithoutTheReplyToItsPoll) {
+  const Record news = Record::array({{{"channel", "/a"}, {"data", 1}}});
+  for (const bool sendsAgain : {false, true}) {
+    session->handshake({});
+    receive("handshake", handshaken({{"ext", {{"ack", sendsAgain}}}}));
+    listen("/a");
+    receive("connect", news);
+    EXPECT_EQ(heard.size(), sendsAgain ? 0u : 1u);
+    heard.clear();
+    listeners.clear();
+    pass(5000);
+    receive("connect", connected);
+    asked.clear();
+  }
+}
+
 TEST_F(BayeuxClientTest, LogsInAnewWhenPollsHaveFailedForTooLong) {
   session->handshake({});
   receive("handshake", handshaken({{"advice", {{"timeout", 3000}, {"maxInterval", 1000}}}}));

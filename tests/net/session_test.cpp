@@ -92,6 +92,18 @@ TEST_F(SessionTest, GoesStraightToAServerThatItKnows) {
   EXPECT_EQ(receive("handshake")[0]["ext"]["authentication"]["referrer"], "ben");
 }
 
+TEST_F(SessionTest, ShowsNobodysLoginOnAnOpenLine) {
+  net::BayeuxServerBackend careful(application, client, http, link->config);
+  receive("handshake");
+  careful.start({}, {});
+  next()->answer(R"(1({"node_url": "http://127.0.0.1.example.com"}))");
+  settle();
+  pass(2000);
+  const Exchange again = next();
+  ASSERT_TRUE(again);
+  EXPECT_EQ(again->path, "/pavlyte_release/selector/") << "it asks for another server";
+}
+
 TEST_F(SessionTest, LogsInPollsAndAcknowledges) {
   const Record handshake = receive("handshake")[0];
   EXPECT_EQ(handshake["id"], "1");

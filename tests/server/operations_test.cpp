@@ -345,3 +345,22 @@ TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
   command(anna, "worldmap", "reset");
   EXPECT_FALSE(command(anna, "worldmap", "load").contains("storage"));
 }
+
+// Clients give requests numbers, and ask again when an answer doesn't come.
+TEST_F(OperationsTest, AreDoneOnceForEachNumber) {
+  change([](Record& player) { player["user"]["free_hard_currency"] = 500; });
+  const auto buy = [&](Client& player, const char* number, const Record& givenUp = nullptr) {
+    return ask(player, "shop.purchase",
+               {{"sku_id", "catalyst_2"}, {"__once", number}, {"given_up", givenUp}});
+  };
+  const int price = 45;
+  EXPECT_EQ(buy(anna, "1")["hardcurrency"], 500 - price);
+  EXPECT_EQ(buy(anna, "2")["hardcurrency"], 500 - 2 * price);
+  EXPECT_EQ(buy(anna, "1")["hardcurrency"], 500 - 2 * price) << "as they stand now";
+  Client& again = logIn("anna");
+  EXPECT_EQ(buy(again, "2")["hardcurrency"], 500 - 2 * price);
+  EXPECT_EQ(buy(again, "3", {"4"})["hardcurrency"], 500 - 3 * price);
+  EXPECT_TRUE(buy(again, "4").is_null()) << "it was on its way for long";
+  EXPECT_TRUE(buy(again, std::string(1000, '5').c_str()).is_null());
+  EXPECT_EQ(user()["free_hard_currency"], 500 - 3 * price);
+}

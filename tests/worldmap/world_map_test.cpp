@@ -150,16 +150,12 @@ TEST_F(World, isBarredByABossUntilHeFalls) {
   map.upsertStorageCell(32, 31, boss.storageValue());
   EXPECT_EQ(map.findEncounterCellIndex(32, 31), WorldMap::NO_SLOT);
   const std::uint32_t index = boss.bossIndex();
-  const Cell dead = boss;
   map.ressurectBoss(boss, 32, 31);
   EXPECT_EQ(Cell::Decode(map.storageCell(32, 31)), boss);
   EXPECT_EQ(boss.bossIndex(), index);
   EXPECT_FALSE(boss.isDeadBoss());
   EXPECT_TRUE(map.ressurectionPointUsed());
   EXPECT_THROW(map.ressurectBoss(boss, 32, 31), runtime::AssertionError);
-  map.undoRessurection(dead, 32, 31);
-  EXPECT_EQ(map.storageQueue().back(), core::CellWord::PackCellWithCoords(dead.storageValue(), 32, 31));
-  EXPECT_FALSE(map.ressurectionPointUsed());
 }
 
 TEST(Tiles, rollAsOftenAsTheirPowersSay) {

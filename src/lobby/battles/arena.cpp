@@ -100,7 +100,10 @@ void Arena::pledge(const Bet& bet) {
                                    {"maps_list", Record::array({"mode_arena"})},
                                    {bet.field, bet.value}},
                                   [this, bet](const RecordPtr& answer) {
-                                    if (!answer) return withdraw();  // it may have come late
+                                    if (!answer) {  // it may stand there all the same
+                                      client_.requests.giveUp();
+                                      return withdraw();
+                                    }
                                     if (member(*answer, "result") != "success") {
                                       return client_.requests.showNoticeBox(
                                           client_.language.tr("РЕЗУЛЬТАТ", "RESULT"),
@@ -112,7 +115,7 @@ void Arena::pledge(const Bet& bet) {
   });
 }
 
-void Arena::withdraw() { client_.server.Command("arena", "deleteoffer", Record::object()); }
+void Arena::withdraw() { client_.requests.report("arena.commands", {{"command", "deleteoffer"}}); }
 
 void Arena::wait() {
   client_.opponent.begin(

@@ -17,30 +17,21 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 void Duels::queryAndShowDuelResults(const std::string& uuid, std::function<void()> on_close,
                                     const runtime::RecordPtr& extra) {
-  fetch({uuid, extra, false, client_.session->user.qvuid()}, std::move(on_close));
+  fetch({uuid, extra, false}, std::move(on_close));
 }
 
 void Duels::showLastDuel(const std::string& uuid, std::function<void()> on_close) {
-  fetch({uuid, {}, true, client_.session->user.qvuid()}, std::move(on_close));
-}
-
-void Duels::fetchMissedResults() {
-  if (!missed_) return;
-  const Fetch what = *std::exchange(missed_, {});
-  if (what.player == client_.session->user.qvuid()) fetch(what, {});
+  fetch({uuid, {}, true}, std::move(on_close));
 }
 
 void Duels::fetch(Fetch what, std::function<void()> on_close) {
-  const auto closed = [on_close = std::move(on_close)] {
-    if (on_close) on_close();
+  const auto closed = [on_close = std::make_shared<std::function<void()>>(std::move(on_close))] {
+    if (const auto call = std::exchange(*on_close, nullptr)) call();  // not again when the results come late
   };
-  client_.requests.modalCommand(
+  client_.requests.modalReport(
       "duel", "fetch_results", {{"uuid", what.uuid}, {"extra", what.extra ? *what.extra : Record()}},
       [this, closed, what](const runtime::RecordPtr& answer) {
-        if (!answer) {
-          missed_ = what;
-          return closed();
-        }
+        if (!answer) return closed();
         if (!answer->contains("rating_gain")) {
           if (toText(member(*answer, "result")) != "NOT_STARTED") return closed();
           return client_.requests.showNoticeBox(

@@ -3,7 +3,6 @@
 
 #include <functional>
 #include <memory>
-#include <optional>
 #include <string>
 
 #include "lobby/battles/battle_data.h"
@@ -23,15 +22,12 @@ class Duels {
   // The same for a duel that ended while the program wasn't running. The player's record has its gains
   // already.
   void showLastDuel(const std::string& uuid, std::function<void()> on_close);
-  // Asks again for those that couldn't be fetched.
-  void fetchMissedResults();
 
  private:
   struct Fetch {
     std::string uuid;
     runtime::RecordPtr extra;
     bool isRecorded;  // in the player's record, as the login brought it
-    std::string player;
   };
   void fetch(Fetch what, std::function<void()> on_close);
   void setTotals(const runtime::Record& answer, const DuelResults& results);
@@ -42,7 +38,6 @@ class Duels {
   void showResults(const DuelResults& results, std::function<void()> next, std::function<void()> on_close);
 
   Client& client_;
-  std::optional<Fetch> missed_;
 };
 
 }  // namespace lobby

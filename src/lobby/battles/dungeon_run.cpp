@@ -93,7 +93,6 @@ DungeonRuns::DungeonRuns(Client& client) : client_(client) {
 }
 
 void DungeonRuns::enterDungeon() {
-  if (reportAgain_) return askToReportAgain(reportAgain_);
   const core::Language& language = client_.language;
   if (!client_.session->user_clan()) {
     return client_.requests.showNoticeBox(
@@ -104,6 +103,7 @@ void DungeonRuns::enterDungeon() {
             "To enter the Dungeon you must be in the clan.\nYou will receive a hero in accordance with "
             "the elemental affinity of your clan."));
   }
+  if (client_.session->dungeon_is_paid) return buyEntry();
   client_.purchases.showPurchaseConfirmation(client_.session->server_vars.DUNGEON_PRICE,
                                              CurrencyType::CURRENCY_EMERALDS, [this](bool yes) {
                                                if (yes) buyEntry();
@@ -116,6 +116,7 @@ void DungeonRuns::buyEntry() {
       [this](const runtime::RecordPtr& answer) {
         if (!answer || answer->contains("error")) return;
         client_.requests.applyTotals(*answer);
+        client_.session->dungeon_is_paid = false;
         client_.track.Purchase("dungeon_pass", "emeralds", client_.session->server_vars.DUNGEON_PRICE);
         const DungeonEntry entry(*answer);
         if (entry.boss_encounter_room >= 0) client_.track.CustomEvent(Metric::DUNGEON_BOSS_ENCOUNTER);
@@ -136,30 +137,17 @@ void DungeonRuns::launchDungeon(const DungeonEntry& entry) {
 
 // And back. A hero who has fallen reports a victory, too: only the run's record counts.
 
-// The server holds the run until it has heard of its end.
 void DungeonRuns::report(const DungeonEntry& entry, const BattleEnd& end) {
   const Record& run = end.extra ? *end.extra : Record::object();
   const bool boss_defeated = member(run, "boss_defeated") == true;
-  client_.requests.modalCommand("misc", "exit_dungeon",
-                                {{"boss_defeated", boss_defeated},
-                                 {"mobs_defeated", toUnsigned(member(run, "mobs_killed"))},
-                                 {"chest_received", member(run, "chest_found") == true}},
-                                [this, entry, end, boss_defeated](const runtime::RecordPtr& answer) {
-                                  if (!answer) return askToReportAgain([=, this] { report(entry, end); });
-                                  if (!answer->contains("error")) showResults(entry, boss_defeated, *answer);
-                                });
-}
-
-void DungeonRuns::askToReportAgain(std::function<void()> again) {
-  reportAgain_ = std::move(again);
-  const core::Language& language = client_.language;
-  client_.requests.showConfirmationBox(language.tr("КАЗЕМАТЫ", "DUNGEON"),
-                                       language.tr("Сервер ещё не узнал о вашей добыче. Попробовать снова?",
-                                                   "The server hasn't heard of your spoils yet. Try again?"),
-                                       [this, player = client_.session->user.qvuid()](bool yes) {
-                                         if (!yes || player != client_.session->user.qvuid()) return;
-                                         if (const auto again = std::exchange(reportAgain_, nullptr)) again();
-                                       });
+  client_.requests.modalReport("misc", "exit_dungeon",
+                               {{"boss_defeated", boss_defeated},
+                                {"mobs_defeated", toUnsigned(member(run, "mobs_killed"))},
+                                {"chest_received", member(run, "chest_found") == true}},
+                               [this, entry, boss_defeated](const runtime::RecordPtr& answer) {
+                                 if (!answer || answer->contains("error")) return;
+                                 showResults(entry, boss_defeated, *answer);
+                               });
 }
 
 void DungeonRuns::showResults(const DungeonEntry& entry, bool boss_defeated, const Record& answer) {

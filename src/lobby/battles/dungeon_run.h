@@ -32,7 +32,6 @@ class DungeonRuns {
   void buyEntry();
   void launchDungeon(const DungeonEntry& entry);
   void report(const DungeonEntry& entry, const BattleEnd& end);
-  void askToReportAgain(std::function<void()> again);
   void showResults(const DungeonEntry& entry, bool boss_defeated, const runtime::Record& answer);
   using SpecialCards = std::vector<const InventorySpecialCardSKU*>;
   void openLoot(const std::string& recipe, const std::string& chest, std::uint32_t amount,
@@ -40,7 +39,6 @@ class DungeonRuns {
   void showCards(SpecialCards cards);  // one after another
 
   Client& client_;
-  std::function<void()> reportAgain_;  // none: the server has heard of the last run
 };
 
 }  // namespace lobby

@@ -27,7 +27,6 @@ void GameModes::showGameModeSelection() {
                                             client_.frame.moment("the battles are open", screen.btn_practice);
                                         },
                                     .on_tick = [this] { updateMarks(); }});
-  client_.duels.fetchMissedResults();
 }
 
 void GameModes::fill() {

@@ -62,10 +62,10 @@ void LocalBattles::launchPractice() {
   }
   client_.battles.bootstrapGameplayModule(std::move(data), [this](const BattleEnd& end) {
     if (!end.victory) return;
-    client_.requests.modalCommand("misc", "practice_reward", Record::object(),
-                                  [this](const runtime::RecordPtr& answer) {
-                                    if (answer) showPracticeVictory(*answer);
-                                  });
+    client_.requests.modalReport("misc", "practice_reward", Record::object(),
+                                 [this](const runtime::RecordPtr& answer) {
+                                   if (answer) showPracticeVictory(*answer);
+                                 });
   });
 }
 

@@ -118,6 +118,10 @@ void Matchmaking::enqueue() {
   client_.requests.modalServerRequest(
       "matchmaker.enqueue", request(false), [this](const runtime::RecordPtr& answer) {
         if (answer && toText(member(*answer, "result")) == "success") return wait();
+        if (!answer) {  // he may stand there all the same
+          client_.requests.giveUp();
+          leave();
+        }
         client_.track.CustomEvent(platform::Metric::DUEL_REG_ERROR);
         client_.requests.showNoticeBox(
             client_.language.tr(captions::error),
@@ -126,6 +130,8 @@ void Matchmaking::enqueue() {
                 "Unable to register in duel queue. Please try again later."));
       });
 }
+
+void Matchmaking::leave() { client_.requests.report("matchmaker.leave_queue", Record::object()); }
 
 void Matchmaking::wait() {
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
@@ -139,7 +145,7 @@ void Matchmaking::wait() {
                      "To participate in duel search mode this application must be active."},
        .give_up =
            [this] {
-             client_.server.Request("matchmaker.leave_queue", Record::object());
+             leave();
              client_.track.CustomEvent(platform::Metric::DUEL_LFG_LEAVE);
            },
        .on_reconnected =

@@ -24,6 +24,7 @@ class Matchmaking {
   void saveDeckWith(const std::vector<std::string>& cards, std::function<void()> on_saved);
   runtime::Record request(bool bot) const;
   void enqueue();
+  void leave();
   void wait();
   bool showBanner();
 

@@ -85,7 +85,6 @@ void Portal::showPortal() {
   };
   client_.frame.showScreen(
       screen, {.fill = fill, .on_tick = [this, &screen] { screen.update(client_.session->user); }});
-  reportMissed();
 }
 
 void Portal::showSeal(std::uint32_t trial) {
@@ -111,7 +110,7 @@ void Portal::completeWhiteSeal() {
 }
 
 void Portal::launch(std::uint32_t trial) {
-  if (reportMissed()) return;
+  if (client_.requests.catchUp()) return;  // the last trial may have used up this seal
   if (!checkMyDeckCompletenessAndShowWarning(client_)) return;
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
   client_.battles.bootstrapGameplayModule(trials[trial].prepare(*client_.session, chance),
@@ -124,23 +123,15 @@ void Portal::launch(std::uint32_t trial) {
 void Portal::report(std::uint32_t trial, const BattleEnd& end) {
   Record extra;
   if (trial == 2) extra = end.extra ? toUnsigned(member(*end.extra, "progress")) : 0;
-  client_.requests.modalCommand("portal", "challenge_result",
-                                {{"victory", end.victory}, {"challenge_idx", trial}, {"extra", extra}},
-                                [this, trial, end](const runtime::RecordPtr& answer) {
-                                  if (!answer) missed_ = {trial, end, client_.session};
-                                  if (!answer || answer->contains("error")) return;
-                                  useSeal(trial);
-                                  if (!end.victory) return showDefeat();
-                                  client_.track.CustomEvent(trials[trial].won);
-                                  reward(trial, *answer);
-                                });
-}
-
-bool Portal::reportMissed() {
-  const std::optional<Missed> missed = std::exchange(missed_, std::nullopt);
-  if (!missed || missed->session.lock() != client_.session) return false;
-  report(missed->trial, missed->end);
-  return true;
+  client_.requests.modalReport("portal", "challenge_result",
+                               {{"victory", end.victory}, {"challenge_idx", trial}, {"extra", extra}},
+                               [this, trial, end](const runtime::RecordPtr& answer) {
+                                 if (!answer || answer->contains("error")) return;
+                                 useSeal(trial);
+                                 if (!end.victory) return showDefeat();
+                                 client_.track.CustomEvent(trials[trial].won);
+                                 reward(trial, *answer);
+                               });
 }
 
 void Portal::useSeal(std::uint32_t trial) {

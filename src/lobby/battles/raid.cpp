@@ -162,13 +162,13 @@ void Raid::launch(const RaidCandidate& candidate, const RaidForces& forces, cons
 }
 
 void Raid::finish(const std::string& salt, const BattleEnd& end) {
-  client_.requests.modalCommand("raid", "finish",
-                                {{"retreat", false},
-                                 {"victory", end.victory},
-                                 {"signature", core::calcSignature({end.victory, false, salt})}},
-                                [this, victory = end.victory](const RecordPtr& answer) {
-                                  if (answer) showResults(*answer, victory);
-                                });
+  client_.requests.modalReport("raid", "finish",
+                               {{"retreat", false},
+                                {"victory", end.victory},
+                                {"signature", core::calcSignature({end.victory, false, salt})}},
+                               [this, victory = end.victory](const RecordPtr& answer) {
+                                 if (answer) showResults(*answer, victory);
+                               });
 }
 
 void Raid::showResults(const Record& answer, bool victory) {

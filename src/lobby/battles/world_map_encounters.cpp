@@ -25,7 +25,7 @@ void WorldMapEncounters::touched(const Encounter& encounter) {
   const bool isBoss = encounter.cell.encounter == Cell::ENCOUNTER_BOSS;
   if (isBoss && !deckIsReady()) return;
   visit_.enableMouseEvents(false);
-  visit_.commit_queue(encounter.map, [this, encounter, isBoss](bool done) {
+  visit_.commit_queue(*encounter.map, [this, encounter, isBoss](bool done) {
     if (!done) return visit_.enableMouseEvents(true);
     if (isBoss) return fight(encounter, false);
     client_.gui.sounds.Play("prize_mystery");
@@ -53,11 +53,11 @@ void WorldMapEncounters::consume(const Encounter& encounter, Record params,
                                  std::function<void(const RecordPtr&)> on_answer) {
   params["index"] = encounter.slot;
   params["cell"] = CellWord::PackCellWithCoords(taken(encounter), encounter.x, encounter.y);
-  client_.requests.modalCommand("worldmap", "consume_encounter", std::move(params),
-                                [this, on_answer = std::move(on_answer)](const RecordPtr& answer) {
-                                  visit_.enableMouseEvents(true);
-                                  on_answer(answer);
-                                });
+  client_.requests.modalReport("worldmap", "consume_encounter", std::move(params),
+                               [this, on_answer = std::move(on_answer)](const RecordPtr& answer) {
+                                 visit_.enableMouseEvents(true);
+                                 on_answer(answer);
+                               });
 }
 
 void WorldMapEncounters::openChest(const Encounter& encounter) {
@@ -117,7 +117,8 @@ void WorldMapEncounters::emptyMine(const Encounter& encounter) {
 // Bosses
 
 void WorldMapEncounters::ressurectBoss(const Encounter& dead) {
-  if (client_.session->user.ressurectionPoints() == 0) {
+  const bool isPaid = revived_ && revived_->map == dead.map && revived_->x == dead.x && revived_->y == dead.y;
+  if (!isPaid && client_.session->user.ressurectionPoints() == 0) {
     client_.gui.sounds.Play("gui_cancel");
     return;
   }
@@ -130,19 +131,21 @@ void WorldMapEncounters::ressurectBoss(const Encounter& dead) {
           "обычного, но награда - очки чести!",
           "Do you want to ressurect this dead boss using 1 revival point? The boss will become "
           "stronger but you'll get honor reward."),
-      [this, dead](bool yes) {
+      [this, dead, isPaid](bool yes) {
         if (!yes) return;
-        Cell cell = dead.cell;
-        dead.map->ressurectBoss(cell, dead.x, dead.y);
-        visit_.enableMouseEvents(false);
-        visit_.commit_queue(dead.map, [this, dead](bool done) {
-          if (!done) {  // he lies there again, and costs nothing
-            dead.map->undoRessurection(dead.cell, dead.x, dead.y);
-            return visit_.enableMouseEvents(true);
-          }
+        if (!isPaid) {
+          Cell cell = dead.cell;
+          dead.map->ressurectBoss(cell, dead.x, dead.y);
           client_.session->user.consumeRessurectionPoints(1);
           ++client_.session->user.stats.ressurections;
-          fight(dead, true);
+        }
+        visit_.enableMouseEvents(false);
+        visit_.commit_queue(*dead.map, [this, dead](bool done) {
+          revived_.reset();
+          if (done) return fight(dead, true);
+          revived_ = dead;
+          dead.map->putStorageCellUnsafe(dead.x, dead.y, dead.cell.storageValue());  // he lies there still
+          visit_.enableMouseEvents(true);
         });
       });
 }
@@ -173,7 +176,7 @@ void WorldMapEncounters::fight(const Encounter& encounter, bool ressurected) {
 
 void WorldMapEncounters::ressurectedBossBeaten(double distance) {
   client_.session->user.consumeBonusHP();
-  client_.requests.modalCommand(
+  client_.requests.modalReport(
       "worldmap", "consume_ressurected_boss", {{"boss_power", distance}}, [this](const RecordPtr& answer) {
         if (!answer) return;
         ++client_.session->user.stats.resboss_kills;
@@ -229,12 +232,11 @@ void WorldMapEncounters::bossBeaten(const Encounter& encounter, double power) {
                          {"boss_card_shard_id", card ? Record(card->card_shard_id) : Record()},
                          {"boss_power", power}};
   encounter.map->unlockBossNeighbors(encounter.x, encounter.y);
-  visit_.commit_queue(encounter.map, [this, encounter, reward, params](bool done) {
-    if (!done) return;  // the boss stands there still
+  visit_.report_queue(*encounter.map);
+  consume(encounter, params, [this, reward](const RecordPtr& answer) {
+    if (!answer) return;
     client_.gui.sounds.Play("victory");
-    consume(encounter, params, [this, reward](const RecordPtr& answer) {
-      if (answer) takeReward(reward, *answer);
-    });
+    takeReward(reward, *answer);
   });
 }
 

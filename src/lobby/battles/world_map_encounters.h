@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 
 #include "core/cell.h"
 #include "lobby/dialogs/dialog_boss_results.h"
@@ -50,6 +51,7 @@ class WorldMapEncounters {
 
   Client& client_;
   WorldMapVisit& visit_;
+  std::optional<Encounter> revived_;  // a boss whose fight didn't begin: he has cost a point already
 };
 
 }  // namespace lobby

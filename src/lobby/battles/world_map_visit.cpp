@@ -121,7 +121,7 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
                   user.nextRessurectionPointRegenTime());
   };
   const auto leave = [this](const Callback& go) {
-    commit_queue(worldmap_, [this, go](bool) {
+    commit_queue(*worldmap_, [this, go](bool) {
       closeMapLoading(client_);
       go();
     });
@@ -150,23 +150,35 @@ void WorldMapVisit::enableMouseEvents(bool enable) {
 
 // Leaving
 
-static Record changesOf(const WorldMap& map) {
-  return {{"queue", map.storageQueueText()},
-          {"expts_used", map.explorationPointsUsed()},
-          {"respt_used", map.ressurectionPointUsed()}};
+static Record takeChanges(WorldMap& map) {
+  Record changes = {{"command", "commit_queue"},
+                    {"queue", map.storageQueueText()},
+                    {"expts_used", map.explorationPointsUsed()},
+                    {"respt_used", map.ressurectionPointUsed()}};
+  map.flushStorageQueue();
+  return changes;
 }
 
-void WorldMapVisit::commit_queue(const std::shared_ptr<WorldMap>& map, std::function<void(bool)> callback) {
-  if (map->storageQueue().empty()) return callback(true);
-  client_.requests.modalCommand("worldmap", "commit_queue", changesOf(*map),
-                                [map, callback = std::move(callback)](const RecordPtr& answer) {
-                                  if (answer) map->flushStorageQueue();
-                                  callback(answer != nullptr);
-                                });
+void WorldMapVisit::commit_queue(WorldMap& map, std::function<void(bool)> callback) {
+  if (map.storageQueue().empty()) return callback(true);
+  client_.requests.modalReport(
+      "worldmap", "commit_queue", takeChanges(map),
+      [callback = std::move(callback), isLate = std::make_shared<bool>()](const RecordPtr& answer) {
+        if (!std::exchange(*isLate, true)) callback(answer != nullptr);
+      });
+}
+
+void WorldMapVisit::report_queue(WorldMap& map) {
+  if (!map.storageQueue().empty()) client_.requests.report("worldmap.commands", takeChanges(map));
+}
+
+void WorldMapVisit::spendPoints() {
+  const std::uint32_t points = worldmap_ ? worldmap_->explorationPointsUsed() : 0;
+  if (points > 0) client_.session->user.consumeExplorationPoints(points);
 }
 
 void WorldMapVisit::exit_worldmap(Callback on_exited) {
-  commit_queue(worldmap_, [this, on_exited = std::move(on_exited)](bool) {
+  commit_queue(*worldmap_, [this, on_exited = std::move(on_exited)](bool) {
     client_.frame.closeScreen(client_.screens.get<Screen_WorldMap>(), [this, on_exited] {
       away_ = true;
       on_exited();

@@ -1,5 +1,6 @@
 // A visit to the player's own world, until he is back where he came from. On the way he may leave the map for
-// a shop, his deck or a boss; its loading screen stays below, and brings him back to what the server has stored.
+// a shop, his deck or a boss; its loading screen stays below, and brings him back to what the server has
+// stored.
 #pragma once
 
 #include <functional>
@@ -24,8 +25,11 @@ class WorldMapVisit {
   void showWorldMap(bool reenter = false);
   void enableMouseEvents(bool enable);     // nothing while the map isn't shown
   void exit_worldmap(Callback on_exited);  // and comes back
-  // Tells the server all that has changed since the last time.
-  void commit_queue(const std::shared_ptr<WorldMap>& map, std::function<void(bool done)> callback);
+  // Tells the server all that has changed since the last time. False: it doesn't answer, but will hear of it
+  // before anything else.
+  void commit_queue(WorldMap& map, std::function<void(bool done)> callback);
+  void report_queue(WorldMap& map);  // the same, and nobody waits
+  void spendPoints();  // those of which the server hasn't heard: the player's record has been renewed
 
   // Somebody may stand on the map when a visit begins, until he is touched.
   struct Guest {

@@ -30,6 +30,25 @@ GameSession::GameSession(const core::GameClock& clock, const core::Language& lan
       user(*this),
       encounter_roll_rng(runtime::PRNG::seededBy(device)) {}
 
+void GameSession::renew(const Record& bootstrap) {
+  GameSession now(clock, language, items, news, log, device);
+  now.init(bootstrap);
+  const Record session = core::DecompressJSON(bootstrap["session"].get_ref<const std::string&>());
+  if (const Record& clan = member(session, "clan"); !clan.is_null()) precacheClan(clan);
+  user.renew(std::move(now.user));
+  next_day_time = now.next_day_time;
+  daily_quests_tracker = std::move(now.daily_quests_tracker);
+  weeklyevent_ = std::move(now.weeklyevent_);
+  dragonegg_regen_time = now.dragonegg_regen_time;
+  secret_chest_unlock_time = now.secret_chest_unlock_time;
+  lottery_end_time = now.lottery_end_time;
+  next_firstvictoryreward_time = now.next_firstvictoryreward_time;
+  last_donation_time = now.last_donation_time;
+  last_support_ticket_sent = now.last_support_ticket_sent;
+  dungeon_is_paid = now.dungeon_is_paid;
+  appfriends_used_in_mines = std::move(now.appfriends_used_in_mines);
+}
+
 void GameSession::init(const Record& bootstrap) {
   Faults faults;
   const auto unpacked = [&](const char* key) {
@@ -97,6 +116,7 @@ void GameSession::readSession(const Record& session, Faults& faults) {
   turn_timeout = runtime::toUnsigned(member(session, "turn_timeout"));
   mailbox.has_unfetched_mail = runtime::toBoolean(member(session, "has_mail_to_fetch"));
   last_duel_uuid = textIn(session, "last_duel_uuid");
+  dungeon_is_paid = runtime::toBoolean(member(session, "dungeon_is_paid"));
   if (const Record& value = member(session, "ban"); value.is_object()) {
     ban = {runtime::toText(member(value, "reason")), runtime::toNumber(member(value, "endtime"))};
   }

@@ -55,6 +55,8 @@ class GameSession {
   // Reads a login's record: player, prices, clan, quests. An error names everything that is missing or broken
   // in it, and the session is of no use then. Neither the clock nor the server is touched.
   void init(const runtime::Record& bootstrap);
+  // Reads such a record again, after an answer got lost. Throws as above, and then nothing has changed.
+  void renew(const runtime::Record& bootstrap);
 
   // What it stands on
   const core::GameClock& clock;
@@ -89,6 +91,7 @@ class GameSession {
   std::optional<Ban> ban;
   std::vector<std::string> chestkey_senders;  // friends who sent keys
   std::optional<std::string> last_duel_uuid;  // its results haven't been shown
+  bool dungeon_is_paid = false;               // for a run that never began
   std::optional<std::uint32_t> dailybonus_stage;
   runtime::RecordPtr inapp_txn;  // what he has paid for, and hasn't got; none: nothing
 

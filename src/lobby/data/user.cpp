@@ -56,7 +56,7 @@ std::string User::UIDFromQVUID(std::string_view qvuid) {
 }
 
 User::User(const GameSession& session)
-    : session_(session),
+    : session_(&session),
       deck_presets_{DeckPreset(session.items), DeckPreset(session.items), DeckPreset(session.items)} {}
 
 void User::extractFlags(const Record& data) { flags_ = countIn(data, "flags"); }
@@ -134,7 +134,7 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
     const Record& deck = member(data, key);
     if (!deck.is_string()) continue;
     faults.guard("user, " + key,
-                 [&] { deck_presets_[i].deserialize(knownCards(session_, runtime::toText(deck))); });
+                 [&] { deck_presets_[i].deserialize(knownCards(*session_, runtime::toText(deck))); });
   }
   faults.guard("user, curr_deck_preset", [&] { switchCurrentDeck(countIn(data, "curr_deck_preset")); });
 }
@@ -145,19 +145,19 @@ void User::loadInventory(const Record& inv_items, Faults& faults) {
     faults.add("user, inv_items", "of the wrong type");
   } else if (!items.is_null()) {
     for (const auto& [id, entry] : items.items()) {
-      if (const InventorySKU* kind = session_.items.find(id)) {
+      if (const InventorySKU* kind = session_->items.find(id)) {
         faults.guard("user, inv_items, " + id, [&] { loadItem(*kind, entry); });
       } else {
-        session_.log.once("loadInventory: unknown item '" + id + "' found");
+        session_->log.once("loadInventory: unknown item '" + id + "' found");
       }
     }
   }
-  for (const std::string& id : session_.items.default_cards) {
+  for (const std::string& id : session_->items.default_cards) {
     if (inventoryCard(id)) continue;
-    loadItem(*session_.items.find(id), {{"N", 1}});
+    loadItem(*session_->items.find(id), {{"N", 1}});
   }
   if (!inventory_.contains(BuildingType::CASTLE)) {
-    loadItem(*session_.items.find(BuildingType::CASTLE), {{"N", 1}});
+    loadItem(*session_->items.find(BuildingType::CASTLE), {{"N", 1}});
   }
 }
 
@@ -200,7 +200,7 @@ void User::loadItem(const InventorySKU& kind, const Record& entry) {
       added = std::make_unique<InventoryBuilding>(*building, level);
     } else {
       auto mine = std::make_unique<InventoryBuildingMine>(*building, level,
-                                                          session_.server_vars.buildingRows(kind.id));
+                                                          session_->server_vars.buildingRows(kind.id));
       mine->regen_end_time = time("T");
       added = std::move(mine);
     }

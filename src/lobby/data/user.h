@@ -48,6 +48,9 @@ class User {
   void extractFlags(const runtime::Record& data);  // only for the player who is logged in
   void init(std::string qvuid, const runtime::Record& data, Faults& faults);
   void initPersonalData(const runtime::Record& personal_data);
+  // Becomes what the server holds by now. Items keep their places, since views show them; decks that aren't
+  // saved yet and achievements that weren't told stay.
+  void renew(User&& now);
 
   // Identity
   const std::string& qvuid() const { return qvuid_; }
@@ -257,7 +260,7 @@ class User {
   RegeneratingPool::Rate ressurectionRate() const;
   RegeneratingPool::Rate portalShardRate() const;
 
-  const GameSession& session_;
+  const GameSession* session_;
 
   std::string qvuid_;
   std::uint32_t flags_ = 0;
@@ -285,6 +288,7 @@ class User {
 
   ById<InventoryCard> cards_;
   ById<InventoryItem> inventory_;
+  std::vector<std::unique_ptr<InventoryItem>> former_;  // taken away by `renew`; a view may still show them
   std::array<DeckPreset, numDecks> deck_presets_;
   std::uint32_t curr_deck_index_ = 0;
   std::optional<std::uint32_t> saved_deck_index_;  // none: that of the login is to come

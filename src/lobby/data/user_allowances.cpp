@@ -17,65 +17,65 @@ using platform::StaticConfig::PORTAL_SEAL2_ID, platform::StaticConfig::PORTAL_SE
 
 // Exploration points
 std::uint32_t User::withVip(std::int32_t cap) {
-  const std::int64_t factor = vipAccountActive() ? session_.server_vars.vip_params.cap_mult : 1;
+  const std::int64_t factor = vipAccountActive() ? session_->server_vars.vip_params.cap_mult : 1;
   return static_cast<std::uint32_t>(std::clamp<std::int64_t>(cap * factor, 0, ~std::uint32_t{0}));
 }
 
-std::uint32_t User::explorationPointsCap() { return withVip(session_.server_vars.EXPLORATION_POINTS_CAP); }
+std::uint32_t User::explorationPointsCap() { return withVip(session_->server_vars.EXPLORATION_POINTS_CAP); }
 RegeneratingPool::Rate User::explorationRate() {
-  return {explorationPointsCap(), static_cast<double>(session_.server_vars.EXPLORATION_POINTS_REGEN_SEC)};
+  return {explorationPointsCap(), static_cast<double>(session_->server_vars.EXPLORATION_POINTS_REGEN_SEC)};
 }
 std::uint32_t User::explorationPoints() {
-  return exploration_.points(session_.clock.now(), explorationRate());
+  return exploration_.points(session_->clock.now(), explorationRate());
 }
 std::optional<double> User::nextExplorationPointRegenTime() {
-  return exploration_.secondsToNext(session_.clock.now(), explorationRate());
+  return exploration_.secondsToNext(session_->clock.now(), explorationRate());
 }
 void User::consumeExplorationPoints(std::uint32_t amount) {
   ASSERT(amount > 0);
-  exploration_.consume(amount, session_.clock.now(), explorationRate());
+  exploration_.consume(amount, session_->clock.now(), explorationRate());
 }
 void User::increaseExtraExplorationPoints(std::uint32_t amount) {
   exploration_.extra += amount;
-  session_.news.earned(ResourceType::EXPLORATIONPOINTS, amount);
+  session_->news.earned(ResourceType::EXPLORATIONPOINTS, amount);
 }
 
 // Revival points
 std::uint32_t User::ressurectionPointsCap() const {
   if (!clanTag) return 0;
-  const Clan* clan = session_.cachedClan(*clanTag);
+  const Clan* clan = session_->cachedClan(*clanTag);
   ASSERT(clan, clanTag->c_str());
   return clan->valueOf(ClanBuildingType::FOUNTAIN);
 }
 RegeneratingPool::Rate User::ressurectionRate() const {
-  return {ressurectionPointsCap(), static_cast<double>(session_.server_vars.RESSURECTION_POINTS_REGEN_SEC)};
+  return {ressurectionPointsCap(), static_cast<double>(session_->server_vars.RESSURECTION_POINTS_REGEN_SEC)};
 }
 std::uint32_t User::ressurectionPoints() const {
-  return ressurection_.points(session_.clock.now(), ressurectionRate());
+  return ressurection_.points(session_->clock.now(), ressurectionRate());
 }
 std::optional<double> User::nextRessurectionPointRegenTime() const {
-  return ressurection_.secondsToNext(session_.clock.now(), ressurectionRate());
+  return ressurection_.secondsToNext(session_->clock.now(), ressurectionRate());
 }
 void User::consumeRessurectionPoints(std::uint32_t amount) {
   ASSERT(amount > 0);
-  ressurection_.consume(amount, session_.clock.now(), ressurectionRate());
+  ressurection_.consume(amount, session_->clock.now(), ressurectionRate());
 }
 void User::increaseExtraRessurectionPoints(std::uint32_t amount) {
   ressurection_.extra += amount;
-  session_.news.earned("respts", amount);
+  session_->news.earned("respts", amount);
 }
 
 // The portal
 RegeneratingPool::Rate User::portalShardRate() const {
-  return {4, static_cast<double>(session_.server_vars.PORTAL_SHARD_REGEN_PERIOD)};
+  return {4, static_cast<double>(session_->server_vars.PORTAL_SHARD_REGEN_PERIOD)};
 }
 std::uint32_t User::regeneratedPortalShards() const {
-  return portal_shards_.regenerated(session_.clock.now(), portalShardRate());
+  return portal_shards_.regenerated(session_->clock.now(), portalShardRate());
 }
 double User::whitePortalShardRegenTimer() const {
   const double period = portalShardRate().period;
   if (!portal_shards_.regen_start_time || period <= 0) return 0;
-  return period - std::fmod(session_.clock.now() - *portal_shards_.regen_start_time, period);
+  return period - std::fmod(session_->clock.now() - *portal_shards_.regen_start_time, period);
 }
 std::uint32_t User::getPortalSealProgress(std::uint32_t idx) const {
   switch (idx) {
@@ -89,12 +89,12 @@ std::uint32_t User::getPortalSealProgress(std::uint32_t idx) const {
   return 0;
 }
 void User::increasePortalSealProgress(const std::string& seal_sku_id) { addItem(seal_sku_id, 1); }
-void User::consumeWhitePortalSeal() { portal_shards_.regen_start_time = session_.clock.now(); }
+void User::consumeWhitePortalSeal() { portal_shards_.regen_start_time = session_->clock.now(); }
 void User::speedupWhitePortalSeal() { portal_shards_.regen_start_time.reset(); }
 
 // VIP
 std::optional<double> User::vipEndsTime() {
-  const double now = session_.clock.now();
+  const double now = session_->clock.now();
   if (vip_ends_time_ && *vip_ends_time_ < now) {
     *vip_ends_time_ += vip_bonus_days_ * 86400.0;
     vip_bonus_days_ = 0;
@@ -104,16 +104,16 @@ std::optional<double> User::vipEndsTime() {
 }
 
 // Raids
-std::uint32_t User::raidTrialsCap() { return withVip(session_.server_vars.RAID_MAX_TRIALS); }
+std::uint32_t User::raidTrialsCap() { return withVip(session_->server_vars.RAID_MAX_TRIALS); }
 double User::raidRenewalEndTime() {
-  if (raid_trials_reset_time_ && session_.clock.now() >= *raid_trials_reset_time_) renewRaidTrials();
+  if (raid_trials_reset_time_ && session_->clock.now() >= *raid_trials_reset_time_) renewRaidTrials();
   return raid_trials_reset_time_.value_or(0);
 }
 std::uint32_t User::raidRenewalPrice() {
-  const ServerVariables& variables = session_.server_vars;
+  const ServerVariables& variables = session_->server_vars;
   return ServerVariables::speedupPrice(static_cast<std::uint32_t>(variables.RAID_TRIAL_SPEEDUP_PRICE),
                                        static_cast<std::uint32_t>(variables.RAID_RENEWAL_PERIOD),
-                                       raidRenewalEndTime() - session_.clock.now());
+                                       raidRenewalEndTime() - session_->clock.now());
 }
 void User::renewRaidTrials() {
   raid_trials_ = raidTrialsCap();
@@ -122,15 +122,15 @@ void User::renewRaidTrials() {
 void User::consumeRaidTrial() {
   ASSERT(raid_trials_ > 0);
   if (--raid_trials_ > 0) return;
-  raid_trials_reset_time_ = session_.clock.now() + session_.server_vars.RAID_RENEWAL_PERIOD * 60.0;
+  raid_trials_reset_time_ = session_->clock.now() + session_->server_vars.RAID_RENEWAL_PERIOD * 60.0;
 }
 
 // Events
 bool User::weeklyEventAttemptAllowed() const {
-  return !weeklyevent_cd_end_time_ || session_.clock.now() > *weeklyevent_cd_end_time_;
+  return !weeklyevent_cd_end_time_ || session_->clock.now() > *weeklyevent_cd_end_time_;
 }
 bool User::canParticipateInEvent(std::string_view type) const {
-  const auto& items = session_.items;
+  const auto& items = session_->items;
   const auto missing = [&](const ItemIds& cards) {
     return std::ranges::any_of(cards, [&](const std::string& id) { return !inventoryCard(id); });
   };
@@ -138,7 +138,7 @@ bool User::canParticipateInEvent(std::string_view type) const {
          (type == WeeklyEventType::WARLOCK && missing(items.warlock_cards));
 }
 bool User::firstDuelVictoryRewardAvailable() const {
-  return session_.clock.now() >= session_.next_firstvictoryreward_time.value_or(0);
+  return session_->clock.now() >= session_->next_firstvictoryreward_time.value_or(0);
 }
 
 }  // namespace lobby

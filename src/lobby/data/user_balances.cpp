@@ -22,7 +22,7 @@ std::uint32_t User::Balance::total() const { return sum(free, paid); }
 void User::increase(Balance& balance, std::uint32_t amount) {
   balance.free = sum(balance.free, amount);
   stats.*balance.earned = sum(stats.*balance.earned, amount);
-  if (balance.event) session_.news.earned(balance.event, amount);
+  if (balance.event) session_->news.earned(balance.event, amount);
 }
 
 void User::increasePaid(Balance& balance, std::uint32_t amount) {
@@ -44,7 +44,7 @@ void User::adjust(Balance& balance, std::uint32_t total) {
 
 std::int32_t User::modifySoftCurrencyGain(std::int32_t gain) {
   if (gain <= 0) return gain;
-  const auto& bonuses = session_.server_vars.military_rank_softcurrency_mod;
+  const auto& bonuses = session_->server_vars.military_rank_softcurrency_mod;
   double modified = std::floor(gain * (100.0 + bonuses[militaryRank()]) / 100);
   if (vipAccountActive()) modified += std::floor(modified / 2);
   return static_cast<std::int32_t>(std::min<double>(modified, std::numeric_limits<std::int32_t>::max()));
@@ -72,7 +72,7 @@ std::uint32_t User::militaryRank() const {
 
 std::uint32_t User::assignedMiners() const {
   std::uint32_t miners = 0;
-  for (const std::string& id : session_.items.mines) {
+  for (const std::string& id : session_->items.mines) {
     const auto* mine = dynamic_cast<const InventoryBuildingMine*>(inventoryBuilding(id));
     if (mine) miners += mine->assigned_miners();
   }
@@ -81,13 +81,13 @@ std::uint32_t User::assignedMiners() const {
 
 void User::adjustRating(std::uint32_t rating) {
   rating_ = rating;
-  session_.news.rated(rating_, league_);
+  session_->news.rated(rating_, league_);
 }
 
 void User::adjustLeague(std::uint32_t league) {
   ASSERT(league < LeagueType::NUM_LEAGUES, std::to_string(league).c_str());
   league_ = league;
-  if (league > LeagueType::NOVICES) session_.news.entered(league);
+  if (league > LeagueType::NOVICES) session_->news.entered(league);
 }
 
 }  // namespace lobby

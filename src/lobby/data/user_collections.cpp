@@ -1,6 +1,8 @@
 // What a player owns: cards, items and decks
 #include <algorithm>
 #include <nlohmann/json.hpp>
+#include <type_traits>
+#include <typeinfo>
 
 #include "core/game_clock.h"
 #include "lobby/data/game_session.h"
@@ -18,6 +20,45 @@ template <class Item>
 static Item* itemIn(const User::ById<Item>& items, std::string_view id) {
   const auto item = items.find(id);
   return item == items.end() ? nullptr : item->second.get();
+}
+
+// Renewing
+template <class... Kinds>
+static void assign(InventoryItem& item, const InventoryItem& now) {
+  const auto as = [&]<class Kind>(std::type_identity<Kind>) {
+    if (typeid(item) != typeid(Kind)) return false;
+    static_cast<Kind&>(item) = static_cast<const Kind&>(now);
+    return true;
+  };
+  ASSERT((as(std::type_identity<Kinds>()) || ...), "an item of another kind");
+}
+
+template <class Item>
+static void keepPlaces(User::ById<Item>& known, User::ById<Item>& now,
+                       std::vector<std::unique_ptr<InventoryItem>>& former) {
+  for (auto& [id, item] : known) {
+    const auto still = now.find(id);
+    if (still == now.end() || typeid(*still->second) != typeid(*item)) {
+      former.push_back(std::move(item));
+      continue;
+    }
+    assign<InventoryUnitCard, InventorySpellCard, InventoryWeaponCard, InventorySpecialCard,
+           InventoryBuilding, InventoryBuildingMine, InventoryTrophy, InventoryItem>(*item, *still->second);
+    still->second = std::move(item);
+  }
+}
+
+void User::renew(User&& now) {
+  now.session_ = session_;
+  now.achmask_ = achmask_;
+  now.former_ = std::move(former_);
+  keepPlaces(cards_, now.cards_, now.former_);
+  keepPlaces(inventory_, now.inventory_, now.former_);
+  for (std::size_t i = 0; i < numDecks; ++i) {
+    if (deck_presets_[i].altered()) now.deck_presets_[i] = deck_presets_[i];
+  }
+  now.curr_deck_index_ = curr_deck_index_;
+  *this = std::move(now);
 }
 
 // Cards
@@ -60,8 +101,8 @@ bool User::decreaseCardAmount(const std::string& id) {
 
 InventoryItem* User::appendConquestCardShards(const std::string& card_id, std::uint32_t amount) {
   InventoryItem& shards = addItem(AllItemsDatabase::ExtractShardId(card_id), amount);
-  if (shards.amount < session_.server_vars.CONQUEST_CARD_SHARDS_REQUIRED) return &shards;
-  const auto* card = session_.items.find<InventoryUnitCardSKU>(card_id);
+  if (shards.amount < session_->server_vars.CONQUEST_CARD_SHARDS_REQUIRED) return &shards;
+  const auto* card = session_->items.find<InventoryUnitCardSKU>(card_id);
   ASSERT(card, card_id.c_str());
   putInventoryConquestUnitCard(*card);
   return nullptr;
@@ -112,7 +153,7 @@ InventoryItem& User::addItem(const std::string& id, std::uint32_t amount) {
     item->amount += amount;
     return *item;
   }
-  const InventorySKU* kind = session_.items.find(id);
+  const InventorySKU* kind = session_->items.find(id);
   ASSERT(kind, id.c_str());
   auto added = std::make_unique<InventoryItem>(*kind);
   item = added.get();
@@ -129,7 +170,7 @@ std::uint32_t User::amountOf(std::string_view id) const {
 InventoryBuilding* User::inventoryBuilding(std::string_view id) const {
   auto* building = dynamic_cast<InventoryBuilding*>(inventoryGenericItem(id));
   if (!building) return nullptr;
-  const double now = session_.clock.now();
+  const double now = session_->clock.now();
   if (building->upgrading() && now > *building->upgrade_end_time) building->completeUpgrade();
   auto* mine = dynamic_cast<InventoryBuildingMine*>(building);
   if (mine && mine->regenerating() && now > *mine->regen_end_time) mine->completeRegen();
@@ -139,8 +180,8 @@ InventoryBuilding* User::inventoryBuilding(std::string_view id) const {
 InventoryBuilding& User::putNewInventoryBuilding(const InventoryBuildingSKU& sku) {
   ASSERT(!inventory_.contains(sku.id), sku.id.c_str());
   std::unique_ptr<InventoryBuilding> building;
-  if (runtime::holds(session_.items.mines, sku.id)) {
-    building = std::make_unique<InventoryBuildingMine>(sku, 0, session_.server_vars.buildingRows(sku.id));
+  if (runtime::holds(session_->items.mines, sku.id)) {
+    building = std::make_unique<InventoryBuildingMine>(sku, 0, session_->server_vars.buildingRows(sku.id));
   } else {
     building = std::make_unique<InventoryBuilding>(sku);
   }
@@ -165,9 +206,9 @@ void User::removeTrophy(const InventoryTrophy& trophy) {
 }
 
 bool User::hasTrophiesReadyToOpen() const {
-  return std::ranges::any_of(session_.items.trophies, [&](const std::string& id) {
+  return std::ranges::any_of(session_->items.trophies, [&](const std::string& id) {
     const InventoryTrophy* trophy = inventoryTrophy(id);
-    return trophy && session_.clock.now() >= trophy->timer_end_time.value_or(0);
+    return trophy && session_->clock.now() >= trophy->timer_end_time.value_or(0);
   });
 }
 
@@ -204,7 +245,7 @@ void User::deckPresetsSaved(const runtime::Record& sent) {
 
 // Fusing
 std::optional<User::FuseRecipe> User::fuseRecipe(const InventoryUnitCardSKU& sku) const {
-  const ServerVariables& variables = session_.server_vars;
+  const ServerVariables& variables = session_->server_vars;
   const auto found = variables.fusing_recipes.find(sku.id);
   if (found == variables.fusing_recipes.end()) return {};
   const auto& [base_id, special_id] = found->second;
@@ -235,10 +276,10 @@ bool User::fuseRecipeApplicable(const InventoryUnitCardSKU& sku) const {
 
 bool User::hasAnyFuseRecipesApplicable() const {
   const auto applicable = [&](const std::string& id) {
-    return !inventoryCard(id) && fuseRecipeApplicable(*session_.items.find<InventoryUnitCardSKU>(id));
+    return !inventoryCard(id) && fuseRecipeApplicable(*session_->items.find<InventoryUnitCardSKU>(id));
   };
-  return std::ranges::any_of(session_.items.fuse1_cards, applicable) ||
-         std::ranges::any_of(session_.items.fuse2_cards, [&](const std::string& id) {
+  return std::ranges::any_of(session_->items.fuse1_cards, applicable) ||
+         std::ranges::any_of(session_->items.fuse2_cards, [&](const std::string& id) {
            return runtime::holds(fuse2_recipes_, id) && applicable(id);
          });
 }

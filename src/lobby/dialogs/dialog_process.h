@@ -18,21 +18,22 @@ class Dialog_Processing : public Symbol {
   TextField& lbl_message_ = child("lbl_message");
 };
 
-// While the server is asked: waits, or says that it has failed
+// While the server is asked: waits, or says why there is no answer
 class Dialog_Process : public Symbol {
  public:
   explicit Dialog_Process(Gui& gui);
-  void onShow() { setFailed(false); }
-  void onFailure() { setFailed(true); }
+  void onShow();
+  void onFailure(bool refused);  // or the connection has failed
   void rescale(double scale) { setScale(scale); }
 
   Button& btn_close = child("btn_close");
 
  private:
-  void setFailed(bool failed);
+  void say(const TextField& text);
 
   TextField& lbl_message_ = child("lbl_message");
   TextField& lbl_error_ = child("lbl_error");
+  TextField& lbl_refusal_ = child("lbl_refusal");
   ProgressWheelWidget& wheel_;
 };
 

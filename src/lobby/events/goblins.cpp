@@ -124,13 +124,13 @@ void Goblins::collectPrize(std::uint32_t element) {
   const GameSession& session = *client_.session;
   ItemIds cards = missingCards(session.user, session.items.goblin_cards_by_element[element]);
   if (cards.size() > 1) cards.resize(1);
-  client_.requests.modalCommand("misc", "weeklyevent_goblin_commit_prize", {{"possible_cards", cards}},
-                                [this](const RecordPtr& answer) {
-                                  if (!answer) return;
-                                  client_.gui.sounds.Play("victory");
-                                  gainAndShowShards(client_, toText(member(*answer, "card_id")),
-                                                    toUnsigned(member(*answer, "shards_gain")));
-                                });
+  client_.requests.modalReport("misc", "weeklyevent_goblin_commit_prize", {{"possible_cards", cards}},
+                               [this](const RecordPtr& answer) {
+                                 if (!answer) return;
+                                 client_.gui.sounds.Play("victory");
+                                 gainAndShowShards(client_, toText(member(*answer, "card_id")),
+                                                   toUnsigned(member(*answer, "shards_gain")));
+                               });
 }
 
 }  // namespace lobby

@@ -270,15 +270,17 @@ void Tutorial::finalizeTutorial(const std::string& id, int steps_done, Callback 
     client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_FINISHED);
     client_.track.TutorialComplete();
   }
-  client_.server.Command("misc", "finalize_tutorial", {{"sku_id", id}, {"steps_done", steps_done}},
-                         [this, id, on_rewarded = std::move(on_rewarded)](const runtime::RecordPtr& answer) {
-                           const std::uint32_t before = client_.session->user.softCurrency();
-                           if (answer) client_.requests.applyTotals(*answer);
-                           const std::uint32_t now = client_.session->user.softCurrency();
-                           // The next lesson may point beneath it by now.
-                           const bool isBusy = client_.frame.tutorialRuns() && !StageEnabled(id);
-                           showReward(isBusy ? 0 : std::max(now, before) - before, on_rewarded);
-                         });
+  client_.requests.report(
+      "misc.commands", {{"command", "finalize_tutorial"}, {"sku_id", id}, {"steps_done", steps_done}},
+      [this, id,
+       next = std::make_shared<Callback>(std::move(on_rewarded))](const runtime::RecordPtr& answer) {
+        const std::uint32_t before = client_.session->user.softCurrency();
+        if (answer) client_.requests.applyTotals(*answer);
+        const std::uint32_t now = client_.session->user.softCurrency();
+        const bool isBusy =
+            client_.frame.tutorialRuns() && !StageEnabled(id);  // the next lesson may point beneath it
+        showReward(isBusy ? 0 : std::max(now, before) - before, std::exchange(*next, nullptr));
+      });
 }
 
 void Tutorial::showReward(std::uint32_t coins, Callback on_close) {

@@ -14,14 +14,14 @@ namespace lobby {
 
 class InventoryItem {
  public:
-  explicit InventoryItem(const InventorySKU& sku) : sku_(sku) {}
+  explicit InventoryItem(const InventorySKU& sku) : sku_(&sku) {}
   virtual ~InventoryItem() = default;
-  const InventorySKU& sku() const { return sku_; }
+  const InventorySKU& sku() const { return *sku_; }
 
   std::uint32_t amount = 1;
 
  private:
-  const InventorySKU& sku_;
+  const InventorySKU* sku_;
 };
 
 // Gives an owned item its kind as what it is.

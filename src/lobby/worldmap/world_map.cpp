@@ -192,12 +192,6 @@ void WorldMap::ressurectBoss(Cell& cell, int x, int y) {
   ressurection_point_used_ = true;
 }
 
-// What the server may have heard already stays in the queue; the last word counts.
-void WorldMap::undoRessurection(const Cell& dead, int x, int y) {
-  upsertStorageCell(x, y, dead.storageValue());
-  ressurection_point_used_ = false;
-}
-
 // What the server has to learn
 
 void WorldMap::upsertStorageCell(int x, int y, std::uint32_t cell) {

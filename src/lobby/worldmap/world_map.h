@@ -57,7 +57,6 @@ class WorldMap {
   std::span<const std::string_view> getPossibleBossCards(std::uint32_t setting_id) const;
   void unlockBossNeighbors(int x, int y);
   void ressurectBoss(core::Cell& cell, int x, int y);  // one until the next flush
-  void undoRessurection(const core::Cell& dead, int x, int y);
   const ExtraChances& extraChances() const { return extra_chances_; }
 
   // What the server has to learn. Its storage is a list of slots; the last one of a cell counts.

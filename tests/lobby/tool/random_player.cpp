@@ -141,6 +141,7 @@ void RandomPlayer::logIn() {
 
 void RandomPlayer::logOut() {
   for (int i = 0; i < 40; ++i) turn(50);  // what he has won may still be on its way to his eyes
+  if (options_.stalls > 0) catchUp();
   note("--- he closes the game");
   const runtime::Listener serving = device_->application->stage.frame.add([this](double) {
     if (server) server->turn(0);
@@ -155,6 +156,23 @@ void RandomPlayer::logOut() {
   checkLogs();
   devices.clear();
   device_ = nullptr;
+}
+
+// What he was told has failed may have been done. Whoever plays on hears of it, and so does he here.
+void RandomPlayer::catchUp() {
+  note("--- the line is good again");
+  serverIsSilentUntil = 0;
+  Client& client = *device_->client;
+  client.requests.giveUp();
+  const Dialog_Process& notice = client.dialogs.get<Dialog_Process>();
+  const bool hears = until([&] {
+    if (notice.stage() && notice.btn_close.visible) {
+      LobbyFixture::press(*device_, notice.btn_close.getBounds(nullptr).center());
+      client.requests.giveUp();
+    }
+    return !client.frame.locked && !client.requests.catchUp();
+  });
+  if (!hears) throw Fault("the server never hears of all that has happened");
 }
 
 void RandomPlayer::checkLogs() {

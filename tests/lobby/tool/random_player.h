@@ -46,6 +46,7 @@ class RandomPlayer : private LobbyFixture {
   void visit();
   void logIn();
   void logOut();
+  void catchUp();
   void playOn();
   void goHome();
   void act();

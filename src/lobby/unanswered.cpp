@@ -1,0 +1,163 @@
+#include "lobby/unanswered.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "lobby/battles/battle_host.h"
+#include "lobby/client.h"
+
+namespace lobby {
+
+using runtime::Record, runtime::RecordPtr;
+
+// Milliseconds
+static constexpr double betweenAttempts = 1000, untilNoneIsSent = 1500;
+
+Record Unanswered::Request::numbered() const {
+  Record sent = params;
+  sent["__once"] = number;
+  return sent;
+}
+
+Unanswered::Unanswered(Client& client)
+    : client_(client), frames_(client.loop.enterFrame.add([this] { goOn(); })) {}
+
+// The time tells the runs of the program apart.
+Unanswered::Request Unanswered::numbered(const std::string& cmd, Record params) {
+  const double now = client_.application.clock->unixTime();
+  return {cmd, std::move(params),
+          std::to_string(static_cast<std::int64_t>(now)) + "." +
+              std::to_string(static_cast<int>(random_.next() * 1e9))};
+}
+
+// A session begins with what the server holds, and with what the device has kept of this player.
+void Unanswered::enterSession() {
+  if (session_.lock() == client_.session) return;
+  session_ = client_.session;
+  transport_ = client_.server.transport;
+  missed_.reset();
+  givenUp_.clear();
+  isStale_ = false;
+  asked_.withdraw();
+  asked_ = {};
+  reports_.clear();
+  const Record kept = runtime::parseOrNull(client_.options.unanswered.get());
+  for (const Record& report : runtime::member(kept, client_.session->user.qvuid())) {
+    reports_.push_back({{report.at(0), report.at(1), report.at(2)}, {}, 0});
+  }
+}
+
+void Unanswered::save() {
+  Record kept = Record::array();
+  for (const Report& report : reports_) {
+    const Request& request = report.request;
+    kept.push_back({request.cmd, request.params, request.number});
+  }
+  client_.options.unanswered =
+      kept.empty() ? "" : Record({{client_.session->user.qvuid(), std::move(kept)}}).dump();
+}
+
+// What the player decides
+
+Unanswered::Request Unanswered::press(const std::string& cmd, Record params) {
+  enterSession();
+  Request press = numbered(cmd, std::move(params));
+  if (missed_ && press.isLike(*missed_)) return *missed_;
+  giveUp();
+  return press;
+}
+
+void Unanswered::giveUp() {
+  if (!missed_) return;
+  givenUp_.push_back(missed_->number);
+  missed_.reset();
+  renew();
+}
+
+bool Unanswered::isSettled() const { return reports_.empty() && !isAsking() && (!isStale_ || missed_); }
+
+// What has happened
+
+void Unanswered::report(const std::string& cmd, Record params, Answered answered) {
+  enterSession();
+  const double now = client_.application.clock->milliseconds();
+  Report report{numbered(cmd, std::move(params)), std::move(answered), now};
+  const auto known = std::ranges::find_if(
+      reports_, [&](const Report& other) { return other.request.isLike(report.request); });
+  if (known == reports_.end()) {
+    reports_.push_back(std::move(report));
+    save();
+  } else {
+    report.request.number = known->request.number;
+    *known = std::move(report);
+  }
+  goOn();
+}
+
+void Unanswered::tellNone() {
+  Report& first = reports_.front();
+  if (first.isMissed || !first.answered) return;
+  first.isMissed = true;
+  const Answered answered = first.answered;  // which may bring another report
+  answered(nullptr, false);
+}
+
+// Asking, one at a time
+
+void Unanswered::goOn() {
+  if (!client_.session) return;
+  enterSession();
+  if (isAsking() || client_.application.clock->milliseconds() < notBefore_) return;
+  if (transport_.lock() != client_.server.transport) return;  // he is changing his account
+  if (!reports_.empty()) {
+    // What comes late is shown, and mustn't disturb a battle.
+    if (!reports_.front().isMissed || !client_.battles.running()) askFirstReport();
+  } else if (isStale_ && !missed_) {
+    fetchOwnData();
+  }
+}
+
+void Unanswered::ask(const std::string& cmd, Record params, Answered answered) {
+  params["given_up"] = givenUp_;
+  const auto pause = [this] { notBefore_ = client_.application.clock->milliseconds() + betweenAttempts; };
+  asked_ = client_.server.Request(cmd, std::move(params),
+                                  [this, pause, answered = std::move(answered)](const RecordPtr& answer) {
+                                    const bool refused = asked_.refused();
+                                    asked_ = {};
+                                    if (answer) {
+                                      givenUp_.clear();
+                                    } else if (!refused) {
+                                      pause();
+                                    }
+                                    answered(answer, refused);
+                                  });
+  if (isAsking()) return;
+  asked_.withdraw();
+  pause();
+}
+
+void Unanswered::askFirstReport() {
+  const Request& request = reports_.front().request;
+  ask(request.cmd, request.numbered(), [this](const RecordPtr& answer, bool refused) {
+    if (!answer && !refused) return tellNone();
+    const Report report = std::move(reports_.front());
+    reports_.pop_front();
+    save();
+    if (refused || !report.answered) renew();
+    if (report.answered) report.answered(answer, refused);
+    goOn();
+  });
+  const double waited = client_.application.clock->milliseconds() - reports_.front().since;
+  if (!isAsking() && waited > untilNoneIsSent) tellNone();
+}
+
+void Unanswered::fetchOwnData() {
+  isStale_ = false;
+  ask("users.fetch_own_data", Record::object(), [this](const RecordPtr& answer, bool refused) {
+    if (!answer && !refused) return renew();
+    if (answer) client_.renew(*answer);
+  });
+  if (!isAsking()) renew();
+}
+
+}  // namespace lobby

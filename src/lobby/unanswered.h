@@ -1,0 +1,81 @@
+// Requests that haven't found their answer. Each has a number, by which the server does it once, however
+// often it is asked.
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <memory>
+#include <nlohmann/json.hpp>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "net/server.h"
+#include "runtime/random.h"
+#include "runtime/signal.h"
+
+namespace lobby {
+
+class Client;
+class GameSession;
+
+class Unanswered {
+ public:
+  explicit Unanswered(Client& client);
+
+  struct Request {
+    std::string cmd;
+    runtime::Record params;
+    std::string number;
+
+    bool isLike(const Request& other) const { return cmd == other.cmd && params == other.params; }
+    runtime::Record numbered() const;  // what is sent
+  };
+
+  // What the player decides. If it finds no answer he may press again, and it keeps its number; by anything
+  // else that he does he gives it up.
+  Request press(const std::string& cmd, runtime::Record params);
+  void missed(Request press) { missed_ = std::move(press); }
+  void found() { missed_.reset(); }
+  void giveUp();
+
+  // What has happened already. The server is asked until it answers, in the next run of the program if need
+  // be. `answered` hears what it says, and before that none, once, if it doesn't come at the first attempt.
+  using Answered = std::function<void(const runtime::RecordPtr& answer, bool refused)>;
+  void report(const std::string& cmd, runtime::Record params, Answered answered);
+
+  // Whether the session holds what the server does. If not, `goOn` asks.
+  bool isSettled() const;
+  bool isAsking() const { return asked_.sent(); }
+  void renew() { isStale_ = true; }  // the session holds something else
+  void goOn();                       // in every frame, and when somebody waits
+
+ private:
+  struct Report {
+    Request request;
+    Answered answered;      // none: of an earlier run
+    double since;           // milliseconds
+    bool isMissed = false;  // it has heard "none"
+  };
+  Request numbered(const std::string& cmd, runtime::Record params);
+  void enterSession();
+  void ask(const std::string& cmd, runtime::Record params, Answered answered);
+  void askFirstReport();
+  void fetchOwnData();
+  void tellNone();
+  void save();
+
+  Client& client_;
+  runtime::Random random_;
+  std::weak_ptr<GameSession> session_;
+  std::weak_ptr<net::BayeuxServerBackend> transport_;  // the session's
+  std::optional<Request> missed_;
+  std::vector<std::string> givenUp_;  // numbers, until the server knows it with the next question
+  bool isStale_ = false;
+  std::deque<Report> reports_;  // in the order in which things happened
+  net::SentRequest asked_;
+  double notBefore_ = 0;  // milliseconds
+  runtime::Listener frames_;
+};
+
+}  // namespace lobby

@@ -1,0 +1,188 @@
+// A phone's line doesn't break, it stalls: the player is told that there is no answer, and the server has
+// done its part.
+#include "lobby/battles/battle_host.h"
+#include "lobby/battles/matchmaking.h"
+#include "lobby/dialogs/dialog_process.h"
+#include "lobby/lessons/tutorial.h"
+#include "lobby/screens/screen_raid.h"
+#include "tests/lobby/lobby_fixture.h"
+
+namespace lobby {
+namespace {
+
+using runtime::RecordPtr, runtime::toUnsigned;
+
+struct BadLineTest : LobbyFixture {
+  Device* device = nullptr;
+  Client* client = nullptr;
+  std::vector<RecordPtr> answers;
+
+  BadLineTest() {
+    server.reset();
+    newPlayersAre = "rich";
+    startServer();
+    enter("ruth");
+  }
+  void enter(const std::string& name) {
+    device = &start(name);
+    client = device->client.get();
+    EXPECT_TRUE(until([&] { return device->isIn(); }));
+    if (client->frame.tutorialRuns()) client->tutorial.skip();
+    wait(100);
+    while (client->frame.modalDialog())
+      client->frame.closeModalDialog(*client->frame.modalDialog()), wait(100);
+    device->log.clear();
+  }
+  void leave() {
+    device->client.reset();
+    devices.clear();
+  }
+  User& user() { return client->session->user; }
+  Record saved() {
+    return *server->database.find(server::Database::Table::players, client->session->user.qvuid());
+  }
+  std::uint32_t emeraldsThere() {
+    const Record user = saved()["user"];
+    return toUnsigned(user["free_hard_currency"]) + toUnsigned(runtime::member(user, "paid_hard_currency"));
+  }
+  // Does something whose answer comes 2 s after the player was told that there is none.
+  void stalled(const std::function<void()>& act) {
+    serverIsSilentUntil = std::numeric_limits<double>::infinity();
+    act();
+    ASSERT_TRUE(until([&] { return isTold(); }));
+    press(*device, "CONFIRMED");
+    wait(200);
+    serverIsSilentUntil = 0;
+  }
+  bool isTold() {
+    const Dialog_Process& notice = client->dialogs.get<Dialog_Process>();
+    return notice.stage() && notice.btn_close.visible;
+  }
+  void ask(const char* cmd, Record params) {
+    client->requests.modalServerRequest(cmd, std::move(params),
+                                        [this](const RecordPtr& answer) { answers.push_back(answer); });
+  }
+  void buy() { ask("shop.purchase", {{"sku_id", "booster_2"}}); }
+};
+
+TEST_F(BadLineTest, SellsOnceHoweverOftenThePlayerPresses) {
+  const std::uint32_t emeralds = emeraldsThere();
+  stalled([&] { buy(); });
+  EXPECT_THAT(answers, testing::ElementsAre(nullptr));
+  buy();
+  ASSERT_TRUE(until([&] { return answers.size() == 2; }));
+  ASSERT_TRUE(answers[1]);
+  const std::uint32_t price = emeralds - emeraldsThere();
+  EXPECT_GT(price, 0);
+  EXPECT_EQ((*answers[1])["hardcurrency"], emeralds - price);
+  buy();
+  ASSERT_TRUE(until([&] { return answers.size() == 3; }));
+  EXPECT_EQ(emeraldsThere(), emeralds - 2 * price) << "that was another one";
+
+  // Whoever does something else has it all the same.
+  stalled([&] { buy(); });
+  const InventoryCard* card = user().cards().begin()->second.get();
+  EXPECT_EQ(user().hardCurrency(), emeralds) << "nobody has applied these answers";
+  ask("time.sync", Record::object());
+  ASSERT_TRUE(until([&] { return answers.size() == 5; }));
+  EXPECT_EQ(user().hardCurrency(), emeralds - 3 * price);
+  EXPECT_EQ(user().cards().begin()->second.get(), card) << "views show it";
+  EXPECT_THAT(device->log, testing::IsEmpty());
+}
+
+TEST_F(BadLineTest, KeepsARunThatWasPaidFor) {
+  const std::uint32_t emeralds = emeraldsThere(), price = client->session->server_vars.DUNGEON_PRICE;
+  stalled([&] { client->navigator.enterDungeon(); });
+  ASSERT_TRUE(until([&] { return emeraldsThere() == emeralds - price; }));
+  ask("time.sync", Record::object());
+  ASSERT_TRUE(until([&] { return !answers.empty(); }));
+  client->navigator.enterDungeon();
+  ASSERT_TRUE(until([&] { return client->battles.running(); }));
+  EXPECT_EQ(emeraldsThere(), emeralds - price);
+  EXPECT_EQ(user().hardCurrency(), emeralds - price);
+}
+
+TEST_F(BadLineTest, TakesAnAttemptForEachRaidThatBegins) {
+  const std::uint32_t attempts = user().raidTrials();
+  const auto choose = [&](std::size_t slot) {
+    press(*device, client->screens.get<Screen_Raid>().wg_slots[slot].btn_select.getBounds(nullptr).center());
+  };
+  client->navigator.searchRaid();
+  wait(200);
+  stalled([&] { choose(1); });
+  while (client->frame.modalDialog()) press(*device, "OK"), wait(100);
+  EXPECT_EQ(saved()["user"]["raid_trials"], attempts - 1);
+  choose(0);
+  ASSERT_TRUE(until([&] { return client->battles.running(); }));
+  EXPECT_EQ(saved()["user"]["raid_trials"], attempts - 1);
+  EXPECT_EQ(user().raidTrials(), attempts - 1);
+}
+
+TEST_F(BadLineTest, LeavesNobodyInTheQueueWhoDoesntWait) {
+  stalled([&] { client->matchmaking.search(); });
+  wait(300);
+  const std::string absent = user().qvuid();
+  enter("vera");
+  client->matchmaking.search();
+  wait(300);
+  EXPECT_FALSE(server->game().duels.fights(absent));
+}
+
+// What has happened reaches the server, if not today then tomorrow.
+TEST_F(BadLineTest, ReportsUntilTheServerHasHeard) {
+  const auto report = [&] {
+    client->requests.modalReport("misc", "practice_reward", Record::object(),
+                                 [this](const RecordPtr& answer) { answers.push_back(answer); });
+  };
+  const auto coinsThere = [&] { return toUnsigned(saved()["user"]["free_soft_currency"]); };
+  const std::uint32_t coins = user().softCurrency(), there = coinsThere(),
+                      reward = rules->number("rules.practice.coins");
+  stalled(report);
+  ASSERT_TRUE(until([&] { return answers.size() == 2; }));
+  EXPECT_FALSE(answers[0]);
+  ASSERT_TRUE(answers[1]) << "by itself";
+  EXPECT_EQ(coinsThere(), there + reward);
+
+  wait(6000);  // another battle takes its time
+  server.reset();
+  report();
+  ASSERT_TRUE(until([&] { return isTold(); }));
+  leave();
+  startServer();
+  enter("ruth");
+  ASSERT_TRUE(until([&] { return user().softCurrency() == coins + 2 * reward; }));
+  EXPECT_EQ(coinsThere(), there + 2 * reward);
+}
+
+TEST_F(BadLineTest, IsTheOnlyThingThatAnswers) {
+  serverIsSilentUntil = std::numeric_limits<double>::infinity();
+  ask("time.sync", Record::object());
+  ASSERT_TRUE(until([&] { return isTold(); }));
+  const auto touched = [&](runtime::Point place) {
+    const runtime::DisplayObject* met = nullptr;
+    const auto listener = device->application->stage.pointer().add(
+        [&](const runtime::PointerEvent& event) { met = event.target; });
+    press(*device, place);
+    return met != nullptr;
+  };
+  runtime::Stage& stage = device->application->stage;
+  for (const auto& [width, height] : {std::pair(1280, 720), std::pair(800, 600), std::pair(1920, 1080)}) {
+    stage.resize(width, height);
+    const auto button = client->dialogs.get<Dialog_Process>().btn_close.getBounds(nullptr);
+    EXPECT_TRUE(stage.getBounds(nullptr).contains(button.center()));
+    EXPECT_NEAR(button.center().x, width / 2., 1);
+    for (int x = 5; x < width; x += width / 9) EXPECT_FALSE(touched({double(x), 5.})) << x;
+  }
+  press(*device, "CONFIRMED");
+  EXPECT_EQ(answers.size(), 1u);
+  EXPECT_TRUE(touched({5, 5})) << "and then all does again";
+}
+
+TEST_F(BadLineTest, IsntBlamedForARefusal) {
+  ask("shop.purchase", {{"sku_id", "nothing"}});
+  ASSERT_TRUE(until([&] { return isTold(); }));
+  EXPECT_TRUE(findText(device->application->stage, "That isn't possible now.")->visible);
+}
+
+}  // namespace
+}  // namespace lobby
