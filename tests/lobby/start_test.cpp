@@ -116,14 +116,8 @@ TEST_F(StartTest, goesOnWithoutANetworkThatDoesntAnswer) {
 }
 
 TEST_F(StartTest, staysWithWhoTheServerLetsIn) {
-  const Record google = {{"Login", ""}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}};
-  ASSERT_TRUE(until([&, &phone = start("phone", "Android", google)] { return phone.isIn(); }));
-  devices.clear();
-  Record player = server->database.find(server::Database::Table::players, "ga@g1").value();
-  player["key"] = "another's";
-  server->database.save(server::Database::Table::players, "ga@g1", player);
-
-  Device& phone = start("phone", "Android", google);
+  Device& phone =  // Google knows her, but proves nothing to the server.
+      start("phone", "Android", {{"Login", ""}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
   ASSERT_TRUE(until([&] { return phone.isIn(); }));
   const std::string own = phone.client->session->user.qvuid();
   EXPECT_TRUE(own.starts_with("gp@"));

@@ -19,7 +19,8 @@ static constexpr const char* kinds[] = {"new", "rich", "founder", "keeper", "mem
 
 // What the server may say of its own accord. Everything else says that a client has asked what it can't have.
 static constexpr std::string_view serverMaySay[] = {"Duel ", " asks for help: "};
-static constexpr std::string_view lobbyMaySay[] = {"the game's page in the store would open now",
+static constexpr std::string_view lobbyMaySay[] = {" doesn't answer; the login waits for it",
+                                                   "the game's page in the store would open now",
                                                    "the store would ask now how the player likes the game"};
 
 static bool isSaid(std::span<const std::string_view> sayings, const std::string& line) {
@@ -154,6 +155,7 @@ void RandomPlayer::logOut() {
   holdings_[session->user.qvuid()] = lineWasCut_ || !isTold ? Record() : holdingsOf(*session);
   lineWasCut_ = false;
   checkLogs();
+  lineWasStalled_ = false;
   devices.clear();
   device_ = nullptr;
 }
@@ -180,7 +182,8 @@ void RandomPlayer::checkLogs() {
     if (!lineWasCut_ && !isSaid(lobbyMaySay, line)) throw Fault("the lobby says: " + line);
   }
   for (const std::string& line : serverLog) {
-    if (!isSaid(serverMaySay, line)) throw Fault("the server says: " + line);
+    // Behind a bad line he may want what he can't have any more.
+    if (!lineWasStalled_ && !isSaid(serverMaySay, line)) throw Fault("the server says: " + line);
   }
   device_->log.clear();
   serverLog.clear();
@@ -193,6 +196,7 @@ void RandomPlayer::playOn() {
   if (chance(options_.stalls)) {
     note("--- the server is silent for " + std::to_string(static_cast<int>(options_.silence)) + " s");
     serverIsSilentUntil = clock->milliseconds() + options_.silence * 1000;
+    lineWasStalled_ = true;
   }
   Client& client = *device_->client;
   if (client.battles.running()) return leaveBattle();

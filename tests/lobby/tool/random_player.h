@@ -72,7 +72,7 @@ class RandomPlayer : private LobbyFixture {
   std::string player_, system_;
   Device* device_ = nullptr;
   std::map<std::string, Record> holdings_;  // what each player owned when he left; null: that can't be known
-  bool lineWasCut_ = false;
+  bool lineWasCut_ = false, lineWasStalled_ = false;
   std::deque<std::string> steps_;
 };
 
