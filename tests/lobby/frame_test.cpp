@@ -324,6 +324,7 @@ TEST_F(FrameTest, ASecondLoginEndsTheFirstSessionAndSaysWhy) {
   client->requests.showNoticeBox("", "an older notice", [] { FAIL() << "nobody closed it"; });
   client->requests.showDefaultBox("", "and a question above it");
   pass(2);
+  device->application->stage.setActive(false);  // the new window lies above this one
   start("anna");
   const auto& box = client->dialogs.get<Dialog_FatalMsgBox>();
   ASSERT_TRUE(until([&] { return client->frame.modalDialog() == &box; }));

@@ -102,7 +102,7 @@ void RandomPlayer::visit() {
   player_ = kinds[below(std::size(kinds))];
   system_ = chance(0.5) ? "Android" : "Linux";
   logIn();
-  const int until = pressed_ + 50 + static_cast<int>(below(300));
+  const int until = pressed_ + 50 + static_cast<int>(below(900));
   while (pressed_ < std::min(until, options_.presses)) {
     playOn();
     if (chance(0.02)) goHome();
@@ -128,6 +128,7 @@ void RandomPlayer::logIn() {
     answers["FB_login"] = proofOf("fb@" + name);
   }
   device_ = &start(name, system_, answers);
+  device_->application->random.seed(random_());
   if (options_.watch) options_.watch(*device_->application);
   if (!until([&] { return device_->isIn(); })) throw Fault("he doesn't come in");
   settle();
@@ -229,13 +230,13 @@ void RandomPlayer::act() {
     return stage.resize(width, height);
   }
   if (chance(0.05)) stage.type(chance(0.5) ? "Wolves of the north" : "x");
-  if (chance(0.1)) {
+  const bool isOnMap = !client.screens.get<Panel_LobbyTop>().visible;
+  if (chance(isOnMap ? 0.8 : 0.1)) {
     const Point anywhere{double(below(std::size_t(stage.stageWidth()))),
                          double(below(std::size_t(stage.stageHeight())))};
     return press({anywhere, "somewhere", "somewhere"});
   }
-  if (chance(0.03) && client.frame.rests() && !client.frame.tutorialRuns() &&
-      client.screens.get<Panel_LobbyTop>().visible) {
+  if (chance(0.03) && client.frame.rests() && !client.frame.tutorialRuns() && !isOnMap) {
     return openAnything();
   }
   const std::vector<Control> all = controls();
@@ -284,13 +285,14 @@ void RandomPlayer::press(const Control& control) {
   LobbyFixture::press(*device_, control.middle);
 }
 
-std::vector<RandomPlayer::Control> RandomPlayer::controls() const {
+std::vector<RandomPlayer::Control> RandomPlayer::controls(std::size_t most) const {
   runtime::Stage& stage = device_->application->stage;
   const runtime::Container& panel = device_->client->screens.get<Panel_LobbyTop>();
   std::vector<Control> found;
   const std::function<void(const Container&)> collect = [&](const Container& in) {
     if (!in.touchableChildren) return;
     for (const auto& child : in.children()) {
+      if (found.size() >= most) return;
       if (!child->visible || !child->touchable) continue;
       const auto* inner = dynamic_cast<const Container*>(child.get());
       if (!child->handCursor) {
@@ -331,7 +333,7 @@ void RandomPlayer::settle() {
   for (int i = 0; i < 5; ++i) turn();
   for (int i = 0; i < 1000; ++i) {
     if (device_->client->battles.running()) return;
-    if (!stage.isInputBlocked() && !controls().empty()) return;
+    if (!stage.isInputBlocked() && !controls(1).empty()) return;
     turn(i < 20 ? 10 : 50);
   }
   if (server) throw Fault("nothing answers any more: " + whereHeIs());

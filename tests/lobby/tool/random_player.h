@@ -56,7 +56,7 @@ class RandomPlayer : private LobbyFixture {
   void leaveBattle();
   void cutLine();
 
-  std::vector<Control> controls() const;  // all that a press would reach
+  std::vector<Control> controls(std::size_t most = 1000) const;  // that a press would reach
   std::string whereHeIs() const;
   void checkLogs();
   void note(const std::string& what);
