@@ -4,7 +4,7 @@
 
 #include "lobby/client.h"
 #include "lobby/data/records.h"
-#include "lobby/rules/enums.h"
+#include "lobby/rules/resources.h"
 #include "lobby/screens/screen_lobby.h"
 #include "runtime/lists.h"
 
@@ -41,15 +41,10 @@ void News::processServerNotification(const std::string& cmd, const Record& data)
   if (cmd == "server.error" || cmd == "session.conflict" || cmd == "session.admin_closed") {
     endSession(cmd, data);
   } else if (cmd == "resource.add") {
-    static constexpr std::pair<std::string_view, void (User::*)(std::uint32_t)> balances[] = {
-        {ResourceType::COINS, &User::adjustSoftCurrency},
-        {ResourceType::EMERALDS, &User::adjustHardCurrency},
-        {ResourceType::CATALYSTS, &User::adjustCatalysts},
-        {ResourceType::MINERS, &User::adjustMiners},
-        {ResourceType::HONOR, &User::adjustHonor}};
     const std::uint32_t total = data.at("amount").get<std::uint32_t>();
-    for (const auto& [resource, adjust] : balances) {
-      if (data.at("resource") == resource) (client_.session->user.*adjust)(total);
+    for (const Resource& resource : resources) {
+      if (resource.told && data.at("resource") == resource.name)
+        client_.session->user.adjust(resource.name, total);
     }
   } else if (cmd == "clanwar.started") {
     onNewClanWarNotification(data.at("id").get<std::string>());

@@ -3,6 +3,7 @@
 #include "core/formats.h"
 #include "lobby/client.h"
 #include "lobby/rules/enums.h"
+#include "lobby/rules/resources.h"
 #include "lobby/screens/screen.h"
 #include "runtime/log.h"
 
@@ -17,10 +18,9 @@ void Purchases::showPurchaseConfirmation(std::uint32_t price, std::uint32_t curr
   if (balance >= price) return callback(true);
   const std::uint32_t missing = price - balance;
   const core::Language& language = client_.language;
-  const auto notice = [&](const core::Text& text, const core::Plural& ru, const core::Plural& en) {
-    client_.requests.showNoticeBox(
-        language.tr(captions::attention),
-        language.tr(text, {language.trCount(static_cast<std::int32_t>(missing), ru, en)}));
+  const auto notice = [&](const char* resource, const core::Text& text) {
+    client_.requests.showNoticeBox(language.tr(captions::attention),
+                                   language.tr(text, {resourceOf(resource).count(language, missing)}));
   };
   switch (currency) {
     case CurrencyType::CURRENCY_COINS:
@@ -28,26 +28,24 @@ void Purchases::showPurchaseConfirmation(std::uint32_t price, std::uint32_t curr
     case CurrencyType::CURRENCY_EMERALDS:
       return offerEmeralds(price, missing, std::move(callback), events);
     case CurrencyType::CURRENCY_CATALYSTS:
-      return notice({"Вам не хватает %1. Их можно добыть в шахте, найти на Карте Мира или купить целый "
+      return notice(ResourceType::CATALYSTS,
+                    {"Вам не хватает %1. Их можно добыть в шахте, найти на Карте Мира или купить целый "
                      "сундук в игровом магазине.",
                      "You need more %1. You can mine them, find at the World Map or purchase a pile in game "
-                     "Shop."},
-                    {"катализатор", "катализатора", "катализаторов"}, {"catalyst", "catalysts", "catalysts"});
+                     "Shop."});
     case CurrencyType::CURRENCY_HONOR:
-      return notice({"Вам не хватает %1. Их можно получить, участвуя в деятельности клана и делая "
+      return notice(ResourceType::HONOR,
+                    {"Вам не хватает %1. Их можно получить, участвуя в деятельности клана и делая "
                      "пожертвования в его Казну.",
                      "You need more %1. You can get clan points by contributing coins to clan treasury or "
-                     "participating in clan activities."},
-                    {"очко чести", "очка чести", "очков чести"},
-                    {"honor point", "honor points", "honor points"});
+                     "participating in clan activities."});
     case CurrencyType::CURRENCY_SCROLLS:
       break;
     default:
       ASSERT(false, "this currency is unknown");
   }
 
-  const std::string scrolls = language.trCount(
-      static_cast<std::int32_t>(missing), {"свитка", "свитков", "свитков"}, {"scroll", "scrolls", "scrolls"});
+  const std::string scrolls = resourceOf(ResourceType::SCROLLS).count(language, missing);
   if (client_.frame.isOpen("asset_dlg_deck")) {
     return client_.requests.showNoticeBox(
         language.tr(captions::attention),

@@ -7,6 +7,7 @@
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_process.h"
+#include "lobby/rules/resources.h"
 #include "lobby/unanswered.h"
 #include "runtime/shape.h"
 
@@ -212,19 +213,9 @@ bool Requests::catchUp() {
 }
 
 void Requests::applyTotals(const runtime::Record& answer) {
-  static constexpr std::pair<const char*, void (User::*)(std::uint32_t)> totals[] = {
-      {"softcurrency", &User::adjustSoftCurrency},
-      {"hardcurrency", &User::adjustHardCurrency},
-      {"catalysts", &User::adjustCatalysts},
-      {"tomes", &User::adjustTomes},
-      {"scrolls", &User::adjustScrolls},
-      {"runes", &User::adjustRunes},
-      {"honor", &User::adjustHonor},
-      {"miners", &User::adjustMiners},
-      {"chestkeys", &User::adjustChestkeys}};
-  for (const auto& [name, adjust] : totals) {
-    const runtime::Record& total = runtime::member(answer, name);
-    if (!total.is_null()) (client_.session->user.*adjust)(runtime::toUnsigned(total));
+  for (const Resource& resource : resources) {
+    const runtime::Record& total = runtime::member(answer, resource.total);
+    if (!total.is_null()) client_.session->user.adjust(resource.name, runtime::toUnsigned(total));
   }
 }
 

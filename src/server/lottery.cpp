@@ -4,6 +4,7 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/rules/enums.h"
+#include "lobby/rules/resources.h"
 
 using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
@@ -106,13 +107,10 @@ static void hand(Game& game, Player& player, const std::string& prize, const Rec
     game.chat.tell(player, lobby::ChatMessage::TYPE_LOTTERYBIGWIN, {value});
     return;
   }
-  static constexpr std::pair<std::string_view, const char*> resources[] = {{"emeralds", "hardcurrency"},
-                                                                           {"coins", "softcurrency"},
-                                                                           {"catalysts", "catalysts"},
-                                                                           {"tome", "tomes"},
-                                                                           {"rune", "runes"}};
-  for (const auto& [name, resource] : resources) {
-    if (prize.starts_with(name)) player.gain(resource, toUnsigned(value));
+  for (const lobby::Resource& resource : lobby::resources) {  // "coins_big", "rune"
+    if (resource.name.starts_with(prize.substr(0, prize.find('_')))) {
+      player.gain(resource.name, toUnsigned(value));
+    }
   }
   static constexpr std::pair<std::string_view, const char*> fields[] = {{"tickets", "lottery_tickets"},
                                                                         {"expts", "expts_extra"}};
@@ -145,9 +143,8 @@ Record spinLottery(Game& game, Player& player) {
                 {"gain", won.value().is_string() ? 1u : toUnsigned(won.value())},
                 {"tickets", player.user()["lottery_tickets"]},
                 {"slots", drawSlots(game, player)}};
-  for (const char* total : {"hardcurrency", "softcurrency", "catalysts", "tomes", "runes"}) {
-    answer[total] = player.total(total);
-  }
+  for (const lobby::Resource& resource : lobby::resources)
+    answer[resource.total] = player.total(resource.name);
   return answer;
 }
 

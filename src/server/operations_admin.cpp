@@ -5,6 +5,7 @@
 
 #include "core/formats.h"
 #include "lobby/rules/enums.h"
+#include "lobby/rules/resources.h"
 #include "runtime/lists.h"
 #include "server/mail.h"
 #include "server/restrictions.h"
@@ -43,27 +44,17 @@ static Record showPlayer(const Request&, Player& player) {
 
 // Giving and taking
 
-struct AdminResource {
-  const char *name, *balance;
-  bool told;  // at once, to who is online
-};
-static constexpr AdminResource adminResources[] = {
-    {ResourceType::EMERALDS, "hardcurrency", true}, {ResourceType::COINS, "softcurrency", true},
-    {ResourceType::CATALYSTS, "catalysts", true},   {ResourceType::MINERS, "miners", true},
-    {ResourceType::HONOR, "honor", true},           {ResourceType::SCROLLS, "scrolls", false},
-    {ResourceType::TOMES, "tomes", false}};
-
-static std::uint32_t add(const Request& request, Player& player, const AdminResource& resource,
+static std::uint32_t add(const Request& request, Player& player, const lobby::Resource& resource,
                          std::int32_t amount) {
   if (amount >= 0) {
-    player.gain(resource.balance, static_cast<std::uint32_t>(amount));
+    player.gain(resource.name, static_cast<std::uint32_t>(amount));
   } else {  // bets stay with him
-    const std::uint32_t owned = player.total(resource.balance),
-                        pledged = resource.name == std::string_view(ResourceType::COINS) ? player.pledged : 0;
+    const std::uint32_t owned = player.total(resource.name),
+                        pledged = resource.name == ResourceType::COINS ? player.pledged : 0;
     const auto wanted = static_cast<std::uint32_t>(-static_cast<std::int64_t>(amount));
-    player.pay(resource.balance, std::min(owned - std::min(owned, pledged), wanted));
+    player.pay(resource.name, std::min(owned - std::min(owned, pledged), wanted));
   }
-  const std::uint32_t total = player.total(resource.balance);
+  const std::uint32_t total = player.total(resource.name);
   if (resource.told) {
     request.game.push(player.id, {{"__cmd", "resource.add"}, {"resource", resource.name}, {"amount", total}});
   }
@@ -85,7 +76,7 @@ static Record addResource(const Request& request, Player& player) {
   const std::int32_t amount = std::clamp(toInteger(request["amount"]), -most, most);
   const bool all = name == "all";
   std::string result;
-  for (const AdminResource& resource : adminResources) {
+  for (const lobby::Resource& resource : lobby::resources) {
     if (!all && resource.name != name) continue;
     result += (result.empty() ? "" : ", ") + std::string(resource.name) + ": " +
               std::to_string(add(request, player, resource, amount));
@@ -155,10 +146,8 @@ static Record broadcastMail(const Request& request) {
   const std::string language = toText(request["locale"]), type = toText(request["reward_type"]),
                     pincode = toText(request["pincode"]);
   const std::uint32_t amount = toUnsigned(request["reward_amount"]);
-  static const std::vector<std::string> goods{ResourceType::COINS, ResourceType::EMERALDS,
-                                              ResourceType::CATALYSTS};
   if (language != "ru" && language != "en") return fault("the locale is ru or en");
-  if (amount > 0 && !runtime::holds(goods, type)) return fault("goods are coins, emeralds or catalysts");
+  if (amount > 0 && !lobby::findResource(type)) return fault("unknown resource");
   Mail mail{.kind = "BROADCAST", .attachment = {{"text", toText(request["text"])}}};
   if (!pincode.empty()) mail.attachment["pincode"] = pincode;
   if (amount > 0) mail.resource = {{"type", type}, {"amount", amount}};

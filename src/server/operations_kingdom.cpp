@@ -4,13 +4,14 @@
 
 #include "lobby/rules/enums.h"
 #include "lobby/rules/inventory_item.h"
+#include "lobby/rules/resources.h"
 #include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
 #include "server/operations.h"
 #include "server/trophies.h"
 
-using lobby::BuildingType, lobby::InventoryBuildingMine, lobby::ServerVariables;
+using lobby::BuildingType, lobby::InventoryBuildingMine, lobby::ResourceType, lobby::ServerVariables;
 using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
@@ -73,12 +74,13 @@ static InventoryBuildingMine mineOf(const Player& player, const std::string& id)
 }
 
 static Record collectFromMine(const Request& request) {
-  struct Resource {
-    const char *mine, *name, *total;
+  struct Yield {
+    std::string_view mine;
+    const char* resource;
   };
-  static constexpr Resource resources[] = {{BuildingType::GOLDMINE, "softcurrency", "coins"},
-                                           {BuildingType::CATALYSTMINE, "catalysts", "catalysts"},
-                                           {BuildingType::EMERALDMINE, "hardcurrency", "emeralds"}};
+  static constexpr Yield yields[] = {{BuildingType::GOLDMINE, ResourceType::COINS},
+                                     {BuildingType::CATALYSTMINE, ResourceType::CATALYSTS},
+                                     {BuildingType::EMERALDMINE, ResourceType::EMERALDS}};
   Player& player = request.player();
   const ServerVariables& variables = player.rules.variables;
   const std::string id = toText(request["building_id"]);
@@ -92,8 +94,8 @@ static Record collectFromMine(const Request& request) {
   }
   const Record ends = building["T"] = endOf(player, minutes);  // the gain below may move the record
   const std::uint32_t gain = variables.mineYield(id, mine.level(), mine.occupied_slots());
-  const auto resource = std::ranges::find(resources, id, &Resource::mine);
-  return {{"gain", gain}, {resource->total, player.gain(resource->name, gain)}, {"regen_end_time", ends}};
+  const char* resource = std::ranges::find(yields, id, &Yield::mine)->resource;
+  return {{"gain", gain}, {resource, player.gain(resource, gain)}, {"regen_end_time", ends}};
 }
 
 // Friends have ids of their networks. Slots are kept as one text, in which some signs have a meaning.
@@ -138,13 +140,6 @@ static Record assignMiner(const Request& request) {
 // Trophy chests
 
 static Record openChest(const Request& request) {
-  struct Content {
-    std::string_view type;
-    const char* resource;
-  };
-  static constexpr Content contents[] = {{lobby::InventoryTrophy::CONTENT_COINS, "softcurrency"},
-                                         {lobby::InventoryTrophy::CONTENT_CATALYST, "catalysts"},
-                                         {lobby::InventoryTrophy::CONTENT_MINERS, "miners"}};
   Player& player = request.player();
   const std::string id = toText(request["sku_id"]);
   demand(runtime::holds(player.rules.items.trophies, id), "that is no chest");
@@ -163,9 +158,8 @@ static Record openChest(const Request& request) {
     for (const std::string& card : cards) player.give(card);
     answer["resulting_cards"] = runtime::join(cards, ";");
   } else {
-    const auto content = std::ranges::find(contents, type, &Content::type);
-    demand(content != std::end(contents), "nothing is known of what it holds");
-    answer[type] = player.gain(content->resource, amount);
+    demand(lobby::findResource(type), "nothing is known of what it holds");
+    answer[type] = player.gain(type, amount);
   }
   if (Record quest = player.progress("daily_trophies"); !quest.is_null())
     answer["quest_update"] = std::move(quest);

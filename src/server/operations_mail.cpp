@@ -2,6 +2,7 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/rules/mailbox.h"
+#include "lobby/rules/resources.h"
 #include "runtime/bytes.h"
 #include "runtime/text.h"
 #include "server/mail.h"
@@ -24,16 +25,13 @@ static Record fetchMail(const Request& request) {
   return {{"mailbox", runtime::toBase64(runtime::deflate(texts.dump()))}};
 }
 
-static constexpr std::pair<const char*, const char*> goods[] = {
-    {"coins", "softcurrency"}, {"emeralds", "hardcurrency"}, {"catalysts", "catalysts"}};
-
 static Record act(const Request& request) {
   Player& player = request.player();
   const bool accepts = request["accept"] == true;
   const Record mail = takeMail(request.game, player, request["id"]);
   if (mail.is_null()) {  // its first answer may have been lost
     Record answer = {{"error", "missing"}};
-    for (const auto& [type, balance] : goods) answer[balance] = player.total(balance);
+    for (const lobby::Resource& good : lobby::resources) answer[good.total] = player.total(good.name);
     return answer;
   }
   lobby::ReceivedMail read;
@@ -41,11 +39,8 @@ static Record act(const Request& request) {
   demand(read.flags() & (accepts ? Mailbox::FLAG_ACCEPT_ALLOWED : Mailbox::FLAG_DECLINE_ALLOWED),
          "this mail doesn't ask");
   Record answer = Record::object();
-  for (const auto& [type, balance] : goods) {
-    if (accepts && member(mail["resource"], "type") == type) {
-      answer[balance] = player.gain(balance, toUnsigned(mail["resource"]["amount"]));
-    }
-  }
+  const lobby::Resource* good = lobby::findResource(toText(member(mail["resource"], "type")));
+  if (accepts && good) answer[good->total] = player.gain(good->name, toUnsigned(mail["resource"]["amount"]));
   if (read.type == "CLAN_JOIN_REQUEST") {
     const Clan* clan = request.game.clan(toText(mail["clan"]));
     expect(clan && clan->leader() == player.id, "not_leader");

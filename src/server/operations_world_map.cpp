@@ -5,6 +5,7 @@
 
 #include "core/cell.h"
 #include "lobby/rules/enums.h"
+#include "lobby/rules/resources.h"
 #include "runtime/bytes.h"
 #include "runtime/text.h"
 #include "server/operations.h"
@@ -182,17 +183,17 @@ static Record beatBoss(const Request& request, const Cell& cell) {
 }
 
 static Record takeResource(const Request& request, const Cell& cell) {
-  static constexpr std::pair<const char*, const char*> resources[] = {
-      {"coins", "softcurrency"}, {"catalysts", "catalysts"}, {"emeralds", "hardcurrency"}};
+  static constexpr const char* kinds[] = {"coins", "catalysts", "emeralds"};
   Player& player = request.player();
   Game& game = request.game;
-  demand(cell.encounter_value < std::size(resources), "no such resource");
-  const auto& [kind, total] = resources[cell.encounter_value];
+  demand(cell.encounter_value < std::size(kinds), "no such resource");
+  const char* kind = kinds[cell.encounter_value];
   demand(request["resource_type"] == kind, "another resource");
   const Record& range = game.rules.of(std::string("rules.resources.") + kind);
   const std::uint32_t least = toUnsigned(range[0]),
                       gain = least + game.pick(toUnsigned(range[1]) - least + 1);
-  Record answer = {{"resource_gain", gain}, {total, player.gain(total, gain)}, {"new_miners", 0}};
+  Record answer = {
+      {"resource_gain", gain}, {lobby::resourceOf(kind).total, player.gain(kind, gain)}, {"new_miners", 0}};
   if (game.pick(100) < game.rules.number("rules.resources.miner_chance")) {
     answer["new_miners"] = 1;
     answer["miners"] = player.gain("miners", 1);

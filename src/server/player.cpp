@@ -6,10 +6,13 @@
 
 #include "core/formats.h"
 #include "lobby/rules/achievements_set.h"
+#include "lobby/rules/enums.h"
+#include "lobby/rules/resources.h"
 #include "runtime/lists.h"
 #include "server/clan.h"
 #include "server/rules.h"
 
+using lobby::Resource, lobby::resourceOf, lobby::ResourceType;
 using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, runtime::toText,
     runtime::toUnsigned;
 
@@ -17,32 +20,6 @@ namespace server {
 
 static constexpr std::int32_t collected = 2147483647;  // a quest's progress
 static constexpr std::uint32_t topLeague = 4;
-
-namespace {
-
-// Name in answers, fields of the record (what was given, what was paid for), statistic
-struct Resource {
-  const char *name, *field, *paid, *earned;
-};
-constexpr Resource resources[] = {
-    {"softcurrency", "free_soft_currency", "paid_soft_currency", "softcurrency_earned"},
-    {"hardcurrency", "free_hard_currency", "paid_hard_currency", "hardcurrency_earned"},
-    {"catalysts", "catalysts", nullptr, "catalysts_earned"},
-    {"tomes", "tomes", nullptr, "tomes_acquired"},
-    {"chestkeys", "chestkeys", nullptr, "chestkeys_earned"},
-    {"runes", "runes", nullptr, "runes_earned"},
-    {"scrolls", "scrolls", nullptr, "scrolls_earned"},
-    {"honor", "honor", nullptr, "honor_earned"},
-    {"miners", "miners", nullptr, "miners_acquired"},
-};
-
-const Resource& resourceOf(std::string_view name) {
-  const auto found = std::ranges::find(resources, name, &Resource::name);
-  ASSERT(found != std::end(resources), std::string(name).c_str());
-  return *found;
-}
-
-}  // namespace
 
 Player::Player(const Rules& rules, std::string id, Record saved, double unixTime)
     : id(std::move(id)),
@@ -82,26 +59,27 @@ std::uint32_t raise(Record& counter, std::uint32_t amount) {
 
 std::uint32_t Player::total(std::string_view name) const {
   const Resource& resource = resourceOf(name);
-  Record total = member(user(), resource.field);
+  Record total = member(user(), resource.given);
   return raise(total, resource.paid ? toUnsigned(member(user(), resource.paid)) : 0);
 }
 
 std::uint32_t Player::gain(std::string_view name, std::uint32_t amount) {
-  raise(user()["stats"][resourceOf(name).earned], amount);
-  if (name == "softcurrency") share(amount);
+  const Resource& resource = resourceOf(name);
+  if (resource.earned) raise(user()["stats"][resource.earned->name], amount);
+  if (resource.name == ResourceType::COINS) share(amount);
   return receive(name, amount);
 }
 
 std::uint32_t Player::receive(std::string_view name, std::uint32_t amount) {
-  raise(user()[resourceOf(name).field], amount);
+  raise(user()[resourceOf(name).given], amount);
   return total(name);
 }
 
 std::uint32_t Player::pay(std::string_view name, std::uint32_t amount) {
   const Resource& resource = resourceOf(name);
-  demand(total(name) >= amount + (name == "softcurrency" ? pledged : 0), "not enough");
-  const std::uint32_t free = toUnsigned(member(user(), resource.field)), given = std::min(free, amount);
-  user()[resource.field] = free - given;
+  demand(total(name) >= amount + (resource.name == ResourceType::COINS ? pledged : 0), "not enough");
+  const std::uint32_t free = toUnsigned(member(user(), resource.given)), given = std::min(free, amount);
+  user()[resource.given] = free - given;
   if (amount > given) user()[resource.paid] = toUnsigned(user()[resource.paid]) - (amount - given);
   return total(name);
 }

@@ -62,8 +62,7 @@ class Player {
   const runtime::Record& user() const;
   const runtime::Record& session() const;
 
-  // Coins, emeralds and resources, by the names that answers use for them: "softcurrency". All give the new
-  // total.
+  // Resources, by their names or by those that answers use for them: "softcurrency". All give the new total.
   std::uint32_t total(std::string_view resource) const;
   std::uint32_t gain(std::string_view resource, std::uint32_t amount);     // earned: his clan has its share
   std::uint32_t receive(std::string_view resource, std::uint32_t amount);  // paid for, so nobody has a share

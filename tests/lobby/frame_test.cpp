@@ -250,7 +250,8 @@ TEST_F(FrameTest, ARewardOfManyKindsShowsTheAmountOfTheKindThatItShows) {
   EXPECT_EQ(client->session->user.hardCurrency(), 12);
   const auto& dialog = client->dialogs.get<Dialog_QuestRewards>();
   EXPECT_EQ(dialog.textField("lbl_reward").text(), "+5");
-  EXPECT_TRUE(dialog.displayObject("wg_emerald_icon").visible);
+  const runtime::Image& wg_icon = dialog.child("wg_icon");
+  EXPECT_EQ(wg_icon.texture, client->gui.picture("icon_emerald"));
 }
 
 TEST_F(FrameTest, AchievementsPayOnceAndOnlyWhoHasEarnedThem) {

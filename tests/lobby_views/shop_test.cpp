@@ -29,18 +29,15 @@ struct ShopViews : testing::Test {
 TEST_F(ShopViews, TellAmountsInLittleSpace) {
   const auto icon = [&](const char* type, std::uint32_t amount) {
     const auto made = createResourceIcon(lobby.gui, type, "icon", amount, 90, 90, false);
-    std::string shown;
-    for (const auto& child : made->children()) {
-      if (child->visible && child->name != "wg_amount" && child->name != "lbl_amount") shown += child->name;
-    }
     const TextField& text = made->textField("lbl_amount");
-    return shown + " " + (text.visible ? text.text() : "");
+    return std::string(made->displayObject("wg_icon").visible ? "picture " : "") +
+           (text.visible ? text.text() : "");
   };
-  const std::tuple<const char*, std::uint32_t, const char*> icons[] = {{"coins", 1, "coins "},
-                                                                       {"emeralds", 5, "emeralds x5"},
-                                                                       {"lottery", 250, "lottery 250"},
-                                                                       {"expts", 12345, "expts 12K"},
-                                                                       {"mud", 2, " x2"}};
+  const std::tuple<const char*, std::uint32_t, const char*> icons[] = {{"coins", 1, "picture "},
+                                                                       {"emeralds", 5, "picture x5"},
+                                                                       {"lottery", 250, "picture 250"},
+                                                                       {"expts", 12345, "picture 12K"},
+                                                                       {"mud", 2, "x2"}};
   for (const auto& [type, amount, shown] : icons) EXPECT_EQ(icon(type, amount), shown);
 
   auto& chest = lobby.dialogs.get<Dialog_ChestCoins>();

@@ -4,6 +4,7 @@
 #include "gui_fixture.h"
 #include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/dialogs/dialog_msg_box.h"
+#include "lobby/rules/resources.h"
 #include "lobby/screens/screen_skill_unlock.h"
 #include "sample_lobby.h"
 #include "tests/folders.h"
@@ -35,6 +36,19 @@ TEST(Buildings, StandOnTheirPads) {
     const runtime::Rectangle pad = dialog.displayObject("wg_pad").getBounds(&dialog);
     EXPECT_TRUE(pad.contains(picture.getBounds(&dialog).center())) << name;
     EXPECT_GT(dialog.childIndex(picture), dialog.childIndex(dialog.displayObject("wg_pad_frame"))) << name;
+  }
+}
+
+TEST(Resources, HavePicturesAndWords) {
+  runtime::Application application({.folder = applicationFolder()});
+  SampleLobby lobby(application, core::Language::russian);
+  for (const lobby::Resource& resource : lobby::resources) {
+    EXPECT_TRUE(lobby.gui.picture(resource.icon)) << resource.name;
+    for (const core::Plural& forms : {resource.ru, resource.en}) {
+      EXPECT_FALSE(forms.one.empty() || forms.two.empty() || forms.five.empty()) << resource.name;
+    }
+    EXPECT_EQ(resource.isInInventory(), !resource.help.ru.empty() && !resource.help.en.empty())
+        << resource.name;
   }
 }
 

@@ -11,6 +11,7 @@
 #include "lobby/rewarded_videos.h"
 #include "lobby/rewards.h"
 #include "lobby/rules/enums.h"
+#include "lobby/rules/resources.h"
 #include "lobby/worldmap/tiles.h"
 #include "runtime/text.h"
 
@@ -191,24 +192,14 @@ void WorldMapEncounters::ressurectedBossBeaten(double distance) {
 
 struct BossBonus {
   const char* id;
-  Text info;
   std::uint32_t metric;
 };
 
 static constexpr BossBonus bonuses[] = {
     // by the reward of the cell
-    {ResourceType::RUNES,
-     {"Руны используются для увеличения лимита карты в колоде.",
-      "Magic runes are used to increase deck limit of your cards in the Deck Editor."},
-     Metric::WORLDMAP_BOSS_RUNESRECEIVED},
-    {ResourceType::CHESTKEYS,
-     {"Ключи используются для ускоренного открытия трофейных ларцов в здании Склада.",
-      "Trophy-keys are used to unlock trophy chests in your Treasury building."},
-     Metric::WORLDMAP_BOSS_CHESTKEYRECEIVED},
-    {ResourceType::TOMES,
-     {"Книги используются для разблокирования спец-умений карт бойцов в колоде.",
-      "Knowledge tomes are used to unlock special skills of Unit cards."},
-     Metric::WORLDMAP_BOSS_TOMERECEIVED},
+    {ResourceType::RUNES, Metric::WORLDMAP_BOSS_RUNESRECEIVED},
+    {ResourceType::CHESTKEYS, Metric::WORLDMAP_BOSS_CHESTKEYRECEIVED},
+    {ResourceType::TOMES, Metric::WORLDMAP_BOSS_TOMERECEIVED},
 };
 
 // What waits there is settled when the boss is discovered; only which card's shard it is isn't.
@@ -253,7 +244,7 @@ void WorldMapEncounters::takeReward(const Reward& reward, const Record& answer) 
   if (card && !shards) client_.track.CustomEvent(Metric::WORLDMAP_BOSS_CARDRECEIVED);
 
   std::string info;
-  if (bonus) info = client_.language.tr(bonus->info);
+  if (bonus) info = client_.language.tr(resourceOf(bonus->id).help);
   if (shards) {
     info = client_.language.tr("Эти осколки необходимы для получения Босс-карты '%1'.",
                                "These shards are required to collect Boss-card '%1'.",

@@ -10,6 +10,7 @@
 #include "lobby/rewards.h"
 #include "lobby/rules/card_rules.h"
 #include "lobby/rules/enums.h"
+#include "lobby/rules/resources.h"
 
 namespace lobby {
 
@@ -206,8 +207,7 @@ void CardInfo::raiseLimit(const InventoryCardSKU& sku) {
 void CardInfo::offerRunes(std::uint32_t missing) {
   const core::Language& language = client_.language;
   const std::string title(language.tr("РУНЫ", "RUNES")),
-      lack = language.trCount(static_cast<std::int32_t>(missing), {"руны", "рун", "рун"},
-                              {"rune", "runes", "runes"});
+      lack = resourceOf(ResourceType::RUNES).count(language, missing);
   const InventoryBuilding* library = client_.session->user.inventoryBuilding(BuildingType::LIBRARY);
   if (!library || library->upgrading()) {
     return client_.requests.showNoticeBox(

@@ -9,6 +9,7 @@
 #include "lobby/data/records.h"
 #include "lobby/rules/all_items_database.h"
 #include "lobby/rules/enums.h"
+#include "lobby/rules/resources.h"
 #include "lobby/rules/server_variables.h"
 #include "platform/login_platform.h"
 #include "runtime/lists.h"
@@ -33,15 +34,6 @@ static constexpr core::Field<PlayerStats> playerStatsFields[] = {
     {"cards_fused", &PlayerStats::cards_fused},
     {"unit_skills_unlocked", &PlayerStats::unit_skills_unlocked},
     {"card_upgrade_attempts", &PlayerStats::card_upgrade_attempts},
-    {"softcurrency_earned", &PlayerStats::softcurrency_earned},
-    {"hardcurrency_earned", &PlayerStats::hardcurrency_earned},
-    {"catalysts_earned", &PlayerStats::catalysts_earned},
-    {"tomes_acquired", &PlayerStats::tomes_acquired},
-    {"scrolls_earned", &PlayerStats::scrolls_earned},
-    {"runes_earned", &PlayerStats::runes_earned},
-    {"honor_earned", &PlayerStats::honor_earned},
-    {"miners_acquired", &PlayerStats::miners_acquired},
-    {"chestkeys_earned", &PlayerStats::chestkeys_earned},
 };
 
 bool User::ValidQVUID(std::string_view qvuid) { return qvuid.find('@') != qvuid.npos; }
@@ -57,6 +49,7 @@ std::string User::UIDFromQVUID(std::string_view qvuid) {
 
 User::User(const GameSession& session)
     : session_(&session),
+      balances_(resources.size()),
       deck_presets_{DeckPreset(session.items), DeckPreset(session.items), DeckPreset(session.items)} {}
 
 void User::extractFlags(const Record& data) { flags_ = countIn(data, "flags"); }
@@ -82,17 +75,6 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
     const char* key;
     std::uint32_t& value;
   } numbers[] = {
-      {"free_soft_currency", coins_.free},
-      {"paid_soft_currency", coins_.paid},
-      {"free_hard_currency", emeralds_.free},
-      {"paid_hard_currency", emeralds_.paid},
-      {"catalysts", catalysts_.free},
-      {"tomes", tomes_.free},
-      {"scrolls", scrolls_.free},
-      {"runes", runes_.free},
-      {"honor", honor_.free},
-      {"miners", miners_.free},
-      {"chestkeys", chestkeys_.free},
       {"pending_honor_x100", pending_honor_x100_},
       {"lottery_tickets", lottery_tickets_},
       {"rating", rating_},
@@ -106,6 +88,16 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
   };
   for (const auto& number : numbers) {
     faults.guard("user", [&] { number.value = countIn(data, number.key); });
+  }
+  const Record& counted = member(data, "stats");
+  for (const Resource& resource : resources) {
+    faults.guard("user", [&] {
+      balance(resource.name) = {countIn(data, resource.given),
+                                resource.paid ? countIn(data, resource.paid) : 0};
+    });
+    if (!resource.earned) continue;
+    faults.guard("user, stats",
+                 [&] { stats.*resource.earned->value = countIn(counted, resource.earned->name); });
   }
   bonus_hp_ = countIn(data, "bonus_hp") != 0;
 
@@ -126,7 +118,7 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
   chat_banlist_ = listIn(data, "chat_banlist");
   fuse2_recipes_ = listIn(data, "fuse2_recipes");
 
-  faults.guard("user, stats", [&] { core::inject(stats, member(data, "stats"), playerStatsFields); });
+  faults.guard("user, stats", [&] { core::inject(stats, counted, playerStatsFields); });
   if (league_ > LeagueType::TOP_LEAGUE) faults.add("user, league", "there is none of that number");
   loadInventory(member(data, "inv_items"), faults);
   for (std::uint32_t i = 0; i < numDecks; ++i) {

@@ -12,10 +12,10 @@
 #include <string_view>
 #include <vector>
 
-#include "lobby/data/player_records.h"
 #include "lobby/rules/deck_preset.h"
 #include "lobby/rules/faults.h"
 #include "lobby/rules/inventory_item.h"
+#include "lobby/rules/player_records.h"
 #include "lobby/rules/regenerating_pool.h"
 #include "runtime/log.h"
 #include "runtime/record.h"
@@ -71,41 +71,45 @@ class User {
   void banChatUser(const std::string& qvuid);
   void unbanChatUser(const std::string& qvuid);
 
-  // Coins and emeralds. What was given for free is spent first.
-  std::uint32_t softCurrency() const { return coins_.total(); }
-  void increaseFreeSoftCurrency(std::uint32_t amount) { increase(coins_, amount); }
-  void increasePaidSoftCurrency(std::uint32_t amount) { increasePaid(coins_, amount); }
-  void decreaseSoftCurrency(std::uint32_t amount) { decrease(coins_, amount); }
-  void adjustSoftCurrency(std::uint32_t total) { adjust(coins_, total); }
-  std::int32_t modifySoftCurrencyGain(std::int32_t gain);  // with the bonuses of rank and VIP
-  std::uint32_t hardCurrency() const { return emeralds_.total(); }
-  void increaseFreeHardCurrency(std::uint32_t amount) { increase(emeralds_, amount); }
-  void increasePaidHardCurrency(std::uint32_t amount) { increasePaid(emeralds_, amount); }
-  void decreaseHardCurrency(std::uint32_t amount) { decrease(emeralds_, amount); }
-  void adjustHardCurrency(std::uint32_t total) { adjust(emeralds_, total); }
+  // Resources, by the names of their rows in resources.h. An increase counts as earned, and so does a total
+  // above the last one. What was given for free is spent first.
+  std::uint32_t total(std::string_view resource) const;
+  void increase(std::string_view resource, std::uint32_t amount);
+  void adjust(std::string_view resource, std::uint32_t total);
 
-  // Resources. An increase counts as earned, and so does a total above the last one.
-  std::uint32_t catalysts() const { return catalysts_.free; }
-  void increaseCatalysts(std::uint32_t amount) { increase(catalysts_, amount); }
-  void adjustCatalysts(std::uint32_t total) { adjust(catalysts_, total); }
-  std::uint32_t tomes() const { return tomes_.free; }
-  void increaseTomes(std::uint32_t amount) { increase(tomes_, amount); }
-  void adjustTomes(std::uint32_t total) { adjust(tomes_, total); }
-  std::uint32_t scrolls() const { return scrolls_.free; }
-  void increaseScrolls(std::uint32_t amount) { increase(scrolls_, amount); }
-  void adjustScrolls(std::uint32_t total) { adjust(scrolls_, total); }
-  std::uint32_t runes() const { return runes_.free; }
-  void increaseRunes(std::uint32_t amount) { increase(runes_, amount); }
-  void adjustRunes(std::uint32_t total) { adjust(runes_, total); }
-  std::uint32_t honor() const { return honor_.free; }
-  void increaseHonor(std::uint32_t amount) { increase(honor_, amount); }
-  void adjustHonor(std::uint32_t total) { adjust(honor_, total); }
-  std::uint32_t miners() const { return miners_.free; }
-  void increaseMiners(std::uint32_t amount) { increase(miners_, amount); }
-  void adjustMiners(std::uint32_t total) { adjust(miners_, total); }
-  std::uint32_t chestkeys() const { return chestkeys_.free; }
-  void increaseChestkeys(std::uint32_t amount) { increase(chestkeys_, amount); }
-  void adjustChestkeys(std::uint32_t total) { adjust(chestkeys_, total); }
+  // Those that the lobby speaks of
+  std::uint32_t softCurrency() const { return total("coins"); }
+  void increaseFreeSoftCurrency(std::uint32_t amount) { increase("coins", amount); }
+  void increasePaidSoftCurrency(std::uint32_t amount) { increasePaid("coins", amount); }
+  void decreaseSoftCurrency(std::uint32_t amount) { decrease("coins", amount); }
+  void adjustSoftCurrency(std::uint32_t total) { adjust("coins", total); }
+  std::int32_t modifySoftCurrencyGain(std::int32_t gain);  // with the bonuses of rank and VIP
+  std::uint32_t hardCurrency() const { return total("emeralds"); }
+  void increaseFreeHardCurrency(std::uint32_t amount) { increase("emeralds", amount); }
+  void increasePaidHardCurrency(std::uint32_t amount) { increasePaid("emeralds", amount); }
+  void decreaseHardCurrency(std::uint32_t amount) { decrease("emeralds", amount); }
+  void adjustHardCurrency(std::uint32_t total) { adjust("emeralds", total); }
+  std::uint32_t catalysts() const { return total("catalysts"); }
+  void increaseCatalysts(std::uint32_t amount) { increase("catalysts", amount); }
+  void adjustCatalysts(std::uint32_t total) { adjust("catalysts", total); }
+  std::uint32_t tomes() const { return total("tomes"); }
+  void increaseTomes(std::uint32_t amount) { increase("tomes", amount); }
+  void adjustTomes(std::uint32_t total) { adjust("tomes", total); }
+  std::uint32_t scrolls() const { return total("scrolls"); }
+  void increaseScrolls(std::uint32_t amount) { increase("scrolls", amount); }
+  void adjustScrolls(std::uint32_t total) { adjust("scrolls", total); }
+  std::uint32_t runes() const { return total("runes"); }
+  void increaseRunes(std::uint32_t amount) { increase("runes", amount); }
+  void adjustRunes(std::uint32_t total) { adjust("runes", total); }
+  std::uint32_t honor() const { return total("honor"); }
+  void increaseHonor(std::uint32_t amount) { increase("honor", amount); }
+  void adjustHonor(std::uint32_t total) { adjust("honor", total); }
+  std::uint32_t miners() const { return total("miners"); }
+  void increaseMiners(std::uint32_t amount) { increase("miners", amount); }
+  void adjustMiners(std::uint32_t total) { adjust("miners", total); }
+  std::uint32_t chestkeys() const { return total("chestkeys"); }
+  void increaseChestkeys(std::uint32_t amount) { increase("chestkeys", amount); }
+  void adjustChestkeys(std::uint32_t total) { adjust("chestkeys", total); }
 
   std::uint32_t getCurrency(std::uint32_t type) const;  // a CurrencyType
   std::uint32_t militaryRank() const;
@@ -231,15 +235,12 @@ class User {
  private:
   static constexpr std::uint32_t donator = 1 << 2;
   struct Balance {
-    const char* event;  // by which gains are reported; none: they aren't
-    std::uint32_t PlayerStats::*earned;
-    std::uint32_t free = 0, paid = 0;  // only coins and emeralds are paid for
-    std::uint32_t total() const;
+    std::uint32_t free = 0, paid = 0;
   };
-  void increase(Balance& balance, std::uint32_t amount);
-  void increasePaid(Balance& balance, std::uint32_t amount);
-  void decrease(Balance& balance, std::uint32_t amount);
-  void adjust(Balance& balance, std::uint32_t total);
+  const Balance& balance(std::string_view resource) const;
+  Balance& balance(std::string_view resource);
+  void increasePaid(std::string_view resource, std::uint32_t amount);
+  void decrease(std::string_view resource, std::uint32_t amount);
 
   void loadInventory(const runtime::Record& inv_items, Faults& faults);
   void loadItem(const InventorySKU& kind, const runtime::Record& entry);
@@ -268,15 +269,7 @@ class User {
   UserPersonalData personal_;
   std::vector<std::string> referrals_, chat_banlist_;
 
-  Balance coins_{"coins", &PlayerStats::softcurrency_earned};
-  Balance emeralds_{"emeralds", &PlayerStats::hardcurrency_earned};
-  Balance catalysts_{"catalysts", &PlayerStats::catalysts_earned};
-  Balance tomes_{"tomes", &PlayerStats::tomes_acquired};
-  Balance scrolls_{"scrolls", &PlayerStats::scrolls_earned};
-  Balance runes_{"runes", &PlayerStats::runes_earned};
-  Balance honor_{"honor", &PlayerStats::honor_earned};
-  Balance miners_{"miners", &PlayerStats::miners_acquired};
-  Balance chestkeys_{nullptr, &PlayerStats::chestkeys_earned};
+  std::vector<Balance> balances_;  // one for each resource
   std::uint32_t pending_honor_x100_ = 0, lottery_tickets_ = 0;
   std::uint32_t rating_ = 0, rating_elo_ = 0, league_ = 0;
   bool bonus_hp_ = false;

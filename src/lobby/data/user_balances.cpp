@@ -2,11 +2,13 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "lobby/data/game_session.h"
 #include "lobby/data/user.h"
 #include "lobby/rules/all_items_database.h"
 #include "lobby/rules/enums.h"
+#include "lobby/rules/resources.h"
 #include "lobby/rules/server_variables.h"
 #include "platform/static_config.h"
 
@@ -17,29 +19,43 @@ static std::uint32_t sum(std::uint32_t a, std::uint32_t b) {
   return static_cast<std::uint32_t>(std::min<std::uint64_t>(std::uint64_t{a} + b, ~std::uint32_t{0}));
 }
 
-std::uint32_t User::Balance::total() const { return sum(free, paid); }
-
-void User::increase(Balance& balance, std::uint32_t amount) {
-  balance.free = sum(balance.free, amount);
-  stats.*balance.earned = sum(stats.*balance.earned, amount);
-  if (balance.event) session_->news.earned(balance.event, amount);
+const User::Balance& User::balance(std::string_view resource) const {
+  return balances_[static_cast<std::size_t>(&resourceOf(resource) - resources.data())];
+}
+User::Balance& User::balance(std::string_view resource) {
+  return const_cast<Balance&>(std::as_const(*this).balance(resource));
 }
 
-void User::increasePaid(Balance& balance, std::uint32_t amount) {
-  balance.paid = sum(balance.paid, amount);
+std::uint32_t User::total(std::string_view resource) const {
+  const auto& [free, paid] = balance(resource);
+  return sum(free, paid);
+}
+
+void User::increase(std::string_view resource, std::uint32_t amount) {
+  const Resource& row = resourceOf(resource);
+  Balance& owned = balance(resource);
+  owned.free = sum(owned.free, amount);
+  if (row.earned) stats.*row.earned->value = sum(stats.*row.earned->value, amount);
+  if (row.reported) session_->news.earned(std::string(row.name), amount);
+}
+
+void User::increasePaid(std::string_view resource, std::uint32_t amount) {
+  Balance& owned = balance(resource);
+  owned.paid = sum(owned.paid, amount);
   flags_ |= donator;
 }
 
-void User::decrease(Balance& balance, std::uint32_t amount) {
-  const std::uint32_t free = std::min(balance.free, amount);
-  balance.free -= free;
-  balance.paid -= std::min(balance.paid, amount - free);
+void User::decrease(std::string_view resource, std::uint32_t amount) {
+  Balance& owned = balance(resource);
+  const std::uint32_t free = std::min(owned.free, amount);
+  owned.free -= free;
+  owned.paid -= std::min(owned.paid, amount - free);
 }
 
-void User::adjust(Balance& balance, std::uint32_t total) {
-  const std::uint32_t old = balance.total();
-  if (total > old) increase(balance, total - old);
-  if (total < old) decrease(balance, old - total);
+void User::adjust(std::string_view resource, std::uint32_t total) {
+  const std::uint32_t old = this->total(resource);
+  if (total > old) increase(resource, total - old);
+  if (total < old) decrease(resource, old - total);
 }
 
 std::int32_t User::modifySoftCurrencyGain(std::int32_t gain) {
@@ -51,19 +67,11 @@ std::int32_t User::modifySoftCurrencyGain(std::int32_t gain) {
 }
 
 std::uint32_t User::getCurrency(std::uint32_t type) const {
-  switch (type) {
-    case CurrencyType::CURRENCY_COINS:
-      return softCurrency();
-    case CurrencyType::CURRENCY_EMERALDS:
-      return hardCurrency();
-    case CurrencyType::CURRENCY_SCROLLS:
-      return scrolls();
-    case CurrencyType::CURRENCY_HONOR:
-      return honor();
-    case CurrencyType::CURRENCY_CATALYSTS:
-      return catalysts();
-  }
-  runtime::assertionFailed(std::to_string(type).c_str());
+  static constexpr const char* names[] = {ResourceType::COINS, ResourceType::EMERALDS, ResourceType::SCROLLS,
+                                          ResourceType::HONOR, ResourceType::CATALYSTS};
+  static_assert(CurrencyType::CURRENCY_CATALYSTS + 1 == std::size(names));
+  ASSERT(type < std::size(names), std::to_string(type).c_str());
+  return total(names[type]);
 }
 
 std::uint32_t User::militaryRank() const {

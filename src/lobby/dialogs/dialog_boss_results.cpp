@@ -2,6 +2,7 @@
 
 #include "core/formats.h"
 #include "lobby/dialogs/card_prize.h"
+#include "lobby/dialogs/resource_icon.h"
 
 namespace lobby {
 
@@ -17,9 +18,7 @@ void Dialog_BossResults::fillup(ItemIcons& icons, const Result& result,
   lbl_coins_.setText(core::FormatPrice(result.coins_amount));
 
   wg_bonus_frame_.visible = lbl_bonus_.visible = card || !result.bonus_type.empty();
-  wg_key_icon_.visible = result.bonus_type == "chestkeys";
-  wg_rune_icon_.visible = result.bonus_type == "runes";
-  wg_tome_icon_.visible = result.bonus_type == "tomes";
+  showResource(wg_bonus_frame_, result.bonus_type);
   btn_info.visible = result.enable_info_btn;
   lbl_shards_.visible = card && shards;
   for (Button* button : {&btn_rewads, &btn_rewads_x2}) {

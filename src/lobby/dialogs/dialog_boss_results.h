@@ -19,7 +19,7 @@ class Dialog_BossResults : public Symbol {
     const InventoryUnitCardSKU* boss_card_sku = nullptr;        // none: no card
     const InventoryItem* boss_card_shards_container = nullptr;  // none: the card is complete
     std::uint32_t shards_required = 0;
-    std::string_view bonus_type = {};  // "chestkeys", "runes", "tomes", a card's id, or none
+    std::string_view bonus_type = {};  // a resource, a card's id, or none
     bool enable_info_btn = false, disable_advice = false;
   };
   void fillup(ItemIcons& icons, const Result& result, std::function<void()> on_card_click_fn = {});
@@ -32,9 +32,6 @@ class Dialog_BossResults : public Symbol {
                 &wg_win_ = child("wg_win"), &wg_lost_ = child("wg_lost"), &wg_advice_ = child("wg_advice");
   TextField &lbl_reason_ = child("lbl_reason"), &lbl_coins_ = child("wg_win.lbl_coins_value"),
             &lbl_bonus_ = child("wg_win.lbl_bonus"), &lbl_shards_ = child("wg_win.lbl_shards");
-  DisplayObject &wg_key_icon_ = child("wg_win.wg_bonus_frame.wg_key_icon"),
-                &wg_rune_icon_ = child("wg_win.wg_bonus_frame.wg_rune_icon"),
-                &wg_tome_icon_ = child("wg_win.wg_bonus_frame.wg_tome_icon");
   Symbol& wg_bonus_frame_ = child("wg_win.wg_bonus_frame");
 };
 

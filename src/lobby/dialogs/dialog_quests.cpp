@@ -5,18 +5,13 @@
 
 #include "core/formats.h"
 #include "gui/gui.h"
+#include "lobby/dialogs/resource_icon.h"
 
 namespace lobby {
 
-// The amount in the colour of its kind, with its icon and no other
+// The amount in the colour of its kind, with its icon
 static void showReward(Symbol& dialog, std::uint32_t reward, std::string_view type) {
-  static constexpr std::pair<std::string_view, const char*> icons[] = {{"emeralds", "wg_emerald_icon"},
-                                                                       {"coins", "wg_coin_icon"},
-                                                                       {"catalysts", "wg_catalyst_icon"},
-                                                                       {"honor", "wg_honor_icon"}};
-  for (const auto& [resource, name] : icons) {
-    if (auto* icon = dialog.find(name)) icon->visible = resource == type;
-  }
+  showResource(dialog, type);
   TextField& lbl_reward = dialog.child("lbl_reward");
   lbl_reward.setText("+" + std::to_string(reward));
   lbl_reward.setColor(type == "emeralds" ? 0x9BFF59 : type == "coins" ? 0xFF9900 : 0xFF7979);

@@ -4,34 +4,21 @@
 
 #include "core/formats.h"
 #include "gui/gui.h"
+#include "lobby/dialogs/resource_icon.h"
 #include "lobby/rules/enums.h"
 
 namespace lobby {
 
 void Dialog_CollectedResources::fillup(std::optional<std::string_view> title, std::string_view text,
                                        std::string_view type, std::uint32_t gain) {
-  static constexpr std::pair<const char*, const char*> icons[] = {
-      {ResourceType::COINS, "wg_gold_image"},
-      {ResourceType::CATALYSTS, "wg_catalyst_image"},
-      {ResourceType::EMERALDS, "wg_emerald_image"},
-      {ResourceType::MINERS, "wg_miner_icon"},
-      {ResourceType::SPECIALCARDS, "wg_specialcard_image"},
-      {ResourceType::SCROLLS, "wg_scroll_icon"},
-      {ResourceType::RUNES, "wg_runes_icon"},
-      {ResourceType::TOMES, "wg_tome_icon"},
-      {ResourceType::HEARTS, "wg_hp_icon"},
-      {ResourceType::HONOR, "wg_honor_icon"},
-      {ResourceType::EXPLORATIONPOINTS, "wg_expts_icon"},
-      {ResourceType::LOTTERYTICKETS, "wg_ticket_icon"}};
-  ASSERT(std::ranges::any_of(icons, [&](const auto& icon) { return icon.first == type; }),
-         "no icon shows this resource");
-  for (const auto& [resource, name] : icons) displayObject(name).visible = resource == type;
+  const bool isOfCards = type == ResourceType::SPECIALCARDS;
+  showResource(*this, type);
+  ASSERT(wg_icon_.visible, "no icon shows this resource");
+  wg_icon_.visible = lbl_amount_.visible = displayObject("wg_icon_frame").visible = !isOfCards;
+  lbl_specialcards_.visible = displayObject("wg_specialcard_image").visible = isOfCards;
 
   lbl_title_.setText(title ? *title : gui.language.tr("ПРИБЫЛЬ", "INCOME"));
   lbl_note_.setText(text);
-  const bool isOfCards = type == ResourceType::SPECIALCARDS;
-  lbl_specialcards_.visible = isOfCards;
-  lbl_amount_.visible = displayObject("wg_icon_frame").visible = !isOfCards;
   lbl_amount_.setText(core::FormatPrice(gain));
   textField("wg_specialcard_image.lbl_amount").setText(std::to_string(gain));
   btn_close.setText(isOfCards ? gui.language.tr("ДАЛЕЕ", "NEXT") : "OK");

@@ -21,6 +21,7 @@ class Dialog_CollectedResources : public Symbol {
   TextField& lbl_note_ = child("lbl_note");
   TextField& lbl_amount_ = child("lbl_amount");
   TextField& lbl_specialcards_ = child("lbl_specialcards");
+  DisplayObject& wg_icon_ = child("wg_icon");
 };
 
 class Dialog_NewTrophy : public Symbol {

@@ -2,15 +2,24 @@
 
 #include "core/formats.h"
 #include "gui/gui.h"
+#include "lobby/rules/resources.h"
+#include "runtime/image.h"
 
 namespace lobby {
+
+void showResource(Symbol& view, std::string_view type) {
+  runtime::Image& wg_icon = view.child("wg_icon");
+  const char* picture = resourceIcon(type);
+  wg_icon.visible = picture != nullptr;
+  if (picture) wg_icon.texture = view.gui.picture(picture);
+}
 
 std::shared_ptr<Symbol> createResourceIcon(Gui& gui, std::string_view type, const std::string& widget_name,
                                            std::uint32_t amount, double width, double height,
                                            bool enable_frame) {
   const auto icon = std::make_shared<Symbol>(gui, "asset_mc_resource_icon");
   icon->name = widget_name;
-  for (const auto& child : icon->children()) child->visible = child->name == type;
+  showResource(*icon, type);
   TextField& lbl_amount = icon->child("lbl_amount");
   lbl_amount.visible = icon->displayObject("wg_amount").visible = amount > 1;
   lbl_amount.setText(amount < 100 ? "x" + std::to_string(amount) : core::FormatAndFitValue(amount, 4));

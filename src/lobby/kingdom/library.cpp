@@ -6,6 +6,7 @@
 #include "lobby/client.h"
 #include "lobby/rewards.h"
 #include "lobby/rules/enums.h"
+#include "lobby/rules/resources.h"
 #include "lobby/screens/screen_library.h"
 
 namespace lobby {
@@ -30,19 +31,12 @@ void Library::showLibrary() {
     });
   };
   const core::Language& language = client_.language;
-  help(tome, [this, &language] {
-    return language.tr(
-        "Книги необходимы для разблокирования спец-умений бойцов.\nУ вас сейчас - %1 шт.",
-        "Knowledge tomes are used to unlock special skills of unit cards.\nYou have: %1 tomes.",
-        {client_.session->user.tomes()});
-  });
-  help(rune, [this, &language] {
-    return language.tr(
-        "Руны используются для увеличения лимита карт в вашей колоде (кроме золотых карт).\nОбщее кол-во "
-        "рун: %1 шт.",
-        "Magic runes are used to increase deck limit of your cards in the Deck Editor.\nYou have: %1 runes.",
-        {client_.session->user.runes()});
-  });
+  for (const auto& [good, name] : {std::pair(tome, ResourceType::TOMES), {rune, ResourceType::RUNES}}) {
+    help(good, [this, &language, &resource = resourceOf(name)] {
+      return language.tr("%1\nУ вас сейчас - %2 шт.", "%1\nYou have: %2.",
+                         {language.tr(resource.help), client_.session->user.total(resource.name)});
+    });
+  }
   help(health, [&language] {
     return std::string(language.tr(
         "Добавляет 1 пункт здоровья вашему персонажу. Действует всего одну дуэль или битву с боссом.",
@@ -109,20 +103,10 @@ void Library::buyHealth() {
 
 void Library::buy(std::uint32_t sku_idx) {
   callPurchase(sku_idx, [this, sku_idx](const Record&) {
-    const bool isTome = sku_idx == tome;
-    client_.track.CustomEvent(isTome ? Metric::LIBRARYPURCHASE_TOME : Metric::LIBRARYPURCHASE_RUNES);
+    const Resource& resource = resourceOf(sku_idx == tome ? ResourceType::TOMES : ResourceType::RUNES);
+    client_.track.CustomEvent(sku_idx == tome ? Metric::LIBRARYPURCHASE_TOME : Metric::LIBRARYPURCHASE_RUNES);
     if (std::exchange(told_[sku_idx], true)) return;
-    showCollectedResources(
-        client_,
-        isTome
-            ? client_.language.tr("Вы купили магическую книгу для разблокирования спец-умений карт бойцов.",
-                                  "You've purchased a knowledge tome used to unlock a special skill of unit "
-                                  "card.")
-            : client_.language.tr(
-                  "Вы купили магическую руну для увеличения лимита карты в колоде (кроме золотых карт).",
-                  "You've purchased the magic rune used to increase deck limit of a card (except the golden "
-                  "ones)."),
-        isTome ? ResourceType::TOMES : ResourceType::RUNES, 1);
+    showCollectedResources(client_, client_.language.tr(resource.help), resource.name, 1);
   });
 }
 

@@ -19,26 +19,22 @@ namespace {
 struct Kind {
   std::string_view type;
   const char* resource;  // also the name of the answer's total
-  void (User::*adjust)(std::uint32_t total);
   Metric::Id collected;
   core::Text text;
 };
 constexpr Kind mineKinds[] = {
     {BuildingType::GOLDMINE,
      ResourceType::COINS,
-     &User::adjustSoftCurrency,
      Metric::GOLDMINE_COLLECTED,
      {"Путем самоотверженного труда ваши шахтеры добыли немного монет:",
       "Through devoted hard work and skill your workers have mined some coins:"}},
     {BuildingType::CATALYSTMINE,
      ResourceType::CATALYSTS,
-     &User::adjustCatalysts,
      Metric::CATALYSTMINE_COLLECTED,
      {"Катализаторы - редкие минералы, но ваши шахтеры наткнулись на жилу:",
       "Catalysts are rare in these lands, but your workers have managed to find some:"}},
     {BuildingType::EMERALDMINE,
      ResourceType::EMERALDS,
-     &User::adjustHardCurrency,
      Metric::EMERALDMINE_COLLECTED,
      {"Вам улыбнулась удача! В древних породах шахтеры нашли изумруды:",
       "You were lucky! Miners have found some emeralds:"}},
@@ -88,7 +84,7 @@ void Mine::collect(const std::string& type) {
         const auto kind = std::ranges::find(mineKinds, type, &Kind::type);
         ASSERT(kind != std::end(mineKinds), type.c_str());
         client_.gui.sounds.Play("income");
-        (client_.session->user.*kind->adjust)(toUnsigned(member(*answer, kind->resource)));
+        client_.session->user.adjust(kind->resource, toUnsigned(member(*answer, kind->resource)));
         mineOf(type).startRegen(runtime::toNumber(member(*answer, "regen_end_time")));
         showCollectedResources(client_, client_.language.tr(kind->text), kind->resource,
                                toUnsigned((*answer)["gain"]), [this, type] {

@@ -7,6 +7,7 @@
 #include "lobby/dialogs/dialog_chestkeys.h"
 #include "lobby/rewards.h"
 #include "lobby/rules/enums.h"
+#include "lobby/rules/resources.h"
 #include "lobby/screens/screen_trophies.h"
 #include "runtime/text.h"
 
@@ -18,30 +19,25 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, run
 namespace {
 
 struct Content {
-  std::string_view type;
-  void (User::*adjust)(std::uint32_t total);  // none: cards, which are shown one by one
+  std::string_view type;  // a resource, or cards, which are shown one by one
   Metric::Id found;
   core::Text text;
 };
 constexpr Content contents[] = {
     {InventoryTrophy::CONTENT_COINS,
-     &User::adjustSoftCurrency,
      Metric::TROPHY_CONTAINS_COINS,
      {"Из волшебного ларца выпадают звонкие монеты. Новый повод усилить вашу колоду:",
       "You've found some coins inside the chest. Another reason to upgrade your deck:"}},
     {InventoryTrophy::CONTENT_CATALYST,
-     &User::adjustCatalysts,
      Metric::TROPHY_CONTAINS_CATALYSTS,
      {"Ларец содержал несколько мерцающих катализаторов, способных улучшить шанс апгрейда бойца:",
       "You've found some catalysts inside the chest. They significantly increase unit upgrade chance:"}},
     {InventoryTrophy::CONTENT_MINERS,
-     &User::adjustMiners,
      Metric::TROPHY_CONTAINS_MINER,
      {"Роботы-шахтеры иногда попадаются в этих ларцах. Они безропотно выполнят любую работу:",
       "You've found some robot-miners inside the chest. Assign them to your mine slots to increase "
       "production:"}},
     {InventoryTrophy::CONTENT_SPECIALCARD,
-     nullptr,
      Metric::TROPHY_CONTAINS_SPECIALCARDS,
      {"Золотые карты - желанная награда в любом ларце и неоспоримое преимущество в бою:",
       "You've found some golden cards inside the chest. They will give you an advantage in future duels:"}},
@@ -107,17 +103,18 @@ void Trophies::open(const std::string& id) {
 
 void Trophies::showContent(const std::string& type, std::uint32_t amount, const Record& answer) {
   const auto content = std::ranges::find(contents, type, &Content::type);
-  ASSERT(content != std::end(contents), type.c_str());
+  const bool isUsual = content != std::end(contents);
   std::function<void()> on_close;
-  if (content->adjust) {
-    (client_.session->user.*content->adjust)(toUnsigned(member(answer, type.c_str())));
+  if (type != InventoryTrophy::CONTENT_SPECIALCARD) {
+    client_.session->user.adjust(type, toUnsigned(member(answer, type)));
   } else {
     on_close = [this, cards = runtime::split(toText(member(answer, "resulting_cards")), ";")] {
       addAndShowSpecialCards(client_, nullptr, cards);
     };
   }
-  showCollectedResources(client_, client_.language.tr(content->text), type, amount, on_close);
-  client_.track.CustomEvent(content->found);
+  const core::Text& text = isUsual ? content->text : resourceOf(type).help;
+  showCollectedResources(client_, client_.language.tr(text), type, amount, on_close);
+  if (isUsual) client_.track.CustomEvent(content->found);
 }
 
 // Keys

@@ -165,36 +165,10 @@ void Account::showPlayerInfoScreen(User& user) {
   Screen_PlayerInfo& screen = client_.screens.get<Screen_PlayerInfo>();
   client_.track.CustomEvent(Metric::VISIT_PLAYERINFO);
   client_.track.ScreenView("player_info");
-  const struct {
-    gui::Button& button;
-    core::Text text;
-  } helps[] = {
-      {screen.btn_catalysts_info,
-       {"Катализаторы используются для увеличения шанса апгрейда карт бойцов в Кузнице.",
-        "Catalysts are used to increase upgrade chance of unit cards in the Forge building."}},
-      {screen.btn_chestkeys_info,
-       {"Ключи-отмычки используются для открытия ларцов на складе трофеев.",
-        "Trophy-keys are used to unlock trophy chests in your Treasury building."}},
-      {screen.btn_honor_info,
-       {"Очки чести можно заработать в своем клане, участвуя в войнах, делая пожертвования и побеждая "
-        "воскрешенных боссов.",
-        "Honor Points can be achieved in clan activities, by donating coins to clan treasury, participating "
-        "in "
-        "wars, or reviving bosses on global map."}},
-      {screen.btn_runes_info,
-       {"Руны позволяют увеличить индивидуальный лимит карты в редакторе колоды.",
-        "Magic runes are used to increase deck limit of your cards in the Deck Editor."}},
-      {screen.btn_scrolls_info,
-       {"Свитки используются для апгрейда карт заклятий и оружия, а также для обмена на товары из "
-        "Библиотеки.",
-        "Ancient scrolls are used to upgrade weapon and spell cards. Also they represent a currency for the "
-        "Library building."}},
-      {screen.btn_tomes_info,
-       {"Книги используются для разблокировки спец-умений карт бойцов, полученных в результате склейки.",
-        "Knowledge tomes are used to unlock special skills of unit cards."}}};
-  for (const auto& help : helps) {
-    client_.frame.onClick(help.button, [this, text = help.text] {
-      client_.requests.showNoticeBox(client_.language.tr(captions::help), client_.language.tr(text));
+  for (const auto& [resource, btn_info] : screen.counts) {
+    client_.frame.onClick(btn_info, [this, &resource = resource] {
+      client_.requests.showNoticeBox(client_.language.tr(captions::help),
+                                     client_.language.tr(resource.help));
     });
   }
   client_.frame.showScreen(screen,

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "lobby/data/player_records.h"
+#include "lobby/rules/player_records.h"
 
 namespace lobby {
 

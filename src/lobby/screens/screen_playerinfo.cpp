@@ -1,24 +1,43 @@
 #include "lobby/screens/screen_playerinfo.h"
 
+#include <algorithm>
+
 #include "gui/gui.h"
 #include "lobby/data/game_session.h"
 #include "lobby/dialogs/rank_icon.h"
+#include "lobby/dialogs/resource_icon.h"
 #include "lobby/rules/enums.h"
 #include "runtime/text.h"
 
 namespace lobby {
+
+// Two beside each other, or three smaller ones if there are many
+Screen_PlayerInfo::Screen_PlayerInfo(Gui& gui) : Screen(gui, "asset_dlg_playerinfo") {
+  Symbol& wg_counts = child("wg_currencies.wg_counts");
+  const auto shown = std::ranges::count_if(resources, &Resource::isInInventory);
+  const std::size_t columns = shown <= 6 ? 2 : 3;
+  const double scale = 2.0 / static_cast<double>(columns);
+  for (const Resource& resource : resources) {
+    if (!resource.isInInventory()) continue;
+    const auto count = std::make_shared<Symbol>(gui, "inventory_count");
+    Button& btn_info = count->child("btn_info");
+    showResource(btn_info, resource.name);
+    btn_info.textField("lbl_name").setText(std::string(gui.language.tr(resource.caption)) + ":");
+    count->scaleX = count->scaleY = scale;
+    wg_counts.addChild(count, "wg_" + std::string(resource.name),
+                       280 * scale * static_cast<double>(counts.size() % columns),
+                       72 * scale * static_cast<double>(counts.size() / columns));
+    counts.push_back({resource, btn_info});
+  }
+}
 
 std::optional<std::string_view> Screen_PlayerInfo::title() const {
   return gui.language.tr("ИГРОК", "PLAYER");
 }
 
 void Screen_PlayerInfo::fillup(User& user, const GameSession& session) {
-  const std::pair<const char*, std::uint32_t> counts[] = {
-      {"catalysts", user.catalysts()}, {"chestkeys", user.chestkeys()}, {"honor", user.honor()},
-      {"runes", user.runes()},         {"scrolls", user.scrolls()},     {"tomes", user.tomes()}};
-  for (const auto& [kind, amount] : counts) {
-    textField(std::string("wg_currencies.wg_") + kind + ".btn_info.lbl_amount")
-        .setText(std::to_string(amount));
+  for (const auto& [resource, btn_info] : counts) {
+    btn_info.textField("lbl_amount").setText(std::to_string(user.total(resource.name)));
   }
   fillupStatsPage(user_stats_pages_, user, session);
 

@@ -5,6 +5,7 @@
 
 #include "lobby/client.h"
 #include "lobby/rewards.h"
+#include "lobby/rules/resources.h"
 #include "lobby/screens/dialog_lottery.h"
 #include "lobby/shop/store_purchases.h"
 #include "runtime/text.h"
@@ -21,46 +22,38 @@ struct Prize {
   std::string_view type;
   const char* resource;
   Metric::Id event;
-  core::Text text;
+  core::Text text;  // none: what it is for
 };
 constexpr core::Text emeralds{"Вы выиграли горсть сверкающих изумрудов!", "You got a pile of emeralds!"},
     catalysts{"Катализаторы пригодятся при апгрейде карт!",
               "You get a pile of catalysts which are used in card upgrade process."},
     exploration{"Очки исследования позволят открыть новые ячейки Карты Мира!",
                 "You get additional exploration points."};
-using Resource = ResourceType;
 constexpr Prize prizes[] = {
-    {"emeralds_big", Resource::EMERALDS, Metric::LOTTERY_PRIZE_EMERALDS, emeralds},
-    {"emeralds_small", Resource::EMERALDS, Metric::LOTTERY_PRIZE_EMERALDS, emeralds},
+    {"emeralds_big", ResourceType::EMERALDS, Metric::LOTTERY_PRIZE_EMERALDS, emeralds},
+    {"emeralds_small", ResourceType::EMERALDS, Metric::LOTTERY_PRIZE_EMERALDS, emeralds},
     {"coins_big",
-     Resource::COINS,
+     ResourceType::COINS,
      Metric::LOTTERY_PRIZE_COINS,
      {"Ваш выигрыш - тяжелый кошель с монетами!", "You got a purse full of coins!"}},
     {"coins_small",
-     Resource::COINS,
+     ResourceType::COINS,
      Metric::LOTTERY_PRIZE_COINS,
      {"Немного монет не помешают.", "You got a couple of coins!"}},
     {"tickets_big",
-     Resource::LOTTERYTICKETS,
+     ResourceType::LOTTERYTICKETS,
      Metric::LOTTERY_PRIZE_TICKETS,
      {"Билеты, билеты!", "You got some lottery tickets."}},
     {"tickets_small",
-     Resource::LOTTERYTICKETS,
+     ResourceType::LOTTERYTICKETS,
      Metric::LOTTERY_PRIZE_TICKETS,
      {"Все же лучше, чем ничего...", "Better than nothing."}},
-    {"catalysts_big", Resource::CATALYSTS, Metric::LOTTERY_PRIZE_CATALYSTS, catalysts},
-    {"catalysts_small", Resource::CATALYSTS, Metric::LOTTERY_PRIZE_CATALYSTS, catalysts},
-    {"expts_big", Resource::EXPLORATIONPOINTS, Metric::LOTTERY_PRIZE_EXPTS, exploration},
-    {"expts_small", Resource::EXPLORATIONPOINTS, Metric::LOTTERY_PRIZE_EXPTS, exploration},
-    {"tome",
-     Resource::TOMES,
-     Metric::LOTTERY_PRIZE_TOME,
-     {"Книга поможет в открытии спец-умений карт бойцов!", "You get a tome of knowledge."}},
-    {"rune",
-     Resource::RUNES,
-     Metric::LOTTERY_PRIZE_RUNE,
-     {"Руна поможет увеличить лимит карты в колоде.",
-      "You get an ancient rune which increases card limit in the Deck Editor."}}};
+    {"catalysts_big", ResourceType::CATALYSTS, Metric::LOTTERY_PRIZE_CATALYSTS, catalysts},
+    {"catalysts_small", ResourceType::CATALYSTS, Metric::LOTTERY_PRIZE_CATALYSTS, catalysts},
+    {"expts_big", ResourceType::EXPLORATIONPOINTS, Metric::LOTTERY_PRIZE_EXPTS, exploration},
+    {"expts_small", ResourceType::EXPLORATIONPOINTS, Metric::LOTTERY_PRIZE_EXPTS, exploration},
+    {"tome", ResourceType::TOMES, Metric::LOTTERY_PRIZE_TOME, {}},
+    {"rune", ResourceType::RUNES, Metric::LOTTERY_PRIZE_RUNE, {}}};
 
 }  // namespace
 
@@ -185,7 +178,8 @@ void Lottery::win(const RecordPtr& answer) {
   if (prize->resource == std::string_view(ResourceType::EXPLORATIONPOINTS)) {
     user.increaseExtraExplorationPoints(gain);
   }
-  showCollectedResources(client_, client_.language.tr(prize->text), prize->resource, gain, refill,
+  const core::Text& text = prize->text.en.empty() ? resourceOf(prize->resource).help : prize->text;
+  showCollectedResources(client_, client_.language.tr(text), prize->resource, gain, refill,
                          client_.language.tr("ВЫИГРЫШ", "PRIZE"));
 }
 

@@ -328,28 +328,23 @@ void StorePurchases::showGift(const Record& txn, const Callback& next) {
 void StorePurchases::checkRewardedVideo(const Record& txn, const Callback& next, std::size_t reward) {
   static constexpr struct {
     const char *field, *resource;
-    void (User::*add)(std::uint32_t amount);
     Metric::Id event;
     core::Text text;
   } rewards[] = {
       {"rv_emeralds",
        ResourceType::EMERALDS,
-       &User::increaseFreeHardCurrency,
        Metric::TOTAL_REWARDS_HARDCURRENCY_GAINED,
        {"Спасибо за просмотр! Ваши изумруды:", "Thanks for watching! Your emeralds:"}},
       {"rv_catalysts",
        ResourceType::CATALYSTS,
-       &User::increaseCatalysts,
        Metric::TOTAL_REWARDS_CATALYSTS_GAINED,
        {"Спасибо за просмотр! Ваши катализаторы:", "Thanks for watching! Your catalysts:"}},
       {"rv_scrolls",
        ResourceType::SCROLLS,
-       &User::increaseScrolls,
        Metric::TOTAL_REWARDS_SCROLLS_GAINED,
        {"Спасибо за просмотр! Ваши древние свитки:", "Thanks for watching! Your ancient scrolls:"}},
       {"rv_coins",
        ResourceType::COINS,
-       &User::increaseFreeSoftCurrency,
        Metric::TOTAL_REWARDS_SOFTCURRENCY_GAINED,
        {"Спасибо за просмотр! Ваши монеты:", "Thanks for watching! Your coins:"}}};
   const core::Language& language = client_.language;
@@ -363,13 +358,13 @@ void StorePurchases::checkRewardedVideo(const Record& txn, const Callback& next,
                                                       "Thanks for watching! Raid trials are restored."),
                                           next);
   }
-  const auto& [field, resource, add, event, text] = rewards[reward];
+  const auto& [field, resource, event, text] = rewards[reward];
   const auto goOn = [this, txn, next, reward] { checkRewardedVideo(txn, next, reward + 1); };
   const std::uint32_t amount = toUnsigned(member(txn, field));
   if (amount == 0) return goOn();
   client_.track.CustomEvent(Metric::TOTAL_REWADS_WATCHED);
   client_.track.CustomEvent(event, static_cast<std::int32_t>(amount));
-  (client_.session->user.*add)(amount);
+  client_.session->user.increase(resource, amount);
   if (resource == std::string_view(ResourceType::EMERALDS)) {
     return showPurchasedEmeralds(client_, amount, language.tr(text), goOn);
   }

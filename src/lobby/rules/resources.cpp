@@ -1,0 +1,128 @@
+#include "lobby/rules/resources.h"
+
+#include <algorithm>
+
+#include "lobby/rules/enums.h"
+#include "runtime/log.h"
+
+namespace lobby {
+
+static constexpr Resource rows[] = {
+    {.name = ResourceType::COINS,
+     .icon = "icon_coin",
+     .total = "softcurrency",
+     .given = "free_soft_currency",
+     .paid = "paid_soft_currency",
+     .earned = {{"softcurrency_earned", &PlayerStats::softcurrency_earned}},
+     .ru = {"монеты", "монет", "монет"},
+     .en = {"coin", "coins", "coins"}},
+    {.name = ResourceType::EMERALDS,
+     .icon = "icon_emerald",
+     .total = "hardcurrency",
+     .given = "free_hard_currency",
+     .paid = "paid_hard_currency",
+     .earned = {{"hardcurrency_earned", &PlayerStats::hardcurrency_earned}},
+     .ru = {"изумруда", "изумрудов", "изумрудов"},
+     .en = {"emerald", "emeralds", "emeralds"}},
+    {.name = ResourceType::CATALYSTS,
+     .icon = "icon_catalyst",
+     .total = "catalysts",
+     .earned = {{"catalysts_earned", &PlayerStats::catalysts_earned}},
+     .ru = {"катализатора", "катализаторов", "катализаторов"},
+     .en = {"catalyst", "catalysts", "catalysts"},
+     .caption = {"КАТАЛИЗАТОРЫ", "CATALYSTS"},
+     .help = {"Катализаторы используются для увеличения шанса апгрейда карт бойцов в Кузнице.",
+              "Catalysts are used to increase upgrade chance of unit cards in the Forge building."}},
+    {.name = ResourceType::CHESTKEYS,
+     .icon = "icon_key",
+     .total = "chestkeys",
+     .earned = {{"chestkeys_earned", &PlayerStats::chestkeys_earned}},
+     .ru = {"ключа", "ключей", "ключей"},
+     .en = {"key", "keys", "keys"},
+     .caption = {"КЛЮЧИ-ОТМЫЧКИ", "TROPHY-KEYS"},
+     .help = {"Ключи-отмычки используются для открытия ларцов на складе трофеев.",
+              "Trophy-keys are used to unlock trophy chests in your Treasury building."},
+     .told = false,
+     .reported = false},
+    {.name = ResourceType::SCROLLS,
+     .icon = "icon_scroll",
+     .total = "scrolls",
+     .earned = {{"scrolls_earned", &PlayerStats::scrolls_earned}},
+     .ru = {"свитка", "свитков", "свитков"},
+     .en = {"scroll", "scrolls", "scrolls"},
+     .caption = {"ДРЕВНИЕ СВИТКИ", "ANCIENT SCROLLS"},
+     .help = {"Свитки используются для апгрейда карт заклятий и оружия, а также для обмена на товары из "
+              "Библиотеки.",
+              "Ancient scrolls are used to upgrade weapon and spell cards. Also they represent a currency "
+              "for the Library building."},
+     .told = false},
+    {.name = ResourceType::HONOR,
+     .icon = "icon_honor",
+     .total = "honor",
+     .earned = {{"honor_earned", &PlayerStats::honor_earned}},
+     .ru = {"очка чести", "очков чести", "очков чести"},
+     .en = {"honor point", "honor points", "honor points"},
+     .caption = {"ОЧКИ ЧЕСТИ", "HONOR"},
+     .help = {"Очки чести можно заработать в своем клане, участвуя в войнах, делая пожертвования и побеждая "
+              "воскрешенных боссов.",
+              "Honor Points can be achieved in clan activities, by donating coins to clan treasury, "
+              "participating in wars, or reviving bosses on global map."}},
+    {.name = ResourceType::TOMES,
+     .icon = "icon_tome",
+     .total = "tomes",
+     .earned = {{"tomes_acquired", &PlayerStats::tomes_acquired}},
+     .ru = {"книги", "книг", "книг"},
+     .en = {"tome", "tomes", "tomes"},
+     .caption = {"КНИГИ ЗНАНИЙ", "KNOWLEDGE TOMES"},
+     .help = {"Книги используются для разблокировки спец-умений карт бойцов.",
+              "Knowledge tomes are used to unlock special skills of unit cards."},
+     .told = false},
+    {.name = ResourceType::RUNES,
+     .icon = "icon_rune",
+     .total = "runes",
+     .earned = {{"runes_earned", &PlayerStats::runes_earned}},
+     .ru = {"руны", "рун", "рун"},
+     .en = {"rune", "runes", "runes"},
+     .caption = {"МАГИЧЕСКИЕ РУНЫ", "MAGIC RUNES"},
+     .help = {"Руны позволяют увеличить индивидуальный лимит карты в редакторе колоды.",
+              "Magic runes are used to increase deck limit of your cards in the Deck Editor."},
+     .told = false},
+    {.name = ResourceType::MINERS,
+     .icon = "icon_miner",
+     .total = "miners",
+     .earned = {{"miners_acquired", &PlayerStats::miners_acquired}},
+     .ru = {"шахтера", "шахтеров", "шахтеров"},
+     .en = {"miner", "miners", "miners"}},
+};
+const std::span<const Resource> resources = rows;
+
+const Resource* findResource(std::string_view name) {
+  const auto found = std::ranges::find_if(
+      rows, [name](const Resource& row) { return row.name == name || row.total == name; });
+  return found == std::end(rows) ? nullptr : found;
+}
+
+const Resource& resourceOf(std::string_view name) {
+  const Resource* resource = findResource(name);
+  ASSERT(resource, std::string(name).c_str());
+  return *resource;
+}
+
+const char* resourceIcon(std::string_view type) {
+  // What is won, too, but is kept elsewhere
+  static constexpr std::pair<std::string_view, const char*> others[] = {
+      {ResourceType::SPECIALCARDS, "icon_specialcard"},
+      {ResourceType::HEARTS, "icon_heart"},
+      {ResourceType::EXPLORATIONPOINTS, "icon_expts"},
+      {ResourceType::LOTTERYTICKETS, "icon_lottery"},
+      {ResourceType::RAIDS, "icon_raid"}};
+  for (const Resource& row : rows) {
+    if (row.name == type) return row.icon;
+  }
+  for (const auto& [name, icon] : others) {
+    if (name == type) return icon;
+  }
+  return nullptr;
+}
+
+}  // namespace lobby
