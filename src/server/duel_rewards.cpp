@@ -47,9 +47,7 @@ static void rank(Player& player, const Record& duel, bool fought, Record& answer
   std::uint32_t coins = toUnsigned(rules.of(std::string("rules.duel.coins.") + outcome).at(league));
   const bool hasLeft = score == 0 && !toText(answer["result"]).ends_with("VICTORY");
   if (hasLeft || !fought) coins = 0;
-  if (vip) coins += coins * static_cast<std::uint32_t>(privileges.softcurrency_mod) / 100;
-  answer["softcurrency_gain"] = coins;
-  player.gain("softcurrency", coins);
+  answer["softcurrency_gain"] = player.earn("softcurrency", coins, true);
 }
 
 static void earn(Game& game, Player& player, Record& duel, bool fought, const Record& dealt) {
@@ -68,9 +66,9 @@ static void earn(Game& game, Player& player, Record& duel, bool fought, const Re
     if (const std::uint32_t copies = unpaid.getCardsNumber(card); copies > 0 && fought && !bonus.is_null()) {
       unpaid.setCardsNumber(card, copies - 1);
       const std::string resource = toText(bonus[0]);
-      player.gain(resource, toUnsigned(bonus[1]));
+      const std::uint32_t earned = player.earn(resource, toUnsigned(bonus[1]), true);
       Record& sum = answer["bonus_" + resource];
-      sum = toUnsigned(sum) + toUnsigned(bonus[1]);
+      sum = toUnsigned(sum) + earned;
     }
     if (!runtime::holds(rules.items.special_cards, card)) continue;
     specials.push_back(card);

@@ -13,7 +13,8 @@ using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, r
 namespace server {
 
 static Record payCoins(Player& player, std::uint32_t coins) {
-  return {{"softcurrency_gain", coins}, {"softcurrency", player.gain("softcurrency", coins)}};
+  const std::uint32_t earned = player.earn("softcurrency", coins);
+  return {{"softcurrency_gain", earned}, {"softcurrency", player.total("softcurrency")}};
 }
 
 // Whoever asks again before he can have won another battle has missed the answer.
@@ -87,9 +88,8 @@ static Record exitDungeon(const Request& request) {
     request.game.log.write(player.id + " has more from the dungeon than one finds in " +
                            std::to_string(static_cast<int>(seconds)) + " s");
   }
-  const std::uint32_t coins = beaten * rules.number("rules.dungeon.coins_per_mob");
-  Record answer = {{"mobs_reward", coins}};
-  player.gain("softcurrency", coins);
+  Record answer = {
+      {"mobs_reward", player.earn("softcurrency", beaten * rules.number("rules.dungeon.coins_per_mob"))}};
   if (hadTime && request["boss_defeated"] == true && toInteger(run["boss_encounter_room"]) >= 0) {
     const std::string recipe = toText(run["target_recipe"]),
                       known = toText(member(player.user(), "fuse2_recipes"));

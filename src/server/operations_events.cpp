@@ -118,7 +118,8 @@ static Record playWarlock(const Request& request) {
 
 static Record openSecretChest(const Request& request) {
   Player& player = request.player();
-  const std::uint32_t coins = request.game.rules.number("rules.events.secret_chest.coins");
+  const std::uint32_t coins =
+      player.reward("softcurrency", request.game.rules.number("rules.events.secret_chest.coins"));
   const Record due = member(player.user(), "secret_end_time_ms");
   if (due.is_number()) {
     demand(player.now + clockFault >= toNumber(due), "too early");

@@ -93,9 +93,10 @@ static Record collectFromMine(const Request& request) {
     minutes *= (100 - std::clamp(variables.buildingValue("bld_clanmasonry", *masonry), 0, 100)) / 100.0;
   }
   const Record ends = building["T"] = endOf(player, minutes);  // the gain below may move the record
-  const std::uint32_t gain = variables.mineYield(id, mine.level(), mine.occupied_slots());
   const char* resource = std::ranges::find(yields, id, &Yield::mine)->resource;
-  return {{"gain", gain}, {resource, player.gain(resource, gain)}, {"regen_end_time", ends}};
+  const std::uint32_t gain =
+      player.earn(resource, variables.mineYield(id, mine.level(), mine.occupied_slots()));
+  return {{"gain", gain}, {resource, player.total(resource)}, {"regen_end_time", ends}};
 }
 
 // Friends have ids of their networks. Slots are kept as one text, in which some signs have a meaning.
@@ -159,7 +160,8 @@ static Record openChest(const Request& request) {
     answer["resulting_cards"] = runtime::join(cards, ";");
   } else {
     demand(lobby::findResource(type), "nothing is known of what it holds");
-    answer[type] = player.gain(type, amount);
+    player.earn(type, amount);
+    answer[type] = player.total(type);
   }
   if (Record quest = player.progress("daily_trophies"); !quest.is_null())
     answer["quest_update"] = std::move(quest);

@@ -145,16 +145,6 @@ static Record beginRaid(const Request& request) {
   return {{"units", me["units"]}, {"grinds", me["grinds"]}, {"salt", raid["salt"]}};
 }
 
-// With the bonuses of rank and VIP
-static std::uint32_t loot(const Player& player, std::uint32_t slot) {
-  const lobby::ServerVariables& variables = player.rules.variables;
-  const auto& percent = variables.military_rank_softcurrency_mod;
-  const std::size_t rank = std::min<std::size_t>(player.itemNumber("mrank"), percent.size() - 1);
-  const std::uint32_t coins =
-      lobby::ServerVariables::at(variables.REWARD_RAID, slot) * (100 + percent[rank]) / 100;
-  return player.vip() ? coins + coins / 2 : coins;
-}
-
 static Record endRaid(const Request& request) {
   Player& player = request.player();
   Record& raid = player.record["raid"];
@@ -165,8 +155,10 @@ static Record endRaid(const Request& request) {
   demand(!victory || player.now >= toNumber(member(raid, "since")) + shortestBattle * 1000,
          "nobody wins so fast");
   raid.erase("salt");
-  const std::uint32_t coins = victory ? loot(player, toUnsigned(raid["slot"])) : 0;
-  Record answer = {{"softcurrency_gain", coins}, {"softcurrency", player.gain("softcurrency", coins)}};
+  const std::uint32_t loot =
+      lobby::ServerVariables::at(player.rules.variables.REWARD_RAID, toUnsigned(raid["slot"]));
+  const std::uint32_t coins = victory ? player.earn("softcurrency", loot) : 0;
+  Record answer = {{"softcurrency_gain", coins}, {"softcurrency", player.total("softcurrency")}};
   player.count("raids_made");
   if (Record quest = player.progress("daily_raids"); !quest.is_null())
     answer["quest_update"] = std::move(quest);

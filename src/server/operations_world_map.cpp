@@ -163,8 +163,9 @@ static Record beatBoss(const Request& request, const Cell& cell) {
   static constexpr const char* rewards[] = {"runes", "chestkeys", "tomes"};
   Player& player = request.player();
   const Rules& rules = request.game.rules;
-  const std::uint32_t coins = byPower(rules, "rules.bosses.coins", request["boss_power"]);
-  Record answer = {{"softcurrency_gain", coins}, {"softcurrency", player.gain("softcurrency", coins)}};
+  const std::uint32_t coins =
+      player.earn("softcurrency", byPower(rules, "rules.bosses.coins", request["boss_power"]));
+  Record answer = {{"softcurrency_gain", coins}, {"softcurrency", player.total("softcurrency")}};
   std::string reward = toText(request["reward"]);
   if (cell.bossReward() < Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD) {
     demand(reward == rewards[cell.bossReward()], "another reward");
@@ -191,9 +192,9 @@ static Record takeResource(const Request& request, const Cell& cell) {
   demand(request["resource_type"] == kind, "another resource");
   const Record& range = game.rules.of(std::string("rules.resources.") + kind);
   const std::uint32_t least = toUnsigned(range[0]),
-                      gain = least + game.pick(toUnsigned(range[1]) - least + 1);
+                      gain = player.earn(kind, least + game.pick(toUnsigned(range[1]) - least + 1));
   Record answer = {
-      {"resource_gain", gain}, {lobby::resourceOf(kind).total, player.gain(kind, gain)}, {"new_miners", 0}};
+      {"resource_gain", gain}, {lobby::resourceOf(kind).total, player.total(kind)}, {"new_miners", 0}};
   if (game.pick(100) < game.rules.number("rules.resources.miner_chance")) {
     answer["new_miners"] = 1;
     answer["miners"] = player.gain("miners", 1);

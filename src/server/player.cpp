@@ -8,6 +8,7 @@
 #include "lobby/rules/achievements_set.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/resources.h"
+#include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "server/clan.h"
 #include "server/rules.h"
@@ -85,9 +86,21 @@ std::uint32_t Player::pay(std::string_view name, std::uint32_t amount) {
 }
 
 void Player::updateTotals(Record& answer) const {
-  for (const Resource& resource : resources) {
-    if (answer.contains(resource.name)) answer[resource.name] = total(resource.name);
+  for (const Resource& resource : lobby::resources) {
+    if (answer.contains(resource.total)) answer[resource.total] = total(resource.name);
   }
+}
+
+std::uint32_t Player::reward(std::string_view name, std::uint32_t amount, bool inDuel) const {
+  if (resourceOf(name).name != ResourceType::COINS) return amount;
+  const std::uint32_t rank = itemNumber(platform::StaticConfig::MILITARY_RANK_ID);
+  return rules.variables.earnedCoins(amount, rank, vip(), inDuel);
+}
+
+std::uint32_t Player::earn(std::string_view name, std::uint32_t amount, bool inDuel) {
+  const std::uint32_t earned = reward(name, amount, inDuel);
+  gain(name, earned);
+  return earned;
 }
 
 // As much as a tenth of it goes into his clan's treasury, and earns him a point of honour for each 100 coins.
@@ -314,8 +327,8 @@ Record Player::collect(const std::string& name) {
   for (const auto& [resource, place] : rewards) {
     const std::uint32_t amount = toUnsigned(quest[place]);
     if (amount == 0) continue;
-    answer[resource] = gain(resource, amount);
-    answer[std::string(resource) + "_gain"] = amount;
+    answer[std::string(resource) + "_gain"] = earn(resource, amount);
+    answer[resource] = total(resource);
   }
   const std::uint32_t leagueBefore = league();
   if (const std::int32_t rating = leagueBefore == topLeague ? 0 : toInteger(quest[3])) {

@@ -64,9 +64,13 @@ class Player {
 
   // Resources, by their names or by those that answers use for them: "softcurrency". All give the new total.
   std::uint32_t total(std::string_view resource) const;
-  std::uint32_t gain(std::string_view resource, std::uint32_t amount);     // earned: his clan has its share
+  std::uint32_t gain(std::string_view resource, std::uint32_t amount);     // his clan has its share
   std::uint32_t receive(std::string_view resource, std::uint32_t amount);  // paid for, so nobody has a share
   std::uint32_t pay(std::string_view resource, std::uint32_t amount);      // or refuses
+  // What play earns him goes through here, and nothing else does: coins grow by his rank and by VIP, as the
+  // lobby has promised him. Both give what he gets.
+  std::uint32_t reward(std::string_view resource, std::uint32_t amount, bool inDuel = false) const;
+  std::uint32_t earn(std::string_view resource, std::uint32_t amount, bool inDuel = false);
   void count(const char* statistic, bool earns = true);  // one more, also for his achievements
   void updateTotals(runtime::Record& answer) const;      // those that stand in it
 

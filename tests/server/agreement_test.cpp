@@ -80,6 +80,21 @@ TEST_P(AgreementTest, BetweenTheLobbyAndItsNextLogin) {
       << "what the raid promised";
   user.adjustSoftCurrency(answer["softcurrency"]);
   ++user.stats.raids_made;
+
+  const auto* mine =
+      dynamic_cast<const lobby::InventoryBuildingMine*>(user.inventoryBuilding("bld_goldmine"));
+  if (mine) {
+    const std::uint32_t promised = before.mineReward(*mine);
+    answer = ask(anna, "building.mine_collect", {{"building_id", "bld_goldmine"}});
+    EXPECT_EQ(answer["gain"], promised);
+    user.adjustSoftCurrency(answer["coins"]);
+  }
+  if (const lobby::InventoryTrophy* chest = user.inventoryTrophy("tr_1")) {
+    const std::uint32_t promised = user.reward(chest->content_type, chest->content_amount);
+    answer = ask(anna, "trophy.open", {{"sku_id", "tr_1"}});
+    EXPECT_EQ(answer["coins"], user.softCurrency() + promised);
+    user.adjustSoftCurrency(answer["coins"]);
+  }
   const std::vector<double> counted = countsOf(before);
   const auto kept = session;
   read(anna);

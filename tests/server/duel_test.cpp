@@ -319,6 +319,22 @@ TEST_F(DuelTest, EndsAsBothSidesSay) {
   EXPECT_THAT(logged, testing::Contains(HasSubstr("see different boards")));
 }
 
+TEST_F(DuelTest, PaysMoreByRankAndVip) {
+  server::Game& game = server->game();
+  game.change([&] {
+    for (const char* id : {"se@anna", "se@otto"}) {
+      server::Player& player = game.player(id);
+      player.user()["inv_items"]["items"]["mrank"] = {{"N", 5}};
+      player.session()["vip_ends_ms"] = 1e15;
+    }
+  });
+  begin();
+  duel(otto, "retreat");
+  endOf(anna);
+  EXPECT_EQ(duel(anna, "fetch_results")["softcurrency_gain"], 159)
+      << "120, and 10 percent, and 20 percent of that";
+}
+
 // Nobody loses it meanwhile, and it is paid once.
 TEST_F(DuelTest, EndsWhenItsEndCanBeSaved) {
   begin();

@@ -191,6 +191,12 @@ bool GameSession::updateQuest(const Record& quest_update) {
   return true;
 }
 
+std::uint32_t GameSession::mineReward(const InventoryBuildingMine& mine) const {
+  const std::string& id = mine.sku().id;
+  const std::uint32_t yield = server_vars.mineYield(id, mine.level(), mine.occupied_slots());
+  return id == BuildingType::GOLDMINE ? user.reward(ResourceType::COINS, yield) : yield;
+}
+
 void GameSession::beginNewDay() {
   next_day_time = std::numeric_limits<double>::infinity();
   for (auto& [id, quest] : daily_quests_tracker) quest.reset();

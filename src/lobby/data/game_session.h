@@ -83,6 +83,8 @@ class GameSession {
   std::uint32_t latest_server_achmask = 0;
   std::deque<std::uint32_t> achievement_popup_queue;  // bits that wait to be shown
 
+  std::uint32_t mineReward(const InventoryBuildingMine& mine) const;  // at a time
+
   // What waits for him after the login
   struct Ban {
     std::string reason;

@@ -76,6 +76,7 @@ class User {
   std::uint32_t total(std::string_view resource) const;
   void increase(std::string_view resource, std::uint32_t amount);
   void adjust(std::string_view resource, std::uint32_t total);
+  std::uint32_t reward(std::string_view resource, std::uint32_t amount) const;  // what play really earns him
 
   // Those that the lobby speaks of
   std::uint32_t softCurrency() const { return total("coins"); }
@@ -83,7 +84,7 @@ class User {
   void increasePaidSoftCurrency(std::uint32_t amount) { increasePaid("coins", amount); }
   void decreaseSoftCurrency(std::uint32_t amount) { decrease("coins", amount); }
   void adjustSoftCurrency(std::uint32_t total) { adjust("coins", total); }
-  std::int32_t modifySoftCurrencyGain(std::int32_t gain);  // with the bonuses of rank and VIP
+  std::int32_t modifySoftCurrencyGain(std::int32_t gain) const;  // with the bonuses of rank and VIP
   std::uint32_t hardCurrency() const { return total("emeralds"); }
   void increaseFreeHardCurrency(std::uint32_t amount) { increase("emeralds", amount); }
   void increasePaidHardCurrency(std::uint32_t amount) { increasePaid("emeralds", amount); }
@@ -157,7 +158,7 @@ class User {
 
   // VIP. Bonus days prolong it once when it runs out.
   std::optional<double> vipEndsTime();
-  bool vipAccountActive() { return vipEndsTime().has_value(); }
+  bool vipAccountActive() const;
   std::uint32_t vipBonusDays() const { return vip_bonus_days_; }
   void adjustVipStatus(std::optional<double> end_time) { vip_ends_time_ = end_time; }
 

@@ -103,6 +103,10 @@ std::optional<double> User::vipEndsTime() {
   return vip_ends_time_;
 }
 
+bool User::vipAccountActive() const {
+  return vip_ends_time_ && *vip_ends_time_ + vip_bonus_days_ * 86400.0 >= session_.clock.now();
+}
+
 // Raids
 std::uint32_t User::raidTrialsCap() { return withVip(session_->server_vars.RAID_MAX_TRIALS); }
 double User::raidRenewalEndTime() {

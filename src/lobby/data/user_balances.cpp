@@ -58,12 +58,16 @@ void User::adjust(std::string_view resource, std::uint32_t total) {
   if (total < old) decrease(resource, old - total);
 }
 
-std::int32_t User::modifySoftCurrencyGain(std::int32_t gain) {
+std::int32_t User::modifySoftCurrencyGain(std::int32_t gain) const {
   if (gain <= 0) return gain;
-  const auto& bonuses = session_->server_vars.military_rank_softcurrency_mod;
-  double modified = std::floor(gain * (100.0 + bonuses[militaryRank()]) / 100);
-  if (vipAccountActive()) modified += std::floor(modified / 2);
-  return static_cast<std::int32_t>(std::min<double>(modified, std::numeric_limits<std::int32_t>::max()));
+  const std::uint32_t coins =
+      session_->server_vars.earnedCoins(static_cast<std::uint32_t>(gain), militaryRank(), vipAccountActive());
+  return static_cast<std::int32_t>(std::min<std::uint32_t>(coins, std::numeric_limits<std::int32_t>::max()));
+}
+
+std::uint32_t User::reward(std::string_view resource, std::uint32_t amount) const {
+  if (resource != ResourceType::COINS) return amount;
+  return static_cast<std::uint32_t>(modifySoftCurrencyGain(static_cast<std::int32_t>(amount)));
 }
 
 std::uint32_t User::getCurrency(std::uint32_t type) const {

@@ -69,9 +69,8 @@ std::string describeMine(const GameSession& session, const InventoryBuildingMine
   return language.tr(
       "Добыча %1:\n%2 за %3. (%4 для шахтеров)", "%1 mining:\n%2 for %3. (%4 for miners)",
       {language.tr(BuildingKind::of(kind).effect),
-       language.trCount(static_cast<std::int32_t>(
-                            session.server_vars.mineYield(kind, mine.level(), mine.occupied_slots())),
-                        {"штука", "штуки", "штук"}, {"piece", "pieces", "pieces"}),
+       language.trCount(static_cast<std::int32_t>(session.mineReward(mine)), {"штука", "штуки", "штук"},
+                        {"piece", "pieces", "pieces"}),
        language.trCount(value(1), {"минута", "минуты", "минут"}, {"minute", "minutes", "minutes"}),
        language.trCount(value(2), {"слот", "слота", "слотов"}, {"slot", "slots", "slots"})});
 }

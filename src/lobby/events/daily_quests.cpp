@@ -24,8 +24,10 @@ void DailyQuests::showQuestTracker(const std::string& type) {
   Dialog_QuestTracker& dialog = client_.dialogs.get<Dialog_QuestTracker>();
   client_.frame.closeOnClick(dialog.btn_close, dialog);
   const bool can_rise = session.user.league() != LeagueType::TOP_LEAGUE;
-  dialog.fillup(QuestType::Description(type, tracker.threshold, client_.language), tracker.rewardAmount(),
-                tracker.rewardResourceType(), can_rise ? tracker.rating_reward : 0, type);
+  const std::string resource = tracker.rewardResourceType();
+  dialog.fillup(QuestType::Description(type, tracker.threshold, client_.language),
+                session.user.reward(resource, tracker.rewardAmount()), resource,
+                can_rise ? tracker.rating_reward : 0, type);
   const auto update = [this, &dialog] {
     dialog.update(client_.session->next_day_time - client_.loop.clock.now());
   };

@@ -264,6 +264,16 @@ std::uint32_t ServerVariables::mineYield(std::string_view id, unsigned level, un
   return toWhole(buildingValue(id, level) * (100.0 + occupied_slots * BUILDING_MINE_MINER_EFFECT) / 100);
 }
 
+std::uint32_t ServerVariables::earnedCoins(std::uint32_t reward, std::uint32_t rank, bool vip,
+                                           bool in_duel) const {
+  const auto& bonuses = military_rank_softcurrency_mod;
+  const std::uint32_t bonus = bonuses[std::min<std::size_t>(rank, bonuses.size() - 1)];
+  const double coins = std::floor(reward * (100.0 + bonus) / 100);
+  if (!vip) return toWhole(coins);
+  return toWhole(in_duel ? std::ceil(coins * (100 + vip_params.softcurrency_mod) / 100)
+                         : coins + std::floor(coins / 2));
+}
+
 std::uint32_t ServerVariables::buildingUpgradeSpeedupPrice(const InventoryBuilding& building,
                                                            double now) const {
   const BuildingUpgradeInfo* upgrade = buildingUpgrade(building.sku().id, building.next_upgrade_tier);

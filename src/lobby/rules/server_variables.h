@@ -73,6 +73,8 @@ struct ServerVariables {
   unsigned buildingRows(std::string_view id) const;
   // What a mine of that level brings at a time, with so many of its slots taken
   std::uint32_t mineYield(std::string_view id, unsigned level, unsigned occupied_slots) const;
+  // What a reward in coins grows to by a rank, and by VIP on top of it: half more, in duels by vip_params
+  std::uint32_t earnedCoins(std::uint32_t reward, std::uint32_t rank, bool vip, bool in_duel = false) const;
   // Emeralds for the end of its upgrade, at that time of the game clock
   std::uint32_t buildingUpgradeSpeedupPrice(const class InventoryBuilding& building, double now) const;
 

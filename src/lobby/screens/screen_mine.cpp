@@ -112,9 +112,7 @@ void Screen_Mine::showWorker(Symbol& slot, const GameSession& session, const std
 }
 
 void Screen_Mine::updateEstimatedMinings(const GameSession& session) {
-  const InventoryBuildingMine& mine = this->mine(session);
-  lbl_mined_value_.setText(
-      core::FormatPrice(session.server_vars.mineYield(sku_id_, mine.level(), mine.occupied_slots())));
+  lbl_mined_value_.setText(core::FormatPrice(session.mineReward(mine(session))));
 }
 
 void Screen_Mine::update(const GameSession& session) {
