@@ -49,14 +49,16 @@ std::string Zeropad(std::uint32_t value, std::size_t min_chars) {
 std::string FormatVerbalPrice(const Language& language, std::uint32_t currency, std::int32_t amount,
                               GrammaticalCase grammatical_case) {
   const bool nominative = grammatical_case == GrammaticalCase::nominative,
-             accusative = grammatical_case == GrammaticalCase::accusative;
+             accusative = grammatical_case == GrammaticalCase::accusative,
+             genitive = !nominative && !accusative;
   if (currency == 0) {
     const std::string_view one = nominative ? "монета" : accusative ? "монету" : "монеты";
-    return language.trCount(amount, {one, "монеты", "монет"}, {"coin", "coins", "coins"});
+    return language.trCount(amount, {one, genitive ? "монет" : "монеты", "монет"},
+                            {"coin", "coins", "coins"});
   }
-  return language.trCount(amount,
-                          {nominative || accusative ? "изумруд" : "изумруда", "изумруда", "изумрудов"},
-                          {"emerald", "emeralds", "emeralds"});
+  return language.trCount(
+      amount, {genitive ? "изумруда" : "изумруд", genitive ? "изумрудов" : "изумруда", "изумрудов"},
+      {"emerald", "emeralds", "emeralds"});
 }
 
 namespace {

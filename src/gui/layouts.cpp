@@ -385,7 +385,12 @@ class Builder {
   }
 
   std::shared_ptr<TextField> text(const Element& element, const std::string& words, Point size) {
-    return std::make_shared<TextField>(gui_.font, words, styleOf(element, size));
+    const auto field = std::make_shared<TextField>(gui_.font, words, styleOf(element, size));
+    using enum TextField::Overflow;
+    const auto overflow =
+        element.choice<TextField::Overflow>("overflow", {{"smaller", smaller}, {"shorter", shorter}}, none);
+    if (overflow != none) field->setOverflow(overflow);
+    return field;
   }
 
   static runtime::TextField::Style styleOf(const Element& element, Point size) {

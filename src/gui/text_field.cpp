@@ -1,6 +1,36 @@
 #include "gui/text_field.h"
 
+#include "runtime/text.h"
+
 namespace gui {
+
+void TextField::setText(std::string_view text) {
+  if (overflow_ == Overflow::none) return runtime::TextField::setText(text);
+  if (text == whole_) return;
+  whole_ = text;
+  fit();
+}
+
+void TextField::setOverflow(Overflow overflow) {
+  if (overflow_ == Overflow::none) {
+    whole_ = text();
+    size_ = style().size;
+  }
+  overflow_ = overflow;
+  fit();
+}
+
+void TextField::fit() {
+  Style style = this->style();
+  style.size = size_;
+  if (overflow_ == Overflow::smaller) style.wrap = false;
+  setStyle(style);
+  runtime::TextField::setText(whole_);
+  if (overflow_ == Overflow::smaller) shrinkToFit(style.boxWidth, style.boxHeight);
+  for (std::size_t length = runtime::length(whole_); length > 1 && !fits(); --length) {
+    runtime::TextField::setText(runtime::cut(whole_, 0, length - 1) + "...");
+  }
+}
 
 void TextField::resize(double width, double height) {
   Style style = this->style();
@@ -8,6 +38,7 @@ void TextField::resize(double width, double height) {
   style.boxWidth = width;
   style.boxHeight = height;
   setStyle(style);
+  if (overflow_ != Overflow::none) fit();
 }
 
 void TextField::alignVertically() {

@@ -142,7 +142,7 @@ void Controller::offerUpdate() {
       [this](int button) {
         if (button == 1) client_.device.redirectUserToStore(client_.config.MARKET_URL);
       },
-      language.tr("Внимание!", "Attention!"),
+      language.tr("ВНИМАНИЕ!", "ATTENTION!"),
       language.tr("Доступна новая версия игры: %1. Хотите установить обновление?",
                   "New version is available: %1. Do you want to update now?", {available}),
       language.tr("Не сейчас", "Not now"), language.tr("Да", "Yes"));

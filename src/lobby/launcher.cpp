@@ -217,7 +217,7 @@ std::optional<std::string> Launcher::trafficMark(std::uint32_t loginPlatform) co
 void Launcher::askForUpdate() {
   client_.device.alertDialog(
       [this](int) { client_.device.redirectUserToStore(client_.config.MARKET_URL); },
-      client_.language.tr("Внимание!", "Attention!"),
+      client_.language.tr("ВНИМАНИЕ!", "ATTENTION!"),
       client_.language.tr("Необходимо обновить приложение.", "Application update is required."), "OK");
 }
 
@@ -239,8 +239,7 @@ void Launcher::fetchOwnData(const User& user, bool relog, std::function<void()> 
 
 void Launcher::askToTryAgain(std::function<void()> again) {
   const core::Language& language = client_.language;
-  client_.device.alertDialog([again = std::move(again)](int) { again(); },
-                             language.tr("Неполадочка", "Accident"),
+  client_.device.alertDialog([again = std::move(again)](int) { again(); }, language.tr("ОШИБКА", "Accident"),
                              language.tr("Не удалось загрузить ваши данные. Попробуйте ещё раз.",
                                          "Your data could not be loaded. Please try again."),
                              language.tr("ЕЩЁ РАЗ", "TRY AGAIN"));

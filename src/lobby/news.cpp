@@ -60,8 +60,8 @@ void News::endSession(const std::string& cmd, const Record& data) {
   if (client_.device.mobile()) client_.application.canExecuteInBackground = false;
   if (cmd == "server.error") {
     client_.track.CustomEvent(Metric::SERVER_ERROR);
-    client_.requests.showFatalNotice(language.tr("Неполадочка", "Accident"),
-                                     language.tr("Откройте игру заново пожалуйста.\n\nКод ошибки: %1",
+    client_.requests.showFatalNotice(language.tr(captions::error),
+                                     language.tr("Откройте игру заново, пожалуйста.\n\nКод ошибки: %1",
                                                  "Please reopen the application. \n\n Error code: %1",
                                                  {runtime::toText(member(data, "__error_code"))}),
                                      {});
@@ -72,7 +72,7 @@ void News::endSession(const std::string& cmd, const Record& data) {
   if (cmd == "session.conflict") {
     client_.track.CustomEvent(Metric::SESSION_CONFLICT);
     client_.requests.showFatalNotice(
-        language.tr("Конфликт сессий", "Session conflict"),
+        language.tr("КОНФЛИКТ СЕССИЙ", "SESSION CONFLICT"),
         language.tr("Игра уже открыта на одном из ваших устройств. Работа через один аккаунт одновременно с "
                     "разных устройств невозможна.",
                     "The game is already running on one of your devices. You cannot play the game using the "
@@ -80,9 +80,9 @@ void News::endSession(const std::string& cmd, const Record& data) {
         leave);
   } else {
     client_.requests.showFatalNotice(
-        language.tr("Сессия завершена", "Session closed"),
-        language.tr("Сессия завершена администратором. Пожалуйста перезайдите в приложение.",
-                    "The game is terminated by admin. Please reenter the application."),
+        language.tr("СЕССИЯ ЗАВЕРШЕНА", "SESSION CLOSED"),
+        language.tr("Сессия завершена администратором. Пожалуйста, перезайдите в приложение.",
+                    "An administrator has closed your session. Please start the game again."),
         leave);
   }
 }

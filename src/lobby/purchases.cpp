@@ -28,17 +28,16 @@ void Purchases::showPurchaseConfirmation(std::uint32_t price, std::uint32_t curr
     case CurrencyType::CURRENCY_EMERALDS:
       return offerEmeralds(price, missing, std::move(callback), events);
     case CurrencyType::CURRENCY_CATALYSTS:
-      return notice(ResourceType::CATALYSTS,
-                    {"Вам не хватает %1. Их можно добыть в шахте, найти на Карте Мира или купить целый "
-                     "сундук в игровом магазине.",
-                     "You need more %1. You can mine them, find at the World Map or purchase a pile in game "
-                     "Shop."});
+      return notice(
+          ResourceType::CATALYSTS,
+          {"Вам не хватает %1. Их можно добыть в шахте, найти на Карте Мира или купить в магазине.",
+           "You are %1 short. Mine them, find them on the World Map or buy a pack in the Magic Shop."});
     case CurrencyType::CURRENCY_HONOR:
       return notice(ResourceType::HONOR,
                     {"Вам не хватает %1. Их можно получить, участвуя в деятельности клана и делая "
                      "пожертвования в его Казну.",
-                     "You need more %1. You can get clan points by contributing coins to clan treasury or "
-                     "participating in clan activities."});
+                     "You are %1 short. Honor points come from donations to the clan treasury and from clan "
+                     "activities."});
     case CurrencyType::CURRENCY_SCROLLS:
       break;
     default:
@@ -49,19 +48,18 @@ void Purchases::showPurchaseConfirmation(std::uint32_t price, std::uint32_t curr
   if (client_.frame.isOpen("asset_dlg_deck")) {
     return client_.requests.showNoticeBox(
         language.tr(captions::attention),
-        language.tr(
-            "Вам не хватает %1. Их можно получить, распыляя золотые карты в колоде.",
-            "You do not have enough %1. You can obtain them by disenchanting golden cards in the Deck "
-            "Editor.",
-            {scrolls}));
+        language.tr("Вам не хватает %1. Их можно получить, распыляя золотые карты в колоде.",
+                    "You are %1 short. You can obtain them by disenchanting golden cards in the Deck Editor.",
+                    {scrolls}));
   }
   client_.requests.showConfirmationBox(
       language.tr(captions::attention),
-      language.tr("Вам не хватает %1. Их можно получить, распыляя золотые карты в колоде.\nХотите перейти "
-                  "редактор колоды?",
-                  "You do not have enough %1. You can obtain them by disenchanting golden cards in the Deck "
-                  "Editor.\nDo you want to go there?",
-                  {scrolls}),
+      language.tr(
+          "Вам не хватает %1. Их можно получить, распыляя золотые карты в колоде.\nХотите перейти в "
+          "редактор колоды?",
+          "You are %1 short. You can obtain them by disenchanting golden cards in the Deck Editor.\nDo you "
+          "want to go there?",
+          {scrolls}),
       [this](bool yes) {
         if (yes) client_.navigator.showDeck(DeckCategory::SPECIAL, {});
       });
@@ -73,11 +71,9 @@ void Purchases::offerCoins(std::uint32_t price, std::uint32_t missing, Callback 
       language, CurrencyType::CURRENCY_COINS, static_cast<std::int32_t>(missing), GrammaticalCase::genitive);
   client_.requests.showConfirmationBox(
       language.tr(captions::failure),
-      language.tr(
-          "Вам не хватает %1. Их можно получить из сундуков в игровом магазине. Хотите их открыть?",
-          "You need at least %1 for this purchase. You can get them by opening treasure chests in the "
-          "Magic Shop. Do you want to get some?",
-          {lack}),
+      language.tr("Вам не хватает %1. Их можно получить из сундуков в игровом магазине. Хотите их открыть?",
+                  "You are %1 short. Treasure chests in the Magic Shop hold coins. Do you want to get some?",
+                  {lack}),
       [this, price, callback = std::move(callback)](bool yes) {
         client_.track.CustomEvent(yes ? Metric::COINS_PROPOSITION_ACCEPTED
                                       : Metric::COINS_PROPOSITION_DENIED);
@@ -97,11 +93,9 @@ void Purchases::offerEmeralds(std::uint32_t price, std::uint32_t missing, Callba
   };
   client_.requests.showConfirmationBox(
       language.tr(captions::failure),
-      language.tr(
-          "Вам не хватает %1, чтобы оплатить счет в %2. Пополнить счет прямо сейчас?",
-          "You don't have enough %1, to pay the price of %2. You are free to deposit some funds to your "
-          "account.",
-          {words(missing, GrammaticalCase::genitive), words(price, GrammaticalCase::accusative)}),
+      language.tr("Вам не хватает %1, чтобы оплатить счет в %2. Пополнить счет прямо сейчас?",
+                  "You are %1 short of the price of %2. Do you want to get more now?",
+                  {words(missing, GrammaticalCase::genitive), words(price, GrammaticalCase::accusative)}),
       [this, price, events, callback = std::move(callback)](bool yes) {
         client_.track.CustomEvent(yes ? Metric::EMERALDS_PROPOSITION_ACCEPTED
                                       : Metric::EMERALDS_PROPOSITION_DENIED);

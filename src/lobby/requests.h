@@ -19,7 +19,7 @@ class Unanswered;
 
 // What many boxes are headed with
 namespace captions {
-constexpr core::Text attention{"ВНИМАНИЕ", "ATTENTION"}, confirm{"ПОДТВЕРЖДЕНИЕ", "CONFIRM"},
+constexpr core::Text attention{"ВНИМАНИЕ", "ATTENTION"}, confirm{"ПОДТВЕРЖДЕНИЕ", "CONFIRMATION"},
     error{"ОШИБКА", "ERROR"}, failure{"НЕЗАДАЧА", "FAILURE"}, help{"СПРАВКА", "HELP"},
     reward{"НАГРАДА", "REWARD"}, success{"УСПЕХ", "SUCCESS"};
 }  // namespace captions

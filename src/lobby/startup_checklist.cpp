@@ -41,9 +41,8 @@ void StartupChecklist::checkBan() {
                                : std::string(language.tr("бессрочно", "forever"));
   client_.requests.showNoticeBox(
       language.tr("ОГРАНИЧЕНИЕ", "RESTRICTIONS"),
-      language.tr("Вам ограничен доступ в приложение.\nПричина: %1\nОсталось времени: %2",
-                  "You've been restricted from this app usage.\nReason: %1\nTime remains: %2",
-                  {ban->reason, left}),
+      language.tr("Вам ограничен доступ в приложение.\nПричина: %1\nСрок: %2",
+                  "Your access to the game is restricted.\nReason: %1\nFor: %2", {ban->reason, left}),
       [this] { checkBan(); });
 }
 
@@ -68,9 +67,9 @@ void StartupChecklist::offerKey(const std::string& requester) {
   client_.track.CustomEvent(Metric::KEY_OFFERED_FOR_SENDING);
   const core::Text question =
       who.is_man ? core::Text("%1 %2 попросил прислать ему бесплатный ключ от трофейного ларца. Вышлем?",
-                              "%1 %2 asks for a free trophy-key. Let's send him one?")
+                              "%1 %2 asks for a free trophy-key. Send him one?")
                  : core::Text("%1 %2 попросила прислать ей бесплатный ключ от трофейного ларца. Вышлем?",
-                              "%1 %2 asks for a free trophy-key. Let's send her one?");
+                              "%1 %2 asks for a free trophy-key. Send her one?");
   client_.requests.showConfirmationBox(language.tr("ЗАПРОС", "REQUEST"),
                                        language.tr(question, {who.first_name, who.last_name}),
                                        [this, requester](bool yes) { yes ? sendKey(requester) : next(); });
@@ -128,7 +127,7 @@ void StartupChecklist::checkKeysReceived() {
                   {names})
             : language.tr(
                   "Друзья (%1) выслали вам %2. Зайдите на склад, чтобы использовать их!",
-                  "Your friends %1 have sent you %2. Use it to open the trophy-chests in the Treasury "
+                  "Your friends %1 have sent you %2. Use them to open the trophy-chests in the Treasury "
                   "building.",
                   {names, language.trCount(count,
                                            {"ключ от трофейного ларца", "ключа от трофейных ларцов",
@@ -149,11 +148,11 @@ std::string StartupChecklist::namesOfSenders(std::size_t& known) const {
     if (sender == session.socialuser_map.end()) continue;
     const std::string name =
         core::TruncateName(sender->second.first_name, sender->second.last_name, longestName);
-    names += (known++ ? "," : "") + name;
+    names += (known++ ? ", " : "") + name;
     length += runtime::length(name);
     if (length > longestList) {
       ++known;
-      return names + "," + std::string(client_.language.tr("и др.", "and others"));
+      return names + ", " + std::string(client_.language.tr("и др.", "and others"));
     }
   }
   return names;

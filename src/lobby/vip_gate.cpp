@@ -9,10 +9,10 @@ void checkVipStatusForClanManagement(Client& client, std::function<void(bool)> a
   if (client.session->user.vipAccountActive()) return answer(true);
   const core::Language& language = client.language;
   client.requests.showConfirmationBox(
-      language.tr("VIP-аккаунт", "VIP-account"),
+      language.tr("VIP-АККАУНТ", "VIP ACCOUNT"),
       language.tr(
           "Для создания и управления кланом необходим действующий VIP-аккаунт. Открыть игровой магазин?",
-          "To create and manage your clan an active VIP-account is required. Open game shop?"),
+          "To create and manage your clan an active VIP account is required. Open game shop?"),
       [&client, answer = std::move(answer)](bool yes) {
         if (!yes) return answer(false);
         client.navigator.showShop(ShopItemType::CATEGORY_VIP, client.done([&client, answer] {

@@ -31,6 +31,7 @@ TEST(Formats, fitNumbersAndPrices) {
 
   EXPECT_EQ(FormatVerbalPrice(ru, 0, 21, GrammaticalCase::accusative), "21 монету");
   EXPECT_EQ(FormatVerbalPrice(ru, 0, 21, GrammaticalCase::genitive), "21 монеты");
+  EXPECT_EQ(FormatVerbalPrice(ru, 0, 2, GrammaticalCase::genitive), "2 монет");
   EXPECT_EQ(FormatVerbalPrice(ru, 1, 1, GrammaticalCase::dative), "1 изумруда") << "as the genitive";
   EXPECT_EQ(FormatVerbalPrice(ru, 1, 5, GrammaticalCase::nominative), "5 изумрудов");
   EXPECT_EQ(FormatVerbalPrice(en, 1, 2, GrammaticalCase::genitive), "2 emeralds");

@@ -50,7 +50,7 @@ struct BadLineTest : LobbyFixture {
     serverIsSilentUntil = std::numeric_limits<double>::infinity();
     act();
     ASSERT_TRUE(until([&] { return isTold(); }));
-    press(*device, "CONFIRMED");
+    press(*device, "GOT IT");
     wait(200);
     serverIsSilentUntil = 0;
   }
@@ -173,7 +173,7 @@ TEST_F(BadLineTest, IsTheOnlyThingThatAnswers) {
     EXPECT_NEAR(button.center().x, width / 2., 1);
     for (int x = 5; x < width; x += width / 9) EXPECT_FALSE(touched({double(x), 5.})) << x;
   }
-  press(*device, "CONFIRMED");
+  press(*device, "GOT IT");
   EXPECT_EQ(answers.size(), 1u);
   EXPECT_TRUE(touched({5, 5})) << "and then all does again";
 }

@@ -233,12 +233,12 @@ TEST_F(BattlesTest, ofThePortalUseUpTheirSeals) {
     exchange->answer(answer.find("__cbid") == std::string::npos ? std::move(answer) : "");
   };
   retreat(device);
-  ASSERT_TRUE(until([&] { return findButton(device.application->stage, "CONFIRMED"); }));
+  ASSERT_TRUE(until([&] { return findButton(device.application->stage, "GOT IT"); }));
   server->sessions.leaving = [](const auto& exchange, std::string answer) {
     exchange->answer(std::move(answer));
   };
   EXPECT_TRUE(client.session->user.whitePortalSealReady());
-  press(device, "CONFIRMED");
+  press(device, "GOT IT");
   press(device, "CHALLENGE\nOF LUCK");  // it isn't ready for another trial
   EXPECT_TRUE(until([&] { return !client.session->user.whitePortalSealReady(); }));
   EXPECT_TRUE(lobbyIsShown());
@@ -279,7 +279,7 @@ TEST_F(BattlesTest, ofRaidsComeBackAtOnceForEmeralds) {
   EXPECT_FALSE(client.battles.running());
   press(device, "OK");
   wait(100);
-  press(device, "SPEEDUP");
+  press(device, "SPEED UP");
   EXPECT_TRUE(until([&] { return user.raidPossible(); }));
   EXPECT_EQ(user.hardCurrency(), emeralds - price);
 }
@@ -338,7 +338,7 @@ TEST_F(ArenaTest, leavesNoOfferWithoutItsPlayer) {
   std::unique_ptr<server::GameServer> silent = std::move(server);
   wait(750);
   server = std::move(silent);
-  press(*anna, "CONFIRMED");
+  press(*anna, "GOT IT");
   wait(100);
   EXPECT_FALSE(anna->client->opponent.running());
   EXPECT_TRUE(findText(boris->application->stage, "ARENA - NEW OFFER!"));
@@ -409,8 +409,8 @@ TEST_F(LobbyFixture, spoilsOfTheDungeonOutlastALostConnection) {
     turn(20);
   }
   ASSERT_FALSE(client.battles.running());
-  ASSERT_TRUE(until([&] { return findButton(device.application->stage, "CONFIRMED"); }));
-  press(device, "CONFIRMED");
+  ASSERT_TRUE(until([&] { return findButton(device.application->stage, "GOT IT"); }));
+  press(device, "GOT IT");
   startServer();
   EXPECT_TRUE(until([&] { return client.frame.isOpen(client.dialogs.get<Dialog_DungeonResult>()); }));
 }

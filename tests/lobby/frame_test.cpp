@@ -157,7 +157,7 @@ TEST_F(FrameTest, ARequestWaitsIsAnsweredOnceOrFails) {
   pass(5.7);
   EXPECT_FALSE(device->application->stage.isInputBlocked());
   EXPECT_EQ(answered.size(), 1u);
-  press(*device, "CONFIRMED");
+  press(*device, "GOT IT");
   EXPECT_THAT(answered, ElementsAre(true, false));
   EXPECT_FALSE(client->gui.displayList.has(box));
 }

@@ -93,7 +93,8 @@ TEST_F(KingdomTest, ARichPlayerUsesWhatHeHas) {
   press(row.button("wg_slot5.btn_add_friend"));
   LobbyFixture::press(*device, "ASSIGN ");
   EXPECT_TRUE(until([&] { return user().miners() - user().assignedMiners() == free - 1; }));
-  EXPECT_EQ(client->screens.get<Screen_Mine>().textField("lbl_mined_value").text(), "4 800");
+  EXPECT_EQ(client->screens.get<Screen_Mine>().textField("lbl_mined_value").text(), "8 784")
+      << "with his rank and VIP";
   press(client->screens.get<Screen_Mine>().btn_back);
 
   // Chests: one is open, one needs keys.
@@ -101,7 +102,7 @@ TEST_F(KingdomTest, ARichPlayerUsesWhatHeHas) {
   wait(100);
   const std::uint32_t before = coins(), keys = user().chestkeys();
   press(client->screens.get<Screen_Trophies>().button("wg_slot1.btn_collect"));
-  EXPECT_TRUE(until([&] { return coins() == before + 350; }));
+  EXPECT_TRUE(until([&] { return coins() == before + 640; }));
   EXPECT_FALSE(user().inventoryTrophy("tr_1"));
   wait(100);
   closeDialogs();

@@ -66,7 +66,7 @@ TEST_F(PeoplePlay, TalkUntilOneBlocksTheOther) {
   click(ben, headerButton(bens, "anna", "btn_reply"));
   EXPECT_EQ(bens.replyingTo(), "anna");
   say(ben, "Hi!");
-  EXPECT_TRUE(reads(anna, "Reply for anna: Hi!"));
+  EXPECT_TRUE(reads(anna, "Reply to anna: Hi!"));
   say(ben, "x");
   EXPECT_EQ(bens.lbl_text.text(), "x") << "too short";
 
@@ -77,7 +77,7 @@ TEST_F(PeoplePlay, TalkUntilOneBlocksTheOther) {
   wait(100);
   EXPECT_TRUE(reads(anna, "ben [banned]"));
   say(ben, "Can you hear me?");
-  EXPECT_FALSE(reads(anna, "Reply for anna: Can you hear me?"));
+  EXPECT_FALSE(reads(anna, "Reply to anna: Can you hear me?"));
 
   click(anna, *annas.btn_tabs[3]);
   wait(60);
@@ -88,7 +88,7 @@ TEST_F(PeoplePlay, TalkUntilOneBlocksTheOther) {
   EXPECT_TRUE(anna.client->session->user.chatBanlist().empty());
   click(anna, *annas.btn_tabs[0]);
   say(ben, "And now?");
-  EXPECT_TRUE(reads(anna, "Reply for anna: And now?")) << "in a block of its own";
+  EXPECT_TRUE(reads(anna, "Reply to anna: And now?")) << "in a block of its own";
 }
 
 TEST_F(PeoplePlay, GetBackWhatCouldNotBeSaid) {
@@ -143,7 +143,7 @@ TEST_F(PeoplePlay, FindThemselvesAndOthersInTheRanking) {
   client.navigator.showRanking();
   wait(150);
   Screen_Ranking& screen = client.screens.get<Screen_Ranking>();
-  EXPECT_TRUE(findText(screen, "You have an honorable #1 position!"));
+  EXPECT_TRUE(findText(screen, "You hold place 1!"));
   EXPECT_TRUE(findText(screen, "Season #1"));
   EXPECT_TRUE(findText(screen, "Nov 1, 2023 -\nNov 30, 2023"));
   press(ben, findText(screen, "anna")->getBounds(nullptr).center());

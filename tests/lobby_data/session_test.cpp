@@ -91,7 +91,7 @@ TEST(Session, questsCountUntilTheDayEnds) {
             "For 2 victories in duel mode each day you'll receive:");
   const core::Language russian(core::Language::russian);
   EXPECT_EQ(QuestType::Description("daily_boss_fights", 2, russian),
-            "Каждый день за 2 победы над боссами на карте Мира вы получите:");
+            "Каждый день за 2 победы над боссами на Карте Мира вы получите:");
   EXPECT_EQ(QuestType::Description("daily_trophies", 1, russian),
             "Каждый день за открытие 1 трофейного ларца вы получите:");
 
@@ -259,8 +259,7 @@ TEST(Mail, tellsItsFactsAndSkipsWhatItDoesNotKnow) {
   const auto& mails = *mailbox.entries;
   EXPECT_EQ(mails[0].body(english),
             "In the war with clan BEARS your army dealt a deadly blow to the player Bob (turn #1). Your name "
-            "will be "
-            "famous in ages!");
+            "will be famous for ages!");
   EXPECT_EQ(mails[0].resource->amount, 50u);
   EXPECT_EQ(mails[0].flags(), Mailbox::FLAG_ACCEPT_ALLOWED | Mailbox::FLAG_FROM_CLAN);
   EXPECT_EQ(mails[1].subject(english), "Clan join request");

@@ -98,7 +98,7 @@ TEST_F(ClanWarViews, TellHowAWarHasEnded) {
   screen.fillup(war({{"results", R"({"winner": 1, "turns": 3, "team_damage": [12, 42]})"}}), true, true);
   EXPECT_EQ(screen.textField("lbl_status").text(), "BEARS VICTORY!");
   EXPECT_EQ(screen.textField("lbl_notice").text(),
-            "WAR LASTED 3 TURNS AND 4 HOURS. BLUE TEAM ACHIEVED 12 PTS, RED TEAM - 42 PTS.");
+            "THE WAR TOOK 3 TURNS AND LASTED 4H. 30MIN. BLUE DAMAGE: 12, RED DAMAGE: 42.");
   EXPECT_EQ(screen.textField("wg_clan2_list.wg_row3.lbl_damage").text(), "42");
   EXPECT_FALSE(screen.displayObject("wg_clan2_list.wg_row4").visible);
   EXPECT_FALSE(screen.displayObject("wg_timer_block").visible);

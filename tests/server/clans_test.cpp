@@ -160,18 +160,18 @@ TEST_F(ClansTest, BuildWithWhatTheirMembersGive) {
   const Record given = clan(otto, "deposit", {{"idx", 2}});
   EXPECT_EQ(given["honor"], honor + 200);
   EXPECT_EQ(given["__ct"], 20000);
-  EXPECT_EQ(command(anna, "misc", "practice_reward")["__ct"], 20002) << "a tenth of what members earn";
-  EXPECT_EQ(ask(anna, "shop.purchase", {{"sku_id", "chest_1"}})["__ct"], 20002) << "but not of what they buy";
-  EXPECT_EQ(saved("anna")["user"]["pending_honor_x100"], 2);
+  EXPECT_EQ(command(anna, "misc", "practice_reward")["__ct"], 20003) << "a tenth of what members earn";
+  EXPECT_EQ(ask(anna, "shop.purchase", {{"sku_id", "chest_1"}})["__ct"], 20003) << "but not of what they buy";
+  EXPECT_EQ(saved("anna")["user"]["pending_honor_x100"], 3);
 
   EXPECT_EQ(build(otto, "bld_clanwall1"), "not_leader");
   for (const char* id : {"bld_castle", "bld_clancitadel", "", "c_red_knight"}) {
     EXPECT_EQ(build(anna, id), "no_building") << id;
   }
-  EXPECT_EQ(clan(anna, "purchase_building", {{"sku_id", "bld_clanfountain"}})["treasury"], 5002);
+  EXPECT_EQ(clan(anna, "purchase_building", {{"sku_id", "bld_clanfountain"}})["treasury"], 5003);
   EXPECT_EQ(build(anna, "bld_clanfountain"), "built_already");
   EXPECT_EQ(build(anna, "bld_clanaltar"), "not_enough");
-  EXPECT_EQ(kept("NIGHT OWLS")["realtime"]["softcurrency"], 5002);
+  EXPECT_EQ(kept("NIGHT OWLS")["realtime"]["softcurrency"], 5003);
 
   change("NIGHT OWLS", [](Record& clan) { clan["realtime"]["softcurrency"] = 1000000; });
   const auto upgrade = [&](const char* id) { return refusal(anna, "upgrade_building", {{"sku_id", id}}); };

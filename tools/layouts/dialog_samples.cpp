@@ -85,14 +85,7 @@ static std::vector<lobby::ReceivedMail> sampleMail(SampleLobby& lobby) {
           : "The kingdom is a year old! Thank you for being with us. Please accept a little gift.";
   std::vector<lobby::ReceivedMail> mail{
       {"1", "BROADCAST", now - 4e4, "", "", "", fact({{"text", gift}}), {{"emeralds", 50}}},
-      {"2",
-       "CLAN_JOIN_REQUEST",
-       now - 5e6,
-       "se@oleg",
-       "Wolfgangus Montgomery von und zu Hohenfels",
-       "?",
-       nullptr,
-       {}},
+      {"2", "CLAN_JOIN_REQUEST", now - 5e6, "se@oleg", SampleLobby::longName, "?", nullptr, {}},
       {"3",
        "CLANWAR_FINISHED",
        now - 9e7,
@@ -135,7 +128,7 @@ const Samples dialogSamples = {
            lobby, 0,
            {{0, "se@vera", "Vera", 4, 1.7e12, "Кто идёт на арену?", nullptr},
             {0, "se@rich", "Marta", 9, 1.7e12, "Me! Give me a minute, my deck isn't ready yet.", "Vera"},
-            {0, "se@oleg", "Wolfgangus Montgomery von Hohenfelsenstein", 14, 1.7e12,
+            {0, "se@oleg", SampleLobby::longName, 14, 1.7e12,
              "Whoever beats me today gets my old hatchet. It is blunt, but it has seen the world!", nullptr},
             {0, "fb@7", "محمد", 0, 1.7e12, "Привет, مرحبا بالجميع в клане! " + heap, nullptr}});
        lobby.dialogs.get<lobby::Dialog_Chat>().onNewMessage(
@@ -170,9 +163,9 @@ const Samples dialogSamples = {
     {"dlg_msgbox_fatal",
      [](SampleLobby& lobby) {
        lobby.dialogs.get<lobby::Dialog_FatalMsgBox>().fillup(
-           lobby.language.tr("Сессия завершена", "Session closed"),
-           lobby.language.tr("Сессия завершена администратором. Пожалуйста перезайдите в приложение.",
-                             "The game is terminated by admin. Please reenter the application."));
+           lobby.language.tr("СЕССИЯ ЗАВЕРШЕНА", "SESSION CLOSED"),
+           lobby.language.tr("Сессия завершена администратором. Пожалуйста, перезайдите в приложение.",
+                             "An administrator has closed your session. Please start the game again."));
      }},
     {"dlg_msgbox_default",
      [](SampleLobby& lobby) {
@@ -234,7 +227,7 @@ const Samples dialogSamples = {
      [](SampleLobby& lobby) {
        dialogSamples.at("dlg_boss_results")(lobby);
        lobby::Dialog_BossResults& dialog = lobby.dialogs.get<lobby::Dialog_BossResults>();
-       dialog.btn_rewads_x2.setText("+1 000 FREE!");
+       dialog.btn_rewads_x2.setText(lobby.language.tr("+1 000", "+1 000 FREE!"));
        dialog.btn_rewads.visible = dialog.btn_rewads_x2.visible = true;
      }},
     {"dlg_dungeon_result",
@@ -345,8 +338,11 @@ const Samples dialogSamples = {
      }},
     {"dlg_player_lookup",
      [](SampleLobby& lobby) {
-       lobby.dialogs.get<lobby::Dialog_PlayerLookup>().fillup(lobby.session.user, lobby.session.user_clan(),
-                                                              lobby.session);
+       lobby::User& user = lobby.session.user;
+       const std::string name = user.personalData().name;
+       user.updatePersonalDataNickname(SampleLobby::longName);
+       lobby.dialogs.get<lobby::Dialog_PlayerLookup>().fillup(user, lobby.session.user_clan(), lobby.session);
+       user.updatePersonalDataNickname(name);
      }},
     {"dlg_secret_chest",
      [](SampleLobby& lobby) { lobby.dialogs.get<lobby::Dialog_SecretChest>().update(5400); }},
@@ -380,7 +376,7 @@ const Samples dialogSamples = {
        lobby.dialogs.get<lobby::Dialog_CollectedResources>().fillup(
            {},
            lobby.language.tr("Вы по праву заслужили эту награду за череду тяжких испытаний.",
-                             "You are rightfully awarded by this prize."),
+                             "You have truly earned this prize."),
            lobby::ResourceType::COINS, 1234567);
      }},
     {"dlg_new_trophy",
@@ -411,7 +407,7 @@ const Samples dialogSamples = {
     {"dlg_purchased_items",
      [](SampleLobby& lobby) {
        lobby.dialogs.get<lobby::Dialog_PurchasedItems>().fillup(
-           lobby.icons, lobby.language.tr("ЭЛИКСИР", "TONIC"),
+           lobby.icons, lobby.language.tr("ЭЛИКСИР", "ELIXIR"),
            lobby.language.tr("Вы выпили бодрящий эликсир, силы вернулись к вам. Вы получили новые очки "
                              "исследований:",
                              "You've consumed energizing tonic and replenished some exploration points."),
@@ -432,13 +428,13 @@ const Samples dialogSamples = {
      [](SampleLobby& lobby) {
        lobby.dialogs.get<lobby::Dialog_PurchasedRank>().fillup(
            lobby.icons, *lobby.session.items.find<lobby::InventoryMilitaryRankSKU>("mrank_11"), 11,
-           "Wolfgangus Montgomery");
+           SampleLobby::longName);
      }},
     {"dlg_starterpack",
      [](SampleLobby& lobby) {
        const auto& variables = lobby.session.server_vars;
        platform::InappSKU sku;
-       sku.display_price = "1.99 $";
+       sku.display_price = "1 299,99 US$";
        lobby.dialogs.get<lobby::Dialog_StarterPack>().fillup(
            variables.STARTERPACK_COINS, variables.STARTERPACK_CATALYSTS,
            lobby.session.items.find(variables.STARTERPACK_BOOSTER)->name, sku);

@@ -76,10 +76,10 @@ class Painter {
     const auto* screen = dynamic_cast<lobby::Screen*>(&view);
     if (screen) add(view, {scale, 0, 0, scale, (display.width - width) / 2, 0});
     if (screen || name.starts_with("panel_")) {
-      auto& panel = dynamic_cast<lobby::Panel_LobbyTop&>(lobby_.show("panel_lobby_top"));
+      auto& panel = dynamic_cast<lobby::Panel_LobbyTop&>(screen ? lobby_.show("panel_lobby_top") : view);
       const auto title = screen ? screen->title() : std::nullopt;
       if (title == "") return picture;  // the world map has the display for itself
-      panel.setScreenName(title);
+      if (screen) panel.setScreenName(title);
       panel.stretch(display.width / scale, 0, display.width / scale);
       add(panel, {scale, 0, 0, scale, 0, 0});
     } else {

@@ -22,6 +22,13 @@ SampleLobby::SampleLobby(runtime::Application& application, core::Language::Inde
   session.init(server::loginRecord(file, server::modelPlayer(file, player), "se@" + player,
                                    application.clock->unixTime()));
   loop.clock.setGametime(session.login_time);
+  session.user.adjustSoftCurrency(12345678);
+  session.user.adjustHardCurrency(1234567);
+  if (lobby::Clan* clan = session.user_clan()) {
+    clan->tag = longTag;
+    clan->softcurrency = 123456789;
+    clan->members->at(1).name = longName;
+  }
 }
 
 std::vector<std::string> SampleLobby::names() const {

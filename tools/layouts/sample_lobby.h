@@ -20,6 +20,10 @@ class SampleLobby {
   // Makes it when it is new, and fills it anew. Screens are laid out for a display of that height.
   gui::Symbol& show(const std::string& name, double height = 720);
 
+  // As long and wide as players may call themselves and their clans; and he is rich.
+  static constexpr char longName[] = "WWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWW",
+                        longTag[] = "WWWWWWWWWWWWWWW";
+
   core::FrameLoop loop;
   const core::Language language;
 

@@ -60,12 +60,13 @@ static void showVideos(SampleLobby& lobby, const char* view, std::initializer_li
   for (gui::Button* button : buttons) button->visible = true;
 }
 
-static const char* const sampleWar = "WOLVES@41000@20744@Storm Callers@39500@4291@grass@12@1700000000";
+static const char* const sampleWar =
+    "WWWWWWWWWWWWWWW@41000@20744@DRAGON WARRIORS@39500@4291@grass@12@1700000000";
 
 // Five fighters on each side, in the middle of their war or at its end
 static ClanWar clanWar(bool finished) {
   using runtime::Record;
-  static constexpr const char* names[] = {"Wolfgangus Montgomery", "Елизавета Воронцова", "Finn", "Vera",
+  static constexpr const char* names[] = {"Wolfgangus Montgomery", SampleLobby::longName, "Finn", "Vera",
                                           "李雷"};
   Record infos = Record::array(), states = Record::array();
   for (int i = 0; i < 10; ++i) {
@@ -73,9 +74,9 @@ static ClanWar clanWar(bool finished) {
     states.push_back({{"hp", 4000}, {"x", i}, {"y", i}, {"nx", i}, {"ny", i}, {"dmg", 1250 * i}});
   }
   Record snapshot = {{"team_size", 5},
-                     {"clan1_tag", "WOLVES"},
+                     {"clan1_tag", SampleLobby::longTag},
                      {"turn", 8},
-                     {"clan2_tag", "Storm Callers"},
+                     {"clan2_tag", "DRAGON WARRIORS"},
                      {"total_turns", 12},
                      {"turn_duration_ms", 1800000},
                      {"players_info", infos},
@@ -107,11 +108,25 @@ const Samples screenSamples = {
     {"panel_lobby_top",
      [](SampleLobby& lobby) {
        Panel_LobbyTop& panel = lobby.screens.get<Panel_LobbyTop>();
+       panel.stretch(1280, 0, 1280);
        panel.setScreenName(lobby.language.tr("КОРОЛЕВСТВО", "KINGDOM"));
        panel.fillup(lobby.session);
        panel.fillupPlayerBlock(lobby.session.user);
        panel.fillupUserName("Wolfgangus Montgomery");
        panel.replaceAvatar(lobby.session.user);
+     }},
+    {"panel_lobby_top.long_name",
+     [](SampleLobby& lobby) {
+       screenSamples.at("panel_lobby_top")(lobby);
+       lobby.screens.get<Panel_LobbyTop>().fillupUserName(SampleLobby::longName);
+     }},
+    {"panel_lobby_top.clan",
+     [](SampleLobby& lobby) {
+       Panel_LobbyTop& panel = lobby.screens.get<Panel_LobbyTop>();
+       panel.stretch(1280, 0, 1280);
+       panel.setScreenName(lobby.language.tr("КАЗНА КЛАНА", "CLAN TREASURY"));
+       panel.fillup(lobby.session);
+       panel.fillupClanBlock(*lobby.session.user_clan());
      }},
     {"screen_lobby",
      [](SampleLobby& lobby) {
@@ -141,7 +156,7 @@ const Samples screenSamples = {
        screen.fillup(lobby.icons, lobby.session.server_vars, card,
                      {.price = 12500, .chance = 95, .downgrade_chance = 25, .catalysts = 3});
        screen.wg_catalyst_icon.visible = true;
-       screen.setBalances(1250, 1250);
+       screen.setBalances(12345, 12345);
      }},
     {"screen_cardupgrade.videos",
      [](SampleLobby& lobby) {
@@ -181,7 +196,7 @@ const Samples screenSamples = {
        Screen_Ranking& screen = lobby.screens.get<Screen_Ranking>();
        std::string table;
        static constexpr const char* names[] = {"Wolfgangus Montgomery", "Vera", "Елизавета Воронцова", "李雷",
-                                               "WWWWWWWWWWWWWWWW",      "محمد"};
+                                               SampleLobby::longName,   "محمد"};
        for (int i = 0; i < 100; ++i) {
          table += (i == 6 ? "se@rich\nMarta"
                           : std::string(i % 2 ? "fb@" : "vk@") + std::to_string(i) + "\n" + names[i % 6]) +
@@ -210,7 +225,7 @@ const Samples screenSamples = {
        Screen_ClanTreasury& screen = lobby.screens.get<Screen_ClanTreasury>();
        screen.fillup(lobby.session.server_vars.honor_pricelist, lobby.session.user.pendingHonor(), {});
        screen.lbl_honor.setText("12 640");
-       screen.lbl_deposit.setText("120000");
+       screen.lbl_deposit.setText("12 345 678");
      }},
     {"screen_claninfo",
      [](SampleLobby& lobby) {
@@ -228,15 +243,15 @@ const Samples screenSamples = {
        const runtime::Record entries = {
            entry("DEPOSIT", 0, {{"qvuid", "se@rich"}, {"dispname", "Marta"}, {"amount", 20000}}),
            entry("UPGRADE_COMPLETE", 0.2,
-                 {{"dispname", "Wolfgangus Montgomery"},
+                 {{"dispname", SampleLobby::longName},
                   {"building", "bld_clantreasury"},
                   {"level", 3},
                   {"price", 150000}}),
            entry("MEMBER_JOIN", 2, {{"dispname", "Finn"}}),
            entry("RANK_PURCHASED", 20, {{"dispname", "Vera"}, {"rank", 9}}),
-           entry("WAR_VICTORY", 50, {{"tag", "Storm Callers"}, {"treasury_reward", 50000}}),
-           entry("WAR_DEFEAT", 80, {{"tag", "Storm Callers"}}),
-           entry("WAR_STARTED", 99, {{"enemy", "Storm Callers"}}),
+           entry("WAR_VICTORY", 50, {{"tag", SampleLobby::longTag}, {"treasury_reward", 50000}}),
+           entry("WAR_DEFEAT", 80, {{"tag", SampleLobby::longTag}}),
+           entry("WAR_STARTED", 99, {{"enemy", SampleLobby::longTag}}),
            entry("MEMBER_LEFT", 200, {{"dispname", "Nobody"}})};
        lobby.screens.get<Screen_ClanLog>().fillup(lobby.session, entries, {});
      }},
@@ -320,7 +335,7 @@ const Samples screenSamples = {
        };
        while (lobby.session.user.raidTrials() > 0) lobby.session.user.consumeRaidTrial();
        lobby.screens.get<Screen_Raid>().fillup(
-           lobby.session, {candidate("Wolfgangus Montgomery", 2710), candidate("Ида", 12950), {}});
+           lobby.session, {candidate(SampleLobby::longName, 2710), candidate("Ида", 12950), {}});
      }},
     {"screen_raid.videos",
      [](SampleLobby& lobby) {
@@ -331,7 +346,7 @@ const Samples screenSamples = {
        const auto& items = lobby.session.items;
        Screen_WarlockEvent& screen = lobby.screens.get<Screen_WarlockEvent>();
        screen.fillup({}, items.find<InventoryUnitCardSKU>(items.warlock_cards[0]), 3);
-       screen.update(1234);
+       screen.update(12345);
      }},
     {"screen_warlock.cups", [](SampleLobby& lobby) { playCups(lobby); }},
     {"screen_warlock.won", [](SampleLobby& lobby) { playCups(lobby, true); }},
@@ -355,10 +370,7 @@ const Samples screenSamples = {
        const auto offer = [](const char* name, int bet) {
          return ArenaOffer({std::string("se@") + name, name, 12950, 1480, bet, 1});
        };
-       screen.setSlots({offer("Wolfgangus Montgomery von Hohenzollern", 10000),
-                        {},
-                        offer("Ида", 50000),
-                        offer("", 30000)});
+       screen.setSlots({offer(SampleLobby::longName, 10000), {}, offer("Ида", 50000), offer("", 30000)});
      }},
     {"screen_arena.empty",
      [](SampleLobby& lobby) {
@@ -381,11 +393,18 @@ const Samples screenSamples = {
        screen.fillup(lobby.session, lobby.icons, {}, {});
        screen.activateCategory(ShopItemType::CATEGORY_BOOSTERS);
      }},
+    {"screen_shop.chests",
+     [](SampleLobby& lobby) {
+       screenSamples.at("screen_shop")(lobby);
+       lobby.screens.get<Screen_Shop>().activateCategory(ShopItemType::CATEGORY_CHESTS);
+     }},
     {"screen_bank",
      [](SampleLobby& lobby) {
        Screen_Bank::Products products;
-       for (const auto& [price, amount, bonus] :
-            {std::tuple("99.99 $", 500, 150), {"4.99 $", 250, 50}, {"0.99 $", 12500, 0}, {"1 $", 1, 1}}) {
+       for (const auto& [price, amount, bonus] : {std::tuple("1 299,99 US$", 500, 150),
+                                                  {"4.99 $", 250, 50},
+                                                  {"0.99 $", 12500, 0},
+                                                  {"1 $", 1, 1}}) {
          platform::InappSKU& sku = products.emplace_back();
          sku.display_price = price;
          sku.base_amount = amount;
@@ -404,7 +423,7 @@ const Samples screenSamples = {
     {"screen_lottery",
      [](SampleLobby& lobby) {
        platform::InappSKU tickets;
-       tickets.display_price = "0.99 $";
+       tickets.display_price = "1 299,99 US$";
        tickets.base_amount = 5;
        const auto& items = lobby.session.items;
        lobby.screens.get<Dialog_Lottery>().fillup(items, lobby.icons, 1,

@@ -100,8 +100,8 @@ void DungeonRuns::enterDungeon() {
         language.tr(
             "Для входа в Казематы нужно состоять в клане.\nВы получите героя в соответствии со стихией "
             "вашего клана.",
-            "To enter the Dungeon you must be in the clan.\nYou will receive a hero in accordance with "
-            "the elemental affinity of your clan."));
+            "To enter the Dungeon you must be in a clan.\nYou will receive a hero in accordance with the "
+            "elemental affinity of your clan."));
   }
   if (client_.session->dungeon_is_paid) return buyEntry();
   client_.purchases.showPurchaseConfirmation(client_.session->server_vars.DUNGEON_PRICE,
@@ -215,13 +215,14 @@ void DungeonRuns::openLoot(const std::string& recipe, const std::string& chest, 
   const core::Language& language = client_.language;
   if (recipe.empty()) {
     client_.gui.sounds.Play("prize_mystery");
-    return showCollectedResources(client_,
-                                  chest == ResourceType::SPECIALCARDS
-                                      ? language.tr("На дне сундука вы увидели что-то блестящее:",
-                                                    "At the chest bottom you saw something glittering:")
-                                      : language.tr("Сундук распахнулся и обнажил свои сокровища!",
-                                                    "The chest burst open and revealed it's treasures!"),
-                                  chest, amount, [this, cards] { showCards(cards); });
+    return showCollectedResources(
+        client_,
+        chest == ResourceType::SPECIALCARDS
+            ? language.tr("На дне сундука вы увидели что-то блестящее:",
+                          "At the bottom of the chest you saw something glittering:")
+            : language.tr("Сундук распахнулся и обнажил свои сокровища!",
+                          "The chest burst open and revealed its treasures!"),
+        chest, amount, [this, cards] { showCards(cards); });
   }
   client_.gui.sounds.Play("gong");
   client_.requests.showConfirmationBox(

@@ -78,47 +78,40 @@ void GameModes::wire() {
        {"ДУЭЛЬ - режим битвы против других игроков. В награду можно получить рейтинг и немного монет. "
         "Рейтинг "
         "определяет ваше положение в лиге и доступные вам карты. Количество дуэлей в сутки не ограничено.",
-        "DUEL - it's a player versus player mode. By winning a duel you can gain a significant amount of "
-        "rating "
-        "and some gold. Rating defines your place in the league and unlocks new cards."}},
+        "DUEL - a battle against other players. By winning a duel you can gain a significant amount of "
+        "rating and some coins. Rating defines your place in the league and unlocks new cards."}},
       {screen.btn_raid_info,
        {"РЕЙД - режим грабежа других игроков. В награду можно получить весомое количество монет. Самые "
         "сильные 6 "
         "карт бойцов из вашего текущего набора сравниваются с картами врага. Количество грабежей в сутки "
         "ограничено.",
-        "RAID - is a mode where one player robs another. You can gain a significant amount of coins on win. "
-        "6 "
-        "most powerful unit cards are matched against 6 enemy cards. Raids amount is limited by cooldown."}},
+        "RAID - rob another player. You can gain a significant amount of coins on win. 6 most powerful unit "
+        "cards are matched against 6 enemy cards. Raids amount is limited by cooldown."}},
       {screen.btn_contest_info,
-       {"КАЗЕМАТ - режим бесконечных подземелий, которые исследует отряд бесстрашных героев. Побеждайте "
-        "врагов, "
-        "ищите сокровища и рецепты для новых мощных карт. Сила вашего отряда определяется уровнем прокачки "
-        "вашей "
-        "колоды.",
-        "DUNGEON - an endless mode, where a squad of fearless heroes encounter hundreds of mobs. Search for "
-        "treasures and bosses who will grant special card recipes. You squad power is matched to the upgrade "
-        "level of your deck."}},
+       {"КАЗЕМАТ - режим бесконечных подземелий, которые исследует бесстрашный герой. Побеждайте врагов, "
+        "ищите сокровища и рецепты для новых мощных карт. Здоровье героя зависит от уровня ваших карт "
+        "бойцов.",
+        "DUNGEON - an endless mode, where a fearless hero encounters hundreds of mobs. Search for treasures "
+        "and bosses who will grant special card recipes. Your hero's health depends on the level of your "
+        "unit cards."}},
       {screen.btn_arena_info,
        {"АРЕНА - режим добровольных дуэлей между игроками. Игроки самостоятельно выбирают противника и могут "
         "сделать ставку в монетах. Победитель получает ставку, проигравший - теряет.",
-        "ARENA - another PvP mode where players can invite friends or any vacant player to a duel. Besides "
-        "they "
-        "can bet coins on the fight."}},
+        "ARENA - another PvP mode where players choose their opponent. Besides they can bet coins on the "
+        "fight."}},
       {screen.btn_practice_info,
        {"Практика - режим боя с ботом. Полезен при составлении колоды и проверки тактических комбинаций. "
         "Золотые "
         "карты в этом режиме не тратятся.",
-        "PRACTICE - is a special AI battle mode. Useful to get familiar with unit special skills and golden "
-        "cards "
-        "mechanics. Golden cards are not spendable in practice mode."}},
+        "PRACTICE - a special AI battle mode. Useful to get familiar with unit special skills and golden "
+        "cards mechanics. Golden cards are not used up in practice mode."}},
       {screen.btn_worldmap_info,
        {"Исследование мира - в этом режиме вы можете получить уникальные награды в виде Карт Боссов при "
         "сражении с "
         "врагами, а также полезный лут. На исследования тратятся очки, которые восстанавливаются через "
         "время.",
-        "WORLD - is a global map mode where you spend exploration points to unlock world tiles and get "
-        "different "
-        "encounters (treasures and bosses)."}}};
+        "WORLD - a global map mode where you spend exploration points to unlock world tiles and get "
+        "different encounters (treasures and bosses)."}}};
   for (const auto& help : helps) {
     frame.onClick(help.button, [this, text = help.text] {
       client_.requests.showNoticeBox(client_.language.tr("ПОМОЩЬ", "HELP"), client_.language.tr(text));

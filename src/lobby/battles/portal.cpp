@@ -31,7 +31,7 @@ static const struct {
      {"Проверьте благосклонность госпожи удачи. Поразите случайных врагов гневом самой мощной карты, "
       "остерегайтесь заминированных ячеек. Количество попыток ограничено.",
       "Test your luck. In this mode you use a mighty Titan skill to punish your enemy cards. Beware of "
-      "mines. "}},
+      "mines."}},
     {mortalTrial,
      platform::StaticConfig::PORTAL_SEAL2_ID,
      platform::StaticConfig::PORTAL_SEAL3_ID,
@@ -40,8 +40,7 @@ static const struct {
      {"Аккуратно и с умом выкладывайте карты заклинаний, чтобы одержать верх в этом режиме. Победа "
       "присуждается "
       "игроку с наибольшим показателем здоровья.",
-      "Test your skill. Use powerful spell cards to degrade your opponents cards, but keep an eye on "
-      "yours."}},
+      "Test your skill. Use powerful spell cards to weaken your opponent's cards, but keep an eye on yours."}},
     {powerTrial,
      platform::StaticConfig::PORTAL_SEAL3_ID,
      nullptr,
@@ -51,8 +50,7 @@ static const struct {
       "зависит "
       "от того, насколько далеко вы пройдете по тропе испытаний.",
       "Test your might. Use 20 unit cards from your deck to match enemy cards on the Path of Trials. Your "
-      "reward "
-      "depends on how far you can pass."}},
+      "reward depends on how far you get."}},
 };
 
 Portal::Portal(Client& client) : client_(client) {
@@ -190,7 +188,7 @@ void Portal::reward(std::uint32_t trial, const Record& answer) {
     client_.requests.showNoticeBox(
         client_.language.tr("СПРАВКА", "INFO"),
         client_.language.tr("Эти осколки необходимы для получения одной из Карт Портала.",
-                            "These shards are required to collect Portal Card."));
+                            "These shards are required to collect a Portal Card."));
   });
   std::function<void()> showCard;
   if (!shards && !member(answer, "reward_shard_id").is_null()) {  // it was the last one

@@ -108,7 +108,7 @@ void Raid::choose(const RaidCandidate& candidate, std::size_t slot) {
     return client_.requests.showNoticeBox(
         language.tr("НЕТ РЕЙДОВ", "RAID NOT AVAILABLE"),
         language.tr("На данный момент рейды невозможны, ждите обновления числа попыток.",
-                    "You are out of raid attempts, please wait for the refresh timer to cooldown."));
+                    "You are out of raid attempts, please wait until they are restored."));
   }
   client_.requests.modalCommand(
       "raid", "choose_opponent", {{"qvuid", candidate.qvuid}, {"index", slot}},

@@ -27,7 +27,7 @@ static void rate(Client& client, const std::function<void()>& on_close) {
     case ApplicationPlatform::APPLEAPPSTORE:
       client.device.tryRateApp(
           language.tr("Оценка игры", "Rate app"),
-          language.tr("Пожалуйста оцените нашу игру!", "Please rate our game if you wish!"),
+          language.tr("Пожалуйста, оцените нашу игру!", "Please rate our game if you wish!"),
           language.tr("Хорошо", "OK"), language.tr("Закрыть", "Close"), language.tr("Не хочу", "No way"));
       accept();
       return on_close();
@@ -40,7 +40,7 @@ static void rate(Client& client, const std::function<void()>& on_close) {
     case ApplicationPlatform::STEAM:
       return client.requests.showConfirmationBox(
           language.tr("ОТЗЫВ", "FEEDBACK"),
-          language.tr("Пожалуйста оставьте любой свой отзыв об игре в Steam, нам очень важно ваше мнение!",
+          language.tr("Пожалуйста, оставьте любой свой отзыв об игре в Steam, нам очень важно ваше мнение!",
                       "Please leave any feedback on the game, we value your opinion!"),
           [&client, accept, on_close](bool yes) {
             if (yes) {

@@ -130,8 +130,8 @@ void WorldMapEncounters::ressurectBoss(const Encounter& dead) {
       client_.language.tr(
           "Вы хотите воскресить этого босса, используя 1 очко воскрешения? Он будет сильнее "
           "обычного, но награда - очки чести!",
-          "Do you want to ressurect this dead boss using 1 revival point? The boss will become "
-          "stronger but you'll get honor reward."),
+          "Do you want to resurrect this dead boss using 1 revival point? The boss will become stronger but "
+          "you'll get honor reward."),
       [this, dead, isPaid](bool yes) {
         if (!yes) return;
         if (!isPaid) {
@@ -164,8 +164,9 @@ void WorldMapEncounters::fight(const Encounter& encounter, bool ressurected) {
     launchBossFight(client_, boss, [this, encounter, boss, distance](bool victory) {
       client_.track.CustomEvent(victory ? Metric::WORLDMAP_BOSS_VICTORY : Metric::WORLDMAP_BOSS_DEFEAT);
       if (!victory) {
-        showResults({.text = client_.language.tr("Босс был слишком хитер и коварен и вам пришлось отступить.",
-                                                 "Enemy boss was hard to beat, you had to retreat.")});
+        showResults(
+            {.text = client_.language.tr("Босс был слишком хитер и коварен, и вам пришлось отступить.",
+                                         "Enemy boss was hard to beat, you had to retreat.")});
       } else if (boss.ressurected) {
         ressurectedBossBeaten(distance);
       } else {
@@ -185,7 +186,7 @@ void WorldMapEncounters::ressurectedBossBeaten(double distance) {
         processAndShowQuestReward(
             client_, client_.language.tr(captions::reward),
             client_.language.tr("Воскрешенный босс был повержен, а вы с честью возвращаетесь домой.",
-                                "The ressurected boss has fallen, and you come home with honor."),
+                                "The resurrected boss has fallen, and you come home with honor."),
             *answer);
       });
 }
@@ -246,13 +247,13 @@ void WorldMapEncounters::takeReward(const Reward& reward, const Record& answer) 
   std::string info;
   if (bonus) info = client_.language.tr(resourceOf(bonus->id).help);
   if (shards) {
-    info = client_.language.tr("Эти осколки необходимы для получения Босс-карты '%1'.",
-                               "These shards are required to collect Boss-card '%1'.",
+    info = client_.language.tr("Эти осколки необходимы для получения Карты Босса '%1'.",
+                               "These shards are required to collect the Boss Card '%1'.",
                                {runtime::capitalized(card->name)});
   }
   showResults({.victory = true,
                .text = client_.language.tr("Злодей повержен в честном бою. Теперь все пути открыты!",
-                                           "Enemy is down. Now all roads are opened for you!"),
+                                           "Enemy is down. Now all roads are open to you!"),
                .coins_amount = toUnsigned(member(answer, "softcurrency_gain")),
                .boss_card_sku = card,
                .boss_card_shards_container = shards,
@@ -282,7 +283,7 @@ void WorldMapEncounters::showResults(const Dialog_BossResults::Result& result, c
   if (!client_.videos || !result.victory) return client_.frame.showModalDialog(dialog);
 
   const std::uint32_t coins = client_.session->server_vars.REWADS_BOSSCOINS_REWARD;
-  dialog.btn_rewads_x2.setText("+" + core::FormatPrice(coins) + " FREE!");
+  dialog.btn_rewads_x2.setText(client_.language.tr("+%1", "+%1 FREE!", {core::FormatPrice(coins)}));
   for (gui::Button* button : {&dialog.btn_rewads, &dialog.btn_rewads_x2}) {
     client_.frame.onClick(*button, [this, &dialog, coins] {
       client_.videos->showRewardedVideo(RewardedVideoType::BOSSCOINS, ResourceType::COINS, coins,

@@ -67,7 +67,7 @@ void WorldMapVisit::offerReset(std::vector<std::uint32_t> storage) {
       client_.language.tr("КАРТА МИРА", "WORLD MAP"),
       client_.language.tr(
           "Карта Мира практически полностью открыта. Хотите сбросить ее и начать заново?",
-          "World Map is close to be discovered. Do you want to reset it and begin from scratch?"),
+          "You have discovered almost the whole World Map. Do you want to reset it and begin from scratch?"),
       [this, storage = std::move(storage)](bool yes) {
         if (!yes) return actually_launch_map(storage);
         client_.requests.modalCommand("worldmap", "reset", Record::object(), [this](const RecordPtr& answer) {

@@ -26,43 +26,42 @@ static std::optional<Family> familyOf(const InventoryCardSKU& sku, const Invento
   static const std::map<std::uint32_t, Family> fused = {
       {CardSubtierType::SUBTIER_BOSS,
        {{"КАРТА БОССА", "BOSS CARD"},
-        {"Эту загадочную карту вы получите, собрав все ее осколки на карте Мира в качестве трофеев за "
+        {"Эту загадочную карту вы получите, собрав все ее осколки на Карте Мира в качестве трофеев за "
          "боссов. Текущий прогресс указан красными цифрами.",
-         "This mysterious card can be achieved only at the World Map by gathering shards from defeated "
-         "bosses."}}},
+         "This mysterious card can be collected only on the World Map, from shards of defeated bosses. Your "
+         "progress is shown in red."}}},
       {CardSubtierType::SUBTIER_PORTAL,
        {{"КАРТА ПОРТАЛА", "PORTAL CARD"},
         {"Карту портала можно собрать из наградных осколков за прохождение Темного Портала. Текущий "
          "прогресс указан красными цифрами.",
-         "Portal card shards can be achieved by clearing portal mode."}}},
+         "Portal card shards are earned by clearing portal mode. Your progress is shown in red."}}},
       {CardSubtierType::SUBTIER_FACTION,
        {{"КАРТА ФРАКЦИИ", "FACTION CARD"},
         {"Карту фракции можно собрать из осколков, купленных в Военторге вашего клана. Текущий прогресс "
          "указан красными цифрами.",
-         "Faction card shards can be achieved in clan shop."}}},
+         "Faction card shards are found in the clan shop. Your progress is shown in red."}}},
       {CardSubtierType::SUBTIER_LOYALTY,
        {{"К. ЛОЯЛЬНОСТИ", "LOYALTY CARD"},
         {"Карту лояльности можно собрать из осколков, предлагаемых в виде бонуса за ежедневное посещение "
          "игры. Текущий прогресс указан красными цифрами.",
-         "Loyalty card shards can be achieved from daily bonus."}}},
+         "Loyalty card shards are earned with the daily bonus. Your progress is shown in red."}}},
       {CardSubtierType::SUBTIER_EVENT,
        {{"КАРТА СОБЫТИЙ", "EVENT CARD"},
         {"Эти карты можно получить в ходе периодических специальных событий, происходящих в игре. Текущий "
          "прогресс указан красными цифрами.",
-         "Event cards could be obtained by completing various events that occur periodically in the "
-         "game."}}},
+         "Event cards can be obtained by completing various events that occur periodically in the game. "
+         "Your progress is shown in red. Your progress is shown in red."}}},
       {CardSubtierType::SUBTIER_FUSE1,
        {{"КАРТА СЛИЯНИЯ #1", "FUSION CARD #1"},
         {"Карту слияния первого порядка можно получить согласно рецепту, имея здание Алхимика "
          "соответствующего уровня.",
-         "A first-order Fusion Card can be obtained according to a recipe, having an Alchemist building of "
-         "the appropriate level."}}},
+         "A first-order Fusion Card can be obtained from a recipe, with an Alchemist of the right level."}}},
       {CardSubtierType::SUBTIER_FUSE2,
        {{"КАРТА СЛИЯНИЯ #2", "FUSION CARD #2"},
         {"Карту слияния второго порядка можно получить из рецепта, добытого в Каземате, убив главного "
          "Босса. Учтите, что Босс появляется не при каждом заходе.",
-         "A second-order Fusion Card can be produced from a recipe obtained at Dungeon, killing the main "
-         "Boss. Note that the Boss does not appear every time you enter."}}}};
+         "A second-order Fusion Card can be produced from a recipe found in the Dungeon by killing its "
+         "boss. Note that the Boss does not appear every time you enter."}}}};
   if (sku.fused) {
     const auto family = fused.find(sku.subtier);
     return family == fused.end() ? std::nullopt : std::optional(family->second);
@@ -83,12 +82,13 @@ static std::optional<Family> familyOf(const InventoryCardSKU& sku, const Invento
                    "This Weapon Card will become available immediately when you move to this league."}};
   }
   const auto* special = dynamic_cast<const InventorySpecialCard*>(item);
-  return Family{special && special->black ? core::Text("ЧЕРНАЯ КАРТА", "BLACK CARD")
-                                          : core::Text("ЗОЛОТАЯ КАРТА", "GOLDEN CARD"),
-                {"Самый простой способ получить подобную карту - открыть Бустер из магазина. Также эти карты "
-                 "выпадают на карте Мира.",
-                 "The easiest way to get a similar card is to open the Booster. Also, these cards appear in "
-                 "the treasure chests on the World Map."}};
+  return Family{
+      special && special->black ? core::Text("ЧЕРНАЯ КАРТА", "BLACK CARD")
+                                : core::Text("ЗОЛОТАЯ КАРТА", "GOLDEN CARD"),
+      {"Самый простой способ получить подобную карту - открыть Бустер из магазина. Также эти карты выпадают "
+       "на Карте Мира.",
+       "The easiest way to get a similar card is to open the Booster. Also, these cards appear in "
+       "the treasure chests on the World Map."}};
 }
 
 CardInfo::CardInfo(Client& client) : client_(client) {
@@ -113,7 +113,7 @@ void CardInfo::showCardInfo(const Navigator::CardInfo& card) {
     client_.requests.showNoticeBox(
         client_.language.tr(captions::help),
         client_.language.tr(
-            "Распыляя одну золотую карту, либо всю стопку, вы получаете свитки, которые можно использовать "
+            "Распыляя одну золотую карту либо всю стопку, вы получаете свитки, которые можно использовать "
             "для апгрейда карт заклятий и оружия в здании Арсенала.",
             "By disenchanting one golden card or whole stack you'll receive ancient scrolls, which can be "
             "used to upgrade weapon and spell cards in the Arsenal building."));
@@ -213,16 +213,13 @@ void CardInfo::offerRunes(std::uint32_t missing) {
     return client_.requests.showNoticeBox(
         title, language.tr("Вам не хватает %1 для поднятия лимита карты. Необходимо работающее здание "
                            "Библиотеки для обмена свитков на руны.",
-                           "You do not have enough %1 to increase the card limit. You need to build the "
-                           "Library building to exchange them for scrolls.",
-                           {lack}));
+                           "You are %1 short. You need a working Library to get them for scrolls.", {lack}));
   }
   client_.requests.showConfirmationBox(
       title,
       language.tr("Вам не хватает %1 для поднятия лимита карты. Хотите перейти в Библиотеку, чтобы "
                   "получить руны?",
-                  "You do not have enough %1 to increase the card limit. You can exchange them in your "
-                  "Library building.\nDo you want to visit Library?",
+                  "You are %1 short. You can get them for scrolls in the Library.\nDo you want to go there?",
                   {lack}),
       [this](bool yes) {
         if (!yes) return;

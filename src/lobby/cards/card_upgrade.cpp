@@ -96,15 +96,13 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
         client_.requests.showNoticeBox(language.tr(title), language.tr(text));
       });
     };
-    help(
-        screen_.btn_info, {"СПРАВКА", "INFO"},
-        {"Подлый гоблин может иногда снизить уровень карты, если отсутствует катализатор.\nVIP-аккаунт "
-         "прогоняет его из здания.",
-         "Vile goblin sometimes downgrade your card instead upgrade. Only catalyst or VIP-account is able to "
-         "stop him."});
+    help(screen_.btn_info, {"СПРАВКА", "INFO"},
+         {"Подлый гоблин может иногда снизить уровень карты, если отсутствует катализатор.\nVIP-аккаунт "
+          "прогоняет его из здания.",
+          "A vile goblin sometimes downgrades your card. Only a catalyst or a VIP account stops him."});
     help(screen_.btn_add_scrolls, {"СВИТКИ", "SCROLLS"},
          {"Вы можете получить свитки, распыляя Золотые карты в колоде.",
-          "You can obtain ancient scrolls by disenchating spare Golden cards."});
+          "You can obtain ancient scrolls by disenchanting spare Golden cards."});
     client_.frame.onClick(screen_.btn_purchase_catalysts, [this] { buyCatalysts(); });
   }
   void buyCatalysts() { client_.navigator.showShop(ShopItemType::CATEGORY_CATALYSTS, {}); }
@@ -116,10 +114,9 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     } else if (client_.session->user.catalysts() < upgrade_.catalysts) {
       client_.requests.showConfirmationBox(
           client_.language.tr("КАТАЛИЗАТОР", "CATALYST"),
-          client_.language.tr("К сожалению, у вас нет недостаточно катализаторов. Хотите приобрести их в "
-                              "игровом магазине?",
-                              "Unfortunately you have not enough catalysts in your disposal. Do you want to "
-                              "purchase some?"),
+          client_.language.tr(
+              "К сожалению, у вас недостаточно катализаторов. Хотите приобрести их в игровом магазине?",
+              "Unfortunately you don't have enough catalysts. Do you want to purchase some?"),
           [this, self = shared_from_this()](bool yes) {
             if (yes) buyCatalysts();
           });
@@ -195,7 +192,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
                               : is_unit  ? Metric::UNIT_UPGRADE_SUCCESS
                                          : Metric::SUPPORT_UPGRADE_SUCCESS);
     pause(client_, 2, [this, self = shared_from_this(), answer, downgraded] {
-      screen_.lbl_failure.setText(client_.language.tr("ОТКАТ...", "DOWNGRADE..."));
+      screen_.lbl_failure.setText(client_.language.tr("ОТКАТ", "DOWNGRADE..."));
       screen_.lbl_failure.visible = downgraded;
       screen_.lbl_success.visible = !downgraded;
       client_.gui.sounds.Play(downgraded ? "gong" : "win");

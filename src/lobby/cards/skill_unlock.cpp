@@ -61,9 +61,8 @@ void showUnitSkillUpgrade(Client& client, const std::string& id, runtime::Done o
     client.requests.showNoticeBox(
         client.language.tr(captions::help),
         client.language.tr(
-            "Вы можете найти книги на карте Мира, либо обменять их в здании Библиотеки на свитки.",
-            "You can obtain knowledge tomes at the World Map or exchange them for scrolls in your Library "
-            "building."));
+            "Вы можете найти книги на Карте Мира либо обменять их в здании Библиотеки на свитки.",
+            "Tomes are found with bosses on the World Map, or traded for scrolls in your Library."));
   });
   client.frame.onClick(screen.btn_unlock, [&client, &sku, tomes] {
     client.purchases.showPurchaseConfirmation(priceOf(client, sku, *tomes), CurrencyType::CURRENCY_EMERALDS,

@@ -84,9 +84,11 @@ void ClanHall::showWars(const Clan& clan) {
   const core::Language& language = client_.language;
   client_.requests.showNoticeBox(
       language.tr(captions::attention),
-      language.tr("Для участия в клановых войнах необходимы Ворота. Их должен построить лидер клана на "
-                  "деньги из Казны.",
-                  "The Gates are needed to participate in clan wars. Clan leader should build it."));
+      language.tr(
+          "Для участия в клановых войнах необходимы Ворота. Их должен построить лидер клана на "
+          "деньги из Казны.",
+          "The Gates are needed to participate in clan wars. The leader has to build them with coins from "
+          "the treasury."));
 }
 
 void ClanHall::tick() {
@@ -138,7 +140,7 @@ void ClanHall::purchase(const std::string& sku, const Callback& on_close) {
           return showClanError(
               client_,
               language.tr("К сожалению, возникла ошибка при постройке здания. Попробуйте еще раз.",
-                          "Construction error. Please try again one more time."),
+                          "The building could not be built. Please try again."),
               on_close);
         }
         const auto& kind = *client_.items.find<InventoryBuildingSKU>(sku);
@@ -146,13 +148,15 @@ void ClanHall::purchase(const std::string& sku, const Callback& on_close) {
         client_.gui.sounds.Play("gui_purchase_complete");
         clan->adjustSoftCurrency(toUnsigned(member(*answer, "treasury")));
         client_.gui.sounds.Play("construction", {.volume = 0.75});
-        client_.requests.showNoticeBox(language.tr(captions::success),
-                                       language.tr("Вы построили '%1' первого уровня! В дальнейшем вы можете "
-                                                   "улучшать это здание, получая больше выгоды от него.",
-                                                   "You've just built the first level of '%1'. It can be "
-                                                   "upgraded further to maximize an effect.",
-                                                   {kind.name}),
-                                       on_close);
+        client_.requests.showNoticeBox(
+            language.tr(captions::success),
+            language.tr(
+                "Вы построили '%1' первого уровня! В дальнейшем вы можете "
+                "улучшать это здание, получая больше выгоды от него.",
+                "You've just built the first level of '%1'. It can be upgraded further to increase its "
+                "effect.",
+                {kind.name}),
+            on_close);
         client_.track.CustomEvent(Metric::CLAN_PURCHASED_BUILDING);
       });
 }
@@ -191,7 +195,7 @@ void ClanHall::upgrade(const std::string& sku, std::uint32_t price) {
           if (answer->contains("error")) {
             return showClanError(
                 client_, language.tr("К сожалению, не удалось улучшить здание. Попробуйте чуть позже.",
-                                     "Building upgrade error. Try again later."));
+                                     "The building could not be upgraded. Please try again."));
           }
           client_.gui.sounds.Play("gui_purchase_complete");
           ++building->next_upgrade_tier;
@@ -217,8 +221,7 @@ void ClanHall::showClanPurchaseConfirmation(std::uint32_t price, std::function<v
       language.tr(captions::failure),
       language.tr("В казне не хватает %1. Казну пополняют члены клана путем пожертвований и 10% отчислений "
                   "со всех своих доходов.",
-                  "The treasury lacks %1. Clan members contribute to treasury 10% of all coin income from "
-                  "activities.",
+                  "The treasury lacks %1. It grows with donations and 10% of what members earn.",
                   {core::FormatVerbalPrice(language, CurrencyType::CURRENCY_COINS,
                                            static_cast<std::int32_t>(price - treasury),
                                            core::GrammaticalCase::genitive)}),
@@ -243,7 +246,7 @@ void ClanHall::showClanTreasury(const Done& on_close) {
           const User& user = client_.session->user;
           Clan* clan = client_.session->user_clan();
           const ClanMember* self = clan ? clan->findMember(user.qvuid()) : nullptr;
-          screen.lbl_deposit.setText(std::to_string(self ? self->deposit : 0));
+          screen.lbl_deposit.setText(core::FormatPrice(self ? self->deposit : 0));
           screen.lbl_honor.setText(core::FormatPrice(user.honor()));
         };
         client_.frame.showScreen(screen, {.fill = fill, .on_tick = tick, .waiting = {on_close}});
@@ -265,7 +268,7 @@ void ClanHall::donate(std::uint32_t pack, std::uint32_t price) {
     showCollectedResources(
         client_,
         language.tr("Клан начисляет вам эти очки чести в качестве благодарности за финансирование.",
-                    "Clan rewards you with honor points for all your donation deposits."),
+                    "Clan rewards you with honor points for your donation."),
         ResourceType::HONOR, toUnsigned(member(answer, "honor_gain")), [this, &language, bonus] {
           const Clan* clan = client_.session->user_clan();
           const InventoryBuilding* treasury =
@@ -274,7 +277,7 @@ void ClanHall::donate(std::uint32_t pack, std::uint32_t price) {
           showCollectedResources(
               client_,
               language.tr("Развитая структура Казны ур.%1 вашего клана позволила увеличить ваш вклад на %2%.",
-                          "Clan treasury level %1 gives you donation bonus of %2%.",
+                          "Clan treasury level %1 adds %2% to your donation.",
                           {treasury->level() + 1, clan->valueOf(ClanBuildingType::TREASURY)}),
               ResourceType::COINS, bonus, {}, language.tr("БОНУС КАЗНЫ", "TREASURY BONUS"));
         });
@@ -300,11 +303,10 @@ void ClanHall::collectPendingHonor() {
         client_.gui.sounds.Play("gui_purchase_complete");
         client_.screens.get<Screen_ClanTreasury>().showPendingHonor(0);
         client_.session->user.adjustHonor(toUnsigned(member(*answer, "honor")));
-        showCollectedResources(
-            client_,
-            client_.language.tr("Вы получили производные очки чести от 10% зарабатываемых вами монет.",
-                                "10% of all your coin income converted to honor points. "),
-            ResourceType::HONOR, toUnsigned(member(*answer, "honor_gain")));
+        showCollectedResources(client_,
+                               client_.language.tr("Очки чести за 10% заработанных вами монет.",
+                                                   "10% of all your coin income converted to honor points."),
+                               ResourceType::HONOR, toUnsigned(member(*answer, "honor_gain")));
         client_.track.CustomEvent(Metric::CLAN_PENDING_HONOR_COLLECTED);
       });
 }

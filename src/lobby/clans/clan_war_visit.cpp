@@ -303,7 +303,7 @@ void ClanWarVisit::reward(const Record& answer) {
   client_.gui.sounds.Play("income");
   showCollectedResources(client_,
                          client_.language.tr("Командир наградил вас за отвагу в бою!",
-                                             "Your leader awards you for your activity!"),
+                                             "Your clan rewards you for your courage in battle!"),
                          ResourceType::HONOR, toUnsigned(member(answer, "honor_reward")));
   client_.session->user.adjustHonor(toUnsigned(member(answer, "honor")));
 }
@@ -322,10 +322,11 @@ void ClanWarVisit::refused(const std::string& error) {
   }
   client_.requests.showNoticeBox(
       language.tr(captions::attention),
-      error == "invalid_turn" ? language.tr("Текущий ход уже завершен. Пожалуйста войдите в сражение заново.",
-                                            "Current turn is complete. Please reenter this battleground.")
+      error == "invalid_turn"
+          ? language.tr("Текущий ход уже завершен. Пожалуйста, войдите в сражение заново.",
+                        "This turn is over. Please enter the battle again.")
       : error == "repeat_action"
-          ? language.tr("Повторное действие недопустимо.", "Repeat action is not allowed.")
+          ? language.tr("Повторное действие недопустимо.", "You have done that this turn.")
           : language.tr("Неизвестная ошибка", "Unknown error"));
 }
 

@@ -72,10 +72,8 @@ void ClanWars::act(const Slot& slot) {
     const Record powers = {{"army", army}, {"spells", spells}, {"weapons", weapons}};
     client_.requests.showConfirmationBox(
         {},
-        language.tr("Вы регистрируетесь на участие в сражении со следующей армией:\nБойцы: %1\nЗаклятия: "
-                    "%2\nОружие: %3",
-                    "You've applied to the clan war. Your army stats:\nUnits: %1\nSpells: %2\nWeapons: %3",
-                    {army, spells, weapons}),
+        language.tr("Выставить на войну эту армию?\nБойцы: %1\nЗаклятия: %2\nОружие: %3",
+                    "Send this army to war?\nUnits: %1\nSpells: %2\nWeapons: %3", {army, spells, weapons}),
         [this, powers](bool yes) {
           if (yes) registerForWar(powers);
         });
@@ -112,19 +110,19 @@ void ClanWars::explain(const Slot& slot) {
   const bool full = slot && runtime::toUnsigned(Record(*slot)) >= team;
   client_.requests.showNoticeBox(
       language.tr(captions::help),
-      !slot ? language.tr("Каждый клан выставляет на войну %1. За каждое действие в бою вы получаете очки "
-                          "чести, а когда война закончится, участников ждут награды. Регистрируйтесь!",
-                          "Each clan sends %1 to war. Every action brings you honor points, and rewards "
-                          "await you when the war is over. Register now!",
-                          {language.trCount(static_cast<std::int32_t>(team), {"игрока", "игроков", "игроков"},
-                                            {"player", "players", "players"})})
-      : full
-          ? std::string(
-                language.tr("Пока не удалось найти свободную команду противника. Попробуйте зайти позже.",
-                            "Appropriate enemy clan team is not found. Please try again later."))
-          : std::string(language.tr("На данный момент со стороны вашего клана зарегистрировалось "
-                                    "недостаточное кол-во участников.",
-                                    "Not enough players from your clan have been registered in war queue.")));
+      !slot  ? language.tr("Каждый клан выставляет на войну %1. За каждое действие в бою вы получаете очки "
+                            "чести, а когда война закончится, участников ждут награды. Регистрируйтесь!",
+                           "Each clan sends %1 to war. Every action brings you honor points, and rewards "
+                            "await you when the war is over. Register now!",
+                           {language.trCount(static_cast<std::int32_t>(team), {"игрока", "игроков", "игроков"},
+                                             {"player", "players", "players"})})
+      : full ? std::string(
+                   language.tr("Пока не удалось найти свободную команду противника. Попробуйте зайти позже.",
+                               "No enemy clan has been found yet. Please try again later."))
+             : std::string(language.tr(
+                   "На данный момент со стороны вашего клана зарегистрировалось недостаточное количество "
+                   "участников.",
+                   "Not enough players of your clan have registered yet.")));
 }
 
 void ClanWars::fetchAndShowClanWarInfo(const std::string& war_id, bool enable_enter) {

@@ -170,7 +170,7 @@ void HonorTrade::receive(const InventorySKU& sku, const Record& answer) {
     showGainedItem(
         client_, sku, points, language.tr("БУТЫЛЬ", "VIAL"),
         language.tr(
-            "Вы с трудом проглотили мутную жидкость и этот настой некроманта даровал вам очки воскрешения:",
+            "Вы с трудом проглотили мутную жидкость, и этот настой некроманта даровал вам очки воскрешения:",
             "You took a deep gulp from this murky bottle, and its necrotic substance granted you revival "
             "points."));
   }

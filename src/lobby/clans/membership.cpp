@@ -117,7 +117,7 @@ void ClanMembership::choose(const Clan& clan) {
   const core::Language& language = client_.language;
   client_.requests.showConfirmationBox(
       language.tr("ЗАЯВКА", "REQUEST"),
-      language.tr("Лидер клана определит принимать вас или нет. Выслать ему заявку?",
+      language.tr("Лидер клана определит, принимать вас или нет. Выслать ему заявку?",
                   "Clan leader decides which player to accept in clan. Send him a request?"),
       [this, tag = clan.tag](bool yes) {
         if (yes) join(tag, true);
@@ -138,9 +138,9 @@ void ClanMembership::join(const std::string& tag, bool invite_only) {
       client_.requests.showNoticeBox(
           language.tr("УВЕДОМЛЕНИЕ", "MESSAGE"),
           language.tr(
-              "Заявка успешно подана. Ждите решения во внутриигровой почте. Максимальный срок ожидания: %1.",
-              "Your request was successfully submitted. You'll get a reply via ingame mail in %1 maximum.",
-              {core::FormatRemainingTimeInShortForm(language, hours * 3600000)}));
+              "Заявка успешно подана. Ждите решения во внутриигровой почте. Максимальный срок ожидания: %1",
+              "Your request was successfully submitted. You'll get a reply by mail within %1",
+              {core::FormatTimeIntervalInLongForm(language, hours * 3600000)}));
       client_.track.CustomEvent(Metric::CLANJOIN_REQUEST_SENT);
       return client_.frame.closeScreen(client_.screens.get<Screen_ClanSearch>());
     }
@@ -177,9 +177,10 @@ void ClanMembership::showClanCreate() {
 }
 
 static core::Text reasonOf(const std::string& error) {
-  if (error == "tag_exists") return {"клан с таким именем уже существует", "clan name already exists."};
-  if (error == "invalid_tag_length") return {"недопустимая длина имени", "invalid clan name length."};
-  if (error == "invalid_tag_chars") return {"недопустимые символы в имени", "invalid symbols in clan name."};
+  if (error == "tag_exists")
+    return {"клан с таким именем уже существует", "a clan of this name already exists"};
+  if (error == "invalid_tag_length") return {"недопустимая длина имени", "invalid clan name length"};
+  if (error == "invalid_tag_chars") return {"недопустимые символы в имени", "invalid symbols in clan name"};
   return {"неизвестная ошибка", "unknown error"};
 }
 
@@ -236,7 +237,7 @@ void ClanMembership::showClanManagement() {
     });
   };
   client_.frame.onClick(screen.btn_leave_clan, [this, confirm] {
-    confirm({"ПОДТВЕРЖДЕНИЕ", "CONFIRMATION"},
+    confirm(captions::confirm,
             {"Вы действительно хотите покинуть клан?", "Do you really want to leave the clan?"},
             [this] { leaveClan(); });
   });
@@ -277,7 +278,7 @@ void ClanMembership::leaveClan() {
                        ? language.tr("Вы сражаетесь в войне кланов, пока она не закончится.",
                                      "You are fighting in a clan war until it ends.")
                        : language.tr("Возникла ошибка выхода из клана. Попробуйте покинуть его позже.",
-                                     "Clan exit error. Try again later."));
+                                     "You could not leave the clan. Try again later."));
     }
     User& user = client_.session->user;
     client_.requests.showNoticeBox(
@@ -295,7 +296,7 @@ void ClanMembership::takeLeadership() {
     if (!answer) return;
     if (answer->contains("error")) {
       return showClanError(client_, language.tr("Возникла ошибка. Попробуйте позже.",
-                                                "Clan leadership error. Please try again later."));
+                                                "You could not take the lead. Please try again later."));
     }
     const Clan* clan = takeClan(client_, *answer);
     if (!clan) return;
@@ -333,7 +334,8 @@ void ClanMembership::kickClanMember(const std::string& qvuid, const Done& on_clo
         if (!takeClan(client_, *answer)) return on_close();  // forgets him, too
         client_.requests.showNoticeBox(
             language.tr("ВЫПОЛНЕНО", "COMPLETE"),
-            language.tr("Игрок %1 уволен из клана.", "Player %1 is banished from clan.", {name}), on_close);
+            language.tr("Игрок %1 изгнан из клана.", "Player %1 has been banished from the clan.", {name}),
+            on_close);
       });
 }
 

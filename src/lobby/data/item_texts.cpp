@@ -39,7 +39,7 @@ static void nameWhatNoPriceChanges(AllItemsDatabase& items, const Language& lang
     }
   }
   items.find("booster_1")->name = language.tr("Малый Бустер", "Small Booster");
-  items.find("booster_2")->name = language.tr("Средний Бустер", "Middle Booster");
+  items.find("booster_2")->name = language.tr("Средний Бустер", "Medium Booster");
   items.find("booster_3")->name = language.tr("Огромный Бустер", "Giant Booster");
   for (const std::string& id : items.factioncardshards)
     items.find(id)->name = language.tr("ОСКОЛОК\nКАРТЫ", "CARD\nSHARD");
@@ -64,16 +64,17 @@ void describeItems(AllItemsDatabase& items, const Language& language, const Serv
     }
     const std::string count = language.trCount(
         booster.amount, {"случайной карты", "случайных карт", "случайных карт"}, {"card", "cards", "cards"});
-    items.find(id)->description = language.tr("Набор из %1. Может содержать: %2.", "A set of %1. Can contain: %2.",
-                                         {count, runtime::join(names, ", ")});
+    items.find(id)->description =
+        language.tr("Набор из %1. Может содержать: %2.", "A set of %1. Can contain: %2.",
+                    {count, runtime::join(names, ", ")});
   }
   for (const std::string& id : items.catalysts) {
     items.find(id)->name = language.trCount(amount(id), {"штука", "штуки", "штук"}, {"item", "items", "items"});
     items.find(id)->description = language.tr(
         "Упаковка из %1 магических катализаторов. Увеличивает шанс успешного апгрейда параметров карт в "
         "Кузнице и Арсенале на +%2%.",
-        "A pack of %1 magic catalysts. They add plane +%2% card upgrade chance in the Forge and Arsenal "
-        "buildings.",
+        "A pack of %1 magic catalysts. They raise the chance of card upgrades by %2% in the Forge and "
+        "Arsenal.",
         {amount(id), variables.CATALYST_EFFECT});
   }
   for (const std::string& id : items.chests) {
@@ -86,11 +87,11 @@ void describeItems(AllItemsDatabase& items, const Language& language, const Serv
     const std::string days = language.trCount(amount(id), {"день", "дня", "дней"}, {"day", "days", "days"});
     items.find(id)->name = days;
     items.find(id)->description =
-        language.tr("Продляет VIP-аккаунт на %1.\n%2", "Prolongates VIP-account by %1.\n%2",
-                     {days, vipDescription(language, variables)});
+        language.tr("Продляет VIP-аккаунт на %1.\n%2", "Extends your VIP account by %1.\n%2",
+                    {days, vipDescription(language, variables)});
   }
   for (const std::string& id : items.elixirs) {
-    items.find(id)->name = language.tr("%1 очков исслед.", "%1 explore points", {amount(id)});
+    items.find(id)->name = language.tr("%1 очков исслед.", "%1 exploration points", {amount(id)});
     items.find(id)->description =
         language.tr("Флакон с живительным энергетическим напитком, дарующий %1 очков исследований.",
                      "A bottle of energizing tonic granting %1 exploration points.", {amount(id)});
@@ -103,14 +104,14 @@ void describeItems(AllItemsDatabase& items, const Language& language, const Serv
   }
 
   for (const std::string& id : items.factioncardshards) {
-    items.find(id)->description = language.tr("Соберите %1 осколков фракционной карты, чтобы восстановить ее.",
-                                         "Collect %1 shards of Faction Card to restore it.",
-                                         {variables.CONQUEST_CARD_SHARDS_REQUIRED});
+    items.find(id)->description = language.tr(
+        "Соберите %1 осколков фракционной карты, чтобы восстановить ее.",
+        "Collect %1 shards of Faction Card to restore it.", {variables.CONQUEST_CARD_SHARDS_REQUIRED});
   }
   const auto& thresholds = variables.league_thresholds;
   items.find(StaticConfig::RATINGPACK_ID)->description = language.tr(
-      "Мгновенно поднимает Ваш рейтинг до %1 и переводит в наивысшую лигу '%2'!",
-      "Instantly set your rating to %1 and apply '%2' league!",
+      "Мгновенно поднимает ваш рейтинг до %1 и переводит в наивысшую лигу '%2'!",
+      "Instantly raises your rating to %1 and takes you to the '%2' league!",
       {thresholds.empty() ? 0 : thresholds.back(), language.tr(LeagueType::names[LeagueType::TOP_LEAGUE])});
   for (const std::string& id : items.military_ranks) {
     auto* item = items.find<InventoryMilitaryRankSKU>(id);

@@ -104,7 +104,7 @@ std::optional<double> User::vipEndsTime() {
 }
 
 bool User::vipAccountActive() const {
-  return vip_ends_time_ && *vip_ends_time_ + vip_bonus_days_ * 86400.0 >= session_.clock.now();
+  return vip_ends_time_ && *vip_ends_time_ + vip_bonus_days_ * 86400.0 >= session_->clock.now();
 }
 
 // Raids

@@ -130,7 +130,7 @@ void Dialog_CardInfo::fillupUpgrade(GameSession& session, const InventoryCard& i
   const char* workshop = workshopOf(item.sku());
   const std::string& name = session.items.find(workshop)->name;
   lbl_upgrade_caution_.setText(session.user.inventoryBuilding(workshop)
-                                   ? gui.language.tr("* Необходима '%1 ур. %2' для апгрейда",
+                                   ? gui.language.tr("* Для апгрейда нужно здание '%1' ур. %2",
                                                      "* '%1 level %2' is required for upgrade",
                                                      {name, item.sku().tier})
                                    : gui.language.tr("* Необходимо здание '%1' для апгрейдов!",
@@ -166,11 +166,10 @@ void Dialog_UpgradedUnitCardInfo::fillup2(ItemIcons& icons, GameSession& session
   }
   displayObject("wg_result.wg_better").visible = !downgraded;
   displayObject("wg_result.wg_worse").visible = downgraded;
-  fillup(
-      icons, session,
-      {.title = downgraded ? core::Text("ПОЛОМКА", "DOWNGRADE") : core::Text("НОВЫЙ УРОВЕНЬ!", "NEW LEVEL!"),
-       .sku = sku,
-       .item = &item});
+  fillup(icons, session,
+         {.title = downgraded ? core::Text("ОТКАТ", "DOWNGRADE") : core::Text("НОВЫЙ УРОВЕНЬ!", "NEW LEVEL!"),
+          .sku = sku,
+          .item = &item});
 }
 
 }  // namespace lobby

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "gui/gui.h"
-#include "lobby/dialogs/fitted_text.h"
 #include "lobby/dialogs/rank_icon.h"
 #include "lobby/rules/all_items_database.h"
 #include "lobby/rules/enums.h"
@@ -97,7 +96,7 @@ std::optional<std::string> Dialog_Chat::replyingTo() const {
 void Dialog_Chat::showReply() {
   const std::optional<std::string> name = replyingTo();
   lbl_reply_to_.visible = name.has_value();
-  if (name) lbl_reply_to_.setText(gui.language.tr("[ответ для %1]", "[reply for %1]", {*name}));
+  if (name) lbl_reply_to_.setText(gui.language.tr("[ответ для %1]", "[reply to %1]", {*name}));
 }
 
 // Messages
@@ -134,14 +133,14 @@ std::string Dialog_Chat::textOf(const ChatMessage& message) const {
   const core::Language& language = gui.language;
   if (message.type == ChatMessage::TYPE_TALK) {
     if (!message.replied_to) return message.text;
-    return language.tr("Ответ для %1: %2", "Reply for %1: %2", {*message.replied_to, message.text});
+    return language.tr("Ответ для %1: %2", "Reply to %1: %2", {*message.replied_to, message.text});
   }
   if (message.type == ChatMessage::TYPE_ARENAVICTORY) {
-    return language.tr("%1 побеждает на арене %2!", "%1 wins %2 in arena!",
+    return language.tr("%1 побеждает на арене %2!", "%1 beats %2 in the arena!",
                        {message.name, message.opponent_name});
   }
   static constexpr core::Text texts[] = {
-      {"%1 %2 получает карту '%3' %4ур.", "%1 %2 has received card '%3' %4 lvl."},
+      {"%1 %2 получает карту '%3' %4ур.", "%1 %2 now has card '%3' at level %4"},
       {"%1 %2 собирает из осколков карту '%3'", "%1 %2 collects card '%3' from the shards"},
       {"%1 %2 выигрывает в лотерею карту '%3'", "%1 %2 wins card '%3' in the lottery"}};
   static_assert(runtime::goesUpTo(texts, ChatMessage::TYPE_LOTTERYBIGWIN - ChatMessage::TYPE_CARDUPGRADE));
@@ -174,8 +173,7 @@ void Dialog_Chat::insert(Channel& channel, const ChatMessage& message) {
   block.height = block.header->bounds().height;
   block.place->y = top;
   Symbol& header = *block.header;
-  TextField& lbl_name = header.textField("lbl_name");
-  setFittedText(lbl_name, message.name, lbl_name.style().boxWidth);
+  header.textField("lbl_name").setText(message.name);
   header.displayObject("wg_rank").visible = header.displayObject("lbl_date").visible = !listed;
   if (!listed) {
     fillupRankIcon(header.symbol("wg_rank"), message.military_rank);
@@ -257,8 +255,8 @@ void Dialog_Chat::affectBannedUserMessage(std::size_t chan_idx, const std::strin
     if (block.message.qvuid == qvuid && !block.banned) {
       block.banned = true;
       TextField& lbl_name = block.header->textField("lbl_name");
+      lbl_name.setOverflow(TextField::Overflow::smaller);
       lbl_name.setText(gui.language.tr("%1 [забанен]", "%1 [banned]", {block.message.name}));
-      lbl_name.shrinkToFit(lbl_name.style().boxWidth, lbl_name.style().boxHeight);
       for (const char* name : {"btn_reply", "btn_info", "btn_mute"})
         block.header->button(name).visible = false;
       write(block, "...");

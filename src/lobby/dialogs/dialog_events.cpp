@@ -18,7 +18,8 @@ void Dialog_SecretChest::update(std::optional<double> seconds_left) {
         2 * std::numbers::pi * std::fmod(gui.loop.clock.now(), secondsPerTurn) / secondsPerTurn;
   }
   wg_timer_.visible = seconds_left && *seconds_left >= 0;
-  btn_open.visible = !wg_timer_.visible;
+  lbl_note_.visible = wg_timer_.visible;
+  btn_open.visible = lbl_ready_.visible = !wg_timer_.visible;
   if (wg_timer_.visible) lbl_timer_.setText(core::FormatClockTimeInterval(*seconds_left * 1000));
 }
 

@@ -18,7 +18,8 @@ class Dialog_SecretChest : public Symbol {
 
  private:
   DisplayObject& wg_underglow_ = child("wg_underglow");
-  DisplayObject& wg_timer_ = child("wg_timer");
+  DisplayObject &wg_timer_ = child("wg_timer"), &lbl_note_ = child("lbl_note"),
+                &lbl_ready_ = child("lbl_ready");
   TextField& lbl_timer_ = child("wg_timer.lbl_timer");
 };
 

@@ -29,7 +29,7 @@ void Dialog_LFGProgress::update() {
 }
 
 Dialog_ArenaLFGProgress::Dialog_ArenaLFGProgress(Gui& gui) : Dialog_LFGProgress(gui) {
-  lbl_caption_.setText(gui.language.tr("ОЖИДАНИЕ ПРОТИВНИКА...", "WAITING AN OPPONENT..."));
+  lbl_caption_.setText(gui.language.tr("ОЖИДАНИЕ ПРОТИВНИКА...", "WAITING FOR AN OPPONENT..."));
 }
 
 void Dialog_ArenaLFGProgress::update() {

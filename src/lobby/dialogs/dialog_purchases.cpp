@@ -51,7 +51,7 @@ void Dialog_PurchasedVIP::fillup(ItemIcons& icons, const InventoryVIPSKU& vip_sk
                    ? gui.language.tr("Поздравляем! Теперь вы - VIP игрок!",
                                      "Congratulations! You are now a premium VIP player!")
                    : gui.language.tr("Поздравляем! Вы успешно продлили свой VIP-аккаунт!",
-                                     "Congratulations! You've successfully prolongated your VIP-account!"));
+                                     "Congratulations! You've successfully extended your VIP account!"));
 }
 
 Dialog_PurchasedRank::Dialog_PurchasedRank(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_purchased_vip") {
@@ -62,9 +62,10 @@ void Dialog_PurchasedRank::fillup(ItemIcons& icons, const InventoryMilitaryRankS
                                   std::string_view player_name) {
   replaceChild(freshIcon(icons, sku, 280), "wg_icon", 40, 117);
   textField("lbl_note")
-      .setText(gui.language.tr(
-          "%1 %2, поздравляем вас с получением нового звания!", "%1 %2, congratulations with the new rank!",
-          {runtime::capitalized(gui.language.tr(MilitaryRankType::names.at(rank))), player_name}));
+      .setText(gui.language.tr("%1 %2, поздравляем вас с получением нового звания!",
+                               "%1 %2, congratulations on your new rank!",
+                               {runtime::capitalized(gui.language.tr(MilitaryRankType::names.at(rank))),
+                                core::TruncateCompositeName(player_name, 14)}));
 }
 
 }  // namespace lobby

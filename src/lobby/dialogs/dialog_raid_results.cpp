@@ -15,10 +15,10 @@ void Dialog_RaidResults::fillup(std::uint32_t reward) {
                             "возвращаетесь в королевство с заслуженной наградой!",
                             "Your strategic genius is unbelievable! The enemy is defeated and you return to "
                             "your kingdom with awesome loot!")
-          : gui.language.tr("К сожалению, битва сложилась не в вашу пользу. Вы возвращаетесь в королевство "
-                            "ни с чем.",
-                            "Unfortunately, luck was not at your side. You've returned to your kingdom with "
-                            "empty pockets."));
+          : gui.language.tr(
+                "К сожалению, битва сложилась не в вашу пользу. Вы возвращаетесь в королевство ни с чем.",
+                "Unfortunately, luck was not on your side. You've returned to your kingdom with empty "
+                "pockets."));
 }
 
 }  // namespace lobby

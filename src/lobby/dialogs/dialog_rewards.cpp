@@ -33,7 +33,7 @@ void Dialog_NewTrophy::fillup(std::string_view chest_size, double total_time,
     core::Text word;
   };
   static constexpr Size sizes[] = {{TrophyChestType::BIG, "wg_bigtrophy_icon", {"большой", "huge"}},
-                                   {TrophyChestType::MEDIUM, "wg_midtrophy_icon", {"средний", "mid"}},
+                                   {TrophyChestType::MEDIUM, "wg_midtrophy_icon", {"средний", "medium"}},
                                    {TrophyChestType::SMALL, "wg_smtrophy_icon", {"малый", "small"}}};
   const auto size = std::ranges::find(sizes, chest_size, &Size::type);
   ASSERT(size != std::end(sizes), "chests have no such size");
@@ -58,7 +58,7 @@ void Dialog_NewTrophy::fillup(std::string_view chest_size, double total_time,
   lbl_note_.setText(
       worldmap_chest
           ? language.tr("Вы попытались поднять %1 ларец, однако:",
-                        "You've tried to collect a trophy chest %1, however:", {word})
+                        "You've tried to collect a %1 trophy chest, however:", {word})
           : language.tr("Поздравляем! Вам выпал %1 ларец, однако:",
                         "Congratulations! You were lucky to find a locked %1 chest, however:", {word}));
   lbl_error_.setText(*error_code == "missing_building"

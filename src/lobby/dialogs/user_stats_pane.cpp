@@ -79,8 +79,8 @@ void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession
   const std::uint32_t hp = session.duel_hp_tab[league];
   const bool bonus = player.hasBonusHP();
   std::vector<Widget_UserStatsPane::Page> pages;
-  pages.push_back({language.tr("Статистика PvP", "Statistics PvP"),
-                   {row("ОЧКИ ЗДОРОВЬЯ", "HIT POINTS", bonus ? number(hp + 1) + " (+1)" : number(hp),
+  pages.push_back({language.tr("Статистика PvP", "PvP statistics"),
+                   {row("ОЧКИ ЗДОРОВЬЯ", "HEALTH", bonus ? number(hp + 1) + " (+1)" : number(hp),
                         bonus ? raised : Widget_UserStatsPane::plain),
                     row("РЕЙТИНГ", "RATING", FormatPrice(player.rating()), standing),
                     row("MMR", "MMR", FormatPrice(player.MMR()), standing),
@@ -88,7 +88,7 @@ void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession
                     row("ПОБЕДЫ", "VICTORIES", number(stats.duel_victories)),
                     row("ДОЛЯ ПОБЕД", "WIN RATIO", ratio(stats.duel_victories, stats.duels_played)),
                     row("ЛИГА", "LEAGUE", std::string(language.tr(LeagueType::names[league])), standing)}});
-  pages.push_back({language.tr("Статистика PvE", "Statistics PvE"),
+  pages.push_back({language.tr("Статистика PvE", "PvE statistics"),
                    {row("РЕЙДЫ", "RAIDS", number(stats.raids_made)),
                     row("ПОРТАЛОВ ПРОЙДЕНО", "PORTALS COMPLETE", number(stats.portals_completed)),
                     row("КВЕСТОВ СДЕЛАНО", "QUESTS DONE", number(stats.quests_done)),
@@ -117,15 +117,15 @@ void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession
   const auto registered = player.registrationDate(), login = player.lastLoginTimeMS();
   pages.push_back(
       {language.tr("За время игры", "Lifetime gains"),
-       {row("ВРЕМЯ ИГРЫ", "GAME TIME",
+       {row("В ИГРЕ УЖЕ", "PLAYING FOR",
             registered ? core::FormatRemainingTimeInShortFormCeil(language, now - *registered) : "-"),
         row("ПОСЛЕДНИЙ ЛОГИН", "LAST LOGIN",
             login && now >= *login ? core::FormatRemainingTimeInShortForm(language, now - *login) : "-"),
         row("ВОСКРЕШЕНИЯ", "REVIVALS", number(stats.ressurections)),
-        row("КАРТ СКЛЕЕНО", "CARD FUSED", number(stats.cards_fused)),
+        row("КАРТ СКЛЕЕНО", "CARDS FUSED", number(stats.cards_fused)),
         row("СПЕЦ-УМЕНИЯ КАРТ", "SKILLS UNLOCKED", number(stats.unit_skills_unlocked)),
-        row("ДОБЫТО КАТАЛИЗА", "CATALYSTS GAIN", number(stats.catalysts_earned)),
-        row("ПОЛУЧЕНО ЧЕСТИ", "HONOR GAIN", number(stats.honor_earned))}});
+        row("КАТАЛИЗАТОРЫ", "CATALYSTS EARNED", number(stats.catalysts_earned)),
+        row("ПОЛУЧЕНО ЧЕСТИ", "HONOR EARNED", number(stats.honor_earned))}});
   pane.setContent(std::move(pages));
 }
 

@@ -36,8 +36,8 @@ void showDailyBonus(Client& client, runtime::Done on_end) {
     client.requests.showNoticeBox(
         client.language.tr(captions::help),
         client.language.tr(
-            "Эти осколки позволят собрать одну из Карт Лояльности (из раздела Карт Завоеваний в колоде).",
-            "This shards are needed for Loyalty Cards."));
+            "Эти осколки позволят собрать одну из Карт Лояльности (в колоде они на вкладке РЕДКИЕ).",
+            "These shards make up a Loyalty Card (RARE UNITS in your deck)."));
   });
   dialog.fillup(client.session->server_vars.dailybonus_tab, *client.session->dailybonus_stage);
   client.frame.showModalDialog(dialog);

@@ -9,6 +9,7 @@
 #include "lobby/rewards.h"
 #include "lobby/rules/building_kinds.h"
 #include "lobby/rules/enums.h"
+#include "runtime/text.h"
 
 namespace lobby {
 
@@ -63,11 +64,12 @@ void Buildings::build(const std::string& type, std::uint32_t price, const Naviga
         client_.gui.sounds.Play("construction", {.volume = 0.75});
         client_.requests.showNoticeBox(
             client_.language.tr(captions::success),
-            client_.language.tr("Вы построили '%1' первого уровня! В дальнейшем вы можете улучшать это "
-                                "здание, получая больше выгоды от него.",
-                                "You've just built the first level of '%1'. It can be upgraded further to "
-                                "maximize an effect.",
-                                {kind->name}),
+            client_.language.tr(
+                "Вы построили '%1' первого уровня! В дальнейшем вы можете улучшать это "
+                "здание, получая больше выгоды от него.",
+                "You've just built the first level of '%1'. It can be upgraded further to increase its "
+                "effect.",
+                {kind->name}),
             on_close);
         client_.track.CustomEvent(Metric::PURCHASED_BUILDING);
       });
@@ -115,11 +117,13 @@ void Buildings::upgrade(const std::string& type, std::uint32_t price) {
         home_.updateLobby();
         client_.requests.showNoticeBox(
             language.tr(captions::success),
-            language.tr("Вы успешно начали апгрейд здания '%1'! Всего через %2 он будет завершен и здание "
-                        "улучшит свои показатели.",
-                        "You've started the upgrade of '%1'. In %2 it will get finished.",
-                        {building.sku().name,
-                         core::FormatTimeInterval(language, (end - client_.loop.clock.now()) * 1000)}),
+            language.tr(
+                "Вы успешно начали апгрейд здания '%1'! Всего через %2 он будет завершен, и здание улучшит "
+                "свои показатели.",
+                "You've started the upgrade of '%1'. It will be finished in %2, and the building will do "
+                "more.",
+                {building.sku().name, runtime::trimmed(core::FormatTimeInterval(
+                                          language, (end - client_.loop.clock.now()) * 1000))}),
             [this, answer] { checkAndShowNewTrophyChest(client_, *answer); });
         if (const auto event = BuildingKind::of(type).upgraded) client_.track.CustomEvent(*event);
         client_.track.CustomEvent(Metric::UPGRADING_BUILDING);
@@ -141,7 +145,7 @@ void Buildings::speedUp(const std::string& type) {
           client_.requests.applyTotals(*answer);
           client_.track.Purchase("bld_upgrade_speedup", "emeralds", price);
           client_.requests.showNoticeBox(
-              client_.language.tr("УСПЕХ", "Success"),
+              client_.language.tr(captions::success),
               client_.language.tr(
                   "Вы успешно ускорили апгрейд здания '%1'. Теперь оно в вашем распоряжении!",
                   "You've successfully completed the upgrade of building '%1'. It's at your disposal.",

@@ -40,13 +40,12 @@ void Library::showLibrary() {
   help(health, [&language] {
     return std::string(language.tr(
         "Добавляет 1 пункт здоровья вашему персонажу. Действует всего одну дуэль или битву с боссом.",
-        "Emerald heart grants you +1 health point during the next duel. Lasts for 1 duel or Boss battle."));
+        "Adds 1 health for your next duel or boss battle."));
   });
   help(blackCard, [&language] {
     return std::string(language.tr(
         "Произвольная золотая карта становится вашей навеки (не исчезает после использования в дуэли).",
-        "A random Golden Card will get an unlimited usage (never be spent in a duel). Also it turns cover to "
-        "black."));
+        "A random Golden Card turns black and is never used up."));
   });
   frame.onClick(screen.btn_goto_deck, [this] { client_.navigator.showDeck(DeckCategory::SPECIAL, {}); });
   told_ = {};

@@ -136,16 +136,17 @@ void Mine::askForFriend(const std::string& type, std::size_t slot_idx,
                         const platform::SocialNetworkUser& who) {
   const core::Language& language = client_.language;
   const core::Text question =
-      who.is_man ? core::Text(
-                       "Вы можете назначить вашего друга %1 %2 в качестве шахтера и он принесет вам "
-                       "прибыль! Назначить?",
-                       "You can assign your friend %1 %2 as a miner in this building to get passive "
-                       "income. Assign him now?")
-                 : core::Text(
-                       "Вы можете назначить вашу подругу %1 %2 в качестве шахтера и она принесет вам "
-                       "прибыль! Назначить?",
-                       "You can assign your friend %1 %2 as a miner in this building to get passive "
-                       "income. Assign her now?");
+      who.is_man
+          ? core::Text(
+                "Вы можете назначить вашего друга %1 %2 в качестве шахтера, и он принесет вам прибыль! "
+                "Назначить?",
+                "You can assign your friend %1 %2 as a miner in this building to get passive "
+                "income. Assign him now?")
+          : core::Text(
+                "Вы можете назначить вашу подругу %1 %2 в качестве шахтера, и она принесет вам прибыль! "
+                "Назначить?",
+                "You can assign your friend %1 %2 as a miner in this building to get passive "
+                "income. Assign her now?");
   client_.requests.showConfirmationBox(
       language.tr("НАЗНАЧЕНИЕ", "ASSIGNMENT"), language.tr(question, {who.first_name, who.last_name}),
       [this, type, slot_idx, uid = who.uid](bool yes) {

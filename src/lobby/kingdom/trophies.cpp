@@ -30,8 +30,9 @@ constexpr Content contents[] = {
       "You've found some coins inside the chest. Another reason to upgrade your deck:"}},
     {InventoryTrophy::CONTENT_CATALYST,
      Metric::TROPHY_CONTAINS_CATALYSTS,
-     {"Ларец содержал несколько мерцающих катализаторов, способных улучшить шанс апгрейда бойца:",
-      "You've found some catalysts inside the chest. They significantly increase unit upgrade chance:"}},
+     {"Ларец содержал несколько мерцающих катализаторов, способных улучшить шанс апгрейда карт:",
+      "You've found some catalysts inside the chest. They significantly increase the chance of card "
+      "upgrades:"}},
     {InventoryTrophy::CONTENT_MINERS,
      Metric::TROPHY_CONTAINS_MINER,
      {"Роботы-шахтеры иногда попадаются в этих ларцах. Они безропотно выполнят любую работу:",
@@ -71,8 +72,8 @@ void Trophies::showTrophies(const runtime::Done& on_close) {
     if (canAskForChestkeys(client_)) return askFriendsForChestkey();
     client_.requests.showNoticeBox(
         client_.language.tr(captions::help),
-        client_.language.tr("Ключи от трофейных ларцов вы можете найти на карте Мира.",
-                            "Trophy-keys can be found at the World Map."));
+        client_.language.tr("Ключи от трофейных ларцов вы можете найти на Карте Мира.",
+                            "Trophy-keys can be found on the World Map."));
   });
   const auto fill = [this, &screen] {
     screen.fillup(*client_.session, {.open = [this](const std::string& chest) { open(chest); },
@@ -163,7 +164,7 @@ void Trophies::actuallyAsk(const std::optional<std::string>& target_uid) {
         if (sent) client_.track.CustomEvent(Metric::KEY_REQUEST_SENT);
       },
       targets,
-      std::string(client_.language.tr("Вышли мне пожалуйста ключ от трофейного ларца.",
+      std::string(client_.language.tr("Вышли мне, пожалуйста, ключ от трофейного ларца.",
                                       "Please send me a trophy-key to unlock the treasure chest.")),
       "key_req", client_.session->user_profile.uid);
 }

@@ -42,8 +42,8 @@ constexpr auto ingame_steps = [] {
        {corners,
         {"У бойца есть стихия и число в каждом из четырёх углов. Где углы двух бойцов встречаются, побеждает "
          "большее число.",
-         "A unit has an element, and a number at each of its four corners. Where the corners of two units meet, "
-         "the higher number wins."},
+         "A unit has an element, and a number at each of its four corners. Where the corners of two units "
+         "meet, the higher number wins."},
         false,
         false,
         true},
@@ -59,16 +59,16 @@ constexpr auto ingame_steps = [] {
          "Begin your turn with the spell: it weakens the Pirate, and you can still place a unit."}},
        {pirateFalls, {". . .", ". . ."}, true},
        {placeSecondImp,
-        {"Ваши 5 побили его 4! Шаманка потеряла Пирата, а с ним и здоровье. Займите его клетку.",
+        {"Ваши 5 побили его 4! Шаманка потеряла Пирата, а с ним и здоровье. Займите его ячейку.",
          "Your 5 has beaten his 4! The Shaman Girl has lost the Pirate, and health with him. Take his cell."}},
        {duelistComes,
         {"Шаманка ставит рядом Дуэлянта...", "The Shaman Girl puts her Duelist next to your Imp..."},
         true},
        {armImp,
-        {"Бесы - соседи: цепь прибавила всем их углам 1. Теперь 1 против 1, ничья. Дайте этому Бесу Кошачью "
-         "лапу!",
-         "Your Imps are neighbours: their chain adds 1 to all their corners. So 1 meets 1, a tie. Give this Imp "
-         "the Catpaw!"}},
+        {"Бесы - соседи: цепь прибавила всем их углам 1. Теперь 1 против 1, ничья. Дайте этому Бесу Лапу "
+         "кошки!",
+         "Your Imps are neighbours: their chain adds 1 to all their corners. So 1 meets 1, a tie. Give this "
+         "Imp the Catpaw!"}},
        {deathcall,
         {"Дуэлянт побит! Но золотая карта Шаманки, Зов смерти, забирает вашего Беса, а с ним и здоровье.",
          "The Duelist is beaten! But her golden card, Deathcall, takes your Imp, and health with him."}},

@@ -142,15 +142,15 @@ static constexpr Step steps[] = {
 
     // The alchemist
     {.arrow = -45,
-     .tip = {"Постройте лабораторию алхимика: в ней карты сливаются в новые.",
-             "Build the alchemist's lab: there cards are fused into new ones."},
+     .tip = {"Постройте здание Алхимика: в нем карты сливаются в новые.",
+             "Build the Alchemist: there cards are fused into new ones."},
      .control = siteOf<BuildingType::ALCHEMYLAB>},
     {.moment = "a site is open", .arrow = 45},
     {.moment = "the notice is open", .arrow = -30, .ready = owns<BuildingType::ALCHEMYLAB>},
     {.arrow = 45, .control = deck},
     {.moment = "the deck is open",
      .arrow = 30,
-     .tip = {"Слитые карты сильнее обычных бойцов. Вот одна из них.",
+     .tip = {"Карты слияния сильнее обычных бойцов. Вот одна из них.",
              "Fused cards are stronger than common units. Here is one."},
      .control = [](Client& client) { return client.screens.get<Screen_Deck>().first_fused_card; }},
     {.moment = "a recipe is shown", .arrow = -45},

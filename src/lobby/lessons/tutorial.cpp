@@ -233,7 +233,7 @@ void Tutorial::EnableStage(const std::string& id) {
           client_.language.tr("ОБУЧЕНИЕ", "TUTORIAL"),
           client_.language.tr(
               "Вы действительно хотите прекратить это обучение? Награда за него будет утеряна.",
-              "Do you really want to exit tutorial? Your coin reward will be missing."),
+              "Do you really want to exit tutorial? You will lose its reward."),
           [this](bool yes) {
             PauseForExitConfirmation(false);
             if (yes) skip();

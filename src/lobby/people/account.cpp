@@ -150,9 +150,8 @@ void Account::switch_account(std::size_t idx) {
             client_.language.tr(
                 "Вы успешно вошли в новый аккаунт, все данные предыдущего были успешно сохранены. Вы всегда "
                 "сможете переключиться на любой из ваших аккаунтов.",
-                "You've successfully logged in new account. Previous one has been saved. You can switch back "
-                "any "
-                "time."),
+                "You've successfully switched to the new account. Previous one has been saved. You can "
+                "switch back any time."),
             on_switched_);
       });
     });
@@ -167,8 +166,7 @@ void Account::showPlayerInfoScreen(User& user) {
   client_.track.ScreenView("player_info");
   for (const auto& [resource, btn_info] : screen.counts) {
     client_.frame.onClick(btn_info, [this, &resource = resource] {
-      client_.requests.showNoticeBox(client_.language.tr(captions::help),
-                                     client_.language.tr(resource.help));
+      client_.requests.showNoticeBox(client_.language.tr(captions::help), client_.language.tr(resource.help));
     });
   }
   client_.frame.showScreen(screen,

@@ -48,7 +48,7 @@ void Achievements::collect(std::uint32_t row_index, std::size_t button_idx,
         showCollectedResources(
             client_,
             client_.language.tr("Вы по праву заслужили эту награду за череду тяжких испытаний.",
-                                "You are rightfully awarded by this prize."),
+                                "You have truly earned this prize."),
             ResourceType::EMERALDS, runtime::toUnsigned(runtime::member(*answer, "hardcurrency_gain")));
         client_.track.CustomEvent(Metric::GOT_ACHIEMENTS_REWARD);
       });

@@ -38,7 +38,7 @@ void Friends::onInviteFriendsClick() {
           client_.language.tr(
               "Ваш друг получил приглашение в игру! Спасибо. Вы увидите его в списке друзей, когда он "
               "установит ее.",
-              "Your friend has received invitation to the game! Thank you. You'll see him in the list "
+              "Your friend has received your invitation to the game! Thank you. You'll see him in the list "
               "when he installs it."));
     });
   });

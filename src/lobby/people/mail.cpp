@@ -104,12 +104,12 @@ void Mail::emailAction(const ReceivedMail& email, bool accept) {
             const std::string_view reason =
                 error == "already_in_clan"
                     ? language.tr("вы уже состоите в клане", "you are already a clan member")
-                : error == "cannot_join" ? language.tr("в клане нет места", "clan is full")
+                : error == "cannot_join" ? language.tr("в клане нет места", "the clan is full")
                                          : language.tr("неизвестная ошибка", "unknown error");
             return client_.requests.showNoticeBox(
                 language.tr(captions::error),
                 language.tr("При выполнении действия возникла следующая ошибка: %1",
-                            "Action error occurred: %1", {reason}));
+                            "This is not possible: %1", {reason}));
           }
           if (email.resource) client_.gui.sounds.Play("income");
           if (accept) accepted(email, *answer);

@@ -24,12 +24,13 @@ void Ranking::showRanking() {
   frame.onClick(screen.btn_season_prev, [this] { changeSeason(-1); });
   frame.onClick(screen.btn_season_next, [this] { changeSeason(1); });
   frame.onClick(screen.btn_info, [this] {
-    client_.requests.showNoticeBox(client_.language.tr(captions::help),
-                                   client_.language.tr("После окончания сезона меняются лишь таблицы "
-                                                       "ТОП-100, все предметы и достижения остаются при вас.",
-                                                       "After the end of the season only the TOP-100 tables "
-                                                       "change. All your items and achievements will be "
-                                                       "untouched."));
+    client_.requests.showNoticeBox(
+        client_.language.tr(captions::help),
+        client_.language.tr(
+            "После окончания сезона меняются лишь таблицы "
+            "ТОП-100, все предметы и достижения остаются при вас.",
+            "After the end of the season only the TOP-100 tables change. All your items and achievements "
+            "stay yours."));
   });
   for (std::size_t i = 0; i < ScoreTableType::all.size(); ++i) {
     frame.onClick(*screen.btn_categories[i], [this, i] { selectCategory(ScoreTableType::all[i].id); });

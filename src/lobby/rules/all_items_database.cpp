@@ -78,7 +78,7 @@ constexpr struct {
      Metric::CLANSHOPPURCHASE_DHERO},
     {"dhero_air",
      {"Убийца", "Assassin"},
-     {"Подвижный боец ближнего боя, который проходит две клетки за ход. Наносит огромный критический урон.",
+     {"Подвижный боец ближнего боя, который проходит две ячейки за ход. Наносит огромный критический урон.",
       "A mobile melee hero who moves two cells a turn. Deals high critical damage."},
      "mc_shop_icon_dhero_air",
      Metric::CLANSHOPPURCHASE_DHERO},

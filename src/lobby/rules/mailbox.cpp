@@ -51,16 +51,16 @@ std::string warFinished(const Facts& facts) {
        language.trCount(facts.number("turns"), {"ход", "хода", "ходов"}, {}), facts.number("turns")});
   body += " ";
   if (facts.number("hp") == 0) {
-    body += language.tr(
-        {"Ваше войско (сила %1), проявив чудеса героизма, погибло в пылу битвы, нанеся %2 урона.",
-         "Your army (power %1) heroically perished on the battlefield dealing %2 damage to enemy."},
-        {facts.number("army"), facts.number("damage_done")});
+    body +=
+        language.tr({"Ваше войско (сила %1), проявив чудеса героизма, погибло в пылу битвы, нанеся %2 урона.",
+                     "Your army (power %1) fell heroically after dealing %2 damage."},
+                    {facts.number("army"), facts.number("damage_done")});
   } else {
     body += language.tr({"Ваше войско, имея в начале силу %1, осталось на уровне %2 и нанесло %3 урона.",
                          "Your army (power %1) survived the war with %2 hp, dealing %3 damage to enemy."},
                         {facts.number("army"), facts.number("hp"), facts.number("damage_done")});
   }
-  body += " " + language.tr({"Победивший клан получил %1 и %2 клана.", "Winner clan gets %1 and %2."},
+  body += " " + language.tr({"Победивший клан получил %1 и %2 клана.", "The winning clan gets %1 and %2."},
                             {core::FormatVerbalPrice(language, CurrencyType::CURRENCY_COINS,
                                                      facts.number("treasury_reward"),
                                                      core::GrammaticalCase::accusative),
@@ -68,7 +68,7 @@ std::string warFinished(const Facts& facts) {
                                               {"clan point", "clan points", "clan points"})});
   if (facts.rewarded) {
     body.append("\n").append(
-        language.tr("Примите свою персональную награду.", "Please accept your personal reward"));
+        language.tr("Примите свою персональную награду.", "Please accept your personal reward."));
   }
   return body;
 }
@@ -78,7 +78,7 @@ std::string armyDead(const Facts& facts) {
     return facts.language.tr(
         {"Сообщаем вам, что в последней войне с кланом %1 ваша армия была разбита войсками игрока %2 на ходу "
          "%3.",
-         "We inform you that your army died in the last war with clan %1 by player %2 (turn #%3)."},
+         "We inform you that your army was beaten by player %2 in the last war with clan %1 (turn #%3)."},
         {facts.text("counter_clan_tag"), murderer, facts.turn()});
   }
   return facts.language.tr(
@@ -92,8 +92,8 @@ std::string armyKill(const Facts& facts) {
   return facts.language.tr(
       {"В войне с кланом %1 ваша армия нанесла смертельное поражение армии игрока %2 на ходу "
        "%3. Ваше имя прославится в веках!",
-       "In the war with clan %1 your army dealt a deadly blow to the player %2 (turn #%3). "
-       "Your name will be famous in ages!"},
+       "In the war with clan %1 your army dealt a deadly blow to the player %2 (turn #%3). Your name will "
+       "be famous for ages!"},
       {facts.text("counter_clan_tag"), facts.text("victim_name"), facts.turn()});
 }
 
@@ -134,10 +134,10 @@ constexpr Subject subjects[] = {
      {"Прошу вас принять меня в ваш клан. Обязуюсь верой и правдой служить его идеалам, регулярно пополнять "
       "казну и "
       "участвовать в совместных баталиях.",
-      "Please add me to your clan. I hereby affirm all clan rules and oblige to behave well."}},
+      "Please add me to your clan. I hereby affirm all clan rules and promise to behave well."}},
     {"CLAN_JOIN_ALLOWED",
      ACCEPT | DECLINE | IMPORTANT,
-     {"Ваша заявка рассмотрена", "Your join request allowed"},
+     {"Ваша заявка принята", "You have been accepted"},
      {"Ваша заявка на вступление в клан принята. Если вы хотите завершить вступление, нажмите кнопку "
       "\"Принять\".",
       "Your clan request was approved. If you still want to join, press \"Accept\"."},
@@ -158,8 +158,8 @@ constexpr Subject subjects[] = {
      {"Результат сражения кланов", "Clan war results"},
      {},
      warFinished},
-    {"CLANWAR_DEAD", IMPORTANT | CLAN, {"Ваша армия разбита", "Your army is dead"}, {}, armyDead},
-    {"CLANWAR_KILL", ACCEPT | CLAN, {"Триумф вашей армии", "Your army triumph"}, {}, armyKill},
+    {"CLANWAR_DEAD", IMPORTANT | CLAN, {"Ваша армия разбита", "Your army has fallen"}, {}, armyDead},
+    {"CLANWAR_KILL", ACCEPT | CLAN, {"Триумф вашей армии", "Your army's triumph"}, {}, armyKill},
     {"BROADCAST",
      ACCEPT | IMPORTANT | ADMINISTRATION,
      {"Внимание, всем!", "Attention please!"},

@@ -31,8 +31,8 @@ static constexpr Resource rows[] = {
      .ru = {"катализатора", "катализаторов", "катализаторов"},
      .en = {"catalyst", "catalysts", "catalysts"},
      .caption = {"КАТАЛИЗАТОРЫ", "CATALYSTS"},
-     .help = {"Катализаторы используются для увеличения шанса апгрейда карт бойцов в Кузнице.",
-              "Catalysts are used to increase upgrade chance of unit cards in the Forge building."}},
+     .help = {"Катализаторы используются для увеличения шанса апгрейда карт в Кузнице и Арсенале.",
+              "Catalysts are used to increase the chance of card upgrades in the Forge and Arsenal."}},
     {.name = ResourceType::CHESTKEYS,
      .icon = "icon_key",
      .total = "chestkeys",
@@ -65,8 +65,8 @@ static constexpr Resource rows[] = {
      .caption = {"ОЧКИ ЧЕСТИ", "HONOR"},
      .help = {"Очки чести можно заработать в своем клане, участвуя в войнах, делая пожертвования и побеждая "
               "воскрешенных боссов.",
-              "Honor Points can be achieved in clan activities, by donating coins to clan treasury, "
-              "participating in wars, or reviving bosses on global map."}},
+              "You earn honor points by donating to the clan treasury, fighting in clan wars and beating "
+              "revived bosses."}},
     {.name = ResourceType::TOMES,
      .icon = "icon_tome",
      .total = "tomes",

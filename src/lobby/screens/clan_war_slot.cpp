@@ -4,7 +4,6 @@
 
 #include "gui/gui.h"
 #include "lobby/dialogs/clan_insignia.h"
-#include "lobby/dialogs/fitted_text.h"
 #include "runtime/image.h"
 
 namespace lobby {
@@ -24,8 +23,7 @@ static constexpr ClanWarLand clanWarLands[] = {
 
 void fillupClanWarBanners(const ClanWarId& war, Symbol& wg_clan1, Symbol& wg_clan2) {
   const auto show = [](Symbol& banner, const ClanWarId::Side& clan) {
-    TextField& lbl_tag = banner.textField("lbl_tag");
-    setFittedText(lbl_tag, clan.tag, lbl_tag.style().boxWidth);
+    banner.textField("lbl_tag").setText(clan.tag);
     banner.textField("lbl_power").setText(std::to_string(clan.power));
     banner.displayObject("wg_damage").visible = banner.displayObject("wg_mark").visible = false;
     Symbol& place = banner.symbol("wg_insignia");

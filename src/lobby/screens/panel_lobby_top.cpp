@@ -24,9 +24,7 @@ void Panel_LobbyTop::setScreenName(std::optional<std::string_view> name) {
   btn_achievements.visible = name.has_value();
   wg_screen_name_pad_.visible = lbl_screen_name_.visible = name && !name->empty();
   if (!name) return;
-  lbl_screen_name_.setStyle(nameStyle_);
   lbl_screen_name_.setText(*name);
-  lbl_screen_name_.shrinkToFit(nameStyle_.boxWidth, nameStyle_.boxHeight);
 }
 
 // True once for each new value
@@ -101,8 +99,11 @@ void Panel_LobbyTop::fillupClanBlock(const Clan& clan) {
 void Panel_LobbyTop::fillupUserName(const std::string& name) {
   std::vector<std::string> words = runtime::split(name, " ");
   if (words.size() > 2) words.resize(2);
-  for (std::string& word : words) word = core::TruncateNamePart(word, 14);
-  lbl_player_name_.setText(runtime::join(words, "\n"));
+  std::size_t longest = 14;
+  do {
+    for (std::string& word : words) word = core::TruncateNamePart(word, longest);
+    lbl_player_name_.setText(runtime::join(words, "\n"));
+  } while (!lbl_player_name_.fits() && --longest > 3);
   if (words.size() < 2) {
     lbl_player_name_.alignVertically();
   } else {

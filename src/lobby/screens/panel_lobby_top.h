@@ -64,7 +64,6 @@ class Panel_LobbyTop : public Symbol {
   DisplayObject& wg_newach_exclamation_ = child("wg_rhs.wg_newach_exclamation");
   DisplayObject& wg_screen_name_pad_ = child("wg_rhs.wg_screen_name_pad");
   TextField& lbl_screen_name_ = child("wg_rhs.lbl_screen_name");
-  const TextField::Style nameStyle_ = lbl_screen_name_.style();  // a long name becomes smaller
 
   // What is shown: texts are written only when it changes.
   std::optional<IntegerCounterController> hardcurrency_ctrl_, softcurrency_ctrl_;

@@ -39,12 +39,12 @@ void Screen_Arena::setSlots(const Offers& offers) {
     slot.slot.visible = i < offers.size() && offers[i];
     if (!slot.slot.visible) continue;
     lbl_note_.visible = false;
-    slot.lbl_bet.setText(std::to_string(offers[i]->bet));
+    slot.lbl_bet.setText(core::FormatPrice(static_cast<std::uint32_t>(offers[i]->bet)));
     slot.lbl_mmr_value.setText(std::to_string(offers[i]->mmr));
     slot.lbl_rating_value.setText(std::to_string(offers[i]->rating));
     const std::string& name = offers[i]->name;
     slot.lbl_player_name.setText(name.empty() ? gui.language.tr("Неизвестный игрок", "Unknown player")
-                                              : core::TruncateCompositeName(name, 16));
+                                              : std::string_view(name));
   }
   wg_empty_.visible = lbl_note_.visible;
 }

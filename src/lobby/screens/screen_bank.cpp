@@ -35,7 +35,7 @@ void Screen_Bank::fillup(const GameSession& session, const Products& sku_list, A
   on_gamblechest_info_ = std::move(on_gamblechest_info);
   hideDragonEggPrize();
   btn_rewads.visible = btn_rewads_x2.visible = false;
-  btn_rewads_x2.setText("+" + std::to_string(session.server_vars.REWADS_EMERALDS_REWARD) + " FREE!");
+  btn_rewads_x2.setText(gui.language.tr("+%1", "+%1 FREE!", {session.server_vars.REWADS_EMERALDS_REWARD}));
   wg_dragonegg.visible = session.dragonegg_regen_time < session.clock.now();
   wg_broken_.visible = !wg_dragonegg.visible;
   wg_pages_.visible = displayObject("wg_navigation_bar").visible = sku_list.size() > perPage;

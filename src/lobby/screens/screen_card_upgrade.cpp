@@ -23,12 +23,11 @@ void Screen_CardUpgrade::fillup(ItemIcons& icons, const ServerVariables& variabl
   wg_coin_icon_.visible = unit_mode;
   const std::uint32_t top = cardMaxLevel(variables, card.sku()) + 1;
   lbl_info_.setText(
-      unit_mode
-          ? gui.language.tr("Внимание: в апгрейде участвуют только углы карт, отличные от нуля.\n\n"
-                            "Максимальный уровень апгрейда: %1 уровень.",
-                            "Attention: you can upgrade only non zero corners.\n\nUpgrade limit: %1 level.",
-                            {top})
-          : gui.language.tr("Максимальный уровень апгрейда: %1 ур.", "Upgrade limit: %1 level.", {top}));
+      unit_mode ? gui.language.tr(
+                      "Внимание: в апгрейде участвуют только углы карт, отличные от нуля.\n\nМаксимальный "
+                      "уровень: %1.",
+                      "Attention: only corners above 0 can be upgraded.\n\nHighest level: %1.", {top})
+                : gui.language.tr("Максимальный уровень: %1.", "Highest level: %1.", {top}));
   fillupCardPlaceholder(wg_source_card_, icons, card);
 
   lbl_success.visible = lbl_failure.visible = wg_catalyst_icon.visible = false;

@@ -13,11 +13,12 @@ void Screen_ClanAltar::fillup(ItemIcons& icons, const InventoryUnitCard& card, c
   static constexpr const char* pads[] = {"wg_pad_fire", "wg_pad_water", "wg_pad_earth", "wg_pad_air"};
   static_assert(std::size(pads) == CardElementType::MAX_ELEMENTS);
   textField("lbl_info")
-      .setText(gui.language.tr("Пожертвовав смежную карту не меньшего уровня, вы поднимите уровень целевой "
-                               "карты на +1.\n\nМаксимальный уровень: %1",
-                               "By sacrificing a card of the same level or better the target card level will "
-                               "increase by +1.\n\nMaximum card level: %1",
-                               {max_level + 1}));
+      .setText(gui.language.tr(
+          "Пожертвуйте смежную карту того же уровня, и эта поднимется на 1 уровень.\n\nМаксимальный "
+          "уровень: %1",
+          "Sacrifice a related card of the same level to raise this one by 1 level.\n\nMaximum card level: "
+          "%1",
+          {max_level + 1}));
   fillupCardPlaceholder(symbol("wg_result"), icons, card);
   for (std::size_t i = 0; i < wg_slots.size(); ++i) {
     const Slot& slot = wg_slots[i];

@@ -98,11 +98,11 @@ void Screen_ClanLog::showEntry(Symbol& row, const Record& entry) {
                                     {runtime::capitalized(language.tr(MilitaryRankType::names[rank]))}));
     fillupRankIcon(row.symbol(group + ".wg_rank_icon"), rank);
   } else if (group == "wg_warvictory") {
-    write("lbl_action", language.tr("МЫ ПОБЕДИЛИ %1 В СРАЖЕНИИ!", "WE WIN THE WAR AGAINST %1",
+    write("lbl_action", language.tr("МЫ ПОБЕДИЛИ %1 В СРАЖЕНИИ!", "WE WON THE WAR AGAINST %1",
                                     {toText(member(entry, "tag"))}));
     write("lbl_reward", price("treasury_reward"));
   } else if (group == "wg_wardefeat") {
-    write("lbl_action", language.tr("МЫ ПРОИГРАЛИ СРАЖЕНИЕ %1", "WE LOSE THE WAR AGAINST %1",
+    write("lbl_action", language.tr("МЫ ПРОИГРАЛИ %1 В СРАЖЕНИИ", "WE LOST THE WAR AGAINST %1",
                                     {toText(member(entry, "tag"))}));
   } else if (group == "wg_warstarted") {
     write("lbl_action", language.tr("НАЧАЛАСЬ ВОЙНА С КЛАНОМ '%1'", "CLAN WAR AGAINST '%1' HAS STARTED",

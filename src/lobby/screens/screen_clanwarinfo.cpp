@@ -2,7 +2,6 @@
 
 #include "core/formats.h"
 #include "gui/gui.h"
-#include "lobby/dialogs/fitted_text.h"
 #include "lobby/screens/clan_war_slot.h"
 #include "runtime/text.h"
 
@@ -28,8 +27,8 @@ void Screen_ClanWarInfo::fillup(const ClanWar& clanwar, bool takes_part, bool en
   const std::span players(clanwar.players);
   const std::size_t size = players.size() / 2;
   for (std::size_t team = 0; team < lists_.size(); ++team) {
-    setFittedText(*lbl_tags_[team], *tags[team], lbl_tags_[team]->style().boxWidth);
-    show(lists_[team], players.subspan(team * size, size), language.tr("ВСЕГО", "SUMMARY"));
+    lbl_tags_[team]->setText(*tags[team]);
+    show(lists_[team], players.subspan(team * size, size), language.tr("ВСЕГО", "TOTAL"));
   }
 
   const std::optional<ClanWarResults>& results = clanwar.final_results;
@@ -37,16 +36,18 @@ void Screen_ClanWarInfo::fillup(const ClanWar& clanwar, bool takes_part, bool en
   lbl_status_.visible = results.has_value();
   if (results) {
     lbl_status_.setText(language.tr("ПОБЕДА %1!", "%1 VICTORY!", {*tags[results->winner == 0 ? 0 : 1]}));
-    const auto hours =
-        static_cast<std::uint32_t>(double(results->turns) * clanwar.turn_duration_ms / core::MS_IN_HOUR);
-    lbl_notice_.setText(
-        language.tr("СРАЖЕНИЕ ЗАНЯЛО %1 ХОДОВ И ДЛИЛОСЬ %2 Ч. КОМАНДА СИНИХ НАБРАЛА %3 ОЧ., КРАСНЫХ - %4 ОЧ.",
-                    "WAR LASTED %1 TURNS AND %2 HOURS. BLUE TEAM ACHIEVED %3 PTS, RED TEAM - %4 PTS.",
-                    {results->turns, hours, results->team_damage[0], results->team_damage[1]}));
+    lbl_notice_.setText(runtime::toUpper(language.tr(
+        "Сражение заняло %1 и длилось %2 Урон синих: %3, красных: %4.",
+        "The war took %1 and lasted %2 Blue damage: %3, red damage: %4.",
+        {language.trCount(static_cast<std::int32_t>(results->turns), {"ход", "хода", "ходов"},
+                          {"turn", "turns", "turns"}),
+         core::FormatTimeIntervalInLongForm(language, double(results->turns) * clanwar.turn_duration_ms),
+         core::FormatIntegerWithTriplets(static_cast<std::int32_t>(results->team_damage[0])),
+         core::FormatIntegerWithTriplets(static_cast<std::int32_t>(results->team_damage[1]))})));
   } else {
     lbl_notice_.setText(
         language.tr("ТЕКУЩИЙ ХОД: %1/%2. КАЖДЫЙ ДЛИТСЯ %3. ПОБЕЖДАЕТ КОМАНДА С НАИБОЛЬШИМ УРОНОМ.",
-                    "CURRENT TURN: %1/%2. TURN DURATION: %3. A TEAM WITH GREATER SUMMARY DAMAGE WINS.",
+                    "CURRENT TURN: %1/%2. TURN DURATION: %3. THE TEAM WITH MORE DAMAGE WINS.",
                     {clanwar.turn, clanwar.total_turns,
                      runtime::trimmed(core::FormatTimeInterval(language, clanwar.turn_duration_ms))}));
   }
@@ -61,7 +62,7 @@ void Screen_ClanWarInfo::show(const List& list, std::span<const ClanWarPlayer> t
     if (i < team.size()) {
       total += team[i].dmg;
       row.lbl_index.setText(std::to_string(i + 1) + ".");
-      row.lbl_name.setText(core::TruncateCompositeName(team[i].name, 18));
+      row.lbl_name.setText(team[i].name);
       row.lbl_damage.setText(std::to_string(team[i].dmg));
     } else if (i == team.size()) {
       row.lbl_index.setText("");

@@ -29,13 +29,13 @@ void Screen_Fusing::fillup(ItemIcons& icons, const InventoryUnitCard& base_card,
                          CardLevelCaption(gui.language, static_cast<int>(base_card.level)));
   lbl_special_name_.setText(special_card.sku().name);
   lbl_fused_name_.setText(fused_card_sku.name);
-  btn_fuse.setText(already_have ? gui.language.tr("УЖЕ ЕСТЬ", "EXISTS") : gui.language.tr("СКЛЕИТЬ", "FUSE"));
+  btn_fuse.setText(already_have ? gui.language.tr("УЖЕ ЕСТЬ", "OWNED") : gui.language.tr("СКЛЕИТЬ", "FUSE"));
   btn_fuse.setEnabled(!already_have);
   lbl_price_.setText(core::FormatPrice(price));
   lbl_note_.setText(
       gui.language.tr("В результате слияния этих двух карт вы получите карту '%1' в своей колоде.\n"
                       "Стоимость слияния:",
-                      "By fusing these cards you'll get a new card '%1' to your deck.\nFusing price:",
+                      "Fusing these cards makes a new one: '%1'.\nFusing price:",
                       {runtime::capitalized(fused_card_sku.name)}));
 }
 

@@ -6,7 +6,6 @@
 #include "core/formats.h"
 #include "gui/gui.h"
 #include "gui/page_navigation_widget.h"
-#include "lobby/dialogs/fitted_text.h"
 #include "lobby/rules/enums.h"
 #include "platform/login_platform.h"
 #include "platform/static_config.h"
@@ -71,13 +70,12 @@ void Screen_Ranking::fillup(const std::optional<std::string>& table, const std::
   const auto own = std::ranges::find(bound_table_data_, own_qvuid, &ScoreTableEntry::qvuid);
   if (active_category_ == ScoreTableType::CLAN) {
     lbl_my_position_.setText(
-        language.tr("Очки клана зарабатываются в войнах", "Clan points are achieved in clan wars"));
+        language.tr("Очки клана зарабатываются в войнах", "Clan points are earned in clan wars"));
   } else if (own == bound_table_data_.end()) {
     lbl_my_position_.setText(
         language.tr("Увы, вы пока не вошли в топ игроков.", "You are not in this chart at the moment."));
   } else {
-    lbl_my_position_.setText(language.tr("Вы находитесь на почетном %1 месте!",
-                                         "You have an honorable #%1 position!",
+    lbl_my_position_.setText(language.tr("Вы находитесь на почетном %1-м месте!", "You hold place %1!",
                                          {own - bound_table_data_.begin() + 1}));
   }
 
@@ -144,8 +142,9 @@ void Screen_Ranking::fillRow(Row& row, std::size_t place) {
   row.lbl_score.setText(entry.display_value);
   const std::string icon(entry.loginplatform ? platform::StaticConfig::loginplatformIcon(*entry.loginplatform)
                                              : "");
-  setFittedText(row.lbl_name, entry.display_name,
-                icon.empty() ? row.lbl_name.style().boxWidth : iconX - row.lbl_name.x);
+  row.lbl_name.resize((icon.empty() ? row.lbl_score.x : iconX) - row.lbl_name.x,
+                      row.lbl_name.style().boxHeight);
+  row.lbl_name.setText(entry.display_name);
   row.row.removeChild("i");
   if (icon.empty()) return;
   const auto picture = std::make_shared<runtime::Image>(gui.picture(icon));

@@ -145,7 +145,7 @@ void Screen_Shop::showSubscriptions(const std::vector<platform::InappSKU>& produ
       .setText(core::FormatLongDate(gui.language, ends) + "\n" + core::FormatShortTime(gui.language, ends));
   wg_subscription_.textField("lbl_period_end_caption")
       .setText(active->pending_cancel ? gui.language.tr("Активна до:", "Active till:")
-                                      : gui.language.tr("Дата автопродления:", "Auto prolongation date:"));
+                                      : gui.language.tr("Дата автопродления:", "Renews on:"));
   wg_subscription_.displayObject("btn_cancel_sub").visible = !active->pending_cancel;
   wg_subscription_.displayObject("btn_resume").visible = active->pending_cancel;
   TextField& lbl_bonus_days = wg_subscription_.child("lbl_bonus_days");

@@ -60,11 +60,10 @@ void Screen_WarlockEvent::fillup(std::optional<double> next_trial_time, const In
     showStatuettes(rng_.Exclusive(3));
   } else {
     lbl_absense_info_.setText(
-        next_trial_time
-            ? gui.language.tr("КОЛДУН УШЕЛ ПО СВОИМ ДЕЛАМ, НО СКОРО ВЕРНЕТСЯ ЧЕРЕЗ УКАЗАННОЕ НИЖЕ ВРЕМЯ",
-                              "WARLOCK IS GONE, BUT SOON BE HERE")
-            : gui.language.tr("КОЛДУН УШЕЛ: СЕЙЧАС ЕМУ БОЛЬШЕ НЕЧЕГО ВАМ ПРЕДЛОЖИТЬ",
-                              "THE WARLOCK IS GONE: HE HAS NOTHING MORE TO OFFER YOU NOW"));
+        next_trial_time ? gui.language.tr("КОЛДУН УШЕЛ ПО СВОИМ ДЕЛАМ И ВЕРНЕТСЯ ЧЕРЕЗ",
+                                          "THE WARLOCK IS GONE. HE WILL BE BACK IN")
+                        : gui.language.tr("КОЛДУН УШЕЛ: СЕЙЧАС ЕМУ БОЛЬШЕ НЕЧЕГО ВАМ ПРЕДЛОЖИТЬ",
+                                          "THE WARLOCK IS GONE: HE HAS NOTHING MORE TO OFFER YOU NOW"));
   }
 }
 
@@ -104,7 +103,7 @@ void Screen_WarlockEvent::reveal(std::size_t cup, bool win, std::function<void()
   showCups(false);
   showStatuettes(win ? cup : (cup + 1 + rng_.Exclusive(2)) % 3);
   lbl_tooltip_.setText(win ? gui.language.tr("УГАДАЛИ, ПОЗДРАВЛЯЮ", "JUST RIGHT!")
-                           : gui.language.tr("ВОТ И НЕ УГАДАЛИ", "NOT GUESSED"));
+                           : gui.language.tr("ВОТ И НЕ УГАДАЛИ", "WRONG GUESS"));
   wg_tooltip_.color = win ? runtime::Color{0.2f, 1, 0.2f} : runtime::Color{1, 0.2f, 0.2f};
   wg_tooltip_.visible = true;
   fading_since_ = gui.loop.clock.now();

@@ -16,7 +16,7 @@ static constexpr core::Text clanWarHints[] = {
     {"Ваш ход! За ход каждое действие доступно один раз.",
      "Your turn! You can take each action once in a turn."},
     {},
-    {"Выберите отмеченную клетку. Если на ней враг, вы ударите его.",
+    {"Выберите отмеченную ячейку. Если на ней враг, вы ударите его.",
      "Choose a marked cell. If an enemy stands there, you will strike him."},
     {"Выберите врага, которого ослабят ваши заклятия.", "Choose an enemy for your spells to weaken."},
     {"Выберите соратника, которого усилит ваше оружие.", "Choose a friend for your weapons to strengthen."}};

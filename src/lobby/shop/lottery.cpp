@@ -28,7 +28,7 @@ constexpr core::Text emeralds{"Вы выиграли горсть сверкаю
     catalysts{"Катализаторы пригодятся при апгрейде карт!",
               "You get a pile of catalysts which are used in card upgrade process."},
     exploration{"Очки исследования позволят открыть новые ячейки Карты Мира!",
-                "You get additional exploration points."};
+                "You got additional exploration points. They uncover new cells of the World Map."};
 constexpr Prize prizes[] = {
     {"emeralds_big", ResourceType::EMERALDS, Metric::LOTTERY_PRIZE_EMERALDS, emeralds},
     {"emeralds_small", ResourceType::EMERALDS, Metric::LOTTERY_PRIZE_EMERALDS, emeralds},
@@ -39,7 +39,7 @@ constexpr Prize prizes[] = {
     {"coins_small",
      ResourceType::COINS,
      Metric::LOTTERY_PRIZE_COINS,
-     {"Немного монет не помешают.", "You got a couple of coins!"}},
+     {"Немного монет не помешает.", "You got a couple of coins!"}},
     {"tickets_big",
      ResourceType::LOTTERYTICKETS,
      Metric::LOTTERY_PRIZE_TICKETS,
@@ -198,14 +198,13 @@ void Lottery::winCard(const std::string& id, bool isBlack, const std::function<v
   if (!card) return on_close();
   client_.requests.showNoticeBox(
       isBlack ? language.tr("ЧЕРНАЯ КАРТА", "BLACK CARD") : language.tr("УДАЧА!", "FORTUNE!"),
-      isBlack
-          ? language.tr("Невероятно! Черная карта '%1' теперь в вашем распоряжении! Она не расходуется в "
-                        "дуэли как обычная.",
-                        "Unbelievable! The Black Card '%1' is now in your disposal. It's not spendable in "
-                        "duels.",
-                        {runtime::toUpper(card->sku().name)})
-          : language.tr("Невероятно! Боец '%1' теперь в вашем распоряжении!",
-                        "Outstanding! Unit Card '%1' now in your disposal.", {card->sku().name}),
+      isBlack ? language.tr(
+                    "Невероятно! Черная карта '%1' теперь в вашем распоряжении! Она не расходуется в "
+                    "дуэли как обычная.",
+                    "Unbelievable! The Black Card '%1' is now at your disposal. It isn't used up in duels.",
+                    {runtime::toUpper(card->sku().name)})
+              : language.tr("Невероятно! Боец '%1' теперь в вашем распоряжении!",
+                            "Outstanding! Unit Card '%1' is now at your disposal.", {card->sku().name}),
       [this, card, on_close] { showCard(*card, on_close); });
 }
 

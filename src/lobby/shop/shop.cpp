@@ -185,11 +185,11 @@ void Shop::unpack(const InventorySKU& sku, const RecordPtr& answer) {
   } packs[] = {{"resulting_catalysts",
                 &User::increaseCatalysts,
                 {"КАТАЛИЗАТОР", "CATALYST"},
-                {"Ваши катализаторы прибыли! Они увеличат шанс заточки карт бойцов.",
-                 "Your catalysts have arrived. They will increase unit card upgrade chance."}},
+                {"Ваши катализаторы прибыли! Они увеличат шанс апгрейда карт.",
+                 "Your catalysts have arrived. They will increase the chance of card upgrades."}},
                {"exploration_points_gain",
                 &User::increaseExtraExplorationPoints,
-                {"ЭЛИКСИР", "TONIC"},
+                {"ЭЛИКСИР", "ELIXIR"},
                 {"Вы выпили бодрящий эликсир, силы вернулись к вам. Вы получили новые очки исследований:",
                  "You've consumed energizing tonic and replenished some exploration points."}}};
   for (const auto& pack : packs) {

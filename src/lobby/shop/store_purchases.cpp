@@ -108,7 +108,7 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
     end(nullptr);
     client.requests.showNoticeBox(
         language.tr("ОБРАБОТКА...", "PROCESSING..."),
-        language.tr("Чуточку терпения, Ваша транзакция еще в обработке. Можно перезайти в приложение через "
+        language.tr("Чуточку терпения, ваша транзакция еще в обработке. Можно перезайти в приложение через "
                     "некоторое время.",
                     "Please wait for a moment, your transaction is being processed remotely. You can reopen "
                     "this application a minute later if nothing happens."),
@@ -267,7 +267,7 @@ void StorePurchases::checkLotteryTickets(const Record& txn, const Callback& next
   client_.gui.sounds.Play("income");
   showCollectedResources(client_,
                          client_.language.tr("Спасибо за покупку! Пусть удача сопутствует вам.",
-                                             "Much thanks for purchase! May the luck be with you."),
+                                             "Many thanks for your purchase! May luck be with you."),
                          ResourceType::LOTTERYTICKETS, tickets, next,
                          client_.language.tr("ВАШИ БИЛЕТЫ", "YOUR LOTTERY TICKETS"));
 }
@@ -316,8 +316,8 @@ void StorePurchases::showGift(const Record& txn, const Callback& next) {
   client_.frame.onClick(dialog.btn_info, [this, card] {
     client_.requests.showNoticeBox(
         client_.language.tr(captions::help),
-        client_.language.tr("Эти осколки необходимы для получения Карты Завоеваний '%1'",
-                            "This shards are needed for Conquest Cards '%1'",
+        client_.language.tr("Эти осколки необходимы для получения Карты Завоеваний '%1'.",
+                            "These shards are needed for the Conquest Card '%1'.",
                             {runtime::capitalized(card->name)}));
   });
   client_.gui.sounds.Play("win");
@@ -353,10 +353,11 @@ void StorePurchases::checkRewardedVideo(const Record& txn, const Callback& next,
     client_.track.CustomEvent(Metric::TOTAL_REWADS_WATCHED);
     client_.track.CustomEvent(Metric::TOTAL_REWARDS_RAIDS_RESETTED, 1);
     client_.session->user.renewRaidTrials();
-    return client_.requests.showNoticeBox(language.tr(captions::reward),
-                                          language.tr("Спасибо за просмотр! Попытки рейдов восстановлены!",
-                                                      "Thanks for watching! Raid trials are restored."),
-                                          next);
+    return client_.requests.showNoticeBox(
+        language.tr(captions::reward),
+        language.tr("Спасибо за просмотр! Попытки рейдов восстановлены!",
+                    "Thanks for watching! Your raid attempts are restored."),
+        next);
   }
   const auto& [field, resource, event, text] = rewards[reward];
   const auto goOn = [this, txn, next, reward] { checkRewardedVideo(txn, next, reward + 1); };
