@@ -45,6 +45,7 @@ void Dialog_Mailbox::showPage(std::size_t offset) {
 
 void Dialog_Mailbox::fillRow(Row& row, const ReceivedMail& mail) {
   row.wg_star_icon.visible = mail.flags() & Mailbox::FLAG_IMPORTANT;
+  row.wg_gift.visible = mail.resource && !mail.deleted;
   row.lbl_date.setText(core::FormatRemainingTimeInShortForm(
       gui.language, gui.application.clock->unixTime() - mail.time_sent_ms));
   row.lbl_subject.setText(mail.deleted ? gui.language.tr("[Удалено]", "[Deleted]")

@@ -27,7 +27,7 @@ class Dialog_Mailbox : public Symbol {
  private:
   struct Row {
     Symbol& row;
-    DisplayObject& wg_star_icon = row.child("wg_star_icon");
+    DisplayObject &wg_star_icon = row.child("wg_star_icon"), &wg_gift = row.child("wg_gift");
     TextField &lbl_date = row.child("lbl_date"), &lbl_subject = row.child("lbl_subject");
     Button &btn_read = row.child("btn_read"), &btn_delete = row.child("btn_delete");
   };
