@@ -41,7 +41,7 @@ static void keepReports(platform::LocalExtension& extension, const std::filesyst
 static platform::NativeAppConfig read(runtime::Application& application, const Client::Options& options) {
   auto config = platform::NativeAppConfig::read(application.file("assets/data/app_config.json"));
   if (!options.server.empty()) config.BALANCER_BASE = options.server;
-  if (!net::BayeuxServerBackend::isSafe(config.BALANCER_BASE)) {
+  if (!net::HTTP::isPrivate(config.BALANCER_BASE)) {
     throw std::runtime_error("\"" + config.BALANCER_BASE +
                              "\" is no server: https:// is needed, or http:// on this machine");
   }

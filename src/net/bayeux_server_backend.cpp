@@ -22,15 +22,6 @@ void SentRequest::withdraw() {
   if (const auto waiting = waiting_.lock()) waiting->answer = nullptr;
 }
 
-bool BayeuxServerBackend::isSafe(const std::string& address) {
-  static const char* const here[] = {"http://127.0.0.1", "http://localhost", "http://[::1]"};
-  const auto names = [&](const std::string& host) {
-    return address.starts_with(host) &&
-           (address.size() == host.size() || address[host.size()] == ':' || address[host.size()] == '/');
-  };
-  return address.starts_with("https://") || std::any_of(std::begin(here), std::end(here), names);
-}
-
 BayeuxServerBackend::BayeuxServerBackend(runtime::Application& application, runtime::HttpClient& client,
                                          HTTP& http, BayeuxServerConfig config)
     : config(std::move(config)),
@@ -76,7 +67,7 @@ void BayeuxServerBackend::tryRequestNodeURL() {
       [this, alive = std::weak_ptr(alive_)](bool success, const Record& data) {
         if (alive.expired() || blocked_) return;
         const std::string node = toText(member(data, "node_url"));
-        if (success && isSafe(node)) return initBayeux(node);
+        if (success && HTTP::isPrivate(node)) return initBayeux(node);
         application_.log.once(config.BALANCER_URL + (success && !node.empty()
                                                          ? " names a server without https: " + node
                                                          : " doesn't answer; the login waits for it"));

@@ -54,8 +54,6 @@ class SentRequest {
 
 class BayeuxServerBackend {
  public:
-  static bool isSafe(const std::string& address);  // logins go over https, or stay on this machine
-
   BayeuxServerBackend(runtime::Application& application, runtime::HttpClient& client, HTTP& http,
                       BayeuxServerConfig config);
   ~BayeuxServerBackend();
