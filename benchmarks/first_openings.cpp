@@ -125,9 +125,10 @@ void walk(benchmark::State& state) {
     look([&] { go.showPlayerInfoScreen(game.client.session->user); });
     look([&] { go.showAchievements(game.client.session->user); });
     look([&] { go.showWorldMap(false); });
+    look([&] { go.showTrophies({}); });
     for (auto* open :
-         {&go.showTrophies, &go.showLibrary, &go.showLottery, &go.showClanHall, &go.showClanManagement,
-          &go.showClanLog, &go.showClanWarsList, &go.showSettings, &go.showMailbox, &go.showChat,
+         {&go.showLibrary, &go.showLottery, &go.showClanHall, &go.showClanManagement,
+          &go.showClanWarsList, &go.showSettings, &go.showMailbox, &go.showChat,
           &go.showRanking, &go.showReferralProgram, &go.showSecretChest, &go.showWarlock, &go.showGoblins,
           &go.showGameModeSelection, &go.showPortal, &go.showArena}) {
       look(*open);

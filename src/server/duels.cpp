@@ -183,7 +183,8 @@ Record Duels::standIn(const Player& player) {
     opponent["avatar"] = GenerateDefaultAvatarUrl(toText(opponent["name"]));
   }
   std::uint32_t levels = 0, copies = 0;
-  for (const auto& [card, amount] : player.deck().allIds()) {
+  const lobby::DeckPreset his = player.deck();
+  for (const auto& [card, amount] : his.allIds()) {
     levels += amount * player.itemNumber(card, "L");
     copies += amount;
   }

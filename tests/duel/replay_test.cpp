@@ -79,7 +79,7 @@ TEST(ReplayTest, showsAtOnceWhoGaveUpBeforeTheFirstMove) {
   duel::Arena arena(duel::library(), duel::sessionOf(scenario, duel::library()));
   duel::Player player(arena, scenario);
   player.begin();
-  player.settle();
+  for (const double end = arena.seconds() + 5; arena.seconds() < end;) arena.turn();
   EXPECT_TRUE(arena.game().gui.HasWindow<battle::WindowPlask>());
 }
 

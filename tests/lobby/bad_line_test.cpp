@@ -136,7 +136,7 @@ TEST_F(BadLineTest, ReportsUntilTheServerHasHeard) {
   };
   const auto coinsThere = [&] { return toUnsigned(saved()["user"]["free_soft_currency"]); };
   const std::uint32_t coins = user().softCurrency(), there = coinsThere(),
-                      reward = rules->number("rules.practice.coins");
+                      reward = user().reward(ResourceType::COINS, rules->number("rules.practice.coins"));
   stalled(report);
   ASSERT_TRUE(until([&] { return answers.size() == 2; }));
   EXPECT_FALSE(answers[0]);

@@ -101,8 +101,7 @@ TEST_F(ClanWarsPlay, OnePlayerAloneSeesAWholeWar) {
   enlist(anna);
   EXPECT_TRUE(reads(anna, "REQUESTS 1/1"));
   const std::string id = warOf(anna);
-  go(anna, "REFRESH...");
-  go(anna, "PLAY...");
+  go(anna, "PLAY...");  // the open list has followed
   ASSERT_TRUE(onField(anna));
   EXPECT_FALSE(anna.client->screens.get<Panel_LobbyTop>().visible);
 

@@ -73,7 +73,7 @@ struct LobbyFixture : testing::Test {
     const std::string player = client.session->user.qvuid();
     GameSession next(client.loop.clock, client.language, client.items, news_, log, *clock);
     server->game().change([&] {
-      next.init(server::findOperation("users.fetch_own_data")({server->game(), player, Record::object()}));
+      next.init(server::findOperation("users.fetch_own_data")->run({server->game(), player, Record::object()}));
     });
     const auto known = [](GameSession& session) {
       std::ostringstream text;

@@ -88,7 +88,8 @@ TEST_F(PeoplePlay, TalkUntilOneBlocksTheOther) {
   EXPECT_TRUE(anna.client->session->user.chatBanlist().empty());
   click(anna, *annas.btn_tabs[0]);
   say(ben, "And now?");
-  EXPECT_TRUE(reads(anna, "Reply to anna: And now?")) << "in a block of its own";
+  EXPECT_TRUE(reads(anna, "Reply to anna: Hi!\nReply to anna: Can you hear me?\nReply to anna: And now?"))
+      << "with what he has said before";
 }
 
 TEST_F(PeoplePlay, GetBackWhatCouldNotBeSaid) {

@@ -127,6 +127,7 @@ TEST_F(WaysTest, TheButtonToTheDeckLeadsBackToIt) {
 }
 
 TEST_F(WaysTest, ScreensFollowWhatThePlayerOwns) {
+  loginsAgree = false;  // the server never hears of these gifts
   User& user = client->session->user;
   client->navigator.showLibrary();
   user.adjustScrolls(7);
@@ -134,7 +135,7 @@ TEST_F(WaysTest, ScreensFollowWhatThePlayerOwns) {
   EXPECT_EQ(client->screens.get<Screen_Library>().lbl_scrolls_amount.text(), "7");
   client->frame.leaveScreen();
 
-  client->navigator.showTrophies();
+  client->navigator.showTrophies({});
   const auto& chest = client->screens.get<Screen_Trophies>().displayObject("wg_slot1.wg_smtrophy_icon");
   EXPECT_TRUE(chest.visible);
   user.removeTrophy(*user.inventoryTrophy("tr_1"));

@@ -329,7 +329,11 @@ TEST_F(DuelTest, PaysMoreByRankAndVip) {
     }
   });
   begin();
-  duel(otto, "retreat");
+  place(side(first()), 1, dealt(side(first())), true);
+  place(side(1 - first()), 2, dealt(side(1 - first())), true, nullptr, 0);
+  pass(20000);
+  seeEnd(anna, 2, 0);
+  seeEnd(otto, 0, 2);
   endOf(anna);
   EXPECT_EQ(duel(anna, "fetch_results")["softcurrency_gain"], 159)
       << "120, and 10 percent, and 20 percent of that";

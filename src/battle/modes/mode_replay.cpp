@@ -26,7 +26,8 @@ void ModeReplay::Start() {
                 ", first turn: " + std::to_string(replay.firstTurn) + ", battle result: " + replay.result);
   if (!goesOn) return;
   if (!replay.log.empty()) return AnnounceTurn();
-  if (tools()) tools()->BlockPlay();  // somebody gave up before the first move
+  moveIsOpen_ = false;  // somebody gave up before the first move
+  if (tools()) tools()->BlockPlay();
   ShowResult();
 }
 

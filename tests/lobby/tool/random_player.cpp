@@ -58,10 +58,8 @@ static Record holdingsOf(GameSession& session) {
 RandomPlayer::RandomPlayer(Options options) : options_(options), random_(options.seed) {
   loginsAgree = false;
   pause = 0;
-  server.reset();
-  rules = std::make_unique<server::Rules>(applicationFolder() / "assets",
-                                          projectFolder() / "tests/server/short_war.json");
-  startServer();
+  std::ifstream shortWar(projectFolder() / "tests/server/short_war.json");
+  restartServerWith([&](Record& settings) { settings.merge_patch(Record::parse(shortWar)); });
   clock->startedAt += double(below(7 * 24)) * 3600e3;  // another day of the calendar
 }
 
