@@ -57,7 +57,6 @@ static Record holdingsOf(GameSession& session) {
 
 RandomPlayer::RandomPlayer(Options options) : options_(options), random_(options.seed) {
   loginsAgree = false;
-  pause = 0;
   std::ifstream shortWar(projectFolder() / "tests/server/short_war.json");
   restartServerWith([&](Record& settings) { settings.merge_patch(Record::parse(shortWar)); });
   clock->startedAt += double(below(7 * 24)) * 3600e3;  // another day of the calendar
