@@ -61,4 +61,9 @@ std::string quote(const runtime::Record& words, std::size_t longest) {
       longest);
 }
 
+std::string faultOf(const std::exception& error) {
+  static constexpr std::size_t longest = 300;
+  return cleaned(error.what(), longest);
+}
+
 }  // namespace server

@@ -15,5 +15,6 @@ std::string cleaned(std::string_view text, std::size_t longest);
 
 // For the log: one line, as JSON, that shows no more than `longest` characters
 std::string quote(const runtime::Record& words, std::size_t longest = 80);
+std::string faultOf(const std::exception& error);  // likewise: what is said of a request may quote it
 
 }  // namespace server

@@ -112,8 +112,15 @@ bool GameServer::standIn(HttpServer::Exchange& exchange) {
 // The store may tell a payment as often as it likes, until it hears that it is booked.
 void GameServer::book(const HttpServer::ExchangePtr& exchange,
                       const std::function<std::string(const Record& told)>& change) {
-  const Record told = runtime::parseOrNull(exchange->body);
+  const auto read = [&] {
+    try {
+      return exchange->json();
+    } catch (const std::exception& error) {
+      throw Refusal(faultOf(error));
+    }
+  };
   try {
+    const Record told = read();
     demand(told.is_object(), "a payment is a record");
     std::string answer;
     database.durably([&] { game_.change([&] { answer = change(told); }); });
@@ -245,7 +252,6 @@ Sessions::Login GameServer::login(const Record& authentication, const std::strin
 // Requests
 
 void GameServer::request(const std::string& player, const Record& data) {
-  static constexpr std::size_t longestFault = 300;
   static constexpr std::string_view family = ".commands";
   std::string name = toText(member(data, "__cmd"));
   if (name.ends_with(family)) {
@@ -281,7 +287,7 @@ void GameServer::request(const std::string& player, const Record& data) {
   } catch (const Rejection& rejection) {
     reply({{"error", rejection.what()}});
   } catch (const std::exception& error) {
-    log_.write(player + ", " + quote(name) + ": " + cleaned(error.what(), longestFault));  // it may quote him
+    log_.write(player + ", " + quote(name) + ": " + faultOf(error));
     // What isn't meant for players may name files.
     const bool refused = dynamic_cast<const Refusal*>(&error) != nullptr;
     reply({{"__error", refused ? error.what() : "failed"}, {"__noncritical", true}});

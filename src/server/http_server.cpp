@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <nlohmann/json.hpp>
 #include <stdexcept>
 #include <utility>
 
@@ -18,6 +19,8 @@ namespace server {
 // Bytes. The longest request tells a whole world map that was explored without the server.
 static constexpr std::size_t longestRequest = 256 << 10,
                              mostLeaving = 128 << 20;  // of all answers that the network has to take
+static constexpr int deepestNesting = 32;
+static constexpr std::size_t mostValues = 1000;
 static constexpr double longestWait = 10000, betweenLooks = 1000;  // milliseconds, for a whole request
 static constexpr unsigned mostConnections = 4000, memoryEach = 8 << 10,
                           mostOfAddress = mostConnections / 2,  // a thousand players may share one
@@ -57,6 +60,31 @@ static std::string networkOf(const std::string& address) {
   in_addr narrow{};
   const bool isOther = inet_pton(AF_INET, address.c_str(), &narrow) == 1 && !address.starts_with("127.");
   return isOther ? address : "";
+}
+
+// Depth takes stack, and each key is compared with all before it: both are counted before anything is read.
+static void demandSimple(std::string_view json) {
+  int depth = 0;
+  std::size_t values = 1;
+  bool isText = false;
+  for (std::size_t i = 0; i < json.size(); ++i) {
+    const char character = json[i];
+    if (isText && character == '\\') {
+      ++i;
+    } else if (character == '"') {
+      isText = !isText;
+    } else if (!isText) {
+      depth += (character == '[' || character == '{') - (character == ']' || character == '}');
+      values += character == ',';
+    }
+    if (depth > deepestNesting) throw std::runtime_error("it is nested too deeply");
+    if (values > mostValues) throw std::runtime_error("it holds too many values");
+  }
+}
+
+runtime::Record HttpServer::Exchange::json() const {
+  demandSimple(body);
+  return runtime::parse(body);
 }
 
 std::string HttpServer::Exchange::origin() const {

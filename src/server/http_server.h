@@ -9,6 +9,7 @@
 #include <string>
 
 #include "runtime/clock.h"
+#include "runtime/record.h"
 
 struct MHD_Connection;
 struct MHD_Daemon;
@@ -24,6 +25,8 @@ class HttpServer {
     bool isTooLong = false;                         // the rest of its body is missing
     std::string header(const char* name) const;     // "": there is none
     std::string parameter(const char* name) const;  // of the address
+    // The body; throws std::runtime_error if it would cost more to read than its length, or std::exception
+    runtime::Record json() const;
     // The machine that asks, or its network; "" for this one. A proxy on this machine says for whom it asks.
     std::string origin() const;
 

@@ -144,8 +144,9 @@ Record Ranking::fetch(const std::string& table, std::int32_t number) {
       "no such table");
   const Record state = this->state();
   const int current = toInteger(member(state["current"], table)),
-            asked = number - toInteger(rulesOf(game_, table)[1]);
-  demand(asked >= 0 && asked <= current, "no such season");
+            first = toInteger(rulesOf(game_, table)[1]);
+  demand(number >= first && number <= first + current, "no such season");
+  const int asked = number - first;
   const std::string text =
       asked == current
           ? best(table)

@@ -13,13 +13,11 @@ using runtime::member, runtime::Record, runtime::toText;
 namespace server {
 
 static constexpr int longestPoll = 15000, longestSilence = 30000;  // milliseconds
-static constexpr int deepestNesting = 32;
 static constexpr std::size_t mostSubscriptions = 20, longestChannel = 100;
-static constexpr std::size_t mostMessages = 20, mostValues = 1000;  // in a request
+static constexpr std::size_t mostMessages = 20;  // in a request
 static constexpr std::size_t mostWaiting = 8 << 20,
                              mostWaitingInAll = 128 << 20;  // bytes for a session, and for all
 static constexpr std::size_t mostNews = 256 << 10;          // bytes that wait when more are missed
-static constexpr std::size_t longestFault = 300;            // in the log, where it may quote clients
 static constexpr char cookieName[] = "BAYEUX_BROWSER=";
 
 struct Sessions::Session {
@@ -35,29 +33,8 @@ struct Sessions::Session {
   runtime::DelayedCall due = {};
 };
 
-// Depth takes stack, and each key is compared with all before it: both are counted before anything is read.
-static void demandSimple(std::string_view json) {
-  int depth = 0;
-  std::size_t values = 1;
-  bool isText = false;
-  for (std::size_t i = 0; i < json.size(); ++i) {
-    const char character = json[i];
-    if (isText && character == '\\') {
-      ++i;
-    } else if (character == '"') {
-      isText = !isText;
-    } else if (!isText) {
-      depth += (character == '[' || character == '{') - (character == ']' || character == '}');
-      values += character == ',';
-    }
-    if (depth > deepestNesting) throw std::runtime_error("it is nested too deeply");
-    if (values > mostValues) throw std::runtime_error("it holds too many values");
-  }
-}
-
-static Record parseMessages(const std::string& text) {
-  demandSimple(text);
-  Record messages = runtime::parse(text);
+static Record messagesOf(const HttpServer::Exchange& exchange) {
+  Record messages = exchange.json();
   if (!messages.is_array() || messages.empty()) throw std::runtime_error("it is no list of messages");
   return messages;
 }
@@ -87,7 +64,7 @@ Sessions::Sessions(runtime::Timers& timers, runtime::Log& log, Game game)
 void Sessions::take(const HttpServer::ExchangePtr& exchange) {
   Record replies = Record::array();
   try {
-    const Record messages = parseMessages(exchange->body);
+    const Record messages = messagesOf(*exchange);
     if (messages.size() == 1 && member(messages[0], "channel") == "/meta/connect") {
       if (const SessionPtr session = find(messages[0], exchange)) return poll(session, messages[0], exchange);
     }
@@ -99,15 +76,14 @@ void Sessions::take(const HttpServer::ExchangePtr& exchange) {
       try {
         replies.push_back(reply(message, exchange));
       } catch (const std::exception& error) {
-        log_.write("Refused a message: " + cleaned(error.what(), longestFault));
+        log_.write("Refused a message: " + faultOf(error));
         // Who can't log in now tries that again, and waits longer each time.
         const bool comesIn = member(message, "channel") == "/meta/handshake";
         replies.push_back(refuse(message, "400::Refused", comesIn ? "handshake" : "retry"));
       }
     }
   } catch (const std::exception& error) {
-    log_.write("Refused a request of " + std::to_string(exchange->body.size()) +
-               " bytes: " + cleaned(error.what(), longestFault));
+    log_.write("Refused a request of " + std::to_string(exchange->body.size()) + " bytes: " + faultOf(error));
   }
   leaving(exchange, replies.dump(-1, ' ', false, Record::error_handler_t::replace));
 }
