@@ -152,7 +152,8 @@ static Record endRaid(const Request& request) {
   const bool victory = request["victory"] == true;
   demand(request["signature"] == core::calcSignature({victory, false, raid["salt"]}),
          "the signature doesn't fit");
-  demand(!victory || player.now >= toNumber(member(raid, "since")) + shortestBattle * 1000,
+  constexpr double shortestRaid = 8000;  // milliseconds: the first of its two rounds may decide it
+  demand(!victory || player.now >= toNumber(member(raid, "since")) + shortestRaid,
          "nobody wins so fast");
   raid.erase("salt");
   const std::uint32_t loot =

@@ -118,8 +118,8 @@ TEST_F(CardFile, TextsAreSharedOnlyWhereCardsAreAlike) {
     const auto readSection = [&](const auto& section) {
       std::set<std::string> names;
       for (const auto& card : section) {
-        if (!card.description[language].empty())
-          EXPECT_TRUE(names.insert(card.name[language]).second) << card.id << " has another card's name";
+        if (card.description[language].empty()) continue;
+        EXPECT_TRUE(names.insert(card.name[language]).second) << card.id << " has another card's name";
       }
     };
     readSection(cards->units);

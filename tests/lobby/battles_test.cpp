@@ -182,8 +182,8 @@ TEST_F(DuelsTest, endAlikeForBoth) {
   EXPECT_THAT(serverLog.back(), testing::Not(testing::HasSubstr("GONE")));
   const User &one = client.session->user, &two = other.client->session->user;
   EXPECT_LE(one.stats.duel_victories + two.stats.duel_victories, 1);
-  if (one.stats.duel_victories > 0) EXPECT_GE(one.rating(), two.rating());
-  if (two.stats.duel_victories > 0) EXPECT_GE(two.rating(), one.rating());
+  EXPECT_TRUE(one.stats.duel_victories == 0 || one.rating() >= two.rating());
+  EXPECT_TRUE(two.stats.duel_victories == 0 || two.rating() >= one.rating());
   for (const Device* player : {&device, &other}) EXPECT_THAT(player->log, testing::IsEmpty());
 }
 
