@@ -73,13 +73,16 @@ struct LobbyFixture : testing::Test {
     const std::string player = client.session->user.qvuid();
     GameSession next(client.loop.clock, client.language, client.items, news_, log, *clock);
     server->game().change([&] {
-      next.init(server::findOperation("users.fetch_own_data")->run({server->game(), player, Record::object()}));
+      next.init(
+          server::findOperation("users.fetch_own_data")->run({server->game(), player, Record::object()}));
     });
     const auto known = [](GameSession& session) {
       std::ostringstream text;
       report(session, text);
-      static const std::regex membersOfClan(" of [^\n]+ members ");  // come and go without telling him
-      return std::regex_replace(text.str(), membersOfClan, " ");
+      // Members of his clan come and go without telling him, and a chest that he has found waits for its
+      // dialog.
+      static const std::regex unheard(" of [^\n]+ members |\n[^\n]* chest with [^\n]*");
+      return std::regex_replace(text.str(), unheard, " ");
     };
     EXPECT_EQ(known(*client.session), known(next)) << "the lobby of " << player << " and his next login";
   }

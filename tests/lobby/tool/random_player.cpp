@@ -365,6 +365,9 @@ void RandomPlayer::goHome() {
 
 // Battles have tests of their own. Here only what follows them counts.
 void RandomPlayer::leaveBattle() {
+  for (int i = 0; i < 64 && device_->client->battles.running(); ++i)
+    turn(250);  // the server knows that it takes time
+  if (!device_->client->battles.running()) return settle();
   const BattleEnd end{.retreat = chance(0.2),
                       .victory = chance(0.7),
                       .extra = runtime::share(Record{{"boss_defeated", chance(0.5)},
