@@ -104,8 +104,12 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     if (!isShown()) show();
     runtime::Stage& stage = client_.application.stage;
     filter_ = stage.filter.add([this](runtime::PointerEvent& event) {
-      const bool isOfLobby = event.target && client_.gui.displayList.container().contains(*event.target);
-      if (isOfLobby && !box_.contains(*event.target)) event.stop();  // also what lies above, such as the chat
+      const auto holds = [&](const runtime::Container* view) {
+        return view && event.target && view->contains(*event.target);
+      };
+      const Symbol* dialog = client_.frame.modalDialog();  // one that has come since may cover the notice
+      if (!holds(&client_.gui.displayList.container()) || holds(&box_)) return;
+      if (dialog == dialog_ || !holds(dialog)) event.stop();  // also what lies above, such as the chat
     });
     resized_ = stage.resized.add([this] {
       client_.gui.displayList.remove(*shade_);

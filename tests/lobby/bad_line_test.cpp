@@ -2,6 +2,7 @@
 // done its part.
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/matchmaking.h"
+#include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/lessons/tutorial.h"
 #include "lobby/screens/screen_raid.h"
@@ -173,7 +174,18 @@ TEST_F(BadLineTest, IsTheOnlyThingThatAnswers) {
     EXPECT_NEAR(button.center().x, width / 2., 1);
     for (int x = 5; x < width; x += width / 9) EXPECT_FALSE(touched({double(x), 5.})) << x;
   }
-  press(*device, "GOT IT");
+  // What has come meanwhile may cover it, and is closed first.
+  client->requests.showDefaultBox("", "one");
+  client->requests.showNoticeBox("", "two");
+  for (int i = 0; i < 6; ++i) {
+    wait(200);
+    for (const gui::Button* button : {&client->dialogs.get<Dialog_NoticeMsgBox>().btn_close,
+                                      &client->dialogs.get<Dialog_DefaultMsgBox>().btn_close,
+                                      &client->dialogs.get<Dialog_Process>().btn_close}) {
+      if (button->stage()) press(*device, button->getBounds(nullptr).center());
+    }
+  }
+  EXPECT_FALSE(client->frame.modalDialog());
   EXPECT_EQ(answers.size(), 1u);
   EXPECT_TRUE(touched({5, 5})) << "and then all does again";
 }
