@@ -376,6 +376,7 @@ void RandomPlayer::leaveBattle() {
                                                      {"progress", below(20)}}),
                       .wasSeen = true};
   note(std::string("--- a battle: ") + (end.retreat ? "left" : end.victory ? "won" : "lost"));
+  clock->advance(20e3);  // nobody wins faster
   device_->client->battles.end(end);
   settle();
 }
