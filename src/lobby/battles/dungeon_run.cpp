@@ -140,25 +140,28 @@ void DungeonRuns::launchDungeon(const DungeonEntry& entry) {
 void DungeonRuns::report(const DungeonEntry& entry, const BattleEnd& end) {
   const Record& run = end.extra ? *end.extra : Record::object();
   const bool boss_defeated = member(run, "boss_defeated") == true;
+  const bool boss_met = entry.boss_encounter_room >= 0 &&
+                        runtime::toInteger(member(run, "rooms_opened")) >= entry.boss_encounter_room;
+  const Boss boss = boss_defeated ? Boss::defeated : boss_met ? Boss::stronger : Boss::notMet;
   client_.requests.modalReport("misc", "exit_dungeon",
                                {{"boss_defeated", boss_defeated},
                                 {"mobs_defeated", toUnsigned(member(run, "mobs_killed"))},
                                 {"chest_received", member(run, "chest_found") == true}},
-                               [this, entry, boss_defeated](const runtime::RecordPtr& answer) {
+                               [this, entry, boss](const runtime::RecordPtr& answer) {
                                  if (!answer || answer->contains("error")) return;
-                                 showResults(entry, boss_defeated, *answer);
+                                 showResults(entry, boss, *answer);
                                });
 }
 
-void DungeonRuns::showResults(const DungeonEntry& entry, bool boss_defeated, const Record& answer) {
+void DungeonRuns::showResults(const DungeonEntry& entry, Boss met, const Record& answer) {
   const core::Language& language = client_.language;
   User& user = client_.session->user;
   const std::string recipe = toText(member(answer, "recipe_reward")),
                     chest = toText(member(answer, "chest_reward_type"));
   client_.requests.applyTotals(answer);
   std::string boss;
-  if (const InventorySKU* card = client_.items.find(entry.target_recipe); card && boss_defeated) {
-    client_.track.CustomEvent(Metric::DUNGEON_BOSS_KILLED);
+  if (const InventorySKU* card = client_.items.find(entry.target_recipe); card && met != Boss::notMet) {
+    if (met == Boss::defeated) client_.track.CustomEvent(Metric::DUNGEON_BOSS_KILLED);
     boss = runtime::capitalized(card->name);
   }
   if (!recipe.empty()) {
@@ -179,7 +182,10 @@ void DungeonRuns::showResults(const DungeonEntry& entry, bool boss_defeated, con
   Dialog_DungeonResult& dialog = client_.dialogs.get<Dialog_DungeonResult>();
   dialog.fillup(
       !chest.empty(), !recipe.empty(), toUnsigned(member(answer, "mobs_reward")),
-      !boss.empty()
+      met == Boss::stronger && !boss.empty()
+          ? language.tr("%1 оказался сильнее. В следующий раз вы его одолеете!",
+                        "%1 was stronger. Next time you'll beat him!", {boss})
+      : !boss.empty()
           ? language.tr("Ура! Вы достигли Босса '%1' и, сразив его в кровавой битве, получаете награду:",
                         "Wow! You've reached the Boss '%1' and, having slain him in a bloody battle, you "
                         "receive a reward:",

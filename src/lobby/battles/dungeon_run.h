@@ -32,7 +32,8 @@ class DungeonRuns {
   void buyEntry();
   void launchDungeon(const DungeonEntry& entry);
   void report(const DungeonEntry& entry, const BattleEnd& end);
-  void showResults(const DungeonEntry& entry, bool boss_defeated, const runtime::Record& answer);
+  enum class Boss { notMet, stronger, defeated };
+  void showResults(const DungeonEntry& entry, Boss met, const runtime::Record& answer);
   using SpecialCards = std::vector<const InventorySpecialCardSKU*>;
   void openLoot(const std::string& recipe, const std::string& chest, std::uint32_t amount,
                 const SpecialCards& cards);
