@@ -239,7 +239,7 @@ void Launcher::fetchOwnData(const User& user, bool relog, std::function<void()> 
 
 void Launcher::askToTryAgain(std::function<void()> again) {
   const core::Language& language = client_.language;
-  client_.device.alertDialog([again = std::move(again)](int) { again(); }, language.tr("ОШИБКА", "Accident"),
+  client_.device.alertDialog([again = std::move(again)](int) { again(); }, language.tr(captions::error),
                              language.tr("Не удалось загрузить ваши данные. Попробуйте ещё раз.",
                                          "Your data could not be loaded. Please try again."),
                              language.tr("ЕЩЁ РАЗ", "TRY AGAIN"));
