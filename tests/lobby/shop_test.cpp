@@ -4,6 +4,7 @@
 #include "lobby/screens/screen_booster.h"
 #include "lobby/screens/screen_shop.h"
 #include "lobby_fixture.h"
+#include "runtime/file.h"
 
 namespace lobby {
 namespace {
@@ -71,6 +72,22 @@ TEST_F(ShopPlay, SellsEmeraldsWithAGift) {
   press(device, "BACK");
   wait(200);
   EXPECT_TRUE(isLeft);
+}
+
+TEST_F(ShopPlay, SellsOnSteamOnceTheGatewayHasConfirmedIt) {
+  const std::filesystem::path sample = projectFolder() / "tests/lobby/devices/steam_anna.json";
+  Device& device = start("anna", "Linux", runtime::parse(runtime::readFile(sample)));
+  ASSERT_TRUE(until([&] { return device.isIn(); }));
+  wait(200);
+  const std::uint32_t emeralds = user(device).hardCurrency();
+  device.client->navigator.showBank({}, {});
+  wait(100);
+  press(device, "0.99 $");
+  ASSERT_TRUE(waitFor(device, "TEST STORE"));
+  wait(100);
+  press(device, "BUY");
+  ASSERT_TRUE(waitFor(device, "YOUR EMERALDS"));
+  EXPECT_EQ(user(device).hardCurrency(), emeralds + 50);
 }
 
 // The program ends when the receipt is on the disk, and when the server has booked it.
