@@ -83,7 +83,7 @@ bool Screen_Booster::update() {
   for (Slot& slot : slots_) {
     if (!slot.slot.visible && passed >= begin) {
       slot.slot.visible = true;
-      gui.sounds.Play("booster_card");
+      if (start_ > 0) gui.sounds.Play("booster_card");  // all at once would be a blast
     }
     begin += untilSlot;
   }
