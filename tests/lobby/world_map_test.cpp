@@ -133,6 +133,30 @@ TEST_F(WorldMapTest, keepsWhatWasFoundWhenTheGameIsClosed) {
   EXPECT_TRUE(map->contains("storage"));
 }
 
+// Asked for again while it comes or goes, it may lie there twice.
+TEST_F(WorldMapTest, endsWithTheGameHoweverOftenItWasOpened) {
+  struct Visit {
+    bool reenter;
+    double stay, pause;  // seconds
+  };
+  for (const auto& [reenter, stay, pause] :
+       std::initializer_list<Visit>{{true, 0.02, 0.51}, {false, 0.73, 0.38}, {true, 0, 0.69}}) {
+    client.navigator.showWorldMap(reenter);
+    pass(stay);
+    if (client.frame.rests()) client.frame.leaveScreen();
+    pass(pause);
+  }
+  client.navigator.showWorldMap(true);
+  pass(1);
+  std::atomic closed = false;
+  std::thread serving([&] {
+    while (!closed) server->turn(1);
+  });
+  device.client.reset();
+  closed = true;
+  serving.join();
+}
+
 TEST_F(WorldMapTest, waitsForTheServer) {
   const auto closeFailure = [&] {
     Dialog_Process& failure = client.dialogs.get<Dialog_Process>();

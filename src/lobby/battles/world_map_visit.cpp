@@ -90,6 +90,7 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
   sellsMore(screen.btn_add_respts, client_.navigator.showClanShop, ClanShopItemType::CATEGORY_RESPOTIONS);
 
   const bool ressurection = session.user.ressurectionPointsCap() > 0;
+  if (wg_map_) putAway();  // it was opened while it is open
   wg_map_ = std::make_shared<WorldMapWidget>(client_.gui, client_.options, session.encounter_roll_rng,
                                              session.last_worldmap_viewport_target_ws);
   worldmap_ =
@@ -116,17 +117,21 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
   screen.fillup(*wg_map_, ressurection);
   const auto tick = [this, &screen] {
     User& user = client_.session->user;
-    wg_map_->update();
+    if (wg_map_) wg_map_->update();  // none: it went with a second showing above this one
     screen.update(user.explorationPoints(), user.nextExplorationPointRegenTime(), user.ressurectionPoints(),
                   user.nextRessurectionPointRegenTime());
   };
   const auto leave = [this](const Callback& go) {
+    if (!worldmap_) return go();
     commit_queue(*worldmap_, [this, go](bool) {
       closeMapLoading(client_);
       go();
     });
   };
-  frame.showScreen(screen, {.on_tick = tick, .leave = leave, .on_end = [this] { putAway(); }});
+  const auto end = [this, shown = wg_map_.get()] {
+    if (wg_map_.get() == shown) putAway();  // else the next map has taken its place
+  };
+  frame.showScreen(screen, {.on_tick = tick, .leave = leave, .on_end = end});
 }
 
 // Exploring
