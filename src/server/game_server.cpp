@@ -22,10 +22,10 @@ using runtime::member, runtime::Record, runtime::toText;
 namespace server {
 
 GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime::Log& log, Options options)
-    : log_(log),
+    : clientLog_(log, clock),
       timers_(clock, errors_),
       sessions(
-          timers_, log,
+          timers_, log_,
           {.login = [this](const Record& authentication,
                            const std::string& origin) { return login(authentication, origin); },
            .request = [this](const std::string& player, const Record& data) { request(player, data); },
@@ -39,7 +39,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
       rules_(rules),
       clock_(clock),
       game_(
-          rules, database, clock, timers_, log,
+          rules, database, clock, timers_, log_,
           [this](const std::string& player, Record data) { sessions.push(player, std::move(data)); },
           [this](const std::string& channel, const Record& data) { sessions.publish(channel, data); }),
       http_(options_.address, options_.port, [this](const auto& exchange) { take(exchange); }) {
@@ -58,22 +58,31 @@ std::string GameServer::address() const {
 }
 
 void GameServer::turn(int milliseconds) {
-  http_.turn(milliseconds);
+  http_.turn(line_.isEmpty() ? milliseconds : 0);
+  line_.serve();
   timers_.turn();
   game_.wars.turn();
   sessions.flush();
+  clientLog_.turn();
 }
 
 void GameServer::take(const HttpServer::ExchangePtr& exchange) {
+  const std::string asker = sessions.askerOf(*exchange);
+  line_.add(asker, [this, asker, exchange] {
+    clientLog_.serve(asker, [&] { errors_.guard([&] { serve(exchange, asker); }); });
+  });
+}
+
+void GameServer::serve(const HttpServer::ExchangePtr& exchange, const std::string& asker) {
   if (exchange->isTooLong) {
-    log_.write("Refused a request that is too long");
+    log_.write("Refused a request of " + asker + " that is too long");
     exchange->answer("", 413);
   } else if (exchange->path.ends_with("/selector/")) {
     const std::string call = exchange->parameter("callback");
     const bool isNumber = std::ranges::all_of(call, [](char digit) { return digit >= '0' && digit <= '9'; });
     exchange->answer((isNumber ? call : "") + "(" + Record({{"node_url", address()}}).dump() + ")");
   } else if (exchange->path.find("/bayeux") != std::string::npos) {
-    sessions.take(exchange);
+    sessions.take(exchange, asker);
   } else if (options_.testStore && exchange->path == "/store/prices") {
     exchange->answer(storePrices(rules_).dump());
   } else if (options_.testStore && exchange->path == "/store/payments") {

@@ -5,14 +5,17 @@
 #include <map>
 #include <string>
 
+#include "server/client_log.h"
 #include "server/game.h"
 #include "server/image_cache.h"
 #include "server/sessions.h"
+#include "server/waiting_line.h"
 
 namespace server {
 
 class GameServer {
-  runtime::Log& log_;
+  ClientLog clientLog_;
+  runtime::Log& log_{clientLog_.log};
   runtime::Errors errors_{log_};
   runtime::Timers timers_;
 
@@ -36,6 +39,7 @@ class GameServer {
 
  private:
   void take(const HttpServer::ExchangePtr& exchange);
+  void serve(const HttpServer::ExchangePtr& exchange, const std::string& asker);
   bool standIn(HttpServer::Exchange& exchange);
   void book(const HttpServer::ExchangePtr& exchange,
             const std::function<std::string(const runtime::Record& told)>& change);
@@ -53,6 +57,7 @@ class GameServer {
   Game game_;
   std::map<std::string, double> registered_;              // when each player's game clock began
   std::map<std::string, std::vector<double>> newcomers_;  // of the last hour: when they came, by their origin
+  WaitingLine line_;
   HttpServer http_;
 };
 

@@ -17,8 +17,9 @@
 namespace server {
 
 // Bytes. The longest request tells a whole world map that was explored without the server.
-static constexpr std::size_t longestRequest = 256 << 10,
-                             mostLeaving = 128 << 20;  // of all answers that the network has to take
+static constexpr std::size_t longestRequest = 256 << 10, longestShort = 8 << 10,
+                             mostArrived = 64 << 20,  // of all requests; past it only short ones are taken
+    mostLeaving = 128 << 20;                          // of all answers that the network has to take
 static constexpr int deepestNesting = 32;
 static constexpr std::size_t mostValues = 1000;
 static constexpr double longestWait = 10000, betweenLooks = 1000;  // milliseconds, for a whole request
@@ -145,6 +146,7 @@ HttpServer::HttpServer(const std::string& address, std::uint16_t port, std::func
     auto* exchange = static_cast<ExchangePtr*>(*slot);
     if (!exchange) return;
     server->forget(*exchange);
+    server->arrivedBytes_ -= (*exchange)->body.size();
     (*exchange)->connection_ = nullptr;
     delete exchange;
     *slot = nullptr;
@@ -212,8 +214,11 @@ void HttpServer::closeFullest() {
 // Called for each piece of a request, once more when all is there, and again when its answer is.
 bool HttpServer::take(const ExchangePtr& exchange, const char* part, std::size_t* size) {
   if (*size > 0) {
-    exchange->isTooLong |= exchange->body.size() + *size > longestRequest;
-    if (!exchange->isTooLong) exchange->body.append(part, *size);
+    const std::size_t longest = arrivedBytes_ > mostArrived ? longestShort : longestRequest;
+    exchange->isTooLong |= exchange->body.size() + *size > longest;
+    arrivedBytes_ -= exchange->body.size();
+    exchange->isTooLong ? exchange->body = {} : exchange->body.append(part, *size);
+    arrivedBytes_ += exchange->body.size();
     *size = 0;
     return true;
   }

@@ -64,10 +64,10 @@ class HttpServer {
 
   std::function<void(ExchangePtr)> asked_;
   const std::shared_ptr<const runtime::Clock> clock_;
-  std::map<MHD_Connection*, double> awaited_;  // connections without a whole request, and since when
-  double looked_ = 0;                          // for slow ones among them
-  std::set<ExchangePtr> suspended_, leaving_;  // leaving_: have their answers, but not taken them yet
-  std::size_t leavingBytes_ = 0;
+  std::map<MHD_Connection*, double> awaited_;        // connections without a whole request, and since when
+  double looked_ = 0;                                // for slow ones among them
+  std::set<ExchangePtr> suspended_, leaving_;        // leaving_: have their answers, but not taken them yet
+  std::size_t leavingBytes_ = 0, arrivedBytes_ = 0;  // of answers, and of requests that have none yet
   MHD_Daemon* daemon_;
 };
 

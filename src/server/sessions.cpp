@@ -1,6 +1,7 @@
 #include "server/sessions.h"
 
 #include <algorithm>
+#include <cstring>
 #include <nlohmann/json.hpp>
 #include <set>
 
@@ -61,7 +62,19 @@ Sessions::Sessions(runtime::Timers& timers, runtime::Log& log, Game game)
       log_(log),
       game_(std::move(game)) {}
 
-void Sessions::take(const HttpServer::ExchangePtr& exchange) {
+std::string Sessions::askerOf(const HttpServer::Exchange& exchange) const {
+  const std::string cookies = exchange.header("Cookie"), origin = exchange.origin();
+  if (const std::size_t place = cookies.find(cookieName); place != std::string::npos) {
+    const std::size_t start = place + std::strlen(cookieName);
+    const auto found = sessions_.find(cookies.substr(start, cookies.find('.', start) - start));
+    if (found != sessions_.end() &&
+        cookies.compare(start, found->second->cookie.size(), found->second->cookie) == 0)
+      return found->second->player;
+  }
+  return origin.empty() ? "this machine" : origin;
+}
+
+void Sessions::take(const HttpServer::ExchangePtr& exchange, const std::string& asker) {
   Record replies = Record::array();
   try {
     const Record messages = messagesOf(*exchange);
@@ -73,17 +86,19 @@ void Sessions::take(const HttpServer::ExchangePtr& exchange) {
       throw std::runtime_error("too many messages");
     }
     for (const Record& message : messages) {
+      const bool comesIn = member(message, "channel") == "/meta/handshake";
       try {
+        if (comesIn && messages.size() > 1) throw std::runtime_error("a login comes alone");  // it costs much
         replies.push_back(reply(message, exchange));
       } catch (const std::exception& error) {
-        log_.write("Refused a message: " + faultOf(error));
+        log_.write("Refused a message of " + asker + ": " + faultOf(error));
         // Who can't log in now tries that again, and waits longer each time.
-        const bool comesIn = member(message, "channel") == "/meta/handshake";
         replies.push_back(refuse(message, "400::Refused", comesIn ? "handshake" : "retry"));
       }
     }
   } catch (const std::exception& error) {
-    log_.write("Refused a request of " + std::to_string(exchange->body.size()) + " bytes: " + faultOf(error));
+    log_.write("Refused a request of " + asker + ", " + std::to_string(exchange->body.size()) +
+               " bytes: " + faultOf(error));
   }
   leaving(exchange, replies.dump(-1, ' ', false, Record::error_handler_t::replace));
 }
@@ -116,7 +131,8 @@ Record Sessions::handshake(const Record& message, const HttpServer::ExchangePtr&
     players_.erase(older);
     game_.left(login.player);
   }
-  const auto session = std::make_shared<Session>(Session{secretText(), login.player, secretText()});
+  const std::string id = secretText();
+  const auto session = std::make_shared<Session>(Session{id, login.player, id + "." + secretText()});
   sessions_[session->id] = players_[session->player] = session;
   wait(session);
   exchange->headers["Set-Cookie"] = cookieName + session->cookie + "; Path=/; HttpOnly";

@@ -34,7 +34,9 @@ class Sessions {
 
   Sessions(runtime::Timers& timers, runtime::Log& log, Game game);
 
-  void take(const HttpServer::ExchangePtr& exchange);  // messages, as many as the client likes
+  // The player, by the session that his device names; before a login the machine
+  std::string askerOf(const HttpServer::Exchange& exchange) const;
+  void take(const HttpServer::ExchangePtr& exchange, const std::string& asker);  // messages
 
   void answer(const std::string& player, runtime::Record data);  // to a request
   void push(const std::string& player, runtime::Record data);    // to somebody who didn't ask

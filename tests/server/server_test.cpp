@@ -190,6 +190,39 @@ TEST_F(ServerTest, HoldsNoMoreThanItCanServe) {
   EXPECT_FALSE(server->sessions.online("se@anna"));
 }
 
+// Ten of them would take a second, over as many connections.
+TEST(WaitingLineTest, ServesFirstWhoHasCostTheLeast) {
+  server::WaitingLine line;
+  std::string served;
+  const auto wait = [&](const char* asker, int milliseconds) {
+    line.add(asker, [&served, asker, milliseconds] {
+      served += asker;
+      usleep(milliseconds * 1000);
+    });
+  };
+  for (int i = 0; i < 10; ++i) wait("v", 10);
+  line.serve();
+  EXPECT_EQ(served, "v") << "nobody could join meanwhile";
+  wait("a", 0);
+  wait("a", 0);
+  line.serve();
+  EXPECT_EQ(served, "vaav");
+  while (!line.isEmpty()) line.serve();
+  EXPECT_EQ(served, "vaavvvvvvvvv");
+}
+
+TEST_F(ServerTest, TellsOfRefusalsWithoutFillingTheDisk) {
+  for (int i = 0; i < 1000; ++i) post("[" + std::string(i % 10, ' ') + "]");
+  EXPECT_LT(logged.size(), 400u);
+  EXPECT_EQ(logged.back(), "The log has told enough of this machine for this hour");
+  EXPECT_TRUE(logIn("anna").connected);
+  clock->advance(3600e3);
+  server->turn(0);
+  EXPECT_THAT(logged.back(), HasSubstr("lines are missing, the last one: Refused a request of this machine"));
+  post("[]");
+  EXPECT_THAT(logged.back(), testing::StartsWith("Refused a request of this machine, 2 bytes"));
+}
+
 // Each of these was long enough to stop the server for seconds, without a login.
 TEST_F(ServerTest, ReadsNothingThatCostsMoreThanItsLength) {
   std::string records = "[", keys = "[{", lists(200, '[');
