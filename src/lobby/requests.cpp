@@ -85,6 +85,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     if (waited_ > untilWaitingIsShown && !isShown()) {
       show();
       box_.onShow();
+      if (press_ && request_.sent()) unanswered_.missed(*press_);  // he may close the game now
       if (!request_.sent() && !unanswered_.isAsking()) return fail(false);
     } else if (waited_ > untilFailure) {
       return fail(false);

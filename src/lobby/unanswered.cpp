@@ -42,13 +42,20 @@ void Unanswered::enterSession() {
   asked_ = {};
   reports_.clear();
   const Record kept = runtime::parseOrNull(client_.options.unanswered.get());
-  for (const Record& report : runtime::member(kept, client_.session->user.qvuid())) {
-    reports_.push_back({{report.at(0), report.at(1), report.at(2)}, {}, 0});
+  for (const Record& request : runtime::member(kept, client_.session->user.qvuid())) {
+    if (request.is_string()) {
+      givenUp_.push_back(request);
+    } else {
+      reports_.push_back({{request.at(0), request.at(1), request.at(2)}, {}, 0});
+    }
   }
+  if (!givenUp_.empty()) renew();
 }
 
+// Reports whole; of what the player has decided the numbers, since the next run of the program gives it up.
 void Unanswered::save() {
-  Record kept = Record::array();
+  Record kept = givenUp_;
+  if (missed_) kept.push_back(missed_->number);
   for (const Report& report : reports_) {
     const Request& request = report.request;
     kept.push_back({request.cmd, request.params, request.number});
@@ -65,6 +72,18 @@ Unanswered::Request Unanswered::press(const std::string& cmd, Record params) {
   if (missed_ && press.isLike(*missed_)) return *missed_;
   giveUp();
   return press;
+}
+
+void Unanswered::missed(Request press) {
+  if (missed_ && missed_->number == press.number) return;
+  missed_ = std::move(press);
+  save();
+}
+
+void Unanswered::found() {
+  if (!missed_) return;
+  missed_.reset();
+  save();
 }
 
 void Unanswered::giveUp() {
@@ -119,16 +138,17 @@ void Unanswered::goOn() {
 
 void Unanswered::ask(const std::string& cmd, Record params, Answered answered) {
   params["given_up"] = givenUp_;
+  const auto told = static_cast<std::ptrdiff_t>(givenUp_.size());
   const auto pause = [this] { notBefore_ = client_.application.clock->milliseconds() + betweenAttempts; };
   asked_ = client_.server.Request(cmd, std::move(params),
-                                  [this, pause, answered = std::move(answered)](const RecordPtr& answer) {
+                                  [=, this, answered = std::move(answered)](const RecordPtr& answer) {
                                     const bool refused = asked_.refused();
                                     asked_ = {};
-                                    if (answer) {
-                                      givenUp_.clear();
-                                    } else if (!refused) {
-                                      pause();
+                                    if (answer && told > 0) {
+                                      givenUp_.erase(givenUp_.begin(), givenUp_.begin() + told);
+                                      save();
                                     }
+                                    if (!answer && !refused) pause();
                                     answered(answer, refused);
                                   });
   if (isAsking()) return;

@@ -33,10 +33,10 @@ class Unanswered {
   };
 
   // What the player decides. If it finds no answer he may press again, and it keeps its number; by anything
-  // else that he does he gives it up.
+  // else that he does he gives it up, also by closing the game.
   Request press(const std::string& cmd, runtime::Record params);
-  void missed(Request press) { missed_ = std::move(press); }
-  void found() { missed_.reset(); }
+  void missed(Request press);  // by now; it may still be found
+  void found();
   void giveUp();
 
   // What has happened already. The server is asked until it answers, in the next run of the program if need

@@ -103,6 +103,21 @@ TEST_F(BadLineTest, KeepsARunThatWasPaidFor) {
   EXPECT_EQ(user().hardCurrency(), emeralds - price);
 }
 
+TEST_F(BadLineTest, KeepsARunForWhoeverClosesTheGameMeanwhile) {
+  const std::uint32_t emeralds = emeraldsThere(), price = client->session->server_vars.DUNGEON_PRICE;
+  serverIsSilentUntil = std::numeric_limits<double>::infinity();
+  client->navigator.enterDungeon();
+  wait(3000);
+  leave();
+  serverIsSilentUntil = 0;
+  enter("ruth");
+  ASSERT_TRUE(until([&] { return emeraldsThere() == emeralds - price; }));
+  client->navigator.enterDungeon();
+  ASSERT_TRUE(until([&] { return client->battles.running(); }));
+  EXPECT_EQ(emeraldsThere(), emeralds - price);
+  EXPECT_EQ(user().hardCurrency(), emeralds - price);
+}
+
 TEST_F(BadLineTest, TakesAnAttemptForEachRaidThatBegins) {
   const std::uint32_t attempts = user().raidTrials();
   const auto choose = [&](std::size_t slot) {

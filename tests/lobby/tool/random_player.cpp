@@ -140,7 +140,8 @@ void RandomPlayer::logIn() {
 
 void RandomPlayer::logOut() {
   for (int i = 0; i < 40; ++i) turn(50);  // what he has won may still be on its way to his eyes
-  if (options_.stalls > 0) catchUp();
+  const bool isPatient = options_.stalls == 0 || chance(0.7);
+  if (options_.stalls > 0 && isPatient) catchUp();
   note("--- he closes the game");
   const runtime::Listener serving = device_->application->stage.frame.add([this](double) {
     if (server) server->turn(0);
@@ -150,7 +151,7 @@ void RandomPlayer::logOut() {
   const Frame& frame = device_->client->frame;
   const bool isTold = frame.rests() && !frame.isOpen("asset_dlg_warlock_gamble");
   device_->client.reset();
-  holdings_[session->user.qvuid()] = lineWasCut_ || !isTold ? Record() : holdingsOf(*session);
+  holdings_[session->user.qvuid()] = lineWasCut_ || !isTold || !isPatient ? Record() : holdingsOf(*session);
   lineWasCut_ = false;
   checkLogs();
   lineWasStalled_ = false;
