@@ -210,6 +210,7 @@ void Requests::report(const std::string& cmd, runtime::Record params, Answer cal
 }
 
 void Requests::giveUp() { unanswered_->giveUp(); }
+void Requests::renew() { unanswered_->renew(); }
 
 bool Requests::catchUp() {
   if (unanswered_->isSettled()) return false;

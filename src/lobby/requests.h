@@ -48,6 +48,7 @@ class Requests {
   // True: it hasn't heard of everything. The player waits until it has, and may press again then.
   bool catchUp();
   void giveUp();  // a press that found no answer: the next one is another
+  void renew();   // the server holds what the session doesn't, and tells it
 
   // Sets the balances whose totals the answer carries, and no others.
   void applyTotals(const runtime::Record& answer);

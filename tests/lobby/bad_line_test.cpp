@@ -118,6 +118,23 @@ TEST_F(BadLineTest, KeepsARunForWhoeverClosesTheGameMeanwhile) {
   EXPECT_EQ(user().hardCurrency(), emeralds - price);
 }
 
+TEST_F(BadLineTest, SavesADeckOfWhichACardIsGone) {
+  const std::vector<std::string> golden = user().inventorySpecialCardIds();
+  const std::string card = *std::ranges::find_if(golden, [&](const std::string& id) {
+    return !dynamic_cast<const InventorySpecialCard*>(user().inventoryCard(id))->black;
+  });
+  user().currentDeck().setCardsNumber(card, 0);
+  user().currentDeck().appendCard(card, 1);
+  stalled([&] { ask("card.dissipate", {{"card_id", card}, {"all", true}}); });
+  ask("time.sync", Record::object());
+  ASSERT_TRUE(until([&] { return answers.size() == 2; }));
+  ask("deck.save", user().serializeDeckPresetsDelta());
+  ASSERT_TRUE(until([&] { return answers.size() == 3; }));
+  ASSERT_TRUE(answers[2]);
+  EXPECT_FALSE(answers[2]->contains("error"));
+  EXPECT_FALSE(user().inventoryCard(card));
+}
+
 TEST_F(BadLineTest, TakesAnAttemptForEachRaidThatBegins) {
   const std::uint32_t attempts = user().raidTrials();
   const auto choose = [&](std::size_t slot) {

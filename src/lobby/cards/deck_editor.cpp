@@ -108,6 +108,7 @@ void DeckEditor::save(std::function<void()> on_saved) {
       "deck.save", delta, [this, delta, on_saved = std::move(on_saved)](const runtime::RecordPtr& answer) {
         if (!answer) return;  // he has been told, and what he has changed is still to be saved
         if (answer->contains("error")) {
+          client_.requests.renew();  // perhaps he lacks a card of it
           return client_.requests.showNoticeBox(
               client_.language.tr(captions::error),
               client_.language.tr("Сервер не принял колоду. Измените ее или попробуйте позже.",

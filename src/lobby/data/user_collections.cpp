@@ -55,7 +55,11 @@ void User::renew(User&& now) {
   keepPlaces(cards_, now.cards_, now.former_);
   keepPlaces(inventory_, now.inventory_, now.former_);
   for (std::size_t i = 0; i < numDecks; ++i) {
-    if (deck_presets_[i].altered()) now.deck_presets_[i] = deck_presets_[i];
+    if (!deck_presets_[i].altered()) continue;
+    now.deck_presets_[i] = deck_presets_[i];
+    for (const auto& [id, copies] : deck_presets_[i].allIds()) {
+      if (!now.inventoryCard(id)) now.deck_presets_[i].setCardsNumber(id, 0);
+    }
   }
   now.curr_deck_index_ = curr_deck_index_;
   *this = std::move(now);
