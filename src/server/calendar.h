@@ -14,7 +14,7 @@ class Rules;
 class Calendar {
  public:
   // What a player has begun he may end: attempts begin until a minute before an event's end, as clients are
-  // told, and for as long an answer that got lost is given again.
+  // told.
   static constexpr double attempt = 60e3;
 
   // Throws std::runtime_error with the path of a value that can't be.

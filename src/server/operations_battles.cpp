@@ -17,16 +17,17 @@ static Record payCoins(Player& player, std::uint32_t coins) {
   return {{"softcurrency_gain", earned}, {"softcurrency", player.total("softcurrency")}};
 }
 
-// Whoever asks again before he can have won another battle has missed the answer.
+// Nobody wins faster than a battle takes, but what he won while the server was away comes at once.
 static Record rewardPractice(const Request& request) {
+  constexpr double longestAbsence = 5 * 60e3;  // milliseconds
   Player& player = request.player();
-  const std::uint32_t coins = request.game.rules.number("rules.practice.coins");
   Record& last = player.record["practice_won"];
-  if (last.is_number() && player.now - toNumber(last) < shortestBattle * 1000) {
-    return {{"softcurrency_gain", coins}, {"softcurrency", player.total("softcurrency")}};
-  }
-  last = player.now;
-  return payCoins(player, coins);
+  const double earliest = player.now - longestAbsence,
+               since = last.is_number() ? std::max(toNumber(last), earliest) : earliest,
+               won = since + shortestBattle * 1000;
+  demand(won <= player.now, "nobody wins so fast");
+  last = won;
+  return payCoins(player, request.game.rules.number("rules.practice.coins"));
 }
 
 // The dungeon. Its entry is kept until the exit, with what the run holds. Nobody beats more than an enemy a
@@ -154,25 +155,16 @@ static Record endTrial(const Request& request) {
   Player& player = request.player();
   const std::uint32_t trial = toUnsigned(request["challenge_idx"]);
   demand(trial < std::size(seals), "no such trial");
-  const Record report = {trial, request["victory"] == true, request.amount("extra", 1000)};
-  const Record& last = member(player.record, "trial");
-  if (!isWhole(player, trial)) {
-    demand(member(last, "report") == report, "the seal isn't whole");  // otherwise the answer got lost
-    Record answer = member(last, "answer");
-    answer["softcurrency"] = player.total("softcurrency");
-    return answer;
-  }
+  demand(isWhole(player, trial), "the seal isn't whole");
   if (trial == 0) {
     player.user()["portal_shard_regen_start_ms"] = player.now;
   } else {
     player.user()["inv_items"]["items"].erase(seals[trial]);
   }
-  Record answer = request["victory"] == true ? rewardTrial(request, trial) : Record::object();
-  player.record["trial"] = {{"report", report}, {"answer", answer}};
-  return answer;
+  return request["victory"] == true ? rewardTrial(request, trial) : Record::object();
 }
 
-// Free if it is whole: by now, or because the answer to the last request got lost.
+// Free if it has become whole by now
 static Record completeWhiteSeal(const Request& request) {
   Player& player = request.player();
   if (!isWhole(player, 0)) {

@@ -36,17 +36,7 @@ static Record collectDailyBonus(const Request& request) {
 
 static Record collectQuest(const Request& request) { return request.player().collect(toText(request["id"])); }
 
-// Weekly events. One wait serves all; within the first minute of it, whoever asks again has missed the
-// answer.
-
-static bool isRecent(const Player& player, const Record& time) {
-  return time.is_number() && player.now - toNumber(time) <= Calendar::attempt;
-}
-
-static bool isRepeated(const Player& player, std::string_view type) {
-  const Record& attempt = member(player.record, "event_attempt");
-  return member(attempt, "type") == type && isRecent(player, member(attempt, "began"));
-}
+// Weekly events. One wait serves all.
 
 static Record begin(const Request& request, std::string_view type, Record answer) {
   Player& player = request.player();
@@ -56,7 +46,6 @@ static Record begin(const Request& request, std::string_view type, Record answer
   demand(player.now + clockFault > toNumber(member(player.user(), "weeklyevent_cd_end_ms")), "too early");
   const double end = player.now + toNumber(request.game.rules.of("rules.events.wait")) * 1000;
   player.user()["weeklyevent_cd_end_ms"] = answer["new_cd_ms"] = end;
-  player.record["event_attempt"] = {{"type", type}, {"began", player.now}, {"answer", answer}};
   return answer;
 }
 
@@ -67,29 +56,27 @@ static bool canWin(const Player& player, const lobby::ItemIds& cards, const std:
 
 static Record askRiddle(const Request& request) {
   Player& player = request.player();
-  if (isRepeated(player, WeeklyEventType::GOBLINS)) return player.record["event_attempt"]["answer"];
   const lobby::ItemIds& cards = request.game.rules.items.goblin_cards;
   demand(std::ranges::any_of(cards, [&](const std::string& card) { return canWin(player, cards, card); }),
          "nothing left to win");
   const std::uint32_t riddles = toUnsigned(request["nq"]);
   demand(riddles > 0, "no riddles");
   Record answer = begin(request, WeeklyEventType::GOBLINS, {{"qidx", request.game.pick(riddles)}});
-  player.record["event_attempt"]["prize"] = true;
+  player.record["event_attempt"] = {{"prize", true}};
   return answer;
 }
 
-// That the riddle was solved is the client's word. An event outlasts every attempt, so it is still the same.
+// That the riddle was solved is the client's word.
 static Record rewardRiddle(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
-  demand(isRepeated(player, WeeklyEventType::GOBLINS) && player.record["event_attempt"].contains("prize"),
-         "no prize is waiting");
+  demand(member(player.record, "event_attempt").contains("prize"), "no prize is waiting");
   const Record& cards = request["possible_cards"];
   demand(cards.is_array() && cards.size() == 1, "one card, please");
   const std::string card = toText(cards[0]);
   demand(canWin(player, game.rules.items.goblin_cards, card), "no such prize");
   const std::uint32_t shards = game.rules.number("rules.events.goblins.shards");
-  player.record["event_attempt"].erase("prize");
+  player.record.erase("event_attempt");
   giveShards(game, player, card, shards);
   return {{"card_id", card}, {"shards_gain", shards}};
 }
@@ -99,36 +86,26 @@ static Record playWarlock(const Request& request) {
   static constexpr std::size_t cups = 3;
   Player& player = request.player();
   Game& game = request.game;
-  Record answer;
-  if (isRepeated(player, WeeklyEventType::WARLOCK)) {
-    answer = player.record["event_attempt"]["answer"];
-  } else {
-    const std::string card = toText(request["target_card_id"]);
-    demand(canWin(player, game.rules.items.warlock_cards, card), "no such prize");
-    player.pay("catalysts", game.rules.variables.WEEKLYEVENT_WARLOCK_CATALYSTS_PRICE);
-    const std::uint32_t shards = game.rules.number("rules.events.warlock.shards");
-    const bool won = game.pick(cups) == 0;
-    if (won) giveShards(game, player, card, shards);
-    answer = begin(request, WeeklyEventType::WARLOCK,
-                   won ? Record{{"card_id", card}, {"shards_gain", shards}} : Record::object());
+  const std::string card = toText(request["target_card_id"]);
+  demand(canWin(player, game.rules.items.warlock_cards, card), "no such prize");
+  Record answer = {
+      {"catalysts", player.pay("catalysts", game.rules.variables.WEEKLYEVENT_WARLOCK_CATALYSTS_PRICE)}};
+  if (game.pick(cups) == 0) {
+    answer["card_id"] = card;
+    answer["shards_gain"] = game.rules.number("rules.events.warlock.shards");
+    giveShards(game, player, card, toUnsigned(answer["shards_gain"]));
   }
-  answer["catalysts"] = player.total("catalysts");
-  return answer;
+  return begin(request, WeeklyEventType::WARLOCK, std::move(answer));
 }
 
 static Record openSecretChest(const Request& request) {
   Player& player = request.player();
+  const Record& due = member(player.user(), "secret_end_time_ms");
+  demand(due.is_number(), "no chest");
+  demand(player.now + clockFault >= toNumber(due), "too early");
+  player.user().erase("secret_end_time_ms");
   const std::uint32_t coins =
-      player.reward("softcurrency", request.game.rules.number("rules.events.secret_chest.coins"));
-  const Record due = member(player.user(), "secret_end_time_ms");
-  if (due.is_number()) {
-    demand(player.now + clockFault >= toNumber(due), "too early");
-    player.user().erase("secret_end_time_ms");
-    player.record["chest_opened"] = player.now;
-    player.gain("softcurrency", coins);
-  } else {
-    demand(isRecent(player, member(player.record, "chest_opened")), "no chest");
-  }
+      player.earn("softcurrency", request.game.rules.number("rules.events.secret_chest.coins"));
   return {{"softcurrency_gain", coins}, {"softcurrency", player.total("softcurrency")}};
 }
 

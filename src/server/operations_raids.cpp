@@ -50,7 +50,7 @@ static void giveAttemptBack(Player& player) {
   if (left == 0) player.user().erase("raid_trials_reset_ms");
 }
 
-// Free if they are back already: by now, or because the answer to the last request got lost.
+// Free if they have come back by now
 static Record renewRaids(const Request& request) {
   Player& player = request.player();
   const lobby::ServerVariables& variables = player.rules.variables;
@@ -135,12 +135,10 @@ static Record beginRaid(const Request& request) {
   const std::uint32_t slot = toUnsigned(request["index"]);
   const Record& victims = member(raid, "victims");
   demand(slot < victims.size() && victims[slot] == request["qvuid"], "nobody has offered him");
-  if (!raid.contains("salt") || raid["slot"] != slot) {  // otherwise the answer got lost
-    takeAttempt(player);
-    raid["slot"] = slot;
-    raid["salt"] = secretText();
-    raid["since"] = player.now;
-  }
+  takeAttempt(player);
+  raid["slot"] = slot;
+  raid["salt"] = secretText();
+  raid["since"] = player.now;
   const Record me = describe(player);
   return {{"units", me["units"]}, {"grinds", me["grinds"]}, {"salt", raid["salt"]}};
 }
@@ -153,8 +151,7 @@ static Record endRaid(const Request& request) {
   demand(request["signature"] == core::calcSignature({victory, false, raid["salt"]}),
          "the signature doesn't fit");
   constexpr double shortestRaid = 8000;  // milliseconds: the first of its two rounds may decide it
-  demand(!victory || player.now >= toNumber(member(raid, "since")) + shortestRaid,
-         "nobody wins so fast");
+  demand(!victory || player.now >= toNumber(member(raid, "since")) + shortestRaid, "nobody wins so fast");
   raid.erase("salt");
   const std::uint32_t loot =
       lobby::ServerVariables::at(player.rules.variables.REWARD_RAID, toUnsigned(raid["slot"]));

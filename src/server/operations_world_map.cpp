@@ -55,9 +55,7 @@ class LastSlots {
 };
 
 // From here on the client finds things, and tells them with its next commit.
-static void beginExploring(Player& player, Record commit = nullptr) {
-  player.record["explores"] = {{"since", player.now}, {"last_commit", std::move(commit)}};
-}
+static void beginExploring(Player& player) { player.record["explores"] = {{"since", player.now}}; }
 
 // Each change of a cell took a slot of its own; from now on the last ones are enough.
 static Record loadWorldMap(const Request& request) {
@@ -95,20 +93,12 @@ static lobby::RegeneratingPool::Rate revivalRate(const Player& player) {
 
 static Record commitWorldMap(const Request& request) {
   Player& player = request.player();
-  const std::string changes = toText(request["queue"]);
-  std::uint32_t explored = toUnsigned(request["expts_used"]);
-  bool revives = request["respt_used"] == true;
-  // If an answer got lost, its changes come again, before those that were made since.
-  const Record explores = member(player.record, "explores"), &last = member(explores, "last_commit");
-  if (last.is_object() && (changes + ";").starts_with(toText(last["queue"]) + ";")) {
-    explored -= std::min(explored, toUnsigned(last["expts_used"]));
-    revives = revives && last["respt_used"] != true;
-  }
+  const std::uint32_t explored = toUnsigned(request["expts_used"]);
 
   Words words = wordsOf(player);
   LastSlots slots(words);
   std::uint32_t found = 0;  // encounters
-  const std::vector<std::string> queue = runtime::split(changes, ";");
+  const std::vector<std::string> queue = runtime::split(toText(request["queue"]), ";");
   demand(queue.size() % 2 == 0, "a slot without a word");
   for (std::size_t i = 0; i < queue.size(); i += 2) {
     const auto number = [&](std::size_t place) {
@@ -133,9 +123,9 @@ static Record commitWorldMap(const Request& request) {
     }
   }
   demand(found <= explored, "not enough exploration points");
-  const Record& since = member(explores, "since");
+  const Record& since = member(member(player.record, "explores"), "since");
   player.spend("expts", explored, explorationRate(player), since.is_null() ? player.now : toNumber(since));
-  if (revives) {
+  if (request["respt_used"] == true) {
     const lobby::RegeneratingPool::Rate revivals = revivalRate(player);
     demand(player.points("respts", revivals) > 0, "no revival points");
     player.spend("respts", 1, revivals, player.now);
@@ -144,9 +134,7 @@ static Record commitWorldMap(const Request& request) {
     revived = toUnsigned(revived) + 1;
   }
   keep(player, words);
-  beginExploring(player, {{"queue", changes},
-                          {"expts_used", toUnsigned(request["expts_used"])},
-                          {"respt_used", request["respt_used"] == true}});
+  beginExploring(player);
   return Record::object();
 }
 

@@ -180,10 +180,7 @@ TEST_F(OperationsTest, UseUpASealForEachTrial) {
   };
   EXPECT_GT(end(0, true)["softcurrency_gain"], 0);
   EXPECT_EQ(owned("seal2"), 1);
-  const Record paid = user();
-  EXPECT_GT(end(0, true)["softcurrency_gain"], 0) << "the first answer got lost";
-  EXPECT_EQ(user(), paid);
-  EXPECT_TRUE(end(0, false).is_null()) << "the white seal comes back with time";
+  EXPECT_TRUE(end(0, true).is_null()) << "the white seal comes back with time";
   change([](Record& player) { player["user"]["free_hard_currency"] = 1000; });
   const Record whole = command(anna, "portal", "speedup_white_seal");
   EXPECT_LT(whole["hardcurrency"], 1000);
@@ -226,7 +223,6 @@ TEST_F(OperationsTest, PayARaidOnce) {
   change([](Record& player) { player["session"]["daily_quests"]["daily_boss_fights"][0] = 2147483647; });
   const int coins = user()["free_soft_currency"], attempts = rules().variables.RAID_MAX_TRIALS;
   const Record raid = choose(victims[1], 1);
-  EXPECT_EQ(choose(victims[1], 1)["salt"], raid["salt"]) << "its answer got lost";
   EXPECT_EQ(user()["raid_trials"], attempts - 1) << "whatever comes of it";
   EXPECT_TRUE(finish("guessed", true).is_null());
   EXPECT_TRUE(finish(raid["salt"], true).is_null()) << "nobody wins in no time";
@@ -249,7 +245,7 @@ TEST_F(OperationsTest, PayARaidOnce) {
   EXPECT_EQ(command(again, "raid", "speedup_renewal")["hardcurrency"], emeralds);
   EXPECT_EQ(user()["raid_trials"], attempts);
   EXPECT_FALSE(user().contains("raid_trials_reset_ms"));
-  EXPECT_EQ(command(again, "raid", "speedup_renewal")["hardcurrency"], emeralds) << "its answer got lost";
+  EXPECT_EQ(command(again, "raid", "speedup_renewal")["hardcurrency"], emeralds) << "they are all there";
   change([&](Record& player) {
     player["user"]["raid_trials"] = 0;
     player["user"]["raid_trials_reset_ms"] = 1;
@@ -298,14 +294,12 @@ TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
   EXPECT_FALSE(commit({0, coins}, 1000)) << "nobody has that many";
   EXPECT_FALSE(commit({5, coins}, 1)) << "a hole";
   EXPECT_TRUE(commit({0, coins, 1, chest, 2, boss}, 3));
-  EXPECT_TRUE(commit({0, coins, 1, chest, 2, boss}, 3)) << "its answer got lost";
   const lobby::RegeneratingPool::Rate rate{
       static_cast<std::uint32_t>(rules().variables.EXPLORATION_POINTS_CAP), 600};
   const auto ground = [&](std::uint32_t x) {
     return word(Cell::CONTENT_WILDERNESS, Cell::NO_ENCOUNTER, 0, x);
   };
-  EXPECT_TRUE(commit({0, coins, 1, chest, 2, boss, 3, ground(9)}, static_cast<int>(rate.cap)))
-      << "with what was found since";
+  EXPECT_TRUE(commit({3, ground(9)}, static_cast<int>(rate.cap) - 3));
   const auto stay = [&](int minutes) {
     change([&](Record& player) {
       Record& registered = player["user"]["reg_date"];
