@@ -68,6 +68,18 @@ struct WorldMapTest : WithAdverts {
     turn();
   }
   void click(const runtime::DisplayObject& control) { click(control.getBounds(nullptr).center()); }
+  void closeFailure() {
+    Dialog_Process& failure = client.dialogs.get<Dialog_Process>();
+    ASSERT_TRUE(until([&] { return failure.stage() && failure.btn_close.visible; }));
+    click(failure.btn_close);
+  }
+  void closeFinds() {
+    pass(1);
+    while (client.frame.modalDialog()) {  // a miner may come along
+      click(client.dialogs.get<Dialog_CollectedResources>().btn_close);
+      pass(1);
+    }
+  }
   void touch(OffsetCoord cell) {  // while the castle lies in the middle
     const runtime::Stage& stage = device.application->stage;
     const Point middle{stage.stageWidth() / 2., stage.stageHeight() / 2.};
@@ -92,12 +104,8 @@ TEST_F(WorldMapTest, keepsWhatThePlayerHasFoundAndTaken) {
   EXPECT_EQ(user().explorationPoints(), points - 1);
   touch(north);
   ASSERT_TRUE(until([&] { return client.frame.isOpen(client.dialogs.get<Dialog_CollectedResources>()); }));
-  pass(1);
+  closeFinds();
   EXPECT_GT(user().softCurrency(), coins);
-  while (client.frame.modalDialog()) {  // a miner may come along
-    click(client.dialogs.get<Dialog_CollectedResources>().btn_close);
-    pass(1);
-  }
   click(screen.btn_back);
   ASSERT_TRUE(until([&] { return !mapIsShown(); }));
   EXPECT_TRUE(client.screens.get<Panel_LobbyTop>().visible);
@@ -158,11 +166,6 @@ TEST_F(WorldMapTest, endsWithTheGameHoweverOftenItWasOpened) {
 }
 
 TEST_F(WorldMapTest, waitsForTheServer) {
-  const auto closeFailure = [&] {
-    Dialog_Process& failure = client.dialogs.get<Dialog_Process>();
-    ASSERT_TRUE(until([&] { return failure.stage() && failure.btn_close.visible; }));
-    click(failure.btn_close);
-  };
   discovered({{north, mine}});
   enter();
   const std::uint32_t coins = user().softCurrency();
@@ -175,11 +178,7 @@ TEST_F(WorldMapTest, waitsForTheServer) {
   pass(5);
   touch(north);
   ASSERT_TRUE(until([&] { return user().softCurrency() > coins; }));
-  pass(1);
-  while (client.frame.modalDialog()) {
-    click(client.dialogs.get<Dialog_CollectedResources>().btn_close);
-    pass(1);
-  }
+  closeFinds();
 
   server.reset();
   click(screen.btn_add_expts);
@@ -189,6 +188,31 @@ TEST_F(WorldMapTest, waitsForTheServer) {
   closeFailure();
   EXPECT_FALSE(client.frame.isOpen(client.screens.get<Screen_WorldMapLoading>()))
       << "he could never leave it";
+}
+
+TEST_F(WorldMapTest, losesNothingWhileTheServerIsSilent) {
+  discovered({{north, mine}});
+  enter();
+  const std::uint32_t coins = user().softCurrency(), points = user().explorationPoints();
+  serverIsSilentUntil = std::numeric_limits<double>::infinity();
+  touch(north);
+  closeFailure();
+  serverIsSilentUntil = 0;
+  ASSERT_TRUE(until([&] { return user().softCurrency() > coins; }));
+  closeFinds();
+  const std::uint32_t rich = user().softCurrency();
+  touch(north);
+  pass(1);
+  EXPECT_EQ(user().softCurrency(), rich) << "nothing is left there";
+
+  serverIsSilentUntil = std::numeric_limits<double>::infinity();
+  touch(south);
+  click(screen.btn_back);
+  closeFailure();
+  serverIsSilentUntil = 0;
+  ASSERT_TRUE(until([&] { return !mapIsShown(); }));
+  pass(2);
+  EXPECT_EQ(user().explorationPoints(), points - 1);
 }
 
 TEST_F(WorldMapTest, isntDiscoveredWithoutPoints) {
