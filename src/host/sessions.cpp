@@ -77,9 +77,11 @@ Cards baseUnits() {
 
 }  // namespace
 
-bridge::Session loadFiles(runtime::Application& application) {
+bridge::Session loadFiles(runtime::Application& application,
+                          std::shared_ptr<const bridge::CardDatabase> cards) {
   bridge::Session session;
-  session.cardDatabase = bridge::loadCardDatabase(application.file("assets/data/cards.json"));
+  session.cardDatabase =
+      cards ? std::move(cards) : bridge::loadCardDatabase(application.file("assets/data/cards.json"));
   const auto files = [&](const char* folder) {
     return std::filesystem::directory_iterator(application.file(folder));
   };

@@ -11,7 +11,8 @@
 namespace host {
 
 // What every session holds: the card database, pictures and sounds. Throws std::runtime_error.
-bridge::Session loadFiles(runtime::Application& application);
+bridge::Session loadFiles(runtime::Application& application,
+                          std::shared_ptr<const bridge::CardDatabase> cards = nullptr);
 
 class Sessions {
  public:

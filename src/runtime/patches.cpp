@@ -1,6 +1,7 @@
 #include "runtime/patches.h"
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 namespace runtime {
@@ -42,11 +43,10 @@ const Frame& Patches::cut(const FrameChanges& changes, const Frame& shown) {
   columns_ = (whole.right + side - 1) / side;
   rows_ = (whole.bottom + side - 1) / side;
   cells_.assign(static_cast<std::size_t>(columns_) * rows_, false);
-  numMarked_ = 0;
   markQuads(*changes.last, [&](int quad) { return changes.places[quad] < 0; });
   markQuads(*changes.now, [&](int quad) { return changes.isNew[quad]; });
-  if (isTooMuch()) return shown;
   makeBoxes();
+  if (numMarked_ > static_cast<int>(cells_.size()) * 3 / 4) return shown;
   cut(shown);
   // What is turned needs a batch for each box. To start one takes a driver as long as to paint so many cells.
   constexpr int cellsPerBatch = 40;
@@ -71,10 +71,12 @@ void Patches::markQuads(const Frame& frame, Differs differs) {
 // Runs of cells, which grow downwards while the next row has the same.
 void Patches::makeBoxes() {
   boxes_.clear();
+  numMarked_ = 0;
   for (int row = 0; row < rows_; ++row) {
     const auto line = cells_.begin() + row * columns_, end = line + columns_;
     for (auto from = std::find(line, end, true), to = from; from != end; from = std::find(to, end, true)) {
       to = std::find(from, end, false);
+      numMarked_ += static_cast<int>(to - from);
       const Frame::Box run{int(from - line) * side, row * side, int(to - line) * side, (row + 1) * side};
       const auto above = std::ranges::find_if(boxes_, [&](const Frame::Box& box) {
         return box.bottom == run.top && box.left == run.left && box.right == run.right;
@@ -112,7 +114,7 @@ bool Patches::cut(const Frame& shown, const Frame::Batch& batch) {
   for (int i = batch.firstQuad; i < batch.firstQuad + batch.numQuads; ++i) {
     const Frame::Quad& quad = shown.quads[i];
     const Area area = areaOf(shown, i);
-    if (batch.layer > 0 || numMarked(area) == area.size()) {
+    if (batch.layer > 0 || isMarked(area)) {
       cut_.add(quad, batch);
       continue;
     }
@@ -139,17 +141,15 @@ Patches::Area Patches::areaOf(const Frame& frame, int quad) {
   return {box.left / side, box.top / side, (box.right + side - 1) / side, (box.bottom + side - 1) / side};
 }
 
-int Patches::numMarked(const Area& area) const {
-  int number = 0;
+bool Patches::isMarked(const Area& area) const {
   for (int row = area.top; row < area.bottom; ++row) {
-    const auto line = cells_.begin() + row * columns_;
-    number += static_cast<int>(std::count(line + area.left, line + area.right, true));
+    const char* line = cells_.data() + row * columns_;
+    if (std::memchr(line + area.left, false, area.right - area.left)) return false;
   }
-  return number;
+  return true;
 }
 
 void Patches::mark(const Area& area) {
-  numMarked_ += area.size() - numMarked(area);
   for (int row = area.top; row < area.bottom; ++row) {
     std::fill_n(cells_.begin() + row * columns_ + area.left, area.right - area.left, true);
   }

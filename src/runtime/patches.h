@@ -16,7 +16,6 @@ class Patches {
  private:
   struct Area {  // of cells
     int left, top, right, bottom;
-    int size() const { return (right - left) * (bottom - top); }
   };
 
   template <class Differs>
@@ -26,9 +25,8 @@ class Patches {
   bool cut(const Frame& shown, const Frame::Batch& batch);  // whether anything is left of it
 
   static Area areaOf(const Frame& frame, int quad);
-  int numMarked(const Area& area) const;
+  bool isMarked(const Area& area) const;  // all of it
   void mark(const Area& area);
-  bool isTooMuch() const { return numMarked_ > static_cast<int>(cells_.size()) * 3 / 4; }
 
   int columns_ = 0, rows_ = 0, numMarked_ = 0;
   std::vector<char> cells_;        // of the target: whether something differs there

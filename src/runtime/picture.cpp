@@ -14,6 +14,7 @@
 #include "runtime/file.h"
 #include "runtime/graphics.h"
 #include "runtime/log.h"
+#include "runtime/pixels.h"
 
 namespace runtime {
 
@@ -83,7 +84,7 @@ Size sizeOfJpeg(const std::string& bytes, const std::string& name) {
   const auto end = bytes.rfind("\xFF\xD9");
   if (tjDecompressHeader3(header.get(), bytesOf(bytes), bytes.size(), &size.width, &size.height, &subsampling,
                           &colors) ||
-      end == bytes.npos || end < bytes.rfind("\xFF\xDA")) {
+      end == bytes.npos || bytes.find("\xFF\xDA", end) != bytes.npos) {
     throw std::runtime_error("broken picture " + name);
   }
   checkSize(size.width, size.height, name);
@@ -98,6 +99,23 @@ Size sizeOf(const std::string& bytes, const std::string& name) {
 Picture::Pixel sum(Picture::Pixel one, Picture::Pixel other) {
   constexpr Picture::Pixel low = 0x7F7F7F7F;
   return ((one & low) + (other & low)) ^ ((one ^ other) & ~low);
+}
+
+// Each pixel grows by all that lie before it.
+void addUp(Picture::Pixel* line, std::size_t width) {
+  constexpr Pixels none{};
+  Pixels last = none;
+  std::size_t x = 0;
+  for (; x + 4 <= width; x += 4) {
+    Pixels pixels = pixelsAt(line + x);
+    pixels = sumOfBytes(pixels, __builtin_shufflevector(none, pixels, 3, 4, 5, 6));
+    pixels = sumOfBytes(pixels, __builtin_shufflevector(none, pixels, 2, 3, 4, 5));
+    pixels = sumOfBytes(pixels, last);
+    std::memcpy(line + x, &pixels, sizeof pixels);
+    last = __builtin_shufflevector(pixels, pixels, 3, 3, 3, 3);
+  }
+  Picture::Pixel* const rest = x > 0 ? line + x - 1 : line;
+  std::partial_sum(rest, line + width, rest, sum);
 }
 
 // A picture as `save` writes it, in a third of libpng's time; false: this is none.
@@ -131,7 +149,7 @@ bool unpackPlainPng(const std::string& bytes, Picture& picture) {
     from += 4 * width;
     std::transform(line, line + width, line, redFirst);
     if (way == PNG_FILTER_VALUE_SUB) {
-      std::partial_sum(line, line + width, line, sum);
+      addUp(line, width);
     } else if (way == PNG_FILTER_VALUE_UP) {
       if (above) std::transform(line, line + width, above, line, sum);
     } else if (way != PNG_FILTER_VALUE_NONE) {

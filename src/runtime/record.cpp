@@ -15,6 +15,46 @@ Record parseOrNull(std::string_view json) {
   return record.is_discarded() ? Record() : record;
 }
 
+// Hardly a text holds anything that JSON writes in another way, and `dump` looks at each letter by itself.
+static void append(std::string& json, const std::string& text) {
+  bool isPlain = true;
+  for (const char letter : text) isPlain &= letter >= ' ' && letter < 127 && letter != '"' && letter != '\\';
+  isPlain ? json.append(1, '"').append(text).append(1, '"') : json += Record(text).dump();
+}
+
+static void append(std::string& json, const Record& record) {
+  const auto appendAll = [&](const char* brackets, const auto& items, const auto& appendItem) {
+    json += brackets[0];
+    for (const auto& item : items) {
+      if (&item != &items.front()) json += ',';
+      appendItem(item);
+    }
+    json += brackets[1];
+  };
+  if (const auto* object = record.get_ptr<const Record::object_t*>()) {
+    appendAll("{}", *object, [&](const auto& item) {
+      append(json, item.first);
+      json += ':';
+      append(json, item.second);
+    });
+  } else if (const auto* array = record.get_ptr<const Record::array_t*>()) {
+    appendAll("[]", *array, [&](const Record& item) { append(json, item); });
+  } else if (const auto* text = record.get_ptr<const Record::string_t*>()) {
+    append(json, *text);
+  } else if (const auto* number = record.get_ptr<const Record::number_unsigned_t*>()) {
+    char digits[20];
+    json.append(digits, std::to_chars(digits, std::end(digits), *number).ptr);
+  } else {
+    json += record.dump();
+  }
+}
+
+std::string write(const Record& record) {
+  std::string json;
+  append(json, record);
+  return json;
+}
+
 const Record& member(const Record& record, std::string_view key) {
   static const Record absent;
   if (!record.is_object()) return absent;
@@ -76,7 +116,7 @@ std::string toText(const Record& value) {
       return std::to_string(static_cast<std::int64_t>(number));
     }
   }
-  return value.dump();
+  return write(value);
 }
 
 }  // namespace runtime

@@ -4,8 +4,11 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
+#include <numeric>
 
 #include "runtime/graphics.h"
+#include "runtime/pixels.h"
 
 namespace runtime {
 
@@ -16,6 +19,15 @@ constexpr int sharedSizes = 3, sizesAlone = 5;
 constexpr int border = 4;  // around a picture on a shared page: a pixel at quarter size
 
 int rounded(int size, int step) { return (size + step - 1) / step * step; }
+
+void premultiply(const Picture::Pixel* from, int width, std::uint32_t* to) {
+  int x = 0;
+  for (; x + 4 <= width; x += 4) {
+    const Pixels pixels = premultiplied(pixelsAt(from + x));
+    std::memcpy(to + x, &pixels, sizeof pixels);
+  }
+  for (; x < width; ++x) to[x] = premultiplied(from[x]);
+}
 
 // The average of each channel, two at a time.
 std::uint32_t average(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d) {
@@ -136,19 +148,20 @@ bool TexturePages::copy(const Picture& picture, std::uint32_t* target, int borde
                         int fullHeight) const {
   const int width = picture.width(), height = picture.height();
   const Picture::Pixel* pixels = picture.pixels();
-  std::uint32_t alphas = ~0u;
+  bool isOpaque = true;
   for (int y = -border; y < fullHeight - border; ++y) {
     const Picture::Pixel* line = pixels + static_cast<std::size_t>(std::clamp(y, 0, height - 1)) * width;
     std::uint32_t* const start = target + border;
-    target = std::transform(line, line + width, start, [&](Picture::Pixel pixel) {
-      alphas &= pixel;
-      return format_ == blueFirst ? premultiplied(pixel) : redFirst(premultiplied(pixel));
-    });
+    target = start + width;
+    const bool isOpaqueLine = std::accumulate(line, line + width, ~0u, std::bit_and()) >> 24 == 255;
+    isOpaque &= isOpaqueLine;
+    isOpaqueLine ? void(std::copy_n(line, width, start)) : premultiply(line, width, start);
+    if (format_ != blueFirst) std::transform(start, target, start, redFirst);
     std::fill_n(start - border, border, *start);
     target = std::fill_n(target, fullWidth - border - width, target[-1]);
   }
   picture.forget();
-  return alphas >> 24 == 255;
+  return isOpaque;
 }
 
 void TexturePages::freeUnused() {

@@ -267,7 +267,7 @@ std::vector<std::string> Database::clansWithRoom(std::size_t amount) {
 void Database::save(Table table, const std::string& id, const runtime::Record& record) {
   const Record* known = recall({table, id});
   if (known && *known == record) return;
-  const std::string text = record.dump();
+  const std::string text = runtime::write(record);
   run(std::string("INSERT INTO ") + nameOf(table) +
           " (id, record) VALUES (?, ?) ON CONFLICT DO UPDATE SET record = excluded.record",
       {id, text});

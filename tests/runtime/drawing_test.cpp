@@ -110,6 +110,20 @@ TEST_F(Drawing, MixesColoursByBlendModeAlphaAndTint) {
   }
 }
 
+TEST_F(Drawing, LetsTheGroundShineThroughEachPixel) {
+  auto picture = std::make_shared<Picture>(6, 2, green);
+  constexpr Picture::Pixel row[] = {0x80FF0000, 0x0000FF00, 0xFF123456, 0x40FFFFFF, 0x8000FF00, 0xC00000FF};
+  constexpr Picture::Pixel onBlue[] = {0xFF80007F, blue, 0xFF123456, 0xFF4040FF, 0xFF00807F, blue};
+  std::ranges::copy(row, picture->pixels());
+  stage.make<Image>(std::make_shared<Texture>(picture)).smoothing = false;
+  stage.clearColor = 0x0000FF;
+  const auto shown = application.snapshot();
+  for (int x = 0; x < 6; ++x) {
+    EXPECT_THAT(shown->pixel(x, 0), Near(onBlue[x])) << x;
+    EXPECT_EQ(shown->pixel(x, 1), green) << x;
+  }
+}
+
 TEST_F(Drawing, KeepsEveryPictureApartFromItsNeighbours) {
   // More pictures than one batch takes pages, large and small ones in turn.
   for (int i = 0; i < 24; ++i) {

@@ -27,11 +27,12 @@ class PictureFile : public testing::Test {
 };
 
 TEST_F(PictureFile, ComesBackAsItWasSaved) {
-  Picture picture(2, 2);
-  picture.pixels()[0] = 0x80123456;
-  picture.pixels()[3] = opaqueRed;
-  picture.save(file);
-  EXPECT_EQ(pixelsOf(*Picture::load(file)), pixelsOf(picture));
+  for (const int width : {1, 2, 4, 7, 40}) {
+    Picture picture(width, 3);
+    for (int i = 0; i < 2 * width; ++i) picture.pixels()[i] = 0x80123456 + 0x01F0E0D1u * i;
+    picture.save(file);
+    EXPECT_EQ(pixelsOf(*Picture::load(file)), pixelsOf(picture)) << width;
+  }
 }
 
 TEST_F(PictureFile, IsNamedWhenItIsMissingOrBroken) {

@@ -82,6 +82,16 @@ TEST(RecordTest, ConversionsAreNeverUndefined) {
   EXPECT_FALSE(toBoolean(member(record, "z")));
 }
 
+TEST(RecordTest, IsWrittenAsJsonNeedsIt) {
+  const char* const json =
+      R"({"plain":"a b","Ümlaut \"\\":"\n\t\u0001\u007f/","numbers":[0,18446744073709551615,-7,0.5,1e+300],)"
+      R"("none":null,"both":[true,false],"empty":[{},[],""]})";
+  const Record record = runtime::parse(json);
+  EXPECT_EQ(runtime::write(record), record.dump());
+  EXPECT_EQ(runtime::parse(runtime::write(record)), record);
+  EXPECT_THROW(runtime::write({{"broken", "\xC3("}}), std::exception);
+}
+
 // Every letter is 10 wide, a blank 5, and "AV" moves together by 2.
 struct TextFieldTest : testing::Test {
   static FontPtr font() {

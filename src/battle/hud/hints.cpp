@@ -27,14 +27,16 @@ constexpr runtime::Rgb hintGrey = 0xB0B0B0, orange = 0xFF774D;
 // A dark ground with soft edges
 runtime::TexturePtr softGround() {
   constexpr int size = 240, edge = 6;
-  auto picture = std::make_shared<runtime::Picture>(size, size);
-  for (int y = 0; y < size; ++y) {
-    for (int x = 0; x < size; ++x) {
-      const int inside = std::min({x + 1, y + 1, size - x, size - y, edge});
-      picture->pixels()[y * size + x] = static_cast<runtime::Picture::Pixel>(255 * inside / edge) << 24;
+  const auto paint = [](runtime::Picture& picture) {
+    runtime::Picture::Pixel* pixel = picture.pixels();
+    for (int y = 0; y < size; ++y) {
+      for (int x = 0; x < size; ++x) {
+        const int inside = std::min({x + 1, y + 1, size - x, size - y, edge});
+        *pixel++ = static_cast<runtime::Picture::Pixel>(255 * inside / edge) << 24;
+      }
     }
-  }
-  return std::make_shared<runtime::Texture>(picture);
+  };
+  return std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(size, size, paint));
 }
 
 }  // namespace

@@ -278,7 +278,10 @@ void BattleHost::stop() {
 }
 
 bridge::Session BattleHost::withFiles(bridge::Session session) {
-  if (!files_) files_ = std::make_shared<bridge::Session>(host::loadFiles(client_.application));
+  if (!files_) {
+    files_ =
+        std::make_shared<bridge::Session>(host::loadFiles(client_.application, client_.items.cards_database));
+  }
   session.cardDatabase = files_->cardDatabase;
   session.cardImages = files_->cardImages;
   session.gameplayImages = files_->gameplayImages;

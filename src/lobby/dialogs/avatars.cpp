@@ -19,15 +19,14 @@ static PicturePtr pictureOf(Gui& gui, const std::string& picture) {
   return texture ? texture->picture() : nullptr;
 }
 
-// The address may come from another player: it names a file, never a way to one.
-static PicturePtr loadPackaged(Gui& gui, const std::string& folder, const std::string& file,
-                               const PicturePtr& otherwise) {
-  if (file != std::filesystem::path(file).filename()) return otherwise;
+// None: there is none. The address may come from another player: it names a file, never a way to one.
+static PicturePtr loadPackaged(Gui& gui, const std::string& folder, const std::string& file) {
+  if (file != std::filesystem::path(file).filename()) return nullptr;
   try {
     return Picture::load(gui.application.file(folder + "/" + file));
   } catch (const std::runtime_error& error) {
     gui.application.log.once(error.what());
-    return otherwise;
+    return nullptr;
   }
 }
 
@@ -83,15 +82,14 @@ std::shared_ptr<runtime::DisplayObject> createTriangleAvatarWidget(Gui& gui, con
   const auto tell = [on_load](const PicturePtr& picture) {
     if (on_load) on_load(picture);
   };
-  const PicturePtr drawn = pictureOf(gui, "asset_bm_avatar_unknown");
-  const PicturePtr unknown = drawn ? drawn->scaled(size, size) : nullptr;
-  if (url.empty()) {
-    tell(unknown);
-    return show(unknown, size, size);
-  }
-  if (url.starts_with(packaged)) {
-    PicturePtr avatar = loadPackaged(gui, "default_avatars", url.substr(sizeof packaged - 1), unknown);
-    if (avatar && avatar != unknown) avatar = withIcon(gui, avatar, loginplatform, mirror);
+  const auto unknown = [&gui]() -> PicturePtr {  // only made for whoever needs it
+    const PicturePtr drawn = pictureOf(gui, "asset_bm_avatar_unknown");
+    return drawn ? drawn->scaled(size, size) : nullptr;
+  };
+  if (url.empty() || url.starts_with(packaged)) {
+    PicturePtr avatar =
+        url.empty() ? nullptr : loadPackaged(gui, "default_avatars", url.substr(sizeof packaged - 1));
+    avatar = avatar ? withIcon(gui, avatar, loginplatform, mirror) : unknown();
     tell(avatar);
     return show(avatar, size, size);
   }
@@ -102,9 +100,9 @@ std::shared_ptr<runtime::DisplayObject> createTriangleAvatarWidget(Gui& gui, con
   widget->addChild(loader);
   std::weak_ptr<runtime::Container> place = widget;
   loader->onLoad([=, &gui](const PicturePtr& photo) {
-    PicturePtr avatar = unknown;
+    PicturePtr avatar = unknown();
     if (photo) {
-      avatar = cut(*photo, unknown);
+      avatar = cut(*photo, avatar);
       avatar = withIcon(gui, mirror ? avatar->mirrored() : avatar, loginplatform, mirror);
     }
     if (const auto shown = place.lock()) {
@@ -125,8 +123,9 @@ std::shared_ptr<runtime::DisplayObject> createSquareAvatarWidget(Gui& gui, const
   };
   const PicturePtr unknown = pictureOf(gui, "asset_gui_default_avatar_png");
   if (url.empty() || url.starts_with(packaged)) {
-    const PicturePtr avatar =
-        url.empty() ? unknown : loadPackaged(gui, "square_avatars", url.substr(sizeof packaged - 1), unknown);
+    PicturePtr avatar =
+        url.empty() ? nullptr : loadPackaged(gui, "square_avatars", url.substr(sizeof packaged - 1));
+    if (!avatar) avatar = unknown;
     tell(avatar);
     return show(avatar, width, height);
   }

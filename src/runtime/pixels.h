@@ -1,0 +1,36 @@
+// Four pixels at once, in whatever order their bytes lie: what every processor can do, but compilers don't
+// find.
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+
+namespace runtime {
+
+using Pixels [[gnu::vector_size(16)]] = std::uint32_t;
+
+inline Pixels pixelsAt(const void* place) {
+  Pixels pixels;
+  std::memcpy(&pixels, place, sizeof pixels);
+  return pixels;
+}
+
+// Each byte by itself
+inline Pixels sumOfBytes(Pixels some, Pixels others) {
+  using Bytes [[gnu::vector_size(16)]] = std::uint8_t;
+  return reinterpret_cast<Pixels>(reinterpret_cast<Bytes>(some) + reinterpret_cast<Bytes>(others));
+}
+
+// As for a single pixel
+inline Pixels premultiplied(Pixels pixels) {
+  using Channels [[gnu::vector_size(16)]] = std::uint16_t;
+  const Pixels alphas = pixels >> 24;
+  const auto factors = reinterpret_cast<Channels>(alphas | alphas << 16);
+  const auto pair = [&](Pixels channels) {
+    const Channels products = reinterpret_cast<Channels>(channels) * factors + 128;
+    return reinterpret_cast<Pixels>((products + (products >> 8)) >> 8);
+  };
+  return pair(pixels & 0x00FF00FF) | pair(pixels >> 8 & 0x000000FF) << 8 | alphas << 24;
+}
+
+}  // namespace runtime
