@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "gui/gui.h"
+#include "gui/panel.h"
 #include "lobby/dialogs/rank_icon.h"
 #include "lobby/rules/all_items_database.h"
 #include "lobby/rules/enums.h"
@@ -196,17 +197,15 @@ void Dialog_Chat::insert(Channel& channel, const ChatMessage& message) {
 void Dialog_Chat::write(Block& block, const std::string& text) {
   static constexpr runtime::Rgb colors[] = {0x666666, 0x666666, 0x59B12F, 0xB12F2F, 0x9933FF, 0xFF6666};
   static_assert(std::size(colors) == ChatMessage::NUM_TYPES);
-  static constexpr double left = 20, width = 780;
   Symbol& content = *block.content;
   TextField& lbl_text = content.child("lbl_text");
   lbl_text.setText(text);
   const Button& btn_watch = content.button("btn_watch");
   const double height =
       std::max(std::ceil(lbl_text.textSize().y) + 8, btn_watch.visible ? btn_watch.bounds().height + 6 : 0);
-  const auto back = std::make_shared<runtime::Shape>();
-  back->rectangle({left, 0, width, height}, colors[block.message.type], 1, 4);
-  back->touchable = false;
-  content.replaceChildUnder(back, "back", lbl_text);
+  gui::Panel& wg_ground = content.child("wg_ground");
+  wg_ground.resize({wg_ground.size().x, height});
+  wg_ground.color = runtime::Color(colors[block.message.type]);
   content.growTo(height);
   block.height = block.header->bounds().height + height;
 }
