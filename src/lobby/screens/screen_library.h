@@ -12,8 +12,8 @@ class Screen_Library : public Screen {
   std::optional<std::string_view> title() const override;
   void fillup(const GameSession& session);
 
-  Button &btn_back = child("btn_back"), &btn_goto_deck = child("btn_goto_deck");
-  TextField& lbl_scrolls_amount = child("lbl_scrolls_amount");
+  Button &btn_back = child("btn_back"), &btn_goto_deck = child("wg_stock.btn_goto_deck");
+  TextField& lbl_scrolls_amount = child("wg_stock.lbl_scrolls_amount");
   struct Slot {
     Symbol& slot;
     Button &btn_buy = slot.child("btn_buy"), &btn_info = slot.child("btn_info");

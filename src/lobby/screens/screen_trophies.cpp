@@ -31,9 +31,9 @@ void Screen_Trophies::fillup(const GameSession& session, Actions actions) {
 }
 
 void Screen_Trophies::clean(Slot& slot) {
-  for (DisplayObject* part :
-       {&slot.wg_smtrophy_icon, &slot.wg_midtrophy_icon, &slot.wg_bigtrophy_icon, &slot.wg_lock_icon,
-        &slot.wg_speedup, &slot.wg_unlock_slot, static_cast<DisplayObject*>(&slot.btn_collect)}) {
+  for (DisplayObject* part : {&slot.wg_smtrophy_icon, &slot.wg_midtrophy_icon, &slot.wg_bigtrophy_icon,
+                              &slot.wg_lock_icon, &slot.wg_ready, &slot.wg_speedup, &slot.wg_unlock_slot,
+                              static_cast<DisplayObject*>(&slot.btn_collect)}) {
     part->visible = false;
   }
 }
@@ -96,7 +96,7 @@ void Screen_Trophies::update(const GameSession& session) {
 void Screen_Trophies::showTime(Slot& slot, const GameSession& session, const InventoryTrophy& chest) {
   const double left = chest.timer_end_time.value_or(0) - session.clock.now();
   slot.wg_speedup.visible = left > 0;
-  slot.btn_collect.visible = left <= 0;
+  slot.btn_collect.visible = slot.wg_ready.visible = left <= 0;
   if (left <= 0) return;
   const auto seconds = std::lround(std::floor(left));
   if (slot.shown_seconds == seconds) return;

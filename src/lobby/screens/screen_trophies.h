@@ -24,14 +24,14 @@ class Screen_Trophies : public Screen {
   static std::uint32_t chestSpeedupPrice(const GameSession& session,
                                          const InventoryTrophy& chest);  // in keys
 
-  Button &btn_back = child("btn_back"), &btn_add_chestkeys = child("btn_add_chestkeys");
+  Button &btn_back = child("btn_back"), &btn_add_chestkeys = child("wg_stock.btn_add_chestkeys");
 
  private:
   struct Slot {
     Symbol& slot;
     DisplayObject &wg_smtrophy_icon = slot.child("wg_smtrophy_icon"),
                   &wg_midtrophy_icon = slot.child("wg_midtrophy_icon"),
-                  &wg_bigtrophy_icon = slot.child("wg_bigtrophy_icon"),
+                  &wg_bigtrophy_icon = slot.child("wg_bigtrophy_icon"), &wg_ready = slot.child("wg_ready"),
                   &wg_lock_icon = slot.child("wg_lock_icon"), &wg_speedup = slot.child("wg_speedup"),
                   &wg_unlock_slot = slot.child("wg_unlock_slot");
     Button &btn_collect = slot.child("btn_collect"), &btn_speedup = slot.child("wg_speedup.btn_speedup"),
@@ -47,7 +47,7 @@ class Screen_Trophies : public Screen {
   void showTime(Slot& slot, const GameSession& session, const InventoryTrophy& chest);
 
   std::array<Slot, 12> wg_slots_ = children("wg_slot");
-  TextField& lbl_chestkeys_value_ = child("lbl_chestkeys_value");
+  TextField& lbl_chestkeys_value_ = child("wg_stock.lbl_chestkeys_value");
   std::optional<std::uint32_t> shown_keys_;
   std::uint32_t unlock_price_ = 0;
   Chests chests_;  // those that are shown

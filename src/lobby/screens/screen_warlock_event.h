@@ -31,7 +31,7 @@ class Screen_WarlockEvent : public Screen {
 
   Button& btn_back = child("btn_back");
   Button& btn_gamble = child("btn_gamble");
-  Button& btn_catalysts_info = child("btn_catalysts_info");
+  Button& btn_catalysts_info = child("wg_stock.btn_catalysts_info");
   std::array<Button*, 3> reveal_buttons = symbol("wg_game").children("btn_reveal");
 
  private:
@@ -52,7 +52,7 @@ class Screen_WarlockEvent : public Screen {
   DisplayObject& wg_timer_ = child("wg_absense.wg_timer");
   TextField& lbl_timer_ = child("wg_absense.wg_timer.lbl_timer");
   TextField& lbl_price_value_ = child("btn_gamble.lbl_price_value");
-  TextField& lbl_catalysts_value_ = child("lbl_catalysts_value");
+  TextField& lbl_catalysts_value_ = child("wg_stock.lbl_catalysts_value");
 
   const std::shared_ptr<gui::SpriteAnimation> wg_anim_;
   std::optional<double> next_trial_time_, fading_since_;
