@@ -267,7 +267,7 @@ const Exhibit exhibits[] = {
     {"EffectDungeonCleave", 1, at([](Game& game, Point at) { return EffectDungeonCleave(game, at); }),
      knight},
     {"EffectDungeonInstantKillHit", 0.3,
-     at([](Game& game, Point at) { return EffectDungeonInstantKillHit(game, at); }), assassin},
+     [](Board& board) { EffectDungeonInstantKillHit(board.game, board.enemy->position()); }, assassin},
     {"EffectDungeoStunshotCharge", 1,
      at([](Game& game, Point at) { return EffectDungeoStunshotCharge(game, at, {}); }), ranger},
     {"EffectDungeonBowPierce", 0.6,

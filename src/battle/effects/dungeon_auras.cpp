@@ -36,9 +36,9 @@ constexpr AuraLook
     poisoning{.emitter = "poisonCloud", .emitterColor = purple},
     burning{.emitter = "burningFlames"},
     freeze{.picture = "freezing_effect"},
-    stun{.emitter = "stunRing", .emitterColor = red, .spin = 2},
-    rootsStun{.emitter = "stunRing", .emitterColor = green, .spin = 2},
-    berserking{.emitter = "burningFlames", .emitterColor = red},
+    stun{.emitter = "stunRing", .spin = 2},
+    rootsStun{.emitter = "rootsRing", .spin = 2},
+    berserking{.emitter = "burningFlames", .emitterColor = 0xFF4A38},
     bossSparks{.emitter = "bossSparks"},
     fear{.picture = "fear", .pulses = true, .sound = "vampiric"};
 // clang-format on
@@ -169,6 +169,7 @@ class Thunderball : public Aura {
     Aura::Start();
     setScale(6);
     alpha = 0.6;  // the hero stays to be seen
+    for (runtime::Image* bolt : bolts_) bolt->visible = false;
   }
 
  private:

@@ -54,9 +54,9 @@ class FlyingArrow : public EffectBase {
   }
 
   void Build() override {
-    glow_ = &AddImage("bow_bolt");
-    glow_->scaleX = 2;
-    glow_->scaleY = 4;
+    glow_ = &AddImage("light_glow");
+    glow_->setWidth(360);
+    glow_->setHeight(130);
     glow_->blendMode = runtime::BlendMode::add;
     runtime::Image& bolt = AddImage("bow_bolt");
     bolt.setScale(1.5);
@@ -83,7 +83,7 @@ class FlyingArrow : public EffectBase {
 };
 constexpr double arrowSpeed = 3000;
 
-// A corner of the attacker's card stabs into his opponent's and is drawn back.
+// A blade stabs out of the attacker's card into his opponent's and is drawn back.
 class MeleeStrike : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -95,16 +95,16 @@ class MeleeStrike : public EffectBase {
   void Update(double seconds) override {
     constexpr double speed = 5, smallest = 0.1;
     if (grows_) {
-      const double size = std::min(1.0, corner_->scaleX + speed * seconds);
-      corner_->setScale(size);
+      const double size = std::min(1.0, blade_->scaleX + speed * seconds);
+      blade_->setScale(size);
       sweep_->alpha = size;
       sweep_->rotation = (60 * size - 50) * FMath::RAD;
       if (size < 1) return;
       grows_ = false;
       isSaved ? std::exchange(saved, {})() : Strike(game, end, isCrit);
-    } else if (corner_->scaleX > smallest) {
-      corner_->setScale(std::max(smallest, corner_->scaleX - speed * seconds));
-      sweep_->alpha = corner_->scaleX;
+    } else if (blade_->scaleX > smallest) {
+      blade_->setScale(std::max(smallest, blade_->scaleX - speed * seconds));
+      sweep_->alpha = blade_->scaleX;
     } else {
       Recycle();
     }
@@ -112,16 +112,16 @@ class MeleeStrike : public EffectBase {
 
  protected:
   void Build() override {
-    corner_ = &AddCardImage("card_corner");
-    corner_->pivotY = corner_->height();
-    corner_->y = -0.45 * Game::MORV_SIZE;
+    blade_ = &AddImage("blade");
+    blade_->pivotY = blade_->height();
+    blade_->y = -0.45 * Game::MORV_SIZE;
     sweep_ = &AddImage("slash");
     sweep_->center();
     sweep_->blendMode = runtime::BlendMode::add;
   }
   void Start() override {
     grows_ = true;
-    corner_->setScale(0.1);
+    blade_->setScale(0.1);
     sweep_->alpha = 0;
     const Point way = end - position();
     rotation = std::atan2(way.y, way.x) + 90 * FMath::RAD;
@@ -130,7 +130,7 @@ class MeleeStrike : public EffectBase {
   }
 
  private:
-  runtime::Image *corner_ = nullptr, *sweep_ = nullptr;
+  runtime::Image *blade_ = nullptr, *sweep_ = nullptr;
   bool grows_ = true;
 };
 

@@ -191,7 +191,7 @@ class IceBlast : public EffectBase {
   bool hasBurst_ = false;
 };
 
-// A ring of cracked ice spreads from the captain.
+// A wave of frost spreads from the captain.
 class IceNova : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -205,12 +205,8 @@ class IceNova : public EffectBase {
 
  protected:
   void Build() override {
-    constexpr runtime::Rgb ice = 0xC9E5FF;
     blendMode = BlendMode::add;
-    AddCardImage("field_spell").tint = ice;
-    runtime::Image& crack = AddCardImage("card_corner_broken");
-    crack.tint = ice;
-    crack.setScale(0.35);
+    AddImage("ice_ring");
   }
   void Start() override { rotation = game.random.RandomInt(359) * FMath::RAD; }
 };

@@ -72,8 +72,8 @@ class RitualSign : public Counter {
     sign_ = &AddImage("ritual_effect");
     auto& disc = AddImage("spark_red");
     disc.tint = 0;
-    disc.setWidth(100);
-    disc.setHeight(100);
+    disc.setWidth(130);
+    disc.setHeight(130);
     AddCount(40);
   }
   void Start() override {

@@ -301,7 +301,10 @@ EffectUse EffectDungeonSkillCharge(const CardObject& hero, Point at) {
   });
 }
 
-EffectUse EffectChestDungeon(Game& game, Point at) { return Play<Glint>(game, "glint", at); }
+EffectUse EffectChestDungeon(Game& game, Point at) {
+  // Beneath the cards: whoever steps onto the chest is seen.
+  return Play<Glint>(game, "glint", at, {}, [&](Glint& glint) { glint.layer = game.scene.cellsContainer; });
+}
 
 EffectUse EffectFireworks(Game& game, runtime::Container& layer) {
   return Play<Fireworks>(game, "fireworks", {}, {}, [&](Fireworks& fireworks) { fireworks.layer = &layer; });

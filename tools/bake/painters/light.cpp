@@ -60,8 +60,8 @@ void fireworksFlash(cairo_t* canvas, double width, double height, int, int) {
 
 void sparkRed(cairo_t* canvas, double width, double height, int, int) {
   shade(canvas, width, height, [](Point p) {
-    const double radius = length(p), white = smooth(0.7, 0.3, radius);
-    return mix(solid(0xFF3A1E), solid(0xFFFFFF), white) * smooth(0.98, 0.25, radius);
+    const double radius = length(p), white = smooth(0.46, 0.14, radius);
+    return mix(solid(0xFF5A26), solid(0xFFFFFF), white) * std::pow(smooth(0.98, 0.08, radius), 1.3);
   });
 }
 

@@ -4,15 +4,15 @@
 
 namespace {
 
-// A stitched leather strap that hangs from the card's edge to the clasp in its lower half. Only the piece
-// between `tail` and `head` shows; `side` is -1 for the left strap, 1 for the right one.
+// A stitched leather strap from the card's edge, below its values, to the clasp in its lower half. Only the
+// piece between `tail` and `head` shows; `side` is -1 for the left strap, 1 for the right one.
 void strap(cairo_t* canvas, double side, double tail, double head) {
   const auto draw = [&](double girth, std::uint32_t colour) {
     cairo_new_path(canvas);
     for (int step = 0; step <= 12; ++step) {
       const double part = mix(tail, head, step / 12.0), left = 1 - part;
-      cairo_line_to(canvas, side * (0.9 * left * left + 1.2 * left * part + 0.17 * part * part),
-                    -0.06 * left * left + 0.56 * left * part + 0.32 * part * part);
+      cairo_line_to(canvas, side * (0.68 * left * left + 0.9 * left * part + 0.17 * part * part),
+                    0.25 * left * left + 0.7 * left * part + 0.32 * part * part);
     }
     setInk(canvas, colour);
     cairo_set_line_width(canvas, girth);
