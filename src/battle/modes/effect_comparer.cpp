@@ -58,6 +58,7 @@ void EffectComparer::Setup() {
     corner->broken->visible = corner->glow->visible = false;
   }
   isHit_ = false;
+  winnersCell_ = data.me->parentCell->id;
   alpha = 1;
   setScale(startScale);
   game.scene.Add(this, game.scene.CONTAINER_EFFECTS);
@@ -74,11 +75,17 @@ void EffectComparer::Hit() {
   theirs_.broken->alpha = 1;
 }
 
+// A skill may have sent him off the board already.
+bool EffectComparer::winnerStands() const {
+  const auto& cells = game.scene.unitCells;
+  return winnersCell_ < static_cast<int>(cells.size()) && cells[winnersCell_]->childCard == data.me;
+}
+
 void EffectComparer::Update(double seconds) {
   if (!isHit_) {
     setScale(std::min(1.0, scaleX + signGrowth * seconds));
     mine_.glow->visible = scaleX == 1;
-  } else if (theirs_.broken->alpha > 0) {
+  } else if (theirs_.broken->alpha > 0 && winnerStands()) {
     theirs_.broken->alpha = theirs_.value->alpha = std::max(0.0, theirs_.broken->alpha - breaking * seconds);
   } else {
     alpha -= signFading * seconds;

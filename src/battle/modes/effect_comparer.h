@@ -35,9 +35,11 @@ class EffectComparer : public IRecycle {
     runtime::Image* glow = nullptr;
   };
   void Build(Corner& corner, int side);
+  bool winnerStands() const;
 
   runtime::Container* pair_ = nullptr;
   Corner mine_, theirs_;
+  int winnersCell_ = 0;
   bool isHit_ = false;
 };
 
