@@ -306,10 +306,10 @@ struct Busy {
   }
 };
 
-void oneRequest(benchmark::State& state, const std::function<std::string(const Busy&)>& request) {
+void oneRequest(benchmark::State& state, const std::function<std::string(Busy&)>& request) {
   static Busy busy;
-  const std::string body = request(busy);
   for (auto _ : state) {
+    const std::string body = request(busy);
     busy.post(body);
     state.SetIterationTime(busy.spent);
     busy.post(
@@ -333,6 +333,17 @@ std::string aWholeMap(const Busy& busy) {
   }
   return busy.messages("worldmap.commands", {{"command", "commit_queue"}, {"queue", queue}}, 1);
 }
+// Of a map with all its cells
+std::string loadTwentyTimes(Busy& busy) {
+  static bool isExplored = false;
+  if (!std::exchange(isExplored, true)) busy.post(aWholeMap(busy));
+  return busy.messages("worldmap.commands", {{"command", "load"}}, 20);
+}
+std::string newcomer(Busy&) {
+  static int number = 0;
+  const Record who = {{"pid", "se"}, {"uid", "newcomer" + std::to_string(++number)}};
+  return Record::array({{{"channel", "/meta/handshake"}, {"ext", {{"authentication", who}}}}}).dump();
+}
 std::string manyRecords(const Busy&) {
   std::string text = "[{}";
   while (text.size() < 250000) text += ",{}";
@@ -346,6 +357,8 @@ MEASURE(raidOpponents, asking("raid.commands", {{"command", "search_candidates"}
 MEASURE(raidOpponentsTwentyTimes, asking("raid.commands", {{"command", "search_candidates"}}, 20));
 MEASURE(namesOfMany, namesOfMany);
 MEASURE(aWholeMap, aWholeMap);
+MEASURE(loadTwentyTimes, loadTwentyTimes);
+MEASURE(newcomer, newcomer);
 MEASURE(manyRecords, manyRecords);
 
 }  // namespace

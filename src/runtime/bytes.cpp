@@ -37,11 +37,11 @@ std::string inflate(std::string_view packed, std::size_t limit) {
   return bytes;
 }
 
-std::string deflate(std::string_view bytes) {
+std::string deflate(std::string_view bytes, bool quickly) {
   uLongf size = compressBound(bytes.size());
   std::string packed(size, '\0');
-  compress(reinterpret_cast<Bytef*>(packed.data()), &size, reinterpret_cast<const Bytef*>(bytes.data()),
-           bytes.size());
+  compress2(reinterpret_cast<Bytef*>(packed.data()), &size, reinterpret_cast<const Bytef*>(bytes.data()),
+            bytes.size(), quickly ? Z_BEST_SPEED : Z_DEFAULT_COMPRESSION);
   packed.resize(size);
   return packed;
 }

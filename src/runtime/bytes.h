@@ -12,7 +12,7 @@ namespace runtime {
 
 // zlib streams. What is broken, or would grow beyond the limit, throws std::runtime_error.
 std::string inflate(std::string_view packed, std::size_t limit = 64 << 20);
-std::string deflate(std::string_view bytes);
+std::string deflate(std::string_view bytes, bool quickly = false);  // quickly: into a little more
 
 // Digests as hexadecimal digits in lower case
 std::string md5(std::string_view bytes);

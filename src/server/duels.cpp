@@ -260,13 +260,16 @@ Record Duels::command(const std::string& player, const Record& request) {
     }
   }
   // He was away when it ended, or a server that was started anew doesn't know it.
-  const Record over = game_.database.find(Database::Table::duels, uuid).value_or(Record());
-  if (!over.is_null()) {
+  const Record last = member(game_.player(player).record, "duel"),
+               over = game_.database.find(Database::Table::duels, uuid).value_or(Record());
+  Record result = "NOT_STARTED";
+  if (member(last, "uuid") == uuid) {
+    result = member(member(last, "answer"), "result");
+  } else if (!over.is_null()) {
     demand(member(over, "player1") == player || member(over, "player2") == player, "this duel is others'");
+    result = member(over, "result");
   }
-  game_.push(player, {{"__cmd", "gameplay"},
-                      {"event", "endgame"},
-                      {"type", over.is_null() ? Record("NOT_STARTED") : member(over, "result")}});
+  game_.push(player, {{"__cmd", "gameplay"}, {"event", "endgame"}, {"type", result}});
   return Record::object();
 }
 
@@ -289,13 +292,15 @@ void Duels::ended(const std::string& uuid, const std::string& code) {
   }
   if (code == "NOT_STARTED") return;
   game_.unlessSaved([this, uuid, running] { duels_[uuid] = running; });
-  game_.database.save(Database::Table::duels, uuid, duel.record(code));
+  // Two who give up at once could fill the disk and the news with a hundred duels a second.
+  const bool hasLasted = duel.seconds() >= shortestBattle;
+  if (hasLasted) game_.database.save(Database::Table::duels, uuid, duel.record(code));
   game_.replays.forgetOldDuels();
   game_.log.write("Duel " + uuid + " of " + runtime::join({duel.players[0], duel.players[1]}, " and ") +
                   ": " + code);
   const Seeker& seeker = running.seekers.front();
   bookDuel(game_, duel, code, seeker.bet);
-  if (seeker.bet == 0 || code == "DRAW") return;
+  if (seeker.bet == 0 || code == "DRAW" || !hasLasted) return;
   const bool first = code.starts_with("P1") == code.ends_with("VICTORY");
   const Player &winner = game_.player(duel.players[first ? 0 : 1]),
                &loser = game_.player(duel.players[first ? 1 : 0]);

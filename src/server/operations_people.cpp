@@ -56,7 +56,7 @@ static Record updatePersonalData(const Request& request) {
   }
   if (request["age"].is_number()) data["age"] = toUnsigned(request["age"]);
   if (!request["gender_woman"].is_null()) data["gender_woman"] = runtime::toBoolean(request["gender_woman"]);
-  if (request["lang"].is_string()) data["lang"] = runtime::cut(toText(request["lang"]), 0, longestCode);
+  if (request["lang"].is_string()) data["lang"] = cleaned(toText(request["lang"]), longestCode);
   for (const char* url : {"avatar_url", "profile_url"}) {
     if (request[url].is_string()) data[url] = address(toText(request[url]));
   }

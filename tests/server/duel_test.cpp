@@ -375,7 +375,10 @@ TEST_F(DuelTest, PaysOnlyWhoHasFought) {
     EXPECT_EQ(won["softcurrency_gain"] > 0, seconds > 0);
     EXPECT_LT(lost["rating_gain"], 0);
     EXPECT_EQ(lost["softcurrency_gain"], 0);
+    EXPECT_EQ(record().is_null(), seconds == 0) << "nobody watches that again, and it would fill the disk";
     for (Client* client : {&anna, &otto}) client->pushes.clear();
+    duel(one, "anim_done");
+    EXPECT_EQ(endOf(one), &one == &side(0) ? "P2_RETREAT" : "P1_RETREAT") << "he was away when it ended";
   }
 }
 

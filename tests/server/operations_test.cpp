@@ -127,7 +127,8 @@ TEST_F(OperationsTest, ShowOthersOnlySoundNamesAndPictures) {
   EXPECT_EQ(data["avatar_url"], "default://avatar_1.png");
   EXPECT_EQ(data["name"], "Anna") << "that name was fixed";
 
-  for (const char* nothing : {"", " \u00A0", "\u3164", "\u2800\u2800", "\u200D\uFE0F", "\u0301"}) {
+  for (const char* nothing :
+       {"", " \u00A0", "\u3164", "\u2800\u2800", "\u200D\uFE0F", "\u0301", "\uE000", "\U0001BCA0"}) {
     ask(anna, "personal_data.update", {{"name", nothing}, {"fixate", true}});
     EXPECT_EQ(saved("anna")["session"]["personal_data"]["name"], "Anna") << "one sees nothing";
   }
@@ -331,6 +332,13 @@ TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
   EXPECT_EQ(beaten["tomes"], tomes + 1);
   EXPECT_EQ(beaten["quest_update"][0], "daily_boss_fights");
   EXPECT_TRUE(command(anna, "worldmap", "consume_ressurected_boss", {{"boss_power", 1}}).is_null());
+  change([](Record& player) { player["revived_bosses"] = 1; });
+  const auto beatRevived = [&] {
+    return command(anna, "worldmap", "consume_ressurected_boss", {{"boss_power", 1}});
+  };
+  EXPECT_TRUE(beatRevived().is_null()) << "nobody beats two at once";
+  pass(8000);
+  EXPECT_GT(beatRevived()["honor_gain"], 0);
 
   const std::string bytes =
       runtime::inflate(runtime::fromBase64(command(anna, "worldmap", "load")["storage"].get<std::string>()));

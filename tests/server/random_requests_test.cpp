@@ -13,8 +13,10 @@
 #include <set>
 #include <sstream>
 
+#include "core/cell.h"
 #include "core/duel_signature.h"
 #include "game_fixture.h"
+#include "lobby/rules/enums.h"
 #include "runtime/bytes.h"
 #include "runtime/text.h"
 #include "server/operations.h"
@@ -173,17 +175,226 @@ struct RandomRequests : GameFixture {
     return happens(0.7) ? Record(any(known)) : oddNumber();
   }
 
+  // Goods, encounters, golden cards and a clan with all that it can have: so requests can be accepted.
+  void setTheStage() {
+    using core::Cell, core::CellWord;
+    server::Game& game = server->game();
+    Record encounters = Record::array();
+    for (std::uint32_t i = 0; i < 60; ++i) {
+      const Cell cell{.state = Cell::STATE_DISCOVERED,
+                      .content = Cell::CONTENT_ENCOUNTER,
+                      .encounter = i % 3 + 1,
+                      .encounter_value = i / 3 % (i % 3 == 0 ? 4 : 3)};
+      encounters.push_back(CellWord::PackCellWithCoords(cell.storageValue(), i, 0));
+    }
+    game.change([&] {
+      for (const std::string& name : names) {
+        server::Player& player = game.player("se@" + name);
+        for (const char* good : {"scrolls", "runes", "tomes", "honor", "catalysts"}) player.gain(good, 10000);
+        player.record["worldmap"] = encounters;
+        player.record["revived_bosses"] = 20;
+        player.session()["vip_ends_ms"] = player.now * 2;
+        Record& items = player.user()["inv_items"]["items"];
+        for (const char* lesson : {"tut_fd", "tut_goldmine", "tut_complex"}) items.erase(lesson);
+        for (const std::string& card : rules().items.special_cards) items[card] = {{"N", 30}, {"L", 0}};
+        for (const std::string& card : rules().items.unit_cards) {
+          if (items.contains(card)) items[card]["L"] = 2;
+        }
+      }
+      server::Clan* clan = game.player("se@" + names.front()).clan();
+      if (!clan) return;
+      clan->gain(100000000);
+      for (const char* building : {"bld_clanaltar", "bld_clanfountain", "bld_clanobelisk"})
+        clan->build(building, 1);
+      const std::string absent = clan->members().begin().key();
+      game.player(absent).user()["last_login_ms"] = 0;
+      clan->change()["snapshot"]["leader_qvuid"] = absent;
+    });
+  }
+
+  std::string anyIn(server::Database::Table table) {
+    const std::vector<std::string> ids = server->database.next(table, "", 20);
+    return ids.empty() ? "" : any(ids);
+  }
+  std::string anyKey(const auto& map) {
+    return std::next(map.begin(), static_cast<int>(below(map.size())))->first;
+  }
+
+  // What the operation may well accept from that player
+  Record fitting(const std::string& operation, const std::string& name) {
+    using Table = server::Database::Table;
+    const lobby::AllItemsDatabase& items = rules().items;
+    const lobby::ServerVariables& variables = rules().variables;
+    const std::map<std::string, std::function<Record()>> all{
+        {"building.mine_assign_slot",
+         [&] {
+           return Record{{"building_id", any(items.mines)}, {"index", below(24)}};
+         }},
+        {"building.upgrade",
+         [&] {
+           return Record{{"sku_id", any(items.allowed_buildings)}};
+         }},
+        {"trophy.open",
+         [&] {
+           return Record{{"sku_id", any(items.trophies)}};
+         }},
+        {"shop.purchase",
+         [&] {
+           return Record{{"sku_id", anyKey(variables.shop_pricelist)}};
+         }},
+        {"payment.bootstrap",
+         [&] {
+           return Record{{"sku_id", "emeralds." + std::to_string(below(3))}};
+         }},
+        {"support_card.upgrade",
+         [&] {
+           return Record{{"id", happens(0.5) ? any(items.spell_cards) : any(items.weapon_cards)}};
+         }},
+        {"unit_card.unlock_skill",
+         [&] {
+           return Record{{"id", any(items.unit_cards)}, {"tomes", below(3)}};
+         }},
+        {"fuse.card",
+         [&] {
+           const std::string card = anyKey(variables.fusing_recipes);
+           const auto& [base, special] = variables.fusing_recipes.at(card);
+           return Record{{"desired_sku", card}, {"recipe", base + "+" + special}};
+         }},
+        {"card: sacrifice", [&] { return sacrifice(name); }},
+        {"clan: kick_member",
+         [&] {
+           const auto clan = server->database.find(Table::clans, "WOLVES");
+           const Record members = member(clan.value_or(Record()), "members");
+           return members.empty()
+                      ? Record::object()
+                      : Record{{"qvuid",
+                                std::next(members.begin(), static_cast<int>(below(members.size()))).key()}};
+         }},
+        {"clan: switch_leader", [] { return Record::object(); }},
+        {"clan: shop_purchase",
+         [&] {
+           return Record{{"sku_id", anyKey(variables.clanshop_pricelist)}};
+         }},
+        {"clan: upgrade_building",
+         [&] {
+           return Record{{"sku_id", any(items.allowed_clan_buildings)}};
+         }},
+        {"clanwar: fetch",
+         [&] {
+           return Record{{"id", anyIn(Table::wars)}};
+         }},
+        {"clanwar: player_action", [&] { return warAction(); }},
+        {"mail: action",
+         [&] {
+           return Record{{"id", letterTo(name)}, {"accept", happens(0.8)}};
+         }},
+        {"mail: delete",
+         [&] {
+           return Record{{"id", letterTo(name)}};
+         }},
+        {"misc: commit_referrer",
+         [&] {
+           return Record{{"uid", any(names)}};
+         }},
+        {"misc: take_referral_program_prize", [] { return Record::object(); }},
+        {"misc: fetch_duel",
+         [&] {
+           return Record{{"uuid", anyIn(Table::duels)}};
+         }},
+        {"admin: fetch_duel",
+         [&] {
+           return Record{{"uuid", anyIn(Table::duels)}};
+         }},
+        {"misc: finalize_tutorial",
+         [&] {
+           return Record{{"sku_id", any(std::vector{"tut_fd", "tut_goldmine", "tut_complex"})},
+                         {"steps_done", below(60)}};
+         }},
+        {"misc: start_weeklyevent_warlock_session",
+         [&] {
+           return Record{{"target_card_id", any(items.warlock_cards)}};
+         }},
+        {"misc: weeklyevent_goblin_commit_prize",
+         [&] {
+           return Record{{"possible_cards", {any(items.goblin_cards)}}};
+         }},
+        {"worldmap: consume_encounter", [&] { return encounter(name); }},
+        {"worldmap: consume_ressurected_boss", [&] {
+           return Record{{"boss_power", 0.5}};
+         }}};
+    const auto found = all.find(operation);
+    return found == all.end() ? Record::object() : found->second();
+  }
+  Record sacrifice(const std::string& name) {
+    const Record owned = saved(name)["user"]["inv_items"]["items"];
+    std::map<std::string, std::vector<std::string>> alike;
+    for (const std::string& id : rules().items.unit_cards) {
+      const auto* card = rules().items.find<lobby::InventoryUnitCardSKU>(id);
+      const std::uint32_t level = runtime::toUnsigned(member(member(owned, id), "L"));
+      if (level > 0 && !card->tierless())
+        alike[std::to_string(card->tier) + " " + std::to_string(card->subtier) + " " + std::to_string(level)]
+            .push_back(id);
+    }
+    if (alike.empty()) return Record::object();
+    const auto& cards = alike[anyKey(alike)];
+    return {{"id", any(cards)}, {"victim_id", any(cards)}};
+  }
+  Record warAction() {
+    const std::string id = anyIn(server::Database::Table::wars);
+    if (id.empty()) return Record::object();
+    std::uint32_t turn = 0;
+    server->game().change([&] { turn = server->game().wars.find(id).turn(); });
+    return {{"war_id", id},   {"action", any(std::vector{"move", "buff", "debuff"})},
+            {"turn", turn},   {"x", below(12)},
+            {"y", below(12)}, {"target", below(12)}};
+  }
+  Record letterTo(const std::string& name) {
+    const auto letters = server->database.find(server::Database::Table::mailboxes, "se@" + name);
+    return letters && !letters->empty() ? (*letters)[below(letters->size())]["id"] : Record();
+  }
+  Record encounter(const std::string& name) {
+    using core::Cell, core::CellWord;
+    const Record kept = member(saved(name), "worldmap");
+    std::vector<std::uint32_t> words;
+    if (kept.is_array()) {
+      kept.get_to(words);
+    } else {
+      const std::string bytes = runtime::fromBase64(runtime::toText(kept));
+      for (runtime::ByteReader reader(bytes); reader.left() >= 4;)
+        words.push_back(reader.read<std::uint32_t>());
+    }
+    for (int tries = 0; tries < 100 && !words.empty(); ++tries) {
+      const std::size_t slot = below(words.size());
+      const std::uint32_t word = words[slot];
+      const Cell cell = Cell::Decode(CellWord::cell(word));
+      if (cell.content != Cell::CONTENT_ENCOUNTER || cell.encounter == Cell::NO_ENCOUNTER) continue;
+      const std::uint32_t value = cell.encounter_value % 4;
+      return {{"index", slot},
+              {"cell", CellWord::PackCellWithCoords(
+                           Cell::EncodeContent(CellWord::cell(word), Cell::CONTENT_CONSUMED_ENCOUNTER),
+                           CellWord::x(word), CellWord::y(word))},
+              {"encounter_type", std::vector{"", "boss", "chest", "resource"}[cell.encounter]},
+              {"boss_power", 1},
+              {"reward", std::vector{"runes", "chestkeys", "tomes", "chestkeys"}[value]},
+              {"chest_type", std::vector{"SMALL", "MEDIUM", "BIG", ""}[value]},
+              {"resource_type", std::vector{"coins", "catalysts", "emeralds", ""}[value]}};
+    }
+    return Record::object();
+  }
+
   Record latest(const char* field) {  // of what was heard
     for (auto value = heard.rbegin(); value != heard.rend(); ++value) {
       if (value->is_object() && value->contains(field)) return (*value)[field];
     }
     return nullptr;
   }
-  Record parametersOf(const std::string& operation) {
+  Record parametersOf(const std::string& operation, const std::string& name) {
     const std::vector<std::string>& words = operations[operation];
-    // What was accepted is tried again, with a change.
+    // What fits or was accepted is tried as it is, and with a change.
     const auto good = accepted.find(operation);
-    Record data = good != accepted.end() && happens(0.5) ? good->second : Record::object();
+    const bool isKnown = good != accepted.end() && happens(0.5);
+    Record data = isKnown ? good->second : happens(0.7) ? fitting(operation, name) : Record::object();
+    if (!isKnown && !data.empty() && happens(0.5)) return data;
     for (const std::string& word : words) {
       if (happens(data.contains(word) ? 0.2 : 0.7)) data[word] = valueFor(word, words);
     }
@@ -243,7 +454,7 @@ struct RandomRequests : GameFixture {
   void send(const std::string& name, const std::string& operation) {
     const std::size_t place = std::ranges::find(names, name) - names.begin();
     Client& client = *clients[place];
-    Record data = parametersOf(operation), parameters = data;
+    Record data = parametersOf(operation, name), parameters = data;
     const std::string said =
         name + ": " + operation + " " + data.dump(-1, ' ', false, Record::error_handler_t::replace);
     std::optional<Record> answer;
@@ -333,8 +544,10 @@ TEST_F(RandomRequests, NeitherStopTheServerNorMakeAnybodyRich) {
   for (int i = 0; i < numPlayers; ++i) {
     names.push_back("vandal" + std::to_string(i));
     logIn(names.back());
-    start[names.back()] = saved(names.back())["user"];
+    clock->advance(1000);
   }
+  setTheStage();
+  for (const std::string& name : names) start[name] = saved(name)["user"];
   if (const double others = setting("PLAYERS", 0); others > 0) {  // whom searches have to pass
     Record player = saved(names.front());
     server->database.change([&] {
@@ -352,7 +565,7 @@ TEST_F(RandomRequests, NeitherStopTheServerNorMakeAnybodyRich) {
   int sent = 0;
   for (; !HasFailure() && (minutes > 0 ? std::time(nullptr) < end : sent < 3000); ++sent) {
     send(any(names), any(kinds));
-    clock->advance(happens(0.02) ? 20000 : 100);
+    clock->advance(happens(0.0002) ? 3 * 86400e3 : happens(0.02) ? 20000 : 100);
     if (sent % 500 == 0) logged.clear();
   }
   const double hours = (clock->milliseconds() - began) / 3600e3;

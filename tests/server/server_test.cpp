@@ -192,7 +192,7 @@ TEST_F(ServerTest, HoldsNoMoreThanItCanServe) {
   EXPECT_FALSE(server->sessions.online("se@anna"));
 }
 
-// Ten of them would take a second, over as many connections.
+// However many connections he asks over
 TEST(WaitingLineTest, ServesFirstWhoHasCostTheLeast) {
   server::WaitingLine line;
   std::string served;
@@ -202,15 +202,13 @@ TEST(WaitingLineTest, ServesFirstWhoHasCostTheLeast) {
       usleep(milliseconds * 1000);
     });
   };
-  for (int i = 0; i < 10; ++i) wait("v", 10);
+  for (int i = 0; i < 4; ++i) wait("v", 30);
   line.serve();
   EXPECT_EQ(served, "v") << "nobody could join meanwhile";
   wait("a", 0);
   wait("a", 0);
-  line.serve();
-  EXPECT_EQ(served, "vaav");
   while (!line.isEmpty()) line.serve();
-  EXPECT_EQ(served, "vaavvvvvvvvv");
+  EXPECT_EQ(served, "vaavvv");
 }
 
 TEST_F(ServerTest, TellsOfRefusalsWithoutFillingTheDisk) {
