@@ -54,8 +54,8 @@ struct ClanWarsPlay : LobbyFixture {
     }
   }
   void endTurn() {
-    for (int i = 0; i <= turnSeconds; ++i) turn(1000);
-    wait(20);
+    for (int i = 0; i <= turnSeconds * 10; ++i) turn(100);  // who watches asks the server meanwhile
+    wait(100);
   }
   static Screen_WorldMap_ClanWar& field(Device& device) {
     return device.client->screens.get<Screen_WorldMap_ClanWar>();
@@ -126,19 +126,16 @@ TEST_F(ClanWarsPlay, OnePlayerAloneSeesAWholeWar) {
   EXPECT_TRUE(field(anna).lbl_hint.text().starts_with("Your orders are given"));
 
   endTurn();
-  EXPECT_TRUE(field(anna).lbl_hint.text().starts_with("This turn is over"));
-  leaveField(anna);
-  anna.client->navigator.showClanWar(id);
-  wait(50);
-  EXPECT_TRUE(reads(anna, "0/1")) << "first comes what has happened";
+  EXPECT_TRUE(until([&] { return reads(anna, "0/1"); }))
+      << "whoever stays there goes on with what has happened";
   tap(anna, field(anna).btn_next);
   EXPECT_EQ(field(anna).state(), ClanWar::CLANWAR_STATE_NONE);
   EXPECT_TRUE(field(anna).action_buttons[0]->enabled()) << "a new turn";
 
   for (int i = 0; i < 8; ++i) endTurn();
   EXPECT_TRUE(until([&] { return !user.activeClanWar; }));
-  go(anna, "WEAKEN");
-  tapAnyCell(anna);
+  go(anna, "YOUR TURN");
+  EXPECT_TRUE(until([&] { return reads(anna, "YES"); }));
   go(anna, "YES");
   EXPECT_EQ(anna.client->frame.screen(), &anna.client->screens.get<Screen_ClanWarInfo>());
   EXPECT_TRUE(findText(anna.application->stage, "WOLVES VICTORY!") ||
@@ -206,6 +203,7 @@ TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
   EXPECT_EQ(fetch(otto, id)->players[1].debuff(), 0u) << "that is hers to know";
 
   endTurn();
+  EXPECT_TRUE(until([&] { return reads(otto, "0/1"); }));
   leaveField(otto);
   for (Device* device : {&otto, &vera}) {
     device->client->navigator.showClanWar(id);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <nlohmann/json.hpp>
 #include <utility>
 
@@ -80,6 +81,7 @@ void ClanWarVisit::avatarArrived() {
 }
 
 void ClanWarVisit::launch() {
+  asksNext_ = 0;
   const User& user = client_.session->user;
   self_ = clanwar_->final_results ? nullptr : clanwar_->findPlayer(user.qvuid());
   std::optional<Screen_WorldMap_ClanWar::Actions> available;
@@ -123,13 +125,34 @@ void ClanWarVisit::update() {
   for (const ClanWarPlayer& player : clanwar_->players) damage[player.team] += player.damage_done();
   wg_map_->update();
   const double now = serverTime(client_);
-  screen().update(damage[0], damage[1], clanwar_->nextTurnIsMs(now));
+  const std::optional<double> left = clanwar_->nextTurnIsMs(now);
+  screen().update(damage[0], damage[1], left);
   if (wg_map_->marks.editMode &&
       now >= clanwar_->reg_date + double(clanwar_->turn) * clanwar_->turn_duration_ms) {
-    screen().lbl_hint.setText(
-        client_.language.tr("Этот ход завершён. Войдите в сражение заново, чтобы увидеть, что произошло.",
-                            "This turn is over. Enter the battleground again to see what has happened."));
+    const core::Language& language = client_.language;
+    screen().lbl_hint.setText(left ? language.tr("Этот ход завершён. Сейчас начнётся следующий.",
+                                                 "This turn is over. The next one is about to begin.")
+                                   : language.tr("Война завершена.", "The war is over."));
+    awaitNextTurn(now);
   }
+}
+
+// The server is asked now and then, and whoever has nothing else open goes on with what it tells.
+void ClanWarVisit::awaitNextTurn(double now) {
+  static constexpr double pause = 2000;
+  if (!client_.frame.rests() || now < asksNext_) return;
+  asksNext_ = now + pause;
+  const auto take = [this, shown = std::weak_ptr(clanwar_)](const RecordPtr& answer) {
+    if (!answer || answer->contains("error") || shown.lock() != clanwar_ || !client_.frame.rests()) return;
+    const ClanWar war(runtime::parse(runtime::toText(member(*answer, "clanwar"))));
+    if (war.final_results) {
+      asksNext_ = std::numeric_limits<double>::infinity();
+      refused("war_is_over");
+    } else if (war.turn > clanwar_->turn) {
+      client_.frame.leaveScreen([this, id = war.id] { showClanWar(id); });
+    }
+  };
+  client_.server.Command("clanwar", "fetch", {{"id", clanwar_->id}, {"full", true}}, take);
 }
 
 void ClanWarVisit::putAway() {
@@ -322,9 +345,7 @@ void ClanWarVisit::refused(const std::string& error) {
   }
   client_.requests.showNoticeBox(
       language.tr(captions::attention),
-      error == "invalid_turn"
-          ? language.tr("Текущий ход уже завершен. Пожалуйста, войдите в сражение заново.",
-                        "This turn is over. Please enter the battle again.")
+      error == "invalid_turn" ? language.tr("Текущий ход уже завершен.", "This turn is over.")
       : error == "repeat_action"
           ? language.tr("Повторное действие недопустимо.", "You have done that this turn.")
           : language.tr("Неизвестная ошибка", "Unknown error"));

@@ -27,6 +27,7 @@ class ClanWarVisit {
   void avatarArrived();  // and the last one opens the map
   void launch();
   void update();  // once a frame
+  void awaitNextTurn(double now);
   void putAway();
 
   // What has happened
@@ -66,6 +67,7 @@ class ClanWarVisit {
   std::shared_ptr<WorldMapWidgetClanWar> wg_map_;
   std::shared_ptr<WorldMap> map_;
   std::uint32_t turn_ = 0;  // the one that is shown
+  double asksNext_ = 0;     // when the server is asked for the next one, by its own time
 };
 
 }  // namespace lobby

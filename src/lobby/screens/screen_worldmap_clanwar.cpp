@@ -16,8 +16,8 @@ static constexpr core::Text clanWarHints[] = {
     {"Ваш ход! За ход каждое действие доступно один раз.",
      "Your turn! You can take each action once in a turn."},
     {},
-    {"Выберите отмеченную ячейку. Если на ней враг, вы ударите его.",
-     "Choose a marked cell. If an enemy stands there, you will strike him."},
+    {"Выберите ячейку. Врага на ней вы ударите, а свободную, которую хотят оба, займёт сильнейший.",
+     "Choose a cell. You will strike an enemy who stands there. If both want a free one, the stronger gets it."},
     {"Выберите врага, которого ослабят ваши заклятия.", "Choose an enemy for your spells to weaken."},
     {"Выберите соратника, которого усилит ваше оружие.", "Choose a friend for your weapons to strengthen."}};
 static_assert(runtime::goesUpTo(clanWarHints, ClanWar::CLANWAR_STATE_BUFF));
