@@ -50,6 +50,8 @@ void News::processServerNotification(const std::string& cmd, const Record& data)
     onNewClanWarNotification(data.at("id").get<std::string>());
   } else if (cmd == "clanwar.finished") {
     onActiveClanWarFinished(data.at("clan").get<std::string>());
+  } else if (cmd == "mail.received") {
+    client_.session->mailbox.has_unfetched_mail = true;
   }
 }
 

@@ -46,6 +46,7 @@ void writeMail(Game& game, const std::string& to, const Mail& mail) {
     if (useless != letters.rend()) letters.erase(std::next(useless).base());
   }
   game.database.save(Table::mailboxes, to, letters);
+  game.push(to, {{"__cmd", "mail.received"}});
 }
 
 void broadcast(Game& game, const std::string& language, const Mail& mail, double until) {

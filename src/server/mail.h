@@ -25,7 +25,7 @@ struct Mail {
 };
 Mail::Sender senderOf(const Player& player);
 
-// Within a change of the game. His next answer tells him that there is mail.
+// Within a change of the game. Whoever plays is told at once that there is mail.
 //   writeMail(game, clan.leader(), {.kind = "CLAN_JOIN_REQUEST", .sender = senderOf(player), .clan = tag});
 void writeMail(Game& game, const std::string& to, const Mail& mail);
 

@@ -5,11 +5,13 @@
 #include <nlohmann/json.hpp>
 
 #include "core/formats.h"
+#include "core/language.h"
 #include "lobby/rules/card_rules.h"
 #include "lobby/rules/clan_record.h"
 #include "lobby/rules/enums.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
+#include "server/mail.h"
 
 using lobby::CardElementType, lobby::ClanBuildingType, runtime::member, runtime::Record, runtime::toText,
     runtime::toUnsigned;
@@ -125,7 +127,12 @@ static Record kick(const Request& request) {
   const std::string id = toText(request["qvuid"]);
   expect(clan.has(id) && id != clan.leader(), "no_member");
   expect(!request.game.online(id), "user_online");
-  leaveClan(request.game, request.game.player(id), "MEMBER_KICK");
+  Player& expelled = request.game.player(id);
+  leaveClan(request.game, expelled, "MEMBER_KICK");
+  const auto language = core::Language::of(toText(member(expelled.record, "language")));
+  const std::string news =
+      language.tr("Вас исключили из клана \"%1\".", "You were banished from the clan \"%1\".", {clan.tag()});
+  writeMail(request.game, id, {.kind = "BROADCAST", .attachment = {{"text", news}}});
   return tell(request, clan);
 }
 

@@ -350,6 +350,9 @@ TEST_F(FrameTest, PushesRenewThePlayerOrChangeNothing) {
     client->server.transport->notifications.dispatch(device->application->errors, runtime::parse(push));
     EXPECT_EQ(user.softCurrency(), expected) << push;
   }
+  bool& mailWaits = client->session->mailbox.has_unfetched_mail = false;
+  client->server.transport->notifications.dispatch(device->application->errors, {{"__cmd", "mail.received"}});
+  EXPECT_TRUE(mailWaits);
 }
 
 TEST_F(FrameTest, NewAchievementsSlideInOneAfterAnother) {

@@ -85,6 +85,7 @@ TEST_F(ClansTest, AreFoundedJoinedAndLeft) {
   pass(31000);
   EXPECT_TRUE(clan(anna, "kick_member", {{"qvuid", "se@otto"}}).contains("clan"));
   EXPECT_FALSE(saved("otto")["user"].contains("clan_tag"));
+  EXPECT_EQ(saved("otto")["session"]["has_mail_to_fetch"], true) << "he is told";
   std::vector<std::string> told;
   for (const Record& entry : runtime::parse(clan(anna, "fetch_log")["log"].get<std::string>())) {
     told.push_back(entry["type"].get<std::string>() + " " + entry["qvuid"].get<std::string>());
@@ -106,6 +107,7 @@ TEST_F(ClansTest, TakeNobodyWithoutRoomOrInvitation) {
   const auto ask = [&] { return refusal(vera, "join", {{"tag", "Storm Callers"}}); };
   EXPECT_EQ(ask(), "");
   EXPECT_FALSE(saved("vera")["user"].contains("clan_tag")) << "it is for the leader to decide";
+  EXPECT_FALSE(vera.hear("mail.received").is_null()) << "who has answered her";
   EXPECT_EQ(ask(), "antispam_triggered");
   EXPECT_EQ(refusal(vera, "search", {{"tag", "Storm Callers"}}), "antispam_triggered");
   change("STORM CALLERS", [](Record& clan) { clan["requests"]["se@vera"] = 1.7e12; });

@@ -32,9 +32,8 @@ struct Facts {
 
 std::string warStarted(const Facts& facts) {
   return facts.language.tr(
-      {"Наш клан вступает в войну с кланом '%1'.\nМоя армия в этом бою:\nБойцы: %2\nЗаклятия: %3\nОружие: %4",
-       "Our clan starts a war against '%1'.\nMy army stats in this battle:\n Units: %2\nSpells: %3 "
-       "\nWeapons: %4"},
+      {"Наш клан вступает в войну с кланом '%1'.\nВаша армия в этом бою:\nБойцы: %2\nЗаклятия: %3\nОружие: %4",
+       "Our clan goes to war against '%1'.\nYour army in this battle:\nUnits: %2\nSpells: %3\nWeapons: %4"},
       {facts.clan(false), facts.number("army"), facts.number("spells"), facts.number("weapons")});
 }
 
@@ -83,8 +82,7 @@ std::string armyDead(const Facts& facts) {
   }
   return facts.language.tr(
       {"Сообщаем вам, что в последней войне с кланом %1 ваша армия была уничтожена заклятием на ходу %2.",
-       "We inform you that your army died in the last war with clan %1 being affected by debuffs (turn "
-       "#%2)."},
+       "We inform you that your army was destroyed by spells in the last war with clan %1 (turn #%2)."},
       {facts.text("counter_clan_tag"), facts.turn()});
 }
 
@@ -111,7 +109,7 @@ std::string admitted(const Facts& facts) {
 }
 
 std::string denied(const Facts& facts) {
-  return facts.language.tr({"К сожалению, я вынужден отклонить вашу заявку на вступление в клан \"%1\".",
+  return facts.language.tr({"К сожалению, ваша заявка на вступление в клан \"%1\" отклонена.",
                             "Unfortunately, your request to join the clan \"%1\" was denied."},
                            {facts.text("clan")});
 }
@@ -145,8 +143,7 @@ constexpr Subject subjects[] = {
     {"CLAN_JOIN_FORBIDDEN",
      0,
      {"Ваша заявка отклонена", "Your join request denied"},
-     {"К сожалению, я вынужден отклонить вашу заявку на вступление в клан.",
-      "Unfortunately, your request was denied."},
+     {"К сожалению, ваша заявка на вступление в клан отклонена.", "Unfortunately, your request was denied."},
      denied},
     {"CLANWAR_STARTED",
      IMPORTANT | CLAN,
