@@ -59,7 +59,8 @@ void Button::react(bool lively) {
 
 // Its whole box is there for the pointer, wherever its picture has holes.
 runtime::DisplayObject* Button::hit(runtime::Point point) {
-  return touchable && DisplayObject::covers(point) ? this : nullptr;
+  if (!touchable) return nullptr;
+  return (hitByContent ? Container::hit(point) != nullptr : DisplayObject::covers(point)) ? this : nullptr;
 }
 
 void Button::draw(runtime::Canvas& canvas) const { canvas.draw(face_); }

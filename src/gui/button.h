@@ -5,8 +5,8 @@
 
 namespace gui {
 
-// Has one content for all its states. It reacts to the pointer with its whole box: under a mouse when that
-// lies over it, on a phone when it is pressed.
+// Has one content for all its states. It reacts to the pointer, with its whole box unless it has another
+// shape: under a mouse when that lies over it, on a phone when it is pressed.
 class Button : public Symbol {
  public:
   Button(Gui& gui, const std::string& layout);  // of a layout of its own, as the marks of pages are
@@ -19,6 +19,8 @@ class Button : public Symbol {
   // A disabled one looks grey. Its press is still heard, and refused with a sound.
   void setEnabled(bool enabled);
   bool enabled() const { return buttonMode(); }
+
+  bool hitByContent = false;  // only where its content is met, which may stick out
 
   DisplayObject* hit(runtime::Point point) override;
   void draw(runtime::Canvas& canvas) const override;

@@ -31,11 +31,11 @@ struct TutorialTest : LobbyFixture {
     pass(0.05);
   }
   runtime::Point onStage(runtime::DisplayObject& control) { return control.getBounds(nullptr).center(); }
-  // Where the arrow points, or the tip: two of them lie above the cards that they tell about.
+  // Where the arrow points, or the tip: one of them lies above the cards that it tells about.
   runtime::Point whatComesNext() {
     const unsigned step = client.tutorial.steps_done();
     const auto spot = client.tutorial.spot();
-    return spot ? spot->center() : runtime::Point{640, step == 5 || step == 12 ? 100.0 : 650.0};
+    return spot ? spot->center() : runtime::Point{640, step == 12 ? 100.0 : 650.0};
   }
   void closeReward(std::uint32_t coins) {
     auto& dialog = client.dialogs.get<Dialog_CollectedResources>();

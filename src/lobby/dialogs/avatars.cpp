@@ -34,6 +34,7 @@ static std::shared_ptr<runtime::Image> show(const PicturePtr& picture, double wi
   const auto image =
       std::make_shared<runtime::Image>(picture ? std::make_shared<runtime::Texture>(picture) : nullptr);
   image->name = name;
+  image->hitByPixels = true;
   image->setWidth(width);
   image->setHeight(height);
   return image;

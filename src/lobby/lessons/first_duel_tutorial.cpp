@@ -18,7 +18,6 @@ struct IngameStep {
   core::Text text;
   bool waits = false;  // for the battle, although no arrow asks for anything
   bool press_and_hold = false;
-  bool stick_to_top = false;
 };
 
 constexpr core::Text greeting{"Добро пожаловать в ваше королевство! Нажмите сюда: вас ждёт первая битва.",
@@ -43,10 +42,7 @@ constexpr auto ingame_steps = [] {
         {"У бойца есть стихия и число в каждом из четырёх углов. Где углы двух бойцов встречаются, побеждает "
          "большее число.",
          "A unit has an element, and a number at each of its four corners. Where the corners of two units "
-         "meet, the higher number wins."},
-        false,
-        false,
-        true},
+         "meet, the higher number wins."}},
        {placeImp, {"Нажмите на эту ячейку, чтобы поставить Беса.", "Tap this cell to put the Imp there."}},
        {pirateComes,
         {"Пират Шаманки встал рядом с Бесом: 5 против 5. Ничья, оба остаются.",
@@ -121,7 +117,7 @@ void FirstDuelTutorial::executeNextStep() {
   if (gameplay_step_ == std::size(ingame_steps)) return gameplay_callback_(bridge::FirstDuelStep::over);
   const IngameStep& step = ingame_steps[gameplay_step_];
   const unsigned number = gameplay_step_ + 2;  // one lies before the battle
-  const Tutorial::Tip tip{step.text, step.stick_to_top};
+  const Tutorial::Tip tip{step.text};
   report(client_, number);
   constexpr double areaSize = 70, arrowAngle = 45;
   if (const auto arrow = std::exchange(pending_arrow_, {})) {

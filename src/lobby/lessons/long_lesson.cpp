@@ -142,7 +142,7 @@ static constexpr Step steps[] = {
 
     // The alchemist
     {.arrow = -45,
-     .tip = {"Постройте здание Алхимика: в нем карты сливаются в новые.",
+     .tip = {"Постройте здание Алхимика: в нём карты сливаются в новые.",
              "Build the Alchemist: there cards are fused into new ones."},
      .control = siteOf<BuildingType::ALCHEMYLAB>},
     {.moment = "a site is open", .arrow = 45},
@@ -170,8 +170,8 @@ static constexpr Step steps[] = {
        return &client.screens.get<Screen_Fusing>().btn_back;
      }},
     {.arrow = 90,
-     .tip = {"Чтобы взять его в колоду, уберите минусом другую карту и нажмите его плюс.",
-             "To take him into your deck, remove another card by its minus, then press his plus."},
+     .tip = {"Возьмите его в колоду после урока: уберите минусом другую карту и нажмите его плюс.",
+             "Take him into your deck after the lesson: remove another card by its minus, then press his plus."},
      .control = leaveDeck},
     {.kind = Step::read,
      .tip = {"Исследуйте мир, вступите в клан, побеждайте в войнах. Удачи!",

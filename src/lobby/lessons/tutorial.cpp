@@ -6,13 +6,13 @@
 
 #include "core/formats.h"
 #include "gui/button.h"
+#include "gui/panel.h"
 #include "gui/text_field.h"
 #include "gui/tools.h"
 #include "lobby/client.h"
 #include "lobby/rewards.h"
 #include "lobby/rules/enums.h"
 #include "runtime/filter.h"
-#include "runtime/image.h"
 #include "runtime/lists.h"
 #include "runtime/shape.h"
 
@@ -29,7 +29,8 @@ class Tutorial::Overlay : public runtime::Container {
   explicit Overlay(Client& client)
       : client_(client),
         counter_(client.loop.clock, step_reward(), coinsPerSecond, core::easing::circ_in),
-        hole_(veil_.make<runtime::Image>(client.gui.picture("tutorial_hole"))),
+        hole_(veil_.make<gui::Panel>(client.gui.picture("tutorial_hole"),
+                                     Point{holeBorder, holeBorder}, Point{holePicture, holePicture})),
         dark_(veil_.make<runtime::Shape>()) {
     for (runtime::Container* shown : {&veil_, static_cast<runtime::Container*>(&wg_arrow_),
                                       static_cast<runtime::Container*>(&wg_control_notice_)}) {
@@ -121,31 +122,35 @@ class Tutorial::Overlay : public runtime::Container {
 
  private:
   static constexpr double coinsPerSecond = 500, arrowTravel = 50;
+  static constexpr double holePicture = 128, holeRadius = 51, holeBorder = 63;  // its middle stretches
 
   double step_reward() const { return client_.session->server_vars.TUTORIAL_STEP_REWARD; }
 
-  // Dark everywhere but in a round spot around the target
+  // Dark everywhere but in a spot around the target, whose corners are as round as leaves all of it lit
   void light(const std::optional<Rectangle>& spot) {
     if (spot == lit_ && stageSize() == lit_for_) return;
     lit_ = spot;
     lit_for_ = stageSize();
     constexpr runtime::Rgb night = 0x0A0610;
-    constexpr double holeShare = 102. / 128, air = 1.3;  // of the picture; around the target
     const auto [wide, high] = lit_for_;
     dark_.clear();
     hole_.visible = spot.has_value();
-    veil_.alpha = spot ? 0.62 : 0.45;  // something may be going on behind a text
+    // Something may be going on behind a text, and dialogs darken what lies beneath them themselves.
+    veil_.alpha = spot && !client_.frame.modalDialog() ? 0.62 : 0.45;
     if (!spot) {
       dark_.rectangle({0, 0, wide, high}, night);
       return;
     }
     // On whole pixels, so that no seam shows
-    const double w = std::round(spot->width * air / holeShare),
-                 h = std::round(spot->height * air / holeShare);
+    const double unit = scaled_.scaleX, narrow = std::min(spot->width, spot->height);
+    const double air = std::clamp(0.15 * narrow, 8 * unit, 24 * unit);
+    const double radius = std::min(narrow / 2 + air, 3.4 * air), scale = radius / holeRadius;
+    const double around = air + (holePicture / 2 - holeRadius) * scale;  // the picture's own dark, too
+    const double w = std::round(spot->width + 2 * around), h = std::round(spot->height + 2 * around);
     const double x = std::round(spot->center().x - w / 2), y = std::round(spot->center().y - h / 2);
     hole_.setPosition({x, y});
-    hole_.setWidth(w);
-    hole_.setHeight(h);
+    hole_.setScale(scale);
+    hole_.resize({w / scale, h / scale});
     const Rectangle sides[] = {
         {0, 0, wide, y}, {0, y + h, wide, high - y - h}, {0, y, x, h}, {x + w, y, wide - x - w, h}};
     for (const Rectangle& side : sides) {
@@ -185,7 +190,7 @@ class Tutorial::Overlay : public runtime::Container {
   const std::shared_ptr<runtime::Glow> halo_ = whiteHalo();
 
   runtime::Container& veil_ = make<runtime::Container>();
-  runtime::Image& hole_;
+  gui::Panel& hole_;
   runtime::Shape& dark_;
   runtime::Container& scaled_ = make<runtime::Container>();
   gui::Symbol& wg_tip_ = scaled_.make<gui::Symbol>(client_.gui, "asset_mc_tutorial_tip");

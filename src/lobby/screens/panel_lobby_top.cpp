@@ -18,6 +18,7 @@ Panel_LobbyTop::Panel_LobbyTop(Gui& gui) : Symbol(gui, "asset_dlg_topbar") {
   for (DisplayObject* mark : {&wg_mailbox_exclamation_, &wg_chatbox_exclamation_, &wg_newach_exclamation_}) {
     mark->touchable = false;
   }
+  btn_player_info.hitByContent = true;  // the avatar is a triangle, and screens lie beneath its box
 }
 
 void Panel_LobbyTop::setScreenName(std::optional<std::string_view> name) {
@@ -115,7 +116,7 @@ void Panel_LobbyTop::replaceAvatar(const User& user) {
   const auto avatar = createTriangleAvatarWidget(
       gui, platform::StaticConfig::GetAvatarUrl(user.qvuid(), user.personalData().avatar_url),
       User::LoginPlatformFromQVUID(user.qvuid()));
-  wg_player.replaceChildUnder(avatar, "wg_avatar", wg_avatar_frame_);
+  btn_player_info.replaceChildUnder(avatar, "wg_avatar", wg_avatar_frame_);
 }
 
 void Panel_LobbyTop::stretch(double width, double left, double display) {

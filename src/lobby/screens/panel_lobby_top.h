@@ -54,7 +54,7 @@ class Panel_LobbyTop : public Symbol {
   TextField& lbl_vip_timer_ = child("wg_player.lbl_vip_timer");
   TextField& lbl_rank_ = child("wg_player.lbl_rank");
   Symbol& wg_rank_icon_ = child("wg_player.wg_rank_icon");
-  DisplayObject& wg_avatar_frame_ = child("wg_player.wg_avatar_frame");
+  DisplayObject& wg_avatar_frame_ = child("wg_player.btn_player_info.wg_avatar_frame");
   TextField& lbl_clanpoints_ = child("wg_clan.lbl_clanpoints");
   TextField& lbl_faction_ = child("wg_clan.lbl_faction");
   TextField& lbl_tag_ = child("wg_clan.lbl_tag");
