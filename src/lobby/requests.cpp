@@ -7,6 +7,7 @@
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_process.h"
+#include "lobby/rewards.h"
 #include "lobby/rules/resources.h"
 #include "lobby/unanswered.h"
 #include "runtime/shape.h"
@@ -183,7 +184,13 @@ Requests::~Requests() = default;
 
 std::shared_ptr<Requests::Running> Requests::wait(Answer callback) {
   ASSERT(!running_, "a request is waited for already");
-  return running_ = std::make_shared<Running>(*this, std::move(callback));
+  return running_ = std::make_shared<Running>(
+             *this, [this, callback = std::move(callback)](const runtime::RecordPtr& answer) {
+               if (answer) {
+                 client_.application.errors.guard([&] { storeNewTrophyChest(client_, *answer); });
+               }
+               callback(answer);
+             });
 }
 
 void Requests::modalServerRequest(const std::string& cmd, runtime::Record params, Answer callback) {

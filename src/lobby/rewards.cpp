@@ -53,7 +53,10 @@ void showPurchasedEmeralds(Client& client, std::uint32_t amount, std::string_vie
   });
 }
 
-static void store(Client& client, const std::string& place, const Record& chest) {
+void storeNewTrophyChest(Client& client, const Record& answer) {
+  const Record& chest = member(answer, "trophy_chest");
+  const std::string place = toText(member(answer, "trophy_sku_id"));
+  if (!chest.is_object() || place.empty()) return;
   if (client.session->user.inventoryTrophy(place)) return;  // a duel's results are told again after a login
   const auto* kind = client.items.find<InventoryTrophySKU>(place);
   ASSERT(kind, place.c_str());
@@ -72,12 +75,12 @@ bool checkAndShowNewTrophyChest(Client& client, const Record& answer, Callback o
     if (on_close) on_close();
     return false;
   }
-  const Record &place = member(answer, "trophy_sku_id"), &code = member(chest, "error");
+  const Record& code = member(chest, "error");
   std::optional<std::string> error;
   if (!code.is_null()) error = toText(code);
   Dialog_NewTrophy& dialog = client.dialogs.get<Dialog_NewTrophy>();
   pop(client, dialog, std::move(on_close), [&] {
-    if (!place.is_null()) store(client, toText(place), chest);
+    storeNewTrophyChest(client, answer);
     dialog.fillup(toText(member(chest, "size")),
                   toNumber(member(chest, "timer_end_time")) - client.loop.clock.now(), error,
                   member(answer, "worldmap_chest") == true, client.items.find(BuildingType::WAREHOUSE)->name);
@@ -88,11 +91,22 @@ bool checkAndShowNewTrophyChest(Client& client, const Record& answer, Callback o
 
 void gainAndShowShards(Client& client, const std::string& card_id, std::uint32_t shards_gain,
                        Callback on_close) {
+  client.session->user.appendConquestCardShards(card_id, shards_gain);
+  showShards(client, card_id, std::move(on_close));
+}
+
+const InventoryItem* shardsOf(const Client& client, const std::string& card_id) {
+  const User& user = client.session->user;
+  return user.inventoryCard(card_id) ? nullptr
+                                     : user.inventoryGenericItem(AllItemsDatabase::ExtractShardId(card_id));
+}
+
+void showShards(Client& client, const std::string& card_id, Callback on_close) {
   Dialog_ShardsReceived& dialog = client.dialogs.get<Dialog_ShardsReceived>();
   pop(client, dialog, std::move(on_close), [&] {
     const auto* card = client.items.find<InventoryUnitCardSKU>(card_id);
     ASSERT(card, card_id.c_str());
-    const InventoryItem* shards = client.session->user.appendConquestCardShards(card_id, shards_gain);
+    const InventoryItem* shards = shardsOf(client, card_id);
     client.frame.onClick(dialog.btn_info, [&client, card] {
       client.requests.showNoticeBox(
           client.language.tr("ОСКОЛКИ", "SHARDS"),
@@ -124,15 +138,29 @@ static void showOneByOne(Client& client, SpecialCards cards, Callback on_close) 
        .disable_dissipation = true});
 }
 
-void addAndShowSpecialCards(Client& client, const InventoryBoosterSKU* booster,
-                            const std::vector<std::string>& ids, Callback on_close) {
+static SpecialCards kindsOf(const Client& client, const std::vector<std::string>& ids) {
   SpecialCards cards;
   for (const std::string& id : ids) {
-    const auto* kind = client.items.find<InventorySpecialCardSKU>(id);
-    if (!kind) continue;
-    client.session->user.putInventorySpecialCard(*kind);
-    cards.push_back(kind);
+    if (const auto* kind = client.items.find<InventorySpecialCardSKU>(id)) cards.push_back(kind);
   }
+  return cards;
+}
+
+void addSpecialCards(Client& client, const std::vector<std::string>& ids) {
+  for (const InventorySpecialCardSKU* card : kindsOf(client, ids)) {
+    client.session->user.putInventorySpecialCard(*card);
+  }
+}
+
+void addAndShowSpecialCards(Client& client, const InventoryBoosterSKU* booster,
+                            const std::vector<std::string>& cards, Callback on_close) {
+  addSpecialCards(client, cards);
+  showSpecialCards(client, booster, cards, std::move(on_close));
+}
+
+void showSpecialCards(Client& client, const InventoryBoosterSKU* booster, const std::vector<std::string>& ids,
+                      Callback on_close) {
+  SpecialCards cards = kindsOf(client, ids);
   if (!booster) return showOneByOne(client, std::move(cards), std::move(on_close));
 
   Screen_Booster& screen = client.screens.get<Screen_Booster>();

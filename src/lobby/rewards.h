@@ -1,4 +1,5 @@
-// What an answer has brought, told in a pop-up. `on_close` runs once it is gone.
+// What an answer has brought. It is the player's at once, whatever he has to close or to watch before a pop-up
+// tells him so. `on_close` runs once that is gone.
 #pragma once
 
 #include <cstdint>
@@ -14,6 +15,7 @@ namespace lobby {
 
 class Client;
 class InventoryCard;
+class InventoryItem;
 struct InventoryBoosterSKU;
 struct InventoryCardSKU;
 struct InventorySKU;
@@ -32,18 +34,25 @@ void showGainedItem(Client& client, const InventorySKU& sku, std::uint32_t amoun
 void showPurchasedEmeralds(Client& client, std::uint32_t amount, std::string_view text,
                            std::function<void()> on_close = {});
 
-// The "trophy_chest" of any answer goes into the warehouse. False: there is none, or no place for it.
+// The "trophy_chest" of any answer goes into the warehouse, which `Requests` sees to before anybody else hears
+// of the answer. False: there is none, or no place for it.
+void storeNewTrophyChest(Client& client, const runtime::Record& answer);
 bool checkAndShowNewTrophyChest(Client& client, const runtime::Record& answer,
                                 std::function<void()> on_close = {});
 
 // Shards of a conquest card go to the player's; the last ones make the card, which can be pressed.
 void gainAndShowShards(Client& client, const std::string& card_id, std::uint32_t shards_gain,
                        std::function<void()> on_close = {});
+void showShards(Client& client, const std::string& card_id, std::function<void()> on_close = {});
+const InventoryItem* shardsOf(const Client& client, const std::string& card_id);  // none: he has the card
 
-// Golden cards by their ids; others are skipped. They are the player's at once, and turn over one by one out
-// of the booster that held them, or follow each other.
+// Golden cards by their ids; others are skipped. They turn over one by one out of the booster that held them,
+// or follow each other.
 void addAndShowSpecialCards(Client& client, const InventoryBoosterSKU* booster,
                             const std::vector<std::string>& cards, std::function<void()> on_close = {});
+void addSpecialCards(Client& client, const std::vector<std::string>& cards);
+void showSpecialCards(Client& client, const InventoryBoosterSKU* booster,
+                      const std::vector<std::string>& cards, std::function<void()> on_close = {});
 
 // What an attempt to upgrade a card has made of it
 void showUnitCardUpgradeResult(Client& client, const InventoryCardSKU& sku, const InventoryCard& card,

@@ -196,6 +196,44 @@ TEST_F(EventsTest, theWarlockPlaysAndComesBack) {
   EXPECT_FALSE(screen.btn_gamble.visible || screen.attemptBlocked()) << "nothing to wait for";
 }
 
+TEST_F(EventsTest, theWarlocksGameWaitsForWhoLooksElsewhere) {
+  play("WARLOCK", [](Record& user) { user["catalysts"] = 300; });
+  Screen_WarlockEvent& screen = client().screens.get<Screen_WarlockEvent>();
+  client().navigator.showWarlock();
+  pass(1);
+  const std::string shards = "shrd_";
+  bool won = false;
+  for (int i = 0; i < 40 && !won; ++i) {
+    const auto owned = [&] {
+      std::uint32_t amount = 0;
+      for (const auto& [id, item] : user().inventory()) amount += id.starts_with(shards) ? item->amount : 0;
+      return amount;
+    };
+    const std::uint32_t before = owned();
+    click(screen.btn_gamble);
+    pass(0.2);
+    client().navigator.showBank({}, {});
+    won = owned() > before;
+    expectSameLogin(client());  // what he has won is his
+    client().frame.leaveScreen();
+    ASSERT_TRUE(until([&] { return screen.reveal_buttons[1]->visible; }));
+    click(*screen.reveal_buttons[1]);
+    pass(4);
+    Dialog_ShardsReceived& reward = client().dialogs.get<Dialog_ShardsReceived>();
+    EXPECT_EQ(client().frame.isOpen(reward), won);
+    if (won) click(reward.btn_close);
+    pass(72);
+  }
+  EXPECT_TRUE(won);
+  click(screen.btn_gamble);
+  pass(0.2);
+  client().frame.endScreens();  // another way out, without BACK
+  client().navigator.showWarlock();
+  pass(1);
+  EXPECT_TRUE(screen.btn_back.enabled());
+  EXPECT_TRUE(screen.attemptBlocked());
+}
+
 TEST_F(EventsTest, theLastShardBringsTheCardItself) {
   loginsAgree = false;  // no server has given them
   play("WARLOCK");

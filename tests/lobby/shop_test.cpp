@@ -63,6 +63,7 @@ TEST_F(ShopPlay, SellsEmeraldsWithAGift) {
   ASSERT_TRUE(waitFor(device, "YOUR EMERALDS"));
   EXPECT_EQ(user(device).hardCurrency(), 2150u);
   wait(100);
+  expectSameLogin(client);  // the gift is his, too
   press(device, "OK");
   ASSERT_TRUE(waitFor(device, "GIFT"));
   wait(100);
@@ -72,6 +73,19 @@ TEST_F(ShopPlay, SellsEmeraldsWithAGift) {
   press(device, "BACK");
   wait(200);
   EXPECT_TRUE(isLeft);
+}
+
+TEST_F(ShopPlay, GivesTheStarterPackBeforeItTellsOfIt) {
+  Device& device = enter();
+  device.client->navigator.showStarterPack();
+  wait(100);
+  press(device, "1.99 $");
+  ASSERT_TRUE(waitFor(device, "TEST STORE"));
+  wait(100);
+  press(device, "BUY");
+  ASSERT_TRUE(waitFor(device, "SUCCESS"));
+  wait(100);
+  expectSameLogin(*device.client);
 }
 
 TEST_F(ShopPlay, SellsOnSteamOnceTheGatewayHasConfirmedIt) {
@@ -108,10 +122,10 @@ TEST_F(ShopPlay, DeliversWhatWasPaidForOnceWhateverCrashes) {
   device = &enter();
   EXPECT_TRUE(exists(receipts / "torn.receipt.refused"));
   EXPECT_FALSE(exists(receipts / "r1.receipt"));
-  for (const std::uint32_t emeralds : {1550u, 1600u}) {
+  for (int i = 0; i < 2; ++i) {
     ASSERT_TRUE(waitFor(*device, "YOUR EMERALDS"));
     wait(100);
-    EXPECT_EQ(user(*device).hardCurrency(), emeralds);
+    EXPECT_EQ(user(*device).hardCurrency(), 1600u) << "both are his at once";
     press(*device, "OK");
     wait(100);
   }

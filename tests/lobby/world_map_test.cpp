@@ -10,6 +10,7 @@
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/lessons/tutorial.h"
 #include "lobby/screens/panel_lobby_top.h"
+#include "lobby/screens/screen_lobby.h"
 #include "lobby/screens/screen_shop.h"
 #include "lobby/screens/screen_worldmap.h"
 #include "lobby/worldmap/viewport.h"
@@ -141,8 +142,7 @@ TEST_F(WorldMapTest, keepsWhatWasFoundWhenTheGameIsClosed) {
   EXPECT_TRUE(map->contains("storage"));
 }
 
-// Asked for again while it comes or goes, it may lie there twice.
-TEST_F(WorldMapTest, endsWithTheGameHoweverOftenItWasOpened) {
+TEST_F(WorldMapTest, isThereOnceHoweverOftenItIsAskedFor) {
   struct Visit {
     bool reenter;
     double stay, pause;  // seconds
@@ -154,15 +154,17 @@ TEST_F(WorldMapTest, endsWithTheGameHoweverOftenItWasOpened) {
     if (client.frame.rests()) client.frame.leaveScreen();
     pass(pause);
   }
-  client.navigator.showWorldMap(true);
+  client.navigator.showWorldMap(false);
   pass(1);
-  std::atomic closed = false;
-  std::thread serving([&] {
-    while (!closed) server->turn(1);
-  });
-  device.client.reset();
-  closed = true;
-  serving.join();
+  client.navigator.showShop(ShopItemType::CATEGORY_VIP, {});
+  client.navigator.showWorldMap(false);
+  EXPECT_TRUE(mapIsShown()) << "the way back to it";
+  EXPECT_FALSE(client.screens.get<Panel_LobbyTop>().visible);
+  click(screen.btn_back);
+  pass(1);
+  EXPECT_EQ(client.frame.screen(), &client.screens.get<Screen_Lobby>());
+  EXPECT_TRUE(client.screens.get<Panel_LobbyTop>().visible);
+  EXPECT_THAT(device.log, testing::IsEmpty());
 }
 
 TEST_F(WorldMapTest, waitsForTheServer) {

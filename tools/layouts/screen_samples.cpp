@@ -440,6 +440,6 @@ const Samples screenSamples = {
                                                    {"tickets_small", 1},
                                                    {"tome", 1}},
                                                   &tickets, {});
-       lobby.screens.get<Dialog_Lottery>().update(lobby.session.user);
+       lobby.screens.get<Dialog_Lottery>().showTickets(lobby.session.user.lotteryTickets());
      }},
 };

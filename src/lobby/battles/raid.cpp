@@ -174,16 +174,13 @@ void Raid::finish(const std::string& salt, const BattleEnd& end) {
 void Raid::showResults(const Record& answer, bool victory) {
   client_.session->updateQuest(member(answer, "quest_update"));
   ++client_.session->user.stats.raids_made;
+  if (victory) client_.requests.applyTotals(answer);
   const std::uint32_t reward = toUnsigned(member(answer, "softcurrency_gain"));
   Dialog_RaidResults& dialog = client_.dialogs.get<Dialog_RaidResults>();
   dialog.fillup(reward);
   client_.gui.sounds.Play(reward > 0 ? "victory" : "gong");
-  client_.frame.onClick(dialog.btn_close, [this, &dialog, victory, answer] {
-    client_.frame.closeModalDialog(dialog, [this, victory, answer] {
-      if (victory) client_.requests.applyTotals(answer);
-      checkAndShowNewTrophyChest(client_, answer);
-    });
-  });
+  client_.frame.closeOnClick(dialog.btn_close, dialog,
+                             [this, answer] { checkAndShowNewTrophyChest(client_, answer); });
   client_.frame.showModalDialog(dialog);
 }
 

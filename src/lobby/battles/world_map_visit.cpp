@@ -27,12 +27,19 @@ WorldMapVisit::~WorldMapVisit() {
 // Entering
 
 void WorldMapVisit::showWorldMap(bool reenter) {
-  if (!reenter) {
-    client_.track.CustomEvent(platform::Metric::VISIT_WORLDMAP);
-    client_.track.ScreenView("worldmap");
-    away_ = false;
-    showMapLoading(client_, [this] { comeBack(); });
-  }
+  Screen_WorldMap& map = client_.screens.get<Screen_WorldMap>();
+  if (client_.frame.isOpen(map)) return client_.frame.backTo(map);
+  if (reenter) return load(true);
+  client_.track.CustomEvent(platform::Metric::VISIT_WORLDMAP);
+  client_.track.ScreenView("worldmap");
+  // Now, and whenever nothing else is open or awaited any more, however his way elsewhere has ended
+  showMapLoading(client_, [this, isBack = false]() mutable {
+    const bool isAlone = client_.frame.screen() == &client_.screens.get<Screen_WorldMapLoading>();
+    if (isAlone && client_.frame.rests()) load(std::exchange(isBack, true));
+  });
+}
+
+void WorldMapVisit::load(bool reenter) {
   client_.requests.modalCommand(
       "worldmap", "load", Record::object(), [this, reenter](const RecordPtr& answer) {
         if (!answer) return closeMapLoading(client_);
@@ -51,15 +58,6 @@ void WorldMapVisit::showWorldMap(bool reenter) {
           actually_launch_map(storage, reenter);
         }
       });
-}
-
-// Once nothing else is open any more, however his way elsewhere has ended
-void WorldMapVisit::comeBack() {
-  const bool isAlone = client_.frame.screen() == &client_.screens.get<Screen_WorldMapLoading>();
-  if (away_ && isAlone && client_.frame.rests()) {
-    away_ = false;
-    showWorldMap(true);
-  }
 }
 
 void WorldMapVisit::offerReset(std::vector<std::uint32_t> storage) {
@@ -90,7 +88,6 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
   sellsMore(screen.btn_add_respts, client_.navigator.showClanShop, ClanShopItemType::CATEGORY_RESPOTIONS);
 
   const bool ressurection = session.user.ressurectionPointsCap() > 0;
-  if (wg_map_) putAway();  // it was opened while it is open
   wg_map_ = std::make_shared<WorldMapWidget>(client_.gui, client_.options, session.encounter_roll_rng,
                                              session.last_worldmap_viewport_target_ws);
   worldmap_ =
@@ -113,25 +110,23 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
             : core::Text("Исследуйте зелёные поля рядом с вашими землями.",
                          "Explore the green fields next to your lands.")));
   };
-  makeRoomForMap(client_, true);
   screen.fillup(*wg_map_, ressurection);
   const auto tick = [this, &screen] {
     User& user = client_.session->user;
-    if (wg_map_) wg_map_->update();  // none: it went with a second showing above this one
+    wg_map_->update();
     screen.update(user.explorationPoints(), user.nextExplorationPointRegenTime(), user.ressurectionPoints(),
                   user.nextRessurectionPointRegenTime());
   };
   const auto leave = [this](const Callback& go) {
-    if (!worldmap_) return go();
     commit_queue(*worldmap_, [this, go](bool) {
       closeMapLoading(client_);
       go();
     });
   };
-  const auto end = [this, shown = wg_map_.get()] {
-    if (wg_map_.get() == shown) putAway();  // else the next map has taken its place
-  };
-  frame.showScreen(screen, {.on_tick = tick, .leave = leave, .on_end = end});
+  frame.showScreen(screen, {.fill = [this] { makeRoomForMap(client_, true); },
+                            .on_tick = tick,
+                            .leave = leave,
+                            .on_end = [this] { putAway(); }});
 }
 
 // Exploring
@@ -184,10 +179,7 @@ void WorldMapVisit::spendPoints() {
 
 void WorldMapVisit::exit_worldmap(Callback on_exited) {
   commit_queue(*worldmap_, [this, on_exited = std::move(on_exited)](bool) {
-    client_.frame.closeScreen(client_.screens.get<Screen_WorldMap>(), [this, on_exited] {
-      away_ = true;
-      on_exited();
-    });
+    client_.frame.closeScreen(client_.screens.get<Screen_WorldMap>(), on_exited);
   });
 }
 

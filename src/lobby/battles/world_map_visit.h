@@ -22,7 +22,7 @@ class WorldMapVisit {
   explicit WorldMapVisit(Client& client);
   ~WorldMapVisit();
 
-  void showWorldMap(bool reenter = false);
+  void showWorldMap(bool reenter = false);  // the way back to it, if it is open beneath others
   void enableMouseEvents(bool enable);     // nothing while the map isn't shown
   void exit_worldmap(Callback on_exited);  // and comes back
   // Tells the server all that has changed since the last time. False: it doesn't answer, but will hear of it
@@ -38,17 +38,16 @@ class WorldMapVisit {
   } guest;
 
  private:
+  void load(bool reenter);
   void offerReset(std::vector<std::uint32_t> storage);
   void actually_launch_map(std::span<const std::uint32_t> storage, bool reenter = false);
   void discover(int x, int y);
-  void comeBack();
   void putAway();
 
   Client& client_;
   std::shared_ptr<WorldMapWidget> wg_map_;  // none while he is elsewhere
   std::shared_ptr<WorldMap> worldmap_;
   WorldMapEncounters encounters_{client_, *this};
-  bool away_ = false;  // he has left the map, and will come back
 };
 
 }  // namespace lobby

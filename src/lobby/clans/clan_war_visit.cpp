@@ -97,7 +97,6 @@ void ClanWarVisit::launch() {
   wg_map_->marks.self = self_;
   if (self_) wg_map_->reveal({static_cast<int>(self_->state().x), static_cast<int>(self_->state().y)});
   wg_map_->tileClicked = [this](int x, int y, const Cell&) { order(x, y); };
-  makeRoomForMap(client_, true);
 
   Screen_WorldMap_ClanWar& screen = this->screen();
   for (std::uint32_t action = 0; action < screen.action_buttons.size(); ++action) {
@@ -115,8 +114,10 @@ void ClanWarVisit::launch() {
     closeMapLoading(client_);
     go();
   };
-  client_.frame.showScreen(
-      screen, {.on_tick = [this] { update(); }, .leave = leave, .on_end = [this] { putAway(); }});
+  client_.frame.showScreen(screen, {.fill = [this] { makeRoomForMap(client_, true); },
+                                    .on_tick = [this] { update(); },
+                                    .leave = leave,
+                                    .on_end = [this] { putAway(); }});
 }
 
 void ClanWarVisit::update() {

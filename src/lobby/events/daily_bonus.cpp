@@ -22,10 +22,9 @@ static void take(Client& client, const runtime::Done& on_end) {
           card = toText(member(*answer, "card_id"));
         }
         if (card.empty()) return client.frame.closeModalDialog(dialog, on_end);
-        const std::uint32_t shards = toUnsigned(member(*answer, "shards_gain"));
+        client.session->user.appendConquestCardShards(card, toUnsigned(member(*answer, "shards_gain")));
         client.frame.closeModalDialog(
-            dialog, [&client, card, shards, on_end] { gainAndShowShards(client, card, shards, on_end); },
-            true);
+            dialog, [&client, card, on_end] { showShards(client, card, on_end); }, true);
       });
 }
 

@@ -31,10 +31,10 @@ void SecretChest::open() {
       "misc", "consume_secret_chest", runtime::Record::object(), [this](const runtime::RecordPtr& answer) {
         if (!answer) return;
         client_.session->secret_chest_unlock_time.reset();
+        client_.requests.applyTotals(*answer);
         client_.gui.sounds.Play("chest_opening");
         const auto show = [this, answer] {
           client_.gui.sounds.Play("income");
-          client_.requests.applyTotals(*answer);
           showCollectedResources(
               client_,
               client_.language.tr(

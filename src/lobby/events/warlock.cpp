@@ -1,6 +1,7 @@
 #include "lobby/events/warlock.h"
 
 #include <nlohmann/json.hpp>
+#include <utility>
 
 #include "lobby/client.h"
 #include "lobby/events/event_cards.h"
@@ -54,7 +55,6 @@ void Warlock::showWarlock() {
   for (std::size_t cup = 0; cup < screen.reveal_buttons.size(); ++cup) {
     frame.onClick(*screen.reveal_buttons[cup], [this, cup] { on_reveal(cup); });
   }
-  refill_attempt();
   const auto tick = [this, &screen] {
     const User& user = client_.session->user;
     screen.update(user.catalysts());
@@ -62,36 +62,48 @@ void Warlock::showWarlock() {
     refill_attempt();
     if (!target_.empty()) client_.gui.sounds.Play("restocking");
   };
-  frame.showScreen(screen, {.on_tick = tick});
+  frame.showScreen(screen, {.fill = [this] { prize_ ? shuffle() : refill_attempt(); },
+                            .on_tick = tick,
+                            .on_end = [this] { prize_.reset(); }});
 }
 
 void Warlock::bet() {
   client_.purchases.showPurchaseConfirmation(price(), CurrencyType::CURRENCY_CATALYSTS, [this](bool paid) {
     if (!paid) return;
     client_.gui.sounds.Play("gui_purchase_complete");
-    Screen_WarlockEvent& screen = client_.screens.get<Screen_WarlockEvent>();
-    screen.btn_gamble.visible = false;
+    client_.screens.get<Screen_WarlockEvent>().btn_gamble.visible = false;
     client_.requests.modalCommand(
         "misc", "start_weeklyevent_warlock_session", {{"target_card_id", target_}},
-        [this, &screen](const runtime::RecordPtr& answer) {
+        [this](const runtime::RecordPtr& answer) {
           if (!answer) return refill_attempt();  // asked again, the server gives an answer that got lost
           User& user = client_.session->user;
           user.resetWeeklyEventCooldown(toNumber(member(*answer, "new_cd_ms")) * 0.001);
           user.adjustCatalysts(toUnsigned(member(*answer, "catalysts")));
-          target_ = toText(member(*answer, "card_id"));
-          shards_ = toUnsigned(member(*answer, "shards_gain"));
-          screen.btn_back.setEnabled(false);
-          screen.animateGamble();
+          prize_ = toText(member(*answer, "card_id"));
+          if (!prize_->empty()) {
+            user.appendConquestCardShards(*prize_, toUnsigned(member(*answer, "shards_gain")));
+          }
+          shuffle();
         });
   });
 }
 
+// Once more for who has looked elsewhere before he chose a cup
+void Warlock::shuffle() {
+  Screen_WarlockEvent& screen = client_.screens.get<Screen_WarlockEvent>();
+  screen.fillup({}, client_.items.find<InventoryUnitCardSKU>(target_), price());
+  screen.btn_gamble.visible = false;
+  screen.btn_back.setEnabled(false);
+  screen.animateGamble();
+}
+
 void Warlock::on_reveal(std::size_t cup) {
   client_.gui.sounds.Play("prize_mystery");
-  const bool won = !target_.empty();
-  client_.screens.get<Screen_WarlockEvent>().reveal(cup, won, [this, won] {
+  const std::string prize = std::exchange(prize_, std::nullopt).value_or("");
+  const bool won = !prize.empty();
+  client_.screens.get<Screen_WarlockEvent>().reveal(cup, won, [this, won, prize] {
     client_.gui.sounds.Play(won ? "win" : "gong");
-    if (won) gainAndShowShards(client_, target_, shards_);
+    if (won) showShards(client_, prize);
     showWaiting(true);
   });
 }

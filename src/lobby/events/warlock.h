@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
 namespace lobby {
@@ -19,12 +20,13 @@ class Warlock {
   void refill_attempt();
   void showWaiting(bool after_reveal);
   void bet();
+  void shuffle();
   void on_reveal(std::size_t cup);
   std::uint32_t price() const;
 
   Client& client_;
-  std::string target_;  // after a bet: what was won
-  std::uint32_t shards_ = 0;
+  std::string target_;
+  std::optional<std::string> prize_;  // from a bet until he chooses a cup: the card, or "" for nothing
 };
 
 }  // namespace lobby

@@ -109,9 +109,9 @@ void Trophies::showContent(const std::string& type, std::uint32_t amount, const 
   if (type != InventoryTrophy::CONTENT_SPECIALCARD) {
     client_.session->user.adjust(type, toUnsigned(member(answer, type)));
   } else {
-    on_close = [this, cards = runtime::split(toText(member(answer, "resulting_cards")), ";")] {
-      addAndShowSpecialCards(client_, nullptr, cards);
-    };
+    const auto cards = runtime::split(toText(member(answer, "resulting_cards")), ";");
+    addSpecialCards(client_, cards);
+    on_close = [this, cards] { showSpecialCards(client_, nullptr, cards); };
   }
   const core::Text& text = isUsual ? content->text : resourceOf(type).help;
   showCollectedResources(client_, client_.language.tr(text), type, amount, on_close);

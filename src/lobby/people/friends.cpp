@@ -138,24 +138,24 @@ void Friends::takePrize() {
   client_.requests.modalCommand(
       "misc", "take_referral_program_prize", runtime::Record::object(), [this](const RecordPtr& answer) {
         if (!answer) return;
-        client_.frame.closeModalDialog(
-            client_.dialogs.get<Dialog_ReferralProgram>(),
-            [this, answer] {
-              client_.track.CustomEvent(Metric::GOT_REFPROG_PRIZE);
-              GameSession& session = *client_.session;
-              session.user.putGenericItem(std::make_unique<InventoryItem>(
-                  *client_.items.find(platform::StaticConfig::REFPROG_PRIZE_ID)));
-              client_.screens.get<Screen_Lobby>().fillup(
-                  session, client_.launcher.currentAccount()->social_api->capabilities());
-              const auto* kind = client_.items.find<InventoryUnitCardSKU>(
-                  runtime::toText(runtime::member(*answer, "card_id")));
-              if (!kind) return;
-              client_.gui.sounds.Play("win");
-              const InventoryUnitCard& card = session.user.putInventoryConquestUnitCard(*kind);
-              client_.navigator.showCardInfo(
-                  {.sku = kind, .item = &card, .disable_dissipation = true, .disable_upgrade = true});
-            },
-            true);
+        client_.track.CustomEvent(Metric::GOT_REFPROG_PRIZE);
+        GameSession& session = *client_.session;
+        session.user.putGenericItem(std::make_unique<InventoryItem>(
+            *client_.items.find(platform::StaticConfig::REFPROG_PRIZE_ID)));
+        client_.screens.get<Screen_Lobby>().fillup(
+            session, client_.launcher.currentAccount()->social_api->capabilities());
+        const auto* card = client_.items.find<InventoryUnitCardSKU>(
+            runtime::toText(runtime::member(*answer, "card_id")));
+        if (card) session.user.putInventoryConquestUnitCard(*card);
+        const auto show = [this, card] {
+          if (!card) return;
+          client_.gui.sounds.Play("win");
+          client_.navigator.showCardInfo({.sku = card,
+                                          .item = client_.session->user.inventoryCard(card->id),
+                                          .disable_dissipation = true,
+                                          .disable_upgrade = true});
+        };
+        client_.frame.closeModalDialog(client_.dialogs.get<Dialog_ReferralProgram>(), show, true);
       });
 }
 

@@ -94,10 +94,10 @@ void Mail::emailAction(const ReceivedMail& email, bool accept) {
       "mail", "action", {{"id", email.id}, {"accept", accept}},
       [this, email, accept](const RecordPtr& answer) {
         if (!answer) return;
-        client_.frame.closeModalDialog(client_.dialogs.get<Dialog_EMail>(), [this, email, accept, answer] {
-          client_.requests.applyTotals(*answer);
-          const std::string error = toText(member(*answer, "error"));
-          if (error.empty() || error == "missing") markDeleted(email.id);
+        client_.requests.applyTotals(*answer);
+        const std::string error = toText(member(*answer, "error"));
+        if (error.empty() || error == "missing") markDeleted(email.id);
+        client_.frame.closeModalDialog(client_.dialogs.get<Dialog_EMail>(), [this, email, accept, error, answer] {
           if (error == "missing") return;
           const core::Language& language = client_.language;
           if (!error.empty()) {

@@ -75,7 +75,7 @@ void Dialog_Lottery::show(Slot& slot, const LotterySlot& prize, const AllItemsDa
                                  size / 2, size / 2);
 }
 
-void Dialog_Lottery::update(const User& user) { lbl_tickets_.setText(std::to_string(user.lotteryTickets())); }
+void Dialog_Lottery::showTickets(std::uint32_t amount) { lbl_tickets_.setText(std::to_string(amount)); }
 
 // The wheel. Times are in seconds of the game clock.
 

@@ -27,7 +27,7 @@ class Dialog_Lottery : public Screen {
   void fillup(const AllItemsDatabase& items, ItemIcons& icons, std::uint32_t spin_price,
               const std::vector<LotterySlot>& prizes, const platform::InappSKU* lottery_sku,
               CardClick on_card_click_fn);
-  void update(const User& user);  // once a frame
+  void showTickets(std::uint32_t amount);
 
   // Runs over all prizes, slower and slower, and stops at this one. Nobody can press anything meanwhile.
   void launchSelectionAnim(const std::string& prize_type, std::function<void()> on_finish);

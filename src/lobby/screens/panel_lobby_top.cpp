@@ -42,8 +42,11 @@ void Panel_LobbyTop::fillup(GameSession& session) {
     hardcurrency_ctrl_.emplace(gui.loop.clock, user.hardCurrency());
     softcurrency_ctrl_.emplace(gui.loop.clock, user.softCurrency());
   }
-  hardcurrency_ctrl_->setTarget(user.hardCurrency());
-  softcurrency_ctrl_->setTarget(user.softCurrency());
+  // While nobody can press anything, a wheel may still be turning for what he has won already.
+  if (!gui.application.stage.isInputBlocked()) {
+    hardcurrency_ctrl_->setTarget(user.hardCurrency());
+    softcurrency_ctrl_->setTarget(user.softCurrency());
+  }
   if (renew(hardcurrency_, hardcurrency_ctrl_->value())) {
     btn_hard_currency.setText(*hardcurrency_ ? core::FormatPrice(static_cast<std::uint32_t>(*hardcurrency_))
                                              : "000");

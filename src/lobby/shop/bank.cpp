@@ -70,14 +70,13 @@ void Bank::crackEgg() {
               client_.language.tr("Яйцо оказалось слишком твердым, попробуйте открыть его чуть позже.",
                                   "The egg is too hard to crack. Try again later."));
         }
+        client_.requests.applyTotals(*answer);
+        client_.session->dragonegg_regen_time =
+            runtime::toNumber(member(*answer, "next_regen_time_ms")) * 0.001;
         Screen_Bank& screen = client_.screens.get<Screen_Bank>();
-        // What he bought meanwhile would change the balance that this answer tells.
-        auto block = client_.application.stage.blockInput();
+        auto block = client_.application.stage.blockInput();  // the panel waits, too
         screen.startDragonEggAnim(client_.done([this, &screen, answer, block]() mutable {
           block.reset();
-          client_.requests.applyTotals(*answer);
-          client_.session->dragonegg_regen_time =
-              runtime::toNumber(member(*answer, "next_regen_time_ms")) * 0.001;
           showCollectedResources(
               client_,
               client_.language.tr("Яйцо Дракона наконец треснуло и обнажило несметные сокровища!",

@@ -74,6 +74,12 @@ static Record candidates(const GameSession& session, std::uint32_t firstTier, st
   return cards;
 }
 
+// The card that was won; "": an amount of something
+static std::string cardIn(const Record& answer) {
+  const Record& value = member(answer, "prize_value");
+  return value.is_string() ? toText(value) : "";
+}
+
 static Record wishes(const GameSession& session) {
   return {{"reachable_fused_units", candidates(session, CardTierType::TIER1, session.user.league() + 1)},
           {"top_fused_units", candidates(session, CardTierType::TIER5, CardTierType::TIER5)}};
@@ -89,9 +95,11 @@ void Lottery::showLottery() {
         client_.frame.onClick(screen.btn_purchase, [this] { buyTickets([] {}); });
         client_.frame.onClick(screen.btn_spin, [this] { spin(); });
         answer_ = answer;
-        client_.frame.showScreen(screen,
-                                 {.fill = [this] { fill(); },
-                                  .on_tick = [this, &screen] { screen.update(client_.session->user); }});
+        const auto tick = [this, &screen] {
+          const bool isTurning = client_.application.stage.isInputBlocked();
+          if (!isTurning) screen.showTickets(client_.session->user.lotteryTickets());
+        };
+        client_.frame.showScreen(screen, {.fill = [this] { fill(); }, .on_tick = tick});
       });
 }
 
@@ -150,52 +158,50 @@ void Lottery::spin() {
       "misc", "spin_lottery", wishes(*client_.session), [this, price](const RecordPtr& answer) {
         if (!answer || !answer->contains("prize_type")) return;
         client_.track.CustomEvent(Metric::LOTTERY_SPIN);
-        // The new total would betray what the wheel is about to bring.
-        User& user = client_.session->user;
-        user.adjustLotteryTickets(user.lotteryTickets() - price);
-        client_.screens.get<Dialog_Lottery>().launchSelectionAnim(
-            toText((*answer)["prize_type"]), [this, answer, session = std::weak_ptr(client_.session)] {
-              if (client_.session == session.lock()) win(answer);
-            });
+        Dialog_Lottery& screen = client_.screens.get<Dialog_Lottery>();
+        screen.showTickets(client_.session->user.lotteryTickets() - price);
+        take(*answer);
+        screen.launchSelectionAnim(toText((*answer)["prize_type"]),
+                                   client_.done([this, answer] { showPrize(answer); }));
       });
 }
 
-void Lottery::win(const RecordPtr& answer) {
+// The prize is his before the wheel has stopped, which tells him of it.
+void Lottery::take(const Record& answer) {
   User& user = client_.session->user;
-  user.adjustLotteryTickets(toUnsigned(member(*answer, "tickets")));
-  client_.requests.applyTotals(*answer);
+  user.adjustLotteryTickets(toUnsigned(member(answer, "tickets")));
+  client_.requests.applyTotals(answer);
+  const std::string type = toText(member(answer, "prize_type")), id = cardIn(answer);
+  if (const auto* special = client_.items.find<InventorySpecialCardSKU>(id)) {
+    user.putInventorySpecialCard(*special, true);
+  } else if (const auto* unit = client_.items.find<InventoryUnitCardSKU>(id);
+             unit && !user.inventoryCard(id)) {
+    user.putInventoryConquestUnitCard(*unit);
+  } else if (type.starts_with("expts_")) {
+    user.increaseExtraExplorationPoints(toUnsigned(member(answer, "gain")));
+  }
+}
+
+void Lottery::showPrize(const RecordPtr& answer) {
   const std::string type = toText((*answer)["prize_type"]);
   if (type != "tickets_small") client_.gui.sounds.Play("win");
   answer_ = answer;
   const auto refill = [this] { fill(); };
-  if (const Record& value = member(*answer, "prize_value"); value.is_string()) {
-    return winCard(toText(value), type == "black_card", refill);
-  }
+  if (const std::string card = cardIn(*answer); !card.empty()) return showWonCard(card, refill);
   const auto prize = std::ranges::find(prizes, type, &Prize::type);
   if (prize == std::end(prizes)) return;
-  const std::uint32_t gain = toUnsigned(member(*answer, "gain"));
   client_.track.CustomEvent(prize->event);
-  if (prize->resource == std::string_view(ResourceType::EXPLORATIONPOINTS)) {
-    user.increaseExtraExplorationPoints(gain);
-  }
   const core::Text& text = prize->text.en.empty() ? resourceOf(prize->resource).help : prize->text;
-  showCollectedResources(client_, client_.language.tr(text), prize->resource, gain, refill,
-                         client_.language.tr("ВЫИГРЫШ", "PRIZE"));
+  showCollectedResources(client_, client_.language.tr(text), prize->resource,
+                         toUnsigned(member(*answer, "gain")), refill, client_.language.tr("ВЫИГРЫШ", "PRIZE"));
 }
 
-void Lottery::winCard(const std::string& id, bool isBlack, const std::function<void()>& on_close) {
-  User& user = client_.session->user;
+void Lottery::showWonCard(const std::string& id, const std::function<void()>& on_close) {
   const core::Language& language = client_.language;
-  client_.track.CustomEvent(isBlack ? Metric::LOTTERY_PRIZE_BLACKCARD : Metric::LOTTERY_PRIZE_UNIT);
-  const InventoryCard* card = nullptr;
-  if (isBlack) {
-    const auto* kind = client_.items.find<InventorySpecialCardSKU>(id);
-    if (kind) card = &user.putInventorySpecialCard(*kind, true);
-  } else if (const auto* kind = client_.items.find<InventoryUnitCardSKU>(id)) {
-    card = user.inventoryCard(id);
-    if (!card) card = &user.putInventoryConquestUnitCard(*kind);
-  }
+  const InventoryCard* card = client_.session->user.inventoryCard(id);
   if (!card) return on_close();
+  const bool isBlack = dynamic_cast<const InventorySpecialCard*>(card);
+  client_.track.CustomEvent(isBlack ? Metric::LOTTERY_PRIZE_BLACKCARD : Metric::LOTTERY_PRIZE_UNIT);
   client_.requests.showNoticeBox(
       isBlack ? language.tr("ЧЕРНАЯ КАРТА", "BLACK CARD") : language.tr("УДАЧА!", "FORTUNE!"),
       isBlack ? language.tr(

@@ -27,8 +27,9 @@ class Lottery {
   void showCard(const InventoryItem& card, std::function<void()> on_close);
   void buyTickets(const std::function<void()>& on_end);
   void spin();
-  void win(const runtime::RecordPtr& answer);
-  void winCard(const std::string& id, bool isBlack, const std::function<void()>& on_close);
+  void take(const runtime::Record& answer);
+  void showPrize(const runtime::RecordPtr& answer);
+  void showWonCard(const std::string& id, const std::function<void()>& on_close);
 
   Client& client_;
   StorePurchases& store_;

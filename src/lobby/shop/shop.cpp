@@ -168,9 +168,9 @@ void Shop::receive(const InventorySKU& sku, const RecordPtr& answer) {
 }
 
 void Shop::openBooster(const InventorySKU& sku, const RecordPtr& answer) {
+  ++client_.session->user.stats.boosters_got;
   addAndShowSpecialCards(client_, dynamic_cast<const InventoryBoosterSKU*>(&sku),
                          runtime::split(toText(member(*answer, "resulting_cards")), ";"), [this] {
-                           ++client_.session->user.stats.boosters_got;
                            if (client_.frame.tutorial == cardLesson)
                              client_.frame.leaveScreen();  // the lesson goes on in the deck
                          });

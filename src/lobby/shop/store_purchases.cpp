@@ -21,6 +21,33 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, run
 
 static constexpr char pollTransactions[] = "user.poll_pending_transactions";
 
+namespace {
+
+struct VideoReward {
+  const char *field, *resource;
+  Metric::Id event;
+  core::Text text;
+};
+constexpr VideoReward videoRewards[] = {
+    {"rv_emeralds",
+     ResourceType::EMERALDS,
+     Metric::TOTAL_REWARDS_HARDCURRENCY_GAINED,
+     {"Спасибо за просмотр! Ваши изумруды:", "Thanks for watching! Your emeralds:"}},
+    {"rv_catalysts",
+     ResourceType::CATALYSTS,
+     Metric::TOTAL_REWARDS_CATALYSTS_GAINED,
+     {"Спасибо за просмотр! Ваши катализаторы:", "Thanks for watching! Your catalysts:"}},
+    {"rv_scrolls",
+     ResourceType::SCROLLS,
+     Metric::TOTAL_REWARDS_SCROLLS_GAINED,
+     {"Спасибо за просмотр! Ваши древние свитки:", "Thanks for watching! Your ancient scrolls:"}},
+    {"rv_coins",
+     ResourceType::COINS,
+     Metric::TOTAL_REWARDS_SOFTCURRENCY_GAINED,
+     {"Спасибо за просмотр! Ваши монеты:", "Thanks for watching! Your coins:"}}};
+
+}  // namespace
+
 // Hears null where the connection is broken.
 static void askForTransactions(Client& client, Record params, const net::Answer& heard) {
   net::SentRequest request = client.server.Request(pollTransactions, std::move(params), heard);
@@ -182,17 +209,63 @@ void StorePurchases::modalPollPendingTransactions(Result on_result, const Initia
 // Transactions
 
 void StorePurchases::applyAndShowInappTransactionResult(const RecordPtr& txn, Callback on_close) {
+  if (!take(*txn)) return on_close();
+  show(txn, on_close);
+}
+
+// False: it has been here before.
+bool StorePurchases::take(const Record& txn) {
   if (client_.session != session_.lock()) {
     session_ = client_.session;
     applied_.clear();
     waiting_.clear();
     shows_ = false;
   }
-  if (const std::string id = toText(member(*txn, "id")); !id.empty()) {
+  if (const std::string id = toText(member(txn, "id")); !id.empty()) {
     confirm(id);
-    if (!applied_.insert(id).second) return on_close();
+    if (!applied_.insert(id).second) return false;
   }
   client_.session->last_donation_time = client_.loop.clock.now();
+
+  User& user = client_.session->user;
+  const auto amount = [&](const char* field) { return toUnsigned(member(txn, field)); };
+  if (member(txn, "starterpack") == true) {
+    user.increasePaidSoftCurrency(amount("starterpack_coins"));
+    user.increaseCatalysts(amount("starterpack_catalysts"));
+    const InventorySKU* pack = client_.items.find(platform::StaticConfig::STARTER_PACK_SKU_ID);
+    if (!user.inventoryGenericItem(pack->id)) user.putGenericItem(std::make_unique<InventoryItem>(*pack));
+    addSpecialCards(client_, runtime::split(toText(member(txn, "starterpack_special_cards")), ","));
+  }
+  user.adjustLotteryTickets(user.lotteryTickets() + amount("lottery_tickets"));
+  if (const std::uint32_t emeralds = amount("pkg_emeralds")) {
+    user.increasePaidHardCurrency(emeralds);
+    takeGift(txn);
+  }
+  for (const VideoReward& reward : videoRewards) {
+    if (const std::uint32_t gain = amount(reward.field)) user.increase(reward.resource, gain);
+  }
+  if (amount("raid_trials") > 0) user.renewRaidTrials();
+  return true;
+}
+
+// A card, shards of one, or emeralds for who has all cards
+void StorePurchases::takeGift(const Record& txn) {
+  User& user = client_.session->user;
+  const std::string id = toText(member(txn, "lootbox_card_id"));
+  const auto* card = client_.items.find<InventoryUnitCardSKU>(id);
+  if (!card) {
+    const std::uint32_t emeralds = toUnsigned(member(txn, "lootbox_hardcurrency"));
+    if (emeralds > 0) user.increasePaidHardCurrency(emeralds);
+  } else if (user.inventoryCard(id)) {
+    // he is only shown what he has
+  } else if (member(txn, "lootbox_card_complete") == true) {
+    user.putInventoryConquestUnitCard(*card);
+  } else {
+    user.appendConquestCardShards(id, toUnsigned(member(txn, "lootbox_card_shards")));
+  }
+}
+
+void StorePurchases::show(const RecordPtr& txn, const Callback& on_close) {
   shows_ = true;
   checkStarterpack(*txn, [=, this] {
     checkLotteryTickets(*txn, [=, this] {
@@ -207,7 +280,7 @@ void StorePurchases::goOn(const Callback& on_close) {
   if (waiting_.empty()) return on_close();
   const RecordPtr next = waiting_.front();
   waiting_.pop_front();
-  applyAndShowInappTransactionResult(next, on_close);
+  show(next, on_close);
 }
 
 // The goods enter the player's record on the server with this, so it is said until it is heard.
@@ -221,7 +294,9 @@ void StorePurchases::confirm(const std::string& id) {
         if (client_.session == session.lock()) confirm(id);
       });
     } else if (answer->contains("inapp_txn")) {
-      waiting_.push_back(runtime::share(Record((*answer)["inapp_txn"])));
+      const RecordPtr next = runtime::share(Record((*answer)["inapp_txn"]));
+      if (!take(*next)) return;
+      waiting_.push_back(next);
       if (!shows_) goOn([] {});
     }
   });
@@ -229,20 +304,14 @@ void StorePurchases::confirm(const std::string& id) {
 
 void StorePurchases::checkStarterpack(const Record& txn, const Callback& next) {
   if (member(txn, "starterpack") != true) return next();
-  User& user = client_.session->user;
   const std::uint32_t coins = toUnsigned(member(txn, "starterpack_coins")),
                       catalysts = toUnsigned(member(txn, "starterpack_catalysts"));
   client_.track.CustomEvent(Metric::TOTAL_STARTERPACKS_PURCHASED);
-  user.increasePaidSoftCurrency(coins);
-  user.increaseCatalysts(catalysts);
   client_.gui.sounds.Play("income");
-  const InventorySKU* pack = client_.items.find(platform::StaticConfig::STARTER_PACK_SKU_ID);
-  if (!user.inventoryGenericItem(pack->id)) user.putGenericItem(std::make_unique<InventoryItem>(*pack));
-
   const auto openBooster = [this, next, cards = toText(member(txn, "starterpack_special_cards"))] {
     const auto* booster =
         client_.items.find<InventoryBoosterSKU>(client_.session->server_vars.STARTERPACK_BOOSTER);
-    addAndShowSpecialCards(client_, booster, runtime::split(cards, ","), next);
+    showSpecialCards(client_, booster, runtime::split(cards, ","), next);
   };
   client_.requests.showNoticeBox(
       client_.language.tr(captions::success),
@@ -262,8 +331,6 @@ void StorePurchases::checkStarterpack(const Record& txn, const Callback& next) {
 void StorePurchases::checkLotteryTickets(const Record& txn, const Callback& next) {
   const std::uint32_t tickets = toUnsigned(member(txn, "lottery_tickets"));
   if (tickets == 0) return next();
-  User& user = client_.session->user;
-  user.adjustLotteryTickets(user.lotteryTickets() + tickets);
   client_.gui.sounds.Play("income");
   showCollectedResources(client_,
                          client_.language.tr("Спасибо за покупку! Пусть удача сопутствует вам.",
@@ -277,7 +344,6 @@ void StorePurchases::checkEmeraldPackage(const Record& txn, const Callback& next
   if (emeralds == 0) return next();
   client_.track.CustomEvent(Metric::TOTAL_HARDCURRENCY_PACKAGES_PURCHASED);
   client_.track.CustomEvent(Metric::TOTAL_HARDCURRENCY_PURCHASED, static_cast<std::int32_t>(emeralds));
-  client_.session->user.increasePaidHardCurrency(emeralds);
   showPurchasedEmeralds(
       client_, emeralds,
       client_.language.tr("Спасибо за покупку! Ваши изумруды:", "Thanks for the purchase! Your emeralds:"),
@@ -285,26 +351,17 @@ void StorePurchases::checkEmeraldPackage(const Record& txn, const Callback& next
 }
 
 void StorePurchases::showGift(const Record& txn, const Callback& next) {
-  User& user = client_.session->user;
   const std::string id = toText(member(txn, "lootbox_card_id"));
   const auto* card = client_.items.find<InventoryUnitCardSKU>(id);
   if (!card) {
     const std::uint32_t emeralds = toUnsigned(member(txn, "lootbox_hardcurrency"));
     if (emeralds == 0) return next();
-    user.increasePaidHardCurrency(emeralds);
     return showPurchasedEmeralds(
         client_, emeralds,
         client_.language.tr("Подарок содержал горсть изумрудов!", "The gift contained a pile of emeralds!"),
         next);
   }
-  const InventoryItem* shards = nullptr;
-  if (user.inventoryCard(id)) {
-    // it only shows what he has
-  } else if (member(txn, "lootbox_card_complete") == true) {
-    user.putInventoryConquestUnitCard(*card);
-  } else {
-    shards = user.appendConquestCardShards(id, toUnsigned(member(txn, "lootbox_card_shards")));
-  }
+  const InventoryItem* shards = shardsOf(client_, id);
   Dialog_LootboxResult& dialog = client_.dialogs.get<Dialog_LootboxResult>();
   dialog.fillup(
       client_.icons, toUnsigned(member(txn, "lootbox_type")), card, shards,
@@ -326,46 +383,23 @@ void StorePurchases::showGift(const Record& txn, const Callback& next) {
 
 // One reward after another
 void StorePurchases::checkRewardedVideo(const Record& txn, const Callback& next, std::size_t reward) {
-  static constexpr struct {
-    const char *field, *resource;
-    Metric::Id event;
-    core::Text text;
-  } rewards[] = {
-      {"rv_emeralds",
-       ResourceType::EMERALDS,
-       Metric::TOTAL_REWARDS_HARDCURRENCY_GAINED,
-       {"Спасибо за просмотр! Ваши изумруды:", "Thanks for watching! Your emeralds:"}},
-      {"rv_catalysts",
-       ResourceType::CATALYSTS,
-       Metric::TOTAL_REWARDS_CATALYSTS_GAINED,
-       {"Спасибо за просмотр! Ваши катализаторы:", "Thanks for watching! Your catalysts:"}},
-      {"rv_scrolls",
-       ResourceType::SCROLLS,
-       Metric::TOTAL_REWARDS_SCROLLS_GAINED,
-       {"Спасибо за просмотр! Ваши древние свитки:", "Thanks for watching! Your ancient scrolls:"}},
-      {"rv_coins",
-       ResourceType::COINS,
-       Metric::TOTAL_REWARDS_SOFTCURRENCY_GAINED,
-       {"Спасибо за просмотр! Ваши монеты:", "Thanks for watching! Your coins:"}}};
   const core::Language& language = client_.language;
-  if (reward == std::size(rewards)) {
+  if (reward == std::size(videoRewards)) {
     if (toUnsigned(member(txn, "raid_trials")) == 0) return next();
     client_.track.CustomEvent(Metric::TOTAL_REWADS_WATCHED);
     client_.track.CustomEvent(Metric::TOTAL_REWARDS_RAIDS_RESETTED, 1);
-    client_.session->user.renewRaidTrials();
     return client_.requests.showNoticeBox(
         language.tr(captions::reward),
         language.tr("Спасибо за просмотр! Попытки рейдов восстановлены!",
                     "Thanks for watching! Your raid attempts are restored."),
         next);
   }
-  const auto& [field, resource, event, text] = rewards[reward];
+  const auto& [field, resource, event, text] = videoRewards[reward];
   const auto goOn = [this, txn, next, reward] { checkRewardedVideo(txn, next, reward + 1); };
   const std::uint32_t amount = toUnsigned(member(txn, field));
   if (amount == 0) return goOn();
   client_.track.CustomEvent(Metric::TOTAL_REWADS_WATCHED);
   client_.track.CustomEvent(event, static_cast<std::int32_t>(amount));
-  client_.session->user.increase(resource, amount);
   if (resource == std::string_view(ResourceType::EMERALDS)) {
     return showPurchasedEmeralds(client_, amount, language.tr(text), goOn);
   }

@@ -33,7 +33,7 @@ class StorePurchases {
   using Initiate = std::function<void(std::function<void(bool credited)> done)>;
   void modalPollPendingTransactions(Result on_result, const Initiate& initiate_txn_fn);
 
-  // Adds the goods, shows them one after another and tells the server that they have arrived. If the server
+  // Adds the goods at once, tells the server that they have arrived, and shows them one after another. If it
   // holds more transactions, they follow.
   void applyAndShowInappTransactionResult(const runtime::RecordPtr& txn, Callback on_close);
 
@@ -41,7 +41,10 @@ class StorePurchases {
   class Purchase;
   void buy(const platform::InappSKU& sku, const runtime::Record& order, std::function<void(bool)> done);
 
+  bool take(const runtime::Record& txn);
+  void takeGift(const runtime::Record& txn);
   void confirm(const std::string& id);
+  void show(const runtime::RecordPtr& txn, const Callback& on_close);
   void goOn(const Callback& on_close);
   void checkStarterpack(const runtime::Record& txn, const Callback& next);
   void checkLotteryTickets(const runtime::Record& txn, const Callback& next);

@@ -140,7 +140,7 @@ void RandomPlayer::logIn() {
 }
 
 void RandomPlayer::logOut() {
-  for (int i = 0; i < 40; ++i) turn(50);  // what he has won may still be on its way to his eyes
+  for (int i = 0; i < 40; ++i) turn(50);  // an answer may still be on its way
   const bool isPatient = options_.stalls == 0 || chance(0.7);
   if (options_.stalls > 0 && isPatient) catchUp();
   note("--- he closes the game");
@@ -148,11 +148,8 @@ void RandomPlayer::logOut() {
     if (server) server->turn(0);
   });
   const std::shared_ptr<GameSession> session = device_->client->session;
-  // Of all that he has got: the warlock's shards are his before he has found them.
-  const Frame& frame = device_->client->frame;
-  const bool isTold = frame.rests() && !frame.isOpen("asset_dlg_warlock_gamble");
   device_->client.reset();
-  holdings_[session->user.qvuid()] = lineWasCut_ || !isTold || !isPatient ? Record() : holdingsOf(*session);
+  holdings_[session->user.qvuid()] = lineWasCut_ || !isPatient ? Record() : holdingsOf(*session);
   lineWasCut_ = false;
   checkLogs();
   lineWasStalled_ = false;
