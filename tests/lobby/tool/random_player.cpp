@@ -9,13 +9,31 @@
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_lobby.h"
 #include "runtime/lists.h"
+#include "runtime/text.h"
 
 namespace lobby {
 
 using gui::Symbol;
 using runtime::Container, runtime::DisplayObject, runtime::Point;
 
-static constexpr const char* kinds[] = {"new", "rich", "founder", "keeper", "member"};
+static constexpr const char* kinds[] = {"new", "rich", "founder", "keeper", "member", "master"};
+
+// Who can fuse and sacrifice nearly every card
+static Record masterOf(const AllItemsDatabase& items) {
+  Record owned;
+  for (std::size_t tier = 1; tier < items.cards_by_tier.size(); ++tier) {
+    for (const std::string& id : items.cards_by_tier[tier].units) {
+      if (!items.find<InventoryUnitCardSKU>(id)->fused) owned[id] = {{"N", 1}, {"L", 4}};
+    }
+  }
+  for (const std::string& id : items.special_cards) owned[id] = {{"N", 40}};
+  return {{"like", "rich"},
+          {"user",
+           {{"free_soft_currency", 12000000},
+            {"honor", 90000},
+            {"fuse2_recipes", runtime::join(items.fuse2_cards, ";")},
+            {"inv_items", {{"items", owned}}}}}};
+}
 
 // What the server may say of its own accord. Everything else says that a client has asked what it can't have.
 static constexpr std::string_view serverMaySay[] = {"Duel ", " asks for help: "};
@@ -58,7 +76,10 @@ static Record holdingsOf(GameSession& session) {
 RandomPlayer::RandomPlayer(Options options) : options_(options), random_(options.seed) {
   loginsAgree = false;
   std::ifstream shortWar(projectFolder() / "tests/server/short_war.json");
-  restartServerWith([&](Record& settings) { settings.merge_patch(Record::parse(shortWar)); });
+  restartServerWith([&](Record& settings) {
+    settings.merge_patch(Record::parse(shortWar));
+    settings["players"]["master"] = masterOf(rules->items);
+  });
   clock->startedAt += double(below(7 * 24)) * 3600e3;  // another day of the calendar
 }
 
@@ -225,6 +246,11 @@ void RandomPlayer::act() {
     note("the window becomes " + std::to_string(width) + " wide");
     return stage.resize(width, height);
   }
+  if (chance(0.002)) {
+    note("--- he does something else for some minutes");
+    for (std::size_t seconds = below(300); seconds > 0; --seconds) turn(1000);
+    return;
+  }
   if (chance(0.05)) stage.type(chance(0.5) ? "Wolves of the north" : "x");
   const bool isOnMap = !client.screens.get<Panel_LobbyTop>().visible;
   if (chance(isOnMap ? 0.8 : 0.1)) {
@@ -232,7 +258,7 @@ void RandomPlayer::act() {
                          double(below(std::size_t(stage.stageHeight())))};
     return press({anywhere, "somewhere", "somewhere"});
   }
-  if (chance(0.03) && client.frame.rests() && !client.frame.tutorialRuns() && !isOnMap) {
+  if (chance(0.05) && client.frame.rests() && !client.frame.tutorialRuns() && !isOnMap) {
     return openAnything();
   }
   const std::vector<Control> all = controls();
@@ -250,6 +276,9 @@ void RandomPlayer::openAnything() {
   const auto card = [&]() -> const InventoryCard& {
     return *std::next(user.cards().begin(), std::ptrdiff_t(below(user.cards().size())))->second;
   };
+  const auto cardOf = [&](const ItemIds& ids) {
+    return client.items.find<InventoryUnitCardSKU>(ids.at(below(ids.size())));
+  };
   const std::pair<const char*, std::function<void()>> views[] = {
       {"a card of his",
        [&] {
@@ -262,9 +291,28 @@ void RandomPlayer::openAnything() {
          if (user.inventoryBuilding(BuildingType::LIBRARY)) go.showLibrary();
        }},
       {"the shop", [&] { go.showShop(ShopItemType(below(6)), {}); }},
+      {"a recipe",
+       [&] {
+         const auto* fused = cardOf(chance(0.5) ? client.items.fuse1_cards : client.items.fuse2_cards);
+         if (!user.inventoryCard(fused->id) && user.fuseRecipe(*fused)) go.showRecipe(*fused, {});
+       }},
+      {"the altar",
+       [&] {
+         const auto* kind = cardOf(client.items.cards_by_tier.at(1 + below(5)).units);
+         const auto* his = dynamic_cast<const InventoryUnitCard*>(user.inventoryCard(kind->id));
+         if (his) go.showClanAltar(*his, {});
+       }},
       {"the treasury", [&] { go.showClanTreasury({}); }},
       {"the clan's shop", [&] { go.showClanShop(ClanShopItemType(below(4)), {}); }},
       {"his clan", [&] { go.showClanManagement(); }},
+      {"the wars",
+       [&] {
+         if (client.session->user_clan()) go.showClanWarsList();
+       }},
+      {"the war's field",
+       [&] {
+         if (user.activeClanWar) go.showClanWar(*user.activeClanWar);
+       }},
       {"a war", [&] {
          const Clan* clan = client.session->user_clan();
          const std::string wars = clan ? clan->active_wars.value_or("") : "";
