@@ -119,7 +119,7 @@ void AddPrize(Room& room, CardCell& cell, const char* picture) {
   auto image = std::make_shared<runtime::Image>(room.game.texture(picture));
   image->center().setPosition(cell.position());
   room.game.scene.cellsContainer->addChild(image);
-  if (room.kind == Room::treasure) EffectChestDungeon(room.game, cell.position());
+  EffectChestDungeon(room.game, cell.position());
 }
 
 }  // namespace battle
