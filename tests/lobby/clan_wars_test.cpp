@@ -1,4 +1,5 @@
 // Wars of clans, one against one, at the devices of those who fight and of somebody who watches.
+#include "lobby/clans/clan_records.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_clanwarinfo.h"
@@ -131,6 +132,15 @@ TEST_F(ClanWarsPlay, OnePlayerAloneSeesAWholeWar) {
   tap(anna, field(anna).btn_next);
   EXPECT_EQ(field(anna).state(), ClanWar::CLANWAR_STATE_NONE);
   EXPECT_TRUE(field(anna).action_buttons[0]->enabled()) << "a new turn";
+
+  while (serverTime(*anna.client) < war->reg_date + (2 * turnSeconds - 1) * 1000.) turn(100);
+  serverIsSilentUntil = clock->milliseconds() + 2000;
+  EXPECT_TRUE(until([&] { return field(anna).lbl_hint.text().starts_with("This turn is over"); }));
+  leaveField(anna);
+  wait(300);  // the next turn finds nobody there
+  anna.client->navigator.showClanWar(id);
+  wait(100);
+  EXPECT_TRUE(onField(anna));
 
   for (int i = 0; i < 8; ++i) endTurn();
   EXPECT_TRUE(until([&] { return !user.activeClanWar; }));

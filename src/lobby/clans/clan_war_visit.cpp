@@ -144,7 +144,8 @@ void ClanWarVisit::awaitNextTurn(double now) {
   if (!client_.frame.rests() || now < asksNext_) return;
   asksNext_ = now + pause;
   const auto take = [this, shown = std::weak_ptr(clanwar_)](const RecordPtr& answer) {
-    if (!answer || answer->contains("error") || shown.lock() != clanwar_ || !client_.frame.rests()) return;
+    const bool stays = clanwar_ && shown.lock() == clanwar_ && client_.frame.rests();
+    if (!stays || !answer || answer->contains("error")) return;
     const ClanWar war(runtime::parse(runtime::toText(member(*answer, "clanwar"))));
     if (war.final_results) {
       asksNext_ = std::numeric_limits<double>::infinity();
