@@ -154,8 +154,6 @@ static void playStandIns(ClanWar& war) {
   }
 }
 
-static Mail::Sender senderOf(const Clan& clan) { return {"", clan.tag(), std::to_string(clan.insignia())}; }
-
 ClanWar ClanWars::draw(const std::array<Side, 2>& sides) {
   const Rules& rules = game_.rules;
   const DrawnField field(sides[0].team.size(), [this](std::size_t choices) { return game_.pick(choices); });

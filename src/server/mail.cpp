@@ -34,6 +34,8 @@ Mail::Sender senderOf(const Player& player) {
   return {player.id, player.name(), toText(member(member(player.session(), "personal_data"), "avatar_url"))};
 }
 
+Mail::Sender senderOf(const Clan& clan) { return {"", clan.tag(), std::to_string(clan.insignia())}; }
+
 // Writing
 
 void writeMail(Game& game, const std::string& to, const Mail& mail) {

@@ -8,6 +8,7 @@
 
 namespace server {
 
+class Clan;
 class Game;
 class Player;
 
@@ -21,9 +22,10 @@ struct Mail {
   Sender sender = {};
   runtime::Record attachment = nullptr;  // the facts that its text tells
   runtime::Record resource = nullptr;    // goods for who accepts it: {{"type", "coins"}, {"amount", 50}}
-  std::string clan = "";                 // in place of other facts: a request to join, and the answer
+  std::string clan = "";  // in place of other facts: his request to join, its answer, his exclusion
 };
 Mail::Sender senderOf(const Player& player);
+Mail::Sender senderOf(const Clan& clan);
 
 // Within a change of the game. Whoever plays is told at once that there is mail.
 //   writeMail(game, clan.leader(), {.kind = "CLAN_JOIN_REQUEST", .sender = senderOf(player), .clan = tag});

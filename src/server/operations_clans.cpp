@@ -5,7 +5,6 @@
 #include <nlohmann/json.hpp>
 
 #include "core/formats.h"
-#include "core/language.h"
 #include "lobby/rules/card_rules.h"
 #include "lobby/rules/clan_record.h"
 #include "lobby/rules/enums.h"
@@ -127,12 +126,8 @@ static Record kick(const Request& request) {
   const std::string id = toText(request["qvuid"]);
   expect(clan.has(id) && id != clan.leader(), "no_member");
   expect(!request.game.online(id), "user_online");
-  Player& expelled = request.game.player(id);
-  leaveClan(request.game, expelled, "MEMBER_KICK");
-  const auto language = core::Language::of(toText(member(expelled.record, "language")));
-  const std::string news =
-      language.tr("Вас исключили из клана \"%1\".", "You were banished from the clan \"%1\".", {clan.tag()});
-  writeMail(request.game, id, {.kind = "BROADCAST", .attachment = {{"text", news}}});
+  leaveClan(request.game, request.game.player(id), "MEMBER_KICK");
+  writeMail(request.game, id, {.kind = "CLAN_EXPELLED", .sender = senderOf(clan), .clan = clan.tag()});
   return tell(request, clan);
 }
 

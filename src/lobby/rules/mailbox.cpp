@@ -114,6 +114,12 @@ std::string denied(const Facts& facts) {
                            {facts.text("clan")});
 }
 
+std::string expelled(const Facts& facts) {
+  return facts.language.tr(
+      {"Лидер исключил вас из клана \"%1\".", "The leader has banished you from the clan \"%1\"."},
+      {facts.text("clan")});
+}
+
 struct Subject {
   std::string_view id;
   std::uint32_t flags;
@@ -145,6 +151,7 @@ constexpr Subject subjects[] = {
      {"Ваша заявка отклонена", "Your join request denied"},
      {"К сожалению, ваша заявка на вступление в клан отклонена.", "Unfortunately, your request was denied."},
      denied},
+    {"CLAN_EXPELLED", IMPORTANT | CLAN, {"Вы больше не в клане", "You are out of the clan"}, {}, expelled},
     {"CLANWAR_STARTED",
      IMPORTANT | CLAN,
      {"Начало кланового сражения", "Clan war has begun"},
