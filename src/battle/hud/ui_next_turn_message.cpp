@@ -28,12 +28,11 @@ UINextTurnMessage::UINextTurnMessage(Game& game, double x, double y) : UICompone
 
 void UINextTurnMessage::Added() {
   UIComponent::Added();
-  for (int layers = 0; layers < 2; ++layers) {
-    auto& band = make<runtime::Image>(game.texture("pixel_black_alpha")).center();
-    band.setWidth(4 * Game::screenBaseWidth);
-    band.setHeight(bandHeight);
-    band.y = bandY;
-  }
+  // What still happens behind it stays to be seen.
+  auto& band = make<runtime::Image>(game.texture("pixel_black_alpha")).center();
+  band.setWidth(4 * Game::screenBaseWidth);
+  band.setHeight(bandHeight);
+  band.y = bandY;
   using runtime::Align, runtime::VerticalAlign;
   turn_ = &AddText("", {.size = 50,
                         .align = Align::center,
