@@ -326,18 +326,32 @@ std::string namesOfMany(const Busy& busy) {
   for (int i = 0; i < 200; ++i) ids.push_back("se@" + Busy::nameOf(i * 37));
   return busy.messages("users.fetch_personal_data", {{"qvuids", ids}}, 1);
 }
-std::string aWholeMap(const Busy& busy) {
+std::string commitOf(const Busy& busy, int first, int last) {
   std::string queue;
-  for (int slot = 0; queue.size() < 200000; ++slot) {
-    queue += (slot ? ";" : "") + std::to_string(slot) + ";" + std::to_string(1048576u + slot % 4096);
+  for (int slot = first; slot < last; ++slot) {
+    queue += (slot > first ? ";" : "") + std::to_string(slot) + ";" + std::to_string(1048576u + slot % 4096);
   }
   return busy.messages("worldmap.commands", {{"command", "commit_queue"}, {"queue", queue}}, 1);
 }
+std::string aWholeMap(const Busy& busy) { return commitOf(busy, 0, 15000); }
 // Of a map with all its cells
 std::string loadTwentyTimes(Busy& busy) {
   static bool isExplored = false;
   if (!std::exchange(isExplored, true)) busy.post(aWholeMap(busy));
   return busy.messages("worldmap.commands", {{"command", "load"}}, 20);
+}
+// Each changes the record, which holds as much as one may put into it.
+std::string changeMuchTwentyTimes(Busy& busy) {
+  static bool isFull = false;
+  if (!std::exchange(isFull, true)) {
+    busy.post(busy.messages("worldmap.commands", {{"command", "reset"}}, 1));
+    for (int first = 0; first < 32000; first += 11000) busy.post(commitOf(busy, first, first + 11000));
+  }
+  Record all = Record::array();
+  for (int i = 0; i < 20; ++i) {
+    all.push_back(runtime::parse(busy.messages("deck.save", {{"curr_deck_preset", i % 2}}, 1))[0]);
+  }
+  return all.dump();
 }
 std::string newcomer(Busy&) {
   static int number = 0;
@@ -359,6 +373,7 @@ MEASURE(namesOfMany, namesOfMany);
 MEASURE(aWholeMap, aWholeMap);
 MEASURE(loadTwentyTimes, loadTwentyTimes);
 MEASURE(newcomer, newcomer);
+MEASURE(changeMuchTwentyTimes, changeMuchTwentyTimes);
 MEASURE(manyRecords, manyRecords);
 
 }  // namespace

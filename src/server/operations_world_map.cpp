@@ -147,19 +147,10 @@ static std::uint32_t byPower(const Rules& rules, const char* rule, const Record&
   return static_cast<std::uint32_t>(toNumber(range[0]) + (toNumber(range[1]) - toNumber(range[0])) * share);
 }
 
-// Between two victories over bosses lies at least the time that one takes.
-static void demandFight(Player& player) {
-  static constexpr double shortestFight = 8000;  // milliseconds
-  Record& last = player.record["boss_beaten"];
-  demand(last.is_null() || player.now >= toNumber(last) + shortestFight, "nobody wins so fast");
-  last = player.now;
-}
-
 static Record beatBoss(const Request& request, const Cell& cell) {
   static constexpr const char* rewards[] = {"runes", "chestkeys", "tomes"};
   Player& player = request.player();
   const Rules& rules = request.game.rules;
-  demandFight(player);
   const std::uint32_t coins =
       player.earn("softcurrency", byPower(rules, "rules.bosses.coins", request["boss_power"]));
   Record answer = {{"softcurrency_gain", coins}, {"softcurrency", player.total("softcurrency")}};
@@ -246,7 +237,6 @@ static Record consumeRessurectedBoss(const Request& request) {
   Player& player = request.player();
   const std::uint32_t revived = toUnsigned(member(player.record, "revived_bosses"));
   demand(revived > 0, "no boss was revived");
-  demandFight(player);
   player.record["revived_bosses"] = revived - 1;
   const std::uint32_t honor = byPower(request.game.rules, "rules.bosses.honor", request["boss_power"]);
   player.user()["bonus_hp"] = 0;

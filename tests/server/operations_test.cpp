@@ -332,13 +332,6 @@ TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
   EXPECT_EQ(beaten["tomes"], tomes + 1);
   EXPECT_EQ(beaten["quest_update"][0], "daily_boss_fights");
   EXPECT_TRUE(command(anna, "worldmap", "consume_ressurected_boss", {{"boss_power", 1}}).is_null());
-  change([](Record& player) { player["revived_bosses"] = 1; });
-  const auto beatRevived = [&] {
-    return command(anna, "worldmap", "consume_ressurected_boss", {{"boss_power", 1}});
-  };
-  EXPECT_TRUE(beatRevived().is_null()) << "nobody beats two at once";
-  pass(8000);
-  EXPECT_GT(beatRevived()["honor_gain"], 0);
 
   const std::string bytes =
       runtime::inflate(runtime::fromBase64(command(anna, "worldmap", "load")["storage"].get<std::string>()));
