@@ -110,9 +110,11 @@ TEST_F(ClansTest, PartAgain) {
   join();
   go(otto, "CLAN");
   EXPECT_TRUE(shows(otto, "asset_dlg_clan_info"));
+  otto->client->session->user.activeClanWarRegistration = "Night Owls";
   go(otto, "LEAVE...");
   go(otto, "YES");
   go(otto, "OK");
+  EXPECT_FALSE(otto->client->session->user.activeClanWarRegistration) << "the next clan's war is another";
   EXPECT_FALSE(otto->client->session->user.clanTag);
   EXPECT_TRUE(shows(otto, "asset_dlg_lobby"));
 

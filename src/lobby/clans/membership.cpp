@@ -285,6 +285,7 @@ void ClanMembership::leaveClan() {
         language.tr("ОТВЕТ", "REPLY"),
         language.tr("Вы покинули клан \"%1\".", "You left the clan \"%1\".", {user.clanTag.value_or("")}));
     user.clanTag.reset();
+    user.activeClanWarRegistration.reset();
     client_.track.CustomEvent(Metric::LEFT_CLAN);
     client_.frame.closeScreen(client_.screens.get<Screen_ClanInfo>());  // and with it the hall
   });
