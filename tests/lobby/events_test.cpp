@@ -106,7 +106,9 @@ TEST_F(EventsTest, aGoblinPaysForARightAnswerAlone) {
   EXPECT_EQ(left, 1);
   EXPECT_FALSE(goblins.place(smallWorld(25))) << "the attempt is spent";
   answer(true);
-  pass(2.8);
+  pass(0.2);
+  expectSameLogin(client());  // the prize is his, though he hasn't seen it
+  pass(2.6);
   EXPECT_TRUE(client().frame.isOpen(riddle)) << "the verdict is still shown";
   ASSERT_TRUE(until([&] { return client().frame.isOpen(reward); }));
   pass(1);

@@ -58,7 +58,7 @@ static void showRiddle(SampleLobby& lobby, double seconds, std::optional<bool> v
   };
   dialog.fillup(longestRiddle(lobby), {2, 0, 3, 1}, verdict ? *verdict : 3);
   pass(seconds);
-  if (verdict) dialog.onAnswer(*verdict, [](bool) {});
+  if (verdict) dialog.onAnswer(*verdict, [] {});
   pass(2);
 }
 

@@ -77,9 +77,9 @@ void Dialog_Riddle::update() {
   }
 }
 
-void Dialog_Riddle::onAnswer(bool correct, std::function<void(bool)> on_answer_fn) {
+void Dialog_Riddle::onAnswer(bool correct, std::function<void()> on_told) {
   enter(State::judged);
-  told_ = [correct, on_answer_fn = std::move(on_answer_fn)] { on_answer_fn(correct); };
+  told_ = std::move(on_told);
   btn_close.setEnabled(false);
   for (Button* button : btn_answers) button->setButtonMode(false);
   lbl_tooltip_.setText(correct ? gui.language.tr("Правильно, приз ваш!", "Correct, prize is yours")

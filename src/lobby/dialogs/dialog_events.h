@@ -44,8 +44,8 @@ class Dialog_Riddle : public Symbol {
   explicit Dialog_Riddle(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_riddle") {}
   // Each button shows one of the answers. Half a minute is left for it then.
   void fillup(const Riddle& riddle, const std::array<std::size_t, 4>& permutations, std::uint32_t element);
-  void onAnswer(bool correct, std::function<void(bool correct)> on_answer_fn);  // tells it, then calls back
-  void update();                                                                // once a frame
+  void onAnswer(bool correct, std::function<void()> on_told);  // tells it, then calls back
+  void update();                                               // once a frame
 
   std::array<Button*, 4> btn_answers = children("btn_answer");
   Button& btn_close = child("btn_close");

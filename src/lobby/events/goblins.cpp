@@ -2,6 +2,7 @@
 
 #include <map>
 #include <nlohmann/json.hpp>
+#include <utility>
 
 #include "core/cell.h"
 #include "lobby/client.h"
@@ -94,43 +95,55 @@ void Goblins::touched(const CustomObject& goblin, std::function<void()> leave) {
               client_.language.tr("Гоблин забыл свою загадку и убежал. Поищите его позже!",
                                   "The goblin forgot his riddle and ran away. Look for him later!"));
         }
-        showGoblinRiddle(element, riddles_[index], [this, element](bool correct) {
-          client_.frame.closeModalDialog(client_.dialogs.get<Dialog_Riddle>(), {}, true);
-          if (correct) collectPrize(element);
-        });
+        showGoblinRiddle(element, riddles_[index]);
       });
 }
 
-void Goblins::showGoblinRiddle(std::uint32_t element, const Riddle& riddle,
-                               std::function<void(bool)> on_answer_fn) {
+void Goblins::showGoblinRiddle(std::uint32_t element, const Riddle& riddle) {
   Dialog_Riddle& dialog = client_.dialogs.get<Dialog_Riddle>();
   client_.frame.closeOnClick(dialog.btn_close, dialog);
   std::array<std::size_t, 4> permutations{0, 1, 2, 3};
   for (std::size_t i = 0; i < permutations.size(); ++i) {
     const auto left = static_cast<std::uint32_t>(permutations.size() - i);
     std::swap(permutations[i], permutations[i + rng_.Exclusive(left)]);
-    client_.frame.onClick(*dialog.btn_answers[i],
-                          [this, &dialog, correct = permutations[i] == 0, on_answer_fn] {
-                            client_.gui.sounds.Play(correct ? "win" : "gong");
-                            dialog.onAnswer(correct, on_answer_fn);
-                          });
+    client_.frame.onClick(*dialog.btn_answers[i], [this, element, correct = permutations[i] == 0] {
+      client_.gui.sounds.Play(correct ? "win" : "gong");
+      correct ? collectPrize(element) : judge(false, {});
+    });
   }
   dialog.fillup(riddle, permutations, element);
   client_.frame.showModalDialog(dialog, {}, [&dialog] { dialog.update(); });
 }
 
+// Tells him for a while, then closes the riddle.
+void Goblins::judge(bool correct, std::function<void()> next) {
+  Dialog_Riddle& dialog = client_.dialogs.get<Dialog_Riddle>();
+  dialog.onAnswer(correct, [this, &dialog, next = std::move(next)] {
+    client_.frame.closeModalDialog(dialog, next, true);
+  });
+}
+
+// It is his before he has read that he was right.
 void Goblins::collectPrize(std::uint32_t element) {
-  client_.gui.sounds.Play("prize_mystery");
   const GameSession& session = *client_.session;
   ItemIds cards = missingCards(session.user, session.items.goblin_cards_by_element[element]);
   if (cards.size() > 1) cards.resize(1);
-  client_.requests.modalReport("misc", "weeklyevent_goblin_commit_prize", {{"possible_cards", cards}},
-                               [this](const RecordPtr& answer) {
-                                 if (!answer) return;
-                                 client_.gui.sounds.Play("victory");
-                                 gainAndShowShards(client_, toText(member(*answer, "card_id")),
-                                                   toUnsigned(member(*answer, "shards_gain")));
-                               });
+  client_.requests.modalReport(
+      "misc", "weeklyevent_goblin_commit_prize", {{"possible_cards", cards}},
+      [this, isJudged = std::make_shared<bool>()](const RecordPtr& answer) {
+        std::string card;
+        if (answer) {
+          card = toText(member(*answer, "card_id"));
+          client_.session->user.appendConquestCardShards(card, toUnsigned(member(*answer, "shards_gain")));
+        }
+        const auto show = [this, card] {
+          if (card.empty()) return;
+          client_.gui.sounds.Play("prize_mystery");
+          client_.gui.sounds.Play("victory");
+          showShards(client_, card);
+        };
+        std::exchange(*isJudged, true) ? show() : judge(true, show);  // the answer may come late
+      });
 }
 
 }  // namespace lobby

@@ -27,7 +27,8 @@ class Goblins {
 
  private:
   void showGoblins();
-  void showGoblinRiddle(std::uint32_t element, const Riddle& riddle, std::function<void(bool)> on_answer_fn);
+  void showGoblinRiddle(std::uint32_t element, const Riddle& riddle);
+  void judge(bool correct, std::function<void()> next);
   void collectPrize(std::uint32_t element);
   bool areHere() const;
 
