@@ -258,7 +258,8 @@ void RandomPlayer::act() {
                          double(below(std::size_t(stage.stageHeight())))};
     return press({anywhere, "somewhere", "somewhere"});
   }
-  if (chance(0.05) && client.frame.rests() && !client.frame.tutorialRuns() && !isOnMap) {
+  const double led = player_ == "master" ? 0.2 : 0.05;
+  if (chance(led) && client.frame.rests() && !client.frame.tutorialRuns() && !isOnMap) {
     return openAnything();
   }
   const std::vector<Control> all = controls();
@@ -293,7 +294,8 @@ void RandomPlayer::openAnything() {
       {"the shop", [&] { go.showShop(ShopItemType(below(6)), {}); }},
       {"a recipe",
        [&] {
-         const auto* fused = cardOf(chance(0.5) ? client.items.fuse1_cards : client.items.fuse2_cards);
+         const ItemIds& found = user.knownFuse2Recipes();
+         const auto* fused = cardOf(found.empty() || chance(0.5) ? client.items.fuse1_cards : found);
          if (!user.inventoryCard(fused->id) && user.fuseRecipe(*fused)) go.showRecipe(*fused, {});
        }},
       {"the altar",
