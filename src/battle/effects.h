@@ -73,7 +73,7 @@ EffectUse EffectRocket(CardObject& owner, CardObjectUnit& target, Done done = {}
 
 // What became of a hit, in rising letters
 enum class HitResult { hit, block, miss, crit, kill, pass };
-EffectUse EffectHitResultDungeon(Game& game, Point at, HitResult result, int damage = 0);
+EffectUse EffectHitResultDungeon(CardObject& unit, HitResult result, int damage = 0);
 EffectUse EffectDungeonHeal(Game& game, Point at);
 
 // Skills of the dungeon. `move`, `change` and `rise` run at the peak of the light.

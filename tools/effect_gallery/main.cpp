@@ -144,7 +144,7 @@ Play blow(EffectUse (*effect)(Game& game, Blow blow), Blow how = {}) {
   };
 }
 Play words(HitResult result) {
-  return [=](Board& board) { EffectHitResultDungeon(board.game, board.enemy->position(), result, 12); };
+  return [=](Board& board) { EffectHitResultDungeon(*board.enemy, result, 12); };
 }
 
 enum Hero { none = -1, knight, mage, ranger, assassin };

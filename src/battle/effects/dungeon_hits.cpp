@@ -3,6 +3,7 @@
 #include <cmath>
 #include <utility>
 
+#include "battle/cards/card_object.h"
 #include "battle/colors.h"
 #include "battle/effects/effect_base.h"
 #include "battle/sound_manager.h"
@@ -150,15 +151,19 @@ constexpr ResultLook resultLooks[] = {
 };
 static_assert(std::size(resultLooks) == static_cast<int>(HitResult::pass) + 1);
 
+// They stay with the unit that they tell of when it steps aside, and where it fell.
 class RisingWords : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
+  std::weak_ptr<runtime::DisplayObject> unit;
   const ResultLook* look = nullptr;
   int damage = 0;
 
   void Update(double seconds) override {
-    y -= 100 * seconds;
+    if (const auto struck = unit.lock(); struck && struck->visible) place_ = struck->position();
+    height_ += 100 * seconds;
+    setPosition(place_ - Point{0, height_});
     FadeOut(seconds);
   }
 
@@ -176,6 +181,8 @@ class RisingWords : public EffectBase {
     text_->filters.push_back(std::move(shade));
   }
   void Start() override {
+    place_ = position();
+    height_ = 0;
     setScale(look->scale);
     glow_->tint = look->glow;
     std::string text = look->text ? game.Text(look->text) : std::to_string(-damage);
@@ -193,6 +200,8 @@ class RisingWords : public EffectBase {
  private:
   runtime::Image* glow_ = nullptr;
   runtime::TextField* text_ = nullptr;
+  Point place_;
+  double height_ = 0;
 };
 
 // Sparks that gather in whoever is healed.
@@ -244,8 +253,9 @@ EffectUse EffectDungeonMeleeHit(Game& game, Blow blow) {
   });
 }
 
-EffectUse EffectHitResultDungeon(Game& game, Point at, HitResult result, int damage) {
-  return Play<RisingWords>(game, "hitResult", at, {}, [&](RisingWords& words) {
+EffectUse EffectHitResultDungeon(CardObject& unit, HitResult result, int damage) {
+  return Play<RisingWords>(unit.game, "hitResult", unit.position(), {}, [&](RisingWords& words) {
+    words.unit = unit.weak_from_this();
     words.look = &resultLooks[static_cast<int>(result)];
     words.damage = damage;
   });

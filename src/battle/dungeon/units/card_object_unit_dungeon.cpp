@@ -280,7 +280,7 @@ void CardObjectUnitDungeon::RaiseGuard(bool on) {
 
 void CardObjectUnitDungeon::ShowHitText(int damage, bool isCrit, bool isKilling) {
   if (!isAlive()) return;
-  EffectHitResultDungeon(game, position(),
+  EffectHitResultDungeon(*this,
                          isKilling ? HitResult::kill
                          : isCrit  ? HitResult::crit
                                    : HitResult::hit,
@@ -290,11 +290,11 @@ void CardObjectUnitDungeon::ShowHitText(int damage, bool isCrit, bool isKilling)
 void CardObjectUnitDungeon::ShowSaveText(bool blocked) {
   if (!isAlive()) return;
   if (blocked) game.sounds.PlaySound("tool_button_click");
-  EffectHitResultDungeon(game, position(), blocked ? HitResult::block : HitResult::miss);
+  EffectHitResultDungeon(*this, blocked ? HitResult::block : HitResult::miss);
 }
 
 void CardObjectUnitDungeon::ShowPassText() {
-  if (isAlive()) EffectHitResultDungeon(game, position(), HitResult::pass);
+  if (isAlive()) EffectHitResultDungeon(*this, HitResult::pass);
 }
 
 void CardObjectUnitDungeon::ShowHealth() {
