@@ -53,6 +53,16 @@ static const struct {
       "reward depends on how far you get."}},
 };
 
+// How a trial opens
+static constexpr core::Text whiteSeal{
+    "Осколки белой печати регенерируются автоматически. Когда их количество будет равно 4, вы попадете в "
+    "первую стадию испытаний.",
+    "White seal shards are generated automatically. By collecting 4 shards you get a complete seal, which "
+    "opens the first trial mode."};
+static constexpr core::Text otherSeals{
+    "Это испытание откроет печать из 4 осколков. Каждая победа в предыдущем испытании приносит один.",
+    "A seal of 4 shards opens this trial. Each victory in the trial before brings one."};
+
 Portal::Portal(Client& client) : client_(client) {
   client.navigator.showPortal = [this] { showPortal(); };
 }
@@ -61,21 +71,17 @@ void Portal::showPortal() {
   client_.track.CustomEvent(Metric::VISIT_PORTAL);
   client_.track.ScreenView("portal");
   Screen_Portal& screen = client_.screens.get<Screen_Portal>();
-  const auto help = [this](runtime::DisplayObject& button, const core::Text& text) {
-    client_.frame.onClick(button, [this, text] {
-      client_.requests.showNoticeBox(client_.language.tr(captions::help), client_.language.tr(text));
-    });
+  const auto explain = [this](const core::Text& text) {
+    client_.requests.showNoticeBox(client_.language.tr(captions::help), client_.language.tr(text));
   };
   client_.frame.onClick(screen.btn_speedup, [this] { completeWhiteSeal(); });
-  help(
-      screen.btn_overall_info,
-      {"Осколки белой печати регенерируются автоматически. Когда их количество будет равно 4, вы попадете в "
-       "первую стадию испытаний.",
-       "White seal shards are generated automatically. By collecting 4 shards you get a complete seal, which "
-       "opens the first trial mode."});
+  client_.frame.onClick(screen.btn_overall_info, [explain] { explain(whiteSeal); });
   for (std::uint32_t i = 0; i < numTrials; ++i) {
-    client_.frame.onClick(*screen.btn_stages[i], [this, i] { launch(i); });
-    help(*screen.btn_infos[i], trials[i].help);
+    client_.frame.onClick(*screen.btn_stages[i], [this, explain, &screen, i] {
+      if (screen.isOpen(i)) return launch(i);
+      explain(i == 0 ? whiteSeal : otherSeals);
+    });
+    client_.frame.onClick(*screen.btn_infos[i], [explain, i] { explain(trials[i].help); });
   }
   const auto fill = [this, &screen] {
     screen.fillup(client_.session->server_vars.PORTAL_WHITE_SHARD_SPEEDUP_PRICE);

@@ -19,7 +19,6 @@ void Screen_Portal::setSealProgress(std::uint32_t idx, std::uint32_t progress) {
   const bool complete = progress >= seal.fragments.size();
   seal.wg_complete_seal.visible = marks_[idx]->visible = complete;
   seal.wg_fragments.visible = !complete;
-  btn_stages[idx]->setButtonMode(complete);  // a closed trial looks as inviting as an open one
   for (std::size_t i = 0; i < seal.fragments.size(); ++i) seal.fragments[i]->visible = progress > i;
 }
 

@@ -12,7 +12,8 @@ class Screen_Portal : public Screen {
   explicit Screen_Portal(Gui& gui) : Screen(gui, "asset_dlg_portalmode") {}
   void fillup(std::uint32_t speedup_price);
   void setSealProgress(std::uint32_t idx, std::uint32_t progress);  // 4 pieces open the trial
-  void update(const User& user);                                    // once a frame: the first seal comes back
+  bool isOpen(std::uint32_t idx) const { return marks_[idx]->visible; }
+  void update(const User& user);  // once a frame: the first seal comes back
   std::optional<std::string_view> title() const override;
 
   Button& btn_back = child("btn_back");
