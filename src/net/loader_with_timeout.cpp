@@ -6,12 +6,26 @@
 
 namespace net {
 
-static constexpr int longestSide = 2048;  // pixels; such a picture is never unpacked
+// Pixels. Strangers choose their pictures, and nothing shows one larger than `largestShown`.
+static constexpr int longestSide = 2048;  // a longer one is never unpacked
+static constexpr int largestShown = 512;
+
+// Such a picture is small in the file, and would take 16 MB for each friend in a list.
+static runtime::PicturePtr shrunk(const runtime::PicturePtr& picture) {
+  const double factor = static_cast<double>(largestShown) / std::max(picture->width(), picture->height());
+  if (factor >= 1) return picture;
+  const auto side = [&](int length) { return std::max(1, static_cast<int>(length * factor)); };
+  const auto paint = [picture](runtime::Picture& small) {
+    small.copy(*picture->scaled(small.width(), small.height()), 0, 0);
+    picture->forget();
+  };
+  return std::make_shared<runtime::Picture>(side(picture->width()), side(picture->height()), paint, true);
+}
 
 static runtime::PicturePtr decoded(const std::string& bytes, const std::string& name) {
   try {
     const runtime::PicturePtr picture = runtime::Picture::decode(bytes, name);
-    return std::max(picture->width(), picture->height()) > longestSide ? nullptr : picture;
+    return std::max(picture->width(), picture->height()) > longestSide ? nullptr : shrunk(picture);
   } catch (const std::runtime_error&) {  // a server's error page, for example
     return nullptr;
   }

@@ -1,6 +1,7 @@
 // Pictures from a web server on this machine.
 #include <gmock/gmock.h>
 
+#include <array>
 #include <fstream>
 #include <iterator>
 
@@ -16,9 +17,10 @@ using testing::ElementsAre;
 
 class RemotePictures : public testing::Test {
  protected:
-  RemotePictures() {
+  RemotePictures() { offer(30, 20); }
+  void offer(int width, int height) {  // that picture at every address
     const std::string file = testing::TempDir() + "remote_picture.png";
-    runtime::Picture(30, 20, 0xFFFF0000).save(file);
+    runtime::Picture(width, height, 0xFFFF0000).save(file);
     std::ifstream stream(file, std::ios::binary);
     png.assign(std::istreambuf_iterator<char>(stream), {});
   }
@@ -119,6 +121,25 @@ TEST_F(RemotePictures, makeRoomForOthersAfterThirtyOne) {
   EXPECT_EQ(shown->numChildren(), 1) << "what is on show stays";
   settle(*get("/0"));
   EXPECT_EQ(requests.size(), 33u);
+}
+
+// Strangers choose them, and thirty may be on show.
+TEST_F(RemotePictures, takeNoMoreRoomThanAnybodyShows) {
+  for (const auto& [width, height, shownWidth, shownHeight] :
+       {std::array{2048, 1024, 512, 256}, std::array{1, 2000, 1, 512}}) {
+    offer(width, height);
+    const auto widget = get("/" + std::to_string(width));
+    settle(*widget);
+    ASSERT_EQ(widget->numChildren(), 1);
+    const runtime::PicturePtr picture = static_cast<runtime::Image&>(widget->childAt(0)).texture->picture();
+    EXPECT_EQ(picture->width(), shownWidth);
+    EXPECT_EQ(picture->height(), shownHeight);
+    EXPECT_EQ(picture->pixel(0, shownHeight - 1), 0xFFFF0000);
+  }
+  offer(2049, 1);
+  const auto widget = get("/endless");
+  settle(*widget);
+  EXPECT_EQ(widget->numChildren(), 0);
 }
 
 TEST_F(RemotePictures, fitTheirArea) {
