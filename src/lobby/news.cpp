@@ -95,12 +95,13 @@ void News::onNewClanWarNotification(const std::string& id) {
   if (Clan* clan = client_.session->user_clan()) clan->onNewClanWar(id);
   user.activeClanWar = id;
   user.activeClanWarRegistration.reset();
-  warBegins.dispatch(client_.application.errors);
+  warsChange.dispatch(client_.application.errors);
 }
 
 void News::onActiveClanWarFinished(const std::string& raw_clan_json) {
   client_.session->parseAndCacheClan(raw_clan_json);
   client_.session->user.activeClanWar.reset();
+  warsChange.dispatch(client_.application.errors);
 }
 
 void News::onVipAccountStatusFetched(const Record& answer) {

@@ -226,6 +226,15 @@ TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
   }
   EXPECT_TRUE(field(otto).displayObject("wg_actions").visible);
   EXPECT_FALSE(field(vera).displayObject("wg_actions").visible) << "she only watches";
+
+  leaveField(otto);
+  otto.client->navigator.showClanWarsList();
+  wait(50);
+  EXPECT_TRUE(reads(otto, "PLAY..."));
+  for (int i = 0; i < 7; ++i) endTurn();
+  EXPECT_TRUE(until([&] { return reads(otto, "REQUEST"); })) << "the open list follows the war's end, too";
+  vera.client->server.Request("time.sync", Record::object(), [](const auto&) {});
+  wait(50);  // now she has heard of the treasury
 }
 
 TEST_F(ClanWarsPlay, AWarThatCannotBeShownLeavesTheLobbyAsItWas) {

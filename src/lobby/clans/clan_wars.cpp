@@ -20,7 +20,7 @@ ClanWars::ClanWars(Client& client, News& news) : client_(client), news_(news) {
   client.navigator.fetchAndShowClanWarInfo = [this](const std::string& war_id, bool enable_enter) {
     fetchAndShowClanWarInfo(war_id, enable_enter);
   };
-  begins_ = news.warBegins.add([this] {
+  changes_ = news.warsChange.add([this] {
     if (dynamic_cast<Screen_ClanWarList*>(client_.frame.screen())) fillList();
   });
 }

@@ -32,7 +32,7 @@ class ClanWars {
   News& news_;
   ClanWarVisit visit_{client_};
   std::uint32_t registered_ = 0;  // how many players of the clan wait for a war
-  runtime::Listener begins_;
+  runtime::Listener changes_;
 };
 
 }  // namespace lobby
