@@ -87,7 +87,7 @@ Game::Game(runtime::Application& application, bridge::LobbyConnection& lobby, co
       random(application.random),
       events(application.errors),
       current(session.gameMode),
-      dungeonConfig(session.dungeonConfig),
+      dungeonConfig(current == GameMode::DUNGEON ? session.dungeonConfig : nullptr),
       calls_(application.timers) {
   Init();
 }
