@@ -293,7 +293,10 @@ void StorePurchases::confirm(const std::string& id) {
       client_.loop.task.event(pause, [this, id, session] {
         if (client_.session == session.lock()) confirm(id);
       });
-    } else if (answer->contains("inapp_txn")) {
+      return;
+    }
+    client_.requests.renew();  // it may have told of him before it knew of them
+    if (answer->contains("inapp_txn")) {
       const RecordPtr next = runtime::share(Record((*answer)["inapp_txn"]));
       if (!take(*next)) return;
       waiting_.push_back(next);

@@ -182,6 +182,7 @@ void RandomPlayer::logOut() {
 void RandomPlayer::catchUp() {
   note("--- the line is good again");
   serverIsSilentUntil = 0;
+  for (int i = 0; i < 300; ++i) turn(50);  // so long the lobby asks for what was bought
   Client& client = *device_->client;
   client.requests.giveUp();
   const Dialog_Process& notice = client.dialogs.get<Dialog_Process>();
