@@ -38,6 +38,7 @@ void Screen_Booster::fillup(ItemIcons& icons, const InventoryBoosterSKU& booster
     slot.slot.visible = slot.lbl_name.visible = slot.wg_name_pad.visible = false;
     slot.slot.setButtonMode(false);
     slot.slot.filters.clear();
+    slot.slot.alpha = i < cards.size() ? 1 : 0.4;
     if (i >= cards.size()) {
       slot.slot.filters.push_back(gui.looks.filter_desat100);
       continue;
@@ -54,7 +55,8 @@ void Screen_Booster::fillup(ItemIcons& icons, const InventoryBoosterSKU& booster
   const std::string layout = gui.application.readText("assets/gui/asset_booster_anim_png.layout");
   booster_anim_ = std::make_shared<SpriteAnimation>(
       gui.loop.clock, std::vector{gui.picture("asset_booster_anim_png")}, layout);
-  addChild(booster_anim_);
+  booster_anim_->smoothing = true;  // it is drawn larger than its frames
+  wg_anim_pad_.addChild(booster_anim_);
   btn_back.setEnabled(false);
   gui.sounds.Play("booster");
   start_ = gui.loop.clock.now();
@@ -70,14 +72,13 @@ void Screen_Booster::showAll() {
 
 void Screen_Booster::cleanup() {
   gui.loop.task.stop(opening);
-  if (booster_anim_) removeChild(*booster_anim_);
+  if (booster_anim_) wg_anim_pad_.removeChild(*booster_anim_);
   booster_anim_ = nullptr;
 }
 
 bool Screen_Booster::update() {
   const double passed = gui.loop.clock.now() - start_, opened = booster_anim_->duration();
-  const runtime::Point center = wg_anim_pad_.getBounds(this).center();
-  booster_anim_->update(center.x, center.y);
+  booster_anim_->update();
 
   double begin = opened;
   for (Slot& slot : slots_) {
@@ -111,6 +112,9 @@ bool Screen_Booster::turn(Slot& slot, double seconds) {
   }
   const double share = std::min((seconds - backTurns) / faceTurns, 1.0);
   slot.face->scaleX = slot.face->scaleY * core::easing::circ_out(share);
+  slot.wg_flash.visible = share < 1;
+  slot.wg_flash.alpha = 1 - share * share;
+  slot.wg_flash.scaleX = slot.wg_flash.scaleY = 0.6 + 0.5 * share;
   if (share < 1) return false;
   slot.lbl_name.visible = slot.wg_name_pad.visible = true;
   slot.slot.setButtonMode(true);

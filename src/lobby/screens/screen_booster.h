@@ -28,7 +28,7 @@ class Screen_Booster : public Screen {
   struct Slot {
     Symbol& slot;
     DisplayObject &wg_backside = slot.child("wg_backside"), &wg_name_pad = slot.child("wg_name_pad"),
-                  &wg_face_place = slot.child("wg_face_place");
+                  &wg_face_place = slot.child("wg_face_place"), &wg_flash = slot.child("wg_flash");
     TextField& lbl_name = slot.child("lbl_name");
     std::shared_ptr<DisplayObject> face = nullptr;  // none: the booster held fewer cards
   };
@@ -37,7 +37,7 @@ class Screen_Booster : public Screen {
 
   std::array<Slot, 7> slots_ = children("wg_slot");
   TextField& lbl_info_ = child("lbl_info");
-  DisplayObject& wg_anim_pad_ = child("wg_anim_pad");
+  Symbol& wg_anim_pad_ = child("wg_anim_pad");
   std::shared_ptr<SpriteAnimation> booster_anim_;
   std::function<void(std::size_t)> card_click_fn_;
   std::function<void()> on_open_;
