@@ -164,7 +164,7 @@ void Dialog_UpgradedUnitCardInfo::fillup2(ItemIcons& icons, GameSession& session
     displayObject(arrow + "_green").visible = changed[i] && !downgraded;
     displayObject(arrow + "_red").visible = changed[i] && downgraded;
   }
-  displayObject("wg_result.wg_better").visible = !downgraded;
+  displayObject("wg_rays").visible = displayObject("wg_result.wg_better").visible = !downgraded;
   displayObject("wg_result.wg_worse").visible = downgraded;
   fillup(icons, session,
          {.title = downgraded ? core::Text("ОТКАТ", "DOWNGRADE") : core::Text("НОВЫЙ УРОВЕНЬ!", "NEW LEVEL!"),
