@@ -9,6 +9,7 @@
 #include "battle/cards/card_object_unit.h"
 #include "battle/effects/particle_emitter.h"
 #include "battle/game.h"
+#include "battle/modes/effect_comparer.h"
 #include "runtime/assets.h"
 #include "tests/folders.h"
 
@@ -264,6 +265,31 @@ TEST_F(EffectsTest, rewardFindsItsCornerThoughTheViewChanges) {
   game->scene.ZoomTo(game->scene.zoom * 3, true);
   pass(2000);
   EXPECT_FALSE(coin.running());
+}
+
+TEST_F(EffectsTest, damageRisesAboveItsUnitAlsoWhenThatStepsAside) {
+  const EffectUse words = EffectHitResultDungeon(*target, HitResult::hit, 5);
+  target->x += Game::MORV_SIZE;
+  turn();
+  EXPECT_EQ(words.get()->x, target->x);
+
+  const double fallen = target->x;
+  target->visible = false;
+  target->x = 0;  // flies off
+  turn();
+  EXPECT_EQ(words.get()->x, fallen);
+}
+
+TEST_F(EffectsTest, comparedCornersGoWithTheWinner) {
+  EffectComparer* corners = game->CreateObject<EffectComparer>(
+      "corners", [&](EffectComparer& effect) { effect.data = {.me = owner, .opposite = target}; });
+  pass(200);
+  corners->Hit();
+  pass(200);
+  EXPECT_FALSE(corners->isRecycled());
+  owner->LeaveCell();
+  pass(200);
+  EXPECT_TRUE(corners->isRecycled());
 }
 
 TEST_F(EffectsTest, cloudEndsWithItsParticles) {
