@@ -206,6 +206,9 @@ TEST_F(OperationsTest, UseUpASealForEachTrial) {
 TEST_F(OperationsTest, PayARaidOnce) {
   Client& vera = logIn("vera");
   ask(vera, "personal_data.update", {{"name", "Vera"}});
+  server->game().change([&] {
+    for (const char* alone : {"se@anna", "se@vera"}) server->game().player(alone).user()["rating"] = 9000;
+  });
   const auto search = [&] { return command(anna, "raid", "search_candidates")["candidates"]; };
   const auto choose = [&](const Record& victim, int slot) {
     return command(anna, "raid", "choose_opponent", {{"qvuid", victim["qvuid"]}, {"index", slot}});
