@@ -1,0 +1,94 @@
+// A cheat may send any move that the server writes down. Whatever it is, the referee must come to a ruling:
+// where he can't, a lost duel ends as a draw.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "peers.h"
+#include "runtime/text.h"
+#include "server/duel_cards.h"
+#include "server/referee.h"
+#include "server/rules.h"
+#include "shared_library.h"
+
+namespace {
+
+struct ForgedMoves : testing::Test {
+  using Fields =
+      std::vector<std::string>;  // turn, side, event, card, its place in the hand, cell, drawn card
+
+  const server::Rules rules{duel::library().folder / "assets"};
+  std::mt19937 random{1};
+  duel::PlayedDuel played;
+  std::vector<Fields> moves;
+  std::vector<std::string> cards;  // of both decks
+
+  void play(std::uint64_t seed) {
+    played = duel::playRandomDuel(duel::library(), seed);
+    moves.clear();
+    for (const std::string& move : runtime::split(played.replay["log"].get<std::string>(), ";")) {
+      if (!move.empty()) moves.push_back(runtime::split(move, ","));
+    }
+    cards.clear();
+    for (const char* player : {"one", "two"}) {
+      for (const std::string& copies : runtime::split(played.battle[player]["deck"].get<std::string>(), ";"))
+        cards.push_back(copies.substr(0, copies.find(':')));
+    }
+  }
+  std::size_t below(std::size_t limit) { return random() % limit; }
+  std::string number() {
+    static constexpr int numbers[] = {0, 1, 2, 3, 4, 5, 6, -1, 12, 2147483647, -2147483647 - 1};
+    return std::to_string(numbers[below(std::size(numbers))]);
+  }
+  std::string card() { return cards[below(cards.size())]; }
+  Fields forged(const Fields& move) {
+    const std::string cell = std::to_string(below(rules.maps.at(played.battle["snapshot_id"])));
+    const std::string drawn = below(4) == 0 ? "" : card();
+    if (move[2] == "turn" && below(2) == 0) {
+      Fields changed = move;
+      const std::string values[] = {card(), number(), cell, drawn};
+      const std::size_t which = below(std::size(values));
+      changed[3 + which] = values[which];
+      return changed;
+    }
+    if (below(2) == 0) return {move[0], move[1], "pass", below(4) == 0 ? "" : card(), number(), drawn};
+    return {move[0], move[1], "turn", card(), number(), cell, drawn};
+  }
+  bool isTaken(const std::vector<Fields>& log) const {
+    server::DuelCards dealt(rules.items, played.battle);
+    try {
+      for (const Fields& move : log) {
+        const int side = move[1] == "0" ? 0 : 1;
+        if (move[2] == "turn") dealt.play(side, move[3], move.at(6));
+        if (move[2] == "pass") dealt.pass(side, move[3], move.at(5));
+      }
+      return true;
+    } catch (const std::exception&) {
+      return false;
+    }
+  }
+};
+
+TEST_F(ForgedMoves, NeverLeaveTheRefereeWithoutARuling) {
+  int judged = 0;
+  for (std::uint64_t seed = 1; seed <= 6; ++seed) {
+    play(seed);
+    for (int i = 0; i < 60; ++i) {
+      const std::size_t place = below(moves.size());
+      std::vector<Fields> log(moves.begin(), moves.begin() + static_cast<std::ptrdiff_t>(place));
+      log.push_back(forged(moves[place]));
+      if (!isTaken(log)) continue;
+      std::string text;
+      for (const Fields& move : log) text += runtime::join(move, ",") + ";";
+      const int cheat = log.back()[1] == "0" ? 0 : 1;
+      const server::Ruling ruling =
+          server::settle(rules, played.battle, text, below(2) == 0 ? cheat : 1 - cheat);
+      EXPECT_TRUE(ruling.winner || ruling.isDraw || ruling.goesOn) << ruling.reason << "\n" << text;
+      EXPECT_FALSE(ruling.reason.ends_with("can't be played") && ruling.winner == cheat) << text;
+      ++judged;
+    }
+  }
+  EXPECT_GT(judged, 100);
+}
+
+}  // namespace
