@@ -95,7 +95,13 @@ void ClanWarVisit::launch() {
   music_ = Jukebox::play(client_.gui, "clanwar.mp3", 0.4);
   if (!music_) client_.application.log.write("cannot load music");
   wg_map_->marks.self = self_;
-  if (self_) wg_map_->reveal({static_cast<int>(self_->state().x), static_cast<int>(self_->state().y)});
+  if (self_) {
+    const runtime::Stage& stage = client_.application.stage;
+    const bool isNarrow =
+        stage.stageWidth() < 1.5 * stage.stageHeight();  // the banners hide the upper corners
+    wg_map_->reveal({static_cast<int>(self_->state().x), static_cast<int>(self_->state().y)},
+                    isNarrow ? 0.08 : 0.32);
+  }
   wg_map_->tileClicked = [this](int x, int y, const Cell&) { order(x, y); };
 
   Screen_WorldMap_ClanWar& screen = this->screen();
@@ -151,6 +157,7 @@ void ClanWarVisit::awaitNextTurn(double now) {
       asksNext_ = std::numeric_limits<double>::infinity();
       refused("war_is_over");
     } else if (war.turn > clanwar_->turn) {
+      seen_ = clanwar_->turns_data_available;
       client_.frame.leaveScreen([this, id = war.id] { showClanWar(id); });
     }
   };
@@ -194,7 +201,8 @@ void ClanWarVisit::beginHistory() {
     set_turn_time(last);
     if (self_) enterPresent();
   });
-  showTurn(self_ ? std::min(self_->history_turn_mark, last - 1) : 0);
+  const std::uint32_t seen = std::exchange(seen_, 0);
+  showTurn(self_ ? std::min(std::max(self_->history_turn_mark, seen), last - 1) : 0);
   set_turn_time(turn_);
 }
 

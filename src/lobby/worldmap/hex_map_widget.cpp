@@ -43,11 +43,11 @@ void HexMapWidget::gotoCenter() {
   viewportMoved();
 }
 
-void HexMapWidget::reveal(core::OffsetCoord cell) {
+void HexMapWidget::reveal(core::OffsetCoord cell, double highest) {
   const runtime::Rectangle shown = viewport_.shown();
   const Point far = centerOf(cell) - viewport_.target;
   const Point seen{std::clamp(far.x, -0.4 * shown.width, 0.4 * shown.width),
-                   std::clamp(far.y, -0.32 * shown.height, 0.2 * shown.height)};  // buttons lie below that
+                   std::clamp(far.y, -highest * shown.height, 0.2 * shown.height)};  // buttons lie below that
   viewport_.target = viewport_.target + far - seen;
   viewportMoved();
 }

@@ -19,7 +19,8 @@ class HexMapWidget : public runtime::Container {
   void update();  // draws a frame; whoever shows the map calls it in each
   void enableMouseEvents(bool enable);
   void gotoCenter();
-  void reveal(core::OffsetCoord cell);  // moves no further than it takes to see the cell well
+  // Moves no further than it takes to see the cell well: at most this part of the display above its middle
+  void reveal(core::OffsetCoord cell, double highest = 0.32);
 
   runtime::DisplayObject* hit(runtime::Point point) override;
 
