@@ -33,7 +33,7 @@ constexpr AuraLook
     hypothermia{.picture = "freezing_effect", .pulses = true, .emitter = "coldRing", .emitterColor = 0x007EFF},
     angelHypothermia{.picture = "freezing_effect", .pulses = true},
     bleeding{.emitter = "woundDrops"},
-    poisoning{.emitter = "poisonCloud", .emitterColor = purple},
+    poisoning{.picture = "venom", .emitter = "poisonCloud", .emitterColor = purple},
     burning{.emitter = "burningFlames"},
     freeze{.picture = "freezing_effect"},
     stun{.emitter = "stunRing", .spin = 2},
