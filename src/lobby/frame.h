@@ -40,7 +40,7 @@ class Frame {
                        bool instantly = false);
   void closeModalDialog(gui::Symbol& dialog, Callback on_close = {}, bool instantly = false);
   void waitModalDialogInterstateFinish(Callback on_ready);
-  bool rests() const;  // no dialog is open, nothing comes or goes, and no answer is awaited
+  bool rests() const;                // no dialog is open, nothing comes or goes, and no answer is awaited
   gui::Symbol* modalDialog() const;  // on top, or none
   // Dialog or screen, on top or covered; a screen also by the name of its layout
   bool isOpen(const gui::Symbol& view) const;

@@ -1,5 +1,5 @@
-// What an answer has brought. It is the player's at once, whatever he has to close or to watch before a pop-up
-// tells him so. `on_close` runs once that is gone.
+// What an answer has brought. It is the player's at once, whatever he has to close or to watch before a
+// pop-up tells him so. `on_close` runs once that is gone.
 #pragma once
 
 #include <cstdint>
@@ -34,8 +34,8 @@ void showGainedItem(Client& client, const InventorySKU& sku, std::uint32_t amoun
 void showPurchasedEmeralds(Client& client, std::uint32_t amount, std::string_view text,
                            std::function<void()> on_close = {});
 
-// The "trophy_chest" of any answer goes into the warehouse, which `Requests` sees to before anybody else hears
-// of the answer. False: there is none, or no place for it.
+// The "trophy_chest" of any answer goes into the warehouse, which `Requests` sees to before anybody else
+// hears of the answer. False: there is none, or no place for it.
 void storeNewTrophyChest(Client& client, const runtime::Record& answer);
 bool checkAndShowNewTrophyChest(Client& client, const runtime::Record& answer,
                                 std::function<void()> on_close = {});

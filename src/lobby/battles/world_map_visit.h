@@ -23,8 +23,8 @@ class WorldMapVisit {
   ~WorldMapVisit();
 
   void showWorldMap(bool reenter = false);  // the way back to it, if it is open beneath others
-  void enableMouseEvents(bool enable);     // nothing while the map isn't shown
-  void exit_worldmap(Callback on_exited);  // and comes back
+  void enableMouseEvents(bool enable);      // nothing while the map isn't shown
+  void exit_worldmap(Callback on_exited);   // and comes back
   // Tells the server all that has changed since the last time. False: it doesn't answer, but will hear of it
   // before anything else.
   void commit_queue(WorldMap& map, std::function<void(bool done)> callback);

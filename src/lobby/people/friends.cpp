@@ -140,12 +140,12 @@ void Friends::takePrize() {
         if (!answer) return;
         client_.track.CustomEvent(Metric::GOT_REFPROG_PRIZE);
         GameSession& session = *client_.session;
-        session.user.putGenericItem(std::make_unique<InventoryItem>(
-            *client_.items.find(platform::StaticConfig::REFPROG_PRIZE_ID)));
+        session.user.putGenericItem(
+            std::make_unique<InventoryItem>(*client_.items.find(platform::StaticConfig::REFPROG_PRIZE_ID)));
         client_.screens.get<Screen_Lobby>().fillup(
             session, client_.launcher.currentAccount()->social_api->capabilities());
-        const auto* card = client_.items.find<InventoryUnitCardSKU>(
-            runtime::toText(runtime::member(*answer, "card_id")));
+        const auto* card =
+            client_.items.find<InventoryUnitCardSKU>(runtime::toText(runtime::member(*answer, "card_id")));
         if (card) session.user.putInventoryConquestUnitCard(*card);
         const auto show = [this, card] {
           if (!card) return;

@@ -97,23 +97,24 @@ void Mail::emailAction(const ReceivedMail& email, bool accept) {
         client_.requests.applyTotals(*answer);
         const std::string error = toText(member(*answer, "error"));
         if (error.empty() || error == "missing") markDeleted(email.id);
-        client_.frame.closeModalDialog(client_.dialogs.get<Dialog_EMail>(), [this, email, accept, error, answer] {
-          if (error == "missing") return;
-          const core::Language& language = client_.language;
-          if (!error.empty()) {
-            const std::string_view reason =
-                error == "already_in_clan"
-                    ? language.tr("вы уже состоите в клане", "you are already a clan member")
-                : error == "cannot_join" ? language.tr("в клане нет места", "the clan is full")
-                                         : language.tr("неизвестная ошибка", "unknown error");
-            return client_.requests.showNoticeBox(
-                language.tr(captions::error),
-                language.tr("При выполнении действия возникла следующая ошибка: %1",
-                            "This is not possible: %1", {reason}));
-          }
-          if (email.resource) client_.gui.sounds.Play("income");
-          if (accept) accepted(email, *answer);
-        });
+        client_.frame.closeModalDialog(
+            client_.dialogs.get<Dialog_EMail>(), [this, email, accept, error, answer] {
+              if (error == "missing") return;
+              const core::Language& language = client_.language;
+              if (!error.empty()) {
+                const std::string_view reason =
+                    error == "already_in_clan"
+                        ? language.tr("вы уже состоите в клане", "you are already a clan member")
+                    : error == "cannot_join" ? language.tr("в клане нет места", "the clan is full")
+                                             : language.tr("неизвестная ошибка", "unknown error");
+                return client_.requests.showNoticeBox(
+                    language.tr(captions::error),
+                    language.tr("При выполнении действия возникла следующая ошибка: %1",
+                                "This is not possible: %1", {reason}));
+              }
+              if (email.resource) client_.gui.sounds.Play("income");
+              if (accept) accepted(email, *answer);
+            });
       });
 }
 

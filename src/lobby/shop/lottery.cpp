@@ -193,7 +193,8 @@ void Lottery::showPrize(const RecordPtr& answer) {
   client_.track.CustomEvent(prize->event);
   const core::Text& text = prize->text.en.empty() ? resourceOf(prize->resource).help : prize->text;
   showCollectedResources(client_, client_.language.tr(text), prize->resource,
-                         toUnsigned(member(*answer, "gain")), refill, client_.language.tr("ВЫИГРЫШ", "PRIZE"));
+                         toUnsigned(member(*answer, "gain")), refill,
+                         client_.language.tr("ВЫИГРЫШ", "PRIZE"));
 }
 
 void Lottery::showWonCard(const std::string& id, const std::function<void()>& on_close) {

@@ -155,8 +155,8 @@ void RandomPlayer::logIn() {
   if (known == holdings_.end() || known->second.is_null()) return;
   const Record now = holdingsOf(session);
   if (now != known->second) {
-    throw Fault("the server remembers otherwise: " + Record::diff(known->second, now).dump() +
-                ", before " + Record::diff(now, known->second).dump());
+    throw Fault("the server remembers otherwise: " + Record::diff(known->second, now).dump() + ", before " +
+                Record::diff(now, known->second).dump());
   }
 }
 
