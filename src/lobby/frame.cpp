@@ -57,8 +57,8 @@ void Frame::initGUI() {
     gui.displayList.insert(*dev_console, LAYER::GUI_DEVCONSOLE);
   }
 
-  wg_background = std::make_shared<runtime::Image>(gui.picture("asset_morvane_background_jpg"));
-  gui.displayList.insert(*wg_background, LAYER::GUI_BACKGROUND);
+  wg_background_ = std::make_shared<runtime::Image>(gui.picture("asset_morvane_background_jpg"));
+  gui.displayList.insert(*wg_background_, LAYER::GUI_BACKGROUND);
   gui.displayList.insert(client_.screens.get<Panel_LobbyTop>(), LAYER::GUI_TOPBAR);
   listeners_.push_back(stage.resized.add([this, &stage] {
     if (stage.stageWidth() > 0 && stage.stageHeight() > 0) {
@@ -212,7 +212,7 @@ void Frame::showScreen(Screen& screen, Showing showing) {
   } else {
     screen_stack_->show(screen, std::move(showing));
   }
-  showTitle();
+  showSurroundings();
 }
 
 void Frame::leaveScreen(Callback then) {
@@ -229,7 +229,7 @@ void Frame::closeScreen(Screen& screen, Callback then) {
     screen_stack_->endCovered(screen);
     if (then) then();
   }
-  showTitle();
+  showSurroundings();
 }
 
 void Frame::backTo(Screen& screen, Callback then) {
@@ -262,7 +262,11 @@ runtime::Done Frame::takeOver(const Screen& screen) {
   });
 }
 
-void Frame::showTitle() { client_.screens.get<Panel_LobbyTop>().setScreenName(screen()->title()); }
+void Frame::showSurroundings() {
+  Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
+  panel.setScreenName(screen()->title());
+  panel.visible = wg_background_->visible = !screen()->isMap();
+}
 
 Screen* Frame::screen() const { return dynamic_cast<Screen*>(screen_stack_->objectOnTop()); }
 
@@ -288,8 +292,8 @@ static Frame::Quality qualityFor(int width, int height) {
 void Frame::layoutGUI(int width, int height) {
   quality = qualityFor(width, height);
   recomputeVirtualViewport(width, height);
-  wg_background->setWidth(width);
-  wg_background->setHeight(height);
+  wg_background_->setWidth(width);
+  wg_background_->setHeight(height);
   layoutTopPanel();
   for (Stack::Element* screen : screen_stack_->objectsStack()) layoutScreen(dynamic_cast<Screen&>(*screen));
   dialogs_stack_->setGlobalScale(core::EvalGlobalScaleFactor(height, client_.application.device.dotsPerInch));

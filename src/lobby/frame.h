@@ -75,7 +75,6 @@ class Frame {
   std::array<unsigned, 4> safe_area_insets{};  // left, top, right, bottom, in pixels of the stage
   enum class Quality { best, high, medium } quality = Quality::best;  // larger stages get the coarser one
   void turnFullscreenOn();
-  std::shared_ptr<runtime::DisplayObject> wg_background;  // whoever hides it shows it again
   std::shared_ptr<gui::DeveloperConsole> dev_console;     // none: he is no developer, or on a phone
 
   // The lobby's music, while others play theirs
@@ -102,7 +101,7 @@ class Frame {
   void goOn();
   void hide(Close close);
   Stack::Clicks takeClicks(const gui::Symbol& view);
-  void showTitle();
+  void showSurroundings();  // of the screen on top
   void recomputeVirtualViewport(int width, int height);
   void layoutScreen(Screen& screen);
   void layoutTopPanel();
@@ -112,6 +111,7 @@ class Frame {
   std::unique_ptr<Stack> dialogs_stack_, screen_stack_;
   std::deque<Callback> changes_;  // of dialogs, until their turn comes
   std::vector<Close> covered_;    // to be closed once they are on top
+  std::shared_ptr<runtime::DisplayObject> wg_background_;
   Stack::Clicks collected_;       // for views that will be shown
   runtime::Rectangle virtual_viewport_, safe_area_;
   std::unique_ptr<Jukebox> lobby_jukebox_;

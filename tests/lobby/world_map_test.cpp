@@ -157,6 +157,7 @@ TEST_F(WorldMapTest, isThereOnceHoweverOftenItIsAskedFor) {
   client.navigator.showWorldMap(false);
   pass(1);
   client.navigator.showShop(ShopItemType::CATEGORY_VIP, {});
+  EXPECT_TRUE(client.screens.get<Panel_LobbyTop>().visible);
   client.navigator.showWorldMap(false);
   EXPECT_TRUE(mapIsShown()) << "the way back to it";
   EXPECT_FALSE(client.screens.get<Panel_LobbyTop>().visible);

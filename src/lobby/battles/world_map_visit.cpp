@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "lobby/client.h"
-#include "lobby/map_surroundings.h"
+#include "lobby/map_loading.h"
 #include "lobby/screens/screen_worldmap.h"
 #include "runtime/text.h"
 
@@ -123,10 +123,7 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
       go();
     });
   };
-  frame.showScreen(screen, {.fill = [this] { makeRoomForMap(client_, true); },
-                            .on_tick = tick,
-                            .leave = leave,
-                            .on_end = [this] { putAway(); }});
+  frame.showScreen(screen, {.on_tick = tick, .leave = leave, .on_end = [this] { putAway(); }});
 }
 
 // Exploring
@@ -187,7 +184,6 @@ void WorldMapVisit::putAway() {
   wg_map_->removeFromParent();
   client_.application.release(std::exchange(wg_map_, nullptr));  // it may be telling of a touch
   worldmap_.reset();
-  makeRoomForMap(client_, false);
 }
 
 }  // namespace lobby

@@ -9,7 +9,7 @@
 #include "lobby/clans/clan_records.h"
 #include "lobby/client.h"
 #include "lobby/dialogs/avatars.h"
-#include "lobby/map_surroundings.h"
+#include "lobby/map_loading.h"
 #include "lobby/rewards.h"
 #include "lobby/rules/enums.h"
 #include "platform/static_config.h"
@@ -120,10 +120,8 @@ void ClanWarVisit::launch() {
     closeMapLoading(client_);
     go();
   };
-  client_.frame.showScreen(screen, {.fill = [this] { makeRoomForMap(client_, true); },
-                                    .on_tick = [this] { update(); },
-                                    .leave = leave,
-                                    .on_end = [this] { putAway(); }});
+  client_.frame.showScreen(
+      screen, {.on_tick = [this] { update(); }, .leave = leave, .on_end = [this] { putAway(); }});
 }
 
 void ClanWarVisit::update() {
@@ -174,7 +172,6 @@ void ClanWarVisit::putAway() {
   self_ = nullptr;
   if (music_) music_->stop();
   client_.frame.unmuteLobbyJukebox();
-  makeRoomForMap(client_, false);
 }
 
 // What has happened

@@ -14,6 +14,7 @@ class Screen : public Symbol {
  public:
   // The caption in the top panel while the screen is on top; none hides its place there.
   virtual std::optional<std::string_view> title() const = 0;
+  virtual bool isMap() const { return false; }  // it fills the display, without panel and background
 
   // Places the children for that height, as the first line of the layout says:
   //   <symbol center="0.57" bottom="btn_back">

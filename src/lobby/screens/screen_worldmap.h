@@ -14,6 +14,7 @@ class Screen_WorldMap : public Screen {
               std::optional<double> respts_timer);
   void showHint(std::string_view text);  // for a few seconds
   std::optional<std::string_view> title() const override { return ""; }
+  bool isMap() const override { return true; }
 
   double expts_flash = 0;  // 1: the points turn red for a few seconds, since there are none
 

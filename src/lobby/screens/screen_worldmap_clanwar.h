@@ -20,6 +20,7 @@ class Screen_WorldMap_ClanWar : public Screen {
               std::optional<Actions> actions_available);
   void update(std::uint32_t team1_damage, std::uint32_t team2_damage, std::optional<double> next_turn_ms);
   std::optional<std::string_view> title() const override { return ""; }
+  bool isMap() const override { return true; }
 
   ClanWar::State state() const { return curr_state_; }
   // A press of an action's button sets its state. A second press of the same button ends it again.

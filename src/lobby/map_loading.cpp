@@ -1,7 +1,6 @@
-#include "lobby/map_surroundings.h"
+#include "lobby/map_loading.h"
 
 #include "lobby/client.h"
-#include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_worldmap.h"
 
 namespace lobby {
@@ -12,10 +11,6 @@ void showMapLoading(Client& client, std::function<void()> on_tick) {
 
 void closeMapLoading(Client& client) {
   client.frame.closeScreen(client.screens.get<Screen_WorldMapLoading>());
-}
-
-void makeRoomForMap(Client& client, bool isOpen) {
-  client.screens.get<Panel_LobbyTop>().visible = client.frame.wg_background->visible = !isOpen;
 }
 
 }  // namespace lobby
