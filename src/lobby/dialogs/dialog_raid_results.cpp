@@ -7,8 +7,8 @@ namespace lobby {
 
 void Dialog_RaidResults::fillup(std::uint32_t reward) {
   const bool won = reward > 0;
-  wg_victory_.visible = wg_coin_icon_.visible = won;
-  wg_defeat_.visible = !won;
+  wg_victory_.visible = wg_coin_icon_.visible = lbl_coins_.visible = won;
+  wg_defeat_.visible = wg_lost_.visible = !won;
   lbl_coins_.setText(core::FormatPrice(reward));
   lbl_note_.setText(
       won ? gui.language.tr("Ваш стратегический гений принес плоды. Противник повержен и разграблен, а вы "

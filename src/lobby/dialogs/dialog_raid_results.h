@@ -14,7 +14,7 @@ class Dialog_RaidResults : public Symbol {
 
  private:
   DisplayObject &wg_victory_ = child("wg_victory"), &wg_defeat_ = child("wg_defeat"),
-                &wg_coin_icon_ = child("wg_coin_icon");
+                &wg_coin_icon_ = child("wg_coin_icon"), &wg_lost_ = child("wg_lost");
   TextField &lbl_note_ = child("lbl_note"), &lbl_coins_ = child("lbl_coins");
 };
 

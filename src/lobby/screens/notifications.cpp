@@ -86,7 +86,10 @@ State secretChest(GameSession& session, Symbol* icon) {
   const auto& unlock = session.secret_chest_unlock_time;
   if (!unlock) return State::finished;
   const bool locked = session.clock.now() <= *unlock;
-  if (icon) icon->displayObject("wg_timer").visible = icon->textField("lbl_timer").visible = locked;
+  if (icon) {
+    icon->displayObject("wg_timer").visible = icon->textField("lbl_timer").visible = locked;
+    icon->displayObject("wg_exclamation").visible = !locked;
+  }
   if (locked) showTimer(session, icon, *unlock);
   return State::shown;
 }
