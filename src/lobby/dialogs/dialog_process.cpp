@@ -11,7 +11,7 @@ Dialog_Processing::Dialog_Processing(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_p
 
 Dialog_Process::Dialog_Process(Gui& gui)
     : Symbol(gui, "asset_dlg_msgbox_process"), wheel_(make<ProgressWheelWidget>(gui.application, 25, 15)) {
-  wheel_.setPosition({width() / 2, height() / 2});
+  wheel_.setPosition(btn_close.getBounds(this).center() - runtime::Point{0, 20});
   onShow();
 }
 
