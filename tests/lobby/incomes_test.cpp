@@ -1,0 +1,174 @@
+// Coins that play brings: what views promise, what they tell afterwards and what the balance gains is one
+// number, with any rank, with VIP and without.
+#include "core/formats.h"
+#include "lobby/battles/battle_host.h"
+#include "lobby/battles/matchmaking.h"
+#include "lobby/dialogs/dialog_boss_results.h"
+#include "lobby/dialogs/dialog_duel_results.h"
+#include "lobby/dialogs/dialog_portal_results.h"
+#include "lobby/dialogs/dialog_quests.h"
+#include "lobby/dialogs/dialog_raid_results.h"
+#include "lobby/dialogs/dialog_rewards.h"
+#include "lobby/lessons/tutorial.h"
+#include "lobby/navigator.h"
+#include "lobby/screens/screen_mine.h"
+#include "lobby/screens/screen_raid.h"
+#include "lobby/screens/screen_trophies.h"
+#include "tests/host/random_taps.h"
+#include "tests/lobby/lobby_fixture.h"
+
+namespace lobby {
+namespace {
+
+struct Standing {
+  const char* name;
+  std::uint32_t rank;
+  bool vip;
+};
+
+struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
+  Device *anna, *boris;
+  Client* client;
+
+  IncomesTest() {
+    restartServerWith([](Record& settings) {
+      Record player = settings["players"]["rich"];
+      player["user"]["inv_items"]["items"]["mrank"]["N"] = GetParam().rank;
+      if (!GetParam().vip) player["session"].erase("vip_ends_ms");
+      player["user"]["clan_tag"] = player["user"]["pending_honor_x100"] = player["deposit"] = nullptr;
+      player["session"].erase("dailybonus_slot");
+      player["session"].erase("has_mail_to_fetch");
+      player["session"]["daily_quests"] = {{"daily_raids", {0, 1, 0, 5, 400, 0, nullptr}}};
+      settings["players"]["new"] = player;
+    });
+    anna = &start("anna");
+    boris = &start("boris");
+    EXPECT_TRUE(until([&] { return anna->isIn() && boris->isIn(); }));
+    client = anna->client.get();
+    wait(100);
+    close(*anna);
+    close(*boris);
+  }
+  void press(const runtime::DisplayObject& control) {
+    LobbyFixture::press(*anna, control.getBounds(nullptr).center());
+    wait(100);
+  }
+  void close(Device& device) {
+    for (int i = 0; i < 20 && device.client->frame.modalDialog(); ++i) {
+      LobbyFixture::press(
+          device, device.client->frame.modalDialog()->button("btn_close").getBounds(nullptr).center());
+      wait(100);
+    }
+  }
+  // "+8 784" is 8784.
+  static std::uint32_t numberIn(std::string text) {
+    std::erase_if(text, [](char c) { return c < '0' || c > '9'; });
+    return text.empty() ? 0 : static_cast<std::uint32_t>(std::stoul(text));
+  }
+  // What the view `Results` tells in `label` once it is there, and what the balance has gained when it is
+  // closed
+  template <class Results>
+  void expectGain(const char* what, const std::string& label, std::uint32_t before,
+                  std::optional<std::uint32_t> promised = {}) {
+    Results& results = client->dialogs.get<Results>();
+    ASSERT_TRUE(until([&] { return client->frame.modalDialog() == &results; })) << what;
+    const std::uint32_t told = numberIn(results.textField(label).text());
+    EXPECT_GT(told, 0) << what;
+    if (promised) {
+      EXPECT_EQ(told, *promised) << what;
+    }
+    close(*anna);
+    EXPECT_EQ(client->session->user.softCurrency() - before, told) << what;
+  }
+  // Not so fast that the server wouldn't believe it
+  void win(const runtime::RecordPtr& extra) {
+    for (int i = 0; i < 300; ++i) turn(100);
+    ASSERT_TRUE(client->battles.running());
+    client->battles.end({.victory = true, .extra = extra});
+  }
+  std::uint32_t coins() { return client->session->user.softCurrency(); }
+};
+
+TEST_P(IncomesTest, AreWhatWasPromised) {
+  std::uint32_t before = coins();
+  client->navigator.showMine(BuildingType::GOLDMINE);
+  wait(100);
+  Screen_Mine& mine = client->screens.get<Screen_Mine>();
+  const std::uint32_t mined = numberIn(mine.textField("lbl_mined_value").text());
+  LobbyFixture::press(*anna, "COLLECT");
+  expectGain<Dialog_CollectedResources>("mine", "lbl_amount", before, mined);
+  press(mine.btn_back);
+
+  before = coins();
+  client->navigator.showTrophies({});
+  wait(100);
+  press(client->screens.get<Screen_Trophies>().button("wg_slot1.btn_collect"));
+  expectGain<Dialog_CollectedResources>("trophy chest", "lbl_amount", before);
+  press(client->screens.get<Screen_Trophies>().btn_back);
+
+  client->navigator.showQuestTracker("daily_raids");
+  wait(100);
+  const std::uint32_t quest =
+      numberIn(client->dialogs.get<Dialog_QuestTracker>().textField("lbl_reward").text());
+  close(*anna);
+
+  before = coins();
+  client->navigator.searchRaid();
+  wait(200);
+  Screen_Raid& raid = client->screens.get<Screen_Raid>();
+  const std::uint32_t loot = numberIn(raid.wg_slots[0].lbl_reward.text());
+  press(raid.wg_slots[0].btn_select);
+  ASSERT_TRUE(until([&] { return !lobbyIsShown(*client); }));
+  win({});
+  expectGain<Dialog_RaidResults>("raid", "lbl_coins", before, loot);
+
+  before = coins();
+  client->navigator.showQuestTracker("daily_raids");
+  expectGain<Dialog_QuestRewards>("quest", "lbl_reward", before, quest);
+
+  client->navigator.showPortal();
+  wait(100);
+  for (const auto& [trial, button] :
+       {std::pair("trial 2", "CHALLENGE\nOF SKILL"), {"trial 3", "CHALLENGE\nOF POWER"}}) {
+    before = coins();
+    LobbyFixture::press(*anna, button);
+    ASSERT_TRUE(until([&] { return !lobbyIsShown(*client); }));
+    win(std::make_shared<Record>(Record{{"progress", 20}}));
+    if (trial == std::string("trial 2")) {
+      expectGain<Dialog_PortalResults>(trial, "lbl_coins_value", before);
+    } else {
+      expectGain<Dialog_BossResults>(trial, "wg_win.lbl_coins_value", before);
+    }
+  }
+}
+
+TEST_P(IncomesTest, OfDuelsAreToldAsTheyCome) {
+  const std::uint32_t before = coins();
+  for (Device* device : {anna, boris}) device->client->matchmaking.search();
+  ASSERT_TRUE(until([&] { return !lobbyIsShown(*client) && !lobbyIsShown(*boris->client); }));
+  runtime::Random random;
+  random.seed(3);
+  for (int i = 0; i < 1500; ++i) {
+    for (Device* player : {anna, boris}) {
+      if (i % 5 == 0) LobbyFixture::press(*player, host::randomTap(random, true));
+    }
+    turn(20);
+  }
+  if (boris->client->battles.running()) retreat(*boris);
+  expectGain<Dialog_DuelResults>("duel", "lbl_coins_value", before);
+  if (GetParam().vip) return;
+  const std::uint32_t victory =
+      runtime::toUnsigned(rules->of("rules.duel.coins.victory").at(client->session->user.league()));
+  EXPECT_EQ(
+      numberIn(client->dialogs.get<Dialog_DuelResults>().textField("wg_vip_reason.lbl_coins_value").text()),
+      client->session->server_vars.earnedCoins(victory, GetParam().rank, true, true))
+      << "what VIP would give";
+}
+
+INSTANTIATE_TEST_SUITE_P(Players, IncomesTest,
+                         testing::Values(Standing{"EarlWithVip", 9, true}, Standing{"Earl", 9, false},
+                                         Standing{"EmperorWithVip", 14, true}),
+                         [](const auto& standing) { return standing.param.name; });
+
+}  // namespace
+}  // namespace lobby
