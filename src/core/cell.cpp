@@ -23,7 +23,7 @@ const std::array<Cell::Boss, 32> Cell::bosses{{
     {"c_blue_sprite.png", {"Зек Рутур", "Zek Rutur"}},
     {"c_yellow_revenant.png", {"Аль Хазид", "Al Hazid"}},
     {"c_blue_oracle.png", {"Аб Анари", "Ab Anari"}},
-    {"c_blue_jeenie.png", {"Иль Фарини", "Ibn Farini"}},
+    {"c_blue_jeenie.png", {"Ибн Фарини", "Ibn Farini"}},
     {"c_yellow_vampire.png", {"Шак Амун", "Shak Amun"}},
     {"c_red_alchemist.png", {"Ибн Латар", "Ibn Latar"}},
     {"c_red_duelist.png", {"Бриана", "Brianna"}},

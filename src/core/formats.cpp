@@ -87,7 +87,7 @@ std::string FormatRemainingTimeInShortForm(const Language& language, double ms, 
     std::uint32_t value;
     Text letter, word;
   } units[] = {{time.days, DAYS, {" д.", " d."}},
-               {time.hours, HOURS, {" ч.", " hrs."}},
+               {time.hours, HOURS, {" ч.", " h."}},
                {time.minutes, MINUTES, {" мин.", " min."}},
                {time.seconds, SECONDS, {" сек.", " sec."}}};
   const auto largest =

@@ -1,5 +1,7 @@
 #include "core/language.h"
 
+#include "core/formats.h"
+
 namespace core {
 
 Language Language::of(std::string_view code) {
@@ -38,7 +40,7 @@ std::string Language::trCount(std::int32_t quantity, const Plural& ru, const Plu
   } else if (tenth == 1) {
     form = forms.one;
   }
-  return std::to_string(quantity).append(1, ' ').append(form);
+  return FormatIntegerWithTriplets(quantity).append(1, ' ').append(form);
 }
 
 }  // namespace core

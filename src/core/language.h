@@ -69,7 +69,7 @@ class Language {
     return tr(Text(ru, en), values);
   }
 
-  // "5 cards": the number and the form that it takes.
+  // "5 cards", "20 000 cards": the number and the form that it takes.
   std::string trCount(std::int32_t quantity, const Plural& ru, const Plural& en) const;
 
  private:

@@ -41,7 +41,7 @@ void PulseTextColor(Gui& gui, TextField& text, runtime::Rgb start, runtime::Rgb 
 }
 
 std::string CardLevelCaption(const core::Language& language, int level) {
-  return language.tr("ур.%1", "Lvl.%1", {level + 1});
+  return language.tr("ур. %1", "Lvl. %1", {level + 1});
 }
 
 }  // namespace gui

@@ -144,7 +144,7 @@ void Controller::offerUpdate() {
       },
       language.tr("ВНИМАНИЕ!", "ATTENTION!"),
       language.tr("Доступна новая версия игры: %1. Хотите установить обновление?",
-                  "New version is available: %1. Do you want to update now?", {available}),
+                  "A new version is available: %1. Do you want to update now?", {available}),
       language.tr("Не сейчас", "Not now"), language.tr("Да", "Yes"));
 }
 

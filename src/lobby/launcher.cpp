@@ -218,7 +218,7 @@ void Launcher::askForUpdate() {
   client_.device.alertDialog(
       [this](int) { client_.device.redirectUserToStore(client_.config.MARKET_URL); },
       client_.language.tr("ВНИМАНИЕ!", "ATTENTION!"),
-      client_.language.tr("Необходимо обновить приложение.", "Application update is required."), "OK");
+      client_.language.tr("Необходимо обновить приложение.", "The game needs an update."), "OK");
 }
 
 // The player's own data
@@ -240,9 +240,9 @@ void Launcher::fetchOwnData(const User& user, bool relog, std::function<void()> 
 void Launcher::askToTryAgain(std::function<void()> again) {
   const core::Language& language = client_.language;
   client_.device.alertDialog([again = std::move(again)](int) { again(); }, language.tr(captions::error),
-                             language.tr("Не удалось загрузить ваши данные. Попробуйте ещё раз.",
+                             language.tr("Не удалось загрузить ваши данные. Попробуйте еще раз.",
                                          "Your data could not be loaded. Please try again."),
-                             language.tr("ЕЩЁ РАЗ", "TRY AGAIN"));
+                             language.tr("ЕЩЕ РАЗ", "TRY AGAIN"));
 }
 
 void Launcher::sendPushId() {

@@ -64,7 +64,7 @@ void News::endSession(const std::string& cmd, const Record& data) {
     client_.track.CustomEvent(Metric::SERVER_ERROR);
     client_.requests.showFatalNotice(language.tr(captions::error),
                                      language.tr("Откройте игру заново, пожалуйста.\n\nКод ошибки: %1",
-                                                 "Please reopen the application. \n\n Error code: %1",
+                                                 "Please start the game again.\n\nError code: %1",
                                                  {runtime::toText(member(data, "__error_code"))}),
                                      {});
     return;
@@ -75,10 +75,11 @@ void News::endSession(const std::string& cmd, const Record& data) {
     client_.track.CustomEvent(Metric::SESSION_CONFLICT);
     client_.requests.showFatalNotice(
         language.tr("КОНФЛИКТ СЕССИЙ", "SESSION CONFLICT"),
-        language.tr("Игра уже открыта на одном из ваших устройств. Работа через один аккаунт одновременно с "
-                    "разных устройств невозможна.",
-                    "The game is already running on one of your devices. You cannot play the game using the "
-                    "same account simultaneously."),
+        language.tr(
+            "Игра уже открыта на одном из ваших устройств. Играть через один аккаунт одновременно с разных "
+            "устройств нельзя.",
+            "The game is already running on one of your devices. You cannot play with one account on "
+            "several devices at the same time."),
         leave);
   } else {
     client_.requests.showFatalNotice(

@@ -71,7 +71,7 @@ void Purchases::offerCoins(std::uint32_t price, std::uint32_t missing, Callback 
       language, CurrencyType::CURRENCY_COINS, static_cast<std::int32_t>(missing), GrammaticalCase::genitive);
   client_.requests.showConfirmationBox(
       language.tr(captions::failure),
-      language.tr("Вам не хватает %1. Их можно получить из сундуков в игровом магазине. Хотите их открыть?",
+      language.tr("Вам не хватает %1. Их можно получить из сундуков в магазине. Хотите их открыть?",
                   "You are %1 short. Treasure chests in the Magic Shop hold coins. Do you want to get some?",
                   {lack}),
       [this, price, callback = std::move(callback)](bool yes) {

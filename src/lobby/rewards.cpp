@@ -110,8 +110,8 @@ void showShards(Client& client, const std::string& card_id, Callback on_close) {
     client.frame.onClick(dialog.btn_info, [&client, card] {
       client.requests.showNoticeBox(
           client.language.tr("ОСКОЛКИ", "SHARDS"),
-          client.language.tr("Собрав все осколки, вы получите карту '%1'.",
-                             "By gathering shards you get '%1' card.", {runtime::capitalized(card->name)}));
+          client.language.tr("Собрав все осколки, вы получите карту «%1».",
+                             "Collect all shards to get the card '%1'.", {runtime::capitalized(card->name)}));
     });
     dialog.fillup(client.icons, *card, shards, client.session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED,
                   [&client, card] {

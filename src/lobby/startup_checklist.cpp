@@ -87,8 +87,7 @@ void StartupChecklist::sendKey(const std::string& requester) {
             language.tr(
                 "Вы успешно отправили ключ от трофейного ларца. Игрок получит его, когда перезайдет в "
                 "игру.",
-                "You've successfully sent a trophy-key to your friend. He will receive it next time the "
-                "application starts."),
+                "You've sent a trophy-key. The player will receive it at the next start of the game."),
             [this] { next(); });
         const platform::SocialNetworkUser& me = client_.session->user_profile;
         client_.launcher.currentAccount()->social_api->showRequestDialog(
@@ -118,16 +117,16 @@ void StartupChecklist::checkKeysReceived() {
         known == 0
             ? std::string(language.tr(
                   "Друг выслал вам ключ от трофейного ларца. Зайдите на склад, чтобы использовать его!",
-                  "Your friend has sent you a trophy-key. Use it to open the trophy-chests in the Treasury "
+                  "Your friend has sent you a trophy-key. Use it to open the trophy chests in the Treasury "
                   "building."))
         : known == 1
             ? language.tr(
                   "%1 посылает вам ключ от трофейного ларца. Зайдите на склад, чтобы использовать его!",
-                  "%1 has sent you a trophy-key. Use it to open trophy-chests in the Treasury building.",
+                  "%1 has sent you a trophy-key. Use it to open trophy chests in the Treasury building.",
                   {names})
             : language.tr(
                   "Друзья (%1) выслали вам %2. Зайдите на склад, чтобы использовать их!",
-                  "Your friends %1 have sent you %2. Use them to open the trophy-chests in the Treasury "
+                  "Your friends %1 have sent you %2. Use them to open the trophy chests in the Treasury "
                   "building.",
                   {names, language.trCount(count,
                                            {"ключ от трофейного ларца", "ключа от трофейных ларцов",
@@ -152,7 +151,7 @@ std::string StartupChecklist::namesOfSenders(std::size_t& known) const {
     length += runtime::length(name);
     if (length > longestList) {
       ++known;
-      return names + ", " + std::string(client_.language.tr("и др.", "and others"));
+      return names.append(client_.language.tr(" и др.", ", and others"));
     }
   }
   return names;

@@ -108,7 +108,7 @@ void TopPanel::changeName() {
                   ? language.tr(
                         "К сожалению, не удалось синхронизировать изменение с кланом. Попробуйте чуть "
                         "позже.",
-                        "Unfortunately, could not sync clan status. Try again later.")
+                        "Unfortunately, the change could not be passed on to your clan. Try again later.")
                   : language.tr("Не удалось изменить имя. Попробуйте чуть позже.",
                                 "Your name could not be changed. Try again later."));
         }

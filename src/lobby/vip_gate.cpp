@@ -11,8 +11,8 @@ void checkVipStatusForClanManagement(Client& client, std::function<void(bool)> a
   client.requests.showConfirmationBox(
       language.tr("VIP-АККАУНТ", "VIP ACCOUNT"),
       language.tr(
-          "Для создания и управления кланом необходим действующий VIP-аккаунт. Открыть игровой магазин?",
-          "To create and manage your clan an active VIP account is required. Open game shop?"),
+          "Для создания клана и управления им необходим действующий VIP-аккаунт. Открыть магазин?",
+          "To create and manage a clan you need an active VIP account. Do you want to open the Magic Shop?"),
       [&client, answer = std::move(answer)](bool yes) {
         if (!yes) return answer(false);
         client.navigator.showShop(ShopItemType::CATEGORY_VIP, client.done([&client, answer] {

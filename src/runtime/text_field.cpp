@@ -107,6 +107,13 @@ static bool maySplit(char32_t before, char32_t after) {
   return isWord(after) || (isWord(before) && toUpper(after) != toLower(after));
 }
 
+// "12 345" is one word.
+static bool isInNumber(std::u32string_view text, std::size_t blank) {
+  const auto isDigit = [&](std::size_t i) { return i < text.size() && text[i] >= '0' && text[i] <= '9'; };
+  return text[blank] == ' ' && blank > 0 && isDigit(blank - 1) && isDigit(blank + 1) && isDigit(blank + 2) &&
+         isDigit(blank + 3) && !isDigit(blank + 4);
+}
+
 // Breaks it into lines. It begins at character `start` of the text.
 void TextField::Layout::addParagraph(const Font::Line& shapes, std::u32string_view text, std::size_t start,
                                      double limit) {
@@ -129,7 +136,9 @@ void TextField::Layout::addParagraph(const Font::Line& shapes, std::u32string_vi
     cluster.character += start;
     cluster.firstGlyph += glyphs.size();
     const std::size_t here = clusters.size();
-    const char32_t code = text[cluster.character] == '\t' ? ' ' : text[cluster.character];
+    const char32_t code = text[cluster.character] == '\t'       ? U' '
+                          : isInNumber(text, cluster.character) ? U'\u00A0'
+                                                                : text[cluster.character];
     if (previous != ' ' && (code == ' ' || maySplit(previous, code))) {
       textEnd = wordStart = here;
       textWidth = wordX = x;

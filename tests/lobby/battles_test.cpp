@@ -306,8 +306,8 @@ TEST_F(ArenaTest, leadsToADuelForTheBet) {
   const std::uint32_t coins = anna->client->session->user.softCurrency();
   press(*anna, "CREATE");
   wait(100);
-  EXPECT_TRUE(findText(boris->application->stage, "ARENA - NEW OFFER!"));
-  EXPECT_FALSE(findText(anna->application->stage, "ARENA - NEW OFFER!")) << "his own";
+  EXPECT_TRUE(findText(boris->application->stage, "ARENA: NEW OFFER!"));
+  EXPECT_FALSE(findText(anna->application->stage, "ARENA: NEW OFFER!")) << "his own";
   press(*boris,
         boris->client->screens.get<Screen_Arena>().button("wg_slot1.btn_accept").getBounds(nullptr).center());
   const auto fights = [](const Device* device) { return !lobbyIsShown(*device->client); };
@@ -341,7 +341,7 @@ TEST_F(ArenaTest, leavesNoOfferWithoutItsPlayer) {
   press(*anna, "GOT IT");
   wait(100);
   EXPECT_FALSE(anna->client->opponent.running());
-  EXPECT_TRUE(findText(boris->application->stage, "ARENA - NEW OFFER!"));
+  EXPECT_TRUE(findText(boris->application->stage, "ARENA: NEW OFFER!"));
   EXPECT_FALSE(boris->client->screens.get<Screen_Arena>().displayObject("wg_slot1").visible);
 }
 

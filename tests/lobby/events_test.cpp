@@ -124,7 +124,7 @@ TEST_F(EventsTest, aGoblinPaysForARightAnswerAlone) {
   pass(72);
   touch();
   pass(30);
-  EXPECT_EQ(riddle.btn_answers[0]->text(), "time is over...");
+  EXPECT_EQ(riddle.btn_answers[0]->text(), "time is up...");
   click(*riddle.btn_answers[0]);
   pass(4);
   EXPECT_TRUE(client().frame.isOpen(riddle));

@@ -1,5 +1,6 @@
 // A kingdom grows: buildings, mines, chests and the library, played with a game server, and the lesson about
 // it.
+#include "lobby/dialogs/dialog_assign_miner.h"
 #include "lobby/dialogs/dialog_building.h"
 #include "lobby/lessons/tutorial.h"
 #include "lobby/navigator.h"
@@ -91,7 +92,7 @@ TEST_F(KingdomTest, ARichPlayerUsesWhatHeHas) {
   const std::uint32_t free = user().miners() - user().assignedMiners();
   gui::Symbol& row = *client->screens.get<Screen_Mine>().first_miner_row_for_tutorial;
   press(row.button("wg_slot5.btn_add_friend"));
-  LobbyFixture::press(*device, "ASSIGN ");
+  press(client->dialogs.get<Dialog_AssignMiner>().btn_assign);
   EXPECT_TRUE(until([&] { return user().miners() - user().assignedMiners() == free - 1; }));
   EXPECT_EQ(client->screens.get<Screen_Mine>().textField("lbl_mined_value").text(), "8 784")
       << "with his rank and VIP";

@@ -110,7 +110,7 @@ TEST_F(PeoplePlay, TakeTheGoodsOfAMailOnce) {
   client.navigator.showMailbox();
   wait(100);
   EXPECT_FALSE(client.session->mailbox.has_unfetched_mail);
-  ASSERT_TRUE(findText(client.dialogs.get<Dialog_Mailbox>(), "Attention please!"));
+  ASSERT_TRUE(findText(client.dialogs.get<Dialog_Mailbox>(), "Attention, please!"));
   const ReceivedMail& gift = client.session->mailbox.entries->at(0);
   press(ben, "OPEN");
   wait(100);
@@ -146,7 +146,7 @@ TEST_F(PeoplePlay, FindThemselvesAndOthersInTheRanking) {
   Screen_Ranking& screen = client.screens.get<Screen_Ranking>();
   EXPECT_TRUE(findText(screen, "You hold place 1!"));
   EXPECT_TRUE(findText(screen, "Season #1"));
-  EXPECT_TRUE(findText(screen, "Nov 1, 2023 -\nNov 30, 2023"));
+  EXPECT_TRUE(findText(screen, "Nov 1, 2023 –\nNov 30, 2023"));
   press(ben, findText(screen, "anna")->getBounds(nullptr).center());
   wait(100);
   EXPECT_TRUE(client.frame.isOpen(client.dialogs.get<Dialog_PlayerLookup>()));

@@ -78,7 +78,7 @@ TEST(AllItemsDatabase, tellsTheAmountsOfEachLogin) {
   EXPECT_EQ(ours.find("vip_1")->name, "3 дня");
   EXPECT_THAT(items.find("vip_1")->description, HasSubstr("Duel rewards +20%;"));
   EXPECT_EQ(items.find("mrank_3")->name, "rank\nknight");
-  EXPECT_EQ(items.find("mrank_3")->description, "Title 'Knight' increases all coins income by 6%.");
+  EXPECT_EQ(items.find("mrank_3")->description, "The rank 'Knight' increases all income in coins by 6%.");
 
   variables.pack_amounts["chest_1"] = 800;
   describeItems(items, english, variables);
@@ -89,7 +89,7 @@ TEST(AchievementsSet, numbersBitsAndRewards) {
   const AchievementCategory& builder = AchievementsSet::GetCategory(11);
   EXPECT_EQ(&builder, &AchievementsSet::all_categories[AchievementsSet::BUILDER]);
   EXPECT_EQ(AchievementsSet::GetTier(11), 2u);
-  EXPECT_EQ(builder.caption(english, 4), "MINES 5 lvl.");
+  EXPECT_EQ(builder.caption(english, 4), "MINES LVL. 5");
   EXPECT_EQ(AchievementsSet::GetCategory(3).caption(core::Language(core::Language::russian), 3), "3 БУСТЕРА");
   EXPECT_EQ(builder.tier_icon(2), "asset_builder_03_png");
   EXPECT_EQ(AchievementsSet::rewardOf(11), "ar2_3");

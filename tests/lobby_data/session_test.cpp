@@ -257,16 +257,18 @@ TEST(Mail, tellsItsFactsAndSkipsWhatItDoesNotKnow) {
       log);
   ASSERT_EQ(mailbox.entries->size(), 5u);
   const auto& mails = *mailbox.entries;
-  EXPECT_EQ(mails[0].body(english),
-            "In the war with clan BEARS your army dealt a deadly blow to the player Bob (turn #1). Your name "
-            "will be famous for ages!");
+  EXPECT_EQ(
+      mails[0].body(english),
+      "In the war with clan BEARS your army dealt a deadly blow to the army of player Bob (turn #1). Your "
+      "name "
+      "will be famous for ages!");
   EXPECT_EQ(mails[0].resource->amount, 50u);
   EXPECT_EQ(mails[0].flags(), Mailbox::FLAG_ACCEPT_ALLOWED | Mailbox::FLAG_FROM_CLAN);
   EXPECT_EQ(mails[1].subject(english), "Clan join request");
   EXPECT_FALSE(mails[1].resource || mails[1].attachment);
   EXPECT_EQ(mails[2].body(english), "Hi [pin: 42]");
   EXPECT_THAT(mails[3].body(english),
-              testing::StartsWith("Our clan 'B' wins over 'A'. Battle duration: 1h. 2min. "));
+              testing::StartsWith("Our clan 'B' has beaten 'A'! The war lasted 1h. 2min. "));
   EXPECT_FALSE(mails[3].resource);
   EXPECT_EQ(mails[4].body(english), "");
 

@@ -131,7 +131,7 @@ TEST_F(Dialogs, FillAPlaceForACardAnew) {
     EXPECT_EQ(slot->displayObject("wg_element_water").visible, element == 1);
     EXPECT_EQ(slot->displayObject("wg_element_air").visible, element == 3);
   }
-  EXPECT_EQ(slot->textField("lbl_cardlevel").text(), "Lvl.1");
+  EXPECT_EQ(slot->textField("lbl_cardlevel").text(), "Lvl. 1");
 }
 
 struct Screens : LayoutFolder, GuiFixture {

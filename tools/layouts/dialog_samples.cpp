@@ -184,8 +184,8 @@ const Samples dialogSamples = {
      }},
     {"dlg_processing",
      [](SampleLobby& lobby) {
-       lobby.dialogs.get<lobby::Dialog_Processing>().fillup(
-           lobby.language.tr("Происходит переключение на новый аккаунт...", "Account switch in process..."));
+       lobby.dialogs.get<lobby::Dialog_Processing>().fillup(lobby.language.tr(
+           "Происходит переключение на новый аккаунт...", "Switching to the new account..."));
      }},
     {"dlg_change_name", [](SampleLobby& lobby) { lobby.dialogs.get<lobby::Dialog_ChangeName>().fillup(); }},
     {"dlg_lfg_progress",
@@ -235,7 +235,7 @@ const Samples dialogSamples = {
        lobby.dialogs.get<lobby::Dialog_DungeonResult>().fillup(
            true, true, 1500,
            lobby.language.tr(
-               "Ура! Вы достигли Босса 'Ифрит' и, сразив его в кровавой битве, получаете награду:",
+               "Ура! Вы достигли Босса «Ифрит» и, сразив его в кровавой битве, получаете награду:",
                "Wow! You've reached the Boss 'Ifrit' and, having slain him in a bloody battle, "
                "you receive a reward:"),
            true);
@@ -408,9 +408,11 @@ const Samples dialogSamples = {
      [](SampleLobby& lobby) {
        lobby.dialogs.get<lobby::Dialog_PurchasedItems>().fillup(
            lobby.icons, lobby.language.tr("ЭЛИКСИР", "ELIXIR"),
-           lobby.language.tr("Вы выпили бодрящий эликсир, силы вернулись к вам. Вы получили новые очки "
-                             "исследований:",
-                             "You've consumed energizing tonic and replenished some exploration points."),
+           lobby.language.tr(
+               "Вы выпили бодрящий эликсир, силы вернулись к вам. Вы получили новые очки "
+               "исследований:",
+               "You've drunk an invigorating elixir, and your strength is back. Your new exploration "
+               "points:"),
            *lobby.session.items.find("elixir_3"), 100);
      }},
     {"dlg_purchased_vip",

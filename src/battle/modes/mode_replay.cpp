@@ -167,7 +167,7 @@ std::string ModeReplay::resultText() const {
     return game.Text(TextBank::REPLAY_PLAYER) + runtime::toUpper(player.name) + game.Text(ending.fate) +
            ending.stop + question;
   }
-  return game.Text(TextBank::BATTLE_RESULT_DRAW) + question;
+  return game.Text(TextBank::BATTLE_RESULT_DRAW) + "." + question;
 }
 
 void ModeReplay::Exit() {

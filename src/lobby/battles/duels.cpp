@@ -96,8 +96,8 @@ void Duels::show(const runtime::RecordPtr& answer, const DuelResults& results,
   const std::uint32_t league = client_.session->user.league();
   client_.requests.showNoticeBox(
       client_.language.tr("ПОЗДРАВЛЯЕМ!", "CONGRATS!"),
-      client_.language.tr("Вы достигли новой лиги '%1'! Теперь вам доступны новые ранги карт в колоде.",
-                          "You've reached '%1' league! New cards are available in the Deck Editor.",
+      client_.language.tr("Вы достигли новой лиги «%1»! Теперь вам доступны новые ранги карт в колоде.",
+                          "You've reached the '%1' league! New cards are available in the Deck Editor.",
                           {client_.language.tr(LeagueType::names.at(league))}),
       all);
 }
@@ -110,7 +110,7 @@ void Duels::showBonuses(DuelResults results, std::function<void()> next, std::fu
   showCollectedResources(
       client_,
       client_.language.tr("В ходе дуэли ваша карта сотворила этот великолепный бонус:",
-                          "Your card skill granted you this small bonus."),
+                          "In this duel the skill of your card has made a splendid bonus:"),
       resource, amount, [this, results, next, on_close] { showBonuses(results, next, on_close); },
       client_.language.tr("БОНУС", "BONUS"));
 }
@@ -146,11 +146,10 @@ void Duels::showResults(const DuelResults& results, std::function<void()> next,
     client_.requests.showNoticeBox(
         client_.language.tr(captions::help),
         client_.language.tr(
-            "MMR (Match Making Rating) - рейтинг, вычисляемый для подбора соперников с одинаковым уровнем "
-            "игры. "
-            "Чтобы увеличивать его, побеждайте игроков с MMR не ниже, чем ваш.",
-            "MMR (Match Making Rating) is a value that determines the skill level of each player. "
-            "Winning increases a player's MMR, while losing decreases it."));
+            "MMR (Match Making Rating) — рейтинг, вычисляемый для подбора соперников с одинаковым уровнем "
+            "игры. Победы его повышают, поражения понижают.",
+            "MMR (Match Making Rating) is a rating that finds you opponents of your own strength. Victories "
+            "raise it, defeats lower it."));
   });
   client_.frame.showModalDialog(dialog);
 }

@@ -98,7 +98,7 @@ void DungeonRuns::enterDungeon() {
     return client_.requests.showNoticeBox(
         language.tr("ПОМОЩЬ", "TIP"),
         language.tr(
-            "Для входа в Казематы нужно состоять в клане.\nВы получите героя в соответствии со стихией "
+            "Для входа в Каземат нужно состоять в клане.\nВы получите героя в соответствии со стихией "
             "вашего клана.",
             "To enter the Dungeon you must be in a clan.\nYou will receive a hero in accordance with the "
             "elemental affinity of your clan."));
@@ -186,11 +186,11 @@ void DungeonRuns::showResults(const DungeonEntry& entry, Boss met, const Record&
           ? language.tr("%1 оказался сильнее. В следующий раз вы его одолеете!",
                         "%1 was stronger. Next time you'll beat him!", {boss})
       : !boss.empty()
-          ? language.tr("Ура! Вы достигли Босса '%1' и, сразив его в кровавой битве, получаете награду:",
+          ? language.tr("Ура! Вы достигли Босса «%1» и, сразив его в кровавой битве, получаете награду:",
                         "Wow! You've reached the Boss '%1' and, having slain him in a bloody battle, you "
                         "receive a reward:",
                         {boss})
-      : !chest.empty() ? std::string(language.tr("Этот сундук - ваш трофей!", "This chest is your trophy!"))
+      : !chest.empty() ? std::string(language.tr("Этот сундук — ваш трофей!", "This chest is your trophy!"))
                        : std::string(language.tr(
                              "Славное вышло приключение! В следующий раз вы обязательно найдете Босса!",
                              "What a glorious adventure! Next time you'll find a Boss!")),

@@ -75,43 +75,39 @@ void GameModes::wire() {
     core::Text text;
   } helps[] = {
       {screen.btn_duel_info,
-       {"ДУЭЛЬ - режим битвы против других игроков. В награду можно получить рейтинг и немного монет. "
-        "Рейтинг "
-        "определяет ваше положение в лиге и доступные вам карты. Количество дуэлей в сутки не ограничено.",
-        "DUEL - a battle against other players. By winning a duel you can gain a significant amount of "
-        "rating and some coins. Rating defines your place in the league and unlocks new cards."}},
-      {screen.btn_raid_info,
-       {"РЕЙД - режим грабежа других игроков. В награду можно получить весомое количество монет. Самые "
-        "сильные 6 "
-        "карт бойцов из вашего текущего набора сравниваются с картами врага. Количество грабежей в сутки "
+       {"ДУЭЛЬ — режим битвы против других игроков. В награду можно получить рейтинг и немного монет. "
+        "Рейтинг определяет ваше положение в лиге и доступные вам карты. Количество дуэлей в сутки не "
         "ограничено.",
-        "RAID - rob another player. You can gain a significant amount of coins on win. 6 most powerful unit "
-        "cards are matched against 6 enemy cards. Raids amount is limited by cooldown."}},
+        "DUEL – a battle against other players. A victory brings rating and some coins. Rating decides on "
+        "your league and on the cards that you can use. You can fight as many duels a day as you like."}},
+      {screen.btn_raid_info,
+       {"РЕЙД — режим грабежа других игроков. В награду можно получить весомое количество монет. Самые "
+        "сильные 6 карт бойцов из вашего текущего набора сравниваются с картами врага. Количество грабежей "
+        "в сутки ограничено.",
+        "RAID – rob another player. A victory brings a considerable amount of coins. The 6 strongest unit "
+        "cards of your deck are matched against 6 enemy cards. The number of raids a day is limited."}},
       {screen.btn_contest_info,
-       {"КАЗЕМАТ - режим бесконечных подземелий, которые исследует бесстрашный герой. Побеждайте врагов, "
+       {"КАЗЕМАТ — режим бесконечных подземелий, которые исследует бесстрашный герой. Побеждайте врагов, "
         "ищите сокровища и рецепты для новых мощных карт. Здоровье героя зависит от уровня ваших карт "
         "бойцов.",
-        "DUNGEON - an endless mode, where a fearless hero encounters hundreds of mobs. Search for treasures "
+        "DUNGEON – an endless mode, where a fearless hero meets hundreds of monsters. Search for treasures "
         "and bosses who will grant special card recipes. Your hero's health depends on the level of your "
         "unit cards."}},
       {screen.btn_arena_info,
-       {"АРЕНА - режим добровольных дуэлей между игроками. Игроки самостоятельно выбирают противника и могут "
-        "сделать ставку в монетах. Победитель получает ставку, проигравший - теряет.",
-        "ARENA - another PvP mode where players choose their opponent. Besides they can bet coins on the "
-        "fight."}},
+       {"АРЕНА — режим добровольных дуэлей между игроками. Игроки самостоятельно выбирают противника и "
+        "могут сделать ставку в монетах. Победитель получает ставку, проигравший — теряет.",
+        "ARENA – duels in which players choose their opponent and can bet coins. The winner gets the bet, "
+        "the loser pays it."}},
       {screen.btn_practice_info,
-       {"Практика - режим боя с ботом. Полезен при составлении колоды и проверки тактических комбинаций. "
-        "Золотые "
-        "карты в этом режиме не тратятся.",
-        "PRACTICE - a special AI battle mode. Useful to get familiar with unit special skills and golden "
-        "cards mechanics. Golden cards are not used up in practice mode."}},
+       {"ПРАКТИКА — режим боя с ботом. Полезен для составления колоды и проверки тактических комбинаций. "
+        "Золотые карты в этом режиме не тратятся.",
+        "PRACTICE – a battle against the computer. Good for building a deck and trying out combinations of "
+        "cards. Golden cards are not used up here."}},
       {screen.btn_worldmap_info,
-       {"Исследование мира - в этом режиме вы можете получить уникальные награды в виде Карт Боссов при "
-        "сражении с "
-        "врагами, а также полезный лут. На исследования тратятся очки, которые восстанавливаются через "
-        "время.",
-        "WORLD - a global map mode where you spend exploration points to unlock world tiles and get "
-        "different encounters (treasures and bosses)."}}};
+       {"МИР — режим исследований. Сражаясь с врагами, вы можете получить уникальные Карты Боссов и "
+        "полезную добычу. На исследования тратятся очки, которые восстанавливаются со временем.",
+        "WORLD – explore a map full of enemies and treasures. Its bosses hold unique Boss Cards. Exploring "
+        "takes points, which are restored over time."}}};
   for (const auto& help : helps) {
     frame.onClick(help.button, [this, text = help.text] {
       client_.requests.showNoticeBox(client_.language.tr("ПОМОЩЬ", "HELP"), client_.language.tr(text));
@@ -131,8 +127,8 @@ void GameModes::searchClan() {
   const InventorySKU* clan_hall = client_.items.find(BuildingType::CLANHALL);
   client_.requests.showNoticeBox(
       client_.language.tr(captions::attention),
-      client_.language.tr("Для поиска и вступления в клан необходимо построить здание '%1'.",
-                          "To search and join a clan, you need to build '%1'.", {clan_hall->name}));
+      client_.language.tr("Чтобы найти клан и вступить в него, необходимо построить здание «%1».",
+                          "To find and join a clan, you need to build the '%1'.", {clan_hall->name}));
 }
 
 }  // namespace lobby

@@ -30,17 +30,17 @@ static const struct {
      Metric::PORTAL_STAGE1_VICTORY,
      {"Проверьте благосклонность госпожи удачи. Поразите случайных врагов гневом самой мощной карты, "
       "остерегайтесь заминированных ячеек. Количество попыток ограничено.",
-      "Test your luck. In this mode you use a mighty Titan skill to punish your enemy cards. Beware of "
-      "mines."}},
+      "Test your luck. Strike random enemies with the wrath of the mighty Titan. Beware of mines. The "
+      "number of attempts is limited."}},
     {mortalTrial,
      platform::StaticConfig::PORTAL_SEAL2_ID,
      platform::StaticConfig::PORTAL_SEAL3_ID,
      Metric::PORTAL_STAGE2_TRIED,
      Metric::PORTAL_STAGE2_VICTORY,
-     {"Аккуратно и с умом выкладывайте карты заклинаний, чтобы одержать верх в этом режиме. Победа "
-      "присуждается "
-      "игроку с наибольшим показателем здоровья.",
-      "Test your skill. Use powerful spell cards to weaken your opponent's cards, but keep an eye on yours."}},
+     {"Аккуратно и с умом выкладывайте карты заклятий, чтобы одержать верх в этом режиме. Победа "
+      "присуждается игроку с наибольшим показателем здоровья.",
+      "Test your skill. Use powerful spell cards to weaken your opponent's cards, but keep an eye on yours. "
+      "Whoever has more health left wins."}},
     {powerTrial,
      platform::StaticConfig::PORTAL_SEAL3_ID,
      nullptr,
@@ -183,7 +183,7 @@ void Portal::reward(std::uint32_t trial, const Record& answer) {
        .text = trial == 2 ? language.tr("Великолепное прохождение цепочки заданий!",
                                         "You've brilliantly completed all challenges. Take your reward!")
                           : language.tr("Вы успешно прошли часть испытания и получаете небольшую награду.",
-                                        "You've completed a part of the full Path. Take your reward!"),
+                                        "You've passed a part of the challenge and get a small reward."),
        .coins_amount = coins,
        .boss_card_sku = card,
        .boss_card_shards_container = shards,

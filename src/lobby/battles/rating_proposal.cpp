@@ -28,7 +28,7 @@ static void rate(Client& client, const std::function<void()>& on_close) {
       client.device.tryRateApp(
           language.tr("Оценка игры", "Rate app"),
           language.tr("Пожалуйста, оцените нашу игру!", "Please rate our game if you wish!"),
-          language.tr("Хорошо", "OK"), language.tr("Закрыть", "Close"), language.tr("Не хочу", "No way"));
+          language.tr("Хорошо", "OK"), language.tr("Закрыть", "Close"), language.tr("Не хочу", "No, thanks"));
       accept();
       return on_close();
     case ApplicationPlatform::VK_COM: {

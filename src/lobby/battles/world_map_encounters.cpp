@@ -104,10 +104,10 @@ void WorldMapEncounters::emptyMine(const Encounter& encounter) {
           if (miners == 0) return;
           showCollectedResources(
               client_,
-              client_.language.tr("Выживший шахтер пожелал присоединиться к вам! Вы найдете "
-                                  "для него достойную работу.",
-                                  "Robot-miner is willing to join you. You can assign him to "
-                                  "your mine slot."),
+              client_.language.tr(
+                  "Выживший шахтер пожелал присоединиться к вам! Вы найдете "
+                  "для него достойную работу.",
+                  "A surviving miner wants to join you! You will find work for him in your mines."),
               ResourceType::MINERS, miners);
         });
     client_.requests.applyTotals(*answer);
@@ -128,10 +128,10 @@ void WorldMapEncounters::ressurectBoss(const Encounter& dead) {
   client_.requests.showConfirmationBox(
       client_.language.tr(captions::confirm),
       client_.language.tr(
-          "Вы хотите воскресить этого босса, используя 1 очко воскрешения? Он будет сильнее "
-          "обычного, но награда - очки чести!",
-          "Do you want to resurrect this dead boss using 1 revival point? The boss will become stronger but "
-          "you'll get honor reward."),
+          "Вы хотите воскресить этого босса, используя 1 очко воскрешения? Он будет сильнее обычного, но "
+          "награда — очки чести!",
+          "Do you want to resurrect this dead boss using 1 revival point? He will be stronger than usual, "
+          "but the reward is honor points!"),
       [this, dead, isPaid](bool yes) {
         if (!yes) return;
         if (!isPaid) {
@@ -166,7 +166,7 @@ void WorldMapEncounters::fight(const Encounter& encounter, bool ressurected) {
       if (!victory) {
         showResults(
             {.text = client_.language.tr("Босс был слишком хитер и коварен, и вам пришлось отступить.",
-                                         "Enemy boss was hard to beat, you had to retreat.")});
+                                         "The boss was too cunning, and you had to retreat.")});
       } else if (boss.ressurected) {
         ressurectedBossBeaten(distance);
       } else {
@@ -247,13 +247,13 @@ void WorldMapEncounters::takeReward(const Reward& reward, const Record& answer) 
   std::string info;
   if (bonus) info = client_.language.tr(resourceOf(bonus->id).help);
   if (shards) {
-    info = client_.language.tr("Эти осколки необходимы для получения Карты Босса '%1'.",
+    info = client_.language.tr("Эти осколки необходимы для получения Карты Босса «%1».",
                                "These shards are required to collect the Boss Card '%1'.",
                                {runtime::capitalized(card->name)});
   }
   showResults({.victory = true,
                .text = client_.language.tr("Злодей повержен в честном бою. Теперь все пути открыты!",
-                                           "Enemy is down. Now all roads are open to you!"),
+                                           "The enemy is down. Now all roads are open to you!"),
                .coins_amount = toUnsigned(member(answer, "softcurrency_gain")),
                .boss_card_sku = card,
                .boss_card_shards_container = shards,

@@ -107,7 +107,7 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
     screen.showHint(client_.language.tr(
         cell.state == Cell::STATE_DISCOVERABLE_LOCKED
             ? core::Text("Сначала победите босса по соседству.", "First defeat the boss next to it.")
-            : core::Text("Исследуйте зелёные поля рядом с вашими землями.",
+            : core::Text("Исследуйте зеленые поля рядом с вашими землями.",
                          "Explore the green fields next to your lands.")));
   };
   screen.fillup(*wg_map_, ressurection);

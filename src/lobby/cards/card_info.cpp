@@ -32,33 +32,33 @@ static std::optional<Family> familyOf(const InventoryCardSKU& sku, const Invento
          "progress is shown in red."}}},
       {CardSubtierType::SUBTIER_PORTAL,
        {{"КАРТА ПОРТАЛА", "PORTAL CARD"},
-        {"Карту портала можно собрать из наградных осколков за прохождение Темного Портала. Текущий "
+        {"Карту Портала можно собрать из наградных осколков за прохождение Темного Портала. Текущий "
          "прогресс указан красными цифрами.",
-         "Portal card shards are earned by clearing portal mode. Your progress is shown in red."}}},
+         "Portal Card shards are earned in the Dark Portal. Your progress is shown in red."}}},
       {CardSubtierType::SUBTIER_FACTION,
        {{"КАРТА ФРАКЦИИ", "FACTION CARD"},
-        {"Карту фракции можно собрать из осколков, купленных в Военторге вашего клана. Текущий прогресс "
+        {"Карту Фракции можно собрать из осколков, купленных в Военторге вашего клана. Текущий прогресс "
          "указан красными цифрами.",
-         "Faction card shards are found in the clan shop. Your progress is shown in red."}}},
+         "Faction Card shards are sold in your clan's shop. Your progress is shown in red."}}},
       {CardSubtierType::SUBTIER_LOYALTY,
        {{"К. ЛОЯЛЬНОСТИ", "LOYALTY CARD"},
-        {"Карту лояльности можно собрать из осколков, предлагаемых в виде бонуса за ежедневное посещение "
+        {"Карту Лояльности можно собрать из осколков, предлагаемых в виде бонуса за ежедневное посещение "
          "игры. Текущий прогресс указан красными цифрами.",
-         "Loyalty card shards are earned with the daily bonus. Your progress is shown in red."}}},
+         "Loyalty Card shards are earned with the daily bonus. Your progress is shown in red."}}},
       {CardSubtierType::SUBTIER_EVENT,
        {{"КАРТА СОБЫТИЙ", "EVENT CARD"},
         {"Эти карты можно получить в ходе периодических специальных событий, происходящих в игре. Текущий "
          "прогресс указан красными цифрами.",
          "Event cards can be obtained by completing various events that occur periodically in the game. "
-         "Your progress is shown in red. Your progress is shown in red."}}},
+         "Your progress is shown in red."}}},
       {CardSubtierType::SUBTIER_FUSE1,
        {{"КАРТА СЛИЯНИЯ #1", "FUSION CARD #1"},
-        {"Карту слияния первого порядка можно получить согласно рецепту, имея здание Алхимика "
+        {"Карту Слияния первого порядка можно получить согласно рецепту, имея здание Алхимика "
          "соответствующего уровня.",
          "A first-order Fusion Card can be obtained from a recipe, with an Alchemist of the right level."}}},
       {CardSubtierType::SUBTIER_FUSE2,
        {{"КАРТА СЛИЯНИЯ #2", "FUSION CARD #2"},
-        {"Карту слияния второго порядка можно получить из рецепта, добытого в Каземате, убив главного "
+        {"Карту Слияния второго порядка можно получить из рецепта, добытого в Каземате, убив главного "
          "Босса. Учтите, что Босс появляется не при каждом заходе.",
          "A second-order Fusion Card can be produced from a recipe found in the Dungeon by killing its "
          "boss. Note that the Boss does not appear every time you enter."}}}};
@@ -85,10 +85,10 @@ static std::optional<Family> familyOf(const InventoryCardSKU& sku, const Invento
   return Family{
       special && special->black ? core::Text("ЧЕРНАЯ КАРТА", "BLACK CARD")
                                 : core::Text("ЗОЛОТАЯ КАРТА", "GOLDEN CARD"),
-      {"Самый простой способ получить подобную карту - открыть Бустер из магазина. Также эти карты выпадают "
+      {"Самый простой способ получить подобную карту — открыть Бустер из магазина. Также эти карты выпадают "
        "на Карте Мира.",
-       "The easiest way to get a similar card is to open the Booster. Also, these cards appear in "
-       "the treasure chests on the World Map."}};
+       "The easiest way to get a card like this is to open a Booster. Also, these cards appear in the "
+       "treasure chests on the World Map."}};
 }
 
 CardInfo::CardInfo(Client& client) : client_(client) {
@@ -115,7 +115,7 @@ void CardInfo::showCardInfo(const Navigator::CardInfo& card) {
         client_.language.tr(
             "Распыляя одну золотую карту либо всю стопку, вы получаете свитки, которые можно использовать "
             "для апгрейда карт заклятий и оружия в здании Арсенала.",
-            "By disenchanting one golden card or whole stack you'll receive ancient scrolls, which can be "
+            "By disenchanting one golden card or the whole stack you receive ancient scrolls, which are "
             "used to upgrade weapon and spell cards in the Arsenal building."));
   });
   frame.onClick(dialog.btn_dissipate, [this, &sku] { dissipate(sku, false); });

@@ -115,8 +115,8 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
       client_.requests.showConfirmationBox(
           client_.language.tr("КАТАЛИЗАТОР", "CATALYST"),
           client_.language.tr(
-              "К сожалению, у вас недостаточно катализаторов. Хотите приобрести их в игровом магазине?",
-              "Unfortunately you don't have enough catalysts. Do you want to purchase some?"),
+              "К сожалению, у вас недостаточно катализаторов. Хотите приобрести их в магазине?",
+              "Unfortunately, you don't have enough catalysts. Do you want to buy some in the Magic Shop?"),
           [this, self = shared_from_this()](bool yes) {
             if (yes) buyCatalysts();
           });

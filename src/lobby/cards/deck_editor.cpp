@@ -36,8 +36,8 @@ void DeckEditor::showDeck(DeckCategory category, const Navigator::Done& on_close
     client_.requests.showNoticeBox(
         client_.language.tr("СПРАВКА", "TIP"),
         client_.language.tr(
-            "В колоде должно быть как минимум %1 карты, %2 из которых - бойцы. Также "
-            "допускаются %3 золотые карты, если они есть в наличии.",
+            "В колоде должно быть как минимум %1 карты, %2 из которых — бойцы. Также допускаются %3 золотые "
+            "карты, если они есть в наличии.",
             "A deck must contain a minimum of %1 cards, %2 of which are unit cards. You may add up to %3 "
             "golden cards.",
             {DeckPreset::MAX_BASE_CARDS, DeckPreset::MAX_UNIT_CARDS, DeckPreset::MAX_EXTRA_SPECIAL_CARDS}));
@@ -75,7 +75,7 @@ void DeckEditor::onMissingSpecialCard() {
       client_.language.tr("СПРАВКА", "TIP"),
       client_.language.tr(
           "Получить данную карту либо любую подобную можно, открыв Бустер. Хотите это сделать?",
-          "You could be lucky to find this card inside a Booster. Do you want to try?"),
+          "This card, or any like it, can be found in a Booster. Do you want to open one?"),
       [this](bool yes) {
         if (yes) openShop();
       });

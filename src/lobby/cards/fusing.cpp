@@ -33,7 +33,7 @@ static void offerPost(Client& client, const InventoryUnitCardSKU& card) {
         client.track.CustomEvent(published ? Metric::FUSED_CARD_PUBLISHED : Metric::FUSED_CARD_NOTPUBLISHED);
       },
       std::string(client.language.tr("Новая карта", "New card")),
-      client.language.tr("У меня новая карта - '%1'.", "I've got a new card '%1'.", {name}),
+      client.language.tr("У меня новая карта — «%1».", "I've got a new card '%1'.", {name}),
       {.img_url = "",
        .bd_image =
            client.application.draw(*poster, static_cast<int>(size.width), static_cast<int>(size.height))});

@@ -151,8 +151,8 @@ void ClanHall::purchase(const std::string& sku, const Callback& on_close) {
         client_.requests.showNoticeBox(
             language.tr(captions::success),
             language.tr(
-                "Вы построили '%1' первого уровня! В дальнейшем вы можете "
-                "улучшать это здание, получая больше выгоды от него.",
+                "Вы построили «%1» первого уровня! В дальнейшем вы можете улучшать это здание, получая "
+                "больше выгоды от него.",
                 "You've just built the first level of '%1'. It can be upgraded further to increase its "
                 "effect.",
                 {kind.name}),
@@ -202,8 +202,8 @@ void ClanHall::upgrade(const std::string& sku, std::uint32_t price) {
           clan->adjustSoftCurrency(toUnsigned(member(*answer, "treasury")));
           client_.screens.get<Screen_Clanhall>().fillup(*client_.session);
           client_.requests.showNoticeBox(language.tr(captions::success),
-                                         language.tr("Вы успешно улучшили здание '%1' до ур.%2",
-                                                     "You've successfully upgraded '%1' to level %2",
+                                         language.tr("Вы успешно улучшили здание «%1» до ур. %2.",
+                                                     "You've successfully upgraded '%1' to level %2.",
                                                      {building->sku().name, building->level() + 1}));
           client_.track.CustomEvent(Metric::CLAN_BUILDING_UPGRADE);
         });
@@ -268,7 +268,7 @@ void ClanHall::donate(std::uint32_t pack, std::uint32_t price) {
     showCollectedResources(
         client_,
         language.tr("Клан начисляет вам эти очки чести в качестве благодарности за финансирование.",
-                    "Clan rewards you with honor points for your donation."),
+                    "The clan thanks you for your donation with these honor points."),
         ResourceType::HONOR, toUnsigned(member(answer, "honor_gain")), [this, &language, bonus] {
           const Clan* clan = client_.session->user_clan();
           const InventoryBuilding* treasury =
@@ -276,9 +276,10 @@ void ClanHall::donate(std::uint32_t pack, std::uint32_t price) {
           if (bonus == 0 || !treasury) return;
           showCollectedResources(
               client_,
-              language.tr("Развитая структура Казны ур.%1 вашего клана позволила увеличить ваш вклад на %2%.",
-                          "Clan treasury level %1 adds %2% to your donation.",
-                          {treasury->level() + 1, clan->valueOf(ClanBuildingType::TREASURY)}),
+              language.tr(
+                  "Развитая структура Казны ур. %1 вашего клана позволила увеличить ваш вклад на %2%.",
+                  "The clan's level %1 Treasury adds %2% to your donation.",
+                  {treasury->level() + 1, clan->valueOf(ClanBuildingType::TREASURY)}),
               ResourceType::COINS, bonus, {}, language.tr("БОНУС КАЗНЫ", "TREASURY BONUS"));
         });
   };

@@ -135,7 +135,7 @@ void ClanWarVisit::update() {
   if (wg_map_->marks.editMode &&
       now >= clanwar_->reg_date + double(clanwar_->turn) * clanwar_->turn_duration_ms) {
     const core::Language& language = client_.language;
-    screen().lbl_hint.setText(left ? language.tr("Этот ход завершён. Сейчас начнётся следующий.",
+    screen().lbl_hint.setText(left ? language.tr("Этот ход завершен. Сейчас начнется следующий.",
                                                  "This turn is over. The next one is about to begin.")
                                    : language.tr("Война завершена.", "The war is over."));
     awaitNextTurn(now);
@@ -344,7 +344,7 @@ void ClanWarVisit::refused(const std::string& error) {
     return client_.requests.showConfirmationBox(
         language.tr("УВЕДОМЛЕНИЕ", "NOTIFICATION"),
         language.tr("Война завершена! Хотите перейти к результатам?",
-                    "Clan war has finished! Do you want to see results?"),
+                    "The clan war is over! Do you want to see the results?"),
         [this, id = clanwar_->id](bool yes) {
           if (!yes) return;
           client_.frame.leaveScreen([this, id] { client_.navigator.fetchAndShowClanWarInfo(id, false); });

@@ -2,6 +2,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include "core/formats.h"
 #include "lobby/clans/clan_records.h"
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_purchases.h"
@@ -32,7 +33,7 @@ static std::uint32_t discounted(std::uint32_t price, std::uint32_t percents) {
 template <class ScreenWithHonor>
 static Frame::Callback showHonor(Client& client, ScreenWithHonor& screen) {
   client.frame.onClick(screen.btn_add_honor, [&client] { client.navigator.showClanTreasury({}); });
-  return [&client, &screen] { screen.lbl_honor.setText(std::to_string(client.session->user.honor())); };
+  return [&client, &screen] { screen.lbl_honor.setText(core::FormatPrice(client.session->user.honor())); };
 }
 
 // The shop
@@ -118,7 +119,7 @@ void HonorTrade::purchase(const InventorySKU& sku, const ShopPricelistEntry& ent
   if (dynamic_cast<const InventoryMilitaryRankSKU*>(&sku) && slot > 0) {
     return client_.requests.showNoticeBox(
         language.tr("НОВОЕ ЗВАНИЕ", "NEW RANK"),
-        language.tr("Необходимо выкупить предыдущее звание.", "Previous rank is needed."));
+        language.tr("Сначала купите предыдущее звание.", "Buy the previous rank first."));
   }
   const std::uint32_t price =
       discounted(entry.price, client_.session->user_clan()->clanshopDiscountPercents());
@@ -136,7 +137,7 @@ void HonorTrade::purchase(const InventorySKU& sku, const ShopPricelistEntry& ent
                 return showClanError(
                     client_,
                     client_.language.tr("К сожалению, возникла непредвиденная ошибка, попробуйте чуть позже.",
-                                        "Unknown error occurred. Please try again later."));
+                                        "An unknown error has occurred. Please try again later."));
               }
               receive(sku, *answer);
               client_.gui.sounds.Play("gui_purchase_complete");
@@ -159,10 +160,9 @@ void HonorTrade::receive(const InventorySKU& sku, const Record& answer) {
   } else if (sku.id.starts_with("dhero_")) {
     user.putGenericItem(std::make_unique<InventoryItem>(sku));
     client_.gui.sounds.Play("gong");
-    client_.requests.showNoticeBox(
-        language.tr("НОВЫЙ ГЕРОЙ", "NEW HERO"),
-        language.tr("Вы получили нового героя '%1' для режима Казематы.",
-                    "You've got a new hero '%1' for the Dungeon mode.", {sku.name}));
+    client_.requests.showNoticeBox(language.tr("НОВЫЙ ГЕРОЙ", "NEW HERO"),
+                                   language.tr("Вы получили нового героя «%1» для Каземата.",
+                                               "You've got a new hero for the Dungeon: '%1'.", {sku.name}));
     restock();
   } else {
     const std::uint32_t points = toUnsigned(member(answer, "ressurection_points_gain"));
@@ -171,8 +171,8 @@ void HonorTrade::receive(const InventorySKU& sku, const Record& answer) {
         client_, sku, points, language.tr("БУТЫЛЬ", "VIAL"),
         language.tr(
             "Вы с трудом проглотили мутную жидкость, и этот настой некроманта даровал вам очки воскрешения:",
-            "You took a deep gulp from this murky bottle, and its necrotic substance granted you revival "
-            "points."));
+            "You took a deep gulp from this murky bottle, and the necromancer's brew granted you revival "
+            "points:"));
   }
 }
 

@@ -118,7 +118,7 @@ void ClanMembership::choose(const Clan& clan) {
   client_.requests.showConfirmationBox(
       language.tr("ЗАЯВКА", "REQUEST"),
       language.tr("Лидер клана определит, принимать вас или нет. Выслать ему заявку?",
-                  "Clan leader decides which player to accept in clan. Send him a request?"),
+                  "The clan's leader decides whom to accept. Do you want to send a request?"),
       [this, tag = clan.tag](bool yes) {
         if (yes) join(tag, true);
       });
@@ -155,9 +155,10 @@ void ClanMembership::join(const std::string& tag, bool invite_only) {
 
 void ClanMembership::actuallyJoinClan(const std::string& tag) {
   client_.session->user.clanTag = tag;
-  client_.requests.showNoticeBox(client_.language.tr("УРА!", "GREAT!"),
-                                 client_.language.tr("Поздравляем, вы вступили в клан \"%1\"!",
-                                                     "Congratulations, you've joined clan \"%1\"!", {tag}));
+  client_.requests.showNoticeBox(
+      client_.language.tr("УРА!", "GREAT!"),
+      client_.language.tr("Поздравляем, вы вступили в клан «%1»!",
+                          "Congratulations, you've joined the clan \"%1\"!", {tag}));
 }
 
 // Founding one
@@ -215,7 +216,7 @@ void ClanMembership::create() {
         client_.requests.showNoticeBox(
             language.tr("НОВЫЙ КЛАН", "NEW CLAN"),
             language.tr(
-                "Поздравляем! Теперь вы - глава клана \"%1\". Другие игроки смогут к нему присоединиться.",
+                "Поздравляем! Теперь вы — глава клана «%1». Другие игроки смогут к нему присоединиться.",
                 "Congratulations! You've successfully created a new clan \"%1\". Invite other players to "
                 "join.",
                 {typed}),
@@ -283,7 +284,7 @@ void ClanMembership::leaveClan() {
     User& user = client_.session->user;
     client_.requests.showNoticeBox(
         language.tr("ОТВЕТ", "REPLY"),
-        language.tr("Вы покинули клан \"%1\".", "You left the clan \"%1\".", {user.clanTag.value_or("")}));
+        language.tr("Вы покинули клан «%1».", "You have left the clan \"%1\".", {user.clanTag.value_or("")}));
     user.clanTag.reset();
     user.activeClanWarRegistration.reset();
     client_.track.CustomEvent(Metric::LEFT_CLAN);
@@ -304,8 +305,8 @@ void ClanMembership::takeLeadership() {
     fillupManagement();
     client_.requests.showNoticeBox(
         language.tr("УСПЕХ!", "SUCCESS!"),
-        language.tr("Вы стали новым лидером клана \"%1\"! Предыдущий лидер теряет свои полномочия.",
-                    "You become the new leader of clan \"%1\"! The previous leader loses his authority.",
+        language.tr("Вы стали новым лидером клана «%1»! Предыдущий лидер теряет свои полномочия.",
+                    "You are the new leader of the clan \"%1\"! The previous leader loses his authority.",
                     {clan->tag}));
   });
 }
@@ -320,10 +321,11 @@ void ClanMembership::kickClanMember(const std::string& qvuid, const Done& on_clo
           return showClanError(
               client_,
               error == "user_online"
-                  ? std::string(language.tr("Пользователь не должен быть онлайн.", "Player must be offline."))
+                  ? std::string(language.tr("Этот игрок сейчас в игре. Попробуйте, когда он выйдет.",
+                                            "This player is online. Try again when he has left the game."))
               : error == "in_war"
-                  ? std::string(language.tr("Он сражается в войне кланов, пока она не закончится.",
-                                            "He is fighting in a clan war until it ends."))
+                  ? std::string(language.tr("Этот игрок сражается в войне кланов, пока она не закончится.",
+                                            "This player is fighting in a clan war until it ends."))
                   : language.tr("Неизвестная ошибка (%1), попробуйте действие позже.",
                                 "Unknown error (%1), try again later.", {error}),
               on_close);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/formats.h"
 #include "core/language.h"
 #include "lobby/rules/all_items_database.h"
 #include "lobby/rules/enums.h"
@@ -60,7 +61,8 @@ void describeItems(AllItemsDatabase& items, const Language& language, const Serv
     const Booster booster = found == variables.boosters.end() ? Booster() : found->second;
     std::vector<std::string> names;
     for (const std::string& card : booster.cards) {
-      if (const InventorySKU* special = items.find(card)) names.push_back(runtime::capitalized(special->name));
+      if (const InventorySKU* special = items.find(card))
+        names.push_back(runtime::capitalized(special->name));
     }
     const std::string count = language.trCount(
         booster.amount, {"случайной карты", "случайных карт", "случайных карт"}, {"card", "cards", "cards"});
@@ -69,7 +71,8 @@ void describeItems(AllItemsDatabase& items, const Language& language, const Serv
                     {count, runtime::join(names, ", ")});
   }
   for (const std::string& id : items.catalysts) {
-    items.find(id)->name = language.trCount(amount(id), {"штука", "штуки", "штук"}, {"item", "items", "items"});
+    items.find(id)->name =
+        language.trCount(amount(id), {"штука", "штуки", "штук"}, {"item", "items", "items"});
     items.find(id)->description = language.tr(
         "Упаковка из %1 магических катализаторов. Увеличивает шанс успешного апгрейда параметров карт в "
         "Кузнице и Арсенале на +%2%.",
@@ -78,10 +81,13 @@ void describeItems(AllItemsDatabase& items, const Language& language, const Serv
         {amount(id), variables.CATALYST_EFFECT});
   }
   for (const std::string& id : items.chests) {
-    items.find(id)->name = language.tr("%1\nмонет", "%1\ncoins", {amount(id)});
+    const std::string coins = core::FormatVerbalPrice(language, CurrencyType::CURRENCY_COINS, amount(id),
+                                                      core::GrammaticalCase::nominative);
+    std::string& name = items.find(id)->name = coins;
+    name[name.rfind(' ')] = '\n';
     items.find(id)->description =
-        language.tr("%1 монет в сундуке, который кто-то закопал и так и не нашел.",
-                     "%1 coins in a chest that somebody buried and never found again.", {amount(id)});
+        language.tr("%1 в сундуке, который кто-то закопал и так и не нашел.",
+                    "%1 in a chest that somebody buried and never found again.", {coins});
   }
   for (const std::string& id : items.vips) {
     const std::string days = language.trCount(amount(id), {"день", "дня", "дней"}, {"day", "days", "days"});
@@ -91,43 +97,50 @@ void describeItems(AllItemsDatabase& items, const Language& language, const Serv
                     {days, vipDescription(language, variables)});
   }
   for (const std::string& id : items.elixirs) {
-    items.find(id)->name = language.tr("%1 очков исслед.", "%1 exploration points", {amount(id)});
+    items.find(id)->name =
+        language.trCount(amount(id), {"очко исслед.", "очка исслед.", "очков исслед."},
+                         {"exploration point", "exploration points", "exploration points"});
     items.find(id)->description =
-        language.tr("Флакон с живительным энергетическим напитком, дарующий %1 очков исследований.",
-                     "A bottle of energizing tonic granting %1 exploration points.", {amount(id)});
+        language.tr("Флакон живительного эликсира, дарующего %1 исследования.",
+                    "A bottle of invigorating elixir granting %1.",
+                    {language.trCount(amount(id), {"очко", "очка", "очков"},
+                                      {"exploration point", "exploration points", "exploration points"})});
   }
   for (const std::string& id : items.respotions) {
-    items.find(id)->name = language.tr("%1 очков воскреш.", "%1 revival pts.", {amount(id)});
+    items.find(id)->name = language.trCount(amount(id), {"очко воскреш.", "очка воскреш.", "очков воскреш."},
+                                            {"revival pt.", "revival pts.", "revival pts."});
     items.find(id)->description =
-        language.tr("Бутыль с мутной зловонной жидкостью, дающей %1 очков воскрешения Боссов.",
-                     "A bottle with necrotic substance granting %1 boss revival points.", {amount(id)});
+        language.tr("Бутыль с мутной зловонной жидкостью, дающей %1 воскрешения боссов.",
+                    "A bottle of murky, foul-smelling liquid granting %1.",
+                    {language.trCount(amount(id), {"очко", "очка", "очков"},
+                                      {"boss revival point", "boss revival points", "boss revival points"})});
   }
 
   for (const std::string& id : items.factioncardshards) {
     items.find(id)->description = language.tr(
         "Соберите %1 осколков фракционной карты, чтобы восстановить ее.",
-        "Collect %1 shards of Faction Card to restore it.", {variables.CONQUEST_CARD_SHARDS_REQUIRED});
+        "Collect %1 shards of a Faction Card to restore it.", {variables.CONQUEST_CARD_SHARDS_REQUIRED});
   }
   const auto& thresholds = variables.league_thresholds;
   items.find(StaticConfig::RATINGPACK_ID)->description = language.tr(
-      "Мгновенно поднимает ваш рейтинг до %1 и переводит в наивысшую лигу '%2'!",
+      "Мгновенно поднимает ваш рейтинг до %1 и переводит в наивысшую лигу «%2»!",
       "Instantly raises your rating to %1 and takes you to the '%2' league!",
       {thresholds.empty() ? 0 : thresholds.back(), language.tr(LeagueType::names[LeagueType::TOP_LEAGUE])});
   for (const std::string& id : items.military_ranks) {
     auto* item = items.find<InventoryMilitaryRankSKU>(id);
-    item->description = language.tr("Звание '%1' позволит увеличить весь доход в монетах на %2%.",
-                                     "Title '%1' increases all coins income by %2%.",
-                                     {runtime::capitalized(language.tr(MilitaryRankType::names[item->rank])),
-                                      variables.military_rank_softcurrency_mod[item->rank]});
+    item->description = language.tr("Звание «%1» позволит увеличить весь доход в монетах на %2%.",
+                                    "The rank '%1' increases all income in coins by %2%.",
+                                    {runtime::capitalized(language.tr(MilitaryRankType::names[item->rank])),
+                                     variables.military_rank_softcurrency_mod[item->rank]});
   }
 }
 
 std::string vipDescription(const Language& language, const ServerVariables& variables) {
   return language.tr(
-      "1. +50% доход в монетах;\n2. Награды за дуэли +%1%;\n3. Рейды и исследования +100%;\n"
-      "4. Создание и управление кланом;",
-      "1. +50% income in coins;\n2. Duel rewards +%1%;\n3. Raids and exploration +100%;\n"
-      "4. Clan creation and management;",
+      "1. +50% доход в монетах;\n2. Награды за дуэли +%1%;\n3. Рейды и исследования +100%;\n4. Создание "
+      "клана и управление им.",
+      "1. +50% income in coins;\n2. Duel rewards +%1%;\n3. Raids and exploration +100%;\n4. Clan creation "
+      "and management.",
       {variables.vip_params.victory_rating_mod});
 }
 

@@ -18,7 +18,7 @@ const std::array<QuestType::Quest, 6> QuestType::all_known{{
      {"boss", "bosses", "bosses"}},
     {"daily_raids",
      {"Каждый день за %1 игроков в режиме Рейда вы получите:", "For %1 each day you'll receive:"},
-     {"грабёж", "грабежа", "грабежей"},
+     {"грабеж", "грабежа", "грабежей"},
      {"player raid", "player raids", "player raids"}},
     {"daily_duels",
      {"Каждый день за %1 в режиме PvP вы получите:", "For %1 with other players each day you'll receive:"},

@@ -11,7 +11,8 @@ void fillupClanBrief(Symbol& wg_brief, const Clan& clan) {
   wg_brief.textField("lbl_members_count")
       .setText(core::Zeropad(static_cast<std::uint32_t>(std::max(0, clan.members_count)), 2) + "/" +
                std::to_string(clan.membersCapacity()));
-  wg_brief.textField("lbl_points").setText(core::Zeropad(clan.points, 3));
+  wg_brief.textField("lbl_points")
+      .setText(clan.points < 100 ? core::Zeropad(clan.points, 3) : core::FormatPrice(clan.points));
   runtime::DisplayObject& badge = wg_brief.displayObject("wg_badge");
   badge.visible = clan.flags & ClanRecord::FLAG_INVITEONLY;
   static constexpr std::array<const char*, ClanFactionType::FACTIONS_NUM> elements{

@@ -42,19 +42,19 @@ std::optional<std::string> obstacle(const GameSession& session, const InventoryB
   if (clan && kind == ClanBuildingType::CITADEL) {
     const ItemIds& required = session.items.required_clan_buildings_for_citadel_upgrade;
     if (!std::ranges::all_of(required, [&](std::string_view id) { return clan->inventoryBuilding(id); }))
-      return std::string(language.tr("Необходимо достроить все здания", "All buildings required."));
+      return std::string(language.tr("Необходимо построить все здания", "All buildings are required."));
     if (std::ranges::any_of(
             required, [&](std::string_view id) { return clan->inventoryBuilding(id)->level() < level; }))
-      return language.tr("Необходим ур.%1 всех зданий", "All buildings must reach level %1.", {level + 1});
+      return language.tr("Необходим ур. %1 всех зданий", "All buildings must reach level %1.", {level + 1});
   } else if (clan) {
     const InventoryBuilding* citadel = clan->inventoryBuilding(ClanBuildingType::CITADEL);
     if (!citadel || citadel->level() <= level)
-      return language.tr("Необходима Цитадель %1 уровня", "Citadel level %1 required.", {level + 2});
+      return language.tr("Необходима Цитадель ур. %1", "Citadel level %1 required.", {level + 2});
   } else if (kind != BuildingType::CASTLE) {
     const InventoryBuilding* castle = session.user.inventoryBuilding(BuildingType::CASTLE);
     if (castle->level() > level) return {};
     return session.server_vars.buildingUpgrade(BuildingType::CASTLE, castle->level())
-               ? language.tr("Необходим Замок %1 уровня", "Castle level %1 is required", {level + 2})
+               ? language.tr("Необходим Замок ур. %1", "Castle level %1 required.", {level + 2})
                : std::string();
   }
   return {};
@@ -67,7 +67,7 @@ std::string describeMine(const GameSession& session, const InventoryBuildingMine
     return session.server_vars.buildingValue(kind, mine.level(), column);
   };
   return language.tr(
-      "Добыча %1:\n%2 за %3. (%4 для шахтеров)", "Mines %1:\n%2 in %3 (%4 for miners)",
+      "Добыча %1:\n%2 за %3 (%4 для шахтеров)", "Mines %1:\n%2 in %3 (%4 for miners)",
       {language.tr(BuildingKind::of(kind).effect),
        language.trCount(static_cast<std::int32_t>(session.mineReward(mine)), {"штука", "штуки", "штук"},
                         {"piece", "pieces", "pieces"}),
@@ -115,7 +115,7 @@ void Dialog_BuildingInfo::fillup(ItemIcons& icons, const GameSession& session,
   const InventoryBuildingSKU& kind = building.sku();
   showPicture(*this, icons, kind, clan);
   lbl_name_.setText(kind.name);
-  lbl_level_.setText(language.tr("ур.%1", "Lvl.%1", {building.level() + 1}));
+  lbl_level_.setText(language.tr("ур. %1", "Lvl. %1", {building.level() + 1}));
   lbl_desc_.setText(describe(session, building));
   btn_enter.visible = kind.can_enter_into_it;
 

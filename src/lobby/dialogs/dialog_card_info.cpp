@@ -74,7 +74,7 @@ void Dialog_CardInfo::fillupSpecial(const InventorySpecialCard* item, const Show
   if (isBlack) {
     lbl_carddescription_.setText(
         shown.sku.description + " " +
-        std::string(language.tr("Не расходуется в дуэли.", "Not consumable in duels.")));
+        std::string(language.tr("Не расходуется в дуэли.", "Not used up in duels.")));
   }
 }
 
@@ -114,7 +114,7 @@ void Dialog_CardInfo::fillupSkill(const InventoryUnitCardSKU& sku, const Invento
   btn_unlock_skill.visible = canBeUnlocked;
   lbl_skill_header_.setText(
       canBeUnlocked ? gui.language.tr("%1: можно получить!", "%1: can be unlocked!", {sku.fused_skill_name})
-                    : gui.language.tr("Спец-умение '%1':", "Special skill '%1':", {sku.fused_skill_name}));
+                    : gui.language.tr("Спецумение «%1»:", "Special skill '%1':", {sku.fused_skill_name}));
   FitTextIntoWidth(lbl_skill_header_, {22, 20, 18});
   // A plain green can't be read on the dark ground.
   lbl_skill_header_.setColor(isUnlocked ? HexColor::YELLOW : canBeUnlocked ? 0x7ED957 : HexColor::WHITE);
@@ -129,12 +129,12 @@ void Dialog_CardInfo::fillupUpgrade(GameSession& session, const InventoryCard& i
   if (isAvailable) return;
   const char* workshop = workshopOf(item.sku());
   const std::string& name = session.items.find(workshop)->name;
-  lbl_upgrade_caution_.setText(session.user.inventoryBuilding(workshop)
-                                   ? gui.language.tr("* Для апгрейда нужно здание '%1' ур. %2",
-                                                     "* '%1 level %2' is required for upgrade",
-                                                     {name, item.sku().tier})
-                                   : gui.language.tr("* Необходимо здание '%1' для апгрейдов!",
-                                                     "* Building '%1' is required for upgrades!", {name}));
+  lbl_upgrade_caution_.setText(
+      session.user.inventoryBuilding(workshop)
+          ? gui.language.tr("* Для апгрейда нужно здание «%1» ур. %2",
+                            "* '%1' level %2 is required for upgrades", {name, item.sku().tier})
+          : gui.language.tr("* Необходимо здание «%1» для апгрейдов!",
+                            "* The building '%1' is required for upgrades!", {name}));
 }
 
 bool Dialog_CardInfo::altarTakes(const GameSession& session, const InventoryUnitCard& item) const {

@@ -9,8 +9,7 @@ namespace lobby {
 Dialog_ChangeName::Dialog_ChangeName(Gui& gui) : Symbol(gui, "asset_dlg_change_name") {
   lbl_caution_.setText(gui.language.tr(
       "Внимание, изменить имя можно лишь один раз. Допустимы только латинские символы (минимум %1).",
-      "Attention, you can change your name only one time. Latin characters, please (%1 minimum).",
-      {min_chars}));
+      "Attention: you can change your name only once. Use Latin letters only (at least %1).", {min_chars}));
   lbl_name.accepts = [this](const std::string& text) {
     const bool isLatin =
         std::ranges::all_of(text, [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); });

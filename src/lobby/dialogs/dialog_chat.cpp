@@ -141,9 +141,9 @@ std::string Dialog_Chat::textOf(const ChatMessage& message) const {
                        {message.name, message.opponent_name});
   }
   static constexpr core::Text texts[] = {
-      {"%1 %2 получает карту '%3' %4ур.", "%1 %2 now has card '%3' at level %4"},
-      {"%1 %2 собирает из осколков карту '%3'", "%1 %2 collects card '%3' from the shards"},
-      {"%1 %2 выигрывает в лотерею карту '%3'", "%1 %2 wins card '%3' in the lottery"}};
+      {"%1 %2 получает карту «%3» ур. %4", "%1 %2 now has card '%3' at level %4"},
+      {"%1 %2 собирает из осколков карту «%3»", "%1 %2 collects card '%3' from the shards"},
+      {"%1 %2 выигрывает в лотерею карту «%3»", "%1 %2 wins card '%3' in the lottery"}};
   static_assert(runtime::goesUpTo(texts, ChatMessage::TYPE_LOTTERYBIGWIN - ChatMessage::TYPE_CARDUPGRADE));
   return language.tr(
       texts[message.type - ChatMessage::TYPE_CARDUPGRADE],

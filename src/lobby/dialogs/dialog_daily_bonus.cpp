@@ -1,5 +1,6 @@
 #include "lobby/dialogs/dialog_daily_bonus.h"
 
+#include "core/formats.h"
 #include "gui/gui.h"
 #include "lobby/dialogs/card_prize.h"
 
@@ -14,11 +15,11 @@ void Dialog_DailyBonus::fillup(const std::vector<DailyBonus>& dailybonus_tab, st
     Symbol& slot = *slots_[i];
     for (const auto& [kind, icon] : kinds) slot.displayObject(icon).visible = kind == bonus.kind;
     slot.textField("lbl_day").setText(gui.language.tr("ДЕНЬ %1", "DAY %1", {i + 1}));
-    std::string text = "+" + std::to_string(bonus.amount);
+    std::string text = "+" + core::FormatPrice(bonus.amount);
     if (bonus.kind == "LOYALTY_CARD_SHARDS") {
       text = gui.language.trCount(static_cast<std::int32_t>(bonus.amount), {"осколок", "осколка", "осколков"},
                                   {"shard", "shards", "shards"});
-      text[text.find(' ')] = '\n';
+      text[text.rfind(' ')] = '\n';
     }
     slot.textField("lbl_bonus").setText(text);
     slot.displayObject("wg_taken").visible = i < curr_stage;
@@ -32,7 +33,7 @@ void Dialog_ShardsReceived::fillup(ItemIcons& icons, const InventoryUnitCardSKU&
                                    std::function<void()> on_card_click_fn) {
   lbl_shards_.visible = btn_info.visible = shards != nullptr;
   lbl_note_.setText(shards ? gui.language.tr("Осколки одной из Карт Завоеваний:", "Conquest Card shards:")
-                           : gui.language.tr("Великолепная Карта Завоевания!", "Outstanding Conquest Card!"));
+                           : gui.language.tr("Великолепная Карта Завоеваний!", "A splendid Conquest Card!"));
   if (shards) lbl_shards_.setText(std::to_string(shards->amount) + "/" + std::to_string(required));
   showCardPrize(wg_frame_, icons, card, shards, std::move(on_card_click_fn));
 }

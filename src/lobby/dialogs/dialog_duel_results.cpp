@@ -15,16 +15,18 @@ namespace result = bridge::result;
 
 static constexpr std::pair<std::string_view, core::Text> reasons[] = {
     {result::VICTORY, {"Заслуженная победа!", "A decisive victory!"}},
-    {result::DEFEAT, {"В следующий раз повезет", "Better luck next time!"}},
-    {result::DRAW, {"Боевая ничья", "Draw"}},
-    {result::ENEMY_LOST_CONNECTION, {"Связь с противником утеряна", "Enemy lost connection"}},
-    {result::ENEMY_RETREAT, {"Противник бежал", "Enemy retreated"}},
+    {result::DEFEAT, {"Повезет в следующий раз!", "Better luck next time!"}},
+    {result::DRAW, {"Боевая ничья", "A draw"}},
+    {result::ENEMY_LOST_CONNECTION, {"Связь с противником утеряна", "The enemy lost connection"}},
+    {result::ENEMY_RETREAT, {"Противник бежал", "The enemy fled"}},
     {result::LOST_CONNECTION, {"Потеря связи с сервером", "Server connection lost"}},
     {result::RETREAT, {"Бегство с поля боя", "You've fled from the battlefield"}},
     {result::AFK, {"Пропущены 3 хода за игру", "3 turns skipped"}},
-    {result::ENEMY_AFK, {"Противник пропустил 3 хода", "Enemy skipped 3 turns"}}};
+    {result::ENEMY_AFK, {"Противник пропустил 3 хода", "The enemy skipped 3 turns"}}};
 
-static std::string withSign(long number) { return (number > 0 ? "+" : "") + std::to_string(number); }
+static std::string withSign(long number) {
+  return (number > 0 ? "+" : "") + core::FormatIntegerWithTriplets(static_cast<std::int32_t>(number));
+}
 static std::string gained(long number) { return number == 0 ? "-" : withSign(number); }
 
 Dialog_DuelResults::Dialog_DuelResults(Gui& gui) : Symbol(gui, "asset_dlg_match_results") {
@@ -41,7 +43,7 @@ void Dialog_DuelResults::fillup(const DuelResults& result, const VipParams& vip)
   lbl_reason_.setText(reason == std::end(reasons) ? "" : gui.language.tr(reason->second));
 
   lbl_rating_.setText(gained(result.rating_gain));
-  lbl_mmr_.setText(std::to_string(result.new_mmr) +
+  lbl_mmr_.setText(core::FormatPrice(result.new_mmr) +
                    (result.mmr_gain ? " (" + withSign(result.mmr_gain) + ")" : ""));
   lbl_coins_.setText(gained(result.softcurrency_gain));
   lbl_time_.setText(core::FormatClockTimeInterval(result.duration_sec * 1000));
@@ -64,7 +66,7 @@ void Dialog_DuelResults::fillup(const DuelResults& result, const VipParams& vip)
   lbl_vip_rating_.setText(withSign(
       changed(result.rating_gain, result.rating_gain > 0 ? vip.victory_rating_mod : -vip.defeat_rating_mod)));
   const long coins = changed(result.softcurrency_gain, vip.softcurrency_mod);
-  lbl_vip_coins_.setText((coins < 0 ? "" : "+") + std::to_string(coins));
+  lbl_vip_coins_.setText(coins == 0 ? "+0" : withSign(coins));
 }
 
 }  // namespace lobby

@@ -64,7 +64,7 @@ void Dialog_Riddle::update() {
       lbl_timer_.setText(core::FormatClockTimeInterval((timeToAnswer - passed) * 1000));
       if (passed < timeToAnswer) break;
       for (Button* button : btn_answers) {
-        button->setText(gui.language.tr("время вышло...", "time is over..."));
+        button->setText(gui.language.tr("время вышло...", "time is up..."));
         button->setEnabled(false);
       }
       return enter(State::over);
@@ -82,7 +82,7 @@ void Dialog_Riddle::onAnswer(bool correct, std::function<void()> on_told) {
   told_ = std::move(on_told);
   btn_close.setEnabled(false);
   for (Button* button : btn_answers) button->setButtonMode(false);
-  lbl_tooltip_.setText(correct ? gui.language.tr("Правильно, приз ваш!", "Correct, prize is yours")
+  lbl_tooltip_.setText(correct ? gui.language.tr("Правильно, приз ваш!", "Correct, the prize is yours")
                                : gui.language.tr("А вот и не угадали", "Hmm... Not exactly"));
   wg_tooltip_.color = correct ? runtime::Color{0.2f, 1, 0.2f} : runtime::Color{1, 0.2f, 0.2f};
   wg_tooltip_.alpha = 0;

@@ -21,7 +21,7 @@ void Dialog_LootboxResult::fillup(ItemIcons& icons, std::uint32_t lootbox_type,
   textField("lbl_note")
       .setText(shards ? gui.language.tr("Открыв шкатулку, вы обнаружили осколки:",
                                         "You've found some shards inside:")
-                      : gui.language.tr("Осколки из этой шкатулки достроили Карту Завоевания!",
+                      : gui.language.tr("Осколки из этой шкатулки достроили Карту Завоеваний!",
                                         "Your Conquest Card is complete!"));
   showCardPrize(wg_frame, icons, *conquest_card_sku, shards, std::move(on_card_click_fn));
 }

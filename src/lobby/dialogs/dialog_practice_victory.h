@@ -1,6 +1,7 @@
 // The small reward of a won practice, and where to go from there.
 #pragma once
 
+#include "core/formats.h"
 #include "lobby/dialogs/view.h"
 
 namespace lobby {
@@ -8,7 +9,7 @@ namespace lobby {
 class Dialog_PracticeVictory : public Symbol {
  public:
   explicit Dialog_PracticeVictory(Gui& gui) : Symbol(gui, "asset_dlg_practice_victory") {}
-  void fillup(std::uint32_t coins) { lbl_coins_.setText(std::to_string(coins)); }
+  void fillup(std::uint32_t coins) { lbl_coins_.setText(core::FormatPrice(coins)); }
 
   Button &btn_close = child("btn_close"), &btn_worldmap = child("btn_worldmap"),
          &btn_raid = child("btn_raid");

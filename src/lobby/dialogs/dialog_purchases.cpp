@@ -41,15 +41,15 @@ void Dialog_PurchasedEmeralds::fillup(std::uint32_t amount, std::string_view tex
 // The next two share their layout.
 
 Dialog_PurchasedVIP::Dialog_PurchasedVIP(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_purchased_vip") {
-  textField("wg_title_bar.lbl_title").setText(gui.language.tr("VIP АКТИВАЦИЯ", "VIP ACTIVATION"));
+  textField("wg_title_bar.lbl_title").setText(gui.language.tr("АКТИВАЦИЯ VIP", "VIP ACTIVATION"));
 }
 
 void Dialog_PurchasedVIP::fillup(ItemIcons& icons, const InventoryVIPSKU& vip_sku, bool first_time) {
   replaceChild(freshIcon(icons, vip_sku, 280), "wg_icon", 40, 117);
   textField("lbl_note")
       .setText(first_time
-                   ? gui.language.tr("Поздравляем! Теперь вы - VIP игрок!",
-                                     "Congratulations! You are now a premium VIP player!")
+                   ? gui.language.tr("Поздравляем! Теперь вы — VIP-игрок!",
+                                     "Congratulations! You are now a VIP player!")
                    : gui.language.tr("Поздравляем! Вы успешно продлили свой VIP-аккаунт!",
                                      "Congratulations! You've successfully extended your VIP account!"));
 }

@@ -13,7 +13,7 @@ namespace lobby {
 static void showReward(Symbol& dialog, std::uint32_t reward, std::string_view type) {
   showResource(dialog, type);
   TextField& lbl_reward = dialog.child("lbl_reward");
-  lbl_reward.setText("+" + std::to_string(reward));
+  lbl_reward.setText("+" + core::FormatPrice(reward));
   lbl_reward.setColor(type == "emeralds" ? 0x9BFF59 : type == "coins" ? 0xFF9900 : 0xFF7979);
 }
 
@@ -46,7 +46,7 @@ void Dialog_QuestRewards::fillup(std::string_view title, std::string_view text, 
   lbl_new_league_.visible = new_league_name.has_value();
   if (new_league_name) {
     lbl_new_league_.setText(
-        gui.language.tr("Вы вошли в лигу '%1'!", "You have reached the '%1' league!", {*new_league_name}));
+        gui.language.tr("Вы вошли в лигу «%1»!", "You have reached the '%1' league!", {*new_league_name}));
   }
 }
 

@@ -51,19 +51,17 @@ void Dialog_NewTrophy::fillup(std::string_view chest_size, double total_time,
                           "You've picked up a locked %1 chest. It will be unlocked in:", {word})
             : language.tr(
                   "Поздравляем! Вам выпал запертый %1 ларец, который откроется через указанное время:",
-                  "Congratulations! You were lucky to find a locked %1 chest, which will open in:", {word}));
+                  "Congratulations! You've won a locked %1 chest, which will open in:", {word}));
     lbl_timer_.setText(core::FormatTimeIntervalInLongForm(language, total_time * 1000));
     return;
   }
-  lbl_note_.setText(
-      worldmap_chest
-          ? language.tr("Вы попытались поднять %1 ларец, однако:",
-                        "You've tried to collect a %1 trophy chest, however:", {word})
-          : language.tr("Поздравляем! Вам выпал %1 ларец, однако:",
-                        "Congratulations! You were lucky to find a locked %1 chest, however:", {word}));
+  lbl_note_.setText(worldmap_chest ? language.tr("Вы попытались поднять %1 ларец, однако:",
+                                                 "You've tried to pick up a %1 chest, however:", {word})
+                                   : language.tr("Поздравляем! Вам выпал %1 ларец, однако:",
+                                                 "Congratulations! You've won a %1 chest, however:", {word}));
   lbl_error_.setText(*error_code == "missing_building"
-                         ? language.tr("Необходимо построить здание '%1' для его размещения.",
-                                       "You need to build '%1' to store it.", {warehouse})
+                         ? language.tr("Необходимо построить здание «%1» для его размещения.",
+                                       "You need the building '%1' to store it.", {warehouse})
                          : language.tr("Необходимо увеличить количество слотов на складе трофеев.",
                                        "More storage slots are needed in the Treasury building."));
 }

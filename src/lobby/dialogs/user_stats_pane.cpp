@@ -72,7 +72,7 @@ void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession
                        runtime::Rgb color = Widget_UserStatsPane::plain) {
     return Row{std::string(language.tr(ru, en)), std::move(value), color};
   };
-  const auto number = [](auto value) { return std::to_string(value); };
+  const auto number = [](auto value) { return FormatPrice(static_cast<std::uint32_t>(value)); };
   const PlayerStats& stats = player.stats;
 
   const std::uint32_t league = std::min<std::uint32_t>(player.league(), LeagueType::TOP_LEAGUE);
@@ -90,40 +90,40 @@ void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession
                     row("ЛИГА", "LEAGUE", std::string(language.tr(LeagueType::names[league])), standing)}});
   pages.push_back({language.tr("Статистика PvE", "PvE statistics"),
                    {row("РЕЙДЫ", "RAIDS", number(stats.raids_made)),
-                    row("ПОРТАЛОВ ПРОЙДЕНО", "PORTALS COMPLETE", number(stats.portals_completed)),
+                    row("ПОРТАЛОВ ПРОЙДЕНО", "PORTALS COMPLETED", number(stats.portals_completed)),
                     row("КВЕСТОВ СДЕЛАНО", "QUESTS DONE", number(stats.quests_done)),
                     row("БУСТЕРОВ ОТКРЫТО", "BOOSTERS OPENED", number(stats.boosters_got)),
-                    row("БОССОВ УБИТО", "BOSS KILLS", number(stats.boss_kills + stats.resboss_kills)),
+                    row("БОССОВ УБИТО", "BOSSES KILLED", number(stats.boss_kills + stats.resboss_kills)),
                     row("ПОПЫТОК АПГРЕЙДА", "UPGRADE ATTEMPTS", number(stats.card_upgrade_attempts)),
                     row("ЛАРЦОВ СОБРАНО", "TROPHY CHESTS", number(stats.trophies_got))}});
 
-  Widget_UserStatsPane::Page units{language.tr("Лучшие Бойцы", "Best Units"), {}};
+  Widget_UserStatsPane::Page units{language.tr("Лучшие бойцы", "Best units"), {}};
   const auto best = bestUnits(player, session);
   for (std::uint32_t element = 0; element < best.size(); ++element) {
     const InventoryCard* card = best[element];
     const std::string name(card ? std::string_view(card->sku().name)
                                 : language.tr(CardElementType::names[element]));
     units.rows.push_back({runtime::toUpper(name),
-                          card ? language.tr("ур.%1", "Lvl.%1", {card->level + 1}) : "-",
+                          card ? language.tr("ур. %1", "Lvl. %1", {card->level + 1}) : "-",
                           CardElementType::hex_colors[element]});
   }
   const auto powers = player.evalClanWarPowers();
-  units.rows.push_back(row("МОЩЬ БОЙЦОВ", "UNITS POWER", number(powers[0])));
-  units.rows.push_back(row("МОЩЬ ЗАКЛЯТИЙ", "SPELLS POWER", number(powers[1])));
-  units.rows.push_back(row("МОЩЬ ОРУЖИЯ", "WEAPONS POWER", number(powers[2])));
+  units.rows.push_back(row("МОЩЬ БОЙЦОВ", "UNIT POWER", number(powers[0])));
+  units.rows.push_back(row("МОЩЬ ЗАКЛЯТИЙ", "SPELL POWER", number(powers[1])));
+  units.rows.push_back(row("МОЩЬ ОРУЖИЯ", "WEAPON POWER", number(powers[2])));
   pages.push_back(std::move(units));
 
   const double now = session.device.unixTime();
   const auto registered = player.registrationDate(), login = player.lastLoginTimeMS();
   pages.push_back(
-      {language.tr("За время игры", "Lifetime gains"),
+      {language.tr("За время игры", "Since joining"),
        {row("В ИГРЕ УЖЕ", "PLAYING FOR",
             registered ? core::FormatRemainingTimeInShortFormCeil(language, now - *registered) : "-"),
-        row("ПОСЛЕДНИЙ ЛОГИН", "LAST LOGIN",
+        row("ПОСЛЕДНИЙ ВХОД", "LAST LOGIN",
             login && now >= *login ? core::FormatRemainingTimeInShortForm(language, now - *login) : "-"),
         row("ВОСКРЕШЕНИЯ", "REVIVALS", number(stats.ressurections)),
         row("КАРТ СКЛЕЕНО", "CARDS FUSED", number(stats.cards_fused)),
-        row("СПЕЦ-УМЕНИЯ КАРТ", "SKILLS UNLOCKED", number(stats.unit_skills_unlocked)),
+        row("СПЕЦУМЕНИЯ КАРТ", "SKILLS UNLOCKED", number(stats.unit_skills_unlocked)),
         row("КАТАЛИЗАТОРЫ", "CATALYSTS EARNED", number(stats.catalysts_earned)),
         row("ПОЛУЧЕНО ЧЕСТИ", "HONOR EARNED", number(stats.honor_earned))}});
   pane.setContent(std::move(pages));
@@ -131,13 +131,13 @@ void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession
 
 void fillupClanStatsPage(Widget_UserStatsPane& pane, const Clan& clan, const core::Language& language) {
   const ClanStats stats = clan.clan_stats.value_or(ClanStats());
-  Widget_UserStatsPane::Page page{language.tr("Общие данные", "Common stats"), {}};
+  Widget_UserStatsPane::Page page{language.tr("Общие данные", "General"), {}};
   const std::pair<core::Text, std::string> rows[] = {
-      {{"Очки клана", "Clan points"}, std::to_string(clan.points)},
+      {{"Очки клана", "Clan points"}, core::FormatPrice(clan.points)},
       {{"Участники", "Members"}, std::to_string(clan.members_count)},
-      {{"Уровень Цитадели", "Citadel Level"}, std::to_string(stats.citadel + 1)},
-      {{"Всего войн", "Total Wars"}, std::to_string(stats.clanwars)},
-      {{"Выиграно войн", "Wars Won"}, std::to_string(stats.clanwars_victories)},
+      {{"Уровень Цитадели", "Citadel level"}, std::to_string(stats.citadel + 1)},
+      {{"Всего войн", "Total wars"}, std::to_string(stats.clanwars)},
+      {{"Выиграно войн", "Wars won"}, std::to_string(stats.clanwars_victories)},
       {{"Доля побед", "Win ratio"}, ratio(stats.clanwars_victories, stats.clanwars)},
       {{"Казна", "Treasury"}, core::FormatAndFitValue(clan.softcurrency, 6)}};
   for (const auto& [name, value] : rows) page.rows.push_back({std::string(language.tr(name)), value});

@@ -65,8 +65,8 @@ void Buildings::build(const std::string& type, std::uint32_t price, const Naviga
         client_.requests.showNoticeBox(
             client_.language.tr(captions::success),
             client_.language.tr(
-                "Вы построили '%1' первого уровня! В дальнейшем вы можете улучшать это "
-                "здание, получая больше выгоды от него.",
+                "Вы построили «%1» первого уровня! В дальнейшем вы можете улучшать это здание, получая "
+                "больше выгоды от него.",
                 "You've just built the first level of '%1'. It can be upgraded further to increase its "
                 "effect.",
                 {kind->name}),
@@ -118,7 +118,7 @@ void Buildings::upgrade(const std::string& type, std::uint32_t price) {
         client_.requests.showNoticeBox(
             language.tr(captions::success),
             language.tr(
-                "Вы успешно начали апгрейд здания '%1'! Всего через %2 он будет завершен, и здание улучшит "
+                "Вы успешно начали апгрейд здания «%1»! Всего через %2 он будет завершен, и здание улучшит "
                 "свои показатели.",
                 "You've started the upgrade of '%1'. It will be finished in %2, and the building will do "
                 "more.",
@@ -146,10 +146,9 @@ void Buildings::speedUp(const std::string& type) {
           client_.track.Purchase("bld_upgrade_speedup", "emeralds", price);
           client_.requests.showNoticeBox(
               client_.language.tr(captions::success),
-              client_.language.tr(
-                  "Вы успешно ускорили апгрейд здания '%1'. Теперь оно в вашем распоряжении!",
-                  "You've successfully completed the upgrade of building '%1'. It's at your disposal.",
-                  {building.sku().name}));
+              client_.language.tr("Вы успешно ускорили апгрейд здания «%1». Теперь оно в вашем распоряжении!",
+                                  "You've sped up the upgrade of '%1'. It's at your disposal now!",
+                                  {building.sku().name}));
           client_.track.CustomEvent(Metric::BUILDING_UPGRADE_SPEEDUP);
         });
   };

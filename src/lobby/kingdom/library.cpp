@@ -33,7 +33,7 @@ void Library::showLibrary() {
   const core::Language& language = client_.language;
   for (const auto& [good, name] : {std::pair(tome, ResourceType::TOMES), {rune, ResourceType::RUNES}}) {
     help(good, [this, &language, &resource = resourceOf(name)] {
-      return language.tr("%1\nУ вас сейчас - %2 шт.", "%1\nYou have: %2.",
+      return language.tr("%1\nУ вас сейчас: %2.", "%1\nYou have: %2.",
                          {language.tr(resource.help), client_.session->user.total(resource.name)});
     });
   }
@@ -86,8 +86,7 @@ void Library::buyHealth() {
         language.tr(captions::attention),
         language.tr("На данный момент бонус здоровья уже активирован вами. Он будет действовать одну дуэль, "
                     "затем вы сможете приобрести новый.",
-                    "You have already activated additional health bonus. It will last for 1 duel, then you "
-                    "can get one more."));
+                    "You have the health bonus already. It lasts for one duel, then you can get a new one."));
   }
   callPurchase(health, [this, &language](const Record&) {
     client_.session->user.setBonusHP();
@@ -95,7 +94,7 @@ void Library::buyHealth() {
     showCollectedResources(
         client_,
         language.tr("В следующей дуэли или битве с боссом у вас будет преимущество в виде 1 пункта здоровья!",
-                    "You'll get 1 health point advantage in the next duel or Boss battle."),
+                    "In the next duel or boss battle you'll have an advantage of 1 health!"),
         ResourceType::HEARTS, 1);
   });
 }
@@ -124,7 +123,7 @@ void Library::buyBlackCard() {
     client_.requests.showNoticeBox(
         client_.language.tr(captions::attention),
         client_.language.tr("Сейчас будет выбрана 1 случайная золотая карта, которая превратится в Черную!",
-                            "One random golden card will be chosen to become eternally black."),
+                            "Now 1 random golden card will be chosen and turn black!"),
         [this, kind] {
           client_.gui.sounds.Play("prize_mystery");
           client_.navigator.showCardInfo({kind, client_.session->user.inventoryCard(kind->id)});

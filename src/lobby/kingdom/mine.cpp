@@ -31,7 +31,7 @@ constexpr Kind mineKinds[] = {
     {BuildingType::CATALYSTMINE,
      ResourceType::CATALYSTS,
      Metric::CATALYSTMINE_COLLECTED,
-     {"Катализаторы - редкие минералы, но ваши шахтеры наткнулись на жилу:",
+     {"Катализаторы — редкие минералы, но ваши шахтеры наткнулись на жилу:",
       "Catalysts are rare in these lands, but your workers have managed to find some:"}},
     {BuildingType::EMERALDMINE,
      ResourceType::EMERALDS,

@@ -40,7 +40,7 @@ constexpr Content contents[] = {
       "production:"}},
     {InventoryTrophy::CONTENT_SPECIALCARD,
      Metric::TROPHY_CONTAINS_SPECIALCARDS,
-     {"Золотые карты - желанная награда в любом ларце и неоспоримое преимущество в бою:",
+     {"Золотые карты — желанная награда в любом ларце и неоспоримое преимущество в бою:",
       "You've found some golden cards inside the chest. They will give you an advantage in future duels:"}},
 };
 
@@ -191,7 +191,7 @@ void Trophies::purchasePlace(std::uint32_t price) {
           client_.requests.showNoticeBox(
               client_.language.tr(captions::success),
               client_.language.tr("Вы разблокировали новый слот для трофейных ларцов!",
-                                  "You've unlocked the new slot for the trophy chests!"));
+                                  "You've unlocked a new slot for trophy chests!"));
         });
   };
   client_.purchases.showPurchaseConfirmation(

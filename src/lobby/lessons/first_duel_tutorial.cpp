@@ -20,7 +20,7 @@ struct IngameStep {
   bool press_and_hold = false;
 };
 
-constexpr core::Text greeting{"Добро пожаловать в ваше королевство! Нажмите сюда: вас ждёт первая битва.",
+constexpr core::Text greeting{"Добро пожаловать в ваше королевство! Нажмите сюда: вас ждет первая битва.",
                               "Welcome to your kingdom! Press here: your first battle is waiting."};
 
 // One thought each, at the moment when it can be seen
@@ -28,10 +28,10 @@ constexpr auto ingame_steps = [] {
   using enum bridge::FirstDuelStep;
   return std::to_array<IngameStep>(
       {{sides,
-        {"Шаманка вызывает вас на дуэль! Ваши карты слева, её карты справа.",
+        {"Шаманка вызывает вас на дуэль! Ваши карты слева, ее карты справа.",
          "The Shaman Girl challenges you to a duel! Your cards are on the left, hers are on the right."}},
        {turns,
-        {"Вы ходите по очереди. Число у края экрана - здоровье: у кого оно кончится, тот проиграл.",
+        {"Вы ходите по очереди. Число у края экрана — здоровье: у кого оно кончится, тот проиграл.",
          "You take turns. The number at each edge of the screen is health: whoever runs out of it loses."}},
        {readCard,
         {"Это боец. Нажмите на карту и держите, чтобы прочитать о ней.",
@@ -39,8 +39,8 @@ constexpr auto ingame_steps = [] {
         false,
         true},
        {corners,
-        {"У бойца есть стихия и число в каждом из четырёх углов. Где углы двух бойцов встречаются, побеждает "
-         "большее число.",
+        {"У бойца есть стихия и число в каждом из четырех углов. Где углы двух бойцов встречаются, "
+         "побеждает большее число.",
          "A unit has an element, and a number at each of its four corners. Where the corners of two units "
          "meet, the higher number wins."}},
        {placeImp, {"Нажмите на эту ячейку, чтобы поставить Беса.", "Tap this cell to put the Imp there."}},
@@ -51,19 +51,20 @@ constexpr auto ingame_steps = [] {
         {"Заклятие уменьшает числа всех бойцов вокруг, у которых другая стихия.",
          "A spell lowers the numbers of all units around it that are of another element."}},
        {castSpark,
-        {"Начните ход с заклятия: Пират ослабнет, а вы сможете поставить ещё и бойца.",
+        {"Начните ход с заклятия: Пират ослабнет, а вы сможете поставить еще и бойца.",
          "Begin your turn with the spell: it weakens the Pirate, and you can still place a unit."}},
        {pirateFalls, {". . .", ". . ."}, true},
        {placeSecondImp,
         {"Ваши 5 побили его 4! Шаманка потеряла Пирата, а с ним и здоровье. Займите его ячейку.",
-         "Your 5 has beaten his 4! The Shaman Girl has lost the Pirate, and health with him. Take his cell."}},
+         "Your 5 has beaten his 4! The Shaman Girl has lost the Pirate, and health with him. Take his "
+         "cell."}},
        {duelistComes,
         {"Шаманка ставит рядом Дуэлянта...", "The Shaman Girl puts her Duelist next to your Imp..."},
         true},
        {armImp,
-        {"Бесы - соседи: цепь прибавила всем их углам 1. Теперь 1 против 1, ничья. Дайте этому Бесу Лапу "
+        {"Бесы — соседи: цепь прибавила всем их углам 1. Теперь 1 против 1, ничья. Дайте этому Бесу Лапу "
          "кошки!",
-         "Your Imps are neighbours: their chain adds 1 to all their corners. So 1 meets 1, a tie. Give this "
+         "Your Imps are neighbors: their chain adds 1 to all their corners. So 1 meets 1, a tie. Give this "
          "Imp the Catpaw!"}},
        {deathcall,
         {"Дуэлянт побит! Но золотая карта Шаманки, Зов смерти, забирает вашего Беса, а с ним и здоровье.",

@@ -40,7 +40,7 @@ static constexpr Step goldMine[] = {
     {.moment = "resources are collected", .arrow = -45},
     {.moment = "the gold mine has been emptied",
      .kind = Step::highlight,
-     .tip = {"Назначайте сюда шахтёров и улучшайте шахту: она будет приносить больше.",
+     .tip = {"Назначайте сюда шахтеров и улучшайте шахту: она будет приносить больше.",
              "Send miners here and upgrade the mine: it will bring more."}},
     {.kind = Step::read,
      .tip = {"Есть и другие здания. Каждое из них делает ваше королевство сильнее!",

@@ -41,14 +41,14 @@ static constexpr Step steps[] = {
              "Your adventures begin! All battles are waiting for you here."},
      .control = battles},
     {.moment = "the battles are open",
-     .tip = {"Здесь вас ждёт первая битва с боссом.", "Here your first fight with a boss is waiting."}},
+     .tip = {"Здесь вас ждет первая битва с боссом.", "Here your first fight with a boss is waiting."}},
     {.moment = "a mission is over", .arrow = 45},
 
     // Deck and booster
     {.arrow = -45, .tip = {"Откройте редактор колоды.", "Open the deck editor."}, .control = deck},
     {.moment = "the deck is open",
      .kind = Step::highlight,
-     .tip = {"В колоде 20 бойцов, 12 заклятий и оружия, и ещё до 3 золотых карт.",
+     .tip = {"В колоде 20 бойцов, 12 заклятий и оружия, и еще до 3 золотых карт.",
              "A deck has 20 units, 12 spells and weapons, and up to 3 golden cards."}},
     {.kind = Step::highlight,
      .tip = {"Чем выше ваш рейтинг, тем больше карт вам доступно.",
@@ -76,7 +76,7 @@ static constexpr Step steps[] = {
      .tip = {"В каждом бустере есть золотые карты.", "Every booster holds golden cards."}},
     {.moment = "a booster is opened",
      .kind = Step::highlight,
-     .tip = {"Чем дороже бустер, тем реже карты в нём.", "The dearer the booster, the rarer its cards."},
+     .tip = {"Чем дороже бустер, тем реже карты в нем.", "The dearer the booster, the rarer its cards."},
      .atTop = true},
     {.moment = "the booster's cards lie open", .arrow = 90},
     {.arrow = -45,
@@ -90,7 +90,7 @@ static constexpr Step steps[] = {
     {.arrow = -45, .tip = {"Снова в бой!", "Into battle again!"}, .control = battles},
     {.moment = "the battles are open",
      .arrow = -45,
-     .tip = {"Следующий босс вооружён.", "The next boss is armed with weapons."}},
+     .tip = {"Следующий босс вооружен.", "The next boss is armed with weapons."}},
     {.moment = "a mission is over", .arrow = 45},
 
     // The smith
@@ -110,7 +110,7 @@ static constexpr Step steps[] = {
      .tip = {"Апгрейд увеличит силу его углов.", "An upgrade adds power to its corners."}},
     {.moment = "the forge is open",
      .kind = Step::highlight,
-     .tip = {"Апгрейд удаётся не всегда.", "An upgrade doesn't always succeed."},
+     .tip = {"Апгрейд удается не всегда.", "An upgrade doesn't always succeed."},
      .atTop = true},
     {.arrow = 45,
      .tip = {"Катализатор повысит шанс. Положите его сюда.", "A catalyst raises the chance. Put one here."},
@@ -142,7 +142,7 @@ static constexpr Step steps[] = {
 
     // The alchemist
     {.arrow = -45,
-     .tip = {"Постройте здание Алхимика: в нём карты сливаются в новые.",
+     .tip = {"Постройте здание Алхимика: в нем карты сливаются в новые.",
              "Build the Alchemist: there cards are fused into new ones."},
      .control = siteOf<BuildingType::ALCHEMYLAB>},
     {.moment = "a site is open", .arrow = 45},
@@ -171,7 +171,8 @@ static constexpr Step steps[] = {
      }},
     {.arrow = 90,
      .tip = {"Возьмите его в колоду после урока: уберите минусом другую карту и нажмите его плюс.",
-             "Take him into your deck after the lesson: remove another card by its minus, then press his plus."},
+             "Take him into your deck after the lesson: remove another card by its minus, then press his "
+             "plus."},
      .control = leaveDeck},
     {.kind = Step::read,
      .tip = {"Исследуйте мир, вступите в клан, побеждайте в войнах. Удачи!",

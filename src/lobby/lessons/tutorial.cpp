@@ -29,8 +29,8 @@ class Tutorial::Overlay : public runtime::Container {
   explicit Overlay(Client& client)
       : client_(client),
         counter_(client.loop.clock, step_reward(), coinsPerSecond, core::easing::circ_in),
-        hole_(veil_.make<gui::Panel>(client.gui.picture("tutorial_hole"),
-                                     Point{holeBorder, holeBorder}, Point{holePicture, holePicture})),
+        hole_(veil_.make<gui::Panel>(client.gui.picture("tutorial_hole"), Point{holeBorder, holeBorder},
+                                     Point{holePicture, holePicture})),
         dark_(veil_.make<runtime::Shape>()) {
     for (runtime::Container* shown : {&veil_, static_cast<runtime::Container*>(&wg_arrow_),
                                       static_cast<runtime::Container*>(&wg_control_notice_)}) {
@@ -238,7 +238,7 @@ void Tutorial::EnableStage(const std::string& id) {
           client_.language.tr("ОБУЧЕНИЕ", "TUTORIAL"),
           client_.language.tr(
               "Вы действительно хотите прекратить это обучение? Награда за него будет утеряна.",
-              "Do you really want to exit tutorial? You will lose its reward."),
+              "Do you really want to leave this tutorial? You will lose its reward."),
           [this](bool yes) {
             PauseForExitConfirmation(false);
             if (yes) skip();

@@ -109,7 +109,7 @@ void Account::sendTicket() {
             client_.language.tr("ЗАПРОС", "TICKET"),
             client_.language.tr(
                 "Ваше обращение принято. В ближайшее время оно будет рассмотрено. Удачи в игре!",
-                "Your ticket is being processed. Good luck in game!"));
+                "Your ticket is being processed. Good luck in the game!"));
       });
 }
 
@@ -133,8 +133,8 @@ void Account::showAccounts() {
 void Account::switch_account(std::size_t idx) {
   client_.frame.backTo(client_.screens.get<Screen_Lobby>(), [this, idx] {
     Dialog_Processing& processing = client_.dialogs.get<Dialog_Processing>();
-    processing.fillup(
-        client_.language.tr("Происходит переключение на новый аккаунт...", "Account switch in process..."));
+    processing.fillup(client_.language.tr("Происходит переключение на новый аккаунт...",
+                                          "Switching to the new account..."));
     client_.frame.showModalDialog(processing, {}, {}, true);
     const UserAccountBundle& account = client_.launcher.accounts().at(idx);
     client_.launcher.switchAccount(account, [this, &account, &processing](bool done) {
@@ -150,8 +150,8 @@ void Account::switch_account(std::size_t idx) {
             client_.language.tr(
                 "Вы успешно вошли в новый аккаунт, все данные предыдущего были успешно сохранены. Вы всегда "
                 "сможете переключиться на любой из ваших аккаунтов.",
-                "You've successfully switched to the new account. Previous one has been saved. You can "
-                "switch back any time."),
+                "You've successfully switched to the new account. Everything in the previous one has been "
+                "saved. You can switch back any time."),
             on_switched_);
       });
     });

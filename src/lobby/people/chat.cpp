@@ -188,7 +188,7 @@ void Chat::banSender(const ChatMessage& message) {
   client_.requests.showConfirmationBox(
       {},
       language.tr("Вы действительно больше не хотите видеть сообщения этого пользователя в своем чате?",
-                  "Do you really want to ban this player's messages?"),
+                  "Do you really want to stop seeing this player's messages in your chat?"),
       [this, qvuid = message.qvuid](bool yes) {
         if (!yes) return;
         client_.requests.modalCommand(
@@ -222,7 +222,7 @@ void Chat::unban(const std::string& qvuid) {
   const core::Language& language = client_.language;
   client_.requests.showConfirmationBox(
       {},
-      language.tr("Вы подтверждаете удаление этого пользователя из списка забаненых в чате?",
+      language.tr("Вы хотите убрать этого игрока из списка забаненных в чате?",
                   "Do you want to unban this player?"),
       [this, qvuid](bool yes) {
         if (!yes) return;

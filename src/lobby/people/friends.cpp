@@ -38,8 +38,8 @@ void Friends::onInviteFriendsClick() {
           client_.language.tr(
               "Ваш друг получил приглашение в игру! Спасибо. Вы увидите его в списке друзей, когда он "
               "установит ее.",
-              "Your friend has received your invitation to the game! Thank you. You'll see him in the list "
-              "when he installs it."));
+              "Your friend has received your invitation to the game! Thank you. You'll see your friend in "
+              "the list once the game is installed."));
     });
   });
 }
@@ -118,19 +118,19 @@ void Friends::fillQuest() {
 void Friends::nameReferrer() {
   showUserSelector(true, false, [this](const Profile* chosen) {
     if (!chosen) return;
-    client_.requests.modalCommand(
-        "misc", "commit_referrer", {{"uid", chosen->uid}},
-        [this, uid = chosen->uid](const RecordPtr& answer) {
-          if (!answer) return;
-          if (answer->contains("error")) {
-            return client_.requests.showNoticeBox(
-                client_.language.tr("УВЕДОМЛЕНИЕ", "MESSAGE"),
-                client_.language.tr("Он пришёл в игру после вас.", "He joined the game after you."));
-          }
-          client_.track.CustomEvent(Metric::REFPROG_COMMITED_REFERRER);
-          client_.session->user.referrer = uid;
-          fillQuest();
-        });
+    client_.requests.modalCommand("misc", "commit_referrer", {{"uid", chosen->uid}},
+                                  [this, uid = chosen->uid](const RecordPtr& answer) {
+                                    if (!answer) return;
+                                    if (answer->contains("error")) {
+                                      return client_.requests.showNoticeBox(
+                                          client_.language.tr("УВЕДОМЛЕНИЕ", "MESSAGE"),
+                                          client_.language.tr("Этот игрок пришел в игру после вас.",
+                                                              "This player joined the game after you."));
+                                    }
+                                    client_.track.CustomEvent(Metric::REFPROG_COMMITED_REFERRER);
+                                    client_.session->user.referrer = uid;
+                                    fillQuest();
+                                  });
   });
 }
 

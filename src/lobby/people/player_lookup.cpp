@@ -74,13 +74,13 @@ void PlayerLookup::kick(const std::string& qvuid, const Done& on_close) {
   checkVipStatusForClanManagement(client_, [this, qvuid, on_close](bool may) {
     if (!may) return on_close();
     const core::Language& language = client_.language;
-    client_.requests.showConfirmationBox(language.tr(captions::confirm),
-                                         language.tr("Вы действительно хотите выгнать этого игрока из клана?",
-                                                     "Do you really want to banish this player from clan?"),
-                                         [this, qvuid, on_close](bool yes) {
-                                           yes ? client_.navigator.kickClanMember(qvuid, on_close)
-                                               : on_close();
-                                         });
+    client_.requests.showConfirmationBox(
+        language.tr(captions::confirm),
+        language.tr("Вы действительно хотите выгнать этого игрока из клана?",
+                    "Do you really want to banish this player from the clan?"),
+        [this, qvuid, on_close](bool yes) {
+          yes ? client_.navigator.kickClanMember(qvuid, on_close) : on_close();
+        });
   });
 }
 

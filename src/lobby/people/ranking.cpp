@@ -97,7 +97,7 @@ void Ranking::updateSeasonControls() {
   screen.lbl_season.setText(
       client_.language.tr("Сезон #%1", "Season #%1", {1 + season_ - info.first_season_id}));
   const auto format = [&](double date) { return core::FormatMediumDate(client_.language, date); };
-  screen.lbl_season_info.setText(dates_ ? format(dates_->first) + " -\n" + format(dates_->second) : "");
+  screen.lbl_season_info.setText(dates_ ? format(dates_->first) + " –\n" + format(dates_->second) : "");
 }
 
 }  // namespace lobby

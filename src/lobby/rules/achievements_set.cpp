@@ -65,7 +65,7 @@ constexpr std::array<AchievementCategory, AchievementsSet::WALKER + 1> Achieveme
 static_assert(!AchievementsSet::all_categories.back().picture.empty());
 
 std::string AchievementCategory::caption(const core::Language& language, std::uint32_t threshold) const {
-  if (ru.one.empty()) return language.tr("ШАХТЫ %1ур.", "MINES %1 lvl.", {threshold + 1});
+  if (ru.one.empty()) return language.tr("ШАХТЫ УР. %1", "MINES LVL. %1", {threshold + 1});
   return language.trCount(static_cast<std::int32_t>(threshold), ru, en);
 }
 std::string AchievementCategory::tier_icon(std::uint32_t tier) const {

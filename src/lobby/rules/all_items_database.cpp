@@ -73,7 +73,7 @@ constexpr struct {
     {"dhero_fire",
      {"Рыцарь", "Knight"},
      {"Закованный в латы боец ближнего боя, который выдерживает тяжелые удары. Умеет блокировать атаки.",
-      "An armoured melee hero who withstands heavy damage. Can block attacks."},
+      "An armored melee hero who withstands heavy damage. Can block attacks."},
      "mc_shop_icon_dhero_fire",
      Metric::CLANSHOPPURCHASE_DHERO},
     {"dhero_air",

@@ -117,7 +117,7 @@ struct MilitaryRankType {
                                                             {"князь", "grand duke"},
                                                             {"принц", "prince"},
                                                             {"король", "king"},
-                                                            {"император", "imperator"}}};
+                                                            {"император", "emperor"}}};
   static_assert(!names.back().en.empty());
 };
 

@@ -25,6 +25,7 @@ struct Facts {
 
   std::string text(const char* key) const { return runtime::toText(member(attachment, key)); }
   std::int32_t number(const char* key) const { return runtime::toInteger(member(attachment, key)); }
+  std::string amount(const char* key) const { return core::FormatIntegerWithTriplets(number(key)); }
   // Clans and turns are told as players count them.
   std::string clan(bool own) const { return text((number("team_index") == 0) == own ? "clan1" : "clan2"); }
   std::int64_t turn() const { return std::int64_t{number("turn")} + 1; }
@@ -32,19 +33,20 @@ struct Facts {
 
 std::string warStarted(const Facts& facts) {
   return facts.language.tr(
-      {"Наш клан вступает в войну с кланом '%1'.\nВаша армия в этом бою:\nБойцы: %2\nЗаклятия: %3\nОружие: %4",
+      {"Наш клан вступает в войну с кланом «%1».\nВаша армия в этом бою:\nБойцы: %2\nЗаклятия: %3\nОружие: "
+       "%4",
        "Our clan goes to war against '%1'.\nYour army in this battle:\nUnits: %2\nSpells: %3\nWeapons: %4"},
-      {facts.clan(false), facts.number("army"), facts.number("spells"), facts.number("weapons")});
+      {facts.clan(false), facts.amount("army"), facts.amount("spells"), facts.amount("weapons")});
 }
 
 std::string warFinished(const Facts& facts) {
   const Language& language = facts.language;
   const bool won = facts.number("winner") == facts.number("team_index");
   std::string body = language.tr(
-      won ? Text{"Наш клан '%1' побеждает '%2' в этом сражении, длившемся %3 и %4!",
-                 "Our clan '%1' wins over '%2'. Battle duration: %3 Turns: %5."}
-          : Text{"К сожалению, наш клан '%1' проиграл '%2' в этом сражении, длившемся %3 и %4!",
-                 "Our clan '%1' was defeated by '%2'. Battle duration: %3 Turns: %5."},
+      won ? Text{"Наш клан «%1» побеждает «%2» в этом сражении, длившемся %3 и %4!",
+                 "Our clan '%1' has beaten '%2'! The war lasted %3 Turns: %5."}
+          : Text{"К сожалению, наш клан «%1» проиграл «%2» в этом сражении, длившемся %3 и %4!",
+                 "Unfortunately, our clan '%1' has lost to '%2'. The war lasted %3 Turns: %5."},
       {facts.clan(true), facts.clan(false),
        core::FormatTimeIntervalInLongForm(language, facts.number("duration_sec") * 1000.),
        language.trCount(facts.number("turns"), {"ход", "хода", "ходов"}, {}), facts.number("turns")});
@@ -53,11 +55,12 @@ std::string warFinished(const Facts& facts) {
     body +=
         language.tr({"Ваше войско (сила %1), проявив чудеса героизма, погибло в пылу битвы, нанеся %2 урона.",
                      "Your army (power %1) fell heroically after dealing %2 damage."},
-                    {facts.number("army"), facts.number("damage_done")});
+                    {facts.amount("army"), facts.amount("damage_done")});
   } else {
-    body += language.tr({"Ваше войско, имея в начале силу %1, осталось на уровне %2 и нанесло %3 урона.",
-                         "Your army (power %1) survived the war with %2 hp, dealing %3 damage to enemy."},
-                        {facts.number("army"), facts.number("hp"), facts.number("damage_done")});
+    body += language.tr(
+        {"Ваше войско, имея в начале силу %1, осталось на уровне %2 и нанесло %3 урона.",
+         "Your army (power %1) survived the war with a power of %2, dealing %3 damage to the enemy."},
+        {facts.amount("army"), facts.amount("hp"), facts.amount("damage_done")});
   }
   body += " " + language.tr({"Победивший клан получил %1 и %2 клана.", "The winning clan gets %1 and %2."},
                             {core::FormatVerbalPrice(language, CurrencyType::CURRENCY_COINS,
@@ -90,8 +93,8 @@ std::string armyKill(const Facts& facts) {
   return facts.language.tr(
       {"В войне с кланом %1 ваша армия нанесла смертельное поражение армии игрока %2 на ходу "
        "%3. Ваше имя прославится в веках!",
-       "In the war with clan %1 your army dealt a deadly blow to the player %2 (turn #%3). Your name will "
-       "be famous for ages!"},
+       "In the war with clan %1 your army dealt a deadly blow to the army of player %2 (turn #%3). Your "
+       "name will be famous for ages!"},
       {facts.text("counter_clan_tag"), facts.text("victim_name"), facts.turn()});
 }
 
@@ -102,21 +105,21 @@ std::string broadcast(const Facts& facts) {
 
 std::string admitted(const Facts& facts) {
   return facts.language.tr(
-      {"Ваша заявка на вступление в клан \"%1\" принята. Если вы хотите завершить вступление, нажмите кнопку "
-       "\"Принять\".",
+      {"Ваша заявка на вступление в клан «%1» принята. Если вы хотите завершить вступление, нажмите кнопку "
+       "«Принять».",
        "Your request to join the clan \"%1\" was approved. If you still want to join, press \"Accept\"."},
       {facts.text("clan")});
 }
 
 std::string denied(const Facts& facts) {
-  return facts.language.tr({"К сожалению, ваша заявка на вступление в клан \"%1\" отклонена.",
+  return facts.language.tr({"К сожалению, ваша заявка на вступление в клан «%1» отклонена.",
                             "Unfortunately, your request to join the clan \"%1\" was denied."},
                            {facts.text("clan")});
 }
 
 std::string expelled(const Facts& facts) {
   return facts.language.tr(
-      {"Лидер исключил вас из клана \"%1\".", "The leader has banished you from the clan \"%1\"."},
+      {"Лидер исключил вас из клана «%1».", "The leader has banished you from the clan \"%1\"."},
       {facts.text("clan")});
 }
 
@@ -143,12 +146,12 @@ constexpr Subject subjects[] = {
      ACCEPT | DECLINE | IMPORTANT,
      {"Ваша заявка принята", "You have been accepted"},
      {"Ваша заявка на вступление в клан принята. Если вы хотите завершить вступление, нажмите кнопку "
-      "\"Принять\".",
+      "«Принять».",
       "Your clan request was approved. If you still want to join, press \"Accept\"."},
      admitted},
     {"CLAN_JOIN_FORBIDDEN",
      0,
-     {"Ваша заявка отклонена", "Your join request denied"},
+     {"Ваша заявка отклонена", "Your request has been denied"},
      {"К сожалению, ваша заявка на вступление в клан отклонена.", "Unfortunately, your request was denied."},
      denied},
     {"CLAN_EXPELLED", IMPORTANT | CLAN, {"Вы больше не в клане", "You are out of the clan"}, {}, expelled},
@@ -166,7 +169,7 @@ constexpr Subject subjects[] = {
     {"CLANWAR_KILL", ACCEPT | CLAN, {"Триумф вашей армии", "Your army's triumph"}, {}, armyKill},
     {"BROADCAST",
      ACCEPT | IMPORTANT | ADMINISTRATION,
-     {"Внимание, всем!", "Attention please!"},
+     {"Внимание всем!", "Attention, please!"},
      {},
      broadcast},
 };

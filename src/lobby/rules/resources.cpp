@@ -51,10 +51,11 @@ static constexpr Resource rows[] = {
      .ru = {"свитка", "свитков", "свитков"},
      .en = {"scroll", "scrolls", "scrolls"},
      .caption = {"ДРЕВНИЕ СВИТКИ", "ANCIENT SCROLLS"},
-     .help = {"Свитки используются для апгрейда карт заклятий и оружия, а также для обмена на товары из "
-              "Библиотеки.",
-              "Ancient scrolls are used to upgrade weapon and spell cards. Also they represent a currency "
-              "for the Library building."},
+     .help =
+         {"Свитки используются для апгрейда карт заклятий и оружия, а также для обмена на товары из "
+          "Библиотеки.",
+          "Ancient scrolls are used to upgrade weapon and spell cards. You can also trade them for goods in "
+          "the Library."},
      .told = false},
     {.name = ResourceType::HONOR,
      .icon = "icon_honor",
@@ -74,7 +75,7 @@ static constexpr Resource rows[] = {
      .ru = {"книги", "книг", "книг"},
      .en = {"tome", "tomes", "tomes"},
      .caption = {"КНИГИ ЗНАНИЙ", "KNOWLEDGE TOMES"},
-     .help = {"Книги используются для разблокировки спец-умений карт бойцов.",
+     .help = {"Книги используются для разблокировки спецумений карт бойцов.",
               "Knowledge tomes are used to unlock special skills of unit cards."},
      .told = false},
     {.name = ResourceType::RUNES,
@@ -85,7 +86,7 @@ static constexpr Resource rows[] = {
      .en = {"rune", "runes", "runes"},
      .caption = {"МАГИЧЕСКИЕ РУНЫ", "MAGIC RUNES"},
      .help = {"Руны позволяют увеличить индивидуальный лимит карты в редакторе колоды.",
-              "Magic runes are used to increase deck limit of your cards in the Deck Editor."},
+              "Magic runes are used to raise the limit of a card in the Deck Editor."},
      .told = false},
     {.name = ResourceType::MINERS,
      .icon = "icon_miner",

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/formats.h"
 #include "gui/gui.h"
 #include "lobby/dialogs/clan_insignia.h"
 #include "runtime/image.h"
@@ -15,7 +16,7 @@ struct ClanWarLand {
 };
 static constexpr ClanWarLand clanWarLands[] = {
     {"sand", "asset_btn_clanwar_desert_png", {"ПУСТЫНЯ", "DESERT"}},
-    {"grass", "asset_btn_clanwar_forest_png", {"ЛЕСА", "MEADOWS"}},
+    {"grass", "asset_btn_clanwar_forest_png", {"ЛУГА", "MEADOWS"}},
     {"lava", "asset_btn_clanwar_lava_png", {"ЛАВА", "LAVALAND"}},
     {"mire", "asset_btn_clanwar_mire_png", {"БОЛОТА", "MIREWOOD"}},
     {"snow", "asset_btn_clanwar_snow_png", {"СНЕГА", "SNOWFIELDS"}},
@@ -24,7 +25,7 @@ static constexpr ClanWarLand clanWarLands[] = {
 void fillupClanWarBanners(const ClanWarId& war, Symbol& wg_clan1, Symbol& wg_clan2) {
   const auto show = [](Symbol& banner, const ClanWarId::Side& clan) {
     banner.textField("lbl_tag").setText(clan.tag);
-    banner.textField("lbl_power").setText(std::to_string(clan.power));
+    banner.textField("lbl_power").setText(core::FormatPrice(clan.power));
     banner.displayObject("wg_damage").visible = banner.displayObject("wg_mark").visible = false;
     Symbol& place = banner.symbol("wg_insignia");
     const auto [x, y, width, height] = place.bounds();

@@ -53,7 +53,7 @@ void Panel_LobbyTop::fillup(GameSession& session) {
   }
   if (renew(softcurrency_, softcurrency_ctrl_->value())) {
     btn_soft_currency.setText(
-        *softcurrency_ ? core::FormatAndFitValue(static_cast<std::uint32_t>(*softcurrency_), 9, true)
+        *softcurrency_ ? core::FormatAndFitValue(static_cast<std::uint32_t>(*softcurrency_), 11, true)
                        : "000");
   }
   wg_mailbox_exclamation_.visible = session.mailbox.has_unfetched_mail;
@@ -63,7 +63,7 @@ void Panel_LobbyTop::fillup(GameSession& session) {
 
 void Panel_LobbyTop::fillupPlayerBlock(User& user) {
   if (renew(rating_, user.rating())) {
-    lbl_rating_.setText(gui.language.tr("РЕЙТИНГ: %1", "RATING: %1", {*rating_}));
+    lbl_rating_.setText(gui.language.tr("РЕЙТИНГ: %1", "RATING: %1", {core::FormatPrice(*rating_)}));
   }
   const std::optional<double> vip = user.vipEndsTime();
   lbl_vip_timer_.visible = btn_vip.visible = vip.has_value();
@@ -85,7 +85,8 @@ void Panel_LobbyTop::fillupPlayerBlock(User& user) {
 
 void Panel_LobbyTop::fillupClanBlock(const Clan& clan) {
   if (renew(clanpoints_, clan.points)) {
-    lbl_clanpoints_.setText(gui.language.tr("ОЧКИ КЛАНА: %1", "CLAN POINTS: %1", {clan.points}));
+    lbl_clanpoints_.setText(
+        gui.language.tr("ОЧКИ КЛАНА: %1", "CLAN POINTS: %1", {core::FormatPrice(clan.points)}));
   }
   if (renew(last_filled_clan_tag_, clan.tag)) {
     lbl_faction_.setText(gui.language.tr("Фракция: %1", "Faction: %1",

@@ -40,8 +40,8 @@ void Screen_Arena::setSlots(const Offers& offers) {
     if (!slot.slot.visible) continue;
     lbl_note_.visible = false;
     slot.lbl_bet.setText(core::FormatPrice(static_cast<std::uint32_t>(offers[i]->bet)));
-    slot.lbl_mmr_value.setText(std::to_string(offers[i]->mmr));
-    slot.lbl_rating_value.setText(std::to_string(offers[i]->rating));
+    slot.lbl_mmr_value.setText(core::FormatPrice(offers[i]->mmr));
+    slot.lbl_rating_value.setText(core::FormatPrice(offers[i]->rating));
     const std::string& name = offers[i]->name;
     slot.lbl_player_name.setText(name.empty() ? gui.language.tr("Неизвестный игрок", "Unknown player")
                                               : std::string_view(name));

@@ -26,7 +26,7 @@ void Screen_Booster::fillup(ItemIcons& icons, const InventoryBoosterSKU& booster
                             std::function<void(std::size_t)> card_click_fn, std::function<void()> on_open) {
   card_click_fn_ = std::move(card_click_fn);
   on_open_ = std::move(on_open);
-  lbl_info_.setText(gui.language.tr("Вы открыли '%1' и получили следующие карты:",
+  lbl_info_.setText(gui.language.tr("Вы открыли «%1» и получили следующие карты:",
                                     "You've opened '%1' and got these cards:", {booster.name}));
   lbl_info_.visible = false;
   for (std::size_t i = 0; i < slots_.size(); ++i) {

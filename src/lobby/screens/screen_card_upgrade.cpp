@@ -8,8 +8,8 @@ namespace lobby {
 
 Screen_CardUpgrade::Screen_CardUpgrade(Gui& gui) : Screen(gui, "asset_dlg_unit_upgrade") {
   textField("lbl_note")
-      .setText(gui.mobile ? gui.language.tr("тап, чтобы добавить катализатор", "tap to add catalyst")
-                          : gui.language.tr("клик, чтобы добавить катализатор", "click to add catalyst"));
+      .setText(gui.mobile ? gui.language.tr("тап, чтобы добавить катализатор", "tap to add a catalyst")
+                          : gui.language.tr("клик, чтобы добавить катализатор", "click to add a catalyst"));
 }
 
 std::optional<std::string_view> Screen_CardUpgrade::title() const {
@@ -43,8 +43,8 @@ void Screen_CardUpgrade::fillup(ItemIcons& icons, const ServerVariables& variabl
 }
 
 void Screen_CardUpgrade::setBalances(std::uint32_t catalysts, std::uint32_t scrolls) {
-  lbl_catalysts_value_.setText(std::to_string(catalysts));
-  lbl_scrolls_.setText(std::to_string(scrolls));
+  lbl_catalysts_value_.setText(core::FormatPrice(catalysts));
+  lbl_scrolls_.setText(core::FormatPrice(scrolls));
 }
 
 void Screen_CardUpgrade::setChances(std::uint32_t success, std::uint32_t downgrade) {

@@ -43,7 +43,7 @@ Screen_ClanCreate::Screen_ClanCreate(Gui& gui) : Screen(gui, "asset_dlg_clan_cre
 }
 
 std::optional<std::string_view> Screen_ClanCreate::title() const {
-  return gui.language.tr("СОЗДАЙ КЛАН", "CREATE CLAN");
+  return gui.language.tr("СОЗДАТЬ КЛАН", "CREATE CLAN");
 }
 
 void Screen_ClanCreate::fillup() {
@@ -86,7 +86,7 @@ void Screen_ClanCreate::updateFaction() {
     displayObject(std::string("wg_faction_emblems.") + other.emblem).visible = &other == &faction;
   }
   lbl_faction_info_.setText(gui.language.tr(
-      "СПЕЦ-ПОСТРОЙКА: %1\nЗАПРЕТ КЛАН. КАРТ %2", "SPEC.BUILDING: %1\nCLAN CARDS OF %2 FORBIDDEN",
+      "СПЕЦПОСТРОЙКА: %1\nЗАПРЕТ КЛАН. КАРТ %2", "SPECIAL BUILDING: %1\nCLAN CARDS OF %2 FORBIDDEN",
       {gui.language.tr(faction.building), gui.language.tr(faction.forbidden)}));
 }
 

@@ -90,11 +90,11 @@ void Screen_ClanLog::showEntry(Symbol& row, const Record& entry) {
           !kind ? "-"
           : type == "BUILD_COMPLETE"
               ? kind->name
-              : language.tr("%1 ур.%2", "%1 Lvl %2", {kind->name, toUnsigned(member(entry, "level")) + 1}));
+              : language.tr("%1 ур. %2", "%1 Lvl. %2", {kind->name, toUnsigned(member(entry, "level")) + 1}));
     write("lbl_amount", price("price"));
   } else if (group == "wg_newrank") {
     const std::uint32_t rank = std::min(toUnsigned(member(entry, "rank")), MilitaryRankType::NUM_RANKS - 1);
-    write("lbl_action", language.tr("ПОЛУЧАЕТ ЗВАНИЕ '%1'", "PROMOTED TO '%1'",
+    write("lbl_action", language.tr("ПОЛУЧАЕТ ЗВАНИЕ «%1»", "PROMOTED TO '%1'",
                                     {runtime::capitalized(language.tr(MilitaryRankType::names[rank]))}));
     fillupRankIcon(row.symbol(group + ".wg_rank_icon"), rank);
   } else if (group == "wg_warvictory") {
@@ -105,7 +105,7 @@ void Screen_ClanLog::showEntry(Symbol& row, const Record& entry) {
     write("lbl_action", language.tr("МЫ ПРОИГРАЛИ %1 В СРАЖЕНИИ", "WE LOST THE WAR AGAINST %1",
                                     {toText(member(entry, "tag"))}));
   } else if (group == "wg_warstarted") {
-    write("lbl_action", language.tr("НАЧАЛАСЬ ВОЙНА С КЛАНОМ '%1'", "CLAN WAR AGAINST '%1' HAS STARTED",
+    write("lbl_action", language.tr("НАЧАЛАСЬ ВОЙНА С КЛАНОМ «%1»", "CLAN WAR AGAINST '%1' HAS STARTED",
                                     {toText(member(entry, "enemy"))}));
   }
 }

@@ -14,7 +14,7 @@ Screen_ClanSearch::Screen_ClanSearch(Gui& gui) : Screen(gui, "asset_dlg_clan_sea
 }
 
 std::optional<std::string_view> Screen_ClanSearch::title() const {
-  return gui.language.tr("ПОИСК КЛАНА", "SEARCH CLAN");
+  return gui.language.tr("ПОИСК КЛАНА", "FIND A CLAN");
 }
 
 void Screen_ClanSearch::fillup(std::uint32_t search_price, Choose on_slot_chosen) {

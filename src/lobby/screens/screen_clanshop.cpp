@@ -1,5 +1,6 @@
 #include "lobby/screens/screen_clanshop.h"
 
+#include "core/formats.h"
 #include "gui/gui.h"
 
 namespace lobby {
@@ -66,7 +67,7 @@ void Screen_Clanshop::refreshActivePage() {
     slot.slot.visible = true;
     slot.price = &price->second;
     slot.lbl_iteminfo.setText(slot.sku->name);
-    slot.lbl_price.setText(std::to_string(slot.price->price * (100 - discount_perc_) / 100));
+    slot.lbl_price.setText(core::FormatPrice(slot.price->price * (100 - discount_perc_) / 100));
     slot.slot.replaceChildUnder(icons_->getIcon(*slot.sku, 170, 170, nullptr, true), "wg_icon", slot.btn_buy,
                                 29, 32);
   }

@@ -35,7 +35,7 @@ void Screen_ClanTreasury::fillup(const Prices& pricelist, std::uint32_t pending_
 }
 
 void Screen_ClanTreasury::showPendingHonor(std::uint32_t points) {
-  lbl_pending_honor_.setText(std::to_string(points));
+  lbl_pending_honor_.setText(core::FormatPrice(points));
   btn_collect.setEnabled(points > 0);
 }
 

@@ -63,11 +63,11 @@ void Screen_ClanWarInfo::show(const List& list, std::span<const ClanWarPlayer> t
       total += team[i].dmg;
       row.lbl_index.setText(std::to_string(i + 1) + ".");
       row.lbl_name.setText(team[i].name);
-      row.lbl_damage.setText(std::to_string(team[i].dmg));
+      row.lbl_damage.setText(core::FormatPrice(team[i].dmg));
     } else if (i == team.size()) {
       row.lbl_index.setText("");
       row.lbl_name.setText(summary);
-      row.lbl_damage.setText(std::to_string(total));
+      row.lbl_damage.setText(core::FormatPrice(total));
     }
   }
 }

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/colors.h"
+#include "core/formats.h"
 #include "gui/gui.h"
 #include "lobby/rules/card_rules.h"
 #include "runtime/shape.h"
@@ -182,9 +183,9 @@ void Screen_Deck::setRatings(TextField& lbl_rating, std::uint32_t tier) {
   if (tier == 0) {
     lbl_rating.setText(gui.language.tr("любой", "any"));
   } else if (tier <= thresholds.size()) {
-    lbl_rating.setText(std::to_string(from) + " - " + std::to_string(thresholds[tier - 1]));
+    lbl_rating.setText(core::FormatPrice(from) + "–" + core::FormatPrice(thresholds[tier - 1]));
   } else {
-    lbl_rating.setText(gui.language.tr("%1 и выше", "%1 and more", {from}));
+    lbl_rating.setText(gui.language.tr("%1 и выше", "%1 and above", {core::FormatPrice(from)}));
   }
 }
 

@@ -1,5 +1,6 @@
 #include "lobby/screens/screen_matchmaking.h"
 
+#include "core/formats.h"
 #include "gui/gui.h"
 
 namespace lobby {
@@ -22,7 +23,7 @@ void Screen_MatchMaking::fillup(const Modes& modes) {
 
   wg_arena_disable_.visible = modes.arena_rating >= 0;
   btn_arena.setEnabled(modes.arena_rating < 0);
-  lbl_rating_required_.setText(std::to_string(modes.arena_rating) + "+");
+  lbl_rating_required_.setText(core::FormatPrice(modes.arena_rating) + "+");
   fillupTutorialCampaignStage(modes.campaign_stage);
 }
 

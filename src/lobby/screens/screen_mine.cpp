@@ -64,8 +64,8 @@ Symbol& Screen_Mine::addRow(const GameSession& session, std::size_t row, bool is
   Symbol& added = wg_rows_.make<Symbol>(gui, "asset_mc_miners_row");
   added.textField("lbl_level").setText(gui.language.tr("Ур. %1", "Lvl. %1", {row + 1}));
   added.textField("lbl_header")
-      .setText(gui.language.tr("Каждый занятый слот дает +%1 % к выработке",
-                               "Each occupied slot gives +%1 % production ",
+      .setText(gui.language.tr("Каждый занятый слот дает +%1% к выработке",
+                               "Each occupied slot adds %1% to the production",
                                {session.server_vars.BUILDING_MINE_MINER_EFFECT}));
   const std::vector<std::string>& workers = mine(session).slots;
   for (std::size_t i = 0; i < perRow; ++i) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/formats.h"
 #include "gui/gui.h"
 #include "lobby/data/game_session.h"
 #include "lobby/dialogs/rank_icon.h"
@@ -37,7 +38,7 @@ std::optional<std::string_view> Screen_PlayerInfo::title() const {
 
 void Screen_PlayerInfo::fillup(User& user, const GameSession& session) {
   for (const auto& [resource, btn_info] : counts) {
-    btn_info.textField("lbl_amount").setText(std::to_string(user.total(resource.name)));
+    btn_info.textField("lbl_amount").setText(core::FormatPrice(user.total(resource.name)));
   }
   fillupStatsPage(user_stats_pages_, user, session);
 
@@ -48,8 +49,8 @@ void Screen_PlayerInfo::fillup(User& user, const GameSession& session) {
                         : "");
   fillupRankIcon(wg_rank_icon_, rank);
   lbl_notice_.setText(
-      gui.language.tr("ЭТО ЗВАНИЕ УВЕЛИЧИВАЕТ ДОХОД В МОНЕТАХ НА %1%. ПОВЫШАЕТ ЗВАНИЕ ВОЕНТОРГ КЛАНА.",
-                      "THIS RANK INCREASES COINS INCOME BY %1%. GET NEW RANKS IN CLANSHOP.",
+      gui.language.tr("ЗВАНИЕ УВЕЛИЧИВАЕТ ДОХОД В МОНЕТАХ НА %1%. НОВЫЕ ЗВАНИЯ ЕСТЬ В ВОЕНТОРГЕ.",
+                      "THIS RANK INCREASES INCOME IN COINS BY %1%. GET NEW RANKS IN THE CLAN SHOP.",
                       {rank < bonuses.size() ? bonuses[rank] : 0}));
 }
 

@@ -25,7 +25,7 @@ void Screen_Raid::fillup(GameSession& session, const Candidates& candidates) {
     const Slot& slot = wg_slots[i];
     const std::optional<RaidCandidate>& candidate = candidates[i];
     const auto reward = static_cast<std::int32_t>(ServerVariables::at(session.server_vars.REWARD_RAID, i));
-    slot.lbl_reward.setText("+" + std::to_string(session.user.modifySoftCurrencyGain(reward)));
+    slot.lbl_reward.setText("+" + core::FormatPrice(session.user.modifySoftCurrencyGain(reward)));
     const std::string avatar =
         candidate ? platform::StaticConfig::GetAvatarUrl(candidate->qvuid, candidate->avatar) : "";
     slot.wg_avatar_frame.replaceChild(
@@ -35,7 +35,7 @@ void Screen_Raid::fillup(GameSession& session, const Candidates& candidates) {
     slot.lbl_name.setText(!candidate ? gui.language.tr("ПРОТИВНИК\nНЕ НАЙДЕН", "OPPONENT\nNOT FOUND")
                           : candidate->name ? linesOf(*candidate->name)
                                             : gui.language.tr("Неизвестный\nИгрок", "Unknown\nPlayer"));
-    slot.lbl_rating.setText(candidate ? std::to_string(candidate->rating) : "-");
+    slot.lbl_rating.setText(candidate ? core::FormatPrice(candidate->rating) : "-");
     slot.btn_select.setEnabled(candidate.has_value());
   }
   update(session);

@@ -73,7 +73,7 @@ void Screen_Ranking::fillup(const std::optional<std::string>& table, const std::
         language.tr("Очки клана зарабатываются в войнах", "Clan points are earned in clan wars"));
   } else if (own == bound_table_data_.end()) {
     lbl_my_position_.setText(
-        language.tr("Увы, вы пока не вошли в топ игроков.", "You are not in this chart at the moment."));
+        language.tr("Увы, вы пока не вошли в топ игроков.", "You are not among the best players yet."));
   } else {
     lbl_my_position_.setText(language.tr("Вы находитесь на почетном %1-м месте!", "You hold place %1!",
                                          {own - bound_table_data_.begin() + 1}));
@@ -90,7 +90,7 @@ void Screen_Ranking::fillup(const std::optional<std::string>& table, const std::
 }
 
 void Screen_Ranking::readTable(const std::string& table) {
-  static constexpr std::size_t longestName = 14, longestValue = 5;
+  static constexpr std::size_t longestName = 14, longestValue = 6;
   const bool clans = active_category_ == ScoreTableType::CLAN;
   std::vector<std::string> blocks = runtime::split(table, "\r");
   blocks.pop_back();  // what isn't ended is cut off
@@ -101,7 +101,7 @@ void Screen_Ranking::readTable(const std::string& table) {
     ScoreTableEntry entry;
     entry.qvuid = header[0];
     entry.value = runtime::toUnsigned(runtime::Record(block.substr(value + 1)));
-    entry.display_value = core::FormatAndFitValue(entry.value, longestValue);
+    entry.display_value = core::FormatAndFitValue(entry.value, longestValue, true);
     entry.display_name = header.size() > 1 ? header[1] : gui.language.tr("Аноним", "Anonymous");
     if (!clans) {
       entry.display_name = core::TruncateCompositeName(entry.display_name, longestName);

@@ -1,5 +1,6 @@
 #include "lobby/screens/screen_shop.h"
 
+#include "core/formats.h"
 #include "lobby/data/item_texts.h"
 
 #include "core/dates.h"
@@ -25,7 +26,9 @@ Screen_Shop::Screen_Shop(Gui& gui) : Screen(gui, "asset_dlg_shop") {
   }
 }
 
-std::optional<std::string_view> Screen_Shop::title() const { return gui.language.tr("ЛАВКА", "MAGIC SHOP"); }
+std::optional<std::string_view> Screen_Shop::title() const {
+  return gui.language.tr("МАГАЗИН", "MAGIC SHOP");
+}
 
 void Screen_Shop::fillup(const GameSession& session, ItemIcons& icons, Purchase on_purchase_click_fn,
                          Describe on_item_info_click_fn) {
@@ -89,7 +92,8 @@ void Screen_Shop::showGoods(const std::vector<std::string>& ids) {
     slot.wg_price_inapp.visible = false;
     slot.wg_coins.visible = slot.price->currency == CurrencyType::CURRENCY_COINS;
     slot.wg_price_hard.visible = !slot.wg_coins.visible;
-    (slot.wg_coins.visible ? slot.lbl_coins : slot.lbl_emeralds).setText(std::to_string(slot.price->price));
+    (slot.wg_coins.visible ? slot.lbl_coins : slot.lbl_emeralds)
+        .setText(core::FormatPrice(slot.price->price));
     if (!booster_for_tutorial) booster_for_tutorial = &slot.btn_buy;
   }
 }

@@ -1,6 +1,7 @@
 #include "lobby/screens/screen_skill_unlock.h"
 
 #include "core/colors.h"
+#include "core/formats.h"
 #include "gui/gui.h"
 #include "lobby/dialogs/card_placeholder.h"
 #include "runtime/text.h"
@@ -12,7 +13,7 @@ using core::HexColor;
 static constexpr double pulse = 0.6;  // seconds
 
 std::optional<std::string_view> Screen_SkillUnlock::title() const {
-  return gui.language.tr("СПЕЦ-УМЕНИЕ", "SPECIAL SKILL");
+  return gui.language.tr("СПЕЦУМЕНИЕ", "SPECIAL SKILL");
 }
 
 void Screen_SkillUnlock::fillup(ItemIcons& icons, const InventoryUnitCard& card, std::uint32_t upgrade_price,
@@ -23,9 +24,9 @@ void Screen_SkillUnlock::fillup(ItemIcons& icons, const InventoryUnitCard& card,
   lbl_tomes_value_.setText(std::to_string(tomes));
   wg_tome_icon_.visible = lbl_tomes_put_down_.visible = false;
   lbl_note_.setText(gui.mobile ? gui.language.tr("тап, чтобы добавить книгу (максимум %1 шт.)",
-                                                 "tap to add tome (%1 max.)", {max_tomes})
+                                                 "tap to add a tome (%1 max.)", {max_tomes})
                                : gui.language.tr("клик, чтобы добавить книгу (максимум %1 шт.)",
-                                                 "click to add tome (%1 max.)", {max_tomes}));
+                                                 "click to add a tome (%1 max.)", {max_tomes}));
   const runtime::Rectangle place = wg_skill_icon_frame_.getBounds(this);
   const auto picture = std::make_shared<runtime::Image>(gui.picture(sku.fused_skill_icon()));
   picture->setWidth(place.width);
@@ -36,7 +37,7 @@ void Screen_SkillUnlock::fillup(ItemIcons& icons, const InventoryUnitCard& card,
 }
 
 void Screen_SkillUnlock::setEmeraldsPrice(std::uint32_t price) {
-  lbl_price_value_.setText(std::to_string(price));
+  lbl_price_value_.setText(core::FormatPrice(price));
 }
 
 void Screen_SkillUnlock::setTomesPutDown(std::uint32_t tomes) {

@@ -50,7 +50,7 @@ void Screen_WarlockEvent::fillup(std::optional<double> next_trial_time, const In
   btn_gamble.visible = wg_reward_.visible = wg_warlock_.visible = card != nullptr;
   wg_absense_.visible = !card;
   wg_timer_.visible = !card && next_trial_time;
-  lbl_price_value_.setText(std::to_string(price));
+  lbl_price_value_.setText(core::FormatPrice(price));
   lbl_absense_info_.y = wg_timer_.visible ? absense_y_ : absense_y_ + 36;  // in the middle of its frame
   if (card) {
     const auto icon = std::make_shared<runtime::Image>(gui.picture(card->card_shard_id));
@@ -81,7 +81,7 @@ void Screen_WarlockEvent::update(std::uint32_t catalysts) {
   if (next_trial_time_) {
     lbl_timer_.setText(core::FormatClockTimeInterval((*next_trial_time_ - clock.now()) * 1000));
   }
-  lbl_catalysts_value_.setText(std::to_string(catalysts));
+  lbl_catalysts_value_.setText(core::FormatPrice(catalysts));
 }
 
 void Screen_WarlockEvent::animateGamble() {

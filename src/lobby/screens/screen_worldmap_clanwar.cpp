@@ -16,8 +16,9 @@ static constexpr core::Text clanWarHints[] = {
     {"Ваш ход! За ход каждое действие доступно один раз.",
      "Your turn! You can take each action once in a turn."},
     {},
-    {"Выберите ячейку. Врага на ней вы ударите, а свободную, которую хотят оба, займёт сильнейший.",
-     "Choose a cell. You will strike an enemy who stands there. If both want a free one, the stronger gets it."},
+    {"Выберите ячейку. Врага на ней вы ударите, а свободную, которую хотят оба, займет сильнейший.",
+     "Choose a cell. You will strike an enemy who stands there. If both want a free one, the stronger gets "
+     "it."},
     {"Выберите врага, которого ослабят ваши заклятия.", "Choose an enemy for your spells to weaken."},
     {"Выберите соратника, которого усилит ваше оружие.", "Choose a friend for your weapons to strengthen."}};
 static_assert(runtime::goesUpTo(clanWarHints, ClanWar::CLANWAR_STATE_BUFF));
@@ -95,7 +96,7 @@ void Screen_WorldMap_ClanWar::update(std::uint32_t team1_damage, std::uint32_t t
   const auto show = [](const Banner& clan, std::uint32_t own, std::uint32_t other) {
     clan.wg_damage.visible = own > 0;
     clan.wg_mark.visible = own > other;
-    if (own > 0) clan.lbl_damage.setText(std::to_string(own));
+    if (own > 0) clan.lbl_damage.setText(core::FormatPrice(own));
   };
   show(wg_clans_[0], team1_damage, team2_damage);
   show(wg_clans_[1], team2_damage, team1_damage);

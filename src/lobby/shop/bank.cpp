@@ -30,7 +30,7 @@ void Bank::showBank(const Navigator::Done& on_close, const BankEvents& events) {
         client_.language.tr("ЯЙЦО ДРАКОНА", "DRAGON EGG"),
         client_.language.tr(
             "Иногда здесь появляется новое яйцо Спящего Дракона, которое можно открыть и получить приз.",
-            "Sometimes you can find a dragon egg here with a valuable prize inside."));
+            "Now and then a new egg of the Sleeping Dragon appears here. Open it to get a prize."));
   });
   client_.frame.onClick(screen.wg_dragonegg, [this] { crackEgg(); });
   const auto bought = std::make_shared<bool>(false);
@@ -80,7 +80,7 @@ void Bank::crackEgg() {
           showCollectedResources(
               client_,
               client_.language.tr("Яйцо Дракона наконец треснуло и обнажило несметные сокровища!",
-                                  "The egg cracks with loud noise. The treasure is yours now!"),
+                                  "The egg cracks with a loud noise. The treasure is yours now!"),
               ResourceType::COINS, toUnsigned(member(*answer, "softcurrency_gain")),
               [&screen] { screen.hideDragonEggPrize(); });
         }));
@@ -91,16 +91,13 @@ void Bank::describeGift(std::uint32_t size) {
   static constexpr core::Text texts[] = {
       {"Малый подарок содержит %1 любой из Карт Завоеваний или %2, если все карты уже "
        "получены.",
-       "Small gift contains %1 (100% chance), or %2 if you have "
-       "all such cards."},
+       "A small gift contains %1, or %2 if you have all such cards."},
       {"Добротный подарок содержит %1 любой из Карт Завоеваний или %2, если все карты уже "
        "получены.",
-       "Medium gift contains %1 (100% chance), or %2 if you have "
-       "all such cards."},
+       "A medium gift contains %1, or %2 if you have all such cards."},
       {"Богатый подарок содержит %1 любой из Карт Завоеваний или %2, если все карты уже "
        "получены.",
-       "Huge gift contains %1 (100% chance), or %2 if you have all "
-       "such cards."}};
+       "A huge gift contains %1, or %2 if you have all such cards."}};
   const ServerVariables& variables = client_.session->server_vars;
   const auto of = [size](const ServerVariables::Amounts& amounts) {
     return static_cast<std::int32_t>(size < amounts.size() ? amounts[size] : 0);

@@ -26,20 +26,20 @@ struct Prize {
 };
 constexpr core::Text emeralds{"Вы выиграли горсть сверкающих изумрудов!", "You got a pile of emeralds!"},
     catalysts{"Катализаторы пригодятся при апгрейде карт!",
-              "You get a pile of catalysts which are used in card upgrade process."},
+              "You got a pile of catalysts! They help to upgrade cards."},
     exploration{"Очки исследования позволят открыть новые ячейки Карты Мира!",
-                "You got additional exploration points. They uncover new cells of the World Map."};
+                "You got exploration points! They uncover new cells of the World Map."};
 constexpr Prize prizes[] = {
     {"emeralds_big", ResourceType::EMERALDS, Metric::LOTTERY_PRIZE_EMERALDS, emeralds},
     {"emeralds_small", ResourceType::EMERALDS, Metric::LOTTERY_PRIZE_EMERALDS, emeralds},
     {"coins_big",
      ResourceType::COINS,
      Metric::LOTTERY_PRIZE_COINS,
-     {"Ваш выигрыш - тяжелый кошель с монетами!", "You got a purse full of coins!"}},
+     {"Ваш выигрыш — тяжелый кошель с монетами!", "You got a purse full of coins!"}},
     {"coins_small",
      ResourceType::COINS,
      Metric::LOTTERY_PRIZE_COINS,
-     {"Немного монет не помешает.", "You got a couple of coins!"}},
+     {"Немного монет не помешает.", "Some coins never hurt."}},
     {"tickets_big",
      ResourceType::LOTTERYTICKETS,
      Metric::LOTTERY_PRIZE_TICKETS,
@@ -206,12 +206,13 @@ void Lottery::showWonCard(const std::string& id, const std::function<void()>& on
   client_.requests.showNoticeBox(
       isBlack ? language.tr("ЧЕРНАЯ КАРТА", "BLACK CARD") : language.tr("УДАЧА!", "FORTUNE!"),
       isBlack ? language.tr(
-                    "Невероятно! Черная карта '%1' теперь в вашем распоряжении! Она не расходуется в "
-                    "дуэли как обычная.",
-                    "Unbelievable! The Black Card '%1' is now at your disposal. It isn't used up in duels.",
-                    {runtime::toUpper(card->sku().name)})
-              : language.tr("Невероятно! Боец '%1' теперь в вашем распоряжении!",
-                            "Outstanding! Unit Card '%1' is now at your disposal.", {card->sku().name}),
+                    "Невероятно! Черная карта «%1» теперь в вашем распоряжении! В отличие от золотой, она не "
+                    "расходуется в дуэлях.",
+                    "Unbelievable! The black card '%1' is now at your disposal. It isn't used up in duels.",
+                    {runtime::capitalized(card->sku().name)})
+              : language.tr("Невероятно! Боец «%1» теперь в вашем распоряжении!",
+                            "Outstanding! The unit '%1' is now at your disposal.",
+                            {runtime::capitalized(card->sku().name)}),
       [this, card, on_close] { showCard(*card, on_close); });
 }
 

@@ -182,16 +182,17 @@ void Shop::unpack(const InventorySKU& sku, const RecordPtr& answer) {
     const char* field;
     void (User::*add)(std::uint32_t amount);
     core::Text title, text;
-  } packs[] = {{"resulting_catalysts",
-                &User::increaseCatalysts,
-                {"КАТАЛИЗАТОР", "CATALYST"},
-                {"Ваши катализаторы прибыли! Они увеличат шанс апгрейда карт.",
-                 "Your catalysts have arrived. They will increase the chance of card upgrades."}},
-               {"exploration_points_gain",
-                &User::increaseExtraExplorationPoints,
-                {"ЭЛИКСИР", "ELIXIR"},
-                {"Вы выпили бодрящий эликсир, силы вернулись к вам. Вы получили новые очки исследований:",
-                 "You've consumed energizing tonic and replenished some exploration points."}}};
+  } packs[] = {
+      {"resulting_catalysts",
+       &User::increaseCatalysts,
+       {"КАТАЛИЗАТОР", "CATALYST"},
+       {"Ваши катализаторы прибыли! Они увеличат шанс апгрейда карт.",
+        "Your catalysts have arrived. They will increase the chance of card upgrades."}},
+      {"exploration_points_gain",
+       &User::increaseExtraExplorationPoints,
+       {"ЭЛИКСИР", "ELIXIR"},
+       {"Вы выпили бодрящий эликсир, силы вернулись к вам. Вы получили новые очки исследования:",
+        "You've drunk an invigorating elixir, and your strength is back. Your new exploration points:"}}};
   for (const auto& pack : packs) {
     const std::uint32_t amount = toUnsigned(member(*answer, pack.field));
     if (amount == 0) continue;
@@ -233,8 +234,8 @@ void Shop::raiseRating(const InventorySKU& sku, const RecordPtr& answer) {
   takeOffShelf(sku.id);
   client_.requests.showNoticeBox(
       client_.language.tr("ВЫПОЛНЕНО", "DONE"),
-      client_.language.tr("Вам начислен рейтинг %1 (лига '%2')!",
-                          "You've been awarded with %1 rating (league '%2')!",
+      client_.language.tr("Вам начислен рейтинг %1 (лига «%2»)!",
+                          "You now have a rating of %1 ('%2' league)!",
                           {user.rating(), client_.language.tr(LeagueType::names.at(user.league()))}));
 }
 
@@ -248,16 +249,17 @@ void Shop::addFusedCards(const InventorySKU& sku, const RecordPtr&) {
   }
   takeOffShelf(sku.id);
   const core::Text text =
-      isFirstOrder ? core::Text(
-                         "Вы получили полный набор из 20 Карт Слияния первого порядка! Хотите открыть "
-                         "Редактор Колоды для их просмотра?",
-                         "You've received a full set of 20 Fusion Cards (first order)! Do you want to "
-                         "open Deck Editor?")
-                   : core::Text(
-                         "Вы получили полный набор из 20 Карт Слияния второго порядка! Хотите открыть "
-                         "Редактор Колоды для их просмотра?",
-                         "You've received a full set of 20 Fusion Cards (second order)! Do you want "
-                         "to open Deck Editor?");
+      isFirstOrder
+          ? core::Text(
+                "Вы получили полный набор из 20 Карт Слияния первого порядка! Хотите открыть редактор "
+                "колоды для их просмотра?",
+                "You've received a full set of 20 Fusion Cards (first order)! Do you want to open the Deck "
+                "Editor?")
+          : core::Text(
+                "Вы получили полный набор из 20 Карт Слияния второго порядка! Хотите открыть редактор "
+                "колоды для их просмотра?",
+                "You've received a full set of 20 Fusion Cards (second order)! Do you want to open the Deck "
+                "Editor?");
   client_.requests.showConfirmationBox(
       client_.language.tr("ПОЗДРАВЛЯЕМ!", "CONGRATULATIONS!"), client_.language.tr(text), [this](bool yes) {
         if (!yes) return;

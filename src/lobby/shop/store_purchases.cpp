@@ -3,6 +3,7 @@
 #include <nlohmann/json.hpp>
 #include <utility>
 
+#include "core/formats.h"
 #include "gui/progress_wheel_widget.h"
 #include "lobby/client.h"
 #include "lobby/device_alert.h"
@@ -319,11 +320,13 @@ void StorePurchases::checkStarterpack(const Record& txn, const Callback& next) {
   client_.requests.showNoticeBox(
       client_.language.tr(captions::success),
       client_.language.tr(
-          "Спасибо за покупку! %1 монет зачислено на ваш счет и %2 катализаторов добавлены в "
-          "казну вашего королевства. Теперь откроем Бустер!",
-          "Thanks for your purchase! You've got %1 coins and %2 catalysts. Now let's open the "
-          "Booster!",
-          {coins, catalysts}),
+          "Спасибо за покупку! Вы получили %1 и %2. Теперь откроем Бустер!",
+          "Thanks for your purchase! You've got %1 and %2. Now let's open the Booster!",
+          {core::FormatVerbalPrice(client_.language, CurrencyType::CURRENCY_COINS,
+                                   static_cast<std::int32_t>(coins), core::GrammaticalCase::accusative),
+           client_.language.trCount(static_cast<std::int32_t>(catalysts),
+                                    {"катализатор", "катализатора", "катализаторов"},
+                                    {"catalyst", "catalysts", "catalysts"})}),
       [this, openBooster] {
         gui::Symbol* offer = client_.frame.modalDialog();
         if (!offer || offer->name != "asset_dlg_starterpack") return openBooster();
@@ -376,7 +379,7 @@ void StorePurchases::showGift(const Record& txn, const Callback& next) {
   client_.frame.onClick(dialog.btn_info, [this, card] {
     client_.requests.showNoticeBox(
         client_.language.tr(captions::help),
-        client_.language.tr("Эти осколки необходимы для получения Карты Завоеваний '%1'.",
+        client_.language.tr("Эти осколки необходимы для получения Карты Завоеваний «%1».",
                             "These shards are needed for the Conquest Card '%1'.",
                             {runtime::capitalized(card->name)}));
   });
