@@ -1,5 +1,7 @@
 #include "runtime/record.h"
 
+#include <algorithm>
+#include <array>
 #include <charconv>
 #include <cmath>
 #include <nlohmann/json.hpp>
@@ -17,8 +19,12 @@ Record parseOrNull(std::string_view json) {
 
 // Hardly a text holds anything that JSON writes in another way, and `dump` looks at each letter by itself.
 static void append(std::string& json, const std::string& text) {
-  bool isPlain = true;
-  for (const char letter : text) isPlain &= letter >= ' ' && letter < 127 && letter != '"' && letter != '\\';
+  static constexpr auto plain = [] {
+    std::array<bool, 256> letters{};
+    for (int letter = ' '; letter < 127; ++letter) letters[letter] = letter != '"' && letter != '\\';
+    return letters;
+  }();
+  const bool isPlain = std::ranges::all_of(text, [](unsigned char letter) { return plain[letter]; });
   isPlain ? json.append(1, '"').append(text).append(1, '"') : json += Record(text).dump();
 }
 

@@ -102,6 +102,7 @@ Database::Database(const std::string& file, const std::function<void(const std::
   }
   run("PRAGMA journal_mode = WAL");
   run("PRAGMA synchronous = NORMAL");
+  run("PRAGMA wal_autocheckpoint = 4000");  // pages; all wait for the disk whenever so many have been written
   for (const Table table : {Table::players, Table::duels, Table::payments, Table::mailboxes, Table::chats,
                             Table::state, Table::wars}) {
     run(std::string("CREATE TABLE IF NOT EXISTS ") + nameOf(table) + " (id TEXT PRIMARY KEY, record TEXT)");
@@ -148,37 +149,37 @@ std::vector<std::string> Database::list(const std::string& command, const std::v
 
 // Records that are known
 
-// Makes one record equal to another, and copies only what differs.
-static void renew(Record& old, const Record& now) {
+// Makes one record equal to another, and copies only what differs. False: nothing does.
+static bool renew(Record& old, const Record& now) {
   using Object = Record::object_t;
   const auto nameOf = &Object::value_type::first;
   if (!old.is_object() || !now.is_object() ||
       !std::ranges::equal(old.get_ref<Object&>(), now.get_ref<const Object&>(), {}, nameOf, nameOf)) {
-    if (old != now) old = now;
-    return;
+    const bool differs = old != now;
+    if (differs) old = now;
+    return differs;
   }
+  bool differs = false;
   auto from = now.begin();
-  for (Record& member : old) renew(member, *from++);
+  for (Record& member : old) differs |= renew(member, *from++);
+  return differs;
 }
 
-const Record* Database::recall(const Key& key) {
+Database::Known* Database::recall(const Key& key) {
   const auto place = places_.find(key);
   if (place == places_.end()) return nullptr;
   known_.splice(known_.begin(), known_, place->second);
-  return &place->second->record;
+  return &*place->second;
 }
 
 void Database::remember(const Key& key, const Record& record, std::size_t bytes) {
-  if (recall(key)) {
-    Known& known = known_.front();
-    knownBytes_ -= known.bytes;
-    known.bytes = bytes;
-    renew(known.record, record);
-  } else {
-    known_.push_front({key, record, bytes});
-    places_[key] = known_.begin();
-  }
-  knownBytes_ += bytes;
+  known_.push_front({key, record, 0});
+  places_[key] = known_.begin();
+  resize(known_.front(), bytes);
+}
+
+void Database::resize(Known& known, std::size_t bytes) {
+  knownBytes_ += bytes - std::exchange(known.bytes, bytes);
   while (knownBytes_ > memory) forget(Key(known_.back().key));
 }
 
@@ -199,7 +200,7 @@ void Database::forgetAll() {
 // Records
 
 std::optional<runtime::Record> Database::find(Table table, const std::string& id) {
-  if (const Record* known = recall({table, id})) return *known;
+  if (const Known* known = recall({table, id})) return known->record;
   const std::string text = run(std::string("SELECT record FROM ") + nameOf(table) + " WHERE id = ?", {id});
   if (text.empty()) return std::nullopt;
   Record record = runtime::parse(text);
@@ -208,10 +209,10 @@ std::optional<runtime::Record> Database::find(Table table, const std::string& id
 }
 
 Record Database::values(Table table, const std::string& id, std::span<const char* const> paths) {
-  if (const Record* known = recall({table, id})) {
+  if (const Known* known = recall({table, id})) {
     Record values = Record::array();
     for (const char* path : paths) {
-      const Record* value = known;
+      const Record* value = &known->record;
       for (const std::string& name : runtime::split(path, ".")) value = &member(*value, name);
       values.push_back(*value);
     }
@@ -265,21 +266,25 @@ std::vector<std::string> Database::clansWithRoom(std::size_t amount) {
 }
 
 void Database::save(Table table, const std::string& id, const runtime::Record& record) {
-  const Record* known = recall({table, id});
-  if (known && *known == record) return;
-  const std::string text = runtime::write(record);
-  run(std::string("INSERT INTO ") + nameOf(table) +
-          " (id, record) VALUES (?, ?) ON CONFLICT DO UPDATE SET record = excluded.record",
-      {id, text});
-  if (table == Table::players) {
-    const std::uint32_t rating = ratingOf(record);
-    if (!known || ratingOf(*known) != rating) {
+  const Key key{table, id};
+  Known* known = recall(key);
+  const std::uint32_t formerRating = known ? ratingOf(known->record) : 0;
+  if (known && !renew(known->record, record)) return;
+  written_.push_back(key);
+  try {
+    const std::string text = runtime::write(record);
+    run(std::string("INSERT INTO ") + nameOf(table) +
+            " (id, record) VALUES (?, ?) ON CONFLICT DO UPDATE SET record = excluded.record",
+        {id, text});
+    if (table == Table::players && (!known || ratingOf(record) != formerRating)) {
       run("INSERT INTO ratings VALUES (?, ?) ON CONFLICT DO UPDATE SET rating = excluded.rating",
-          {id, std::to_string(rating)});
+          {id, std::to_string(ratingOf(record))});
     }
+    known ? resize(*known, text.size()) : remember(key, record, text.size());
+  } catch (...) {
+    forget(key);
+    throw;
   }
-  written_.emplace_back(table, id);
-  remember({table, id}, record, text.size());
 }
 
 void Database::remove(Table table, const std::string& id) {

@@ -74,8 +74,9 @@ class Database {
     runtime::Record record;
     std::size_t bytes;
   };
-  const runtime::Record* recall(const Key& key);
+  Known* recall(const Key& key);
   void remember(const Key& key, const runtime::Record& record, std::size_t bytes);
+  void resize(Known& known, std::size_t bytes);
   void forget(const Key& key);
   void forgetAll();
 
