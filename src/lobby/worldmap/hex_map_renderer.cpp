@@ -68,7 +68,8 @@ void HexMapRenderer::appendGround(const core::Cell* cell, runtime::Point center,
 }
 
 void HexMapRenderer::render(bool moves) {
-  constexpr std::size_t atOnce = 2 << 20;  // bytes: no frame may take long on a phone
+  if (std::exchange(opens_, false)) return;  // this frame has enough to do
+  constexpr std::size_t atOnce = 3 << 19;    // bytes: no frame may take long on a phone
   while (!arriving_.empty()) {
     if (!arriving_.back()->fillMore(atOnce)) return;
     arriving_.pop_back();

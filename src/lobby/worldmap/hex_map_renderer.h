@@ -62,6 +62,7 @@ class HexMapRenderer {
   std::string asset(const std::string& name) const;
 
   Shader vertex_, pixel_;
+  bool opens_ = true;
   std::vector<gpu::TexturePtr> arriving_;  // nothing is drawn before they are there
   const gpu::TextureAtlas atlas_;
   std::array<std::vector<Sprite>, core::Cell::SETTING_NUM> tiles_;
