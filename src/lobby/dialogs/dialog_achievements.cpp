@@ -60,6 +60,7 @@ void Dialog_Achievements::showPage(std::uint32_t page) {
       const auto icon = std::make_shared<runtime::Image>(gui.picture(achievement.tier_icon(tier)));
       icon->setWidth(size);
       icon->setHeight(size);
+      slot.displayObject("wg_earned").visible = isEarned;
       if (!isEarned) icon->filters.push_back(gui.looks.filter_desat100);
       slot.replaceChildUnder(icon, "icon", lbl_condition, (slot.bounds().width - size) / 2, 8);
       if (isEarned && isOwn && !player_->inventoryGenericItem(AchievementsSet::rewardID(row_index, column))) {
