@@ -55,7 +55,7 @@ struct ClanWarsPlay : LobbyFixture {
     }
   }
   void endTurn() {
-    for (int i = 0; i <= turnSeconds * 10; ++i) turn(100);  // who watches asks the server meanwhile
+    for (int i = 0; i <= turnSeconds * 5; ++i) turn(200);  // who watches asks the server meanwhile
     wait(100);
   }
   static Screen_WorldMap_ClanWar& field(Device& device) {
@@ -231,7 +231,9 @@ TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
   otto.client->navigator.showClanWarsList();
   wait(50);
   EXPECT_TRUE(reads(otto, "PLAY..."));
-  for (int i = 0; i < 7; ++i) endTurn();
+  endTurn();
+  EXPECT_TRUE(until([&] { return reads(vera, "1/2"); })) << "who watches goes on, too";
+  for (int i = 0; i < 6; ++i) endTurn();
   EXPECT_TRUE(until([&] { return reads(otto, "REQUEST"); })) << "the open list follows the war's end, too";
   vera.client->server.Request("time.sync", Record::object(), [](const auto&) {});
   wait(50);  // now she has heard of the treasury

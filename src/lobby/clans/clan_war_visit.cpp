@@ -132,14 +132,14 @@ void ClanWarVisit::update() {
   const double now = serverTime(client_);
   const std::optional<double> left = clanwar_->nextTurnIsMs(now);
   screen().update(damage[0], damage[1], left);
-  if (wg_map_->marks.editMode &&
-      now >= clanwar_->reg_date + double(clanwar_->turn) * clanwar_->turn_duration_ms) {
-    const core::Language& language = client_.language;
-    screen().lbl_hint.setText(left ? language.tr("Этот ход завершен. Сейчас начнется следующий.",
-                                                 "This turn is over. The next one is about to begin.")
-                                   : language.tr("Война завершена.", "The war is over."));
-    awaitNextTurn(now);
-  }
+  const bool isUpToDate = wg_map_->marks.editMode || turn_ == clanwar_->turns_data_available,
+             ended = now >= clanwar_->reg_date + double(clanwar_->turn) * clanwar_->turn_duration_ms;
+  if (clanwar_->final_results || !isUpToDate || !ended) return;
+  const core::Language& language = client_.language;
+  screen().lbl_hint.setText(left ? language.tr("Этот ход завершен. Сейчас начнется следующий.",
+                                               "This turn is over. The next one is about to begin.")
+                                 : language.tr("Война завершена.", "The war is over."));
+  awaitNextTurn(now);
 }
 
 // The server is asked now and then, and whoever has nothing else open goes on with what it tells.
@@ -199,7 +199,8 @@ void ClanWarVisit::beginHistory() {
     if (self_) enterPresent();
   });
   const std::uint32_t seen = std::exchange(seen_, 0);
-  showTurn(self_ ? std::min(std::max(self_->history_turn_mark, seen), last - 1) : 0);
+  const std::uint32_t known = std::max(seen, self_ ? self_->history_turn_mark : 0);
+  showTurn(std::min(known, std::max(last, 1u) - 1));
   set_turn_time(turn_);
 }
 
