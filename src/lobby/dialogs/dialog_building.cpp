@@ -11,11 +11,11 @@ namespace lobby {
 
 namespace {
 
-// It stands on the pad. A clan's buildings are drawn twice as large.
+// It stands on the pad, larger than on the board. A clan's buildings are drawn twice as large.
 void showPicture(Symbol& dialog, ItemIcons& icons, const InventoryBuildingSKU& kind, const Clan* clan) {
   const runtime::DisplayObject& frame = dialog.displayObject("wg_pad_frame");
   const ItemIcons::Icon picture = icons.getIcon(kind, 0, 0, nullptr, true);
-  if (clan) picture->setScale(0.5);
+  picture->setScale(clan ? 0.65 : 1.3);
   const runtime::Point pad = dialog.displayObject("wg_pad").getBounds(&dialog).center();
   const runtime::Rectangle bounds = *picture->contentBounds(picture->matrix());  // it has no place yet
   dialog.removeChild("wg_picture");
