@@ -179,7 +179,7 @@ void showSpecialCards(Client& client, const InventoryBoosterSKU* booster, const 
                                    .waiting = {client.done([on_close = std::move(on_close)] {
                                      if (on_close) on_close();
                                    })}});
-  client.frame.moment("a booster is opened", screen);
+  client.frame.moment("a booster is opened", screen.wg_cloth);
 }
 
 void showUnitCardUpgradeResult(Client& client, const InventoryCardSKU& sku, const InventoryCard& card,

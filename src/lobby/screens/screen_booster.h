@@ -23,6 +23,7 @@ class Screen_Booster : public Screen {
   std::optional<std::string_view> title() const override;
 
   Button& btn_back = child("btn_back");
+  DisplayObject& wg_cloth = child("wg_cloth");  // on which the cards lie
 
  private:
   struct Slot {
