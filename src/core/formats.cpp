@@ -41,6 +41,12 @@ std::string FormatAndFitValue(std::uint32_t value, std::size_t max_chars, bool i
   return whole;
 }
 
+std::string OnTwoLines(std::string count) {
+  const std::size_t blank = count.rfind(' ');
+  if (blank != std::string::npos) count[blank] = '\n';
+  return count;
+}
+
 std::string Zeropad(std::uint32_t value, std::size_t min_chars) {
   const std::string digits = std::to_string(value);
   return std::string(min_chars - std::min(min_chars, digits.size()), '0') + digits;

@@ -19,6 +19,7 @@ std::string FormatDigitGroups(std::uint32_t number, std::string_view separator);
 inline std::string FormatPrice(std::uint32_t amount) { return FormatDigitGroups(amount, " "); }
 std::string FormatIntegerWithTriplets(std::int32_t number);  // "-12 345"
 std::string FormatAndFitValue(std::uint32_t value, std::size_t max_chars, bool is_price = false);  // "12.3K"
+std::string OnTwoLines(std::string count);  // "20 000 coins": the word below its number
 std::string Zeropad(std::uint32_t value, std::size_t min_chars);
 
 // A price in words. Offers stand in the nominative, totals in the accusative, what lacks in the genitive, and

@@ -127,6 +127,7 @@ TEST_F(TextFieldTest, SizesAreRightAtOnce) {
       {"AB CA B", 20, 44.9, 35, 48, 2},  // "AB", "CA B"
       {"A ABCAB", 20, 35, 30, 72, 3},    // a word longer than the line breaks anywhere
       {"AB  CA", 20, 25, 20, 48, 2},
+      {"A 12 345", 20, 60, 55, 48, 2},  // a number stays whole
   };
   for (const Case& one : cases) {
     const TextField field(font(), one.text, {.size = one.size, .boxWidth = one.boxWidth});

@@ -83,8 +83,7 @@ void describeItems(AllItemsDatabase& items, const Language& language, const Serv
   for (const std::string& id : items.chests) {
     const std::string coins = core::FormatVerbalPrice(language, CurrencyType::CURRENCY_COINS, amount(id),
                                                       core::GrammaticalCase::nominative);
-    std::string& name = items.find(id)->name = coins;
-    name[name.rfind(' ')] = '\n';
+    items.find(id)->name = core::OnTwoLines(coins);
     items.find(id)->description =
         language.tr("%1 в сундуке, который кто-то закопал и так и не нашел.",
                     "%1 in a chest that somebody buried and never found again.", {coins});

@@ -17,9 +17,9 @@ void Dialog_DailyBonus::fillup(const std::vector<DailyBonus>& dailybonus_tab, st
     slot.textField("lbl_day").setText(gui.language.tr("ДЕНЬ %1", "DAY %1", {i + 1}));
     std::string text = "+" + core::FormatPrice(bonus.amount);
     if (bonus.kind == "LOYALTY_CARD_SHARDS") {
-      text = gui.language.trCount(static_cast<std::int32_t>(bonus.amount), {"осколок", "осколка", "осколков"},
-                                  {"shard", "shards", "shards"});
-      text[text.rfind(' ')] = '\n';
+      text = core::OnTwoLines(gui.language.trCount(static_cast<std::int32_t>(bonus.amount),
+                                                   {"осколок", "осколка", "осколков"},
+                                                   {"shard", "shards", "shards"}));
     }
     slot.textField("lbl_bonus").setText(text);
     slot.displayObject("wg_taken").visible = i < curr_stage;

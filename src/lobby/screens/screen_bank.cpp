@@ -28,7 +28,7 @@ Screen_Bank::Screen_Bank(Gui& gui)
 std::optional<std::string_view> Screen_Bank::title() const { return gui.language.tr("БАНК", "BANK"); }
 
 // The number and the word after it; stores add more
-static std::string onTwoLines(const std::string& title) {
+static std::string productLines(const std::string& title) {
   std::string lines;
   for (const std::string& word : runtime::split(title, " ")) {
     const bool isNumber = !word.empty() && word[0] >= '0' && word[0] <= '9';
@@ -65,7 +65,7 @@ void Screen_Bank::showPage(std::size_t page) {
     if (!slot.slot.visible) continue;
     const platform::InappSKU& sku = active_sku_list_[slot.product];
     slot.btn_buy.setText(sku.display_price);
-    slot.lbl_currency.setText(onTwoLines(sku.title));
+    slot.lbl_currency.setText(productLines(sku.title));
     for (std::size_t gem = 0; gem < slot.heap.size(); ++gem) slot.heap[gem]->visible = gem < slot.product;
     const int gift = giftOf(slot.product);
     slot.wg_gacha_block.visible = gift >= 0;
