@@ -46,7 +46,10 @@ void ClanWarVisit::showClanWar(const std::string& war_id) {
         clanwar_ = std::move(clanwar);
         load_avatars();
       },
-      [this] { closeMapLoading(client_); });
+      [this] {
+        seen_ = 0;
+        closeMapLoading(client_);
+      });
 }
 
 // The map opens with the last picture. In place of one that can't be had comes the default one.
