@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "lobby/battles/battle_host.h"
+#include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/lessons/tutorial.h"
 #include "lobby/screens/panel_lobby_top.h"
@@ -165,11 +166,8 @@ void RandomPlayer::logOut() {
   const bool isPatient = options_.stalls == 0 || chance(0.7);
   if (options_.stalls > 0 && isPatient) catchUp();
   note("--- he closes the game");
-  const runtime::Listener serving = device_->application->stage.frame.add([this](double) {
-    if (server) server->turn(0);
-  });
   const std::shared_ptr<GameSession> session = device_->client->session;
-  device_->client.reset();
+  close(*device_);
   holdings_[session->user.qvuid()] = lineWasCut_ || !isPatient ? Record() : holdingsOf(*session);
   lineWasCut_ = false;
   checkLogs();
@@ -196,15 +194,25 @@ void RandomPlayer::catchUp() {
   if (!hears) throw Fault("the server never hears of all that has happened");
 }
 
+// While the server answers what the game still has to tell it
+void RandomPlayer::close(Device& device) {
+  const runtime::Listener serving = device.application->stage.frame.add([this](double) {
+    if (server) server->turn(0);
+  });
+  device.client.reset();
+}
+
 void RandomPlayer::checkLogs() {
-  for (const std::string& line : device_->log) {
-    if (!lineWasCut_ && !isSaid(lobbyMaySay, line)) throw Fault("the lobby says: " + line);
+  for (const auto& device : devices) {
+    for (const std::string& line : device->log) {
+      if (!lineWasCut_ && !isSaid(lobbyMaySay, line)) throw Fault("the lobby says: " + line);
+    }
+    device->log.clear();
   }
   for (const std::string& line : serverLog) {
     // Behind a bad line he may want what he can't have any more.
     if (!lineWasStalled_ && !isSaid(serverMaySay, line)) throw Fault("the server says: " + line);
   }
-  device_->log.clear();
   serverLog.clear();
 }
 
@@ -217,6 +225,7 @@ void RandomPlayer::playOn() {
     serverIsSilentUntil = clock->milliseconds() + options_.silence * 1000;
     lineWasStalled_ = true;
   }
+  if (!lineWasCut_ && chance(0.002)) openAgain();
   Client& client = *device_->client;
   if (client.battles.running()) return leaveBattle();
   act();
@@ -429,6 +438,21 @@ void RandomPlayer::leaveBattle() {
   clock->advance(20e3);  // nobody wins faster
   device_->client->battles.end(end);
   settle();
+}
+
+// Whatever he is doing, a second window of the same player ends it.
+void RandomPlayer::openAgain() {
+  note("--- he opens the game a second time");
+  Client& first = *device_->client;
+  const std::string player = first.session->user.qvuid();
+  holdings_.clear();  // nobody has asked what he owns by now
+  logIn();
+  const bool isSame = device_->client->session->user.qvuid() == player;
+  const auto isOver = [&] { return first.frame.isOpen(first.dialogs.get<Dialog_FatalMsgBox>()); };
+  if (isSame && !until(isOver)) throw Fault("his first window plays on");
+  close(*devices.front());
+  checkLogs();
+  devices.erase(devices.begin());
 }
 
 void RandomPlayer::cutLine() {

@@ -47,6 +47,7 @@ class RandomPlayer : private LobbyFixture {
   void logIn();
   void logOut();
   void catchUp();
+  void close(Device& device);
   void playOn();
   void goHome();
   void act();
@@ -54,6 +55,7 @@ class RandomPlayer : private LobbyFixture {
   void press(const Control& control);
   void settle();
   void leaveBattle();
+  void openAgain();
   void cutLine();
 
   std::vector<Control> controls(std::size_t most = 1000) const;  // that a press would reach
