@@ -30,7 +30,8 @@ struct Sessions::Session {
   int answers = 0;                        // to polls
   HttpServer::ExchangePtr poll = {};
   Record pollReply = {};
-  bool replaced = false;  // by a newer login: it ends once it has heard so
+  bool replaced = false;               // by a newer login: it ends once it has heard so
+  std::weak_ptr<Session> former = {};  // which this login has replaced
   runtime::DelayedCall due = {};
 };
 
@@ -125,14 +126,18 @@ Record Sessions::handshake(const Record& message, const HttpServer::ExchangePtr&
     reply["ext"] = {{"com.acme.auth", {{"error_msg", login.refusal}}}};
     return reply;
   }
-  if (const auto older = players_.find(login.player); older != players_.end()) {
-    push(login.player, {{"__cmd", "session.conflict"}});
-    older->second->replaced = true;
-    players_.erase(older);
-    game_.left(login.player);
-  }
   const std::string id = secretText();
   const auto session = std::make_shared<Session>(Session{id, login.player, id + "." + secretText()});
+  if (const auto found = players_.find(login.player); found != players_.end()) {
+    const SessionPtr older = found->second;
+    push(login.player, {{"__cmd", "session.conflict"}});
+    older->replaced = true;
+    session->former = older;
+    players_.erase(found);
+    game_.left(login.player);
+    // One waits for that word. Who logs in a thousand times a second leaves no more behind.
+    if (const SessionPtr oldest = older->former.lock(); oldest && sessions_.contains(oldest->id)) end(oldest);
+  }
   sessions_[session->id] = players_[session->player] = session;
   wait(session);
   exchange->headers["Set-Cookie"] = cookieName + session->cookie + "; Path=/; HttpOnly";

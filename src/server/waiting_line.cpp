@@ -1,40 +1,37 @@
 #include "server/waiting_line.h"
 
+#include <algorithm>
+#include <ctime>
+
 namespace server {
 
 void WaitingLine::add(const std::string& asker, Request request) {
-  Asker& waiting = askers_[asker];
-  waiting.requests.push_back(std::move(request));
-  if (waiting.requests.size() == 1) next_.emplace(waiting.spent, &waiting);
+  Asker& joining = askers_[asker];
+  joining.requests.push_back(std::move(request));
+  if (joining.requests.size() == 1) queue(joining);
 }
 
+void WaitingLine::queue(Asker& asker) {
+  asker.place = std::max(asker.place, place_);
+  next_.emplace(asker.place, ++number_, &asker);
+}
+
+// In the processor's time: a busy machine makes nobody's request dearer.
 void WaitingLine::serve() {
-  static constexpr double moment = 5;  // milliseconds
-  double now = clock_.milliseconds();
-  forget(now);
-  for (const double end = now + moment; !next_.empty() && now < end;) {
-    Asker& asker = *next_.extract(next_.begin()).value().second;
-    const double before = now;
+  static constexpr double moment = 0.005;  // seconds
+  const auto now = [] { return static_cast<double>(std::clock()) / CLOCKS_PER_SEC; };
+  for (const double end = now() + moment; !next_.empty() && now() < end;) {
+    Asker& asker = *std::get<Asker*>(next_.extract(next_.begin()).value());
+    place_ = asker.place;
+    const double before = now();
     asker.requests.front()();
     asker.requests.pop_front();
-    now = clock_.milliseconds();
-    asker.spent += now - before;
-    if (!asker.requests.empty()) next_.emplace(asker.spent, &asker);
+    asker.place += now() - before;
+    if (!asker.requests.empty()) queue(asker);
   }
-}
-
-void WaitingLine::forget(double now) {
-  static constexpr double second = 1000;
-  if (now < halved_ + second) return;
-  halved_ = now;
-  next_.clear();
-  std::erase_if(askers_, [](const auto& entry) {
-    return entry.second.requests.empty() && entry.second.spent < 0.1;
-  });
-  for (auto& [name, asker] : askers_) {
-    asker.spent /= 2;
-    if (!asker.requests.empty()) next_.emplace(asker.spent, &asker);
-  }
+  if (!next_.empty()) return;
+  askers_.clear();
+  place_ = 0;
 }
 
 }  // namespace server

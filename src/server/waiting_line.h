@@ -1,5 +1,5 @@
-// Whose request comes next: that of who has cost the least lately. So whoever asks without end, over however
-// many connections, keeps only himself waiting.
+// Whose request comes next: each asker has the same share of the server. So whoever asks without end, over
+// however many connections, keeps only himself waiting.
 #pragma once
 
 #include <deque>
@@ -7,9 +7,7 @@
 #include <map>
 #include <set>
 #include <string>
-#include <utility>
-
-#include "runtime/clock.h"
+#include <tuple>
 
 namespace server {
 
@@ -22,16 +20,17 @@ class WaitingLine {
   bool isEmpty() const { return next_.empty(); }
 
  private:
+  // Who joins stands where the line is now. What his request costs moves his next one back.
   struct Asker {
     std::deque<Request> requests;
-    double spent = 0;  // milliseconds of the server's time; each second halves them
+    double place = 0;
   };
-  void forget(double now);
+  void queue(Asker& asker);
 
-  const runtime::SystemClock clock_;  // whatever time the game has
-  std::map<std::string, Asker> askers_;
-  std::set<std::pair<double, Asker*>> next_;  // those who wait, by what they have spent
-  double halved_ = 0;
+  std::map<std::string, Asker> askers_;             // since the line was empty
+  std::set<std::tuple<double, int, Asker*>> next_;  // by their places; who came first is first among equals
+  double place_ = 0;                                // of who was served last
+  int number_ = 0;
 };
 
 }  // namespace server

@@ -90,6 +90,8 @@ TEST_F(ServerTest, LetsOnlyThePlayerIn) {
   EXPECT_FALSE(first.hear("session.conflict").is_null());
   EXPECT_FALSE(command(second, "misc", "practice_reward").is_null());
   EXPECT_THAT(second.pushes, IsEmpty());
+  EXPECT_TRUE(logIn("anna", {{"key", "her own"}}).connected);
+  EXPECT_FALSE(second.hear("session.conflict").is_null());
   for (const std::string& line : logged) EXPECT_THAT(line, testing::Not(HasSubstr("her own")));
   EXPECT_THAT(saved("anna").dump(), testing::Not(HasSubstr("her own")));
 
@@ -193,22 +195,28 @@ TEST_F(ServerTest, HoldsNoMoreThanItCanServe) {
 }
 
 // However many connections he asks over
-TEST(WaitingLineTest, ServesFirstWhoHasCostTheLeast) {
+TEST(WaitingLineTest, GivesEverybodyTheSameShare) {
   server::WaitingLine line;
   std::string served;
-  const auto wait = [&](const char* asker, int milliseconds) {
+  const auto ask = [&](const char* asker, double milliseconds) {
     line.add(asker, [&served, asker, milliseconds] {
       served += asker;
-      usleep(milliseconds * 1000);
+      const std::clock_t end = std::clock() + static_cast<std::clock_t>(milliseconds * CLOCKS_PER_SEC / 1000);
+      while (std::clock() < end)
+        ;
     });
   };
-  for (int i = 0; i < 4; ++i) wait("v", 30);
+  for (int i = 0; i < 4; ++i) ask("v", 20);
   line.serve();
   EXPECT_EQ(served, "v") << "nobody could join meanwhile";
-  wait("a", 0);
-  wait("a", 0);
+  for (int i = 0; i < 3; ++i) ask("a", 2);
+  ask("w", 20);
+  ask("w", 20);
   while (!line.isEmpty()) line.serve();
-  EXPECT_EQ(served, "vaavvv");
+  EXPECT_EQ(served,
+            "vawaavwv"
+            "v")
+      << "a's three cost less than one of the others";
 }
 
 TEST_F(ServerTest, TellsOfRefusalsWithoutFillingTheDisk) {
