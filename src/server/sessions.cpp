@@ -244,23 +244,30 @@ void Sessions::push(const std::string& player, Record data) {
   deliver(player, "/notification", std::move(data));
 }
 
+static std::string messageOf(const std::string& channel, Record data) {
+  const Record message = {{"channel", channel}, {"data", std::move(data)}};
+  return message.dump(-1, ' ', false, Record::error_handler_t::replace);
+}
+
 void Sessions::deliver(const std::string& player, const char* channel, Record data) {
   const auto session = players_.find(player);
-  if (session == players_.end()) return;
-  Session& receiver = *session->second;
-  addressed_.push_back(session->second);
-  if (receiver.bytes > mostWaiting) return;  // he doesn't fetch it, and will be gone with the next flush
-  const Record message = {{"channel", channel}, {"data", std::move(data)}};
-  receiver.waiting.push_back(message.dump(-1, ' ', false, Record::error_handler_t::replace));
-  receiver.bytes += receiver.waiting.back().size();
-  waitingInAll_ += receiver.waiting.back().size();
+  if (session != players_.end()) give(session->second, messageOf(channel, std::move(data)));
+}
+
+void Sessions::give(const SessionPtr& session, const std::string& message) {
+  addressed_.push_back(session);
+  if (session->bytes > mostWaiting) return;  // he doesn't fetch it, and will be gone with the next flush
+  session->waiting.push_back(message);
+  session->bytes += message.size();
+  waitingInAll_ += message.size();
 }
 
 // Anybody can make much news. Who has a slow line misses some, but keeps his session, and his duel with it.
 void Sessions::publish(const std::string& channel, const Record& data) {
+  const std::string message = messageOf(channel, data);
   for (const auto& [player, session] : players_) {
     const bool keepsUp = session->bytes < mostNews;
-    if (keepsUp && session->subscriptions.contains(channel)) deliver(player, channel.c_str(), data);
+    if (keepsUp && session->subscriptions.contains(channel)) give(session, message);
   }
 }
 

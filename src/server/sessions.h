@@ -60,6 +60,7 @@ class Sessions {
   void subscribe(Session& session, const std::string& channel, bool listens);
   void poll(const SessionPtr& session, const runtime::Record& message,
             const HttpServer::ExchangePtr& exchange);
+  void give(const SessionPtr& session, const std::string& message);
   void respond(const SessionPtr& session);
   void wait(const SessionPtr& session);
   void end(const SessionPtr& session);

@@ -210,8 +210,8 @@ TEST(WaitingLineTest, GivesEverybodyTheSameShare) {
   line.serve();
   EXPECT_EQ(served, "v") << "nobody could join meanwhile";
   for (int i = 0; i < 3; ++i) ask("a", 2);
-  ask("w", 20);
-  ask("w", 20);
+  ask("w", 30);
+  ask("w", 30);
   while (!line.isEmpty()) line.serve();
   EXPECT_EQ(served,
             "vawaavwv"
