@@ -32,6 +32,7 @@ void WaitingLine::serve() {
   if (!next_.empty()) return;
   askers_.clear();
   place_ = 0;
+  number_ = 0;
 }
 
 }  // namespace server

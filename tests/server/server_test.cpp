@@ -213,10 +213,7 @@ TEST(WaitingLineTest, GivesEverybodyTheSameShare) {
   ask("w", 30);
   ask("w", 30);
   while (!line.isEmpty()) line.serve();
-  EXPECT_EQ(served,
-            "vawaavwv"
-            "v")
-      << "a's three cost less than one of the others";
+  EXPECT_EQ(served, "vawaavwvv") << "a's three cost less than one of the others";
 }
 
 TEST_F(ServerTest, TellsOfRefusalsWithoutFillingTheDisk) {
