@@ -155,10 +155,9 @@ void ClanMembership::join(const std::string& tag, bool invite_only) {
 
 void ClanMembership::actuallyJoinClan(const std::string& tag) {
   client_.session->user.clanTag = tag;
-  client_.requests.showNoticeBox(
-      client_.language.tr("УРА!", "GREAT!"),
-      client_.language.tr("Поздравляем, вы вступили в клан «%1»!",
-                          "Congratulations, you've joined the clan \"%1\"!", {tag}));
+  client_.requests.showNoticeBox(client_.language.tr("УРА!", "GREAT!"),
+                                 client_.language.tr("Поздравляем, вы вступили в клан «%1»!",
+                                                     "Congratulations, you've joined the clan '%1'!", {tag}));
 }
 
 // Founding one
@@ -217,7 +216,7 @@ void ClanMembership::create() {
             language.tr("НОВЫЙ КЛАН", "NEW CLAN"),
             language.tr(
                 "Поздравляем! Теперь вы — глава клана «%1». Другие игроки смогут к нему присоединиться.",
-                "Congratulations! You've successfully created a new clan \"%1\". Invite other players to "
+                "Congratulations! You've successfully created a new clan '%1'. Invite other players to "
                 "join.",
                 {typed}),
             [this] { client_.frame.closeScreen(client_.screens.get<Screen_ClanCreate>()); });
@@ -284,7 +283,7 @@ void ClanMembership::leaveClan() {
     User& user = client_.session->user;
     client_.requests.showNoticeBox(
         language.tr("ОТВЕТ", "REPLY"),
-        language.tr("Вы покинули клан «%1».", "You have left the clan \"%1\".", {user.clanTag.value_or("")}));
+        language.tr("Вы покинули клан «%1».", "You have left the clan '%1'.", {user.clanTag.value_or("")}));
     user.clanTag.reset();
     user.activeClanWarRegistration.reset();
     client_.track.CustomEvent(Metric::LEFT_CLAN);
@@ -306,7 +305,7 @@ void ClanMembership::takeLeadership() {
     client_.requests.showNoticeBox(
         language.tr("УСПЕХ!", "SUCCESS!"),
         language.tr("Вы стали новым лидером клана «%1»! Предыдущий лидер теряет свои полномочия.",
-                    "You are the new leader of the clan \"%1\"! The previous leader loses his authority.",
+                    "You are the new leader of the clan '%1'! The previous leader loses his authority.",
                     {clan->tag}));
   });
 }

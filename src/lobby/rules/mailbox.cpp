@@ -107,19 +107,19 @@ std::string admitted(const Facts& facts) {
   return facts.language.tr(
       {"Ваша заявка на вступление в клан «%1» принята. Если вы хотите завершить вступление, нажмите кнопку "
        "«Принять».",
-       "Your request to join the clan \"%1\" was approved. If you still want to join, press \"Accept\"."},
+       "Your request to join the clan '%1' was approved. If you still want to join, press 'Accept'."},
       {facts.text("clan")});
 }
 
 std::string denied(const Facts& facts) {
   return facts.language.tr({"К сожалению, ваша заявка на вступление в клан «%1» отклонена.",
-                            "Unfortunately, your request to join the clan \"%1\" was denied."},
+                            "Unfortunately, your request to join the clan '%1' was denied."},
                            {facts.text("clan")});
 }
 
 std::string expelled(const Facts& facts) {
   return facts.language.tr(
-      {"Лидер исключил вас из клана «%1».", "The leader has banished you from the clan \"%1\"."},
+      {"Лидер исключил вас из клана «%1».", "The leader has banished you from the clan '%1'."},
       {facts.text("clan")});
 }
 
@@ -147,7 +147,7 @@ constexpr Subject subjects[] = {
      {"Ваша заявка принята", "You have been accepted"},
      {"Ваша заявка на вступление в клан принята. Если вы хотите завершить вступление, нажмите кнопку "
       "«Принять».",
-      "Your clan request was approved. If you still want to join, press \"Accept\"."},
+      "Your clan request was approved. If you still want to join, press 'Accept'."},
      admitted},
     {"CLAN_JOIN_FORBIDDEN",
      0,
