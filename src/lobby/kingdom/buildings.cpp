@@ -1,5 +1,6 @@
 #include "lobby/kingdom/buildings.h"
 
+#include <cmath>
 #include <nlohmann/json.hpp>
 
 #include "core/formats.h"
@@ -115,6 +116,7 @@ void Buildings::upgrade(const std::string& type, std::uint32_t price) {
         client_.requests.applyTotals(*answer);
         client_.track.Purchase("upgrade_building", "coins", price);
         home_.updateLobby();
+        const double minutes = std::ceil((end - client_.loop.clock.now()) / 60);  // the first has just begun
         client_.requests.showNoticeBox(
             language.tr(captions::success),
             language.tr(
@@ -122,8 +124,8 @@ void Buildings::upgrade(const std::string& type, std::uint32_t price) {
                 "свои показатели.",
                 "You've started the upgrade of '%1'. It will be finished in %2, and the building will do "
                 "more.",
-                {building.sku().name, runtime::trimmed(core::FormatTimeInterval(
-                                          language, (end - client_.loop.clock.now()) * 1000))}),
+                {building.sku().name,
+                 runtime::trimmed(core::FormatTimeInterval(language, minutes * 60'000))}),
             [this, answer] { checkAndShowNewTrophyChest(client_, *answer); });
         if (const auto event = BuildingKind::of(type).upgraded) client_.track.CustomEvent(*event);
         client_.track.CustomEvent(Metric::UPGRADING_BUILDING);
