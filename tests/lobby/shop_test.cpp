@@ -269,6 +269,10 @@ TEST_F(ShopPlay, SellsVipAsASubscriptionUntilItIsCancelled) {
   wait(100);
   press(device, "BUY");
   ASSERT_TRUE(until([&] { return user(device).vipAccountActive(); }));
+  // Back on that page he can be led on at once: it asks the server nothing.
+  device.client->navigator.showBank({}, {});
+  device.client->frame.leaveScreen();
+  EXPECT_FALSE(device.client->frame.locked);
   for (const char* button : {"cancel subscription", "RESUME", "cancel subscription"}) {
     wait(100);
     press(device, button);

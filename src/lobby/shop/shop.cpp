@@ -31,6 +31,7 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
       client_.device.inappCapabilities() & platform::InappPlatformCapabilities::HAS_SUBSCRIPTIONS;
   Screen_Shop& screen = client_.screens.get<Screen_Shop>();
   const auto shown = std::make_shared<ShopItemType>(category);  // where he was when he comes back
+  subscriptions_.reset();
   for (std::size_t i = 0; i < screen.buttons_by_category.size(); ++i) {
     client_.frame.onClick(*screen.buttons_by_category[i], [this, i, shown] {
       *shown = static_cast<ShopItemType>(i);
@@ -44,9 +45,11 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
         [this](const InventorySKU& sku) {
           client_.requests.showNoticeBox(client_.language.tr("ОПИСАНИЕ", "DESCRIPTION"), sku.description);
         });
-    activateCategory(*shown);
+    if (*shown != ShopItemType::CATEGORY_VIP || !sells_subscriptions_) return activateCategory(*shown);
+    subscriptions_ ? fillSubscriptions() : activateCategory(ShopItemType::CATEGORY_BOOSTERS);
   };
-  const auto opened = [this, &screen] {
+  const auto opened = [this, &screen, category] {
+    if (category == ShopItemType::CATEGORY_VIP && sells_subscriptions_) showSubscriptions();
     if (screen.booster_for_tutorial) client_.frame.moment("the shop is open", *screen.booster_for_tutorial);
   };
   client_.frame.showScreen(screen, {.fill = fill, .on_open = opened, .waiting = {on_close}});
@@ -82,17 +85,22 @@ void Shop::showSubscriptions() {
   client_.requests.modalServerRequest(
       "user.fetch_inapp_subscriptions", Record::object(), [this](const RecordPtr& answer) {
         if (!answer) return activateCategory(ShopItemType::CATEGORY_BOOSTERS);
-        std::optional<platform::InappSubscription> active;
-        if (const Record& all = member(*answer, "subscriptions"); all.is_object() && !all.empty()) {
-          active.emplace(all.begin().key(), all.begin().value());
-        }
         const Record& ends = member(*answer, "vip_ends_ms");
         client_.session->user.adjustVipStatus(
             ends.is_null() ? std::nullopt : std::optional(runtime::toNumber(ends) * 0.001));
-        client_.screens.get<Screen_Shop>().showSubscriptions(
-            client_.prices->category("vip"), active ? &*active : nullptr, client_.device.storeLogo,
-            [this](auto action, const std::string& id) { subscribe(action, id); });
+        subscriptions_ = answer;
+        fillSubscriptions();
       });
+}
+
+void Shop::fillSubscriptions() {
+  std::optional<platform::InappSubscription> active;
+  if (const Record& all = member(*subscriptions_, "subscriptions"); all.is_object() && !all.empty()) {
+    active.emplace(all.begin().key(), all.begin().value());
+  }
+  client_.screens.get<Screen_Shop>().showSubscriptions(
+      client_.prices->category("vip"), active ? &*active : nullptr, client_.device.storeLogo,
+      [this](auto action, const std::string& id) { subscribe(action, id); });
 }
 
 void Shop::subscribe(platform::InappSubscriptionAction action, const std::string& id) {

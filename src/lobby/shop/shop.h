@@ -19,6 +19,7 @@ class Shop {
  private:
   void activateCategory(ShopItemType category);
   void showSubscriptions();
+  void fillSubscriptions();
   void subscribe(platform::InappSubscriptionAction action, const std::string& id);
   void purchase(const InventorySKU& sku, const ShopPricelistEntry& price);
 
@@ -36,6 +37,7 @@ class Shop {
 
   Client& client_;
   bool sells_subscriptions_ = false;  // VIP, in this visit
+  runtime::RecordPtr subscriptions_;  // his, as the server has told them; none: it hasn't yet
 };
 
 }  // namespace lobby
