@@ -76,10 +76,14 @@ static Record holdingsOf(GameSession& session) {
 
 RandomPlayer::RandomPlayer(Options options) : options_(options), random_(options.seed) {
   loginsAgree = false;
+  hasAdverts = chance(0.3);
+  sellsSubscriptions = chance(0.2);
   std::ifstream shortWar(projectFolder() / "tests/server/short_war.json");
   restartServerWith([&](Record& settings) {
     settings.merge_patch(Record::parse(shortWar));
     settings["players"]["master"] = masterOf(rules->items);
+    settings["rules"]["events"]["secret_chest"]["wait"] = 60;
+    settings["config"]["REWADS_INACTIVE_DAYS_FOR_DONATOR"] = 0;  // videos for everybody
   });
   clock->startedAt += double(below(7 * 24)) * 3600e3;  // another day of the calendar
 }
