@@ -197,7 +197,7 @@ void Portal::reward(std::uint32_t trial, const Record& answer) {
                             "These shards are required to collect a Portal Card."));
   });
   std::function<void()> showCard;
-  if (!shards && !member(answer, "reward_shard_id").is_null()) {  // it was the last one
+  if (!shards) {  // the card is his now: that was the last one, or he has got it whole
     showCard = [this, card] {
       client_.gui.sounds.Play("prize_mystery");
       client_.navigator.showCardInfo({.sku = card,
