@@ -43,6 +43,8 @@ struct Game {
     clock->startedAt = systemClock.unixTime();
     while (!application.isReady) turn();
     play(3);
+    if (gui::Symbol* gift = client.frame.modalDialog()) client.frame.closeModalDialog(*gift);  // the day's
+    play(1);
   }
   ~Game() { std::filesystem::remove_all(folder); }
 
@@ -126,11 +128,10 @@ void walk(benchmark::State& state) {
     look([&] { go.showAchievements(game.client.session->user); });
     look([&] { go.showWorldMap(false); });
     look([&] { go.showTrophies({}); });
-    for (auto* open :
-         {&go.showLibrary, &go.showLottery, &go.showClanHall, &go.showClanManagement,
-          &go.showClanWarsList, &go.showSettings, &go.showMailbox, &go.showChat,
-          &go.showRanking, &go.showReferralProgram, &go.showSecretChest, &go.showWarlock, &go.showGoblins,
-          &go.showGameModeSelection, &go.showPortal, &go.showArena}) {
+    for (auto* open : {&go.showLibrary, &go.showLottery, &go.showClanHall, &go.showClanManagement,
+                       &go.showClanWarsList, &go.showSettings, &go.showMailbox, &go.showChat, &go.showRanking,
+                       &go.showReferralProgram, &go.showSecretChest, &go.showWarlock, &go.showGoblins,
+                       &go.showGameModeSelection, &go.showPortal, &go.showArena}) {
       look(*open);
     }
     runtime::PRNG chance(1);

@@ -12,6 +12,7 @@
 #include "lobby/battles/trials.h"
 #include "lobby/client.h"
 #include "lobby/navigator.h"
+#include "runtime/keys.h"
 #include "server/game_server.h"
 #include "tests/folders.h"
 
@@ -29,6 +30,9 @@ struct Game {
   Game() {
     clock->startedAt = systemClock.unixTime();
     while (!application.isReady) turn();
+    play(2);
+    if (gui::Symbol* gift = client.frame.modalDialog()) client.frame.closeModalDialog(*gift);  // the day's
+    play(1);
   }
   ~Game() { std::filesystem::remove_all(folder); }
 
