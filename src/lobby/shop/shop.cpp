@@ -16,6 +16,7 @@ using platform::Metric;
 using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, runtime::toUnsigned;
 namespace Config = platform::StaticConfig;
 
+static constexpr char fetchSubscriptions[] = "user.fetch_inapp_subscriptions";
 static constexpr char cardLesson[] = "tut_complex";  // sends the player here for his first booster
 
 Shop::Shop(Client& client) : client_(client) {
@@ -82,15 +83,18 @@ void Shop::activateCategory(ShopItemType category) {
 // Subscriptions. The server keeps them, and only the first one counts.
 
 void Shop::showSubscriptions() {
-  client_.requests.modalServerRequest(
-      "user.fetch_inapp_subscriptions", Record::object(), [this](const RecordPtr& answer) {
-        if (!answer) return activateCategory(ShopItemType::CATEGORY_BOOSTERS);
-        const Record& ends = member(*answer, "vip_ends_ms");
-        client_.session->user.adjustVipStatus(
-            ends.is_null() ? std::nullopt : std::optional(runtime::toNumber(ends) * 0.001));
-        subscriptions_ = answer;
-        fillSubscriptions();
-      });
+  client_.requests.modalServerRequest(fetchSubscriptions, Record::object(), [this](const RecordPtr& answer) {
+    if (!answer) return activateCategory(ShopItemType::CATEGORY_BOOSTERS);
+    takeSubscriptions(answer);
+    fillSubscriptions();
+  });
+}
+
+void Shop::takeSubscriptions(const RecordPtr& answer) {
+  const Record& ends = member(*answer, "vip_ends_ms");
+  client_.session->user.adjustVipStatus(ends.is_null() ? std::nullopt
+                                                       : std::optional(runtime::toNumber(ends) * 0.001));
+  subscriptions_ = answer;
 }
 
 void Shop::fillSubscriptions() {
@@ -110,7 +114,14 @@ void Shop::subscribe(platform::InappSubscriptionAction action, const std::string
     client_.track.CustomEvent(action == Action::CREATE   ? Metric::VIPSUB_CREATED
                               : action == Action::CANCEL ? Metric::VIPSUB_CANCELLED
                                                          : Metric::VIPSUB_RESUMED);
-    showSubscriptions();
+    // The store may have taken its time, and he may be elsewhere by now.
+    client_.server.Request(fetchSubscriptions, Record::object(), [this](const RecordPtr& answer) {
+      if (!answer) return;
+      takeSubscriptions(answer);
+      const Screen_Shop& screen = client_.screens.get<Screen_Shop>();
+      const bool isShown = client_.frame.screen() == &screen;
+      if (isShown && screen.activeCategory() == ShopItemType::CATEGORY_VIP) fillSubscriptions();
+    });
   });
 }
 

@@ -19,6 +19,7 @@ class Shop {
  private:
   void activateCategory(ShopItemType category);
   void showSubscriptions();
+  void takeSubscriptions(const runtime::RecordPtr& answer);
   void fillSubscriptions();
   void subscribe(platform::InappSubscriptionAction action, const std::string& id);
   void purchase(const InventorySKU& sku, const ShopPricelistEntry& price);
