@@ -183,7 +183,7 @@ void DungeonRuns::showResults(const DungeonEntry& entry, Boss met, const Record&
   dialog.fillup(
       !chest.empty(), !recipe.empty(), toUnsigned(member(answer, "mobs_reward")),
       met == Boss::stronger && !boss.empty()
-          ? language.tr("%1 оказался сильнее. В следующий раз вы его одолеете!",
+          ? language.tr("Босс %1 оказался сильнее. В следующий раз вы его одолеете!",
                         "%1 was stronger. Next time you'll beat him!", {boss})
       : !boss.empty()
           ? language.tr("Ура! Вы достигли Босса «%1» и, сразив его в кровавой битве, получаете награду:",
