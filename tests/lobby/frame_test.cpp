@@ -133,6 +133,13 @@ TEST_F(FrameTest, ScreensAndPanelFollowTheDisplay) {
 
 // Requests
 
+TEST_F(FrameTest, AllOfTheAvatarAnswersAndNothingBesideIt) {
+  Panel_LobbyTop& panel = enter().screens.get<Panel_LobbyTop>();
+  EXPECT_FALSE(panel.hit({120, 150})) << "beneath its slanting edge lies the screen";
+  press(*device, panel.globalMatrix() * runtime::Point{16, 150});
+  EXPECT_TRUE(until([&] { return client->frame.isOpen("asset_dlg_playerinfo"); }));
+}
+
 TEST_F(FrameTest, ARequestWaitsIsAnsweredOnceOrFails) {
   enter();
   std::vector<bool> answered;
