@@ -12,6 +12,19 @@ namespace lobby {
 using core::GrammaticalCase;
 using platform::Metric;
 
+// Several purchases may wait for the same shop to be left, and each asks the server.
+static std::function<void()> inTurn(Client& client, std::function<void()> purchase) {
+  return [&client, purchase = std::move(purchase)] {
+    if (client.frame.rests()) return purchase();
+    client.loop.task.thread([&client, purchase, session = std::weak_ptr(client.session)] {
+      if (session.lock() != client.session) return false;
+      if (!client.frame.rests()) return true;
+      purchase();
+      return false;
+    });
+  };
+}
+
 void Purchases::showPurchaseConfirmation(std::uint32_t price, std::uint32_t currency, Callback callback,
                                          BankEvents events) {
   const std::uint32_t balance = client_.session->user.getCurrency(currency);
@@ -78,9 +91,8 @@ void Purchases::offerCoins(std::uint32_t price, std::uint32_t missing, Callback 
         client_.track.CustomEvent(yes ? Metric::COINS_PROPOSITION_ACCEPTED
                                       : Metric::COINS_PROPOSITION_DENIED);
         if (!yes) return callback(false);
-        client_.navigator.showShop(ShopItemType::CATEGORY_CHESTS, client_.done([this, price, callback] {
-          callback(client_.session->user.softCurrency() >= price);
-        }));
+        const auto buy = [this, price, callback] { callback(client_.session->user.softCurrency() >= price); };
+        client_.navigator.showShop(ShopItemType::CATEGORY_CHESTS, client_.done(inTurn(client_, buy)));
       });
 }
 
@@ -100,10 +112,8 @@ void Purchases::offerEmeralds(std::uint32_t price, std::uint32_t missing, Callba
         client_.track.CustomEvent(yes ? Metric::EMERALDS_PROPOSITION_ACCEPTED
                                       : Metric::EMERALDS_PROPOSITION_DENIED);
         if (!yes) return callback(false);
-        client_.navigator.showBank(client_.done([this, price, callback] {
-          callback(client_.session->user.hardCurrency() >= price);
-        }),
-                                   events);
+        const auto buy = [this, price, callback] { callback(client_.session->user.hardCurrency() >= price); };
+        client_.navigator.showBank(client_.done(inTurn(client_, buy)), events);
       });
 }
 

@@ -90,6 +90,26 @@ TEST_F(WaysTest, NobodyPaysForWhatAnotherAccountWanted) {
   EXPECT_THAT(device->log, IsEmpty());
 }
 
+TEST_F(WaysTest, WhatWaitsForTheSameShopIsBoughtInTurn) {
+  loginsAgree = false;  // the server never hears of these coins
+  client->session->user.adjustSoftCurrency(0);
+  int bought = 0;
+  const auto buy = [&](bool paid) {
+    EXPECT_TRUE(paid);
+    client->requests.modalServerRequest("time.sync", Record::object(),
+                                        [&](const auto& answer) { bought += answer != nullptr; });
+  };
+  for (int i = 0; i < 2; ++i) {
+    client->purchases.showPurchaseConfirmation(10, CurrencyType::CURRENCY_COINS, buy);
+    wait(20);
+    click(client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_yes);
+  }
+  client->session->user.adjustSoftCurrency(50);
+  client->frame.leaveScreen();
+  EXPECT_TRUE(until([&] { return bought == 2; }));
+  EXPECT_THAT(device->log, IsEmpty());
+}
+
 TEST_F(WaysTest, WhatHeHasChangedInHisDeckIsSavedHoweverHeLeaves) {
   const std::string me = client->session->user.qvuid();
   const auto change = [&](std::uint32_t knights) {

@@ -414,7 +414,7 @@ void RandomPlayer::goHome() {
     };
     auto way = client.frame.tutorialRuns() ? wayBack("btn_skip") : all.end();
     if (client.frame.tutorialRuns() && way == all.end()) way = wayBack("btn_yes");
-    for (const char* name : {"btn_close", "btn_no", "btn_cancel", "btn_back", "btn_take", "btn_reveal"}) {
+    for (const char* name : {"btn_close", "btn_no", "btn_back", "btn_cancel", "btn_take", "btn_reveal"}) {
       if (way == all.end()) way = wayBack(name);
     }
     if (way == all.end()) {
