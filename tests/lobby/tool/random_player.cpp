@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "lobby/battles/battle_host.h"
+#include "lobby/device_alert.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/lessons/tutorial.h"
@@ -273,7 +274,8 @@ void RandomPlayer::act() {
     return press({anywhere, "somewhere", "somewhere"});
   }
   const double led = player_ == "master" ? 0.2 : 0.05;
-  if (chance(led) && client.frame.rests() && !client.frame.tutorialRuns() && !isOnMap) {
+  const bool isFree = client.frame.rests() && !DeviceAlert::isOpen(stage);
+  if (chance(led) && isFree && !client.frame.tutorialRuns() && !isOnMap) {
     return openAnything();
   }
   const std::vector<Control> all = controls();
