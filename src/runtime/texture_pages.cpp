@@ -1,6 +1,7 @@
 #include "runtime/texture_pages.h"
 
 #include <GLES3/gl3.h>
+#include <malloc.h>
 
 #include <algorithm>
 #include <cstring>
@@ -59,6 +60,7 @@ std::array<float, 4> TexturePages::Place::part(const Rectangle& pixels) const {
 }
 
 TexturePages::TexturePages() {
+  mallopt(M_MMAP_THRESHOLD, 1 << 20);  // what a picture took until it was copied goes back to the system
   const auto* extensions = reinterpret_cast<const char*>(glGetString(GL_EXTENSIONS));
   const bool known = extensions && std::strstr(extensions, "GL_EXT_texture_format_BGRA8888");
   format_ = known ? blueFirst : GL_RGBA;
