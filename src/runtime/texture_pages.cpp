@@ -60,7 +60,8 @@ std::array<float, 4> TexturePages::Place::part(const Rectangle& pixels) const {
 }
 
 TexturePages::TexturePages() {
-  mallopt(M_MMAP_THRESHOLD, 1 << 20);  // what a picture took until it was copied goes back to the system
+  // What a picture took until it was copied goes back to the system.
+  for (const int limit : {M_MMAP_THRESHOLD, M_TRIM_THRESHOLD}) mallopt(limit, 1 << 20);
   const auto* extensions = reinterpret_cast<const char*>(glGetString(GL_EXTENSIONS));
   const bool known = extensions && std::strstr(extensions, "GL_EXT_texture_format_BGRA8888");
   format_ = known ? blueFirst : GL_RGBA;
