@@ -130,7 +130,7 @@ void ParticleEmitter::Spawn(Particle& particle) {
 
 void ParticleEmitter::Update(double seconds) {
   if (!preset->autoDestroy && !game.application.draws()) return;  // endless, and nobody sees it
-  if (preset->isHaze && (seconds *= game.scene.wind) == 0) return;
+  if (preset->isBlown && (seconds *= game.scene.wind) == 0) return;
   if (flowTime_ > 0) flowTime_ -= seconds * framesPerSecond;
   const View view(*this);
   const Point moved{x - previousX_, y - previousY_};

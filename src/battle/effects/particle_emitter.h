@@ -42,7 +42,7 @@ struct EmitterPreset {
   int count = 10;
   bool autoDestroy = true;  // ends when all particles have; otherwise they come again until somebody ends it
   double flowTime = 0;      // so long they come again all the same
-  bool isHaze = false;      // covers the screen, and comes to rest while nobody plays
+  bool isBlown = false;     // by the scene's wind, which drops while nobody plays
   Range life{30, 30};
   double fadeInSpeed = 0;  // life begins when the particle has faded in
   int burst = -1;          // updates after which a particle comes again, whatever its life
