@@ -174,7 +174,8 @@ void Unanswered::askFirstReport() {
 void Unanswered::fetchOwnData() {
   isStale_ = false;
   ask("users.fetch_own_data", Record::object(), [this](const RecordPtr& answer, bool refused) {
-    if (!answer && !refused) return renew();
+    const bool isOld = !reports_.empty();  // something has happened since
+    if (isOld || (!answer && !refused)) return renew();
     if (answer) client_.renew(*answer);
   });
   if (!isAsking()) renew();

@@ -187,6 +187,24 @@ TEST_F(BadLineTest, ReportsUntilTheServerHasHeard) {
   EXPECT_EQ(coinsThere(), there + 2 * reward);
 }
 
+TEST_F(BadLineTest, RemembersWhatHappensWhileTheServerTellsWhatItHolds) {
+  leave();
+  server.reset();
+  newPlayersAre = "new";
+  startServer();
+  enter("nina");
+  serverIsSilentUntil = std::numeric_limits<double>::infinity();
+  client->requests.renew();
+  wait(10);
+  client->tutorial.finalizeTutorial("tut_goldmine", -1);
+  serverIsSilentUntil = 0;
+  for (int i = 0; i < 300; ++i) {
+    turn();
+    ASSERT_TRUE(user().tutorialStagePassed("tut_goldmine")) << i;
+  }
+  EXPECT_EQ(saved()["user"]["inv_items"]["items"]["tut_goldmine"]["N"], 1);
+}
+
 TEST_F(BadLineTest, IsTheOnlyThingThatAnswers) {
   serverIsSilentUntil = std::numeric_limits<double>::infinity();
   ask("time.sync", Record::object());
