@@ -49,6 +49,9 @@ void Unanswered::enterSession() {
       reports_.push_back({{request.at(0), request.at(1), request.at(2)}, {}, 0});
     }
   }
+  // The server takes no more at a time.
+  constexpr std::size_t most = 20;
+  if (givenUp_.size() > most) givenUp_.erase(givenUp_.begin(), givenUp_.end() - most);
   if (!givenUp_.empty()) renew();
 }
 

@@ -17,9 +17,9 @@
 namespace server {
 
 // Bytes. The longest request tells a whole world map that was explored without the server.
-static constexpr std::size_t longestRequest = 256 << 10, longestShort = 8 << 10,
-                             mostArrived = 64 << 20,  // of all requests; past it only short ones are taken
-    mostLeaving = 128 << 20;                          // of all answers that the network has to take
+static constexpr std::size_t longestRequest = 256 << 10, longestShort = 8 << 10;
+static constexpr std::size_t mostArrived = 64 << 20;   // of all requests; past it only short ones are taken
+static constexpr std::size_t mostLeaving = 128 << 20;  // of all answers that the network has to take
 static constexpr int deepestNesting = 32;
 static constexpr std::size_t mostValues = 1000;
 static constexpr double longestWait = 10000, betweenLooks = 1000;  // milliseconds, for a whole request
