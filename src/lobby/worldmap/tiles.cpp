@@ -1,5 +1,7 @@
 #include "lobby/worldmap/tiles.h"
 
+#include <algorithm>
+
 namespace lobby {
 
 namespace {
@@ -50,6 +52,13 @@ constexpr Tile snow[] = {
 
 constexpr std::array<std::span<const Tile>, core::Cell::SETTING_NUM> settings{sand, grass, lava, snow};
 static_assert(!settings.back().empty());
+
+constexpr bool fitIntoCells(std::span<const Tile> tiles) {
+  const core::Cell last{.tile_id = static_cast<std::uint32_t>(tiles.size() - 1)};
+  return core::Cell::Decode(last.storageValue()) == last;
+}
+static_assert(std::ranges::all_of(settings, fitIntoCells),
+              "a stored cell can't name more than 16 tiles of a land");
 
 constexpr RollTable rollTable(std::span<const Tile> tiles) {
   std::uint32_t total = 0;
