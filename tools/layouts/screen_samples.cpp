@@ -141,6 +141,7 @@ const Samples screenSamples = {
        screen.layoutControls(720);
        screen.fillup(lobby.session, 0);
        screen.update(lobby.session, false);
+       screen.wg_clanhall_exclamation.visible = true;
      }},
     {"screen_deck",
      [](SampleLobby& lobby) {

@@ -40,7 +40,7 @@ class Screen_Lobby : public Screen {
   DisplayObject& wg_play_exclamation = child("wg_play_exclamation");
   DisplayObject& wg_deck_exclamation = child("wg_deck_exclamation");
   DisplayObject& wg_portal_exclamation = child("wg_portal_exclamation");
-  DisplayObject& wg_clanhall_exclamation = child("wg_clanhall_exclamation");
+  DisplayObject& wg_clanhall_exclamation = child("wg_map.wg_clanhall.wg_clanhall_exclamation");
   Symbol& wg_slot_refprog = child("wg_appfriends.wg_slot_refprog");
 
   // The place of each building
