@@ -8,6 +8,7 @@
 #include "lobby/client.h"
 #include "lobby/events/daily_bonus.h"
 #include "lobby/news.h"
+#include "lobby/rules/tutorial_stages.h"
 #include "lobby/shop/store_purchases.h"
 #include "runtime/text.h"
 
@@ -171,7 +172,7 @@ void StartupChecklist::checkStoreTransaction() {
 }
 
 void StartupChecklist::checkTutorial() {
-  client_.navigator.tryToLaunchTutorial("tut_fd");
+  client_.navigator.tryToLaunchTutorial(TutorialStages::STAGE_FIRST_DUEL);
   if (!client_.frame.tutorialRuns()) next();
 }
 

@@ -6,6 +6,7 @@
 #include "lobby/rules/card_rules.h"
 #include "lobby/rules/clan_record.h"
 #include "lobby/rules/enums.h"
+#include "lobby/rules/tutorial_stages.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
 #include "server/trophies.h"
@@ -70,7 +71,7 @@ static std::optional<std::uint32_t> buildingLevel(const Player& player, const st
 // The lesson's first upgrade succeeds.
 static bool isLesson(const Request& request) {
   const Player& player = request.player();
-  return request["tutorial"] == true && player.itemNumber("tut_complex") == 0 &&
+  return request["tutorial"] == true && player.itemNumber(lobby::TutorialStages::STAGE_COMPLEX) == 0 &&
          std::ranges::none_of(request.game.rules.items.unit_cards,
                               [&](const std::string& card) { return player.itemNumber(card, "L") > 0; });
 }

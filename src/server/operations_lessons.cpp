@@ -4,12 +4,16 @@
 #include <map>
 #include <nlohmann/json.hpp>
 
+#include "lobby/rules/tutorial_stages.h"
+
 using runtime::Record, runtime::toInteger, runtime::toText;
 
 namespace server {
 
 static Record finalizeTutorial(const Request& request) {
-  static const std::map<std::string, int> steps = {{"tut_fd", 15}, {"tut_goldmine", 8}, {"tut_complex", 46}};
+  using Stages = lobby::TutorialStages;
+  static const std::map<std::string, int> steps = {
+      {Stages::STAGE_FIRST_DUEL, 15}, {Stages::STAGE_BUILD_MINE, 8}, {Stages::STAGE_COMPLEX, 46}};
   Player& player = request.player();
   const auto stage = steps.find(toText(request["sku_id"]));
   demand(stage != steps.end() && player.itemNumber(stage->first) == 0, "no such stage to finish");

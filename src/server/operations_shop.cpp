@@ -4,6 +4,7 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/rules/enums.h"
+#include "lobby/rules/tutorial_stages.h"
 #include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
@@ -22,7 +23,8 @@ namespace server {
 static bool needsTutorialCard(const Request& request) {
   static const std::string card = lobby::AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
   const Player& player = request.player();
-  return request["tutorial_mode"] == card && player.itemNumber(card) + player.itemNumber("tut_complex") == 0;
+  return request["tutorial_mode"] == card &&
+         player.itemNumber(card) + player.itemNumber(lobby::TutorialStages::STAGE_COMPLEX) == 0;
 }
 
 static Record sellBooster(const Request& request, const std::string& item) {

@@ -6,6 +6,7 @@
 #include "lobby/rewarded_videos.h"
 #include "lobby/rewards.h"
 #include "lobby/rules/enums.h"
+#include "lobby/rules/tutorial_stages.h"
 #include "lobby/screens/screen_card_upgrade.h"
 
 namespace lobby {
@@ -155,7 +156,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
          {"use_catalyst", catalysed},
          {"t", sku.tier},
          {"st", sku.subtier},
-         {"tutorial", client_.frame.tutorial == "tut_complex"},
+         {"tutorial", client_.frame.tutorial == TutorialStages::STAGE_COMPLEX},
          {"f", screen_.unit_mode && sku.fused}},
         [self = shared_from_this(), request, catalysed](const runtime::RecordPtr& answer) {
           if (succeeded(self->client_, request, answer,

@@ -5,6 +5,7 @@
 
 #include "lobby/cards/answers.h"
 #include "lobby/dialogs/dialog_recipe.h"
+#include "lobby/rules/tutorial_stages.h"
 #include "lobby/screens/screen_deck.h"
 
 namespace lobby {
@@ -70,7 +71,7 @@ void DeckEditor::onCard(const InventoryCardSKU& card, bool out_of_league) {
 }
 
 void DeckEditor::onMissingSpecialCard() {
-  if (client_.frame.tutorial == "tut_complex") return openShop();
+  if (client_.frame.tutorial == TutorialStages::STAGE_COMPLEX) return openShop();
   client_.requests.showConfirmationBox(
       client_.language.tr("СПРАВКА", "TIP"),
       client_.language.tr(

@@ -4,6 +4,7 @@
 
 #include "lobby/client.h"
 #include "lobby/rules/enums.h"
+#include "lobby/rules/tutorial_stages.h"
 #include "lobby/screens/notifications.h"
 #include "lobby/screens/screen_lobby.h"
 #include "runtime/lists.h"
@@ -18,7 +19,7 @@ void Home::showLobbyScreen() {
   client_.track.ScreenView("lobby");
 
   frame.onClick(screen.btn_quick_match, [&go, &frame] {
-    if (frame.tutorial == "tut_fd") {
+    if (frame.tutorial == TutorialStages::STAGE_FIRST_DUEL) {
       go.launchTutorialDuel();
     } else {
       go.showGameModeSelection();

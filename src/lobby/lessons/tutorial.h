@@ -8,6 +8,7 @@
 #include <string>
 
 #include "core/language.h"
+#include "lobby/rules/tutorial_stages.h"
 #include "runtime/display_object.h"
 #include "runtime/geometry.h"
 #include "runtime/timer.h"
@@ -19,12 +20,9 @@ class Client;
 // What leads through the steps of one stage knows when each is due; here they are only shown. They are
 // counted from 1 as they begin, and a task whose turn it isn't does nothing: whoever reaches its place may
 // simply call.
-class Tutorial {
+class Tutorial : public TutorialStages {
  public:
   using Callback = std::function<void()>;
-  static constexpr char STAGE_FIRST_DUEL[] = "tut_fd", STAGE_BUILD_MINE[] = "tut_goldmine",
-                        STAGE_COMPLEX[] = "tut_complex";
-  static constexpr const char* ALL_STAGES[] = {STAGE_FIRST_DUEL, STAGE_BUILD_MINE, STAGE_COMPLEX};
 
   explicit Tutorial(Client& client);
   ~Tutorial();

@@ -8,6 +8,7 @@
 #include "gui/text_field.h"
 #include "lobby/data/game_session.h"
 #include "lobby/rules/enums.h"
+#include "lobby/rules/tutorial_stages.h"
 #include "platform/static_config.h"
 
 namespace lobby {
@@ -79,7 +80,7 @@ State starterPack(GameSession& session, Symbol*) {
 }
 
 State firstDuel(GameSession& session, Symbol*) {
-  return session.user.tutorialStagePassed("tut_fd") ? State::finished : State::shown;
+  return session.user.tutorialStagePassed(TutorialStages::STAGE_FIRST_DUEL) ? State::finished : State::shown;
 }
 
 State secretChest(GameSession& session, Symbol* icon) {
@@ -140,8 +141,9 @@ bool needsGoldMineLesson(const GameSession& session) {
   const User& user = session.user;
   const auto& prices = session.server_vars.shop_pricelist;
   const auto price = prices.find(BuildingType::GOLDMINE);
-  return !user.tutorialStagePassed("tut_goldmine") && !user.inventoryBuilding(BuildingType::GOLDMINE) &&
-         price != prices.end() && user.softCurrency() >= price->second.price;
+  return !user.tutorialStagePassed(TutorialStages::STAGE_BUILD_MINE) &&
+         !user.inventoryBuilding(BuildingType::GOLDMINE) && price != prices.end() &&
+         user.softCurrency() >= price->second.price;
 }
 
 std::vector<std::shared_ptr<LobbyNotification>> lobbyNotifications(
@@ -153,11 +155,13 @@ std::vector<std::shared_ptr<LobbyNotification>> lobbyNotifications(
   };
   if (with_lottery) add("lottery", "asset_mc_notification_lottery", lottery);
   add(StaticConfig::STARTER_PACK_SKU_ID, "asset_mc_notification_starterpack", starterPack);
-  add("tut_fd", "asset_mc_notification_tutor_duel", firstDuel);
-  add("tut_goldmine", "asset_mc_notification_tutor_build", [&lesson](GameSession& session, Symbol*) {
-    if (!lesson.empty() && lesson != "tut_goldmine") return State::hidden;  // it would end that one
-    return needsGoldMineLesson(session) ? State::shown : State::finished;
-  });
+  add(TutorialStages::STAGE_FIRST_DUEL, "asset_mc_notification_tutor_duel", firstDuel);
+  add(TutorialStages::STAGE_BUILD_MINE, "asset_mc_notification_tutor_build",
+      [&lesson](GameSession& session, Symbol*) {
+        const bool wouldEndAnother = !lesson.empty() && lesson != TutorialStages::STAGE_BUILD_MINE;
+        if (wouldEndAnother) return State::hidden;
+        return needsGoldMineLesson(session) ? State::shown : State::finished;
+      });
   add("secretchest", "asset_mc_notification_secretchest", secretChest);
   for (const auto& [id, quest] : session->daily_quests_tracker) {
     add(id, "asset_mc_notification_quest", dailyQuest(id));

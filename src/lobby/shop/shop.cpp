@@ -6,6 +6,7 @@
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_purchases.h"
 #include "lobby/rewards.h"
+#include "lobby/rules/tutorial_stages.h"
 #include "lobby/screens/screen_shop.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
@@ -17,7 +18,8 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, run
 namespace Config = platform::StaticConfig;
 
 static constexpr char fetchSubscriptions[] = "user.fetch_inapp_subscriptions";
-static constexpr char cardLesson[] = "tut_complex";  // sends the player here for his first booster
+// Sends the player here for his first booster
+static constexpr const char* cardLesson = TutorialStages::STAGE_COMPLEX;
 
 Shop::Shop(Client& client) : client_(client) {
   client.navigator.showShop = [this](ShopItemType category, const Navigator::Done& on_close) {
