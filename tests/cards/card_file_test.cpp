@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 
 #include <map>
-#include <numeric>
 #include <regex>
 #include <set>
 
@@ -78,22 +77,6 @@ TEST_F(CardFile, ShowsAndExplainsEachCard) {
   for (const auto& card : cards->spells) check(card, {&card.name, &card.description});
   for (const auto& card : cards->weapons) check(card, {&card.name, &card.description});
   for (const auto& card : cards->specials) check(card, {&card.name, &card.description});
-}
-
-// A slipped digit breaks the balance of a family.
-TEST_F(CardFile, FamiliesAreBalanced) {
-  const std::array colours{"c_red_", "c_blue_", "c_green_", "c_yellow_"};
-  const auto sum = [](const auto& card) {
-    return std::accumulate(card.corners.begin(), card.corners.end(), 0);
-  };
-  for (std::size_t i = 0; i < cards->units.size(); ++i) {
-    const auto& card = cards->units[i];
-    if (card.id == "empty" || card.id.ends_with("_hero")) continue;
-    const auto& first = cards->units[i / 4 * 4];
-    EXPECT_THAT(card.id, testing::StartsWith(colours[i % 4]));
-    EXPECT_EQ(card.limit, first.limit) << card.id;
-    EXPECT_EQ(sum(card), sum(first)) << card.id;
-  }
 }
 
 TEST_F(CardFile, StrongSpellsAndWeaponsAreRare) {

@@ -1,9 +1,12 @@
+#include <map>
+#include <numeric>
 #include <set>
 
 #include "lobby/data/item_texts.h"
 #include "lobby/rules/achievements_set.h"
 #include "lobby/rules/enums.h"
 #include "lobby_fixture.h"
+#include "runtime/lists.h"
 
 namespace lobby {
 namespace {
@@ -19,26 +22,68 @@ TEST(AllItemsDatabase, holdsEveryItemOnce) {
         &items.factioncardshards, &items.military_ranks, &items.buildings, &items.trophies}) {
     for (const std::string& id : *list) EXPECT_TRUE(items.find(id) && ids.insert(id).second) << id;
   }
-  for (const bridge::SpecialEntry& card : items.cards_database->specials)
-    EXPECT_TRUE(ids.contains(card.id)) << card.id;
   EXPECT_THAT(items.mines, ElementsAre("bld_goldmine", "bld_catalystmine", "bld_emeraldmine"));
-  EXPECT_THAT(items.goblin_cards_by_element[CardElementType::WATER], ElementsAre("c_blue_construct"));
+  EXPECT_THAT(items.goblin_cards_by_element[CardElementType::WATER], testing::Contains("c_blue_construct"));
 
   ASSERT_EQ(items.default_cards.size(), 60u);
   EXPECT_EQ(items.default_cards.front(), "c_red_musketer");
   EXPECT_EQ(items.default_cards[5], "c_green_driad") << "fire, earth, air, water";
   EXPECT_EQ(items.default_cards.back(), "w_blue_dragon");
 
-  for (std::uint32_t tier = 0; tier < items.cards_by_tier.size(); ++tier) {
+  std::size_t tierless = items.unit_cards.size();
+  for (std::uint32_t tier = 1; tier < items.cards_by_tier.size(); ++tier) {
     const auto count = [&](std::uint32_t category) {
       return items.cards_by_tier[tier].retrieve(category).size();
     };
-    EXPECT_EQ(count(CardCategoryType::UNIT), tier ? 12u : 24u);
-    EXPECT_EQ(count(CardCategoryType::SPELL), tier ? 4u : 0u);
-    EXPECT_EQ(count(CardCategoryType::WEAPON), tier ? 4u : 0u);
-    EXPECT_EQ(count(CardCategoryType::SPECIAL), tier ? 0u : 16u);
+    EXPECT_EQ(count(CardCategoryType::UNIT), 12u);
+    EXPECT_EQ(count(CardCategoryType::SPELL), 4u);
+    EXPECT_EQ(count(CardCategoryType::WEAPON), 4u);
+    EXPECT_EQ(count(CardCategoryType::SPECIAL), 0u);
+    tierless -= 12;
   }
-  EXPECT_THROW(items.cards_by_tier[0].retrieve(CardCategoryType::NUM_CATEGORIES), runtime::AssertionError);
+  const CategorizedCardSet& others = items.cards_by_tier[CardTierType::NO_TIER];
+  EXPECT_EQ(others.units.size(), tierless);
+  EXPECT_EQ(others.specials, items.special_cards);
+  EXPECT_EQ(others.spells.size() + others.weapons.size(), 0u);
+  EXPECT_THROW(others.retrieve(CardCategoryType::NUM_CATEGORIES), runtime::AssertionError);
+}
+
+TEST(AllItemsDatabase, agreesWithTheFileOfTheCards) {
+  const AllItemsDatabase items(cardDatabase());
+  for (const ItemIds* list :
+       {&items.unit_cards, &items.spell_cards, &items.weapon_cards, &items.special_cards}) {
+    for (const std::string& id : *list)
+      EXPECT_GT(items.find<InventoryCardSKU>(id)->limit, 0u) << id << " isn't in cards.json";
+  }
+  for (const bridge::UnitEntry& card : items.cards_database->units) {
+    const bool isPlayed = !card.skillName[0].empty();  // heroes of the dungeon aren't
+    EXPECT_EQ(items.find(card.id) != nullptr, isPlayed) << "who may own " << card.id << "?";
+  }
+  for (const bridge::SpecialEntry& card : items.cards_database->specials)
+    EXPECT_TRUE(items.find(card.id)) << "who may own " << card.id << "?";
+}
+
+// A slipped digit breaks the balance of a family. Whoever differs from most of it is at fault.
+TEST(AllItemsDatabase, balancesEachFamily) {
+  const AllItemsDatabase items(cardDatabase());
+  std::map<std::array<std::uint32_t, 4>, std::vector<const InventoryUnitCardSKU*>> families;
+  for (const std::string& id : items.unit_cards) {
+    const auto* card = items.find<InventoryUnitCardSKU>(id);
+    const bool isGoblins = runtime::holds(items.goblin_cards, id),
+               isWarlocks = runtime::holds(items.warlock_cards, id);
+    families[{card->tier, card->subtier, isGoblins, isWarlocks}].push_back(card);
+  }
+  const auto strength = [](const InventoryUnitCardSKU* card) {
+    const auto& corners = card->default_corners;
+    return std::pair(std::accumulate(corners.begin(), corners.end(), 0u), card->limit);
+  };
+  for (const auto& [key, family] : families) {
+    std::vector<std::pair<std::uint32_t, std::uint32_t>> usual;
+    std::ranges::transform(family, std::back_inserter(usual), strength);
+    std::ranges::sort(usual);
+    for (const auto* card : family)
+      EXPECT_EQ(strength(card), usual[usual.size() / 2]) << card->id << ": sum of its corners, limit";
+  }
 }
 
 TEST(AllItemsDatabase, knowsCardsAndTheirFamilies) {

@@ -65,6 +65,8 @@ TEST_P(Views, HaveRoomForEachCard) {
   };
   for (const std::string& id : items.unit_cards) {
     const lobby::InventoryUnitCard card(*items.find<lobby::InventoryUnitCardSKU>(id));
+    EXPECT_TRUE(!card.sku().tierless() || lobby.gui.picture(card.sku().card_shard_id))
+        << id << ": no picture of its shards";
     show(card.sku(), &card);
     screen.fillup(lobby.icons, card, 75, 4, 5);
     EXPECT_THAT(faultsOf(screen), IsEmpty()) << id;

@@ -6,7 +6,10 @@
 #include <algorithm>
 #include <cmath>
 #include <nlohmann/json.hpp>
+#include <set>
 
+#include "lobby/rules/all_items_database.h"
+#include "lobby/rules/enums.h"
 #include "lobby/worldmap/places.h"
 #include "lobby/worldmap/tiles.h"
 #include "runtime/bytes.h"
@@ -184,6 +187,18 @@ TEST(Places, leadToCellsAndBack) {
   }
   EXPECT_EQ(distanceFromCenterWorldspace({32, 32}), 0);
   EXPECT_NEAR(distanceFromCenterWorldspace({32, 31}), 88.946, 1e-3);
+}
+
+TEST_F(World, keepsABossForEachOfTheirCards) {
+  const AllItemsDatabase items(std::make_shared<bridge::CardDatabase>());
+  std::set<std::string_view> guarded;
+  for (std::uint32_t land = 0; land < Cell::SETTING_NUM; ++land) {
+    for (const std::string_view id : map.getPossibleBossCards(land)) guarded.insert(id);
+  }
+  for (const std::string& id : items.cards_by_tier[CardTierType::NO_TIER].units) {
+    const bool isBoss = items.find<InventoryUnitCardSKU>(id)->subtier == CardSubtierType::SUBTIER_BOSS;
+    EXPECT_EQ(guarded.contains(id), isBoss) << id;
+  }
 }
 
 Record field(const char* land) {

@@ -7,6 +7,7 @@
 #include "lobby/rules/achievements_set.h"
 #include "lobby/rules/building_kinds.h"
 #include "lobby/rules/enums.h"
+#include "lobby/rules/tutorial_stages.h"
 #include "platform/metric.h"
 #include "platform/static_config.h"
 #include "runtime/log.h"
@@ -23,22 +24,36 @@ namespace {
 constexpr const char* colours[] = {"red", "blue", "green", "yellow"};  // of the elements, in card ids
 static_assert(std::size(colours) == CardElementType::MAX_ELEMENTS);
 
-// The last words by element: fire, water, earth, air
+// Units without a tier. The id's second word names the element, the third one the shards.
 constexpr struct {
+  const char* id;
   std::uint32_t subtier;
-  std::array<const char*, 4> words;
-  ItemIds AllItemsDatabase::*list;
+  ItemIds AllItemsDatabase::*event = nullptr;  // brings it
 } tierlessUnits[] = {
-    {CardSubtierType::SUBTIER_BOSS, {"scorpio", "gryphon", "medusa", "wyvern"}, nullptr},
-    {CardSubtierType::SUBTIER_PORTAL, {"spidy", "mermaid", "troll", "shadow"}, nullptr},
-    {CardSubtierType::SUBTIER_FACTION, {"executor", "octopus", "crock", "mercenary"}, nullptr},
-    {CardSubtierType::SUBTIER_LOYALTY, {"robo", "miner", "hulk", "historian"}, nullptr},
-    {CardSubtierType::SUBTIER_EVENT,
-     {"hammerite", "construct", "chupa", "cowgirl"},
-     &AllItemsDatabase::goblin_cards},
-    {CardSubtierType::SUBTIER_EVENT,
-     {"general", "frost", "nymph", "warlock"},
-     &AllItemsDatabase::warlock_cards},
+    {"c_red_scorpio", CardSubtierType::SUBTIER_BOSS},
+    {"c_blue_gryphon", CardSubtierType::SUBTIER_BOSS},
+    {"c_green_medusa", CardSubtierType::SUBTIER_BOSS},
+    {"c_yellow_wyvern", CardSubtierType::SUBTIER_BOSS},
+    {"c_red_spidy", CardSubtierType::SUBTIER_PORTAL},
+    {"c_blue_mermaid", CardSubtierType::SUBTIER_PORTAL},
+    {"c_green_troll", CardSubtierType::SUBTIER_PORTAL},
+    {"c_yellow_shadow", CardSubtierType::SUBTIER_PORTAL},
+    {"c_red_executor", CardSubtierType::SUBTIER_FACTION},
+    {"c_blue_octopus", CardSubtierType::SUBTIER_FACTION},
+    {"c_green_crock", CardSubtierType::SUBTIER_FACTION},
+    {"c_yellow_mercenary", CardSubtierType::SUBTIER_FACTION},
+    {"c_red_robo", CardSubtierType::SUBTIER_LOYALTY},
+    {"c_blue_miner", CardSubtierType::SUBTIER_LOYALTY},
+    {"c_green_hulk", CardSubtierType::SUBTIER_LOYALTY},
+    {"c_yellow_historian", CardSubtierType::SUBTIER_LOYALTY},
+    {"c_red_hammerite", CardSubtierType::SUBTIER_EVENT, &AllItemsDatabase::goblin_cards},
+    {"c_blue_construct", CardSubtierType::SUBTIER_EVENT, &AllItemsDatabase::goblin_cards},
+    {"c_green_chupa", CardSubtierType::SUBTIER_EVENT, &AllItemsDatabase::goblin_cards},
+    {"c_yellow_cowgirl", CardSubtierType::SUBTIER_EVENT, &AllItemsDatabase::goblin_cards},
+    {"c_red_general", CardSubtierType::SUBTIER_EVENT, &AllItemsDatabase::warlock_cards},
+    {"c_blue_frost", CardSubtierType::SUBTIER_EVENT, &AllItemsDatabase::warlock_cards},
+    {"c_green_nymph", CardSubtierType::SUBTIER_EVENT, &AllItemsDatabase::warlock_cards},
+    {"c_yellow_warlock", CardSubtierType::SUBTIER_EVENT, &AllItemsDatabase::warlock_cards},
 };
 
 constexpr const char* specialCards[] = {
@@ -96,8 +111,10 @@ constexpr struct {
      Metric::CLANSHOPPURCHASE_DHERO},
 };
 
-std::string cardID(const char* kind, std::uint32_t element, const char* word) {
-  return std::string(kind) + "_" + colours[element] + "_" + word;
+std::uint32_t elementOf(const std::string& id) {
+  const auto colour = std::ranges::find(colours, runtime::split(id, "_").at(1));
+  ASSERT(colour != std::end(colours), ("no element's colour: " + id).c_str());
+  return static_cast<std::uint32_t>(colour - colours);
 }
 
 }  // namespace
@@ -137,14 +154,13 @@ template <class Kind>
 void AllItemsDatabase::addTiered(const char* kind, std::string_view colour, const bridge::TierWords& words,
                                  ItemIds CategorizedCardSet::*category, ItemIds& all, ItemIds& family,
                                  std::uint32_t subtier) {
-  const auto element = static_cast<std::uint32_t>(std::ranges::find(colours, colour) - colours);
   for (std::uint32_t tier = 1; tier <= words.size(); ++tier) {
-    auto& card =
-        add<Kind>(cardID(kind, element, words[tier - 1]), {&(cards_by_tier[tier].*category), &all, &family});
+    const std::string id = std::string(kind) + "_" + std::string(colour) + "_" + words[tier - 1];
+    auto& card = add<Kind>(id, {&(cards_by_tier[tier].*category), &all, &family});
     card.tier = tier;
     card.subtier = subtier;
     card.fused = subtier != CardSubtierType::NO_SUBTIER;
-    card.element_type = element;
+    card.element_type = elementOf(id);
   }
 }
 
@@ -158,10 +174,8 @@ void AllItemsDatabase::addCards() {
     addUnits(cards.fused1, fuse1_cards, CardSubtierType::SUBTIER_FUSE1);
     addUnits(cards.fused2, fuse2_cards, CardSubtierType::SUBTIER_FUSE2);
   }
-  for (const auto& family : tierlessUnits) {
-    for (std::uint32_t element = 0; element < family.words.size(); ++element) {
-      addTierless(cardID("c", element, family.words[element]), element, family.subtier, family.list);
-    }
+  for (const auto& [id, subtier, event] : tierlessUnits) {
+    addTierless(id, elementOf(id), subtier, event);
   }
   for (const bridge::TieredCards& cards : bridge::tieredCards) {
     addTiered<InventorySpellCardSKU>("d", cards.colour, cards.spells, &Set::spells, spell_cards,
@@ -261,10 +275,10 @@ void AllItemsDatabase::addBuildings() {
 }
 
 void AllItemsDatabase::addOthers() {
+  for (const char* stage : TutorialStages::ALL_STAGES) add<InventorySKU>(stage);
   for (const char* id :
-       {"tut_fd", "tut_goldmine", "tut_complex", StaticConfig::STARTER_PACK_SKU_ID,
-        StaticConfig::WAREHOUSE_SLOT_ID, StaticConfig::PORTAL_SEAL2_ID, StaticConfig::PORTAL_SEAL3_ID,
-        StaticConfig::REFPROG_PRIZE_ID, StaticConfig::MILITARY_RANK_ID}) {
+       {StaticConfig::STARTER_PACK_SKU_ID, StaticConfig::WAREHOUSE_SLOT_ID, StaticConfig::PORTAL_SEAL2_ID,
+        StaticConfig::PORTAL_SEAL3_ID, StaticConfig::REFPROG_PRIZE_ID, StaticConfig::MILITARY_RANK_ID}) {
     add<InventorySKU>(id);
   }
   for (const auto& entry : genericItems) {

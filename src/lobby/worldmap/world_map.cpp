@@ -170,7 +170,7 @@ double WorldMap::tileDiscoveringProcess() {
 }
 
 std::span<const std::string_view> WorldMap::getPossibleBossCards(std::uint32_t setting_id) const {
-  static constexpr std::string_view cards[][1]{
+  static const std::vector<std::string_view> cards[]{
       {"c_yellow_wyvern"}, {"c_green_medusa"}, {"c_red_scorpio"}, {"c_blue_gryphon"}};
   ASSERT(setting_id < std::size(cards));
   return cards[setting_id];
