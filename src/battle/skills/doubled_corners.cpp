@@ -19,6 +19,7 @@ class Doubling : public Skill {
   void Double() {
     if (!sign.running()) sign = EffectSoughtElement(*owner(), row.element);
     Corners more{};
+    bool doubles = false;  // also where a corner of -1, halved, only gains what is rounded off
     for (int direction = 0; direction < 4; ++direction) {
       const CardObjectUnit* foe = Foe(direction);
       int& mine = owner()->params[direction];
@@ -27,8 +28,9 @@ class Doubling : public Skill {
       if (!foe || foe->cardInfo->element != row.element || mine > theirs || !wins) continue;
       if (mine < 0) mine -= mine % 2;  // what halving rounds off stays
       more[direction] = mine > 0 ? mine : -mine / 2;
+      doubles = true;
     }
-    if (more == Corners{}) return;
+    if (!doubles) return;
     owner()->Raise(more, CardObjectUnit::Until::endStep);
     owner()->UpdateParamsTexts();
     sign.end();
