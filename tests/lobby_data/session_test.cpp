@@ -115,6 +115,34 @@ TEST(Session, weeklyEventEndsForGood) {
   EXPECT_EQ(session.active_weeklyevent(), nullptr);
 }
 
+TEST(Session, isRenewedWithoutMovingWhatViewsShow) {
+  Lobby lobby;
+  GameSession& session = lobby.login("rich");
+  const Clan* clan = session.user_clan();
+  const InventoryCard* card = session.user.inventoryCard("c_red_knight");
+  session.socialuser_map["vk@1"].first_name = "Oleg";
+
+  Record record = lobby.record("rich");
+  Record changed = runtime::parse(record["session"].get<std::string>());
+  changed["seasons"]["CLANPOINTS"] = {3, 1, 0, 9};
+  changed["clan"]["snapshot"]["points"] = 7;
+  changed["dailybonus_slot"] = 4;
+  record["session"] = changed.dump();
+  session.renew(record);
+  EXPECT_EQ(session.toprank_tab_info.at("CLANPOINTS").current_season_id, 9);
+  EXPECT_EQ(session.user_clan(), clan);
+  EXPECT_EQ(clan->points, 7u);
+  EXPECT_EQ(session.user.inventoryCard("c_red_knight"), card);
+  EXPECT_EQ(session.dailybonus_stage, 2u) << "only a login offers it";
+  EXPECT_EQ(session.socialuser_map.at("vk@1").first_name, "Oleg");
+
+  changed["seasons"]["CLANPOINTS"] = {3, 1, 0, 10};
+  changed["hp_tab"] = "none";
+  record["session"] = changed.dump();
+  EXPECT_THROW(session.renew(record), std::runtime_error);
+  EXPECT_EQ(session.toprank_tab_info.at("CLANPOINTS").current_season_id, 9);
+}
+
 TEST(Clan, isRenewedInPlaceOrNotAtAll) {
   Lobby lobby;
   GameSession& session = lobby.login("rich");

@@ -5,7 +5,6 @@
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
-#include "core/fields.h"
 #include "core/formats.h"
 #include "lobby/data/item_texts.h"
 #include "lobby/data/records.h"
@@ -33,20 +32,9 @@ GameSession::GameSession(const core::GameClock& clock, const core::Language& lan
 void GameSession::renew(const Record& bootstrap) {
   GameSession now(clock, language, items, news, log, device);
   now.init(bootstrap);
-  const Record session = core::DecompressJSON(bootstrap["session"].get_ref<const std::string&>());
-  if (const Record& clan = member(session, "clan"); !clan.is_null()) precacheClan(clan);
+  if (const Record& clan = member(*now.SESSION_DATA_RAW, "clan"); !clan.is_null()) precacheClan(clan);
   user.renew(std::move(now.user));
-  next_day_time = now.next_day_time;
-  daily_quests_tracker = std::move(now.daily_quests_tracker);
-  weeklyevent_ = std::move(now.weeklyevent_);
-  dragonegg_regen_time = now.dragonegg_regen_time;
-  secret_chest_unlock_time = now.secret_chest_unlock_time;
-  lottery_end_time = now.lottery_end_time;
-  next_firstvictoryreward_time = now.next_firstvictoryreward_time;
-  last_donation_time = now.last_donation_time;
-  last_support_ticket_sent = now.last_support_ticket_sent;
-  dungeon_is_paid = now.dungeon_is_paid;
-  appfriends_used_in_mines = std::move(now.appfriends_used_in_mines);
+  static_cast<LoginData&>(*this) = std::move(now);
 }
 
 void GameSession::init(const Record& bootstrap) {
@@ -69,6 +57,7 @@ void GameSession::init(const Record& bootstrap) {
   server_vars = ServerVariables(config, faults);
   server_vars.addSession(session, faults);
   faults.guard("session", [&] { readSession(session, faults); });
+  faults.guard("session", [&] { readPlayer(session, faults); });
   faults.guard("user", [&] {
     user.extractFlags(userRecord);
     user.init(runtime::toText(member(bootstrap, "qvuid")), userRecord, faults);
@@ -83,40 +72,15 @@ void GameSession::init(const Record& bootstrap) {
   if (!user_profile.uid.empty()) socialuser_map[user_profile.uid] = user_profile;
 }
 
-void GameSession::readSession(const Record& session, Faults& faults) {
-  const auto required = [&](const char* key, bool (Record::*fits)() const noexcept) -> const Record& {
-    const Record& value = member(session, key);
-    if (!(value.*fits)())
-      faults.add(std::string("session, ") + key, value.is_null() ? "missing" : "of the wrong type");
-    return value;
-  };
-
-  login_time = runtime::toNumber(required("g_time_ms", &Record::is_number)) * 0.001;
-  next_day_time = runtime::toNumber(required("next_day_time_ms", &Record::is_number)) * 0.001;
-  const Record& quests = required("daily_quests", &Record::is_object);
-  for (const auto& quest : QuestType::all_known) {
-    if (const Record* entry = core::find(quests, quest.id)) {
-      const std::string id(quest.id);
-      faults.guard("session, daily_quests, " + id,
-                   [&] { daily_quests_tracker.emplace(id, QuestTracker(id, *entry)); });
-    }
+void GameSession::readPlayer(const Record& session, Faults& faults) {
+  const Record& personal = member(session, "personal_data");
+  if (!personal.is_object()) faults.add("session, personal_data", "no record");
+  user.initPersonalData(personal);
+  user.adjustVipStatus(secondsIn(session, "vip_ends_ms"));
+  if (const Record& clan = member(session, "clan"); !clan.is_null()) {
+    faults.guard("session", [&] { precacheClan(clan); });
   }
-  const Record& healths = required("hp_tab", &Record::is_array);
-  if (healths.size() == duel_hp_tab.size()) {
-    std::ranges::transform(healths, duel_hp_tab.begin(),
-                           [](const Record& hp) { return runtime::toUnsigned(hp); });
-  } else if (healths.is_array()) {
-    faults.add("session, hp_tab", "not one for each league");
-  }
-  user.initPersonalData(required("personal_data", &Record::is_object));
-
-  app_version_available = runtime::toText(member(session, "app_version_available"));
-  superuser_level = textIn(session, "superuser");
-  last_pdata_set_time = secondsIn(session, "last_pdata_set_ms");
-  turn_timeout = runtime::toUnsigned(member(session, "turn_timeout"));
   mailbox.has_unfetched_mail = runtime::toBoolean(member(session, "has_mail_to_fetch"));
-  last_duel_uuid = textIn(session, "last_duel_uuid");
-  dungeon_is_paid = runtime::toBoolean(member(session, "dungeon_is_paid"));
   if (const Record& value = member(session, "ban"); value.is_object()) {
     ban = {runtime::toText(member(value, "reason")), runtime::toNumber(member(value, "endtime"))};
   }
@@ -130,40 +94,6 @@ void GameSession::readSession(const Record& session, Faults& faults) {
       faults.add("session, dailybonus_slot", "beyond the table");
     }
   }
-  user.adjustVipStatus(secondsIn(session, "vip_ends_ms"));
-
-  if (const Record& event = member(session, "weeklyevent"); event.is_object()) {
-    const std::string type = runtime::toText(member(event, "type"));
-    if (runtime::holds(WeeklyEventType::all_known, type)) {
-      weeklyevent_ = {type, secondsIn(event, "finish_time_ms").value_or(0)};
-    }
-  }
-  if (const Record& act = member(session, "specialact"); act.is_object()) {
-    specialact_type = runtime::toText(member(act, "type"));
-    specialact_end = login_time + runtime::toInteger(member(act, "remains"));
-  }
-  if (const Record& seasons = member(session, "seasons"); seasons.is_object()) {
-    for (const auto& [table, season] : seasons.items()) {
-      if (!season.is_array() || season.size() < 4) {
-        faults.add("session, seasons, " + table, "not a list of four values");
-        continue;
-      }
-      toprank_tab_info[table] = {runtime::toUnsigned(season[0]), runtime::toInteger(season[1]),
-                                 runtime::toNumber(season[2]), runtime::toInteger(season[3])};
-    }
-  }
-  if (const Record& clan = member(session, "clan"); !clan.is_null()) {
-    faults.guard("session", [&] { precacheClan(clan); });
-  }
-}
-
-void GameSession::readUser(const Record& record) {
-  last_donation_time = secondsIn(record, "last_donation_ms");
-  last_support_ticket_sent = secondsIn(record, "last_ticket_sent_ms");
-  lottery_end_time = secondsIn(record, "lottery_end_time_ms");
-  dragonegg_regen_time = secondsIn(record, "dragonegg_regen_time_ms").value_or(0);
-  secret_chest_unlock_time = secondsIn(record, "secret_end_time_ms");
-  next_firstvictoryreward_time = secondsIn(record, "next_first_victory_ms").value_or(login_time);
 }
 
 // Not by User::inventoryBuilding: that completes what has come to its end, and the clock isn't set yet.
@@ -203,8 +133,8 @@ void GameSession::beginNewDay() {
 }
 
 const WeeklyEvent* GameSession::active_weeklyevent() {
-  if (weeklyevent_ && clock.now() >= weeklyevent_->finish_time) weeklyevent_.reset();
-  return weeklyevent_ ? &*weeklyevent_ : nullptr;
+  if (weeklyevent && clock.now() >= weeklyevent->finish_time) weeklyevent.reset();
+  return weeklyevent ? &*weeklyevent : nullptr;
 }
 
 Clan* GameSession::cachedClan(std::string_view tag) const {

@@ -1,0 +1,79 @@
+#include "lobby/data/login_data.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "core/fields.h"
+#include "lobby/data/records.h"
+#include "lobby/rules/enums.h"
+#include "runtime/lists.h"
+
+namespace lobby {
+
+using runtime::member;
+using runtime::Record;
+
+void LoginData::readSession(const Record& session, Faults& faults) {
+  const auto required = [&](const char* key, bool (Record::*fits)() const noexcept) -> const Record& {
+    const Record& value = member(session, key);
+    if (!(value.*fits)())
+      faults.add(std::string("session, ") + key, value.is_null() ? "missing" : "of the wrong type");
+    return value;
+  };
+
+  login_time = runtime::toNumber(required("g_time_ms", &Record::is_number)) * 0.001;
+  next_day_time = runtime::toNumber(required("next_day_time_ms", &Record::is_number)) * 0.001;
+  const Record& quests = required("daily_quests", &Record::is_object);
+  for (const auto& quest : QuestType::all_known) {
+    if (const Record* entry = core::find(quests, quest.id)) {
+      const std::string id(quest.id);
+      faults.guard("session, daily_quests, " + id,
+                   [&] { daily_quests_tracker.emplace(id, QuestTracker(id, *entry)); });
+    }
+  }
+  const Record& healths = required("hp_tab", &Record::is_array);
+  if (healths.size() == duel_hp_tab.size()) {
+    std::ranges::transform(healths, duel_hp_tab.begin(),
+                           [](const Record& hp) { return runtime::toUnsigned(hp); });
+  } else if (healths.is_array()) {
+    faults.add("session, hp_tab", "not one for each league");
+  }
+
+  app_version_available = runtime::toText(member(session, "app_version_available"));
+  superuser_level = textIn(session, "superuser");
+  last_pdata_set_time = secondsIn(session, "last_pdata_set_ms");
+  turn_timeout = runtime::toUnsigned(member(session, "turn_timeout"));
+  last_duel_uuid = textIn(session, "last_duel_uuid");
+  dungeon_is_paid = runtime::toBoolean(member(session, "dungeon_is_paid"));
+  if (const Record& event = member(session, "weeklyevent"); event.is_object()) {
+    const std::string type = runtime::toText(member(event, "type"));
+    if (runtime::holds(WeeklyEventType::all_known, type)) {
+      weeklyevent = {type, secondsIn(event, "finish_time_ms").value_or(0)};
+    }
+  }
+  if (const Record& act = member(session, "specialact"); act.is_object()) {
+    specialact_type = runtime::toText(member(act, "type"));
+    specialact_end = login_time + runtime::toInteger(member(act, "remains"));
+  }
+  if (const Record& seasons = member(session, "seasons"); seasons.is_object()) {
+    for (const auto& [table, season] : seasons.items()) {
+      if (!season.is_array() || season.size() < 4) {
+        faults.add("session, seasons, " + table, "not a list of four values");
+        continue;
+      }
+      toprank_tab_info[table] = {runtime::toUnsigned(season[0]), runtime::toInteger(season[1]),
+                                 runtime::toNumber(season[2]), runtime::toInteger(season[3])};
+    }
+  }
+}
+
+void LoginData::readUser(const Record& user) {
+  last_donation_time = secondsIn(user, "last_donation_ms");
+  last_support_ticket_sent = secondsIn(user, "last_ticket_sent_ms");
+  lottery_end_time = secondsIn(user, "lottery_end_time_ms");
+  dragonegg_regen_time = secondsIn(user, "dragonegg_regen_time_ms").value_or(0);
+  secret_chest_unlock_time = secondsIn(user, "secret_end_time_ms");
+  next_firstvictoryreward_time = secondsIn(user, "next_first_victory_ms").value_or(login_time);
+}
+
+}  // namespace lobby
