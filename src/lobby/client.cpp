@@ -60,7 +60,7 @@ static core::Language languageOf(const platform::NativeAppBackend& device) {
 struct Client::Parts {
   explicit Parts(Client& client)
       : battles(client),
-        localBattles(client),
+        local_battles(client),
         opponent(client),
         matchmaking(client),
         duels(client),
@@ -70,7 +70,7 @@ struct Client::Parts {
               client.config.BALANCER_BASE, client.application.userFile("purchases")) {}
 
   BattleHost battles;
-  LocalBattles localBattles;
+  LocalBattles local_battles;
   OpponentWait opponent;
   Matchmaking matchmaking;
   Duels duels;
@@ -87,7 +87,7 @@ Client::Client(runtime::Application& application, Options options)
       web(application, http),
       config(read(application, options)),
       device(application, *extension_, web),
-      started_((keepReports(*extension_, options.analytics), device.init(config))),
+      started((keepReports(*extension_, options.analytics), device.init(config))),
       language(languageOf(device)),
       options(application),
       track(device),
@@ -100,14 +100,14 @@ Client::Client(runtime::Application& application, Options options)
                [this](const auto& me, const auto& data, bool relog) { return enter(me, data, relog); }),
       parts_(std::make_unique<Parts>(*this)),
       battles(parts_->battles),
-      localBattles(parts_->localBattles),
+      local_battles(parts_->local_battles),
       opponent(parts_->opponent),
       matchmaking(parts_->matchmaking),
       duels(parts_->duels),
       tutorial(parts_->tutorial),
       first_duel(parts_->first_duel),
       completions_(std::make_shared<runtime::Done::Guard>(application.errors)) {
-  if (!started_) return;
+  if (!started) return;
   if (options.test_subscriptions) {
     device.storeLogo = gui.picture("icon_shop");
     device.subscriptionAction = [this](auto action, const std::string& id, const auto& answer) {
@@ -209,8 +209,8 @@ void Client::exit() {
 // Errors that nobody caught, in the lobby and in battles alike: two are reported, all stay in the log.
 
 void Client::reportError(const std::string& message) {
-  if (errorsToReport_ <= 0) return;
-  --errorsToReport_;
+  if (errors_to_report_ <= 0) return;
+  --errors_to_report_;
   if (server.transport) {
     const std::string text = application.readText("assets/revision"), revision(runtime::trimmed(text));
     std::string trace = message;

@@ -65,7 +65,7 @@ class Client : public PlayerNews, public net::AnswerNews {
 
   // The device
   platform::NativeAppBackend device;
-  const bool started_;  // false: the device refuses, and nothing else happens
+  const bool started;  // false: the device refuses, and nothing else happens
   const core::Language language;
   platform::OptionsManager options;
   platform::Track track;
@@ -96,7 +96,7 @@ class Client : public PlayerNews, public net::AnswerNews {
   AllItemsDatabase items;
   std::shared_ptr<GameSession> session;  // none before the first login
   void begin(std::shared_ptr<GameSession> next);
-  runtime::RecordPtr storePrices;                        // null: the server's hold
+  runtime::RecordPtr store_prices;                       // null: the server's hold
   std::unique_ptr<platform::HardCurrencySKUTab> prices;  // what this player can buy for money
   Launcher launcher;
 
@@ -111,7 +111,7 @@ class Client : public PlayerNews, public net::AnswerNews {
 
  public:
   BattleHost& battles;
-  LocalBattles& localBattles;
+  LocalBattles& local_battles;
   OpponentWait& opponent;
   Matchmaking& matchmaking;
   Duels& duels;
@@ -143,7 +143,7 @@ class Client : public PlayerNews, public net::AnswerNews {
   std::shared_ptr<runtime::Done::Guard> completions_;  // of this login
   std::shared_ptr<runtime::DisplayObject> preloader_;
   std::unique_ptr<Controller> controller_;  // none before the first login
-  int errorsToReport_ = 2;
+  int errors_to_report_ = 2;
   std::vector<runtime::Listener> listeners_;
 };
 

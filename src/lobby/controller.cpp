@@ -50,8 +50,8 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   } else {
     client_.track.OnUserDataObtained(user.cohort(), [this] { return client_.session->user.league(); });
   }
-  if (!hasGui_) initGUI();
-  hasGui_ = true;  // also for the next attempt, if what follows fails
+  if (!has_gui_) initGUI();
+  has_gui_ = true;  // also for the next attempt, if what follows fails
   news_.initServerCallbacks();
   news_.loadSocialUsermaps();
   if (user.league() == LeagueType::VETERANS) arena_.subscribeToArenaOffers();
@@ -180,7 +180,7 @@ void Controller::readPrices() {
       client_.device.inappCapabilities() & platform::InappPlatformCapabilities::PRICE_TIERS_SUPPORTED;
   client_.prices = std::make_unique<platform::HardCurrencySKUTab>(platform::HardCurrencySKUTab::Sources{
       .server = *variables.inapp_pricelist,
-      .store = *client_.storePrices,
+      .store = *client_.store_prices,
       .priceTierMod =
           tiered && tier < variables.inapp_price_tiers.size() ? variables.inapp_price_tiers[tier] : 1,
       .language = std::string(client_.language.code()),

@@ -65,7 +65,7 @@ class Controller {
   void initGUI();
 
   Client& client_;
-  bool hasGui_ = false;
+  bool has_gui_ = false;
   TopPanel top_panel_{client_};
   News news_{client_};
   StorePurchases store_purchases_{client_};

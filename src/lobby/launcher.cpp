@@ -25,7 +25,7 @@ void Launcher::start() {
   makeAccounts();
   candidates_ = candidates();
   client_.device.initializeInAppPurchase([this](const std::string* priceList) {
-    client_.storePrices = runtime::share(priceList ? runtime::parseOrNull(*priceList) : Record());
+    client_.store_prices = runtime::share(priceList ? runtime::parseOrNull(*priceList) : Record());
     nextLoginAttempt();
   });
 }
@@ -107,7 +107,7 @@ void Launcher::nextLoginAttempt() {
       if (!user) return nextLoginAttempt();
       client_.device.setFallbackPayload(
           platform::InappPurchaseAttachment::MakePayload(account.login_api->loginPlatform(), user->uid));
-      pushId_ = {client_.application.timers, untilPushId, [this] { sendPushId(); }};
+      push_id_ = {client_.application.timers, untilPushId, [this] { sendPushId(); }};
       fetchOwnData(*user, false, {});
     });
   });

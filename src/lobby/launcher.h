@@ -73,7 +73,7 @@ class Launcher {
   std::vector<const UserAccountBundle*> candidates_;
   Login login_;
   runtime::DelayedCalls later_;
-  runtime::DelayedCall pushId_;
+  runtime::DelayedCall push_id_;
 };
 
 }  // namespace lobby

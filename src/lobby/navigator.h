@@ -32,6 +32,7 @@ struct Navigator {
   using Done = runtime::Done;
   template <class... Arguments>
   using Operation = std::function<void(Arguments...)>;
+  // They are called like functions, and named like them: NOLINTBEGIN(readability-identifier-naming)
 
   // Cards
   Operation<DeckCategory, Done /*on_close*/> showDeck;
@@ -90,6 +91,7 @@ struct Navigator {
   Operation<> launchTutorialDuel, showGameModeSelection, showPortal;
   Operation<bool /*reenter*/> showWorldMap;
   Operation<> showArena, searchRaid, enterDungeon;
+  // NOLINTEND(readability-identifier-naming)
 };
 
 }  // namespace lobby

@@ -96,13 +96,13 @@ void News::onNewClanWarNotification(const std::string& id) {
   if (Clan* clan = client_.session->user_clan()) clan->onNewClanWar(id);
   user.activeClanWar = id;
   user.activeClanWarRegistration.reset();
-  warsChange.dispatch(client_.application.errors);
+  wars_change.dispatch(client_.application.errors);
 }
 
 void News::onActiveClanWarFinished(const std::string& raw_clan_json) {
   client_.session->parseAndCacheClan(raw_clan_json);
   client_.session->user.activeClanWar.reset();
-  warsChange.dispatch(client_.application.errors);
+  wars_change.dispatch(client_.application.errors);
 }
 
 void News::onVipAccountStatusFetched(const Record& answer) {

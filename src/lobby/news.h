@@ -22,7 +22,7 @@ class News {
 
   void processServerNotification(const std::string& cmd, const runtime::Record& data);
   void onNewClanWarNotification(const std::string& id);
-  runtime::Signal<> warsChange;  // his own begins or ends
+  runtime::Signal<> wars_change;  // his own begins or ends
   void onActiveClanWarFinished(const std::string& raw_clan_json);
   void onVipAccountStatusFetched(const runtime::Record& answer);
 

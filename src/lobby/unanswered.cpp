@@ -36,28 +36,28 @@ void Unanswered::enterSession() {
   session_ = client_.session;
   transport_ = client_.server.transport;
   missed_.reset();
-  givenUp_.clear();
-  isStale_ = false;
+  given_up_.clear();
+  is_stale_ = false;
   asked_.withdraw();
   asked_ = {};
   reports_.clear();
   const Record kept = runtime::parseOrNull(client_.options.unanswered.get());
   for (const Record& request : runtime::member(kept, client_.session->user.qvuid())) {
     if (request.is_string()) {
-      givenUp_.push_back(request);
+      given_up_.push_back(request);
     } else {
       reports_.push_back({{request.at(0), request.at(1), request.at(2)}, {}, 0});
     }
   }
   // The server takes no more at a time.
   constexpr std::size_t most = 20;
-  if (givenUp_.size() > most) givenUp_.erase(givenUp_.begin(), givenUp_.end() - most);
-  if (!givenUp_.empty()) renew();
+  if (given_up_.size() > most) given_up_.erase(given_up_.begin(), given_up_.end() - most);
+  if (!given_up_.empty()) renew();
 }
 
 // Reports whole; of what the player has decided the numbers, since the next run of the program gives it up.
 void Unanswered::save() {
-  Record kept = givenUp_;
+  Record kept = given_up_;
   if (missed_) kept.push_back(missed_->number);
   for (const Report& report : reports_) {
     const Request& request = report.request;
@@ -91,12 +91,12 @@ void Unanswered::found() {
 
 void Unanswered::giveUp() {
   if (!missed_) return;
-  givenUp_.push_back(missed_->number);
+  given_up_.push_back(missed_->number);
   missed_.reset();
   renew();
 }
 
-bool Unanswered::isSettled() const { return reports_.empty() && !isAsking() && (!isStale_ || missed_); }
+bool Unanswered::isSettled() const { return reports_.empty() && !isAsking() && (!is_stale_ || missed_); }
 
 // What has happened
 
@@ -118,8 +118,8 @@ void Unanswered::report(const std::string& cmd, Record params, Answered answered
 
 void Unanswered::tellNone() {
   Report& first = reports_.front();
-  if (first.isMissed || !first.answered) return;
-  first.isMissed = true;
+  if (first.is_missed || !first.answered) return;
+  first.is_missed = true;
   const Answered answered = first.answered;  // which may bring another report
   answered(nullptr, false);
 }
@@ -129,26 +129,26 @@ void Unanswered::tellNone() {
 void Unanswered::goOn() {
   if (!client_.session) return;
   enterSession();
-  if (isAsking() || client_.application.clock->milliseconds() < notBefore_) return;
+  if (isAsking() || client_.application.clock->milliseconds() < not_before_) return;
   if (transport_.lock() != client_.server.transport) return;  // he is changing his account
   if (!reports_.empty()) {
     // What comes late is shown, and mustn't disturb a battle.
-    if (!reports_.front().isMissed || !client_.battles.running()) askFirstReport();
-  } else if (isStale_ && !missed_) {
+    if (!reports_.front().is_missed || !client_.battles.running()) askFirstReport();
+  } else if (is_stale_ && !missed_) {
     fetchOwnData();
   }
 }
 
 void Unanswered::ask(const std::string& cmd, Record params, Answered answered) {
-  params["given_up"] = givenUp_;
-  const auto told = static_cast<std::ptrdiff_t>(givenUp_.size());
-  const auto pause = [this] { notBefore_ = client_.application.clock->milliseconds() + betweenAttempts; };
+  params["given_up"] = given_up_;
+  const auto told = static_cast<std::ptrdiff_t>(given_up_.size());
+  const auto pause = [this] { not_before_ = client_.application.clock->milliseconds() + betweenAttempts; };
   asked_ = client_.server.Request(cmd, std::move(params),
                                   [=, this, answered = std::move(answered)](const RecordPtr& answer) {
                                     const bool refused = asked_.refused();
                                     asked_ = {};
                                     if (answer && told > 0) {
-                                      givenUp_.erase(givenUp_.begin(), givenUp_.begin() + told);
+                                      given_up_.erase(given_up_.begin(), given_up_.begin() + told);
                                       save();
                                     }
                                     if (!answer && !refused) pause();
@@ -175,7 +175,7 @@ void Unanswered::askFirstReport() {
 }
 
 void Unanswered::fetchOwnData() {
-  isStale_ = false;
+  is_stale_ = false;
   ask("users.fetch_own_data", Record::object(), [this](const RecordPtr& answer, bool refused) {
     const bool isOld = !reports_.empty();  // something has happened since
     if (isOld || (!answer && !refused)) return renew();

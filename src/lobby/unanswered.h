@@ -47,15 +47,15 @@ class Unanswered {
   // Whether the session holds what the server does. If not, `goOn` asks.
   bool isSettled() const;
   bool isAsking() const { return asked_.sent(); }
-  void renew() { isStale_ = true; }  // the session holds something else
-  void goOn();                       // in every frame, and when somebody waits
+  void renew() { is_stale_ = true; }  // the session holds something else
+  void goOn();                        // in every frame, and when somebody waits
 
  private:
   struct Report {
     Request request;
-    Answered answered;      // none: of an earlier run
-    double since;           // milliseconds
-    bool isMissed = false;  // it has heard "none"
+    Answered answered;       // none: of an earlier run
+    double since;            // milliseconds
+    bool is_missed = false;  // it has heard "none"
   };
   Request numbered(const std::string& cmd, runtime::Record params);
   void enterSession();
@@ -70,11 +70,11 @@ class Unanswered {
   std::weak_ptr<GameSession> session_;
   std::weak_ptr<net::BayeuxServerBackend> transport_;  // the session's
   std::optional<Request> missed_;
-  std::vector<std::string> givenUp_;  // numbers, until the server knows it with the next question
-  bool isStale_ = false;
+  std::vector<std::string> given_up_;  // numbers, until the server knows it with the next question
+  bool is_stale_ = false;
   std::deque<Report> reports_;  // in the order in which things happened
   net::SentRequest asked_;
-  double notBefore_ = 0;  // milliseconds
+  double not_before_ = 0;  // milliseconds
   runtime::Listener frames_;
 };
 

@@ -45,7 +45,7 @@ Model3DPtr ModelLoader::loadFromMemory(std::string_view file,
   const std::size_t mesh_data_offset = ByteReader(file.substr(end)).read<std::uint32_t>();
   ASSERT(mesh_data_offset <= end, "a model's vertices lie outside its file");
   raw_ = file.substr(mesh_data_offset, end - mesh_data_offset);
-  rawLeft_ = raw_.size();
+  raw_left_ = raw_.size();
 
   parse(file.substr(0, mesh_data_offset));
   ASSERT(model_ && !curr_model, "a file holds no model");
@@ -218,9 +218,9 @@ void ModelLoader::closeModel() {
 // few bytes make a large model.
 std::string_view ModelLoader::takeRaw(std::int64_t offset, std::uint64_t size) {
   ASSERT(offset >= 0 && static_cast<std::uint64_t>(offset) <= raw_.size() &&
-             size <= raw_.size() - static_cast<std::uint64_t>(offset) && size <= rawLeft_,
+             size <= raw_.size() - static_cast<std::uint64_t>(offset) && size <= raw_left_,
          "a model's vertices or indices lie outside its file");
-  rawLeft_ -= size;
+  raw_left_ -= size;
   return raw_.substr(static_cast<std::size_t>(offset), size);
 }
 
@@ -228,8 +228,8 @@ void ModelLoader::finalizeCommonIndexBlock() {
   std::size_t numIndices = 0;
   for (const WaitingChunk& waiting : common_iblock_chunks) numIndices += waiting.chunk->num_indices;
   const gpu::BufferBlock* first = nullptr;
-  for (const auto& [chunk, indices, ofSkin] : common_iblock_chunks) {
-    const std::uint64_t numVertices = ofSkin ? skinned()->mesh->vbuff->elementsNumber() : rigid_vblock_verts;
+  for (const auto& [chunk, indices, of_skin] : common_iblock_chunks) {
+    const std::uint64_t numVertices = of_skin ? skinned()->mesh->vbuff->elementsNumber() : rigid_vblock_verts;
     for (ByteReader reader(indices); reader.left() > 0;) {
       ASSERT(reader.read<std::uint16_t>() < numVertices, "an index has no vertex");
     }

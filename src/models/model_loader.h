@@ -27,7 +27,7 @@ class ModelLoader final : BinaryXMLParser {
   struct WaitingChunk {  // for a place in an index buffer
     std::shared_ptr<TrianglesChunk> chunk;
     std::string_view indices;
-    bool ofSkin;
+    bool of_skin;
   };
 
   void onScopeOpened(Tag tag, Tag parent_tag) override;
@@ -67,7 +67,7 @@ class ModelLoader final : BinaryXMLParser {
   const Services services_;
   const std::vector<std::string>* texture_packages_ = nullptr;
   std::string_view raw_;
-  std::uint64_t rawLeft_ = 0;  // of what the model may still take from there
+  std::uint64_t raw_left_ = 0;  // of what the model may still take from there
 
   Model3DPtr model_;
   Model3D* curr_model = nullptr;  // none once it is closed

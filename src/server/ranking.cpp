@@ -56,7 +56,7 @@ static std::string keyOf(const std::string& table, int number) {
 
 void Ranking::endSeasons() {
   const double now = game_.clock.unixTime();
-  if (now < next_end_) return;
+  if (now < nextEnd_) return;
   double next = std::numeric_limits<double>::infinity();
   game_.database.change([&] {
     Record state = this->state();
@@ -73,7 +73,7 @@ void Ranking::endSeasons() {
     }
     game_.database.save(Database::Table::state, seasonsKey, state);
   });
-  next_end_ = next;
+  nextEnd_ = next;
 }
 
 Record Ranking::seasons() {

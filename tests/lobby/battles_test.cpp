@@ -423,7 +423,7 @@ TEST_F(LobbyFixture, developersHaveTheirConsoleInBattlesToo) {
   Device& device = start("kate");
   ASSERT_TRUE(until([&] { return device.isIn(); }));
   Client& client = *device.client;
-  client.localBattles.launchPractice();
+  client.local_battles.launchPractice();
   ASSERT_TRUE(until([&] { return !lobbyIsShown(client); }));
   device.application->stage.key('`', true);
   wait(10);
@@ -440,7 +440,7 @@ TEST_F(BattlesTest, thatCantBeginCountAsLeft) {
   play(BattleData::BOSSDUEL);  // without a board
   ASSERT_TRUE(until([&] { return !ends.empty(); }));
   EXPECT_TRUE(ends[0].retreat);
-  EXPECT_FALSE(ends[0].wasSeen);
+  EXPECT_FALSE(ends[0].was_seen);
   EXPECT_TRUE(lobbyIsShown());
   EXPECT_FALSE(client.battles.running());
 }

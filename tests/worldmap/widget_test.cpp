@@ -32,11 +32,11 @@ struct MapView : OwnSettings, GuiFixture {
     widget = std::make_shared<WorldMapWidget>(gui, options, rng, lastTarget);
     map = widget->fillupBossWorldmap(7, {}, false, object);
     widget->discover = [this](int x, int y, const Cell&) { note("discover", x, y); };
-    widget->encounterTouched = [this](Cell, int x, int y, std::uint32_t slot, bool rises) {
+    widget->encounter_touched = [this](Cell, int x, int y, std::uint32_t slot, bool rises) {
       note(rises ? "revive" : "touch", x, y);
       EXPECT_EQ(slot, rises ? 0 : map->findEncounterCellIndex(x, y));
     };
-    widget->objectPicked = [this](const CustomObject& picked) {
+    widget->object_picked = [this](const CustomObject& picked) {
       note("object", picked.cell.col, picked.cell.row);
     };
     widget->refused = [this](const Cell&) { isRefused = true; };
@@ -196,7 +196,7 @@ TEST_F(Phone, hasHexesForFingers) {
 struct WarView : GuiFixture {
   WarView() {
     map = widget->fillupClanwar(*war.map_raw);
-    widget->tileClicked = [this](int x, int y, const Cell&) { clicked = {x, y}; };
+    widget->tile_clicked = [this](int x, int y, const Cell&) { clicked = {x, y}; };
     application.stage.addChild(widget);
   }
   ~WarView() override { widget->removeFromParent(); }

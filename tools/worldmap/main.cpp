@@ -126,7 +126,7 @@ struct Exploration : Program {
       world->discoverTile(x, y);
       storage.commit(*world);
     };
-    widget->encounterTouched = [this](Cell cell, int x, int y, std::uint32_t slot, bool rises) {
+    widget->encounter_touched = [this](Cell cell, int x, int y, std::uint32_t slot, bool rises) {
       if (rises) {
         world->ressurectBoss(cell, x, y);
         storage.commit(*world);
@@ -134,7 +134,7 @@ struct Exploration : Program {
         take(cell, x, y, slot);
       }
     };
-    widget->objectPicked = [this](const lobby::CustomObject&) { widget->removeCustomObject(); };
+    widget->object_picked = [this](const lobby::CustomObject&) { widget->removeCustomObject(); };
     for (int i = 0; i < options.explored; ++i) explore();
     application.stage.addChild(widget);
   }
@@ -191,7 +191,7 @@ struct War : Program {
     widget = std::make_shared<lobby::WorldMapWidgetClanWar>(gui, war, pictures);
     if (!war.map_raw) throw std::runtime_error(file + " has no map");
     field = widget->fillupClanwar(*war.map_raw);
-    widget->tileClicked = [this](int x, int y, const Cell&) {
+    widget->tile_clicked = [this](int x, int y, const Cell&) {
       mark(false);
       war.players[actor].setMovementIntent(x, y);
       actor = (actor + 1) % war.players.size();

@@ -148,10 +148,10 @@ void Arena::tellOffer(const std::string& text) {
   const Record offer = runtime::parseOrNull(text);
   const double now = client_.loop.clock.now();
   if (!offer.is_array() || offer.size() < 2 || offer[0] == client_.session->user.qvuid() ||
-      now < toldAt_ + pause) {
+      now < told_at_ + pause) {
     return;
   }
-  toldAt_ = now;
+  told_at_ = now;
   const auto popup = std::make_shared<gui::Symbol>(client_.gui, "asset_mc_arena_popup");
   popup->textField("lbl_player_name").setText(core::TruncateCompositeName(toText(offer[1]), 24));
   popup->setUnaffectedByInteractions(true);

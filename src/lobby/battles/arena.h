@@ -41,7 +41,7 @@ class Arena {
   Screen_Arena::Offers offers_;
   net::Subscription room_, new_offers_;
   runtime::Listener room_again_, new_offers_again_;
-  double toldAt_ = -std::numeric_limits<double>::infinity();
+  double told_at_ = -std::numeric_limits<double>::infinity();
 };
 
 }  // namespace lobby

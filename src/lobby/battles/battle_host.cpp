@@ -86,7 +86,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   void end(BattleEnd result) {
     if (host_.battle_.get() != this) return;
     const std::shared_ptr<Battle> self = std::move(host_.battle_);
-    result.wasSeen |= seen_;
+    result.was_seen |= seen_;
     calls_.clear();
     waiting_.remove();
     module_.reset();

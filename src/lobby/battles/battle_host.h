@@ -15,7 +15,7 @@ class Jukebox;
 struct BattleEnd {
   bool retreat = false, victory = false;
   runtime::RecordPtr extra = {};  // what the battle hands back; its form belongs to the kind
-  bool wasSeen = false;           // otherwise it ended while loading
+  bool was_seen = false;          // otherwise it ended while loading
 };
 
 class BattleHost {

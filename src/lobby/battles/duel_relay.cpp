@@ -22,8 +22,8 @@ DuelRelay::DuelRelay(Client& client, const BattleData& data, std::function<void(
     : client_(client),
       uuid_(data.session_uuid),
       salt_(data.salt.empty() ? "" : core::DecompressString(data.salt)),
-      myIndex_(data.myIndex(client.session->user.qvuid())),
-      againstComputer_(data.kind == BattleData::BOTPVP),
+      my_index_(data.myIndex(client.session->user.qvuid())),
+      against_computer_(data.kind == BattleData::BOTPVP),
       on_not_started_(std::move(on_not_started)) {}
 
 net::SentRequest DuelRelay::send(const char* command, const Fields& fields, Heard heard) {
@@ -50,7 +50,7 @@ net::SentRequest DuelRelay::send(const char* command, const Fields& fields, cons
 // Loading
 
 void DuelRelay::listen() {
-  if (againstComputer_) return;
+  if (against_computer_) return;
   pushes_ = client_.server.transport->notifications.add([this](const Record& push) {
     if (toText(member(push, "__cmd")) == "gameplay") hear(push);
   });
@@ -76,7 +76,7 @@ void DuelRelay::tell(const bridge::Event& event) {
 }
 
 void DuelRelay::bootstrapFinished() {
-  if (againstComputer_) return;
+  if (against_computer_) return;
   client_.server.Command("duel", "bootstrap_finished", {{"uuid", uuid_}},
                          [this, alive = std::weak_ptr(alive_)](const runtime::RecordPtr& answer) {
                            if (!alive.expired() && answer && member(*answer, "opponent_bootstrapped") == true)
@@ -85,7 +85,7 @@ void DuelRelay::bootstrapFinished() {
 }
 
 void DuelRelay::opponentLoaded() {
-  if (!std::exchange(opponentHasLoaded_, true)) tell(bridge::OpponentBootstrapped{});
+  if (!std::exchange(opponent_has_loaded_, true)) tell(bridge::OpponentBootstrapped{});
 }
 
 // The opponent and the server
@@ -118,7 +118,7 @@ void DuelRelay::hear(const Record& push) {
 }
 
 void DuelRelay::end(const std::string& code) {
-  const std::string result(DuelResultType::fromServer(code, myIndex_));
+  const std::string result(DuelResultType::fromServer(code, my_index_));
   if (result.empty()) {
     client_.application.log.write("a duel's end is unknown: \"" + code + "\"");
   } else if (result == bridge::result::NOT_STARTED) {
@@ -158,7 +158,7 @@ void DuelRelay::move(const Move& move, Answer answer) {
                       {"my_turn_is_over", move.turnIsOver},
                       {"fetched_card_id", orNull(move.drawnCardID)}};
   const Fields unsignedFields{{"debug_data", nullptr}};
-  if (againstComputer_) return (void)send("turn", fields, unsignedFields, {});
+  if (against_computer_) return (void)send("turn", fields, unsignedFields, {});
   insist("turn", fields, unsignedFields, [this, answer](const runtime::RecordPtr& given) {
     const std::weak_ptr alive = alive_;
     if (!given) return answer(false);
@@ -173,7 +173,7 @@ void DuelRelay::pass(const PassedTurn& pass, Answer answer) {
                       {"pass_card_id", orNull(pass.cardID)},
                       {"card_index", pass.cardIndex},
                       {"fetched_card_id", orNull(pass.drawnCardID)}};
-  if (againstComputer_) return (void)send("turn", fields);
+  if (against_computer_) return (void)send("turn", fields);
   insist("turn", fields, {}, [answer](const runtime::RecordPtr& given) {
     answer(given && !given->contains("__gameplay_error"));
   });
@@ -181,7 +181,7 @@ void DuelRelay::pass(const PassedTurn& pass, Answer answer) {
 
 void DuelRelay::skipTurn(Answer answer) {
   client_.gui.sounds.Play("bell", {.enforce_volume = true});
-  if (againstComputer_) return (void)send("skip_turn", {});
+  if (against_computer_) return (void)send("skip_turn", {});
   insist("skip_turn", {}, {{"skips", ++skips_}},
          [answer](const runtime::RecordPtr& given) { answer(given != nullptr); });
 }

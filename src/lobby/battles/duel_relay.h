@@ -28,7 +28,7 @@ class DuelRelay {
   void listen();                                            // to the opponent, from here on
   void takeEvents(bridge::LobbyConnection::Events events);  // what has come meanwhile follows at once
   void bootstrapFinished();
-  bool opponentHasLoaded() const { return opponentHasLoaded_; }
+  bool opponentHasLoaded() const { return opponent_has_loaded_; }
 
   // The battle's moves. In a duel against the computer nobody waits for answers.
   void move(const Move& move, Answer answer);
@@ -53,11 +53,11 @@ class DuelRelay {
 
   Client& client_;
   const std::string uuid_, salt_;
-  const unsigned myIndex_;
-  const bool againstComputer_;
+  const unsigned my_index_;
+  const bool against_computer_;
   std::function<void()> on_not_started_;
   runtime::Listener pushes_, again_;
-  bool opponentHasLoaded_ = false, standing_ = false, over_ = false;
+  bool opponent_has_loaded_ = false, standing_ = false, over_ = false;
   unsigned skips_ = 0;         // numbers them: the server counts one that is sent twice only once
   runtime::DelayedCall open_;  // sends again what has had no answer
   bridge::LobbyConnection::Events events_;

@@ -41,7 +41,7 @@ void Duels::fetch(Fetch what, std::function<void()> on_close) {
               closed);
         }
         const DuelResults results(*answer);
-        if (!what.isRecorded) count(results);
+        if (!what.is_recorded) count(results);
         setTotals(*answer, results);
         show(answer, results, closed);
       });

@@ -27,7 +27,7 @@ class Duels {
   struct Fetch {
     std::string uuid;
     runtime::RecordPtr extra;
-    bool isRecorded;  // in the player's record, as the login brought it
+    bool is_recorded;  // in the player's record, as the login brought it
   };
   void fetch(Fetch what, std::function<void()> on_close);
   void setTotals(const runtime::Record& answer, const DuelResults& results);

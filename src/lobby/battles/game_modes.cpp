@@ -23,7 +23,7 @@ void GameModes::showGameModeSelection() {
   client_.frame.showScreen(screen, {.fill = [this] { fill(); },
                                     .on_open =
                                         [this, &screen] {
-                                          if (client_.localBattles.missionsLeft())
+                                          if (client_.local_battles.missionsLeft())
                                             client_.frame.moment("the battles are open", screen.btn_practice);
                                         },
                                     .on_tick = [this] { updateMarks(); }});
@@ -39,7 +39,7 @@ void GameModes::fill() {
       {.duel_extra_reward = user.firstDuelVictoryRewardAvailable()
                                 ? static_cast<std::uint32_t>(variables.REWARD_FIRST_VICTORY_EMERALDS)
                                 : 0,
-       .campaign_stage = client_.localBattles.campaign_stage(),
+       .campaign_stage = client_.local_battles.campaign_stage(),
        .arena_rating = static_cast<int>(user.rating()) < arena ? arena : -1,
        .has_clan = user.clanTag.has_value(),
        .dungeon_price = variables.DUNGEON_PRICE});
@@ -47,8 +47,8 @@ void GameModes::fill() {
 
 void GameModes::updateMarks() {
   Screen_MatchMaking& screen = client_.screens.get<Screen_MatchMaking>();
-  if (const int stage = client_.localBattles.campaign_stage(); stage != shownMission_) {
-    screen.fillupTutorialCampaignStage(shownMission_ = stage);  // the lesson may be skipped here
+  if (const int stage = client_.local_battles.campaign_stage(); stage != shown_mission_) {
+    screen.fillupTutorialCampaignStage(shown_mission_ = stage);  // the lesson may be skipped here
   }
   User& user = client_.session->user;
   screen.wg_duel_excl_icon.visible = screen.wg_reward.visible = user.firstDuelVictoryRewardAvailable();
@@ -65,7 +65,7 @@ void GameModes::wire() {
   frame.onClick(screen.btn_worldmap, [&go] { go.showWorldMap(false); });
   frame.onClick(screen.btn_raid, [&go] { go.searchRaid(); });
   frame.onClick(screen.btn_dungeon, [&go] { go.enterDungeon(); });
-  frame.onClick(screen.btn_practice, [&battles = client_.localBattles] {
+  frame.onClick(screen.btn_practice, [&battles = client_.local_battles] {
     battles.campaign_stage() < 0 ? battles.launchPractice() : battles.launchMission();
   });
   frame.onClick(screen.btn_join_clan, [this] { searchClan(); });

@@ -16,7 +16,7 @@ class GameModes {
   void searchClan();
   void updateMarks();
   Client& client_;
-  int shownMission_ = -1;
+  int shown_mission_ = -1;
 };
 
 }  // namespace lobby

@@ -137,7 +137,7 @@ void Matchmaking::wait() {
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
   const bool novice = client_.session->user.league() == LeagueType::NOVICES;
   const double now = client_.loop.clock.now();
-  computerAt_ = now + (novice ? chance.InclusiveRange(4, 10) : chance.InclusiveRange(5, 22));
+  computer_at_ = now + (novice ? chance.InclusiveRange(4, 10) : chance.InclusiveRange(5, 22));
   const bool hasBanner = showBanner();
   client_.opponent.begin(
       {.dialog = client_.dialogs.get<Dialog_LFGProgress>(),
@@ -150,13 +150,13 @@ void Matchmaking::wait() {
            },
        .on_reconnected =
            [this] {
-             const bool waitedLong = std::isinf(computerAt_);
+             const bool waitedLong = std::isinf(computer_at_);
              client_.server.Request("matchmaker.enqueue", request(waitedLong));
            },
        .on_tick =
            [this] {
-             if (client_.loop.clock.now() < computerAt_) return;
-             computerAt_ = std::numeric_limits<double>::infinity();
+             if (client_.loop.clock.now() < computer_at_) return;
+             computer_at_ = std::numeric_limits<double>::infinity();
              client_.server.Request("matchmaker.enqueue", request(true));
            },
        .on_end =

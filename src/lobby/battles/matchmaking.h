@@ -29,7 +29,7 @@ class Matchmaking {
   bool showBanner();
 
   Client& client_;
-  double computerAt_ = 0;  // when the computer may stand in
+  double computer_at_ = 0;  // when the computer may stand in
 };
 
 }  // namespace lobby

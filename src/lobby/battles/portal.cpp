@@ -119,7 +119,7 @@ void Portal::launch(std::uint32_t trial) {
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
   client_.battles.bootstrapGameplayModule(trials[trial].prepare(*client_.session, chance),
                                           [this, trial](const BattleEnd& end) {
-                                            if (end.wasSeen)
+                                            if (end.was_seen)
                                               report(trial, end);  // otherwise the seal stays whole
                                           });
 }

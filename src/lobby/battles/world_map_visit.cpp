@@ -93,13 +93,13 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
   worldmap_ =
       wg_map_->fillupBossWorldmap(platform::StaticConfig::GenerateWorldMapSeed(session.user.qvuid()), storage,
                                   ressurection, reenter || !guest.find ? std::nullopt : guest.find(storage));
-  wg_map_->objectPicked = [this](const CustomObject& object) {
+  wg_map_->object_picked = [this](const CustomObject& object) {
     guest.touched(object, [this] {
       if (wg_map_) wg_map_->removeCustomObject();
     });
   };
   wg_map_->discover = [this](int x, int y, const Cell&) { discover(x, y); };
-  wg_map_->encounterTouched = [this](const Cell& cell, int x, int y, std::uint32_t slot, bool ressurecting) {
+  wg_map_->encounter_touched = [this](const Cell& cell, int x, int y, std::uint32_t slot, bool ressurecting) {
     const Encounter encounter{cell, x, y, slot, worldmap_};
     ressurecting ? encounters_.ressurectBoss(encounter) : encounters_.touched(encounter);
   };

@@ -84,7 +84,7 @@ void ClanWarVisit::avatarArrived() {
 }
 
 void ClanWarVisit::launch() {
-  asksNext_ = 0;
+  asks_next_ = 0;
   const User& user = client_.session->user;
   self_ = clanwar_->final_results ? nullptr : clanwar_->findPlayer(user.qvuid());
   std::optional<Screen_WorldMap_ClanWar::Actions> available;
@@ -105,7 +105,7 @@ void ClanWarVisit::launch() {
     wg_map_->reveal({static_cast<int>(self_->state().x), static_cast<int>(self_->state().y)},
                     isNarrow ? 0.08 : 0.32);
   }
-  wg_map_->tileClicked = [this](int x, int y, const Cell&) { order(x, y); };
+  wg_map_->tile_clicked = [this](int x, int y, const Cell&) { order(x, y); };
 
   Screen_WorldMap_ClanWar& screen = this->screen();
   for (std::uint32_t action = 0; action < screen.action_buttons.size(); ++action) {
@@ -135,7 +135,7 @@ void ClanWarVisit::update() {
   const double now = serverTime(client_);
   const std::optional<double> left = clanwar_->nextTurnIsMs(now);
   screen().update(damage[0], damage[1], left);
-  const bool isUpToDate = wg_map_->marks.editMode || turn_ == clanwar_->turns_data_available,
+  const bool isUpToDate = wg_map_->marks.edit_mode || turn_ == clanwar_->turns_data_available,
              ended = now >= clanwar_->reg_date + double(clanwar_->turn) * clanwar_->turn_duration_ms;
   if (clanwar_->final_results || !isUpToDate || !ended) return;
   const core::Language& language = client_.language;
@@ -148,14 +148,14 @@ void ClanWarVisit::update() {
 // The server is asked now and then, and whoever has nothing else open goes on with what it tells.
 void ClanWarVisit::awaitNextTurn(double now) {
   static constexpr double pause = 2000;
-  if (!client_.frame.rests() || now < asksNext_) return;
-  asksNext_ = now + pause;
+  if (!client_.frame.rests() || now < asks_next_) return;
+  asks_next_ = now + pause;
   const auto take = [this, shown = std::weak_ptr(clanwar_)](const RecordPtr& answer) {
     const bool stays = clanwar_ && shown.lock() == clanwar_ && client_.frame.rests();
     if (!stays || !answer || answer->contains("error")) return;
     const ClanWar war(runtime::parse(runtime::toText(member(*answer, "clanwar"))));
     if (war.final_results) {
-      asksNext_ = std::numeric_limits<double>::infinity();
+      asks_next_ = std::numeric_limits<double>::infinity();
       refused("war_is_over");
     } else if (war.turn > clanwar_->turn) {
       seen_ = clanwar_->turns_data_available;
@@ -228,7 +228,7 @@ void ClanWarVisit::set_turn_time(double t) {
 
 void ClanWarVisit::enterPresent() {
   if (self_->dead()) return screen().showFallen();
-  wg_map_->marks.editMode = true;
+  wg_map_->marks.edit_mode = true;
   screen().setState(ClanWar::CLANWAR_STATE_NONE);
   client_.gui.sounds.Play("gong");
 }

@@ -68,7 +68,7 @@ class ClanWarVisit {
   std::shared_ptr<WorldMap> map_;
   std::uint32_t turn_ = 0;  // the one that is shown
   std::uint32_t seen_ = 0;  // turns that he has been there for
-  double asksNext_ = 0;     // when the server is asked for the next one, by its own time
+  double asks_next_ = 0;    // when the server is asked for the next one, by its own time
 };
 
 }  // namespace lobby

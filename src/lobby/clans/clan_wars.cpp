@@ -20,7 +20,7 @@ ClanWars::ClanWars(Client& client, News& news) : client_(client), news_(news) {
   client.navigator.fetchAndShowClanWarInfo = [this](const std::string& war_id, bool enable_enter) {
     fetchAndShowClanWarInfo(war_id, enable_enter);
   };
-  changes_ = news.warsChange.add([this] {
+  changes_ = news.wars_change.add([this] {
     if (dynamic_cast<Screen_ClanWarList*>(client_.frame.screen())) fillList();
   });
 }

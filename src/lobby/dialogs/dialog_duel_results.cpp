@@ -58,7 +58,7 @@ void Dialog_DuelResults::fillup(const DuelResults& result, const VipParams& vip)
           ? gui.language.tr("VIP-аккаунт: награда увеличена", "VIP account: the reward is larger")
           : gui.language.tr("VIP-аккаунт: вы теряете меньше рейтинга", "VIP account: you lose less rating"));
   wg_vip_reason_.visible = btn_purchase_vip.visible = hints;
-  btn_close.x = hints ? closeX_ : (bounds().width - btn_close.bounds().width) / 2;  // alone in the middle
+  btn_close.x = hints ? close_x_ : (bounds().width - btn_close.bounds().width) / 2;  // alone in the middle
   if (!hints) return;
   const auto changed = [](int gain, int percent) {
     return std::lround(std::ceil(gain * (100 + percent) / 100.));

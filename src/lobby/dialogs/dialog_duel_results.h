@@ -19,7 +19,7 @@ class Dialog_DuelResults : public Symbol {
          &btn_mmr_info = child("btn_mmr_info");
 
  private:
-  const double closeX_ = btn_close.x;
+  const double close_x_ = btn_close.x;
   DisplayObject &wg_victory_ = child("wg_victory"), &wg_defeat_ = child("wg_defeat"),
                 &wg_draw_ = child("wg_draw");
   TextField& wg_vip_ = child("wg_vip");

@@ -9,11 +9,11 @@
 
 namespace lobby {
 
-void Dialog_LFGProgress::startTimer() { startTime_ = gui.loop.clock.now(); }
+void Dialog_LFGProgress::startTimer() { start_time_ = gui.loop.clock.now(); }
 
 // 05:250, and in front of it whatever longer units there are: 1:01:00:00:000
 void Dialog_LFGProgress::update() {
-  const auto elapsed = static_cast<long long>(std::max(0.0, gui.loop.clock.now() - startTime_) * 1000);
+  const auto elapsed = static_cast<long long>(std::max(0.0, gui.loop.clock.now() - start_time_) * 1000);
   const long long seconds = elapsed / 1000, minutes = seconds / 60, hours = minutes / 60, days = hours / 24;
   char text[64];
   int length = 0;
@@ -34,7 +34,7 @@ Dialog_ArenaLFGProgress::Dialog_ArenaLFGProgress(Gui& gui) : Dialog_LFGProgress(
 
 void Dialog_ArenaLFGProgress::update() {
   Dialog_LFGProgress::update();
-  const double left = 15 - (gui.loop.clock.now() - startTime_);
+  const double left = 15 - (gui.loop.clock.now() - start_time_);
   btn_cancel.setEnabled(left <= 0);
   if (left <= 0) {
     btn_cancel.setText(gui.language.tr("ОТМЕНА", "CANCEL"));

@@ -14,7 +14,7 @@ class Dialog_LFGProgress : public Symbol {
   Button& btn_cancel = child("btn_cancel");
 
  protected:
-  double startTime_ = 0;
+  double start_time_ = 0;
   TextField& lbl_caption_ = child("lbl_caption");
 
  private:

@@ -67,9 +67,9 @@ void Dialog_EMail::fillup(const ReceivedMail& mail) {
   const std::uint32_t flags = mail.flags();
   lbl_subject_.setText(mail.subject(gui.language));
   lbl_date_.setText(core::FormatShortDate(gui.language, mail.time_sent_ms));
-  lbl_text_.setStyle(textStyle_);
+  lbl_text_.setStyle(text_style_);
   lbl_text_.setText(mail.body(gui.language));
-  lbl_text_.shrinkToFit(textStyle_.boxWidth, textStyle_.boxHeight);
+  lbl_text_.shrinkToFit(text_style_.boxWidth, text_style_.boxHeight);
   const std::string sender = flags & Mailbox::FLAG_FROM_ADMINISTRATION
                                  ? std::string(gui.language.tr("Администрация", "Administration"))
                                  : mail.sender_name;

@@ -53,7 +53,7 @@ class Dialog_EMail : public Symbol {
  private:
   TextField &lbl_from_ = child("lbl_from"), &lbl_subject_ = child("lbl_subject"),
             &lbl_date_ = child("lbl_date"), &lbl_text_ = child("lbl_text");
-  const TextField::Style textStyle_ = lbl_text_.style();  // a long text becomes smaller
+  const TextField::Style text_style_ = lbl_text_.style();  // a long text becomes smaller
   DisplayObject& wg_frame_ = child("wg_frame");
 };
 

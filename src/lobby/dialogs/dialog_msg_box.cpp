@@ -15,7 +15,7 @@ void MsgBox::fillup(std::string_view title, std::string_view message) {
   lbl_message_.setText(message);
   const double height = lbl_message_.textSize().y;
   fitTo(height);
-  lbl_message_.y = centerLine_ - height / 2;
+  lbl_message_.y = center_line_ - height / 2;
   lbl_message_.resize(lbl_message_.style().boxWidth, height + 4);
 }
 
@@ -24,9 +24,9 @@ void MsgBox::fitTo(double height) {
   constexpr double shortest = 100, air = 30;
   const double spare = (room_ - std::clamp(height + air, shortest, room_)) / 2;
   for (std::size_t i = 0; i < homes_.size(); ++i) {
-    childAt(static_cast<int>(i)).y = homes_[i] + (homes_[i] < centerLine_ ? spare : -spare);
+    childAt(static_cast<int>(i)).y = homes_[i] + (homes_[i] < center_line_ ? spare : -spare);
   }
-  wg_pad_.resize({wg_pad_.size().x, padHeight_ - 2 * spare});
+  wg_pad_.resize({wg_pad_.size().x, pad_height_ - 2 * spare});
 }
 
 void Dialog_ConfirmationMsgBox::fillup(std::optional<std::string_view> title, std::string_view message) {

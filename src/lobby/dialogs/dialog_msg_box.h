@@ -22,8 +22,8 @@ class MsgBox : public Symbol {
   TextField& lbl_title_ = child("wg_title_bar.lbl_title");
   TextField& lbl_message_ = child("lbl_message");
   gui::Panel& wg_pad_ = child("wg_pad");
-  const double room_ = lbl_message_.height(), centerLine_ = lbl_message_.y + room_ / 2,
-               padHeight_ = wg_pad_.size().y;
+  const double room_ = lbl_message_.height(), center_line_ = lbl_message_.y + room_ / 2,
+               pad_height_ = wg_pad_.size().y;
   std::vector<double> homes_;  // where the layout has put the children
 };
 

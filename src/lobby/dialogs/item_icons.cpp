@@ -18,7 +18,7 @@ ItemIcons::Icon ItemIcons::getIcon(const InventorySKU& kind, double width, doubl
   const auto known = cached_.find(kind.id);
   if (!real_item && known != cached_.end()) {
     const Cached& cached = known->second;
-    if (!cached.isOfOwned && cached.width == width && cached.height == height) return cached.icon;
+    if (!cached.is_of_owned && cached.width == width && cached.height == height) return cached.icon;
   }
   const Icon icon = make(kind, width, height, real_item);
   cached_.insert_or_assign(kind.id,

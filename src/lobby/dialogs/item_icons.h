@@ -27,7 +27,7 @@ class ItemIcons {
 
   struct Cached {
     Icon icon;
-    bool isOfOwned;
+    bool is_of_owned;
     double width, height;
   };
   gui::Gui& gui_;

@@ -56,13 +56,13 @@ void Lesson::start(const Step& step, unsigned number, DisplayObject* control) {
   if (step.moment.empty()) count(1);
   heard_.clear();
   if (step.before) step.before(client_);
-  if (step.kind == Step::read) return client_.tutorial.ReadTextTask(number, id_, {step.tip, step.atTop});
-  const bool atTop =
-      step.atTop || control->getBounds(nullptr).center().y > client_.application.stage.stageHeight() / 2.0;
+  if (step.kind == Step::read) return client_.tutorial.ReadTextTask(number, id_, {step.tip, step.at_top});
+  const bool at_top =
+      step.at_top || control->getBounds(nullptr).center().y > client_.application.stage.stageHeight() / 2.0;
   if (step.kind == Step::press) {
-    client_.tutorial.ClickButtonTask(number, id_, *control, step.arrow, {step.tip, atTop});
+    client_.tutorial.ClickButtonTask(number, id_, *control, step.arrow, {step.tip, at_top});
   } else {
-    client_.tutorial.HilightDisplayObjectTask(number, id_, *control, {step.tip, atTop});
+    client_.tutorial.HilightDisplayObjectTask(number, id_, *control, {step.tip, at_top});
   }
 }
 

@@ -34,7 +34,7 @@ class Lesson {
     Kind kind = press;
     double arrow = 0;     // the side from which it points at the control: 0 right, 90 above
     core::Text tip = {};  // lies in the other half of the display than the control
-    bool atTop = false;   // the tip always lies at the top
+    bool at_top = false;  // the tip always lies at the top
     runtime::DisplayObject* (*control)(Client&) = nullptr;  // in place of the one that the moment names
     bool (*ready)(Client&) = nullptr;                       // the step waits until this is true
     void (*before)(Client&) = nullptr;                      // runs as the step begins

@@ -88,8 +88,8 @@ class Tutorial::Overlay : public runtime::Container {
   }
 
   void show(const Step& step, double t) {
-    veil_.visible = isShadeAllowed;
-    if (isShadeAllowed) light(step.spot);
+    veil_.visible = is_shade_allowed;
+    if (is_shade_allowed) light(step.spot);
 
     wg_arrow_.visible = step.spot && step.arrow_angle;
     wg_control_notice_.visible = wg_arrow_.visible && step.press_and_hold;
@@ -118,7 +118,7 @@ class Tutorial::Overlay : public runtime::Container {
   bool isTip(const DisplayObject& object) const { return wg_tip_.contains(object); }
   bool isControl(const DisplayObject& object) const { return wg_control_.contains(object); }
 
-  bool isShadeAllowed = true;
+  bool is_shade_allowed = true;
 
  private:
   static constexpr double coinsPerSecond = 500, arrowTravel = 50;
@@ -253,7 +253,7 @@ void Tutorial::EnableStage(const std::string& id) {
   }
   overlay_->startReward();
   overlay_->showSound();
-  overlay_->isShadeAllowed = true;
+  overlay_->is_shade_allowed = true;
 }
 
 std::optional<Rectangle> Tutorial::spot() const { return running_ ? running_->spot : std::nullopt; }
@@ -405,7 +405,7 @@ void Tutorial::update() {
   overlay_->show(*running_, client_.loop.clock.now());
 }
 
-void Tutorial::SetShadeAllowed(bool allowed) { overlay_->isShadeAllowed = allowed; }
+void Tutorial::SetShadeAllowed(bool allowed) { overlay_->is_shade_allowed = allowed; }
 
 void Tutorial::showAbove(const DisplayObject& view) {
   if (!overlay_) return;

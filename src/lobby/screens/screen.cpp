@@ -24,12 +24,12 @@ Screen::Screen(Gui& gui, const std::string& layout)
     : Symbol(gui, layout),
       center_(runtime::toNumber(std::string_view(gui.layouts.attribute(layout, "center")))) {
   for (const std::string& name : runtime::split(gui.layouts.attribute(layout, "bottom"), " ")) {
-    if (!name.empty()) atBottom_.push_back(&displayObject(name));
+    if (!name.empty()) at_bottom_.push_back(&displayObject(name));
   }
   // Whatever is hidden or added later moves nothing.
   runtime::Rectangle content;
   for (const auto& child : children()) {
-    if (!runtime::holds(atBottom_, child.get()) && child->name != room)
+    if (!runtime::holds(at_bottom_, child.get()) && child->name != room)
       content = content.united(child->getBounds(this));
   }
   middle_ = content.center().y;
@@ -40,7 +40,7 @@ void Screen::layoutControls(double height) {
   for (const auto& child : children()) {
     if (child->name == room) {
       fillRoom(dynamic_cast<Symbol&>(*child), height);
-    } else if (runtime::holds(atBottom_, child.get())) {
+    } else if (runtime::holds(at_bottom_, child.get())) {
       MoveByBottom(*child, height - bottomOffset);
     } else {
       child->y += shift - shift_;

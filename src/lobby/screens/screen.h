@@ -18,8 +18,8 @@ class Screen : public Symbol {
 
   // Places the children for that height, as the first line of the layout says:
   //   <symbol center="0.57" bottom="btn_back">
-  // puts the middle of the content at 57 % of the height, and btn_back at the lower edge. A room (wg_room) fills
-  // the display behind it.
+  // puts the middle of the content at 57 % of the height, and btn_back at the lower edge. A room (wg_room)
+  // fills the display behind it.
   virtual void layoutControls(double height);
 
  protected:
@@ -28,7 +28,7 @@ class Screen : public Symbol {
   static constexpr double bottomOffset = 20;  // between the lower edge and what is fixed there
 
  private:
-  std::vector<DisplayObject*> atBottom_;
+  std::vector<DisplayObject*> at_bottom_;
   double center_;     // 0: nothing is centred
   double middle_;     // of the content, as designed
   double shift_ = 0;  // how far the content has been moved from there

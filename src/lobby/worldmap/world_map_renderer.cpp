@@ -40,12 +40,12 @@ WorldMapRenderer::WorldMapRenderer(gui::Gui& gui, const WorldMap& map, const Vie
     : HexMapRenderer(gui, map, viewport),
       object_(object),
       castle_(prebakedFrame("tile_wasteland_castle_01.png", 210 * propScale)),
-      cloudShadow_(prebakedFrame("cloud_shadow.png", 150 * propScale)),
-      compassBase_(prebakedFrame("compass_base.png", 2)),
-      compassArrow_(prebakedFrame("compass_arrow.png", 2)),
-      bossFrame_(prebakedFrame("boss_frame.png", 250 * propScale)),
-      bossSpikes_(prebakedFrame("boss_frame_spikes_hilevel.png", 250 * propScale)),
-      bossConsumed_(prebakedFrame("c_defeat.png", 250 * propScale)),
+      cloud_shadow_(prebakedFrame("cloud_shadow.png", 150 * propScale)),
+      compass_base_(prebakedFrame("compass_base.png", 2)),
+      compass_arrow_(prebakedFrame("compass_arrow.png", 2)),
+      boss_frame_(prebakedFrame("boss_frame.png", 250 * propScale)),
+      boss_spikes_(prebakedFrame("boss_frame_spikes_hilevel.png", 250 * propScale)),
+      boss_consumed_(prebakedFrame("c_defeat.png", 250 * propScale)),
       mark_(prebakedFrame("cell_mark.png", 234)),
       clouds_{prebakedFrame("cloud_default.png", 220 * propScale),
               prebakedFrame("cloud_default2.png", 220 * propScale)},
@@ -68,7 +68,7 @@ WorldMapRenderer::WorldMapRenderer(gui::Gui& gui, const WorldMap& map, const Vie
 }
 
 void WorldMapRenderer::fill() {
-  for (auto* batch : {&sunglows_, &items_, &objects_, &shadows_, &cloudTiles_, &marks_, &compass_})
+  for (auto* batch : {&sunglows_, &items_, &objects_, &shadows_, &cloud_tiles_, &marks_, &compass_})
     batch->clear();
   const Color white = gpu::DynamicQuadBatch::white;
   const Color tints[]{white, HexColor::ToARGB8888(0xCCCCCC), tintOfOpenCells(),
@@ -83,7 +83,7 @@ void WorldMapRenderer::fill() {
 
 bool WorldMapRenderer::changed() const {
   return std::ranges::any_of(
-      std::initializer_list{&sunglows_, &items_, &objects_, &shadows_, &cloudTiles_, &marks_, &compass_},
+      std::initializer_list{&sunglows_, &items_, &objects_, &shadows_, &cloud_tiles_, &marks_, &compass_},
       &gpu::DynamicQuadBatch::changed);
 }
 
@@ -104,10 +104,10 @@ void WorldMapRenderer::fillCell(const Cell& cell, int col, int row, Point center
   } else if (cell.state <= Cell::STATE_MISTYFOG) {
     const double bob = 5 * std::sin(0.1 * (col + row) + clock_.now());
     const bool isSeen = !isHidden(col, row);
-    if (isSeen) shadows_.appendQuad(cloudShadow_, center);
+    if (isSeen) shadows_.appendQuad(cloud_shadow_, center);
     const CloudLook look = lookOfCloud(col, row, !isSeen);
     const double size = cell.state == Cell::STATE_MISTYFOG ? 1 / look.height : 1;  // its neighbours are seen
-    cloudTiles_.appendTransformedQuad(
+    cloud_tiles_.appendTransformedQuad(
         clouds_[look.shape],
         {size * look.width, 0, 0, size * look.height, center.x + look.aside, center.y + bob - 40}, look.tint);
   }
@@ -118,8 +118,8 @@ void WorldMapRenderer::fillEncounter(const Cell& cell, Point center) {
     items_.appendQuad(castle_, center);
   } else if (cell.isDeadBoss()) {
     const Matrix place{0.7, 0, 0, 0.7, center.x, center.y - 10};
-    items_.appendTransformedQuad(bossFrame_, place);
-    items_.appendTransformedQuad(bossConsumed_, place);
+    items_.appendTransformedQuad(boss_frame_, place);
+    items_.appendTransformedQuad(boss_consumed_, place);
   } else if (cell.content == Cell::CONTENT_ENCOUNTER) {
     if (cell.encounter == Cell::ENCOUNTER_CHEST) {
       static const Color faint = HexColor::ToARGB8888(HexColor::WHITE, 0.3);
@@ -130,7 +130,7 @@ void WorldMapRenderer::fillEncounter(const Cell& cell, Point center) {
     } else if (cell.encounter == Cell::ENCOUNTER_BOSS) {
       const Point above = center - Point{0, 25};
       for (const Sprite* sprite :
-           std::initializer_list<const Sprite*>{&bossFrame_, &bossSpikes_, &bosses_[cell.bossIndex()]}) {
+           std::initializer_list<const Sprite*>{&boss_frame_, &boss_spikes_, &bosses_[cell.bossIndex()]}) {
         items_.appendQuad(*sprite, above);
       }
     }
@@ -145,9 +145,9 @@ void WorldMapRenderer::fillCompass() {
   const Point home = centerOf({map_.size() / 2, map_.size() / 2}) - viewport_.target;
   const double distance = home.length();
   const Point to = distance < 0.001 ? Point{0, 1} : home * (1 / distance);
-  compass_.appendTransformedQuad(compassBase_, {size, 0, 0, size, place.x, place.y});
-  compass_.appendTransformedQuad(
-      compassArrow_, {size * to.x, size * to.y, size * to.y, -size * to.x, place.x + 0.03 * middle, place.y});
+  compass_.appendTransformedQuad(compass_base_, {size, 0, 0, size, place.x, place.y});
+  compass_.appendTransformedQuad(compass_arrow_, {size * to.x, size * to.y, size * to.y, -size * to.x,
+                                                  place.x + 0.03 * middle, place.y});
 }
 
 void WorldMapRenderer::drawLayers() {
@@ -159,7 +159,7 @@ void WorldMapRenderer::drawLayers() {
   draw(items_);
   if (goblin_) draw(objects_, goblin_->texture);
   draw(shadows_);
-  draw(cloudTiles_);
+  draw(cloud_tiles_);
   draw(marks_);
   project(Space::stage);
   draw(compass_);

@@ -30,8 +30,8 @@ class WorldMapRenderer : public HexMapRenderer {
 
   const std::optional<CustomObject>& object_;
 
-  const Sprite castle_, cloudShadow_, compassBase_, compassArrow_, bossFrame_, bossSpikes_, bossConsumed_,
-      mark_;
+  const Sprite castle_, cloud_shadow_, compass_base_, compass_arrow_, boss_frame_, boss_spikes_,
+      boss_consumed_, mark_;
   const std::array<Sprite, 2> clouds_;
   const std::array<Sprite, 3> chests_, mines_;
   std::vector<Sprite> bosses_;
@@ -39,7 +39,7 @@ class WorldMapRenderer : public HexMapRenderer {
   std::optional<gpu::AtlasBasedAnimation> goblin_;
 
   gpu::DynamicQuadBatch sunglows_{context_}, items_{context_}, objects_{context_}, shadows_{context_},
-      cloudTiles_{context_}, marks_{context_}, compass_{context_};
+      cloud_tiles_{context_}, marks_{context_}, compass_{context_};
 };
 
 }  // namespace lobby

@@ -28,7 +28,7 @@ WorldMapRendererClanWar::WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& 
       mark_(prebakedFrame("cell_mark.png", 234)),
       swords_(prebakedFrame("swords_icon.png", 220 * propScale)),
       shield_(prebakedFrame("shield_icon.png", 220 * propScale)),
-      bossFrame_(prebakedFrame("boss_frame.png", 250 * propScale)),
+      boss_frame_(prebakedFrame("boss_frame.png", 250 * propScale)),
       defeat_(prebakedFrame("c_defeat.png", 250 * propScale)) {
   constexpr const char* directions[]{"top", "lefttop", "leftbottom", "bottom", "rightbottom", "righttop"};
   for (std::size_t i = 0; i < std::size(directions); ++i) {
@@ -85,7 +85,7 @@ void WorldMapRendererClanWar::fillCell(const Cell& cell, int col, int row, Point
   if (const ClanWarPlayer* player = playerAt(col, row)) {
     const ClanWarPlayerState& state = player->state();
     if (player->dead()) {
-      for (const Sprite* sprite : {&bossFrame_, &defeat_}) {
+      for (const Sprite* sprite : {&boss_frame_, &defeat_}) {
         items_.appendTransformedQuad(*sprite, {0.6, 0, 0, 0.6, center.x, center.y - 10});
       }
     } else if (player->hasMovementIntent()) {

@@ -19,7 +19,7 @@ class WorldMapRendererClanWar : public HexMapRenderer {
   struct Marks {
     const ClanWarPlayer* self = nullptr;  // none: he only watches
     runtime::Rgb offered = 0x70E050;      // colour of the cells on which he may act
-    bool editMode = false;                // he gives his orders
+    bool edit_mode = false;               // he gives his orders
     bool chooses = false;                 // among them; whom he can't choose steps back
   };
   WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& map, const Viewport& viewport,
@@ -40,7 +40,7 @@ class WorldMapRendererClanWar : public HexMapRenderer {
   const Marks& marks_;
   std::vector<Marker> markers_;                  // in drawing order
   std::array<std::array<Sprite, 6>, 2> arrows_;  // by team, then from the top against the clock
-  const Sprite mark_, swords_, shield_, bossFrame_, defeat_;
+  const Sprite mark_, swords_, shield_, boss_frame_, defeat_;
   gpu::DynamicQuadBatch ground_marks_{context_}, items_{context_}, top_{context_};
 };
 

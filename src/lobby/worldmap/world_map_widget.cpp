@@ -64,7 +64,7 @@ bool WorldMapWidget::clickable(Point stage_point) const {
 
 void WorldMapWidget::tap(Point stage_point) {
   if (meetsObject(stage_point)) {
-    if (objectPicked) objectPicked(CustomObject(*object_));
+    if (object_picked) object_picked(CustomObject(*object_));
     return;
   }
   const auto picked = pickTile(stage_point);
@@ -74,12 +74,12 @@ void WorldMapWidget::tap(Point stage_point) {
   if (cell.state == Cell::STATE_DISCOVERABLE) {
     if (discover) discover(x, y, cell);
   } else if (cell.isDeadBoss() && boss_ressurection_allowed_) {
-    if (encounterTouched) encounterTouched(cell, x, y, 0, true);
+    if (encounter_touched) encounter_touched(cell, x, y, 0, true);
   } else if (cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_ENCOUNTER) {
     const std::uint32_t slot = map_->findEncounterCellIndex(x, y);
     ASSERT(slot != WorldMap::NO_SLOT,
            ("unknown encounter cell at: " + std::to_string(x) + ", " + std::to_string(y)).c_str());
-    if (encounterTouched) encounterTouched(cell, x, y, slot, false);
+    if (encounter_touched) encounter_touched(cell, x, y, slot, false);
   } else {
     const bool isOver =
         cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_CONSUMED_ENCOUNTER;

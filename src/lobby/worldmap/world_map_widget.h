@@ -27,8 +27,8 @@ class WorldMapWidget : public HexMapWidget {
   std::function<void(int x, int y, const core::Cell& cell)> discover;  // one that can be
   // The index is its slot in the server's storage, 0 for a dead boss who is to rise again.
   std::function<void(core::Cell cell, int x, int y, std::uint32_t cell_index, bool ressurecting_boss)>
-      encounterTouched;
-  std::function<void(const CustomObject& object)> objectPicked;
+      encounter_touched;
+  std::function<void(const CustomObject& object)> object_picked;
   std::function<void(const core::Cell& cell)> refused;  // there is nothing to do, or not yet
 
  private:

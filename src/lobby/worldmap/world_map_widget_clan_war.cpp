@@ -39,8 +39,8 @@ void WorldMapWidgetClanWar::tap(runtime::Point stage_point) {
   if (!picked) return;
   if (picked->cell.state != Cell::STATE_CLANWAR_PASSABLE_SHOWN) {
     gui_.sounds.Play("gui_cancel");
-  } else if (tileClicked) {
-    tileClicked(picked->place.col, picked->place.row, picked->cell);
+  } else if (tile_clicked) {
+    tile_clicked(picked->place.col, picked->place.row, picked->cell);
   }
 }
 

@@ -17,7 +17,7 @@ class WorldMapWidgetClanWar : public HexMapWidget {
 
   // Before it reaches the stage. Whoever has the map marks the cells on which the player may act.
   std::shared_ptr<WorldMap> fillupClanwar(const runtime::Record& map_file);
-  std::function<void(int x, int y, const core::Cell& cell)> tileClicked;  // a marked one
+  std::function<void(int x, int y, const core::Cell& cell)> tile_clicked;  // a marked one
   WorldMapRendererClanWar::Marks marks;
 
  private:

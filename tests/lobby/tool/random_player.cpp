@@ -439,7 +439,7 @@ void RandomPlayer::leaveBattle() {
                                                      {"mobs_killed", 3},
                                                      {"chest_found", chance(0.5)},
                                                      {"progress", below(20)}}),
-                      .wasSeen = true};
+                      .was_seen = true};
   note(std::string("--- a battle: ") + (end.retreat ? "left" : end.victory ? "won" : "lost"));
   clock->advance(20e3);  // nobody wins faster
   device_->client->battles.end(end);
