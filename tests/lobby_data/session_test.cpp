@@ -120,6 +120,8 @@ TEST(Session, isRenewedWithoutMovingWhatViewsShow) {
   GameSession& session = lobby.login("rich");
   const Clan* clan = session.user_clan();
   const InventoryCard* card = session.user.inventoryCard("c_red_knight");
+  const ShopPricelistEntry& price = session.server_vars.shop_pricelist.begin()->second;
+  const std::uint32_t paid = price.price;
   session.socialuser_map["vk@1"].first_name = "Oleg";
 
   Record record = lobby.record("rich");
@@ -133,6 +135,7 @@ TEST(Session, isRenewedWithoutMovingWhatViewsShow) {
   EXPECT_EQ(session.user_clan(), clan);
   EXPECT_EQ(clan->points, 7u);
   EXPECT_EQ(session.user.inventoryCard("c_red_knight"), card);
+  EXPECT_EQ(price.price, paid);
   EXPECT_EQ(session.dailybonus_stage, 2u) << "only a login offers it";
   EXPECT_EQ(session.socialuser_map.at("vk@1").first_name, "Oleg");
 

@@ -20,7 +20,6 @@
 #include "lobby/rules/all_items_database.h"
 #include "lobby/rules/card_rules.h"
 #include "lobby/rules/mailbox.h"
-#include "lobby/rules/server_variables.h"
 #include "platform/social_network_user.h"
 #include "runtime/clock.h"
 #include "runtime/geometry.h"
@@ -54,7 +53,6 @@ class GameSession : public LoginData {
   const runtime::Clock& device;  // for Unix time
 
   // The player
-  ServerVariables server_vars;  // as of the login: views point at its prices
   User user;
   platform::SocialNetworkUser user_profile;
   std::uint32_t latest_server_achmask = 0;
@@ -103,6 +101,7 @@ class GameSession : public LoginData {
   void readMines(const runtime::Record& session);
 
   std::map<std::string, std::unique_ptr<Clan>, std::less<>> cached_clans_;
+  std::deque<ServerVariables> former_vars_;  // before renewals: a view may still point at their prices
 };
 
 // What the rules say of one of the player's cards, with his buildings and his VIP account

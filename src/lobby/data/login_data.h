@@ -10,6 +10,7 @@
 
 #include "lobby/data/quest_tracker.h"
 #include "lobby/rules/faults.h"
+#include "lobby/rules/server_variables.h"
 #include "runtime/record.h"
 
 namespace lobby {
@@ -30,6 +31,8 @@ struct TopRankTabCategoryInfo {
 struct LoginData {
   // The records as they came, for keys that have no field of their own
   runtime::RecordPtr SESSION_CONFIG_RAW, SESSION_DATA_RAW;
+
+  ServerVariables server_vars;  // prices, timings and rewards
 
   // The player
   std::string app_version_available;           // the newest version of the game, "1.2.10"
