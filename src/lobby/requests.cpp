@@ -158,8 +158,8 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     client_.gui.displayList.insertCentered(box_, LAYER::GUI_MODAL_DIALOG + 1);
   }
   void setDialogAvailable(bool available) {
-    if (!dialog_ || isGrey_ == !available) return;
-    isGrey_ = !available;
+    if (!dialog_ || is_grey_ == !available) return;
+    is_grey_ = !available;
     gui::SetDialogAvailabilityDisplayState(client_.gui.looks, *dialog_, available);
   }
 
@@ -173,7 +173,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
   std::optional<Unanswered::Request> press_;  // none: it is a report
   net::SentRequest request_;
   runtime::RecordPtr late_;  // the answer to a report, behind the notice that there is none
-  bool failed_ = false, isGrey_ = false;
+  bool failed_ = false, is_grey_ = false;
   double waited_ = 0;
   runtime::Listener frames_, close_, filter_, resized_;
   std::shared_ptr<runtime::Shape> shade_;

@@ -199,11 +199,11 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     };
     load(&bridge::Session::my_avatar, data_.players[me]);
     load(&bridge::Session::enemy_avatar, data_.players[1 - me]);
-    calls_.after(patience, [this] { hasWaited_ = true; });
+    calls_.after(patience, [this] { has_waited_ = true; });
     waiting_ = client_.loop.enterFrame.add([this] {
       for (runtime::PicturePtr* avatar : {&session_.my_avatar, &session_.enemy_avatar}) {
         if (*avatar) continue;
-        if (!hasWaited_) return;
+        if (!has_waited_) return;
         createTriangleAvatarWidget(client_.gui, "", 0, false,
                                    [avatar](const runtime::PicturePtr& unknown) { *avatar = unknown; });
       }
@@ -250,7 +250,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   std::optional<host::HostedBattle> module_;
   std::optional<DuelRelay> relay_;
   std::vector<std::shared_ptr<runtime::DisplayObject>> avatars_;  // which load while they live
-  bool hasWaited_ = false;
+  bool has_waited_ = false;
   runtime::Listener waiting_;
   runtime::Listener lesson_;
   unsigned total_ = 0, loaded_ = 0;

@@ -127,7 +127,7 @@ struct Subject {
   std::string_view id;
   std::uint32_t flags;
   Text subject, body;
-  std::string (*makeBody)(const Facts&) = nullptr;  // of the attachment, if there is one
+  std::string (*make_body)(const Facts&) = nullptr;  // of the attachment, if there is one
 };
 
 constexpr std::uint32_t ACCEPT = Mailbox::FLAG_ACCEPT_ALLOWED, DECLINE = Mailbox::FLAG_DECLINE_ALLOWED,
@@ -193,8 +193,8 @@ std::string_view ReceivedMail::subject(const Language& language) const {
 }
 std::string ReceivedMail::body(const Language& language) const {
   const Subject& subject = *find(type);
-  if (!subject.makeBody || !attachment) return std::string(language.tr(subject.body));
-  return subject.makeBody({language, *attachment, resource.has_value()});
+  if (!subject.make_body || !attachment) return std::string(language.tr(subject.body));
+  return subject.make_body({language, *attachment, resource.has_value()});
 }
 
 void Mailbox::init(std::string_view packed, runtime::Log& log) {
