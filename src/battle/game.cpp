@@ -20,6 +20,7 @@
 #include "battle/replay_data.h"
 #include "battle/sound_manager.h"
 #include "battle/user.h"
+#include "bridge/battle_kinds.h"
 #include "bridge/card_face.h"
 #include "runtime/assets.h"
 #include "runtime/bitmap_font.h"
@@ -87,7 +88,7 @@ Game::Game(runtime::Application& application, bridge::LobbyConnection& lobby, co
       random(application.random),
       events(application.errors),
       current(session.gameMode),
-      dungeonConfig(current == GameMode::DUNGEON ? session.dungeonConfig : nullptr),
+      dungeonConfig(current == bridge::mode::DUNGEON ? session.dungeonConfig : nullptr),
       calls_(application.timers) {
   Init();
 }

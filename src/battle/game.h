@@ -105,7 +105,7 @@ class Game : public runtime::Container {
   int TakeRank(int team);  // the next place in the order of cards that both modules of a duel agree on
 
   // The mode
-  std::string current;  // the running one's name, such as GameMode::PVP
+  std::string current;  // the running one's name, such as bridge::mode::PVP
   const ModeTraits& traits() const;
   bool isDuel() const;
   bool isTutorial() const;

@@ -12,11 +12,12 @@
 #include "battle/modes/mode_replay.h"
 #include "battle/modes/mode_titan.h"
 #include "battle/modes/mode_tutorial.h"
+#include "bridge/battle_kinds.h"
 
 namespace battle {
 
 std::unique_ptr<Mode> CreateMode(Game& game) {
-  using namespace GameMode;
+  using namespace bridge::mode;
   const std::string& name = game.current;
   if (name == PVP) return std::make_unique<ModePVP>(game);
   if (name == PVE) return std::make_unique<ModePVE>(game, game.session.duelBotMode);

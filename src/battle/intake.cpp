@@ -5,7 +5,7 @@
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
-#include "bridge/lobby_connection.h"
+#include "bridge/battle_kinds.h"
 
 namespace battle {
 

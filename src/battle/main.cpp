@@ -19,6 +19,7 @@
 #include "battle/mode_traits.h"
 #include "battle/replay_data.h"
 #include "battle/user.h"
+#include "bridge/battle_kinds.h"
 #include "bridge/battle_module.h"
 #include "bridge/card_atlas_builder.h"
 #include "runtime/keys.h"
@@ -76,7 +77,7 @@ void Main::Init() {
   const bridge::Session& session = game_->session;
   check(session);
   if (game_->traits().has(RECORDED)) game_->replay.Init(session.replayContent);
-  if (game_->current == GameMode::DUNGEON && !game_->dungeonConfig) {
+  if (game_->current == bridge::mode::DUNGEON && !game_->dungeonConfig) {
     game_->dungeonConfig = Dungeon::Draw(game_->random);
   }
   LoadAssets();
@@ -88,7 +89,7 @@ void Main::LoadAssets() {
   if (!assets_.files) {
     for (const char* folder : assetFolders) files_->enqueue(folder);
   }
-  if (game_->current == GameMode::DUNGEON && !files_->texture("dung_dust")) {
+  if (game_->current == bridge::mode::DUNGEON && !files_->texture("dung_dust")) {
     files_->enqueue(dungeonFolder);
     assets_.files = nullptr;  // a battle that ends while it loads takes them along
   }
@@ -136,7 +137,7 @@ void Main::SetDecks() {
     others = counted(players[1].drawn, players[1].hand);
     user.GRINDS = players[0].grinds;
     enemy.GRINDS = players[1].grinds;
-  } else if (game_->current == GameMode::DUNGEON) {
+  } else if (game_->current == bridge::mode::DUNGEON) {
     user.hand = Dungeon::heroes();
     enemy.hand.emplace();
     mine = counted(Dungeon::heroes());
@@ -154,7 +155,7 @@ void Main::SetDecks() {
       if (const CardInfo* card = game_->cards.find(id)) pictures.add(*card);
     }
   }
-  if (game_->current == GameMode::REFEREE) return Start();  // nobody sees it
+  if (game_->current == bridge::mode::REFEREE) return Start();  // nobody sees it
   Pack(pictures.ATLAS_CLASSES_CARDS_UW, assets_.atlasCardsUW);
   Pack(pictures.ATLAS_CLASSES_CARDS_DC, assets_.atlasCardsDC);
   game_->CACHE.atlasCardsUW = assets_.atlasCardsUW;

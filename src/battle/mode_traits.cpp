@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <array>
 
+#include "bridge/battle_kinds.h"
+
 namespace battle {
 
 namespace {
 
-using namespace GameMode;
+using namespace bridge::mode;
 using enum ToolSet;
 
 constexpr unsigned TABLE = SIDES | HEALTH_BARS | EMOTES | HINTS;

@@ -3,11 +3,7 @@
 
 #include <string>
 
-#include "bridge/lobby_connection.h"
-
 namespace battle {
-
-namespace GameMode = bridge::mode;
 
 // What a mode has. Whoever needs another answer adds a word.
 enum ModeTrait : unsigned {

@@ -5,6 +5,7 @@
 #include <pugixml.hpp>
 #include <ranges>
 
+#include "bridge/battle_kinds.h"
 #include "host/hosted_battle.h"
 #include "lobby/rules/deck_preset.h"
 #include "runtime/text.h"

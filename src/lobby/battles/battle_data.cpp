@@ -4,7 +4,7 @@
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
-#include "bridge/lobby_connection.h"
+#include "bridge/battle_kinds.h"
 #include "lobby/data/game_session.h"
 #include "platform/static_config.h"
 #include "runtime/lists.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "bridge/lobby_connection.h"
 #include "runtime/lists.h"
 #include "runtime/log.h"
 

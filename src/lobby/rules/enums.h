@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <string_view>
 
-#include "bridge/lobby_connection.h"
 #include "core/language.h"
 #include "runtime/color.h"
 

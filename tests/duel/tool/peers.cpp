@@ -13,6 +13,7 @@
 #include "battle/hud/window_tools.h"
 #include "battle/modes/mode_base.h"
 #include "battle/skills/rules.h"
+#include "bridge/battle_kinds.h"
 #include "runtime/text.h"
 #include "server/duel_cards.h"
 #include "server/referee.h"

@@ -25,6 +25,7 @@
 #include "battle/modes/mode_tutorial.h"
 #include "battle/skills/skill.h"
 #include "battle/user.h"
+#include "bridge/battle_kinds.h"
 #include "host/session_file.h"
 #include "runtime/prng.h"
 
@@ -88,7 +89,7 @@ int sideOf(const Record& record) {
 
 bridge::Session sessionOf(const Record& scenario, const Library& library) {
   bridge::Session session = bridge::Session::standAlone();
-  session.gameMode = GameMode::PVP;
+  session.gameMode = bridge::mode::PVP;
   session.map_filename.clear();
   session.cardDatabase = library.cards;
   if (const Record& values = member(scenario, "session"); !values.is_null()) {
@@ -277,7 +278,7 @@ std::string Player::act(const Record& move) {
     arena_.lobby().push(eventOf(event));
     return "";
   }
-  if (game_.current == GameMode::TITAN) return tap(cellNumber(game_, numberOf(move, "cell")).childCard);
+  if (game_.current == bridge::mode::TITAN) return tap(cellNumber(game_, numberOf(move, "cell")).childCard);
 
   const int side = sideOf(move);
   if (game_.isDuel() && giveTurnTo(side)) settle();
@@ -343,7 +344,7 @@ std::string Player::moveEnemy(CardObject& card, CardCell& cell) {
   const bool fitsSide = info.id != CardInfo::ID_SPECIAL || info.allowedTeam < 0 || !cell.childCard ||
                         info.allowedTeam == 1 - cell.childCard->team;
   if (!CheckCellAccessibility(card, target) || !fitsSide) return "the cell doesn't take the card";
-  if (game_.current == GameMode::PVP) {
+  if (game_.current == bridge::mode::PVP) {
     bridge::EnemyTurn move;
     move.card_id = info.name;
     move.card_index = card.inHubID;
@@ -376,7 +377,7 @@ std::string Player::pass(int side) {
     game_.mode->Pass();
     return "";
   }
-  if (game_.current != GameMode::PVP) return "the computer never passes";
+  if (game_.current != bridge::mode::PVP) return "the computer never passes";
   bridge::EnemyTurn move;
   move.turn_index = game_.mode->turn + 1;
   if (!hand.list.empty()) {

@@ -12,6 +12,7 @@
 #include "battle/dungeon/windows/window_dungeon_card_select.h"
 #include "battle/hud/gui.h"
 #include "battle/mode_traits.h"
+#include "bridge/battle_kinds.h"
 #include "host/session_file.h"
 #include "runtime/lists.h"
 
@@ -39,7 +40,7 @@ Record statusesOf(StatusEffects& statuses, const CardObjectUnitDungeon& unit) {
 
 bridge::Session crawlSessionOf(const Record& scenario, const duel::Library& library) {
   bridge::Session session = bridge::Session::standAlone();
-  session.gameMode = GameMode::DUNGEON;
+  session.gameMode = bridge::mode::DUNGEON;
   session.map_setting = "dungeon";
   session.cardDatabase = library.cards;
   Record configuration = {{"hp", 400}};
