@@ -85,7 +85,6 @@ void Assets::loadFile(const std::filesystem::path& file) {
   }
 }
 
-void Assets::addTexture(const std::string& name, TexturePtr texture) { textures_[name] = std::move(texture); }
 void Assets::addSound(const std::string& name, SoundPtr sound) { sounds_[name] = std::move(sound); }
 void Assets::addXml(const std::string& name, XmlPtr document) { documents_[name] = std::move(document); }
 

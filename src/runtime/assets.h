@@ -35,7 +35,6 @@ class Assets {
   void load(std::function<void(double progress)> progress,
             std::function<void(const std::string& name)> loaded = {});
 
-  void addTexture(const std::string& name, TexturePtr texture);
   void addSound(const std::string& name, SoundPtr sound);
   void addXml(const std::string& name, XmlPtr document);
 

@@ -24,8 +24,7 @@ class Stage : public Container {
 
   // The pointer. An event goes to the object that was met, then to all that hold it, the stage last; over and
   // out only to the objects that the pointer enters or leaves.
-  Signal<PointerEvent&> filter;                        // hears each event before its target and may stop it
-  Point pointerPosition() const { return position_; }  // the last one known
+  Signal<PointerEvent&> filter;  // hears each event before its target and may stop it
   const std::map<int, Point>& touches() const { return touches_; }  // all that are pressed, by id
   DisplayObject* mouseactiveObject() const { return entered_.empty() ? nullptr : entered_.front(); }
   bool showsHand() const;
@@ -67,7 +66,6 @@ class Stage : public Container {
   };
   friend class DisplayObject;
   void deliver(const Input& input);
-  void movePointer(Point position);  // the objects that it enters and leaves hear of it
   void enter(DisplayObject* target);
   void tell(PointerEvent::Kind kind, DisplayObject& target, double delta = 0);
   void forget(DisplayObject& object);  // it leaves the stage

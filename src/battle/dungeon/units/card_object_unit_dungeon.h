@@ -80,7 +80,6 @@ class CardObjectUnitDungeon : public UnitFigure {
   int blocks() const { return isGuarding_ ? 100 : block; }
   void RaiseGuard(bool on);
   void ShowHealth();
-  void ShowNumber(int value, runtime::Rgb color);
 
   // Habits of the enemies' classes: every third and fourth blow is blocked, every fourth phase rests, every
   // third blow bleeds.
