@@ -1,4 +1,4 @@
-// What cards ask of the interface.
+// What cards and rules tell the interface.
 #pragma once
 
 namespace runtime {
@@ -14,7 +14,7 @@ class Hud {
   virtual void CardHeld(CardObject& card) = 0;  // shows what it says
   // Behind a special card on its way. Gives the layer above all windows.
   virtual runtime::Container& Darken(bool on) = 0;
-  virtual void ChangeHealth(int team, int by) = 0;  // nothing in a battle without health
+  virtual void HealthChanged(int team, int by) = 0;
 
  protected:
   ~Hud() = default;

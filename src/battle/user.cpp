@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "battle/game.h"
+#include "battle/hud.h"
 #include "battle/mode_traits.h"
 #include "battle/replay_data.h"
 
@@ -22,6 +23,12 @@ int User::startHealth() const {
 void User::TakeStartHealth() {
   health.reset();
   if (game_.traits().has(HEALTH_BARS)) health = startHealth();
+}
+
+void User::ChangeHealth(int by) {
+  if (!health) return;
+  health = std::max(0, *health + by);
+  game_.hud.HealthChanged(team_, by);
 }
 
 void User::FillHand() {

@@ -20,7 +20,7 @@ class User {
   std::string name;
   int rating = 0;
   unsigned playerID = 0;      // in the developers' harness
-  std::optional<int> health;  // none in battles without health; the health bar shows and changes it
+  std::optional<int> health;  // none in battles without health
 
   // Cards by kind id
   std::array<std::vector<const CardInfo*>, 4> DECK;  // those not in the hand, one entry per copy
@@ -30,6 +30,7 @@ class User {
 
   int startHealth() const;
   void TakeStartHealth();
+  void ChangeHealth(int by);          // never below 0; the interface shows it
   void FillHand();                    // from the session, the replay or the deck; its cards leave the deck
   const CardInfo* GetCardFromDeck();  // draws one into the hand, or gives none
   void ReturnCardToDeck(const CardInfo& info);

@@ -156,14 +156,18 @@ TEST_F(HudTest, aPausedClockGoesOnFromWhereItStood) {
 TEST_F(HudTest, healthNeverFallsBelowNothingAndMayGrowBeyondTheStart) {
   session.my_hp = 2;
   startTurn();
-  UIHealthBar& bar = *gui().myHealth;
-  for (int i = 0; i < 3; ++i) bar.Decrease();
-  EXPECT_EQ(game().user.health, 0);
-  for (int i = 0; i < 4; ++i) bar.Increase();
-  EXPECT_EQ(bar.health(), 4);
-  gui().Remove(&bar);
-  bar.Decrease();
-  EXPECT_EQ(game().user.health, 4);
+  User& user = game().user;
+  for (int i = 0; i < 3; ++i) user.ChangeHealth(-1);
+  EXPECT_EQ(user.health, 0);
+  for (int i = 0; i < 4; ++i) user.ChangeHealth(1);
+  EXPECT_EQ(user.health, 4);
+  const auto isNumber = [](const auto& child) { return dynamic_cast<runtime::TextField*>(child.get()); };
+  const auto number = std::ranges::find_if(gui().myHealth->children(), isNumber);
+  ASSERT_NE(number, gui().myHealth->children().end());
+  EXPECT_EQ(static_cast<const runtime::TextField&>(**number).text(), "4");
+  gui().Remove(gui().myHealth);
+  user.ChangeHealth(-1);
+  EXPECT_EQ(user.health, 3) << "whoever shows it";
 }
 
 }  // namespace

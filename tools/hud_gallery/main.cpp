@@ -167,7 +167,7 @@ void fightOn(Stage& stage) {
     units.push_back(&unit);
   }
   game.gui.Log(game.gui.myHub->list[3]);
-  game.gui.health(0)->Decrease();
+  game.user.ChangeHealth(-1);
   game.mode->turnsForPass = 2;
   game.gui.GetWindow<WindowTools>()->UnblockPass();
   CardObjectUnit& held = *units[2];
@@ -323,7 +323,7 @@ const Exhibit exhibits[] = {
     {"result_fireworks", "practice",
      [](Stage& stage) {
        stage.UntilTurn();
-       stage.game().gui.enemyHealth->Decrease(99);
+       stage.game().enemy.ChangeHealth(-99);
        stage.game().mode->Endgame("victory");
        stage.Run(4);
      }},

@@ -7,8 +7,8 @@
 #include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_spell.h"
 #include "battle/game.h"
-#include "battle/hud.h"
 #include "battle/mode.h"
+#include "battle/user.h"
 
 namespace battle {
 
@@ -149,7 +149,7 @@ void CardObjectUnit::Defeat(bool forced, bool restartCalcs) {
 
 void CardObjectUnit::Destroy() {
   if (isDestroyed) return;
-  if (canHitOwner) game.hud.ChangeHealth(team, isHealer ? 1 : -1);
+  if (canHitOwner) game.side(team).ChangeHealth(isHealer ? 1 : -1);
   if (restartCalcs_) {
     game.mode->StartCalcs();
   } else if (!isAutodefeated_ || alwaysCheckResults_) {

@@ -11,6 +11,7 @@
 #include "battle/hud/window_debug_card_setter.h"
 #include "battle/hud/window_tools.h"
 #include "battle/mode.h"
+#include "battle/user.h"
 
 namespace battle {
 
@@ -76,12 +77,9 @@ void DebugTools::Added() {
   add(gui.turnTime, {50, 75}, DebugButton::plate(30, 30), "<>", 20, [this] { ForceTurn(); });
   for (const int team : {0, 1}) {
     UIHealthBar* bar = gui.health(team);
-    add(bar, {50, 20}, DebugButton::plate(30, 30), "+", 20, [bar] {
-      if (bar) bar->Increase();
-    });
-    add(bar, {50, 60}, DebugButton::plate(30, 30), "-", 20, [bar] {
-      if (bar) bar->Decrease();
-    });
+    User& side = game.side(team);
+    add(bar, {50, 20}, DebugButton::plate(30, 30), "+", 20, [&side] { side.ChangeHealth(1); });
+    add(bar, {50, 60}, DebugButton::plate(30, 30), "-", 20, [&side] { side.ChangeHealth(-1); });
   }
   add(gui.GetWindow<WindowTools>(), {-150, -100}, DebugButton::plate(60, 60), "R", 20, [&game = game] {
     game.mode->turnsForPass = Game::MAX_TURNS_FOR_PASS;

@@ -193,9 +193,8 @@ runtime::Container& GUI::Darken(bool on) {
   return *this;
 }
 
-void GUI::ChangeHealth(int team, int by) {
-  UIHealthBar* bar = health(team);
-  if (bar) by > 0 ? bar->Increase() : bar->Decrease();
+void GUI::HealthChanged(int team, int by) {
+  if (UIHealthBar* bar = health(team)) bar->Follow(by);
 }
 
 // The log

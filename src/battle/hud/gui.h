@@ -93,7 +93,7 @@ class GUI : public runtime::Container, public Hud {
   // What cards ask for
   void CardHeld(CardObject& card) override;
   runtime::Container& Darken(bool on) override;
-  void ChangeHealth(int team, int by) override;
+  void HealthChanged(int team, int by) override;
 
   // The log of played cards. Without a card it shows a pass or a skipped turn.
   void Log(CardObject* card = nullptr, int team = 0, bool skip = false);

@@ -58,8 +58,6 @@ struct UIHealthBar::Column {
 
 UIHealthBar::UIHealthBar(Game& game, double x, double y, int team) : UIComponent(game, x, y), team_(team) {}
 
-int UIHealthBar::health() const { return game.side(team_).health.value_or(0); }
-
 void UIHealthBar::Added() {
   UIComponent::Added();
   if (team_ != 0) scaleX = -1;
@@ -87,7 +85,7 @@ void UIHealthBar::Removed() {
 // One piece for each point that the bar has ever held; above fourteen they move closer together.
 void UIHealthBar::Show() {
   Column& column = *column_;
-  const int points = health();
+  const int points = game.side(team_).health.value_or(0);
   while (static_cast<int>(column.pieces.size()) < points) {
     const std::string picture = "hud_elements_health_" + std::to_string(team_);
     auto& filled = column.layer->make<runtime::Image>(game.texture(picture)).center();
@@ -105,16 +103,11 @@ void UIHealthBar::Show() {
   column.number->setText(std::to_string(points));
 }
 
-void UIHealthBar::Decrease(int value) { Change(-value); }
-void UIHealthBar::Increase(int value) { Change(value); }
-
-void UIHealthBar::Change(int value) {
-  if (!column_ || !game.side(team_).health) return;
-  int& points = *game.side(team_).health;
-  points = std::max(0, points + value);
+void UIHealthBar::Follow(int change) {
+  if (!column_) return;
   Show();
   if (column_->glow) return;
-  column_->glow = &make<runtime::Image>(game.texture(value > 0 ? "hp_glow_inc" : "hp_glow_dec")).center();
+  column_->glow = &make<runtime::Image>(game.texture(change > 0 ? "hp_glow_inc" : "hp_glow_dec")).center();
   column_->glow->setScale(4);
   column_->glow->setPosition({barWidth / 2, barHeight / 2});
   column_->glow->blendMode = runtime::BlendMode::add;

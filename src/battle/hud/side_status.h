@@ -7,14 +7,12 @@
 
 namespace battle {
 
-// Shows and changes the health that lies in the side's record.
+// Shows the health that lies in the side's record.
 class UIHealthBar : public UIComponent {
  public:
   UIHealthBar(Game& game, double x, double y, int team);
 
-  int health() const;
-  void Decrease(int value = 1);  // never below 0
-  void Increase(int value = 1);
+  void Follow(int change);  // which has just happened
 
   void Added() override;
   void Removed() override;
@@ -23,7 +21,6 @@ class UIHealthBar : public UIComponent {
 
  private:
   void Show();
-  void Change(int value);
 
   const int team_;
   struct Column;

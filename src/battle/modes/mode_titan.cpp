@@ -7,11 +7,10 @@
 #include "battle/cards/action.h"
 #include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
-#include "battle/hud/gui.h"
-#include "battle/hud/side_status.h"
 #include "battle/hud/text_bank.h"
 #include "battle/skills/skill_titan.h"
 #include "battle/sound_manager.h"
+#include "battle/user.h"
 
 namespace battle {
 
@@ -96,7 +95,7 @@ void ModeTitan::Toggle(CardObjectUnit& mine) {
 
 void ModeTitan::BallHasHit() {
   --ballsFlying_;
-  game.gui.myHealth->Decrease();
+  game.user.ChangeHealth(-1);
   if (std::exchange(isResolved_, false)) EndCalcs();
 }
 

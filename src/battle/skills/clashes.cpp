@@ -1,12 +1,10 @@
 // Units that make more of a clash: the raging ogre and the healers.
 #include <algorithm>
-#include <limits>
 
 #include "battle/board/scene.h"
 #include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
-#include "battle/hud/gui.h"
-#include "battle/hud/side_status.h"
+#include "battle/game.h"
 #include "battle/skills/rules.h"
 #include "battle/user.h"
 
@@ -51,21 +49,21 @@ class Healer : public Skill {
     hold.goOn();
   }
   void OwnerHit(CardObjectUnit& target, CardCell*) override {
-    if (target.cardInfo->element != row.element || Health() >= game.side(owner()->team).startHealth()) return;
-    game.gui.health(owner()->team)->Increase(row.amount);
+    if (target.cardInfo->element != row.element || !isHurt()) return;
+    game.side(owner()->team).ChangeHealth(row.amount);
     sign.end();
     Spend();
   }
 
  private:
-  // Who falls has yet to cost its health.
-  int Health() const {
+  // Or will be: who falls has yet to cost its health.
+  bool isHurt() const {
     const int team = owner()->team;
-    const UIHealthBar* bar = game.gui.health(team);
-    if (!bar) return std::numeric_limits<int>::max();
-    return bar->health() - static_cast<int>(std::ranges::count_if(game.scene.units, [&](const auto* unit) {
-             return unit->team == team && unit->isFalling() && unit->canHitOwner && !unit->isHealer;
-           }));
+    const User& side = game.side(team);
+    const auto falling = std::ranges::count_if(game.scene.units, [&](const auto* unit) {
+      return unit->team == team && unit->isFalling() && unit->canHitOwner && !unit->isHealer;
+    });
+    return side.health && *side.health - falling < side.startHealth();
   }
 };
 

@@ -7,10 +7,10 @@
 #include "battle/cards/card_object_unit.h"
 #include "battle/effects.h"
 #include "battle/hud/gui.h"
-#include "battle/hud/side_status.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/mode.h"
 #include "battle/sound_manager.h"
+#include "battle/user.h"
 
 namespace battle {
 
@@ -100,7 +100,7 @@ void StayBeaten(CardObjectUnit& unit) {
   std::erase(unit.game.mode->CARDS_TO_DESTROY, &unit);
   unit.isAttacked = unit.isShaking = false;
   unit.setPosition(unit.parentCell->position());
-  if (UIHealthBar* health = unit.game.gui.health(unit.team)) health->Decrease();
+  unit.game.side(unit.team).ChangeHealth(-1);
 }
 
 // Back to a hand

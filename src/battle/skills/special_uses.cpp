@@ -2,13 +2,12 @@
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
-#include "battle/hud/gui.h"
-#include "battle/hud/side_status.h"
 #include "battle/mode.h"
 #include "battle/skills/helpers.h"
 #include "battle/skills/skill.h"
 #include "battle/skills/special.h"
 #include "battle/sound_manager.h"
+#include "battle/user.h"
 
 namespace battle {
 
@@ -48,7 +47,7 @@ void Special_deathcall(CardObject&, CardObject& target, Done done) {
   EffectCardDestroy(game, unit.cardInfo->element, unit.position(), game.done([&unit, &game, done] {
     const runtime::Point corner = game.scene.cornerOf(unit.team);
     unit.SetDestination(corner.x, corner.y, false, [&unit, &game, done] {
-      if (UIHealthBar* health = game.gui.health(unit.team)) health->Decrease();
+      game.side(unit.team).ChangeHealth(-1);
       game.scene.Remove(&unit);
       done();
     });
@@ -73,7 +72,7 @@ void Special_clone(CardObject&, CardObject& target, Done done) {
 }
 
 void Special_offering(CardObject& user, CardObject&, Done done) {
-  if (UIHealthBar* health = user.game.gui.health(user.team)) health->Decrease();
+  user.game.side(user.team).ChangeHealth(-1);
   ++user.game.mode->extraPhases;
   done();
 }
