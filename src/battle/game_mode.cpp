@@ -1,8 +1,10 @@
 #include "battle/game_mode.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "battle/dungeon/mode_dungeon.h"
 #include "battle/game.h"
-#include "battle/mode_traits.h"
 #include "battle/modes/mode_mortal.h"
 #include "battle/modes/mode_power.h"
 #include "battle/modes/mode_pve.h"
@@ -16,20 +18,43 @@
 
 namespace battle {
 
+namespace {
+
+using namespace bridge::mode;
+
+template <class Controller, auto... more>
+std::unique_ptr<Mode> make(Game& game) {
+  return std::make_unique<Controller>(game, more...);
+}
+std::unique_ptr<Mode> makePVE(Game& game) {
+  return std::make_unique<ModePVE>(game, game.session.duelBotMode);
+}
+
+struct ModeMaker {
+  const char* name;
+  std::unique_ptr<Mode> (*make)(Game& game);
+};
+constexpr ModeMaker modeMakers[] = {
+    // mode, its controller
+    {PVP, make<ModePVP>},
+    {PVE, makePVE},
+    {PRACTICE, make<ModePVE, false>},
+    {REPLAY, make<ModeReplay>},
+    {REFEREE, make<ModeReferee>},
+    {TUTORIAL, make<ModeTutorial>},
+    {RAID, make<ModeRaid>},
+    {TITAN, make<ModeTitan>},
+    {MORTAL, make<ModeMortal>},
+    {POWER, make<ModePower>},
+    {DUNGEON, make<ModeDungeon>},
+};
+static_assert(bridge::knowsEveryBattle(modeMakers), "a kind of battle has a mode without a controller");
+
+}  // namespace
+
 std::unique_ptr<Mode> CreateMode(Game& game) {
-  using namespace bridge::mode;
-  const std::string& name = game.current;
-  if (name == PVP) return std::make_unique<ModePVP>(game);
-  if (name == PVE) return std::make_unique<ModePVE>(game, game.session.duelBotMode);
-  if (name == PRACTICE) return std::make_unique<ModePVE>(game, false);
-  if (name == REPLAY) return std::make_unique<ModeReplay>(game);
-  if (name == REFEREE) return std::make_unique<ModeReferee>(game);
-  if (name == TUTORIAL) return std::make_unique<ModeTutorial>(game);
-  if (name == RAID) return std::make_unique<ModeRaid>(game);
-  if (name == TITAN) return std::make_unique<ModeTitan>(game);
-  if (name == MORTAL) return std::make_unique<ModeMortal>(game);
-  if (name == POWER) return std::make_unique<ModePower>(game);
-  if (name == DUNGEON) return std::make_unique<ModeDungeon>(game);
+  const auto* row = std::ranges::find(modeMakers, game.current, &ModeMaker::name);
+  if (row != std::end(modeMakers)) return row->make(game);
   game.application.log.write("GameMode.CreateMode() returned NULL");
   return nullptr;
 }

@@ -5,7 +5,7 @@
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
-#include "bridge/battle_kinds.h"
+#include "battle/mode_traits.h"
 
 namespace battle {
 
@@ -71,7 +71,7 @@ void check(const bridge::Session& session) {
   checkSide("my", session.my_cards, session.my_grinds);
   checkSide("enemy", session.enemy_cards, session.enemy_grinds);
 
-  if (session.gameMode != bridge::mode::POWER) return;  // only units fight there
+  if (!modeTraits(session.gameMode).has(UNIT_HANDS)) return;
   for (const auto* hand : {&session.my_hand, &session.enemy_hand}) {
     for (const std::string& card : *hand) {
       if (bridge::kindOf(card) != 0) {

@@ -19,20 +19,21 @@ constexpr unsigned RUN = LOOT | UNIT_BARS | SKILLS_BAR | OWN_GROUND;
 
 // clang-format off
 constexpr std::array traits{
-    //         name      map            tools   traits
-    ModeTraits{PVP,      "",            duel,   DUEL | TURN_CLOCK | SERVED},
-    ModeTraits{PVE,      "",            duel,   DUEL | TURN_CLOCK | COMPUTER},
-    ModeTraits{PRACTICE, "",            duel,   DUEL | TURN_CLOCK | COMPUTER},
-    ModeTraits{REPLAY,   "",            replay, DUEL | RECORDED},
-    ModeTraits{REFEREE,  "",            none,   DUEL},
-    ModeTraits{TUTORIAL, "tutorial",    none,   TABLE | HANDS | ASSISTS | NEW_PASSES | LED},
-    ModeTraits{RAID,     "mode_raid_v", board,  TABLE | HANDS | UNITS_ONLY | COVERED_UNITS | NEW_WAYS},
-    ModeTraits{TITAN,    "mode_titan",  board,  TABLE | FRAMES_BY_ELEMENT | NEW_CARDS | NEW_PASSES},
-    ModeTraits{MORTAL,   "mode_mortal", board,  TABLE | BY_ELEMENT | HANDS | ASSISTS},
-    ModeTraits{POWER,    "mode_power",  trial,  SIDES | HINTS | HANDS | NEW_CARDS | ASSISTS | NEW_PASSES | ENEMY_WINS_TIES},
-    ModeTraits{DUNGEON,  "",            board,  RUN},
+    //         name      tools   traits
+    ModeTraits{PVP,      duel,   DUEL | TURN_CLOCK | SERVED},
+    ModeTraits{PVE,      duel,   DUEL | TURN_CLOCK | COMPUTER},
+    ModeTraits{PRACTICE, duel,   DUEL | TURN_CLOCK | COMPUTER},
+    ModeTraits{REPLAY,   replay, DUEL | RECORDED},
+    ModeTraits{REFEREE,  none,   DUEL},
+    ModeTraits{TUTORIAL, none,   TABLE | HANDS | ASSISTS | NEW_PASSES | LED},
+    ModeTraits{RAID,     board,  TABLE | HANDS | UNITS_ONLY | COVERED_UNITS | NEW_WAYS},
+    ModeTraits{TITAN,    board,  TABLE | FRAMES_BY_ELEMENT | NEW_CARDS | NEW_PASSES},
+    ModeTraits{MORTAL,   board,  TABLE | BY_ELEMENT | HANDS | ASSISTS},
+    ModeTraits{POWER,    trial,  SIDES | HINTS | HANDS | NEW_CARDS | ASSISTS | NEW_PASSES | ENEMY_WINS_TIES | UNIT_HANDS},
+    ModeTraits{DUNGEON,  board,  RUN},
 };
 // clang-format on
+static_assert(bridge::knowsEveryBattle(traits), "a kind of battle has a mode without a row here");
 constexpr ModeTraits unknownMode{};
 
 }  // namespace

@@ -1,4 +1,4 @@
-// The kinds of battle: one row a mode.
+// What a battle is like: one row a mode.
 #pragma once
 
 #include <string>
@@ -21,19 +21,20 @@ enum ModeTrait : unsigned {
   UNITS_ONLY = 1 << 9,       // in the hands
   COVERED_UNITS = 1 << 10,   // an opponent's lands face down
   NEW_WAYS = 1 << 11,        // a card that flies can be sent elsewhere
-  LOOT = 1 << 12,            // which a retreat loses
+  UNIT_HANDS = 1 << 12,      // a session that deals other cards is refused
+  LOOT = 1 << 13,            // which a retreat loses
   // What one sees
-  FRAMES_BY_ELEMENT = 1 << 13,  // of units; otherwise by side
-  SPIKES_BY_ELEMENT = 1 << 14,  // likewise the marks of a skilled unit
-  HANDS = 1 << 15,
-  HEALTH_BARS = 1 << 16,  // of the sides
-  UNIT_BARS = 1 << 17,    // of health, on each unit
-  SIDES = 1 << 18,        // avatars and names
-  EMOTES = 1 << 19,
-  TURN_CLOCK = 1 << 20,
-  HINTS = 1 << 21,       // a held unit tells about itself
-  SKILLS_BAR = 1 << 22,  // along the upper edge
-  OWN_GROUND = 1 << 23,  // draws what lies beneath the board
+  FRAMES_BY_ELEMENT = 1 << 14,  // of units; otherwise by side
+  SPIKES_BY_ELEMENT = 1 << 15,  // likewise the marks of a skilled unit
+  HANDS = 1 << 16,
+  HEALTH_BARS = 1 << 17,  // of the sides
+  UNIT_BARS = 1 << 18,    // of health, on each unit
+  SIDES = 1 << 19,        // avatars and names
+  EMOTES = 1 << 20,
+  TURN_CLOCK = 1 << 21,
+  HINTS = 1 << 22,       // a held unit tells about itself
+  SKILLS_BAR = 1 << 23,  // along the upper edge
+  OWN_GROUND = 1 << 24,  // draws what lies beneath the board
 };
 
 // The buttons of the tool bar
@@ -41,7 +42,6 @@ enum class ToolSet { none, trial, board, duel, replay };
 
 struct ModeTraits {
   const char* name = "";
-  const char* map = "";  // none: the session's, or chosen by the mode
   ToolSet tools = ToolSet::none;
   unsigned traits = 0;
   bool has(ModeTrait trait) const { return (traits & trait) != 0; }

@@ -1,5 +1,9 @@
-// The kinds of battle.
+// The kinds of battle that the lobby can open, a row for each.
 #pragma once
+
+#include <algorithm>
+#include <iterator>
+#include <string_view>
 
 namespace bridge {
 
@@ -16,7 +20,82 @@ inline constexpr const char* MORTAL = "mortal";
 inline constexpr const char* POWER = "power";
 inline constexpr const char* DUNGEON = "dungeon";
 inline constexpr const char* REPLAY = "replay";
-inline constexpr const char* REFEREE = "referee";  // of a live duel, beside its two players
+inline constexpr const char* REFEREE = "referee";  // of a live duel, beside its two players; no kind has it
 }  // namespace mode
+
+// A new one comes last, so that the others keep their numbers.
+enum class BattleKind : unsigned {
+  MULTIPLAYERPVP,
+  PRACTICE,
+  TUTORIAL,
+  RAID,
+  BOSSDUEL,
+  TITAN,
+  MORTAL,
+  POWER,
+  BOTPVP,  // the computer stands in for a player
+  REPLAY,
+  DUNGEON,
+  NUM_KINDS
+};
+
+// A value that its launcher, the server or chance decides is "" or 0.
+struct BattleRow {
+  BattleKind kind;
+  const char* name;  // for `build/battle`
+  const char* mode;  // whose rules it has
+  const char *map, *setting;
+  unsigned turnTimeout;  // seconds
+  unsigned health;       // of each side
+  struct {
+    const char *ru = "", *en = "", *avatar = "";
+    unsigned rating = 0;
+  } computer = {};           // as the player's opponent
+  bool duelBotMode = false;  // it poses as a player
+};
+// clang-format off
+inline constexpr BattleRow battles[static_cast<unsigned>(BattleKind::NUM_KINDS)] = {
+    // kind                    name        mode            map              setting    turn  health  the computer's names and avatar, rating; whether it poses
+    {BattleKind::MULTIPLAYERPVP, "pvp",      mode::PVP,      "",              "",        0,    0},
+    {BattleKind::PRACTICE,       "practice", mode::PRACTICE, "mode_practice", "earth",   1800, 3,
+     {"Дух Обучения", "Spirit of Knowledge", "default://avatar_practice_driad.png", 10}},
+    {BattleKind::TUTORIAL,       "tutorial", mode::TUTORIAL, "tutorial",      "earth",   0,    2,
+     {"Шаманка", "Shaman Girl", "default://avatar_tutor_girl.png"}},
+    {BattleKind::RAID,           "raid",     mode::RAID,     "",              "",        0,    6},
+    {BattleKind::BOSSDUEL,       "bossduel", mode::PVE,      "",              "",        180,  0, {"Босс", "Boss"}},
+    {BattleKind::TITAN,          "titan",    mode::TITAN,    "mode_titan",    "water",   1800, 4,
+     {"Дух Удачи", "Spirit of Luck", "default://avatar_trial_luck.png", 10}},
+    {BattleKind::MORTAL,         "mortal",   mode::MORTAL,   "mode_mortal",   "earth",   1800, 4,
+     {"Дух Мастерства", "Spirit of Mastery", "default://avatar_trial_skill.png", 10}},
+    {BattleKind::POWER,          "power",    mode::POWER,    "mode_power",    "fire",    1800, 4,
+     {"Дух Силы", "Spirit of Power", "default://avatar_trial_power.png", 9000}},
+    {BattleKind::BOTPVP,         "botpvp",   mode::PVE,      "",              "",        0,    0, {}, true},
+    {BattleKind::REPLAY,         "replay",   mode::REPLAY,   "mode_practice", "earth",   1800, 0, {}, true},
+    {BattleKind::DUNGEON,        "dungeon",  mode::DUNGEON,  "mode_practice", "dungeon", 0,    2,
+     {"", "", "default://avatar_tutor_girl.png"}},
+};
+// clang-format on
+constexpr const BattleRow& rowOf(BattleKind kind) { return battles[static_cast<unsigned>(kind)]; }
+static_assert(std::ranges::all_of(battles, [](const BattleRow& row) { return &row == &rowOf(row.kind); }),
+              "each kind of battle has its row, in the same order");
+
+// None for an unknown name or mode. Of two kinds with one mode, the first.
+constexpr const BattleRow* battleNamed(std::string_view name) {
+  const auto* row = std::ranges::find(battles, name, &BattleRow::name);
+  return row == std::end(battles) ? nullptr : row;
+}
+constexpr const BattleRow* battleWithMode(std::string_view mode) {
+  const auto* row = std::ranges::find(battles, mode, &BattleRow::mode);
+  return row == std::end(battles) ? nullptr : row;
+}
+
+// For a table whose rows begin with the name of a mode: whether every kind of battle finds its own there.
+template <class Table>
+constexpr bool knowsEveryBattle(const Table& table) {
+  return std::ranges::all_of(battles, [&](const BattleRow& battle) {
+    return std::ranges::any_of(table,
+                               [&](const auto& row) { return std::string_view(row.name) == battle.mode; });
+  });
+}
 
 }  // namespace bridge

@@ -4,6 +4,7 @@
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
+#include "bridge/battle_kinds.h"
 #include "bridge/tiered_cards.h"
 #include "host/player_pictures.h"
 #include "runtime/assets.h"
@@ -14,6 +15,8 @@ namespace host {
 namespace {
 
 using Cards = std::vector<std::string>;
+
+constexpr const char* anyMap = "l1_morv_5x5";
 
 // A complete deck with cards of every kind and element
 const Cards deckUnits = {"c_red_duelist",   "c_blue_archer",   "c_green_woodelf",  "c_yellow_posessed",
@@ -26,29 +29,21 @@ const Cards deckSupports = {"d_red_flame",      "d_blue_icespear", "d_green_spik
                             "w_green_arbalest", "w_yellow_claws",  "w_red_hatchet",  "w_blue_unicorn"};
 const Cards deckSpecials = {"sp_red_smash", "sp_green_toxin", "sp_blue_clone"};
 
-struct Kind {
-  const char* mode;
-  const char* map;
-  const char* setting;  // none: any of the four elements'
-  unsigned health, turnTimeout;
-  const char* opponent[2];  // English, Russian
-  unsigned rating;
-};
-// clang-format off
-constexpr Kind kinds[] = {
-    // mode       map              setting   health  turn  opponent                                     rating
-    {"practice",  "mode_practice", "earth",   3,     1800, {"Spirit of Knowledge", "Дух Обучения"},     10},
-    {"pvp",       "l1_morv_5x5",   "",        4,     120,  {"Rival", "Противник"},                      100},
-    {"tutorial",  "tutorial",      "earth",   2,     120,  {"Shaman Girl", "Шаманка"},                  0},
-    {"raid",      "",              "",        6,     120,  {"Rival", "Противник"},                      100},
-    {"bossduel",  "mode_boss1",    "fire",    4,     120,  {"Boss", "Босс"},                            1000},
-    {"titan",     "mode_titan",    "water",   4,     1800, {"Spirit of Luck", "Дух Удачи"},             10},
-    {"mortal",    "mode_mortal",   "earth",   4,     1800, {"Spirit of Mastery", "Дух Мастерства"},     10},
-    {"power",     "mode_power",    "fire",    4,     1800, {"Spirit of Power", "Дух Силы"},             9000},
-    {"replay",    "mode_practice", "earth",   4,     1800, {"Rival", "Противник"},                      100},
-    {"dungeon",   "mode_practice", "dungeon", 2,     120,  {"", ""},                                    0},
-};
-// clang-format on
+// A replay of three moves
+runtime::RecordPtr shortReplay() {
+  return runtime::share(
+      {{"gamestart", {{"nm", {"Ann", "Bob"}}, {"hp", {3, 3}}, {"r", {100, 100}}}},
+       {"p1_init_hand", "c_red_knight,c_blue_titan"},
+       {"p2_init_hand", "c_green_harpy"},
+       {"p1_init_skills", ""},
+       {"p2_init_skills", ""},
+       {"creation", 0},
+       {"initial_seed", 7},
+       {"map", anyMap},
+       {"first_turn", 0},
+       {"result", "P1_VICTORY"},
+       {"log", "1,0,turn,c_red_knight,0,3;2,1,turn,c_green_harpy,0,4;3,0,turn,c_blue_titan,0,5"}});
+}
 
 void addAll(bridge::CardCounts& deck, const Cards& cards, int copies = 1) {
   for (const std::string& id : cards) bridge::add(deck, id, copies);
@@ -121,51 +116,56 @@ Sessions::Sessions(runtime::Application& application)
   base_.safeAreaInsets = application.device.safeAreaInsets;
 }
 
-bridge::Session Sessions::make(const std::string& mode) {
-  const auto kind =
-      std::find_if(std::begin(kinds), std::end(kinds), [&](const Kind& k) { return mode == k.mode; });
-  if (kind == std::end(kinds)) throw std::runtime_error("there is no battle mode \"" + mode + "\"");
+bridge::Session Sessions::make(const std::string& name) {
+  const bridge::BattleRow* kind = bridge::battleNamed(name);
+  if (!kind) throw std::runtime_error("there is no kind of battle \"" + name + "\"");
   constexpr const char* elements[] = {"air", "earth", "fire", "water"};
 
   bridge::Session session = base_;
   const bool russian = session.language == "ru";
-  session.gameMode = mode;
-  session.map_filename = kind->map;
+  session.gameMode = kind->mode;
+  session.duelBotMode = kind->duelBotMode;
+  session.map_filename = *kind->map ? kind->map : anyMap;
   session.map_setting = *kind->setting ? kind->setting : elements[between(0, 3)];
-  session.my_hp = session.enemy_hp = kind->health;
-  session.turn_timeout = kind->turnTimeout;
+  session.my_hp = session.enemy_hp = kind->health ? kind->health : 4;
+  session.turn_timeout = kind->turnTimeout ? kind->turnTimeout : 120;
   session.initial_seed = between(0, 9999999);
   session.first_turn_is_mine = true;
   session.my_name = russian ? "Я" : "Me";
-  session.enemy_name = kind->opponent[russian];
-  session.my_rating = 100;
-  session.enemy_rating = kind->rating;
+  session.enemy_name = russian ? "Противник" : "Rival";
+  session.my_rating = session.enemy_rating = 100;
+  if (*kind->computer.en) {
+    session.enemy_name = russian ? kind->computer.ru : kind->computer.en;
+    session.enemy_rating = kind->computer.rating;
+  }
 
-  if (mode == "raid") {
-    raid(session);
-  } else if (mode == "titan") {
-    titan(session);
-  } else if (mode == "mortal") {
-    mortal(session);
-  } else if (mode == "power") {
-    power(session);
-  } else if (mode == "dungeon") {
-    Cards bosses = unitsOf(between(0, numTiers - 1), {&bridge::TieredCards::fused2});
-    session.dungeonConfig = runtime::share({{"boss", draw(bosses)},
-                                            {"boss_encounter_room", 4},
-                                            {"chest_encounter_room", -1},
-                                            {"boss_reward", "recipe"},
-                                            {"difficulty", 1},
-                                            {"fire_power", 100},
-                                            {"water_power", 100},
-                                            {"earth_power", 100},
-                                            {"air_power", 100},
-                                            {"hp", 400},
-                                            {"heroes", {"fire", "water", "earth", "air"}}});
-  } else if (mode == "pvp") {
-    duel(session);
-  } else if (mode != "tutorial") {
-    practice(session);
+  switch (kind->kind) {
+    using enum bridge::BattleKind;
+    case MULTIPLAYERPVP:
+      duel(session);
+      break;
+    case TUTORIAL:
+      break;  // which has its own cards
+    case RAID:
+      raid(session);
+      break;
+    case TITAN:
+      titan(session);
+      break;
+    case MORTAL:
+      mortal(session);
+      break;
+    case POWER:
+      power(session);
+      break;
+    case REPLAY:
+      session.replayContent = shortReplay();
+      break;
+    case DUNGEON:
+      dungeon(session);
+      break;
+    default:
+      practice(session);
   }
   return session;
 }
@@ -269,6 +269,21 @@ void Sessions::power(bridge::Session& session) {
       }
     }
   }
+}
+
+void Sessions::dungeon(bridge::Session& session) {
+  Cards bosses = unitsOf(between(0, numTiers - 1), {&bridge::TieredCards::fused2});
+  session.dungeonConfig = runtime::share({{"boss", draw(bosses)},
+                                          {"boss_encounter_room", 4},
+                                          {"chest_encounter_room", -1},
+                                          {"boss_reward", "recipe"},
+                                          {"difficulty", 1},
+                                          {"fire_power", 100},
+                                          {"water_power", 100},
+                                          {"earth_power", 100},
+                                          {"air_power", 100},
+                                          {"hp", 400},
+                                          {"heroes", {"fire", "water", "earth", "air"}}});
 }
 
 // Three or four units, the rest spells and weapons, no card twice

@@ -18,8 +18,9 @@ class Sessions {
  public:
   explicit Sessions(runtime::Application& application);
 
-  // What the lobby would send for this mode. Throws std::runtime_error for one that it doesn't know.
-  bridge::Session make(const std::string& mode = "practice");
+  // What the lobby would send for this kind of battle. Throws std::runtime_error for one that it doesn't
+  // know.
+  bridge::Session make(const std::string& name = "practice");
   void drawPlayers(bridge::Session& session);  // once the names are settled
 
  private:
@@ -30,6 +31,7 @@ class Sessions {
   void titan(bridge::Session& session);
   void mortal(bridge::Session& session);
   void power(bridge::Session& session);
+  void dungeon(bridge::Session& session);
 
   Cards openingHand(Cards units, Cards supports);
   Cards raidHand();

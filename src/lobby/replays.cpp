@@ -88,7 +88,6 @@ BattleData replayOf(const AllItemsDatabase& items, const RecordPtr& replay_conte
   BattleData data;
   data.kind = BattleData::REPLAY;
   data.session_uuid = toText(member(record, "session_uuid"));
-  data.turn_timeout = 1800;
   data.seed = toUnsigned(member(record, "initial_seed"));
   data.replay_content = replay_content;
   const Record& start = member(record, "gamestart");

@@ -9,6 +9,7 @@
 #include "battle/replay_data.h"
 #include "battle/user.h"
 #include "battle_fixture.h"
+#include "bridge/battle_kinds.h"
 #include "host/sessions.h"
 #include "host/willing_lobby.h"
 #include "runtime/keys.h"
@@ -37,8 +38,8 @@ struct MainTest : BattleTest {
     };
     lobby.closed = [this] { main.reset(); };
   }
-  void start(const std::string& mode = "practice") {
-    session = sessions.make(mode);
+  void start(const std::string& kind = "practice") {
+    session = sessions.make(kind);
     start(session);
   }
   void start(const bridge::Session& given) {
@@ -63,17 +64,18 @@ TEST_F(MainTest, reportsEachAssetToTheLobby) {
   EXPECT_THAT(errors, IsEmpty());
 }
 
-TEST_F(MainTest, startsEveryMode) {
-  for (const char* mode : {"practice", "pvp", "tutorial", "raid", "bossduel", "titan", "mortal", "power"}) {
+TEST_F(MainTest, startsEveryKindOfBattle) {
+  for (const bridge::BattleRow& battle : bridge::battles) {
+    SCOPED_TRACE(battle.name);
     said.clear();
-    start(mode);
+    start(battle.name);
     load();
-    ASSERT_TRUE(main && finished()) << mode << ": " << testing::PrintToString(log);
-    EXPECT_FALSE(main->game().scene.cells.empty()) << mode;
+    ASSERT_TRUE(main && finished()) << testing::PrintToString(log);
+    EXPECT_FALSE(main->game().scene.cells.empty());
     for (int i = 0; i < 100; ++i) turn();
     main.reset();
-    EXPECT_EQ(application.stage.numChildren(), 0) << mode;
-    EXPECT_THAT(errors, IsEmpty()) << mode;
+    EXPECT_EQ(application.stage.numChildren(), 0);
+    EXPECT_THAT(errors, IsEmpty());
   }
 }
 

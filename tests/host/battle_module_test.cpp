@@ -10,6 +10,7 @@
 #include <optional>
 #include <set>
 
+#include "bridge/battle_kinds.h"
 #include "host/hosted_battle.h"
 #include "host/sessions.h"
 #include "host/willing_lobby.h"
@@ -62,28 +63,12 @@ struct BattleModuleTest : testing::Test {
     return library != nullptr;
   }
 
-  bridge::Session sessionFor(const std::string& mode) {
+  bridge::Session sessionFor(const std::string& kind) {
     application.random.seed(5);
-    bridge::Session session = sessions.make(mode);
+    bridge::Session session = sessions.make(kind);
     session.my_hp = session.enemy_hp = 1;
-    session.turn_timeout = mode == "pvp" ? 4 : 60;
-    session.duelBotMode = mode == "bossduel";
-    if (mode == "pvp") session.map_filename = "tutorial";  // so small that he fills it alone
-    if (mode == "replay") {
-      const std::string hand = "c_red_pirate,c_blue_naga";
-      session.replayContent =
-          runtime::share({{"gamestart", {{"nm", {"Ann", "Bob"}}, {"hp", {3, 4}}, {"r", {5, 6}}}},
-                          {"p1_init_hand", hand},
-                          {"p2_init_hand", hand},
-                          {"p1_init_skills", ""},
-                          {"p2_init_skills", ""},
-                          {"creation", 0},
-                          {"initial_seed", 7},
-                          {"map", "l1_morv_5x5"},
-                          {"first_turn", 0},
-                          {"result", "P1_VICTORY"},
-                          {"log", "1,0,skip"}});
-    }
+    session.turn_timeout = kind == "pvp" ? 4 : 60;
+    if (kind == "pvp") session.map_filename = "tutorial";  // so small that he fills it alone
     sessions.drawPlayers(session);
     return session;
   }
@@ -96,12 +81,12 @@ struct BattleModuleTest : testing::Test {
   }
 
   // Plays until the battle is closed, or ends it inside the first command of this name. Gives what was heard.
-  std::set<std::string> play(const std::string& mode, const std::string& lastCommand = "") {
-    const bridge::Session session = sessionFor(mode);
+  std::set<std::string> play(const std::string& kind, const std::string& lastCommand = "") {
+    const bridge::Session session = sessionFor(kind);
     std::set<std::string> heard;
     std::optional<HostedBattle> battle(std::in_place, application, lobby, session, assets);
     lobby.heard = [&](const std::string& command, const runtime::Record&) {
-      EXPECT_TRUE(battle) << mode << ": " << command << " after " << lastCommand;
+      EXPECT_TRUE(battle) << kind << ": " << command << " after " << lastCommand;
       heard.insert(command);
       if (command == lastCommand) battle.reset();
     };
@@ -111,31 +96,28 @@ struct BattleModuleTest : testing::Test {
     for (int i = 0; i < 9000 && battle; ++i) {
       const bool isAway = !playsOnlyCards && i % 2000 < 900;  // now and then his turn runs out
       if (i % 5 == 0 && !isAway) tapSomewhere(random);
-      if (mode == "pvp" && i % 300 == 299) lobby.push(bridge::EnemySkip{});
+      if (kind == "pvp" && i % 300 == 299) lobby.push(bridge::EnemySkip{});
       turn();
     }
     battle.reset();
     turn();
-    EXPECT_FALSE(isOpen()) << mode << ": " << lastCommand;
-    EXPECT_EQ(application.stage.numChildren(), 0) << mode << ": " << lastCommand;
+    EXPECT_FALSE(isOpen()) << kind << ": " << lastCommand;
+    EXPECT_EQ(application.stage.numChildren(), 0) << kind << ": " << lastCommand;
     for (const auto& call : lobby.hoard) call();
     turn();
     return heard;
   }
 };
 
-TEST_F(BattleModuleTest, anyCommandOfAnyModeMayEndTheBattle) {
+TEST_F(BattleModuleTest, anyCommandOfAnyKindMayEndTheBattle) {
   std::set<std::string> all;
-  const auto playAll = [&](const std::string& mode) {
-    const auto commands = play(mode);
-    EXPECT_THAT(commands, testing::Contains("loading.finish")) << mode;
-    for (const std::string& command : commands) play(mode, command);
+  const auto playAll = [&](const std::string& kind) {
+    const auto commands = play(kind);
+    EXPECT_THAT(commands, testing::Contains("loading.finish")) << kind;
+    for (const std::string& command : commands) play(kind, command);
     all.insert(commands.begin(), commands.end());
   };
-  for (const char* mode :
-       {"practice", "pvp", "bossduel", "tutorial", "replay", "raid", "titan", "mortal", "power"}) {
-    playAll(mode);
-  }
+  for (const bridge::BattleRow& battle : bridge::battles) playAll(battle.name);
   playsOnlyCards = true;
   playAll("pvp");
   EXPECT_THAT(all, testing::IsSupersetOf(

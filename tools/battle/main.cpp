@@ -1,9 +1,10 @@
-// battle [mode] [session.json]: plays a battle without the lobby, which it stands in for. The keys of the
+// battle [kind] [session.json]: plays a battle without the lobby, which it stands in for. The keys of the
 // file replace the values that the lobby would send.
 #include <algorithm>
 #include <nlohmann/json.hpp>
 #include <optional>
 
+#include "bridge/battle_kinds.h"
 #include "core/cell.h"
 #include "host/hosted_battle.h"
 #include "host/session_file.h"
@@ -48,18 +49,20 @@ lobby::BattleData anyVictim(lobby::GameSession& login, runtime::PRNG& chance) {
   return lobby::raidBattle(login, victim, victim, chance);
 }
 
+using enum bridge::BattleKind;
 constexpr struct {
-  const char* mode;
+  bridge::BattleKind kind;
   lobby::BattleData (*launch)(lobby::GameSession& login, runtime::PRNG& chance);
-} launchers[] = {{"bossduel", anyBoss},
-                 {"raid", anyVictim},
-                 {"titan", lobby::titanTrial},
-                 {"mortal", lobby::mortalTrial},
-                 {"power", lobby::powerTrial}};
+} launchers[] = {{BOSSDUEL, anyBoss},
+                 {RAID, anyVictim},
+                 {TITAN, lobby::titanTrial},
+                 {MORTAL, lobby::mortalTrial},
+                 {POWER, lobby::powerTrial}};
 
-// Where the lobby has a launcher for the mode, the rich player of server.json gets his battle from there.
-void launch(runtime::Application& application, const std::string& mode, bridge::Session& session) {
-  const auto launcher = std::ranges::find_if(launchers, [&](const auto& row) { return mode == row.mode; });
+// Where the lobby has a launcher for the battle, the rich player of server.json gets his from there.
+void launch(runtime::Application& application, const std::string& name, bridge::Session& session) {
+  const auto launcher =
+      std::ranges::find_if(launchers, [&](const auto& row) { return name == bridge::rowOf(row.kind).name; });
   if (launcher == std::end(launchers)) return;
   const core::Language language = core::Language::of(session.language);
   const core::GameClock clock;
@@ -102,18 +105,15 @@ class Play {
  private:
   static bridge::Session sessionFor(runtime::Application& application,
                                     const std::vector<std::string>& arguments) {
-    std::string mode = "practice", file;
-    for (const std::string& argument : arguments) (argument.ends_with(".json") ? file : mode) = argument;
+    std::string name = "practice", file;
+    for (const std::string& argument : arguments) (argument.ends_with(".json") ? file : name) = argument;
     host::Sessions sessions(application);
-    bridge::Session session = sessions.make(mode);
-    launch(application, mode, session);
+    bridge::Session session = sessions.make(name);
+    launch(application, name, session);
     if (!file.empty()) {
       host::readSessionFile(file, session);
-    } else if (mode == "pvp") {
+    } else if (name == "pvp") {
       session.harnessPort = 7777;  // the opponent is another one of these, see tools/relay
-    }
-    if (session.gameMode == "replay" && !session.replayContent) {
-      throw std::runtime_error("a replay needs a session file with \"replay_content\"");
     }
     sessions.drawPlayers(session);
     return session;
@@ -128,16 +128,16 @@ class Play {
 
 }  // namespace
 
-static constexpr char help[] = R"(battle [mode] [session.json] [option value]...
+int main(int count, char** words) {
+  std::string help = R"(battle [kind] [session.json] [option value]...
 Plays a battle without the lobby.
 
-  modes                 practice, tutorial, bossduel, raid, titan, mortal, power, dungeon, replay, pvp
-  session.json          replaces what the lobby would send; a replay needs "replay_content" there
-)";
-
-int main(int count, char** words) {
+  session.json          replaces what the lobby would send
+  kinds                )";
+  for (const bridge::BattleRow& battle : bridge::battles) help += std::string(" ") + battle.name;
+  help += "\n";
   return runtime::runProgram(
       count, words, "Morvane",
       [](auto& application, const auto& arguments) { return std::make_shared<Play>(application, arguments); },
-      help);
+      help.c_str());
 }

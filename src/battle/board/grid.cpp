@@ -6,6 +6,7 @@
 #include "battle/intake.h"
 #include "battle/mode_traits.h"
 #include "battle/replay_data.h"
+#include "bridge/battle_kinds.h"
 #include "runtime/assets.h"
 
 namespace battle {
@@ -78,10 +79,16 @@ RoomObject MapCells::object(const pugi::xml_node& cell) const {
 
 }  // namespace
 
+// A duel is fought on any board, every other battle on that of its kind.
+std::string Grid::usualMap() const {
+  if (game_.traits().has(RECORDED)) return game_.replay.map;
+  if (game_.isDuel()) return game_.session.map_filename;
+  const bridge::BattleRow* kind = bridge::battleWithMode(game_.current);
+  return kind ? kind->map : "";
+}
+
 void Grid::Create(const std::string& altMapName) {
-  std::string name = game_.traits().map;
-  if (game_.isDuel()) name = game_.traits().has(RECORDED) ? game_.replay.map : game_.session.map_filename;
-  if (!altMapName.empty()) name = altMapName;
+  std::string name = altMapName.empty() ? usualMap() : altMapName;
 
   runtime::XmlPtr document = name.empty() ? nullptr : game_.assetManager->xml(name);
   if (!document && game_.isDuel()) {

@@ -49,6 +49,7 @@ class Grid {
   std::vector<RoomObject> roomObjects;
 
  private:
+  std::string usualMap() const;
   void Read(const std::string& mapName, const pugi::xml_document& document);
 
   Game& game_;

@@ -16,7 +16,7 @@ namespace battle {
 
 namespace {
 
-constexpr const char* secondMap = "mode_raid_h";
+constexpr const char *firstMap = "mode_raid_v", *secondMap = "mode_raid_h";
 constexpr double pause = 1000;  // milliseconds before a banner, and between reveal and comparison
 
 }  // namespace
@@ -24,7 +24,7 @@ constexpr double pause = 1000;  // milliseconds before a banner, and between rev
 void ModeRaid::CreateField() {
   if (!game.assetManager->xml(secondMap))
     throw std::runtime_error(std::string("there is no map ") + secondMap);
-  ModeBase::CreateField();
+  LayCells(game, firstMap);
 }
 
 void ModeRaid::Start() {

@@ -4,41 +4,15 @@
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
-#include "bridge/battle_kinds.h"
 #include "lobby/data/game_session.h"
 #include "platform/static_config.h"
-#include "runtime/lists.h"
 #include "runtime/log.h"
 
 namespace lobby {
 
 using runtime::member, runtime::toText, runtime::toUnsigned;
 
-namespace {
-
-struct KindRow {
-  const char *mode, *map, *setting;  // none: as the data say
-  bool duel_bot_mode = false;
-};
-constexpr KindRow kinds[] = {
-    // mode, map, setting, whether the computer poses as a player
-    {bridge::mode::PVP, nullptr, nullptr},
-    {bridge::mode::PRACTICE, "mode_practice", "earth"},
-    {bridge::mode::TUTORIAL, "tutorial", "earth"},
-    {bridge::mode::RAID, "", nullptr},
-    {bridge::mode::PVE, nullptr, nullptr},
-    {bridge::mode::TITAN, "mode_titan", "water"},
-    {bridge::mode::MORTAL, "mode_mortal", "earth"},
-    {bridge::mode::POWER, "mode_power", "fire"},
-    {bridge::mode::PVE, nullptr, nullptr, true},
-    {bridge::mode::REPLAY, "mode_practice", "earth", true},
-    {bridge::mode::DUNGEON, "mode_practice", "dungeon"},
-};
-static_assert(runtime::goesUpTo(kinds, BattleData::DUNGEON));
-
-}  // namespace
-
-const char* BattleData::mode() const { return kinds[kind].mode; }
+const char* BattleData::mode() const { return bridge::rowOf(kind).mode; }
 
 unsigned BattleData::myIndex(const std::string& qvuid) const {
   if (kind == REPLAY) return 0;
@@ -48,20 +22,20 @@ unsigned BattleData::myIndex(const std::string& qvuid) const {
 }
 
 bridge::Session BattleData::session(const GameSession& login, runtime::PRNG& chance, bool onSteam) const {
-  const KindRow& row = kinds[kind];
+  const bridge::BattleRow& row = bridge::rowOf(kind);
   const unsigned me = myIndex(login.user.qvuid());
   bridge::Session session;
   session.gameMode = row.mode;
-  session.duelBotMode = row.duel_bot_mode;
-  session.map_filename = row.map ? row.map : snapshot_id;
-  session.map_setting = row.setting ? row.setting : setting;
+  session.duelBotMode = row.duelBotMode;
+  session.map_filename = *row.map ? row.map : snapshot_id;
+  session.map_setting = *row.setting ? row.setting : setting;
   static const std::array<std::string, 4> elements{"air", "earth", "fire", "water"};
   if (kind == RAID) session.map_setting = elements[chance.Exclusive(elements.size())];
   ASSERT(session.map_setting == "dungeon" ||
              std::find(elements.begin(), elements.end(), session.map_setting) != elements.end(),
          "these surroundings are unknown");
   session.initial_seed = seed ? *seed : chance.Inclusive(9999999);
-  session.turn_timeout = turn_timeout ? turn_timeout : login.turn_timeout;
+  session.turn_timeout = turn_timeout ? turn_timeout : row.turnTimeout ? row.turnTimeout : login.turn_timeout;
   session.first_turn_is_mine = first_turn_player_index == me;
   session.stupidMoveChance = onSteam ? stupid_move_chance / 2 : stupid_move_chance;
   session.replayContent = replay_content;
@@ -147,6 +121,19 @@ BattleData::Player playerForBattle(const GameSession& session) {
   player.avatar = platform::StaticConfig::GetAvatarUrl(user.qvuid(), user.personalData().avatar_url);
   player.rating = user.rating();
   return player;
+}
+
+BattleData battleOf(BattleData::Kind kind, const GameSession& session) {
+  const bridge::BattleRow& row = bridge::rowOf(kind);
+  BattleData data;
+  data.kind = kind;
+  data.players = {playerForBattle(session),
+                  {.id = "ai",
+                   .name = std::string(session.language.tr(row.computer.ru, row.computer.en)),
+                   .avatar = row.computer.avatar,
+                   .rating = row.computer.rating}};
+  for (BattleData::Player& player : data.players) player.hp = row.health;
+  return data;
 }
 
 DeckPreset::Cards extract_server_grinds(const GameSession& session, const DeckPreset& deck) {

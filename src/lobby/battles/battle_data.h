@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "bridge/battle_kinds.h"
 #include "bridge/session.h"
 #include "lobby/rules/deck_preset.h"
 #include "runtime/prng.h"
@@ -17,19 +18,8 @@ namespace lobby {
 class GameSession;
 
 struct BattleData {
-  enum Kind : unsigned {
-    MULTIPLAYERPVP,
-    PRACTICE,
-    TUTORIAL,
-    RAID,
-    BOSSDUEL,
-    TITAN,
-    MORTAL,
-    POWER,
-    BOTPVP,  // the computer stands in for a player
-    REPLAY,
-    DUNGEON
-  };
+  using Kind = bridge::BattleKind;
+  using enum bridge::BattleKind;
   struct Player {
     std::string id;  // across all platforms, or a word for a computer's side
     std::string name, avatar;
@@ -43,7 +33,7 @@ struct BattleData {
   std::array<Player, 2> players;
   unsigned first_turn_player_index = 0;
   std::string snapshot_id, setting;  // the board and its surroundings, where the kind leaves them open
-  std::uint32_t turn_timeout = 0;    // seconds; 0: as the login says
+  std::uint32_t turn_timeout = 0;    // seconds; 0: as the kind or the login says
   double stupid_move_chance = 0;
   std::optional<std::uint32_t> seed;
   std::string session_uuid, salt;  // of a duel that the server referees
@@ -61,6 +51,8 @@ struct BattleData {
 BattleData readDuel(const runtime::Record& push);
 
 // Shared by the launchers
+BattleData battleOf(BattleData::Kind kind,
+                    const GameSession& session);                 // against the computer; lacks the cards
 BattleData::Player playerForBattle(const GameSession& session);  // name, avatar and rating
 DeckPreset::Cards extract_server_grinds(const GameSession& session, const DeckPreset& deck);
 std::vector<std::string> extract_skilled_units(const GameSession& session, const DeckPreset& deck);

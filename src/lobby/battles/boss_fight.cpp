@@ -122,7 +122,6 @@ BattleData bossFight(GameSession& session, const Boss& boss, runtime::PRNG& chan
   BattleData data;
   data.kind = BattleData::BOSSDUEL;
   data.first_turn_player_index = chance.Inclusive(1);
-  data.turn_timeout = 180;
   data.snapshot_id = tier.maps[chance.Exclusive(static_cast<std::uint32_t>(tier.maps.size()))];
   data.setting = boss.map_setting;
   data.stupid_move_chance = 0.3 * (1 - boss.power);

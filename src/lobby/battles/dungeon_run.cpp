@@ -73,16 +73,12 @@ BattleData dungeonRun(const GameSession& session, const DungeonEntry& entry) {
   }
   if (entry.boss_encounter_room >= 0) configuration["boss"] = entry.target_recipe;
 
-  BattleData data;
-  data.kind = BattleData::DUNGEON;
+  BattleData data = battleOf(BattleData::DUNGEON, session);
   data.dungeon_config = runtime::share(std::move(configuration));
   BattleData::Player &me = data.players[0], &enemy = data.players[1];
-  me = playerForBattle(session);
   me.deck = heroes;
   enemy.id = "enemy";
-  enemy.avatar = "default://avatar_tutor_girl.png";
   enemy.deck = monsters;
-  me.hp = enemy.hp = 2;
   return data;
 }
 

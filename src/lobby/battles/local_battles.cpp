@@ -20,18 +20,12 @@ LocalBattles::LocalBattles(Client& client) : client_(client) {
 }
 
 void LocalBattles::launchTutorialDuel() {
-  const GameSession& session = *client_.session;
-  BattleData data;
-  data.kind = BattleData::TUTORIAL;
+  BattleData data = battleOf(BattleData::TUTORIAL, *client_.session);
   data.session_uuid = "tutorial";
   BattleData::Player &me = data.players[0], &girl = data.players[1];
-  me = playerForBattle(session);
   me.deck = "w_yellow_catpaw:1;c_yellow_imp:2;d_yellow_spark:1";
-  girl = {.id = "enemy",
-          .name = std::string(session.language.tr("Шаманка", "Shaman Girl")),
-          .avatar = "default://avatar_tutor_girl.png",
-          .deck = "c_red_pirate:1;c_red_duelist:1;sp_yellow_deathcall:1"};
-  me.hp = girl.hp = 2;
+  girl.id = "enemy";
+  girl.deck = "c_red_pirate:1;c_red_duelist:1;sp_yellow_deathcall:1";
   client_.battles.bootstrapGameplayModule(std::move(data), [this](const BattleEnd&) {
     if (!client_.tutorial.last_tutorial_skipped) client_.first_duel.finalize();
   });
@@ -43,22 +37,13 @@ void LocalBattles::launchPractice() {
   if (!checkMyDeckCompletenessAndShowWarning(client_)) return;
   client_.track.CustomEvent(platform::Metric::VISIT_PRACTICE);
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
-  BattleData data;
-  data.kind = BattleData::PRACTICE;
-  data.turn_timeout = 1800;
+  BattleData data = battleOf(BattleData::PRACTICE, session);
   data.stupid_move_chance = 0.25;
-  BattleData::Player &me = data.players[0], &spirit = data.players[1];
-  me = playerForBattle(session);
-  me.skilled_units = extract_skilled_units(session, deck);
-  spirit = {.id = "ai",
-            .name = std::string(session.language.tr("Дух Обучения", "Spirit of Knowledge")),
-            .avatar = "default://avatar_practice_driad.png",
-            .rating = 10};
-  for (BattleData::Player* player : {&me, &spirit}) {
-    player->hp = 3;
-    player->deck = deck.serialize();
-    player->grinds = extract_server_grinds(session, deck);
-    player->hand = form_hand(deck, chance);
+  data.players[0].skilled_units = extract_skilled_units(session, deck);
+  for (BattleData::Player& player : data.players) {
+    player.deck = deck.serialize();
+    player.grinds = extract_server_grinds(session, deck);
+    player.hand = form_hand(deck, chance);
   }
   client_.battles.bootstrapGameplayModule(std::move(data), [this](const BattleEnd& end) {
     if (!end.victory) return;

@@ -52,15 +52,13 @@ static const struct {
 BattleData mission(const GameSession& session, unsigned mission_idx) {
   ASSERT(mission_idx < NUM_MISSIONS, "there are three missions");
   const auto& row = missions[mission_idx];
-  BattleData data;
-  data.kind = BattleData::BOSSDUEL;
+  BattleData data = battleOf(BattleData::BOSSDUEL, session);
   data.turn_timeout = 1800;
   data.snapshot_id = row.snapshot_id;
   data.setting = row.map_setting;
   data.stupid_move_chance = row.stupid_move_chance;
 
   BattleData::Player &me = data.players[0], &boss = data.players[1];
-  me = playerForBattle(session);
   me.hp = 6;
   me.deck = row.deck;
   me.hand = row.hand;
@@ -68,7 +66,6 @@ BattleData mission(const GameSession& session, unsigned mission_idx) {
   deck.deserialize(row.deck);
   me.grinds = extract_server_grinds(session, deck);
   boss.id = "mission";
-  boss.name = session.language.tr("Босс", "Boss");
   boss.avatar = platform::StaticConfig::GenerateDefaultAvatarUrl(me.id + "Mission");
   boss.rating = row.boss_rating;
   boss.hp = row.boss_hp;

@@ -130,20 +130,18 @@ void Raid::choose(const RaidCandidate& candidate, std::size_t slot) {
 
 BattleData raidBattle(const GameSession& session, const RaidForces& forces, const RaidCandidate& candidate,
                       runtime::PRNG& chance) {
-  BattleData data;
-  data.kind = BattleData::RAID;
+  BattleData data = battleOf(BattleData::RAID, session);
   BattleData::Player &me = data.players[0], &victim = data.players[1];
-  me = playerForBattle(session);
   me.grinds = forces.grinds;
   me.hand = extract_best_units(session.items, session.user.league(), forces, chance, true);
   victim = {.id = candidate.qvuid,
             .name = candidate.name.value_or(""),
             .avatar = platform::StaticConfig::GetAvatarUrl(candidate.qvuid, candidate.avatar),
             .rating = candidate.rating,
+            .hp = victim.hp,
             .grinds = candidate.grinds,
             .hand = extract_best_units(session.items, candidate.league, candidate, chance)};
   for (BattleData::Player* player : {&me, &victim}) {
-    player->hp = 6;
     DeckPreset deck(session.items);
     for (const std::string& id : player->hand) deck.setCardsNumber(id, 1);
     player->deck = deck.serialize();

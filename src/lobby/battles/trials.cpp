@@ -24,22 +24,9 @@ static std::string deckOf(const GameSession& session, const Ids& cards, std::uin
   return deck.serialize();
 }
 
-static BattleData trial(BattleData::Kind kind, const GameSession& session, core::Text spirit,
-                        const char* avatar, std::uint32_t rating) {
-  BattleData data;
-  data.kind = kind;
-  data.turn_timeout = 1800;
-  data.players[0] = playerForBattle(session);
-  data.players[1] = {
-      .id = "ai", .name = std::string(session.language.tr(spirit)), .avatar = avatar, .rating = rating};
-  for (BattleData::Player& player : data.players) player.hp = 4;
-  return data;
-}
-
 BattleData titanTrial(GameSession& session, runtime::PRNG& chance) {
   static constexpr char titan[] = "c_blue_titan";
-  BattleData data = trial(BattleData::TITAN, session, {"Дух Удачи", "Spirit of Luck"},
-                          "default://avatar_trial_luck.png", 10);
+  BattleData data = battleOf(BattleData::TITAN, session);
   BattleData::Player &me = data.players[0], &spirit = data.players[1];
   me.deck = deckOf(session, {titan}, DeckPreset::MAX_UNIT_CARDS);
   me.hand.assign(handSize, titan);
@@ -53,8 +40,7 @@ BattleData titanTrial(GameSession& session, runtime::PRNG& chance) {
 }
 
 BattleData mortalTrial(GameSession& session, runtime::PRNG& chance) {
-  BattleData data = trial(BattleData::MORTAL, session, {"Дух Мастерства", "Spirit of Mastery"},
-                          "default://avatar_trial_skill.png", 10);
+  BattleData data = battleOf(BattleData::MORTAL, session);
   BattleData::Player &me = data.players[0], &spirit = data.players[1];
   const Ids& spells = session.items.spell_cards;
   const Ids units = baseUnits(session.items);
@@ -69,8 +55,7 @@ BattleData mortalTrial(GameSession& session, runtime::PRNG& chance) {
 }
 
 BattleData powerTrial(GameSession& session, runtime::PRNG& chance) {
-  BattleData data = trial(BattleData::POWER, session, {"Дух Силы", "Spirit of Power"},
-                          "default://avatar_trial_power.png", 9000);
+  BattleData data = battleOf(BattleData::POWER, session);
   BattleData::Player &me = data.players[0], &spirit = data.players[1];
   DeckPreset deck = session.user.currentDeck();
   for (const std::string& id : deck.allSupportCardIds()) deck.setCardsNumber(id, 0);
