@@ -197,7 +197,7 @@ TEST_F(World, keepsABossForEachOfTheirCards) {
   }
   for (const std::string& id : items.cards_by_tier[CardTierType::NO_TIER].units) {
     const bool isBoss = items.find<InventoryUnitCardSKU>(id)->subtier == CardSubtierType::SUBTIER_BOSS;
-    EXPECT_EQ(guarded.contains(id), isBoss) << id;
+    EXPECT_EQ(guarded.contains(id), isBoss) << "does a boss guard " << id << "?";
   }
 }
 
