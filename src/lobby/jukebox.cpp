@@ -87,7 +87,9 @@ void Jukebox::playLoop() {
   if (stopping_) return;
   const std::size_t loop = chooseLoop();
   ++now_.usage[loop];
-  const int repeats = max_loop_repeats_ > 0 ? static_cast<int>(random_.Inclusive(max_loop_repeats_)) : 0;
+  int repeats = max_loop_repeats_ > 0 ? static_cast<int>(random_.Inclusive(max_loop_repeats_)) : 0;
+  // What nothing else can follow goes round in the mixer: begun again here, it would pause for a frame.
+  if (tracks_.size() == 1 && now_.loops.size() == 1) repeats = gui::SoundManager::endless;
   active_music_chan_ =
       gui_.sounds.PlayMusic(now_.loops[loop], currentVolume(), repeats, [this] { loopEnded(); });
 }

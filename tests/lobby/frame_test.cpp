@@ -5,6 +5,7 @@
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/dialogs/dialog_quests.h"
 #include "lobby/dialogs/dialog_rewards.h"
+#include "lobby/jukebox.h"
 #include "lobby/lessons/tutorial.h"
 #include "lobby/rewards.h"
 #include "lobby/rules/achievements_set.h"
@@ -412,6 +413,27 @@ TEST_F(FrameTest, SteamHearsOfAchievements) {
   client->session->latest_server_achmask = 1 << 3 * AchievementsSet::DUELIST;
   pass(1);
   EXPECT_THAT(reported, ElementsAre("ACH_DUELIST_1"));
+}
+
+TEST_F(FrameTest, MusicGoesRoundWithoutAPauseUntilItFades) {
+  enter();
+  const auto bell = runtime::Sound::load(device->application->file("assets/gui/sounds/bell.wav"));
+  const auto playings = [&] {
+    std::vector<const runtime::SoundChannel*> found;
+    for (const auto& channel : device->application->mixer.playing())
+      if (&channel->sound() == bell.get()) found.push_back(channel.get());
+    return found;
+  };
+  Jukebox jukebox(client->gui, {{bell}}, 0.4);
+  jukebox.start();
+  const auto first = playings();
+  ASSERT_EQ(first.size(), 1u);
+  EXPECT_EQ(first[0]->volume(), 0.4) << "from the beginning";
+  pass(3 * bell->seconds());
+  EXPECT_EQ(playings(), first) << "it was begun again";
+  jukebox.stop();
+  pass(2.1);
+  EXPECT_THAT(playings(), IsEmpty());
 }
 
 }  // namespace
