@@ -1,6 +1,7 @@
 #include "gui/sound_manager.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <utility>
 
 #include "runtime/lists.h"
@@ -11,12 +12,17 @@ SoundManager::SoundManager(runtime::Application& application) : application_(app
 
 runtime::SoundPtr SoundManager::find(const std::string& name) {
   const auto [known, isNew] = sounds_.try_emplace(name);
+  auto& [takes, next] = known->second;
   if (isNew) {
-    application_.errors.guard([&, &sound = known->second] {
-      sound = runtime::Sound::load(application_.file("assets/gui/sounds/" + name + ".wav"));
+    application_.errors.guard([&, &takes = takes] {
+      std::filesystem::path file = application_.file("assets/gui/sounds/" + name + ".wav");
+      do {
+        takes.push_back(runtime::Sound::load(file));
+        file.replace_filename(name + "." + std::to_string(takes.size()) + ".wav");
+      } while (exists(file));
     });
   }
-  return known->second;
+  return takes.empty() ? nullptr : takes[next++ % takes.size()];
 }
 
 SoundManager::Channel SoundManager::Play(const runtime::SoundPtr& sound, const SoundOptions& options) {

@@ -62,7 +62,9 @@ class SoundManager {
   void UnmuteAll() { application_.mixer.setLevel(0.5); }
 
  private:
-  runtime::SoundPtr find(const std::string& name);  // in assets/gui/sounds/
+  // In assets/gui/sounds/. What is heard often lies there in several takes, "gui_click" and "gui_click.1",
+  // which are played in turn.
+  runtime::SoundPtr find(const std::string& name);
   Channel start(const runtime::SoundPtr& sound, double volume, double master, bool isMusic, int repeats,
                 double delay, std::function<void()> finish_callback);
   bool isActive(const Channel& channel) const;
@@ -72,7 +74,11 @@ class SoundManager {
   runtime::Application& application_;
   double masters_[2] = {1, 1};  // of effects, of music
   std::vector<Channel> active_;
-  std::map<std::string, runtime::SoundPtr> sounds_;
+  struct Takes {
+    std::vector<runtime::SoundPtr> sounds;
+    std::size_t next = 0;
+  };
+  std::map<std::string, Takes> sounds_;
 };
 
 }  // namespace gui

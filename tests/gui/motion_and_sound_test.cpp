@@ -155,5 +155,15 @@ TEST_F(Sounds, followTheVolumeOfTheirKind) {
   EXPECT_TRUE(effect->channel->playing());
 }
 
+TEST_F(Sounds, thatAreHeardOftenTakeTurns) {
+  const auto first = sounds.Play("gui_click"), second = sounds.Play("gui_click"),
+             third = sounds.Play("gui_click"), again = sounds.Play("gui_click");
+  ASSERT_TRUE(first && second && third && again);
+  EXPECT_NE(first->sound, second->sound);
+  EXPECT_NE(second->sound, third->sound);
+  EXPECT_EQ(first->sound, again->sound);
+  EXPECT_EQ(sounds.Play("gong")->sound, sounds.Play("gong")->sound) << "it has a single take";
+}
+
 }  // namespace
 }  // namespace gui
