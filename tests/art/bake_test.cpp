@@ -206,23 +206,39 @@ TEST_F(Bake, listsAllFaultsOfAScore) {
                                "instrument drum 1:1:1\ndrum D2/1 D2 -\nplay b c\n");
   EXPECT_THAT(faultsOf([&] { readScore(score); }),
               AllOf(HasSubstr("line 3: 'H4' is no note"), HasSubstr("line 4: 'harp' is no instrument"),
-                    HasSubstr("line 9: the voices of part 'b' end apart")));
+                    HasSubstr("line 9: a voice of part 'b' doesn't fit into it")));
 }
 
-TEST_F(Bake, letsMusicBeginAndEndInSilenceAtABeat) {
-  const Score score = readScore(write(
+TEST_F(Bake, repeatsRhythmsAndPhrases) {
+  const Score score =
+      readScore(write("score",
+                      "instrument lute 1:1:1\ninstrument drum 1:1:1\nphrase tune A4 D5/2 -/1\n"
+                      "part a\nlute tune D4/2 - tune\ndrum D2/2 -\nplay a a\n"));
+  std::vector<double> beats[2];
+  for (const Score::Note& note : score.notes) beats[note.instrument].push_back(note.at);
+  EXPECT_THAT(beats[0], testing::ElementsAre(0, 1, 4, 8, 9, 12, 13, 16, 20, 21));
+  EXPECT_THAT(beats[1], testing::ElementsAre(0, 4, 8, 12, 16, 20));
+}
+
+TEST_F(Bake, letsMusicGoRoundWithoutASeam) {
+  const fs::path file = write(
       "score",
-      "tempo 120\ninstrument lute 1:1:1 2:0.5:1 ring 400\npart a\nlute D4 A4/.5 F4 D4+A4/1\nplay a a\n"));
+      "tempo 120\ninstrument lute 1:1:1 2:0.5:1 ring 400\npart a\nlute D4 A4/.5 F4 D4+A4/1\nplay a a\n");
+  Score score = readScore(file);
   EXPECT_EQ(score.beats, 6);
   const Stereo music = playScore(score);
   const double seconds = music[0].size() / 44100.0;
-  EXPECT_NEAR(std::remainder(seconds, 0.5), 0, 0.001);
+  EXPECT_NEAR(seconds, 3, 0.001);
   for (const auto& side : music) {
-    EXPECT_NEAR(side.front(), 0, 0.001);
-    EXPECT_NEAR(side.back(), 0, 0.001);
+    const auto loudest = [](auto first, auto last) { return *std::max_element(first, last); };
+    EXPECT_GT(loudest(side.end() - 441, side.end()), 0.01) << "the last notes still ring";
+    EXPECT_NEAR(side.front(), side.back(), 0.05);
   }
   writeMusic(music, folder / "a.mp3");
   EXPECT_NEAR(runtime::Sound::load(folder / "a.mp3")->seconds(), seconds, 0.03);
+
+  score.loudness = -6;
+  EXPECT_NEAR(loudness(playScore(score)[0], 1) / loudness(music[0], 1), 0.5, 0.02);
 }
 
 TEST_F(Bake, packsTheSectionsThatAskForIt) {

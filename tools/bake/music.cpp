@@ -19,7 +19,7 @@
 
 namespace {
 
-constexpr double LOUDNESS_OF_MUSIC = 0.135;  // of the loudest second
+constexpr double LOUDNESS_OF_MUSIC = 0.12;  // of the loudest second
 
 // "F#3" in hertz.
 double pitchOf(const std::string& note) {
@@ -34,8 +34,8 @@ double pitchOf(const std::string& note) {
 }
 
 struct Part {
-  std::vector<Score::Note> notes;
-  std::map<size_t, double> ends;  // of each instrument
+  std::map<size_t, std::vector<Score::Note>> voices;  // by instrument
+  std::map<size_t, double> ends;
 
   double length() const {
     double length = 0;
@@ -47,11 +47,10 @@ struct Part {
 Score::Instrument readInstrument(std::istringstream& words) {
   Score::Instrument instrument;
   static const std::map<std::string, std::pair<double Score::Instrument::*, double>> values = {
-      {"attack", {&Score::Instrument::attack, 0.001}},
-      {"ring", {&Score::Instrument::ring, 0.001}},
-      {"level", {&Score::Instrument::level, 1}},
-      {"pan", {&Score::Instrument::pan, 1}},
-      {"breath", {&Score::Instrument::breath, 1}}};
+      {"attack", {&Score::Instrument::attack, 0.001}}, {"ring", {&Score::Instrument::ring, 0.001}},
+      {"level", {&Score::Instrument::level, 1}},       {"pan", {&Score::Instrument::pan, 1}},
+      {"octave", {&Score::Instrument::octave, 1}},     {"breath", {&Score::Instrument::breath, 1}},
+      {"pick", {&Score::Instrument::pick, 1}},         {"vibrato", {&Score::Instrument::vibrato, 1}}};
   for (std::string word, value; words >> word;) {
     if (word == "holds") {
       instrument.holds = true;
@@ -65,26 +64,51 @@ Score::Instrument readInstrument(std::istringstream& words) {
   return instrument;
 }
 
-// "D4 F4/2 D4+A4 -": a length in beats holds for the notes after it, too.
-void readVoice(std::istringstream& words, size_t instrument, Part& part) {
+using Phrases = std::map<std::string, std::string>;
+
+// "D4 F4/2 D4+A4 -": a length in beats holds for the notes after it, too. A phrase stands for its notes.
+void readVoice(const std::string& text, size_t instrument, const Phrases& phrases, Part& part) {
+  constexpr double STRUM = 0.025;  // beats between the notes of a chord
   double& at = part.ends[instrument];
   double length = 1;
+  std::istringstream words(text);
   for (std::string word; words >> word;) {
     if (word == "|") continue;
+    if (const auto phrase = phrases.find(word); phrase != phrases.end()) {
+      readVoice(phrase->second, instrument, {}, part);
+      continue;
+    }
     const size_t slash = word.find('/');
     if (slash != std::string::npos) length = readNumber(word.substr(slash + 1));
     std::istringstream notes(word.substr(0, slash));
-    for (std::string note; std::getline(notes, note, '+');)
-      if (note != "-") part.notes.push_back({instrument, at, length, pitchOf(note)});
+    double struck = at;
+    for (std::string note; std::getline(notes, note, '+'); struck += STRUM)
+      if (note != "-") part.voices[instrument].push_back({instrument, struck, length, pitchOf(note)});
     at += length;
   }
 }
 
+// Appends a part. A voice that is shorter begins again until the part ends.
+void playPart(const std::string& name, const Part& part, Score& score) {
+  const double length = part.length();
+  for (const auto& [instrument, notes] : part.voices) {
+    const double end = part.ends.at(instrument), times = std::round(length / end);
+    if (!(std::abs(times * end - length) < 0.001))
+      throw std::runtime_error("a voice of part '" + name + "' doesn't fit into it");
+    for (int i = 0; i < times; ++i)
+      for (Score::Note note : notes) {
+        note.at += score.beats + i * end;
+        score.notes.push_back(note);
+      }
+  }
+  score.beats += length;
+}
+
+// Plays notes in a ring: what sounds beyond the end is heard at the beginning.
 class Player {
  public:
   explicit Player(const Score& score) : score_(score), random_(1) {
-    const double seconds = std::ceil(score.beats + score.tail * score.tempo / 60) * 60 / score.tempo;
-    for (auto& side : sides_) side.resize(static_cast<size_t>(seconds / STEP));
+    for (auto& side : sides_) side.resize(static_cast<size_t>(score.beats * 60 / score.tempo / STEP));
     for (const Score::Note& note : score.notes) play(note);
   }
 
@@ -97,95 +121,221 @@ class Player {
   void play(const Score::Note& note) {
     const Score::Instrument& instrument = score_.instruments[note.instrument];
     const double beat = 60 / score_.tempo;
-    const size_t first = static_cast<size_t>((note.at * beat + 0.012 + 0.008 * chance()) / STEP);
-    const double level = instrument.level * (1 + 0.12 * chance());
     const double held = instrument.holds ? std::max(0.0, note.length * beat - instrument.attack) : 0;
-    const auto fade = [&](double ring, auto&& next) {
-      const size_t attack = static_cast<size_t>(instrument.attack / STEP) + 1;
-      const size_t hold = attack + static_cast<size_t>(held / STEP);
-      const size_t end = std::min(sides_[0].size() - first, hold + static_cast<size_t>(1.8 * ring / STEP));
-      const double keep = std::exp(-4.6 * STEP / ring);
-      double strength = level;
-      for (size_t i = 0; i < end; ++i) {
-        const double rise = i < attack ? std::pow(std::sin(TURN / 4 * i / attack), 2) : 1;
-        if (i >= hold) strength *= keep;
-        const double sample = rise * strength * next();
-        sides_[0][first + i] += sample * std::sqrt(0.5 - 0.5 * instrument.pan);
-        sides_[1][first + i] += sample * std::sqrt(0.5 + 0.5 * instrument.pan);
-      }
-    };
-    for (const SoundRecipe::Partial& partial : instrument.partials) {
-      const double pitch = note.pitch * partial.ratio;
-      if (pitch > 7000) continue;
-      std::complex<double> turning = std::polar(partial.strength, TURN * chance());
-      const std::complex<double> turn = std::polar(1.0, TURN * pitch * STEP);
-      fade(instrument.ring * partial.ring, [&] { return (turning *= turn).imag(); });
-    }
-    if (instrument.breath > 0) {
-      const double narrow = 1 - std::min(0.5, note.pitch * STEP * 1.5);
-      const double turn = 2 * narrow * std::cos(TURN * std::min(6000.0, note.pitch) * STEP);
-      double last = 0, before = 0;
-      fade(instrument.ring, [&] {
-        const double now = turn * last - narrow * narrow * before + (1 - narrow) * 2 * chance();
-        before = std::exchange(last, now);
-        return instrument.breath * now;
-      });
+    const double pitch = note.pitch * std::exp2(instrument.octave + 0.002 * chance());
+    const double force = accentOf(note) * (1 + 0.1 * chance());
+    rise_ = samplesOf(instrument.attack);
+    hold_ = rise_ + samplesOf(held);
+    sound_.assign(hold_ + samplesOf(FADE * instrument.ring), 0);
+
+    vibrato_ = {5.2 + 0.4 * chance(), instrument.vibrato * std::log(2) / 1200};
+    for (const SoundRecipe::Partial& partial : instrument.partials)
+      addPartial(instrument, partial, pitch, force);
+    if (instrument.breath > 0) addBreath(instrument, pitch);
+    for (size_t i = 0; i < rise_; ++i) sound_[i] *= std::pow(std::sin(TURN / 4 * i / rise_), 2);
+    if (instrument.pick > 0) addPick(instrument.pick);
+
+    const double level = instrument.level * (instrument.holds ? std::pow(force, 0.3) : force);
+    const double left = level * std::sqrt(0.5 - 0.5 * instrument.pan),
+                 right = level * std::sqrt(0.5 + 0.5 * instrument.pan);
+    size_t at = static_cast<size_t>((note.at * beat + 0.012 + 0.008 * chance()) / STEP);
+    for (const double sample : sound_) {
+      if (at >= sides_[0].size()) at -= sides_[0].size();
+      sides_[0][at] += left * sample;
+      sides_[1][at++] += right * sample;
     }
   }
+
+  // The first of a bar is the strongest, and what lies between beats is soft.
+  static double accentOf(const Score::Note& note) {
+    const double inBar = std::fmod(note.at, 4), inBeat = std::fmod(note.at, 1);
+    return inBar < 0.2 ? 1 : inBeat < 0.2 ? 0.88 : 0.74;
+  }
+
+  // A pointer that turns once for each swing, and shrinks when the note fades
+  void addPartial(const Score::Instrument& instrument, const SoundRecipe::Partial& partial, double pitch,
+                  double force) {
+    constexpr size_t BLOCK = 64;  // samples in which the pitch stays
+    const double own = pitch * partial.ratio, ring = instrument.ring * partial.ring;
+    if (own > HIGHEST) return;
+    const double keep = std::exp(-4.6 * STEP / ring);
+    const size_t end = std::min(sound_.size(), hold_ + samplesOf(FADE * ring));
+    // What is struck softly is duller, too.
+    const double strength = partial.strength * std::pow(force, 0.3 * (partial.ratio - 1));
+    const std::complex<double> steady = std::polar(1.0, TURN * own * STEP);
+    std::complex<double> pointer = std::polar(strength, TURN * chance());
+    for (size_t i = 0; i < end;) {
+      const bool fades = i >= hold_;
+      const size_t until = std::min(fades ? end : hold_, i + BLOCK);
+      const std::complex<double> turn =
+          (fades ? keep : 1) * (vibrato_.depth > 0 ? vibrating(own, i * STEP) : steady);
+      // One for each of the next samples: the processor turns them side by side.
+      double x[LANES], y[LANES];
+      std::complex<double> leap = 1;
+      for (size_t lane = 0; lane < LANES; ++lane, leap *= turn) {
+        x[lane] = (pointer * leap).real();
+        y[lane] = (pointer * leap).imag();
+      }
+      const double c = leap.real(), s = leap.imag();
+      for (; i < until; i += LANES)
+        for (size_t lane = 0; lane < LANES; ++lane) {
+          sound_[i + lane] += y[lane];
+          const double before = x[lane];
+          x[lane] = c * x[lane] - s * y[lane];
+          y[lane] = s * before + c * y[lane];
+        }
+      pointer = {x[0], y[0]};
+    }
+  }
+
+  std::complex<double> vibrating(double pitch, double time) const {
+    const double settled = std::clamp((time - 0.18) / 0.35, 0.0, 1.0);
+    const double bent = pitch * (1 + vibrato_.depth * settled * std::sin(TURN * vibrato_.speed * time));
+    return std::polar(1.0, TURN * bent * STEP);
+  }
+
+  void addBreath(const Score::Instrument& instrument, double pitch) {
+    const double narrow = 1 - std::min(0.5, pitch * STEP * 1.5),
+                 keep = std::exp(-4.6 * STEP / instrument.ring);
+    const double turn = 2 * narrow * std::cos(TURN * std::min(9000.0, pitch) * STEP);
+    double last = 0, before = 0, strength = instrument.breath;
+    for (size_t i = 0; i < sound_.size(); ++i) {
+      if (i >= hold_) strength *= keep;
+      const double now = turn * last - narrow * narrow * before + (1 - narrow) * 2 * chance();
+      before = std::exchange(last, now);
+      sound_[i] += strength * now;
+    }
+  }
+
+  void addPick(double strength) {
+    const double keep = std::exp(-4.6 * STEP / 0.022);
+    double soft = 0;
+    for (size_t i = 0; i < std::min(sound_.size(), static_cast<size_t>(0.04 / STEP)); ++i, strength *= keep) {
+      const double noise = chance();
+      soft += 0.25 * (noise - soft);
+      sound_[i] += strength * (noise - soft);
+    }
+  }
+
+  static constexpr size_t LANES = 4;
+  static size_t samplesOf(double seconds) {
+    return (static_cast<size_t>(seconds / STEP) / LANES + 1) * LANES;
+  }
+
+  static constexpr double HIGHEST = 15000;  // hertz
+  static constexpr double FADE = 1.5;       // ringing times until nothing is heard any more
 
   const Score& score_;
   std::mt19937 random_;
+  // The note that is being played
+  std::vector<double> sound_;
+  size_t rise_ = 0, hold_ = 0;  // samples
+  struct {
+    double speed, depth;
+  } vibrato_{};
 };
 
-// The tavern's room: combs that answer one another from side to side.
-void addRoom(std::array<std::vector<double>, 2>& sides) {
+// A delay whose end is its beginning
+class Delay {
+ public:
+  explicit Delay(size_t length) : samples_(length) {}
+  double& operator*() { return samples_[at_]; }  // the oldest sample, until it is written over
+  void operator++() { at_ = at_ + 1 < samples_.size() ? at_ + 1 : 0; }
+
+ private:
+  std::vector<double> samples_;
+  size_t at_ = 0;
+};
+
+// A hall: echoes that answer themselves, duller each time, and blurs that thicken them. It has heard the end
+// already when the beginning comes.
+void addRoom(std::array<std::vector<double>, 2>& sides, double amount) {
+  constexpr size_t WAY = 900, MEMORY = 3 * SAMPLE_RATE, SPREAD = 23;  // samples
+  const std::array<std::vector<double>, 2> dry = sides;
+  const size_t length = dry[0].size(), before = std::min(length, MEMORY);
   for (size_t side = 0; side < 2; ++side) {
-    std::vector<double> wet(sides[side].size());
-    for (const double delay : {0.0297, 0.0371, 0.0411, 0.0437}) {
-      const size_t distance = static_cast<size_t>((delay + 0.0011 * side) / STEP);
-      std::vector<double> line = sides[side];
+    struct Echo {
+      Delay delay;
       double soft = 0;
-      for (size_t i = distance; i < line.size(); ++i) {
-        soft += 0.3 * (line[i - distance] - soft);
-        line[i] += 0.78 * soft;
-        wet[i] += soft;
+    };
+    std::vector<Echo> echoes;
+    std::vector<Delay> blurs;
+    for (const size_t delay : {1116, 1188, 1277, 1356, 1422, 1491, 1557, 1617})
+      echoes.push_back({Delay(delay + SPREAD * side)});
+    for (const size_t delay : {556, 441, 341, 225}) blurs.emplace_back(delay + SPREAD * side);
+    double deep = 0;
+    size_t from = (2 * length - before - WAY) % length;
+    for (size_t i = 0; i < before + length; ++i, from = from + 1 < length ? from + 1 : 0) {
+      const double heard = 0.7 * dry[side][from] + 0.3 * dry[1 - side][from];
+      deep += 0.028 * (heard - deep);  // what lies below 200 Hz would only drone
+      double wet = 0;
+      for (Echo& echo : echoes) {
+        wet += *echo.delay;
+        echo.soft += 0.65 * (*echo.delay - echo.soft);
+        *echo.delay = heard - deep + 0.86 * echo.soft;
+        ++echo.delay;
       }
+      for (Delay& blur : blurs) {
+        const double late = *blur;
+        *blur = wet + 0.5 * late;
+        wet = late - wet;
+        ++blur;
+      }
+      if (i >= before) sides[side][i - before] += amount * 0.06 * wet;
     }
-    for (size_t i = 0; i < wet.size(); ++i) sides[side][i] += 0.16 * wet[i];
   }
+}
+
+// The loudest second, measured as that of sounds: small speakers pass over deep tones.
+double loudestSecond(const std::array<std::vector<double>, 2>& sides) {
+  const double keep = std::exp(-TURN * 200 * STEP);
+  std::vector<double> squares(sides[0].size());
+  for (const auto& side : sides) {
+    double high = 0, before = 0;
+    for (size_t i = 0; i < side.size(); ++i) {
+      high = keep * (high + side[i] - before);
+      before = side[i];
+      squares[i] += high * high / 2;
+    }
+  }
+  double loudest = 0, sum = 0;
+  for (size_t i = 0; i < squares.size(); ++i) {
+    sum += squares[i] - (i >= SAMPLE_RATE ? squares[i - SAMPLE_RATE] : 0);
+    loudest = std::max(loudest, sum / SAMPLE_RATE);
+  }
+  return std::sqrt(loudest);
 }
 
 }  // namespace
 
 Score readScore(const std::filesystem::path& file) {
+  static const std::map<std::string, double Score::*> values = {
+      {"tempo", &Score::tempo}, {"room", &Score::room}, {"loudness", &Score::loudness}};
   Faults faults;
   Score score;
   std::map<std::string, size_t> instruments;
   std::map<std::string, Part> parts;
+  Phrases phrases;
   Part* part = nullptr;
   std::istringstream text(readText(file));
   int number = 0;
-  const auto check = [&](const std::string& name, const Part& part) {
-    for (const auto& [_, end] : part.ends)
-      if (std::abs(end - part.length()) > 0.001)
-        throw std::runtime_error("the voices of part '" + name + "' end apart");
-  };
   for (std::string line; std::getline(text, line);) {
     ++number;
     std::istringstream words(line.substr(0, line.find(" # ")));
-    std::string first, word;
+    std::string first, word, rest;
     if (!(words >> first) || first[0] == '#') continue;
     try {
-      if (first == "tempo") {
+      if (const auto value = values.find(first); value != values.end()) {
         words >> word;
-        score.tempo = readNumber(word);
-      } else if (first == "tail") {
-        words >> word;
-        score.tail = readNumber(word);
+        score.*value->second = readNumber(word);
       } else if (first == "instrument") {
         words >> word;
         instruments[word] = score.instruments.size();
         score.instruments.push_back(readInstrument(words));
+      } else if (first == "phrase") {
+        words >> word;
+        std::getline(words, rest);
+        phrases[word] += rest;
       } else if (first == "part") {
         words >> word;
         part = &parts[word];
@@ -193,15 +343,11 @@ Score readScore(const std::filesystem::path& file) {
         while (words >> word) {
           const auto played = parts.find(word);
           if (played == parts.end()) throw std::runtime_error("there is no part '" + word + "'");
-          check(word, played->second);
-          for (Score::Note note : played->second.notes) {
-            note.at += score.beats;
-            score.notes.push_back(note);
-          }
-          score.beats += played->second.length();
+          playPart(word, played->second, score);
         }
       } else if (const auto instrument = instruments.find(first); instrument != instruments.end() && part) {
-        readVoice(words, instrument->second, *part);
+        std::getline(words, rest);
+        readVoice(rest, instrument->second, phrases, *part);
       } else {
         throw std::runtime_error("'" + first + "' is no instrument");
       }
@@ -217,32 +363,18 @@ Score readScore(const std::filesystem::path& file) {
 Stereo playScore(const Score& score) {
   Player player(score);
   auto& sides = player.sides_;
-  addRoom(sides);
-
-  // Measured as that of sounds: small speakers pass over deep tones.
-  const double keep = std::exp(-TURN * 200 * STEP);
-  std::vector<double> squares(sides[0].size());
-  for (const auto& side : sides) {
-    double high = 0, before = 0;
-    for (size_t i = 0; i < side.size(); ++i) {
-      high = keep * (high + side[i] - before);
-      before = side[i];
-      squares[i] += high * high / 2;
-    }
-  }
-  double loudest = 0, sum = 0;
-  const size_t second = SAMPLE_RATE;
-  for (size_t i = 0; i < squares.size(); ++i) {
-    sum += squares[i] - (i >= second ? squares[i - second] : 0);
-    loudest = std::max(loudest, sum / second);
-  }
-  const double gain = LOUDNESS_OF_MUSIC / std::sqrt(loudest);
+  addRoom(sides, score.room);
+  const double gain = LOUDNESS_OF_MUSIC * std::pow(10, score.loudness / 20) / loudestSecond(sides);
+  // Cut where it is next to silent, before the first note: the first time, it would begin with a click.
+  size_t cut = 0;
+  const auto strength = [&](size_t at) { return std::abs(sides[0][at]) + std::abs(sides[1][at]); };
+  for (size_t i = 1; i < 0.004 * SAMPLE_RATE; ++i)
+    if (strength(i) < strength(cut)) cut = i;
+  for (auto& side : sides) std::ranges::rotate(side, side.begin() + static_cast<std::ptrdiff_t>(cut));
   Stereo music;
   for (size_t side = 0; side < 2; ++side)
-    for (size_t i = 0; i < sides[side].size(); ++i) {
-      const double out = std::min(1.0, (sides[side].size() - i) * STEP / 0.5);
-      music[side].push_back(static_cast<float>(std::tanh(gain * sides[side][i]) * out));
-    }
+    for (const double sample : sides[side])
+      music[side].push_back(static_cast<float>(std::tanh(gain * sample)));
   return music;
 }
 

@@ -13,8 +13,11 @@ struct Score {
   struct Instrument {
     std::vector<SoundRecipe::Partial> partials;  // a held note fades only in ring, after its length
     double attack = 0.004, ring = 1, level = 1;
-    double pan = 0;     // from -1, left, to 1
-    double breath = 0;  // noise at the note's pitch
+    double pan = 0;      // from -1, left, to 1
+    double octave = 0;   // sounds that much higher than it is written
+    double breath = 0;   // noise at the note's pitch
+    double pick = 0;     // the knock of finger or hammer, far above the pitch
+    double vibrato = 0;  // in cents, once a held note has settled
     bool holds = false;
   };
   struct Note {
@@ -23,15 +26,16 @@ struct Score {
   };
   double tempo = 80;  // beats a minute
   double beats = 0;
-  double tail = 1;   // seconds in which the last notes fade, before it begins again
+  double room = 0.2;    // how much of the hall is heard
+  double loudness = 0;  // against other pieces, in dB
   std::vector<Instrument> instruments;
   std::vector<Note> notes;
 };
 
-// Throws one error that lists every fault, such as wrong notes and voices of a part that end apart.
+// Throws one error that lists every fault, such as wrong notes and voices that don't fit into their part.
 Score readScore(const std::filesystem::path& file);
 
-// Left and right. It sets in from silence and rings out into it, up to the next beat.
+// Left and right. What rings at the end is heard at the beginning: it goes round without a seam.
 using Stereo = std::array<std::vector<float>, 2>;
 Stereo playScore(const Score& score);
 
