@@ -41,6 +41,9 @@ struct MapView : OwnSettings, GuiFixture {
     };
     widget->refused = [this](const Cell&) { isRefused = true; };
     application.stage.addChild(widget);
+    EXPECT_EQ(tap(shownAt(32, 31)), "") << "he can't see the map yet";
+    while (widget->numChildren() == 0) widget->update();
+    while (widget->numChildren() > 0) widget->update();
   }
   void note(const std::string& what, int x, int y) {
     heard += what + " " + std::to_string(x) + " " + std::to_string(y) + ";";

@@ -90,6 +90,7 @@ void HexMapRenderer::render(bool moves) {
   draw(ground_);
   drawLayers();
   context_.Present();
+  is_shown_ = true;
 }
 
 void HexMapRenderer::project(Space space) {

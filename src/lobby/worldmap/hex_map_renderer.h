@@ -19,6 +19,7 @@ class HexMapRenderer {
   virtual ~HexMapRenderer() = default;
 
   void render(bool moves);  // a frame, if it differs from the last one; clouds and lights may rest
+  bool isShown() const { return is_shown_; }  // its pictures arrive over several frames
 
  protected:
   using Sprite = gpu::BakedAtlasElement;
@@ -62,7 +63,7 @@ class HexMapRenderer {
   std::string asset(const std::string& name) const;
 
   Shader vertex_, pixel_;
-  bool opens_ = true;
+  bool opens_ = true, is_shown_ = false;
   std::vector<gpu::TexturePtr> arriving_;  // nothing is drawn before they are there
   const gpu::TextureAtlas atlas_;
   std::array<std::vector<Sprite>, core::Cell::SETTING_NUM> tiles_;

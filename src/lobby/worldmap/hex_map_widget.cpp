@@ -4,6 +4,10 @@
 #include <cmath>
 #include <exception>
 #include <string>
+#include <utility>
+
+#include "gui/symbol.h"
+#include "runtime/image.h"
 
 namespace lobby {
 
@@ -22,6 +26,7 @@ HexMapWidget::HexMapWidget(gui::Gui& gui) : gui_(gui), viewport_(gui.application
   left_ = leftStage().add([this] {
     enableMouseEvents(false);
     renderer_.reset();
+    if (cover_) std::exchange(cover_, nullptr)->removeFromParent();
     rest_.reset();
     left();
   });
@@ -29,6 +34,7 @@ HexMapWidget::HexMapWidget(gui::Gui& gui) : gui_(gui), viewport_(gui.application
 
 void HexMapWidget::update() {
   if (!renderer_) return;
+  if (!renderer_->isShown() && !cover_) cover();
   constexpr double patience = 30000;  // then nobody looks any more
   rest_->turn(gui_.displayList.container().visible);
   try {
@@ -36,6 +42,23 @@ void HexMapWidget::update() {
   } catch (const std::exception& error) {  // it would come with every frame
     gui_.application.log.once("the map can't be drawn: " + std::string(error.what()));
   }
+  if (renderer_->isShown() && cover_) std::exchange(cover_, nullptr)->removeFromParent();
+}
+
+void HexMapWidget::cover() {
+  cover_ = std::make_shared<runtime::Container>();
+  const auto background = std::make_shared<runtime::Image>(gui_.picture("asset_morvane_background_jpg"));
+  const Point corner = globalToLocal({}),
+              end = globalToLocal({double(stage()->stageWidth()), double(stage()->stageHeight())});
+  background->setPosition(corner);
+  background->setWidth(end.x - corner.x);
+  background->setHeight(end.y - corner.y);
+  cover_->addChild(background);
+  const auto loading = std::make_shared<gui::Symbol>(gui_, "asset_dlg_loading_worldmap");
+  constexpr double middle = 0.57;  // as its layout has it
+  loading->y = std::lerp(corner.y, end.y, middle) - loading->bounds().center().y;
+  cover_->addChild(loading);
+  addChild(cover_);
 }
 
 void HexMapWidget::gotoCenter() {
@@ -71,6 +94,7 @@ void HexMapWidget::enableMouseEvents(bool enable) {
 }
 
 void HexMapWidget::hear(PointerEvent& event) {
+  if (!renderer_->isShown()) return;
   const Point point = event.position;
   const runtime::Rectangle screen{0, 0, double(stage()->stageWidth()), double(stage()->stageHeight())};
   if (!screen.contains(point)) prev_panning_pt_.reset();  // the drag has left the window

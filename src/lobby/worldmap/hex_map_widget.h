@@ -45,8 +45,10 @@ class HexMapWidget : public runtime::Container {
   Viewport viewport_;
 
  private:
+  void cover();  // looks like the loading screen, until there is a map to see and to touch
   void hear(runtime::PointerEvent& event);
 
+  std::shared_ptr<runtime::Container> cover_;
   std::unique_ptr<HexMapRenderer> renderer_;
   std::optional<runtime::Rest> rest_;
   std::optional<runtime::Point> prev_panning_pt_, orig_tap_pt_;  // of a drag, and while it may be a tap
