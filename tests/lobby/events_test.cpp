@@ -105,8 +105,12 @@ TEST_F(EventsTest, aGoblinPaysForARightAnswerAlone) {
   touch();
   EXPECT_EQ(left, 1);
   EXPECT_FALSE(goblins.place(smallWorld(25))) << "the attempt is spent";
+  pass(27);
+  serverIsSilentUntil = clock->milliseconds() + 3000;
   answer(true);
-  pass(0.2);
+  pass(2.9);
+  EXPECT_NE(riddle.btn_answers[0]->text(), "time is up...") << "he has answered in time";
+  ASSERT_TRUE(until([&] { return riddle.displayObject("wg_tooltip").visible; }));
   expectSameLogin(client());  // the prize is his, though he hasn't seen it
   pass(2.6);
   EXPECT_TRUE(client().frame.isOpen(riddle)) << "the verdict is still shown";

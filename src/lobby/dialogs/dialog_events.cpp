@@ -68,6 +68,8 @@ void Dialog_Riddle::update() {
         button->setEnabled(false);
       }
       return enter(State::over);
+    case State::answered:
+      break;
     case State::over:
       return fadeAnswers(1.2);
     case State::judged:

@@ -44,6 +44,7 @@ class Dialog_Riddle : public Symbol {
   explicit Dialog_Riddle(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_riddle") {}
   // Each button shows one of the answers. Half a minute is left for it then.
   void fillup(const Riddle& riddle, const std::array<std::size_t, 4>& permutations, std::uint32_t element);
+  void awaitVerdict() { enter(State::answered); }              // he has answered in time
   void onAnswer(bool correct, std::function<void()> on_told);  // tells it, then calls back
   void update();                                               // once a frame
 
@@ -51,7 +52,7 @@ class Dialog_Riddle : public Symbol {
   Button& btn_close = child("btn_close");
 
  private:
-  enum class State { asking, over, judged };
+  enum class State { asking, answered, over, judged };
   void enter(State state);
   void fadeAnswers(double seconds);
 

@@ -106,8 +106,9 @@ void Goblins::showGoblinRiddle(std::uint32_t element, const Riddle& riddle) {
   for (std::size_t i = 0; i < permutations.size(); ++i) {
     const auto left = static_cast<std::uint32_t>(permutations.size() - i);
     std::swap(permutations[i], permutations[i + rng_.Exclusive(left)]);
-    client_.frame.onClick(*dialog.btn_answers[i], [this, element, correct = permutations[i] == 0] {
+    client_.frame.onClick(*dialog.btn_answers[i], [this, &dialog, element, correct = permutations[i] == 0] {
       client_.gui.sounds.Play(correct ? "win" : "gong");
+      dialog.awaitVerdict();
       correct ? collectPrize(element) : judge(false, {});
     });
   }
