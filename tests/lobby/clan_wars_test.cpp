@@ -126,9 +126,18 @@ TEST_F(ClanWarsPlay, OnePlayerAloneSeesAWholeWar) {
   go(anna, "OK");
   EXPECT_TRUE(field(anna).lbl_hint.text().starts_with("Your orders are given"));
 
+  const auto music = [&]() -> const runtime::Sound* {
+    for (const auto& channel : anna.application->mixer.playing()) {
+      if (channel->sound().name().ends_with("clanwar.mp3")) return &channel->sound();
+    }
+    return nullptr;
+  };
+  const runtime::Sound* before = music();
+  EXPECT_NE(before, nullptr);
   endTurn();
   EXPECT_TRUE(until([&] { return reads(anna, "0/1"); }))
       << "whoever stays there goes on with what has happened";
+  EXPECT_EQ(music(), before) << "and the music isn't begun anew";
   tap(anna, field(anna).btn_next);
   EXPECT_EQ(field(anna).state(), ClanWar::CLANWAR_STATE_NONE);
   EXPECT_TRUE(field(anna).action_buttons[0]->enabled()) << "a new turn";

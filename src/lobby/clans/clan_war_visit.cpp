@@ -46,10 +46,13 @@ void ClanWarVisit::showClanWar(const std::string& war_id) {
         clanwar_ = std::move(clanwar);
         load_avatars();
       },
-      [this] {
-        seen_ = 0;
-        closeMapLoading(client_);
-      });
+      [this] { loadingFailed(); });
+}
+
+void ClanWarVisit::loadingFailed() {
+  seen_ = 0;
+  if (std::exchange(plays_on_, false)) endMusic();
+  closeMapLoading(client_);
 }
 
 // The map opens with the last picture. In place of one that can't be had comes the default one.
@@ -79,7 +82,7 @@ void ClanWarVisit::avatarArrived() {
     wg_map_ = widget;
   });
   if (wg_map_) return launch();
-  closeMapLoading(client_);
+  loadingFailed();
   showClanWarLoadingError(client_);
 }
 
@@ -94,9 +97,11 @@ void ClanWarVisit::launch() {
     client_.track.CustomEvent(Metric::CLANWAR_SPECTATING);
   }
 
-  client_.frame.muteLobbyJukebox();
-  music_ = Jukebox::play(client_.gui, "clanwar.mp3", 0.4);
-  if (!music_) client_.application.log.write("cannot load music");
+  if (!std::exchange(plays_on_, false)) {
+    client_.frame.muteLobbyJukebox();
+    music_ = Jukebox::play(client_.gui, "clanwar.mp3", 0.4);
+    if (!music_) client_.application.log.write("cannot load music");
+  }
   wg_map_->marks.self = self_;
   if (self_) {
     const runtime::Stage& stage = client_.application.stage;
@@ -159,6 +164,7 @@ void ClanWarVisit::awaitNextTurn(double now) {
       refused("war_is_over");
     } else if (war.turn > clanwar_->turn) {
       seen_ = clanwar_->turns_data_available;
+      plays_on_ = true;
       client_.frame.leaveScreen([this, id = war.id] { showClanWar(id); });
     }
   };
@@ -173,6 +179,10 @@ void ClanWarVisit::putAway() {
   client_.application.release(std::exchange(clanwar_, nullptr));
   map_.reset();
   self_ = nullptr;
+  if (!plays_on_) endMusic();
+}
+
+void ClanWarVisit::endMusic() {
   if (music_) music_->stop();
   client_.frame.unmuteLobbyJukebox();
 }

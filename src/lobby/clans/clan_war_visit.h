@@ -25,10 +25,12 @@ class ClanWarVisit {
   void showClanWar(const std::string& war_id);
   void load_avatars();   // of all players; each picture then calls
   void avatarArrived();  // and the last one opens the map
+  void loadingFailed();
   void launch();
   void update();  // once a frame
   void awaitNextTurn(double now);
   void putAway();
+  void endMusic();
 
   // What has happened
   void beginHistory();
@@ -53,6 +55,7 @@ class ClanWarVisit {
 
   Client& client_;
   std::unique_ptr<Jukebox> music_;  // goes on for a moment when he has left
+  bool plays_on_ = false;            // from one turn into the next
 
   struct Avatars {
     std::shared_ptr<void> block;  // he could open something else over the loading screen
