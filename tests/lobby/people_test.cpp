@@ -163,6 +163,8 @@ TEST_F(PeoplePlay, SolveTheReferralQuestWithFriends) {
   wait(200);
   Device& anna = enter("anna", "Android", file("facebook_anna.json"));
   Client& client = *anna.client;
+  Device& vera = enter("vera", "Android", file("vkontakte.json"));
+  EXPECT_TRUE(vera.client->screens.get<Screen_Lobby>().wg_slot_refprog.visible) << "in all networks";
   click(anna, client.screens.get<Screen_Lobby>().wg_slot_refprog);
   wait(100);
   press(anna, "CHOOSE");

@@ -98,10 +98,10 @@ void Screen_Lobby::fillup(GameSession& session, std::uint32_t social_capabilitie
     if (!building) continue;
     site.lbl_title.setText(building->sku().name + " " + std::to_string(building->next_upgrade_tier + 1));
   }
-  const bool viaDialog = SocialNetworkCapabilities::canInviteFriendsViaDialog(social_capabilities);
-  wg_appfriends_.visible = viaDialog;
+  const bool invites = SocialNetworkCapabilities::canInviteFriends(social_capabilities);
+  wg_appfriends_.visible = invites;
   wg_slot_refprog.visible =
-      viaDialog && !session.user.inventoryGenericItem(platform::StaticConfig::REFPROG_PRIZE_ID);
+      invites && !session.user.inventoryGenericItem(platform::StaticConfig::REFPROG_PRIZE_ID);
   wg_slot7_.visible = !wg_slot_refprog.visible;
   reconstructNotificationBar();
 }
