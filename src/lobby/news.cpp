@@ -136,7 +136,10 @@ void News::requestSocialUserProfiles(const std::vector<std::string>& uids, std::
       [session, on_end = std::move(on_end)](const auto& users) {
         const auto current = session.lock();
         if (current && users) {
-          for (const platform::SocialNetworkUser& user : *users) current->socialuser_map[user.uid] = user;
+          for (const platform::SocialNetworkUser& user : *users) {
+            const bool isNamed = !user.first_name.empty() || !user.last_name.empty();
+            if (isNamed) current->socialuser_map[user.uid] = user;  // a network may tell nothing any more
+          }
         }
         on_end(users.has_value());
       },
