@@ -33,7 +33,8 @@ void Gui::ClickHandlerShim(const runtime::DisplayObject* clicked, const std::fun
     sounds.Play("gui_cancel");
     return;
   }
-  sounds.Play(isButton ? "gui_click" : symbol ? "gui_click_crisp" : "gui_click_hard");
+  const std::string own = symbol ? symbol->clickSound : "gui_click_hard";
+  sounds.Play(!own.empty() ? own : isButton ? "gui_click" : "gui_click_crisp");
   handler();
 }
 

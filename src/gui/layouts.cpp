@@ -234,6 +234,7 @@ class Builder {
     const double alpha = element.number("alpha", 1);
     const bool visible = element.flag("visible", true);
     const auto touchable = element.flag("touchable", element.kind() != "text");
+    const std::string clickSound = element.text("click");
 
     const ObjectPtr child = make(element);
     element.refuseRest();
@@ -245,7 +246,12 @@ class Builder {
     child->alpha = alpha;
     child->visible = visible;
     child->touchable = touchable;
-    if (auto* group = dynamic_cast<Symbol*>(child.get())) group->touchableChildren = touchable;
+    if (auto* group = dynamic_cast<Symbol*>(child.get())) {
+      group->touchableChildren = touchable;
+      group->clickSound = clickSound;
+    } else if (!clickSound.empty()) {
+      element.fail("only a symbol has a sound for clicks");
+    }
     symbol.Container::addChild(child);
   }
 

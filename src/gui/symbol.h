@@ -60,6 +60,7 @@ class Symbol : public runtime::Container {
   // Whether it can be clicked; a press is refused otherwise. Only buttons can from the start.
   bool buttonMode() const { return handCursor; }
   void setButtonMode(bool on) { handCursor = on; }
+  std::string clickSound;  // none: that of its kind
   void setUnaffectedByInteractions(bool unaffected) { touchable = touchableChildren = !unaffected; }
 
   // As the layout states them, in its own space

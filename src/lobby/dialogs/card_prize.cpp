@@ -7,6 +7,7 @@ namespace lobby {
 void showCardPrize(Symbol& frame, ItemIcons& icons, const InventoryUnitCardSKU& card,
                    const InventoryItem* shards, std::function<void()> on_card_click_fn) {
   ASSERT(card.tierless(), card.id.c_str());
+  frame.clickSound = "gui_click_hard";
   const double size = frame.bounds().width;
   if (shards) {
     const auto picture = std::make_shared<runtime::Image>(frame.gui.picture(card.card_shard_id));
