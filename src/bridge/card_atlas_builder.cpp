@@ -6,6 +6,7 @@
 #include <stdexcept>
 
 #include "runtime/bitmap_font.h"
+#include "runtime/canvas.h"
 #include "runtime/text.h"
 
 namespace bridge {
@@ -29,6 +30,19 @@ std::vector<runtime::Rectangle> placed(const std::vector<AtlasPicture>& pictures
   for (std::size_t i = 0; i < pictures.size(); ++i) places.push_back(packer.get(static_cast<int>(i)));
   return places;
 }
+
+// A child with its own place and looks, as its container shows it
+class Shown : public runtime::DisplayObject {
+ public:
+  explicit Shown(const DisplayObject& child) : child_(child) {}
+  std::optional<runtime::Rectangle> contentBounds(const runtime::Matrix& toSpace) const override {
+    return child_.contentBounds(toSpace * child_.matrix());
+  }
+  void draw(runtime::Canvas& canvas) const override { canvas.draw(child_); }
+
+ private:
+  const DisplayObject& child_;
+};
 
 }  // namespace
 
@@ -72,10 +86,11 @@ std::shared_ptr<const runtime::TextureAtlas> CardAtlasBuilder::fromContainer(
     runtime::Application& application, const runtime::Container& container, bool mipmaps) {
   std::vector<AtlasPicture> pictures;
   for (const auto& child : container.children()) {
-    const runtime::Rectangle bounds = child->getBounds(child.get());
+    const Shown shown(*child);
+    const runtime::Rectangle bounds = shown.contentBounds({}).value_or(runtime::Rectangle());
     runtime::Matrix place;
     place.tx = -std::floor(bounds.x), place.ty = -std::floor(bounds.y);
-    pictures.push_back({child->name, application.draw(*child, std::max(1, int(std::ceil(bounds.width))),
+    pictures.push_back({child->name, application.draw(shown, std::max(1, int(std::ceil(bounds.width))),
                                                       std::max(1, int(std::ceil(bounds.height))), place)});
   }
   return fromPictureEntries(pictures, mipmaps);

@@ -61,9 +61,11 @@ TEST(CardAtlasBuilder, drawsContainersAndFonts) {
       std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(6, 4, 0xFFFF0000)));
   red.name = "red";
   red.setPosition({100, 50});
+  red.setScale(2);
+  red.alpha = 0.5;
   const auto atlas = CardAtlasBuilder::fromContainer(application, pictures);
-  EXPECT_EQ(atlas->get("red")->width(), 6);
-  EXPECT_EQ(atlas->get("red")->picture()->pixel(0, 0), 0xFFFF0000u);
+  EXPECT_EQ(atlas->get("red")->width(), 12);
+  EXPECT_EQ(atlas->get("red")->picture()->pixel(11, 7) >> 24, 128u) << "as the container shows it";
 
   const auto boxes = runtime::BitmapFont::standIn();
   const auto font = std::dynamic_pointer_cast<const runtime::BitmapFont>(
