@@ -57,6 +57,17 @@ TEST_F(InputTest, dragsTheBoardOnceThePointerMoves) {
   EXPECT_FALSE(player().isDrag) << "the interface holds the press";
 }
 
+TEST(TwoFingers, areFollowedFromWhereTheyComeDown) {
+  TwoFingerTracker fingers;
+  for (const double x : {100., 500.}) {  // the last gesture ended elsewhere
+    fingers.Update({{1, {x, 0}}, {2, {x + 50, 0}}});
+    EXPECT_EQ(fingers.previous, fingers.current);
+    fingers.Update({{1, {x, 0}}, {2, {x + 80, 0}}});
+    EXPECT_EQ(fingers.vector() - fingers.previousVector(), (runtime::Point{-30, 0}));
+    fingers.Update({{1, {x, 0}}});
+  }
+}
+
 TEST_F(InputTest, answersForGroupsOfKeys) {
   game->inConnectEmulationMode = true;
   input().disable();

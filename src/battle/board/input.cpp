@@ -86,11 +86,13 @@ void Input::clear() {
 
 void TwoFingerTracker::Update(const std::map<int, runtime::Point>& touches) {
   if (touches.size() != 2) {
-    isZooming = false;
+    isZooming = isTracking_ = false;
     return;
   }
+  const bool isNew = !std::exchange(isTracking_, true);
   previous = current;
   std::ranges::copy(touches | std::views::values, current.begin());
+  if (isNew) previous = current;  // the last gesture ended elsewhere
 }
 
 // Taps and drags

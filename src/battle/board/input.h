@@ -23,6 +23,9 @@ class TwoFingerTracker {
   std::array<runtime::Point, 2> current{}, previous{};
   runtime::Point vector() const { return current[0] - current[1]; }
   runtime::Point previousVector() const { return previous[0] - previous[1]; }
+
+ private:
+  bool isTracking_ = false;
 };
 
 class Input {
