@@ -28,6 +28,10 @@ class SpriteAnimation : public runtime::Image {
   // moves within a picture of another size, but it is shown at its own.
   void update(double center_x = 0, double center_y = 0, const std::optional<runtime::Point>& frame_size = {});
 
+  // Where the frame that is due lies on its picture, as shares of its size, and how far from the first one's
+  // place, in sizes of that
+  const runtime::Rectangle& currentFrameTexCoords() { return layout_.texture(playback.currentFrame()); }
+  const runtime::Point& currentFrameOffset() { return layout_.offset(playback.currentFrame()); }
   // Where the frame that is due would be drawn if a whole one filled the box
   runtime::Rectangle extractCurrentFrameOutputRect(const runtime::Rectangle& box) {
     return layout_.place(playback.currentFrame(), box);

@@ -77,6 +77,8 @@ TEST_F(Motion, spritesShowTheFrameThatIsDue) {
   sprite.update(100, 100);
   EXPECT_EQ(sprite.texture->region(), (runtime::Rectangle{128, 0, 128, 64}));
   EXPECT_EQ(sprite.position(), (runtime::Point{52, 68}));
+  EXPECT_EQ(sprite.currentFrameTexCoords(), (runtime::Rectangle{0.25, 0, 0.25, 1}));
+  EXPECT_EQ(sprite.currentFrameOffset(), (runtime::Point{0.125, 0}));
   sprite.playback.stop();
   loop.clock.setGametime(0.9);
   const auto second = sprite.texture;
