@@ -133,7 +133,12 @@ void DisplayObjectStackController::end(const Entry& entry) {
 void DisplayObjectStackController::enter(State state) {
   state_ = state;
   changedAt_ = gui_.loop.clock.now();
-  if (state == State::show || state == State::hide) update();
+  constexpr double slow = 0.4;  // seconds; such a change has been seen coming
+  if (state == State::show || state == State::hide) {
+    update();
+  } else if (tint_ && duration_ * timescale_ < slow) {
+    gui_.pauseTaps();
+  }
 }
 
 void DisplayObjectStackController::waitInterstateFinish(Callback onReady) {

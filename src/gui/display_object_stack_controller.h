@@ -43,8 +43,8 @@ class DisplayObjectStackController {
   };
 
   // Lies at `layer`, and one above during a transition. With a tint layer, a shade there covers everything
-  // below and takes the pointer while the stack holds anything. On a large stage, what stands at the content
-  // layer is then hidden behind a picture of the stage.
+  // below and takes the pointer while the stack holds anything, and taps pause after a sudden change. On a
+  // large stage, what stands at the content layer is then hidden behind a picture of the stage.
   DisplayObjectStackController(Gui& gui, InterstitialEffect effect, double duration, int layer,
                                int tintLayer = none, int contentLayer = none);
   ~DisplayObjectStackController();

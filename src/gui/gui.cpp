@@ -22,9 +22,23 @@ Gui::Gui(runtime::Application& application, runtime::HttpClient& http, core::Fra
       font(std::make_shared<runtime::Typeface>(application.file("assets/gui/typeface.ttf"))),
       layouts(*this) {
   application.stage.addChild(displayList.container());
+  constexpr int beforeLessons = 1;  // which go on when the right thing has been pressed
+  taps_ = application.stage.filter.add(
+      [this](runtime::PointerEvent& event) {
+        if (event.kind != runtime::PointerEvent::press || !areTapsPaused()) return;
+        if (displayList.container().contains(*event.target)) event.stop();
+      },
+      beforeLessons);
 }
 
 Gui::~Gui() { displayList.container().removeFromParent(); }
+
+void Gui::pauseTaps() {
+  constexpr double untilHeHasSeen = 400;  // milliseconds; the second of two taps comes earlier
+  tapsCountFrom_ = application.clock->milliseconds() + untilHeHasSeen;
+}
+
+bool Gui::areTapsPaused() const { return application.clock->milliseconds() < tapsCountFrom_; }
 
 void Gui::ClickHandlerShim(const runtime::DisplayObject* clicked, const std::function<void()>& handler) {
   const auto* symbol = dynamic_cast<const Symbol*>(clicked);

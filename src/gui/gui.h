@@ -39,6 +39,11 @@ class Gui {
 
   DisplayPriorityList displayList;  // everything that the lobby shows
 
+  // A tap is meant for what its finger saw. Whoever shows something at once, or takes it away, says so, and
+  // for a moment nothing in the list takes a press.
+  void pauseTaps();
+  bool areTapsPaused() const;
+
   // Plays the sound of a click and calls the handler, or only refuses with a sound: a disabled button, a
   // symbol that isn't in button mode. Without an object it is a hard click.
   void ClickHandlerShim(const runtime::DisplayObject* clicked, const std::function<void()>& handler);
@@ -54,6 +59,8 @@ class Gui {
 
  private:
   std::map<std::string, runtime::TexturePtr> pictures_;
+  double tapsCountFrom_ = 0;  // milliseconds
+  runtime::Listener taps_;
 };
 
 }  // namespace gui

@@ -179,7 +179,8 @@ void ScrollController::setWindow(const Rectangle& window) {
 void ScrollController::scrollTo(Point position, bool animated) {
   if (!content_ || !content_->scrollRectangle) return;
   if (animated) {
-    const Point way = position - scrollPosition();
+    if (!animationTarget_) position_ = scrollPosition();
+    const Point way = position - position_;
     animationTarget_ = position;
     animationSpeed_ = {std::min(highestSpeed, std::abs(way.x) / animationTime),
                        std::min(highestSpeed, std::abs(way.y) / animationTime)};
@@ -329,17 +330,19 @@ void ScrollController::frameStep() {
 
 void ScrollController::animatedStep(double milliseconds) {
   const Rectangle range = *contentRect(), window = this->window();
-  Point step;
+  Point place, step;
   for (const Axis* axis : {&horizontal, &vertical}) {
     const double start = range.*axis->start, end = axis->end(range, window), at = position_.*axis->at;
-    double to = (*animationTarget_).*axis->at;  // but not beyond an end, unless it is there already
+    double& to = place.*axis->at;  // but not beyond an end, unless it is there already
+    to = (*animationTarget_).*axis->at;
     if (at >= start) to = std::max(to, start);
     if (at <= end) to = std::min(to, end);
-    step.*axis->at = to - window.*axis->start;
+    step.*axis->at = to - at;
   }
   if (std::abs(step.x) < smallestStep && std::abs(step.y) < smallestStep) {
-    stopMovement();
     animationTarget_.reset();
+    scrollTo(place);
+    stopMovement();
   } else {
     moveBy(step, milliseconds, animationSpeed_);
   }
@@ -395,6 +398,7 @@ void ScrollController::moveBy(Point step, double milliseconds, Point limit, bool
     if (!animationTarget_ && std::abs(by) < smallestStep && !meetsEnd) by = 0;
     const double longest = limit.*axis->at * milliseconds;
     by = std::clamp(by, -longest, longest);
+    if (animationTarget_) window.*axis->start = position_.*axis->at;  // a short step may be less than a unit
     window.*axis->start += by;
   }
   const bool moves = step != Point{};

@@ -18,7 +18,9 @@ TapHandler::TapHandler(runtime::Container& list, std::function<void(runtime::Dis
           pressed_.reset();
         } else if (event.kind == runtime::PointerEvent::release) {
           const auto pressed = std::exchange(pressed_, {}).lock();
-          if (pressed.get() == event.target) handler_(*pressed);
+          if (pressed.get() != event.target) return;
+          const auto handler = handler_;  // which may end this object
+          handler(*pressed);
         }
       })) {}
 

@@ -14,8 +14,8 @@ class DisplayObject;
 
 namespace gui {
 
-// Listens as long as it lives. A tap is let go where it was pressed: a drag that begins on a row only
-// scrolls.
+// Listens as long as it lives, to a list or to a single button in one. A tap is let go where it was pressed:
+// a drag that begins on a row only scrolls.
 //   TapHandler taps{list, [this](DisplayObject& met) { ... }};
 class TapHandler {
  public:

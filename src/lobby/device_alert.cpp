@@ -24,6 +24,7 @@ DeviceAlert::DeviceAlert(gui::Gui& gui, platform::LocalExtension::Alert alert)
   addChild(box_);
   listeners_.push_back(gui.application.stage.resized.add([this] { layout(); }));
   layout();
+  gui.pauseTaps();
 }
 
 bool DeviceAlert::isOpen(const runtime::Stage& stage) {
@@ -33,7 +34,7 @@ bool DeviceAlert::isOpen(const runtime::Stage& stage) {
 void DeviceAlert::listen(gui::Button& button, int number) {
   button.setText(alert_.buttons.at(number));
   listeners_.push_back(button.pointer().add([this, &button, number](runtime::PointerEvent& event) {
-    if (event.kind != runtime::PointerEvent::press) return;
+    if (event.kind != runtime::PointerEvent::press || gui_.areTapsPaused()) return;
     event.stop();
     gui_.ClickHandlerShim(&button, [this, number] { answer(number); });
   }));
@@ -42,6 +43,7 @@ void DeviceAlert::listen(gui::Button& button, int number) {
 void DeviceAlert::answer(int button) {
   gui_.application.release(shared_from_this());
   removeFromParent();
+  gui_.pauseTaps();
   alert_.answer(button);
 }
 

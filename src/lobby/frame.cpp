@@ -29,6 +29,10 @@ void Frame::initGUI() {
   runtime::Stage& stage = client_.application.stage;
   const platform::NativeAppBackend& device = client_.device;
   recomputeVirtualViewport(stage.stageWidth(), stage.stageHeight());
+  listeners_.clear();
+  screen_stack_.reset();
+  dialogs_stack_.reset();
+  gui.displayList.clear();
 
   const bool onSteam = device.appPlatform() == platform::ApplicationPlatform::STEAM;
   dialogs_stack_ = std::make_unique<Stack>(
@@ -123,7 +127,7 @@ void Frame::pressBack() {
   if (!control) return;
   const auto* button = dynamic_cast<const gui::Button*>(control);
   const gui::ClickHandler* handler = stack.findClickHandler(*control);
-  if (tutorialRuns() || !handler || (button && !button->enabled())) {
+  if (tutorialRuns() || !handler || !control->visible || (button && !button->enabled())) {
     client_.gui.sounds.Play("gui_cancel");
   } else {
     (*handler)();

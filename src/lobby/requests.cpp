@@ -120,8 +120,10 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
       show();
     });
     client_.gui.sounds.Play("window_flyout");
-    close_ = box_.btn_close.pointer().add([this](const runtime::PointerEvent& event) {
-      if (event.kind != runtime::PointerEvent::release) return;
+    client_.gui.pauseTaps();
+    close_ = box_.btn_close.pointer().add([this, pressed = false](const auto& event) mutable {
+      pressed |= event.kind == runtime::PointerEvent::press;
+      if (event.kind != runtime::PointerEvent::release || !pressed) return;
       client_.gui.sounds.Play("gui_click_close");
       filter_.remove();
       resized_.remove();
@@ -137,7 +139,10 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     block_.reset();
     setDialogAvailable(true);
     if (dialog_) dialog_->touchableChildren = true;
-    if (isShown()) client_.gui.displayList.remove(box_);
+    if (isShown()) {
+      client_.gui.displayList.remove(box_);
+      client_.gui.pauseTaps();
+    }
     client_.frame.locked = false;
     const Answer callback = std::exchange(callback_, nullptr);
     client_.application.release(std::exchange(requests_.running_, nullptr));

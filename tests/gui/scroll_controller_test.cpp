@@ -109,6 +109,10 @@ TEST_F(Scroll, glidesToAPlaceAndStopsAtTheEnd) {
   EXPECT_EQ(scrolled(), 25);
   frame(100);
   EXPECT_EQ(scrolled(), 75);
+  controller.scrollTo({0, 95}, true);  // less than a unit in each frame
+  for (int i = 0; i < 50; ++i) frame(4);
+  EXPECT_EQ(scrolled(), 95);
+  EXPECT_TRUE(controller.inFreeScrollingState());
   controller.scrollTo({0, 5000}, true);
   coast();
   EXPECT_EQ(scrolled(), 800);

@@ -47,6 +47,31 @@ TEST_F(Stack, IsDoneAtOnceWithoutADuration) {
   EXPECT_THROW(stack.hide(), runtime::AssertionError);
 }
 
+// The second of two taps was meant for what the first one has closed.
+TEST_F(Stack, TakesNoTapBeforeASuddenChangeCanBeSeen) {
+  DisplayObjectStackController stack(gui, InterstitialEffect::instantSwapWithCentering, 0, layer, tintLayer);
+  const auto screen = element();
+  gui.displayList.insert(*screen, LAYER::GUI);
+  std::vector<runtime::Listener> listeners;
+  for (const auto& [view, word] : {std::pair(one, "dialog"), std::pair(screen, "screen")}) {
+    listeners.push_back(view->pointer().add([this, word = word](const runtime::PointerEvent& event) {
+      if (event.kind == runtime::PointerEvent::press) note(word)();
+    }));
+  }
+  const auto tapTwice = [&] {
+    for (int i = 0; i < 2; ++i) {
+      press(one->getBounds(nullptr).center() + runtime::Point{0, -90});
+      clock->advance(400);
+    }
+  };
+  stack.show(*one, {.on_open = note("open")});
+  tapTwice();
+  stack.hide(note("closed"));
+  one->setPosition({});
+  tapTwice();
+  EXPECT_EQ(notes, "open dialog closed screen ");
+}
+
 TEST_F(Stack, ZoomsDialogsAndShadesWhatLiesBelow) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, 1, layer, tintLayer);
   runtime::DisplayObject& tint = *gui.displayList.getAtZOrder(tintLayer);

@@ -34,11 +34,7 @@ struct FrameTest : LobbyFixture {
     for (int i = 0; i < seconds * 100; ++i) turn();
   }
   void click(runtime::DisplayObject& control) {
-    const runtime::Point middle = control.getBounds(nullptr).center();
-    device->application->stage.press(middle);
-    turn();
-    device->application->stage.release(middle);
-    turn();
+    press(*device, control.getBounds(nullptr).center());
   }
   std::string noticeText() {
     return client->dialogs.get<Dialog_NoticeMsgBox>().textField("lbl_message").text();
@@ -112,6 +108,11 @@ TEST_F(FrameTest, TheBackKeyPressesTheButtonThatLeadsBack) {
   back();
   EXPECT_THAT(answers, IsEmpty());
   client->frame.tutorial = "";
+  gui::Button& no = client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_no;
+  no.visible = false;
+  back();
+  EXPECT_THAT(answers, IsEmpty()) << "he can't press it himself";
+  no.visible = true;
   back();
   EXPECT_THAT(answers, ElementsAre(false));
 }

@@ -169,6 +169,7 @@ struct LobbyFixture : testing::Test {
     press(device, button->getBounds(nullptr).center());
   }
   void press(Device& device, runtime::Point point) {
+    while (device.client && device.client->gui.areTapsPaused()) turn();  // he looks first
     device.application->stage.press(point);
     turn();
     device.application->stage.release(point);

@@ -81,7 +81,17 @@ TEST_F(PeoplePlay, TalkUntilOneBlocksTheOther) {
 
   click(anna, *annas.btn_tabs[3]);
   wait(60);
-  click(anna, headerButton(annas, "ben", "btn_reply"));
+  gui::Button& unban = headerButton(annas, "ben", "btn_reply");
+  runtime::Stage& stage = anna.application->stage;
+  runtime::Point finger = unban.getBounds(nullptr).center();
+  stage.press(finger);
+  turn();
+  stage.move(finger = finger + runtime::Point{0, 40});
+  turn();
+  stage.release(finger);
+  wait(60);
+  EXPECT_FALSE(findButton(stage, "YES")) << "he has moved the list";
+  click(anna, unban);
   wait(60);
   press(anna, "YES");
   wait(100);

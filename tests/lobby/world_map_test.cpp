@@ -61,13 +61,7 @@ struct WorldMapTest : WithAdverts {
     ASSERT_TRUE(until([&] { return mapIsShown(); }));
     turn();
   }
-  void click(Point place) {
-    runtime::Stage& stage = device.application->stage;
-    stage.press(place);
-    turn();
-    stage.release(place);
-    turn();
-  }
+  void click(Point place) { press(device, place); }
   void click(const runtime::DisplayObject& control) { click(control.getBounds(nullptr).center()); }
   void closeFailure() {
     Dialog_Process& failure = client.dialogs.get<Dialog_Process>();

@@ -2,11 +2,13 @@
 #include "gui_fixture.h"
 #include "lobby/dialogs/card_placeholder.h"
 #include "lobby/dialogs/dialog_change_name.h"
+#include "lobby/dialogs/dialog_chat.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/dialogs/modal_dialogs.h"
+#include "lobby/rules/all_items_database.h"
 #include "lobby/screens/screen.h"
 
 namespace {
@@ -170,6 +172,36 @@ TEST_F(Screens, FollowTheHeightOfTheDisplay) {
   shop->displayObject("wg_note").visible = false;
   EXPECT_EQ(places(920), std::pair(360., 830.));
   EXPECT_EQ(places(720), std::pair(260., 630.));
+}
+
+TEST_F(Dialogs, ShowTheNewestLineOfTheChatHoweverFastPlayersTalk) {
+  const AllItemsDatabase items(bridge::loadCardDatabase(applicationFolder() / "assets/data/cards.json"));
+  auto& chat = dialogs.get<Dialog_Chat>();
+  application.stage.addChild(chat.shared_from_this());
+  chat.fillup("me", items, {});
+  chat.setActiveTab(0);
+  const auto say = [&](int who, const std::string& text) {
+    const std::string name = "player" + std::to_string(who);
+    chat.onNewMessage(0, ChatMessage({0, name, name, 0, 1.7e12, text}, *clock));
+  };
+  for (int i = 0; i < 12; ++i) say(i, "line");
+  for (int i = 0; i < 30; ++i) turn();
+  say(1, "first");
+  turn();
+  say(2, "newest");
+  for (int i = 0; i < 30; ++i) turn();
+  const runtime::DisplayObject* line = nullptr;
+  const std::function<void(const runtime::Container&)> find = [&](const runtime::Container& in) {
+    for (const auto& child : in.children()) {
+      if (const auto* text = dynamic_cast<const TextField*>(child.get()); text && text->text() == "newest") {
+        line = text;
+      }
+      if (const auto* inner = dynamic_cast<const runtime::Container*>(child.get())) find(*inner);
+    }
+  };
+  find(chat);
+  ASSERT_TRUE(line);
+  EXPECT_LE(line->getBounds(&chat).bottom(), chat.displayObject("wg_pad").getBounds(&chat).bottom());
 }
 
 }  // namespace

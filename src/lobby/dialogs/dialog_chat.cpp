@@ -78,7 +78,7 @@ void Dialog_Chat::bringUpToDate(Channel& channel, bool animated) {
   ScrollController& scroll = channel.scroll_ctrl;
   scroll.contentHasChanged();
   if (scroll.contentHeightFitsViewport()) return scroll.scrollToTop();
-  if (scroll.inFreeScrollingState()) scroll.scrollToBottom(animated);
+  if (!scroll.touchingScreen()) scroll.scrollToBottom(animated);
 }
 
 void Dialog_Chat::enableInput(bool on) {
@@ -185,7 +185,7 @@ void Dialog_Chat::insert(Channel& channel, const ChatMessage& message) {
                          message.arena_gameplay_version == platform::StaticConfig::GAMEPLAY_VERSION;
     Button& btn_watch = block.content->button("btn_watch");
     btn_watch.visible = replays;
-    btn_watch.onClick([this, message] { handlers_.on_action_fn(message); });
+    onTap(block, btn_watch, [this, message] { handlers_.on_action_fn(message); });
     TextField& lbl_text = block.content->textField("lbl_text");
     lbl_text.resize(replays ? btn_watch.x - lbl_text.x - gap : lbl_text.style().boxWidth, 0);
     write(block, textOf(message));
@@ -211,7 +211,7 @@ void Dialog_Chat::write(Block& block, const std::string& text) {
 }
 
 // What others can do about him
-void Dialog_Chat::wire(Channel& channel, const Block& block) {
+void Dialog_Chat::wire(Channel& channel, Block& block) {
   const ChatMessage& message = block.message;
   const bool talks = message.type == ChatMessage::TYPE_TALK,
              listed = message.type == ChatMessage::TYPE_BANLIST;
@@ -223,14 +223,19 @@ void Dialog_Chat::wire(Channel& channel, const Block& block) {
   btn_reply.displayObject("wg_reply").visible = !listed;
   btn_mute.visible = others && talks;
   btn_info.visible = others && !listed;
-  btn_mute.onClick([this, message] { handlers_.on_ban_player_click_fn(message); });
-  btn_info.onClick([this, qvuid = message.qvuid] { handlers_.on_user_click_fn(qvuid); });
-  if (listed)
-    return btn_reply.onClick([this, qvuid = message.qvuid] { handlers_.on_unban_player_click_fn(qvuid); });
-  btn_reply.onClick([this, &channel, name = message.name] {
-    channel.replying_to = channel.replying_to == name ? std::nullopt : std::optional(name);
+  onTap(block, btn_mute, [this, message] { handlers_.on_ban_player_click_fn(message); });
+  onTap(block, btn_info, [this, qvuid = message.qvuid] { handlers_.on_user_click_fn(qvuid); });
+  onTap(block, btn_reply, [this, &channel, listed, message] {
+    if (listed) return handlers_.on_unban_player_click_fn(message.qvuid);
+    channel.replying_to = channel.replying_to == message.name ? std::nullopt : std::optional(message.name);
     showReply();
   });
+}
+
+void Dialog_Chat::onTap(Block& block, Button& button, std::function<void()> handler) {
+  block.taps.push_back(std::make_unique<gui::TapHandler>(
+      button,
+      [this, handler = std::move(handler)](DisplayObject& met) { gui.ClickHandlerShim(&met, handler); }));
 }
 
 // The rest moves up, and what he reads stays before his eyes.

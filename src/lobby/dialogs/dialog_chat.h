@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "gui/scroll_controller.h"
+#include "gui/tap_handler.h"
 #include "lobby/dialogs/view.h"
 #include "lobby/rules/chat_message.h"
 #include "runtime/input_field.h"
@@ -57,6 +58,7 @@ class Dialog_Chat : public Symbol {
     int merged = 0;
     bool banned = false;
     double height = 0;
+    std::vector<std::unique_ptr<gui::TapHandler>> taps = {};
   };
   struct Channel {
     explicit Channel(Gui& gui) : scroll_ctrl(gui) {}
@@ -69,7 +71,8 @@ class Dialog_Chat : public Symbol {
   void insert(Channel& channel, const ChatMessage& message);
   std::string textOf(const ChatMessage& message) const;
   void write(Block& block, const std::string& text);
-  void wire(Channel& channel, const Block& block);
+  void wire(Channel& channel, Block& block);
+  void onTap(Block& block, Button& button, std::function<void()> handler);
   void dropOldest(Channel& channel);
   void bringUpToDate(Channel& channel, bool animated);
   void showReply();
