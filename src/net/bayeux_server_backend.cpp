@@ -203,8 +203,8 @@ void BayeuxServerBackend::received(const RecordPtr& message) {
 }
 
 void BayeuxServerBackend::answered(const RecordPtr& data) {
-  const bool refused = !member(*data, "__error").is_null();
-  if (refused && member(*data, "__noncritical") != true) {
+  const Record& error = member(*data, "__error");
+  if (!error.is_null() && member(*data, "__noncritical") != true) {
     Record push = *data;
     push["__cmd"] = "server.error";
     const std::weak_ptr alive = alive_;
@@ -215,7 +215,7 @@ void BayeuxServerBackend::answered(const RecordPtr& data) {
   const Record& id = member(*data, "__cbid");
   if (!id.is_number()) return;
   answer([&](const Waiting& sent) { return sent.channel == requests && id == sent.callbackId; },
-         refused ? nullptr : data, refused);
+         error.is_null() ? data : nullptr, !error.is_null() && error != "busy");
 }
 
 void BayeuxServerBackend::pushed(const Record& data) {

@@ -29,7 +29,8 @@ struct BayeuxServerConfig {
   std::string LANG_CODE, APP_VERSION;
 };
 
-// Hears the answer, once. None: there won't be one, because the server refused or the connection broke.
+// Hears the answer, once. None: there won't be one, because the server refused, was busy, or the connection
+// broke.
 using Answer = std::function<void(const runtime::RecordPtr& answer)>;
 
 // What a sender keeps of a request, if it wants to. Its end changes nothing.

@@ -69,7 +69,17 @@ class Statement {
 
  private:
   void check(int result) const {
-    if (result != SQLITE_OK) throw std::runtime_error(file_ + ": " + sqlite3_errmsg(connection_));
+    if (result == SQLITE_OK) return;
+    const std::string fault = file_ + ": " + sqlite3_errmsg(connection_);
+    switch (sqlite3_extended_errcode(connection_)) {
+      case SQLITE_FULL:
+      case SQLITE_IOERR_WRITE:  // beyond what the user may fill
+      case SQLITE_IOERR_SHMSIZE:
+        throw Database::Busy(fault);
+      default:
+        if ((result & 0xFF) == SQLITE_BUSY) throw Database::Busy(fault);
+        throw std::runtime_error(fault);
+    }
   }
 
   sqlite3* connection_;
@@ -91,7 +101,7 @@ Database::Database(const std::string& file, const std::function<void(const std::
   const int result = sqlite3_open(file.c_str(), &connection);
   connection_ = {connection, sqlite3_close};
   if (result != SQLITE_OK) throw std::runtime_error(file + ": " + sqlite3_errmsg(connection));
-  sqlite3_busy_timeout(connection, 2000);  // others may look into the file
+  setPatience(2000);
   if (const std::string fault = run("PRAGMA quick_check"); fault != "ok") {
     throw std::runtime_error(file + ": " + fault);
   }
@@ -124,6 +134,8 @@ Database::Database(const std::string& file, const std::function<void(const std::
   run("CREATE INDEX IF NOT EXISTS scores_by_value ON scores (list, value)");
   if (form < formOfTables) change([&] { bringUpToDate(form); });
 }
+
+void Database::setPatience(int milliseconds) { sqlite3_busy_timeout(connection_.get(), milliseconds); }
 
 void Database::bringUpToDate(int form) {
   if (form < 2) {  // players were searched by reading all of them

@@ -10,6 +10,7 @@
 #include <nlohmann/json.hpp>
 #include <optional>
 #include <span>
+#include <stdexcept>
 #include <string>
 #include <utility>
 #include <vector>
@@ -27,6 +28,13 @@ class Database {
   // takes long is said before it begins.
   explicit Database(
       const std::string& file, const std::function<void(const std::string& line)>& say = [](const auto&) {});
+
+  // Another program holds the file, or the disk is full. Nothing has changed, and later it may go well. How
+  // long to wait before is for the owner to say: nobody else is served meanwhile.
+  struct Busy : std::runtime_error {
+    using std::runtime_error::runtime_error;
+  };
+  void setPatience(int milliseconds);
 
   std::size_t memory = 4 << 20;  // for records; in bytes of their text, of which they take ten times as much
 

@@ -186,10 +186,9 @@ static bool isOfNetwork(const std::string& platform) {
 // The network signs his id, with a secret that it shares with this server.
 bool GameServer::isSigned(const std::string& player, const Record& proof) {
   const std::string secret = toText(member(member(*rules_.file, "rules"), "network_secret"));
-  if (secret.empty()) log_.write("No network can say who its players are: rules.network_secret is missing");
+  demand(!secret.empty(), "no network can say who its players are: rules.network_secret is missing");
   // Digests are compared, since the time that it takes would tell how much fits.
-  return !secret.empty() &&
-         runtime::sha256(toText(proof)) == runtime::sha256(runtime::signature(player, secret));
+  return runtime::sha256(toText(proof)) == runtime::sha256(runtime::signature(player, secret));
 }
 
 // Within the change that makes him
@@ -297,9 +296,11 @@ void GameServer::request(const std::string& player, const Record& data) {
     reply({{"error", rejection.what()}});
   } catch (const std::exception& error) {
     log_.write(player + ", " + quote(name) + ": " + faultOf(error));
-    // What isn't meant for players may name files.
-    const bool refused = dynamic_cast<const Refusal*>(&error) != nullptr;
-    reply({{"__error", refused ? error.what() : "failed"}, {"__noncritical", true}});
+    // What isn't meant for players may name files. Only "busy" is no refusal: the client asks again.
+    const char* const told = dynamic_cast<const Refusal*>(&error)          ? error.what()
+                             : dynamic_cast<const Database::Busy*>(&error) ? "busy"
+                                                                           : "failed";
+    reply({{"__error", told}, {"__noncritical", true}});
   }
 }
 

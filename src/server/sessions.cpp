@@ -93,8 +93,9 @@ void Sessions::take(const HttpServer::ExchangePtr& exchange, const std::string& 
         replies.push_back(reply(message, exchange));
       } catch (const std::exception& error) {
         log_.write("Refused a message of " + asker + ": " + faultOf(error));
-        // Who can't log in now tries that again, and waits longer each time.
         replies.push_back(refuse(message, "400::Refused", comesIn ? "handshake" : "retry"));
+        // Who can't log in now tries that again, and waits longer each time.
+        if (comesIn) replies.back()["ext"] = {{"com.acme.auth", {{"error_msg", "later"}}}};
       }
     }
   } catch (const std::exception& error) {
@@ -136,7 +137,9 @@ Record Sessions::handshake(const Record& message, const HttpServer::ExchangePtr&
     players_.erase(found);
     game_.left(login.player);
     // One waits for that word. Who logs in a thousand times a second leaves no more behind.
-    if (const SessionPtr oldest = older->former.lock(); oldest && sessions_.contains(oldest->id)) end(oldest);
+    if (const SessionPtr oldest = older->former.lock(); oldest && sessions_.contains(oldest->id)) {
+      oldest->poll ? respond(oldest) : end(oldest);
+    }
   }
   sessions_[session->id] = players_[session->player] = session;
   wait(session);

@@ -17,7 +17,8 @@ namespace server {
 // client doesn't acknowledge with its next poll is sent again, so nothing is lost and nothing comes twice.
 class Sessions {
  public:
-  // A login ends with a player's id or with a refusal, in the words that clients know.
+  // A login ends with a player's id or with a refusal, in the words that clients know. If it throws, they
+  // hear "later" and ask again.
   struct Login {
     std::string player, refusal;
   };

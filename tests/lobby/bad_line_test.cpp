@@ -187,6 +187,25 @@ TEST_F(BadLineTest, ReportsUntilTheServerHasHeard) {
   EXPECT_EQ(coinsThere(), there + 2 * reward);
 }
 
+// Another program looks into the file, or copies it.
+TEST_F(BadLineTest, AsksAgainWhileTheDatabaseIsBusy) {
+  const std::uint32_t coins = user().softCurrency();
+  server->database.setPatience(0);
+  server::Database other((folder / "server.db").string());
+  other.change([&] {
+    client->requests.modalReport("misc", "practice_reward", Record::object(),
+                                 [this](const RecordPtr& answer) { answers.push_back(answer); });
+    EXPECT_TRUE(until([&] { return isTold(); }));
+    press(*device, "GOT IT");
+    wait(300);
+  });
+  ASSERT_TRUE(until([&] { return answers.size() == 2; }));
+  EXPECT_FALSE(answers[0]);
+  ASSERT_TRUE(answers[1]);
+  EXPECT_GT((*answers[1])["softcurrency"], coins);
+  EXPECT_THAT(serverLog, testing::Contains(testing::HasSubstr("database is locked")));
+}
+
 TEST_F(BadLineTest, RemembersWhatHappensWhileTheServerTellsWhatItHolds) {
   leave();
   server.reset();
