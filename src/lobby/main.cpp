@@ -1,7 +1,6 @@
 // morvane: the game. `./run --help` tells its options.
 #include <cstdio>
 #include <map>
-#include <stdexcept>
 
 #include "lobby/client.h"
 #include "runtime/program.h"
@@ -18,7 +17,7 @@ static lobby::Client::Options optionsOf(const std::vector<std::string>& words) {
   for (std::size_t i = 0; i < words.size(); i += 2) {
     const auto option = known.find(words[i]);
     if (option == known.end() || i + 1 == words.size()) {
-      throw std::runtime_error("what is " + words[i] + "? --help lists the options.");
+      throw runtime::WrongOption("what is " + words[i] + "? --help lists the options.");
     }
     option->second(words[i + 1]);
   }

@@ -301,11 +301,18 @@ Picture::Pixel Picture::pixel(int x, int y) const {
   return pixels()[static_cast<std::size_t>(y) * width_ + x];
 }
 
+// Where there is no memory now, there may be some for the next frame.
 const Picture::Pixel* Picture::pixels() const {
   if (paint_ && pixels_.empty()) {
-    Paint paint = std::exchange(paint_, nullptr);
     pixels_.assign(static_cast<std::size_t>(width_) * height_, 0);
-    paint(const_cast<Picture&>(*this));
+    Paint paint = std::exchange(paint_, nullptr);
+    try {
+      paint(const_cast<Picture&>(*this));
+    } catch (...) {
+      paint_ = std::move(paint);
+      forget();
+      throw;
+    }
     if (paintsAgain_) paint_ = std::move(paint);
   }
   return pixels_.data();

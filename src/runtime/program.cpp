@@ -1,5 +1,7 @@
 #include "runtime/program.h"
 
+#include <SDL_messagebox.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -61,7 +63,7 @@ StartOptions parse(const std::vector<std::string>& arguments) {
     if (option == known.end()) {
       options.others.push_back(arguments[i]);
     } else if (const std::string value = ++i < arguments.size() ? arguments[i] : ""; !option->second(value)) {
-      throw std::runtime_error(option->first + " doesn't take \"" + value + "\"");
+      throw WrongOption(option->first + " doesn't take \"" + value + "\"");
     }
   }
   return options;
@@ -101,9 +103,16 @@ std::unique_ptr<Application> open(const Application::Options& options) {
 int play(StartOptions options, const Scene& scene) {
   options.application.display = Application::Display::window;
   options.application.sound = true;
-  const auto application = open(options.application);
-  const auto owner = scene(*application, options.others);
-  return application->run();
+  try {
+    const auto application = open(options.application);
+    const auto owner = scene(*application, options.others);
+    return application->run();
+  } catch (const WrongOption&) {
+    throw;
+  } catch (const std::exception& error) {
+    SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, options.application.title.c_str(), error.what(), nullptr);
+    throw;
+  }
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <memory>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -15,8 +16,14 @@ namespace runtime {
 using Scene =
     std::function<std::shared_ptr<void>(Application& application, const std::vector<std::string>& arguments)>;
 
-// Gives the exit code, 2 for what can't start. --help prints what the program says of itself and these start
-// options:
+// Whoever writes options reads the answer in the same place.
+struct WrongOption : std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+
+// Gives the exit code, 2 for what can't start or go on. Why stands on standard error and, for whoever has
+// started the program from an icon, in a message box of the system. --help prints what the program says of
+// itself and these start options:
 //   --size 1920x1080      of the window
 //   --picture FILE.png    draws into this file instead, which needs no display
 //   --after 2.5           draws it that many seconds after the start, or after the program is ready

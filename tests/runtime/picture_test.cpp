@@ -130,6 +130,19 @@ TEST(Picture, ForgetsOnlyWhatItCanPaintAgain) {
   EXPECT_EQ(again.pixel(0, 0), opaqueBlue);
 }
 
+TEST(Picture, TriesAgainAfterAFault) {
+  bool fails = true;
+  const Picture picture(2, 1, [&](Picture& self) {
+    self.fill(0, 0, 1, 1, opaqueRed);
+    if (fails) throw std::bad_alloc();
+    self.fill(1, 0, 1, 1, opaqueRed);
+  });
+  EXPECT_THROW((void)picture.pixels(), std::bad_alloc);
+  EXPECT_THROW((void)picture.pixels(), std::bad_alloc);
+  fails = false;
+  EXPECT_EQ(picture.pixel(1, 0), opaqueRed);
+}
+
 TEST(Picture, CutsWhatReachesBeyondItsEdges) {
   const Picture source(2, 2, opaqueRed);
   const Pixels corners{opaqueRed, clear, clear, clear, clear, clear, clear, clear, opaqueRed};

@@ -11,7 +11,10 @@ namespace {
 
 class Program : public testing::Test {
  protected:
-  Program() { setenv("SDL_VIDEODRIVER", "dummy", 1); }  // as on a machine without a display
+  Program() {  // as on a machine without a display
+    setenv("SDL_VIDEODRIVER", "dummy", 1);
+    unsetenv("DISPLAY");
+  }
   ~Program() override {
     unsetenv("SDL_VIDEODRIVER");
     std::filesystem::remove(picture);

@@ -41,7 +41,7 @@ struct Options {
 };
 
 Options parse(const std::vector<std::string>& arguments) {
-  if (arguments.empty()) throw std::runtime_error("which model? --help tells more");
+  if (arguments.empty()) throw runtime::WrongOption("which model? --help tells more");
   Options options{arguments[0]};
   for (std::size_t i = 1; i < arguments.size(); i += 2) {
     const std::string &name = arguments[i], value = i + 1 < arguments.size() ? arguments[i + 1] : "";
@@ -70,7 +70,7 @@ Options parse(const std::vector<std::string>& arguments) {
     } else {
       understood = false;
     }
-    if (!understood) throw std::runtime_error("not understood: " + name + " " + value);
+    if (!understood) throw runtime::WrongOption("not understood: " + name + " " + value);
   }
   return options;
 }

@@ -44,7 +44,7 @@ Options parse(const std::vector<std::string>& arguments) {
                name == "--goblin" && color != colors.end()) {
       options.goblin = static_cast<std::uint32_t>(color - colors.begin());
     } else {
-      throw std::runtime_error("unknown: " + name + " " + value);
+      throw runtime::WrongOption("unknown: " + name + " " + value);
     }
   }
   return options;
