@@ -16,6 +16,7 @@
 #include "lobby/rewarded_videos.h"
 #include "lobby/test_adverts.h"
 #include "platform/test_store.h"
+#include "runtime/program.h"
 #include "runtime/stack_trace.h"
 #include "runtime/text.h"
 
@@ -42,8 +43,8 @@ static platform::NativeAppConfig read(runtime::Application& application, const C
   auto config = platform::NativeAppConfig::read(application.file("assets/data/app_config.json"));
   if (!options.server.empty()) config.BALANCER_BASE = options.server;
   if (!net::HTTP::isPrivate(config.BALANCER_BASE)) {
-    throw std::runtime_error("\"" + config.BALANCER_BASE +
-                             "\" is no server: https:// is needed, or http:// on this machine");
+    throw runtime::WrongOption("\"" + config.BALANCER_BASE +
+                               "\" is no server: https:// is needed, or http:// on this machine");
   }
   if (!config.BALANCER_BASE.ends_with('/')) config.BALANCER_BASE += '/';
   // A game server stands in for what the build doesn't name.
@@ -141,16 +142,16 @@ Client::Client(runtime::Application& application, Options options)
   gui.images.default_avatar_url = nobody;
 
   application.isReady = false;
-  preloader_ = std::make_shared<PreloaderScreen>(gui);
-  application.stage.addChild(preloader_);
+  preloader = std::make_shared<PreloaderScreen>(gui);
+  application.stage.addChild(preloader);
   launcher.start();
 }
 
 Client::~Client() {
-  if (controller_) application.errors.guard([this] { controller_->quit(); });
+  if (controller_ && !preloader) application.errors.guard([this] { controller_->quit(); });
   completions_->alive = false;
   application.errors.handler = {};
-  if (preloader_) preloader_->removeFromParent();
+  if (preloader) preloader->removeFromParent();
   if (server.transport) server.transport->stop();
 }
 
@@ -160,7 +161,9 @@ bool Client::enter(const platform::SocialNetworkUser& me, const runtime::RecordP
   if (!controller_) {
     controller_ = std::make_unique<Controller>(*this);
     listeners_.push_back(application.stage.frame.add([this](double) { loop.frame(); }, 1000));
-    loop.tick = [this] { controller_->tick(); };
+    loop.tick = [this] {
+      if (!preloader) controller_->tick();
+    };
   }
   try {
     controller_->init(me, data, relog);
@@ -168,9 +171,9 @@ bool Client::enter(const platform::SocialNetworkUser& me, const runtime::RecordP
     application.log.write(std::string("the login's record can't be used: ") + error.what());
     return false;
   }
-  if (preloader_) {
-    preloader_->removeFromParent();
-    application.release(std::move(preloader_));
+  if (preloader) {
+    preloader->removeFromParent();
+    application.release(std::move(preloader));
   }
   application.isReady = true;
   return true;

@@ -41,6 +41,7 @@ class FirstDuelTutorial;
 class LocalBattles;
 class Matchmaking;
 class OpponentWait;
+class PreloaderScreen;
 class RewardedVideos;
 class Tutorial;
 
@@ -80,6 +81,7 @@ class Client : public PlayerNews, public net::AnswerNews {
 
   // What the player sees
   gui::Gui gui;
+  std::shared_ptr<PreloaderScreen> preloader;  // none as soon as the lobby is there
   ItemIcons icons{gui};
   ModalDialogs dialogs{gui};
   ScreensAndPanels screens{gui};
@@ -141,7 +143,6 @@ class Client : public PlayerNews, public net::AnswerNews {
   bool enter(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog);
 
   std::shared_ptr<runtime::Done::Guard> completions_;  // of this login
-  std::shared_ptr<runtime::DisplayObject> preloader_;
   std::unique_ptr<Controller> controller_;  // none before the first login
   int errors_to_report_ = 2;
   std::vector<runtime::Listener> listeners_;

@@ -31,7 +31,7 @@ class Frame {
 
   explicit Frame(Client& client);
   ~Frame();
-  void initGUI();  // once, after the first login
+  void initGUI();  // after the first login, and again if what follows fails
   void update();   // once a frame
 
   // Dialogs. A change waits until the transition before it has ended; all happen in the order of the calls.

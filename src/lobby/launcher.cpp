@@ -4,6 +4,7 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/client.h"
+#include "lobby/preloader.h"
 #include "platform/device_account.h"
 #include "platform/login_platform.h"
 
@@ -14,7 +15,7 @@ using platform::LoginPlatform;
 using runtime::Record;
 
 // All in milliseconds
-static constexpr double nextAttempt = 50, nextRequest = 1000, untilPushId = 10000;
+static constexpr double nextAttempt = 50, nextRequest = 1000, nextLogin = 10000, untilPushId = 10000;
 static constexpr int mostAttempts = 10;  // to hear of a network who the player is
 
 Launcher::Launcher(Client& client, Entered entered)
@@ -172,6 +173,12 @@ void Launcher::connect(const Login& newLogin, const LoggedIn& answer) {
   client_.application.release(std::move(transport));  // the switch may have been asked for inside its answer
   transport =
       std::make_shared<net::BayeuxServerBackend>(client_.application, client_.http, client_.web, config);
+  pushes_ = transport->notifications.add([this](const Record& push) {
+    const std::string cmd = runtime::toText(runtime::member(push, "__cmd"));
+    if (cmd == "server.error" || cmd == "session.conflict" || cmd == "session.admin_closed") {
+      endSession(cmd, push);
+    }
+  });
   const auto isIn = std::make_shared<bool>(false);
   transport->start(
       [=, this](bool again) {
@@ -181,17 +188,33 @@ void Launcher::connect(const Login& newLogin, const LoggedIn& answer) {
         later_.next([user = login_.user, answer] { answer(user); });
       },
       [=, this](const std::string& error) {
-        client_.application.log.write("The server refuses the login: " + error);
-        if (!*isIn) refused(error, former, answer);
+        client_.application.log.once("The server refuses the login: " + error);
+        if (error == "update_required") {
+          askForUpdate();
+        } else if (!*isIn) {
+          refused(error, former, answer);
+        }
         return false;
       });
 }
 
-// The device's own account waits until the server thinks better of it. After a change of the account the
-// former one comes back.
+// The device's own account waits until the server thinks better of it, and every account does if only the
+// moment is bad. After a change of the account the former one comes back.
 void Launcher::refused(const std::string& error, const Login& former, const LoggedIn& answer) {
-  if (error == "update_required") return askForUpdate();
-  if (!former.account && login_.account == &accounts_.front()) return;
+  const bool isForNow = error == "later";  // the connection asks again by itself
+  if (!former.account && (isForNow || login_.account == &accounts_.front())) {
+    if (client_.preloader) {
+      client_.preloader->say(
+          isForNow ? client_.language.tr("Сервер пока не может вас впустить. Игра спросит его снова.",
+                                         "The server can't let you in right now. The game will ask again.")
+                   : client_.language.tr("Сервер не узнаёт это устройство. Игра спросит его снова.",
+                                         "The server doesn't know this device. The game will ask again."));
+    }
+    if (!isForNow) {
+      later_.after(nextLogin, [=, this] { connect(std::exchange(login_, {}), answer); });
+    }
+    return;
+  }
   later_.next([=, this] {
     login_ = {};
     if (!former.account) return answer({});
@@ -214,11 +237,54 @@ std::optional<std::string> Launcher::trafficMark(std::uint32_t loginPlatform) co
   return "default_" + language;
 }
 
+// Wherever the player is by now
+void Launcher::endSession(const std::string& cmd, const Record& push) {
+  const core::Language& language = client_.language;
+  const bool isFault = cmd == "server.error", isConflict = cmd == "session.conflict";
+  const std::string title(isFault      ? language.tr(captions::error)
+                          : isConflict ? language.tr("КОНФЛИКТ СЕССИЙ", "SESSION CONFLICT")
+                                       : language.tr("СЕССИЯ ЗАВЕРШЕНА", "SESSION CLOSED"));
+  const std::string text(
+      isFault ? language.tr("Откройте игру заново, пожалуйста.\n\nКод ошибки: %1",
+                            "Please start the game again.\n\nError code: %1",
+                            {runtime::toText(runtime::member(push, "__error_code"))})
+      : isConflict
+          ? language.tr("Игра уже открыта на одном из ваших устройств. Играть через один аккаунт "
+                        "одновременно с разных устройств нельзя.",
+                        "The game is already running on one of your devices. You cannot play with one "
+                        "account on several devices at the same time.")
+          : language.tr("Сессия завершена администратором. Пожалуйста, перезайдите в приложение.",
+                        "An administrator has closed your session. Please start the game again."));
+  if (isFault) client_.track.CustomEvent(platform::Metric::SERVER_ERROR);
+  if (isConflict) client_.track.CustomEvent(platform::Metric::SESSION_CONFLICT);
+  client_.server.Suspend();
+  later_.clear();
+  if (client_.device.mobile()) client_.application.canExecuteInBackground = false;
+  if (client_.preloader) {
+    client_.server.transport->stop();  // it might still let him in
+    return insist(title, text, [this] { client_.exit(); });
+  }
+  client_.frame.endScreens();
+  std::function<void()> leave;
+  if (!isFault && client_.canExit()) leave = [this] { client_.exit(); };
+  client_.requests.showFatalNotice(title, text, leave);
+}
+
 void Launcher::askForUpdate() {
+  insist(std::string(client_.language.tr("ВНИМАНИЕ!", "ATTENTION!")),
+         std::string(client_.language.tr("Необходимо обновить приложение.", "The game needs an update.")),
+         [this] { client_.device.redirectUserToStore(client_.config.MARKET_URL); });
+}
+
+// There is nothing else that he could do.
+void Launcher::insist(std::string title, std::string text, std::function<void()> act) {
   client_.device.alertDialog(
-      [this](int) { client_.device.redirectUserToStore(client_.config.MARKET_URL); },
-      client_.language.tr("ВНИМАНИЕ!", "ATTENTION!"),
-      client_.language.tr("Необходимо обновить приложение.", "The game needs an update."), "OK");
+      [=, this](int button) {
+        if (button < 0) return;  // this device shows none
+        act();
+        later_.after(nextRequest, [=, this] { insist(title, text, act); });
+      },
+      title, text, "OK");
 }
 
 // The player's own data

@@ -26,7 +26,8 @@ struct UserAccountBundle {
   std::string community_uri;  // of the game on that network; "": none
 };
 
-// Nothing here gives up: what fails is tried again, and the preloader stays meanwhile.
+// Nothing here gives up: what fails is tried again, and the preloader stays meanwhile and says why. Only the
+// server can end a session for good.
 class Launcher {
  public:
   using User = platform::SocialNetworkUser;
@@ -63,7 +64,9 @@ class Launcher {
   void refused(const std::string& error, const Login& former, const LoggedIn& answer);
   void fetchOwnData(const User& user, bool relog, std::function<void()> done);
   void sendPushId();
+  void endSession(const std::string& cmd, const runtime::Record& push);
   void askForUpdate();
+  void insist(std::string title, std::string text, std::function<void()> act);
   void askToTryAgain(std::function<void()> again);
   std::optional<std::string> trafficMark(std::uint32_t loginPlatform) const;
 
@@ -74,6 +77,7 @@ class Launcher {
   Login login_;
   runtime::DelayedCalls later_;
   runtime::DelayedCall push_id_;
+  runtime::Listener pushes_;
 };
 
 }  // namespace lobby

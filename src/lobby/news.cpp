@@ -10,7 +10,6 @@
 
 namespace lobby {
 
-using platform::Metric;
 using runtime::member;
 using runtime::Record;
 
@@ -38,9 +37,7 @@ void News::initServerCallbacks() {
 // Pushes
 
 void News::processServerNotification(const std::string& cmd, const Record& data) {
-  if (cmd == "server.error" || cmd == "session.conflict" || cmd == "session.admin_closed") {
-    endSession(cmd, data);
-  } else if (cmd == "resource.add") {
+  if (cmd == "resource.add") {
     const std::uint32_t total = data.at("amount").get<std::uint32_t>();
     for (const Resource& resource : resources) {
       if (resource.told && data.at("resource") == resource.name)
@@ -52,41 +49,6 @@ void News::processServerNotification(const std::string& cmd, const Record& data)
     onActiveClanWarFinished(data.at("clan").get<std::string>());
   } else if (cmd == "mail.received") {
     client_.session->mailbox.has_unfetched_mail = true;
-  }
-}
-
-void News::endSession(const std::string& cmd, const Record& data) {
-  const core::Language& language = client_.language;
-  client_.server.Suspend();
-  client_.frame.endScreens();
-  if (client_.device.mobile()) client_.application.canExecuteInBackground = false;
-  if (cmd == "server.error") {
-    client_.track.CustomEvent(Metric::SERVER_ERROR);
-    client_.requests.showFatalNotice(language.tr(captions::error),
-                                     language.tr("Откройте игру заново, пожалуйста.\n\nКод ошибки: %1",
-                                                 "Please start the game again.\n\nError code: %1",
-                                                 {runtime::toText(member(data, "__error_code"))}),
-                                     {});
-    return;
-  }
-  Frame::Callback leave;
-  if (client_.canExit()) leave = [this] { client_.exit(); };
-  if (cmd == "session.conflict") {
-    client_.track.CustomEvent(Metric::SESSION_CONFLICT);
-    client_.requests.showFatalNotice(
-        language.tr("КОНФЛИКТ СЕССИЙ", "SESSION CONFLICT"),
-        language.tr(
-            "Игра уже открыта на одном из ваших устройств. Играть через один аккаунт одновременно с разных "
-            "устройств нельзя.",
-            "The game is already running on one of your devices. You cannot play with one account on "
-            "several devices at the same time."),
-        leave);
-  } else {
-    client_.requests.showFatalNotice(
-        language.tr("СЕССИЯ ЗАВЕРШЕНА", "SESSION CLOSED"),
-        language.tr("Сессия завершена администратором. Пожалуйста, перезайдите в приложение.",
-                    "An administrator has closed your session. Please start the game again."),
-        leave);
   }
 }
 
@@ -117,10 +79,18 @@ void News::loadSocialUsermaps() {
   const std::weak_ptr<GameSession> session = client_.session;
   network->requestAppFriendList([=, this](const Users& playing) {
     network->requestFriendList([=, this](const Users& all) {
+      const auto listed = playing.value_or(Users::value_type());
+      const auto take = [=, this](const Users& known) {  // who has let the game in may never have played
+        const auto current = session.lock();
+        if (!current || current != client_.session) return;
+        current->setFriends(known.value_or(listed), all.value_or(Users::value_type()));
+        client_.screens.get<Screen_Lobby>().reconstructAppfriendsRibbon(*current);
+      };
+      take(listed);
       const auto current = session.lock();
-      if (!current || current != client_.session) return;
-      current->setFriends(playing.value_or(Users::value_type()), all.value_or(Users::value_type()));
-      client_.screens.get<Screen_Lobby>().reconstructAppfriendsRibbon(*current);
+      if (current && current == client_.session && !listed.empty()) {
+        platform::findPlayers(*client_.server.transport, listed, take);
+      }
     });
   });
 }

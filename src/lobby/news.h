@@ -31,7 +31,6 @@ class News {
 
  private:
   void syncTime();
-  void endSession(const std::string& cmd, const runtime::Record& data);
 
   Client& client_;
   runtime::Listener notifications_, activate_listener_, resume_listener_;

@@ -3,6 +3,7 @@
 
 #include "gui/gui.h"
 #include "gui/symbol.h"
+#include "gui/text_field.h"
 #include "runtime/shape.h"
 
 namespace lobby {
@@ -12,7 +13,8 @@ class PreloaderScreen : public gui::Symbol {
   explicit PreloaderScreen(gui::Gui& gui);
   ~PreloaderScreen() override;  // with its pictures
 
-  void setLoadingProgress(double progress);  // 0 to 1: light gathers on the title
+  void setLoadingProgress(double progress);                       // 0 to 1: light gathers on the title
+  void say(std::string_view text) { lbl_notice_.setText(text); }  // why it takes long; "": nothing
 
  private:
   void animate(double seconds);
@@ -24,6 +26,7 @@ class PreloaderScreen : public gui::Symbol {
   };
   const std::array<Gear, 3> gears_;
   runtime::DisplayObject &glow_, &logo_;
+  gui::TextField& lbl_notice_ = child("lbl_notice");
   std::shared_ptr<runtime::Shape> progress_;  // none until there is something to tell
   runtime::Listener frame_, resized_;
 };

@@ -26,7 +26,7 @@ static Record ownAnswers(const runtime::Device& device) {
           {"GetPlatformID", android ? "gp"
                             : apple ? "io"
                                     : "se"},
-          {"GetVersion", "1.0.0"},
+          {"GetVersion", "1.1.0"},
           {"iOS_GetSafeAreaInsets", Record(device.safeAreaInsets).dump()}};
 }
 

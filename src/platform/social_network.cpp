@@ -2,6 +2,8 @@
 
 #include <nlohmann/json.hpp>
 
+#include "net/bayeux_server_backend.h"
+
 namespace platform {
 
 runtime::Record loginProof(const std::string* carried) {
@@ -26,5 +28,24 @@ void ISocialNetworkAPI::showRequestDialog(std::function<void(bool)> answer, cons
   answer(false);
 }
 std::string ISocialNetworkAPI::formatFeedPostResource(const std::string&) const { return {}; }
+
+// The server answers with places in the list.
+void findPlayers(net::BayeuxServerBackend& server, const ISocialNetworkAPI::Users& users,
+                 ISocialNetworkAPI::UsersAnswer answer) {
+  if (users.empty()) return answer(users);
+  runtime::Record uids = runtime::Record::array();
+  for (const SocialNetworkUser& user : users) uids.push_back(user.uid);
+  server.enqueueRequest("users.commands", {{"command", "detect_appfriends"}, {"uids", uids}},
+                        [users, answer = std::move(answer)](const runtime::RecordPtr& found) {
+                          if (!found) return answer({});
+                          ISocialNetworkAPI::Users playing;
+                          for (const runtime::Record& place : runtime::member(*found, "result")) {
+                            if (const unsigned i = runtime::toUnsigned(place); i < users.size()) {
+                              playing.push_back(users[i]);
+                            }
+                          }
+                          answer(playing);
+                        });
+}
 
 }  // namespace platform

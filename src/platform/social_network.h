@@ -11,6 +11,10 @@
 #include "runtime/picture.h"
 #include "runtime/record.h"
 
+namespace net {
+class BayeuxServerBackend;
+}
+
 namespace platform {
 
 struct SocialNetworkCapabilities {
@@ -108,5 +112,9 @@ class ISocialNetworkAPI {
       const std::function<void(const std::string& key, const std::string& value)>&) {}
   virtual std::string formatFeedPostResource(const std::string& uri) const;  // "": no addresses in posts
 };
+
+// Those of them whom the game server knows, or none if it doesn't answer
+void findPlayers(net::BayeuxServerBackend& server, const ISocialNetworkAPI::Users& users,
+                 ISocialNetworkAPI::UsersAnswer answer);
 
 }  // namespace platform

@@ -81,23 +81,11 @@ std::optional<std::string> SteamSocialAPI::userLoggedIn() {
 void SteamSocialAPI::requestUserLoggedIn(UserAnswer answer) { answer(viewer()); }
 void SteamSocialAPI::requestFriendList(UsersAnswer answer, int) { answer(friends_); }
 
-// The server answers with places in the list of friends.
 void SteamSocialAPI::requestAppFriendList(UsersAnswer answer, int) {
   if (friends_.empty()) return answer(Users{});
-  Record uids = Record::array();
-  for (const SocialNetworkUser& user : friends_) uids.push_back(user.uid);
-  services_.server()->enqueueRequest(
-      "users.commands", {{"command", "detect_appfriends"}, {"uids", uids}},
-      [friends = friends_, answer = std::move(answer)](const runtime::RecordPtr& found) {
-        Users playing;
-        if (found) {
-          for (const Record& place : member(*found, "result")) {
-            if (const unsigned i = runtime::toUnsigned(place); i < friends.size())
-              playing.push_back(friends[i]);
-          }
-        }
-        answer(playing);
-      });
+  findPlayers(*services_.server(), friends_, [answer = std::move(answer)](const std::optional<Users>& found) {
+    answer(found.value_or(Users{}));
+  });
 }
 
 void SteamSocialAPI::showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer,

@@ -43,6 +43,100 @@ TEST_F(StartTest, asksForTheNewVersionAndGoesNoFurther) {
   EXPECT_TRUE(until([&] { return findButton(anna.application->stage, "OK") != nullptr; }));
   press(anna, "OK");
   EXPECT_FALSE(until([&] { return anna.isIn(); }));
+  EXPECT_TRUE(findButton(anna.application->stage, "OK"));
+}
+
+TEST_F(StartTest, asksForTheNewVersionWhileOnePlays) {
+  Device& anna = start("anna");
+  ASSERT_TRUE(until([&] { return anna.isIn(); }));
+  restartServerWith([](Record& settings) { settings["rules"]["oldest_version"] = "2.0.0"; });
+  EXPECT_TRUE(until([&] { return findText(anna.application->stage, "The game needs an update."); }));
+}
+
+TEST_F(StartTest, tellsWhomTheServerCantLetInForNow) {
+  const Record google = {{"Login", proofOf("ga@g1")}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}};
+  const auto restartWith = [&](const std::filesystem::path& secrets) {
+    server.reset();
+    rules = std::make_unique<server::Rules>(applicationFolder() / "assets", secrets);
+    startServer();
+  };
+  restartWith({});
+  Device& phone = start("phone", "Android", google);
+  EXPECT_TRUE(until([&] {
+    return findText(phone.application->stage,
+                    "The server can't let you in right now. The game will ask again.") != nullptr;
+  }));
+  wait(300);
+  EXPECT_THAT(phone.log, ElementsAre("The server refuses the login: later"));
+  restartWith(networks);
+  EXPECT_TRUE(until([&] { return phone.isIn(); }));
+  EXPECT_EQ(phone.client->session->user.qvuid(), "ga@g1") << "no new game of the device itself";
+}
+
+// A double click on the icon, phone and tablet, or a second window while the first one comes back
+TEST_F(StartTest, tellsWhoStartsTheGameTwiceAtOnce) {
+  const auto isTold = [](const Device& device) {
+    return findText(device.application->stage, "SESSION CONFLICT") != nullptr;
+  };
+  for (const int turns : {0, 1, 2, 3, 5, 8, 12, 200}) {
+    Device& first = start("anna");
+    wait(turns);
+    if (first.isIn()) {
+      server.reset();
+      wait(100);
+      startServer();
+    }
+    Device& second = start("anna");
+    ASSERT_TRUE(until([&] { return isTold(first) || isTold(second); })) << turns;
+    Device& other = isTold(first) ? second : first;
+    EXPECT_TRUE(until([&] { return other.isIn(); })) << turns;
+    wait(200);
+    EXPECT_FALSE(isTold(other)) << turns;
+    devices.clear();
+  }
+}
+
+TEST_F(StartTest, offersFriendsWhoHaveBeenHere) {
+  const auto enter = [&](const std::string& name) -> const GameSession& {
+    const std::string sample = "tests/lobby/devices/facebook_" + name + ".json";
+    Device& device = start(name, "Android", runtime::parse(runtime::readFile(projectFolder() / sample)));
+    EXPECT_TRUE(until([&] { return device.isIn(); }));
+    wait(50);
+    return *device.client->session;
+  };
+  EXPECT_THAT(enter("anna").appfriends, testing::IsEmpty())
+      << "Ben's network lists him, but he has never played";
+  enter("ben");
+  devices.clear();
+  EXPECT_THAT(enter("anna").appfriends, ElementsAre("1002"));
+}
+
+TEST_F(StartTest, buildsTheLobbyAnewAfterAFault) {
+  struct Adverts : platform::IAdsManagerAPI {
+    int faults = 2;
+    void init(const std::string&, const std::string&, const std::optional<std::string>&) override {
+      if (faults-- > 0) throw std::runtime_error("no adverts today");
+    }
+    bool rewardedVideoReady() const override { return false; }
+    void startRewardedVideo(std::function<void(bool)>) override {}
+    void mediaBanner(bool) override {}
+    std::uint32_t adsCapabities() const override { return 0; }
+  };
+  for (const bool tries : {false, true}) {
+    Device& anna = start("anna");
+    anna.client->adverts = std::make_unique<Adverts>();
+    const auto asks = [&] { return findButton(anna.application->stage, "TRY AGAIN") != nullptr; };
+    ASSERT_TRUE(until(asks));
+    wait(10);
+    if (tries) {
+      press(anna, "TRY AGAIN");
+      ASSERT_TRUE(until(asks));
+      press(anna, "TRY AGAIN");
+      EXPECT_TRUE(until([&] { return anna.application->isReady; }));
+    }
+    EXPECT_THAT(anna.log, testing::Each(testing::HasSubstr("no adverts today")));
+    devices.clear();  // he may also give up
+  }
 }
 
 TEST_F(StartTest, asksAgainForDataThatItCantRead) {
