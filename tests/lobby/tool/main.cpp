@@ -8,6 +8,9 @@ static constexpr const char* usage =
     "press [--seed S] [--presses N] [--runs N]   N runs with N presses each; every run has the next seed\n"
     "press --stalls 0.01 [--silence SECONDS]     for each press, how often the server answers so much later\n"
     "press --cuts 0                              never takes the server away\n"
+    "press --hurry 0.1 --locks 0.001 --expulsions 0.002\n"
+    "                                            for each press, how often he doesn't wait, how often another\n"
+    "                                            program holds the database, and his clan sends him away\n"
     "press --steps N                             so many presses before a fault are told, by default 100\n"
     "press --tell 1                              also says how often what was pressed\n";
 
@@ -30,6 +33,12 @@ int main(int count, char** words) {
         options.silence = std::stod(value);
       } else if (word == "--cuts") {
         options.cuts = std::stod(value);
+      } else if (word == "--hurry") {
+        options.hurry = std::stod(value);
+      } else if (word == "--locks") {
+        options.locks = std::stod(value);
+      } else if (word == "--expulsions") {
+        options.expulsions = std::stod(value);
       } else if (word == "--steps") {
         options.steps = std::stoul(value);
       } else if (word == "--tell") {

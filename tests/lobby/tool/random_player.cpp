@@ -12,6 +12,7 @@
 #include "lobby/screens/screen_lobby.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
+#include "server/clan.h"
 
 namespace lobby {
 
@@ -38,7 +39,7 @@ static Record masterOf(const AllItemsDatabase& items) {
 }
 
 // What the server may say of its own accord. Everything else says that a client has asked what it can't have.
-static constexpr std::string_view serverMaySay[] = {"Duel ", " asks for help: "};
+static constexpr std::string_view serverMaySay[] = {"Duel ", " asks for help: ", "database is locked"};
 static constexpr std::string_view lobbyMaySay[] = {" doesn't answer; the login waits for it",
                                                    "the game's page in the store would open now",
                                                    "the store would ask now how the player likes the game"};
@@ -152,6 +153,12 @@ void RandomPlayer::logIn() {
     answers["FB_login"] = proofOf("fb@" + name);
   }
   device_ = &start(name, system_, answers);
+  if (chance(options_.hurry)) {
+    note("and a second time at once");
+    wait(static_cast<int>(below(15)));
+    start(name, system_, answers);
+    keepOneOfTwo();
+  }
   device_->application->random.seed(random_());
   if (options_.watch) options_.watch(*device_->application);
   if (!until([&] { return device_->isIn(); })) throw Fault("he doesn't come in");
@@ -166,6 +173,19 @@ void RandomPlayer::logIn() {
   }
 }
 
+// Of the last two games one is told that it is over.
+void RandomPlayer::keepOneOfTwo() {
+  const auto isOver = [](const auto& device) {
+    return findText(device->application->stage, "SESSION CONFLICT") != nullptr;
+  };
+  const auto first = devices.end() - 2;
+  if (!until([&] { return std::any_of(first, devices.end(), isOver); })) throw Fault("two games run");
+  const auto over = std::find_if(first, devices.end(), isOver);
+  close(**over);
+  devices.erase(over);
+  device_ = devices.back().get();
+}
+
 void RandomPlayer::logOut() {
   for (int i = 0; i < 40; ++i) turn(50);  // an answer may still be on its way
   const bool isPatient = options_.stalls == 0 || chance(0.7);
@@ -173,10 +193,11 @@ void RandomPlayer::logOut() {
   note("--- he closes the game");
   const std::shared_ptr<GameSession> session = device_->client->session;
   close(*device_);
-  holdings_[session->user.qvuid()] = lineWasCut_ || !isPatient ? Record() : holdingsOf(*session);
+  const bool isKnown = !lineWasCut_ && !wasExpelled_ && isPatient;
+  holdings_[session->user.qvuid()] = isKnown ? holdingsOf(*session) : Record();
   lineWasCut_ = false;
   checkLogs();
-  lineWasStalled_ = false;
+  lineWasStalled_ = wasExpelled_ = false;
   devices.clear();
   device_ = nullptr;
 }
@@ -215,8 +236,10 @@ void RandomPlayer::checkLogs() {
     device->log.clear();
   }
   for (const std::string& line : serverLog) {
-    // Behind a bad line he may want what he can't have any more.
-    if (!lineWasStalled_ && !isSaid(serverMaySay, line)) throw Fault("the server says: " + line);
+    // Behind a bad line he may want what he can't have any more, and so may who was expelled.
+    if (!lineWasStalled_ && !wasExpelled_ && !isSaid(serverMaySay, line)) {
+      throw Fault("the server says: " + line);
+    }
   }
   serverLog.clear();
 }
@@ -230,11 +253,13 @@ void RandomPlayer::playOn() {
     serverIsSilentUntil = clock->milliseconds() + options_.silence * 1000;
     lineWasStalled_ = true;
   }
+  if (chance(options_.locks)) lockDatabase();
+  if (chance(options_.expulsions)) expel();
   if (!lineWasCut_ && chance(0.002)) openAgain();
   Client& client = *device_->client;
   if (client.battles.running()) return leaveBattle();
   act();
-  settle();
+  if (!chance(options_.hurry)) settle();
   checkLogs();
 }
 
@@ -345,6 +370,13 @@ void RandomPlayer::press(const Control& control) {
   note(whereHeIs() + ": " + control.name);
   ++known_[control.place];
   LobbyFixture::press(*device_, control.middle);
+  if (!chance(options_.hurry)) return;
+  note("and once more");
+  turn(double(below(400)));
+  device_->application->stage.press(control.middle);
+  turn();
+  device_->application->stage.release(control.middle);
+  turn();
 }
 
 std::vector<RandomPlayer::Control> RandomPlayer::controls(std::size_t most) const {
@@ -472,6 +504,41 @@ void RandomPlayer::cutLine() {
   }
   note("--- the server is back");
   startServer();
+}
+
+void RandomPlayer::lockDatabase() {
+  note("--- another program holds the database");
+  lineWasStalled_ = true;
+  server->database.setPatience(0);
+  server::Database other((folder / "server.db").string());
+  other.change([this] {
+    for (std::size_t i = below(4); i > 0; --i) {
+      act();
+      settle();
+    }
+  });
+  note("--- it lets go");
+}
+
+// It happens while he is away for a moment.
+void RandomPlayer::expel() {
+  const std::string player = device_->client->session->user.qvuid();
+  const auto change = [&](const std::function<void(server::Player&, const server::Clan&)>& call) {
+    server->game().change([&] {
+      server::Player& he = server->game().player(player);
+      if (const server::Clan* clan = he.clan(); clan && clan->leader() != player) call(he, *clan);
+    });
+  };
+  change([&](auto&, auto&) { wasExpelled_ = true; });
+  if (!wasExpelled_) return;
+  note("--- he is expelled from his clan");
+  server.reset();
+  startServer();
+  try {
+    change([&](auto& he, auto&) { server::leaveClan(server->game(), he, "MEMBER_KICK"); });
+  } catch (const server::Refusal&) {
+    note("but he fights in its war");
+  }
 }
 
 }  // namespace lobby

@@ -18,6 +18,9 @@ class RandomPlayer : private LobbyFixture {
     double cuts = 0.003;      // for each press, the chance that the server goes away for a while
     double stalls = 0;        // the same for a silence, after which it answers everything
     double silence = 9;       // seconds
+    double hurry = 0.1;       // the same for a press twice in a row, and for one that awaits no answer
+    double locks = 0.001;     // another program holds the database
+    double expulsions = 0.002;
     std::function<void(runtime::Application&)> watch = {};  // sees each game that begins
   };
   explicit RandomPlayer(Options options);
@@ -45,6 +48,7 @@ class RandomPlayer : private LobbyFixture {
   // One player, from the start of his game to its end
   void visit();
   void logIn();
+  void keepOneOfTwo();
   void logOut();
   void catchUp();
   void close(Device& device);
@@ -57,6 +61,8 @@ class RandomPlayer : private LobbyFixture {
   void leaveBattle();
   void openAgain();
   void cutLine();
+  void lockDatabase();
+  void expel();
 
   std::vector<Control> controls(std::size_t most = 1000) const;  // that a press would reach
   std::string whereHeIs() const;
@@ -74,7 +80,7 @@ class RandomPlayer : private LobbyFixture {
   std::string player_, system_;
   Device* device_ = nullptr;
   std::map<std::string, Record> holdings_;  // what each player owned when he left; null: that can't be known
-  bool lineWasCut_ = false, lineWasStalled_ = false;
+  bool lineWasCut_ = false, lineWasStalled_ = false, wasExpelled_ = false;
   std::deque<std::string> steps_;
 };
 
