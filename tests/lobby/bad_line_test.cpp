@@ -203,6 +203,7 @@ TEST_F(BadLineTest, AsksAgainWhileTheDatabaseIsBusy) {
   EXPECT_FALSE(answers[0]);
   ASSERT_TRUE(answers[1]);
   EXPECT_GT((*answers[1])["softcurrency"], coins);
+  client->requests.applyTotals(*answers[1]);
   EXPECT_THAT(serverLog, testing::Contains(testing::HasSubstr("database is locked")));
 }
 

@@ -51,6 +51,7 @@ TEST_F(StartTest, asksForTheNewVersionWhileOnePlays) {
   ASSERT_TRUE(until([&] { return anna.isIn(); }));
   restartServerWith([](Record& settings) { settings["rules"]["oldest_version"] = "2.0.0"; });
   EXPECT_TRUE(until([&] { return findText(anna.application->stage, "The game needs an update."); }));
+  loginsAgree = false;  // she may have had something to tell
 }
 
 TEST_F(StartTest, tellsWhomTheServerCantLetInForNow) {
