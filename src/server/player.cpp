@@ -292,10 +292,16 @@ void Player::spend(const std::string& name, std::uint32_t amount, lobby::Regener
 
 // Daily quests: lists of progress, threshold, emeralds, rating, coins, catalysts, quest to collect before
 
+// Days end for all at the same hour of the night.
 void Player::beginDay() {
   Record& next = session()["next_day_time_ms"];
-  if (now < toNumber(next)) return;
-  next = toNumber(next) + core::MS_IN_DAY * (std::floor((now - toNumber(next)) / core::MS_IN_DAY) + 1);
+  const double registration = toNumber(member(user(), "reg_date")),
+               hour = rules.number("rules.day_begins_at") * core::MS_IN_HOUR;
+  const double days = std::floor((registration + now - hour) / core::MS_IN_DAY) + 1;
+  const double end = days * core::MS_IN_DAY + hour - registration;
+  const bool isOver = now >= toNumber(next);
+  if (isOver || toNumber(next) > end) next = end;
+  if (!isOver) return;
   for (auto& [name, quest] : session()["daily_quests"].items()) quest[0] = 0;
   // The bonuses follow each other, however many days he stays away.
   if (member(record, "logins") > 0) {
