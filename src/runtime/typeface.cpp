@@ -215,6 +215,18 @@ static std::vector<FriBidiLevel> levelsOf(std::u32string_view text) {
   return levels;
 }
 
+static bool isEmoji(char32_t code) { return code >= 0x1F000 && code < 0x1FB00; }
+
+// Families, skins and flags are written as several signs that one is to see as one.
+static bool goesOnWithEmoji(std::u32string_view text, std::size_t at) {
+  constexpr char32_t joiner = 0x200D;
+  const auto isFlagLetter = [&](std::size_t i) { return text[i] >= 0x1F1E6 && text[i] <= 0x1F1FF; };
+  std::size_t letters = 0;
+  while (letters < at && isFlagLetter(at - 1 - letters)) ++letters;
+  return at > 0 && (text[at - 1] == joiner || (text[at] >= 0x1F3FB && text[at] <= 0x1F3FF) ||
+                    (isFlagLetter(at) && letters % 2 == 1));
+}
+
 Font::Line Typeface::layOut(std::u32string_view text) const {
   Line line;
   std::u32string shown(text);
@@ -230,8 +242,10 @@ Font::Line Typeface::layOut(std::u32string_view text) const {
     const bool joins = face && itsScript == HB_SCRIPT_INHERITED;
     const Face* itsFace = joins ? face : faces_->find(shown[i]);
     if (!itsFace) {
-      shown[i] = '?';
-      itsFace = faces_->faces.front().get();
+      constexpr char32_t smile = 0x263A, nothing = 0x200B;
+      const Face* smiling = isEmoji(text[i]) ? faces_->find(smile) : nullptr;
+      shown[i] = !smiling ? U'?' : goesOnWithEmoji(text, i) ? nothing : smile;
+      itsFace = smiling ? smiling : faces_->faces.front().get();
     }
     if (itsScript == HB_SCRIPT_COMMON || itsScript == HB_SCRIPT_INHERITED) itsScript = script;
     if (i > start && (itsFace != face || levels[i] != levels[start] ||

@@ -28,6 +28,19 @@ TEST_F(TypefaceTest, HasEveryCharacterOfPlayersNames) {
   EXPECT_EQ(font->layOut(U"e\u0301").clusters.size(), 1u) << "an accent stays with its letter";
 }
 
+TEST_F(TypefaceTest, ShowsOneSignForAnEmojiOfSeveral) {
+  const auto width = [&](std::u32string_view text) {
+    double width = 0;
+    for (const Font::Cluster& cluster : font->layOut(text).clusters) width += cluster.advance;
+    return width;
+  };
+  const double one = width(U"\U0001F468");
+  EXPECT_GT(one, 0);
+  EXPECT_EQ(width(U"\U0001F468\u200D\U0001F469\u200D\U0001F467"), one) << "a family";
+  EXPECT_EQ(width(U"\U0001F44D\U0001F3FD"), one) << "a thumb";
+  EXPECT_EQ(width(U"\U0001F1E9\U0001F1EA\U0001F1EB\U0001F1F7"), 2 * one) << "two flags";
+}
+
 TEST_F(TypefaceTest, DigitsAreEquallyWide) {
   const Font::Line digits = font->layOut(U"0123456789");
   for (const Font::Cluster& digit : digits.clusters) EXPECT_EQ(digit.advance, digits.clusters[0].advance);
