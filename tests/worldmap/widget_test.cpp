@@ -104,6 +104,7 @@ TEST_F(MapView, tellsWhatIsTapped) {
   }
   widget->removeCustomObject();
   EXPECT_EQ(tap(shownAt(32, 33)), "discover 32 33;");
+  EXPECT_EQ(tap({50, 50}) + std::to_string(isRefused), "0") << "the compass covers the field";
   widget->enableMouseEvents(false);
   EXPECT_EQ(tap(shownAt(32, 31)), "");
   widget->enableMouseEvents(true);

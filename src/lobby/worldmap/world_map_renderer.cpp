@@ -68,7 +68,7 @@ WorldMapRenderer::WorldMapRenderer(gui::Gui& gui, const WorldMap& map, const Vie
 }
 
 void WorldMapRenderer::fill() {
-  for (auto* batch : {&sunglows_, &items_, &objects_, &shadows_, &cloud_tiles_, &marks_, &compass_})
+  for (auto* batch : {&sunglows_, &items_, &finds_, &objects_, &shadows_, &cloud_tiles_, &marks_, &compass_})
     batch->clear();
   const Color white = gpu::DynamicQuadBatch::white;
   const Color tints[]{white, HexColor::ToARGB8888(0xCCCCCC), tintOfOpenCells(),
@@ -82,9 +82,9 @@ void WorldMapRenderer::fill() {
 }
 
 bool WorldMapRenderer::changed() const {
-  return std::ranges::any_of(
-      std::initializer_list{&sunglows_, &items_, &objects_, &shadows_, &cloud_tiles_, &marks_, &compass_},
-      &gpu::DynamicQuadBatch::changed);
+  return std::ranges::any_of(std::initializer_list{&sunglows_, &items_, &finds_, &objects_, &shadows_,
+                                                   &cloud_tiles_, &marks_, &compass_},
+                             &gpu::DynamicQuadBatch::changed);
 }
 
 bool WorldMapRenderer::isHidden(int col, int row) const {
@@ -124,9 +124,9 @@ void WorldMapRenderer::fillEncounter(const Cell& cell, Point center) {
     if (cell.encounter == Cell::ENCOUNTER_CHEST) {
       static const Color faint = HexColor::ToARGB8888(HexColor::WHITE, 0.3);
       sunglows_.appendQuad(sunglow_.currentFrame(), center, faint);
-      items_.appendQuad(chests_.at(cell.encounter_value), center);
+      finds_.appendQuad(chests_.at(cell.encounter_value), center);
     } else if (cell.encounter == Cell::ENCOUNTER_RESOURCE) {
-      items_.appendQuad(mines_.at(cell.encounter_value), center);
+      finds_.appendQuad(mines_.at(cell.encounter_value), center);
     } else if (cell.encounter == Cell::ENCOUNTER_BOSS) {
       const Point above = center - Point{0, 25};
       for (const Sprite* sprite :
@@ -137,17 +137,21 @@ void WorldMapRenderer::fillEncounter(const Cell& cell, Point center) {
   }
 }
 
-// In pixels of the stage, beside what a phone's notch covers
+// Beside what a phone's notch covers
+WorldMapRenderer::Compass WorldMapRenderer::compassOf(const runtime::Application& application) {
+  const auto& insets = application.device.safeAreaInsets;
+  const double size = 0.1 * application.stage.stageWidth(), middle = 0.675 * size;
+  return {size, {insets[0] + middle, insets[1] + middle}};
+}
+
 void WorldMapRenderer::fillCompass() {
-  const auto& insets = gui_.application.device.safeAreaInsets;
-  const double size = 0.1 * gui_.application.stage.stageWidth(), middle = 0.675 * size;
-  const Point place{insets[0] + middle, insets[1] + middle};
+  const auto [size, place] = compassOf(gui_.application);
   const Point home = centerOf({map_.size() / 2, map_.size() / 2}) - viewport_.target;
   const double distance = home.length();
   const Point to = distance < 0.001 ? Point{0, 1} : home * (1 / distance);
   compass_.appendTransformedQuad(compass_base_, {size, 0, 0, size, place.x, place.y});
-  compass_.appendTransformedQuad(compass_arrow_, {size * to.x, size * to.y, size * to.y, -size * to.x,
-                                                  place.x + 0.03 * middle, place.y});
+  compass_.appendTransformedQuad(
+      compass_arrow_, {size * to.x, size * to.y, size * to.y, -size * to.x, place.x + 0.02 * size, place.y});
 }
 
 void WorldMapRenderer::drawLayers() {
@@ -157,6 +161,7 @@ void WorldMapRenderer::drawLayers() {
   draw(sunglows_, sunglow_.texture);
   context_.state.blend = flat;
   draw(items_);
+  draw(finds_);  // neither castle nor boss hides them
   if (goblin_) draw(objects_, goblin_->texture);
   draw(shadows_);
   draw(cloud_tiles_);

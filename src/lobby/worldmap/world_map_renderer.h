@@ -19,6 +19,13 @@ class WorldMapRenderer : public HexMapRenderer {
   WorldMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewport& viewport,
                    const std::optional<CustomObject>& object);
 
+  struct Compass {
+    double size;
+    runtime::Point middle;
+    bool covers(runtime::Point stage_point) const { return (stage_point - middle).length() < 0.6 * size; }
+  };
+  static Compass compassOf(const runtime::Application& application);  // in pixels of the stage
+
  private:
   void fill() override;
   bool changed() const override;
@@ -38,8 +45,8 @@ class WorldMapRenderer : public HexMapRenderer {
   gpu::AtlasBasedAnimation sunglow_;
   std::optional<gpu::AtlasBasedAnimation> goblin_;
 
-  gpu::DynamicQuadBatch sunglows_{context_}, items_{context_}, objects_{context_}, shadows_{context_},
-      cloud_tiles_{context_}, marks_{context_}, compass_{context_};
+  gpu::DynamicQuadBatch sunglows_{context_}, items_{context_}, finds_{context_}, objects_{context_},
+      shadows_{context_}, cloud_tiles_{context_}, marks_{context_}, compass_{context_};
 };
 
 }  // namespace lobby

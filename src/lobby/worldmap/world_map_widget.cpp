@@ -53,6 +53,7 @@ bool WorldMapWidget::meetsObject(Point stage_point) const {
 }
 
 bool WorldMapWidget::clickable(Point stage_point) const {
+  if (WorldMapRenderer::compassOf(gui_.application).covers(stage_point)) return false;
   if (meetsObject(stage_point)) return true;
   const auto picked = pickTile(stage_point);
   if (!picked) return false;
@@ -63,6 +64,7 @@ bool WorldMapWidget::clickable(Point stage_point) const {
 }
 
 void WorldMapWidget::tap(Point stage_point) {
+  if (WorldMapRenderer::compassOf(gui_.application).covers(stage_point)) return;
   if (meetsObject(stage_point)) {
     if (object_picked) object_picked(CustomObject(*object_));
     return;
