@@ -50,7 +50,10 @@ void ModeRaid::BuildLanes(double Entity::*place) {
 }
 
 void ModeRaid::AnnounceRound() {
-  game.after(pause, [this] { Announce(game.Text(TextBank::RAID_ROUND) + std::to_string(round_)); });
+  game.after(pause, [this] {
+    Announce(game.Text(TextBank::RAID_ROUND) + std::to_string(round_), white,
+             game.Text(round_ == 1 ? TextBank::RAID_SIDEWAYS : TextBank::RAID_UP_AND_DOWN));
+  });
 }
 
 void ModeRaid::ContinueBattle() {
