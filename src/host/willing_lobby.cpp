@@ -125,7 +125,8 @@ void WillingLobby::runStep(bridge::FirstDuelStep step) {
   using enum bridge::FirstDuelStep;
   constexpr double readingTime = 3000;
   step_ = step;
-  const bool waits = std::exchange(hasArrow_, false) || step == pirateFalls || step == duelistComes;
+  const bool waits =
+      std::exchange(hasArrow_, false) || step == pirateComes || step == pirateFalls || step == duelistComes;
   if (step != over && !waits) {
     calls_.after(readingTime, [this, step] { runStep(stepAfter(step)); });
   }

@@ -213,6 +213,8 @@ bool ModeTutorial::IsActionDone() const {
     }
     case placeImp:
       return unitCell(0).childCard != nullptr;
+    case pirateComes:
+      return unitCell(1).childCard != nullptr && isAtRest();
     case castSpark:
       return units.size() == 1 && isAtRest();
     case pirateFalls:

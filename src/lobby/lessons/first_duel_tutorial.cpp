@@ -43,16 +43,20 @@ constexpr auto ingame_steps = [] {
          "побеждает большее число.",
          "A unit has an element, and a number at each of its four corners. Where the corners of two units "
          "meet, the higher number wins."}},
-       {placeImp, {"Нажмите на эту ячейку, чтобы поставить Беса.", "Tap this cell to put the Imp there."}},
+       {placeImp, {"Нажмите на эту ячейку, чтобы поставить Беса.", "Press this cell to put the Imp there."}},
        {pirateComes,
-        {"Пират Шаманки встал рядом с Бесом: 5 против 5. Ничья, оба остаются.",
-         "Her Pirate stands next to your Imp: 5 meets 5. That is a tie, and both stay."}},
+        {"Шаманка ставит рядом Пирата...", "The Shaman Girl puts her Pirate next to your Imp..."},
+        true},
        {spells,
-        {"Заклятие уменьшает числа всех бойцов вокруг, у которых другая стихия.",
-         "A spell lowers the numbers of all units around it that are of another element."}},
+        {"5 против 5: ничья, оба остаются. Но заклятие уменьшает числа всех бойцов вокруг, у которых "
+         "другая стихия.",
+         "5 meets 5: a tie, and both stay. But a spell lowers the numbers of all units around it that are "
+         "of another element."}},
        {castSpark,
-        {"Начните ход с заклятия: Пират ослабнет, а вы сможете поставить еще и бойца.",
-         "Begin your turn with the spell: it weakens the Pirate, and you can still place a unit."}},
+        {"Начните ход с заклятия: Пират ослабнет, а вы поставите еще и бойца. Каждая карта до бойца "
+         "зажигает лампу у часов.",
+         "Begin your turn with the spell: it weakens the Pirate, and you can still place a unit. Each "
+         "card before the unit lights a lamp beside the clock."}},
        {pirateFalls, {". . .", ". . ."}, true},
        {placeSecondImp,
         {"Ваши 5 побили его 4! Шаманка потеряла Пирата, а с ним и здоровье. Займите его ячейку.",
