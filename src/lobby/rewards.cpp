@@ -8,6 +8,7 @@
 #include "lobby/dialogs/dialog_purchases.h"
 #include "lobby/dialogs/dialog_quests.h"
 #include "lobby/dialogs/dialog_rewards.h"
+#include "lobby/lessons/tutorial.h"
 #include "lobby/rules/enums.h"
 #include "lobby/screens/screen_booster.h"
 #include "runtime/text.h"
@@ -174,7 +175,10 @@ void showSpecialCards(Client& client, const InventoryBoosterSKU* booster, const 
         [&client, &screen] { client.frame.moment("the booster's cards lie open", screen.btn_back); });
     if (std::exchange(lieOpen, true)) screen.showAll();
   };
+  // A lesson's words lie where the headline is: one after the other.
+  const auto tick = [&client, &screen] { screen.lbl_info.alpha = client.tutorial.speaksAbove() ? 0 : 1; };
   client.frame.showScreen(screen, {.fill = fill,
+                                   .on_tick = tick,
                                    .on_end = [&screen] { screen.cleanup(); },
                                    .waiting = {client.done([on_close = std::move(on_close)] {
                                      if (on_close) on_close();

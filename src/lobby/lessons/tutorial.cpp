@@ -73,6 +73,7 @@ class Tutorial::Overlay : public runtime::Container {
     layout();
   }
   void hideTip() { wg_tip_.visible = false; }
+  bool speaksAbove() const { return visible && wg_tip_.visible && stick_to_top_; }
   void layout() {
     const runtime::Stage& stage = client_.application.stage;
     const double scale = stage.stageWidth() / width;
@@ -135,8 +136,9 @@ class Tutorial::Overlay : public runtime::Container {
     const auto [wide, high] = lit_for_;
     dark_.clear();
     hole_.visible = spot.has_value();
-    // Something may be going on behind a text, and dialogs darken what lies beneath them themselves.
-    veil_.alpha = spot && !client_.frame.modalDialog() ? 0.62 : 0.45;
+    // Something may be going on behind a text. An open box is what the text speaks of, and darkens the rest
+    // itself.
+    veil_.alpha = client_.frame.modalDialog() ? 0.12 : spot ? 0.62 : 0.45;
     if (!spot) {
       dark_.rectangle({0, 0, wide, high}, night);
       return;
@@ -236,9 +238,8 @@ void Tutorial::EnableStage(const std::string& id) {
       PauseForExitConfirmation(true);
       client_.requests.showConfirmationBox(
           client_.language.tr("ОБУЧЕНИЕ", "TUTORIAL"),
-          client_.language.tr(
-              "Вы действительно хотите прекратить это обучение? Награда за него будет утеряна.",
-              "Do you really want to leave this tutorial? You will lose its reward."),
+          client_.language.tr("Пропустить урок? Награды за него не будет.",
+                              "Do you really want to leave this tutorial? You will lose its reward."),
           [this](bool yes) {
             PauseForExitConfirmation(false);
             if (yes) skip();
@@ -353,6 +354,7 @@ void Tutorial::stepAside() {
   overlay_->hideTip();
 }
 
+bool Tutorial::speaksAbove() const { return overlay_ && overlay_->speaksAbove(); }
 void Tutorial::IncreaseReward() { overlay_->IncreaseReward(); }
 
 void Tutorial::completeAction() {

@@ -60,6 +60,7 @@ class Tutorial : public TutorialStages {
   void completeAction();
 
   // The display
+  bool speaksAbove() const;                            // a text lies over the upper part of the screen
   void SetShadeAllowed(bool allowed);                  // a battle stays bright
   void showAbove(const runtime::DisplayObject& view);  // a child of the stage
   void CleanupStage();                                 // hides the step

@@ -26,9 +26,9 @@ void Screen_Booster::fillup(ItemIcons& icons, const InventoryBoosterSKU& booster
                             std::function<void(std::size_t)> card_click_fn, std::function<void()> on_open) {
   card_click_fn_ = std::move(card_click_fn);
   on_open_ = std::move(on_open);
-  lbl_info_.setText(gui.language.tr("Вы открыли «%1» и получили следующие карты:",
-                                    "You've opened '%1' and got these cards:", {booster.name}));
-  lbl_info_.visible = false;
+  lbl_info.setText(gui.language.tr("Вы открыли «%1» и получили следующие карты:",
+                                   "You've opened '%1' and got these cards:", {booster.name}));
+  lbl_info.visible = false;
   for (std::size_t i = 0; i < slots_.size(); ++i) {
     Slot& slot = slots_[i];
     slot.slot.removeChild("frontside");
@@ -89,7 +89,7 @@ bool Screen_Booster::update() {
     begin += untilSlot;
   }
   if (passed < begin) return true;
-  lbl_info_.visible = true;
+  lbl_info.visible = true;
   for (Slot& slot : slots_) {
     if (slot.face && !turn(slot, passed - begin)) return true;
     begin += backTurns + faceTurns;

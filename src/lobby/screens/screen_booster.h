@@ -24,6 +24,7 @@ class Screen_Booster : public Screen {
 
   Button& btn_back = child("btn_back");
   DisplayObject& wg_cloth = child("wg_cloth");  // on which the cards lie
+  TextField& lbl_info = child("lbl_info");      // the headline
 
  private:
   struct Slot {
@@ -37,7 +38,6 @@ class Screen_Booster : public Screen {
   bool turn(Slot& slot, double seconds);  // true: it lies open
 
   std::array<Slot, 7> slots_ = children("wg_slot");
-  TextField& lbl_info_ = child("lbl_info");
   Symbol& wg_anim_pad_ = child("wg_anim_pad");
   std::shared_ptr<SpriteAnimation> booster_anim_;
   std::function<void(std::size_t)> card_click_fn_;
