@@ -40,7 +40,7 @@ void Duels::fetch(Fetch what, std::function<void()> on_close) {
                                   "The duel didn't take place: nobody has won or lost."),
               closed);
         }
-        const DuelResults results(*answer);
+        DuelResults results(*answer);
         if (!what.is_recorded) count(results);
         setTotals(*answer, results);
         show(answer, results, closed);
@@ -49,7 +49,7 @@ void Duels::fetch(Fetch what, std::function<void()> on_close) {
 
 // The player's record
 
-void Duels::count(const DuelResults& results) {
+void Duels::count(DuelResults& results) {
   GameSession& session = *client_.session;
   User& user = session.user;
   for (const auto& [resource, amount] : results.bonuses) {
@@ -66,6 +66,9 @@ void Duels::count(const DuelResults& results) {
   if (!DuelResultType::isVictory(results.result)) return;
   ++user.stats.duel_victories;
   if (results.softcurrency_gain == 0) return;  // without a fight, which leaves that reward for the next one
+  if (user.firstDuelVictoryRewardAvailable())
+    results.first_victory_emeralds =
+        static_cast<std::uint32_t>(session.server_vars.REWARD_FIRST_VICTORY_EMERALDS);
   session.next_firstvictoryreward_time =
       client_.loop.clock.now() + session.server_vars.REWARD_FIRST_VICTORY_INTERVAL;
 }
@@ -96,8 +99,8 @@ void Duels::show(const runtime::RecordPtr& answer, const DuelResults& results,
   const std::uint32_t league = client_.session->user.league();
   client_.requests.showNoticeBox(
       client_.language.tr("ПОЗДРАВЛЯЕМ!", "CONGRATS!"),
-      client_.language.tr("Вы достигли новой лиги «%1»! Теперь вам доступны новые ранги карт в колоде.",
-                          "You've reached the '%1' league! New cards are available in the Deck Editor.",
+      client_.language.tr("Новая лига: %1! Теперь вам доступны новые ранги карт в колоде.",
+                          "You have reached the %1 League! New cards are available in the Deck Editor.",
                           {client_.language.tr(LeagueType::names.at(league))}),
       all);
 }

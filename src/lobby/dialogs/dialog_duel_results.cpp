@@ -47,6 +47,8 @@ void Dialog_DuelResults::fillup(const DuelResults& result, const VipParams& vip)
   lbl_mmr_.setText(core::FormatPrice(result.new_mmr) +
                    (result.mmr_gain ? " (" + withSign(result.mmr_gain) + ")" : ""));
   lbl_coins_.setText(gained(result.softcurrency_gain));
+  wg_emeralds_.visible = result.first_victory_emeralds > 0;
+  lbl_emeralds_.setText("+" + std::to_string(result.first_victory_emeralds));
   lbl_time_.setText(core::FormatClockTimeInterval(result.duration_sec * 1000));
   lbl_turns_.setText(std::to_string(result.total_turns));
   lbl_golden_.setText(std::to_string(result.special_cards_used.size()));

@@ -22,7 +22,8 @@ class Dialog_DuelResults : public Symbol {
   const double close_x_ = btn_close.x;
   DisplayObject &wg_victory_ = child("wg_victory"), &wg_defeat_ = child("wg_defeat"),
                 &wg_draw_ = child("wg_draw");
-  TextField& wg_vip_ = child("wg_vip");
+  DisplayObject& wg_emeralds_ = child("wg_emeralds");
+  TextField &wg_vip_ = child("wg_vip"), &lbl_emeralds_ = child("wg_emeralds.lbl_emeralds");
   DisplayObject& wg_vip_reason_ = child("wg_vip_reason");
   TextField &lbl_reason_ = child("lbl_reason"), &lbl_rating_ = child("lbl_rating_value"),
             &lbl_mmr_ = child("lbl_mmr_value"), &lbl_coins_ = child("lbl_coins_value"),
