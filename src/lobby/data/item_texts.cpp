@@ -5,6 +5,7 @@
 #include "core/formats.h"
 #include "core/language.h"
 #include "lobby/rules/all_items_database.h"
+#include "lobby/rules/building_kinds.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/server_variables.h"
 #include "platform/static_config.h"
@@ -56,6 +57,13 @@ void describeItems(AllItemsDatabase& items, const Language& language, const Serv
     const auto pack = variables.pack_amounts.find(id);
     return pack == variables.pack_amounts.end() ? 0 : pack->second;
   };
+  for (const std::string& id : items.mines) {
+    items.find(id)->description = language.tr(
+        "%1: %2 за %3. Хранит одну порцию.", "%1: %2 in %3. Holds one load.",
+        {runtime::capitalized(language.tr(BuildingKind::of(id).effect)), variables.buildingValue(id, 0),
+         language.trCount(variables.buildingValue(id, 0, 1), {"минуту", "минуты", "минут"},
+                          {"minute", "minutes", "minutes"})});
+  }
   for (const std::string& id : items.boosters) {
     const auto found = variables.boosters.find(id);
     const Booster booster = found == variables.boosters.end() ? Booster() : found->second;
@@ -75,7 +83,7 @@ void describeItems(AllItemsDatabase& items, const Language& language, const Serv
         language.trCount(amount(id), {"штука", "штуки", "штук"}, {"item", "items", "items"});
     items.find(id)->description = language.tr(
         "Упаковка из %1 магических катализаторов. Увеличивает шанс успешного апгрейда параметров карт в "
-        "Кузнице и Арсенале на +%2%.",
+        "Кузнице и Арсенале на %2%.",
         "A pack of %1 magic catalysts. They raise the chance of card upgrades by %2% in the Forge and "
         "Arsenal.",
         {amount(id), variables.CATALYST_EFFECT});
@@ -92,7 +100,7 @@ void describeItems(AllItemsDatabase& items, const Language& language, const Serv
     const std::string days = language.trCount(amount(id), {"день", "дня", "дней"}, {"day", "days", "days"});
     items.find(id)->name = days;
     items.find(id)->description =
-        language.tr("Продляет VIP-аккаунт на %1.\n%2", "Extends your VIP account by %1.\n%2",
+        language.tr("Продлевает VIP-аккаунт на %1.\n%2", "Extends your VIP account by %1.\n%2",
                     {days, vipDescription(language, variables)});
   }
   for (const std::string& id : items.elixirs) {
@@ -123,7 +131,7 @@ void describeItems(AllItemsDatabase& items, const Language& language, const Serv
   const auto& thresholds = variables.league_thresholds;
   items.find(StaticConfig::RATINGPACK_ID)->description = language.tr(
       "Мгновенно поднимает ваш рейтинг до %1 и переводит в наивысшую лигу «%2»!",
-      "Instantly raises your rating to %1 and takes you to the '%2' league!",
+      "Instantly raises your rating to %1 and takes you to the %2 League!",
       {thresholds.empty() ? 0 : thresholds.back(), language.tr(LeagueType::names[LeagueType::TOP_LEAGUE])});
   for (const std::string& id : items.military_ranks) {
     auto* item = items.find<InventoryMilitaryRankSKU>(id);
@@ -136,7 +144,7 @@ void describeItems(AllItemsDatabase& items, const Language& language, const Serv
 
 std::string vipDescription(const Language& language, const ServerVariables& variables) {
   return language.tr(
-      "1. +50% доход в монетах;\n2. Награды за дуэли +%1%;\n3. Рейды и исследования +100%;\n4. Создание "
+      "1. Доход в монетах +50%;\n2. Награды за дуэли +%1%;\n3. Рейды и исследования +100%;\n4. Создание "
       "клана и управление им.",
       "1. +50% income in coins;\n2. Duel rewards +%1%;\n3. Raids and exploration +100%;\n4. Clan creation "
       "and management.",
