@@ -122,7 +122,7 @@ std::string FormatTimeIntervalInLongForm(const Language& language, double ms) {
   constexpr struct {
     double length;
     Text name;
-  } units[] = {{MS_IN_YEAR, {" г.", "y."}}, {MS_IN_MONTH, {" мес.", "m."}},    {MS_IN_DAY, {" д.", "d."}},
+  } units[] = {{MS_IN_YEAR, {" г.", "y."}}, {MS_IN_MONTH, {" мес.", "mo."}},   {MS_IN_DAY, {" д.", "d."}},
                {MS_IN_HOUR, {" ч.", "h."}}, {MS_IN_MINUTE, {" мин.", "min."}}, {1000, {" сек.", "sec."}}};
   std::vector<std::string> parts;
   for (const auto& [length, name] : units) {

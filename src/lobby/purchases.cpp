@@ -43,7 +43,7 @@ void Purchases::showPurchaseConfirmation(std::uint32_t price, std::uint32_t curr
     case CurrencyType::CURRENCY_CATALYSTS:
       return notice(
           ResourceType::CATALYSTS,
-          {"Вам не хватает %1. Их можно добыть в шахте, найти на Карте Мира или купить в магазине.",
+          {"Вам не хватает %1. Их можно добыть в Карьере, найти на Карте Мира или купить в магазине.",
            "You are %1 short. Mine them, find them on the World Map or buy a pack in the Magic Shop."});
     case CurrencyType::CURRENCY_HONOR:
       return notice(ResourceType::HONOR,

@@ -68,9 +68,9 @@ void StartupChecklist::offerKey(const std::string& requester) {
   client_.track.CustomEvent(Metric::KEY_OFFERED_FOR_SENDING);
   const core::Text question =
       who.is_man ? core::Text("%1 %2 попросил прислать ему бесплатный ключ от трофейного ларца. Вышлем?",
-                              "%1 %2 asks for a free trophy-key. Send him one?")
+                              "%1 %2 asks for a free trophy key. Send him one?")
                  : core::Text("%1 %2 попросила прислать ей бесплатный ключ от трофейного ларца. Вышлем?",
-                              "%1 %2 asks for a free trophy-key. Send her one?");
+                              "%1 %2 asks for a free trophy key. Send her one?");
   client_.requests.showConfirmationBox(language.tr("ЗАПРОС", "REQUEST"),
                                        language.tr(question, {who.first_name, who.last_name}),
                                        [this, requester](bool yes) { yes ? sendKey(requester) : next(); });
@@ -88,7 +88,7 @@ void StartupChecklist::sendKey(const std::string& requester) {
             language.tr(
                 "Вы успешно отправили ключ от трофейного ларца. Игрок получит его, когда перезайдет в "
                 "игру.",
-                "You've sent a trophy-key. The player will receive it at the next start of the game."),
+                "You've sent a trophy key. The player will receive it at the next start of the game."),
             [this] { next(); });
         const platform::SocialNetworkUser& me = client_.session->user_profile;
         client_.launcher.currentAccount()->social_api->showRequestDialog(
@@ -96,10 +96,10 @@ void StartupChecklist::sendKey(const std::string& requester) {
               if (sent) client_.track.CustomEvent(Metric::KEY_REPLY_SENT);
             },
             {requester},
-            std::string(me.is_man ? language.tr("Выслал ключ-отмычку. Можешь забирать!",
-                                                "I've sent you the trophy-key. Here you go.")
-                                  : language.tr("Выслала ключ-отмычку. Можешь забирать!",
-                                                "I've sent you the trophy-key. Here you go!")),
+            std::string(me.is_man ? language.tr("Выслал ключ. Можешь забирать!",
+                                                "I've sent you the trophy key. Here you go.")
+                                  : language.tr("Выслала ключ. Можешь забирать!",
+                                                "I've sent you the trophy key. Here you go!")),
             "key_sent", me.uid);
       });
 }
@@ -118,22 +118,20 @@ void StartupChecklist::checkKeysReceived() {
         known == 0
             ? std::string(language.tr(
                   "Друг выслал вам ключ от трофейного ларца. Зайдите на склад, чтобы использовать его!",
-                  "Your friend has sent you a trophy-key. Use it to open the trophy chests in the Treasury "
-                  "building."))
+                  "Your friend has sent you a trophy key. Use it to open the trophy chests in the Trophy "
+                  "Room."))
         : known == 1
             ? language.tr(
                   "%1 посылает вам ключ от трофейного ларца. Зайдите на склад, чтобы использовать его!",
-                  "%1 has sent you a trophy-key. Use it to open trophy chests in the Treasury building.",
-                  {names})
+                  "%1 has sent you a trophy key. Use it to open trophy chests in the Trophy Room.", {names})
             : language.tr(
                   "Друзья (%1) выслали вам %2. Зайдите на склад, чтобы использовать их!",
-                  "Your friends %1 have sent you %2. Use them to open the trophy chests in the Treasury "
-                  "building.",
+                  "Your friends %1 have sent you %2. Use them to open the trophy chests in the Trophy Room.",
                   {names, language.trCount(count,
                                            {"ключ от трофейного ларца", "ключа от трофейных ларцов",
                                             "ключей от трофейных ларцов"},
-                                           {"trophy-key", "trophy-keys", "trophy-keys"})});
-    client_.requests.showNoticeBox(language.tr("КЛЮЧИ", "TROPHY-KEYS"), text, [this] { next(); });
+                                           {"trophy key", "trophy keys", "trophy keys"})});
+    client_.requests.showNoticeBox(language.tr("КЛЮЧИ", "TROPHY KEYS"), text, [this] { next(); });
   });
 }
 

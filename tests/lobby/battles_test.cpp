@@ -97,8 +97,7 @@ TEST_F(BattlesTest, areNotSearchedWithoutThePlayer) {
     search.cancel();
   }
   EXPECT_TRUE(until([&] {
-    return findText(phone.application->stage,
-                    "To participate in duel search mode this application must be active.");
+    return findText(phone.application->stage, "The search has stopped: keep the game open while it runs.");
   }));
 }
 

@@ -260,7 +260,7 @@ TEST_F(ClanWarsPlay, AWarThatCannotBeShownLeavesTheLobbyAsItWas) {
   for (const std::string& id : {std::string("nobody knows it"), broken}) {
     anna.client->navigator.showClanWar(id);
     wait(100);
-    EXPECT_TRUE(reads(anna, "Clan war loading error. Please try again later.")) << id;
+    EXPECT_TRUE(reads(anna, "The clan war could not be loaded. Please try again later.")) << id;
     go(anna, "OK");
     EXPECT_EQ(anna.client->frame.screen(), before);
     EXPECT_TRUE(anna.client->screens.get<Panel_LobbyTop>().visible);

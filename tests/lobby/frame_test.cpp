@@ -373,7 +373,7 @@ TEST_F(FrameTest, NewAchievementsSlideInOneAfterAnother) {
   };
   client->session->latest_server_achmask = 0b11;
   const std::pair<double, const char*> moments[] = {
-      {0.1, "Looter Stripe"}, {6, "Looter Stripe"}, {1, "Looter Flag"}, {7, ""}};
+      {0.1, "Looter Pennant"}, {6, "Looter Pennant"}, {1, "Looter Flag"}, {7, ""}};
   for (const auto& [after, title] : moments) {
     pass(after);
     EXPECT_EQ(shown(), title);

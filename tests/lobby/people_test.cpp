@@ -154,7 +154,7 @@ TEST_F(PeoplePlay, FindThemselvesAndOthersInTheRanking) {
   client.navigator.showRanking();
   wait(150);
   Screen_Ranking& screen = client.screens.get<Screen_Ranking>();
-  EXPECT_TRUE(findText(screen, "You hold place 1!"));
+  EXPECT_TRUE(findText(screen, "You're ranked #1!"));
   EXPECT_TRUE(findText(screen, "Season #1"));
   EXPECT_TRUE(findText(screen, "Nov 1, 2023 –\nNov 30, 2023"));
   press(ben, findText(screen, "anna")->getBounds(nullptr).center());

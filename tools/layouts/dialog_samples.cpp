@@ -218,8 +218,8 @@ const Samples dialogSamples = {
        lobby.dialogs.get<lobby::Dialog_BossResults>().fillup(
            lobby.icons,
            {.victory = true,
-            .text = lobby.language.tr("Великолепное прохождение цепочки заданий!",
-                                      "You've brilliantly completed all challenges. Take your reward!"),
+            .text = lobby.language.tr("Испытание позади. Чем дальше вы прошли, тем больше награда!",
+                                      "The challenge is over. The farther you got, the greater your reward!"),
             .coins_amount = 2400,
             .boss_card_sku = card});
      }},

@@ -88,7 +88,7 @@ void Arena::acceptOffer(std::size_t place) {
           .command = "acceptoffer",
           .field = "key_lock",
           .value = offer.key_lock,
-          .refused = {"Не получилось вызвать на дуэль.", "Unable to accept the duel offer."},
+          .refused = {"Не удалось принять вызов.", "Unable to accept the duel offer."},
           .done = Metric::ARENA_OFFER_ACCEPTED});
 }
 
@@ -118,18 +118,17 @@ void Arena::pledge(const Bet& bet) {
 void Arena::withdraw() { client_.requests.report("arena.commands", {{"command", "deleteoffer"}}); }
 
 void Arena::wait() {
-  client_.opponent.begin(
-      {.dialog = client_.dialogs.get<Dialog_ArenaLFGProgress>(),
-       .must_stay = {"Для поиска противника на арене необходимо, чтобы приложение было активно.",
-                     "To participate in arena search mode this application must be active."},
-       .give_up = [this] { withdraw(); },
-       .on_reconnected =
-           [this] {
-             client_.opponent.cancel();
-             client_.gui.sounds.Play("gong");
-           },
-       .on_duel = [this] { client_.track.CustomEvent(Metric::ARENA_MATCH_STARTED); },
-       .instantly = true});
+  client_.opponent.begin({.dialog = client_.dialogs.get<Dialog_ArenaLFGProgress>(),
+                          .must_stay = {"Поиск прерван: не сворачивайте игру, пока он идет.",
+                                        "The search has stopped: keep the game open while it runs."},
+                          .give_up = [this] { withdraw(); },
+                          .on_reconnected =
+                              [this] {
+                                client_.opponent.cancel();
+                                client_.gui.sounds.Play("gong");
+                              },
+                          .on_duel = [this] { client_.track.CustomEvent(Metric::ARENA_MATCH_STARTED); },
+                          .instantly = true});
 }
 
 // New offers

@@ -10,10 +10,8 @@ bool checkMyDeckCompletenessAndShowWarning(Client& client, std::function<void()>
   const core::Language& language = client.language;
   client.requests.showConfirmationBox(
       language.tr("КОЛОДА", "DECK"),
-      language.tr("Для старта игры необходимо набрать в колоде %1, тогда как у вас всего %2. Хотите "
-                  "перейти в редактор колоды?",
-                  "To start a match you need to have a full deck of %1, while you have only %2. Do you "
-                  "want to open the Deck Editor?",
+      language.tr("Для боя в колоде нужно %1, а у вас пока %2. Открыть редактор колоды?",
+                  "You need a deck of %1 to fight, and have only %2. Open the Deck Editor?",
                   {language.trCount(DeckPreset::MAX_BASE_CARDS, {"карту", "карты", "карт"},
                                     {"card", "cards", "cards"}),
                    deck.total_base_cards_num()}),

@@ -188,8 +188,8 @@ void DungeonRuns::showResults(const DungeonEntry& entry, Boss met, const Record&
                         {boss})
       : !chest.empty() ? std::string(language.tr("Этот сундук — ваш трофей!", "This chest is your trophy!"))
                        : std::string(language.tr(
-                             "Славное вышло приключение! В следующий раз вы обязательно найдете Босса!",
-                             "What a glorious adventure! Next time you'll find a Boss!")),
+                             "Славное вышло приключение! Может быть, в следующий раз вам встретится Босс!",
+                             "What a glorious adventure! Maybe you'll meet a Boss next time!")),
       entry.boss_encounter_room >= 0);
   client_.gui.sounds.Play("prize_mystery");
   client_.frame.closeOnClick(dialog.btn_close, dialog);

@@ -81,11 +81,14 @@ void GameModes::wire() {
         "DUEL – a battle against other players. A victory brings rating and some coins. Rating decides on "
         "your league and on the cards that you can use. You can fight as many duels a day as you like."}},
       {screen.btn_raid_info,
-       {"РЕЙД — режим грабежа других игроков. В награду можно получить весомое количество монет. Самые "
-        "сильные 6 карт бойцов из вашего текущего набора сравниваются с картами врага. Количество грабежей "
-        "в сутки ограничено.",
-        "RAID – rob another player. A victory brings a considerable amount of coins. The 6 strongest unit "
-        "cards of your deck are matched against 6 enemy cards. The number of raids a day is limited."}},
+       {"РЕЙД — режим грабежа других игроков. В награду можно получить весомое количество монет. "
+        "Сражаются 6 ваших сильнейших бойцов, даже если их нет в колоде. Количество грабежей в сутки "
+        "ограничено.\n\nРаундов два, а бойцов на оба шесть.\nРаунд 1: нападайте слева и справа.\nРаунд 2: "
+        "нападайте сверху и снизу.\nСоседи не связаны цепью.",
+        "RAID – rob another player. A victory brings a considerable amount of coins. Your 6 strongest "
+        "units fight, whether they are in your deck or not. The number of raids a day is "
+        "limited.\n\nThere are two rounds, and six units for both.\nRound 1: attack from the left and "
+        "right.\nRound 2: attack from above and below.\nNeighbors form no chain."}},
       {screen.btn_contest_info,
        {"КАЗЕМАТ — режим бесконечных подземелий, которые исследует бесстрашный герой. Побеждайте врагов, "
         "ищите сокровища и рецепты для новых мощных карт. Здоровье героя зависит от уровня ваших карт "

@@ -29,14 +29,11 @@ bool Matchmaking::hasAllUnits() {
   const core::Language& language = client_.language;
   client_.requests.showConfirmationBox(
       language.tr("КОЛОДА", "DECK"),
-      language.tr(
-          "Для старта игры необходимо набрать в колоде %1 бойцов, тогда как у вас всего %2. Хотите перейти "
-          "в редактор колоды?",
-          "To start a match you need to have a full deck of %1, while you have only %2. Do you want to open "
-          "the Deck Editor?",
-          {language.trCount(DeckPreset::MAX_UNIT_CARDS, {"карту", "карты", "карт"},
-                            {"unit card", "unit cards", "unit cards"}),
-           units}),
+      language.tr("Для боя в колоде нужно %1 бойцов, а у вас пока %2. Открыть редактор колоды?",
+                  "You need a deck of %1 to fight, and have only %2. Open the Deck Editor?",
+                  {language.trCount(DeckPreset::MAX_UNIT_CARDS, {"карту", "карты", "карт"},
+                                    {"unit card", "unit cards", "unit cards"}),
+                   units}),
       [this](bool yes) {
         if (yes) client_.navigator.showDeck(DeckCategory::UNIT, client_.done([] {}));
       });
@@ -139,30 +136,29 @@ void Matchmaking::wait() {
   const double now = client_.loop.clock.now();
   computer_at_ = now + (novice ? chance.InclusiveRange(4, 10) : chance.InclusiveRange(5, 22));
   const bool hasBanner = showBanner();
-  client_.opponent.begin(
-      {.dialog = client_.dialogs.get<Dialog_LFGProgress>(),
-       .must_stay = {"Для поиска противника необходимо, чтобы приложение было активно.",
-                     "To participate in duel search mode this application must be active."},
-       .give_up =
-           [this] {
-             leave();
-             client_.track.CustomEvent(platform::Metric::DUEL_LFG_LEAVE);
-           },
-       .on_reconnected =
-           [this] {
-             const bool waitedLong = std::isinf(computer_at_);
-             client_.server.Request("matchmaker.enqueue", request(waitedLong));
-           },
-       .on_tick =
-           [this] {
-             if (client_.loop.clock.now() < computer_at_) return;
-             computer_at_ = std::numeric_limits<double>::infinity();
-             client_.server.Request("matchmaker.enqueue", request(true));
-           },
-       .on_end =
-           [this, hasBanner] {
-             if (hasBanner) client_.adverts->mediaBanner(false);
-           }});
+  client_.opponent.begin({.dialog = client_.dialogs.get<Dialog_LFGProgress>(),
+                          .must_stay = {"Поиск прерван: не сворачивайте игру, пока он идет.",
+                                        "The search has stopped: keep the game open while it runs."},
+                          .give_up =
+                              [this] {
+                                leave();
+                                client_.track.CustomEvent(platform::Metric::DUEL_LFG_LEAVE);
+                              },
+                          .on_reconnected =
+                              [this] {
+                                const bool waitedLong = std::isinf(computer_at_);
+                                client_.server.Request("matchmaker.enqueue", request(waitedLong));
+                              },
+                          .on_tick =
+                              [this] {
+                                if (client_.loop.clock.now() < computer_at_) return;
+                                computer_at_ = std::numeric_limits<double>::infinity();
+                                client_.server.Request("matchmaker.enqueue", request(true));
+                              },
+                          .on_end =
+                              [this, hasBanner] {
+                                if (hasBanner) client_.adverts->mediaBanner(false);
+                              }});
 }
 
 // Only while somebody waits who plays for nothing, and has done so for a while

@@ -46,9 +46,8 @@ static const struct {
      nullptr,
      Metric::PORTAL_STAGE3_TRIED,
      Metric::PORTAL_STAGE3_VICTORY,
-     {"20 ваших самых сильных воинов из активной колоды поочередно сравниваются с воинами врага. Награда "
-      "зависит "
-      "от того, насколько далеко вы пройдете по тропе испытаний.",
+     {"Бойцы вашей колоды по очереди выходят против 20 врагов. Награда зависит от того, насколько далеко "
+      "вы пройдете по тропе испытаний.",
       "Test your might. Use 20 unit cards from your deck to match enemy cards on the Path of Trials. Your "
       "reward depends on how far you get."}},
 };
@@ -58,10 +57,10 @@ static constexpr core::Text whiteSeal{
     "Осколки белой печати регенерируются автоматически. Когда их количество будет равно 4, вы попадете в "
     "первую стадию испытаний.",
     "White seal shards are generated automatically. By collecting 4 shards you get a complete seal, which "
-    "opens the first trial mode."};
+    "opens the first challenge."};
 static constexpr core::Text otherSeals{
     "Это испытание откроет печать из 4 осколков. Каждая победа в предыдущем испытании приносит один.",
-    "A seal of 4 shards opens this trial. Each victory in the trial before brings one."};
+    "A seal of 4 shards opens this challenge. Each victory in the one before brings one."};
 
 Portal::Portal(Client& client) : client_(client) {
   client.navigator.showPortal = [this] { showPortal(); };
@@ -180,10 +179,11 @@ void Portal::reward(std::uint32_t trial, const Record& answer) {
   dialog.fillup(
       client_.icons,
       {.victory = true,
-       .text = trial == 2 ? language.tr("Великолепное прохождение цепочки заданий!",
-                                        "You've brilliantly completed all challenges. Take your reward!")
-                          : language.tr("Вы успешно прошли часть испытания и получаете небольшую награду.",
-                                        "You've passed a part of the challenge and get a small reward."),
+       .text = trial == 2
+                   ? language.tr("Испытание позади. Чем дальше вы прошли, тем больше награда!",
+                                 "The challenge is over. The farther you got, the greater your reward!")
+                   : language.tr("Вы успешно прошли часть испытания и получаете небольшую награду.",
+                                 "You've passed a part of the challenge and get a small reward."),
        .coins_amount = coins,
        .boss_card_sku = card,
        .boss_card_shards_container = shards,

@@ -107,7 +107,7 @@ void Raid::choose(const RaidCandidate& candidate, std::size_t slot) {
   if (client_.session->user.raidTrials() == 0) {
     return client_.requests.showNoticeBox(
         language.tr("НЕТ РЕЙДОВ", "RAID NOT AVAILABLE"),
-        language.tr("На данный момент рейды невозможны, ждите обновления числа попыток.",
+        language.tr("Попытки кончились. Подождите, пока они восстановятся.",
                     "You are out of raid attempts, please wait until they are restored."));
   }
   client_.requests.modalCommand(

@@ -40,8 +40,8 @@ static void rate(Client& client, const std::function<void()>& on_close) {
     case ApplicationPlatform::STEAM:
       return client.requests.showConfirmationBox(
           language.tr("ОТЗЫВ", "FEEDBACK"),
-          language.tr("Пожалуйста, оставьте любой свой отзыв об игре в Steam, нам очень важно ваше мнение!",
-                      "Please leave any feedback on the game, we value your opinion!"),
+          language.tr("Хотите оставить отзыв об игре в Steam? Нам очень важно ваше мнение!",
+                      "Do you want to review the game? We value your opinion!"),
           [&client, accept, on_close](bool yes) {
             if (yes) {
               client.track.CustomEvent(platform::Metric::GOING_TO_STEAM_REVIEW);

@@ -42,24 +42,20 @@ static std::optional<Family> familyOf(const InventoryCardSKU& sku, const Invento
          "Faction Card shards are sold in your clan's shop. Your progress is shown in red."}}},
       {CardSubtierType::SUBTIER_LOYALTY,
        {{"К. ЛОЯЛЬНОСТИ", "LOYALTY CARD"},
-        {"Карту Лояльности можно собрать из осколков, предлагаемых в виде бонуса за ежедневное посещение "
-         "игры. Текущий прогресс указан красными цифрами.",
+        {"Осколки Карты Лояльности дают за ежедневный вход. Текущий прогресс указан красными цифрами.",
          "Loyalty Card shards are earned with the daily bonus. Your progress is shown in red."}}},
       {CardSubtierType::SUBTIER_EVENT,
        {{"КАРТА СОБЫТИЙ", "EVENT CARD"},
-        {"Эти карты можно получить в ходе периодических специальных событий, происходящих в игре. Текущий "
-         "прогресс указан красными цифрами.",
+        {"Осколки этих карт выигрывают в событиях недели. Текущий прогресс указан красными цифрами.",
          "Event cards can be obtained by completing various events that occur periodically in the game. "
          "Your progress is shown in red."}}},
       {CardSubtierType::SUBTIER_FUSE1,
        {{"КАРТА СЛИЯНИЯ #1", "FUSION CARD #1"},
-        {"Карту Слияния первого порядка можно получить согласно рецепту, имея здание Алхимика "
-         "соответствующего уровня.",
+        {"Карту Слияния первого порядка делает Алхимик нужного уровня.",
          "A first-order Fusion Card can be obtained from a recipe, with an Alchemist of the right level."}}},
       {CardSubtierType::SUBTIER_FUSE2,
        {{"КАРТА СЛИЯНИЯ #2", "FUSION CARD #2"},
-        {"Карту Слияния второго порядка можно получить из рецепта, добытого в Каземате, убив главного "
-         "Босса. Учтите, что Босс появляется не при каждом заходе.",
+        {"Рецепт Карты Слияния второго порядка хранит Босс Каземата. Он появляется не при каждом заходе.",
          "A second-order Fusion Card can be produced from a recipe found in the Dungeon by killing its "
          "boss. Note that the Boss does not appear every time you enter."}}}};
   if (sku.fused) {
@@ -88,7 +84,7 @@ static std::optional<Family> familyOf(const InventoryCardSKU& sku, const Invento
       {"Самый простой способ получить подобную карту — открыть Бустер из магазина. Также эти карты выпадают "
        "на Карте Мира.",
        "The easiest way to get a card like this is to open a Booster. Also, these cards appear in the "
-       "treasure chests on the World Map."}};
+       "trophy chests on the World Map."}};
 }
 
 CardInfo::CardInfo(Client& client) : client_(client) {

@@ -150,12 +150,8 @@ void ClanHall::purchase(const std::string& sku, const Callback& on_close) {
         client_.gui.sounds.Play("construction", {.volume = 0.75});
         client_.requests.showNoticeBox(
             language.tr(captions::success),
-            language.tr(
-                "Вы построили «%1» первого уровня! В дальнейшем вы можете улучшать это здание, получая "
-                "больше выгоды от него.",
-                "You've just built the first level of '%1'. It can be upgraded further to increase its "
-                "effect.",
-                {kind.name}),
+            language.tr("Вы построили здание «%1»! Улучшайте его, и пользы будет больше.",
+                        "You've built the '%1'! Upgrades will make it do more.", {kind.name}),
             on_close);
         client_.track.CustomEvent(Metric::CLAN_PURCHASED_BUILDING);
       });
@@ -219,8 +215,7 @@ void ClanHall::showClanPurchaseConfirmation(std::uint32_t price, std::function<v
   if (treasury >= price) return callback(true);
   client_.requests.showNoticeBox(
       language.tr(captions::failure),
-      language.tr("В казне не хватает %1. Казну пополняют члены клана путем пожертвований и 10% отчислений "
-                  "со всех своих доходов.",
+      language.tr("В казне не хватает %1. Казну пополняют пожертвования и 10% от заработка участников.",
                   "The treasury lacks %1. It grows with donations and 10% of what members earn.",
                   {core::FormatVerbalPrice(language, CurrencyType::CURRENCY_COINS,
                                            static_cast<std::int32_t>(price - treasury),
@@ -267,7 +262,7 @@ void ClanHall::donate(std::uint32_t pack, std::uint32_t price) {
     const std::uint32_t bonus = toUnsigned(member(answer, "bonus_softcurrency"));
     showCollectedResources(
         client_,
-        language.tr("Клан начисляет вам эти очки чести в качестве благодарности за финансирование.",
+        language.tr("Клан благодарит вас за взнос.",
                     "The clan thanks you for your donation with these honor points."),
         ResourceType::HONOR, toUnsigned(member(answer, "honor_gain")), [this, &language, bonus] {
           const Clan* clan = client_.session->user_clan();
@@ -276,10 +271,9 @@ void ClanHall::donate(std::uint32_t pack, std::uint32_t price) {
           if (bonus == 0 || !treasury) return;
           showCollectedResources(
               client_,
-              language.tr(
-                  "Развитая структура Казны ур. %1 вашего клана позволила увеличить ваш вклад на %2%.",
-                  "The clan's level %1 Treasury adds %2% to your donation.",
-                  {treasury->level() + 1, clan->valueOf(ClanBuildingType::TREASURY)}),
+              language.tr("Казна ур. %1 прибавила к взносу %2%.",
+                          "The clan's level %1 Treasury adds %2% to your donation.",
+                          {treasury->level() + 1, clan->valueOf(ClanBuildingType::TREASURY)}),
               ResourceType::COINS, bonus, {}, language.tr("БОНУС КАЗНЫ", "TREASURY BONUS"));
         });
   };
@@ -291,8 +285,8 @@ void ClanHall::donate(std::uint32_t pack, std::uint32_t price) {
               if (!answer) return;
               if (!answer->contains("error")) return take(*answer);
               showClanError(client_,
-                            client_.language.tr("К сожалению, не удалось внести депозит. Попробуйте еще раз.",
-                                                "Clan donation failed. Please try again later."));
+                            client_.language.tr("Не удалось сделать взнос. Попробуйте еще раз.",
+                                                "Your donation could not be made. Please try again later."));
             });
       });
 }
@@ -305,8 +299,8 @@ void ClanHall::collectPendingHonor() {
         client_.screens.get<Screen_ClanTreasury>().showPendingHonor(0);
         client_.session->user.adjustHonor(toUnsigned(member(*answer, "honor")));
         showCollectedResources(client_,
-                               client_.language.tr("Очки чести за 10% заработанных вами монет.",
-                                                   "10% of all your coin income converted to honor points."),
+                               client_.language.tr("Очки чести за заработанные монеты.",
+                                                   "Honor points for the coins you've earned."),
                                ResourceType::HONOR, toUnsigned(member(*answer, "honor_gain")));
         client_.track.CustomEvent(Metric::CLAN_PENDING_HONOR_COLLECTED);
       });

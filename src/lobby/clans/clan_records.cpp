@@ -72,7 +72,7 @@ void modalFetchFullClanWar(Client& client, const std::string& war_id,
 void showClanWarLoadingError(Client& client) {
   showClanError(client,
                 client.language.tr("К сожалению, не удалось загрузить сражение, попробуйте чуть позже.",
-                                   "Clan war loading error. Please try again later."));
+                                   "The clan war could not be loaded. Please try again later."));
 }
 
 double serverTime(const Client& client) {

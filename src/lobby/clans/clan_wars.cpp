@@ -119,10 +119,8 @@ void ClanWars::explain(const Slot& slot) {
       : full ? std::string(
                    language.tr("Пока не удалось найти свободную команду противника. Попробуйте зайти позже.",
                                "No enemy clan has been found yet. Please try again later."))
-             : std::string(language.tr(
-                   "На данный момент со стороны вашего клана зарегистрировалось недостаточное количество "
-                   "участников.",
-                   "Not enough players of your clan have registered yet.")));
+             : std::string(language.tr("В вашем клане записалось пока слишком мало игроков.",
+                                       "Not enough players of your clan have registered yet.")));
 }
 
 void ClanWars::fetchAndShowClanWarInfo(const std::string& war_id, bool enable_enter) {

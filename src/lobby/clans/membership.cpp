@@ -275,8 +275,8 @@ void ClanMembership::leaveClan() {
     if (answer->contains("error")) {
       return showClanError(
           client_, toText((*answer)["error"]) == "in_war"
-                       ? language.tr("Вы сражаетесь в войне кланов, пока она не закончится.",
-                                     "You are fighting in a clan war until it ends.")
+                       ? language.tr("Пока вы на войне кланов, покинуть клан нельзя.",
+                                     "You can't leave the clan during its war.")
                        : language.tr("Возникла ошибка выхода из клана. Попробуйте покинуть его позже.",
                                      "You could not leave the clan. Try again later."));
     }
@@ -322,11 +322,10 @@ void ClanMembership::kickClanMember(const std::string& qvuid, const Done& on_clo
               error == "user_online"
                   ? std::string(language.tr("Этот игрок сейчас в игре. Попробуйте, когда он выйдет.",
                                             "This player is online. Try again when he has left the game."))
-              : error == "in_war"
-                  ? std::string(language.tr("Этот игрок сражается в войне кланов, пока она не закончится.",
-                                            "This player is fighting in a clan war until it ends."))
-                  : language.tr("Неизвестная ошибка (%1), попробуйте действие позже.",
-                                "Unknown error (%1), try again later.", {error}),
+              : error == "in_war" ? std::string(language.tr("Пока игрок на войне кланов, изгнать его нельзя.",
+                                                            "A player can't be banished during a clan war."))
+                                  : language.tr("Неизвестная ошибка (%1), попробуйте действие позже.",
+                                                "Unknown error (%1), try again later.", {error}),
               on_close);
         }
         client_.gui.sounds.Play("gong");

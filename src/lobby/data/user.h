@@ -222,6 +222,7 @@ class User {
     std::string base, special;                 // the cards it takes
     std::uint32_t base_level, special_amount;  // at least
     std::uint32_t lab_level;
+    std::optional<std::uint32_t> specials_owned;  // none: a black one, which lasts
     bool has_base = false, has_special = false, has_lab = false;
   };
   std::optional<FuseRecipe> fuseRecipe(const InventoryUnitCardSKU& sku) const;  // none: it isn't fused

@@ -260,7 +260,8 @@ std::optional<User::FuseRecipe> User::fuseRecipe(const InventoryUnitCardSKU& sku
   const InventoryCard* base = inventoryCard(base_id);
   recipe.has_base = base && base->level >= recipe.base_level;
   const auto* special = dynamic_cast<const InventorySpecialCard*>(inventoryCard(special_id));
-  recipe.has_special = special && (special->black || special->amount >= recipe.special_amount);
+  if (!special || !special->black) recipe.specials_owned = special ? special->amount : 0;
+  recipe.has_special = !recipe.specials_owned || *recipe.specials_owned >= recipe.special_amount;
 
   const auto allows = [&](std::uint32_t level) {
     return static_cast<std::int32_t>(sku.tier) <= variables.buildingValue(BuildingType::ALCHEMYLAB, level);

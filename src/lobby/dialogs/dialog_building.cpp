@@ -93,7 +93,8 @@ std::string describe(const GameSession& session, const InventoryBuilding& buildi
   std::string text = language.tr(row.effect, {number});
   const std::int32_t shorter = session.server_vars.buildingValue(kind, building.level(), 1);
   if (kind == BuildingType::WAREHOUSE && shorter != 0)
-    text += " " + language.tr("Сокращает таймеры на %1%.", "Shortens timers by %1%.", {shorter});
+    text += " " + language.tr("Ларцы открываются быстрее: -%1% времени.", "Chests open in %1% less time.",
+                              {shorter});
   return text;
 }
 

@@ -75,6 +75,8 @@ void Dialog_Chat::setActiveTab(std::size_t tab) {
 }
 
 void Dialog_Chat::bringUpToDate(Channel& channel, bool animated) {
+  const bool isBanlist = &channel == channels_.back().get();
+  lbl_empty_.visible = !isBanlist && channel.blocks.empty();
   ScrollController& scroll = channel.scroll_ctrl;
   scroll.contentHasChanged();
   if (scroll.contentHeightFitsViewport()) return scroll.scrollToTop();

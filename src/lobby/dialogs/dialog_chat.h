@@ -77,6 +77,7 @@ class Dialog_Chat : public Symbol {
   void bringUpToDate(Channel& channel, bool animated);
   void showReply();
 
+  TextField& lbl_empty_ = child("lbl_empty");
   DisplayObject &wg_pad_ = child("wg_pad"), &wg_exclamations_ = child("wg_exclamations"),
                 &wg_input_ = child("wg_input");
   const std::shared_ptr<runtime::Container> lists_ = std::make_shared<runtime::Container>();  // one at a time

@@ -20,9 +20,9 @@ class Dialog_Chestkeys : public Symbol {
         friends_can_be_asked
             ? gui.language.tr(
                   "Ключи можно найти на Карте Мира, а также попросить у друзей в социальной сети.",
-                  "Trophy-keys can be found on the World Map, and your friends can send you some.")
+                  "Trophy keys can be found on the World Map, and your friends can send you some.")
             : gui.language.tr("Ключи можно найти на Карте Мира, побеждая Боссов.",
-                              "Trophy-keys are found by beating bosses on the World Map."));
+                              "Trophy keys are found by beating bosses on the World Map."));
   }
 
   Button &btn_yes = child("btn_yes"), &btn_no = child("btn_no"), &btn_ask_friends = child("btn_ask_friends");

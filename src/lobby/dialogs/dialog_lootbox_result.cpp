@@ -19,9 +19,8 @@ void Dialog_LootboxResult::fillup(ItemIcons& icons, std::uint32_t lootbox_type,
   lbl_shards.visible = btn_info.visible = shards != nullptr;
   if (shards) lbl_shards.setText(std::to_string(shards->amount) + "/" + std::to_string(required));
   textField("lbl_note")
-      .setText(shards ? gui.language.tr("Открыв шкатулку, вы обнаружили осколки:",
-                                        "You've found some shards inside:")
-                      : gui.language.tr("Осколки из этой шкатулки достроили Карту Завоеваний!",
+      .setText(shards ? gui.language.tr("В подарке вы нашли осколки:", "You've found some shards inside:")
+                      : gui.language.tr("Осколки из подарка завершили Карту Завоеваний!",
                                         "Your Conquest Card is complete!"));
   showCardPrize(wg_frame, icons, *conquest_card_sku, shards, std::move(on_card_click_fn));
 }

@@ -46,7 +46,7 @@ void Dialog_QuestRewards::fillup(std::string_view title, std::string_view text, 
   lbl_new_league_.visible = new_league_name.has_value();
   if (new_league_name) {
     lbl_new_league_.setText(
-        gui.language.tr("Вы вошли в лигу «%1»!", "You have reached the '%1' league!", {*new_league_name}));
+        gui.language.tr("Новая лига: %1!", "You have reached the %1 League!", {*new_league_name}));
   }
 }
 

@@ -20,7 +20,10 @@ void Dialog_Recipe::fillup(ItemIcons& icons, const AllItemsDatabase& items, cons
   InventorySpecialCard special(*special_kind);
   special.amount = recipe.special_amount;
   fillupCardFrame(wg_special_card_, icons, &special, recipe.has_special);
-  lbl_special_name_.setText(special_kind->name);
+  const std::string owned = recipe.specials_owned ? " " + std::to_string(*recipe.specials_owned) + "/" +
+                                                        std::to_string(recipe.special_amount)
+                                                  : "";
+  lbl_special_name_.setText(special_kind->name + owned);
 
   wg_alchemylab_.filters.clear();
   if (!recipe.has_lab) wg_alchemylab_.filters.push_back(gui.looks.filter_desat100);

@@ -63,7 +63,7 @@ void Dialog_NewTrophy::fillup(std::string_view chest_size, double total_time,
                          ? language.tr("Необходимо построить здание «%1» для его размещения.",
                                        "You need the building '%1' to store it.", {warehouse})
                          : language.tr("Необходимо увеличить количество слотов на складе трофеев.",
-                                       "More storage slots are needed in the Treasury building."));
+                                       "More storage slots are needed in the Trophy Room."));
 }
 
 }  // namespace lobby

@@ -35,12 +35,10 @@ void SecretChest::open() {
         client_.gui.sounds.Play("chest_opening");
         const auto show = [this, answer] {
           client_.gui.sounds.Play("income");
-          showCollectedResources(
-              client_,
-              client_.language.tr(
-                  "Открыв этот прекрасный хрустальный сундук, мы добыли оттуда целую гору сверкающих монет!",
-                  "Having opened this beautiful crystal chest, we extracted a pile of sparkling coins!"),
-              ResourceType::COINS, toUnsigned(member(*answer, "softcurrency_gain")));
+          showCollectedResources(client_,
+                                 client_.language.tr("В хрустальном сундуке лежала гора сверкающих монет!",
+                                                     "The crystal chest held a pile of sparkling coins!"),
+                                 ResourceType::COINS, toUnsigned(member(*answer, "softcurrency_gain")));
         };
         client_.frame.closeModalDialog(client_.dialogs.get<Dialog_SecretChest>(), show, true);
       });

@@ -65,12 +65,8 @@ void Buildings::build(const std::string& type, std::uint32_t price, const Naviga
         client_.gui.sounds.Play("construction", {.volume = 0.75});
         client_.requests.showNoticeBox(
             client_.language.tr(captions::success),
-            client_.language.tr(
-                "Вы построили «%1» первого уровня! В дальнейшем вы можете улучшать это здание, получая "
-                "больше выгоды от него.",
-                "You've just built the first level of '%1'. It can be upgraded further to increase its "
-                "effect.",
-                {kind->name}),
+            client_.language.tr("Вы построили здание «%1»! Улучшайте его, и пользы будет больше.",
+                                "You've built the '%1'! Upgrades will make it do more.", {kind->name}),
             on_close);
         client_.track.CustomEvent(Metric::PURCHASED_BUILDING);
       });

@@ -84,8 +84,7 @@ void Library::buyHealth() {
   if (client_.session->user.hasBonusHP()) {
     return client_.requests.showNoticeBox(
         language.tr(captions::attention),
-        language.tr("На данный момент бонус здоровья уже активирован вами. Он будет действовать одну дуэль, "
-                    "затем вы сможете приобрести новый.",
+        language.tr("Бонус здоровья у вас уже есть. После боя можно взять новый.",
                     "You have the health bonus already. It lasts for one duel, then you can get a new one."));
   }
   callPurchase(health, [this, &language](const Record&) {
@@ -93,7 +92,7 @@ void Library::buyHealth() {
     client_.track.CustomEvent(Metric::LIBRARYPURCHASE_HP);
     showCollectedResources(
         client_,
-        language.tr("В следующей дуэли или битве с боссом у вас будет преимущество в виде 1 пункта здоровья!",
+        language.tr("В следующей дуэли или битве с боссом у вас будет на 1 здоровье больше!",
                     "In the next duel or boss battle you'll have an advantage of 1 health!"),
         ResourceType::HEARTS, 1);
   });

@@ -27,12 +27,12 @@ constexpr Kind mineKinds[] = {
      ResourceType::COINS,
      Metric::GOLDMINE_COLLECTED,
      {"Путем самоотверженного труда ваши шахтеры добыли немного монет:",
-      "Through devoted hard work and skill your workers have mined some coins:"}},
+      "Through devoted hard work and skill your miners have mined some coins:"}},
     {BuildingType::CATALYSTMINE,
      ResourceType::CATALYSTS,
      Metric::CATALYSTMINE_COLLECTED,
      {"Катализаторы — редкие минералы, но ваши шахтеры наткнулись на жилу:",
-      "Catalysts are rare in these lands, but your workers have managed to find some:"}},
+      "Catalysts are rare in these lands, but your miners have managed to find some:"}},
     {BuildingType::EMERALDMINE,
      ResourceType::EMERALDS,
      Metric::EMERALDMINE_COLLECTED,
@@ -135,20 +135,11 @@ void Mine::spawnAssignDialog(const std::string& type, std::size_t slot_idx) {
 void Mine::askForFriend(const std::string& type, std::size_t slot_idx,
                         const platform::SocialNetworkUser& who) {
   const core::Language& language = client_.language;
-  const core::Text question =
-      who.is_man
-          ? core::Text(
-                "Вы можете назначить вашего друга %1 %2 в качестве шахтера, и он принесет вам прибыль! "
-                "Назначить?",
-                "You can assign your friend %1 %2 as a miner in this building to get passive "
-                "income. Assign him now?")
-          : core::Text(
-                "Вы можете назначить вашу подругу %1 %2 в качестве шахтера, и она принесет вам прибыль! "
-                "Назначить?",
-                "You can assign your friend %1 %2 as a miner in this building to get passive "
-                "income. Assign her now?");
   client_.requests.showConfirmationBox(
-      language.tr("НАЗНАЧЕНИЕ", "ASSIGNMENT"), language.tr(question, {who.first_name, who.last_name}),
+      language.tr("НАЗНАЧЕНИЕ", "ASSIGNMENT"),
+      language.tr("%1 %2 может работать у вас шахтером и приносить прибыль. Назначить?",
+                  "Your friend %1 %2 can work here as a miner and bring you income. Agreed?",
+                  {who.first_name, who.last_name}),
       [this, type, slot_idx, uid = who.uid](bool yes) {
         if (!yes) return;
         client_.frame.closeModalDialog(

@@ -36,8 +36,7 @@ constexpr Content contents[] = {
     {InventoryTrophy::CONTENT_MINERS,
      Metric::TROPHY_CONTAINS_MINER,
      {"Роботы-шахтеры иногда попадаются в этих ларцах. Они безропотно выполнят любую работу:",
-      "You've found some robot-miners inside the chest. Assign them to your mine slots to increase "
-      "production:"}},
+      "You've found some miners inside the chest. Assign them to your mine slots to increase production:"}},
     {InventoryTrophy::CONTENT_SPECIALCARD,
      Metric::TROPHY_CONTAINS_SPECIALCARDS,
      {"Золотые карты — желанная награда в любом ларце и неоспоримое преимущество в бою:",
@@ -73,7 +72,7 @@ void Trophies::showTrophies(const runtime::Done& on_close) {
     client_.requests.showNoticeBox(
         client_.language.tr(captions::help),
         client_.language.tr("Ключи от трофейных ларцов вы можете найти на Карте Мира.",
-                            "Trophy-keys can be found on the World Map."));
+                            "Trophy keys can be found on the World Map."));
   });
   const auto fill = [this, &screen] {
     screen.fillup(*client_.session, {.open = [this](const std::string& chest) { open(chest); },
@@ -165,7 +164,7 @@ void Trophies::actuallyAsk(const std::optional<std::string>& target_uid) {
       },
       targets,
       std::string(client_.language.tr("Вышли мне, пожалуйста, ключ от трофейного ларца.",
-                                      "Please send me a trophy-key to unlock the treasure chest.")),
+                                      "Please send me a trophy key to open a trophy chest.")),
       "key_req", client_.session->user_profile.uid);
 }
 

@@ -26,9 +26,10 @@ void Mail::showMailbox() {
   client_.requests.modalCommand("mail", "fetch", Record::object(), [this](const RecordPtr& answer) {
     const core::Language& language = client_.language;
     if (!answer) {
-      return client_.requests.showNoticeBox(language.tr(captions::error),
-                                            language.tr("Не удалось загрузить почту, попробуйте еще раз.",
-                                                        "Mail loading error. Please try again later."));
+      return client_.requests.showNoticeBox(
+          language.tr(captions::error),
+          language.tr("Не удалось загрузить почту, попробуйте еще раз.",
+                      "Your mail could not be loaded. Please try again later."));
     }
     Mailbox& mailbox = client_.session->mailbox;
     try {
@@ -109,8 +110,7 @@ void Mail::emailAction(const ReceivedMail& email, bool accept) {
                                              : language.tr("неизвестная ошибка", "unknown error");
                 return client_.requests.showNoticeBox(
                     language.tr(captions::error),
-                    language.tr("При выполнении действия возникла следующая ошибка: %1",
-                                "This is not possible: %1", {reason}));
+                    language.tr("Это невозможно: %1", "This is not possible: %1", {reason}));
               }
               if (email.resource) client_.gui.sounds.Play("income");
               if (accept) accepted(email, *answer);

@@ -27,7 +27,7 @@ struct AchievementsSet {
   enum Category { GATHERER, COLLECTOR, ENCHANTER, BUILDER, DUELIST, RAIDER, HUNTER, WALKER };
 
   static const std::array<AchievementCategory, WALKER + 1> all_categories;
-  static constexpr std::array<core::Text, 6> row_titles{{{"вымпелы", "stripes"},
+  static constexpr std::array<core::Text, 6> row_titles{{{"вымпелы", "pennants"},
                                                          {"флаги", "flags"},
                                                          {"знамена", "banners"},
                                                          {"значки", "badges"},

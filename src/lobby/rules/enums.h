@@ -26,7 +26,7 @@ struct CardTierType {
       {{},
        {"Карты бронзовой лиги", "Bronze league cards"},
        {"Карты серебряной лиги", "Silver league cards"},
-       {"Карты золотой лиги", "Golden league cards"},
+       {"Карты золотой лиги", "Gold league cards"},
        {"Карты мифриловой лиги", "Mythril league cards"},
        {"Карты бриллиантовой лиги", "Diamond league cards"}}};
   static_assert(!tier_names.back().en.empty());
@@ -94,7 +94,7 @@ struct LeagueType {
   };
   static constexpr std::array<core::Text, NUM_LEAGUES> names{{{"Бронзовая", "Bronze"},
                                                               {"Серебряная", "Silver"},
-                                                              {"Золотая", "Golden"},
+                                                              {"Золотая", "Gold"},
                                                               {"Мифриловая", "Mythril"},
                                                               {"Бриллиантовая", "Diamond"}}};
   static_assert(!names.back().en.empty());

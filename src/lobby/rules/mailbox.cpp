@@ -78,21 +78,21 @@ std::string warFinished(const Facts& facts) {
 std::string armyDead(const Facts& facts) {
   if (const std::string murderer = facts.text("murderer_name"); !murderer.empty()) {
     return facts.language.tr(
-        {"Сообщаем вам, что в последней войне с кланом %1 ваша армия была разбита войсками игрока %2 на ходу "
-         "%3.",
+        {"Сообщаем вам, что в последней войне с кланом %1 ваша армия была разбита войсками игрока %2 на "
+         "%3-м ходу.",
          "We inform you that your army was beaten by player %2 in the last war with clan %1 (turn #%3)."},
         {facts.text("counter_clan_tag"), murderer, facts.turn()});
   }
   return facts.language.tr(
-      {"Сообщаем вам, что в последней войне с кланом %1 ваша армия была уничтожена заклятием на ходу %2.",
+      {"Сообщаем вам, что в последней войне с кланом %1 ваша армия была уничтожена заклятием на %2-м ходу.",
        "We inform you that your army was destroyed by spells in the last war with clan %1 (turn #%2)."},
       {facts.text("counter_clan_tag"), facts.turn()});
 }
 
 std::string armyKill(const Facts& facts) {
   return facts.language.tr(
-      {"В войне с кланом %1 ваша армия нанесла смертельное поражение армии игрока %2 на ходу "
-       "%3. Ваше имя прославится в веках!",
+      {"В войне с кланом %1 ваша армия наголову разбила армию игрока %2 на %3-м ходу. Ваше имя "
+       "прославится в веках!",
        "In the war with clan %1 your army dealt a deadly blow to the army of player %2 (turn #%3). Your "
        "name will be famous for ages!"},
       {facts.text("counter_clan_tag"), facts.text("victim_name"), facts.turn()});

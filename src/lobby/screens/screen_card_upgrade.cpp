@@ -7,9 +7,7 @@
 namespace lobby {
 
 Screen_CardUpgrade::Screen_CardUpgrade(Gui& gui) : Screen(gui, "asset_dlg_unit_upgrade") {
-  textField("lbl_note")
-      .setText(gui.mobile ? gui.language.tr("тап, чтобы добавить катализатор", "tap to add a catalyst")
-                          : gui.language.tr("клик, чтобы добавить катализатор", "click to add a catalyst"));
+  lbl_note_.setText(gui.language.tr("нажмите, чтобы добавить катализатор", "press to add a catalyst"));
 }
 
 std::optional<std::string_view> Screen_CardUpgrade::title() const {
@@ -57,6 +55,7 @@ void Screen_CardUpgrade::setAnimationState(bool on) { gui.tween(wg_gears_anim_).
 void Screen_CardUpgrade::cleanup() { wg_gears_anim_.visible = false; }
 
 void Screen_CardUpgrade::update() {
+  lbl_note_.visible = !catalystUsed();
   wg_gears_anim_.visible = wg_gears_anim_.alpha > 0;
   if (!wg_gears_anim_.visible) return;
   // Each drives the next one, which turns the other way.

@@ -36,7 +36,7 @@ class Screen_CardUpgrade : public Screen {
   DisplayObject &wg_downgrade_ = child("wg_downgrade"), &wg_scrolls_ = child("wg_scrolls"),
                 &wg_gears_anim_ = child("wg_gears_anim"), &wg_coin_icon_ = child("btn_upgrade.wg_coin_icon"),
                 &wg_scroll_icon_ = child("btn_upgrade.wg_scroll_icon");
-  TextField &lbl_info_ = child("lbl_info"),
+  TextField &lbl_info_ = child("lbl_info"), &lbl_note_ = child("lbl_note"),
             &lbl_catalysts_required_ = child("btn_catalyst_slot.lbl_catalysts_required"),
             &lbl_catalysts_value_ = child("lbl_catalysts_value"), &lbl_chance_ = child("lbl_chance"),
             &lbl_downgrade_chance_ = child("wg_downgrade.lbl_chance"),

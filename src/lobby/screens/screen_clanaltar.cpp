@@ -14,10 +14,10 @@ void Screen_ClanAltar::fillup(ItemIcons& icons, const InventoryUnitCard& card, c
   static_assert(std::size(pads) == CardElementType::MAX_ELEMENTS);
   textField("lbl_info")
       .setText(gui.language.tr(
-          "Пожертвуйте смежную карту того же уровня, и эта поднимется на 1 уровень.\n\nМаксимальный "
+          "Пожертвуйте одну из этих карт того же уровня, и эта поднимется на 1 уровень.\n\nМаксимальный "
           "уровень: %1",
-          "Sacrifice a related card of the same level to raise this one by 1 level.\n\nMaximum card level: "
-          "%1",
+          "Sacrifice one of these cards of the same level to raise this one by 1 level.\n\nMaximum card "
+          "level: %1",
           {max_level + 1}));
   fillupCardPlaceholder(symbol("wg_result"), icons, card);
   for (std::size_t i = 0; i < wg_slots.size(); ++i) {

@@ -85,9 +85,10 @@ void Screen_ClanCreate::updateFaction() {
   for (const Faction& other : factions) {
     displayObject(std::string("wg_faction_emblems.") + other.emblem).visible = &other == &faction;
   }
-  lbl_faction_info_.setText(gui.language.tr(
-      "СПЕЦПОСТРОЙКА: %1\nЗАПРЕТ КЛАН. КАРТ %2", "SPECIAL BUILDING: %1\nCLAN CARDS OF %2 FORBIDDEN",
-      {gui.language.tr(faction.building), gui.language.tr(faction.forbidden)}));
+  lbl_faction_info_.setText(
+      gui.language.tr("СПЕЦПОСТРОЙКА: %1\nНЕТ КАРТ %2 В АЛТАРЕ И ВОЕНТОРГЕ",
+                      "SPECIAL BUILDING: %1\nNO %2 CARDS AT THE ALTAR OR IN THE CLAN SHOP",
+                      {gui.language.tr(faction.building), gui.language.tr(faction.forbidden)}));
 }
 
 }  // namespace lobby

@@ -75,7 +75,7 @@ void Screen_Ranking::fillup(const std::optional<std::string>& table, const std::
     lbl_my_position_.setText(
         language.tr("Увы, вы пока не вошли в топ игроков.", "You are not among the best players yet."));
   } else {
-    lbl_my_position_.setText(language.tr("Вы находитесь на почетном %1-м месте!", "You hold place %1!",
+    lbl_my_position_.setText(language.tr("Вы находитесь на почетном %1-м месте!", "You're ranked #%1!",
                                          {own - bound_table_data_.begin() + 1}));
   }
 
@@ -90,7 +90,7 @@ void Screen_Ranking::fillup(const std::optional<std::string>& table, const std::
 }
 
 void Screen_Ranking::readTable(const std::string& table) {
-  static constexpr std::size_t longestName = 14, longestValue = 6;
+  static constexpr std::size_t longestName = 14, longestPrice = 6, longestShortForm = 5;
   const bool clans = active_category_ == ScoreTableType::CLAN;
   std::vector<std::string> blocks = runtime::split(table, "\r");
   blocks.pop_back();  // what isn't ended is cut off
@@ -101,7 +101,9 @@ void Screen_Ranking::readTable(const std::string& table) {
     ScoreTableEntry entry;
     entry.qvuid = header[0];
     entry.value = runtime::toUnsigned(runtime::Record(block.substr(value + 1)));
-    entry.display_value = core::FormatAndFitValue(entry.value, longestValue, true);
+    entry.display_value = core::FormatPrice(entry.value);
+    if (entry.display_value.size() > longestPrice)
+      entry.display_value = core::FormatAndFitValue(entry.value, longestShortForm);
     entry.display_name = header.size() > 1 ? header[1] : gui.language.tr("Аноним", "Anonymous");
     if (!clans) {
       entry.display_name = core::TruncateCompositeName(entry.display_name, longestName);

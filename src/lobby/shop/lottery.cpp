@@ -26,7 +26,7 @@ struct Prize {
 };
 constexpr core::Text emeralds{"Вы выиграли горсть сверкающих изумрудов!", "You got a pile of emeralds!"},
     catalysts{"Катализаторы пригодятся при апгрейде карт!",
-              "You got a pile of catalysts! They help to upgrade cards."},
+              "You've won catalysts! They help to upgrade cards."},
     exploration{"Очки исследования позволят открыть новые ячейки Карты Мира!",
                 "You got exploration points! They uncover new cells of the World Map."};
 constexpr Prize prizes[] = {

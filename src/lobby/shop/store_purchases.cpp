@@ -136,10 +136,10 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
     end(nullptr);
     client.requests.showNoticeBox(
         language.tr("ОБРАБОТКА...", "PROCESSING..."),
-        language.tr("Чуточку терпения, ваша транзакция еще в обработке. Можно перезайти в приложение через "
-                    "некоторое время.",
-                    "Please wait for a moment, your transaction is being processed remotely. You can reopen "
-                    "this application a minute later if nothing happens."),
+        language.tr(
+            "Чуточку терпения, ваша транзакция еще в обработке. Можно перезайти в приложение через "
+            "некоторое время.",
+            "Your purchase is still being processed. If nothing happens, restart the game in a minute."),
         [on_result] { on_result(nullptr); });
   }
 
