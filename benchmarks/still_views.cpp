@@ -7,6 +7,7 @@
 #include <functional>
 #include <nlohmann/json.hpp>
 
+#include "bridge/battle_kinds.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/dungeon_run.h"
 #include "lobby/battles/trials.h"
@@ -75,7 +76,7 @@ auto battleIn(const char* land) {
   return [land](lobby::Client& client) {
     runtime::PRNG chance(1);
     lobby::BattleData data = lobby::mortalTrial(*client.session, chance);
-    data.kind = lobby::BattleData::BOSSDUEL;
+    data.kind = lobby::BattleKind::BOSSDUEL;
     data.snapshot_id = "l1_morv_4x4";
     data.setting = land;
     client.battles.bootstrapGameplayModule(std::move(data), {});

@@ -6,6 +6,7 @@
 #include <set>
 #include <stdexcept>
 
+#include "bridge/battle_kinds.h"
 #include "core/formats.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/client.h"
@@ -86,7 +87,7 @@ BattleData replayOf(const AllItemsDatabase& items, const RecordPtr& replay_conte
   }
 
   BattleData data;
-  data.kind = BattleData::REPLAY;
+  data.kind = BattleKind::REPLAY;
   data.session_uuid = toText(member(record, "session_uuid"));
   data.seed = toUnsigned(member(record, "initial_seed"));
   data.replay_content = replay_content;

@@ -1,6 +1,7 @@
 // Battles that begin and end in the lobby.
 #include <dlfcn.h>
 
+#include "bridge/battle_kinds.h"
 #include "gui/developer_console.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/dungeon_run.h"
@@ -30,7 +31,7 @@ struct BattlesTest : LobbyFixture {
   BattlesTest() {
     EXPECT_TRUE(until([&] { return device.isIn(); }));
   }
-  void play(BattleData::Kind kind) {
+  void play(BattleKind kind) {
     BattleData data;
     data.kind = kind;
     data.players[0] = playerForBattle(*client.session);
@@ -54,7 +55,7 @@ struct BattlesTest : LobbyFixture {
 
 TEST_F(BattlesTest, comeAndGo) {
   for (int i = 0; i < 2; ++i) {
-    play(BattleData::PRACTICE);
+    play(BattleKind::PRACTICE);
     ASSERT_TRUE(until([&] { return !lobbyIsShown(); })) << "the battle stands";
     EXPECT_EQ(device.application->frameRate, 60);
     device.application->stage.key(runtime::keyBack, true);  // asks whether to retreat
@@ -67,7 +68,7 @@ TEST_F(BattlesTest, comeAndGo) {
 }
 
 TEST_F(BattlesTest, endWithTheSession) {
-  play(BattleData::PRACTICE);
+  play(BattleKind::PRACTICE);
   ASSERT_TRUE(until([&] { return !lobbyIsShown(); }));
   start("anna");
   EXPECT_TRUE(until([&] { return lobbyIsShown(); }));
@@ -436,7 +437,7 @@ TEST_F(LobbyFixture, developersHaveTheirConsoleInBattlesToo) {
 
 // The lobby comes back whatever is wrong with a battle.
 TEST_F(BattlesTest, thatCantBeginCountAsLeft) {
-  play(BattleData::BOSSDUEL);  // without a board
+  play(BattleKind::BOSSDUEL);  // without a board
   ASSERT_TRUE(until([&] { return !ends.empty(); }));
   EXPECT_TRUE(ends[0].retreat);
   EXPECT_FALSE(ends[0].was_seen);

@@ -4,6 +4,7 @@
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
+#include "bridge/battle_kinds.h"
 #include "lobby/data/game_session.h"
 #include "platform/static_config.h"
 #include "runtime/log.h"
@@ -15,7 +16,7 @@ using runtime::member, runtime::toText, runtime::toUnsigned;
 const char* BattleData::mode() const { return bridge::rowOf(kind).mode; }
 
 unsigned BattleData::myIndex(const std::string& qvuid) const {
-  if (kind == REPLAY) return 0;
+  if (kind == BattleKind::REPLAY) return 0;
   const unsigned index = players[0].id == qvuid ? 0 : 1;
   ASSERT(players[index].id == qvuid, "the player takes no part in this battle");
   return index;
@@ -30,7 +31,7 @@ bridge::Session BattleData::session(const GameSession& login, runtime::PRNG& cha
   session.map_filename = *row.map ? row.map : snapshot_id;
   session.map_setting = *row.setting ? row.setting : setting;
   static const std::array<std::string, 4> elements{"air", "earth", "fire", "water"};
-  if (kind == RAID) session.map_setting = elements[chance.Exclusive(elements.size())];
+  if (kind == BattleKind::RAID) session.map_setting = elements[chance.Exclusive(elements.size())];
   ASSERT(session.map_setting == "dungeon" ||
              std::find(elements.begin(), elements.end(), session.map_setting) != elements.end(),
          "these surroundings are unknown");
@@ -77,7 +78,7 @@ BattleData readDuel(const runtime::Record& push) {
       throw std::runtime_error(std::string("the matchmaker's duel: \"") + key + "\" is missing or wrong");
   };
   BattleData data;
-  data.kind = member(push, "bot_match") == true ? BattleData::BOTPVP : BattleData::MULTIPLAYERPVP;
+  data.kind = member(push, "bot_match") == true ? BattleKind::BOTPVP : BattleKind::MULTIPLAYERPVP;
   data.session_uuid = toText(member(push, "session_uuid"));
   data.salt = toText(member(push, "salt"));
   data.snapshot_id = toText(member(push, "snapshot_id"));
@@ -123,7 +124,7 @@ BattleData::Player playerForBattle(const GameSession& session) {
   return player;
 }
 
-BattleData battleOf(BattleData::Kind kind, const GameSession& session) {
+BattleData battleOf(BattleKind kind, const GameSession& session) {
   const bridge::BattleRow& row = bridge::rowOf(kind);
   BattleData data;
   data.kind = kind;

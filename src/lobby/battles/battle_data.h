@@ -8,18 +8,20 @@
 #include <string>
 #include <vector>
 
-#include "bridge/battle_kinds.h"
 #include "bridge/session.h"
 #include "lobby/rules/deck_preset.h"
 #include "runtime/prng.h"
 
+namespace bridge {
+enum class BattleKind : unsigned;  // who names a kind includes its header, which changes with each new one
+}
+
 namespace lobby {
 
 class GameSession;
+using bridge::BattleKind;
 
 struct BattleData {
-  using Kind = bridge::BattleKind;
-  using enum bridge::BattleKind;
   struct Player {
     std::string id;  // across all platforms, or a word for a computer's side
     std::string name, avatar;
@@ -29,7 +31,7 @@ struct BattleData {
     std::vector<std::string> hand = {}, skilled_units = {};
   };
 
-  Kind kind = PRACTICE;
+  BattleKind kind{};
   std::array<Player, 2> players;
   unsigned first_turn_player_index = 0;
   std::string snapshot_id, setting;  // the board and its surroundings, where the kind leaves them open
@@ -51,8 +53,8 @@ struct BattleData {
 BattleData readDuel(const runtime::Record& push);
 
 // Shared by the launchers
-BattleData battleOf(BattleData::Kind kind,
-                    const GameSession& session);                 // against the computer; lacks the cards
+// The player against the computer, as the row of the kind has it; the cards are missing.
+BattleData battleOf(BattleKind kind, const GameSession& session);
 BattleData::Player playerForBattle(const GameSession& session);  // name, avatar and rating
 DeckPreset::Cards extract_server_grinds(const GameSession& session, const DeckPreset& deck);
 std::vector<std::string> extract_skilled_units(const GameSession& session, const DeckPreset& deck);

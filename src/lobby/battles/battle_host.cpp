@@ -3,6 +3,7 @@
 #include <nlohmann/json.hpp>
 #include <optional>
 
+#include "bridge/battle_kinds.h"
 #include "gui/developer_console.h"
 #include "host/hosted_battle.h"
 #include "host/sessions.h"
@@ -32,16 +33,16 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
         console_(client.frame.dev_console),
         calls_(client.application.timers) {}
 
-  bool isDuel() const { return data_.kind == BattleData::MULTIPLAYERPVP || data_.kind == BattleData::BOTPVP; }
+  bool isDuel() const { return data_.kind == BattleKind::MULTIPLAYERPVP || data_.kind == BattleKind::BOTPVP; }
 
   void start() {
-    dialog_.fillup(data_.kind == BattleData::MULTIPLAYERPVP && !client_.frame.tutorialRuns(),
+    dialog_.fillup(data_.kind == BattleKind::MULTIPLAYERPVP && !client_.frame.tutorialRuns(),
                    client_.frame.tutorialRuns());
     client_.frame.onClick(dialog_.btn_close, [this] { end({.retreat = true}); });
     client_.frame.showModalDialog(dialog_);
     client_.track.GameplayModeChosen(data_.mode());
     if (console_) console_->info("Battle", data_.session_uuid);
-    if (data_.kind == BattleData::TUTORIAL) {
+    if (data_.kind == BattleKind::TUTORIAL) {
       lesson_ = client_.loop.enterFrame.add([this] {
         if (!client_.frame.tutorialRuns()) end({});  // he has skipped it
       });
@@ -124,7 +125,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
       client_.application.stage.addChild(console_);
     }
     if (relay_) relay_->takeEvents(std::move(events));
-    if (data_.kind == BattleData::TUTORIAL) client_.tutorial.showAbove(*display_);
+    if (data_.kind == BattleKind::TUTORIAL) client_.tutorial.showAbove(*display_);
   }
 
   // A duel that the server referees
@@ -160,7 +161,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     end({.victory = victory, .extra = std::move(extra)});
   }
   void LocalSession_Retreat(runtime::RecordPtr extra) override {
-    if (data_.kind == BattleData::RAID) client_.track.CustomEvent(platform::Metric::RAID_RETREAT);
+    if (data_.kind == BattleKind::RAID) client_.track.CustomEvent(platform::Metric::RAID_RETREAT);
     end({.retreat = true, .extra = std::move(extra)});
   }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <span>
 
+#include "bridge/battle_kinds.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/client.h"
 #include "lobby/rules/enums.h"
@@ -120,7 +121,7 @@ BattleData bossFight(GameSession& session, const Boss& boss, runtime::PRNG& chan
   const Tier& tier = boss_tiers.at(static_cast<std::size_t>(boss.power * (boss_tiers.size() - 1)));
   runtime::PRNG own(1);
   BattleData data;
-  data.kind = BattleData::BOSSDUEL;
+  data.kind = BattleKind::BOSSDUEL;
   data.first_turn_player_index = chance.Inclusive(1);
   data.snapshot_id = tier.maps[chance.Exclusive(static_cast<std::uint32_t>(tier.maps.size()))];
   data.setting = boss.map_setting;

@@ -4,6 +4,7 @@
 #include <nlohmann/json.hpp>
 #include <utility>
 
+#include "bridge/battle_kinds.h"
 #include "core/duel_signature.h"
 #include "core/formats.h"
 #include "lobby/client.h"
@@ -23,7 +24,7 @@ DuelRelay::DuelRelay(Client& client, const BattleData& data, std::function<void(
       uuid_(data.session_uuid),
       salt_(data.salt.empty() ? "" : core::DecompressString(data.salt)),
       my_index_(data.myIndex(client.session->user.qvuid())),
-      against_computer_(data.kind == BattleData::BOTPVP),
+      against_computer_(data.kind == BattleKind::BOTPVP),
       on_not_started_(std::move(on_not_started)) {}
 
 net::SentRequest DuelRelay::send(const char* command, const Fields& fields, Heard heard) {

@@ -2,6 +2,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include "bridge/battle_kinds.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_dungeon_result.h"
@@ -73,7 +74,7 @@ BattleData dungeonRun(const GameSession& session, const DungeonEntry& entry) {
   }
   if (entry.boss_encounter_room >= 0) configuration["boss"] = entry.target_recipe;
 
-  BattleData data = battleOf(BattleData::DUNGEON, session);
+  BattleData data = battleOf(BattleKind::DUNGEON, session);
   data.dungeon_config = runtime::share(std::move(configuration));
   BattleData::Player &me = data.players[0], &enemy = data.players[1];
   me.deck = heroes;

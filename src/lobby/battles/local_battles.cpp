@@ -2,6 +2,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include "bridge/battle_kinds.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/deck_check.h"
 #include "lobby/battles/missions.h"
@@ -20,7 +21,7 @@ LocalBattles::LocalBattles(Client& client) : client_(client) {
 }
 
 void LocalBattles::launchTutorialDuel() {
-  BattleData data = battleOf(BattleData::TUTORIAL, *client_.session);
+  BattleData data = battleOf(BattleKind::TUTORIAL, *client_.session);
   data.session_uuid = "tutorial";
   BattleData::Player &me = data.players[0], &girl = data.players[1];
   me.deck = "w_yellow_catpaw:1;c_yellow_imp:2;d_yellow_spark:1";
@@ -37,7 +38,7 @@ void LocalBattles::launchPractice() {
   if (!checkMyDeckCompletenessAndShowWarning(client_)) return;
   client_.track.CustomEvent(platform::Metric::VISIT_PRACTICE);
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
-  BattleData data = battleOf(BattleData::PRACTICE, session);
+  BattleData data = battleOf(BattleKind::PRACTICE, session);
   data.stupid_move_chance = 0.25;
   data.players[0].skilled_units = extract_skilled_units(session, deck);
   for (BattleData::Player& player : data.players) {

@@ -1,5 +1,6 @@
 #include "lobby/battles/missions.h"
 
+#include "bridge/battle_kinds.h"
 #include "lobby/data/game_session.h"
 #include "platform/static_config.h"
 #include "runtime/log.h"
@@ -52,7 +53,7 @@ static const struct {
 BattleData mission(const GameSession& session, unsigned mission_idx) {
   ASSERT(mission_idx < NUM_MISSIONS, "there are three missions");
   const auto& row = missions[mission_idx];
-  BattleData data = battleOf(BattleData::BOSSDUEL, session);
+  BattleData data = battleOf(BattleKind::BOSSDUEL, session);
   data.turn_timeout = 1800;
   data.snapshot_id = row.snapshot_id;
   data.setting = row.map_setting;

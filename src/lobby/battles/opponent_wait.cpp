@@ -2,6 +2,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include "bridge/battle_kinds.h"
 #include "core/numbers.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/duels.h"
@@ -61,7 +62,7 @@ void OpponentWait::hear(const Record& push) {
     }
     left_.remove();
     client_.gui.sounds.Play("bell", {.enforce_volume = true});
-    if (found_->kind == BattleData::BOTPVP) return play(std::move(*found_));
+    if (found_->kind == BattleKind::BOTPVP) return play(std::move(*found_));
     client_.server.Command("duel", "able_to_bootstrap", {{"uuid", found_->session_uuid}});
   } else if (what == "matchmaker.able_to_bootstrap" && found_) {
     play(std::move(*found_));

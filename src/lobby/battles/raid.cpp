@@ -2,6 +2,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include "bridge/battle_kinds.h"
 #include "core/duel_signature.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/raid_units.h"
@@ -130,7 +131,7 @@ void Raid::choose(const RaidCandidate& candidate, std::size_t slot) {
 
 BattleData raidBattle(const GameSession& session, const RaidForces& forces, const RaidCandidate& candidate,
                       runtime::PRNG& chance) {
-  BattleData data = battleOf(BattleData::RAID, session);
+  BattleData data = battleOf(BattleKind::RAID, session);
   BattleData::Player &me = data.players[0], &victim = data.players[1];
   me.grinds = forces.grinds;
   me.hand = extract_best_units(session.items, session.user.league(), forces, chance, true);

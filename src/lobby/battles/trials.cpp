@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "bridge/battle_kinds.h"
 #include "lobby/data/game_session.h"
 
 namespace lobby {
@@ -26,7 +27,7 @@ static std::string deckOf(const GameSession& session, const Ids& cards, std::uin
 
 BattleData titanTrial(GameSession& session, runtime::PRNG& chance) {
   static constexpr char titan[] = "c_blue_titan";
-  BattleData data = battleOf(BattleData::TITAN, session);
+  BattleData data = battleOf(BattleKind::TITAN, session);
   BattleData::Player &me = data.players[0], &spirit = data.players[1];
   me.deck = deckOf(session, {titan}, DeckPreset::MAX_UNIT_CARDS);
   me.hand.assign(handSize, titan);
@@ -40,7 +41,7 @@ BattleData titanTrial(GameSession& session, runtime::PRNG& chance) {
 }
 
 BattleData mortalTrial(GameSession& session, runtime::PRNG& chance) {
-  BattleData data = battleOf(BattleData::MORTAL, session);
+  BattleData data = battleOf(BattleKind::MORTAL, session);
   BattleData::Player &me = data.players[0], &spirit = data.players[1];
   const Ids& spells = session.items.spell_cards;
   const Ids units = baseUnits(session.items);
@@ -55,7 +56,7 @@ BattleData mortalTrial(GameSession& session, runtime::PRNG& chance) {
 }
 
 BattleData powerTrial(GameSession& session, runtime::PRNG& chance) {
-  BattleData data = battleOf(BattleData::POWER, session);
+  BattleData data = battleOf(BattleKind::POWER, session);
   BattleData::Player &me = data.players[0], &spirit = data.players[1];
   DeckPreset deck = session.user.currentDeck();
   for (const std::string& id : deck.allSupportCardIds()) deck.setCardsNumber(id, 0);
