@@ -70,6 +70,7 @@ void Room::Lay() {
   for (CardCell* cell : game.scene.unitCells) cell->UpdateState();  // they get to know their neighbours
   AddRock(game);
   for (const RoomObject& object : game.grid.roomObjects) AddObject(object);
+  AddGlow(game, area());
   AddDust(game);
   if (kind != boss) AddEnemies();
 }

@@ -11,11 +11,14 @@
 #include "battle/effects.h"
 #include "battle/game.h"
 #include "battle/intake.h"
+#include "runtime/lists.h"
 #include "runtime/text.h"
 
 namespace battle {
 
 namespace {
+
+constexpr const char* rock = "floor_rock";  // where nothing else is
 
 // What rises from a tile
 struct Vapour {
@@ -126,6 +129,28 @@ runtime::Point cornerOf(int type, double width, double height) {
   }
 }
 
+// What of a kerb shows around a ground: its pieces on the sides and corners where no other one lies
+template <class Lay>
+void AddBorder(const runtime::TexturePtr& kerb, const std::vector<runtime::Point>& grounds, runtime::Point at,
+               const Lay& lay) {
+  if (!kerb) return;
+  constexpr double size = Game::MORV_SIZE;
+  const double border = (kerb->width() - size) / 2;
+  const auto isFree = [&](double right, double below) {
+    return !runtime::holds(grounds, at + runtime::Point{right * size, below * size});
+  };
+  const auto start = [&](int side) { return side < 0 ? 0 : side == 0 ? border : border + size; };
+  const auto length = [&](int side) { return side == 0 ? size : border; };
+  for (const int right : {-1, 0, 1}) {
+    for (const int below : {-1, 0, 1}) {
+      if (!isFree(right, below) || (right && !isFree(right, 0)) || (below && !isFree(0, below))) continue;
+      const runtime::Rectangle piece{start(right), start(below), length(right), length(below)};
+      lay(std::make_shared<runtime::Texture>(*kerb, piece),
+          at + runtime::Point{double(right), double(below)} * ((size + border) / 2));
+    }
+  }
+}
+
 }  // namespace
 
 std::shared_ptr<runtime::DisplayObject> DrawTile(Game& game, const RoomObject& tile) {
@@ -146,6 +171,7 @@ std::shared_ptr<runtime::DisplayObject> DrawTile(Game& game, const RoomObject& t
 void AddTile(Game& game, const RoomObject& tile) {
   Scene& scene = game.scene;
   const runtime::Point at{double(tile.x), double(tile.y)};
+  if (tile.name == rock) return;  // lies everywhere already, beneath the kerbs
   const bool isGround = tile.name.starts_with("floor_") || tile.name.starts_with("track_");
   (isGround ? scene.groundContainer : scene.cellsContainer)->addChild(DrawTile(game, tile));
   if (!tile.light.empty()) scene.Add(game.make<DungeonLight>(tile), scene.containerLights);
@@ -165,15 +191,46 @@ void AddTile(Game& game, const RoomObject& tile) {
 }
 
 void AddRock(Game& game) {
-  constexpr int across = 8, down = 4, size = Game::MORV_SIZE;
+  constexpr int across = 15, down = 6, size = Game::MORV_SIZE;
+  const auto lay = [&](const runtime::TexturePtr& picture, runtime::Point at) -> runtime::Image& {
+    auto& image = game.scene.groundContainer->make<runtime::Image>(picture).center();
+    image.setPosition(at);
+    return image;
+  };
   const CardCell& cell = *game.scene.unitCells.at(0);
   const runtime::Point middle{std::remainder(cell.x, size), std::remainder(cell.y, size)};
   for (int col = -across; col <= across; ++col) {
-    for (int row = -down; row <= down; ++row) {
-      auto& rock = game.scene.groundContainer->make<runtime::Image>(game.texture("floor_rock")).center();
-      rock.setPosition(middle + runtime::Point{double(col * size), double(row * size)});
-    }
+    for (int row = -down; row <= down; ++row)
+      lay(game.texture(rock), middle + runtime::Point{double(col * size), double(row * size)});
   }
+
+  // Doors and things beside a room get ground to stand on.
+  std::vector<runtime::Point> grounds, stands;
+  for (const RoomObject& tile : game.grid.roomObjects) {
+    if (!tile.name.starts_with("floor_") || tile.name == "floor_wall") continue;
+    const runtime::Point at{double(tile.x), double(tile.y)};
+    const bool isRock = tile.name == rock;
+    const bool bears = std::ranges::any_of(game.grid.roomObjects, [&](const RoomObject& thing) {
+      return thing.x == tile.x && thing.y == tile.y && !thing.name.starts_with("floor_");
+    });
+    if (isRock && bears) stands.push_back(at);
+    if (!isRock || bears) grounds.push_back(at);
+  }
+  for (const char* picture : {"kerb_shadow", "kerb"}) {
+    for (const runtime::Point at : grounds) AddBorder(game.texture(picture), grounds, at, lay);
+  }
+  for (const runtime::Point at : stands) lay(game.texture("floor_stone"), at).tint = 0x8A8A96;
+}
+
+void AddGlow(Game& game, const runtime::Rectangle& room) {
+  constexpr double reach = 1.5;
+  auto& glow = game.scene.groundContainer->make<runtime::Image>(game.texture("light_glow")).center();
+  glow.setPosition(room.center());
+  glow.setWidth(reach * room.width);
+  glow.setHeight(reach * room.height);
+  glow.tint = 0xFFD9A0;
+  glow.alpha = 0.14;
+  glow.blendMode = runtime::BlendMode::add;
 }
 
 void AddDust(Game& game) {

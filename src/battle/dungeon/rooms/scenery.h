@@ -15,8 +15,9 @@ class Game;
 struct RoomObject;
 
 void AddTile(Game& game, const RoomObject& tile);  // with its light, and what rises from it
-void AddRock(Game& game);                          // as far as a wide display reaches
-void AddDust(Game& game);                          // over the whole floor, and in the air
+void AddRock(Game& game);  // as far as a wide display reaches, with a kerb around the room
+void AddGlow(Game& game, const runtime::Rectangle& room);
+void AddDust(Game& game);  // over the whole floor, and in the air
 
 // A tile's picture, in its place
 std::shared_ptr<runtime::DisplayObject> DrawTile(Game& game, const RoomObject& tile);

@@ -13,12 +13,14 @@ namespace {
 
 constexpr double fallSpeed = 2;  // half a second each way
 constexpr double lineWidth = 150, lineHeight = 35, lineMargin = 10;
+constexpr double plateWidth = 220, plateHeight = 52;
 
 }  // namespace
 
 void DungeonCurtain::Added() {
   UIComponent::Added();
   darkness_ = &make<runtime::Shape>();
+  plate_ = &make<runtime::Image>(game.texture("turnTextPlask"));
   room_ = &AddText("", runtime::TextField::Style::centered(25, lineWidth, lineHeight));
   prompt_ = &AddText(game.Text(TextBank::DUNGEON_PHASE),
                      runtime::TextField::Style::centered(25, lineWidth, lineHeight, 0xF46B42));
@@ -47,6 +49,9 @@ void DungeonCurtain::StageResized() {
   darkness_->rectangle({0, 0, double(game.screenWidth), double(game.screenHeight)}, 0);
   const double scale = game.screenScaleFactor;
   const double right = game.screenWidth - double(game.session.safeAreaInsets[2]);
+  plate_->setWidth(plateWidth * scale);
+  plate_->setHeight(plateHeight * scale);
+  plate_->setPosition({right - (lineMargin + (lineWidth + plateWidth) / 2) * scale, 0});
   int line = 0;
   for (runtime::TextField* text : {room_, prompt_}) {
     text->setScale(scale);

@@ -17,6 +17,7 @@ namespace {
 constexpr double step = 150, size = 0.7;
 constexpr double rowHeight = 78;  // an armed skill still fits
 constexpr double chargesY = 82, chargesSize = 35, chargesWidth = 90, chargesHeight = 44;
+constexpr double fieldWidth = 92, fieldHeight = 46;
 
 }  // namespace
 
@@ -60,11 +61,10 @@ void WindowDungeonSkills::ShowHero() {
     };
     slot.button->delayedCallback = [this, i] { SkillDescription(i); };
     Add(slot.button);
-    auto& shadow = make<runtime::Image>(game.texture("coin_shadow")).center();
-    shadow.setPosition({i * step, chargesY});
-    shadow.scaleX = 2;
-    shadow.scaleY = 1.5;
-    shadow.alpha = 0.5;
+    auto& field = make<runtime::Image>(game.texture("timer_field")).center();
+    field.setPosition({i * step, chargesY});
+    field.setWidth(fieldWidth);
+    field.setHeight(fieldHeight);
     slot.charges =
         &AddText("0", runtime::TextField::Style::centered(chargesSize, chargesWidth, chargesHeight, red));
     slot.charges->setPosition({i * step - chargesWidth / 2, chargesY - chargesHeight / 2});
