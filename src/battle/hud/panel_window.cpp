@@ -57,16 +57,22 @@ runtime::Image& PanelWindow::AddImage(const char* picture, double x, double y, d
 }
 
 void PanelWindow::AddBody() {
-  AddImage("msbox_back_800x420", 0, 0);
+  AddFrame(420);
+  AddImage("msgbox_header_pad3", 0, -210);
+}
+
+void PanelWindow::AddFrame(double height) {
+  constexpr double width = 800, corner = 45;  // half of one
+  AddImage("msbox_back_800x420", 0, 0).setHeight(height);
   for (const int side : {-1, 1}) {
-    AddImage("msgbox_decor_bottom1", 0, side * 210).scaleY = -side;
+    AddImage("msgbox_decor_bottom1", 0, side * height / 2).scaleY = -side;
     for (const int down : {-1, 1}) {
-      auto& corner = AddImage("msgbox_decor_corner1", side * 355, down * 165);
-      corner.scaleX = -side;
-      corner.scaleY = -down;
+      auto& decor =
+          AddImage("msgbox_decor_corner1", side * (width / 2 - corner), down * (height / 2 - corner));
+      decor.scaleX = -side;
+      decor.scaleY = -down;
     }
   }
-  AddImage("msgbox_header_pad3", 0, -210);
 }
 
 void PanelWindow::AddTitle(const std::string& title, double y, double size, runtime::Rgb color,

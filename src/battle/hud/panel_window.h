@@ -21,6 +21,7 @@ class PanelWindow : public Window {
   // Parts of the panel, whose origin is its middle
   runtime::Image& AddImage(const char* picture, double x, double y, double scale = 1);
   void AddBody();  // a large frame with ornaments and a plate for the title
+  void AddFrame(double height);
   void AddTitle(const std::string& title, double y = -210, double size = 40, runtime::Rgb color = 0xFFFFFF,
                 runtime::Container* container = nullptr, double width = 340);
   template <class Button>

@@ -19,21 +19,6 @@ constexpr double barWidth = 35, barHeight = 235;
 constexpr double nameWidth = 235;  // the log's first card reaches over the end of the strip
 constexpr double glowSpeed = 2, avatarGlow = 0.5;
 
-// A strip or column goes on from a phone's inset to the edge of its screen, as one column of its pixels.
-runtime::Image* addReach(runtime::Container& field, const runtime::TexturePtr& texture, double column) {
-  if (!texture) return nullptr;
-  const runtime::Rectangle slice{column, 0, 1, texture->height()};
-  return &field.make<runtime::Image>(std::make_shared<runtime::Texture>(*texture, slice));
-}
-
-void reachOut(runtime::Image* reach, const Game& game, int team) {
-  if (!reach) return;
-  const double width = game.session.safeAreaInsets[team == 0 ? 0 : 2] / game.screenScaleFactor;
-  reach->visible = width > 0;
-  reach->setWidth(std::max(1.0, width));
-  reach->x = -width;
-}
-
 // Turns a text of a mirrored component back, in place.
 void mirrorBack(runtime::TextField& text, double boxWidth) {
   text.scaleX = -1;
@@ -53,7 +38,6 @@ struct UIHealthBar::Column {
   runtime::Container* layer = nullptr;
   runtime::TextField* number = nullptr;
   runtime::Image* glow = nullptr;
-  runtime::Image* reach = nullptr;
 };
 
 UIHealthBar::UIHealthBar(Game& game, double x, double y, int team) : UIComponent(game, x, y), team_(team) {}
@@ -62,8 +46,6 @@ void UIHealthBar::Added() {
   UIComponent::Added();
   if (team_ != 0) scaleX = -1;
   column_ = std::make_shared<Column>();
-  constexpr double inside = 8;  // of the frame
-  column_->reach = addReach(*this, game.texture("hud_element_health_field"), inside);
   make<runtime::Image>(game.texture("hud_element_health_field"));
   column_->layer = &make<runtime::Container>();
   column_->number =
@@ -71,10 +53,6 @@ void UIHealthBar::Added() {
   column_->number->y = barHeight - 36;
   if (team_ != 0) mirrorBack(*column_->number, barWidth);
   Show();
-}
-
-void UIHealthBar::StageResized() {
-  if (column_) reachOut(column_->reach, game, team_);
 }
 
 void UIHealthBar::Removed() {
@@ -188,8 +166,13 @@ UIPlayerName::UIPlayerName(Game& game, double x, double y, int team) : UICompone
 void UIPlayerName::Added() {
   UIComponent::Added();
   if (team_ != 0) scaleX = -1;
-  reach_ = addReach(*this, game.texture("hud_element_name_field"), 0);
-  make<runtime::Image>(game.texture("hud_element_name_field"));
+  const auto field = game.texture("hud_element_name_field");
+  if (field) {
+    // The strip goes on from a phone's inset to the edge of its screen, as one column of its pixels.
+    const runtime::Rectangle column{0, 0, 1, field->height()};
+    reach_ = &make<runtime::Image>(std::make_shared<runtime::Texture>(*field, column));
+  }
+  make<runtime::Image>(field);
 
   // The lobby draws names in every alphabet, the opponent's mirrored.
   const auto& images = game.session.gameplayImages;
@@ -208,7 +191,13 @@ void UIPlayerName::Removed() {
   UIComponent::Removed();
 }
 
-void UIPlayerName::StageResized() { reachOut(reach_, game, team_); }
+void UIPlayerName::StageResized() {
+  if (!reach_) return;
+  const double width = game.session.safeAreaInsets[team_ == 0 ? 0 : 2] / game.screenScaleFactor;
+  reach_->visible = width > 0;
+  reach_->setWidth(std::max(1.0, width));
+  reach_->x = -width;
+}
 
 // Count of the power trial
 

@@ -17,7 +17,6 @@ class UIHealthBar : public UIComponent {
   void Added() override;
   void Removed() override;
   void Update(double seconds) override;
-  void StageResized() override;
 
  private:
   void Show();

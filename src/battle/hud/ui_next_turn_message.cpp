@@ -33,6 +33,7 @@ void UINextTurnMessage::Added() {
   band.setWidth(4 * Game::screenBaseWidth);
   band.setHeight(bandHeight);
   band.y = bandY;
+  if (const auto edge = game.texture("msgbox_decor_bottom1")) AddEdges(edge, band.width());
   using runtime::Align, runtime::VerticalAlign;
   turn_ = &AddText("", {.size = 50,
                         .align = Align::center,
@@ -42,6 +43,27 @@ void UINextTurnMessage::Added() {
   phase_ = &AddText("", {.size = 40, .color = 0xCCCCCC, .align = Align::center, .boxWidth = messageWidth});
   phase_->setPosition({-messageWidth / 2, phaseY});
   StageResized();
+}
+
+// The ornament keeps its size; its plain bar runs on to both edges of the display.
+void UINextTurnMessage::AddEdges(const runtime::TexturePtr& ornament, double width) {
+  constexpr double bar = 20;  // begins there, behind the rounded end
+  for (const int side : {-1, 1}) {
+    auto& line = make<runtime::Container>();
+    line.y = bandY + side * bandHeight / 2;
+    line.scaleY = -side;
+    const auto add = [&](double from, double to) -> runtime::Image& {
+      const runtime::Rectangle part{from, 0, to - from, ornament->height()};
+      return line.make<runtime::Image>(std::make_shared<runtime::Texture>(*ornament, part)).center();
+    };
+    const double end = ornament->width() - bar, half = end - ornament->width() / 2;
+    add(bar, end);
+    for (const int way : {-1, 1}) {
+      auto& reach = way < 0 ? add(bar, bar + 1) : add(end - 1, end);
+      reach.setWidth(width / 2 - half);
+      reach.x = way * (width / 2 + half) / 2;
+    }
+  }
 }
 
 void UINextTurnMessage::Removed() {

@@ -23,6 +23,8 @@ class UINextTurnMessage : public UIComponent {
   void StageResized() override;
 
  private:
+  void AddEdges(const runtime::TexturePtr& ornament, double width);
+
   runtime::TextField* turn_ = nullptr;
   runtime::TextField* phase_ = nullptr;
   runtime::DelayedCall hold_;

@@ -14,7 +14,7 @@ namespace battle {
 
 namespace {
 
-constexpr double bodyHeight = 250, headerY = -185, buttonY = 190;
+constexpr double bodyWidth = 800, bodyHeight = 250, headerY = -185, buttonY = 190;
 constexpr double plaskWidth = 680, plaskHeight = 215, plaskTextSize = 32;
 constexpr double betweenCracks = 225;      // of the defeat's header
 constexpr double autoclosingDelay = 5000;  // milliseconds
@@ -42,10 +42,9 @@ void WindowPlask::Added() {
   PanelWindow::Added();
 
   auto& body = AddImage("pixel_black_alpha", 0, 0);
-  const double width = AddImage("msgbox_decor_bottom1", 0, -bodyHeight / 2).width();
-  AddImage("msgbox_decor_bottom1", 0, bodyHeight / 2).scaleY = -1;
-  body.setWidth(width);
+  body.setWidth(bodyWidth);
   body.setHeight(bodyHeight);
+  AddFrame(bodyHeight);
   if (!settings.noHeader) AddHeader();
   AddText(settings.descriptionText,
           runtime::TextField::Style::centered(plaskTextSize, plaskWidth, plaskHeight), panel_)
@@ -64,6 +63,7 @@ void WindowPlask::AddHeader() {
   const Header header = headerOf(game, settings.titleType);
   switch (header) {
     case Header::victory:
+      AddGlow();
       AddImage("victory_header", -130, headerY);
       AddImage("victory_header", 130, headerY).scaleX = -1;
       break;
@@ -76,6 +76,15 @@ void WindowPlask::AddHeader() {
       AddImage("msgbox_header_pad3", 0, headerY);
   }
   AddTitle(settings.titleText, headerY, 40, white, panel_, header == Header::defeat ? betweenCracks : 340);
+}
+
+void WindowPlask::AddGlow() {
+  auto& glow = AddImage("hp_glow_dec", 0, 0);
+  glow.setWidth(bodyWidth);
+  glow.setHeight(bodyHeight);
+  glow.tint = 0xFFB040;
+  glow.alpha = 0.55;
+  glow.blendMode = runtime::BlendMode::add;
 }
 
 void WindowPlask::AddButtons() {

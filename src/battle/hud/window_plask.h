@@ -35,6 +35,7 @@ class WindowPlask : public PanelWindow {
 
  private:
   void AddHeader();
+  void AddGlow();  // of a victory
   void AddButtons();
   void ShowButtons(bool visible);
   void Confirm();

@@ -13,15 +13,14 @@
 #include "battle/mode.h"
 #include "battle/mode_traits.h"
 #include "battle/sound_manager.h"
-#include "runtime/filter.h"
 
 namespace battle {
 
 namespace {
 
-constexpr double toolPitch = 200;  // of the buttons
-constexpr double passTextGap = 90, passTextStands = 1,
-                 passTextRises = 100;  // above the button; seconds; a second
+constexpr double toolPitch = 200;                          // of the buttons
+constexpr double passTextGap = 80, passTextHeight = 84;    // above the button
+constexpr double passTextStands = 1, passTextRises = 100;  // seconds; a second
 
 }  // namespace
 
@@ -142,14 +141,15 @@ void WindowTools::UnblockPass() {
     passGlow_->blendMode = runtime::BlendMode::add;
     passGlow_->setWidth(2.5 * pass->width());
     passGlow_->setHeight(2.5 * pass->height());
-    passText_ = &AddText(game.Text(TextBank::PASS_ACTIVED), {.size = 50, .color = yellow});
-    auto shade = std::make_shared<runtime::Glow>();  // lit cells are yellow, too
-    shade->color = 0;
-    shade->strength = 3;
-    passText_->filters.push_back(std::move(shade));
+    passText_ = &make<runtime::Container>();
+    auto& field = passText_->make<runtime::Image>(game.texture("timer_field")).center();
+    auto& text = AddText(game.Text(TextBank::PASS_ACTIVED), {.size = 50, .color = yellow}, passText_);
+    text.setPosition({-text.width() / 2, -text.height() / 2});
+    field.setWidth(text.width() + 90);
+    field.setHeight(passTextHeight);
   }
   passGlow_->setPosition(pass->position());
-  passText_->setPosition({pass->x - passText_->width() / 2, pass->y - passTextGap - passText_->height()});
+  passText_->setPosition({pass->x, pass->y - passTextGap - passTextHeight / 2});
   passTextStands_ = passTextStands;
   passGlow_->alpha = passText_->alpha = 1;
   passGlow_->visible = passText_->visible = true;

@@ -58,7 +58,7 @@ class WindowTools : public Window {
 
   // Rise from the Pass button when it becomes available
   runtime::Image* passGlow_ = nullptr;
-  runtime::TextField* passText_ = nullptr;
+  runtime::Container* passText_ = nullptr;
   double passTextStands_ = 0;
 };
 

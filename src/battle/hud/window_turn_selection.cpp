@@ -17,6 +17,7 @@ namespace battle {
 namespace {
 
 constexpr double startRate = 60, stopRate = 15, slowing = 25;  // frames a second, and what they lose in one
+constexpr double glowSize = 440;
 constexpr int playersFace = 9, enemysFace = 3;
 constexpr double waiting = 1.2, fadingAway = 2, shakeTime = 0.2, shake = 3;
 
@@ -30,6 +31,12 @@ WindowTurnSelection::WindowTurnSelection(Game& game, Done ended) : Window(game),
 void WindowTurnSelection::Added() {
   Window::Added();
   darkness_ = &make<runtime::Image>(game.texture("pixel_black_alpha")).center();
+  auto& glow = make<runtime::Image>(game.texture("hp_glow_dec")).center();
+  glow.setWidth(glowSize);
+  glow.setHeight(glowSize);
+  glow.tint = 0xFFB040;
+  glow.alpha = 0.8;
+  glow.blendMode = runtime::BlendMode::add;
   make<runtime::Image>(game.texture("coin_shadow")).center().setScale(5);
   coin_ = &make<runtime::Clip>(game.assetManager->textures("coin0"), startRate);
   coin_->center();
