@@ -71,8 +71,9 @@ void WorldMapRenderer::fill() {
   for (auto* batch : {&sunglows_, &items_, &finds_, &objects_, &shadows_, &cloud_tiles_, &marks_, &compass_})
     batch->clear();
   const Color white = gpu::DynamicQuadBatch::white;
+  // By state. A boss's shadow leaves the land its colour.
   const Color tints[]{white, HexColor::ToARGB8888(0xCCCCCC), tintOfOpenCells(),
-                      HexColor::ToARGB8888(0xFF6666), white};  // by state
+                      HexColor::ToARGB8888(0xC48C84), white};
   forEachCell([&](int col, int row, const Cell* cell, Point center) {
     if (!isHidden(col, row)) appendGround(cell, center, cell ? tints[cell->state] : white);
     if (cell) fillCell(*cell, col, row, center);

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "core/colors.h"
+#include "lobby/worldmap/tiles.h"
 
 namespace lobby {
 
@@ -25,6 +26,7 @@ WorldMapRendererClanWar::WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& 
                                                  const Marks& marks)
     : HexMapRenderer(gui, map, viewport),
       marks_(marks),
+      cloud_(prebakedFrame("cloud_default.png", 220 * propScale)),
       mark_(prebakedFrame("cell_mark.png", 234)),
       swords_(prebakedFrame("swords_icon.png", 220 * propScale)),
       shield_(prebakedFrame("shield_icon.png", 220 * propScale)),
@@ -55,15 +57,21 @@ void WorldMapRendererClanWar::fill() {
     return place.x * place.y;
   });
 
+  clouds_.clear();
   ground_marks_.clear();
   items_.clear();
   const double bob = gui_.loop.clock.periodic(3, -5, 4);
   const Color white = gpu::DynamicQuadBatch::white,
               offered = HexColor::ToARGB8888(
                   runtime::mix(marks_.offered, HexColor::WHITE, gui_.loop.clock.periodic(3, 0, 0.5)));
+  constexpr double opacity = 0.62;  // of the clouds
+  const Color veil = HexColor::ToARGB8888(runtime::mix(0, HexColor::WHITE, opacity), opacity);
   const Color tints[]{white, offered, white, HexColor::ToARGB8888(0xFF6666)};  // by state
   forEachCell([&](int col, int row, const Cell* cell, Point center) {
     appendGround(cell, center, cell ? tints[cell->state] : white);
+    if (!cell || (cell->setting_id == Cell::SETTING_SAND && cell->tile_id == endOfMapTile)) {
+      clouds_.appendTransformedQuad(cloud_, {1.12, 0, 0, 1.05, center.x, center.y - 26}, veil);
+    }
     if (cell && cell->state == Cell::STATE_CLANWAR_PASSABLE_SHOWN) {
       ground_marks_.appendQuad(mark_, center, offered);
     }
@@ -122,6 +130,7 @@ const ClanWarPlayer* WorldMapRendererClanWar::playerAt(int col, int row) const {
 }
 
 void WorldMapRendererClanWar::drawLayers() {
+  draw(clouds_);
   draw(ground_marks_);
   draw(items_);
   for (const auto& [avatar, quad] : markers_) {

@@ -40,7 +40,8 @@ class WorldMapRendererClanWar : public HexMapRenderer {
   const Marks& marks_;
   std::vector<Marker> markers_;                  // in drawing order
   std::array<std::array<Sprite, 6>, 2> arrows_;  // by team, then from the top against the clock
-  const Sprite mark_, swords_, shield_, boss_frame_, defeat_;
+  const Sprite cloud_, mark_, swords_, shield_, boss_frame_, defeat_;
+  gpu::DynamicQuadBatch clouds_{context_};  // the sea around the land, which laps over its edge
   gpu::DynamicQuadBatch ground_marks_{context_}, items_{context_}, top_{context_};
 };
 
