@@ -2,7 +2,8 @@
 #pragma once
 
 #include "runtime/application.h"
-#include "runtime/shape.h"
+#include "runtime/canvas.h"
+#include "runtime/texture.h"
 
 namespace gui {
 
@@ -18,8 +19,8 @@ class ProgressWheelWidget : public runtime::DisplayObject {
   const runtime::Clock& clock_;
   const double radius, inner_radius;
   const int streaks_num;
-  const double speed;               // radians a second
-  mutable runtime::Shape streaks_;  // as they lie when it is drawn
+  const double speed;  // radians a second
+  const runtime::TexturePtr streak_;
 };
 
 }  // namespace gui

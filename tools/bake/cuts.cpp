@@ -98,8 +98,9 @@ Surface cutRoom(const Picture& picture, const Drawing& setting) {
   const double width = picture.width, height = picture.height;
   Surface surface = newSurface(picture.width, picture.height);
   cairo_t* canvas = cairo_create(surface.get());
-  const double scale = width / setting.width();
-  setting.draw(canvas, 0, -.13 * setting.height() * scale, scale);
+  const double closer = picture.close ? 1120. / 940 : 1, scale = closer * width / setting.width();
+  setting.draw(canvas, width * (1 - closer) / 2, height * (1 - closer) - .13 * setting.height() * scale,
+               scale);
   if (picture.light) {
     cairo_set_operator(canvas, CAIRO_OPERATOR_HSL_COLOR);
     setColour(canvas, *picture.light, .6);

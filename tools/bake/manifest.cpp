@@ -94,6 +94,8 @@ Picture readKind(Picture picture, const std::string& size, const std::string& ki
       picture.card = true;
     else if (word == "room")
       picture.room = picture.opaque = true;
+    else if (picture.room && word == "close")
+      picture.close = true;
     else if (picture.room && word.size() == 6)
       picture.light = std::stoul(word, nullptr, 16);
     else if (word == "quarter")

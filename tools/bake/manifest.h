@@ -28,6 +28,7 @@ struct Picture {
   bool shard = false;                     // a splinter of a card's portrait
   bool card = false;                      // a card's portrait in the middle, at its own size
   bool room = false;                      // a strip of a battle's setting
+  bool close = false;                     // the room's lower middle alone
   std::optional<unsigned> light;          // that falls into the room; none: the setting's own
   bool quarter = false, tinted = false, added = false;
   std::string clip;  // the prefix that it shares with its fellow frames, or its name

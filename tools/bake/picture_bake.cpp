@@ -118,8 +118,9 @@ PictureBake::Plan PictureBake::plan(const Picture& picture) const {
   if (picture.shard) return {ingredients + sourceCode("cuts"), [=] { return cutShard(picture, drawing); }};
   if (picture.avatar) return {ingredients + sourceCode("cuts"), [=] { return cutFace(picture, drawing); }};
   if (picture.room) {
-    const std::string light = picture.light ? std::to_string(*picture.light) : "";
-    return {ingredients + light + sourceCode("cuts"), [=] { return cutRoom(picture, drawing); }};
+    const std::string look =
+        (picture.close ? "close" : "") + (picture.light ? std::to_string(*picture.light) : "");
+    return {ingredients + look + sourceCode("cuts"), [=] { return cutRoom(picture, drawing); }};
   }
   return {ingredients, [=] { return drawing.render(picture.width, picture.height); }};
 }

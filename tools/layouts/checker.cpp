@@ -1,9 +1,11 @@
 #include "checker.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 
 #include "gui/button.h"
+#include "gui/gui.h"
 #include "gui/text_field.h"
 #include "lobby/screens/screen.h"
 
@@ -27,6 +29,7 @@ struct Checker {
       if (!child->visible) continue;
       const std::string name = path + "." + child->name;
       if (const auto* text = dynamic_cast<const runtime::TextField*>(child.get())) {
+        if (isTooSmall(*text)) faults.push_back(name + ": '" + text->text() + "' is too small");
         if (!text->fits()) faults.push_back(name + ": '" + text->text() + "' doesn't fit");
         texts.push_back({name, boundsOf(*text)});
       }
@@ -34,6 +37,17 @@ struct Checker {
       if (const auto* container = dynamic_cast<const runtime::Container*>(child.get()))
         visit(*container, name, shown);
     }
+  }
+
+  // On a display of 1280x720, with all scales. Only what shrinks to stay on one line may be smaller.
+  bool isTooSmall(const runtime::TextField& text) const {
+    constexpr double smallest = 18.99;
+    const runtime::Matrix toView = view.globalMatrix().inverted() * text.globalMatrix();
+    const double scale = std::hypot(toView.c, toView.d);
+    runtime::TextField::Style style = text.style();
+    if (text.text().empty() || style.size * scale >= smallest) return false;
+    style.size = smallest / scale;
+    return style.wrap || runtime::TextField(view.gui.font, text.text(), style).fits();
   }
 
   // Of its letters

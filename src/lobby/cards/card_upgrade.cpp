@@ -110,7 +110,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
 
   void pressCatalystSlot() {
     if (screen_.catalystUsed()) {
-      catalysed_ = screen_.wg_catalyst_icon.visible = false;
+      screen_.useCatalyst(catalysed_ = false);
       screen_.setChances(upgrade_.chance, upgrade_.downgrade_chance);
     } else if (client_.session->user.catalysts() < upgrade_.catalysts) {
       client_.requests.showConfirmationBox(
@@ -128,7 +128,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
   }
   void putCatalyst() {
     const Clan* clan = client_.session->user_clan();
-    catalysed_ = screen_.wg_catalyst_icon.visible = true;
+    screen_.useCatalyst(catalysed_ = true);
     screen_.setChances(catalysedChance(client_.session->server_vars, upgrade_.chance,
                                        clan ? clan->catalystExtraPercents() : 0),
                        0);
@@ -172,7 +172,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     User& user = client_.session->user;
     client_.requests.applyTotals(answer);
     if (catalysed) client_.track.Purchase("card_upgrade", "catalysts", upgrade_.catalysts);
-    if (user.catalysts() == 0) screen_.wg_catalyst_icon.visible = false;
+    if (user.catalysts() == 0) screen_.useCatalyst(false);
     client_.gui.sounds.Play("gui_purchase_complete");
     client_.track.Purchase("card_upgrade", screen_.unit_mode ? "coins" : "scrolls", upgrade_.price);
     ++user.stats.card_upgrade_attempts;

@@ -115,7 +115,7 @@ void Dialog_CardInfo::fillupSkill(const InventoryUnitCardSKU& sku, const Invento
   lbl_skill_header_.setText(
       canBeUnlocked ? gui.language.tr("%1: можно получить!", "%1: can be unlocked!", {sku.fused_skill_name})
                     : gui.language.tr("Спецумение «%1»:", "Special skill '%1':", {sku.fused_skill_name}));
-  FitTextIntoWidth(lbl_skill_header_, {22, 20, 18});
+  FitTextIntoWidth(lbl_skill_header_, {22, 20, 19});
   // A plain green can't be read on the dark ground.
   lbl_skill_header_.setColor(isUnlocked ? HexColor::YELLOW : canBeUnlocked ? 0x7ED957 : HexColor::WHITE);
 }
@@ -164,6 +164,9 @@ void Dialog_UpgradedUnitCardInfo::fillup2(ItemIcons& icons, GameSession& session
     displayObject(arrow + "_green").visible = changed[i] && !downgraded;
     displayObject(arrow + "_red").visible = changed[i] && downgraded;
   }
+  displayObject("wg_title_bar").visible = downgraded;
+  for (const char* name : {"wg_gain_title", "btn_close.wg_gain_plate"})
+    displayObject(name).visible = !downgraded;
   displayObject("wg_rays").visible = displayObject("wg_result.wg_better").visible = !downgraded;
   displayObject("wg_result.wg_worse").visible = downgraded;
   fillup(icons, session,

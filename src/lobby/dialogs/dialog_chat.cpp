@@ -205,7 +205,9 @@ void Dialog_Chat::write(Block& block, const std::string& text) {
   const Button& btn_watch = content.button("btn_watch");
   const double height =
       std::max(std::ceil(lbl_text.textSize().y) + 8, btn_watch.visible ? btn_watch.bounds().height + 6 : 0);
-  gui::Panel& wg_ground = content.child("wg_ground");
+  const bool isNews = block.message.type != ChatMessage::TYPE_TALK;
+  content.displayObject(isNews ? "wg_talk" : "wg_ground").visible = false;
+  gui::Panel& wg_ground = content.child(isNews ? "wg_ground" : "wg_talk");
   wg_ground.resize({wg_ground.size().x, height});
   wg_ground.color = runtime::Color(colors[block.message.type]);
   content.growTo(height);

@@ -28,7 +28,8 @@ void Screen_CardUpgrade::fillup(ItemIcons& icons, const ServerVariables& variabl
                 : gui.language.tr("Максимальный уровень: %1.", "Highest level: %1.", {top}));
   fillupCardPlaceholder(wg_source_card_, icons, card);
 
-  lbl_success.visible = lbl_failure.visible = wg_catalyst_icon.visible = false;
+  lbl_success.visible = lbl_failure.visible = false;
+  useCatalyst(false);
   lbl_catalysts_required_.setText("x" + std::to_string(upgrade.catalysts));
   lbl_catalysts_required_.visible = upgrade.catalysts > 1;
   setChances(upgrade.chance, upgrade.downgrade_chance);
@@ -43,6 +44,11 @@ void Screen_CardUpgrade::fillup(ItemIcons& icons, const ServerVariables& variabl
 void Screen_CardUpgrade::setBalances(std::uint32_t catalysts, std::uint32_t scrolls) {
   lbl_catalysts_value_.setText(core::FormatPrice(catalysts));
   lbl_scrolls_.setText(core::FormatPrice(scrolls));
+}
+
+void Screen_CardUpgrade::useCatalyst(bool on) {
+  wg_catalyst_icon_.visible = on;
+  wg_catalyst_place_.visible = !on;
 }
 
 void Screen_CardUpgrade::setChances(std::uint32_t success, std::uint32_t downgrade) {

@@ -17,7 +17,8 @@ class Screen_CardUpgrade : public Screen {
   void setAnimationState(bool on);                                  // the gears turn during an attempt
   void cleanup();                                                   // when it is left
   void update();                                                    // once a frame
-  bool catalystUsed() const { return wg_catalyst_icon.visible; }
+  bool catalystUsed() const { return wg_catalyst_icon_.visible; }
+  void useCatalyst(bool on);
   std::optional<std::string_view> title() const override;
 
   bool unit_mode = true;  // else a spell or a weapon
@@ -27,13 +28,14 @@ class Screen_CardUpgrade : public Screen {
          &btn_catalysts_rewads = child("btn_catalysts_rewads"),
          &btn_scrolls_rewads = child("btn_scrolls_rewads"), &btn_info = child("wg_downgrade.btn_info"),
          &btn_add_scrolls = child("wg_scrolls.btn_add_scrolls");
-  DisplayObject &wg_catalyst_icon = child("btn_catalyst_slot.wg_catalyst_icon"),
-                &lbl_success = child("lbl_success");
+  DisplayObject& lbl_success = child("lbl_success");
   TextField& lbl_failure = child("lbl_failure");
 
  private:
   Symbol& wg_source_card_ = child("wg_source_card");
-  DisplayObject &wg_downgrade_ = child("wg_downgrade"), &wg_scrolls_ = child("wg_scrolls"),
+  DisplayObject &wg_catalyst_icon_ = child("btn_catalyst_slot.wg_catalyst_icon"),
+                &wg_catalyst_place_ = child("btn_catalyst_slot.wg_catalyst_place"),
+                &wg_downgrade_ = child("wg_downgrade"), &wg_scrolls_ = child("wg_scrolls"),
                 &wg_gears_anim_ = child("wg_gears_anim"), &wg_coin_icon_ = child("btn_upgrade.wg_coin_icon"),
                 &wg_scroll_icon_ = child("btn_upgrade.wg_scroll_icon");
   TextField &lbl_info_ = child("lbl_info"), &lbl_note_ = child("lbl_note"),

@@ -72,8 +72,11 @@ void Screen_ClanCreate::updateInsignia() {
     part.btn_scroll_left.setEnabled(insignia_indices_[i] > 0);
     part.btn_scroll_right.setEnabled(insignia_indices_[i] + 1 < insignia_maximums[i]);
     const runtime::DisplayObject& place = part.selector.displayObject("wg_logo");
-    part.selector.replaceChild(ClanInsigniaGenerator::CreateLogoUsingCode(gui, insignia_code_, 140, 140),
-                               "insignia", place.x, place.y);
+    const auto sign = ClanInsigniaGenerator::CreateLogoUsingCode(gui, insignia_code_, 140, 140);
+    for (std::size_t other = 0; other < wg_logo_parts_.size(); ++other) {
+      if (other != i) sign->childAt(static_cast<int>(other)).color = runtime::Color(0x87766C);
+    }
+    part.selector.replaceChild(sign, "insignia", place.x, place.y);
   }
 }
 
