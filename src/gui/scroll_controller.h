@@ -58,7 +58,8 @@ class ScrollController {
   Point currentPage() const { return currentPage_; }
   bool touchingScreen() const { return touching_; }
   bool scrollingWithinContentArea() const;
-  bool inFreeScrollingState() const { return !animationTarget_ && !touching_ && !pendingTouch_; }
+  bool held() const { return touching_ || pendingTouch_; }  // by the finger
+  bool inFreeScrollingState() const { return !animationTarget_ && !held(); }
 
   // Settings, read at each use
   bool verticalScrollingEnabled = true, horizontalScrollingEnabled = false;

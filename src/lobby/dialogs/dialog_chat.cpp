@@ -80,7 +80,7 @@ void Dialog_Chat::bringUpToDate(Channel& channel, bool animated) {
   ScrollController& scroll = channel.scroll_ctrl;
   scroll.contentHasChanged();
   if (scroll.contentHeightFitsViewport()) return scroll.scrollToTop();
-  if (!scroll.touchingScreen()) scroll.scrollToBottom(animated);
+  if (!scroll.held()) scroll.scrollToBottom(animated);  // further, if it is still on its way to the last line
 }
 
 void Dialog_Chat::enableInput(bool on) {
