@@ -25,6 +25,7 @@ static lobby::Client::Options optionsOf(const std::vector<std::string>& words) {
 }
 
 int main(int count, char** words) {
+  runtime::outliveBrokenOutput();
   return runtime::runProgram(count, words, "Morvane", [](auto& application, const auto& arguments) {
     return std::make_shared<lobby::Client>(application, optionsOf(arguments));
   });

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <csignal>
 #include <cstdio>
 #include <cstring>
 #include <iostream>
@@ -127,6 +128,11 @@ static constexpr char startOptions[] = R"(
   --dpi 320             with this many dots per inch
   --insets 80,0,80,40   and these parts of its screen covered: left, top, right, bottom
 )";
+
+// Programs that this one starts don't inherit a handler, as they would a signal that is ignored.
+void outliveBrokenOutput() {
+  for (const int signal : {SIGPIPE, SIGXFSZ}) std::signal(signal, [](int) {});
+}
 
 int runProgram(int argc, char** argv, const std::string& title, const Scene& scene, const char* help) {
   if (std::any_of(argv + 1, argv + argc, [](const char* word) { return !std::strcmp(word, "--help"); })) {

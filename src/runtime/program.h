@@ -33,4 +33,8 @@ struct WrongOption : std::runtime_error {
 //   --insets 80,0,80,40   and these parts of its screen covered: left, top, right, bottom
 int runProgram(int argc, char** argv, const std::string& title, const Scene& scene, const char* help = "");
 
+// Who reads the log may go away, and a file may grow as long as the system lets it. Then writing fails, which
+// would otherwise end the program.
+void outliveBrokenOutput();
+
 }  // namespace runtime

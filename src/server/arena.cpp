@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
+#include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "server/game.h"
 
@@ -12,6 +13,20 @@ namespace server {
 
 static constexpr std::size_t shownPlaces = 6;
 
+// Nobody could accept another offer, and lobbies show only so many.
+std::string Arena::faultOf(const Seeker& seeker) const {
+  static constexpr char board[] = "mode_arena";
+  if (seeker.version != platform::StaticConfig::GAMEPLAY_VERSION) return "other_version";
+  if (seeker.maps != std::vector<std::string>{board}) return "other_board";
+  return game_.duels.isShunned(game_.player(seeker.player)) ? "shunned" : "";
+}
+
+// Lobbies have a sentence for any result but success.
+Record Arena::refuse(const std::string& player, const std::string& fault) {
+  game_.log.write(player + " can't bet in the arena: " + fault);
+  return {{"result", fault}};
+}
+
 void Arena::demandCoins(const std::string& player, std::uint32_t bet) {
   demand(game_.duels.betOf(player) == 0, "another bet is being fought for");
   demand(game_.player(player).total("softcurrency") >= bet, "not enough");
@@ -19,6 +34,7 @@ void Arena::demandCoins(const std::string& player, std::uint32_t bet) {
 
 Record Arena::create(const std::string& player, const Record& request) {
   Seeker seeker = game_.duels.seekerOf(player, request);
+  if (const std::string fault = faultOf(seeker); !fault.empty()) return refuse(player, fault);
   seeker.bet = toUnsigned(member(request, "bet"));
   demand(runtime::holds(game_.rules.of("rules.arena.bets"), Record(seeker.bet)), "no such bet");
   demandCoins(player, seeker.bet);
@@ -29,19 +45,19 @@ Record Arena::create(const std::string& player, const Record& request) {
 
 Record Arena::accept(const std::string& player, const Record& request) {
   Seeker rival = game_.duels.seekerOf(player, request);
+  if (const std::string fault = faultOf(rival); !fault.empty()) return refuse(player, fault);
   const std::uint32_t key = toUnsigned(member(request, "key_lock"));
   const auto place =
       std::ranges::find_if(places_, [&](const Place& place) { return place && place->key == key; });
   if (place == places_.end()) return {{"result", "gone"}};
   const Seeker seeker = (*place)->seeker;
-  const std::vector<std::string> maps = seeker.commonMaps(rival);
-  demand(seeker.player != player && seeker.version == rival.version && !maps.empty(), "not for you");
+  demand(seeker.player != player, "his own");
   demandCoins(player, seeker.bet);
   leave(seeker.player);
   if (!game_.player(seeker.player).deck().complete()) return {{"result", "gone"}};  // he has changed it
   game_.duels.leave(player);
   rival.bet = seeker.bet;
-  game_.duels.begin({seeker, rival}, maps);
+  game_.duels.begin({seeker, rival}, seeker.maps);
   return {{"result", "success"}};
 }
 

@@ -30,6 +30,9 @@ class Arena {
     std::uint32_t key;
   };
   using Place = std::optional<Offer>;
+  // Why lobbies can't fight him here, or he can't keep them waiting; "": he may
+  std::string faultOf(const Seeker& seeker) const;
+  runtime::Record refuse(const std::string& player, const std::string& fault);
   void demandCoins(const std::string& player, std::uint32_t bet);
   void tellRoom();
 

@@ -184,6 +184,12 @@ Looks::Looks(const Record& values)
       rank(toUnsigned(values[2])),
       visit(toNumber(values[3]) + toNumber(values[4])) {}
 
+Looks looksOf(Game& game, const std::string& player) {
+  Looks looks(game.database.values(Database::Table::players, player, Looks::paths));
+  looks.avatar = game.pictures.shown(looks.avatar);
+  return looks;
+}
+
 Record describeClan(const Record& clan, const std::function<Looks(const std::string&)>& look, bool full) {
   Record snapshot = snapshotOf(clan), realtime = member(clan, "realtime");
   const Record& members = member(clan, "members");
@@ -215,11 +221,9 @@ Record describeClan(const Record& clan, const std::function<Looks(const std::str
   return {{"tag", member(clan, "tag")}, {"snapshot", std::move(snapshot)}, {"realtime", std::move(realtime)}};
 }
 
-Record Clan::describe(Database& database, bool full) const {
-  const auto look = [&](const std::string& player) {
-    return Looks(database.values(Database::Table::players, player, Looks::paths));
-  };
-  return describeClan(record_, look, full);
+Record Clan::describe(Game& game, bool full) const {
+  return describeClan(
+      record_, [&](const std::string& player) { return looksOf(game, player); }, full);
 }
 
 // Membership

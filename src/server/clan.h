@@ -17,7 +17,6 @@ struct ServerVariables;
 
 namespace server {
 
-class Database;
 class Game;
 class Player;
 
@@ -76,7 +75,7 @@ class Clan {
   void note(const char* type, double unixTime, const runtime::Record& more);
 
   // As clients read it; full: with its members, the leader first
-  runtime::Record describe(Database& database, bool full) const;
+  runtime::Record describe(Game& game, bool full) const;
 
  private:
   const lobby::ServerVariables& variables_;
@@ -94,6 +93,7 @@ struct Looks {
   std::uint32_t rank;
   double visit;  // Unix time in milliseconds
 };
+Looks looksOf(Game& game, const std::string& player);
 runtime::Record describeClan(const runtime::Record& clan,
                              const std::function<Looks(const std::string& player)>& look, bool full);
 

@@ -1,7 +1,9 @@
 #include "server/clan_wars.h"
 
 #include <algorithm>
+#include <functional>
 #include <nlohmann/json.hpp>
+#include <numeric>
 
 #include "lobby/rules/card_rules.h"
 #include "lobby/rules/clan_record.h"
@@ -40,12 +42,11 @@ static ClanWars::Powers powersOf(const Player& player) {
   return powers;
 }
 
-void ClanWars::enlist(Player& player, Clan& clan, const Powers& wanted) {
+void ClanWars::enlist(Player& player, Clan& clan) {
   expect(clan.building(ClanBuildingType::GATES).has_value(), "no_gates");
   expect(member(player.user(), "clanwar_id").is_null(), "in_war");
   expect(member(player.user(), "clanwar_reg").is_null(), "registered_already");
-  Powers powers = powersOf(player);
-  for (std::size_t i = 0; i < powers.size(); ++i) powers[i] = std::min(powers[i], wanted[i]);
+  const Powers powers = powersOf(player);
   expect(powers[0] > 0, "no_army");
   clan.change()["registrations"].push_back({{"qvuid", player.id}, {"powers", powers}});
   player.user()["clanwar_reg"] = clan.tag();
@@ -63,13 +64,18 @@ std::uint32_t ClanWars::volunteers(const Clan& clan) const {
   return static_cast<std::uint32_t>(std::max(teamOf(clan).size(), registrationsOf(clan).size()));
 }
 
-// Who registered first comes first. The server's own players take the places that are left.
+// The strongest go first, and of equals who registered first. The server's own players take the places that
+// are left.
 std::vector<ClanWars::Recruit> ClanWars::teamOf(const Clan& clan) const {
   const std::size_t size = game_.rules.variables.CLANWAR_TEAM_SIZE;
   std::vector<Recruit> team;
   for (const Record& entry : registrationsOf(clan)) {
-    if (team.size() < size) team.push_back({toText(entry["qvuid"]), entry["powers"].get<Powers>()});
+    team.push_back({toText(entry["qvuid"]), entry["powers"].get<Powers>()});
   }
+  std::ranges::stable_sort(team, std::greater(), [](const Recruit& recruit) {
+    return std::accumulate(recruit.powers.begin(), recruit.powers.end(), std::uint64_t{});
+  });
+  team.resize(std::min(team.size(), size));
   for (const auto& [id, entry] : clan.members().items()) {
     if (team.size() < size && playsByHimself(id)) team.push_back({id, {}});
   }
@@ -174,7 +180,7 @@ ClanWar ClanWars::draw(const std::array<Side, 2>& sides) {
     snapshot[name + "_score"] = toUnsigned(member(member(clan.record(), "snapshot"), "score"));
     std::uint32_t power = 0;
     for (const auto& [player, powers] : sides[team].team) {
-      const Looks looks(game_.database.values(Table::players, player, Looks::paths));
+      const Looks looks = looksOf(game_, player);
       const auto [x, y] = field.starts[snapshot["players_info"].size()];
       snapshot["players_info"].push_back({{"team", team},
                                           {"qvuid", player},
@@ -332,7 +338,7 @@ void ClanWars::release(const ClanWar& war) {
   for (std::uint32_t team = 0; team < clans.size(); ++team) {
     Clan& clan = *game_.clan(war.tag(team));
     clan.endWar(war.id());
-    clans[team] = clan.describe(game_.database, true).dump();
+    clans[team] = clan.describe(game_, true).dump();
   }
   for (const ClanWar::Fighter& fighter : war.fighters()) {
     if (playsByHimself(fighter.id)) continue;
@@ -389,7 +395,7 @@ void ClanWars::greet(const Player& player) {
     player.record.erase(warEnded);
     const Clan* clan = player.clan();
     if (!clan) return;
-    const Record told = clan->describe(game_.database, true);
+    const Record told = clan->describe(game_, true);
     game_.push(id, {{"__cmd", "clanwar.finished"}, {"clan", told.dump()}});
   });
 }

@@ -25,9 +25,8 @@ class ClanWars {
   void turn();    // settles what is due
 
   // All others are called within a change of the game.
-  using Powers = std::array<std::uint32_t, 3>;  // units, spells, weapons
-  // His powers are at most what his cards give. A war may begin at once.
-  void enlist(Player& player, Clan& clan, const Powers& powers);
+  using Powers = std::array<std::uint32_t, 3>;       // units, spells, weapons
+  void enlist(Player& player, Clan& clan);           // with all that his cards give; a war may begin at once
   void dismiss(Player& player, Clan& clan);          // who leaves the clan; refuses who fights
   std::uint32_t volunteers(const Clan& clan) const;  // how many there are for its next war
 

@@ -125,6 +125,9 @@ Database::Database(const std::string& file, const std::function<void(const std::
   // Most wars are over.
   run("CREATE INDEX IF NOT EXISTS lasting_wars ON wars (json_extract(record, '$.lasts')) "
       "WHERE json_extract(record, '$.lasts') IS NOT NULL");
+  // Duels against the computer, which make room for others
+  run("CREATE INDEX IF NOT EXISTS duels_against_computer ON duels (json_extract(record, '$.creation')) "
+      "WHERE json_extract(record, '$.player2') = 'ai'");
   // Thousands of clans are searched in no time.
   run("CREATE TABLE IF NOT EXISTS clans (id TEXT PRIMARY KEY, record TEXT, "
       "room INTEGER AS (json_extract(record, '$.room')))");
@@ -255,8 +258,28 @@ bool Database::mentions(Table table, const std::string& id, const std::string& w
               .empty();
 }
 
+std::vector<std::string> Database::placesOfKnown(Table table, const std::vector<std::string>& ids) {
+  return list(std::string("SELECT key FROM json_each(?) WHERE value IN (SELECT id FROM ") + nameOf(table) +
+                  ") ORDER BY key",
+              {runtime::write(ids)});
+}
+
 bool Database::isEmpty(Table table) {
   return run(std::string("SELECT id FROM ") + nameOf(table) + " LIMIT 1").empty();
+}
+
+std::uint64_t Database::size(Table table, const std::string& id) {
+  const std::string all = std::string("SELECT CAST(total(length(record)) AS INTEGER) FROM ") + nameOf(table);
+  return std::stoull(id.empty() ? run(all) : run(all + " WHERE id = ?", {id}));
+}
+
+std::vector<std::string> Database::oldestDuels(std::size_t amount) {
+  const std::string most = " LIMIT " + std::to_string(amount);
+  const std::vector<std::string> againstComputer = list(
+      "SELECT id FROM duels WHERE json_extract(record, '$.player2') = 'ai' "
+      "ORDER BY json_extract(record, '$.creation')" +
+      most);
+  return againstComputer.empty() ? list("SELECT id FROM duels ORDER BY rowid" + most) : againstComputer;
 }
 
 // Looks at some players drawn by lot. Where too few of them fit, few do at all, and it looks at all who do.

@@ -47,7 +47,10 @@ class Database {
   // Those that follow an id, each record once before they begin again; "" begins
   std::vector<std::string> next(Table table, const std::string& id, std::size_t amount);
   bool mentions(Table table, const std::string& id, const std::string& word);  // anywhere in that record
+  std::vector<std::string> placesOfKnown(Table table, const std::vector<std::string>& ids);  // in that list
   bool isEmpty(Table table);
+  std::uint64_t size(Table table, const std::string& id = "");  // of its text; of all records, which it reads
+  std::vector<std::string> oldestDuels(std::size_t amount);     // those against the computer come first
   // Some of those with such a rating, others each time
   std::vector<std::string> playersRated(std::uint32_t least, std::uint32_t most, std::size_t amount);
   std::vector<std::string> clansWithRoom(std::size_t amount);                    // others each time

@@ -19,7 +19,7 @@ static constexpr double gathering = 10000, loading = 60000, untilSavedAnew = 100
 static constexpr double overtime = 25000;
 static constexpr int mostSkips = 3;
 static constexpr int mostEmotes = 10;  // from one move to the next: more would only block the other's line
-static constexpr std::size_t longestLog = 100000;
+static constexpr std::size_t longestLog = 16 << 10;  // eight times an honest one
 
 // The operations that carry a signature, and what it covers between the duel's id and its salt
 static const std::map<std::string, std::vector<const char*>> signedFields = {
@@ -42,7 +42,11 @@ Duel::Duel(Game& game, Setup given, Ended ended)
       begun_(game.clock.milliseconds()),
       mover_(toInteger(member(*setup.battle, "first_turn_player_index"))),
       cards_(game.rules.items, *setup.battle) {
-  if (!setup.againstComputer) due_ = game_.after(gathering, [this] { end(""); });
+  if (setup.againstComputer) return;
+  due_ = game_.after(gathering, [this] {
+    wasMissed = {!ready[0], !ready[1]};
+    end("");
+  });
 }
 
 Record Duel::command(int side, const Record& request) {
@@ -96,7 +100,10 @@ void Duel::getReady(int side) {
   ready[side] = true;
   if (!ready[1 - side]) return;
   for (const std::string& player : players) game_.push(player, {{"__cmd", "matchmaker.able_to_bootstrap"}});
-  due_ = game_.after(loading, [this] { end("NOT_STARTED"); });
+  due_ = game_.after(loading, [this] {
+    wasMissed = {!loaded_[0], !loaded_[1]};
+    end("NOT_STARTED");
+  });
 }
 
 bool Duel::finishLoading(int side) {
@@ -110,10 +117,13 @@ bool Duel::finishLoading(int side) {
   return loaded_[1 - side];
 }
 
-void Duel::leave(int side) {
+void Duel::leave(int side, bool saysSo) {
   if (setup.againstComputer && log_.empty()) return end("NOT_STARTED");  // he may not even have seen it
   if (playing()) return giveUp(side, "GONE");
-  if (ready[0] && ready[1]) return end("NOT_STARTED");
+  const bool hadGathered = ready[0] && ready[1];
+  hasLeft[side] = saysSo;
+  wasMissed[side] = !saysSo && !(hadGathered ? loaded_ : ready)[side];
+  if (hadGathered) return end("NOT_STARTED");
   ready[side] = false;
   ready[1 - side] = true;
   end("");

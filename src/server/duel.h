@@ -37,7 +37,7 @@ class Duel {
 
   // The operations of "duel.commands"; throws a Refusal for what isn't due.
   runtime::Record command(int side, const runtime::Record& request);
-  void leave(int side);                                // without a word
+  void leave(int side, bool saysSo = true);            // or he is gone without a word
   void endAgainstComputer(const std::string& result);  // in the words of the battle module
 
   const Setup setup;
@@ -47,6 +47,7 @@ class Duel {
 
   // How it went
   std::array<bool, 2> ready{};                    // to load
+  std::array<bool, 2> wasMissed{}, hasLeft{};     // before it began: silently, or he has said so
   std::array<std::vector<std::string>, 2> cards;  // as they were placed
   int turn = 0;                                   // changes of side
   double seconds() const;

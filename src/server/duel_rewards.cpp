@@ -4,6 +4,7 @@
 #include <cmath>
 #include <nlohmann/json.hpp>
 
+#include "core/formats.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
 #include "server/duel.h"
@@ -104,6 +105,20 @@ static void earn(Game& game, Player& player, Record& duel, bool fought, const Re
   if (won) findTrophyChest(game, player, "duel", answer);
 }
 
+// Programs beat the computer without end. Nobody else does so more often than the rules say.
+static bool isRewarded(Game& game, Player& player) {
+  static constexpr std::pair<const char*, double> periods[] = {{"hour", core::MS_IN_HOUR},
+                                                               {"day", core::MS_IN_DAY}};
+  Record& beaten = player.record["computer_beaten"];
+  bool isWithinLimits = true;
+  for (const auto& [name, length] : periods) {
+    const std::uint32_t most = game.rules.number("rules.duel.computer_beaten." + std::string(name));
+    isWithinLimits &= countIn(beaten[name], player.now, length) <= most;
+  }
+  if (!isWithinLimits) game.log.write(player.id + " beats the computer too often, and gets nothing for it");
+  return isWithinLimits;
+}
+
 void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32_t bet) {
   const Record& battle = *duel.setup.battle;
   const auto elo = [&](int side) {
@@ -118,8 +133,8 @@ void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32
                  expected = 1 / (1 + std::pow(10, (side ? lead : -lead) / eloScale));
     const Record& opponent = battle[duel.players[1 - side]];
     player.pledged = 0;
-    const bool fought = duel.fought(side);
-    if (score == 1) fought ? player.gain("softcurrency", bet) : player.receive("softcurrency", bet);
+    const bool fought = duel.fought(side) && (!computer || score == 0 || isRewarded(game, player));
+    if (score == 1) player.receive("softcurrency", bet);  // no income: two friends could pass it to and fro
     if (score == 0) player.pay("softcurrency", bet);
     player.record["duel"] = {{"uuid", duel.uuid},
                              {"score", score},

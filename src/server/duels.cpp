@@ -1,8 +1,10 @@
 #include "server/duels.h"
 
 #include <algorithm>
+#include <cmath>
 #include <nlohmann/json.hpp>
 
+#include "core/formats.h"
 #include "lobby/rules/card_rules.h"
 #include "platform/static_config.h"
 #include "runtime/bytes.h"
@@ -14,7 +16,7 @@
 #include "server/secret.h"
 
 using platform::StaticConfig::GenerateDefaultAvatarUrl, platform::StaticConfig::GetAvatarUrl;
-using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
+using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
@@ -51,6 +53,8 @@ Record Duels::enqueue(const std::string& player, const Record& request) {
     begin({seeker}, seeker.maps);
   } else {
     leave(player);
+    // Lobbies don't hear of it: they ask for the computer after some seconds.
+    if (isShunned(game_.player(player))) return success;
     seekers_.push_back(std::move(seeker));
     pairUp();
   }
@@ -75,14 +79,39 @@ void Duels::pairUp() {
   }
 }
 
-void Duels::leave(const std::string& player) {
+void Duels::leave(const std::string& player, bool saysSo) {
   std::erase_if(seekers_, [&](const Seeker& seeker) { return seeker.player == player; });
   game_.arena.leave(player);
   const auto running = std::ranges::find_if(
       duels_, [&](const auto& entry) { return runtime::holds(entry.second.duel->players, player); });
   if (running == duels_.end()) return;
   const std::shared_ptr<Duel> duel = running->second.duel;
-  duel->leave(duel->sideOf(player));
+  duel->leave(duel->sideOf(player), saysSo);
+}
+
+// Whom others have waited for
+
+static constexpr char shunned[] = "shunned";
+
+bool Duels::isShunned(const Player& player) const {
+  return toNumber(member(member(player.record, shunned), "until")) > player.now;
+}
+
+// Once it is nothing. But who goes from one opponent to the next keeps them from meeting others.
+static bool leavesAlways(Player& player) {
+  static constexpr std::uint32_t often = 5;
+  return countIn(player.record["left_opponents"], player.now, core::MS_IN_HOUR) > often;
+}
+
+// Twice as long each time; after a good day it begins anew.
+void Duels::shun(Player& player) {
+  static constexpr double shortest = 60e3, longest = core::MS_IN_HOUR;
+  const Record& last = member(player.record, shunned);
+  const bool isForgotten = toNumber(member(last, "until")) + core::MS_IN_DAY < player.now;
+  const double time = std::clamp(isForgotten ? 0 : 2 * toNumber(member(last, "time")), shortest, longest);
+  player.record[shunned] = {{"time", time}, {"until", player.now + time}};
+  game_.log.write(player.id + " has let an opponent wait in vain, and meets nobody for " +
+                  std::to_string(std::lround(time / 60e3)) + " min");
 }
 
 bool Duels::fights(const std::string& player) const {
@@ -128,7 +157,7 @@ Record Duels::describe(const Player& player) {
   }
   return {
       {"name", member(shown, "name")},
-      {"avatar", GetAvatarUrl(player.id, toText(member(shown, "avatar_url")))},
+      {"avatar", GetAvatarUrl(player.id, game_.pictures.shown(toText(member(shown, "avatar_url"))))},
       {"rating", toUnsigned(member(player.user(), "rating"))},
       {"deck", deck.serialize()},
       {"grinds", levels},
@@ -276,6 +305,11 @@ Record Duels::command(const std::string& player, const Record& request) {
 void Duels::ended(const std::string& uuid, const std::string& code) {
   const Running running = duels_.extract(uuid).mapped();
   const Duel& duel = *running.duel;
+  for (const int side : {0, 1}) {
+    if (duel.wasMissed[side] || (duel.hasLeft[side] && leavesAlways(game_.player(duel.players[side])))) {
+      shun(game_.player(duel.players[side]));
+    }
+  }
   if (code.empty()) {  // who was ready stays in the queue, at his place
     for (const int side : {1, 0}) {
       const Seeker& seeker = running.seekers[side];
@@ -294,7 +328,7 @@ void Duels::ended(const std::string& uuid, const std::string& code) {
   game_.unlessSaved([this, uuid, running] { duels_[uuid] = running; });
   // Two who give up at once could fill the disk and the news with a hundred duels a second.
   const bool hasLasted = duel.seconds() >= shortestBattle;
-  if (hasLasted) game_.database.save(Database::Table::duels, uuid, duel.record(code));
+  if (hasLasted) game_.replays.keep(uuid, duel.record(code));
   game_.replays.forgetOldDuels();
   game_.log.write("Duel " + uuid + " of " + runtime::join({duel.players[0], duel.players[1]}, " and ") +
                   ": " + code);

@@ -34,9 +34,12 @@ class Duels {
 
   runtime::Record enqueue(const std::string& player, const runtime::Record& request);
   runtime::Record command(const std::string& player, const runtime::Record& request);  // "duel.commands"
-  void leave(const std::string& player);  // the queue, his offer in the arena and his duel
+  // The queue, his offer in the arena and his duel
+  void leave(const std::string& player, bool saysSo = true);
 
   bool fights(const std::string& player) const;
+  // He has let others wait in vain, and meets only the computer for a while.
+  bool isShunned(const Player& player) const;
 
   // For the arena
   Seeker seekerOf(const std::string& player, const runtime::Record& request);  // refuses who can't fight
@@ -54,6 +57,7 @@ class Duels {
   runtime::Record standIn(const Player& player);  // for an opponent whom nobody found
   runtime::Record drawHand(const lobby::DeckPreset& deck);
   void ended(const std::string& uuid, const std::string& code);
+  void shun(Player& player);
 
   Game& game_;
   std::vector<Seeker> seekers_;  // who has waited longest comes first

@@ -2,6 +2,8 @@
 
 #include <nlohmann/json.hpp>
 
+#include "server/secret.h"
+
 namespace server {
 
 using runtime::Record;
@@ -108,7 +110,15 @@ runtime::DelayedCall Game::after(double milliseconds, std::function<void()> chan
 }
 
 std::uint32_t Game::pick(std::size_t choices) {
-  return static_cast<std::uint32_t>(random_.next() * static_cast<double>(choices));
+  static constexpr std::size_t fetched = 4096;  // at a time: the system is slow to ask
+  if (lots_.empty()) {
+    std::vector<std::uint32_t> lots(fetched);
+    fillWithSecrets({reinterpret_cast<std::uint8_t*>(lots.data()), lots.size() * sizeof lots[0]});
+    lots_ = std::move(lots);
+  }
+  const std::uint64_t lot = lots_.back();
+  lots_.pop_back();
+  return static_cast<std::uint32_t>(lot * choices >> 32);
 }
 
 }  // namespace server

@@ -8,7 +8,6 @@
 
 #include "runtime/clock.h"
 #include "runtime/log.h"
-#include "runtime/random.h"
 #include "runtime/timer.h"
 #include "server/arena.h"
 #include "server/calendar.h"
@@ -17,6 +16,7 @@
 #include "server/clan_wars.h"
 #include "server/database.h"
 #include "server/duels.h"
+#include "server/pictures.h"
 #include "server/player.h"
 #include "server/ranking.h"
 #include "server/replays.h"
@@ -44,10 +44,12 @@ class Game {
   // Tried again if it can't be saved
   [[nodiscard]] runtime::DelayedCall after(double milliseconds, std::function<void()> changes);
 
-  std::uint32_t pick(std::size_t choices);  // any below
+  std::uint32_t pick(std::size_t choices);  // any below; whatever lots were seen, nobody foretells the next
   // Somebody doesn't belong there any more, and hears nothing from now on.
   std::function<void(const std::string& player, const std::string& channel)> silence = [](const auto&,
                                                                                           const auto&) {};
+  // Into the log, however much it has told of him already
+  std::function<void(const std::string& line)> report = [this](const auto& line) { log.write(line); };
   std::function<bool(const std::string& player)> online = [](const std::string&) { return false; };
 
   const Rules& rules;
@@ -61,12 +63,13 @@ class Game {
   Ranking ranking{*this};
   ClanWars wars{*this};
   Replays replays{*this};
+  Pictures pictures{rules, log};
 
  private:
   void save();
 
   runtime::Timers& timers_;
-  runtime::Random random_;
+  std::vector<std::uint32_t> lots_;
   const Say push_, publish_;
   std::map<std::string, Player> players_;  // of the change that is under way
   std::map<std::string, Clan> clans_;

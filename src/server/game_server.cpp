@@ -5,6 +5,7 @@
 #include <nlohmann/json.hpp>
 
 #include "core/formats.h"
+#include "net/http.h"
 #include "platform/login_platform.h"
 #include "runtime/bytes.h"
 #include "runtime/text.h"
@@ -24,16 +25,16 @@ namespace server {
 GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime::Log& log, Options options)
     : clientLog_(log, clock),
       timers_(clock, errors_),
-      sessions(
-          timers_, log_,
-          {.login = [this](const Record& authentication,
-                           const std::string& origin) { return login(authentication, origin); },
-           .request = [this](const std::string& player, const Record& data) { request(player, data); },
-           .published = [this](const std::string& player, const std::string& channel,
-                               const Record& data) { published(player, channel, data); },
-           .left = [this](const std::string& player) { game_.change([&] { game_.duels.leave(player); }); },
-           .mayHear = [this](const std::string& player,
-                             const std::string& channel) { return mayHear(player, channel); }}),
+      sessions(timers_, log_,
+               {.login = [this](const Record& authentication,
+                                const std::string& origin) { return login(authentication, origin); },
+                .request = [this](const std::string& player, const Record& data) { request(player, data); },
+                .published = [this](const std::string& player, const std::string& channel,
+                                    const Record& data) { published(player, channel, data); },
+                .left = [this](const std::string& player,
+                               bool saysSo) { game_.change([&] { game_.duels.leave(player, saysSo); }); },
+                .mayHear = [this](const std::string& player,
+                                  const std::string& channel) { return mayHear(player, channel); }}),
       database(options.database, [&log](const std::string& line) { log.write(line); }),
       options_(std::move(options)),
       rules_(rules),
@@ -44,7 +45,15 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
           [this](const std::string& channel, const Record& data) { sessions.publish(channel, data); }),
       http_(options_.address, options_.port, [this](const auto& exchange) { take(exchange); }) {
   (void)rules.of("players." + options_.like);  // or says that there is none
+  if (!options_.publicAddress.empty() && !net::HTTP::isPrivate(options_.publicAddress)) {
+    throw std::runtime_error(options_.publicAddress + ": no game goes there, since it isn't https://");
+  }
+  http_.crowded = [this](const std::string& origin) {
+    clientLog_.serve(origin, [&] { log_.write("Refused a connection of " + origin + ": it has too many"); });
+  };
   database.memory = std::size_t{rules.number("rules.database.memory_mb")} << 20;
+  game_.report = [&log](const std::string& line) { log.write(line); };
+  game_.pictures.server = address();
   game_.silence = [this](const std::string& player, const std::string& channel) {
     sessions.silence(player, channel);
   };
@@ -54,7 +63,9 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
 }
 
 std::string GameServer::address() const {
-  return "http://" + options_.address + ":" + std::to_string(http_.port());
+  if (!options_.publicAddress.empty()) return options_.publicAddress;
+  const std::string host = options_.address == "0.0.0.0" ? "127.0.0.1" : options_.address;
+  return "http://" + host + ":" + std::to_string(http_.port());
 }
 
 void GameServer::turn(int milliseconds) {
@@ -206,6 +217,7 @@ void GameServer::admitNewcomer(const std::string& origin) {
 }
 
 Sessions::Login GameServer::login(const Record& authentication, const std::string& origin) {
+  static constexpr std::size_t longestLanguage = 10;
   const std::string platform = toText(member(authentication, "pid")),
                     uid = toText(member(authentication, "uid"));
   if (!isPlain(platform) || !isPlain(uid)) return {.player = "", .refusal = "invalid_player"};
@@ -240,7 +252,7 @@ Sessions::Login GameServer::login(const Record& authentication, const std::strin
     }
     known = digest;
     player.record["logins"] = runtime::toUnsigned(player.record["logins"]) + 1;
-    player.record["language"] = toText(member(authentication, "lang"));
+    player.record["language"] = cleaned(toText(member(authentication, "lang")), longestLanguage);
     if (const Record letters = member(player.record, "mail"); !letters.is_null()) {  // he is new
       player.record.erase("mail");
       fillMailbox(game_, login.player, letters);

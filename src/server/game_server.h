@@ -22,6 +22,7 @@ class GameServer {
  public:
   struct Options {
     std::string address = "127.0.0.1";
+    std::string publicAddress = "";     // of a web server before it, where players find it: "https://…"
     std::uint16_t port = 7780;          // 0: any that is free
     std::string database = ":memory:";  // a file, or this for as long as the server lives
     bool testStore = false;  // sells for no money, and stands in for the payment gateway and the image server
@@ -31,7 +32,7 @@ class GameServer {
 
   // Does what is due, or waits for something to come: 250 milliseconds at most.
   void turn(int milliseconds);
-  std::string address() const;  // "http://127.0.0.1:7780"
+  std::string address() const;  // where games find it: "http://127.0.0.1:7780"
 
   Sessions sessions;
   Database database;

@@ -21,11 +21,11 @@ static constexpr std::size_t longestRequest = 256 << 10, longestShort = 8 << 10;
 static constexpr std::size_t mostArrived = 64 << 20;   // of all requests; past it only short ones are taken
 static constexpr std::size_t mostLeaving = 128 << 20;  // of all answers that the network has to take
 static constexpr int deepestNesting = 32;
-static constexpr std::size_t mostValues = 1000;
+static constexpr std::size_t mostValues = 5000, mostKeys = 1000;
 static constexpr double longestWait = 10000, betweenLooks = 1000;  // milliseconds, for a whole request
 static constexpr unsigned mostConnections = 4000, memoryEach = 8 << 10,
-                          mostOfAddress = mostConnections / 2,  // a thousand players may share one
-    silence = 30;                                               // seconds, while an answer is on its way
+                          mostOfOrigin = mostConnections / 2,  // a thousand players may share one
+    silence = 30;                                              // seconds, while an answer is on its way
 
 static std::string valueOf(MHD_Connection* connection, MHD_ValueKind kind, const char* name) {
   const char* value = connection ? MHD_lookup_connection_value(connection, kind, name) : nullptr;
@@ -63,10 +63,10 @@ static std::string networkOf(const std::string& address) {
   return isOther ? address : "";
 }
 
-// Depth takes stack, and each key is compared with all before it: both are counted before anything is read.
+// Depth takes stack, and each key is compared with all before it: this is counted before anything is read.
 static void demandSimple(std::string_view json) {
   int depth = 0;
-  std::size_t values = 1;
+  std::size_t values = 1, keys = 0;
   bool isText = false;
   for (std::size_t i = 0; i < json.size(); ++i) {
     const char character = json[i];
@@ -77,9 +77,10 @@ static void demandSimple(std::string_view json) {
     } else if (!isText) {
       depth += (character == '[' || character == '{') - (character == ']' || character == '}');
       values += character == ',';
+      keys += character == ':';
     }
     if (depth > deepestNesting) throw std::runtime_error("it is nested too deeply");
-    if (values > mostValues) throw std::runtime_error("it holds too many values");
+    if (values > mostValues || keys > mostKeys) throw std::runtime_error("it holds too many values");
   }
 }
 
@@ -88,16 +89,23 @@ runtime::Record HttpServer::Exchange::json() const {
   return runtime::parse(body);
 }
 
+static std::string peerOf(MHD_Connection* connection) {
+  const auto* peer = reinterpret_cast<const sockaddr_in*>(
+      MHD_get_connection_info(connection, MHD_CONNECTION_INFO_CLIENT_ADDRESS)->client_addr);
+  char text[INET_ADDRSTRLEN];
+  return networkOf(inet_ntop(AF_INET, &peer->sin_addr, text, sizeof text));
+}
+
 std::string HttpServer::Exchange::origin() const {
   if (!connection_) return "";
-  const auto* peer = reinterpret_cast<const sockaddr_in*>(
-      MHD_get_connection_info(connection_, MHD_CONNECTION_INFO_CLIENT_ADDRESS)->client_addr);
-  char text[INET_ADDRSTRLEN];
-  const std::string network = networkOf(inet_ntop(AF_INET, &peer->sin_addr, text, sizeof text)),
-                    others = header("X-Forwarded-For");
+  const std::string network = peerOf(connection_), others = header("X-Forwarded-For");
   // The last one is who the proxy has seen; those before it are what he says of himself.
   return network.empty() ? networkOf(std::string(runtime::trimmed(others.substr(others.rfind(',') + 1))))
                          : network;
+}
+
+static void close(MHD_Connection* connection) {
+  shutdown(MHD_get_connection_info(connection, MHD_CONNECTION_INFO_CONNECTION_FD)->connect_fd, SHUT_RDWR);
 }
 
 void HttpServer::Exchange::respond() {
@@ -120,15 +128,16 @@ HttpServer::HttpServer(const std::string& address, std::uint16_t port, std::func
   }
   const auto access = [](void* self, MHD_Connection* connection, const char* url, const char* method,
                          const char*, const char* part, std::size_t* size, void** slot) {
+    auto* server = static_cast<HttpServer*>(self);
     if (!*slot) {
       auto* exchange = new ExchangePtr(std::make_shared<Exchange>());
       (*exchange)->method = method;
       (*exchange)->path = url;
       (*exchange)->connection_ = connection;
+      if (peerOf(connection).empty()) (*exchange)->asksFor_ = (*exchange)->origin();
       *slot = exchange;
-      return MHD_YES;
+      return server->count((*exchange)->asksFor_) ? MHD_YES : MHD_NO;
     }
-    auto* server = static_cast<HttpServer*>(self);
     return server->take(*static_cast<ExchangePtr*>(*slot), part, size) ? MHD_YES : MHD_NO;
   };
   const auto connected = [](void* self, MHD_Connection* connection, void**,
@@ -136,8 +145,10 @@ HttpServer::HttpServer(const std::string& address, std::uint16_t port, std::func
     auto* server = static_cast<HttpServer*>(self);
     if (code == MHD_CONNECTION_NOTIFY_STARTED) {
       server->await(connection);
+      if (!server->count(peerOf(connection))) close(connection);
     } else {
       server->awaited_.erase(connection);
+      server->discount(peerOf(connection));
     }
   };
   const auto completed = [](void* self, MHD_Connection* connection, void** slot, MHD_RequestTerminationCode) {
@@ -146,6 +157,7 @@ HttpServer::HttpServer(const std::string& address, std::uint16_t port, std::func
     auto* exchange = static_cast<ExchangePtr*>(*slot);
     if (!exchange) return;
     server->forget(*exchange);
+    server->discount((*exchange)->asksFor_);
     server->arrivedBytes_ -= (*exchange)->body.size();
     (*exchange)->connection_ = nullptr;
     delete exchange;
@@ -155,8 +167,7 @@ HttpServer::HttpServer(const std::string& address, std::uint16_t port, std::func
   daemon_ = MHD_start_daemon(MHD_USE_EPOLL | MHD_ALLOW_SUSPEND_RESUME, port, nullptr, nullptr, +access, this,
                              MHD_OPTION_SOCK_ADDR, &place, MHD_OPTION_NOTIFY_CONNECTION, +connected, this,
                              MHD_OPTION_NOTIFY_COMPLETED, +completed, this, MHD_OPTION_CONNECTION_LIMIT,
-                             mostConnections, MHD_OPTION_PER_IP_CONNECTION_LIMIT, mostOfAddress,
-                             MHD_OPTION_CONNECTION_MEMORY_LIMIT, std::size_t{memoryEach},
+                             mostConnections, MHD_OPTION_CONNECTION_MEMORY_LIMIT, std::size_t{memoryEach},
                              MHD_OPTION_CONNECTION_TIMEOUT, silence, MHD_OPTION_END);
   if (!daemon_) {
     throw std::runtime_error(address + ":" + std::to_string(port) + ": " +
@@ -187,8 +198,16 @@ void HttpServer::turn(int milliseconds) {
 
 void HttpServer::await(MHD_Connection* connection) { awaited_[connection] = clock_->milliseconds(); }
 
-static void close(MHD_Connection* connection) {
-  shutdown(MHD_get_connection_info(connection, MHD_CONNECTION_INFO_CONNECTION_FD)->connect_fd, SHUT_RDWR);
+// This machine may have as many as there are: a proxy holds those of all players.
+bool HttpServer::count(const std::string& origin) {
+  const bool fits = origin.empty() || ++connections_[origin] <= mostOfOrigin;
+  if (!fits) crowded(origin);
+  return fits;
+}
+
+void HttpServer::discount(const std::string& origin) {
+  const auto counted = connections_.find(origin);
+  if (counted != connections_.end() && --counted->second == 0) connections_.erase(counted);
 }
 
 // Whoever says nothing, or a byte now and then, takes the place of others.

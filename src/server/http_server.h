@@ -38,6 +38,7 @@ class HttpServer {
     void respond();
 
     MHD_Connection* connection_;  // none once it has ended
+    std::string asksFor_;         // an origin, if a proxy does
     bool asked_ = false, suspended_ = false, answered_ = false;
     std::string answer_;
     int status_ = 0;
@@ -55,8 +56,13 @@ class HttpServer {
   std::uint16_t port() const;
   void turn(int milliseconds);  // serves what has come, or waits for something to come
 
+  // Somebody holds as many connections as he may, and gets no more.
+  std::function<void(const std::string& origin)> crowded = [](const auto&) {};
+
  private:
   bool take(const ExchangePtr& exchange, const char* part, std::size_t* size);
+  bool count(const std::string& origin);  // one more connection; false: too many
+  void discount(const std::string& origin);
   void await(MHD_Connection* connection);
   void closeSlow();
   void closeFullest();
@@ -66,6 +72,7 @@ class HttpServer {
   const std::shared_ptr<const runtime::Clock> clock_;
   std::map<MHD_Connection*, double> awaited_;        // connections without a whole request, and since when
   double looked_ = 0;                                // for slow ones among them
+  std::map<std::string, unsigned> connections_;      // of each origin; through a proxy, its requests
   std::set<ExchangePtr> suspended_, leaving_;        // leaving_: have their answers, but not taken them yet
   std::size_t leavingBytes_ = 0, arrivedBytes_ = 0;  // of answers, and of requests that have none yet
   MHD_Daemon* daemon_;

@@ -199,8 +199,9 @@ static Record fetchRoom(const Request& request) { return request.game.arena.room
 
 // Replays. Whoever knows a duel's id may see it.
 static Record fetchDuel(const Request& request) {
-  const auto duel = request.game.database.find(Database::Table::duels, toText(request["uuid"]));
+  auto duel = request.game.database.find(Database::Table::duels, toText(request["uuid"]));
   demand(duel.has_value(), "no such duel");
+  for (Record& avatar : (*duel)["gamestart"]["av"]) avatar = request.game.pictures.shown(toText(avatar));
   return {{"duel", duel->dump()}};
 }
 

@@ -18,7 +18,7 @@ using lobby::CardElementType, lobby::ClanBuildingType, runtime::member, runtime:
 namespace server {
 
 static Record tell(const Request& request, const Clan& clan) {
-  return {{"clan", clan.describe(request.game.database, true).dump()}};
+  return {{"clan", clan.describe(request.game, true).dump()}};
 }
 
 static Clan& clanOf(const Player& player) {
@@ -52,7 +52,7 @@ static Record search(const Request& request) {
   }
   if (found.empty()) return Record::object();
   Record clans = Record::array();
-  for (const std::string& tag : found) clans.push_back(game.clan(tag)->describe(game.database, false));
+  for (const std::string& tag : found) clans.push_back(game.clan(tag)->describe(game, false));
   const std::uint32_t price = static_cast<std::uint32_t>(game.rules.variables.CLAN_SEARCH_PRICE);
   return {{"softcurrency", player.pay("softcurrency", price)}, {"clans", clans.dump()}};
 }
@@ -92,7 +92,7 @@ static Record create(const Request& request) {
 static Record fetchClan(const Request& request) {
   const Clan* clan = request.game.clan(toText(request["tag"]));
   expect(clan, "no_clan");
-  return {{"clan", clan->describe(request.game.database, request["full"] == true).dump()}};
+  return {{"clan", clan->describe(request.game, request["full"] == true).dump()}};
 }
 
 static Record fetchLog(const Request& request) {
@@ -112,8 +112,7 @@ static Record takeLead(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
   Clan& clan = clanOf(player);
-  const Looks leader(game.database.values(Database::Table::players, clan.leader(), Looks::paths));
-  const double absent = game.clock.unixTime() - leader.visit;
+  const double absent = game.clock.unixTime() - looksOf(game, clan.leader()).visit;
   expect(player.vip(), "no_vip");
   expect(clan.leader() != player.id, "leader");
   expect(absent >= game.rules.variables.CLAN_LEADER_MAX_ABSENSE_DAYS * core::MS_IN_DAY, "leader_present");
@@ -282,8 +281,7 @@ static Record enlist(const Request& request) {
   Player& player = request.player();
   ClanWars& wars = request.game.wars;
   Clan& clan = clanOf(player);
-  wars.enlist(player, clan,
-              {toUnsigned(request["army"]), toUnsigned(request["spells"]), toUnsigned(request["weapons"])});
+  wars.enlist(player, clan);
   return {{"regqueue_size", wars.volunteers(clan)},
           {"reg", toText(member(player.user(), "clanwar_reg"))},
           {"started_war_id", toText(member(player.user(), "clanwar_id"))}};
@@ -298,7 +296,11 @@ static Record fetchWar(const Request& request) {
   const ClanWar war = request.game.wars.find(toText(request["id"]));
   const std::optional<std::size_t> who = war.find(request.sender);
   const auto team = who ? std::optional(war.fighters()[*who].team) : std::nullopt;
-  return {{"clanwar", war.describe(team).dump()}};
+  Record told = war.describe(team);
+  for (Record& fighter : told["snapshot"]["players_info"]) {
+    fighter["avatar"] = request.game.pictures.shown(toText(fighter["avatar"]));
+  }
+  return {{"clanwar", told.dump()}};
 }
 
 static Record actInWar(const Request& request) {

@@ -17,10 +17,11 @@ static Record fetchMail(const Request& request) {
   for (const Record& mail : readMail(request.game, request.player())) {
     const auto fact = [&](const char* name) { return mail[name].is_null() ? "-" : mail[name].dump(); };
     const Record& sender = mail["sender"];
-    texts.push_back(
-        runtime::join({toText(mail["id"]), mail["time"].dump(), "1", toText(mail["kind"]), toText(sender[0]),
-                       toText(sender[1]), toText(sender[2]), fact("attachment"), fact("resource")},
-                      "\n"));
+    const std::string id = toText(sender[0]), picture = toText(sender[2]);  // a clan has no id, but a sign
+    texts.push_back(runtime::join(
+        {toText(mail["id"]), mail["time"].dump(), "1", toText(mail["kind"]), id, toText(sender[1]),
+         id.empty() ? picture : request.game.pictures.shown(picture), fact("attachment"), fact("resource")},
+        "\n"));
   }
   return {{"mailbox", runtime::toBase64(runtime::deflate(texts.dump()))}};
 }
@@ -54,7 +55,7 @@ static Record act(const Request& request) {
     expect(!player.clan(), "already_in_clan");
     expect(clan && clan->room() > 0, "cannot_join");
     joinClan(request.game, player, *clan);
-    answer["clan"] = clan->describe(request.game.database, true).dump();
+    answer["clan"] = clan->describe(request.game, true).dump();
   }
   return answer;
 }

@@ -22,7 +22,7 @@ static Record fetchOwnData(const Request& request) {
   Player& player = request.player();
   Record login = player.record;
   if (const Clan* clan = player.clan()) {
-    login["session"]["clan"] = clan->describe(request.game.database, true);
+    login["session"]["clan"] = clan->describe(request.game, true);
   } else {
     login["user"].erase("clan_tag");
   }
@@ -34,17 +34,21 @@ static Record fetchOwnData(const Request& request) {
   return answer;
 }
 
-// Others see these.
-static std::string address(const std::string& url) {
+// Of his own, which others open only if they want to
+static std::string page(const std::string& url) {
   static constexpr std::size_t longest = 300;
-  static constexpr char own[] = "default://";
   const bool fromWeb = url.starts_with("https://") || url.starts_with("http://");
-  const bool shipped = url.starts_with(own) && url.find_first_of("/\\", sizeof own - 1) == std::string::npos;
-  return url.size() <= longest && (fromWeb || shipped) ? cleaned(url, longest) : "?";
+  return url.size() <= longest && fromWeb ? cleaned(url, longest) : "?";
+}
+
+// What others get to know of him
+static Record shownData(const Game& game, Record data) {
+  if (data.is_object()) data["avatar_url"] = game.pictures.shown(toText(member(data, "avatar_url")));
+  return data;
 }
 
 static Record updatePersonalData(const Request& request) {
-  static constexpr std::size_t longestName = 40, longestCode = 10;
+  static constexpr std::size_t longestName = 40, longestCode = 10, longestUrl = 1000;
   Player& player = request.player();
   Record& data = player.session()["personal_data"];
   const bool fixate = request["fixate"] == true;
@@ -57,8 +61,9 @@ static Record updatePersonalData(const Request& request) {
   if (request["age"].is_number()) data["age"] = toUnsigned(request["age"]);
   if (!request["gender_woman"].is_null()) data["gender_woman"] = runtime::toBoolean(request["gender_woman"]);
   if (request["lang"].is_string()) data["lang"] = cleaned(toText(request["lang"]), longestCode);
-  for (const char* url : {"avatar_url", "profile_url"}) {
-    if (request[url].is_string()) data[url] = address(toText(request[url]));
+  if (const Record& url = request["profile_url"]; url.is_string()) data["profile_url"] = page(toText(url));
+  if (const Record& url = request["avatar_url"]; url.is_string()) {
+    data["avatar_url"] = request.game.pictures.shown(cleaned(toText(url), longestUrl));
   }
   if (fixate) player.session()["last_pdata_set_ms"] = player.now;
   return Record::object();
@@ -74,13 +79,14 @@ static Record fetchPlayer(const Request& request) {
                           "bonus_hp", "clan_tag", "stats", "inv_items"}) {
     if (const Record& value = member(player.user(), key); !value.is_null()) user[key] = value;
   }
-  Record answer = {{"user", user.dump()}, {"pdata", member(player.session(), "personal_data").dump()}};
+  Record answer = {{"user", user.dump()},
+                   {"pdata", shownData(request.game, member(player.session(), "personal_data")).dump()}};
   if (player.vip()) {  // by the clock of the one who asks
     answer["vip_ends_ms"] =
         toNumber(member(player.session(), "vip_ends_ms")) - player.now + request.player().now;
   }
   const Clan* clan = request["fetch_clan"] == true ? player.clan() : nullptr;
-  if (clan) answer["clan"] = clan->describe(request.game.database, false).dump();
+  if (clan) answer["clan"] = clan->describe(request.game, false).dump();
   return answer;
 }
 
@@ -93,7 +99,8 @@ static Record fetchPersonalData(const Request& request) {
   Record list = Record::array();
   for (const Record& id : ids) {
     static constexpr const char* shown[] = {"session.personal_data"};
-    const Record data = request.game.database.values(Database::Table::players, toText(id), shown)[0];
+    const Record data =
+        shownData(request.game, request.game.database.values(Database::Table::players, toText(id), shown)[0]);
     if (onlyNames) {
       list.push_back(toText(member(data, "name")));
     } else if (data.is_null()) {
@@ -174,8 +181,12 @@ static Record fetchRanking(const Request& request) {
 
 static Record takeTicket(const Request& request) {
   static constexpr std::size_t longest = 2000;
-  request.game.log.write(request.sender + " asks for help: " + quote(request["text"], longest));
-  request.player().user()["last_ticket_sent_ms"] = request.player().now;
+  static constexpr double pause = 20 * 3600e3;  // milliseconds, as lobbies allow it
+  Player& player = request.player();
+  Record& last = player.user()["last_ticket_sent_ms"];
+  demand(!last.is_number() || player.now + clockFault >= toNumber(last) + pause, "too early for another one");
+  last = player.now;
+  request.game.report(player.id + " asks for help: " + quote(request["text"], longest));
   return Record::object();
 }
 
@@ -207,14 +218,11 @@ static Record collectAchievements(const Request& request) {
 
 // Where in the list of his friends those stand who play
 static Record detectFriends(const Request& request) {
-  static constexpr const char* registered[] = {"user.reg_date"};
+  std::vector<std::string> ids;
+  for (const Record& uid : request["uids"]) ids.push_back(request.idOf(uid));
   Record places = Record::array();
-  std::size_t place = 0;
-  for (const Record& uid : request["uids"]) {
-    const Record known =
-        request.game.database.values(Database::Table::players, request.idOf(uid), registered);
-    if (!known[0].is_null()) places.push_back(place);
-    ++place;
+  for (const std::string& place : request.game.database.placesOfKnown(Database::Table::players, ids)) {
+    places.push_back(toUnsigned(Record(place)));
   }
   return {{"result", std::move(places)}};
 }

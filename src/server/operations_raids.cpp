@@ -21,7 +21,11 @@ static std::uint32_t mostAttempts(const Player& player) {
                                     (player.vip() ? variables.vip_params.cap_mult : 1));
 }
 
+static constexpr char givenBack[] = "raids_given_back";  // since they all came back
+static constexpr std::uint32_t mostGivenBack = 2;
+
 void refillRaids(Player& player) {
+  player.record.erase(givenBack);
   player.user()["raid_trials"] = mostAttempts(player);
   player.user().erase("raid_trials_reset_ms");
 }
@@ -41,10 +45,12 @@ static void takeAttempt(Player& player) {
     user["raid_trials_reset_ms"] = player.now + player.rules.variables.RAID_RENEWAL_PERIOD * 60e3;
 }
 
+// A bad line costs none. But whoever loses could say that he has never heard of the raid, too.
 static void giveAttemptBack(Player& player) {
   Record& raid = player.record["raid"];
   if (!raid.contains("salt")) return;
   raid.erase("salt");
+  if (raise(player.record[givenBack], 1) > mostGivenBack) return;
   const std::uint32_t left = toUnsigned(player.user()["raid_trials"]);
   player.user()["raid_trials"] = std::min(left + 1, mostAttempts(player));
   if (left == 0) player.user().erase("raid_trials_reset_ms");
@@ -68,7 +74,7 @@ static Record renewRaids(const Request& request) {
 
 // Victims
 
-static Record describe(const Player& player) {
+static Record describe(const Game& game, const Player& player) {
   const lobby::AllItemsDatabase& items = player.rules.items;
   Record units = Record::array(), levels = Record::object();
   for (const std::string& card : items.unit_cards) {
@@ -85,7 +91,7 @@ static Record describe(const Player& player) {
   const Record& shown = member(player.session(), "personal_data");
   if (const std::string name = toText(member(shown, "name")); !name.empty() && name != "?")
     record["name"] = name;
-  record["avatar"] = member(shown, "avatar_url");
+  record["avatar"] = game.pictures.shown(toText(member(shown, "avatar_url")));
   return record;
 }
 
@@ -103,12 +109,12 @@ static Record searchRaid(const Request& request) {
   static constexpr std::uint32_t reach = 300;  // in rating
   Player& player = request.player();
   Game& game = request.game;
-  const Record me = describe(player);
+  const Record me = describe(game, player);
   const std::uint32_t rating = toUnsigned(me["rating"]), least = rating - std::min(rating, reach);
   std::vector<Record> victims;
   for (const std::string& id : game.database.playersRated(least, rating + reach, numSlots + 1)) {
     if (id == player.id || victims.size() == numSlots) continue;
-    victims.push_back(describe(victim(game, id)));
+    victims.push_back(describe(game, victim(game, id)));
   }
   while (victims.size() < numSlots) {  // somebody who has his cards and another name
     const Record& names = game.rules.of("rules.opponents");
@@ -135,11 +141,15 @@ static Record beginRaid(const Request& request) {
   const std::uint32_t slot = toUnsigned(request["index"]);
   const Record& victims = member(raid, "victims");
   demand(slot < victims.size() && victims[slot] == request["qvuid"], "nobody has offered him");
+  if (toUnsigned(member(player.record, givenBack)) > mostGivenBack) {
+    request.game.log.write(player.id +
+                           " has given up more raids than a bad line costs, and doesn't get them back");
+  }
   takeAttempt(player);
   raid["slot"] = slot;
   raid["salt"] = secretText();
   raid["since"] = player.now;
-  const Record me = describe(player);
+  const Record me = describe(request.game, player);
   return {{"units", me["units"]}, {"grinds", me["grinds"]}, {"salt", raid["salt"]}};
 }
 

@@ -1,7 +1,10 @@
 // The player's world map. The server keeps the cells that he has changed, as words in numbered slots; a
 // cell's last slot counts.
 #include <algorithm>
+#include <array>
+#include <cmath>
 #include <nlohmann/json.hpp>
+#include <numeric>
 
 #include "core/cell.h"
 #include "lobby/rules/enums.h"
@@ -91,13 +94,58 @@ static lobby::RegeneratingPool::Rate revivalRate(const Player& player) {
           static_cast<double>(variables.RESSURECTION_POINTS_REGEN_SEC)};
 }
 
+// Lobbies draw what lies on a field, so that the server can only count. A draw that misses a kind makes it
+// more likely, but in whatever order somebody explores, in the long run no more fields than these hold it.
+
+static constexpr double mines = 0.205, bosses = 0.406, chests = 0.403;
+
+struct Find {
+  std::uint32_t encounter, value;
+  double share;  // of all fields; within a kind as the lobby's weights say
+};
+static constexpr Find finds[] = {
+    {Cell::ENCOUNTER_RESOURCE, Cell::ENCOUNTERVALUE_RESOURCE_COINS, mines * 35 / 60},
+    {Cell::ENCOUNTER_RESOURCE, Cell::ENCOUNTERVALUE_RESOURCE_CATALYSTS, mines * 15 / 60},
+    {Cell::ENCOUNTER_RESOURCE, Cell::ENCOUNTERVALUE_RESOURCE_EMERALDS, mines * 10 / 60},
+    {Cell::ENCOUNTER_BOSS, Cell::ENCOUNTERVALUE_BOSS_RUNE, bosses * 1 / 91},
+    {Cell::ENCOUNTER_BOSS, Cell::ENCOUNTERVALUE_BOSS_KEY, bosses * 50 / 91},
+    {Cell::ENCOUNTER_BOSS, Cell::ENCOUNTERVALUE_BOSS_TOME, bosses * 5 / 91},
+    {Cell::ENCOUNTER_BOSS, Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD, bosses * 35 / 91},
+    {Cell::ENCOUNTER_CHEST, Cell::ENCOUNTERVALUE_CHEST_SMALL, chests * 30 / 70},
+    {Cell::ENCOUNTER_CHEST, Cell::ENCOUNTERVALUE_CHEST_MEDIUM, chests * 20 / 70},
+    {Cell::ENCOUNTER_CHEST, Cell::ENCOUNTERVALUE_CHEST_BIG, chests * 20 / 70},
+};
+using Found = std::array<std::uint32_t, std::size(finds)>;
+
+static std::size_t placeOf(const Cell& cell) {
+  const std::uint32_t value =
+      cell.encounter == Cell::ENCOUNTER_BOSS ? cell.bossReward() : cell.encounter_value;
+  const auto find = std::ranges::find_if(
+      finds, [&](const Find& find) { return find.encounter == cell.encounter && find.value == value; });
+  demand(find != std::end(finds), "no such find");
+  return static_cast<std::size_t>(find - std::begin(finds));
+}
+
+// Luck goes so far, and no further.
+static void countFinds(Player& player, const Found& found, std::uint32_t explored) {
+  Record& all = player.record["finds"];
+  const double fields = raise(all["fields"], explored);
+  Record& told = all["told"];
+  if (!told.is_array()) told = Found{};
+  for (std::size_t i = 0; i < found.size(); ++i) {
+    const double expected = finds[i].share * fields;
+    const std::uint32_t sum = raise(told[i], found[i]);
+    demand(found[i] == 0 || sum <= expected + 6 * std::sqrt(expected) + 5, "nobody finds so much");
+  }
+}
+
 static Record commitWorldMap(const Request& request) {
   Player& player = request.player();
   const std::uint32_t explored = toUnsigned(request["expts_used"]);
 
   Words words = wordsOf(player);
   LastSlots slots(words);
-  std::uint32_t found = 0;  // encounters
+  Found found{};
   const std::vector<std::string> queue = runtime::split(toText(request["queue"]), ";");
   demand(queue.size() % 2 == 0, "a slot without a word");
   for (std::size_t i = 0; i < queue.size(); i += 2) {
@@ -106,12 +154,15 @@ static Record commitWorldMap(const Request& request) {
     };
     const std::uint32_t slot = number(i), word = number(i + 1);
     demand(slot <= words.size() && slot < mostWords, "no such slot");
-    if (Cell::DecodeContent(CellWord::cell(word)) == Cell::CONTENT_ENCOUNTER) {
-      const std::uint32_t cell =
-          slots.of(word) == LastSlots::none ? 0 : CellWord::cell(words[slots.of(word)]);
-      if (Cell::DecodeContent(cell) != Cell::CONTENT_ENCOUNTER) {
-        demand(Cell::DecodeState(cell) != Cell::STATE_DISCOVERED, "nothing is there any more");
-        ++found;
+    if (const Cell cell = Cell::Decode(CellWord::cell(word)); cell.content == Cell::CONTENT_ENCOUNTER) {
+      const std::uint32_t last = slots.of(word);
+      const Cell known = Cell::Decode(last == LastSlots::none ? 0 : CellWord::cell(words[last]));
+      if (known.content == Cell::CONTENT_ENCOUNTER) {
+        demand(cell.encounter == known.encounter && cell.encounter_value == known.encounter_value,
+               "something else is there");
+      } else {
+        demand(known.state != Cell::STATE_DISCOVERED, "nothing is there any more");
+        ++found[placeOf(cell)];
       }
     }
     if (slot == words.size()) {
@@ -122,7 +173,8 @@ static Record commitWorldMap(const Request& request) {
       words[slot] = word;
     }
   }
-  demand(found <= explored, "not enough exploration points");
+  demand(std::accumulate(found.begin(), found.end(), 0u) <= explored, "not enough exploration points");
+  countFinds(player, found, explored);
   const Record& since = member(member(player.record, "explores"), "since");
   player.spend("expts", explored, explorationRate(player), since.is_null() ? player.now : toNumber(since));
   if (request["respt_used"] == true) {

@@ -56,6 +56,12 @@ std::uint32_t raise(Record& counter, std::uint32_t amount) {
   return counter;
 }
 
+std::uint32_t countIn(Record& period, double now, double length) {
+  if (!period.is_object() || now >= toNumber(period["begun"]) + length)
+    period = {{"begun", now}, {"times", 0}};
+  return raise(period["times"], 1);
+}
+
 // Balances
 
 std::uint32_t Player::total(std::string_view name) const {

@@ -21,6 +21,9 @@ class Rules;
 // Adds to a counter, which stops at what it can hold, and gives its new value.
 std::uint32_t raise(runtime::Record& counter, std::uint32_t amount);
 
+// Once more within a period, which begins anew when it is over; gives how often by now. Times in milliseconds
+std::uint32_t countIn(runtime::Record& period, double now, double length);
+
 // A client's clock may be ahead: what it takes for ended ends that many milliseconds early.
 constexpr double clockFault = 1500;
 

@@ -1,5 +1,6 @@
 #include "server/replays.h"
 
+#include <algorithm>
 #include <nlohmann/json.hpp>
 
 #include "core/formats.h"
@@ -17,15 +18,44 @@ bool Replays::isOld(double unixTime) const {
          game_.clock.unixTime();
 }
 
+// What all duels take together is written down: to find out means to read them all.
+
+static constexpr char duelsKept[] = "duels_kept";
+
+std::uint64_t Replays::sizeOfDuels() const {
+  const std::optional<Record> known = game_.database.find(Table::state, duelsKept);
+  return known ? (*known)["bytes"].get<std::uint64_t>() : game_.database.size(Table::duels);
+}
+
+void Replays::setSizeOfDuels(std::uint64_t bytes) {
+  game_.database.save(Table::state, duelsKept, {{"bytes", bytes}});
+}
+
+void Replays::keep(const std::string& uuid, const Record& duel) {
+  const std::uint64_t before = sizeOfDuels(),
+                      most = std::uint64_t{game_.rules.number("rules.database.replay_mb")} << 20;
+  game_.database.save(Table::duels, uuid, duel);
+  setSizeOfDuels(before + game_.database.size(Table::duels, uuid));
+  static constexpr std::size_t mostAtOnce = 60;  // more than are offered
+  if (sizeOfDuels() <= most) return;
+  for (const std::string& old : game_.database.oldestDuels(mostAtOnce)) {
+    if (sizeOfDuels() > most) forgetDuel(old);
+  }
+}
+
+void Replays::forgetDuel(const std::string& uuid) {
+  if (game_.database.mentions(Table::chats, Chat::events, uuid)) return;
+  const std::uint64_t all = sizeOfDuels();
+  setSizeOfDuels(all - std::min(all, game_.database.size(Table::duels, uuid)));
+  game_.database.remove(Table::duels, uuid);
+}
+
 void Replays::forgetOldDuels() {
   static constexpr const char* end[] = {"creation"};
   const std::vector<std::string> ids = game_.database.next(Table::duels, duel_, atOnce);
   duel_ = ids.empty() ? "" : ids.back();
   for (const std::string& id : ids) {
-    if (isOld(toNumber(game_.database.values(Table::duels, id, end)[0])) &&
-        !game_.database.mentions(Table::chats, Chat::events, id)) {
-      game_.database.remove(Table::duels, id);
-    }
+    if (isOld(toNumber(game_.database.values(Table::duels, id, end)[0]))) forgetDuel(id);
   }
 }
 

@@ -1,18 +1,29 @@
-// Texts that nobody guesses: ids of sessions and duels, salts.
+// What nobody guesses: ids of sessions and duels, salts, lots.
 #pragma once
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
+#include <span>
 #include <stdexcept>
 #include <string>
 
 namespace server {
 
+inline void fillWithSecrets(std::span<std::uint8_t> bytes) {
+  static constexpr std::size_t atOnce = 256;
+  for (; !bytes.empty(); bytes = bytes.subspan(std::min(atOnce, bytes.size()))) {
+    if (getentropy(bytes.data(), std::min(atOnce, bytes.size())) != 0) {
+      throw std::runtime_error("the system keeps no secrets");
+    }
+  }
+}
+
 inline std::string secretText() {
   std::array<std::uint8_t, 16> bytes{};
-  if (getentropy(bytes.data(), bytes.size()) != 0) throw std::runtime_error("the system keeps no secrets");
+  fillWithSecrets(bytes);
   std::string text;
   for (const std::uint8_t byte : bytes) {
     for (const int digit : {byte >> 4, byte & 15}) text += "0123456789abcdef"[digit];

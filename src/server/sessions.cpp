@@ -27,7 +27,9 @@ struct Sessions::Session {
   std::vector<std::string> waiting = {};  // for the next poll
   std::vector<std::string> sent = {};     // not acknowledged yet
   std::size_t bytes = 0;                  // of both
+  bool isUrgent = false;                  // more than news waits
   int answers = 0;                        // to polls
+  unsigned part = 0;                      // of the players, with whom he hears news
   HttpServer::ExchangePtr poll = {};
   Record pollReply = {};
   bool replaced = false;               // by a newer login: it ends once it has heard so
@@ -111,7 +113,7 @@ Record Sessions::reply(const Record& message, const HttpServer::ExchangePtr& exc
   const SessionPtr session = find(message, exchange);
   if (!session) return refuse(message, "402::Unknown client", "handshake");
   if (channel == "/meta/disconnect") {
-    end(session);
+    end(session, true);
   } else if (channel == "/meta/subscribe" || channel == "/meta/unsubscribe") {
     subscribe(*session, toText(member(message, "subscription")), channel == "/meta/subscribe");
   } else {
@@ -135,13 +137,14 @@ Record Sessions::handshake(const Record& message, const HttpServer::ExchangePtr&
     older->replaced = true;
     session->former = older;
     players_.erase(found);
-    game_.left(login.player);
+    game_.left(login.player, false);
     // One waits for that word. Who logs in a thousand times a second leaves no more behind.
     if (const SessionPtr oldest = older->former.lock(); oldest && sessions_.contains(oldest->id)) {
       oldest->poll ? respond(oldest) : end(oldest);
     }
   }
   sessions_[session->id] = players_[session->player] = session;
+  session->part = ++logins_ % parts;
   wait(session);
   exchange->headers["Set-Cookie"] = cookieName + session->cookie + "; Path=/; HttpOnly";
 
@@ -192,6 +195,7 @@ void Sessions::poll(const SessionPtr& session, const Record& message,
   const Record& arrived = member(member(message, "ext"), "ack");
   if (arrived.is_number() && arrived != session->answers) {
     session->waiting.insert(session->waiting.begin(), session->sent.begin(), session->sent.end());
+    session->isUrgent = true;
   } else {
     std::size_t arrivedBytes = 0;
     for (const std::string& message : session->sent) arrivedBytes += message.size();
@@ -202,7 +206,8 @@ void Sessions::poll(const SessionPtr& session, const Record& message,
   session->poll = exchange;
   session->pollReply = replyTo(message, true);
   const Record& patience = member(member(message, "advice"), "timeout");
-  if (!session->waiting.empty() || patience == 0) return respond(session);
+  if ((!session->waiting.empty() && session->isUrgent) || patience == 0) return respond(session);
+  if (!session->waiting.empty()) untold_ = parts;  // he has missed his turn
   wait(session);
 }
 
@@ -211,6 +216,7 @@ void Sessions::respond(const SessionPtr& session) {
   std::string messages = "[" + session->pollReply.dump();
   for (const std::string& message : session->waiting) messages += "," + message;
   session->sent = std::exchange(session->waiting, {});
+  session->isUrgent = false;
   leaving(std::exchange(session->poll, nullptr), messages + "]");
   if (session->replaced) return end(session);
   wait(session);
@@ -228,7 +234,7 @@ void Sessions::wait(const SessionPtr& session) {
   session->due = runtime::DelayedCall(timers_, session->poll ? longestPoll : longestSilence, call);
 }
 
-void Sessions::end(const SessionPtr& session) {
+void Sessions::end(const SessionPtr& session, bool saysSo) {
   session->due.cancel();
   if (session->poll)
     leaving(std::exchange(session->poll, nullptr), Record::array({session->pollReply}).dump());
@@ -236,7 +242,7 @@ void Sessions::end(const SessionPtr& session) {
   sessions_.erase(session->id);
   if (session->replaced) return;
   players_.erase(session->player);
-  game_.left(session->player);
+  game_.left(session->player, saysSo);
 }
 
 // What the game says
@@ -254,11 +260,13 @@ static std::string messageOf(const std::string& channel, Record data) {
 
 void Sessions::deliver(const std::string& player, const char* channel, Record data) {
   const auto session = players_.find(player);
-  if (session != players_.end()) give(session->second, messageOf(channel, std::move(data)));
+  if (session == players_.end()) return;
+  give(session->second, messageOf(channel, std::move(data)));
+  session->second->isUrgent = true;
+  addressed_.push_back(session->second);
 }
 
 void Sessions::give(const SessionPtr& session, const std::string& message) {
-  addressed_.push_back(session);
   if (session->bytes > mostWaiting) return;  // he doesn't fetch it, and will be gone with the next flush
   session->waiting.push_back(message);
   session->bytes += message.size();
@@ -272,6 +280,7 @@ void Sessions::publish(const std::string& channel, const Record& data) {
     const bool keepsUp = session->bytes < mostNews;
     if (keepsUp && session->subscriptions.contains(channel)) give(session, message);
   }
+  untold_ = parts;
 }
 
 void Sessions::silence(const std::string& player, const std::string& channel) {
@@ -281,6 +290,15 @@ void Sessions::silence(const std::string& player, const std::string& channel) {
 }
 
 void Sessions::flush() {
+  static constexpr double betweenNews = 500;  // milliseconds, for each player
+  nextNews_ = std::max(nextNews_, timers_.now() - betweenNews);
+  for (; untold_ > 0 && nextNews_ <= timers_.now(); nextNews_ += betweenNews / parts) {
+    --untold_;
+    part_ = (part_ + 1) % parts;
+    for (const auto& [player, session] : players_) {
+      if (session->part == part_ && !session->waiting.empty()) addressed_.push_back(session);
+    }
+  }
   for (const SessionPtr& session : std::exchange(addressed_, {})) {
     if (!sessions_.contains(session->id)) continue;
     if (session->bytes > mostWaiting) {

@@ -29,7 +29,7 @@ class Sessions {
     // What he says on a channel of the game. Throws if nobody listens there.
     std::function<void(const std::string& player, const std::string& channel, const runtime::Record& data)>
         published;
-    std::function<void(const std::string& player)> left;
+    std::function<void(const std::string& player, bool saysSo)> left;  // otherwise he is only gone
     std::function<bool(const std::string& player, const std::string& channel)> mayHear;
   };
 
@@ -42,7 +42,8 @@ class Sessions {
   void answer(const std::string& player, runtime::Record data);  // to a request
   void push(const std::string& player, runtime::Record data);    // to somebody who didn't ask
   void deliver(const std::string& player, const char* channel, runtime::Record data);
-  // To all who have subscribed and keep up
+  // To all who have subscribed and keep up. It leaves within half a second, together with what else is said
+  // then, or sooner with an answer to them: so everybody hears everything in its order.
   void publish(const std::string& channel, const runtime::Record& data);
   void silence(const std::string& player, const std::string& channel);  // he has subscribed no longer
   void flush();                                                         // lets all that was said leave
@@ -64,7 +65,7 @@ class Sessions {
   void give(const SessionPtr& session, const std::string& message);
   void respond(const SessionPtr& session);
   void wait(const SessionPtr& session);
-  void end(const SessionPtr& session);
+  void end(const SessionPtr& session, bool saysSo = false);
   SessionPtr find(const runtime::Record& message, const HttpServer::ExchangePtr& exchange) const;
 
   runtime::Timers& timers_;
@@ -74,6 +75,12 @@ class Sessions {
   std::map<std::string, SessionPtr> players_;   // the newest of each
   std::vector<SessionPtr> addressed_;           // since the last flush
   std::size_t waitingInAll_ = 0;                // bytes that players haven't acknowledged
+  // Whoever hears news wakes and asks again. A part of the players does at a time, so that nobody else's
+  // request waits for all of them.
+  static constexpr unsigned parts = 10;
+  unsigned part_ = 0, untold_ = 0;  // who is next, and how many parts haven't heard the newest yet
+  double nextNews_ = -1000;         // when the next part hears them, in milliseconds
+  unsigned logins_ = 0;
 };
 
 }  // namespace server

@@ -175,15 +175,16 @@ bool isPaid(Game& game, const std::string& txn, const std::string& order) {
 static void closeOrder(Game& game, Player& player, const std::string& product) {
   if (member(player.record, "orders").empty()) return;
   Record& open = player.record["orders"];
-  const auto order =
-      std::ranges::find_if(open, [&](const Record& order) { return order["product"] == product; });
-  if (order == open.end()) return;
+  // The newest: he may have cancelled those before it.
+  const auto order = std::find_if(open.rbegin(), open.rend(),
+                                  [&](const Record& order) { return order["product"] == product; });
+  if (order == open.rend()) return;
   const std::string key = keyOfOrder(toText((*order)["txn"]));
   if (auto known = game.database.find(Database::Table::payments, key)) {
     (*known)["paid"] = true;
     game.database.save(Database::Table::payments, key, *known);
   }
-  open.erase(order);
+  open.erase(std::next(order).base());
 }
 
 void bookPayment(Game& game, const Record& told) {

@@ -199,8 +199,9 @@ struct ClanWarsTest : GameFixture {
   Record kept(const std::string& tag) {
     return server->database.find(server::Database::Table::clans, server::Clan::keyOf(tag)).value();
   }
-  Record enlist(Client& client, int army = 800) {
-    return command(client, "clanwar", "register", {{"army", army}, {"spells", 10}, {"weapons", 10}});
+  // Whatever he says, he brings all that his cards give.
+  Record enlist(Client& client) {
+    return command(client, "clanwar", "register", {{"army", 1}, {"spells", 10000}, {"weapons", 0}});
   }
   lobby::ClanWar fetch(Client& client, const std::string& id) {
     const Record answer = command(client, "clanwar", "fetch", {{"id", id}, {"full", true}});
@@ -236,8 +237,8 @@ TEST_F(ClanWarsTest, AreFoughtByTwoClans) {
   Record larks = kept("Day Larks");
   larks["snapshot"]["inv_items"]["items"]["bld_clangates"] = {{"N", 1}, {"L", 0}};
   server->database.save(server::Database::Table::clans, "DAY LARKS", larks);
-  const std::string id = enlist(otto, 700)["started_war_id"];
-  EXPECT_THAT(id, testing::MatchesRegex("Night Owls@800@67@Day Larks@700@5@[a-z]+@6@1700000000"));
+  const std::string id = enlist(otto)["started_war_id"];
+  EXPECT_THAT(id, testing::MatchesRegex("Night Owls@827@67@Day Larks@827@5@[a-z]+@6@1700000000"));
   settle();
   EXPECT_EQ(anna.hear("clanwar.started")["id"], id);
   EXPECT_TRUE(vera.hear("clanwar.started").is_null()) << "she only watches";
@@ -259,7 +260,7 @@ TEST_F(ClanWarsTest, AreFoughtByTwoClans) {
   EXPECT_EQ(act(anna, war, "buff", {{"target", 0}})["error"], "no_target");
   EXPECT_EQ(act(anna, war, "dance", {})["error"], "no_action");
   EXPECT_EQ(act(vera, war, "debuff", {{"target", 1}})["error"], "no_fighter");
-  EXPECT_EQ(fetch(anna, id).players[1].debuff(), 10u);
+  EXPECT_EQ(fetch(anna, id).players[1].debuff(), 65u);
   EXPECT_EQ(fetch(anna, id).players[0].act, 2u);
   for (Client* other : {&otto, &vera}) EXPECT_EQ(fetch(*other, id).players[1].debuff(), 0u);
   for (Client* other : {&otto, &vera}) EXPECT_EQ(fetch(*other, id).players[0].act, 0u);
@@ -269,9 +270,9 @@ TEST_F(ClanWarsTest, AreFoughtByTwoClans) {
   war = fetch(otto, id);
   EXPECT_EQ(war.turn, 2u);
   EXPECT_EQ(war.turns_data_available, 1u);
-  EXPECT_EQ(war.players[1].hp(), 690u);
+  EXPECT_EQ(war.players[1].hp(), 762u);
   war.players[1].setTime(0);
-  EXPECT_EQ(war.players[1].debuff(), 10u);
+  EXPECT_EQ(war.players[1].debuff(), 65u);
   act(anna, war, "debuff", {{"target", 1}});
   EXPECT_EQ(fetch(anna, id).players[0].history_turn_mark, 1u);
   EXPECT_EQ(fetch(otto, id).players[0].history_turn_mark, 0u) << "nor whether she has planned anything";
@@ -306,7 +307,7 @@ TEST_F(ClanWarsTest, FindAnEnemyForWhoeverIsAlone) {
   EXPECT_EQ(enlist(ruth)["started_war_id"], "");
   pass(5000);
   const std::string id = ruth.hear("clanwar.started")["id"];
-  EXPECT_THAT(id, HasSubstr("WOLVES@800@"));
+  EXPECT_THAT(id, HasSubstr("WOLVES@827@"));
   for (int turn = 1; turn <= 8; ++turn) {  // she stands still, and he comes
     const lobby::ClanWar war = fetch(ruth, id);
     if (war.final_results) break;
@@ -420,6 +421,27 @@ TEST_F(ClanWarsTest, AreFoughtByWholeTeams) {
   ASSERT_TRUE(war.final_results);
   EXPECT_GT(war.final_results->turns, 6u) << "it isn't decided at once";
   for (const double damage : war.final_results->team_damage) EXPECT_GT(damage, 1000);
+}
+
+// Six volunteer for five places.
+TEST_F(ClanWarsTest, AreFoughtByTheStrongest) {
+  server.reset();
+  start({.port = 0, .like = "founder"});
+  Client& anna = leader("anna", "Night Owls");
+  const auto army = [](int points) { return Record{points, 1, 1}; };
+  Record clan = kept("Night Owls");
+  for (int i = 0; i < 5; ++i) {
+    const std::string id = "se@" + std::to_string(i);
+    server->database.save(server::Database::Table::players, id, saved("anna"));
+    clan["registrations"].push_back({{"qvuid", id}, {"powers", army(i == 2 ? 1 : 900)}});
+  }
+  server->database.save(server::Database::Table::clans, "NIGHT OWLS", clan);
+  enlist(anna);
+  pass(60e3);
+  std::string team;
+  clan = kept("Night Owls");
+  for (const Record& entry : clan["registrations"]) team += entry["qvuid"].get<std::string>();
+  EXPECT_EQ(team, "se@2") << "he waits for the next one";
 }
 
 TEST_F(ClanWarsTest, GoOnWhileTheServerIsOff) {

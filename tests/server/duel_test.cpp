@@ -417,6 +417,52 @@ TEST_F(DuelTest, ThatDoesNotBeginCostsNothing) {
   EXPECT_TRUE(record().is_null());
 }
 
+// Thirty who never answer would keep all others from meeting.
+TEST_F(DuelTest, IsNotForWhoLetsOthersWait) {
+  const auto meetsOtto = [&] {
+    battle = nullptr;
+    enqueue(anna);
+    EXPECT_EQ(enqueue(otto)["result"], "success");
+    settle();
+    for (Record next; !(next = anna.hear("matchmaker.group_has_complete")).is_null();) battle = next;
+    if (battle.is_null()) return false;
+    salt = runtime::inflate(runtime::fromBase64(battle["salt"].get<std::string>()));
+    duel(anna, "able_to_bootstrap");
+    return true;
+  };
+  for (const int minutes : {1, 2, 4}) {
+    EXPECT_TRUE(meetsOtto());
+    ask(anna, "matchmaker.leave_queue");
+    EXPECT_TRUE(meetsOtto()) << "who says that he leaves has done nothing wrong";
+    pass(10500);
+    EXPECT_FALSE(meetsOtto());
+    otto.pushes.clear();
+    enqueue(otto, true);
+    takeBattle(otto);
+    EXPECT_EQ(battle["bot_match"], true) << "he can play";
+    pass(minutes * 60e3 - 5000);
+    EXPECT_FALSE(meetsOtto());
+    pass(10000);
+  }
+}
+
+TEST_F(DuelTest, AgainstTheComputerPaysNoProgram) {
+  const auto fight = [&] {
+    enqueue(anna, true);
+    takeBattle(anna);
+    for (int turn = 1; turn <= 2; ++turn) place(anna, turn, dealt(anna), true);
+    clock->advance(15000);
+    return command(anna, "duel", "fetch_results",
+                   {{"uuid", battle["session_uuid"]}, {"extra", {{"result", "victory"}}}});
+  };
+  int paid = 0;
+  for (int i = 0; i < 45; ++i) paid += fight()["rating_gain"] > 0;
+  EXPECT_EQ(paid, 40);
+  clock->advance(3600e3);
+  logIn("anna");
+  EXPECT_EQ(saved("anna")["computer_beaten"]["day"]["times"], 45);
+}
+
 TEST_F(DuelTest, IsTheComputersIfTheOpponentDoesNotCome) {
   meet();
   duel(anna, "able_to_bootstrap");
@@ -540,7 +586,8 @@ struct ArenaTest : DuelTest {
   }
   void meet() {
     EXPECT_EQ(offer(anna)["result"], "success");
-    ASSERT_TRUE(until([&] { return room.is_array() && !room[0].is_null(); }));
+    pass(500);
+    ASSERT_TRUE(room.is_array() && !room[0].is_null());
     EXPECT_EQ(accept(otto, room[0][5])["result"], "success");
     for (Client* client : {&anna, &otto}) takeBattle(*client);
     EXPECT_EQ(battle["snapshot_id"], "mode_arena");
@@ -553,6 +600,7 @@ struct ArenaTest : DuelTest {
 };
 
 TEST_F(ArenaTest, TheWinnerTakesTheBet) {
+  const Record earned = saved("anna")["user"]["stats"]["softcurrency_earned"];
   begin();
   EXPECT_TRUE(offer(anna).is_null()) << "those coins are in the fight";
   duel(otto, "retreat");
@@ -566,6 +614,22 @@ TEST_F(ArenaTest, TheWinnerTakesTheBet) {
   EXPECT_EQ(lost["softcurrency"], 500);
   EXPECT_EQ(won["rating_gain"], 0);
   EXPECT_EQ(saved("anna")["user"]["stats"]["duel_victories"], 1);
+  EXPECT_EQ(saved("anna")["user"]["stats"]["softcurrency_earned"], earned) << "it is no income";
+}
+
+// Six of them would hide all others.
+TEST_F(ArenaTest, TakesOnlyOffersThatLobbiesCanAccept) {
+  const std::pair<int, Record> others[] = {{19, {"mode_arena"}}, {20, {"l1_morv_4x4"}}};
+  for (const auto& [version, boards] : others) {
+    const Record answer =
+        command(otto, "arena", "createoffer", {{"v", version}, {"maps_list", boards}, {"bet", bet}});
+    EXPECT_TRUE(answer.is_object() && answer["result"] != "success") << answer;
+  }
+  offer(anna);
+  accept(otto, runtime::parse(server->game().arena.room())[0][5]);
+  pass(10500);
+  EXPECT_EQ(server->game().arena.room(), "[null]");
+  EXPECT_EQ(offer(otto)["result"], "shunned");
 }
 
 TEST_F(ArenaTest, NobodyLosesWhatNobodyWins) {
@@ -578,7 +642,7 @@ TEST_F(ArenaTest, NobodyLosesWhatNobodyWins) {
 
 TEST_F(ArenaTest, OffersLastAsLongAsTheirPlayersWait) {
   const auto places = [&] {
-    settle();
+    pass(500);
     std::string names;
     for (const Record& place : room)
       names += place.is_null() ? "-" : place[0].get<std::string>().substr(3, 1);

@@ -1,6 +1,9 @@
+#include "server/operations.h"
 #include "core/cell.h"
 #include "core/duel_signature.h"
+#include "core/game_clock.h"
 #include "game_fixture.h"
+#include "lobby/worldmap/world_map.h"
 #include "runtime/bytes.h"
 
 using testing::Contains, testing::HasSubstr;
@@ -112,10 +115,10 @@ TEST_F(OperationsTest, SaveOnlyDecksThatMayBe) {
 TEST_F(OperationsTest, ShowOthersOnlySoundNamesAndPictures) {
   const std::string tooLong(1000, 'x');
   ask(anna, "personal_data.update",
-      {{"name", "Анна" + tooLong}, {"age", 30}, {"avatar_url", "https://a/b.png"}});
+      {{"name", "Анна" + tooLong}, {"age", 30}, {"avatar_url", server->address() + "/images/b.jpg"}});
   Record data = saved("anna")["session"]["personal_data"];
   EXPECT_EQ(data["name"], "Анна" + tooLong.substr(0, 36));
-  EXPECT_EQ(data["avatar_url"], "https://a/b.png");
+  EXPECT_EQ(data["avatar_url"], server->address() + "/images/b.jpg");
   ask(anna, "personal_data.update", {{"name", "Anna"}, {"fixate", true}});
   for (const std::string url :
        {"file:///etc/passwd", "default://../../secret", "javascript:1", tooLong.c_str()}) {
@@ -134,7 +137,12 @@ TEST_F(OperationsTest, ShowOthersOnlySoundNamesAndPictures) {
   }
   command(anna, "misc", "support_ticket",
           {{"text", "help\nse@otto may \u009B31m" + std::string(100000, 'x')}});
-  command(anna, "misc", "support_ticket", {{"text", "Помогите"}});
+  EXPECT_TRUE(command(anna, "misc", "support_ticket", {{"text", "Помогите"}}).is_null()) << "one a day";
+  clock->advance(20 * 3600e3);
+  for (int i = 0; i < 15; ++i) {  // the log has told enough of her
+    command(anna, "misc", "client.uncaught_error", {{"error", std::string(2000, 'x')}});
+  }
+  EXPECT_FALSE(command(anna, "misc", "support_ticket", {{"text", "Помогите"}}).is_null());
   EXPECT_THAT(logged.back(), testing::HasSubstr("\"Помогите\""));
   ask(anna, "deck.save", {{"deck_preset1", "a\nse@otto has won\x1b[2J"}});
   for (const std::string& line : logged) {
@@ -258,6 +266,28 @@ TEST_F(OperationsTest, PayARaidOnce) {
   EXPECT_EQ(user()["raid_trials"], attempts);
 }
 
+// Who loses could say that he has never heard of his raid.
+TEST_F(OperationsTest, GiveFewRaidsBackForABadLine) {
+  const Record victim = command(anna, "raid", "search_candidates")["candidates"][0];
+  std::string last;
+  const auto raid = [&](const std::string& number) {
+    command(*clients.back(), "raid", "choose_opponent",
+            {{"qvuid", victim["qvuid"]}, {"index", 0}, {"__once", number}, {"given_up", {last}}});
+    last = number;
+    return user()["raid_trials"].get<int>();
+  };
+  const int most = rules().variables.RAID_MAX_TRIALS;
+  EXPECT_EQ(raid("1"), most - 1);
+  EXPECT_EQ(raid("2"), most - 1);
+  EXPECT_EQ(raid("3"), most - 1);
+  EXPECT_EQ(raid("4"), most - 2);
+  for (int i = 5; user()["raid_trials"] > 0; ++i) raid(std::to_string(i));
+  clock->advance(rules().variables.RAID_RENEWAL_PERIOD * 60e3);
+  logIn("anna");
+  EXPECT_EQ(raid("99"), most - 1);
+  EXPECT_EQ(raid("100"), most - 1) << "they have come back together, and so has this";
+}
+
 TEST_F(OperationsTest, TakeAPointForEachFieldInHoweverManyCommits) {
   const core::Cell found{.state = core::Cell::STATE_DISCOVERED};
   std::uint32_t fields = 0;
@@ -268,6 +298,66 @@ TEST_F(OperationsTest, TakeAPointForEachFieldInHoweverManyCommits) {
                    .is_null();
   }
   EXPECT_EQ(fields, rules().variables.EXPLORATION_POINTS_CAP);
+}
+
+static std::string commitOf(std::uint32_t cell, const core::Cell& found) {
+  const std::uint32_t x = cell % 64, y = cell / 64;
+  return std::to_string(cell) + ";" +
+         std::to_string(core::CellWord::PackCellWithCoords(found.storageValue(), x, y));
+}
+
+// Lobbies say what they have found. Whoever makes it up has little more than luck could bring.
+TEST_F(OperationsTest, BelieveInNoMoreLuckThanThereIs) {
+  using core::Cell;
+  change([](Record& player) { player["user"]["expts_extra"] = 100000; });
+  const auto commit = [&](const std::string& queue, std::uint32_t points) {
+    return !command(anna, "worldmap", "commit_queue", {{"queue", queue}, {"expts_used", points}}).is_null();
+  };
+  Cell mine{.state = Cell::STATE_DISCOVERED,
+            .content = Cell::CONTENT_ENCOUNTER,
+            .encounter = Cell::ENCOUNTER_RESOURCE,
+            .encounter_value = Cell::ENCOUNTERVALUE_RESOURCE_COINS};
+  EXPECT_TRUE(commit(commitOf(0, mine), 1));
+  mine.encounter_value = Cell::ENCOUNTERVALUE_RESOURCE_EMERALDS;
+  EXPECT_FALSE(commit(commitOf(0, mine), 1)) << "it doesn't change";
+  std::uint32_t emeralds = 0;
+  for (int i = 0; i < 500; ++i) emeralds += commit(commitOf(1 + emeralds, mine), 1);
+  EXPECT_LT(emeralds, 15u) << "each one is refused that follows";
+  mine.encounter_value = 3;
+  EXPECT_FALSE(commit(commitOf(emeralds + 1, mine), 1)) << "nobody knows that one";
+}
+
+TEST_F(OperationsTest, BelieveWhoeverExploresTheWorld) {
+  change([](Record& player) { player["user"]["expts_extra"] = 100000; });
+  server::Game& game = server->game();
+  core::GameClock time;
+  time.setGametime(0);
+  runtime::PRNG chance(7), order(11);
+  const std::string anna = "se@anna";
+  const auto request = [&](const char* name, const Record& data) {
+    game.change([&] { server::findOperation(name)->run({game, anna, data}); });
+  };
+  lobby::WorldMap::ExtraChances chances{};
+  for (std::uint32_t world = 1; world <= 3; ++world) {
+    lobby::WorldMap map(time, chance, runtime::PRNG(5));
+    map.fillup(world, chances, {});
+    const auto commit = [&] {
+      const Record changes = {{"queue", map.storageQueueText()}, {"expts_used", map.explorationPointsUsed()}};
+      EXPECT_NO_THROW(request("worldmap: commit_queue", changes));
+      map.flushStorageQueue();
+    };
+    for (int idle = 0; idle < 20000; ++idle) {
+      const int x = static_cast<int>(order.Exclusive(64)), y = static_cast<int>(order.Exclusive(64));
+      if (!map.discoverTile(x, y)) continue;
+      idle = 0;
+      map.unlockBossNeighbors(x, y);
+      if (map.explorationPointsUsed() == 30) commit();
+    }
+    commit();
+    chances = map.extraChances();
+    request("worldmap: reset", {});
+  }
+  EXPECT_GT(saved("anna")["finds"]["fields"], 10000);
 }
 
 TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {

@@ -53,7 +53,7 @@ struct PeopleTest : GameFixture {
   bool say(Client& client, const std::string& channel, const std::string& text) {
     pass(1000);
     const bool taken = !publish(client, channel + "/say", {{"text", text}}).is_null();
-    settle();
+    pass(500);
     return taken;
   }
   Record history(Client& client, const std::string& channel) {
@@ -99,9 +99,9 @@ TEST_F(PeopleTest, HearEachOtherAsTheServerKnowsThem) {
   pass(1000);
   const Record forged = {
       {"text", "he\u202Ello\n"}, {"reply", "Ben\b"}, {"name", "Admin"}, {"qvuid", "se@ben"}};
-  EXPECT_FALSE(publish(anna, "global_en/say", forged).is_null());
-  settle();
   const Record line = {0, "se@anna", "An na", 3, clock->unixTime(), "hello", "Ben"};
+  EXPECT_FALSE(publish(anna, "global_en/say", forged).is_null());
+  pass(500);
   EXPECT_THAT(heard->lines, ElementsAre(line));
   EXPECT_THAT(own->lines, ElementsAre(line));
   EXPECT_EQ(history(ben, "global_en"), Record::array({line}));
@@ -113,6 +113,28 @@ TEST_F(PeopleTest, HearEachOtherAsTheServerKnowsThem) {
   ASSERT_EQ(newest.size(), 50u);
   EXPECT_EQ(newest[0][5], "line 10");
   EXPECT_EQ(newest[49][5], "line 59");
+}
+
+// Each time they all ask again.
+TEST_F(PeopleTest, HearWhatIsSaidAtOnceTogether) {
+  Client &anna = logIn("anna"), &ben = logIn("ben");
+  const auto heard = listen(ben, "global_en");
+  std::size_t wakings = 0, last = 0;
+  for (int i = 0; i < 40; ++i) {
+    server->game().change([&] { server->game().publish("/chat/global_en", {{"msg", "[]"}}); });
+    pass(50);
+    wakings += last != heard->lines.size();
+    last = heard->lines.size();
+  }
+  pass(500);
+  EXPECT_EQ(heard->lines.size(), 40u);
+  EXPECT_LE(wakings, 5u) << "in two seconds";
+
+  for (int i = 0; i < 2; ++i) publish(anna, "global_en/say", {{"text", "line"}});
+  EXPECT_EQ(history(ben, "global_en").size(), 2u);
+  EXPECT_EQ(heard->lines.size(), 42u) << "before the history, in which they are, too";
+  pass(1000);
+  EXPECT_EQ(heard->lines.size(), 42u);
 }
 
 TEST_F(PeopleTest, MayNotFloodTheChat) {

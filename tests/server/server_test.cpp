@@ -10,6 +10,8 @@
 #include "game_fixture.h"
 #include "runtime/bytes.h"
 #include "runtime/text.h"
+#include "server/patient_clock.h"
+#include "server/pictures.h"
 
 using testing::Contains, testing::HasSubstr, testing::IsEmpty;
 
@@ -240,6 +242,10 @@ TEST_F(ServerTest, ReadsNothingThatCostsMoreThanItsLength) {
     EXPECT_EQ(post(request), "[]");
     EXPECT_THAT(logged.back(), HasSubstr(fault));
   }
+  std::string friends = R"([{"channel":"/do","data":[0)";
+  for (int i = 0; i < 4000; ++i) friends += ",\"765611980000\"";
+  post(friends + "]}]");
+  EXPECT_EQ(logged.size(), 3u) << "lists may be long";
   // Signs within texts count for nothing.
   post(R"([{"channel":"/meta/connect","id":"\"[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[["}])");
   EXPECT_THAT(logged.back(), HasSubstr("too deeply"));
@@ -399,6 +405,90 @@ TEST(Database, KnowsWhatWasSaved) {
     EXPECT_EQ(database.find(Table::players, "ben"), ben);
     EXPECT_EQ(database.values(Table::players, "nobody", paths), Record(5, nullptr));
   }
+}
+
+TEST_F(ServerTest, SaysWhereGamesFindIt) {
+  const auto addressOf = [&](const std::string& address, const std::string& publicAddress) {
+    server.reset();
+    start({.address = address, .publicAddress = publicAddress, .port = 0});
+    return server->address();
+  };
+  EXPECT_EQ(addressOf("127.0.0.1", "https://play.example/morvane"), "https://play.example/morvane");
+  EXPECT_THROW(addressOf("127.0.0.1", "http://play.example"), std::runtime_error) << "no game goes there";
+  EXPECT_THAT(addressOf("0.0.0.0", ""), testing::StartsWith("http://127.0.0.1:"));
+  EXPECT_TRUE(logIn("anna").connected);
+}
+
+// Whoever looks at a player asks that host for his picture.
+TEST_F(ServerTest, ShowsNoPicturesFromAnywhere) {
+  const std::filesystem::path file = folder / "rules.json";
+  std::ofstream(file)
+      << R"({"rules": {"pictures": {"server": "https://faces.example/p/", "hosts": ["pics.net"]}}})";
+  const server::Rules rules(applicationFolder() / "assets", file);
+  server::Pictures pictures(rules, log);
+  pictures.server = "http://127.0.0.1:7780";
+  for (const char* known :
+       {"default://elf.png", "http://127.0.0.1:7780/images/1.jpg", "https://faces.example/p/1.jpg",
+        "https://pics.net/1", "http://a.b.PICS.net:80/1?type=normal", "https://evil.net\\@pics.net/1"}) {
+    EXPECT_EQ(pictures.shown(known), known);
+  }
+  for (const char* unknown :
+       {"", "?", "file:///etc/passwd", "default://../x", "http://192.168.0.1/", "http://127.0.0.1:77801/",
+        "http://127.0.0.1:7780@evil.net/", "https://faces.example/q", "https://faces.example.evil.net/p/",
+        "https://evilpics.net/", "https://pics.net.evil.net/", "https://pics.net@evil.net/",
+        "https://pics.net\\@evil.net/", "https://evil.net#@pics.net/", "https://evil.net?.pics.net/",
+        "https://evil.net%2f.pics.net/", "https:///evil.net/.pics.net", "https://evil.net/\n.pics.net"}) {
+    EXPECT_EQ(pictures.shown(unknown), "?") << unknown;
+  }
+  const auto told = [&] {
+    return std::ranges::count_if(logged,
+                                 [](const auto& line) { return line.find("\"evil.net\"") != line.npos; });
+  };
+  EXPECT_EQ(told(), 1);
+}
+
+TEST(PatientClock, FollowsOnlyLeapsThatLast) {
+  runtime::ManualClock system;
+  runtime::Log log;
+  log.sink = [](const auto&) {};
+  const server::PatientClock clock(system, log);
+  const double day = 864e5, start = clock.unixTime();
+  const auto passed = [&](double seconds) {
+    for (; seconds > 0; --seconds) system.advance(1000), clock.unixTime();
+    return std::round((clock.unixTime() - start) / 1000);
+  };
+  system.startedAt += 40 * day;
+  EXPECT_EQ(passed(5), 5);
+  system.startedAt -= 40 * day;
+  EXPECT_EQ(passed(595), 600);
+  system.startedAt += 300;  // as time servers do
+  EXPECT_EQ(std::round(clock.unixTime() - start), 600300);
+  system.startedAt -= day + 300;
+  EXPECT_EQ(passed(590), 1190);
+  EXPECT_EQ(passed(20), 1210 - 86400);
+}
+
+TEST_F(ServerTest, KeepsNoMoreDuelsThanFit) {
+  using Table = server::Database::Table;
+  const std::filesystem::path file = folder / "rules.json";
+  std::ofstream(file) << R"({"rules": {"database": {"replay_mb": 1}}})";
+  const server::Rules rules(applicationFolder() / "assets", file);
+  server.reset();
+  server = std::make_unique<server::GameServer>(rules, *clock, log, server::GameServer::Options{.port = 0});
+  const auto keep = [&](const std::string& id, const char* opponent) {
+    clock->advance(1000);
+    server->game().change([&] {
+      server->game().replays.keep(
+          id, {{"creation", clock->unixTime()}, {"player2", opponent}, {"log", std::string(300000, 'x')}});
+    });
+  };
+  keep("d1", "se@otto");
+  keep("d3", "ai");
+  keep("d2", "ai");
+  keep("d4", "se@otto");
+  EXPECT_THAT(server->database.next(Table::duels, "", 9), testing::ElementsAre("d1", "d2", "d4"));
+  for (const char* id : {"d5", "d6"}) keep(id, "se@otto");
+  EXPECT_THAT(server->database.next(Table::duels, "", 9), testing::ElementsAre("d4", "d5", "d6"));
 }
 
 TEST_F(ServerTest, ForgetsOldDuelsThatNobodyOffers) {

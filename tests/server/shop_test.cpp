@@ -54,6 +54,7 @@ TEST_F(ShopTest, ConfirmsOrdersOnceTheyArePaid) {
     return answer->body;
   };
   EXPECT_TRUE(ask(anna(), "payment.bootstrap", {{"sku_id", "emeralds.99"}}).is_null());
+  ask(anna(), "payment.bootstrap", {{"sku_id", "emeralds.0"}});  // cancelled
   const Record order = ask(anna(), "payment.bootstrap", {{"sku_id", "emeralds.0"}, {"ui_lang", "en"}});
   const std::string txn = toText(order["txn_id"]), id = toText(order["order_id"]);
   const std::string gateway = "/payments/gp.php?sandbox=false&transid=" + txn + "&orderid=";

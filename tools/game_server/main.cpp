@@ -9,13 +9,16 @@
 
 #include "net/http.h"
 #include "runtime/application.h"
+#include "runtime/program.h"
 #include "runtime/text.h"
 #include "server/game_server.h"
+#include "server/patient_clock.h"
 
 static constexpr char help[] = R"(game_server [OPTION VALUE]...
 serves the game until it is ended, and prints its address when it is ready. If the port has a game server
 already, it prints that one's and ends.
   --address 127.0.0.1  where it listens
+  --public https://…   where players elsewhere find it: the address of a web server before it
   --port 7780          0: any that is free
   --database FILE      what players own lies there; otherwise in the user's folder
   --like rich          whom new players are like, of those in assets/data/server.json
@@ -24,11 +27,12 @@ already, it prints that one's and ends.
   --while FILE         ends when nobody holds a lock (flock) on it any more
 )";
 
-static bool isHeld(const std::string& file) {
+// Without a file handle left nobody can tell.
+static bool isFree(const std::string& file) {
   const int lock = open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-  const bool held = lock >= 0 && flock(lock, LOCK_EX | LOCK_NB) != 0;
+  const bool taken = lock >= 0 && flock(lock, LOCK_EX | LOCK_NB) == 0;
   if (lock >= 0) close(lock);
-  return held;
+  return taken;
 }
 
 // What the server at that place says of itself; "" if there is none
@@ -64,6 +68,10 @@ static int serve(const std::vector<std::string>& words) {
   server::GameServer::Options options{.database = application.userFile("server.db").string()};
   const std::map<std::string, std::function<void(const std::string&)>> settings = {
       {"--address", [&](const std::string& value) { options.address = value; }},
+      {"--public",
+       [&](const std::string& value) {
+         options.publicAddress = value.substr(0, value.find_last_not_of('/') + 1);
+       }},
       {"--port",
        [&](const std::string& value) { options.port = static_cast<std::uint16_t>(std::stoi(value)); }},
       {"--database", [&](const std::string& value) { options.database = value; }},
@@ -86,7 +94,8 @@ static int serve(const std::vector<std::string>& words) {
   }
   allowManyConnections();
   const server::Rules rules(application.file("assets"), rulesFile);
-  server::GameServer server(rules, *application.clock, application.log, options);
+  const server::PatientClock clock(*application.clock, application.log);
+  server::GameServer server(rules, clock, application.log, options);
   std::printf("%s\n", server.address().c_str());
   std::fflush(stdout);
   static constexpr double pause = 1000;  // between two looks at the lock
@@ -95,11 +104,12 @@ static int serve(const std::vector<std::string>& words) {
     server.turn(200);
     if (holder.empty() || application.clock->milliseconds() < looked + pause) continue;
     looked = application.clock->milliseconds();
-    if (!isHeld(holder)) return 0;
+    if (isFree(holder)) return 0;
   }
 }
 
 int main(int count, char** words) {
+  runtime::outliveBrokenOutput();
   if (count > 1 && std::string_view(words[1]) == "--help") return std::fputs(help, stdout), 0;
   try {
     return serve({words + 1, words + count});
