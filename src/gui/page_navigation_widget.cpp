@@ -24,10 +24,7 @@ PageNavigationWidget::PageNavigationWidget(Gui& gui, const DisplayObject& barLin
     const double share = count == 1 ? 0.5 : margin + i * (1 - 2 * margin) / (count - 1);
     Button& button = make<Button>(gui, mark);
     (horizontal ? button.x : button.y) = share * length;
-    button.onClick([this, i] {
-      hilightActiveButton(i);
-      activated_(pages_[i], i);
-    });
+    button.onClick([this, i] { open(i); });
     marks_.push_back(&button);
   }
   gotoStart();
@@ -41,6 +38,26 @@ std::vector<double> PageNavigationWidget::GenerateUniformPages(int numPages) {
 
 std::vector<double> PageNavigationWidget::GenerateUniformUnknownPages(int pageSize, int numItems) {
   return GenerateUniformPages(pageSize > 0 ? (numItems + pageSize - 1) / pageSize : 0);
+}
+
+void PageNavigationWidget::replaceIn(Symbol& view, std::size_t perPage, std::size_t items, bool horizontal,
+                                     const std::function<void(std::size_t)>& show) {
+  static constexpr char name[] = "wg_pages";
+  const auto pages = std::make_shared<PageNavigationWidget>(
+      view.gui, view.displayObject("wg_navigation_bar"), "asset_btn_navigation_mark",
+      GenerateUniformUnknownPages(static_cast<int>(perPage), static_cast<int>(items)), horizontal,
+      [show](double, int page) { show(static_cast<std::size_t>(page)); });
+  pages->goOnFrom(view.find<PageNavigationWidget>(name));
+  view.replaceChild(pages, name);
+}
+
+void PageNavigationWidget::open(int index) {
+  hilightActiveButton(index);
+  activated_(pages_[index], index);
+}
+
+void PageNavigationWidget::goOnFrom(const PageNavigationWidget* former) {
+  open(former && former->stage() ? std::min(former->active_, static_cast<int>(pages_.size()) - 1) : 0);
 }
 
 void PageNavigationWidget::hilightActiveButton(int index) {

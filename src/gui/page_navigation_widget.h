@@ -21,11 +21,19 @@ class PageNavigationWidget : public runtime::Container {
   static std::vector<double> GenerateUniformPages(int numPages);
   static std::vector<double> GenerateUniformUnknownPages(int pageSize, int numItems);
 
+  // For a list of `items` in a view, beside its "wg_navigation_bar". Filled anew, it stays on the page at
+  // which the player looks; otherwise it begins with the first.
+  static void replaceIn(Symbol& view, std::size_t perPage, std::size_t items, bool horizontal,
+                        const std::function<void(std::size_t page)>& show);
+  void goOnFrom(const PageNavigationWidget* former);  // the same for pages of another kind
+
   // Without a call
   void hilightActiveButton(int index);
   void gotoStart() { hilightActiveButton(0); }
 
  private:
+  void open(int index);
+
   const std::vector<double> pages_;
   const Activated activated_;
   std::vector<Button*> marks_;

@@ -30,8 +30,7 @@ void Dialog_Achievements::fillup(const User& player, const GameSession& session,
   player_ = &player;
   session_ = &session;
   on_collect_click_fn_ = std::move(on_collect_click_fn);
-  pages_.gotoStart();
-  showPage(0);
+  pages_.goOnFrom(&pages_);
 }
 
 void Dialog_Achievements::disableRewardButton(std::size_t button_idx) {

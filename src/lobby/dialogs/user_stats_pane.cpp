@@ -22,7 +22,7 @@ Widget_UserStatsPane::Widget_UserStatsPane(Symbol& pane)
 
 void Widget_UserStatsPane::setContent(std::vector<Page> content) {
   content_ = std::move(content);
-  show(0);
+  show(lbl_title_.stage() ? std::min(page_, content_.size() - 1) : 0);  // whoever looks at it stays there
 }
 
 void Widget_UserStatsPane::show(std::size_t page) {

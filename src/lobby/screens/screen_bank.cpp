@@ -51,8 +51,7 @@ void Screen_Bank::fillup(const GameSession& session, const Products& sku_list, A
   wg_dragonegg.visible = session.dragonegg_regen_time < session.clock.now();
   wg_broken_.visible = !wg_dragonegg.visible;
   wg_pages_.visible = displayObject("wg_navigation_bar").visible = sku_list.size() > perPage;
-  wg_pages_.gotoStart();
-  showPage(0);
+  wg_pages_.goOnFrom(&wg_pages_);
 }
 
 int Screen_Bank::giftOf(std::size_t product) const { return product < gifts_.size() ? gifts_[product] : -1; }

@@ -39,13 +39,8 @@ void Screen_ClanInfo::fillup(const GameSession& session, const Clan& clan,
   btn_leave_clan.setEnabled(!leads);
   fillupClanStatsPage(wg_stats_mgr_, clan, gui.language);
   fillupClanBrief(symbol("wg_clan"), clan);
-  const int size = static_cast<int>(wg_memberlist_.size());
-  replaceChild(std::make_shared<PageNavigationWidget>(
-                   gui, displayObject("wg_navigation_bar"), "asset_btn_navigation_mark",
-                   PageNavigationWidget::GenerateUniformUnknownPages(size, static_cast<int>(members_.size())),
-                   false, [this](double, int page) { showPage(static_cast<std::size_t>(page)); }),
-               "wg_pages");
-  showPage(0);
+  PageNavigationWidget::replaceIn(*this, wg_memberlist_.size(), members_.size(), false,
+                                  [this](std::size_t page) { showPage(page); });
 }
 
 void Screen_ClanInfo::showPage(std::size_t page) {

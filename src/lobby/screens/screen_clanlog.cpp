@@ -48,14 +48,8 @@ void Screen_ClanLog::fillup(const GameSession& session, const Record& raw_entrie
   Record entries = Record::array();
   std::ranges::copy_if(raw_entries, std::back_inserter(entries), groupOf);
   entries_ = runtime::share(std::move(entries));
-  const int size = static_cast<int>(wg_rows_.size());
-  replaceChild(
-      std::make_shared<PageNavigationWidget>(
-          gui, displayObject("wg_navigation_bar"), "asset_btn_navigation_mark",
-          PageNavigationWidget::GenerateUniformUnknownPages(size, static_cast<int>(entries_->size())), false,
-          [this](double, int page) { showPage(static_cast<std::size_t>(page)); }),
-      "wg_pages");
-  showPage(0);
+  PageNavigationWidget::replaceIn(*this, wg_rows_.size(), entries_->size(), false,
+                                  [this](std::size_t page) { showPage(page); });
 }
 
 void Screen_ClanLog::showPage(std::size_t page) {

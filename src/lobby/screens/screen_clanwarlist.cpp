@@ -31,13 +31,8 @@ void Screen_ClanWarList::fillup(const GameSession& session, std::vector<Slot> li
   on_action_fn_ = std::move(on_action_fn);
   on_info_fn_ = std::move(on_info_fn);
   wg_slots_[0].slot.x = list_.size() == 1 ? middle_x_ : first_x_;
-  replaceChild(std::make_shared<PageNavigationWidget>(
-                   gui, displayObject("wg_navigation_bar"), "asset_btn_navigation_mark",
-                   PageNavigationWidget::GenerateUniformUnknownPages(static_cast<int>(wg_slots_.size()),
-                                                                     static_cast<int>(list_.size())),
-                   true, [this](double, int page) { showPage(static_cast<std::size_t>(page)); }),
-               "wg_pages");
-  showPage(0);
+  PageNavigationWidget::replaceIn(*this, wg_slots_.size(), list_.size(), true,
+                                  [this](std::size_t page) { showPage(page); });
 }
 
 void Screen_ClanWarList::showPage(std::size_t page) {

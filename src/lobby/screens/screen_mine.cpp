@@ -34,7 +34,6 @@ void Screen_Mine::fillup(const GameSession& session, const std::string& sku_id, 
   sku_id_ = sku_id;
   on_assign_miner_click_fn_ = std::move(on_click);
   wg_rows_.removeChildren();
-  wg_rows_.y = 0;
   slots_.clear();
   first_miner_row_for_tutorial = nullptr;
   const ServerVariables& variables = session.server_vars;
@@ -50,10 +49,12 @@ void Screen_Mine::fillup(const GameSession& session, const std::string& sku_id, 
     pages.push_back(y);
     y += added.bounds().height + 4;
   }
-  if (wg_pages_) removeChild(*wg_pages_);
-  wg_pages_ = std::make_shared<PageNavigationWidget>(gui, wg_navigation_bar_, "asset_btn_navigation_mark",
-                                                     std::move(pages), false,
-                                                     [this](double top, int) { wg_rows_.y = -top; });
+  const auto former =
+      std::exchange(wg_pages_, std::make_shared<PageNavigationWidget>(
+                                   gui, wg_navigation_bar_, "asset_btn_navigation_mark", std::move(pages),
+                                   false, [this](double top, int) { wg_rows_.y = -top; }));
+  wg_pages_->goOnFrom(former.get());
+  if (former) removeChild(*former);
   addChild(wg_pages_);
   updateEstimatedMinings(session);
   shown_seconds_.reset();
