@@ -1,5 +1,6 @@
 #include "lobby/news.h"
 
+#include <cmath>
 #include <nlohmann/json.hpp>
 
 #include "lobby/client.h"
@@ -18,9 +19,13 @@ News::News(Client& client)
       activate_listener_(client.application.stage.activated.add([this] { syncTime(); })),
       resume_listener_(client.loop.resumed.add([this] { syncTime(); })) {}
 
-// Whoever comes back to the game may have been away for long. Only what is listened to gets an answer.
+// Whoever comes back to the game may have been away for long, which he may be told twice. Only what is
+// listened to gets an answer.
 void News::syncTime() {
-  if (client_.session) client_.server.Request("time.sync", Record::object(), [](const auto&) {});
+  const double now = client_.application.clock->unixTime();
+  if (!client_.session || std::abs(now - asked_at_) < 1000) return;
+  asked_at_ = now;
+  client_.server.Request("time.sync", Record::object(), [](const auto&) {});
 }
 
 void News::initServerCallbacks() {

@@ -33,6 +33,7 @@ class News {
   void syncTime();
 
   Client& client_;
+  double asked_at_ = 0;  // for the time; Unix time
   runtime::Listener notifications_, activate_listener_, resume_listener_;
 };
 
