@@ -55,7 +55,8 @@ struct BattleRow {
 };
 // clang-format off
 inline constexpr BattleRow battles[static_cast<unsigned>(BattleKind::NUM_KINDS)] = {
-    // kind                    name        mode            map              setting    turn  health  the computer's names and avatar, rating; whether it poses
+    // kind                      name        mode            map              setting    turn  health
+    //  {the computer's names, avatar, rating}, whether it poses
     {BattleKind::MULTIPLAYERPVP, "pvp",      mode::PVP,      "",              "",        0,    0},
     {BattleKind::PRACTICE,       "practice", mode::PRACTICE, "mode_practice", "earth",   1800, 3,
      {"Дух Обучения", "Spirit of Knowledge", "default://avatar_practice_driad.png", 10}},
