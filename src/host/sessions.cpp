@@ -139,7 +139,7 @@ bridge::Session Sessions::make(const std::string& name) {
     session.enemy_rating = kind->computer.rating;
   }
 
-  switch (kind->kind) {
+  switch (bridge::battleWithMode(kind->mode)->kind) {  // cards that suit its rules
     using enum bridge::BattleKind;
     case MULTIPLAYERPVP:
       duel(session);

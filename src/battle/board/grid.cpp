@@ -79,10 +79,11 @@ RoomObject MapCells::object(const pugi::xml_node& cell) const {
 
 }  // namespace
 
-// A duel is fought on any board, every other battle on that of its kind.
+// The session names the board. Where it doesn't, a duel takes any, every other battle that of its mode.
 std::string Grid::usualMap() const {
   if (game_.traits().has(RECORDED)) return game_.replay.map;
-  if (game_.isDuel()) return game_.session.map_filename;
+  const std::string& map = game_.session.map_filename;
+  if (game_.isDuel() || !map.empty()) return map;
   const bridge::BattleRow* kind = bridge::battleWithMode(game_.current);
   return kind ? kind->map : "";
 }
