@@ -250,7 +250,7 @@ class Delay {
 // A hall: echoes that answer themselves, duller each time, and blurs that thicken them. It has heard the end
 // already when the beginning comes.
 void addRoom(std::array<std::vector<double>, 2>& sides, double amount) {
-  constexpr size_t WAY = 900, MEMORY = 3 * SAMPLE_RATE, SPREAD = 23;  // samples
+  constexpr size_t WAY = 900, MEMORY = 3 * SAMPLE_RATE, SPREAD = 30;  // samples
   const std::array<std::vector<double>, 2> dry = sides;
   const size_t length = dry[0].size(), before = std::min(length, MEMORY);
   for (size_t side = 0; side < 2; ++side) {
@@ -260,9 +260,10 @@ void addRoom(std::array<std::vector<double>, 2>& sides, double amount) {
     };
     std::vector<Echo> echoes;
     std::vector<Delay> blurs;
-    for (const size_t delay : {1116, 1188, 1277, 1356, 1422, 1491, 1557, 1617})
+    // Primes, a little longer each time: their echoes seldom meet.
+    for (const size_t delay : {1103, 1163, 1231, 1303, 1381, 1459, 1543, 1627})
       echoes.push_back({Delay(delay + SPREAD * side)});
-    for (const size_t delay : {556, 441, 341, 225}) blurs.emplace_back(delay + SPREAD * side);
+    for (const size_t delay : {557, 389, 271, 191}) blurs.emplace_back(delay + SPREAD * side);
     double deep = 0;
     size_t from = (2 * length - before - WAY) % length;
     for (size_t i = 0; i < before + length; ++i, from = from + 1 < length ? from + 1 : 0) {
