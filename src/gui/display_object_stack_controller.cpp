@@ -99,6 +99,13 @@ void DisplayObjectStackController::hide(Callback onFinish, double timescale) {
   enter(State::hide);
 }
 
+void DisplayObjectStackController::refill() {
+  if (state_ != State::on) return;
+  const Entry top = stack_.back();
+  gui_.application.errors.guard([&] { fill(top); });
+  if (!stack_.empty() && stack_.back() == top) wake(*top);
+}
+
 void DisplayObjectStackController::endCovered(const Element& element) {
   for (std::size_t i = stack_.size(); i-- > 0;) {
     const Entry entry = stack_[i];
@@ -191,9 +198,7 @@ void DisplayObjectStackController::finishHide() {
     gui_.displayList.changeOrder(*returning, layer_);
     returning->touchableChildren = true;
     enter(State::on);
-    const Entry back = stack_.back();
-    gui_.application.errors.guard([&] { fill(back); });
-    if (!stack_.empty() && stack_.back() == back) wake(*back);
+    refill();
   } else {
     lowerTint();
     enter(State::off);
@@ -221,9 +226,8 @@ std::vector<DisplayObjectStackController::Element*> DisplayObjectStackController
 }
 
 bool DisplayObjectStackController::hasObject(const Element& element) const {
-  return objectOnTop() == &element || std::ranges::any_of(stack_, [&](const Entry& other) {
-           return other->content.get() == &element;
-         });
+  return objectOnTop() == &element ||
+         std::ranges::any_of(stack_, [&](const Entry& other) { return other->content.get() == &element; });
 }
 
 DisplayObjectStackController::Showing& DisplayObjectStackController::top() {

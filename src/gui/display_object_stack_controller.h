@@ -23,8 +23,8 @@ enum class InterstitialEffect {
 };
 
 // A stack of which only the top is shown. Every change is a timed transition on the game clock; one without a
-// duration is complete, call-backs included, when show or hide returns. Elements belong to the caller, and one
-// may lie on the stack more than once: what belongs to each showing of it rests while it is covered.
+// duration is complete, call-backs included, when show or hide returns. Elements belong to the caller, and
+// one may lie on the stack more than once: what belongs to each showing of it rests while it is covered.
 class DisplayObjectStackController {
  public:
   using Element = runtime::Container;
@@ -39,7 +39,7 @@ class DisplayObjectStackController {
     std::function<void(Callback go)> leave = {};  // what comes before its end, such as saving; none: nothing
     Callback on_end = {};                         // however it ends
     std::vector<runtime::Done> waiting = {};      // for its end
-    Clicks clicks = {};  // what presses of its controls do, until it begins to leave
+    Clicks clicks = {};                           // what presses of its controls do, until it begins to leave
   };
 
   // Lies at `layer`, and one above during a transition. With a tint layer, a shade there covers everything
@@ -55,7 +55,8 @@ class DisplayObjectStackController {
   // does what it did.
   void replace(Showing showing);
   void hide(Callback onFinish = {}, double timescale = 1);
-  void endCovered(const Element& element);  // its topmost showing beneath others
+  void refill();                                // the one on top, as if it had just come back there
+  void endCovered(const Element& element);      // its topmost showing beneath others
   void waitInterstateFinish(Callback onReady);  // at once at rest; none forgets whoever waits
   void update();                                // once a frame
 

@@ -123,6 +123,7 @@ class Client : public PlayerNews, public net::AnswerNews {
   FirstDuelTutorial& first_duel;
 
   void renew(const runtime::Record& data);  // the player's own data, after an answer got lost
+  runtime::Signal<> renewed;                // the session knows it
   void stopPlaying();                       // ends lesson and battle: the session is over
 
   void setSoundOn(bool on);  // effects and music, also in the settings

@@ -71,8 +71,11 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
 void Controller::renew(const Record& data) {
   client_.session->renew(data);
   world_map_visit_.spendPoints();
+  client_.session->mailbox.is_old = true;
   top_panel_.refill();
-  home_.updateLobby();
+  home_.refillNotifications();
+  client_.frame.refill();
+  client_.renewed.dispatch(client_.application.errors);
 }
 
 void Controller::initGUI() {

@@ -6,6 +6,7 @@
 #include "core/numbers.h"
 #include "gui/button.h"
 #include "gui/developer_console.h"
+#include "lobby/battles/battle_host.h"
 #include "lobby/client.h"
 #include "lobby/device_alert.h"
 #include "lobby/jukebox.h"
@@ -77,6 +78,17 @@ void Frame::update() {
   dialogs_stack_->update();
   goOn();
   screen_stack_->update();
+  if (!is_old_ || moves()) return;
+  is_old_ = false;
+  screen_stack_->refill();
+  dialogs_stack_->refill();
+  goOn();
+}
+
+// A battle, a view that comes or goes, a wheel that turns
+bool Frame::moves() const {
+  return client_.battles.running() || !changes_.empty() || dialogs_stack_->inTransition() ||
+         screen_stack_->inTransition() || (client_.application.stage.isInputBlocked() && !locked);
 }
 
 void Frame::moment(std::string_view what, runtime::DisplayObject& control) {
@@ -93,7 +105,7 @@ void Frame::unmuteLobbyJukebox() {
 // Clicks
 
 void Frame::onClick(runtime::DisplayObject& control, Callback handler) {
-  if (changes_.empty() && dialogs_stack_->addClickHandler(control, handler)) return;
+  if ((changes_.empty() || fills_dialog_) && dialogs_stack_->addClickHandler(control, handler)) return;
   if (screen_stack_->addClickHandler(control, handler)) return;
   collected_.insert_or_assign(&control, std::move(handler));
 }
@@ -142,7 +154,7 @@ void Frame::change(Callback change) {
 }
 
 void Frame::goOn() {
-  while (!dialogs_stack_->inTransition()) {
+  while (!dialogs_stack_->inTransition() && !fills_dialog_) {
     const auto uncovered = std::ranges::find_if(
         covered_, [&](const Close& close) { return close.dialog == dialogs_stack_->objectOnTop(); });
     if (uncovered != covered_.end()) {
@@ -154,21 +166,43 @@ void Frame::goOn() {
       changes_.pop_front();
       next();
     } else {
-      return;
+      const auto gone = std::ranges::find_if(
+          in_turn_, [&](const auto& entry) { return !dialogs_stack_->hasObject(*entry.first); });
+      if (gone == in_turn_.end()) return;
+      std::deque<Callback> waiting = std::move(gone->second);
+      Symbol& dialog = *gone->first;
+      in_turn_.erase(gone);
+      for (Callback& show : waiting) showInTurn(dialog, std::move(show));
     }
   }
 }
 
-void Frame::showModalDialog(Symbol& dialog, Callback on_open, Callback on_tick, bool instantly) {
-  change([this, &dialog, on_open = std::move(on_open), on_tick = std::move(on_tick), instantly,
-          clicks = takeClicks(dialog)] {
+void Frame::showModalDialog(Symbol& dialog, Showing showing, bool instantly) {
+  showing.clicks.merge(takeClicks(dialog));
+  showing.fill = [this, fill = std::move(showing.fill)] {
+    if (!fill) return;
+    fills_dialog_ = true;
+    const std::shared_ptr<void> after(nullptr, [this](void*) { fills_dialog_ = false; });
+    fill();
+  };
+  change([this, &dialog, showing = std::move(showing), instantly] {
     if (!dialogs_stack_->hasObject(dialog)) {
-      dialogs_stack_->show(dialog, {.on_open = on_open, .on_tick = on_tick, .clicks = clicks},
-                           instantly ? 0 : 1);
+      dialogs_stack_->show(dialog, showing, instantly ? 0 : 1);
     } else if (dialogs_stack_->objectOnTop() == &dialog) {
-      for (const auto& [control, click] : clicks) dialogs_stack_->addClickHandler(*control, click);
+      dialogs_stack_->replace(showing);
     }
   });
+}
+
+void Frame::showInTurn(Symbol& dialog, Callback show) {
+  const auto [open, isNew] = in_turn_.try_emplace(&dialog);
+  const bool isGone =
+      changes_.empty() && !dialogs_stack_->inTransition() && !dialogs_stack_->hasObject(dialog);
+  if (isNew || isGone) {
+    show();
+  } else {
+    open->second.push_back(std::move(show));
+  }
 }
 
 void Frame::closeModalDialog(Symbol& dialog, Callback on_close, bool instantly) {

@@ -34,25 +34,30 @@ class Frame {
   void initGUI();  // after the first login, and again if what follows fails
   void update();   // once a frame
 
+  // Screens and dialogs alike: what belongs to one showing of it.
+  //   frame.showScreen(screen, {.fill = [this] { fillup(); }, .waiting = {on_close}});
+  // `fill` runs again whenever the view comes back to the top, and when the server has told anew what the
+  // player has. So it asks the server nothing and leaves what he has typed or chosen; and where it has
+  // nothing to offer any more, it closes the view.
+  using Showing = Stack::Showing;
+  void refill() { is_old_ = true; }  // what lies on top, as soon as nothing moves there
+
   // Dialogs. A change waits until the transition before it has ended; all happen in the order of the calls.
   // A dialog that is closed beneath another one goes when it comes to the top again.
-  void showModalDialog(gui::Symbol& dialog, Callback on_open = {}, Callback on_tick = {},
-                       bool instantly = false);
+  void showModalDialog(gui::Symbol& dialog, Showing showing = {}, bool instantly = false);
   void closeModalDialog(gui::Symbol& dialog, Callback on_close = {}, bool instantly = false);
   void waitModalDialogInterstateFinish(Callback on_ready);
+  // For what must be told: `show` fills and shows this dialog, at once or when it has been closed.
+  void showInTurn(gui::Symbol& dialog, Callback show);
   bool rests() const;                // no dialog is open, nothing comes or goes, and no answer is awaited
   gui::Symbol* modalDialog() const;  // on top, or none
   // Dialog or screen, on top or covered; a screen also by the name of its layout
   bool isOpen(const gui::Symbol& view) const;
   bool isOpen(std::string_view screen) const;
 
-  // Screens. Each is one object, whoever opens it; what belongs to one showing of it stands in a Showing:
-  //   frame.showScreen(screen, {.fill = [this] { fillup(); }, .waiting = {on_close}});
-  // `fill` also says what the buttons do. It runs again whenever the screen comes back to the top, so it asks
-  // the server nothing, and leaves what the player has chosen. BACK needs no handler: it does what
-  // leaveScreen does. Opened while it is on top, a screen takes the place of its old showing, and who waits
-  // for that one goes on waiting. The lowest one, the kingdom, is never closed.
-  using Showing = Stack::Showing;
+  // Screens. Each is one object, whoever opens it. Its `fill` may also say what the buttons do. BACK needs no
+  // handler: it does what leaveScreen does. Opened while it is on top, a screen takes the place of its old
+  // showing, and who waits for that one goes on waiting. The lowest one, the kingdom, is never closed.
   void showScreen(Screen& screen, Showing showing);
   void leaveScreen(Callback then = {});  // the one on top, when it has done what it must before
   void closeScreen(Screen& screen, Callback then = {});  // at once, also beneath others
@@ -75,7 +80,7 @@ class Frame {
   std::array<unsigned, 4> safe_area_insets{};  // left, top, right, bottom, in pixels of the stage
   enum class Quality { best, high, medium } quality = Quality::best;  // larger stages get the coarser one
   void turnFullscreenOn();
-  std::shared_ptr<gui::DeveloperConsole> dev_console;     // none: he is no developer, or on a phone
+  std::shared_ptr<gui::DeveloperConsole> dev_console;  // none: he is no developer, or on a phone
 
   // The lobby's music, while others play theirs
   void muteLobbyJukebox();
@@ -99,6 +104,7 @@ class Frame {
   };
   void change(Callback change);
   void goOn();
+  bool moves() const;
   void hide(Close close);
   Stack::Clicks takeClicks(const gui::Symbol& view);
   void showSurroundings();  // of the screen on top
@@ -109,10 +115,13 @@ class Frame {
 
   Client& client_;
   std::unique_ptr<Stack> dialogs_stack_, screen_stack_;
-  std::deque<Callback> changes_;  // of dialogs, until their turn comes
-  std::vector<Close> covered_;    // to be closed once they are on top
+  std::deque<Callback> changes_;                          // of dialogs, until their turn comes
+  std::vector<Close> covered_;                            // to be closed once they are on top
+  std::map<gui::Symbol*, std::deque<Callback>> in_turn_;  // an entry for each dialog that tells something
+  bool fills_dialog_ = false;                             // changes wait until it is filled
+  bool is_old_ = false;                                   // the views on top show what was
   std::shared_ptr<runtime::DisplayObject> wg_background_;
-  Stack::Clicks collected_;       // for views that will be shown
+  Stack::Clicks collected_;  // for views that will be shown
   runtime::Rectangle virtual_viewport_, safe_area_;
   std::unique_ptr<Jukebox> lobby_jukebox_;
   std::vector<runtime::Listener> listeners_;

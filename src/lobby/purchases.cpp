@@ -1,5 +1,7 @@
 #include "lobby/purchases.h"
 
+#include <nlohmann/json.hpp>
+
 #include "core/formats.h"
 #include "lobby/client.h"
 #include "lobby/rules/enums.h"
@@ -28,6 +30,11 @@ static std::function<void()> inTurn(Client& client, std::function<void()> purcha
 void Purchases::showPurchaseConfirmation(std::uint32_t price, std::uint32_t currency, Callback callback,
                                          BankEvents events) {
   const std::uint32_t balance = client_.session->user.getCurrency(currency);
+  callback = [this, price, currency, callback = std::move(callback)](bool may) {
+    if (!may) return callback(false);
+    client_.requests.pay(runtime::share({{CurrencyType::resources[currency], price}}),
+                         [&] { callback(true); });
+  };
   if (balance >= price) return callback(true);
   const std::uint32_t missing = price - balance;
   const core::Language& language = client_.language;

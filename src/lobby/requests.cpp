@@ -36,6 +36,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
 
   void press(const std::string& cmd, runtime::Record params) {
     press_ = unanswered_.press(cmd, std::move(params));
+    price_ = requests_.price_;
     sendPress();
     wait();
   }
@@ -61,13 +62,24 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     if (!press_ || request_.sent()) return;
     unanswered_.goOn();
     if (!unanswered_.isSettled()) return;
-    request_ = client_.server.Request(press_->cmd, press_->numbered(), [this](const auto& answer) {
+    runtime::Record sent = press_->numbered();
+    if (known_ != unanswered_.renewals()) sent["__price"] = price_ ? *price_ : runtime::Record();
+    request_ = client_.server.Request(press_->cmd, std::move(sent), [this](const auto& answer) {
       const bool refused = request_.refused();
+      if (answer && runtime::member(*answer, "error") == "other_price") {
+        unanswered_.found();
+        client_.gui.sounds.Play("gui_cancel");
+        return end(nullptr);
+      }
       if (answer || refused) unanswered_.found();
       if (refused) unanswered_.renew();
       hear(answer, refused);
     });
-    if (!request_.sent()) request_.withdraw();  // perhaps in the next frame
+    if (request_.sent()) {
+      unanswered_.missed(*press_);  // also if the game ends before the answer
+    } else {
+      request_.withdraw();  // perhaps in the next frame
+    }
   }
 
   void hear(const runtime::RecordPtr& answer, bool refused) {
@@ -86,7 +98,6 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     if (waited_ > untilWaitingIsShown && !isShown()) {
       show();
       box_.onShow();
-      if (press_ && request_.sent()) unanswered_.missed(*press_);  // he may close the game now
       if (!request_.sent() && !unanswered_.isAsking()) return fail(false);
     } else if (waited_ > untilFailure) {
       return fail(false);
@@ -96,7 +107,6 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
 
   void fail(bool refused) {
     failed_ = true;
-    if (press_ && request_.sent() && !refused) unanswered_.missed(*press_);
     request_.withdraw();
     frames_.remove();
     block_.reset();
@@ -146,6 +156,8 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     client_.frame.locked = false;
     const Answer callback = std::exchange(callback_, nullptr);
     client_.application.release(std::exchange(requests_.running_, nullptr));
+    if (!answer && client_.frame.tutorialRuns())
+      unanswered_.giveUp();  // the lesson waits for what came of it
     callback(answer);
     if (late_) callback(late_);
   }
@@ -176,6 +188,8 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
   Dialog_Process& box_;
   std::shared_ptr<void> block_;
   std::optional<Unanswered::Request> press_;  // none: it is a report
+  runtime::RecordPtr price_;                  // that he has seen
+  const int known_ = unanswered_.renewals();  // what he knew then
   net::SentRequest request_;
   runtime::RecordPtr late_;  // the answer to a report, behind the notice that there is none
   bool failed_ = false, is_grey_ = false;
@@ -221,6 +235,12 @@ void Requests::report(const std::string& cmd, runtime::Record params, Answer cal
                       });
 }
 
+void Requests::pay(runtime::RecordPtr price, const Callback& act) {
+  const runtime::RecordPtr before = std::exchange(price_, std::move(price));
+  const std::shared_ptr<void> after(nullptr, [&](void*) { price_ = before; });
+  act();
+}
+
 void Requests::giveUp() { unanswered_->giveUp(); }
 void Requests::renew() { unanswered_->renew(); }
 
@@ -239,39 +259,20 @@ void Requests::applyTotals(const runtime::Record& answer) {
 
 // Boxes
 
-void Requests::whenFree(Symbol& box, Callback show) {
-  const auto open = waiting_.find(&box);
-  if (open != waiting_.end()) {
-    open->second.push_back(std::move(show));
-  } else {
-    waiting_[&box];
-    show();
-  }
-}
-
-void Requests::close(Symbol& box, const Callback& then) {
-  client_.frame.closeModalDialog(box, [this, &box, then] {
-    std::deque<Callback> waiting = std::move(waiting_[&box]);
-    waiting_.erase(&box);
-    if (then) then();
-    for (Callback& show : waiting) whenFree(box, std::move(show));
-  });
-}
-
 void Requests::showNoticeBox(std::string_view title, std::string_view msg, Callback callback) {
   Dialog_DefaultMsgBox& box = client_.dialogs.get<Dialog_NoticeMsgBox>();
-  whenFree(box, [=, this, &box, title = std::string(title), msg = std::string(msg)] {
-    client_.frame.onClick(box.btn_close, [=, this, &box] { close(box, callback); });
+  client_.frame.showInTurn(box, [=, this, &box, title = std::string(title), msg = std::string(msg)] {
+    client_.frame.closeOnClick(box.btn_close, box, callback);
     box.fillup(title, msg);
     client_.frame.showModalDialog(
-        box, [this, &box] { client_.frame.moment("the notice is open", box.btn_close); });
+        box, {.on_open = [this, &box] { client_.frame.moment("the notice is open", box.btn_close); }});
   });
 }
 
 void Requests::showDefaultBox(std::string_view title, std::string_view msg, Callback callback) {
   Dialog_DefaultMsgBox& box = client_.dialogs.get<Dialog_DefaultMsgBox>();
-  whenFree(box, [=, this, &box, title = std::string(title), msg = std::string(msg)] {
-    client_.frame.onClick(box.btn_close, [=, this, &box] { close(box, callback); });
+  client_.frame.showInTurn(box, [=, this, &box, title = std::string(title), msg = std::string(msg)] {
+    client_.frame.closeOnClick(box.btn_close, box, callback);
     box.fillup(title, msg);
     client_.frame.showModalDialog(box);
   });
@@ -280,14 +281,16 @@ void Requests::showDefaultBox(std::string_view title, std::string_view msg, Call
 void Requests::showConfirmationBox(std::optional<std::string_view> title, std::string_view message,
                                    std::function<void(bool)> on_result) {
   Dialog_ConfirmationMsgBox& box = client_.dialogs.get<Dialog_ConfirmationMsgBox>();
-  whenFree(box, [=, this, &box, title = std::optional<std::string>(title), message = std::string(message)] {
-    for (const bool yes : {true, false}) {
-      client_.frame.onClick(yes ? box.btn_yes : box.btn_no,
-                            [=, this, &box] { close(box, [on_result, yes] { on_result(yes); }); });
-    }
-    box.fillup(title, message);
-    client_.frame.showModalDialog(box);
-  });
+  client_.frame.showInTurn(
+      box, [=, this, &box, title = std::optional<std::string>(title), message = std::string(message)] {
+        for (const bool yes : {true, false}) {
+          client_.frame.onClick(yes ? box.btn_yes : box.btn_no, [=, this, &box] {
+            client_.frame.closeModalDialog(box, [on_result, yes] { on_result(yes); });
+          });
+        }
+        box.fillup(title, message);
+        client_.frame.showModalDialog(box);
+      });
 }
 
 void Requests::showFatalNotice(std::string_view title, std::string_view msg, Callback on_close) {

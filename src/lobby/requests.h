@@ -1,9 +1,7 @@
 // What the player waits for, is told and is asked.
 #pragma once
 
-#include <deque>
 #include <functional>
-#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -40,6 +38,11 @@ class Requests {
   void modalCommand(const std::string& category, const std::string& cmd, runtime::Record params,
                     Answer callback);
 
+  // Does what the player pays for. What he presses there isn't done at another price: while it has waited,
+  // the server may have told that he has more or less than he saw. Then he sees it, too, and decides anew.
+  //   requests.pay(runtime::share({{"coins", 150}}), [this] { upgrade(); });
+  void pay(runtime::RecordPtr price, const Callback& act);
+
   // What has happened already, such as a battle's end: the server is asked until it has heard of it. So after
   // none, the answer may still come.
   void modalReport(const std::string& category, const std::string& cmd, runtime::Record params,
@@ -64,13 +67,11 @@ class Requests {
  private:
   class Running;
   std::shared_ptr<Running> wait(Answer callback);
-  void whenFree(gui::Symbol& box, Callback show);
-  void close(gui::Symbol& box, const Callback& then);
 
   Client& client_;
   const std::unique_ptr<Unanswered> unanswered_;
   std::shared_ptr<Running> running_;
-  std::map<gui::Symbol*, std::deque<Callback>> waiting_;  // an entry for each box that is open
+  runtime::RecordPtr price_;  // none: what is pressed now costs nothing
 };
 
 }  // namespace lobby

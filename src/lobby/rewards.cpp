@@ -18,24 +18,29 @@ namespace lobby {
 using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
 using Callback = std::function<void()>;
 
-// A pop-up that can't be filled isn't shown, and whoever waits for it goes on.
-template <class Dialog, class Fill>
-static void pop(Client& client, Dialog& dialog, Callback on_close, Fill fill, Callback on_open = {}) {
-  bool filled = false;
-  client.application.errors.guard([&] {
-    fill();
-    filled = true;
+// Several may come at once, and follow each other. One that can't be filled isn't shown, and whoever waits
+// for it goes on.
+template <class Dialog>
+static void pop(Client& client, Dialog& dialog, Callback on_close, Callback fill, Callback on_open = {}) {
+  client.frame.showInTurn(dialog, [=, &client, &dialog] {
+    bool filled = false;
+    client.application.errors.guard([&] {
+      fill();
+      filled = true;
+    });
+    if (!filled) return on_close ? on_close() : void();
+    client.frame.closeOnClick(dialog.btn_close, dialog, on_close);
+    client.frame.showModalDialog(dialog, {.on_open = on_open});
   });
-  if (!filled) return on_close ? on_close() : void();
-  client.frame.closeOnClick(dialog.btn_close, dialog, std::move(on_close));
-  client.frame.showModalDialog(dialog, std::move(on_open));
 }
 
 void showCollectedResources(Client& client, std::string_view text, std::string_view resource,
                             std::uint32_t gain, Callback on_close, std::optional<std::string_view> title) {
   Dialog_CollectedResources& dialog = client.dialogs.get<Dialog_CollectedResources>();
   pop(
-      client, dialog, std::move(on_close), [&] { dialog.fillup(title, text, resource, gain); },
+      client, dialog, std::move(on_close),
+      [&dialog, title = std::optional<std::string>(title), text = std::string(text),
+       resource = std::string(resource), gain] { dialog.fillup(title, text, resource, gain); },
       [&client, &dialog] { client.frame.moment("resources are collected", dialog.btn_close); });
 }
 
@@ -43,12 +48,14 @@ void showGainedItem(Client& client, const InventorySKU& sku, std::uint32_t amoun
                     std::string_view description, Callback on_close) {
   Dialog_PurchasedItems& dialog = client.dialogs.get<Dialog_PurchasedItems>();
   pop(client, dialog, std::move(on_close),
-      [&] { dialog.fillup(client.icons, title, description, sku, amount); });
+      [&client, &dialog, title = std::string(title), description = std::string(description), &sku, amount] {
+        dialog.fillup(client.icons, title, description, sku, amount);
+      });
 }
 
 void showPurchasedEmeralds(Client& client, std::uint32_t amount, std::string_view text, Callback on_close) {
   Dialog_PurchasedEmeralds& dialog = client.dialogs.get<Dialog_PurchasedEmeralds>();
-  pop(client, dialog, std::move(on_close), [&] {
+  pop(client, dialog, std::move(on_close), [&client, &dialog, amount, text = std::string(text)] {
     dialog.fillup(amount, text);
     client.gui.sounds.Play("win");
   });
@@ -80,7 +87,8 @@ bool checkAndShowNewTrophyChest(Client& client, const Record& answer, Callback o
   std::optional<std::string> error;
   if (!code.is_null()) error = toText(code);
   Dialog_NewTrophy& dialog = client.dialogs.get<Dialog_NewTrophy>();
-  pop(client, dialog, std::move(on_close), [&] {
+  pop(client, dialog, std::move(on_close), [&client, &dialog, answer, error] {
+    const Record& chest = member(answer, "trophy_chest");
     storeNewTrophyChest(client, answer);
     dialog.fillup(toText(member(chest, "size")),
                   toNumber(member(chest, "timer_end_time")) - client.loop.clock.now(), error,
@@ -104,7 +112,7 @@ const InventoryItem* shardsOf(const Client& client, const std::string& card_id) 
 
 void showShards(Client& client, const std::string& card_id, Callback on_close) {
   Dialog_ShardsReceived& dialog = client.dialogs.get<Dialog_ShardsReceived>();
-  pop(client, dialog, std::move(on_close), [&] {
+  pop(client, dialog, std::move(on_close), [&client, &dialog, card_id] {
     const auto* card = client.items.find<InventoryUnitCardSKU>(card_id);
     ASSERT(card, card_id.c_str());
     const InventoryItem* shards = shardsOf(client, card_id);
@@ -191,7 +199,9 @@ void showUnitCardUpgradeResult(Client& client, const InventoryCardSKU& sku, cons
   Dialog_UpgradedUnitCardInfo& dialog = client.dialogs.get<Dialog_UpgradedUnitCardInfo>();
   pop(
       client, dialog, std::move(on_close),
-      [&] { dialog.fillup2(client.icons, *client.session, sku, card, downgraded); },
+      [&client, &dialog, &sku, &card, downgraded] {
+        dialog.fillup2(client.icons, *client.session, sku, card, downgraded);
+      },
       [&client, &dialog] { client.frame.moment("a card has changed its level", dialog.wg_card); });
 }
 
@@ -224,9 +234,10 @@ void processAndShowQuestReward(Client& client, std::string_view title, std::stri
   }
 
   Dialog_QuestRewards& dialog = client.dialogs.get<Dialog_QuestRewards>();
-  pop(client, dialog, std::move(on_close), [&] {
-    dialog.fillup(title, text, amount, type, toUnsigned(member(answer, "rating_gain")), new_league_name);
-  });
+  pop(client, dialog, std::move(on_close),
+      [&dialog, title = std::string(title), text = std::string(text), amount, type,
+       rating = toUnsigned(member(answer, "rating_gain")),
+       new_league_name] { dialog.fillup(title, text, amount, type, rating, new_league_name); });
 }
 
 }  // namespace lobby

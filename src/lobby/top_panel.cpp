@@ -87,7 +87,7 @@ void TopPanel::showChangeName() {
     if (code == enter && !waits) changeName();
   };
   dialog.fillup();
-  client_.frame.showModalDialog(dialog, [&dialog] { dialog.lbl_name.takeFocus(); });
+  client_.frame.showModalDialog(dialog, {.on_open = [&dialog] { dialog.lbl_name.takeFocus(); }});
 }
 
 void TopPanel::changeName() {

@@ -5,6 +5,7 @@
 
 #include "lobby/battles/battle_host.h"
 #include "lobby/client.h"
+#include "runtime/lists.h"
 
 namespace lobby {
 
@@ -100,12 +101,20 @@ bool Unanswered::isSettled() const { return reports_.empty() && !isAsking() && (
 
 // What has happened
 
+// Everything else is told as often as it has happened.
+static bool isSameTwice(const Unanswered::Request& report) {
+  static constexpr std::string_view kinds[] = {"matchmaker.leave_queue", "deleteoffer", "fetch_results"};
+  const std::string command = runtime::toText(runtime::member(report.params, "command"));
+  return runtime::holds(kinds, command.empty() ? report.cmd : command);
+}
+
 void Unanswered::report(const std::string& cmd, Record params, Answered answered) {
   enterSession();
   const double now = client_.application.clock->milliseconds();
   Report report{numbered(cmd, std::move(params)), std::move(answered), now};
-  const auto known = std::ranges::find_if(
-      reports_, [&](const Report& other) { return other.request.isLike(report.request); });
+  const auto known = std::ranges::find_if(reports_, [&](const Report& other) {
+    return isSameTwice(report.request) && other.request.isLike(report.request);
+  });
   if (known == reports_.end()) {
     reports_.push_back(std::move(report));
     save();
@@ -179,7 +188,9 @@ void Unanswered::fetchOwnData() {
   ask("users.fetch_own_data", Record::object(), [this](const RecordPtr& answer, bool refused) {
     const bool isOld = !reports_.empty();  // something has happened since
     if (isOld || (!answer && !refused)) return renew();
-    if (answer) client_.renew(*answer);
+    if (!answer) return;
+    ++renewals_;
+    client_.renew(*answer);
   });
   if (!isAsking()) renew();
 }

@@ -47,8 +47,9 @@ class Unanswered {
   // Whether the session holds what the server does. If not, `goOn` asks.
   bool isSettled() const;
   bool isAsking() const { return asked_.sent(); }
-  void renew() { is_stale_ = true; }  // the session holds something else
-  void goOn();                        // in every frame, and when somebody waits
+  void renew() { is_stale_ = true; }          // the session holds something else
+  void goOn();                                // in every frame, and when somebody waits
+  int renewals() const { return renewals_; }  // how often the session has been renewed
 
  private:
   struct Report {
@@ -72,6 +73,7 @@ class Unanswered {
   std::optional<Request> missed_;
   std::vector<std::string> given_up_;  // numbers, until the server knows it with the next question
   bool is_stale_ = false;
+  int renewals_ = 0;
   std::deque<Report> reports_;  // in the order in which things happened
   net::SentRequest asked_;
   double not_before_ = 0;  // milliseconds

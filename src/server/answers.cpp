@@ -3,17 +3,35 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
-using runtime::member, runtime::Record, runtime::toText;
+using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
 // They lie in the player's record, so that they outlast the server: [number, operation, answer], the oldest
-// first. Without an answer it was given up.
-static constexpr std::size_t mostAnswers = 20, longestNumber = 40;
+// first. Of a request that was given up, or done long ago, only the number is kept: it isn't done any more.
+// Those are one text, since a list of them would slow down whatever else the record is read for.
+static constexpr std::size_t mostAnswers = 20, mostNumbers = 300, longestNumber = 40;
+static constexpr char between = ';';
 
 static std::string numberIn(const Record& number) {
-  demand(number.is_string() && toText(number).size() <= longestNumber, "no number");
-  return toText(number);
+  const std::string text = toText(number);
+  demand(number.is_string() && text.size() <= longestNumber && text.find(between) == text.npos, "no number");
+  return text;
+}
+
+static bool isOver(const Player& player, const std::string& number) {
+  const std::string over = between + toText(member(player.record, "over")) + between;
+  return over.find(between + number + between) != over.npos;
+}
+
+static void end(Player& player, const std::string& number) {
+  if (isOver(player, number)) return;
+  std::string over = toText(member(player.record, "over"));
+  if (!over.empty()) over += between;
+  over += number;
+  if (static_cast<std::size_t>(std::ranges::count(over, between)) >= mostNumbers)
+    over.erase(0, over.find(between) + 1);
+  player.record["over"] = std::move(over);
 }
 
 static Record& answersTo(Player& player) {
@@ -22,46 +40,50 @@ static Record& answersTo(Player& player) {
   return answers;
 }
 
-static Record* find(Player& player, const std::string& number) {
-  Record& answers = answersTo(player);
-  const auto known =
-      std::ranges::find_if(answers, [&](const Record& answer) { return answer.at(0) == number; });
-  return known == answers.end() ? nullptr : &*known;
+static Record::iterator find(Record& answers, const std::string& number) {
+  return std::ranges::find_if(answers, [&](const Record& answer) { return answer.at(0) == number; });
 }
 
 static void keep(Player& player, Record answer) {
   Record& answers = answersTo(player);
   answers.push_back(std::move(answer));
-  if (answers.size() > mostAnswers) answers.erase(answers.begin());
+  if (answers.size() <= mostAnswers) return;
+  const std::string oldest = toText(answers[0][0]);
+  answers.erase(answers.begin());
+  end(player, oldest);
 }
 
 static void giveUp(Player& player, const Record& numbers) {
   demand(numbers.is_array() && numbers.size() <= mostAnswers, "no numbers");
   for (const Record& given : numbers) {
     const std::string number = numberIn(given);
-    Record* known = find(player, number);
-    if (!known) {
-      keep(player, {number, "", nullptr});
-      continue;
-    }
-    const bool wasDone = !known->at(2).is_null();
-    (*known)[2] = nullptr;
-    const OperationRow* operation = wasDone ? findOperation(toText(known->at(1))) : nullptr;
-    if (operation && operation->unheard) operation->unheard(player);
+    Record& answers = answersTo(player);
+    const auto known = find(answers, number);
+    const OperationRow* done = known == answers.end() ? nullptr : findOperation(toText(known->at(1)));
+    if (known != answers.end()) answers.erase(known);
+    end(player, number);
+    if (done && done->unheard) done->unheard(player);
   }
 }
 
 Record answerOnce(const OperationRow& operation, const Request& request) {
   if (const Record& numbers = request["given_up"]; !numbers.is_null()) giveUp(request.player(), numbers);
-  if (request["__once"].is_null() || operation.repeated == Repeated::anew) return operation.run(request);
+  if (request["__once"].is_null()) return operation.run(request);
   const std::string number = numberIn(request["__once"]);
-  if (const Record* known = find(request.player(), number)) {
+  demand(!isOver(request.player(), number), "it is over");
+  if (operation.repeated == Repeated::anew) return operation.run(request);
+  Record& answers = answersTo(request.player());
+  if (const auto known = find(answers, number); known != answers.end()) {
     Record answer = known->at(2);
-    demand(!answer.is_null(), "given up");
+    demand(!answer.is_null(), "given up");  // older records tell it so
     request.player().updateTotals(answer);
     return answer;
   }
   Record answer = operation.run(request);
+  for (const auto& [resource, price] : request["__price"].items()) {
+    const auto paid = request.player().paid.find(resource);
+    expect(paid == request.player().paid.end() || paid->second == toUnsigned(price), "other_price");
+  }
   keep(request.player(), {number, operation.name, answer});
   return answer;
 }

@@ -26,6 +26,8 @@ static Record fetchOwnData(const Request& request) {
   } else {
     login["user"].erase("clan_tag");
   }
+  login["session"]["seasons"] = request.game.ranking.seasons();
+  login["session"]["lottery_slots"] = member(player.record, "lottery_slots");
   Record answer = loginRecord(*request.game.rules.file, login, player.id, request.game.clock.unixTime(),
                               request.game.rules.packedConfig);
   answer["first_session"] = member(player.record, "logins") == 1;

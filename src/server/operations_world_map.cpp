@@ -60,6 +60,13 @@ class LastSlots {
 // From here on the client finds things, and tells them with its next commit.
 static void beginExploring(Player& player) { player.record["explores"] = {{"since", player.now}}; }
 
+// Bosses that he has revived and not fought yet: their words, as they were while dead. His map shows them so.
+static Record& revivedBosses(Player& player) {
+  Record& words = player.record["revived"];
+  if (!words.is_array()) words = Record::array();
+  return words;
+}
+
 // Each change of a cell took a slot of its own; from now on the last ones are enough.
 static Record loadWorldMap(const Request& request) {
   beginExploring(request.player());
@@ -71,11 +78,17 @@ static Record loadWorldMap(const Request& request) {
     if (slots.of(all[slot]) == slot) words.push_back(all[slot]);
   }
   keep(request.player(), words);
-  return {{"storage", CellWord::pack(words)}};
+  const Record& revived = revivedBosses(request.player());
+  for (const Record& boss : revived) {
+    const std::uint32_t word = toUnsigned(boss), slot = LastSlots(words).of(word);
+    if (slot != LastSlots::none) words[slot] = word;
+  }
+  return {{"storage", CellWord::pack(words)}, {"revived", revived}};
 }
 
 static Record resetWorldMap(const Request& request) {
   request.player().record.erase("worldmap");
+  request.player().record.erase("revived");
   return Record::object();
 }
 
@@ -146,6 +159,7 @@ static Record commitWorldMap(const Request& request) {
   Words words = wordsOf(player);
   LastSlots slots(words);
   Found found{};
+  Record revived;  // null: no boss
   const std::vector<std::string> queue = runtime::split(toText(request["queue"]), ";");
   demand(queue.size() % 2 == 0, "a slot without a word");
   for (std::size_t i = 0; i < queue.size(); i += 2) {
@@ -154,9 +168,10 @@ static Record commitWorldMap(const Request& request) {
     };
     const std::uint32_t slot = number(i), word = number(i + 1);
     demand(slot <= words.size() && slot < mostWords, "no such slot");
+    const std::uint32_t last = slots.of(word), before = last == LastSlots::none ? 0 : words[last];
+    const Cell known = Cell::Decode(CellWord::cell(before));
+    if (known.isDeadBoss()) revived = before;
     if (const Cell cell = Cell::Decode(CellWord::cell(word)); cell.content == Cell::CONTENT_ENCOUNTER) {
-      const std::uint32_t last = slots.of(word);
-      const Cell known = Cell::Decode(last == LastSlots::none ? 0 : CellWord::cell(words[last]));
       if (known.content == Cell::CONTENT_ENCOUNTER) {
         demand(cell.encounter == known.encounter && cell.encounter_value == known.encounter_value,
                "something else is there");
@@ -182,8 +197,8 @@ static Record commitWorldMap(const Request& request) {
     demand(player.points("respts", revivals) > 0, "no revival points");
     player.spend("respts", 1, revivals, player.now);
     player.count("ressurections");
-    Record& revived = player.record["revived_bosses"];
-    revived = toUnsigned(revived) + 1;
+    raise(player.record["revived_bosses"], 1);
+    if (!revived.is_null()) revivedBosses(player).push_back(revived);
   }
   keep(player, words);
   beginExploring(player);
@@ -285,6 +300,13 @@ static Record consumeEncounter(const Request& request) {
   return answer;
 }
 
+// From here on it is a battle like any other.
+static Record fightRessurectedBoss(const Request& request) {
+  Record& revived = revivedBosses(request.player());
+  revived.erase(std::ranges::remove(revived, request["cell"]).begin(), revived.end());
+  return Record::object();
+}
+
 static Record consumeRessurectedBoss(const Request& request) {
   Player& player = request.player();
   const std::uint32_t revived = toUnsigned(member(player.record, "revived_bosses"));
@@ -301,6 +323,7 @@ static constexpr OperationRow worldMapRows[] = {
     {"worldmap: reset", resetWorldMap},
     {"worldmap: commit_queue", commitWorldMap},
     {"worldmap: consume_encounter", consumeEncounter},
+    {"worldmap: fight_ressurected_boss", fightRessurectedBoss},
     {"worldmap: consume_ressurected_boss", consumeRessurectedBoss},
 };
 const std::span<const OperationRow> worldMapOperations = worldMapRows;

@@ -87,13 +87,16 @@ std::uint32_t Player::pay(std::string_view name, std::uint32_t amount) {
   demand(total(name) >= amount + (resource.name == ResourceType::COINS ? pledged : 0), "not enough");
   const std::uint32_t free = toUnsigned(member(user(), resource.given)), given = std::min(free, amount);
   user()[resource.given] = free - given;
+  paid[resource.name] += amount;
   if (amount > given) user()[resource.paid] = toUnsigned(user()[resource.paid]) - (amount - given);
   return total(name);
 }
 
 void Player::updateTotals(Record& answer) const {
   for (const Resource& resource : lobby::resources) {
-    if (answer.contains(resource.total)) answer[resource.total] = total(resource.name);
+    for (const std::string_view name : {std::string_view(resource.total), resource.name}) {
+      if (answer.contains(name)) answer[name] = total(resource.name);
+    }
   }
 }
 

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <nlohmann/json.hpp>
 #include <optional>
 #include <stdexcept>
@@ -55,7 +56,8 @@ class Player {
   const std::uint32_t formerCoinsEarned;
   double registered() const;  // in Unix time
   const Rules& rules;
-  std::uint32_t pledged = 0;  // coins that he has bet, and mustn't spend
+  std::uint32_t pledged = 0;                       // coins that he has bet, and mustn't spend
+  std::map<std::string_view, std::uint32_t> paid;  // in this change, by the resources' names
 
   // "user" and "session" are as clients read them; whatever else is here only the server knows. A new value
   // may move all that lies beside it: hold no reference while something is paid, gained or noted.
@@ -75,7 +77,7 @@ class Player {
   std::uint32_t reward(std::string_view resource, std::uint32_t amount, bool inDuel = false) const;
   std::uint32_t earn(std::string_view resource, std::uint32_t amount, bool inDuel = false);
   void count(const char* statistic, bool earns = true);  // one more, also for his achievements
-  void updateTotals(runtime::Record& answer) const;      // those that stand in it
+  void updateTotals(runtime::Record& answer) const;      // those that stand in it, by either name
 
   // Items
   std::uint32_t itemNumber(const std::string& id, const char* field = "N") const;

@@ -3,68 +3,15 @@
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/matchmaking.h"
 #include "lobby/dialogs/dialog_msg_box.h"
-#include "lobby/dialogs/dialog_process.h"
-#include "lobby/lessons/tutorial.h"
 #include "lobby/screens/screen_raid.h"
-#include "tests/lobby/lobby_fixture.h"
+#include "tests/lobby/bad_line_fixture.h"
 
 namespace lobby {
 namespace {
 
 using runtime::RecordPtr, runtime::toUnsigned;
 
-struct BadLineTest : LobbyFixture {
-  Device* device = nullptr;
-  Client* client = nullptr;
-  std::vector<RecordPtr> answers;
-
-  BadLineTest() {
-    server.reset();
-    newPlayersAre = "rich";
-    startServer();
-    enter("ruth");
-  }
-  void enter(const std::string& name) {
-    device = &start(name);
-    client = device->client.get();
-    EXPECT_TRUE(until([&] { return device->isIn(); }));
-    if (client->frame.tutorialRuns()) client->tutorial.skip();
-    wait(100);
-    while (client->frame.modalDialog())
-      client->frame.closeModalDialog(*client->frame.modalDialog()), wait(100);
-    device->log.clear();
-  }
-  void leave() {
-    device->client.reset();
-    devices.clear();
-  }
-  User& user() { return client->session->user; }
-  Record saved() {
-    return *server->database.find(server::Database::Table::players, client->session->user.qvuid());
-  }
-  std::uint32_t emeraldsThere() {
-    const Record user = saved()["user"];
-    return toUnsigned(user["free_hard_currency"]) + toUnsigned(runtime::member(user, "paid_hard_currency"));
-  }
-  // Does something whose answer comes 2 s after the player was told that there is none.
-  void stalled(const std::function<void()>& act) {
-    serverIsSilentUntil = std::numeric_limits<double>::infinity();
-    act();
-    ASSERT_TRUE(until([&] { return isTold(); }));
-    press(*device, "GOT IT");
-    wait(200);
-    serverIsSilentUntil = 0;
-  }
-  bool isTold() {
-    const Dialog_Process& notice = client->dialogs.get<Dialog_Process>();
-    return notice.stage() && notice.btn_close.visible;
-  }
-  void ask(const char* cmd, Record params) {
-    client->requests.modalServerRequest(cmd, std::move(params),
-                                        [this](const RecordPtr& answer) { answers.push_back(answer); });
-  }
-  void buy() { ask("shop.purchase", {{"sku_id", "booster_2"}}); }
-};
+struct BadLineTest : BadLineFixture {};
 
 TEST_F(BadLineTest, SellsOnceHoweverOftenThePlayerPresses) {
   const std::uint32_t emeralds = emeraldsThere();

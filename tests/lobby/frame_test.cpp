@@ -48,8 +48,8 @@ TEST_F(FrameTest, DialogsWaitForEachOtherAndCloseByName) {
   std::vector<std::string> happened;
   const auto note = [&](const char* what) { return [&happened, what] { happened.push_back(what); }; };
 
-  frame.showModalDialog(first, note("first open"));
-  frame.showModalDialog(second, note("second open"));
+  frame.showModalDialog(first, {.on_open = note("first open")});
+  frame.showModalDialog(second, {.on_open = note("second open")});
   frame.closeModalDialog(first, note("first closed"));  // it lies beneath the other
   pass(2);
   EXPECT_THAT(happened, ElementsAre("first open", "second open"));

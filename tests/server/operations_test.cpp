@@ -177,9 +177,13 @@ TEST_F(OperationsTest, TakeThePriceOfADungeonAndPayForOneExit) {
     EXPECT_EQ(none["mobs_reward"], 0) << "he hasn't been there";
     EXPECT_FALSE(none.contains("recipe_reward") || none.contains("chest_reward_type"));
   }
-  command(anna, "misc", "enter_dungeon");
+  command(anna, "misc", "enter_dungeon", {{"__once", "entry"}});
   clock->advance(3600e3);
-  EXPECT_EQ(command(anna, "misc", "exit_dungeon", {{"mobs_defeated", -1}})["mobs_reward"], 0);
+  const Record left = command(anna, "misc", "exit_dungeon", {{"mobs_defeated", -1}, {"given_up", {"entry"}}});
+  EXPECT_EQ(left["mobs_reward"], 0);
+  const int emeralds = user()["free_hard_currency"];
+  EXPECT_TRUE(command(anna, "misc", "enter_dungeon").contains("boss_encounter_room"));
+  EXPECT_EQ(user()["free_hard_currency"], emeralds - rules().variables.DUNGEON_PRICE) << "that run has ended";
 }
 
 TEST_F(OperationsTest, UseUpASealForEachTrial) {
@@ -434,6 +438,35 @@ TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
   EXPECT_FALSE(command(anna, "worldmap", "load").contains("storage"));
 }
 
+// Whoever hasn't heard that he revived a boss finds him there on his next visit, free of charge.
+TEST_F(OperationsTest, RememberARevivedBossUntilHeIsFought) {
+  using core::Cell, core::CellWord;
+  const auto word = [](Cell::Content content, Cell::Encounter encounter) {
+    return CellWord::PackCellWithCoords(
+        Cell{0, 0, Cell::STATE_DISCOVERED, content, encounter, 2}.storageValue(), 3, 7);
+  };
+  const auto commit = [&](std::uint32_t word, bool revives) {
+    return command(
+        anna, "worldmap", "commit_queue",
+        {{"queue", "0;" + std::to_string(word)}, {"expts_used", revives ? 0 : 1}, {"respt_used", revives}});
+  };
+  const std::uint32_t dead = word(Cell::CONTENT_CONSUMED_ENCOUNTER, Cell::ENCOUNTER_BOSS);
+  change([](Record& player) { player["user"]["respts_extra"] = 1; });
+  commit(word(Cell::CONTENT_ENCOUNTER, Cell::ENCOUNTER_BOSS), false);
+  command(
+      anna, "worldmap", "consume_encounter",
+      {{"index", 0}, {"cell", dead}, {"encounter_type", "boss"}, {"reward", "tomes"}, {"boss_power", 0.5}});
+  ASSERT_FALSE(commit(word(Cell::CONTENT_WILDERNESS, Cell::NO_ENCOUNTER), true).is_null());
+  for (int visit = 0; visit < 2; ++visit) {
+    const Record map = command(anna, "worldmap", "load");
+    EXPECT_EQ(map["revived"], Record::array({dead}));
+    EXPECT_EQ(CellWord::unpack(map["storage"].get<std::string>()), std::vector{dead});
+  }
+  command(anna, "worldmap", "fight_ressurected_boss", {{"cell", dead}});
+  EXPECT_TRUE(command(anna, "worldmap", "load")["revived"].empty());
+  EXPECT_FALSE(command(anna, "worldmap", "consume_ressurected_boss", {{"boss_power", 1}}).is_null());
+}
+
 // Clients give requests numbers, and ask again when an answer doesn't come.
 TEST_F(OperationsTest, AreDoneOnceForEachNumber) {
   change([](Record& player) { player["user"]["free_hard_currency"] = 500; });
@@ -451,4 +484,28 @@ TEST_F(OperationsTest, AreDoneOnceForEachNumber) {
   EXPECT_TRUE(buy(again, "4").is_null()) << "it was on its way for long";
   EXPECT_TRUE(buy(again, std::string(1000, '5').c_str()).is_null());
   EXPECT_EQ(user()["free_hard_currency"], 500 - 3 * price);
+
+  for (int i = 0; i < 30; ++i) {
+    ask(again, "matchmaker.leave_queue", {{"__once", "leave" + std::to_string(i)}});
+  }
+  EXPECT_TRUE(buy(again, "3").is_null()) << "a report of his other device";
+  EXPECT_EQ(user()["free_hard_currency"], 500 - 3 * price);
+  const auto search = [&](const Record& givenUp) {
+    return command(again, "raid", "search_candidates", {{"__once", "late"}, {"given_up", givenUp}});
+  };
+  EXPECT_TRUE(search(nullptr).contains("candidates"));
+  EXPECT_TRUE(search(nullptr).contains("candidates")) << "as often as he likes";
+  EXPECT_TRUE(search({"late"}).is_null()) << "he is elsewhere by now";
+}
+
+TEST_F(OperationsTest, ArentDoneAtAnotherPriceThanHeSaw) {
+  change([](Record& player) { player["user"]["free_hard_currency"] = 500; });
+  const auto buy = [&](int price) {
+    return ask(
+        anna, "shop.purchase",
+        {{"sku_id", "catalyst_2"}, {"__once", std::to_string(price)}, {"__price", {{"emeralds", price}}}});
+  };
+  EXPECT_EQ(buy(40)["error"], "other_price");
+  EXPECT_EQ(user()["free_hard_currency"], 500);
+  EXPECT_EQ(buy(45)["hardcurrency"], 455);
 }

@@ -114,6 +114,7 @@ void DungeonRuns::buyEntry() {
         if (!answer || answer->contains("error")) return;
         client_.requests.applyTotals(*answer);
         client_.session->dungeon_is_paid = false;
+        client_.frame.refill();  // the next one isn't free
         client_.track.Purchase("dungeon_pass", "emeralds", client_.session->server_vars.DUNGEON_PRICE);
         const DungeonEntry entry(*answer);
         if (entry.boss_encounter_room >= 0) client_.track.CustomEvent(Metric::DUNGEON_BOSS_ENCOUNTER);

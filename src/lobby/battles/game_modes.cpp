@@ -42,7 +42,7 @@ void GameModes::fill() {
        .campaign_stage = client_.local_battles.campaign_stage(),
        .arena_rating = static_cast<int>(user.rating()) < arena ? arena : -1,
        .has_clan = user.clanTag.has_value(),
-       .dungeon_price = variables.DUNGEON_PRICE});
+       .dungeon_price = client_.session->dungeon_is_paid ? 0 : variables.DUNGEON_PRICE});
 }
 
 void GameModes::updateMarks() {

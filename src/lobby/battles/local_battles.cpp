@@ -59,16 +59,19 @@ void LocalBattles::showPracticeVictory(const Record& answer) {
   client_.requests.applyTotals(answer);
   client_.gui.sounds.Play("income");
   Dialog_PracticeVictory& dialog = client_.dialogs.get<Dialog_PracticeVictory>();
-  dialog.fillup(runtime::toUnsigned(runtime::member(answer, "softcurrency_gain")));
-  const auto leave = [this, &dialog](runtime::DisplayObject& button, std::function<void()> next) {
-    client_.frame.onClick(button, [this, &dialog, next = std::move(next)] {
-      client_.frame.closeModalDialog(dialog, next, next != nullptr);
-    });
-  };
-  leave(dialog.btn_close, {});
-  leave(dialog.btn_raid, [this] { client_.navigator.searchRaid(); });
-  leave(dialog.btn_worldmap, [this] { client_.navigator.showWorldMap(false); });
-  client_.frame.showModalDialog(dialog);
+  const std::uint32_t coins = runtime::toUnsigned(runtime::member(answer, "softcurrency_gain"));
+  client_.frame.showInTurn(dialog, [this, &dialog, coins] {
+    dialog.fillup(coins);
+    const auto leave = [this, &dialog](runtime::DisplayObject& button, std::function<void()> next) {
+      client_.frame.onClick(button, [this, &dialog, next = std::move(next)] {
+        client_.frame.closeModalDialog(dialog, next, next != nullptr);
+      });
+    };
+    leave(dialog.btn_close, {});
+    leave(dialog.btn_raid, [this] { client_.navigator.searchRaid(); });
+    leave(dialog.btn_worldmap, [this] { client_.navigator.showWorldMap(false); });
+    client_.frame.showModalDialog(dialog);
+  });
 }
 
 int LocalBattles::campaign_stage() const {

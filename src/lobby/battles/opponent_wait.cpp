@@ -40,7 +40,7 @@ void OpponentWait::begin(Kind kind) {
     const auto kept = kind_;  // the dialog closes after the wait
     if (kept && kept->on_tick) kept->on_tick();
   };
-  client_.frame.showModalDialog(dialog, {}, tick, kind_->instantly);
+  client_.frame.showModalDialog(dialog, {.on_tick = tick}, kind_->instantly);
 }
 
 void OpponentWait::cancel() {

@@ -171,54 +171,60 @@ void Portal::reward(std::uint32_t trial, const Record& answer) {
   Frame& frame = client_.frame;
   if (!card) {
     Dialog_PortalResults& dialog = client_.dialogs.get<Dialog_PortalResults>();
-    dialog.fillup(coins, trial);
-    frame.closeOnClick(dialog.btn_close, dialog);
-    return frame.showModalDialog(dialog);
+    return frame.showInTurn(dialog, [&frame, &dialog, coins, trial] {
+      dialog.fillup(coins, trial);
+      frame.closeOnClick(dialog.btn_close, dialog);
+      frame.showModalDialog(dialog);
+    });
   }
   Dialog_BossResults& dialog = client_.dialogs.get<Dialog_BossResults>();
-  dialog.fillup(
-      client_.icons,
-      {.victory = true,
-       .text = trial == 2
-                   ? language.tr("Испытание позади. Чем дальше вы прошли, тем больше награда!",
-                                 "The challenge is over. The farther you got, the greater your reward!")
-                   : language.tr("Вы успешно прошли часть испытания и получаете небольшую награду.",
-                                 "You've passed a part of the challenge and get a small reward."),
-       .coins_amount = coins,
-       .boss_card_sku = card,
-       .boss_card_shards_container = shards,
-       .shards_required = client_.session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED,
-       .enable_info_btn = shards != nullptr},
-      [this, card] { client_.navigator.showCardInfo({.sku = card, .disable_upgrade = true}); });
-  frame.onClick(dialog.btn_info, [this] {
-    client_.requests.showNoticeBox(
-        client_.language.tr("СПРАВКА", "INFO"),
-        client_.language.tr("Эти осколки необходимы для получения одной из Карт Портала.",
-                            "These shards are required to collect a Portal Card."));
+  frame.showInTurn(dialog, [=, this, &dialog, &language, &frame] {
+    dialog.fillup(
+        client_.icons,
+        {.victory = true,
+         .text = trial == 2
+                     ? language.tr("Испытание позади. Чем дальше вы прошли, тем больше награда!",
+                                   "The challenge is over. The farther you got, the greater your reward!")
+                     : language.tr("Вы успешно прошли часть испытания и получаете небольшую награду.",
+                                   "You've passed a part of the challenge and get a small reward."),
+         .coins_amount = coins,
+         .boss_card_sku = card,
+         .boss_card_shards_container = shards,
+         .shards_required = client_.session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED,
+         .enable_info_btn = shards != nullptr},
+        [this, card] { client_.navigator.showCardInfo({.sku = card, .disable_upgrade = true}); });
+    frame.onClick(dialog.btn_info, [this] {
+      client_.requests.showNoticeBox(
+          client_.language.tr("СПРАВКА", "INFO"),
+          client_.language.tr("Эти осколки необходимы для получения одной из Карт Портала.",
+                              "These shards are required to collect a Portal Card."));
+    });
+    std::function<void()> showCard;
+    if (!shards) {  // the card is his now: that was the last one, or he has got it whole
+      showCard = [this, card] {
+        client_.gui.sounds.Play("prize_mystery");
+        client_.navigator.showCardInfo({.sku = card,
+                                        .item = client_.session->user.inventoryCard(card->id),
+                                        .disable_dissipation = true,
+                                        .disable_upgrade = true});
+      };
+    }
+    frame.closeOnClick(dialog.btn_close, dialog, showCard);
+    frame.showModalDialog(dialog);
   });
-  std::function<void()> showCard;
-  if (!shards) {  // the card is his now: that was the last one, or he has got it whole
-    showCard = [this, card] {
-      client_.gui.sounds.Play("prize_mystery");
-      client_.navigator.showCardInfo({.sku = card,
-                                      .item = client_.session->user.inventoryCard(card->id),
-                                      .disable_dissipation = true,
-                                      .disable_upgrade = true});
-    };
-  }
-  frame.closeOnClick(dialog.btn_close, dialog, showCard);
-  frame.showModalDialog(dialog);
 }
 
 void Portal::showDefeat() {
   Dialog_BossResults& dialog = client_.dialogs.get<Dialog_BossResults>();
-  dialog.fillup(client_.icons,
-                {.text = client_.language.tr(
-                     "Безжалостный портал испытаний на этот раз не сделал снисхождения.",
-                     "Unfortunately, the challenge was too hard to handle. Better luck next time!"),
-                 .disable_advice = true});
-  client_.frame.closeOnClick(dialog.btn_close, dialog);
-  client_.frame.showModalDialog(dialog);
+  client_.frame.showInTurn(dialog, [this, &dialog] {
+    dialog.fillup(client_.icons,
+                  {.text = client_.language.tr(
+                       "Безжалостный портал испытаний на этот раз не сделал снисхождения.",
+                       "Unfortunately, the challenge was too hard to handle. Better luck next time!"),
+                   .disable_advice = true});
+    client_.frame.closeOnClick(dialog.btn_close, dialog);
+    client_.frame.showModalDialog(dialog);
+  });
 }
 
 }  // namespace lobby

@@ -176,11 +176,13 @@ void Raid::showResults(const Record& answer, bool victory) {
   if (victory) client_.requests.applyTotals(answer);
   const std::uint32_t reward = toUnsigned(member(answer, "softcurrency_gain"));
   Dialog_RaidResults& dialog = client_.dialogs.get<Dialog_RaidResults>();
-  dialog.fillup(reward);
-  client_.gui.sounds.Play(reward > 0 ? "victory" : "gong");
-  client_.frame.closeOnClick(dialog.btn_close, dialog,
-                             [this, answer] { checkAndShowNewTrophyChest(client_, answer); });
-  client_.frame.showModalDialog(dialog);
+  client_.frame.showInTurn(dialog, [this, &dialog, answer, reward] {
+    dialog.fillup(reward);
+    client_.gui.sounds.Play(reward > 0 ? "victory" : "gong");
+    client_.frame.closeOnClick(dialog.btn_close, dialog,
+                               [this, answer] { checkAndShowNewTrophyChest(client_, answer); });
+    client_.frame.showModalDialog(dialog);
+  });
 }
 
 }  // namespace lobby

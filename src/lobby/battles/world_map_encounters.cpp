@@ -13,6 +13,7 @@
 #include "lobby/rules/enums.h"
 #include "lobby/rules/resources.h"
 #include "lobby/worldmap/tiles.h"
+#include "runtime/lists.h"
 #include "runtime/text.h"
 
 namespace lobby {
@@ -117,8 +118,12 @@ void WorldMapEncounters::emptyMine(const Encounter& encounter) {
 
 // Bosses
 
+static std::uint32_t wordOf(const Encounter& dead) {
+  return CellWord::PackCellWithCoords(dead.cell.storageValue(), dead.x, dead.y);
+}
+
 void WorldMapEncounters::ressurectBoss(const Encounter& dead) {
-  const bool isPaid = revived_ && revived_->map == dead.map && revived_->x == dead.x && revived_->y == dead.y;
+  const bool isPaid = runtime::holds(revived, wordOf(dead));
   if (!isPaid && client_.session->user.ressurectionPoints() == 0) {
     client_.gui.sounds.Play("gui_cancel");
     return;
@@ -128,10 +133,15 @@ void WorldMapEncounters::ressurectBoss(const Encounter& dead) {
   client_.requests.showConfirmationBox(
       client_.language.tr(captions::confirm),
       client_.language.tr(
-          "Вы хотите воскресить этого босса, используя 1 очко воскрешения? Он будет сильнее обычного, но "
-          "награда — очки чести!",
-          "Do you want to resurrect this dead boss using 1 revival point? He will be stronger than usual, "
-          "but the reward is honor points!"),
+          isPaid
+              ? Text("Вы уже воскресили этого босса. Сразиться с ним? Награда — очки чести!",
+                     "You have resurrected this boss already. Do you want to fight him? The reward is honor "
+                     "points!")
+              : Text(
+                    "Вы хотите воскресить этого босса, используя 1 очко воскрешения? Он будет сильнее "
+                    "обычного, но награда — очки чести!",
+                    "Do you want to resurrect this dead boss using 1 revival point? He will be stronger than "
+                    "usual, but the reward is honor points!")),
       [this, dead, isPaid](bool yes) {
         if (!yes) return;
         if (!isPaid) {
@@ -142,9 +152,8 @@ void WorldMapEncounters::ressurectBoss(const Encounter& dead) {
         }
         visit_.enableMouseEvents(false);
         visit_.commit_queue(*dead.map, [this, dead](bool done) {
-          revived_.reset();
           if (done) return fight(dead, true);
-          revived_ = dead;
+          runtime::addOnce(revived, wordOf(dead));
           dead.map->putStorageCellUnsafe(dead.x, dead.y, dead.cell.storageValue());  // he lies there still
           visit_.enableMouseEvents(true);
         });
@@ -153,6 +162,10 @@ void WorldMapEncounters::ressurectBoss(const Encounter& dead) {
 
 void WorldMapEncounters::fight(const Encounter& encounter, bool ressurected) {
   client_.gui.sounds.Play("bell");
+  if (ressurected) {
+    client_.requests.report("worldmap.commands",
+                            {{"command", "fight_ressurected_boss"}, {"cell", wordOf(encounter)}});
+  }
   const core::OffsetCoord place{encounter.x, encounter.y};
   const core::Cell::Boss& who = Cell::bosses[encounter.cell.bossIndex()];
   const Boss boss{.id = std::string(who.filename),
@@ -265,38 +278,41 @@ void WorldMapEncounters::takeReward(const Reward& reward, const Record& answer) 
 
 void WorldMapEncounters::showResults(const Dialog_BossResults::Result& result, const std::string& info) {
   Dialog_BossResults& dialog = client_.dialogs.get<Dialog_BossResults>();
-  dialog.fillup(client_.icons, result, [this, card = result.boss_card_sku] {
-    client_.navigator.showCardInfo(
-        {.sku = card, .item = client_.session->user.inventoryCard(card->id), .disable_upgrade = true});
-  });
-  client_.frame.onClick(dialog.btn_info, [this, info] {
-    client_.requests.showNoticeBox(client_.language.tr("СПРАВКА", "INFO"), info);
-  });
-  client_.frame.onClick(dialog.btn_close, [this, &dialog, victory = result.victory] {
-    client_.frame.closeModalDialog(
-        dialog,
-        [this, victory] {
-          if (victory) tryProposeToRateApp(client_, {});
-        },
-        victory);
-  });
-  if (!client_.videos || !result.victory) return client_.frame.showModalDialog(dialog);
-
-  const std::uint32_t coins = client_.session->server_vars.REWADS_BOSSCOINS_REWARD;
-  dialog.btn_rewads_x2.setText(client_.language.tr("+%1", "+%1 FREE!", {core::FormatPrice(coins)}));
-  for (gui::Button* button : {&dialog.btn_rewads, &dialog.btn_rewads_x2}) {
-    client_.frame.onClick(*button, [this, &dialog, coins] {
-      client_.videos->showRewardedVideo(RewardedVideoType::BOSSCOINS, ResourceType::COINS, coins,
-                                        [&dialog](bool rewarded) {
-                                          if (!rewarded) return;
-                                          dialog.btn_rewads.setEnabled(false);
-                                          dialog.btn_rewads_x2.setEnabled(false);
-                                        });
+  client_.frame.showInTurn(dialog, [this, &dialog, result, info] {
+    dialog.fillup(client_.icons, result, [this, card = result.boss_card_sku] {
+      client_.navigator.showCardInfo(
+          {.sku = card, .item = client_.session->user.inventoryCard(card->id), .disable_upgrade = true});
     });
-  }
-  client_.frame.showModalDialog(dialog, {}, [this, &dialog] {
-    if (!dialog.btn_rewads.enabled()) return;  // once for each victory
-    dialog.btn_rewads.visible = dialog.btn_rewads_x2.visible = client_.adverts->rewardedVideoReady();
+    client_.frame.onClick(dialog.btn_info, [this, info] {
+      client_.requests.showNoticeBox(client_.language.tr("СПРАВКА", "INFO"), info);
+    });
+    client_.frame.onClick(dialog.btn_close, [this, &dialog, victory = result.victory] {
+      client_.frame.closeModalDialog(
+          dialog,
+          [this, victory] {
+            if (victory) tryProposeToRateApp(client_, {});
+          },
+          victory);
+    });
+    if (!client_.videos || !result.victory) return client_.frame.showModalDialog(dialog);
+
+    const std::uint32_t coins = client_.session->server_vars.REWADS_BOSSCOINS_REWARD;
+    dialog.btn_rewads_x2.setText(client_.language.tr("+%1", "+%1 FREE!", {core::FormatPrice(coins)}));
+    for (gui::Button* button : {&dialog.btn_rewads, &dialog.btn_rewads_x2}) {
+      client_.frame.onClick(*button, [this, &dialog, coins] {
+        client_.videos->showRewardedVideo(RewardedVideoType::BOSSCOINS, ResourceType::COINS, coins,
+                                          [&dialog](bool rewarded) {
+                                            if (!rewarded) return;
+                                            dialog.btn_rewads.setEnabled(false);
+                                            dialog.btn_rewads_x2.setEnabled(false);
+                                          });
+      });
+    }
+    client_.frame.showModalDialog(dialog, {.on_tick = [this, &dialog] {
+                                    if (!dialog.btn_rewads.enabled()) return;  // once for each victory
+                                    dialog.btn_rewads.visible = dialog.btn_rewads_x2.visible =
+                                        client_.adverts->rewardedVideoReady();
+                                  }});
   });
 }
 

@@ -3,7 +3,7 @@
 
 #include <functional>
 #include <memory>
-#include <optional>
+#include <vector>
 
 #include "core/cell.h"
 #include "lobby/dialogs/dialog_boss_results.h"
@@ -29,6 +29,7 @@ class WorldMapEncounters {
 
   void touched(const Encounter& encounter);
   void ressurectBoss(const Encounter& dead);  // for a revival point, if the player wants to
+  std::vector<std::uint32_t> revived;  // the words of those who have cost a point, and weren't fought yet
 
  private:
   bool deckIsReady();
@@ -51,7 +52,6 @@ class WorldMapEncounters {
 
   Client& client_;
   WorldMapVisit& visit_;
-  std::optional<Encounter> revived_;  // a boss whose fight didn't begin: he has cost a point already
 };
 
 }  // namespace lobby

@@ -47,6 +47,9 @@ void WorldMapVisit::load(bool reenter) {
         try {
           const Record& text = runtime::member(*answer, "storage");
           if (!text.is_null()) storage = CellWord::unpack(runtime::toText(text));
+          encounters_.revived.clear();
+          for (const Record& boss : runtime::member(*answer, "revived"))
+            encounters_.revived.push_back(runtime::toUnsigned(boss));
         } catch (const std::runtime_error& error) {  // an empty map would be stored over his own
           client_.application.log.write(std::string("the world map can't be read: ") + error.what());
           return closeMapLoading(client_);

@@ -127,8 +127,17 @@ void CardInfo::showCardInfo(const Navigator::CardInfo& card) {
     if (card) client_.navigator.showClanAltar(*card, {});
   });
 
-  fillup(card);
-  frame.showModalDialog(dialog, [&frame, &dialog] { frame.moment("a card is shown", dialog.btn_upgrade); });
+  fillup(card);  // at once: the item may be gone by the time the dialog comes
+  std::function<void()> fill;
+  if (card.item && card.item == client_.session->user.inventoryCard(sku.id)) {
+    fill = [this, his = card]() mutable {
+      his.item = client_.session->user.inventoryCard(his.sku->id);
+      fillup(his);
+    };
+  }
+  frame.showModalDialog(dialog, {.fill = fill, .on_open = [&frame, &dialog] {
+                                   frame.moment("a card is shown", dialog.btn_upgrade);
+                                 }});
 }
 
 void CardInfo::leadOn(runtime::DisplayObject& button, std::function<void()> next) {

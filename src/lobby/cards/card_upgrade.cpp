@@ -75,6 +75,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
 
   // A catalyst that he has put down stays there while he looks for more.
   void comeBack() {
+    if (!client_.session->user.inventoryCard(id_)) return client_.frame.closeScreen(screen_);
     const bool catalysed = std::exchange(catalysed_, false);
     refill();
     if (catalysed && client_.session->user.catalysts() >= upgrade_.catalysts) putCatalyst();

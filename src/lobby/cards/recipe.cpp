@@ -23,9 +23,13 @@ void showRecipe(Client& client, const InventorySKU& card, std::function<void()> 
   client.frame.onClick(dialog.btn_result_card, [&client, fused] {
     client.navigator.showCardInfo({.sku = fused, .disable_dissipation = true, .disable_upgrade = true});
   });
-  dialog.fillup(client.icons, client.items, *fused, *recipe);
-  client.frame.showModalDialog(
-      dialog, [&client, &dialog] { client.frame.moment("a recipe is shown", dialog.btn_goto_fuse); });
+  const auto fill = [&client, &dialog, fused, recipe] {
+    if (client.session->user.inventoryCard(fused->id)) return client.frame.closeModalDialog(dialog);
+    dialog.fillup(client.icons, client.items, *fused, *recipe);
+  };
+  client.frame.showModalDialog(dialog, {.fill = fill, .on_open = [&client, &dialog] {
+                                          client.frame.moment("a recipe is shown", dialog.btn_goto_fuse);
+                                        }});
 }
 
 }  // namespace lobby

@@ -72,7 +72,10 @@ void showUnitSkillUpgrade(Client& client, const std::string& id, runtime::Done o
                                               {.purchased = Metric::PURCHASEINTENT_UNITSKILL_SUCCESS,
                                                .skipped = Metric::PURCHASEINTENT_UNITSKILL_FAILED});
   });
-  const auto fill = [&client, &screen, &sku, card, tomes] {
+  const auto fill = [&client, &screen, &sku, tomes] {
+    const auto* card = dynamic_cast<const InventoryUnitCard*>(client.session->user.inventoryCard(sku.id));
+    if (!card || card->fused_skill_level > 0) return client.frame.closeScreen(screen);
+    *tomes = std::min(*tomes, client.session->user.tomes());
     screen.fillup(client.icons, *card, priceOf(client, sku, *tomes), client.session->user.tomes(), sku.tier);
     if (*tomes > 0) screen.setTomesPutDown(*tomes);
   };

@@ -112,8 +112,7 @@ void ClanHall::askForTreasury() {
 void ClanHall::showMissingClanBuilding(const std::string& sku, Callback on_close) {
   client_.track.CustomEvent(Metric::VISIT_CLAN_MISSING_BUILDING);
   askForTreasury();
-  const GameSession& session = *client_.session;
-  const std::uint32_t price = session.server_vars.shop_pricelist.at(sku).price;
+  const std::uint32_t price = client_.session->server_vars.shop_pricelist.at(sku).price;
   Dialog_MissingBuildingInfo& dialog = client_.dialogs.get<Dialog_MissingBuildingInfo>();
   client_.frame.closeOnClick(dialog.btn_close, dialog, on_close);
   client_.frame.onClick(dialog.btn_buy, [this, &dialog, sku, price, on_close] {
@@ -125,9 +124,13 @@ void ClanHall::showMissingClanBuilding(const std::string& sku, Callback on_close
     client_.frame.closeModalDialog(
         dialog, [this, buy] { checkVipStatusForClanManagement(client_, buy); }, true);
   });
-  dialog.fillup(client_.icons, session, *client_.items.find<InventoryBuildingSKU>(sku), price,
-                session.user_clan());
-  client_.frame.showModalDialog(dialog);
+  const auto fill = [this, &dialog, sku, price, on_close] {
+    const Clan* clan = client_.session->user_clan();
+    if (!clan || clan->inventoryBuilding(sku)) return client_.frame.closeModalDialog(dialog, on_close);
+    dialog.fillup(client_.icons, *client_.session, *client_.items.find<InventoryBuildingSKU>(sku), price,
+                  clan);
+  };
+  client_.frame.showModalDialog(dialog, {.fill = fill});
 }
 
 void ClanHall::purchase(const std::string& sku, const Callback& on_close) {
@@ -176,8 +179,13 @@ void ClanHall::showClanBuilding(const InventoryBuilding& building, const Callbac
         },
         true);
   });
-  dialog.fillup(client_.icons, *client_.session, building, client_.session->user_clan());
-  client_.frame.showModalDialog(dialog);
+  const auto fill = [this, &dialog, sku = building.sku().id] {
+    const Clan* clan = client_.session->user_clan();
+    const InventoryBuilding* building = clan ? clan->inventoryBuilding(sku) : nullptr;
+    if (!building) return client_.frame.closeModalDialog(dialog);
+    dialog.fillup(client_.icons, *client_.session, *building, clan);
+  };
+  client_.frame.showModalDialog(dialog, {.fill = fill});
 }
 
 void ClanHall::upgrade(const std::string& sku, std::uint32_t price) {
@@ -211,7 +219,8 @@ void ClanHall::upgrade(const std::string& sku, std::uint32_t price) {
 
 void ClanHall::showClanPurchaseConfirmation(std::uint32_t price, std::function<void(bool)> callback) {
   const core::Language& language = client_.language;
-  const std::uint32_t treasury = client_.session->user_clan()->softcurrency;
+  const Clan* clan = client_.session->user_clan();
+  const std::uint32_t treasury = clan ? clan->softcurrency : 0;
   if (treasury >= price) return callback(true);
   client_.requests.showNoticeBox(
       language.tr(captions::failure),
@@ -234,6 +243,7 @@ void ClanHall::showClanTreasury(const Done& on_close) {
         Screen_ClanTreasury& screen = client_.screens.get<Screen_ClanTreasury>();
         client_.frame.onClick(screen.btn_collect, [this] { collectPendingHonor(); });
         const auto fill = [this, &screen] {
+          if (!client_.session->user_clan()) return client_.frame.closeScreen(screen);
           screen.fillup(client_.session->server_vars.honor_pricelist, client_.session->user.pendingHonor(),
                         [this](std::uint32_t pack, std::uint32_t price) { donate(pack, price); });
         };

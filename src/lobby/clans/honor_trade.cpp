@@ -76,11 +76,13 @@ void HonorTrade::showClanShop(ClanShopItemType category, const Done& on_close) {
 }
 
 void HonorTrade::activateCategory(ClanShopItemType category) {
+  if (!client_.session->user_clan()) return client_.frame.leaveScreen();
   stock(category);
   client_.screens.get<Screen_Clanshop>().activateCategory(category);
 }
 
 void HonorTrade::restock() {
+  if (!client_.session->user_clan()) return;  // coming back to the shop closes it
   Screen_Clanshop& screen = client_.screens.get<Screen_Clanshop>();
   stock(screen.activeCategory().value());
   screen.refreshActivePage();
@@ -116,13 +118,14 @@ void HonorTrade::stock(ClanShopItemType category) {
 
 void HonorTrade::purchase(const InventorySKU& sku, const ShopPricelistEntry& entry, std::size_t slot) {
   const core::Language& language = client_.language;
+  const Clan* clan = client_.session->user_clan();
+  if (!clan) return client_.frame.leaveScreen();
   if (dynamic_cast<const InventoryMilitaryRankSKU*>(&sku) && slot > 0) {
     return client_.requests.showNoticeBox(
         language.tr("НОВОЕ ЗВАНИЕ", "NEW RANK"),
         language.tr("Сначала купите предыдущее звание.", "Buy the previous rank first."));
   }
-  const std::uint32_t price =
-      discounted(entry.price, client_.session->user_clan()->clanshopDiscountPercents());
+  const std::uint32_t price = discounted(entry.price, clan->clanshopDiscountPercents());
   client_.purchases.showPurchaseConfirmation(
       price, CurrencyType::CURRENCY_HONOR, [this, &sku, price](bool yes) {
         if (!yes) return;
@@ -183,7 +186,8 @@ void HonorTrade::becomeOfRank(const InventoryMilitaryRankSKU& sku) {
   } else {
     user.putGenericItem(std::make_unique<InventoryItem>(*client_.items.find("mrank")));
   }
-  if (ClanMember* self = client_.session->user_clan()->findMember(user.qvuid())) ++self->rank;
+  Clan* clan = client_.session->user_clan();
+  if (ClanMember* self = clan ? clan->findMember(user.qvuid()) : nullptr) ++self->rank;
   Dialog_PurchasedRank& dialog = client_.dialogs.get<Dialog_PurchasedRank>();
   dialog.fillup(client_.icons, sku, user.militaryRank(), user.personalData().name);
   restock();
@@ -213,8 +217,8 @@ void HonorTrade::fillAltar(const std::string& id) {
   const GameSession& session = *client_.session;
   Screen_ClanAltar& screen = client_.screens.get<Screen_ClanAltar>();
   const Clan* clan = session.user_clan();
-  if (!clan) return client_.frame.closeScreen(screen);
   const auto* card = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(id));
+  if (!clan || !card) return client_.frame.closeScreen(screen);
   ServerVariables::Amounts prices = session.server_vars.ALTAR_PRICELIST;
   for (std::uint32_t& price : prices) price = discounted(price, clan->clanaltarDiscountPercents());
   Screen_ClanAltar::Victims victims{};
@@ -260,14 +264,18 @@ void HonorTrade::sacrifice(const std::string& card, const std::string& victim, s
         });
   };
   client_.purchases.showPurchaseConfirmation(
-      price, CurrencyType::CURRENCY_HONOR, [this, &language, request](bool yes) {
+      price, CurrencyType::CURRENCY_HONOR, [this, &language, price, request](bool yes) {
         if (!yes) return;
         client_.requests.showConfirmationBox(
             language.tr(captions::confirm),
             language.tr("Жертвуя эту карту, вы сбросите ее уровень до первого. Вы уверены?",
                         "By sacrificing this card you'll reset its level to 1. Are you sure?"),
-            [request](bool sure) {
-              if (sure) request();
+            [this, price, request](bool sure) {
+              if (!sure) return;
+              client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_HONOR,
+                                                         [request](bool may) {
+                                                           if (may) request();
+                                                         });
             });
       });
 }

@@ -52,7 +52,12 @@ void ClanMembership::showClanSearch() {
   frame.onClick(screen.btn_search, [this] { search(); });
   screen.fillup(static_cast<std::uint32_t>(client_.session->server_vars.CLAN_SEARCH_PRICE),
                 [this](const Clan& clan) { choose(clan); });
-  frame.showScreen(screen, {});
+  frame.showScreen(screen, {.fill = [this, &screen] { closeIfMember(screen); }});
+}
+
+// He has come into one without hearing of it.
+void ClanMembership::closeIfMember(Screen& screen) {
+  if (client_.session->user.clanTag) client_.frame.closeScreen(screen);
 }
 
 void ClanMembership::search() {
@@ -173,7 +178,7 @@ void ClanMembership::showClanCreate() {
     });
   });
   screen.fillup();
-  client_.frame.showScreen(screen, {});
+  client_.frame.showScreen(screen, {.fill = [this, &screen] { closeIfMember(screen); }});
 }
 
 static core::Text reasonOf(const std::string& error) {

@@ -10,6 +10,7 @@ namespace lobby {
 
 class Clan;
 class Client;
+class Screen;
 
 class ClanMembership {
  public:
@@ -18,6 +19,7 @@ class ClanMembership {
  private:
   // Finding and founding
   void showClanSearch();
+  void closeIfMember(Screen& screen);
   void search();
   void offer(const runtime::Record& answer);
   void choose(const Clan& clan);

@@ -71,11 +71,8 @@ std::uint32_t User::reward(std::string_view resource, std::uint32_t amount) cons
 }
 
 std::uint32_t User::getCurrency(std::uint32_t type) const {
-  static constexpr const char* names[] = {ResourceType::COINS, ResourceType::EMERALDS, ResourceType::SCROLLS,
-                                          ResourceType::HONOR, ResourceType::CATALYSTS};
-  static_assert(CurrencyType::CURRENCY_CATALYSTS + 1 == std::size(names));
-  ASSERT(type < std::size(names), std::to_string(type).c_str());
-  return total(names[type]);
+  ASSERT(type < CurrencyType::resources.size(), std::to_string(type).c_str());
+  return total(CurrencyType::resources[type]);
 }
 
 std::uint32_t User::militaryRank() const {

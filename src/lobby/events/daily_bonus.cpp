@@ -38,8 +38,12 @@ void showDailyBonus(Client& client, runtime::Done on_end) {
             "Эти осколки позволят собрать одну из Карт Лояльности (в колоде они на вкладке РЕДКИЕ).",
             "These shards make up a Loyalty Card (RARE UNITS in your deck)."));
   });
-  dialog.fillup(client.session->server_vars.dailybonus_tab, *client.session->dailybonus_stage);
-  client.frame.showModalDialog(dialog);
+  const auto fill = [&client, &dialog, on_end] {
+    const auto& stage = client.session->dailybonus_stage;
+    if (!stage) return client.frame.closeModalDialog(dialog, on_end);
+    dialog.fillup(client.session->server_vars.dailybonus_tab, *stage);
+  };
+  client.frame.showModalDialog(dialog, {.fill = fill});
 }
 
 }  // namespace lobby

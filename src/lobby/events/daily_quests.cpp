@@ -23,17 +23,24 @@ void DailyQuests::showQuestTracker(const std::string& type) {
 
   Dialog_QuestTracker& dialog = client_.dialogs.get<Dialog_QuestTracker>();
   client_.frame.closeOnClick(dialog.btn_close, dialog);
-  const bool can_rise = session.user.league() != LeagueType::TOP_LEAGUE;
-  const std::string resource = tracker.rewardResourceType();
-  dialog.fillup(QuestType::Description(type, tracker.threshold, client_.language),
-                session.user.reward(resource, tracker.rewardAmount()), resource,
-                can_rise ? tracker.rating_reward : 0, type);
+  const auto fill = [this, &dialog, type] {
+    const GameSession& session = *client_.session;
+    const auto found = session.daily_quests_tracker.find(type);
+    if (found == session.daily_quests_tracker.end() || found->second.complete())
+      return client_.frame.closeModalDialog(dialog);
+    const QuestTracker& tracker = found->second;
+    const bool can_rise = session.user.league() != LeagueType::TOP_LEAGUE;
+    const std::string resource = tracker.rewardResourceType();
+    dialog.fillup(QuestType::Description(type, tracker.threshold, client_.language),
+                  session.user.reward(resource, tracker.rewardAmount()), resource,
+                  can_rise ? tracker.rating_reward : 0, type);
+  };
   const auto update = [this, &dialog] {
     dialog.update(client_.session->next_day_time - client_.loop.clock.now());
   };
   update();
   client_.track.CustomEvent(platform::Metric::VISIT_QUEST_TRACKER);
-  client_.frame.showModalDialog(dialog, {}, update);
+  client_.frame.showModalDialog(dialog, {.fill = fill, .on_tick = update});
 }
 
 void DailyQuests::consume(const std::string& type) {

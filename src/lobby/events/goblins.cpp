@@ -52,7 +52,7 @@ void Goblins::showGoblins() {
     dialog.update(event ? event->finish_time - client_.loop.clock.now() : 0);
   };
   update();
-  client_.frame.showModalDialog(dialog, {}, update);
+  client_.frame.showModalDialog(dialog, {.on_tick = update});
 }
 
 std::optional<CustomObject> Goblins::place(std::span<const std::uint32_t> storage) {
@@ -113,7 +113,7 @@ void Goblins::showGoblinRiddle(std::uint32_t element, const Riddle& riddle) {
     });
   }
   dialog.fillup(riddle, permutations, element);
-  client_.frame.showModalDialog(dialog, {}, [&dialog] { dialog.update(); });
+  client_.frame.showModalDialog(dialog, {.on_tick = [&dialog] { dialog.update(); }});
 }
 
 // Tells him for a while, then closes the riddle.

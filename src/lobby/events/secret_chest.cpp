@@ -23,7 +23,10 @@ void SecretChest::showSecretChest() {
     dialog.update(unlock ? std::optional(*unlock - client_.loop.clock.now()) : std::nullopt);
   };
   update();
-  client_.frame.showModalDialog(dialog, {}, update);
+  const auto fill = [this, &dialog] {
+    if (!client_.session->secret_chest_unlock_time) client_.frame.closeModalDialog(dialog);
+  };
+  client_.frame.showModalDialog(dialog, {.fill = fill, .on_tick = update});
 }
 
 void SecretChest::open() {

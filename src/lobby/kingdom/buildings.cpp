@@ -33,11 +33,15 @@ void Buildings::showMissingBuilding(const std::string& type, const Navigator::Do
   client_.track.CustomEvent(Metric::VISIT_MISSING_BUILDING);
   const auto* kind = client_.items.find<InventoryBuildingSKU>(type);
   ASSERT(kind, type.c_str());
-  const auto& prices = client_.session->server_vars.shop_pricelist;
-  const auto entry = prices.find(type);
   Dialog_MissingBuildingInfo& dialog = client_.dialogs.get<Dialog_MissingBuildingInfo>();
-  dialog.fillup(client_.icons, *client_.session, *kind, entry == prices.end() ? 0 : entry->second.price);
-  if (entry == prices.end()) dialog.btn_buy.setEnabled(false);  // nobody sells it
+  const auto fill = [this, &dialog, kind, on_close] {
+    if (client_.session->user.inventoryBuilding(kind->id))
+      return client_.frame.closeModalDialog(dialog, on_close);
+    const auto& prices = client_.session->server_vars.shop_pricelist;
+    const auto entry = prices.find(kind->id);
+    dialog.fillup(client_.icons, *client_.session, *kind, entry == prices.end() ? 0 : entry->second.price);
+    if (entry == prices.end()) dialog.btn_buy.setEnabled(false);  // nobody sells it
+  };
   client_.frame.closeOnClick(dialog.btn_close, dialog, on_close);
   client_.frame.onClick(dialog.btn_buy, [this, &dialog, type, on_close] {
     const ShopPricelistEntry price = client_.session->server_vars.shop_pricelist.at(type);
@@ -49,8 +53,9 @@ void Buildings::showMissingBuilding(const std::string& type, const Navigator::Do
     };
     client_.frame.closeModalDialog(dialog, ask, true);
   });
-  client_.frame.showModalDialog(dialog,
-                                [this, &dialog] { client_.frame.moment("a site is open", dialog.btn_buy); });
+  client_.frame.showModalDialog(dialog, {.fill = fill, .on_open = [this, &dialog] {
+                                           client_.frame.moment("a site is open", dialog.btn_buy);
+                                         }});
 }
 
 void Buildings::build(const std::string& type, std::uint32_t price, const Navigator::Done& on_close) {
@@ -76,10 +81,13 @@ void Buildings::build(const std::string& type, std::uint32_t price, const Naviga
 
 void Buildings::showBuilding(const std::string& type, const std::function<void()>& on_enter) {
   client_.track.CustomEvent(Metric::VISIT_BUILDING);
-  const InventoryBuilding* building = client_.session->user.inventoryBuilding(type);
-  ASSERT(building, type.c_str());
+  ASSERT(client_.session->user.inventoryBuilding(type), type.c_str());
   Dialog_BuildingInfo& dialog = client_.dialogs.get<Dialog_BuildingInfo>();
-  dialog.fillup(client_.icons, *client_.session, *building);
+  const auto fill = [this, &dialog, type] {
+    const InventoryBuilding* building = client_.session->user.inventoryBuilding(type);
+    if (!building || building->upgrading()) return client_.frame.closeModalDialog(dialog);
+    dialog.fillup(client_.icons, *client_.session, *building);
+  };
   client_.frame.closeOnClick(dialog.btn_close, dialog);
   client_.frame.onClick(dialog.btn_enter, [this, &dialog, on_enter] {
     client_.frame.closeModalDialog(dialog, on_enter, true);
@@ -96,7 +104,7 @@ void Buildings::showBuilding(const std::string& type, const std::function<void()
     };
     client_.frame.closeModalDialog(dialog, ask, true);
   });
-  client_.frame.showModalDialog(dialog);
+  client_.frame.showModalDialog(dialog, {.fill = fill});
 }
 
 void Buildings::upgrade(const std::string& type, std::uint32_t price) {

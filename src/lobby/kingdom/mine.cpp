@@ -122,14 +122,18 @@ void Mine::spawnAssignDialog(const std::string& type, std::size_t slot_idx) {
     client_.frame.onClick(dialog.btn_assign_friend,
                           [this, type, slot_idx, who = *candidate] { askForFriend(type, slot_idx, who); });
   }
-  const std::uint32_t miners = session.user.miners();
-  const std::uint32_t network = client_.launcher.currentAccount()->social_api->capabilities();
-  dialog.fillup({.total_miners = miners,
-                 .free_miners = miners - std::min(miners, session.user.assignedMiners()),
-                 .friends_can_help = platform::SocialNetworkCapabilities::canInviteFriends(network),
-                 .total_assigned_appfriends = assigned,
-                 .total_appfriends = static_cast<std::uint32_t>(session.appfriends.size())});
-  client_.frame.showModalDialog(dialog);
+  const auto fill = [this, &dialog, type, slot_idx, assigned] {
+    if (!mineOf(type).slots.at(slot_idx).empty()) return client_.frame.closeModalDialog(dialog);
+    const User& user = client_.session->user;
+    const std::uint32_t miners = user.miners();
+    const std::uint32_t network = client_.launcher.currentAccount()->social_api->capabilities();
+    dialog.fillup({.total_miners = miners,
+                   .free_miners = miners - std::min(miners, user.assignedMiners()),
+                   .friends_can_help = platform::SocialNetworkCapabilities::canInviteFriends(network),
+                   .total_assigned_appfriends = assigned,
+                   .total_appfriends = static_cast<std::uint32_t>(client_.session->appfriends.size())});
+  };
+  client_.frame.showModalDialog(dialog, {.fill = fill});
 }
 
 void Mine::askForFriend(const std::string& type, std::size_t slot_idx,

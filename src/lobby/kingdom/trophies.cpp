@@ -120,17 +120,20 @@ void Trophies::showContent(const std::string& type, std::uint32_t amount, const 
 // Keys
 
 void Trophies::offerKeys(const std::string& id) {
-  const InventoryTrophy* chest = client_.session->user.inventoryTrophy(id);
-  if (!chest) return;
+  if (!client_.session->user.inventoryTrophy(id)) return;
   Dialog_Chestkeys& dialog = client_.dialogs.get<Dialog_Chestkeys>();
   client_.frame.closeOnClick(dialog.btn_no, dialog);
   client_.frame.onClick(dialog.btn_yes, [this, &dialog, id] {
     client_.frame.closeModalDialog(dialog, [this, id] { speedUp(id); });
   });
   client_.frame.onClick(dialog.btn_ask_friends, [this] { askFriendsForChestkey(); });
-  dialog.fillup(client_.session->user.chestkeys(),
-                Screen_Trophies::chestSpeedupPrice(*client_.session, *chest), canAskForChestkeys(client_));
-  client_.frame.showModalDialog(dialog);
+  const auto fill = [this, &dialog, id] {
+    const InventoryTrophy* chest = client_.session->user.inventoryTrophy(id);
+    if (!chest || !chest->timer_end_time) return client_.frame.closeModalDialog(dialog);
+    dialog.fillup(client_.session->user.chestkeys(),
+                  Screen_Trophies::chestSpeedupPrice(*client_.session, *chest), canAskForChestkeys(client_));
+  };
+  client_.frame.showModalDialog(dialog, {.fill = fill});
 }
 
 void Trophies::speedUp(const std::string& id) {

@@ -34,7 +34,7 @@ void Account::showSettings() {
   frame.onClick(dialog.btn_goto_community,
                 [this] { client_.device.openURL(client_.launcher.currentAccount()->community_uri); });
   sync_active_account();
-  frame.showModalDialog(dialog, {}, [&dialog] { dialog.update(); });
+  frame.showModalDialog(dialog, {.on_tick = [&dialog] { dialog.update(); }});
 }
 
 void Account::wireSwitches() {
@@ -86,7 +86,7 @@ void Account::showSupport() {
   Frame& frame = client_.frame;
   frame.closeOnClick(dialog.btn_close, dialog);
   frame.onClick(dialog.btn_send, [this] { sendTicket(); });
-  frame.showModalDialog(dialog, [&dialog] { dialog.lbl_text.takeFocus(); });
+  frame.showModalDialog(dialog, {.on_open = [&dialog] { dialog.lbl_text.takeFocus(); }});
 }
 
 void Account::sendTicket() {
@@ -135,7 +135,7 @@ void Account::switch_account(std::size_t idx) {
     Dialog_Processing& processing = client_.dialogs.get<Dialog_Processing>();
     processing.fillup(client_.language.tr("Происходит переключение на новый аккаунт...",
                                           "Switching to the new account..."));
-    client_.frame.showModalDialog(processing, {}, {}, true);
+    client_.frame.showModalDialog(processing, {}, true);
     const UserAccountBundle& account = client_.launcher.accounts().at(idx);
     client_.launcher.switchAccount(account, [this, &account, &processing](bool done) {
       client_.frame.closeModalDialog(processing, {}, true);

@@ -25,10 +25,13 @@ void Achievements::showAchievements(const User& player) {
   Dialog_Achievements& dialog = client_.dialogs.get<Dialog_Achievements>();
   client_.track.CustomEvent(Metric::VISIT_ACHIEMENTS);
   client_.frame.closeOnClick(dialog.btn_close, dialog);
-  dialog.fillup(player, *client_.session, [this](auto row_index, auto button_idx, const auto& reward_slots) {
-    collect(row_index, button_idx, reward_slots);
-  });
-  client_.frame.showModalDialog(dialog);
+  const auto fill = [this, &dialog, &player] {
+    dialog.fillup(player, *client_.session,
+                  [this](auto row_index, auto button_idx, const auto& reward_slots) {
+                    collect(row_index, button_idx, reward_slots);
+                  });
+  };
+  client_.frame.showModalDialog(dialog, {.fill = fill});
 }
 
 void Achievements::collect(std::uint32_t row_index, std::size_t button_idx,

@@ -144,7 +144,7 @@ void Chat::show() {
     dlg_chat_exposed_ = true;
   }
   open(CHAT_GLOBAL);
-  frame.showModalDialog(dialog, [this] { client_.session->unread_chat_message = false; });
+  frame.showModalDialog(dialog, {.on_open = [this] { client_.session->unread_chat_message = false; }});
 }
 
 void Chat::open(Tab tab) {

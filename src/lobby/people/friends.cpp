@@ -105,8 +105,12 @@ void Friends::showReferralProgram() {
     client_.track.CustomEvent(Metric::REFPROG_INVITED_FRIENDS);
     onInviteFriendsClick();
   });
-  fillQuest();
-  frame.showModalDialog(dialog);
+  const auto fill = [this, &dialog] {
+    if (client_.session->user.inventoryGenericItem(platform::StaticConfig::REFPROG_PRIZE_ID))
+      return client_.frame.closeModalDialog(dialog);
+    fillQuest();
+  };
+  frame.showModalDialog(dialog, {.fill = fill});
 }
 
 void Friends::fillQuest() {

@@ -51,7 +51,12 @@ void Mail::showEntries() {
     const ReceivedMail& email = entries.at(index);
     open ? showEMail(email) : emailDelete(email.id, [](bool) {});
   });
-  client_.frame.showModalDialog(dialog);
+  client_.frame.showModalDialog(dialog, {.fill = [this, &dialog] { closeIfOld(dialog); }});
+}
+
+// What he has lost an answer about may have been taken out of his letters: they are fetched anew.
+void Mail::closeIfOld(gui::Symbol& dialog) {
+  if (!client_.session->mailbox.had_initial_fetch()) client_.frame.closeModalDialog(dialog);
 }
 
 void Mail::markDeleted(const std::string& id) {
@@ -87,7 +92,7 @@ void Mail::showEMail(const ReceivedMail& email) {
   frame.onClick(dialog.btn_accept, [this, email] { emailAction(email, true); });
   frame.onClick(dialog.btn_decline, [this, email] { emailAction(email, false); });
   dialog.fillup(email);
-  frame.showModalDialog(dialog);
+  frame.showModalDialog(dialog, {.fill = [this, &dialog] { closeIfOld(dialog); }});
 }
 
 void Mail::emailAction(const ReceivedMail& email, bool accept) {

@@ -7,6 +7,10 @@
 #include "lobby/rules/mailbox.h"
 #include "runtime/record.h"
 
+namespace gui {
+class Symbol;
+}
+
 namespace lobby {
 
 class Client;
@@ -20,6 +24,7 @@ class Mail {
 
  private:
   void showEntries();
+  void closeIfOld(gui::Symbol& dialog);
   void emailAction(const ReceivedMail& email, bool accept);
   void accepted(const ReceivedMail& email, const runtime::Record& answer);
   void emailDelete(const std::string& id, std::function<void(bool success)> callback);

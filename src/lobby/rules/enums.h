@@ -155,6 +155,9 @@ struct CurrencyType {
     CURRENCY_CATALYSTS,
     CURRENCY_INVALID = ~0u
   };
+  static constexpr std::array<const char*, 5> resources{ResourceType::COINS, ResourceType::EMERALDS,
+                                                        ResourceType::SCROLLS, ResourceType::HONOR,
+                                                        ResourceType::CATALYSTS};
 };
 
 // What a watched video can bring

@@ -43,7 +43,8 @@ struct Mailbox {
 
   bool has_unfetched_mail = false;
   std::optional<std::vector<ReceivedMail>> entries;  // none until the first fetch
-  bool had_initial_fetch() const { return entries.has_value(); }
+  bool is_old = false;                               // the server may hold others by now
+  bool had_initial_fetch() const { return entries.has_value() && !is_old; }
 
   // Takes the list of a fetch, packed as it comes. Mails of an unknown kind are left out; a broken list is an
   // error and changes nothing.

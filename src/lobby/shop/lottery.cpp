@@ -59,6 +59,10 @@ constexpr Prize prizes[] = {
 
 Lottery::Lottery(Client& client, StorePurchases& store) : client_(client), store_(store) {
   client.navigator.showLottery = [this] { showLottery(); };
+  renewed_ = client.renewed.add([this] {  // with a spin whose answer got lost the prizes have changed
+    const Record& slots = member(*client_.session->SESSION_DATA_RAW, "lottery_slots");
+    if (!slots.is_null()) answer_ = runtime::share({{"slots", slots}});
+  });
 }
 
 // The fused units that he could still win; null for none

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "runtime/record.h"
+#include "runtime/signal.h"
 
 namespace platform {
 struct InappSKU;
@@ -34,6 +35,7 @@ class Lottery {
   Client& client_;
   StorePurchases& store_;
   runtime::RecordPtr answer_;  // the last one: its "slots" can be won with the next ticket
+  runtime::Listener renewed_;
 };
 
 }  // namespace lobby

@@ -1,0 +1,64 @@
+// A rich player whose server may be silent for a while, and then answers whatever it was asked.
+#pragma once
+
+#include "lobby/dialogs/dialog_process.h"
+#include "lobby/lessons/tutorial.h"
+#include "tests/lobby/lobby_fixture.h"
+
+namespace lobby {
+
+struct BadLineFixture : LobbyFixture {
+  Device* device = nullptr;
+  Client* client = nullptr;
+  std::vector<runtime::RecordPtr> answers;
+
+  BadLineFixture() {
+    server.reset();
+    newPlayersAre = "rich";
+    startServer();
+    enter("ruth");
+  }
+  void enter(const std::string& name) {
+    device = &start(name);
+    client = device->client.get();
+    EXPECT_TRUE(until([&] { return device->isIn(); }));
+    if (client->frame.tutorialRuns()) client->tutorial.skip();
+    wait(100);
+    while (client->frame.modalDialog())
+      client->frame.closeModalDialog(*client->frame.modalDialog()), wait(100);
+    device->log.clear();
+  }
+  void leave() {
+    device->client.reset();
+    devices.clear();
+  }
+  User& user() { return client->session->user; }
+  Record saved() {
+    return *server->database.find(server::Database::Table::players, client->session->user.qvuid());
+  }
+  std::uint32_t emeraldsThere() {
+    const Record user = saved()["user"];
+    return runtime::toUnsigned(user["free_hard_currency"]) +
+           runtime::toUnsigned(runtime::member(user, "paid_hard_currency"));
+  }
+  // Does something whose answer comes 2 s after the player was told that there is none.
+  void stalled(const std::function<void()>& act) {
+    serverIsSilentUntil = std::numeric_limits<double>::infinity();
+    act();
+    ASSERT_TRUE(until([&] { return isTold(); }));
+    press(*device, "GOT IT");
+    wait(200);
+    serverIsSilentUntil = 0;
+  }
+  bool isTold() {
+    const Dialog_Process& notice = client->dialogs.get<Dialog_Process>();
+    return notice.stage() && notice.btn_close.visible;
+  }
+  void ask(const char* cmd, Record params) {
+    client->requests.modalServerRequest(
+        cmd, std::move(params), [this](const runtime::RecordPtr& answer) { answers.push_back(answer); });
+  }
+  void buy() { ask("shop.purchase", {{"sku_id", "booster_2"}}); }
+};
+
+}  // namespace lobby
