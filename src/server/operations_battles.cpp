@@ -41,7 +41,7 @@ static Record enterDungeon(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
   demand(player.clan(), "only for clans");
-  if (player.session().erase("dungeon_is_paid") > 0) {
+  if (player.session().erase("dungeon_is_paid") > 0 && player.record.contains("dungeon")) {
     Record run = player.record["dungeon"];
     run["hardcurrency"] = player.total("hardcurrency");
     return run;
@@ -78,6 +78,7 @@ static Record exitDungeon(const Request& request) {
   const Record run = member(player.record, "dungeon");
   demand(run.is_object(), "not in the dungeon");
   player.record.erase("dungeon");
+  player.session().erase("dungeon_is_paid");
 
   const double seconds = (player.now - toNumber(member(run, "since"))) * 0.001;
   const auto most =

@@ -66,6 +66,13 @@ static Record askRiddle(const Request& request) {
   return answer;
 }
 
+// While its prize is still there
+static void giveRiddleBack(Player& player) {
+  if (!member(player.record, "event_attempt").contains("prize")) return;
+  player.record.erase("event_attempt");
+  player.user().erase("weeklyevent_cd_end_ms");
+}
+
 // That the riddle was solved is the client's word.
 static Record rewardRiddle(const Request& request) {
   Player& player = request.player();
@@ -110,7 +117,7 @@ static Record openSecretChest(const Request& request) {
 }
 
 static constexpr OperationRow eventRows[] = {
-    {"misc: start_weeklyevent_goblin_session", askRiddle},
+    {"misc: start_weeklyevent_goblin_session", askRiddle, Repeated::once, giveRiddleBack},
     {"misc: weeklyevent_goblin_commit_prize", rewardRiddle},
     {"misc: start_weeklyevent_warlock_session", playWarlock},
     {"misc: consume_secret_chest", openSecretChest},

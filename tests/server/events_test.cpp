@@ -45,6 +45,20 @@ TEST_F(EventsTest, FollowEachOtherWeekByWeek) {
   }
 }
 
+TEST_F(EventsTest, GiveAGoblinBackWhoseRiddleNobodyHasHeard) {
+  for (enterAt(monday); event()["type"] != "GOBLINS";) wait(week);
+  const auto touch = [&](const char* number, const Record& givenUp) {
+    return !command(*anna, "misc", "start_weeklyevent_goblin_session",
+                    {{"nq", 67}, {"__once", number}, {"given_up", givenUp}})
+                .is_null();
+  };
+  EXPECT_TRUE(touch("1", nullptr));
+  EXPECT_FALSE(touch("2", nullptr));
+  EXPECT_TRUE(touch("3", {"1"}));
+  EXPECT_FALSE(claim({rules().items.goblin_cards[0]}).is_null());
+  EXPECT_FALSE(touch("4", {"3"})) << "its prize has been taken";
+}
+
 TEST_F(EventsTest, PayOnePrizeForEachGoblinWithinAMinuteAndItsEvent) {
   const auto& items = rules().items;
   const std::string card = items.goblin_cards[0], shards = lobby::AllItemsDatabase::ExtractShardId(card);
