@@ -13,6 +13,7 @@ Lesson::Lesson(Client& client, const char* id, std::span<const Step> steps, cons
   listeners_.push_back(client.frame.moments.add(
       [this](std::string_view moment, DisplayObject& control) { hear(moment, control); }));
   listeners_.push_back(client.loop.enterFrame.add([this] { goOn(); }));
+  listeners_.push_back(client.renewed.add([this] { catchUp(); }));
 }
 
 void Lesson::begin() {
@@ -50,6 +51,15 @@ void Lesson::goOn() {
     if (!control || (step.kind == Step::press && !canBePressed(*control))) return;
   }
   start(step, done + 1, control);
+}
+
+void Lesson::catchUp() {
+  Tutorial& tutorial = client_.tutorial;
+  const auto isDone = [&] {
+    const unsigned done = tutorial.steps_done();
+    return done < steps_.size() && steps_[done].done && steps_[done].done(client_);
+  };
+  while (tutorial.StageEnabled(id_) && !tutorial.stepRuns() && isDone()) tutorial.passUnseen();
 }
 
 void Lesson::start(const Step& step, unsigned number, DisplayObject* control) {

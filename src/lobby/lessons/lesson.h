@@ -38,6 +38,8 @@ class Lesson {
     runtime::DisplayObject* (*control)(Client&) = nullptr;  // in place of the one that the moment names
     bool (*ready)(Client&) = nullptr;                       // the step waits until this is true
     void (*before)(Client&) = nullptr;                      // runs as the step begins
+    // Its moment may never come, since an answer got lost: by this it counts as done all the same.
+    bool (*done)(Client&) = nullptr;
   };
   // The id is a stage of Tutorial. With a `funnel`, analytics hears how far players get: "funnel1", "funnel2"
   // and so on, one for each step whose moment has come; also when the lesson was skipped, or the funnel would
@@ -49,6 +51,7 @@ class Lesson {
  private:
   void hear(std::string_view moment, runtime::DisplayObject& control);
   void goOn();
+  void catchUp();
   void start(const Step& step, unsigned number, runtime::DisplayObject* control);
   bool canBePressed(runtime::DisplayObject& control) const;
   void count(std::size_t steps);  // tells analytics

@@ -6,6 +6,7 @@
 #include "lobby/rules/enums.h"
 #include "lobby/screens/notifications.h"
 #include "lobby/screens/screen_lobby.h"
+#include "lobby/screens/screen_mine.h"
 
 namespace lobby {
 
@@ -21,6 +22,12 @@ static bool ownsGoldMine(Client& client) {
   return client.session->user.inventoryBuilding(BuildingType::GOLDMINE) != nullptr;
 }
 
+static bool isGoldMineEmptied(Client& client) {
+  const auto* mine = dynamic_cast<const InventoryBuildingMine*>(
+      client.session->user.inventoryBuilding(BuildingType::GOLDMINE));
+  return mine && mine->regenerating();
+}
+
 static constexpr Step goldMine[] = {
     {.arrow = -45,
      .tip = {"В земле лежит золото! Постройте шахту, и она будет приносить вам монеты.",
@@ -29,7 +36,7 @@ static constexpr Step goldMine[] = {
        return siteOf(client, BuildingType::GOLDMINE).build;
      }},
     {.moment = "a site is open", .arrow = 45},
-    {.moment = "the notice is open", .arrow = -30, .ready = ownsGoldMine},
+    {.moment = "the notice is open", .arrow = -30, .ready = ownsGoldMine, .done = ownsGoldMine},
     {.arrow = 90,
      .tip = {"Шахта уже поработала. Войдите и заберите монеты.",
              "The mine has been at work already. Go in and take the coins."},
@@ -37,15 +44,19 @@ static constexpr Step goldMine[] = {
        return &siteOf(client, BuildingType::GOLDMINE).cell;
      }},
     {.moment = "a mine can be emptied", .arrow = -45},
-    {.moment = "resources are collected", .arrow = -45},
+    {.moment = "resources are collected", .arrow = -45, .done = isGoldMineEmptied},
     {.moment = "the gold mine has been emptied",
      .kind = Step::highlight,
      .tip = {"Назначайте сюда шахтеров и улучшайте шахту: она будет приносить больше.",
-             "Send miners here and upgrade the mine: it will bring more."}},
+             "Send miners here and upgrade the mine: it will bring more."},
+     .done = isGoldMineEmptied},
     {.kind = Step::read,
      .tip = {"Есть и другие здания. Каждое из них делает ваше королевство сильнее!",
              "There are other buildings, too. Each of them makes your kingdom stronger!"},
-     .before = [](Client& client) { client.frame.leaveScreen(); }},
+     .before =
+         [](Client& client) {
+           if (client.frame.screen() == &client.screens.get<Screen_Mine>()) client.frame.leaveScreen();
+         }},
 };
 
 Lessons::Lessons(Client& client)

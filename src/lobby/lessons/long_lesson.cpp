@@ -1,6 +1,7 @@
 #include "lobby/lessons/long_lesson.h"
 
 #include <algorithm>
+#include <concepts>
 
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_card_info.h"
@@ -32,6 +33,18 @@ static DisplayObject* siteOf(Client& client) {
 template <const auto& building>
 static bool owns(Client& client) {
   return client.session->user.inventoryBuilding(building) != nullptr;
+}
+
+static bool hasGoldenCard(Client& client) {
+  return client.session->user.inventoryCard(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL) != nullptr;
+}
+template <class View>
+static bool isClosed(Client& client) {
+  if constexpr (std::derived_from<View, Screen>) {
+    return !client.frame.isOpen(client.screens.get<View>());
+  } else {
+    return !client.frame.isOpen(client.dialogs.get<View>());
+  }
 }
 
 static constexpr Step steps[] = {
@@ -78,8 +91,9 @@ static constexpr Step steps[] = {
      .kind = Step::highlight,
      .tip = {"Чем дороже бустер, тем реже карты в нем.",
              "The more expensive the booster, the rarer its cards."},
-     .at_top = true},
-    {.moment = "the booster's cards lie open", .arrow = 90},
+     .at_top = true,
+     .done = hasGoldenCard},
+    {.moment = "the booster's cards lie open", .arrow = 90, .done = hasGoldenCard},
     {.arrow = -45,
      .tip = {"Нажмите на плюс, чтобы взять карту в колоду.",
              "Press the plus to put the card into your deck."},
@@ -100,7 +114,10 @@ static constexpr Step steps[] = {
              "Build the forge: it makes your units stronger."},
      .control = siteOf<BuildingType::SMITH>},
     {.moment = "a site is open", .arrow = 45},
-    {.moment = "the notice is open", .arrow = -30, .ready = owns<BuildingType::SMITH>},
+    {.moment = "the notice is open",
+     .arrow = -30,
+     .ready = owns<BuildingType::SMITH>,
+     .done = owns<BuildingType::SMITH>},
     {.arrow = 45, .tip = {"Теперь откройте колоду.", "Now open your deck."}, .control = deck},
     {.moment = "the deck is open",
      .arrow = -45,
@@ -123,16 +140,19 @@ static constexpr Step steps[] = {
      }},
     {.moment = "a card has changed its level",
      .kind = Step::highlight,
-     .tip = {"Удалось! Боец поднялся на уровень.", "Done! Your unit has gained a level."}},
+     .tip = {"Удалось! Боец поднялся на уровень.", "Done! Your unit has gained a level."},
+     .done = [](Client& client) { return client.session->user.hasAnyUpgradedUnits(); }},
     {.arrow = -45,
      .control = [](Client& client) -> DisplayObject* {
        return &client.dialogs.get<Dialog_UpgradedUnitCardInfo>().btn_close;
-     }},
+     },
+     .done = isClosed<Dialog_UpgradedUnitCardInfo>},
     {.arrow = 90,
      .control = [](Client& client) -> DisplayObject* {
        return &client.screens.get<Screen_CardUpgrade>().btn_back;
-     }},
-    {.arrow = 90, .control = leaveDeck},
+     },
+     .done = isClosed<Screen_CardUpgrade>},
+    {.arrow = 90, .control = leaveDeck, .done = isClosed<Screen_Deck>},
 
     // The third mission
     {.arrow = -45,
@@ -147,7 +167,10 @@ static constexpr Step steps[] = {
              "Build the Alchemist: there cards are fused into new ones."},
      .control = siteOf<BuildingType::ALCHEMYLAB>},
     {.moment = "a site is open", .arrow = 45},
-    {.moment = "the notice is open", .arrow = -30, .ready = owns<BuildingType::ALCHEMYLAB>},
+    {.moment = "the notice is open",
+     .arrow = -30,
+     .ready = owns<BuildingType::ALCHEMYLAB>,
+     .done = owns<BuildingType::ALCHEMYLAB>},
     {.arrow = 45, .control = deck},
     {.moment = "the deck is open",
      .arrow = 30,
@@ -161,20 +184,24 @@ static constexpr Step steps[] = {
      .tip = {"Новый боец готов!", "A new unit has been made!"},
      .control = [](Client& client) -> DisplayObject* {
        return &client.dialogs.get<Dialog_CardInfo>().wg_card;
-     }},
+     },
+     .done = [](Client& client) { return client.session->user.hasAnyFusedUnits(); }},
     {.arrow = -30,
      .control = [](Client& client) -> DisplayObject* {
        return &client.dialogs.get<Dialog_CardInfo>().btn_close;
-     }},
+     },
+     .done = isClosed<Dialog_CardInfo>},
     {.arrow = 90,
      .control = [](Client& client) -> DisplayObject* {
        return &client.screens.get<Screen_Fusing>().btn_back;
-     }},
+     },
+     .done = isClosed<Screen_Fusing>},
     {.arrow = 90,
      .tip = {"Возьмите его в колоду после урока: уберите минусом другую карту и нажмите его плюс.",
              "Take him into your deck after the lesson: remove another card by its minus, then press his "
              "plus."},
-     .control = leaveDeck},
+     .control = leaveDeck,
+     .done = isClosed<Screen_Deck>},
     {.kind = Step::read,
      .tip = {"Исследуйте мир, вступите в клан, побеждайте в войнах. Удачи!",
              "Explore the world, join a clan and win its wars. Good luck!"}},

@@ -363,6 +363,11 @@ void Tutorial::completeAction() {
   CleanupStage();
 }
 
+void Tutorial::passUnseen() {
+  ++step_;
+  IncreaseReward();
+}
+
 void Tutorial::pass() {
   IncreaseReward();
   if (running_->proceed) calls_.next(std::move(running_->proceed));

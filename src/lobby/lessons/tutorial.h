@@ -58,6 +58,7 @@ class Tutorial : public TutorialStages {
   void UpdateGameplayArrow(runtime::Point on_stage);
   void stepAside();  // he has done it, and watches what comes of it
   void completeAction();
+  void passUnseen();  // the next one, which hasn't begun
 
   // The display
   bool speaksAbove() const;                            // a text lies over the upper part of the screen
