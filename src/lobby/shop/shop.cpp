@@ -55,7 +55,16 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
     if (category == ShopItemType::CATEGORY_VIP && sells_subscriptions_) showSubscriptions();
     if (screen.booster_for_tutorial) client_.frame.moment("the shop is open", *screen.booster_for_tutorial);
   };
-  client_.frame.showScreen(screen, {.fill = fill, .on_open = opened, .waiting = {on_close}});
+  // Whoever has led him here asks then whether he is VIP.
+  const auto leave = [this, on_close] {
+    if (!subscribing_) return on_close();
+    left_.drop();  // of an earlier visit
+    left_ = on_close;
+    left_for_ = client_.frame.screen();
+  };
+  client_.frame.showScreen(
+      screen,
+      {.fill = fill, .on_open = opened, .waiting = {on_close ? client_.done(leave) : Navigator::Done()}});
 }
 
 // Packages are only for those who lack what they hold.
@@ -110,20 +119,35 @@ void Shop::fillSubscriptions() {
 }
 
 void Shop::subscribe(platform::InappSubscriptionAction action, const std::string& id) {
-  client_.device.subscriptionAction(action, id, [this, action](const std::string* subscription) {
-    if (!subscription || subscription->empty()) return;
+  const auto answered = client_.done([this] { tellWhoLedHim(); });
+  subscribing_ = answered;
+  client_.device.subscriptionAction(action, id, [this, action, answered](const std::string* subscription) {
+    if (!subscription || subscription->empty()) return answered();
     using Action = platform::InappSubscriptionAction;
     client_.track.CustomEvent(action == Action::CREATE   ? Metric::VIPSUB_CREATED
                               : action == Action::CANCEL ? Metric::VIPSUB_CANCELLED
                                                          : Metric::VIPSUB_RESUMED);
     // The store may have taken its time, and he may be elsewhere by now.
-    client_.server.Request(fetchSubscriptions, Record::object(), [this](const RecordPtr& answer) {
-      if (!answer) return;
+    client_.server.Request(fetchSubscriptions, Record::object(), [this, answered](const RecordPtr& answer) {
+      if (!answer) return answered();
       takeSubscriptions(answer);
       const Screen_Shop& screen = client_.screens.get<Screen_Shop>();
       const bool isShown = client_.frame.screen() == &screen;
       if (isShown && screen.activeCategory() == ShopItemType::CATEGORY_VIP) fillSubscriptions();
+      answered();
     });
+  });
+}
+
+// He is back where he came from, and the store has taken its time. Whoever waits there goes on, unless he has
+// left that place, too.
+void Shop::tellWhoLedHim() {
+  client_.loop.task.thread([this, left = std::exchange(left_, {}), place = left_for_] {
+    if (!left) return false;
+    const bool is_there = client_.frame.screen() == place;
+    if (is_there && !client_.frame.rests()) return true;
+    is_there ? left() : left.drop();
+    return false;
   });
 }
 
