@@ -37,7 +37,8 @@ void Ranking::showRanking() {
   }
   dates_.reset();
   selectCategory(ScoreTableType::RATING_CURRENT);
-  frame.showScreen(screen, {});
+  frame.showScreen(screen,
+                   {.fill = [this] { updateSeasonControls(); }, .on_tick = [this] { followSeason(); }});
 }
 
 const TopRankTabCategoryInfo& Ranking::seasons() const {
@@ -60,7 +61,21 @@ void Ranking::changeSeason(int step) {
   loadTable();
 }
 
+// What he takes for the present season may have ended while he plays. The server knows the next one.
+void Ranking::followSeason() {
+  const GameSession& session = *client_.session;
+  const double now = session.user.registrationDate().value_or(0) + session.clock.now() * 1000;
+  const bool was_current = dates_ && season_ == seasons().current_season_id;
+  if (was_current && !asks_ && dates_->second <= now) {
+    asks_ = true;
+    client_.requests.renew();
+  } else if (asks_ && !was_current && client_.frame.rests()) {
+    selectCategory(client_.screens.get<Screen_Ranking>().activeCategory());
+  }
+}
+
 void Ranking::loadTable() {
+  asks_ = false;
   Screen_Ranking& screen = client_.screens.get<Screen_Ranking>();
   screen.setLoadingState(true);
   client_.requests.modalServerRequest("ranktable.fetch",

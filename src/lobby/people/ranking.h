@@ -21,6 +21,7 @@ class Ranking {
  private:
   void selectCategory(std::string_view id);
   void changeSeason(int step);
+  void followSeason();
   void loadTable();
   void loaded(const runtime::RecordPtr& answer);
   void updateSeasonControls();
@@ -28,6 +29,7 @@ class Ranking {
 
   Client& client_;
   std::int32_t season_ = 0;
+  bool asks_ = false;                               // for the next season
   std::optional<std::pair<double, double>> dates_;  // in Unix time
 };
 
