@@ -15,8 +15,8 @@ using runtime::member, runtime::Record, runtime::toInteger, runtime::toText, run
 namespace server {
 
 static constexpr double gathering = 10000, loading = 60000, untilSavedAnew = 1000;  // milliseconds
-// After a turn's time: the last move may take long on the board, and this one on its way.
-static constexpr double overtime = 25000;
+// After a turn's time: the last move may take 22 s on the board, and a device may then be silent for 30.
+static constexpr double overtime = 60000;
 static constexpr int mostSkips = 3;
 static constexpr int mostEmotes = 10;  // from one move to the next: more would only block the other's line
 static constexpr std::size_t longestLog = 16 << 10;  // eight times an honest one

@@ -150,6 +150,17 @@ struct DuelsTest : BattlesTest {
     other.client->matchmaking.search();
     EXPECT_TRUE(until([&] { return !lobbyIsShown() && !other.client->gui.displayList.container().visible; }));
   }
+  // While everybody else goes on
+  void standStill(const Device& away, double milliseconds) {
+    for (const double end = clock->milliseconds() + milliseconds; clock->milliseconds() < end;) {
+      clock->advance(30);
+      for (const auto& player : devices) {
+        if (player.get() != &away) player->application->turn();
+      }
+      server->turn(0);
+      usleep(pause);
+    }
+  }
   // Nobody touches anything.
   void wait() {
     for (int i = 0; i < 20000 && client.session->user.stats.duels_played == 0; ++i) turn(30);
@@ -184,6 +195,38 @@ TEST_F(DuelsTest, endAlikeForBoth) {
   EXPECT_LE(one.stats.duel_victories + two.stats.duel_victories, 1);
   EXPECT_TRUE(one.stats.duel_victories == 0 || one.rating() >= two.rating());
   EXPECT_TRUE(two.stats.duel_victories == 0 || two.rating() >= one.rating());
+  for (const Device* player : {&device, &other}) EXPECT_THAT(player->log, testing::IsEmpty());
+}
+
+// A phone call, a closed lid, a stalled line: whatever he was doing, he plays on.
+TEST_F(DuelsTest, goOnAfterEveryPause) {
+  constexpr double longest = 29900;  // milliseconds: the server forgets who is silent for longer
+  runtime::Random random;
+  random.seed(static_cast<std::uint64_t>(5 + testing::UnitTest::GetInstance()->random_seed()));
+  const auto isOver = [](const Device& player) {
+    return player.client->session->user.stats.duels_played > 0;
+  };
+  int pauses = 0;
+  while (!(isOver(device) && isOver(other)) && pauses < 100) {
+    const bool bothThink = random.next() < 0.5;  // else they play what they can
+    const double until = clock->milliseconds() + 30000 * random.next();
+    for (int i = 0; clock->milliseconds() < until; ++i) {
+      for (Device* player : {&device, &other}) {
+        if (i % 5 == 0 && !bothThink && player->client->battles.running())
+          press(*player, host::randomTap(random, true));
+      }
+      turn(20);
+    }
+    const Device& away = random.next() < 0.5 ? device : other;
+    standStill(away, longest * random.next());
+    ++pauses;
+  }
+  RecordProperty("pauses", pauses);
+  EXPECT_GT(pauses, 3);
+  EXPECT_LT(pauses, 100);
+  using testing::HasSubstr;
+  for (const char* fault : {"lasts too long", "see different boards", "GONE"})
+    EXPECT_THAT(serverLog, testing::Not(testing::Contains(HasSubstr(fault))));
   for (const Device* player : {&device, &other}) EXPECT_THAT(player->log, testing::IsEmpty());
 }
 

@@ -288,7 +288,7 @@ TEST_F(DuelTest, EndsAsBothSidesSay) {
        [&](Client& one, Client& two) { place(one, 1, dealt(one, 5), true), seeEnd(two, 2, 2); }, "2_VICTORY"},
       {"one says that he can't play a good move",
        [&](Client& one, Client& two) { place(one, 1, dealt(one, 2), true), seeEnd(two, 2, 2); }, "1_VICTORY"},
-      {"nobody moves", [&](Client&, Client&) { pass(5 * 66000); }, "1_AFK"},
+      {"nobody moves", [&](Client&, Client&) { pass(5 * 101000); }, "1_AFK"},
       {"a retreat", [&](Client&, Client& two) { duel(two, "retreat"); }, "2_RETREAT"},
       {"results come early", [&](Client& one, Client&) { duel(one, "fetch_results"); }, "1_GONE"},
       {"three skips",
@@ -386,7 +386,7 @@ TEST_F(DuelTest, PaysOnlyWhoHasFought) {
 TEST_F(DuelTest, SkipsATurnThatLastsTooLong) {
   begin();
   Client &one = side(first()), &two = side(1 - first());
-  pass(battle["turn_timeout"].get<int>() * 1000.0 + 26000);
+  pass(battle["turn_timeout"].get<int>() * 1000.0 + 61000);
   EXPECT_EQ(two.hear("enemy_skip")["turn"], 1);
   EXPECT_EQ(one.hear("enemy_skip")["skips"], 1) << "his game may have slept";
   EXPECT_TRUE(place(one, 1, dealt(one), true).contains("__gameplay_error"));

@@ -229,8 +229,8 @@ void ModeBase::HandleWaiting() {
 void ModeBase::Handle(const bridge::Event& event) {
   if (const auto* move = std::get_if<bridge::EnemyTurn>(&event)) {
     if (!isEnded) EnemyMove(*move);
-  } else if (std::holds_alternative<bridge::EnemySkip>(event)) {
-    if (!isEnded) EnemySkip();
+  } else if (const auto* skip = std::get_if<bridge::EnemySkip>(&event)) {
+    if (!isEnded) EnemySkip(*skip);
   } else if (const auto* end = std::get_if<bridge::Endgame>(&event)) {
     Endgame(end->type);
   } else if (const auto* chat = std::get_if<bridge::Chat>(&event)) {

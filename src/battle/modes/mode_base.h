@@ -80,7 +80,7 @@ class ModeBase : public Mode {
   static constexpr double openingPause = 2000;  // milliseconds, before the first announcement
 
   virtual void EnemyMove(const bridge::EnemyTurn& /*move*/) {}
-  virtual void EnemySkip() {}
+  virtual void EnemySkip(const bridge::EnemySkip& /*skip*/) {}
   CardObject* cardOf(const UICardsHub& hand, const std::string& id, int index) const;
   void DiscardCard(UICardsHub& hand, CardObject& card, const CardPlay& play);
   static CardPlay drawing(const CardInfo* card);  // exactly that one, or none

@@ -8,6 +8,7 @@
 #include "battle/cards/card_object.h"
 #include "battle/cards/placement.h"
 #include "battle/hud/gui.h"
+#include "battle/hud/taps.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/ui_turn_time.h"
 #include "battle/hud/window_card_description.h"
@@ -162,14 +163,21 @@ void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
   NextTurn();
 }
 
-void ModePVP::EnemySkip() {
-  const int side = mover();
+// Whoever was away too long hears of his own turn, too, and may have skipped it himself by now. A log's skips
+// have no number.
+void ModePVP::EnemySkip(const bridge::EnemySkip& skip) {
+  if (skip.turn_index != 0 && skip.turn_index <= turn) return;
+  const int side = isPlayerTurn ? 0 : 1;
   moveIsOpen_ = true;
   game.gui.Log(nullptr, side, true);
   game.gui.StopTurnTime();
   ++turn;
   phase = 1;
   game.gui.hub(side)->Block();
+  if (side == 0 && tools()) {
+    tools()->BlockPass();
+    game.taps.ToggleCellsGlow(true);
+  }
   isPlayerTurn = side != 0;
   extraPhases = 0;
   NextTurn();

@@ -22,7 +22,7 @@ class ModePVP : public ModeDuel {
   virtual int mover() const { return 1; }  // whose moves the lobby tells
   void EnemyMove(const bridge::EnemyTurn& move) override;
   bool CanPlay(const bridge::EnemyTurn& move, const CardObject& card, CardCell* cell) const;
-  void EnemySkip() override;
+  void EnemySkip(const bridge::EnemySkip& skip) override;
   runtime::RecordPtr Diagnosis() const;
   bridge::LobbyConnection::Answer acknowledgement();
   void WaitingTimerComplete();
