@@ -99,8 +99,7 @@ class Wreck : public Shooter {
 
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& wreck = *owner();
-    wreck.RemoveAllAssists();
-    mode().StartCalcs();  // its friends are weaker now
+    wreck.RemoveAllAssists();  // its friends are weaker in the next pass; it starts none, for it still stands
     StayBeaten(wreck);
     wreck.isImmune = true;
     wreck.ShowParams(false);
