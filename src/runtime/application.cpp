@@ -79,7 +79,6 @@ Application::Application(Options options)
                                      : options.folder),
       userFolder_(std::move(options.userFolder)),
       lastTurn_(clock->milliseconds()) {
-  if (window_ && device.isPhone()) window_->pictureMemory = 40 << 20;
   if (options.sound && mixer.silent()) log.write("No sound device: the game goes on in silence.");
 }
 

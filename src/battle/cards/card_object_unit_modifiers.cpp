@@ -227,7 +227,7 @@ void CardObjectUnit::RemoveMarker(Done callback) {
     return undo(*this, game.done([this, callback] { RemoveMarker(callback); }));
   }
   if (coercionValues_) {
-    const bool rises = std::ranges::min(*coercionValues_) < 0;
+    const bool rises = specialName == Action::TOXIN;  // if all corners were equal, the values don't tell
     AddCorners(params, *coercionValues_, -1);
     coercionValues_.reset();
     UpdateParamsTexts();

@@ -22,19 +22,21 @@ constexpr double tilePitch = 180;
 constexpr int columns = 4;
 constexpr double aTap = 10;  // pixels that a finger may slide
 
+Corners raisedCorners(const CardInfo& info, int level) {
+  Corners corners = info.params;
+  for (int& corner : corners) corner = corner == 0 ? 0 : std::max(0, corner + level);
+  return corners;
+}
+
 }  // namespace
 
-CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info, int level, bool isSkilled,
-                        const Corners* corners) {
+CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info, int level, bool isSkilled) {
   hand.currentSelected = &old;
   CardObject* card = hand.AddCard(&info, {.removeCurrentSelected = true});
   old.isReplacing = false;
   hand.game.scene.Remove(&old);
   if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
-    for (std::size_t i = 0; i < unit->params.size(); ++i) {
-      unit->params[i] = info.params[i] == 0 ? 0 : std::max(0, info.params[i] + level);
-    }
-    if (corners) unit->params = *corners;
+    unit->params = raisedCorners(info, level);
     unit->grinds.fill(level);
     unit->level = level + 1;
     unit->UpdateParamsTexts();
@@ -155,10 +157,8 @@ void WindowDebugCardSetter::Draw(const Tile& tile) {
 }
 
 void WindowDebugCardSetter::Raise(Tile& tile, int by) {
-  for (int& value : tile.values) {
-    if (value != 0) value += by;
-  }
   tile.level += by;
+  tile.values = raisedCorners(*tile.info, tile.level);
   Draw(tile);
 }
 
@@ -166,7 +166,7 @@ void WindowDebugCardSetter::Pick(const Tile& tile) {
   UICardsHub* hand = game.gui.hub(team_);
   if (scrolled_ > aTap || !hand || !hand->currentSelected) return;
   const int place = hand->currentSelected->inHubID;
-  replaceCard(*hand, *hand->currentSelected, *tile.info, tile.level, tile.isSkilled, &tile.values);
+  replaceCard(*hand, *hand->currentSelected, *tile.info, tile.level, tile.isSkilled);
   if (!game.tellPeer) return;
   game.tellPeer(runtime::join({"COMMAND", "DEBUGCARD", tile.info->name, std::to_string(team_),
                                std::to_string(tile.level), tile.isSkilled ? "1" : "0", std::to_string(place)},

@@ -10,9 +10,8 @@ namespace battle {
 
 class UICardsHub;
 
-// In place of one that the hand holds. A unit's corners are these, or else its card's, raised by the level.
-CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info, int level, bool isSkilled,
-                        const Corners* corners = nullptr);
+// In place of one that the hand holds. A unit's corners are its card's, raised by the level.
+CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info, int level, bool isSkilled);
 
 class WindowDebugCardSetter : public Window {
  public:
