@@ -1,9 +1,12 @@
 #include "server/operations.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 #include <nlohmann/json.hpp>
 
 #include "lobby/rules/enums.h"
+#include "lobby/rules/inventory_item.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
 
@@ -37,6 +40,34 @@ static void keepRun(Player& player) {
   if (player.record.contains("dungeon")) player.session()["dungeon_is_paid"] = true;
 }
 
+// The lobby sums it up alike and makes the heroes' health of it.
+static double powerOfUnits(const Player& player) {
+  const lobby::AllItemsDatabase& items = player.rules.items;
+  double power = 0;
+  for (const std::string& id : items.unit_cards) {
+    const auto* kind = items.find<lobby::InventoryUnitCardSKU>(id);
+    if (!player.ownsCard(id) || kind->tier > player.league() + 1) continue;
+    lobby::InventoryUnitCard card(*kind);
+    card.setLevel(player.itemNumber(id, "L"));
+    power += card.cornersPower();
+  }
+  return power;
+}
+
+// A hero's blows don't grow with his health, so enemies grow slower than it. The knight's are the weakest,
+// and who has no other hero meets weaker enemies; if they were too weak, some fights would never end.
+static double dungeonDifficulty(const Player& player) {
+  const auto rule = [&](const char* name) {
+    return toNumber(player.rules.of(std::string("rules.dungeon.") + name));
+  };
+  const bool hasOnlyKnight =
+      player.clan()->faction() == lobby::CardElementType::FIRE &&
+      std::ranges::none_of(std::array{"dhero_water", "dhero_earth", "dhero_air"},
+                           [&](const char* hero) { return player.itemNumber(hero) > 0; });
+  return std::max(rule("least_difficulty"), rule(hasOnlyKnight ? "knights_difficulty" : "difficulty") *
+                                                std::sqrt(powerOfUnits(player)));
+}
+
 static Record enterDungeon(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
@@ -65,7 +96,7 @@ static Record enterDungeon(const Request& request) {
                 {"chest_encounter_room", chest},
                 {"boss_reward", "recipe"},
                 {"target_recipe", recipes.empty() ? "" : recipes[game.pick(recipes.size())]},
-                {"difficulty", game.rules.of("rules.dungeon.difficulty")}};
+                {"difficulty", dungeonDifficulty(player)}};
   player.record["dungeon"] = run;
   player.record["dungeon"]["since"] = player.now;
   run["hardcurrency"] = emeralds;

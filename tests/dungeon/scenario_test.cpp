@@ -16,12 +16,16 @@ TEST(Crawl, endsAsItsScenariosSay) {
   });
 }
 
-// Every boss twice, and every hero many times
+// Every boss and every hero, in short runs
 TEST(Crawl, playsWholeRunsWithEveryHeroAndBoss) {
+  const Terms terms{.difficulty = 1, .firstRoom = 1, .lastRoom = 3};
   std::ostringstream out;
-  EXPECT_EQ(playRuns(duel::library(), 160, 1, Style::random, out), 0) << out.str();
-  EXPECT_EQ(playRuns(duel::library(), 80, 1000, Style::plain, out), 0) << out.str();
-  EXPECT_EQ(playRuns(duel::library(), 1, 9008, Style::random, out), 0) << "a saw ends a knight's charge";
+  const auto play = [&](int runs, std::uint64_t seed, Style style) {
+    return playRuns(duel::library(), runs, seed, style, out, terms);
+  };
+  EXPECT_EQ(play(160, 1, Style::random), 0) << out.str();
+  EXPECT_EQ(play(80, 1000, Style::plain), 0) << out.str();
+  EXPECT_EQ(play(1, 9008, Style::random), 0) << "a saw ends a knight's charge";
 }
 
 }  // namespace crawl

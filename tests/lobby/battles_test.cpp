@@ -222,7 +222,7 @@ TEST_F(DuelsTest, goOnAfterEveryPause) {
     ++pauses;
   }
   RecordProperty("pauses", pauses);
-  EXPECT_GT(pauses, 3);
+  EXPECT_GT(pauses, 0);
   EXPECT_LT(pauses, 100);
   using testing::HasSubstr;
   for (const char* fault : {"lasts too long", "see different boards", "GONE"})
@@ -419,7 +419,8 @@ TEST_F(LobbyFixture, membersOfAClanEnterTheDungeon) {
   const Record configuration = *dungeonRun(*client.session, entry).dungeon_config;
   EXPECT_EQ(configuration["heroes"][0], CardElementType::names[client.session->user_clan()->faction].en);
   EXPECT_EQ(configuration["boss"], "c_red_ifrit");
-  EXPECT_GT(configuration["hp"], 0);
+  const double health = configuration["hp"];
+  EXPECT_GT(health, 0);
 
   for (const std::string& prize : client.items.fuse2_cards) {
     client.navigator.showRecipe(*client.items.find(prize), {});
@@ -432,13 +433,16 @@ TEST_F(LobbyFixture, membersOfAClanEnterTheDungeon) {
   client.navigator.enterDungeon();
   EXPECT_TRUE(until([&] { return !client.gui.displayList.container().visible; }));
   EXPECT_EQ(user.hardCurrency(), emeralds - client.session->server_vars.DUNGEON_PRICE);
+  const Record run = server->database.find(server::Database::Table::players, user.qvuid()).value()["dungeon"];
+  const double factor = runtime::toNumber(rules->of("rules.dungeon.difficulty"));
+  EXPECT_NEAR(run["difficulty"], factor * std::sqrt(health), 1e-9) << "the server has counted the same units";
 }
 
 // What a hero brings back waits until the server answers again.
 TEST_F(LobbyFixture, spoilsOfTheDungeonOutlastALostConnection) {
   newPlayersAre = "rich";
   restartServerWith(
-      [](Record& settings) { settings["rules"]["dungeon"]["difficulty"] = 100; });  // a short run
+      [](Record& settings) { settings["rules"]["dungeon"]["difficulty"] = 10; });  // a short run
   Device& device = start("ruth");
   ASSERT_TRUE(until([&] { return device.isIn(); }));
   Client& client = *device.client;

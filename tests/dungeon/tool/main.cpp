@@ -1,4 +1,5 @@
 // Plays the dungeon without a window and prints what happens, a JSON object a line.
+#include <algorithm>
 #include <fstream>
 #include <iostream>
 
@@ -10,12 +11,14 @@ constexpr const char* usage =
     "crawl [scenario.json]          plays a scenario, by default from standard input\n"
     "crawl --pictures FOLDER [scenario.json]  also draws it, four times a second\n"
     "crawl --random N [--seed S]    plays N whole runs, tapping at random whatever is offered\n"
-    "crawl --plain N [--seed S]     plays them with some sense\n";
+    "crawl --plain N [--seed S]     plays them with some sense\n"
+    "  --health H --difficulty D --rooms FIRST LAST  what they are like: 400, 0.8 and 3 6, counted from 0\n";
 
 int play(int count, char** words) {
   int runs = 0;
   crawl::Style style = crawl::Style::random;
   std::uint64_t seed = 1;
+  crawl::Terms terms;
   std::string path, film;
   for (int i = 1; i < count; ++i) {
     const std::string word = words[i];
@@ -27,6 +30,13 @@ int play(int count, char** words) {
       runs = std::stoi(words[++i]);
     } else if (word == "--seed" && hasValue) {
       seed = std::stoull(words[++i]);
+    } else if (word == "--health" && hasValue) {
+      terms.health = std::stoi(words[++i]);
+    } else if (word == "--difficulty" && hasValue) {
+      terms.difficulty = std::stod(words[++i]);
+    } else if (word == "--rooms" && i + 2 < count) {
+      terms.firstRoom = std::stoi(words[++i]);
+      terms.lastRoom = std::max(terms.firstRoom, std::stoi(words[++i]));
     } else if (word.starts_with("--")) {
       std::cerr << usage;
       return 2;
@@ -36,7 +46,7 @@ int play(int count, char** words) {
   }
 
   const duel::Library library(std::filesystem::read_symlink("/proc/self/exe").parent_path());
-  if (runs > 0) return crawl::playRuns(library, runs, seed, style, std::cout) > 0;
+  if (runs > 0) return crawl::playRuns(library, runs, seed, style, std::cout, terms) > 0;
   std::ifstream file(path);
   if (!path.empty() && !file) throw crawl::Failure(path + " can't be read");
   crawl::playRoom(library, crawl::Record::parse(path.empty() ? std::cin : file), std::cout, film);

@@ -15,19 +15,24 @@ using namespace battle;
 namespace {
 
 constexpr int mostTurns = 10'000;
-constexpr int firstBossRoom = 1, bossRooms = 3;  // as the game server draws them
+constexpr const char* treasure = "treasure";
 
 }  // namespace
 
-PlayedRun playRun(const duel::Library& library, std::uint64_t seed, Style style) {
+// Every third run leads to a treasure, the others to the bosses in turn.
+PlayedRun playRun(const duel::Library& library, std::uint64_t seed, Style style, const Terms& terms) {
   std::mt19937_64 random(seed);
   PlayedRun run;
   const int heroClass = static_cast<int>(seed % 4);
   const auto& tier = Dungeon::bossesStats[seed / 4 % 5];
-  run.boss = tier[seed / 20 % 4].listIDs[0];
+  const bool isForTreasure = seed / 4 % 3 == 0;
+  run.goal = isForTreasure ? treasure : tier[seed / 20 % 4].listIDs[0];
+  const int goalRoom = terms.firstRoom + static_cast<int>(seed / 80 % (terms.lastRoom - terms.firstRoom + 1));
   Record scenario;
-  scenario["session"]["dungeon_config"] = {
-      {"hp", 400}, {"boss", run.boss}, {"boss_encounter_room", firstBossRoom + int(seed / 80 % bossRooms)}};
+  Record& configuration = scenario["session"]["dungeon_config"];
+  configuration = {{"hp", terms.health}, {"difficulty", terms.difficulty}};
+  if (!isForTreasure) configuration["boss"] = run.goal;
+  configuration[isForTreasure ? "chest_encounter_room" : "boss_encounter_room"] = goalRoom;
   duel::Machine machine;
   machine.random = seed;
   duel::Arena arena(library, crawlSessionOf(scenario, library), machine);
@@ -54,38 +59,52 @@ PlayedRun playRun(const duel::Library& library, std::uint64_t seed, Style style)
       if (++run.turns > mostTurns) throw Failure("the run has no end");
     }
   } catch (const std::exception& error) {
-    throw Failure(std::string(error.what()) + " (" + run.hero + " against " + run.boss + ", room " +
+    throw Failure(std::string(error.what()) + " (" + run.hero + " for " + run.goal + ", room " +
                   std::to_string(run.stays.size()) + ", " + (run.stays.empty() ? "" : run.stays.back().map) +
                   ")");
   }
   run.rooms = player.mode().roomIndex + 1;
+  run.reachedGoal = player.mode().roomIndex == goalRoom;
   player.finish();
   const Record report = player.result();
   run.end = report["ended"] == "defeat"                 ? "death"
             : report["report"]["boss_defeated"] == true ? "prize"
                                                         : "treasure";
+  run.beaten = report["report"]["mobs_killed"];
   run.seconds = arena.seconds();
   return run;
 }
 
-int playRuns(const duel::Library& library, int runs, std::uint64_t seed, Style style, std::ostream& out) {
+int playRuns(const duel::Library& library, int runs, std::uint64_t seed, Style style, std::ostream& out,
+             const Terms& terms) {
   struct Sum {
     int runs = 0, turns = 0;
     std::map<std::string, int> ends;
     double rooms = 0, healthLost = 0, waited = 0;
     std::map<std::string, std::pair<int, double>> lostByHero;  // in a room: how often, and how much
   };
-  std::map<std::string, Sum> heroes, bosses, rooms;
+  std::map<std::string, Sum> heroes, goals, rooms;
+  struct Quest {
+    int runs = 0, reached = 0, won = 0;
+    double beatenByLosers = 0, beatenByWinners = 0;
+  };
+  std::map<std::string, std::map<std::string, Quest>> quests;  // by hero, then for bosses and treasures
   double played = 0;
   std::mutex adding;
   const auto start = std::chrono::steady_clock::now();
   const int failures = duel::playMany(
       runs, seed,
       [&](std::uint64_t seed) {
-        const PlayedRun run = playRun(library, seed, style);
+        const PlayedRun run = playRun(library, seed, style, terms);
         const std::scoped_lock lock(adding);
         played += run.seconds;
-        for (Sum* sum : {&heroes[run.hero], &bosses[run.boss]}) {
+        const bool hasWon = run.end != "death";
+        Quest& quest = quests[run.hero][run.goal == treasure ? treasure : "boss"];
+        ++quest.runs;
+        quest.reached += run.reachedGoal;
+        quest.won += hasWon;
+        (hasWon ? quest.beatenByWinners : quest.beatenByLosers) += run.beaten;
+        for (Sum* sum : {&heroes[run.hero], &goals[run.goal]}) {
           ++sum->runs;
           ++sum->ends[run.end];
           sum->rooms += run.rooms;
@@ -110,7 +129,7 @@ int playRuns(const duel::Library& library, int runs, std::uint64_t seed, Style s
   const double wall = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 
   out << std::fixed << std::setprecision(2);
-  for (const auto* group : {&heroes, &bosses, &rooms}) {
+  for (const auto* group : {&heroes, &goals, &rooms}) {
     out << "\n"
         << std::left << std::setw(26) << ""
         << "  count  turns  rooms  health lost  wait   ends\n";
@@ -125,6 +144,18 @@ int playRuns(const duel::Library& library, int runs, std::uint64_t seed, Style s
             << " " << lost.second / lost.first;
       }
       out << "\n";
+    }
+  }
+  out << "\nHealth " << terms.health << ", difficulty " << terms.difficulty << ", rooms " << terms.firstRoom
+      << " to " << terms.lastRoom << "\n";
+  for (const auto& [hero, goals] : quests) {
+    for (const auto& [goal, quest] : goals) {
+      const auto share = [&](int part) { return 100 * part / quest.runs; };
+      out << std::left << std::setw(26) << hero << std::setw(9) << goal << std::right << " met"
+          << std::setw(4) << share(quest.reached) << "%  won" << std::setw(4) << share(quest.won)
+          << "%  enemies beaten by winners" << std::setw(6) << quest.beatenByWinners / std::max(1, quest.won)
+          << ", by losers" << std::setw(6) << quest.beatenByLosers / std::max(1, quest.runs - quest.won)
+          << "\n";
     }
   }
   out << "\n"
