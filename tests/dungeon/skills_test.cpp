@@ -91,11 +91,10 @@ TEST_F(HeroSkillsTest, cureHealsATenthAndHooksAreAskedOnce) {
   EXPECT_EQ(hero().health, 40);
   walk(0, 0);
   EXPECT_EQ(steps, 1);
-  mode().KillPlayer();
-  EXPECT_FALSE(mode().isEnded);
-  mode().KillPlayer();
+  for (int i = 0; i < 2; ++i) mode().KillPlayer();
   EXPECT_TRUE(mode().isEnded);
   EXPECT_EQ(deaths, 1);
+  EXPECT_FALSE(game->gui.HasWindow<WindowPlask>()) << "the hook has kept it away";
 }
 
 TEST_F(HeroSkillsTest, aMageStrikesFromAfar) {

@@ -219,6 +219,7 @@ void ModeDungeon::Drop(const CardObjectUnitDungeon& enemy) {
 
 void ModeDungeon::KillPlayer() {
   if (isEnded) return;
+  EndRun();
   if (const auto asked = std::exchange(skills.playerDied, nullptr); asked && !asked()) return;
   End(bridge::result::DEFEAT, TextBank::BATTLE_RESULT_DEFEAT, game.Text(TextBank::DUNGEON_END_DEFEAT));
 }
@@ -237,11 +238,16 @@ void ModeDungeon::TakePrize() {
       game.Text(TextBank::DUNGEON_END_VICTORY_BOSS) + boss + game.Text(prize));
 }
 
-void ModeDungeon::End(const char* result, const char* title, const std::string& text) {
+void ModeDungeon::EndRun() {
   isEnded = true;
-  battleResult = result;
   skills.Release();
   room->phases.End();
+  CloseQuestions();  // a retreat would lose what he has earned
+}
+
+void ModeDungeon::End(const char* result, const char* title, const std::string& text) {
+  EndRun();
+  battleResult = result;
   WindowPlask::Settings box;
   box.titleType = result;
   box.titleText = game.Text(title);

@@ -51,6 +51,7 @@ class ModeDungeon : public ModeBase {
   void EnterRoom();
   void ShowRoom();
   void SetPower(double bonus);
+  void EndRun();  // nobody acts any more, the player neither
   void End(const char* result, const char* title, const std::string& text);
   runtime::RecordPtr RunRecord() const;
 

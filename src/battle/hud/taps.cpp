@@ -31,9 +31,10 @@ Entity* Taps::FindIn(const runtime::Container& container, runtime::Point point) 
 void Taps::Hear(const runtime::PointerEvent& event) {
   auto* hit = dynamic_cast<Entity*>(event.target);
   if (event.kind == runtime::PointerEvent::press) {
+    isDown_ = true;
     Press(hit);
   } else if (event.kind == runtime::PointerEvent::release) {
-    Release(hit, event.position);
+    if (std::exchange(isDown_, false)) Release(hit, event.position);
   } else if (event.kind == runtime::PointerEvent::out && pressed_) {
     game_.playerInput.isTouched = false;
     std::exchange(pressed_, nullptr)->LetGo(false);

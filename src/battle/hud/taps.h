@@ -34,6 +34,7 @@ class Taps {
 
   Game& game_;
   Entity* pressed_ = nullptr;
+  bool isDown_ = false;  // the press began here, not in what stood on the stage before the battle
 };
 
 }  // namespace battle

@@ -287,16 +287,19 @@ void ModeBase::EndBy(int mine, int theirs, runtime::RecordPtr extra, const std::
           isTie ? game.Text(TextBank::BATTLE_TIE_IS_LOST_TEXT) : text);
 }
 
+void ModeBase::CloseQuestions() {
+  if (tools()) tools()->BlockAll();
+  for (WindowPlask* box : game.gui.GetWindows<WindowPlask>()) {
+    if (!box->settings.isInfoPlask || box->settings.titleType == "waiting") game.gui.CloseWindow(box);
+  }
+}
+
 void ModeBase::Endgame(const std::string& type, runtime::RecordPtr extra, const std::string& text) {
   if (isEnded) return;
   ShowStage(DebugProcs::resolved);
-  if (tools()) tools()->BlockAll();
   game.gui.CloseWindow<WindowCardDescription>();
   game.gui.CloseWindow<WindowCardLogDescription>();
-  for (WindowPlask* box : game.gui.GetWindows<WindowPlask>()) {
-    const bool isQuestion = !box->settings.isInfoPlask;  // such as whether to retreat
-    if (isQuestion || box->settings.titleType == "waiting") game.gui.CloseWindow(box);
-  }
+  CloseQuestions();
   isEnded = true;
   battleResult = type;
   const auto show = [this, type, extra, text] { ShowResult(type, extra, text); };

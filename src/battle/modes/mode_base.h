@@ -50,6 +50,7 @@ class ModeBase : public Mode {
   void ServerNotify(const bridge::Event& event) override;
 
   // End
+  void CloseQuestions();  // such as whether to retreat, and takes no more of them
   // Shows the result; closing it completes the battle. Without a text the player reads the result's own.
   void Endgame(const std::string& type, runtime::RecordPtr extra = {}, const std::string& text = "") override;
   void CompleteEndgame(bool victory = true, runtime::RecordPtr extra = {});  // acts once

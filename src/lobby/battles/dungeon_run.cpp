@@ -194,13 +194,23 @@ void DungeonRuns::showResults(const DungeonEntry& entry, Boss met, const Record&
                              "What a glorious adventure! Maybe you'll meet a Boss next time!")),
       entry.boss_encounter_room >= 0);
   client_.gui.sounds.Play("prize_mystery");
-  client_.frame.closeOnClick(dialog.btn_close, dialog);
-  client_.frame.onClick(dialog.btn_get_loot, [this, &dialog, recipe, chest, cards,
-                                              amount = toUnsigned(member(answer, "chest_reward_amount"))] {
-    client_.gui.sounds.Play("chest_opening");
-    client_.frame.closeModalDialog(dialog, [=, this] { openLoot(recipe, chest, amount, cards); });
-  });
-  client_.frame.showModalDialog(dialog);
+  // A tap that was meant for the battle's last box may come late, and would close this one unseen.
+  const auto onceSeen = [this](const std::function<void()>& act) {
+    constexpr double firstSight = 500;  // milliseconds
+    return [this, act] {
+      if (client_.application.clock->milliseconds() >= loot_shown_at_ + firstSight) act();
+    };
+  };
+  client_.frame.onClick(dialog.btn_close,
+                        onceSeen([&dialog, &frame = client_.frame] { frame.closeModalDialog(dialog); }));
+  client_.frame.onClick(
+      dialog.btn_get_loot, onceSeen([this, &dialog, recipe, chest, cards,
+                                     amount = toUnsigned(member(answer, "chest_reward_amount"))] {
+        client_.gui.sounds.Play("chest_opening");
+        client_.frame.closeModalDialog(dialog, [=, this] { openLoot(recipe, chest, amount, cards); });
+      }));
+  client_.frame.showModalDialog(dialog,
+                                [this] { loot_shown_at_ = client_.application.clock->milliseconds(); });
 }
 
 void DungeonRuns::showCards(SpecialCards cards) {

@@ -40,6 +40,7 @@ class DungeonRuns {
   void showCards(SpecialCards cards);  // one after another
 
   Client& client_;
+  double loot_shown_at_ = 0;  // milliseconds of the device's clock
 };
 
 }  // namespace lobby
