@@ -84,7 +84,7 @@ EffectUse EffectDungeonIceBlast(Game& game, Point at, Done blast, Done done);
 EffectUse EffectDungeonFrostRain(Game& game, Point at, Point cell);  // until somebody ends it
 EffectUse EffectDungeonTeleport(CardObject& owner, Done move);
 EffectUse EffectDungeonTransformation(Game& game, Point at, Done change);
-EffectUse EffectDungeonRessurection(Game& game, Point at, Done rise);
+EffectUse EffectDungeonRessurection(UnitFigure& boss, Done rise);
 EffectUse EffectDungeonIceNova(Game& game, Point at);
 EffectUse EffectDungeonStealedSkillCharge(CardObject& target, Point at, int element, double delay = 0);
 EffectUse EffectDungeonRedFlash(Game& game, Point at);

@@ -289,7 +289,7 @@ const Exhibit exhibits[] = {
     {"EffectDungeonTransformation", 2.8,
      at([](Game& game, Point at) { return EffectDungeonTransformation(game, at, {}); }), knight},
     {"EffectDungeonRessurection", 2.8,
-     at([](Game& game, Point at) { return EffectDungeonRessurection(game, at, {}); }), knight},
+     onEnemy([](UnitFigure& boss) { return EffectDungeonRessurection(boss, {}); }), knight},
     {"EffectDungeonIceNova", 0.8, at(EffectDungeonIceNova), knight},
     {"EffectDungeonStealedSkillCharge", 0.6,
      [](Board& board) { EffectDungeonStealedSkillCharge(*board.enemy, board.middle(), 0); }, knight},

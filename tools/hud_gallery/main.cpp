@@ -269,6 +269,15 @@ const Exhibit exhibits[] = {
      enemyBegins},
     {"duel", "bossduel", fightOn, posing},
     {"tooltip_top", "bossduel", holdOnTop, posing},
+    {"weapon_targets", "practice",
+     [](Stage& stage) {
+       stage.UntilTurn();
+       stage.Put("c_green_druid", 4, 0);
+       stage.Put("c_yellow_lich", 1, 1);
+       stage.Tap(Stage::placeOf(*stage.game().gui.myHub->list.at(3)));
+       stage.Run(1);
+     },
+     holdWordyCards},
     {"pass_available", "practice",
      [](Stage& stage) {
        stage.UntilTurn();
@@ -364,6 +373,27 @@ const Exhibit exhibits[] = {
      [](Stage& stage) {
        stage.UntilBuilt();
        stage.Run(2);
+     }},
+    {"hero_to_hire", "dungeon",
+     [](Stage& stage) {
+       stage.UntilBuilt();
+       stage.Run(2);
+       stage.game().gui.GetWindow<WindowDungeonCardSelect>()->Turn(1);
+       stage.Run(2);
+     },
+     [](bridge::Session& session) {
+       session.dungeonConfig = runtime::share({{"heroes", {"air"}}});
+     }},
+    {"skill_armed", "dungeon",
+     [](Stage& stage) {
+       stage.Until([&] { return stage.game().mode && stage.game().mode->isStarted; });
+       auto& mode = dynamic_cast<ModeDungeon&>(*stage.game().mode);
+       mode.ChooseHero(0);
+       stage.game().gui.CloseAllWindows(true);
+       stage.Until([&] { return mode.isAtRest(); });
+       mode.skills.skillsCharges = {3, 1, 0, 0};
+       mode.skills.PlayerActivateSkill(0);
+       stage.Run(1);
      }},
     enter("dung_boss_air", "boss_card"),
     enter("dung_0"),

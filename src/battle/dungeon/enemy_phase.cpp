@@ -165,6 +165,7 @@ void Phases::KillEnemy(CardObjectUnitDungeon& unit) {
   if (marker_) marker_->visible = false;
   OpenExits();
   isPlayerCanMove_ = true;
+  if (room_.statuses.isStepping()) return;  // its poison has killed it, in the very pass that is due here
   room_.playerUnit->Phase();
   mode.skills.PlayerPhase();
 }

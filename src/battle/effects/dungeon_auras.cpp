@@ -178,16 +178,12 @@ class Thunderball : public Aura {
 };
 constexpr AuraLook thunderball{.sound = "card_spell_air_fadeIn"};
 
-// Behind whatever else the unit wears
 template <class Kind = Aura>
 EffectUse Show(UnitFigure& owner, const char* pool, const AuraLook& look, Done fallen = {}) {
-  const EffectUse use = Play<Kind>(owner.game, pool, {}, std::move(fallen), [&](Kind& aura) {
+  return PlayOn<Kind>(owner, pool, std::move(fallen), [&](Kind& aura) {
     aura.owner = &owner;
     aura.look = &look;
-    if (owner.effectsContainer) aura.layer = owner.effectsContainer;
   });
-  if (use.running() && owner.effectsContainer) owner.effectsContainer->setChildIndex(*use.get(), 0);
-  return use;
 }
 
 }  // namespace

@@ -412,9 +412,9 @@ EffectUse EffectDungeonTransformation(Game& game, Point at, Done change) {
                               [](Transformation& effect) { effect.isRising = false; });
 }
 
-EffectUse EffectDungeonRessurection(Game& game, Point at, Done rise) {
-  return Play<Transformation>(game, "ressurection", at, std::move(rise),
-                              [](Transformation& effect) { effect.isRising = true; });
+EffectUse EffectDungeonRessurection(UnitFigure& boss, Done rise) {
+  return PlayOn<Transformation>(boss, "ressurection", std::move(rise),
+                                [](Transformation& effect) { effect.isRising = true; });
 }
 
 EffectUse EffectDungeonStealedSkillCharge(CardObject& target, Point at, int element, double delay) {

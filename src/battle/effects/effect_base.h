@@ -7,6 +7,7 @@
 
 #include "battle/board/entity.h"
 #include "battle/board/scene.h"
+#include "battle/cards/unit_figure.h"
 #include "battle/effects.h"
 #include "battle/game.h"
 #include "runtime/clip.h"
@@ -72,6 +73,18 @@ EffectUse Play(Game& game, const std::string& pool, Point at, Done done = {},
     effect.callback = std::move(done);
     if (set) set(effect);
   }));
+}
+
+// The same on a unit, behind whatever else it wears
+template <class Effect>
+EffectUse PlayOn(UnitFigure& owner, const std::string& pool, Done done,
+                 const std::function<void(Effect&)>& set) {
+  const EffectUse use = Play<Effect>(owner.game, pool, {}, std::move(done), [&](Effect& effect) {
+    if (owner.effectsContainer) effect.layer = owner.effectsContainer;
+    set(effect);
+  });
+  if (use.running() && owner.effectsContainer) owner.effectsContainer->setChildIndex(*use.get(), 0);
+  return use;
 }
 
 }  // namespace battle

@@ -249,7 +249,7 @@ void Queen(Unit& boss, Unit& hero) {
 void Rise(Unit& boss) {
   boss.room.mode.hasRisen = true;
   boss.isCollidable = false;
-  EffectDungeonRessurection(boss.game, boss.position(), boss.room.done([&boss] {
+  EffectDungeonRessurection(boss, boss.room.done([&boss] {
     boss.cantBeKilled = false;
     boss.health = boss.maxHealth * 3 / 10;
     boss.isCollidable = true;

@@ -82,11 +82,11 @@ void StatusEffects::End(StatusEffect& effect) {
 
 void StatusEffects::Clear() {
   for (StatusEffect& effect : effects_) End(effect);
-  if (passes_ == 0) effects_.clear();
+  if (!isStepping_) effects_.clear();
 }
 
 void StatusEffects::Step() {
-  ++passes_;
+  isStepping_ = true;
   for (StatusEffect& effect : effects_) {
     if (!effect.isOver && effect.owner.isAlive()) {
       if (effect.step) effect.step();
@@ -102,7 +102,8 @@ void StatusEffects::Step() {
     }
     if (effect.life <= 0 || !effect.owner.isAlive()) End(effect);
   }
-  if (--passes_ == 0) std::erase_if(effects_, [](const StatusEffect& effect) { return effect.isOver; });
+  isStepping_ = false;
+  std::erase_if(effects_, [](const StatusEffect& effect) { return effect.isOver; });
 }
 
 }  // namespace battle

@@ -49,10 +49,11 @@ class StatusEffects {
   void Clear();
 
   void Step();  // one that begins meanwhile takes its first step, too
+  bool isStepping() const { return isStepping_; }
 
  private:
   std::list<StatusEffect> effects_;
-  int passes_ = 0;  // under way: a fallen enemy can begin one inside another
+  bool isStepping_ = false;
 };
 
 }  // namespace battle

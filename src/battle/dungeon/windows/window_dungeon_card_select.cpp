@@ -29,7 +29,13 @@ void WindowDungeonCardSelect::Added() {
     arrow->callback = [this, side] { Turn(side); };
     arrows_.push_back(AddButton(arrow));
   }
-  select_ = AddCloseButton([this] { Close(); }, 222,
+  constexpr double selectY = 222, hireY = 288, hireWidth = 700, hireHeight = 40;
+  shade_ = &AddImage("button_small_decorated_red1", 0, selectY, 0.7);
+  shade_->tint = 0;
+  hire_ = &AddText(game.Text(TextBank::DUNGEON_HIRE),
+                   runtime::TextField::Style::centered(26, hireWidth, hireHeight, 0xF3D68A), panel_);
+  hire_->setPosition({-hireWidth / 2, hireY - hireHeight / 2});
+  select_ = AddCloseButton([this] { Close(); }, selectY,
                            canAnyEnter() ? TextBank::DUNGEON_SELECT : TextBank::RETREAT_TITLE);
   ShowHero();
 }
@@ -37,6 +43,8 @@ void WindowDungeonCardSelect::Added() {
 void WindowDungeonCardSelect::Removed() {
   arrows_.clear();
   select_ = nullptr;
+  shade_ = nullptr;
+  hire_ = nullptr;
   DungeonCard::Removed();
 }
 
@@ -55,6 +63,7 @@ void WindowDungeonCardSelect::ShowHero() {
   Fill({card, type, stat, stat.hp * stat.hp_mult, stat.damage, title, skills});
   select_->isBlocked = canAnyEnter() && !canEnter(type);
   select_->alpha = select_->isBlocked ? 0.5 : 1;
+  shade_->visible = hire_->visible = select_->isBlocked;
 }
 
 void WindowDungeonCardSelect::Close() {

@@ -35,8 +35,10 @@ class WindowDungeonCardSelect : public DungeonCard {
   int place_ = 0;
   std::vector<UIButton*> arrows_;
   UIButton* select_ = nullptr;
-  int slide_ = 0;      // 1 to the right, -1 to the left
-  double offset_ = 0;  // of the card from its place
+  runtime::Image* shade_ = nullptr;     // under a dimmed SELECT, so that the frame doesn't shine through
+  runtime::TextField* hire_ = nullptr;  // why it is dimmed
+  int slide_ = 0;                       // 1 to the right, -1 to the left
+  double offset_ = 0;                   // of the card from its place
   bool isBack_ = false;
 };
 
