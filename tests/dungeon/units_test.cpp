@@ -74,6 +74,19 @@ TEST_F(DungeonTest, poisonMayKillTheHeroAndHisLastEnemyAtOnce) {
   EXPECT_THAT(errors, testing::IsEmpty());
 }
 
+TEST_F(DungeonTest, poisonThatKillsTheLastEnemyBitesTheHeroOnce) {
+  draw({"@.0"});
+  enter();
+  enemy().health = 1;
+  hero().health = 10;
+  for (CardObjectUnitDungeon* unit : {&enemy(), &hero()}) {
+    mode().room->statuses.Harm(Status::poisoning, *unit, 5);
+  }
+  for (int step = 0; step < 2; ++step) mode().room->statuses.Step();
+  EXPECT_THAT(mode().room->enemyUnitsList, testing::IsEmpty());
+  EXPECT_EQ(hero().health, 5);
+}
+
 TEST_F(DungeonTest, fearDarkensTheSkillsAndGivesThemBack) {
   draw({"@."});
   enter();

@@ -4,6 +4,7 @@
 #include "battle/dungeon/windows/window_dungeon_skills.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/window_plask.h"
+#include "battle/hud/window_tools.h"
 #include "dungeon_fixture.h"
 
 namespace battle {
@@ -44,6 +45,35 @@ TEST_F(DungeonWindowsTest, onlyAllowedHeroesMayEnter) {
   rest(2);
   EXPECT_FALSE(game->gui.HasWindow<WindowDungeonCardSelect>());
   EXPECT_THAT(errors, IsEmpty());
+}
+
+// The lobby has heard the press, and the dungeon opens under the finger.
+TEST_F(DungeonWindowsTest, aFingerThatWasDownBeforeChoosesNobody) {
+  application.stage.press({640, 582});
+  turn();
+  choose({"fire"});
+  rest(2);
+  application.stage.release({640, 582});
+  rest(0.1);
+  EXPECT_EQ(mode().heroClass, -1);
+  application.stage.press({640, 582});
+  rest(0.1);
+  application.stage.release({640, 582});
+  rest(0.1);
+  EXPECT_EQ(mode().heroClass, 0);
+}
+
+TEST_F(DungeonWindowsTest, nobodyRetreatsFromARunThatHasEnded) {
+  draw({"@..0"});
+  enter();
+  auto& tools = *game->gui.GetWindow<WindowTools>();
+  tools.Surrender();
+  ASSERT_TRUE(game->gui.HasWindow<WindowPlask>()) << "he is asked";
+  mode().KillPlayer();
+  tools.Surrender();
+  const auto boxes = game->gui.GetWindows<WindowPlask>();
+  ASSERT_EQ(boxes.size(), 1u);
+  EXPECT_TRUE(boxes[0]->settings.isInfoPlask) << "the result";
 }
 
 TEST_F(DungeonWindowsTest, whereNobodyMayEnterThePlayerRetreats) {

@@ -209,8 +209,8 @@ void DungeonRuns::showResults(const DungeonEntry& entry, Boss met, const Record&
         client_.gui.sounds.Play("chest_opening");
         client_.frame.closeModalDialog(dialog, [=, this] { openLoot(recipe, chest, amount, cards); });
       }));
-  client_.frame.showModalDialog(dialog,
-                                [this] { loot_shown_at_ = client_.application.clock->milliseconds(); });
+  client_.frame.showModalDialog(
+      dialog, {.on_open = [this] { loot_shown_at_ = client_.application.clock->milliseconds(); }});
 }
 
 void DungeonRuns::showCards(SpecialCards cards) {
