@@ -118,7 +118,8 @@ TEST(ServerFile, isComplete) {
   }
 
   for (const auto& [id, building] : serverFile()["buildings"].items()) {
-    EXPECT_EQ(variables.buildings_upgrade_info.contains(id), building.contains("upgrades")) << id;
+    EXPECT_EQ(variables.buildings_upgrade_info.contains(id), !runtime::member(building, "upgrades").empty())
+        << id;
     EXPECT_EQ(variables.buildings_config_info.contains(id), building.contains("levels")) << id;
   }
   for (const auto& [id, upgrades] : variables.buildings_upgrade_info) {

@@ -19,6 +19,13 @@ struct OwnSettings {
   OwnSettings() { setenv("XDG_DATA_HOME", testing::TempDir().c_str(), 1); }
 };
 
+// The loading picture lies over the map until then.
+void awaitPictures(HexMapWidget& widget) {
+  do {
+    widget.update();
+  } while (widget.numChildren() > 0);
+}
+
 struct MapView : OwnSettings, GuiFixture {
   explicit MapView(const std::filesystem::path& folder = applicationFolder()) : GuiFixture("Linux", folder) {
     options.setAccountId("tester");
@@ -42,8 +49,7 @@ struct MapView : OwnSettings, GuiFixture {
     widget->refused = [this](const Cell&) { isRefused = true; };
     application.stage.addChild(widget);
     EXPECT_EQ(tap(shownAt(32, 31)), "") << "he can't see the map yet";
-    while (widget->numChildren() == 0) widget->update();
-    while (widget->numChildren() > 0) widget->update();
+    awaitPictures(*widget);
   }
   void note(const std::string& what, int x, int y) {
     heard += what + " " + std::to_string(x) + " " + std::to_string(y) + ";";
@@ -202,6 +208,7 @@ struct WarView : GuiFixture {
     map = widget->fillupClanwar(*war.map_raw);
     widget->tile_clicked = [this](int x, int y, const Cell&) { clicked = {x, y}; };
     application.stage.addChild(widget);
+    awaitPictures(*widget);
   }
   ~WarView() override { widget->removeFromParent(); }
   std::vector<std::uint32_t> picture() {
