@@ -34,7 +34,7 @@ void GameSession::renew(const Record& bootstrap) {
   now.init(bootstrap);
   if (const Record& clan = member(*now.SESSION_DATA_RAW, "clan"); !clan.is_null()) precacheClan(clan);
   user.renew(std::move(now.user));
-  dailybonus_stage = now.dailybonus_stage;
+  if (!now.dailybonus_stage) dailybonus_stage.reset();  // taken; only a login offers another one
   former_vars_.push_back(std::move(server_vars));
   static_cast<LoginData&>(*this) = std::move(now);
 }
