@@ -1,8 +1,11 @@
 #include "server/calendar.h"
 
+#include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <nlohmann/json.hpp>
 
+#include "core/formats.h"
 #include "lobby/rules/enums.h"
 #include "server/player.h"
 #include "server/rules.h"
@@ -52,12 +55,27 @@ void Calendar::announce(Player& player) const {
                                        {"finish_time_ms", event.end - attempt - registered}};
   }
 
+  openLottery(player, now);
+
   const double number = std::floor((now - monday) / week);
   if (member(player.record, "chest_week") == number) return;
   player.record["chest_week"] = number;
   if (player.user().contains("secret_end_time_ms")) return;
   player.user()["secret_end_time_ms"] =
       player.now + toNumber(rules_.of("rules.events.secret_chest.wait")) * 1000;
+}
+
+void Calendar::openLottery(Player& player, double now) const {
+  static constexpr int lastDay = 3;
+  const double hour = rules_.number("rules.day_begins_at") * core::MS_IN_HOUR;
+  const std::chrono::sys_days today{
+      std::chrono::days(static_cast<int>(std::floor((now - hour) / core::MS_IN_DAY)))};
+  const int date = static_cast<int>(static_cast<unsigned>(std::chrono::year_month_day(today).day()));
+  if (date > lastDay) return;
+  const int after = (today + std::chrono::days(lastDay + 1 - date)).time_since_epoch().count();
+  const double end = after * core::MS_IN_DAY + hour - toNumber(member(player.user(), "reg_date"));
+  Record& known = player.user()["lottery_end_time_ms"];  // a newcomer's first days may last longer
+  known = std::max(end, toNumber(known));
 }
 
 }  // namespace server

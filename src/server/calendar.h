@@ -26,10 +26,12 @@ class Calendar {
   };
   Event at(double unixTime) const;
 
-  // Tells a player who logs in what runs. With the first login of a week comes a secret chest.
+  // Tells a player who logs in what runs. With the first login of a week comes a secret chest, and a month
+  // begins with three days of lottery.
   void announce(Player& player) const;
 
  private:
+  void openLottery(Player& player, double now) const;
   const Rules& rules_;
   std::vector<std::string> order_;
   double length_;

@@ -231,7 +231,10 @@ static Record beatBoss(const Request& request, const Cell& cell) {
     if (giveShards(request.game, player, reward, 1)) answer["card_id"] = reward;
     reward.clear();
   }
-  if (!reward.empty()) answer[reward] = player.gain(reward, rules.number("rules.bosses." + reward));
+  if (!reward.empty()) {
+    answer["resource_gain"] = rules.number("rules.bosses." + reward);
+    answer[reward] = player.gain(reward, rules.number("rules.bosses." + reward));
+  }
   player.user()["bonus_hp"] = 0;
   player.count("boss_kills");
   if (Record quest = player.progress("daily_boss_fights"); !quest.is_null()) answer["quest_update"] = quest;

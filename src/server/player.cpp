@@ -311,7 +311,7 @@ void Player::beginDay() {
   const bool isOver = now >= toNumber(next);
   if (isOver || toNumber(next) > end) next = end;
   if (!isOver) return;
-  for (auto& [name, quest] : session()["daily_quests"].items()) quest[0] = 0;
+  session()["daily_quests"] = rules.of("players.new.session.daily_quests");  // as they are by now
   // The bonuses follow each other, however many days he stays away.
   if (member(record, "logins") > 0) {
     session()["dailybonus_slot"] = toUnsigned(member(record, "bonuses")) %

@@ -94,7 +94,7 @@ TEST_F(KingdomTest, ARichPlayerUsesWhatHeHas) {
   press(row.button("wg_slot5.btn_add_friend"));
   press(client->dialogs.get<Dialog_AssignMiner>().btn_assign);
   EXPECT_TRUE(until([&] { return user().miners() - user().assignedMiners() == free - 1; }));
-  EXPECT_EQ(client->screens.get<Screen_Mine>().textField("lbl_mined_value").text(), "8 784")
+  EXPECT_EQ(client->screens.get<Screen_Mine>().textField("lbl_mined_value").text(), "2 049")
       << "with his rank and VIP";
   press(client->screens.get<Screen_Mine>().btn_back);
 

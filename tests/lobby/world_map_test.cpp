@@ -258,6 +258,25 @@ TEST_F(WorldMapTest, bringsThePlayerBackFromABoss) {
   ASSERT_TRUE(until([&] { return mapIsShown(); }));
 }
 
+TEST_F(WorldMapTest, tellsHowManyRunesABossHad) {
+  const Cell boss{.state = Cell::STATE_DISCOVERED,
+                  .content = Cell::CONTENT_ENCOUNTER,
+                  .encounter = Cell::ENCOUNTER_BOSS,
+                  .encounter_value = Cell::ENCOUNTERVALUE_BOSS_RUNE};
+  discovered({{north, boss}});
+  enter();
+  const std::uint32_t runes = user().runes();
+  touch(north);
+  ASSERT_TRUE(until([&] { return client.battles.running(); }));
+  client.battles.end({.victory = true});
+  Dialog_BossResults& results = client.dialogs.get<Dialog_BossResults>();
+  ASSERT_TRUE(until([&] { return client.frame.isOpen(results); }));
+  const gui::TextField& amount = results.textField("wg_win.lbl_shards");
+  EXPECT_TRUE(amount.visible);
+  EXPECT_EQ(amount.text(), "x" + std::to_string(user().runes() - runes));
+  EXPECT_GT(user().runes(), runes + 1);
+}
+
 // The same tier always has the same cards; chance decides the rest.
 TEST_F(WorldMapTest, growsItsBossesWithTheDistance) {
   const auto bossAt = [&](double power, bool ressurected = false, std::uint32_t seed = 1) {

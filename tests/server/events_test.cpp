@@ -59,6 +59,20 @@ TEST_F(EventsTest, GiveAGoblinBackWhoseRiddleNobodyHasHeard) {
   EXPECT_FALSE(touch("4", {"3"})) << "its prize has been taken";
 }
 
+TEST_F(EventsTest, OpenTheLotteryForTheFirstThreeDaysOfEachMonth) {
+  constexpr double december = 1701392400000, january = december + 31 * 24 * hour;  // at 1:00
+  const auto end = [&] { return double(user()["lottery_end_time_ms"]) + registered(); };
+  enterAt(monday);
+  enterAt(december - 2 * minute);
+  EXPECT_LT(end(), clock->unixTime()) << "a newcomer's three days are over";
+  enterAt(december + minute);
+  EXPECT_EQ(end(), december + 3 * 24 * hour);
+  enterAt(january - minute);
+  EXPECT_EQ(end(), december + 3 * 24 * hour);
+  enterAt(january + 2 * 24 * hour);
+  EXPECT_EQ(end(), january + 3 * 24 * hour);
+}
+
 TEST_F(EventsTest, PayOnePrizeForEachGoblinWithinAMinuteAndItsEvent) {
   const auto& items = rules().items;
   const std::string card = items.goblin_cards[0], shards = lobby::AllItemsDatabase::ExtractShardId(card);

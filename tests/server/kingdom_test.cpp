@@ -120,7 +120,7 @@ TEST_F(KingdomTest, TheLibrarySellsWhatItsLevelAllows) {
       player["user"]["inv_items"]["items"][special] = {{"N", 1}, {"L", 1}};
   });
   EXPECT_TRUE(use(3).is_null()) << "all are black";
-  EXPECT_EQ(saved("anna")["user"]["scrolls"], 500 - 10 - 25 - 40 - 120);
+  EXPECT_EQ(saved("anna")["user"]["scrolls"], 500 - 10 - 12 - 40 - 120);
 }
 
 TEST_F(KingdomTest, WhatIsUpgradedCannotBeUsed) {

@@ -35,7 +35,10 @@ TEST_F(OperationsTest, PayOnceWhatCanBeCollectedOnce) {
 
   const auto collect = [&] { return command(anna, "misc", "consume_quest_reward", {{"id", "daily_duels"}}); };
   EXPECT_TRUE(collect().is_null()) << "not complete";
-  change([](Record& player) { player["session"]["daily_quests"]["daily_duels"][0] = 3; });
+  change([](Record& player) {
+    player["session"]["daily_quests"]["daily_duels"][0] = 3;
+    player["session"]["daily_quests"]["daily_upgrades"][1] = 30;  // as rules once had it
+  });
   const Record reward = collect();
   EXPECT_EQ(reward["softcurrency_gain"], 300);
   EXPECT_EQ(reward["rating_gain"], 10);
@@ -44,7 +47,7 @@ TEST_F(OperationsTest, PayOnceWhatCanBeCollectedOnce) {
   clock->advance(25 * 3600 * 1000);  // the next day it counts anew
   settle();
   EXPECT_TRUE(logIn("anna").connected);
-  EXPECT_EQ(saved("anna")["session"]["daily_quests"]["daily_duels"][0], 0);
+  EXPECT_EQ(saved("anna")["session"]["daily_quests"], rules().of("players.new.session.daily_quests"));
   EXPECT_EQ(saved("anna")["session"]["dailybonus_slot"], 0);
 }
 
@@ -204,7 +207,7 @@ TEST_F(OperationsTest, UseUpASealForEachTrial) {
     change([](Record& player) { player["user"]["inv_items"]["items"]["seal3"] = {{"N", 5}}; });
     return end(2, true, progress);
   };
-  const Record won = walk(21);
+  const Record won = walk(12);
   EXPECT_EQ(owned("seal3"), 0);
   EXPECT_EQ(owned(won["reward_shard_id"].get<std::string>().c_str()), won["reward_shards"]);
   EXPECT_EQ(user()["stats"]["portals_completed"], 1);
@@ -213,6 +216,9 @@ TEST_F(OperationsTest, UseUpASealForEachTrial) {
   EXPECT_LT(turnedBackEarly["softcurrency_gain"], won["softcurrency_gain"]);
   EXPECT_LT(turnedBackEarly["reward_shards"], won["reward_shards"]);
   EXPECT_GT(turnedBackEarly["reward_shards"], 0);
+  const Record wholePath = walk(21);
+  EXPECT_FALSE(wholePath.contains("reward_shards"));
+  EXPECT_EQ(owned(wholePath["reward_card_id"].get<std::string>().c_str()), 1) << "the card itself";
 }
 
 TEST_F(OperationsTest, PayARaidOnce) {

@@ -223,6 +223,14 @@ const Samples dialogSamples = {
             .coins_amount = 2400,
             .boss_card_sku = card});
      }},
+    {"dlg_boss_results.runes",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.get<lobby::Dialog_BossResults>().fillup(lobby.icons,
+                                                             {.victory = true,
+                                                              .coins_amount = 240,
+                                                              .bonus_type = lobby::ResourceType::RUNES,
+                                                              .bonus_amount = 5});
+     }},
     {"dlg_boss_results.videos",
      [](SampleLobby& lobby) {
        dialogSamples.at("dlg_boss_results")(lobby);

@@ -272,6 +272,7 @@ void WorldMapEncounters::takeReward(const Reward& reward, const Record& answer) 
                .boss_card_shards_container = shards,
                .shards_required = client_.session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED,
                .bonus_type = bonus ? bonus->id : "",
+               .bonus_amount = toUnsigned(member(answer, "resource_gain")),
                .enable_info_btn = !info.empty()},
               info);
 }

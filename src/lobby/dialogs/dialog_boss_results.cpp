@@ -20,7 +20,8 @@ void Dialog_BossResults::fillup(ItemIcons& icons, const Result& result,
   wg_bonus_frame_.visible = lbl_bonus_.visible = card || !result.bonus_type.empty();
   showResource(wg_bonus_frame_, result.bonus_type);
   btn_info.visible = result.enable_info_btn;
-  lbl_shards_.visible = card && shards;
+  lbl_shards_.visible = card ? shards != nullptr : result.bonus_amount > 1;
+  if (!card) lbl_shards_.setText("x" + std::to_string(result.bonus_amount));
   for (Button* button : {&btn_rewads, &btn_rewads_x2}) {
     button->visible = false;
     button->setEnabled(true);

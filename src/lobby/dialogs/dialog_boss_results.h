@@ -20,6 +20,7 @@ class Dialog_BossResults : public Symbol {
     const InventoryItem* boss_card_shards_container = nullptr;  // none: the card is complete
     std::uint32_t shards_required = 0;
     std::string_view bonus_type = {};  // a resource, a card's id, or none
+    std::uint32_t bonus_amount = 0;    // shown if there are several
     bool enable_info_btn = false, disable_advice = false;
   };
   void fillup(ItemIcons& icons, const Result& result, std::function<void()> on_card_click_fn = {});
