@@ -154,7 +154,15 @@ void ClanWar::strengthen(std::size_t who, std::size_t whom) {
 }
 
 void ClanWar::playFor(std::size_t who) {
-  if (!fighters_[who].lives()) return;
+  Fighter& fighter = fighters_[who];
+  if (!fighter.lives()) return;
+  const std::uint32_t actions = fighter.actions, mark = fighter.mrk;
+  plan(who);
+  fighter.actions = actions;
+  fighter.mrk = mark;  // he is still shown the turns that he has missed
+}
+
+void ClanWar::plan(std::size_t who) {
   const std::vector<int> ways = field_.stepsFrom(fighters_[who].cell());
   std::optional<std::size_t> enemy, weakest;  // the nearest one, and of friends
   const auto way = [&](std::size_t to) {

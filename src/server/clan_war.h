@@ -57,7 +57,8 @@ class ClanWar {
   void move(std::size_t who, WarField::Cell to);
   void weaken(std::size_t who, std::size_t whom);
   void strengthen(std::size_t who, std::size_t whom);
-  void playFor(std::size_t who);  // plainly: towards the nearest enemy, and at him
+  // For who doesn't: plainly, towards the nearest enemy, and at him. It isn't counted as his own doing.
+  void playFor(std::size_t who);
 
   // Each step is reckoned for all at once, so that nobody gains by his place in the list.
   struct Fall {
@@ -77,6 +78,7 @@ class ClanWar {
   Fighter& able(std::size_t who, Action action);
   Fighter& target(std::size_t who, std::size_t whom, bool enemy);
   void note(Fighter& fighter, Action action);
+  void plan(std::size_t who);
   void approach(std::size_t who, const Fighter& enemy);
   std::optional<std::size_t> livingAt(WarField::Cell cell) const;
   std::vector<Blow> weakenings() const;

@@ -154,6 +154,12 @@ void ClanWars::armStandIns(std::array<Side, 2>& sides) {
 
 // A war
 
+static void playForAbsent(ClanWar& war) {
+  for (std::size_t i = 0; i < war.fighters().size(); ++i) {
+    if (war.fighters()[i].act == 0) war.playFor(i);
+  }
+}
+
 static void playStandIns(ClanWar& war) {
   for (std::size_t i = 0; i < war.fighters().size(); ++i) {
     if (playsByHimself(war.fighters()[i].id)) war.playFor(i);
@@ -240,6 +246,7 @@ static double endOfTurn(const ClanWar& war) {
 void ClanWars::settle(ClanWar& war) {
   if (war.over() || endOfTurn(war) > game_.clock.unixTime()) return;
   while (!war.over() && endOfTurn(war) <= game_.clock.unixTime()) {
+    playForAbsent(war);
     const std::uint32_t turn = war.turn() - 1;  // as mails count
     for (const ClanWar::Fall& fall : war.endTurn()) report(war, fall, turn);
     if (!war.over()) playStandIns(war);

@@ -17,6 +17,7 @@ using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, r
 namespace server {
 
 static constexpr double eloStep = 32, eloScale = 400;
+static constexpr double leadOverComputer = 108;  // whom he beats two times in three
 
 // 1: this side has won, 0: it has lost, 0.5: neither
 static double scoreOf(int side, const std::string& code) {
@@ -125,7 +126,7 @@ void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32
     return toNumber(member(game.player(duel.players[side]).user(), "rating_elo"));
   };
   const bool computer = duel.setup.againstComputer;
-  const double lead = computer ? 0 : elo(0) - elo(1);  // the computer is always a match
+  const double lead = computer ? leadOverComputer : elo(0) - elo(1);
   for (const int side : {0, 1}) {
     if (side == 1 && computer) break;
     Player& player = game.player(duel.players[side]);

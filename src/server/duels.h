@@ -24,7 +24,10 @@ struct Seeker {
   std::vector<std::string> maps;
   std::uint32_t bet = 0;       // coins, in the arena
   bool takesComputer = false;  // if the opponent he was given doesn't come
+  std::uint32_t league = 0;
+  bool isBold = false;  // he also meets the next league
 
+  bool isMatchFor(const Seeker& other) const;
   std::vector<std::string> commonMaps(const Seeker& other) const;
 };
 
@@ -43,7 +46,7 @@ class Duels {
 
   // For the arena
   Seeker seekerOf(const std::string& player, const runtime::Record& request);  // refuses who can't fight
-  void begin(std::vector<Seeker> seekers, const std::vector<std::string>& maps);
+  void begin(std::vector<Seeker> seekers, std::vector<std::string> maps);
   std::uint32_t betOf(const std::string& player) const;  // in his duel; 0: none
 
  private:
@@ -54,7 +57,7 @@ class Duels {
 
   void pairUp();
   runtime::Record describe(const Player& player);
-  runtime::Record standIn(const Player& player);  // for an opponent whom nobody found
+  runtime::Record standIn(Player& player);  // for an opponent whom nobody found
   runtime::Record drawHand(const lobby::DeckPreset& deck);
   void ended(const std::string& uuid, const std::string& code);
   void shun(Player& player);

@@ -63,7 +63,22 @@ static Record memberOfFile(const Record& file, const std::string& tag, const std
   return player;
 }
 
-std::string memberRatedLike(Game& game, std::uint32_t rating) {
+static constexpr char lastMet[] = "last_met";
+
+void noteMet(Player& player, const std::string& opponent) {
+  static constexpr std::size_t most = 3;
+  Record& met = player.record[lastMet];
+  if (!met.is_array()) met = Record::array();
+  met.push_back(opponent);
+  if (met.size() > most) met.erase(0);
+}
+
+std::string memberFor(Game& game, Player& player) {
+  static constexpr std::size_t most = 10;
+  using platform::StaticConfig::GenerateDefaultAvatarUrl;
+  const std::string chosenFace = toText(member(member(player.session(), "personal_data"), "avatar_url")),
+                    own = chosenFace.size() > 1 ? chosenFace : GenerateDefaultAvatarUrl(player.id);
+  const std::uint32_t rating = toUnsigned(member(player.user(), "rating"));
   std::vector<std::pair<std::uint32_t, std::string>> others;  // the nearest first
   for (const auto& [tag, clan] : member(*game.rules.file, "clans").items()) {
     for (const auto& [name, of] : member(clan, "members").items()) {
@@ -72,10 +87,17 @@ std::string memberRatedLike(Game& game, std::uint32_t rating) {
     }
   }
   std::ranges::sort(others);
-  others.resize(std::min<std::size_t>(others.size(), 5));
-  std::erase_if(
-      others, [&](const auto& other) { return !game.database.find(Database::Table::players, other.second); });
-  return others.empty() ? "" : others[game.pick(others.size())].second;
+  others.resize(std::min(others.size(), most));
+  const Record& met = member(player.record, lastMet);
+  std::erase_if(others, [&](const auto& other) {
+    const std::string& id = other.second;
+    return std::ranges::find(met, Record(id)) != met.end() || GenerateDefaultAvatarUrl(id) == own ||
+           !game.database.find(Database::Table::players, id);
+  });
+  if (others.empty()) return "";
+  const std::string chosen = others[game.pick(others.size())].second;
+  noteMet(player, chosen);
+  return chosen;
 }
 
 static Looks looksOf(const Record& player) {

@@ -22,8 +22,9 @@ void enrol(Game& game, Player& player);
 // Members of the file's clans never log in.
 bool playsByHimself(const std::string& player);
 
-// One of them whose rating is near; "": there are none
-std::string memberRatedLike(Game& game, std::uint32_t rating);
+// One of them whose rating is near, for a duel: not always the same, and with another face; "": there is none
+std::string memberFor(Game& game, Player& player);
+void noteMet(Player& player, const std::string& opponent);  // he isn't met again soon
 
 // As a model player's login shows his clan: he leads it.
 runtime::Record clanOfModel(const runtime::Record& file, const runtime::Record& player,

@@ -3,6 +3,8 @@
 #include <nlohmann/json.hpp>
 
 #include "core/duel_signature.h"
+#include "lobby/rules/card_rules.h"
+#include "server/first_clans.h"
 #include "server/operations.h"
 #include "server/secret.h"
 #include "server/trophies.h"
@@ -105,6 +107,19 @@ static Player victim(Game& game, const std::string& id) {
   return {game.rules, id, std::move(record), game.clock.unixTime()};
 }
 
+// Who never logs in has the player's own cards, some of them a level higher.
+static void arm(Record& victim, const Record& me, Game& game, std::uint32_t chance) {
+  victim["league"] = me["league"];
+  victim["units"] = me["units"];
+  victim["grinds"] = me["grinds"];
+  for (const std::string& card : game.rules.items.unit_cards) {
+    const auto* kind = game.rules.items.find<lobby::InventoryUnitCardSKU>(card);
+    if (kind->tierless() || game.pick(100) >= chance) continue;
+    const std::uint32_t level = toUnsigned(member(me["grinds"], card));
+    if (level < lobby::cardMaxLevel(game.rules.variables, *kind)) victim["grinds"][card] = level + 1;
+  }
+}
+
 static Record searchRaid(const Request& request) {
   static constexpr std::uint32_t reach = 300;  // in rating
   Player& player = request.player();
@@ -116,7 +131,7 @@ static Record searchRaid(const Request& request) {
     if (id == player.id || victims.size() == numSlots) continue;
     victims.push_back(describe(game, victim(game, id)));
   }
-  while (victims.size() < numSlots) {  // somebody who has his cards and another name
+  while (victims.size() < numSlots) {  // somebody who has nothing but a name
     const Record& names = game.rules.of("rules.opponents");
     const std::string name = toText(names[game.pick(names.size())]);
     Record victim = me;
@@ -128,6 +143,10 @@ static Record searchRaid(const Request& request) {
   }
   // The better they are, the more there is to take.
   std::ranges::sort(victims, {}, [](const Record& victim) { return toUnsigned(victim["rating"]); });
+  for (std::size_t slot = 0; slot < victims.size(); ++slot) {
+    if (toText(victims[slot]["qvuid"]).find("@~") == std::string::npos) continue;
+    arm(victims[slot], me, game, toUnsigned(game.rules.of("rules.raid_stand_ins").at(slot)));
+  }
   player.record["raid"] = {{"victims", Record::array()}};
   for (const Record& victim : victims) player.record["raid"]["victims"].push_back(victim["qvuid"]);
   return {{"candidates", victims}};
@@ -150,7 +169,9 @@ static Record beginRaid(const Request& request) {
   raid["salt"] = secretText();
   raid["since"] = player.now;
   const Record me = describe(request.game, player);
-  return {{"units", me["units"]}, {"grinds", me["grinds"]}, {"salt", raid["salt"]}};
+  const Record answer = {{"units", me["units"]}, {"grinds", me["grinds"]}, {"salt", raid["salt"]}};
+  noteMet(player, toText(request["qvuid"]));
+  return answer;
 }
 
 static Record endRaid(const Request& request) {

@@ -322,6 +322,21 @@ TEST_F(ClanWarsTest, FindAnEnemyForWhoeverIsAlone) {
   EXPECT_EQ(enlist(ruth)["started_war_id"], "") << "and the next one";
 }
 
+TEST_F(ClanWarsTest, PlayForWhoeverPlansNothing) {
+  restart("rich");
+  Client& ruth = logIn("ruth");
+  enlist(ruth);
+  pass(5000);
+  const std::string id = ruth.hear("clanwar.started")["id"];
+  pass(2 * 20000);
+  const Record war = server->database.find(server::Database::Table::wars, id).value();
+  const Record &she = war["snapshot"]["players_state"][0], &he = war["snapshot"]["players_state"][1];
+  EXPECT_GT(she["dmg"], 0);
+  EXPECT_EQ(she["actions"], 0) << "nobody is paid for it";
+  EXPECT_EQ(she["mrk"], 0) << "she hasn't seen these turns";
+  EXPECT_GT(he["dmg"], 0);
+}
+
 TEST_F(ClanWarsTest, KeepWhoeverFights) {
   restart("rich");
   Client &ruth = logIn("ruth"), &rolf = logIn("rolf");

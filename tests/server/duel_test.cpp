@@ -487,6 +487,81 @@ TEST_F(DuelTest, WaitsForWholeDecks) {
   EXPECT_EQ(battle["players"], Record::array({"se@otto", "se@anna"}));
 }
 
+TEST_F(DuelTest, BringsOnlyNeighboursOfALeagueTogether) {
+  struct Case {
+    int annas, ottos;
+    bool annaIsBold, ottoIsBold, meet;
+  };
+  constexpr Case cases[] = {{0, 1, false, false, false}, {0, 1, false, true, false},
+                            {0, 1, true, false, true},   {1, 0, false, true, true},
+                            {0, 2, true, true, false},   {2, 2, false, false, true}};
+  const Record boards = {"l1_morv_4x4", "l1_morv_5x5"};
+  for (const auto& [annas, ottos, annaIsBold, ottoIsBold, meet] : cases) {
+    server->game().change([&] {
+      server->game().player("se@anna").user()["league"] = annas;
+      server->game().player("se@otto").user()["league"] = ottos;
+    });
+    ask(anna, "matchmaker.enqueue", {{"v", 20}, {"maps_list", boards}, {"agressive_mode", annaIsBold}});
+    ask(otto, "matchmaker.enqueue", {{"v", 20}, {"maps_list", boards}, {"agressive_mode", ottoIsBold}});
+    settle();
+    battle = anna.hear("matchmaker.group_has_complete");
+    EXPECT_EQ(!battle.is_null(), meet) << annas << " and " << ottos;
+    if (meet) {
+      EXPECT_EQ(battle["snapshot_id"], "l1_morv_5x5") << "whoever begins on the other one loses";
+    }
+    for (Client* client : {&anna, &otto}) {
+      ask(*client, "matchmaker.leave_queue");
+      settle();
+      client->pushes.clear();
+    }
+  }
+}
+
+TEST_F(DuelTest, GivesTheComputerCardsLikeThePlayers) {
+  server->game().change([&] {
+    Record& user = server->game().player("se@anna").user();
+    user["league"] = 2;
+    user["bonus_hp"] = 1;
+    Record& items = user["inv_items"]["items"];
+    items["c_red_duelist"] = {{"N", 1}, {"L", 3}};
+    items["c_red_general"] = {{"N", 1}, {"S", 1}};
+    items["d_red_arrow"] = {{"N", 1}, {"L", 2}};
+    user["deck1"] =
+        "c_red_duelist:3;c_red_general:1;c_red_musketer:5;c_blue_sprite:5;c_green_driad:5;c_yellow_imp:1;"
+        "d_red_arrow:4;d_blue_cascade:4;w_red_hatchet:4";
+  });
+  std::vector<std::string> met;
+  std::set<int> begins;
+  for (int i = 0; i < 12; ++i) {
+    enqueue(anna);
+    enqueue(anna, true);
+    takeBattle(anna);
+    const Record& computer = battle["ai"];
+    lobby::DeckPreset deck(rules().items);
+    deck.deserialize(computer["deck"].get<std::string>());
+    EXPECT_TRUE(deck.complete()) << computer["deck"];
+    std::map<std::uint32_t, std::uint32_t> units;  // by tier
+    for (const auto& [id, copies] : deck.allIds()) {
+      const auto& kind = *rules().items.find<lobby::InventoryCardSKU>(id);
+      const bool isUnit = id.starts_with("c_");
+      if (isUnit) units[kind.tier] += copies;
+      const int level = runtime::toInteger(member(computer["grinds"], id));
+      if (isUnit) {
+        EXPECT_EQ(level, kind.tier == 2 ? 3 : 0) << id;
+      }
+    }
+    EXPECT_THAT(units, ElementsAre(testing::Pair(1, 16), testing::Pair(2, 3), testing::Pair(3, 1)));
+    EXPECT_EQ(battle["se@anna"]["hp"], computer["hp"].get<int>() + 1) << "what he has bought is his alone";
+    begins.insert(first());
+    EXPECT_NE(computer["avatar"], battle["se@anna"]["avatar"]);
+    const std::string name = computer["name"];
+    EXPECT_THAT(std::vector(met.end() - std::min<std::ptrdiff_t>(std::ssize(met), 3), met.end()),
+                testing::Not(testing::Contains(name)));
+    met.push_back(name);
+  }
+  EXPECT_THAT(begins, ElementsAre(1)) << "whoever begins there loses";
+}
+
 TEST_F(DuelTest, AgainstTheComputerEndsAsTheClientSays) {
   enqueue(anna, true);
   takeBattle(anna);

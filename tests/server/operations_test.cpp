@@ -276,6 +276,31 @@ TEST_F(OperationsTest, PayARaidOnce) {
   EXPECT_EQ(user()["raid_trials"], attempts);
 }
 
+TEST_F(OperationsTest, ArmTheServersMembersLikeWhoeverRaidsThem) {
+  change([](Record& player) {
+    Record& user = player["user"];
+    user["rating"] = 1200;
+    user["league"] = 2;
+    user["inv_items"]["items"]["c_red_exorcist"] = {{"N", 1}, {"L", 2}};
+    user["inv_items"]["items"]["c_red_musketer"] = {{"N", 1}, {"L", 5}};
+  });
+  int higher[3] = {};
+  for (int i = 0; i < 20; ++i) {
+    const Record victims = command(anna, "raid", "search_candidates")["candidates"];
+    for (std::size_t slot = 0; slot < victims.size(); ++slot) {
+      const Record& victim = victims[slot];
+      EXPECT_EQ(victim["league"], 2);
+      EXPECT_EQ(victim["units"], Record({"c_red_exorcist"}));
+      EXPECT_EQ(victim["grinds"]["c_red_musketer"], 5) << "there is no higher level";
+      const int level = victim["grinds"]["c_red_exorcist"];
+      EXPECT_TRUE(level == 2 || level == 3) << level;
+      for (const auto& [card, its] : victim["grinds"].items()) higher[slot] += card != "c_red_musketer";
+    }
+  }
+  EXPECT_LT(higher[0], higher[1]);
+  EXPECT_LT(higher[1], higher[2]);
+}
+
 // Who loses could say that he has never heard of his raid.
 TEST_F(OperationsTest, GiveFewRaidsBackForABadLine) {
   const Record victim = command(anna, "raid", "search_candidates")["candidates"][0];
