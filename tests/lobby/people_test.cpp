@@ -102,6 +102,24 @@ TEST_F(PeoplePlay, TalkUntilOneBlocksTheOther) {
       << "with what he has said before";
 }
 
+// Each of them would scroll while the list is still on its way to the one before.
+TEST_F(PeoplePlay, SeeTheNewestOfManyLinesThatComeAtOnce) {
+  Device& anna = enter("anna");
+  openChat(anna);
+  Dialog_Chat& dialog = anna.client->dialogs.get<Dialog_Chat>();
+  for (int i = 0; i < 12; ++i) {
+    const std::string number = std::to_string(i);
+    dialog.onNewMessage(0, {{0, "se@" + number, "speaker", 0, 0, "line " + number, nullptr}, *clock});
+  }
+  wait(150);
+  const runtime::TextField* newest = findText(dialog, "line 11");
+  ASSERT_TRUE(newest);
+  const runtime::Rectangle seen = dialog.displayObject("wg_pad").getBounds(nullptr),
+                           line = newest->getBounds(nullptr);
+  EXPECT_GE(line.y, seen.y);
+  EXPECT_LE(line.y + line.height, seen.y + seen.height + 1);
+}
+
 TEST_F(PeoplePlay, GetBackWhatCouldNotBeSaid) {
   Device& anna = enter("anna");
   openChat(anna);
