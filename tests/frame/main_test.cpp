@@ -102,10 +102,10 @@ TEST_F(MainTest, aStartThatFailsSaysWhyAndRetreats) {
         Fault{"card_armed", [](auto& session) { session.gameplayImages.erase("card_armed"); }},
         Fault{"team_pvp", [](auto& session) { session.gameMode = "team_pvp"; }},
         Fault{"replay", [](auto& session) { session.gameMode = "replay"; }},
-        Fault{"there is no map mode_frost",
+        Fault{"there is no map mode_nowhere",
               [](auto& session) {
                 session.gameMode = "mortal";
-                session.map_filename = "mode_frost";
+                session.map_filename = "mode_nowhere";
               }},
         Fault{"my_hp: 2000000000", [](auto& session) { session.my_hp = 2'000'000'000; }},
         Fault{"enemy_grinds, c_red_pirate",
