@@ -104,16 +104,9 @@ std::unique_ptr<Application> open(const Application::Options& options) {
 int play(StartOptions options, const Scene& scene) {
   options.application.display = Application::Display::window;
   options.application.sound = true;
-  try {
-    const auto application = open(options.application);
-    const auto owner = scene(*application, options.others);
-    return application->run();
-  } catch (const WrongOption&) {
-    throw;
-  } catch (const std::exception& error) {
-    SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, options.application.title.c_str(), error.what(), nullptr);
-    throw;
-  }
+  const auto application = open(options.application);
+  const auto owner = scene(*application, options.others);
+  return application->run();
 }
 
 }  // namespace
@@ -139,12 +132,17 @@ int runProgram(int argc, char** argv, const std::string& title, const Scene& sce
     std::cout << help << startOptions;
     return 0;
   }
+  bool hasWindow = false;
   try {
     StartOptions options = parse({argv + 1, argv + argc});
     options.application.title = title;
-    return options.picture.empty() ? play(std::move(options), scene) : draw(std::move(options), scene);
+    hasWindow = options.picture.empty();
+    return hasWindow ? play(std::move(options), scene) : draw(std::move(options), scene);
   } catch (const std::exception& error) {
     std::cerr << title << ": " << error.what() << std::endl;
+    if (hasWindow && !dynamic_cast<const WrongOption*>(&error)) {
+      SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, title.c_str(), error.what(), nullptr);
+    }
     return 2;
   }
 }
