@@ -120,6 +120,7 @@ void Shop::fillSubscriptions() {
 
 void Shop::subscribe(platform::InappSubscriptionAction action, const std::string& id) {
   const auto answered = client_.done([this] { tellWhoLedHim(); });
+  subscribing_.drop();  // the store answers the last one only
   subscribing_ = answered;
   client_.device.subscriptionAction(action, id, [this, action, answered](const std::string* subscription) {
     if (!subscription || subscription->empty()) return answered();
