@@ -195,15 +195,16 @@ const Samples dialogSamples = {
      }},
     {"dlg_duelresults",
      [](SampleLobby& lobby) {
-       lobby.dialogs.get<lobby::Dialog_DuelResults>().fillup(lobby::DuelResults({{"rating_gain", 12},
-                                                                                 {"softcurrency_gain", 120},
-                                                                                 {"new_rating_elo", 1034},
-                                                                                 {"rating_elo_gain", 18},
-                                                                                 {"duration", 254},
-                                                                                 {"total_turns", 17},
-                                                                                 {"my_index", 0},
-                                                                                 {"result", "P1_VICTORY"}}),
-                                                             lobby.session.server_vars.vip_params);
+       lobby::DuelResults results({{"rating_gain", 12},
+                                   {"softcurrency_gain", 1234},
+                                   {"new_rating_elo", 1034},
+                                   {"rating_elo_gain", 18},
+                                   {"duration", 254},
+                                   {"total_turns", 17},
+                                   {"my_index", 0},
+                                   {"result", "P1_VICTORY"}});
+       results.first_victory_emeralds = 5;
+       lobby.dialogs.get<lobby::Dialog_DuelResults>().fillup(results, lobby.session.server_vars.vip_params);
      }},
     {"dlg_practice_victory",
      [](SampleLobby& lobby) { lobby.dialogs.get<lobby::Dialog_PracticeVictory>().fillup(50); }},
@@ -280,6 +281,7 @@ const Samples dialogSamples = {
             .base_level = 2,
             .special_amount = 3,
             .lab_level = 4,
+            .specials_owned = 2,
             .has_base = true,
             .has_special = true});
      }},
