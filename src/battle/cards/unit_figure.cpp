@@ -154,8 +154,10 @@ void UnitFigure::Update(double seconds) {
     x = parentCell->x + game.random.RandomNumber(shaking) * game.random.RandomSign();
     y = parentCell->y + game.random.RandomNumber(shaking) * game.random.RandomSign();
   }
-  if (enemyGlow_) enemyGlow_->alpha = (1 + game.scene.tick) / 2;  // whose unit it is, is never in doubt
-  if (weaponTarget_) weaponTarget_->alpha = game.scene.tick;
+  // Whose unit it is, and where the weapon may go, is never in doubt.
+  for (runtime::Container* mark : {enemyGlow_, weaponTarget_}) {
+    if (mark) mark->alpha = (1 + game.scene.tick) / 2;
+  }
   if (specialTarget_ && specialTarget_->visible) specialTarget_->rotation += seconds;
   if (turning_ != Half::none) UpdateTurn(seconds);
 }

@@ -29,12 +29,17 @@ void WindowDungeonCardSelect::Added() {
     arrow->callback = [this, side] { Turn(side); };
     arrows_.push_back(AddButton(arrow));
   }
-  constexpr double selectY = 222, hireY = 288, hireWidth = 700, hireHeight = 40;
+  constexpr double selectY = 222, hireY = 296, hireWidth = 620, hireHeight = 52;
   shade_ = &AddImage("button_small_decorated_red1", 0, selectY, 0.7);
   shade_->tint = 0;
-  hire_ = &AddText(game.Text(TextBank::DUNGEON_HIRE),
-                   runtime::TextField::Style::centered(26, hireWidth, hireHeight, 0xF3D68A), panel_);
-  hire_->setPosition({-hireWidth / 2, hireY - hireHeight / 2});
+  hire_ = &panel_->make<runtime::Container>();
+  hire_->y = hireY;
+  auto& plate = hire_->make<runtime::Image>(game.texture("turnTextPlask")).center();
+  plate.setWidth(hireWidth);
+  plate.setHeight(hireHeight);
+  AddText(game.Text(TextBank::DUNGEON_HIRE),
+          runtime::TextField::Style::centered(24, hireWidth - 80, hireHeight, 0xF3D68A), hire_)
+      .setPosition({40 - hireWidth / 2, -hireHeight / 2});
   select_ = AddCloseButton([this] { Close(); }, selectY,
                            canAnyEnter() ? TextBank::DUNGEON_SELECT : TextBank::RETREAT_TITLE);
   ShowHero();

@@ -36,7 +36,7 @@ class WindowDungeonCardSelect : public DungeonCard {
   std::vector<UIButton*> arrows_;
   UIButton* select_ = nullptr;
   runtime::Image* shade_ = nullptr;     // under a dimmed SELECT, so that the frame doesn't shine through
-  runtime::TextField* hire_ = nullptr;  // why it is dimmed
+  runtime::Container* hire_ = nullptr;  // why it is dimmed
   int slide_ = 0;                       // 1 to the right, -1 to the left
   double offset_ = 0;                   // of the card from its place
   bool isBack_ = false;
