@@ -208,8 +208,9 @@ TEST_F(DuelsTest, goOnAfterEveryPause) {
   };
   int pauses = 0;
   while (!(isOver(device) && isOver(other)) && pauses < 100) {
-    const bool bothThink = random.next() < 0.5;  // else they play what they can
-    const double until = clock->milliseconds() + 30000 * random.next();
+    // They play what they can, or think until a turn has almost run out: then a long pause is the worst.
+    const bool bothThink = random.next() < 0.5;
+    const double until = clock->milliseconds() + (bothThink ? 30000 : 0) + 15000 * random.next();
     for (int i = 0; clock->milliseconds() < until; ++i) {
       for (Device* player : {&device, &other}) {
         if (i % 5 == 0 && !bothThink && player->client->battles.running())
@@ -218,7 +219,7 @@ TEST_F(DuelsTest, goOnAfterEveryPause) {
       turn(20);
     }
     const Device& away = random.next() < 0.5 ? device : other;
-    standStill(away, longest * random.next());
+    standStill(away, longest * (bothThink ? 1 - 0.2 * random.next() : random.next()));
     ++pauses;
   }
   RecordProperty("pauses", pauses);
@@ -459,7 +460,16 @@ TEST_F(LobbyFixture, spoilsOfTheDungeonOutlastALostConnection) {
   ASSERT_TRUE(until([&] { return findButton(device.application->stage, "GOT IT"); }));
   press(device, "GOT IT");
   startServer();
-  EXPECT_TRUE(until([&] { return client.frame.isOpen(client.dialogs.get<Dialog_DungeonResult>()); }));
+  auto& loot = client.dialogs.get<Dialog_DungeonResult>();
+  ASSERT_TRUE(until([&] { return client.frame.isOpen(loot); }));
+  wait(80);  // it comes in
+  const auto close = [&] {
+    press(device, loot.btn_close.getBounds(nullptr).center());
+    wait(80);
+    return !client.frame.isOpen(loot);
+  };
+  EXPECT_FALSE(close()) << "that tap was meant for what lay there before";
+  EXPECT_TRUE(close());
 }
 
 // A replay tells its moves there.
