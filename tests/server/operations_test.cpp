@@ -44,10 +44,14 @@ TEST_F(OperationsTest, PayOnceWhatCanBeCollectedOnce) {
   EXPECT_EQ(reward["rating_gain"], 10);
   EXPECT_TRUE(collect().is_null());
   pass(0);
-  clock->advance(25 * 3600 * 1000);  // the next day it counts anew
-  settle();
-  EXPECT_TRUE(logIn("anna").connected);
-  EXPECT_EQ(saved("anna")["session"]["daily_quests"], rules().of("players.new.session.daily_quests"));
+  // She has registered late in the evening, and days end at one o'clock.
+  const Record anew = rules().of("players.new.session.daily_quests");
+  for (const bool isNextDay : {false, true}) {
+    clock->advance(isNextDay ? 0.2 * 3600e3 : 2.7 * 3600e3);
+    settle();
+    EXPECT_TRUE(logIn("anna").connected);
+    EXPECT_EQ(saved("anna")["session"]["daily_quests"] == anew, isNextDay);
+  }
   EXPECT_EQ(saved("anna")["session"]["dailybonus_slot"], 0);
 }
 
