@@ -34,10 +34,10 @@ HexMapWidget::HexMapWidget(gui::Gui& gui) : gui_(gui), viewport_(gui.application
 
 void HexMapWidget::update() {
   if (!renderer_) return;
-  if (!renderer_->isShown() && !cover_) cover();
   constexpr double patience = 30000;  // then nobody looks any more
   rest_->turn(gui_.displayList.container().visible);
   try {
+    if (!renderer_->isShown() && !cover_) cover();
     renderer_->render(rest_->calmFor() < patience);
   } catch (const std::exception& error) {  // it would come with every frame
     gui_.application.log.once("the map can't be drawn: " + std::string(error.what()));
