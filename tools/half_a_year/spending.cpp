@@ -78,7 +78,43 @@ class Shopping {
     }
   }
 
+  // For a clan he needs the hall. Its shop makes him earn more coins.
+  void spendHonor() {
+    if (life_.level("bld_clanhall") == 0) return;
+    const bool isAlone = life_.look([](const Player& player) { return !player.clan(); });
+    for (const auto& [tag, clan] : life_.rules.of("clans").items()) {
+      if (!isAlone || !life_.ask("clan: join", {{"tag", tag}}, "clan").is_null()) break;
+    }
+    const auto buyRank = [&] {
+      const auto rank = life_.look([](const Player& player) { return player.itemNumber("mrank"); });
+      return !life_.ask("clan: shop_purchase", {{"sku_id", "mrank_" + std::to_string(rank + 1)}}, "ranks")
+                  .is_null();
+    };
+    while (buyRank()) {
+    }
+    visitAltar();
+  }
+
  private:
+  // Beyond the forge's highest level: of two like cards one rises, and the other begins anew.
+  void visitAltar() {
+    const std::vector<std::string> best = life_.bestUnits(true);
+    const Record pair = life_.look([&](const Player& player) -> Record {
+      for (const std::string& id : best) {
+        const auto& kind = *items_.find<lobby::InventoryUnitCardSKU>(id);
+        const std::uint32_t level = player.itemNumber(id, "L");
+        if (kind.tierless() || level < lobby::cardMaxLevel(variables_, kind)) continue;
+        for (const std::string& other : items_.cards_by_tier[kind.tier].units) {
+          const bool isLike = items_.find<lobby::InventoryCardSKU>(other)->subtier == kind.subtier;
+          if (other != id && isLike && player.itemNumber(other, "L") == level)
+            return {{"id", id}, {"victim_id", other}};
+        }
+      }
+      return nullptr;
+    });
+    if (!pair.is_null()) life_.ask("card: sacrifice", pair, "altar");
+  }
+
   std::vector<Wish> buildings() {
     constexpr double worth = 0.5;
     std::vector<Wish> wishes;
@@ -183,7 +219,5 @@ void spend(Life& life) {
   shopping.spendCoins();
   shopping.spendEmeralds();
   shopping.spendScrolls();
-  if (life.level("bld_clanhall") > 0 && life.look([](const Player& player) { return !player.clan(); })) {
-    life.ask("clan: join", {{"tag", "Ember Guild"}}, "clan");
-  }
+  shopping.spendHonor();
 }
