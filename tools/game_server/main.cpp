@@ -27,11 +27,12 @@ already, it prints that one's and ends.
   --while FILE         ends when nobody holds a lock (flock) on it any more
 )";
 
-// Without a file handle left nobody can tell.
+// Without a file handle left nobody can tell. If its folder is gone, nobody will ever hold it.
 static bool isFree(const std::string& file) {
   const int lock = open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-  const bool taken = lock >= 0 && flock(lock, LOCK_EX | LOCK_NB) == 0;
-  if (lock >= 0) close(lock);
+  if (lock < 0) return errno == ENOENT;
+  const bool taken = flock(lock, LOCK_EX | LOCK_NB) == 0;
+  close(lock);
   return taken;
 }
 
