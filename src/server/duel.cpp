@@ -17,6 +17,7 @@ namespace server {
 static constexpr double gathering = 10000, loading = 60000, untilSavedAnew = 1000;  // milliseconds
 // After a turn's time: the last move may take 22 s on the board, and a device may then be silent for 30.
 static constexpr double overtime = 60000;
+static constexpr double patience = 20;  // seconds, with an opponent who loads
 static constexpr int mostSkips = 3;
 static constexpr int mostEmotes = 10;  // from one move to the next: more would only block the other's line
 static constexpr std::size_t longestLog = 16 << 10;  // eight times an honest one
@@ -121,7 +122,9 @@ void Duel::leave(int side, bool saysSo) {
   if (setup.againstComputer && log_.empty()) return end("NOT_STARTED");  // he may not even have seen it
   if (playing()) return giveUp(side, "GONE");
   const bool hadGathered = ready[0] && ready[1];
-  hasLeft[side] = saysSo;
+  // Who has long been there and gives up was left himself.
+  const bool waitsInVain = hadGathered && loaded_[side] && !loaded_[1 - side] && seconds() >= patience;
+  hasLeft[waitsInVain ? 1 - side : side] = saysSo;
   wasMissed[side] = !saysSo && !(hadGathered ? loaded_ : ready)[side];
   if (hadGathered) return end("NOT_STARTED");
   ready[side] = false;

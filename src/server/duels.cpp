@@ -112,11 +112,12 @@ static bool leavesAlways(Player& player) {
   return countIn(player.record["left_opponents"], player.now, core::MS_IN_HOUR) > often;
 }
 
-// Twice as long each time; after a good day it begins anew.
+// Twice as long each time. After as long as it can last it begins anew: a bad line may fail several times a
+// day, and who does it on purpose comes no more often for that.
 void Duels::shun(Player& player) {
   static constexpr double shortest = 60e3, longest = core::MS_IN_HOUR;
   const Record& last = member(player.record, shunned);
-  const bool isForgotten = toNumber(member(last, "until")) + core::MS_IN_DAY < player.now;
+  const bool isForgotten = toNumber(member(last, "until")) + longest < player.now;
   const double time = std::clamp(isForgotten ? 0 : 2 * toNumber(member(last, "time")), shortest, longest);
   player.record[shunned] = {{"time", time}, {"until", player.now + time}};
   game_.log.write(player.id + " has let an opponent wait in vain, and meets nobody for " +
@@ -330,8 +331,8 @@ void Duels::ended(const std::string& uuid, const std::string& code) {
     }
     return pairUp();
   }
-  if (code == "NOT_STARTED") return;
   game_.unlessSaved([this, uuid, running] { duels_[uuid] = running; });
+  if (code == "NOT_STARTED") return;
   // Two who give up at once could fill the disk and the news with a hundred duels a second.
   const bool hasLasted = duel.seconds() >= shortestBattle;
   if (hasLasted) game_.replays.keep(uuid, duel.record(code));

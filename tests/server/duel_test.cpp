@@ -354,6 +354,14 @@ TEST_F(DuelTest, EndsWhenItsEndCanBeSaved) {
   EXPECT_EQ(endOf(anna), code);
   EXPECT_EQ(duel(anna, "fetch_results")["result"], code);
   EXPECT_LT(saved("otto")["user"]["rating"], 100) << "once";
+
+  // Likewise before it has begun: that he let her wait is saved, too.
+  meet();
+  load();
+  duel(anna, "bootstrap_finished");
+  EXPECT_THROW(game.change(leave), std::runtime_error);
+  pass(1500);
+  EXPECT_EQ(endOf(anna), "NOT_STARTED");
 }
 
 // Two accounts could make hundreds of victories in seconds.
@@ -444,6 +452,35 @@ TEST_F(DuelTest, IsNotForWhoLetsOthersWait) {
     EXPECT_FALSE(meetsOtto());
     pass(10000);
   }
+  for (int i = 0; i < 370; ++i) {  // a good hour
+    clock->advance(10000);
+    settle();
+  }
+  EXPECT_TRUE(meetsOtto());
+  pass(10500);
+  EXPECT_EQ(saved("otto")["shunned"]["time"], 60e3) << "it begins anew";
+}
+
+// Nobody waits a whole minute for an opponent who never loads: he presses "Exit".
+TEST_F(DuelTest, IsNotForWhoNeverLoads) {
+  const auto isShunned = [&](const std::string& name) { return saved(name).contains("shunned"); };
+  const auto leaveAfter = [&](double milliseconds) {
+    meet();
+    load();
+    duel(anna, "bootstrap_finished");
+    pass(milliseconds);
+    duel(anna, "retreat");
+    EXPECT_EQ(endOf(anna), "NOT_STARTED");
+  };
+  for (int i = 0; i < 5; ++i) leaveAfter(25000);
+  EXPECT_FALSE(isShunned("otto")) << "some devices are slow";
+  leaveAfter(25000);
+  EXPECT_TRUE(isShunned("otto"));
+  EXPECT_FALSE(isShunned("anna"));
+
+  pass(62000);
+  for (int i = 0; i < 6; ++i) leaveAfter(5000);
+  EXPECT_TRUE(isShunned("anna")) << "she gives nobody the time";
 }
 
 TEST_F(DuelTest, AgainstTheComputerPaysNoProgram) {
