@@ -137,6 +137,17 @@ TEST_F(CardsTest, AnAttemptEndsWithWhatTheServerSays) {
             user.inventoryCard("c_red_musketer")->level);
 }
 
+// The shop's packages hold such cards, too, and the dungeon gives their recipes all the same.
+TEST_F(CardsTest, ARecipeIsShownAlsoToWhoeverHasTheCard) {
+  loginsAgree = false;  // the server hasn't sold it
+  Client& client = *logInRich().client;
+  const auto& card = *client.items.find<InventoryUnitCardSKU>("c_red_mekka");
+  client.session->user.putInventoryUnitCard(card);
+  client.navigator.showRecipe(card, {});
+  wait(200);
+  EXPECT_EQ(client.frame.modalDialog(), &client.dialogs.get<Dialog_Recipe>());
+}
+
 TEST_F(CardsTest, FriendsHearOfAFusedCardWhereTheirNetworkTakesPictures) {
   newPlayersAre = "rich";
   restartServerWith(
