@@ -101,9 +101,11 @@ bool Unanswered::isSettled() const { return reports_.empty() && !isAsking() && (
 
 // What has happened
 
-// Everything else is told as often as it has happened.
+// Everything else is told as often as it has happened. What lies on a field of the map is taken once, however
+// often the player touches it until he hears of that.
 static bool isSameTwice(const Unanswered::Request& report) {
-  static constexpr std::string_view kinds[] = {"matchmaker.leave_queue", "deleteoffer", "fetch_results"};
+  static constexpr std::string_view kinds[] = {"matchmaker.leave_queue", "deleteoffer", "fetch_results",
+                                               "consume_encounter"};
   const std::string command = runtime::toText(runtime::member(report.params, "command"));
   return runtime::holds(kinds, command.empty() ? report.cmd : command);
 }

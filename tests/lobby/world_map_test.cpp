@@ -194,9 +194,11 @@ TEST_F(WorldMapTest, losesNothingWhileTheServerIsSilent) {
   serverIsSilentUntil = std::numeric_limits<double>::infinity();
   touch(north);
   closeFailure();
+  touch(north);  // he tries it again
   serverIsSilentUntil = 0;
   ASSERT_TRUE(until([&] { return user().softCurrency() > coins; }));
   closeFinds();
+  EXPECT_FALSE(client.dialogs.get<Dialog_Process>().stage()) << "nothing was refused";
   const std::uint32_t rich = user().softCurrency();
   touch(north);
   pass(1);
