@@ -131,9 +131,11 @@ static Record searchRaid(const Request& request) {
     if (id == player.id || victims.size() == numSlots) continue;
     victims.push_back(describe(game, victim(game, id)));
   }
-  while (victims.size() < numSlots) {  // somebody who has nothing but a name
-    const Record& names = game.rules.of("rules.opponents");
-    const std::string name = toText(names[game.pick(names.size())]);
+  Record names = game.rules.of("rules.opponents");
+  while (victims.size() < numSlots) {  // somebody who has nothing but a name, and that alone
+    const std::size_t drawn = game.pick(names.size());
+    const std::string name = toText(names[drawn]);
+    names.erase(drawn);
     Record victim = me;
     victim["name"] = name;
     victim["qvuid"] = player.id.substr(0, player.id.find('@')) + "@~" + name;  // nobody logs in as that
