@@ -153,7 +153,7 @@ TEST_F(HeroSkillsTest, aRangerStunsAndHides) {
   for (int phase = 0; phase < 4; ++phase) tap(*units[0]);
   EXPECT_FALSE(mode().room->statuses.isDisabled(*units[0]));
   const auto place = placeOf(*units[0]);
-  if (place.first < 2) return;  // he has come too near
+  ASSERT_GE(place.first, 2) << "he has come too near";
   arm(second, 3);
   EXPECT_TRUE(hero().isHidden);
   tap(*units[0]);

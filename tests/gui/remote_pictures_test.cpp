@@ -1,5 +1,6 @@
 // Pictures from a web server on this machine.
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <array>
 #include <fstream>
@@ -19,10 +20,11 @@ class RemotePictures : public testing::Test {
  protected:
   RemotePictures() { offer(30, 20); }
   void offer(int width, int height) {  // that picture at every address
-    const std::string file = testing::TempDir() + "remote_picture.png";
+    const std::string file = testing::TempDir() + "remote_picture" + std::to_string(getpid()) + ".png";
     runtime::Picture(width, height, 0xFFFF0000).save(file);
     std::ifstream stream(file, std::ios::binary);
     png.assign(std::istreambuf_iterator<char>(stream), {});
+    std::filesystem::remove(file);
   }
   ImageLoaderCache::Widget get(const std::string& path, double width = 100, double height = 100) {
     return images.GetInstance(server.url(path), width, height, 30, 20);

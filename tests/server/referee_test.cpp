@@ -63,7 +63,8 @@ TEST_F(RefereeTest, DecidesNothingWithoutABoard) {
   nowhere["snapshot_id"] = "nowhere";
   EXPECT_EQ(server::settle(rules(), nowhere, "", 0).reason, "the referee can't begin");
 
-  const std::filesystem::path folder = std::filesystem::temp_directory_path() / "without_battles";
+  const std::filesystem::path folder =
+      std::filesystem::temp_directory_path() / ("without_battles" + std::to_string(getpid()));
   std::filesystem::create_directories(folder);
   std::filesystem::remove(folder / "assets");
   std::filesystem::create_directory_symlink(applicationFolder() / "assets", folder / "assets");
