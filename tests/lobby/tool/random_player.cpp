@@ -41,6 +41,7 @@ static Record masterOf(const AllItemsDatabase& items) {
 // What the server may say of its own accord. Everything else says that a client has asked what it can't have.
 static constexpr std::string_view serverMaySay[] = {"Duel ", " asks for help: ", "database is locked"};
 static constexpr std::string_view lobbyMaySay[] = {" doesn't answer; the login waits for it",
+                                                   "The server refuses the login: later",
                                                    "the game's page in the store would open now",
                                                    "the store would ask now how the player likes the game"};
 
@@ -255,7 +256,8 @@ void RandomPlayer::playOn() {
   }
   if (chance(options_.locks)) lockDatabase();
   if (chance(options_.expulsions)) expel();
-  if (!lineWasCut_ && chance(0.002)) openAgain();
+  // Over a bad line the first game may come back after the second, which is over then.
+  if (!lineWasCut_ && !lineWasStalled_ && chance(0.002)) openAgain();
   Client& client = *device_->client;
   if (client.battles.running()) return leaveBattle();
   act();
