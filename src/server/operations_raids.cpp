@@ -162,7 +162,8 @@ static Record beginRaid(const Request& request) {
   const std::uint32_t slot = toUnsigned(request["index"]);
   const Record& victims = member(raid, "victims");
   demand(slot < victims.size() && victims[slot] == request["qvuid"], "nobody has offered him");
-  if (toUnsigned(member(player.record, givenBack)) > mostGivenBack) {
+  if (toUnsigned(member(player.record, givenBack)) == mostGivenBack + 1) {
+    raise(player.record[givenBack], 1);  // this is told once
     request.game.log.write(player.id +
                            " has given up more raids than a bad line costs, and doesn't get them back");
   }
