@@ -93,6 +93,17 @@ TEST_F(BossesTest, feedOnTheirServants) {
   EXPECT_EQ(queen.health, 200);
 }
 
+TEST_F(BossesTest, takeTheirServantsAlongInOnePhase) {
+  auto& queen = place("queen");
+  attack(queen);
+  ASSERT_EQ(mode().room->enemyUnitsList.size(), 2u);
+  mode().room->statuses.Harm(Status::poisoning, hero(), 5);
+  const int health = hero().health;
+  queen.DecreaseHP(queen.health);
+  EXPECT_THAT(mode().room->enemyUnitsList, IsEmpty());
+  EXPECT_EQ(hero().health, health) << "poison bites in the second phase";
+}
+
 TEST_F(BossesTest, riseOnlyOnce) {
   auto& phoenix = place("phoenix");
   attack(phoenix);

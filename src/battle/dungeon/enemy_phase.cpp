@@ -153,9 +153,9 @@ void Phases::KillEnemy(CardObjectUnitDungeon& unit) {
   mode.Drop(unit);
   unit.LeaveCell();
   if (unit.cardInfo->name == "c_yellow_queen") {  // who takes all her vampires with her
-    for (const auto summoned = enemies; CardObjectUnitDungeon * vampire : std::views::reverse(summoned)) {
-      vampire->DecreaseHP(vampire->health);
-    }
+    const auto summoned = enemies;
+    for (CardObjectUnitDungeon* vampire : std::views::reverse(summoned)) vampire->DecreaseHP(vampire->health);
+    if (!summoned.empty() && enemies.empty()) return;  // the last of them has done what follows
   }
   if (mode.isEnded) return;  // he has fallen with the hero
   if (!enemies.empty()) {
