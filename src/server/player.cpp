@@ -301,15 +301,16 @@ void Player::spend(const std::string& name, std::uint32_t amount, lobby::Regener
 
 // Daily quests: lists of progress, threshold, emeralds, rating, coins, catalysts, quest to collect before
 
-// Days end for all at the same hour of the night.
+// Days end for all at the same hour of the night, also those that were to last longer.
 void Player::beginDay() {
+  const double hour = rules.number("rules.day_begins_at") * core::MS_IN_HOUR -
+                      std::ceil(toNumber(member(user(), "reg_date")));  // whole: it ends none early
+  const auto lastNight = [&](double time) {
+    return std::floor((time - hour) / core::MS_IN_DAY) * core::MS_IN_DAY + hour;
+  };
   Record& next = session()["next_day_time_ms"];
-  const double registration = toNumber(member(user(), "reg_date")),
-               hour = rules.number("rules.day_begins_at") * core::MS_IN_HOUR;
-  const double days = std::floor((registration + now - hour) / core::MS_IN_DAY) + 1;
-  const double end = days * core::MS_IN_DAY + hour - registration;
-  const bool isOver = now >= toNumber(next);
-  if (isOver || toNumber(next) > end) next = end;
+  const bool isOver = now >= lastNight(toNumber(next));
+  next = lastNight(now) + core::MS_IN_DAY;
   if (!isOver) return;
   session()["daily_quests"] = rules.of("players.new.session.daily_quests");  // as they are by now
   // The bonuses follow each other, however many days he stays away.

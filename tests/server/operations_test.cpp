@@ -47,6 +47,8 @@ TEST_F(OperationsTest, PayOnceWhatCanBeCollectedOnce) {
   // She has registered late in the evening, and days end at one o'clock.
   const Record anew = rules().of("players.new.session.daily_quests");
   for (const bool isNextDay : {false, true}) {
+    change(
+        [](Record& player) { player["session"]["next_day_time_ms"] = 24 * 3600e3; });  // as days once ended
     clock->advance(isNextDay ? 0.2 * 3600e3 : 2.7 * 3600e3);
     settle();
     EXPECT_TRUE(logIn("anna").connected);
