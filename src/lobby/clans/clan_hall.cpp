@@ -151,11 +151,8 @@ void ClanHall::purchase(const std::string& sku, const Callback& on_close) {
         client_.gui.sounds.Play("gui_purchase_complete");
         clan->adjustSoftCurrency(toUnsigned(member(*answer, "treasury")));
         client_.gui.sounds.Play("construction", {.volume = 0.75});
-        client_.requests.showNoticeBox(
-            language.tr(captions::success),
-            language.tr("Вы построили здание «%1»! Улучшайте его, и пользы будет больше.",
-                        "You've built the '%1'! Upgrades will make it do more.", {kind.name}),
-            on_close);
+        client_.requests.showNoticeBox(language.tr(captions::success), builtText(*client_.session, kind),
+                                       on_close);
         client_.track.CustomEvent(Metric::CLAN_PURCHASED_BUILDING);
       });
 }

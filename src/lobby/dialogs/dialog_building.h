@@ -36,4 +36,7 @@ class Dialog_BuildingInfo : public Symbol {
             &lbl_error_ = child("lbl_error"), &lbl_upgrade_coins_ = child("lbl_upgrade_coins");
 };
 
+// What a player reads who has just built it
+std::string builtText(const GameSession& session, const InventoryBuildingSKU& kind);
+
 }  // namespace lobby

@@ -68,11 +68,8 @@ void Buildings::build(const std::string& type, std::uint32_t price, const Naviga
         client_.requests.applyTotals(*answer);
         client_.track.Purchase("build_building", "coins", price);
         client_.gui.sounds.Play("construction", {.volume = 0.75});
-        client_.requests.showNoticeBox(
-            client_.language.tr(captions::success),
-            client_.language.tr("Вы построили здание «%1»! Улучшайте его, и пользы будет больше.",
-                                "You've built the '%1'! Upgrades will make it do more.", {kind->name}),
-            on_close);
+        client_.requests.showNoticeBox(client_.language.tr(captions::success),
+                                       builtText(*client_.session, *kind), on_close);
         client_.track.CustomEvent(Metric::PURCHASED_BUILDING);
       });
 }
