@@ -215,7 +215,9 @@ static std::vector<FriBidiLevel> levelsOf(std::u32string_view text) {
   return levels;
 }
 
-static bool isEmoji(char32_t code) { return code >= 0x1F000 && code < 0x1FB00; }
+static bool isEmoji(char32_t code) {
+  return (code >= 0x1F000 && code < 0x1FB00) || (code >= 0x2600 && code < 0x27C0);
+}
 
 // Families, skins and flags are written as several signs that one is to see as one.
 static bool goesOnWithEmoji(std::u32string_view text, std::size_t at) {
@@ -234,6 +236,7 @@ Font::Line Typeface::layOut(std::u32string_view text) const {
   hb_unicode_funcs_t* const unicode = hb_unicode_funcs_get_default();
   std::size_t start = 0;
   const Face* face = nullptr;
+  bool smiles = false;  // in place of an emoji, of which all that belongs to it is a part
   hb_script_t script = HB_SCRIPT_COMMON;
   for (std::size_t i = 0; i < shown.size(); ++i) {
     if (shown[i] == '\t') shown[i] = ' ';
@@ -241,11 +244,15 @@ Font::Line Typeface::layOut(std::u32string_view text) const {
     hb_script_t itsScript = hb_unicode_script(unicode, shown[i]);
     const bool joins = face && itsScript == HB_SCRIPT_INHERITED;
     const Face* itsFace = joins ? face : faces_->find(shown[i]);
-    if (!itsFace) {
+    const bool goesOn = isEmoji(text[i]) && goesOnWithEmoji(text, i);
+    if (!itsFace || (goesOn && smiles)) {
       constexpr char32_t smile = 0x263A, nothing = 0x200B;
       const Face* smiling = isEmoji(text[i]) ? faces_->find(smile) : nullptr;
-      shown[i] = !smiling ? U'?' : goesOnWithEmoji(text, i) ? nothing : smile;
+      shown[i] = !smiling ? U'?' : goesOn ? nothing : smile;
       itsFace = smiling ? smiling : faces_->faces.front().get();
+      smiles = smiling;
+    } else if (!joins) {
+      smiles = false;
     }
     if (itsScript == HB_SCRIPT_COMMON || itsScript == HB_SCRIPT_INHERITED) itsScript = script;
     if (i > start && (itsFace != face || levels[i] != levels[start] ||

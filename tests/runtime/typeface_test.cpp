@@ -38,6 +38,7 @@ TEST_F(TypefaceTest, ShowsOneSignForAnEmojiOfSeveral) {
   EXPECT_GT(one, 0);
   EXPECT_EQ(width(U"\U0001F468\u200D\U0001F469\u200D\U0001F467"), one) << "a family";
   EXPECT_EQ(width(U"\U0001F44D\U0001F3FD"), one) << "a thumb";
+  EXPECT_EQ(width(U"\U0001F937\U0001F3FD\u200D\u2642\uFE0F"), one) << "a man who shrugs";
   EXPECT_EQ(width(U"\U0001F1E9\U0001F1EA\U0001F1EB\U0001F1F7"), 2 * one) << "two flags";
 }
 
