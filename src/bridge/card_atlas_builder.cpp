@@ -90,8 +90,10 @@ std::shared_ptr<const runtime::TextureAtlas> CardAtlasBuilder::fromContainer(
     const runtime::Rectangle bounds = shown.contentBounds({}).value_or(runtime::Rectangle());
     runtime::Matrix place;
     place.tx = -std::floor(bounds.x), place.ty = -std::floor(bounds.y);
-    pictures.push_back({child->name, application.draw(shown, std::max(1, int(std::ceil(bounds.width))),
-                                                      std::max(1, int(std::ceil(bounds.height))), place)});
+    const int width = int(std::ceil(bounds.right() + place.tx)),
+              height = int(std::ceil(bounds.bottom() + place.ty));
+    pictures.push_back(
+        {child->name, application.draw(shown, std::max(1, width), std::max(1, height), place)});
   }
   return fromPictureEntries(pictures, mipmaps);
 }

@@ -60,11 +60,11 @@ TEST(CardAtlasBuilder, drawsContainersAndFonts) {
   auto& red = pictures.make<runtime::Image>(
       std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(6, 4, 0xFFFF0000)));
   red.name = "red";
-  red.setPosition({100, 50});
+  red.setPosition({100.5, 50});
   red.setScale(2);
   red.alpha = 0.5;
   const auto atlas = CardAtlasBuilder::fromContainer(application, pictures);
-  EXPECT_EQ(atlas->get("red")->width(), 12);
+  EXPECT_EQ(atlas->get("red")->width(), 13) << "it begins within a pixel";
   EXPECT_EQ(atlas->get("red")->picture()->pixel(11, 7) >> 24, 128u) << "as the container shows it";
 
   const auto boxes = runtime::BitmapFont::standIn();
