@@ -56,7 +56,10 @@ void HexMapWidget::cover() {
   cover_->addChild(background);
   const auto loading = std::make_shared<gui::Symbol>(gui_, "asset_dlg_loading_worldmap");
   constexpr double middle = 0.57;  // as its layout has it
-  loading->y = std::lerp(corner.y, end.y, middle) - loading->bounds().center().y;
+  const auto& [left, top, right, bottom] = gui_.application.device.safeAreaInsets;
+  const double first = globalToLocal({0, double(top)}).y,
+               last = globalToLocal({0, double(stage()->stageHeight()) - bottom}).y;
+  loading->y = std::lerp(first, last, middle) - loading->bounds().center().y;
   cover_->addChild(loading);
   addChild(cover_);
 }
