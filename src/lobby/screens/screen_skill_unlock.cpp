@@ -23,10 +23,8 @@ void Screen_SkillUnlock::fillup(ItemIcons& icons, const InventoryUnitCard& card,
   fillupCardPlaceholder(wg_card_, icons, card);
   lbl_tomes_value_.setText(std::to_string(tomes));
   wg_tome_icon_.visible = lbl_tomes_put_down_.visible = false;
-  lbl_note_.setText(gui.mobile ? gui.language.tr("нажмите, чтобы добавить книгу (максимум %1 шт.)",
-                                                 "press to add a tome (%1 max.)", {max_tomes})
-                               : gui.language.tr("нажмите, чтобы добавить книгу (максимум %1 шт.)",
-                                                 "press to add a tome (%1 max.)", {max_tomes}));
+  lbl_note_.setText(gui.language.tr("нажмите, чтобы добавить книгу (максимум %1 шт.)",
+                                    "press to add a tome (%1 max.)", {max_tomes}));
   const runtime::Rectangle place = wg_skill_icon_frame_.getBounds(this);
   const auto picture = std::make_shared<runtime::Image>(gui.picture(sku.fused_skill_icon()));
   picture->setWidth(place.width);
