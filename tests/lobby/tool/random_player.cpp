@@ -516,7 +516,7 @@ void RandomPlayer::lockDatabase() {
   other.change([this] {
     for (std::size_t i = below(4); i > 0; --i) {
       act();
-      settle();
+      wait(200);  // whoever changes his account isn't let in before it lets go
     }
   });
   note("--- it lets go");
