@@ -53,10 +53,10 @@ constexpr auto ingame_steps = [] {
          "5 meets 5: a tie, and both stay. But a spell lowers the numbers of all units around it that are "
          "of another element."}},
        {castSpark,
-        {"Начните ход с заклятия: Пират ослабнет, а вы поставите еще и бойца. Каждая карта до бойца "
-         "зажигает лампу у часов.",
-         "Begin your turn with the spell: it weakens the Pirate, and you can still place a unit. Each "
-         "card before the unit lights a lamp beside the clock."}},
+        {"Начните ход с заклятия: Пират ослабнет, а вы поставите еще и бойца. В других дуэлях "
+         "каждая карта до бойца зажигает лампу у часов.",
+         "Begin your turn with the spell: it weakens the Pirate, and you can still place a unit. In later "
+         "duels each card before the unit lights a lamp beside the clock."}},
        {pirateFalls, {". . .", ". . ."}, true},
        {placeSecondImp,
         {"Ваши 5 побили его 4! Шаманка потеряла Пирата, а с ним и здоровье. Займите его ячейку.",
