@@ -19,10 +19,12 @@ void MsgBox::fillup(std::string_view title, std::string_view message) {
   lbl_message_.resize(lbl_message_.style().boxWidth, height + 4);
 }
 
-// What stands above a short message comes down to it, and what stands below comes up.
+// What stands above a short message comes down to it, and what stands below comes up. A long one needs more
+// room.
 void MsgBox::fitTo(double height) {
-  constexpr double shortest = 100, air = 30;
-  const double spare = (room_ - std::clamp(height + air, shortest, room_)) / 2;
+  constexpr double shortest = 100, air = 30, growth = 150;
+  const double most = height > room_ ? room_ + growth : room_;
+  const double spare = (room_ - std::clamp(height + air, shortest, most)) / 2;
   for (std::size_t i = 0; i < homes_.size(); ++i) {
     childAt(static_cast<int>(i)).y = homes_[i] + (homes_[i] < center_line_ ? spare : -spare);
   }
