@@ -207,7 +207,7 @@ void Launcher::refused(const std::string& error, const Login& former, const Logg
       client_.preloader->say(
           isForNow ? client_.language.tr("Сервер пока не может вас впустить. Игра спросит его снова.",
                                          "The server can't let you in right now. The game will ask again.")
-                   : client_.language.tr("Сервер не узнаёт это устройство. Игра спросит его снова.",
+                   : client_.language.tr("Сервер не узнает это устройство. Игра спросит его снова.",
                                          "The server doesn't know this device. The game will ask again."));
     }
     if (!isForNow) {
