@@ -143,6 +143,7 @@ TEST(Files, ofMissingAndBrokenCardsAreNamedAndReplaced) {
   namespace fs = std::filesystem;
   const fs::path folder = fs::path(testing::TempDir()) / ("morvane_cards_" + std::to_string(getpid()));
   const fs::path assets = applicationFolder() / "assets";
+  fs::remove_all(folder);  // of a run that was killed
   fs::create_directories(folder / "assets/cards");
   for (const char* name : {"data", "sounds"}) fs::create_symlink(assets / name, folder / "assets" / name);
   for (const auto& card : fs::directory_iterator(assets / "cards")) {

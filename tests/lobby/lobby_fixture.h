@@ -53,6 +53,7 @@ struct LobbyFixture : testing::Test {
   std::vector<std::unique_ptr<Device>> devices;
 
   LobbyFixture() {
+    std::filesystem::remove_all(folder);  // of a run that was killed: its players would go on here
     std::filesystem::create_directories(folder);
     clock->startedAt = 1.7e12;
     log.sink = [this](const std::string& line) { serverLog.push_back(line); };

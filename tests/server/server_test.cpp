@@ -18,7 +18,10 @@ using testing::Contains, testing::HasSubstr, testing::IsEmpty;
 struct ServerTest : GameFixture {
   const std::filesystem::path folder =
       std::filesystem::temp_directory_path() / ("morvane" + std::to_string(getpid()));
-  ServerTest() { std::filesystem::create_directories(folder); }
+  ServerTest() {
+    std::filesystem::remove_all(folder);  // of a run that was killed
+    std::filesystem::create_directories(folder);
+  }
   ~ServerTest() override {
     server.reset();
     std::filesystem::remove_all(folder);
