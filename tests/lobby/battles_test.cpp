@@ -158,7 +158,7 @@ struct DuelsTest : BattlesTest {
         if (player.get() != &away) player->application->turn();
       }
       server->turn(0);
-      usleep(pause);
+      awaitWhatWasSent();
     }
   }
   // Nobody touches anything.

@@ -18,6 +18,7 @@
 #include "server/game_server.h"
 #include "server/operations.h"
 #include "tests/folders.h"
+#include "tests/sent.h"
 #include "tools/login/report.h"
 
 namespace lobby {
@@ -38,7 +39,6 @@ struct LobbyFixture : testing::Test {
   std::unique_ptr<server::GameServer> server;
   std::uint16_t port = 0;
   std::string newPlayersAre = "new";
-  unsigned pause = 50;             // microseconds of real time between two turns
   double serverIsSilentUntil = 0;  // on the clock: it answers later whatever it is asked, as over a bad line
   bool loginsAgree = true;         // what a lobby has counted by itself is what its next login would bring
   bool hasStore = true, hasAdverts = false, sellsSubscriptions = false;
@@ -144,7 +144,7 @@ struct LobbyFixture : testing::Test {
     clock->advance(milliseconds);
     for (const auto& device : devices) device->application->turn();
     if (server && clock->milliseconds() >= serverIsSilentUntil) server->turn(0);
-    if (pause > 0) usleep(pause);
+    awaitWhatWasSent();
   }
   bool until(const std::function<bool()>& done) {
     for (int i = 0; i < 3000 && !done(); ++i) turn();
