@@ -4,36 +4,17 @@
 
 #include <nlohmann/json.hpp>
 
-#include "runtime/clock.h"
+#include "quiet_game.h"
 #include "server/first_clans.h"
-#include "server/game.h"
 #include "server/login_record.h"
-#include "tests/folders.h"
 
 using runtime::Record;
 using server::Database;
 
 namespace {
 
-const server::Rules& rules() {
-  static const server::Rules rules(applicationFolder() / "assets");
-  return rules;
-}
-
 // A player of WOLVES, four others of the server's own players, and five who stand in as the enemy
-struct War {
-  runtime::ManualClock clock;
-  runtime::Log log;
-  runtime::Errors errors{log};
-  runtime::Timers timers{clock, errors};
-  Database database{":memory:"};
-  server::Game game{rules(),
-                    database,
-                    clock,
-                    timers,
-                    log,
-                    [](const auto&, const auto&) {},
-                    [](const auto&, const auto&) {}};
+struct War : QuietGame {
   std::string id;
 
   War() {
@@ -45,7 +26,7 @@ struct War {
     game.change([&] {
       server::Player& anna = game.player("se@anna");
       enrol(game, anna);
-      game.wars.enlist(anna, *anna.clan(), {2000, 50, 50});
+      game.wars.enlist(anna, *anna.clan());
     });
     pass(rules().number("rules.clanwar.enemy_after"));
     id = database.find(Database::Table::players, "se@anna").value()["user"]["clanwar_id"];
@@ -60,7 +41,7 @@ struct War {
 void endOfTurn(benchmark::State& state) {
   const Record record = War().record();
   for (auto _ : state) {
-    server::ClanWar war(rules(), record);
+    server::ClanWar war(War::rules(), record);
     war.endTurn();
     for (std::size_t i = 0; i < war.fighters().size(); ++i) war.playFor(i);
     benchmark::DoNotOptimize(war.record().dump());
@@ -70,7 +51,7 @@ BENCHMARK(endOfTurn)->Unit(benchmark::kMillisecond);
 
 void fetchWholeWar(benchmark::State& state) {
   War war;
-  war.pass(rules().number("rules.clanwar.turns") * rules().number("rules.clanwar.turn_seconds"));
+  war.pass(War::rules().number("rules.clanwar.turns") * War::rules().number("rules.clanwar.turn_seconds"));
   std::string answer;
   for (auto _ : state) {
     war.game.change([&] { answer = war.game.wars.find(war.id).describe(0).dump(); });

@@ -4,12 +4,10 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/screens/screen_claninfo.h"
+#include "quiet_game.h"
 #include "sample_lobby.h"
 #include "server/clan.h"
-#include "server/database.h"
 #include "server/login_record.h"
-#include "server/rules.h"
-#include "tests/folders.h"
 
 using runtime::Record;
 using server::Database;
@@ -18,17 +16,13 @@ namespace {
 
 constexpr int numClans = 10000, numPlayers = 100000, members = 50;
 
-const server::Rules& rules() {
-  static const server::Rules rules(applicationFolder() / "assets");
-  return rules;
-}
-
 std::string playerName(int number) { return "se@player" + std::to_string(number); }
 
-Database& crowded() {
-  static Database database(":memory:");
+server::Game& crowded() {
+  static QuietGame quiet;
   static const bool filled = [] {
-    const Record player = server::modelPlayer(*rules().file, "member");
+    const Record player = server::modelPlayer(*QuietGame::rules().file, "member");
+    Database& database = quiet.database;
     database.change([&] {
       for (int i = 0; i < numPlayers; ++i) database.save(Database::Table::players, playerName(i), player);
       for (int i = 0; i < numClans; ++i) {
@@ -41,27 +35,27 @@ Database& crowded() {
     return true;
   }();
   (void)filled;
-  return database;
+  return quiet.game;
 }
 
-server::Clan clanOf(Database& database, const std::string& key) {
-  return {rules().variables, database.find(Database::Table::clans, key).value()};
+server::Clan clanOf(server::Game& game, const std::string& key) {
+  return {QuietGame::rules().variables, game.database.find(Database::Table::clans, key).value()};
 }
 
 void search(benchmark::State& state) {
-  Database& database = crowded();
+  server::Game& game = crowded();
   for (auto _ : state) {
-    for (const std::string& key : database.clansWithRoom(3)) {
-      benchmark::DoNotOptimize(clanOf(database, key).describe(database, false).dump());
+    for (const std::string& key : game.database.clansWithRoom(3)) {
+      benchmark::DoNotOptimize(clanOf(game, key).describe(game, false).dump());
     }
   }
 }
 BENCHMARK(search)->Unit(benchmark::kMillisecond);
 
 void fullRecord(benchmark::State& state) {
-  Database& database = crowded();
+  server::Game& game = crowded();
   for (auto _ : state) {
-    benchmark::DoNotOptimize(clanOf(database, "CLAN 0").describe(database, true).dump());
+    benchmark::DoNotOptimize(clanOf(game, "CLAN 0").describe(game, true).dump());
   }
 }
 BENCHMARK(fullRecord)->Unit(benchmark::kMillisecond);

@@ -1,0 +1,27 @@
+// A game server's game that nobody hears, in memory
+#pragma once
+
+#include "runtime/timer.h"
+#include "server/game.h"
+#include "server/rules.h"
+#include "tests/folders.h"
+
+struct QuietGame {
+  static const server::Rules& rules() {
+    static const server::Rules rules(applicationFolder() / "assets");
+    return rules;
+  }
+
+  runtime::ManualClock clock;
+  runtime::Log log;
+  runtime::Errors errors{log};
+  runtime::Timers timers{clock, errors};
+  server::Database database{":memory:"};
+  server::Game game{rules(),
+                    database,
+                    clock,
+                    timers,
+                    log,
+                    [](const auto&, const auto&) {},
+                    [](const auto&, const auto&) {}};
+};
