@@ -32,8 +32,7 @@ void Purchases::showPurchaseConfirmation(std::uint32_t price, std::uint32_t curr
   const std::uint32_t balance = client_.session->user.getCurrency(currency);
   callback = [this, price, currency, callback = std::move(callback)](bool may) {
     if (!may) return callback(false);
-    client_.requests.pay(runtime::share({{CurrencyType::resources[currency], price}}),
-                         [&] { callback(true); });
+    client_.requests.pay({{CurrencyType::resources[currency], price}}, [&] { callback(true); });
   };
   if (balance >= price) return callback(true);
   const std::uint32_t missing = price - balance;

@@ -63,7 +63,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     unanswered_.goOn();
     if (!unanswered_.isSettled()) return;
     runtime::Record sent = press_->numbered();
-    if (known_ != unanswered_.renewals()) sent["__price"] = price_ ? *price_ : runtime::Record();
+    if (known_ != unanswered_.renewals()) sent["__price"] = *price_;
     request_ = client_.server.Request(press_->cmd, std::move(sent), [this](const auto& answer) {
       const bool refused = request_.refused();
       if (answer && runtime::member(*answer, "error") == "other_price") {
@@ -156,8 +156,10 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     client_.frame.locked = false;
     const Answer callback = std::exchange(callback_, nullptr);
     client_.application.release(std::exchange(requests_.running_, nullptr));
-    if (!answer && client_.frame.tutorialRuns())
-      unanswered_.giveUp();  // the lesson waits for what came of it
+    if (!answer && client_.frame.tutorialRuns()) {  // the lesson waits for what came of it
+      unanswered_.giveUp();
+      unanswered_.renew();
+    }
     callback(answer);
     if (late_) callback(late_);
   }
@@ -198,7 +200,10 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
   std::shared_ptr<runtime::Shape> shade_;
 };
 
-Requests::Requests(Client& client) : client_(client), unanswered_(std::make_unique<Unanswered>(client)) {}
+Requests::Requests(Client& client)
+    : client_(client),
+      unanswered_(std::make_unique<Unanswered>(client)),
+      price_(runtime::share(runtime::Record::object())) {}
 Requests::~Requests() = default;
 
 std::shared_ptr<Requests::Running> Requests::wait(Answer callback) {
@@ -235,8 +240,10 @@ void Requests::report(const std::string& cmd, runtime::Record params, Answer cal
                       });
 }
 
-void Requests::pay(runtime::RecordPtr price, const Callback& act) {
-  const runtime::RecordPtr before = std::exchange(price_, std::move(price));
+void Requests::pay(const runtime::Record& price, const Callback& act) {
+  runtime::Record all = *price_;  // some things cost two resources
+  all.update(price);
+  const runtime::RecordPtr before = std::exchange(price_, runtime::share(std::move(all)));
   const std::shared_ptr<void> after(nullptr, [&](void*) { price_ = before; });
   act();
 }

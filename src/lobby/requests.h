@@ -40,8 +40,9 @@ class Requests {
 
   // Does what the player pays for. What he presses there isn't done at another price: while it has waited,
   // the server may have told that he has more or less than he saw. Then he sees it, too, and decides anew.
-  //   requests.pay(runtime::share({{"coins", 150}}), [this] { upgrade(); });
-  void pay(runtime::RecordPtr price, const Callback& act);
+  // Whatever isn't said here is free of charge, or isn't done either.
+  //   requests.pay({{ResourceType::COINS, 150}}, [this] { upgrade(); });
+  void pay(const runtime::Record& price, const Callback& act);
 
   // What has happened already, such as a battle's end: the server is asked until it has heard of it. So after
   // none, the answer may still come.
@@ -71,7 +72,7 @@ class Requests {
   Client& client_;
   const std::unique_ptr<Unanswered> unanswered_;
   std::shared_ptr<Running> running_;
-  runtime::RecordPtr price_;  // none: what is pressed now costs nothing
+  runtime::RecordPtr price_;  // of what is pressed now, by the resources' names
 };
 
 }  // namespace lobby

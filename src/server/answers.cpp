@@ -80,9 +80,9 @@ Record answerOnce(const OperationRow& operation, const Request& request) {
     return answer;
   }
   Record answer = operation.run(request);
-  for (const auto& [resource, price] : request["__price"].items()) {
-    const auto paid = request.player().paid.find(resource);
-    expect(paid == request.player().paid.end() || paid->second == toUnsigned(price), "other_price");
+  if (const Record& price = request["__price"]; price.is_object()) {
+    for (const auto& [resource, paid] : request.player().paid)
+      expect(paid == toUnsigned(member(price, resource)), "other_price");
   }
   keep(request.player(), {number, operation.name, answer});
   return answer;

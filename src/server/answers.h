@@ -8,7 +8,7 @@ namespace server {
 
 // Does what is asked, or gives the answer again that this number has had: either way it is done once. The
 // request may name others that the client has given up: they won't be done any more. With a price it is only
-// done for that, or free of charge.
+// done for that, or for nothing.
 runtime::Record answerOnce(const OperationRow& operation, const Request& request);
 
 }  // namespace server

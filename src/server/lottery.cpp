@@ -127,6 +127,7 @@ Record spinLottery(Game& game, Player& player) {
   Record& tickets = player.user()["lottery_tickets"];
   demand(toUnsigned(tickets) >= price, "not enough tickets");
   tickets = toUnsigned(tickets) - price;
+  player.paid[lobby::ResourceType::LOTTERYTICKETS] += price;
 
   const auto chanceOf = [&](const std::string& prize) {
     return game.rules.number("rules.lottery.prizes." + prize + ".chance");

@@ -132,6 +132,11 @@ static Record kick(const Request& request) {
 
 // Buildings, which the treasury pays
 
+static void payFor(Player& player, Clan& clan, std::uint32_t coins) {
+  clan.pay(coins);
+  player.paid[ClanBuildingType::TREASURY] += coins;
+}
+
 static Record purchaseBuilding(const Request& request) {
   Player& player = request.player();
   const Game& game = request.game;
@@ -141,7 +146,7 @@ static Record purchaseBuilding(const Request& request) {
   expect(runtime::holds(game.rules.items.allowed_clan_buildings, id) && prices.contains(id), "no_building");
   expect(!clan.building(id), "built_already");
   const std::uint32_t price = prices.find(id)->second.price;
-  clan.pay(price);
+  payFor(player, clan, price);
   clan.build(id, 0);
   clan.note("BUILD_COMPLETE", player, game.clock.unixTime(), {{"building", id}, {"price", price}});
   return {{"treasury", clan.treasury()}};
@@ -164,7 +169,7 @@ static Record upgradeClanBuilding(const Request& request) {
   expect(level.has_value(), "no_building");
   const lobby::BuildingUpgradeInfo* next = game.rules.variables.buildingUpgrade(id, *level);
   expect(next && mayRise(game.rules, clan, id, *level), "no_upgrade");
-  clan.pay(next->price);
+  payFor(player, clan, next->price);
   clan.build(id, *level + 1);
   clan.note("UPGRADE_COMPLETE", player, game.clock.unixTime(),
             {{"building", id}, {"level", *level + 1}, {"price", next->price}});

@@ -539,12 +539,13 @@ TEST_F(OperationsTest, AreDoneOnceForEachNumber) {
 
 TEST_F(OperationsTest, ArentDoneAtAnotherPriceThanHeSaw) {
   change([](Record& player) { player["user"]["free_hard_currency"] = 500; });
-  const auto buy = [&](int price) {
-    return ask(
-        anna, "shop.purchase",
-        {{"sku_id", "catalyst_2"}, {"__once", std::to_string(price)}, {"__price", {{"emeralds", price}}}});
+  const auto buy = [&](const Record& price) {
+    return ask(anna, "shop.purchase",
+               {{"sku_id", "catalyst_2"}, {"__once", price.dump()}, {"__price", price}});
   };
-  EXPECT_EQ(buy(40)["error"], "other_price");
+  EXPECT_EQ(buy({{"emeralds", 40}})["error"], "other_price");
+  EXPECT_EQ(buy({{"coins", 45}})["error"], "other_price");
+  EXPECT_EQ(buy(Record::object())["error"], "other_price") << "it was free of charge";
   EXPECT_EQ(user()["free_hard_currency"], 500);
-  EXPECT_EQ(buy(45)["hardcurrency"], 455);
+  EXPECT_EQ(buy({{"emeralds", 45}, {"coins", 5}})["hardcurrency"], 455) << "less is no fault";
 }

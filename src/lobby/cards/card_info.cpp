@@ -194,19 +194,21 @@ void CardInfo::dissipate(const InventoryCardSKU& sku, bool all) {
 void CardInfo::raiseLimit(const InventoryCardSKU& sku) {
   const std::uint32_t price = raiseLimitPrice(sku), runes = client_.session->user.runes();
   if (price > runes) return offerRunes(price - runes);
-  client_.requests.modalServerRequest(
-      "card.increase_limit", {{"card_id", sku.id}, {"runes", price}},
-      [this, &sku, price](const runtime::RecordPtr& answer) {
-        if (!succeeded(client_, "card.increase_limit", answer, {"limit_bonus", "runes"})) return;
-        client_.gui.sounds.Play("gui_purchase_complete");
-        client_.requests.applyTotals(*answer);
-        InventoryCard* card = client_.session->user.inventoryCard(sku.id);
-        if (card && answer->contains("limit_bonus"))
-          card->limit_bonus = toUnsigned(member(*answer, "limit_bonus"));
-        client_.track.Purchase("card_limit", "runes", price);
-        refill(sku);
-        client_.track.CustomEvent(Metric::CARDLIMIT_INCREASED);
-      });
+  const auto heard = [this, &sku, price](const runtime::RecordPtr& answer) {
+    if (!succeeded(client_, "card.increase_limit", answer, {"limit_bonus", "runes"})) return;
+    client_.gui.sounds.Play("gui_purchase_complete");
+    client_.requests.applyTotals(*answer);
+    InventoryCard* card = client_.session->user.inventoryCard(sku.id);
+    if (card && answer->contains("limit_bonus"))
+      card->limit_bonus = toUnsigned(member(*answer, "limit_bonus"));
+    client_.track.Purchase("card_limit", "runes", price);
+    refill(sku);
+    client_.track.CustomEvent(Metric::CARDLIMIT_INCREASED);
+  };
+  client_.requests.pay({{ResourceType::RUNES, price}}, [&] {
+    client_.requests.modalServerRequest("card.increase_limit", {{"card_id", sku.id}, {"runes", price}},
+                                        heard);
+  });
 }
 
 void CardInfo::offerRunes(std::uint32_t missing) {

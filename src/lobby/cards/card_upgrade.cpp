@@ -151,22 +151,21 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     const InventoryCardSKU& sku = card().sku();
     const bool catalysed = screen_.catalystUsed();
     screen_.btn_upgrade.visible = false;
-    client_.requests.modalServerRequest(
-        request,
-        {{"id", id_},
-         {"use_catalyst", catalysed},
-         {"t", sku.tier},
-         {"st", sku.subtier},
-         {"tutorial", client_.frame.tutorial == TutorialStages::STAGE_COMPLEX},
-         {"f", screen_.unit_mode && sku.fused}},
-        [self = shared_from_this(), request, catalysed](const runtime::RecordPtr& answer) {
-          if (succeeded(self->client_, request, answer,
-                        {self->screen_.unit_mode ? "softcurrency" : "scrolls"})) {
-            self->conclude(*answer, catalysed);
-          } else {
-            self->screen_.btn_upgrade.visible = true;
-          }
-        });
+    const Record params{{"id", id_},
+                        {"use_catalyst", catalysed},
+                        {"t", sku.tier},
+                        {"st", sku.subtier},
+                        {"tutorial", client_.frame.tutorial == TutorialStages::STAGE_COMPLEX},
+                        {"f", screen_.unit_mode && sku.fused}};
+    const auto heard = [self = shared_from_this(), request, catalysed](const runtime::RecordPtr& answer) {
+      if (succeeded(self->client_, request, answer, {self->screen_.unit_mode ? "softcurrency" : "scrolls"})) {
+        self->conclude(*answer, catalysed);
+      } else {
+        self->screen_.btn_upgrade.visible = true;
+      }
+    };
+    client_.requests.pay({{ResourceType::CATALYSTS, catalysed ? upgrade_.catalysts : 0}},
+                         [&] { client_.requests.modalServerRequest(request, params, heard); });
   }
 
   void conclude(const Record& answer, bool catalysed) {

@@ -65,12 +65,14 @@ void showUnitSkillUpgrade(Client& client, const std::string& id, runtime::Done o
             "Tomes are found with bosses on the World Map, or traded for scrolls in your Library."));
   });
   client.frame.onClick(screen.btn_unlock, [&client, &sku, tomes] {
-    client.purchases.showPurchaseConfirmation(priceOf(client, sku, *tomes), CurrencyType::CURRENCY_EMERALDS,
-                                              [&client, &sku, tomes](bool yes) {
-                                                if (yes) unlock(client, sku, *tomes);
-                                              },
-                                              {.purchased = Metric::PURCHASEINTENT_UNITSKILL_SUCCESS,
-                                               .skipped = Metric::PURCHASEINTENT_UNITSKILL_FAILED});
+    client.purchases.showPurchaseConfirmation(
+        priceOf(client, sku, *tomes), CurrencyType::CURRENCY_EMERALDS,
+        [&client, &sku, tomes](bool yes) {
+          if (!yes) return;
+          client.requests.pay({{ResourceType::TOMES, *tomes}}, [&] { unlock(client, sku, *tomes); });
+        },
+        {.purchased = Metric::PURCHASEINTENT_UNITSKILL_SUCCESS,
+         .skipped = Metric::PURCHASEINTENT_UNITSKILL_FAILED});
   });
   const auto fill = [&client, &screen, &sku, tomes] {
     const auto* card = dynamic_cast<const InventoryUnitCard*>(client.session->user.inventoryCard(sku.id));

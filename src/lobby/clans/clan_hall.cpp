@@ -218,7 +218,8 @@ void ClanHall::showClanPurchaseConfirmation(std::uint32_t price, std::function<v
   const core::Language& language = client_.language;
   const Clan* clan = client_.session->user_clan();
   const std::uint32_t treasury = clan ? clan->softcurrency : 0;
-  if (treasury >= price) return callback(true);
+  if (treasury >= price)
+    return client_.requests.pay({{ClanBuildingType::TREASURY, price}}, [&] { callback(true); });
   client_.requests.showNoticeBox(
       language.tr(captions::failure),
       language.tr("В казне не хватает %1. Казну пополняют пожертвования и 10% от заработка участников.",

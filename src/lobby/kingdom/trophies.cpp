@@ -124,7 +124,11 @@ void Trophies::offerKeys(const std::string& id) {
   Dialog_Chestkeys& dialog = client_.dialogs.get<Dialog_Chestkeys>();
   client_.frame.closeOnClick(dialog.btn_no, dialog);
   client_.frame.onClick(dialog.btn_yes, [this, &dialog, id] {
-    client_.frame.closeModalDialog(dialog, [this, id] { speedUp(id); });
+    const InventoryTrophy* chest = client_.session->user.inventoryTrophy(id);
+    const std::uint32_t keys = chest ? Screen_Trophies::chestSpeedupPrice(*client_.session, *chest) : 0;
+    client_.frame.closeModalDialog(dialog, [this, id, keys] {
+      client_.requests.pay({{ResourceType::CHESTKEYS, keys}}, [&] { speedUp(id); });
+    });
   });
   client_.frame.onClick(dialog.btn_ask_friends, [this] { askFriendsForChestkey(); });
   const auto fill = [this, &dialog, id] {

@@ -158,16 +158,18 @@ void Lottery::spin() {
         });
   }
   client_.gui.sounds.Play("gui_purchase_complete");
-  client_.requests.modalCommand(
-      "misc", "spin_lottery", wishes(*client_.session), [this, price](const RecordPtr& answer) {
-        if (!answer || !answer->contains("prize_type")) return;
-        client_.track.CustomEvent(Metric::LOTTERY_SPIN);
-        Dialog_Lottery& screen = client_.screens.get<Dialog_Lottery>();
-        screen.showTickets(client_.session->user.lotteryTickets() - price);
-        take(*answer);
-        screen.launchSelectionAnim(toText((*answer)["prize_type"]),
-                                   client_.done([this, answer] { showPrize(answer); }));
-      });
+  const auto heard = [this, price](const RecordPtr& answer) {
+    if (!answer || !answer->contains("prize_type")) return;
+    client_.track.CustomEvent(Metric::LOTTERY_SPIN);
+    Dialog_Lottery& screen = client_.screens.get<Dialog_Lottery>();
+    screen.showTickets(client_.session->user.lotteryTickets() - price);
+    take(*answer);
+    screen.launchSelectionAnim(toText((*answer)["prize_type"]),
+                               client_.done([this, answer] { showPrize(answer); }));
+  };
+  client_.requests.pay({{ResourceType::LOTTERYTICKETS, price}}, [&] {
+    client_.requests.modalCommand("misc", "spin_lottery", wishes(*client_.session), heard);
+  });
 }
 
 // The prize is his before the wheel has stopped, which tells him of it.
