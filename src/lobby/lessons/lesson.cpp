@@ -25,7 +25,8 @@ void Lesson::begin() {
 void Lesson::hear(std::string_view moment, DisplayObject& control) {
   const auto step = std::ranges::find(steps_, moment, &Step::moment);
   if (step == steps_.end()) return;
-  if (client_.tutorial.StageEnabled(id_)) heard_[step->moment] = control.weak_from_this();
+  if (client_.tutorial.StageEnabled(id_))
+    heard_[step->moment] = known_[step->moment] = control.weak_from_this();
   // Two steps may wait for the same moment: "the deck is open", say, first shows the cards and then a row of
   // them. Both are counted when it comes. But the lesson has three missions, and "a mission is over" stands
   // in the table for each of them: there only one step is due.
@@ -36,6 +37,7 @@ void Lesson::hear(std::string_view moment, DisplayObject& control) {
 void Lesson::goOn() {
   Tutorial& tutorial = client_.tutorial;
   if (!tutorial.StageEnabled(id_) || tutorial.stepRuns()) return;
+  if (is_renewed_ && client_.frame.rests()) goBack();
   const unsigned done = tutorial.steps_done();
   if (done == steps_.size()) {
     tutorial.EnableStage("");
@@ -59,12 +61,24 @@ void Lesson::catchUp() {
     const unsigned done = tutorial.steps_done();
     return done < steps_.size() && steps_[done].done && steps_[done].done(client_);
   };
-  while (tutorial.StageEnabled(id_) && !tutorial.stepRuns() && isDone()) tutorial.passUnseen();
+  while (tutorial.StageEnabled(id_) && !tutorial.stepRuns() && isDone())
+    tutorial.goOnAfter(tutorial.steps_done() + 1);
+  is_renewed_ = true;
+}
+
+void Lesson::goBack() {
+  is_renewed_ = false;
+  const unsigned done = client_.tutorial.steps_done();
+  if (done == steps_.size() || steps_[done].again == 0 || steps_[done].done(client_)) return;
+  client_.tutorial.goOnAfter(done - steps_[done].again);
+  const std::string_view moment = steps_[done - steps_[done].again].moment;
+  heard_[moment] = known_[moment];
 }
 
 void Lesson::start(const Step& step, unsigned number, DisplayObject* control) {
   if (step.moment.empty()) count(1);
   heard_.clear();
+  is_renewed_ = false;
   if (step.before) step.before(client_);
   if (step.kind == Step::read) return client_.tutorial.ReadTextTask(number, id_, {step.tip, step.at_top});
   const bool at_top =

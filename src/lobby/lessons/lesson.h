@@ -38,8 +38,10 @@ class Lesson {
     runtime::DisplayObject* (*control)(Client&) = nullptr;  // in place of the one that the moment names
     bool (*ready)(Client&) = nullptr;                       // the step waits until this is true
     void (*before)(Client&) = nullptr;                      // runs as the step begins
-    // Its moment may never come, since an answer got lost: by this it counts as done all the same.
+    // Its moment may never come, since an answer got lost: by this it counts as done all the same. Otherwise
+    // the lesson goes back so many steps, to the press that must be made again.
     bool (*done)(Client&) = nullptr;
+    unsigned again = 0;
   };
   // The id is a stage of Tutorial. With a `funnel`, analytics hears how far players get: "funnel1", "funnel2"
   // and so on, one for each step whose moment has come; also when the lesson was skipped, or the funnel would
@@ -52,6 +54,7 @@ class Lesson {
   void hear(std::string_view moment, runtime::DisplayObject& control);
   void goOn();
   void catchUp();
+  void goBack();
   void start(const Step& step, unsigned number, runtime::DisplayObject* control);
   bool canBePressed(runtime::DisplayObject& control) const;
   void count(std::size_t steps);  // tells analytics
@@ -61,7 +64,9 @@ class Lesson {
   const std::span<const Step> steps_;
   unsigned counted_ = 0;
   // The moments since the last step has begun, and the control that came with each
-  std::map<std::string_view, std::weak_ptr<runtime::DisplayObject>> heard_;
+  using Heard = std::map<std::string_view, std::weak_ptr<runtime::DisplayObject>>;
+  Heard heard_, known_;      // and all moments so far
+  bool is_renewed_ = false;  // what he has may be less than the steps that are done
   std::vector<runtime::Listener> listeners_;
 };
 

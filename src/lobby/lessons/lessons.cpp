@@ -36,7 +36,7 @@ static constexpr Step goldMine[] = {
        return siteOf(client, BuildingType::GOLDMINE).build;
      }},
     {.moment = "a site is open", .arrow = 45},
-    {.moment = "the notice is open", .arrow = -30, .ready = ownsGoldMine, .done = ownsGoldMine},
+    {.moment = "the notice is open", .arrow = -30, .ready = ownsGoldMine, .done = ownsGoldMine, .again = 2},
     {.arrow = 90,
      .tip = {"Шахта уже поработала. Войдите и заберите монеты.",
              "The mine has been at work already. Go in and take the coins."},
@@ -44,7 +44,7 @@ static constexpr Step goldMine[] = {
        return &siteOf(client, BuildingType::GOLDMINE).cell;
      }},
     {.moment = "a mine can be emptied", .arrow = -45},
-    {.moment = "resources are collected", .arrow = -45, .done = isGoldMineEmptied},
+    {.moment = "resources are collected", .arrow = -45, .done = isGoldMineEmptied, .again = 1},
     {.moment = "the gold mine has been emptied",
      .kind = Step::highlight,
      .tip = {"Назначайте сюда шахтеров и улучшайте шахту: она будет приносить больше.",

@@ -92,7 +92,8 @@ static constexpr Step steps[] = {
      .tip = {"Чем дороже бустер, тем реже карты в нем.",
              "The more expensive the booster, the rarer its cards."},
      .at_top = true,
-     .done = hasGoldenCard},
+     .done = hasGoldenCard,
+     .again = 1},
     {.moment = "the booster's cards lie open", .arrow = 90, .done = hasGoldenCard},
     {.arrow = -45,
      .tip = {"Нажмите на плюс, чтобы взять карту в колоду.",
@@ -117,7 +118,8 @@ static constexpr Step steps[] = {
     {.moment = "the notice is open",
      .arrow = -30,
      .ready = owns<BuildingType::SMITH>,
-     .done = owns<BuildingType::SMITH>},
+     .done = owns<BuildingType::SMITH>,
+     .again = 2},
     {.arrow = 45, .tip = {"Теперь откройте колоду.", "Now open your deck."}, .control = deck},
     {.moment = "the deck is open",
      .arrow = -45,
@@ -141,7 +143,8 @@ static constexpr Step steps[] = {
     {.moment = "a card has changed its level",
      .kind = Step::highlight,
      .tip = {"Удалось! Боец поднялся на уровень.", "Done! Your unit has gained a level."},
-     .done = [](Client& client) { return client.session->user.hasAnyUpgradedUnits(); }},
+     .done = [](Client& client) { return client.session->user.hasAnyUpgradedUnits(); },
+     .again = 1},
     {.arrow = -45,
      .control = [](Client& client) -> DisplayObject* {
        return &client.dialogs.get<Dialog_UpgradedUnitCardInfo>().btn_close;
@@ -170,7 +173,8 @@ static constexpr Step steps[] = {
     {.moment = "the notice is open",
      .arrow = -30,
      .ready = owns<BuildingType::ALCHEMYLAB>,
-     .done = owns<BuildingType::ALCHEMYLAB>},
+     .done = owns<BuildingType::ALCHEMYLAB>,
+     .again = 2},
     {.arrow = 45, .control = deck},
     {.moment = "the deck is open",
      .arrow = 30,
@@ -185,7 +189,8 @@ static constexpr Step steps[] = {
      .control = [](Client& client) -> DisplayObject* {
        return &client.dialogs.get<Dialog_CardInfo>().wg_card;
      },
-     .done = [](Client& client) { return client.session->user.hasAnyFusedUnits(); }},
+     .done = [](Client& client) { return client.session->user.hasAnyFusedUnits(); },
+     .again = 1},
     {.arrow = -30,
      .control = [](Client& client) -> DisplayObject* {
        return &client.dialogs.get<Dialog_CardInfo>().btn_close;

@@ -54,8 +54,8 @@ class Tutorial::Overlay : public runtime::Container {
   void startReward() {
     counter_ = core::EaseNumber(client_.loop.clock, step_reward(), coinsPerSecond, core::easing::circ_in);
   }
-  void IncreaseReward() {
-    counter_.setTarget(counter_.target() + step_reward());
+  void IncreaseReward(int steps) {
+    counter_.setTarget(counter_.target() + steps * step_reward());
     gui::PulseTextColor(client_.gui, lbl_reward_, lbl_reward_.style().color, 0xFFFFFF, 0.6,
                         "tutorial reward");
   }
@@ -355,7 +355,7 @@ void Tutorial::stepAside() {
 }
 
 bool Tutorial::speaksAbove() const { return overlay_ && overlay_->speaksAbove(); }
-void Tutorial::IncreaseReward() { overlay_->IncreaseReward(); }
+void Tutorial::IncreaseReward(int steps) { overlay_->IncreaseReward(steps); }
 
 void Tutorial::completeAction() {
   if (!running_) return;
@@ -363,9 +363,9 @@ void Tutorial::completeAction() {
   CleanupStage();
 }
 
-void Tutorial::passUnseen() {
-  ++step_;
-  IncreaseReward();
+void Tutorial::goOnAfter(unsigned step) {
+  IncreaseReward(static_cast<int>(step) - static_cast<int>(step_));
+  step_ = step;
 }
 
 void Tutorial::pass() {

@@ -58,7 +58,7 @@ class Tutorial : public TutorialStages {
   void UpdateGameplayArrow(runtime::Point on_stage);
   void stepAside();  // he has done it, and watches what comes of it
   void completeAction();
-  void passUnseen();  // the next one, which hasn't begun
+  void goOnAfter(unsigned step);  // whatever was shown: so many are done
 
   // The display
   bool speaksAbove() const;                            // a text lies over the upper part of the screen
@@ -84,7 +84,7 @@ class Tutorial : public TutorialStages {
   void showReward(std::uint32_t coins, Callback on_close);
   void hear(runtime::PointerEvent& event);
   void update();
-  void IncreaseReward();
+  void IncreaseReward(int steps = 1);
 
   Client& client_;
   std::shared_ptr<Overlay> overlay_;  // none before the first stage

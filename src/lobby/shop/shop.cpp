@@ -42,6 +42,10 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
     });
   }
   const auto fill = [this, &screen, shown] {
+    const bool hasLearnt =
+        client_.frame.tutorial == cardLesson &&
+        client_.session->user.inventoryCard(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL);
+    if (hasLearnt) return client_.frame.closeScreen(screen);  // the lesson goes on in the deck
     screen.fillup(
         *client_.session, client_.icons,
         [this](const InventorySKU& sku, const ShopPricelistEntry& price) { purchase(sku, price); },
@@ -216,10 +220,7 @@ void Shop::receive(const InventorySKU& sku, const RecordPtr& answer) {
 void Shop::openBooster(const InventorySKU& sku, const RecordPtr& answer) {
   ++client_.session->user.stats.boosters_got;
   addAndShowSpecialCards(client_, dynamic_cast<const InventoryBoosterSKU*>(&sku),
-                         runtime::split(toText(member(*answer, "resulting_cards")), ";"), [this] {
-                           if (client_.frame.tutorial == cardLesson)
-                             client_.frame.leaveScreen();  // the lesson goes on in the deck
-                         });
+                         runtime::split(toText(member(*answer, "resulting_cards")), ";"), {});
 }
 
 // Catalysts and elixirs, which are an amount of something
