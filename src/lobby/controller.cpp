@@ -70,6 +70,7 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
 
 void Controller::renew(const Record& data) {
   client_.session->renew(data);
+  store_purchases_.takeNext(data);
   world_map_visit_.spendPoints();
   client_.session->mailbox.is_old = true;
   top_panel_.refill();

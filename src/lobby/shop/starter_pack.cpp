@@ -26,7 +26,12 @@ void StarterPack::showStarterPack() {
   });
   dialog.fillup(static_cast<std::uint32_t>(variables.STARTERPACK_COINS),
                 static_cast<std::uint32_t>(variables.STARTERPACK_CATALYSTS), booster->name, products.front());
-  client_.frame.showModalDialog(dialog);
+  const auto fill = [this, &dialog] {
+    const bool isHis =
+        client_.session->user.inventoryGenericItem(platform::StaticConfig::STARTER_PACK_SKU_ID);
+    if (isHis) client_.frame.closeModalDialog(dialog);
+  };
+  client_.frame.showModalDialog(dialog, {.fill = fill});
 }
 
 }  // namespace lobby

@@ -5,6 +5,7 @@
 
 #include "core/formats.h"
 #include "gui/progress_wheel_widget.h"
+#include "lobby/battles/battle_host.h"
 #include "lobby/client.h"
 #include "lobby/device_alert.h"
 #include "lobby/dialogs/dialog_lootbox_result.h"
@@ -150,6 +151,7 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
     client_.application.release(held);
     if (tint_) client_.gui.displayList.remove(*std::exchange(tint_, nullptr));
     if (wheel_) client_.gui.displayList.remove(*std::exchange(wheel_, nullptr));
+    if (!txn) client_.requests.renew();  // what was credited meanwhile has waited for this one
     on_result_(txn);
   }
 
@@ -297,12 +299,19 @@ void StorePurchases::confirm(const std::string& id) {
       return;
     }
     client_.requests.renew();  // it may have told of him before it knew of them
-    if (answer->contains("inapp_txn")) {
-      const RecordPtr next = runtime::share(Record((*answer)["inapp_txn"]));
-      if (!take(*next)) return;
-      waiting_.push_back(next);
-      if (!shows_) goOn([] {});
-    }
+    takeNext(*answer);
+  });
+}
+
+void StorePurchases::takeNext(const Record& answer) {
+  const Record& txn = member(answer, "inapp_txn");
+  if (!txn.is_object() || purchase_ || !take(txn)) return;
+  waiting_.push_back(runtime::share(Record(txn)));
+  client_.loop.task.thread([this, session = session_] {
+    if (client_.session != session.lock() || shows_ || waiting_.empty()) return false;
+    if (client_.battles.running()) return true;
+    goOn([] {});
+    return false;
   });
 }
 

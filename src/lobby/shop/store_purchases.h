@@ -36,6 +36,8 @@ class StorePurchases {
   // Adds the goods at once, tells the server that they have arrived, and shows them one after another. If it
   // holds more transactions, they follow.
   void applyAndShowInappTransactionResult(const runtime::RecordPtr& txn, Callback on_close);
+  // The same for one that an answer of the server may hold, unless somebody buys, who asks for it himself
+  void takeNext(const runtime::Record& answer);
 
  private:
   class Purchase;
