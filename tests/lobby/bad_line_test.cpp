@@ -1,5 +1,9 @@
 // A phone's line doesn't break, it stalls: the player is told that there is no answer, and the server has
 // done its part.
+#include <sys/resource.h>
+
+#include <csignal>
+
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/matchmaking.h"
 #include "lobby/dialogs/dialog_msg_box.h"
@@ -134,24 +138,44 @@ TEST_F(BadLineTest, ReportsUntilTheServerHasHeard) {
   EXPECT_EQ(coinsThere(), there + 2 * reward);
 }
 
-// Another program looks into the file, or copies it.
-TEST_F(BadLineTest, AsksAgainWhileTheDatabaseIsBusy) {
-  const std::uint32_t coins = user().softCurrency();
+// While the server can't write: another program copies the file, or there is no room for it.
+struct FullDiskTest : BadLineTest {
+  void ask(const std::function<void(const std::function<void()>& meanwhile)>& hinder) {
+    const std::uint32_t coins = user().softCurrency(),
+                        reward = user().reward(ResourceType::COINS, rules->number("rules.practice.coins"));
+    hinder([&] {
+      client->requests.modalReport("misc", "practice_reward", Record::object(),
+                                   [this](const RecordPtr& answer) { answers.push_back(answer); });
+      EXPECT_TRUE(until([&] { return isTold(); }));
+      press(*device, "GOT IT");
+      wait(300);
+    });
+    ASSERT_TRUE(until([&] { return answers.size() == 2; }));
+    EXPECT_FALSE(answers[0]);
+    ASSERT_TRUE(answers[1]) << "by itself";
+    client->requests.applyTotals(*answers[1]);
+    EXPECT_EQ(user().softCurrency(), coins + reward);
+  }
+};
+
+TEST_F(FullDiskTest, AsksAgainWhileAnotherProgramHoldsTheDatabase) {
   server->database.setPatience(0);
-  server::Database other((folder / "server.db").string());
-  other.change([&] {
-    client->requests.modalReport("misc", "practice_reward", Record::object(),
-                                 [this](const RecordPtr& answer) { answers.push_back(answer); });
-    EXPECT_TRUE(until([&] { return isTold(); }));
-    press(*device, "GOT IT");
-    wait(300);
-  });
-  ASSERT_TRUE(until([&] { return answers.size() == 2; }));
-  EXPECT_FALSE(answers[0]);
-  ASSERT_TRUE(answers[1]);
-  EXPECT_GT((*answers[1])["softcurrency"], coins);
-  client->requests.applyTotals(*answers[1]);
+  ask([&](const auto& meanwhile) { server::Database((folder / "server.db").string()).change(meanwhile); });
   EXPECT_THAT(serverLog, testing::Contains(testing::HasSubstr("database is locked")));
+}
+
+TEST_F(FullDiskTest, AsksAgainWhileThereIsNoRoom) {
+  const auto before = std::signal(SIGXFSZ, SIG_IGN);
+  rlimit all;
+  getrlimit(RLIMIT_FSIZE, &all);
+  ask([&](const auto& meanwhile) {
+    const rlimit none{file_size(folder / "server.db-wal"), all.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &none);
+    meanwhile();
+    setrlimit(RLIMIT_FSIZE, &all);
+  });
+  std::signal(SIGXFSZ, before);
+  EXPECT_THAT(serverLog, testing::Contains(testing::HasSubstr("disk")));
 }
 
 TEST_F(BadLineTest, RemembersWhatHappensWhileTheServerTellsWhatItHolds) {

@@ -4,8 +4,11 @@
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/local_battles.h"
 #include "lobby/cards/card_upgrade.h"
+#include "lobby/cards/fusing.h"
 #include "lobby/cards/skill_unlock.h"
+#include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_practice_victory.h"
+#include "lobby/events/daily_bonus.h"
 #include "lobby/rules/resources.h"
 #include "lobby/screens/screen_card_upgrade.h"
 #include "lobby/screens/screen_clanshop.h"
@@ -13,6 +16,7 @@
 #include "lobby/screens/screen_mine.h"
 #include "lobby/screens/screen_trophies.h"
 #include "server/operations.h"
+#include "server/store.h"
 #include "tests/lobby/bad_line_fixture.h"
 
 namespace lobby {
@@ -21,7 +25,7 @@ namespace {
 using runtime::toUnsigned;
 
 struct RenewalTest : BadLineFixture {
-  // All that a view says, but how long something still takes
+  // All that a view says, but how long something still takes, and who can be raided
   static std::string textOf(const runtime::Container& view) {
     std::string text;
     for (const auto& child : view.children()) {
@@ -33,8 +37,8 @@ struct RenewalTest : BadLineFixture {
       if (button) text += child->name + (button->enabled() ? "\n" : " (off)\n");
       if (inner) text += textOf(*inner);
     }
-    static const std::regex times("[0-9]+:[0-9:]+");
-    return std::regex_replace(text, times, "(time)");
+    static const std::regex times("[0-9]+:[0-9:]+"), victims("lbl_name: [^\n]*\nlbl_rating: [^\n]*");
+    return std::regex_replace(std::regex_replace(text, times, "(time)"), victims, "(victim)");
   }
   const runtime::Container& top() const {
     const gui::Symbol* dialog = client->frame.modalDialog();
@@ -69,9 +73,10 @@ struct RenewalTest : BadLineFixture {
     ASSERT_TRUE(until([&] { return !answers.empty(); }));
     wait(100);
   }
-  // A player who can pay for everything that is offered
+  // A player who can pay for everything that is offered, in the warlock's week
   void enterWithPlenty(const std::string& name) {
     leave();
+    clock->startedAt = 1.7e12 + 7 * 24 * 3600e3;
     enter(name);
     const std::string player = user().qvuid();
     leave();
@@ -82,6 +87,7 @@ struct RenewalTest : BadLineFixture {
       }
       rich.user()["portal_shard_regen_start_ms"] = rich.now;
       rich.user()["bonus_hp"] = 0;
+      rich.user()["secret_end_time_ms"] = 0;
     });
     enter(name);
   }
@@ -99,7 +105,8 @@ struct RenewalTest : BadLineFixture {
 struct Offer {
   const char* name;
   void (*open)(Client&);
-  const char* button;
+  const char *button, *next = "";  // what it asks then
+  friend void PrintTo(const Offer& offer, std::ostream* stream) { *stream << offer.name; }
 };
 const Offer offers[] = {
     {"a place for chests", [](Client& client) { client.navigator.showTrophies({}); }, "btn_purchase"},
@@ -130,24 +137,57 @@ const Offer offers[] = {
        client.navigator.showCardInfo({.sku = &card->sku(), .item = card});
      },
      "btn_increase_limit"},
+    {"keys", [](Client& client) { client.navigator.showTrophies({}); }, "btn_speedup", "btn_yes"},
+    {"the altar",
+     [](Client& client) {
+       const InventoryCard* card = client.session->user.inventoryCard("c_red_musketer");
+       client.navigator.showClanAltar(dynamic_cast<const InventoryUnitCard&>(*card), {});
+     },
+     "btn_sacrifice", "btn_yes"},
+    {"fusing",
+     [](Client& client) {
+       const auto& card = *client.items.find<InventoryUnitCardSKU>("c_red_mekka");
+       showFusing(client, card, *client.session->user.fuseRecipe(card), {});
+     },
+     "btn_fuse"},
+    {"the dungeon", [](Client& client) { client.navigator.showGameModeSelection(); }, "btn_dungeon"},
+    {"raids", [](Client& client) { client.navigator.searchRaid(); }, "btn_select"},
+    {"the arena", [](Client& client) { client.navigator.showArena(); }, "btn_makebet"},
+    {"the warlock", [](Client& client) { client.navigator.showWarlock(); }, "btn_gamble"},
+    {"letters", [](Client& client) { client.navigator.showMailbox(); }, "btn_read", "btn_accept"},
+    {"a quest", [](Client& client) { client.navigator.showQuestTracker("daily_duel_victories"); }, ""},
+    {"the secret chest", [](Client& client) { client.navigator.showSecretChest(); }, "btn_open"},
+    {"the daily bonus", [](Client& client) { showDailyBonus(client, client.done([] {})); }, "btn_take"},
 };
 
-struct OffersTest : RenewalTest, testing::WithParamInterface<Offer> {};
+struct OffersTest : RenewalTest, testing::WithParamInterface<Offer> {
+  void open() {
+    if (*GetParam().button) GetParam().open(*client);
+    wait(200);
+  }
+  void take() {
+    const Offer& offer = GetParam();
+    *offer.button ? press(offer.button) : offer.open(*client);
+    if (*offer.next) wait(100), press(offer.next);
+  }
+  void lose() {
+    stalled([&] { take(); });
+    renew();
+    if (&top() == &client->dialogs.get<Dialog_NoticeMsgBox>()) press("btn_close"), wait(100);
+  }
+};
 
 TEST_P(OffersTest, ShowWhatAFreshLoginShowsAndTakeWhatTheySay) {
-  const Offer& offer = GetParam();
-  enterWithPlenty("ruth");
-  offer.open(*client);
-  wait(200);
-  stalled([&] { press(offer.button); });
-  renew();
+  enterWithPlenty("rosa");
+  open();
+  lose();
   const std::string shown = textOf(top());
   const bool wasHome = isHome();
 
   // He takes the offer that he sees now.
-  if (find(top(), offer.button)) {
+  if (find(top(), GetParam().button)) {
     const auto before = balances();
-    press(offer.button);
+    take();
     wait(300);
     for (const auto& [resource, amount] : balances()) {
       if (amount >= before.at(resource)) continue;
@@ -158,17 +198,33 @@ TEST_P(OffersTest, ShowWhatAFreshLoginShowsAndTakeWhatTheySay) {
 
   // The same once more, for another player, until the answer is lost
   enterWithPlenty("vera");
-  offer.open(*client);
-  wait(200);
-  stalled([&] { press(offer.button); });
-  renew();
+  open();
+  lose();
   const std::string seen = textOf(top());
   EXPECT_EQ(isHome(), wasHome);
   leave();
   enter("vera");
-  if (!wasHome) offer.open(*client);
-  wait(200);
+  if (!wasHome) open();
   EXPECT_EQ(seen, textOf(top()));
+}
+
+// The first press after a lost one has waited, so its price is compared.
+TEST_P(OffersTest, AreTakenAtTheirPriceAfterSomethingElseGotLost) {
+  enterWithPlenty("rosa");
+  open();
+  std::set<std::string> known{""};
+  const auto last = [this]() -> std::string {  // the number of what the server has done
+    const Record answers = saved()["answers"];
+    return answers.empty() ? "" : answers.back()[0];
+  };
+  const auto isDone = [&] { return !known.contains(last()); };
+  known.insert(last());
+  stalled([&] { buy(); });
+  ASSERT_TRUE(until(isDone));
+  known.insert(last());
+  take();
+  EXPECT_TRUE(until(isDone)) << "what does it cost?";
+  wait(300);
 }
 
 INSTANTIATE_TEST_SUITE_P(Renewal, OffersTest, testing::ValuesIn(offers), [](const auto& offer) {
@@ -249,24 +305,77 @@ TEST_F(RenewalTest, WhatHasHappenedIsToldAsOftenAsItHappened) {
   EXPECT_FALSE(client->frame.modalDialog());
 }
 
-TEST_F(RenewalTest, ALessonGoesOnByWhatTheLostAnswerHasBrought) {
-  leave();
-  server.reset();
-  newPlayersAre = "new";
-  startServer();
-  enter("nina");
-  client->navigator.tryToLaunchTutorial("tut_goldmine");
-  const auto follow = [&] {
-    const auto spot = client->tutorial.spot();
-    if (client->tutorial.stepRuns())
-      LobbyFixture::press(*device, spot ? spot->center() : runtime::Point{640, 650});
+// Either it has brought what he paid for, or the request never came so far.
+struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
+  void follow() {
+    if (client->battles.running()) {
+      wait(2000);
+      client->battles.end({.victory = true, .was_seen = true});
+    } else if (client->tutorial.stepRuns()) {
+      const auto spot = client->tutorial.spot();
+      const bool isTipAbove = !spot && client->tutorial.speaksAbove();
+      LobbyFixture::press(*device, spot ? spot->center() : runtime::Point{640, isTipAbove ? 100. : 650.});
+    }
     wait(100);
-  };
-  follow();
-  stalled(follow);  // he has bought the mine, and doesn't know it
-  for (int i = 0; i < 60 && client->frame.tutorialRuns(); ++i) follow();
-  EXPECT_FALSE(client->frame.tutorialRuns()) << "stopped at step " << client->tutorial.steps_done();
+  }
+  void lose() {
+    if (GetParam()) return stalled([&] { follow(); });
+    server.reset();
+    follow();
+    ASSERT_TRUE(until([&] { return isTold(); }));
+    LobbyFixture::press(*device, "GOT IT");
+    wait(200);
+    startServer();
+    wait(500);
+  }
+  // With all answers lost that follow these steps
+  void play(const std::string& lesson, std::set<unsigned> steps) {
+    leave();
+    server.reset();
+    newPlayersAre = "new";
+    startServer();
+    enter("nina");
+    client->navigator.tryToLaunchTutorial(lesson);
+    for (int i = 0; i < 300 && client->frame.tutorialRuns(); ++i) {
+      const bool isLost = client->tutorial.stepRuns() && steps.erase(client->tutorial.steps_done()) > 0;
+      isLost ? lose() : follow();
+    }
+    EXPECT_FALSE(client->frame.tutorialRuns()) << "stopped at step " << client->tutorial.steps_done();
+    EXPECT_THAT(steps, testing::IsEmpty());
+  }
+};
+
+TEST_P(LessonsTest, BuildsTheGoldMineAllTheSame) {
+  play("tut_goldmine", {2, 5});
   EXPECT_TRUE(user().inventoryBuilding(BuildingType::GOLDMINE));
+}
+
+TEST_P(LessonsTest, BuysAllTheSameWhatMakesAPlayerStronger) {
+  play("tut_complex", {11, 20, 27, 36, 41});
+  EXPECT_TRUE(user().hasAnyUpgradedUnits() && user().hasAnyFusedUnits());
+}
+
+INSTANTIATE_TEST_SUITE_P(Renewal, LessonsTest, testing::Bool(),
+                         [](const auto& arrives) { return arrives.param ? "Answer" : "Request"; });
+
+// The store has taken its time, or the line was bad when he paid.
+TEST_F(RenewalTest, WhatHasBeenPaidForComesWithIt) {
+  const std::string player = user().qvuid();
+  const std::uint32_t emeralds = user().hardCurrency();
+  server->game().change([&] {
+    const std::size_t at = player.find('@');
+    const std::string payload = player.substr(0, at) + ";" + player.substr(at + 1) + ";USD;99";
+    server::bookPayment(server->game(), {{"id", "late"}, {"product", "emeralds.0"}, {"payload", payload}});
+  });
+  for (int i = 0; i < 2; ++i) {
+    client->requests.renew();
+    wait(300);
+    EXPECT_EQ(user().hardCurrency(), emeralds + 50);
+  }
+  EXPECT_TRUE(findText(top(), "YOUR EMERALDS"));
+  LobbyFixture::press(*device, "OK");
+  wait(100);
+  EXPECT_FALSE(client->frame.modalDialog()) << "once";
 }
 
 TEST_F(RenewalTest, TheRankingFollowsTheSeason) {
