@@ -222,7 +222,8 @@ void Frame::hide(Close close) {
 void Frame::waitModalDialogInterstateFinish(Callback on_ready) { change(std::move(on_ready)); }
 
 bool Frame::rests() const {
-  return !locked && changes_.empty() && !dialogs_stack_->on() && !screen_stack_->inTransition();
+  return !client_.battles.running() && !locked && changes_.empty() && !dialogs_stack_->on() &&
+         !screen_stack_->inTransition();
 }
 
 Symbol* Frame::modalDialog() const { return dynamic_cast<Symbol*>(dialogs_stack_->objectOnTop()); }

@@ -49,7 +49,7 @@ class Frame {
   void waitModalDialogInterstateFinish(Callback on_ready);
   // For what must be told: `show` fills and shows this dialog, at once or when it has been closed.
   void showInTurn(gui::Symbol& dialog, Callback show);
-  bool rests() const;                // no dialog is open, nothing comes or goes, and no answer is awaited
+  bool rests() const;  // no battle, no dialog, nothing that comes or goes, and no answer that is awaited
   gui::Symbol* modalDialog() const;  // on top, or none
   // Dialog or screen, on top or covered; a screen also by the name of its layout
   bool isOpen(const gui::Symbol& view) const;

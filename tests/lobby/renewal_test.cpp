@@ -8,6 +8,7 @@
 #include "lobby/cards/skill_unlock.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_practice_victory.h"
+#include "lobby/dialogs/dialog_starterpack.h"
 #include "lobby/events/daily_bonus.h"
 #include "lobby/rules/resources.h"
 #include "lobby/screens/screen_card_upgrade.h"
@@ -359,23 +360,42 @@ INSTANTIATE_TEST_SUITE_P(Renewal, LessonsTest, testing::Bool(),
                          [](const auto& arrives) { return arrives.param ? "Answer" : "Request"; });
 
 // The store has taken its time, or the line was bad when he paid.
-TEST_F(RenewalTest, WhatHasBeenPaidForComesWithIt) {
-  const std::string player = user().qvuid();
-  const std::uint32_t emeralds = user().hardCurrency();
-  server->game().change([&] {
+struct PaymentTest : RenewalTest {
+  void book(const char* product) {
+    const std::string player = user().qvuid();
     const std::size_t at = player.find('@');
     const std::string payload = player.substr(0, at) + ";" + player.substr(at + 1) + ";USD;99";
-    server::bookPayment(server->game(), {{"id", "late"}, {"product", "emeralds.0"}, {"payload", payload}});
-  });
-  for (int i = 0; i < 2; ++i) {
+    server->game().change([&] {
+      server::bookPayment(server->game(), {{"id", product}, {"product", product}, {"payload", payload}});
+    });
     client->requests.renew();
     wait(300);
+  }
+};
+
+TEST_F(PaymentTest, BringsItsGoodsOnceTheServerKnowsOfIt) {
+  const std::uint32_t emeralds = user().hardCurrency();
+  for (int i = 0; i < 2; ++i) {
+    book("emeralds.0");
     EXPECT_EQ(user().hardCurrency(), emeralds + 50);
   }
   EXPECT_TRUE(findText(top(), "YOUR EMERALDS"));
-  LobbyFixture::press(*device, "OK");
+  press("btn_close");
   wait(100);
-  EXPECT_FALSE(client->frame.modalDialog()) << "once";
+  EXPECT_TRUE(isHome()) << "it is told once";
+}
+
+TEST_F(PaymentTest, EndsTheOfferOfTheStarterPack) {
+  server->game().change(
+      [&] { server->game().player(user().qvuid()).user()["inv_items"]["items"].erase("starterpack"); });
+  leave();
+  enter("ruth");
+  client->navigator.showStarterPack();
+  wait(100);
+  EXPECT_TRUE(find(top(), "btn_purchase"));
+  book("starterpack.0");
+  EXPECT_TRUE(findText(top(), "SUCCESS"));
+  EXPECT_FALSE(client->frame.isOpen(client->dialogs.get<Dialog_StarterPack>()));
 }
 
 TEST_F(RenewalTest, TheRankingFollowsTheSeason) {

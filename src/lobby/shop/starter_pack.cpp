@@ -26,10 +26,11 @@ void StarterPack::showStarterPack() {
   });
   dialog.fillup(static_cast<std::uint32_t>(variables.STARTERPACK_COINS),
                 static_cast<std::uint32_t>(variables.STARTERPACK_CATALYSTS), booster->name, products.front());
-  const auto fill = [this, &dialog] {
-    const bool isHis =
-        client_.session->user.inventoryGenericItem(platform::StaticConfig::STARTER_PACK_SKU_ID);
-    if (isHis) client_.frame.closeModalDialog(dialog);
+  const auto isHis = [this] {
+    return client_.session->user.inventoryGenericItem(platform::StaticConfig::STARTER_PACK_SKU_ID) != nullptr;
+  };
+  const auto fill = [this, &dialog, isHis, before = isHis()] {
+    if (isHis() != before) client_.frame.closeModalDialog(dialog);
   };
   client_.frame.showModalDialog(dialog, {.fill = fill});
 }

@@ -5,7 +5,6 @@
 
 #include "core/formats.h"
 #include "gui/progress_wheel_widget.h"
-#include "lobby/battles/battle_host.h"
 #include "lobby/client.h"
 #include "lobby/device_alert.h"
 #include "lobby/dialogs/dialog_lootbox_result.h"
@@ -309,7 +308,7 @@ void StorePurchases::takeNext(const Record& answer) {
   waiting_.push_back(runtime::share(Record(txn)));
   client_.loop.task.thread([this, session = session_] {
     if (client_.session != session.lock() || shows_ || waiting_.empty()) return false;
-    if (client_.battles.running()) return true;
+    if (!client_.frame.rests()) return true;
     goOn([] {});
     return false;
   });
