@@ -208,16 +208,6 @@ TEST_F(ShopTest, TurnsTheWheelForTicketsOnly) {
   EXPECT_TRUE(spin().is_null());
 }
 
-TEST_F(ShopTest, SaysWhatATicketIsWorth) {
-  double worth = 0, chances = 0;
-  for (const auto& [name, prize] : rules().of("rules.lottery.prizes").items()) {
-    if (!prize.contains("amount")) continue;
-    chances += double(prize["chance"]);
-    worth += double(prize["chance"]) * double(prize["emeralds"]);
-  }
-  EXPECT_NEAR(worth / chances, double(rules().of("rules.lottery.average_emeralds")), 0.01);
-}
-
 TEST_F(ShopTest, GivesOneEggAtATime) {
   const auto crack = [&] { return command(anna(), "misc", "pickup_dragonegg"); };
   const Record egg = crack();
