@@ -163,16 +163,27 @@ TEST_F(HeroSkillsTest, aRangerStunsAndHides) {
 }
 
 TEST_F(HeroSkillsTest, anAssassinDrinksAndKills) {
-  begin("air", {"@3"});
+  configuration.update({{"boss", "c_red_ifrit"}, {"boss_encounter_room", 9}});
+  begin("air", {"@3", "."});
   hero().health = 500;
   units[0]->power = 0;
   arm(third);
   tap(*units[0]);
   EXPECT_EQ(hero().health, 510);
+  units[0]->block = 100;
+  arm(third);
+  tap(*units[0]);
+  EXPECT_EQ(hero().health, 510) << "a blocked blow heals nobody";
+  units[0]->block = 0;
+  auto& boss = mode().room->AddUnit(*game->cards.find("c_red_ifrit"), units[0]->stat, 3, 1, cell(0, 1));
+  boss.health = 800;
   game->random.always = 0.3;  // one blow in two is deadly
   arm(fourth);
   tap(*units[0]);
-  EXPECT_THAT(mode().room->enemyUnitsList, IsEmpty());
+  EXPECT_THAT(mode().room->enemyUnitsList, ElementsAre(&boss));
+  arm(fourth);
+  tap(boss);
+  EXPECT_EQ(boss.health, 200) << "no boss falls at once";
 }
 
 }  // namespace battle

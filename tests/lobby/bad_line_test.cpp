@@ -48,6 +48,7 @@ TEST_F(BadLineTest, KeepsARunThatWasPaidFor) {
   ASSERT_TRUE(until([&] { return emeraldsThere() == emeralds - price; }));
   ask("time.sync", Record::object());
   ASSERT_TRUE(until([&] { return !answers.empty(); }));
+  user().adjustHardCurrency(0);  // he needs none for it
   client->navigator.enterDungeon();
   ASSERT_TRUE(until([&] { return client->battles.running(); }));
   EXPECT_EQ(emeraldsThere(), emeralds - price);
@@ -127,6 +128,15 @@ TEST_F(BadLineTest, ReportsUntilTheServerHasHeard) {
   ASSERT_TRUE(answers[1]) << "by itself";
   EXPECT_EQ(coinsThere(), there + reward);
 
+  serverIsSilentUntil = std::numeric_limits<double>::infinity();
+  report();
+  ASSERT_TRUE(until([&] { return isTold(); }));
+  serverIsSilentUntil = 0;
+  wait(300);
+  press(*device, "GOT IT");
+  ASSERT_EQ(answers.size(), 4u);
+  EXPECT_TRUE(answers[3]) << "it came while the notice stood there";
+
   wait(6000);  // another battle takes its time
   server.reset();
   report();
@@ -134,8 +144,8 @@ TEST_F(BadLineTest, ReportsUntilTheServerHasHeard) {
   leave();
   startServer();
   enter("ruth");
-  ASSERT_TRUE(until([&] { return user().softCurrency() == coins + 2 * reward; }));
-  EXPECT_EQ(coinsThere(), there + 2 * reward);
+  ASSERT_TRUE(until([&] { return user().softCurrency() == coins + 3 * reward; }));
+  EXPECT_EQ(coinsThere(), there + 3 * reward);
 }
 
 // While the server can't write: another program copies the file, or there is no room for it.

@@ -100,6 +100,17 @@ TEST_F(BattlesTest, areNotSearchedWithoutThePlayer) {
   EXPECT_TRUE(until([&] {
     return findText(phone.application->stage, "The search has stopped: keep the game open while it runs.");
   }));
+
+  // Nor for boards of another league
+  restartServerWith([&](const Record&) {
+    for (const std::string_view board : platform::StaticConfig::battlefieldsByLeague(0)) {
+      std::filesystem::remove(folder / "assets/maps" / (std::string(board) + ".xml"));
+    }
+  });
+  wait(200);
+  client.options.agressive_lfg = false;
+  client.matchmaking.search();
+  EXPECT_FALSE(until([&] { return client.battles.running(); }));
 }
 
 // A referee who begins with another board would judge wrongly.
@@ -232,7 +243,9 @@ TEST_F(DuelsTest, goOnAfterEveryPause) {
 }
 
 TEST_F(DuelsTest, areLostByWhoSkipsThreeTurns) {
+  client.session->user.setBonusHP();
   wait();
+  EXPECT_FALSE(client.session->user.hasBonusHP()) << "it was for one duel";
   EXPECT_TRUE(until([&] { return other.client->session->user.stats.duels_played == 1; }));
   EXPECT_EQ(client.session->user.stats.duel_victories + other.client->session->user.stats.duel_victories, 1);
 }
@@ -271,6 +284,10 @@ TEST_F(BattlesTest, ofThePortalUseUpTheirSeals) {
   client.tutorial.skip();
   client.navigator.showPortal();
   wait(100);  // the screen comes in
+  press(device, "CHALLENGE\nOF LUCK");
+  client.battles.end({.retreat = true});
+  wait(100);
+  EXPECT_TRUE(client.session->user.whitePortalSealReady()) << "it hadn't begun";
   press(device, "CHALLENGE\nOF LUCK");
   ASSERT_TRUE(until([&] { return !lobbyIsShown(); }));
   server->sessions.leaving = [&](const auto& exchange, std::string answer) {

@@ -126,6 +126,12 @@ TEST_F(CardsTest, AnAttemptEndsWithWhatTheServerSays) {
   Screen_CardUpgrade& forge = anna.client->screens.get<Screen_CardUpgrade>();
   ASSERT_TRUE(until([&] { return anna.client->frame.screen() == &forge; }));
   wait(120);
+  const runtime::TextField& chance = forge.textField("lbl_chance");
+  const std::string alone = chance.text();
+  press(anna, forge.btn_catalyst_slot);
+  EXPECT_NE(chance.text(), alone);
+  press(anna, forge.btn_catalyst_slot);
+  EXPECT_EQ(chance.text(), alone) << "he has taken it back";
   const std::uint32_t coins = user.softCurrency(), attempts = user.stats.card_upgrade_attempts;
   press(anna, forge.btn_upgrade);
   ASSERT_TRUE(until([&] { return user.stats.card_upgrade_attempts > attempts; }));
@@ -164,13 +170,13 @@ TEST_F(CardsTest, FriendsHearOfAFusedCardWhereTheirNetworkTakesPictures) {
         if (name == "VK_share") post = arguments;
       };
 
-  anna.client->navigator.showRecipe(*anna.client->items.find("c_red_mekka"), {});
+  anna.client->navigator.showRecipe(*anna.client->items.find("c_blue_naga"), {});  // it takes no black card
   wait(100);
   press(anna, anna.client->dialogs.get<Dialog_Recipe>().btn_goto_fuse);
   wait(200);
   press(anna, anna.client->screens.get<Screen_Fusing>().btn_fuse);
   ASSERT_TRUE(until([&] { return !post.is_null(); }));
-  EXPECT_EQ(post[0], "I've got a new card 'MECH'.");
+  EXPECT_EQ(post[0], "I've got a new card 'NAGA'.");
   EXPECT_EQ(post[1], "New card");
   const auto& picture = post[4][0].get_binary();
   EXPECT_EQ(picture.at(0), 0xFF) << "a JPEG";

@@ -1,4 +1,5 @@
 // Two players and their server: they talk, get mail and find each other.
+#include "lobby/dialogs/dialog_assign_miner.h"
 #include "lobby/dialogs/dialog_chat.h"
 #include "lobby/dialogs/dialog_friends.h"
 #include "lobby/dialogs/dialog_mail.h"
@@ -6,6 +7,7 @@
 #include "lobby/people/friends.h"
 #include "lobby/rules/all_items_database.h"
 #include "lobby/screens/screen_lobby.h"
+#include "lobby/screens/screen_mine.h"
 #include "lobby/screens/screen_ranking.h"
 #include "lobby_fixture.h"
 
@@ -204,6 +206,23 @@ TEST_F(PeoplePlay, SolveTheReferralQuestWithFriends) {
   wait(150);
   EXPECT_TRUE(client.session->user.inventoryGenericItem("refprog"));
   EXPECT_FALSE(client.frame.isOpen(client.dialogs.get<Dialog_ReferralProgram>()));
+
+  press(anna, "OK");
+
+  // He can work in one of her mines.
+  const auto offer = [&](const char* mine, const char* slot) {
+    client.navigator.showMine(mine);
+    wait(100);
+    click(anna, client.screens.get<Screen_Mine>().first_miner_row_for_tutorial->button(slot));
+    wait(100);
+    return client.dialogs.get<Dialog_AssignMiner>().btn_assign_friend.enabled();
+  };
+  EXPECT_TRUE(offer("bld_goldmine", "wg_slot5.btn_add_friend"));
+  click(anna, client.dialogs.get<Dialog_AssignMiner>().btn_assign_friend);
+  wait(100);
+  press(anna, "YES");
+  wait(100);
+  EXPECT_FALSE(offer("bld_catalystmine", "wg_slot2.btn_add_friend"));
 }
 
 TEST(AudienceTest, PutsWhoWouldMostLikelyPlayFirst) {

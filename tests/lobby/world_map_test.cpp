@@ -266,6 +266,14 @@ TEST_F(WorldMapTest, tellsHowManyRunesABossHad) {
                   .encounter = Cell::ENCOUNTER_BOSS,
                   .encounter_value = Cell::ENCOUNTERVALUE_BOSS_RUNE};
   discovered({{north, boss}});
+  server::Game& game = server->game();
+  game.change([&] {
+    const std::string id = user().qvuid();
+    game.clan("WOLVES")->add(id);  // whose fountain revives
+    game.player(id).user().update({{"clan_tag", "WOLVES"}, {"respts_extra", 2}});
+  });
+  client.requests.renew();
+  pass(1);
   enter();
   const std::uint32_t runes = user().runes();
   touch(north);
@@ -277,6 +285,22 @@ TEST_F(WorldMapTest, tellsHowManyRunesABossHad) {
   EXPECT_TRUE(amount.visible);
   EXPECT_EQ(amount.text(), "x" + std::to_string(user().runes() - runes));
   EXPECT_GT(user().runes(), runes + 1);
+  pass(1);
+  click(results.btn_close);
+  ASSERT_TRUE(until([&] { return mapIsShown(); }));
+  pass(1);
+
+  // He can be revived. Whoever hears no answer doesn't pay for it again.
+  const std::uint32_t points = user().ressurectionPoints();
+  for (const bool isSilent : {true, false}) {
+    serverIsSilentUntil = isSilent ? std::numeric_limits<double>::infinity() : 0;
+    touch(north);
+    pass(1);
+    press(device, "YES");
+    if (isSilent) closeFailure();
+  }
+  EXPECT_TRUE(until([&] { return client.battles.running(); }));
+  EXPECT_EQ(user().ressurectionPoints(), points - 1);
 }
 
 // The same tier always has the same cards; chance decides the rest.

@@ -110,6 +110,16 @@ TEST_F(BayeuxClientTest, LogsInAnewWhenPollsHaveFailedForTooLong) {
   EXPECT_EQ(polls, 2);
 }
 
+TEST_F(BayeuxClientTest, WaitsNoLongerAfterEachOutage) {
+  session->handshake({});
+  receive("handshake", handshaken());
+  for (int outage = 0; outage < 3; ++outage) {
+    receive("connect", nullptr);
+    pass(1000);
+    receive("connect", connected);
+  }
+}
+
 TEST_F(BayeuxClientTest, TellsEachSenderTheReplyToHisOwnMessage) {
   std::vector<std::string> replies;
   Record last;

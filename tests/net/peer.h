@@ -10,6 +10,7 @@
 #include "runtime/application.h"
 #include "runtime/lists.h"
 #include "server/http_server.h"
+#include "tests/sent.h"
 
 using runtime::Record;
 
@@ -29,21 +30,18 @@ struct Peer : testing::Test {
   void turn() {
     application.turn();
     server.turn(0);
+    awaitWhatWasSent();
   }
   // Gives the network its time without letting the game's pass.
   bool turnUntil(const std::function<bool()>& done) {
     for (int i = 0; i < 2000; ++i) {
       if (done()) return true;
       turn();
-      if (i > 20) usleep(100);
     }
     return false;
   }
   void settle() {
-    for (int i = 0; i < 50; ++i) {
-      turn();
-      usleep(20);
-    }
+    for (int i = 0; i < 50; ++i) turn();
   }
   void pass(double milliseconds) {
     for (; milliseconds > 0; milliseconds -= 250) {

@@ -85,13 +85,16 @@ TEST_F(InputFieldTest, TakesNoMoreThanItMay) {
   for (const char* text : {"x", "-é\n", "C D", "EFG"}) type(text);
   EXPECT_EQ(field.text(), "abC DE");
   EXPECT_EQ(refusals, 1);
+  field.select(0, 2);
+  type("xyz");
+  EXPECT_EQ(field.text(), "xyC DE") << "what was selected leaves its room";
   field.readOnly = true;
   type("F");
   press(keyBackspace);
   press('A', false, true);
   press('X', false, true);
-  EXPECT_EQ(field.text(), "abC DE");
-  EXPECT_EQ(stage.clipboard, "abC DE");
+  EXPECT_EQ(field.text(), "xyC DE");
+  EXPECT_EQ(stage.clipboard, "xyC DE");
 }
 
 TEST_F(InputFieldTest, TheFocusMovesByPointerAndTab) {

@@ -1,5 +1,6 @@
 #include "runtime/mixer.h"
 
+#include <SDL_audio.h>
 #include <gmock/gmock.h>
 
 #include <cstdlib>
@@ -106,9 +107,12 @@ TEST_F(MixerTest, ADevicePlaysEachSideAsLoudAsItIsTold) {
   {
     Mixer mixer(clock, errors, true);
     ASSERT_FALSE(mixer.silent());
-    mixer.setLevel(0.5);
+    constexpr SDL_AudioDeviceID first = 2;
+    SDL_LockAudioDevice(first);  // nothing is heard yet
     const SoundChannelPtr channel = mixer.play(makeSound(0.1, 1000), 10, 1, 0.05);
     channel->setPanning(-0.75);
+    mixer.setLevel(0.5);
+    SDL_UnlockAudioDevice(first);
     channel->completion = [&] { ++completed; };
     for (int i = 0; i < 500 && completed == 0; ++i) {
       std::this_thread::sleep_for(std::chrono::milliseconds(10));

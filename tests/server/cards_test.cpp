@@ -84,9 +84,7 @@ TEST_F(CardsTest, NobodyGetsAnythingForTooLittle) {
   const auto change = [](Record& player, const auto& places) {
     for (const auto& [place, value] : places) player["user"][Record::json_pointer(place)] = value;
   };
-  const auto save = [&](const Record& player) {
-    server->database.save(server::Database::Table::players, "se@anna", player);
-  };
+  const auto save = [&](const Record& player) { edit("anna", [&](Record& saved) { saved = player; }); };
   for (const auto& [request, data, takes, lacks] : cases) {
     Record enough = saved("anna");
     for (const char* paid : {"paid_soft_currency", "paid_hard_currency"}) enough["user"][paid] = 0;
@@ -105,7 +103,7 @@ TEST_F(CardsTest, NobodyGetsAnythingForTooLittle) {
 
 TEST_F(CardsTest, BeginnersPlayNoCardsOfHigherLeagues) {
   Client& anna = logIn("anna");
-  EXPECT_TRUE(isRefused(ask(anna, "deck.save", {{"deck_preset1", "c_red_knight:1"}})));
+  EXPECT_TRUE(isRefused(ask(anna, "deck.save", {{"deck_preset1", "c_red_duelist:1"}})));
   EXPECT_FALSE(isRefused(ask(anna, "deck.save", {{"deck_preset1", "c_red_musketer:1"}})));
 }
 
@@ -146,14 +144,27 @@ TEST_F(CardsTest, AnAttemptIsPaidWhateverComesOfIt) {
     EXPECT_TRUE(answer.contains("softcurrency"));
     if (!answer.contains("new_level")) continue;
     const auto next = runtime::toUnsigned(answer["new_level"]);
-    EXPECT_TRUE(next == level + 1 || (i >= 5 && next + 1 == level)) << next << " after " << level;
-    raised += next > level;
+    EXPECT_EQ(next, level + 1) << i;
+    ++raised;
     level = next;
   }
   EXPECT_GT(raised, 0);
   EXPECT_EQ(item(saved("anna"), "c_red_musketer")["L"], level);
   EXPECT_GE(item(saved("anna"), "c_red_musketer")["N"], 1) << "the next login wants an amount";
   EXPECT_EQ(ask(anna, "unit_card.upgrade", {{"id", "c_red_musketer"}}).is_null(), level == 5) << "the top";
+
+  const auto levelAfter = [&](const char* card, int level, bool isCatalysed) {
+    edit("anna", [&](Record& player) {
+      player["user"]["free_soft_currency"] = 100'000;
+      player["user"]["inv_items"]["items"][card]["L"] = level;
+    });
+    return member(ask(anna, "unit_card.upgrade", {{"id", card}, {"use_catalyst", isCatalysed}}), "new_level");
+  };
+  for (int i = 0; i < 30; ++i) {
+    EXPECT_EQ(levelAfter("c_red_musketer", 1, true), 2)
+        << "with a catalyst and the clan's help it is certain";
+    EXPECT_NE(levelAfter("c_red_knight", 4, false), 3) << "cards of VIPs don't fall";
+  }
 }
 
 TEST_F(CardsTest, WithoutASmithNothingIsForged) {

@@ -211,8 +211,8 @@ struct ClanWarsTest : GameFixture {
     data.update({{"war_id", war.id}, {"turn", war.turn}, {"action", action}});
     return command(client, "clanwar", "player_action", data);
   }
-  std::string lastMailOf(const std::string& player) {
-    return server->database.find(server::Database::Table::mailboxes, "se@" + player).value()[0]["kind"];
+  Record lastMailOf(const std::string& player) {
+    return server->database.find(server::Database::Table::mailboxes, "se@" + player).value()[0];
   }
 };
 
@@ -243,7 +243,7 @@ TEST_F(ClanWarsTest, AreFoughtByTwoClans) {
   EXPECT_EQ(anna.hear("clanwar.started")["id"], id);
   EXPECT_TRUE(vera.hear("clanwar.started").is_null()) << "she only watches";
   EXPECT_EQ(saved("anna")["user"]["clanwar_id"], id);
-  EXPECT_EQ(lastMailOf("anna"), "CLANWAR_STARTED");
+  EXPECT_EQ(lastMailOf("anna")["kind"], "CLANWAR_STARTED");
   EXPECT_EQ(enlist(anna)["error"], "in_war");
   EXPECT_EQ(kept("Day Larks")["realtime"]["active_wars"], id);
 
@@ -276,6 +276,7 @@ TEST_F(ClanWarsTest, AreFoughtByTwoClans) {
   act(anna, war, "debuff", {{"target", 1}});
   EXPECT_EQ(fetch(anna, id).players[0].history_turn_mark, 1u);
   EXPECT_EQ(fetch(otto, id).players[0].history_turn_mark, 0u) << "nor whether she has planned anything";
+  act(otto, war, "debuff", {{"target", 0}});
 
   const Record before = kept("Night Owls");
   pass(7 * 20000);
@@ -298,7 +299,8 @@ TEST_F(ClanWarsTest, AreFoughtByTwoClans) {
   EXPECT_EQ(kept("Day Larks")["log"][0]["type"], "WAR_DEFEAT");
   EXPECT_EQ(kept("Day Larks")["snapshot"]["stats"]["clanwars"], 1);
   EXPECT_FALSE(saved("otto")["user"].contains("clanwar_id"));
-  EXPECT_EQ(lastMailOf("otto"), "CLANWAR_FINISHED");
+  EXPECT_EQ(lastMailOf("otto")["kind"], "CLANWAR_FINISHED");
+  EXPECT_EQ(lastMailOf("otto")["resource"]["amount"], 20) << "half a winner's pay for his action";
 }
 
 TEST_F(ClanWarsTest, FindAnEnemyForWhoeverIsAlone) {

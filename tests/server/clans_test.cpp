@@ -35,15 +35,10 @@ struct ClansTest : GameFixture {
   Record kept(const std::string& key) {
     return server->database.find(server::Database::Table::clans, key).value();
   }
-  void change(const std::string& key, const std::function<void(Record& clan)>& edit) {
+  void change(const std::string& key, const std::function<void(Record& clan)>& change) {
     Record clan = kept(key);
-    edit(clan);
+    change(clan);
     server->database.save(server::Database::Table::clans, key, clan);
-  }
-  void changePlayer(const std::string& name, const std::function<void(Record& player)>& edit) {
-    Record player = saved(name);
-    edit(player);
-    server->database.save(server::Database::Table::players, "se@" + name, player);
   }
 };
 
@@ -121,7 +116,7 @@ TEST_F(ClansTest, TakeNobodyWithoutRoomOrInvitation) {
   }
   EXPECT_THAT(seen, ElementsAre("Green Oath", "Raven Order", "Storm Callers", "WOLVES"))
       << "the others are full";
-  changePlayer("vera", [](Record& player) { player["user"]["inv_items"]["items"].erase("bld_clanhall"); });
+  edit("vera", [](Record& player) { player["user"]["inv_items"]["items"].erase("bld_clanhall"); });
   EXPECT_EQ(refusal(vera, "join", {{"tag", "Green Oath"}}), "no_clanhall");
 }
 
@@ -183,9 +178,14 @@ TEST_F(ClansTest, BuildWithWhatTheirMembersGive) {
     EXPECT_EQ(build(anna, id), "");
   EXPECT_EQ(upgrade("bld_clancitadel"), "");
   EXPECT_EQ(upgrade("bld_clanfountain"), "");
+  change("NIGHT OWLS", [](Record& clan) {
+    clan["snapshot"]["inv_items"]["items"]["bld_clantreasury"]["L"] = 2;
+    clan["realtime"]["softcurrency"] = 0;
+  });
+  EXPECT_EQ(clan(otto, "deposit", {{"idx", 2}})["__ct"], 22000) << "its treasury adds a tenth";
   const Record clan = fetched(otto, "Night Owls")["snapshot"];
   EXPECT_EQ(clan["stats"]["citadel"], 1);
-  EXPECT_THAT(clan["member_deposits"], ElementsAre(0, 20000));
+  EXPECT_THAT(clan["member_deposits"], ElementsAre(0, 40000));
 }
 
 TEST_F(ClansTest, SellForHonourWhatTheirFactionAllows) {
@@ -194,7 +194,7 @@ TEST_F(ClansTest, SellForHonourWhatTheirFactionAllows) {
   change("NIGHT OWLS", [](Record& clan) {
     clan["snapshot"]["inv_items"]["items"]["bld_clanshop"]["L"] = 1;  // 5 percent off
   });
-  changePlayer("anna", [](Record& player) {
+  edit("anna", [](Record& player) {
     player["user"]["honor"] = 1000;
     player["user"]["pending_honor_x100"] = 250;
     player["user"]["inv_items"]["items"]["mrank"] = {{"N", 2}};
@@ -229,9 +229,10 @@ TEST_F(ClansTest, RaiseACardAtTheAltarForAnotherOne) {
     return command(anna, "card", "sacrifice", {{"id", id}, {"victim_id", victim}});
   };
   found(anna, "Night Owls", lobby::CardElementType::FIRE);
-  changePlayer("anna", [](Record& player) {
+  edit("anna", [](Record& player) {
     Record& items = player["user"]["inv_items"]["items"];
-    for (const char* card : {"c_red_musketer", "c_blue_sprite", "c_green_driad", "c_red_monk"}) {
+    for (const char* card :
+         {"c_red_musketer", "c_blue_sprite", "c_green_driad", "c_red_monk", "c_red_exorcist"}) {
       items[card] = {{"N", 1}, {"L", 2}};
     }
     player["user"]["honor"] = 100;
@@ -242,6 +243,7 @@ TEST_F(ClansTest, RaiseACardAtTheAltarForAnotherOne) {
   });
   EXPECT_EQ(offer("c_red_musketer", "c_red_musketer")["error"], "no_such_cards");
   EXPECT_EQ(offer("c_red_musketer", "c_red_monk")["error"], "no_such_cards") << "another tier";
+  EXPECT_EQ(offer("c_red_musketer", "c_red_exorcist")["error"], "no_such_cards") << "another family";
   EXPECT_EQ(offer("c_red_musketer", "c_yellow_imp")["error"], "wrong_level");
   EXPECT_EQ(offer("c_blue_sprite", "c_green_driad")["error"], "excluded") << "water counters fire";
   const Record risen = offer("c_red_musketer", "c_blue_sprite");
@@ -255,7 +257,7 @@ TEST_F(ClansTest, FollowANewLeaderWhenTheirsStaysAway) {
   found(anna, "Night Owls");
   clan(otto, "join", {{"tag", "Night Owls"}});
   EXPECT_EQ(refusal(otto, "switch_leader"), "leader_present");
-  changePlayer("anna", [](Record& player) {
+  edit("anna", [](Record& player) {
     Record& visit = player["user"]["last_login_ms"];
     visit = visit.get<double>() - 15 * 24 * 3600e3;
   });

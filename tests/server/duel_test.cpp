@@ -327,6 +327,8 @@ TEST_F(DuelTest, PaysMoreByRankAndVip) {
       player.user()["inv_items"]["items"]["mrank"] = {{"N", 5}};
       player.session()["vip_ends_ms"] = 1e15;
     }
+    game.player("se@anna").user()["rating_elo"] = 1400;
+    game.player("se@otto").user()["rating_elo"] = 1000;
   });
   begin();
   place(side(first()), 1, dealt(side(first())), true);
@@ -335,8 +337,9 @@ TEST_F(DuelTest, PaysMoreByRankAndVip) {
   seeEnd(anna, 2, 0);
   seeEnd(otto, 0, 2);
   endOf(anna);
-  EXPECT_EQ(duel(anna, "fetch_results")["softcurrency_gain"], 159)
-      << "120, and 10 percent, and 20 percent of that";
+  const Record won = duel(anna, "fetch_results");
+  EXPECT_EQ(won["softcurrency_gain"], 159) << "120, and 10 percent, and 20 percent of that";
+  EXPECT_EQ(won["rating_elo_gain"], 3) << "she was the better one";
 }
 
 // Nobody loses it meanwhile, and it is paid once.
@@ -366,12 +369,15 @@ TEST_F(DuelTest, EndsWhenItsEndCanBeSaved) {
 
 // Two accounts could make hundreds of victories in seconds.
 TEST_F(DuelTest, PaysOnlyWhoHasFought) {
-  static constexpr int rating = 100;
+  static constexpr int rating = 500;
+  const Record emeralds = saved("anna")["user"]["free_hard_currency"];
   for (const double seconds : {0, 15}) {
     for (const char* name : {"anna", "otto"}) {
-      Record player = saved(name);
-      player["user"]["rating"] = rating;
-      server->database.save(server::Database::Table::players, "se@" + std::string(name), player);
+      edit(name, [](Record& player) {
+        player["user"]["rating"] = rating;
+        player["user"]["league"] = 1;
+        player["user"]["next_first_victory_ms"] = 1e12;
+      });
     }
     begin();
     Client &one = side(first()), &two = side(1 - first());
@@ -383,6 +389,10 @@ TEST_F(DuelTest, PaysOnlyWhoHasFought) {
     EXPECT_EQ(won["softcurrency_gain"] > 0, seconds > 0);
     EXPECT_LT(lost["rating_gain"], 0);
     EXPECT_EQ(lost["softcurrency_gain"], 0);
+    for (const char* name : {"anna", "otto"}) {
+      EXPECT_EQ(saved(name)["user"]["league"], 1) << "nobody leaves a league that he has reached";
+      EXPECT_EQ(saved(name)["user"]["free_hard_currency"], emeralds) << "it was no first victory";
+    }
     EXPECT_EQ(record().is_null(), seconds == 0) << "nobody watches that again, and it would fill the disk";
     for (Client* client : {&anna, &otto}) client->pushes.clear();
     duel(one, "anim_done");
@@ -402,6 +412,11 @@ TEST_F(DuelTest, SkipsATurnThatLastsTooLong) {
 }
 
 TEST_F(DuelTest, ThatDoesNotBeginCostsNothing) {
+  ask(otto, "matchmaker.enqueue", {{"v", 19}, {"maps_list", {"l1_morv_4x4"}}});
+  enqueue(anna);
+  settle();
+  EXPECT_THAT(anna.pushes, IsEmpty()) << "he plays by other rules";
+
   // Who is silent loses his place in the queue, the other one keeps it.
   meet();
   duel(anna, "able_to_bootstrap");
@@ -642,7 +657,7 @@ TEST_F(DuelTest, TakesPlayedGoldenCardsAndPaysForLoyalOnes) {
   deck.replace(deck.find("c_blue_sprite:5"), 15, "c_blue_sprite:4;c_blue_miner:1");
   player["user"]["deck1"] = deck;
   player["user"]["deck2"] = "sp_red_smash:1";
-  server->database.save(server::Database::Table::players, "se@anna", player);
+  edit("anna", [&](Record& saved) { saved = player; });
   begin();
   if (&side(first()) != &anna) {
     duel(otto, "skip_turn");
@@ -681,9 +696,7 @@ struct ArenaTest : DuelTest {
     for (const char* name : {"anna", "otto"}) give(name, bet + 500);
   }
   void give(const std::string& name, int coins) {
-    Record player = saved(name);
-    player["user"]["free_soft_currency"] = coins;
-    server->database.save(server::Database::Table::players, "se@" + name, player);
+    edit(name, [&](Record& player) { player["user"]["free_soft_currency"] = coins; });
   }
   int coins(const std::string& name) { return saved(name)["user"]["free_soft_currency"]; }
   Record offer(Client& client, int coins = bet) {
@@ -715,6 +728,7 @@ TEST_F(ArenaTest, TheWinnerTakesTheBet) {
   const Record earned = saved("anna")["user"]["stats"]["softcurrency_earned"];
   begin();
   EXPECT_TRUE(offer(anna).is_null()) << "those coins are in the fight";
+  EXPECT_TRUE(ask(anna, "shop.purchase", {{"sku_id", "bld_goldmine"}}).is_null()) << "for a mine, too";
   duel(otto, "retreat");
   EXPECT_EQ(coins("anna"), 2 * bet + 500);
   EXPECT_EQ(coins("otto"), 500) << "whether he asks for his results or not";

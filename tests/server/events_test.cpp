@@ -28,11 +28,6 @@ struct EventsTest : GameFixture {
     return command(*anna, "misc", "start_weeklyevent_warlock_session", {{"target_card_id", card}});
   }
   Record open() { return command(*anna, "misc", "consume_secret_chest"); }
-  void edit(const std::function<void(Record& player)>& change) {
-    Record player = saved("anna");
-    change(player);
-    server->database.save(server::Database::Table::players, "se@anna", player);
-  }
   Client* anna = nullptr;
 };
 
@@ -102,7 +97,7 @@ TEST_F(EventsTest, PayOnePrizeForEachGoblinWithinAMinuteAndItsEvent) {
   EXPECT_FALSE(start().is_null());
   enterAt(end - 10000);
   EXPECT_FALSE(claim({card}).is_null()) << "what was begun in time is paid until the end";
-  edit([](Record& player) { player["user"].erase("weeklyevent_cd_end_ms"); });
+  edit("anna", [](Record& player) { player["user"].erase("weeklyevent_cd_end_ms"); });
   enterAt(end - 500);
   EXPECT_TRUE(start().is_null()) << "told as over";
   EXPECT_EQ(this->items(shards), 4);
@@ -111,7 +106,7 @@ TEST_F(EventsTest, PayOnePrizeForEachGoblinWithinAMinuteAndItsEvent) {
   EXPECT_FALSE(start().is_null());
   wait(10 * minute);
   EXPECT_FALSE(claim({card}).is_null()) << "the line was bad";
-  edit([&](Record& player) {
+  edit("anna", [&](Record& player) {
     player["user"].erase("weeklyevent_cd_end_ms");
     for (const std::string& id : items.goblin_cards) player["user"]["inv_items"]["items"][id] = {{"N", 1}};
   });
@@ -122,14 +117,14 @@ TEST_F(EventsTest, LetTheWarlockDecideOnceForEachBet) {
   for (enterAt(monday); event()["type"] != "WARLOCK";) wait(week);
   EXPECT_TRUE(bet("c_red_hammerite").is_null()) << "a goblin's";
   EXPECT_EQ(bet()["catalysts"], 0) << "new players can pay one bet";
-  edit([](Record& player) { player["user"].erase("weeklyevent_cd_end_ms"); });
+  edit("anna", [](Record& player) { player["user"].erase("weeklyevent_cd_end_ms"); });
   wait(minute + 1);
   EXPECT_TRUE(bet().is_null()) << "nothing to bet";
 
   int won = 0;
   for (int i = 0; i < 90; ++i) {
     wait(minute + 1);
-    edit([](Record& player) {
+    edit("anna", [](Record& player) {
       player["user"].erase("weeklyevent_cd_end_ms");
       player["user"]["inv_items"]["items"].erase("c_red_general");
       player["user"]["inv_items"]["items"].erase("shrd_general");

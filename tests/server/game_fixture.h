@@ -12,6 +12,7 @@
 #include "runtime/application.h"
 #include "server/game_server.h"
 #include "tests/folders.h"
+#include "tests/sent.h"
 
 using runtime::member, runtime::Record;
 
@@ -83,21 +84,18 @@ struct GameFixture : testing::Test {
   void turn() {
     for (const auto& client : clients) client->application.turn();
     server->turn(0);
+    awaitWhatWasSent();
   }
   // Lets the network do its work while the game's clock stands still.
   bool until(const std::function<bool()>& done) {
     for (int i = 0; i < 4000; ++i) {
       if (done()) return true;
       turn();
-      if (i > 20) usleep(50);
     }
     return false;
   }
   void settle() {
-    for (int i = 0; i < 40; ++i) {
-      turn();
-      usleep(20);
-    }
+    for (int i = 0; i < 40; ++i) turn();
   }
   void pass(double milliseconds) {
     for (; milliseconds > 0; milliseconds -= 250) {
@@ -132,5 +130,10 @@ struct GameFixture : testing::Test {
   // What the player's next login would read
   Record saved(const std::string& name) {
     return server->database.find(server::Database::Table::players, "se@" + name).value();
+  }
+  void edit(const std::string& name, const std::function<void(Record& player)>& change) {
+    Record player = saved(name);
+    change(player);
+    server->database.save(server::Database::Table::players, "se@" + name, player);
   }
 };

@@ -9,13 +9,8 @@ constexpr double minute = 60e3;
 struct KingdomTest : GameFixture {
   Client& anna = logIn("anna");
 
-  void change(const std::function<void(Record& player)>& edit) {
-    Record player = saved("anna");
-    edit(player);
-    server->database.save(server::Database::Table::players, "se@anna", player);
-  }
   void give(const char* item, Record entry) {
-    change([&](Record& player) { player["user"]["inv_items"]["items"][item] = std::move(entry); });
+    edit("anna", [&](Record& player) { player["user"]["inv_items"]["items"][item] = std::move(entry); });
   }
   // As his next login finds it
   Record item(const char* id) {
@@ -54,7 +49,7 @@ TEST_F(KingdomTest, MinesPayOneCycleByTheMinersInThem) {
   EXPECT_EQ(collect()["gain"], 150);
   EXPECT_TRUE(collect().is_null());
 
-  change([](Record& player) { player["user"]["miners"] = 1; });
+  edit("anna", [](Record& player) { player["user"]["miners"] = 1; });
   logIn("vera");
   const struct {
     int slot;
@@ -68,8 +63,16 @@ TEST_F(KingdomTest, MinesPayOneCycleByTheMinersInThem) {
                               {{"building_id", "bld_goldmine"}, {"index", slot}, {"uid", uid}});
     EXPECT_EQ(!answer.is_null(), allowed) << slot << uid;
   }
+  give("bld_clanhall", {{"N", 1}, {"L", 0}});
+  server->game().change([&] {
+    Record& clan = server->game().clan("Green Oath")->change();
+    clan["snapshot"]["inv_items"]["items"]["bld_clanmasonry"] = {{"N", 1}, {"L", 1}};
+  });
+  command(anna, "clan", "join", {{"tag", "Green Oath"}});
   wait(3 * 30);
   EXPECT_EQ(collect()["gain"], 180) << "20 percent more, however long he was away";
+  wait(27);
+  EXPECT_FALSE(collect().is_null()) << "the clan's masons help";
 }
 
 TEST_F(KingdomTest, ChestsOpenInTimeOrWithKeys) {
@@ -92,7 +95,7 @@ TEST_F(KingdomTest, ChestsOpenInTimeOrWithKeys) {
   EXPECT_EQ(asked("trophy.open", "tr_2")["catalysts"], catalysts + 6);
   EXPECT_TRUE(asked("trophy.open", "bld_warehouse").is_null());
 
-  change([](Record& player) { player["user"]["free_hard_currency"] = 10000; });
+  edit("anna", [](Record& player) { player["user"]["free_hard_currency"] = 10000; });
   int emeralds = 10000;
   for (const int price : {20, 20, 50, 50, 100, 100, 200, 200, 400, 400}) {
     EXPECT_EQ(ask(anna, "trophy.unlock_slot")["hardcurrency"], emeralds -= price);
@@ -102,7 +105,7 @@ TEST_F(KingdomTest, ChestsOpenInTimeOrWithKeys) {
 
 TEST_F(KingdomTest, TheLibrarySellsWhatItsLevelAllows) {
   give("bld_library", {{"N", 1}, {"L", 0}});
-  change([](Record& player) { player["user"]["scrolls"] = 500; });
+  edit("anna", [](Record& player) { player["user"]["scrolls"] = 500; });
   const auto use = [&](Record good) { return ask(anna, "library.use", {{"sku_idx", std::move(good)}}); };
   EXPECT_EQ(use(0)["scrolls"], 490);
   EXPECT_TRUE(use(0).is_null()) << "it is still there";
@@ -115,7 +118,7 @@ TEST_F(KingdomTest, TheLibrarySellsWhatItsLevelAllows) {
   const std::string card = use(3)["card_id"];
   EXPECT_EQ(item(card.c_str())["L"], 1);
 
-  change([](Record& player) {
+  edit("anna", [](Record& player) {
     for (const std::string& special : rules().items.special_cards)
       player["user"]["inv_items"]["items"][special] = {{"N", 1}, {"L", 1}};
   });
@@ -127,7 +130,7 @@ TEST_F(KingdomTest, WhatIsUpgradedCannotBeUsed) {
   const Record busy = {{"N", 1}, {"L", 3}, {"U", 1e9}, {"T", 0}};
   for (const char* building : {"bld_library", "bld_warehouse", "bld_goldmine"}) give(building, busy);
   give("tr_1", {{"N", 1}, {"c", "SMALL"}, {"ct", "coins"}, {"n", 3}});
-  change([](Record& player) { player["user"]["scrolls"] = player["user"]["miners"] = 500; });
+  edit("anna", [](Record& player) { player["user"]["scrolls"] = player["user"]["miners"] = 500; });
   const Record before = saved("anna")["user"];
   const std::pair<const char*, Record> requests[] = {
       {"library.use", {{"sku_idx", 1}}},

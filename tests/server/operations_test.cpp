@@ -6,16 +6,11 @@
 #include "lobby/worldmap/world_map.h"
 #include "runtime/bytes.h"
 
-using testing::Contains, testing::HasSubstr;
+using testing::Contains, testing::HasSubstr, testing::Not;
 
 struct OperationsTest : GameFixture {
   Client& anna = logIn("anna");
 
-  void change(const std::function<void(Record& player)>& edit) {
-    Record player = saved("anna");
-    edit(player);
-    server->database.save(server::Database::Table::players, "se@anna", player);
-  }
   Record user() { return saved("anna")["user"]; }
   int owned(const char* item) {
     return runtime::toInteger(member(member(user()["inv_items"]["items"], item), "N"));
@@ -35,7 +30,7 @@ TEST_F(OperationsTest, PayOnceWhatCanBeCollectedOnce) {
 
   const auto collect = [&] { return command(anna, "misc", "consume_quest_reward", {{"id", "daily_duels"}}); };
   EXPECT_TRUE(collect().is_null()) << "not complete";
-  change([](Record& player) {
+  edit("anna", [](Record& player) {
     player["session"]["daily_quests"]["daily_duels"][0] = 3;
     player["session"]["daily_quests"]["daily_upgrades"][1] = 30;  // as rules once had it
   });
@@ -47,8 +42,8 @@ TEST_F(OperationsTest, PayOnceWhatCanBeCollectedOnce) {
   // She has registered late in the evening, and days end at one o'clock.
   const Record anew = rules().of("players.new.session.daily_quests");
   for (const bool isNextDay : {false, true}) {
-    change(
-        [](Record& player) { player["session"]["next_day_time_ms"] = 24 * 3600e3; });  // as days once ended
+    edit("anna",
+         [](Record& player) { player["session"]["next_day_time_ms"] = 24 * 3600e3; });  // as days once ended
     clock->advance(isNextDay ? 0.2 * 3600e3 : 2.7 * 3600e3);
     settle();
     EXPECT_TRUE(logIn("anna").connected);
@@ -62,7 +57,7 @@ TEST_F(OperationsTest, PayForEachAchievementOnce) {
     return command(anna, "misc", "collect_achievement_reward", {{"row_index", row}, {"reward_slots", slots}});
   };
   const int badges = 1 << 12 | 1 << 15;  // the first tier of two categories, on the second page
-  change([&](Record& player) { player["user"]["achievements"] = badges; });
+  edit("anna", [&](Record& player) { player["user"]["achievements"] = badges; });
   const std::uint32_t each = rules().variables.ACHIEVEMENT_REWARDS[3];
   const Record refused[] = {{0, 2}, {0, 0}, {9}, Record::array(), nullptr};
   for (const Record& slots : refused) EXPECT_TRUE(collect(3, slots).is_null()) << slots;
@@ -77,7 +72,7 @@ TEST_F(OperationsTest, PayABonusOnceADayFromTheSecondDayOn) {
   EXPECT_TRUE(collect().is_null()) << "the first day";
   const std::vector<lobby::DailyBonus>& bonuses = rules().variables.dailybonus_tab;
   for (std::uint32_t day = 0; day < bonuses.size(); ++day) {
-    change([&](Record& player) { player["session"]["dailybonus_slot"] = day; });
+    edit("anna", [&](Record& player) { player["session"]["dailybonus_slot"] = day; });
     const Record bonus = collect();
     const char* const gain = bonuses[day].kind == "SOFTCURRENCY"   ? "softcurrency_gain"
                              : bonuses[day].kind == "HARDCURRENCY" ? "hardcurrency_gain"
@@ -88,7 +83,7 @@ TEST_F(OperationsTest, PayABonusOnceADayFromTheSecondDayOn) {
 }
 
 TEST_F(OperationsTest, SaveOnlyDecksThatMayBe) {
-  change([](Record& player) {
+  edit("anna", [](Record& player) {
     Record& items = player["user"]["inv_items"]["items"];
     for (const char* card : {"sp_red_smash", "sp_red_banish", "sp_blue_clone", "sp_blue_mirror"})
       items[card] = {{"N", 4}};
@@ -163,7 +158,7 @@ TEST_F(OperationsTest, ShowOthersOnlySoundNamesAndPictures) {
 
 TEST_F(OperationsTest, TakeThePriceOfADungeonAndPayForOneExit) {
   EXPECT_TRUE(command(anna, "misc", "enter_dungeon").is_null()) << "only for clans";
-  change([](Record& player) {
+  edit("anna", [](Record& player) {
     player["user"]["inv_items"]["items"]["bld_clanhall"] = {{"N", 1}, {"L", 0}};
     player["user"]["free_hard_currency"] = 500;
   });
@@ -178,7 +173,7 @@ TEST_F(OperationsTest, TakeThePriceOfADungeonAndPayForOneExit) {
   EXPECT_EQ(loot["mobs_reward"], 10 * rules().number("rules.dungeon.coins_per_mob"));
   EXPECT_TRUE(command(anna, "misc", "exit_dungeon", exit).is_null());
 
-  change([](Record& player) { player["user"]["free_hard_currency"] = 100'000; });
+  edit("anna", [](Record& player) { player["user"]["free_hard_currency"] = 100'000; });
   for (int i = 0; i < 100; ++i) {
     const Record next = command(anna, "misc", "enter_dungeon");
     EXPECT_NE(next["boss_encounter_room"], next["chest_encounter_room"]) << "nothing, or all in one room";
@@ -203,14 +198,14 @@ TEST_F(OperationsTest, UseUpASealForEachTrial) {
   EXPECT_GT(end(0, true)["softcurrency_gain"], 0);
   EXPECT_EQ(owned("seal2"), 1);
   EXPECT_TRUE(end(0, true).is_null()) << "the white seal comes back with time";
-  change([](Record& player) { player["user"]["free_hard_currency"] = 1000; });
+  edit("anna", [](Record& player) { player["user"]["free_hard_currency"] = 1000; });
   const Record whole = command(anna, "portal", "speedup_white_seal");
   EXPECT_LT(whole["hardcurrency"], 1000);
   EXPECT_EQ(command(anna, "portal", "speedup_white_seal")["hardcurrency"], whole["hardcurrency"]);
   EXPECT_FALSE(end(0, false).is_null());
   EXPECT_TRUE(end(1, true).is_null());
   const auto walk = [&](int progress) {
-    change([](Record& player) { player["user"]["inv_items"]["items"]["seal3"] = {{"N", 5}}; });
+    edit("anna", [](Record& player) { player["user"]["inv_items"]["items"]["seal3"] = {{"N", 5}}; });
     return end(2, true, progress);
   };
   const Record won = walk(12);
@@ -245,13 +240,19 @@ TEST_F(OperationsTest, PayARaidOnce) {
   };
   const Record victims = search();
   ASSERT_EQ(victims.size(), 3u) << "some are made up";
-  EXPECT_THAT(victims, Contains(testing::ResultOf([](const Record& it) { return it["qvuid"]; }, "se@vera")));
+  const auto isCalled = [](const char* id) {
+    return testing::ResultOf([](const Record& victim) { return victim["qvuid"]; }, id);
+  };
+  EXPECT_THAT(victims, Contains(isCalled("se@vera")));
+  EXPECT_THAT(victims, Not(Contains(isCalled("se@anna")))) << "nobody raids himself";
   EXPECT_TRUE(choose(victims[1], 0).is_null()) << "another place";
 
-  change([](Record& player) { player["session"]["daily_quests"]["daily_boss_fights"][0] = 2147483647; });
+  EXPECT_FALSE(finish(choose(victims[0], 0)["salt"], false).contains("quest_update")) << "bosses come first";
+  edit("anna",
+       [](Record& player) { player["session"]["daily_quests"]["daily_boss_fights"][0] = 2147483647; });
   const int coins = user()["free_soft_currency"], attempts = rules().variables.RAID_MAX_TRIALS;
   const Record raid = choose(victims[1], 1);
-  EXPECT_EQ(user()["raid_trials"], attempts - 1) << "whatever comes of it";
+  EXPECT_EQ(user()["raid_trials"], attempts - 2) << "whatever comes of it";
   EXPECT_TRUE(finish("guessed", true).is_null());
   EXPECT_TRUE(finish(raid["salt"], true).is_null()) << "nobody wins in no time";
   clock->advance(15000);
@@ -266,7 +267,7 @@ TEST_F(OperationsTest, PayARaidOnce) {
   while (!choose(search()[0], 0).is_null()) continue;
   EXPECT_EQ(user()["raid_trials"], 0);
   pass(0);
-  change([](Record& player) { player["user"]["free_hard_currency"] = 100; });
+  edit("anna", [](Record& player) { player["user"]["free_hard_currency"] = 100; });
   clock->advance(rules().variables.RAID_RENEWAL_PERIOD * 30e3);
   Client& again = logIn("anna");
   const int emeralds = 100 - (rules().variables.RAID_TRIAL_SPEEDUP_PRICE + 1) / 2;
@@ -274,7 +275,7 @@ TEST_F(OperationsTest, PayARaidOnce) {
   EXPECT_EQ(user()["raid_trials"], attempts);
   EXPECT_FALSE(user().contains("raid_trials_reset_ms"));
   EXPECT_EQ(command(again, "raid", "speedup_renewal")["hardcurrency"], emeralds) << "they are all there";
-  change([&](Record& player) {
+  edit("anna", [&](Record& player) {
     player["user"]["raid_trials"] = 0;
     player["user"]["raid_trials_reset_ms"] = 1;
   });
@@ -283,7 +284,7 @@ TEST_F(OperationsTest, PayARaidOnce) {
 }
 
 TEST_F(OperationsTest, ArmTheServersMembersLikeWhoeverRaidsThem) {
-  change([](Record& player) {
+  edit("anna", [](Record& player) {
     Record& user = player["user"];
     user["rating"] = 1200;
     user["league"] = 2;
@@ -329,6 +330,13 @@ TEST_F(OperationsTest, GiveFewRaidsBackForABadLine) {
   logIn("anna");
   EXPECT_EQ(raid("99"), most - 1);
   EXPECT_EQ(raid("100"), most - 1) << "they have come back together, and so has this";
+  edit("anna", [](Record& player) {
+    player["user"]["raid_trials"] = 0;
+    player["user"]["raid_trials_reset_ms"] = 1e12;
+  });
+  command(*clients.back(), "raid", "search_candidates", {{"__once", "101"}, {"given_up", {last}}});
+  EXPECT_EQ(user()["raid_trials"], 1);
+  EXPECT_FALSE(user().contains("raid_trials_reset_ms")) << "nobody waits for what he has";
 }
 
 TEST_F(OperationsTest, TakeAPointForEachFieldInHoweverManyCommits) {
@@ -352,7 +360,7 @@ static std::string commitOf(std::uint32_t cell, const core::Cell& found) {
 // Lobbies say what they have found. Whoever makes it up has little more than luck could bring.
 TEST_F(OperationsTest, BelieveInNoMoreLuckThanThereIs) {
   using core::Cell;
-  change([](Record& player) { player["user"]["expts_extra"] = 100000; });
+  edit("anna", [](Record& player) { player["user"]["expts_extra"] = 100000; });
   const auto commit = [&](const std::string& queue, std::uint32_t points) {
     return !command(anna, "worldmap", "commit_queue", {{"queue", queue}, {"expts_used", points}}).is_null();
   };
@@ -371,7 +379,7 @@ TEST_F(OperationsTest, BelieveInNoMoreLuckThanThereIs) {
 }
 
 TEST_F(OperationsTest, BelieveWhoeverExploresTheWorld) {
-  change([](Record& player) { player["user"]["expts_extra"] = 100000; });
+  edit("anna", [](Record& player) { player["user"]["expts_extra"] = 100000; });
   server::Game& game = server->game();
   core::GameClock time;
   time.setGametime(0);
@@ -438,7 +446,7 @@ TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
   };
   EXPECT_TRUE(commit({3, ground(9)}, static_cast<int>(rate.cap) - 3));
   const auto stay = [&](int minutes) {
-    change([&](Record& player) {
+    edit("anna", [&](Record& player) {
       Record& registered = player["user"]["reg_date"];
       registered = registered.get<double>() - minutes * 60e3;
     });
@@ -457,7 +465,7 @@ TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
   EXPECT_FALSE(commit({5, coins}, 0)) << "it can't come back";
 
   EXPECT_EQ(consume(1, chest, "chest", "chest_type", "BIG")["trophy_chest"]["error"], "missing_building");
-  change([](Record& player) {
+  edit("anna", [](Record& player) {
     player["user"]["inv_items"]["items"]["bld_warehouse"] = {{"N", 1}, {"L", 0}};
   });
   EXPECT_EQ(consume(1, chest, "chest", "chest_type", "BIG")["trophy_sku_id"], "tr_1");
@@ -490,7 +498,7 @@ TEST_F(OperationsTest, RememberARevivedBossUntilHeIsFought) {
         {{"queue", "0;" + std::to_string(word)}, {"expts_used", revives ? 0 : 1}, {"respt_used", revives}});
   };
   const std::uint32_t dead = word(Cell::CONTENT_CONSUMED_ENCOUNTER, Cell::ENCOUNTER_BOSS);
-  change([](Record& player) { player["user"]["respts_extra"] = 1; });
+  edit("anna", [](Record& player) { player["user"]["respts_extra"] = 1; });
   commit(word(Cell::CONTENT_ENCOUNTER, Cell::ENCOUNTER_BOSS), false);
   command(
       anna, "worldmap", "consume_encounter",
@@ -508,7 +516,7 @@ TEST_F(OperationsTest, RememberARevivedBossUntilHeIsFought) {
 
 // Clients give requests numbers, and ask again when an answer doesn't come.
 TEST_F(OperationsTest, AreDoneOnceForEachNumber) {
-  change([](Record& player) { player["user"]["free_hard_currency"] = 500; });
+  edit("anna", [](Record& player) { player["user"]["free_hard_currency"] = 500; });
   const auto buy = [&](Client& player, const char* number, const Record& givenUp = nullptr) {
     return ask(player, "shop.purchase",
                {{"sku_id", "catalyst_2"}, {"__once", number}, {"given_up", givenUp}});
@@ -538,7 +546,7 @@ TEST_F(OperationsTest, AreDoneOnceForEachNumber) {
 }
 
 TEST_F(OperationsTest, ArentDoneAtAnotherPriceThanHeSaw) {
-  change([](Record& player) { player["user"]["free_hard_currency"] = 500; });
+  edit("anna", [](Record& player) { player["user"]["free_hard_currency"] = 500; });
   const auto buy = [&](const Record& price) {
     return ask(anna, "shop.purchase",
                {{"sku_id", "catalyst_2"}, {"__once", price.dump()}, {"__price", price}});

@@ -8,11 +8,6 @@ using testing::ElementsAre, testing::IsEmpty, testing::SizeIs;
 
 // Players on one server: what they tell each other, and what they get by mail.
 struct PeopleTest : GameFixture {
-  void edit(const std::string& name, const std::function<void(Record& player)>& change) {
-    Record player = saved(name);
-    change(player);
-    server->database.save(server::Database::Table::players, "se@" + name, player);
-  }
   void joinClan(const std::string& name, const std::string& tag) {
     server::Game& game = server->game();
     game.change([&] {
@@ -191,6 +186,10 @@ TEST_F(PeopleTest, GetTheGoodsOfAMailOnce) {
   EXPECT_EQ(again["hardcurrency"], emeralds + 50);
   EXPECT_EQ(command(ben, "mail", "delete", {{"id", id}})["error"], "missing");
   EXPECT_THAT(mail(ben), SizeIs(1));
+
+  write("ben", {.kind = "BROADCAST", .resource = {{"type", "emeralds"}, {"amount", 50}}});
+  for (int i = 0; i < 250; ++i) write("ben", {.kind = "CLANWAR_DEAD"});
+  EXPECT_EQ(mail(ben).back()[3], "BROADCAST") << "a full mailbox keeps its gifts";
 }
 
 TEST_F(PeopleTest, FindBroadcastsThatWereMeantForThem) {

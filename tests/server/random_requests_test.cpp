@@ -478,7 +478,7 @@ struct RandomRequests : GameFixture {
         dearest = spent;
         dearestRequest = said;
       }
-      if (i > 20) usleep(50);
+      awaitWhatWasSent();
     }
     EXPECT_LT(dearest, longest) << dearestRequest.substr(0, 2000);
     if (answer) remember(*answer);

@@ -9,11 +9,6 @@ using runtime::toText, runtime::toUnsigned;
 struct ShopTest : GameFixture {
   ShopTest() { start({.port = 0, .testStore = true}); }
 
-  void change(const std::function<void(Record& player)>& edit) {
-    Record player = saved("anna");
-    edit(player);
-    server->database.save(server::Database::Table::players, "se@anna", player);
-  }
   Record user() { return saved("anna")["user"]; }
   int owned(const std::string& item, const char* field = "N") {
     return runtime::toInteger(member(member(user()["inv_items"]["items"], item), field));
@@ -88,11 +83,13 @@ TEST_F(ShopTest, ConfirmsOrdersOnceTheyArePaid) {
 
 TEST_F(ShopTest, HandsOverWhatItTakesMoneyFor) {
   anna();
-  change([](Record& player) {
+  edit("anna", [](Record& player) {
     player["user"]["free_soft_currency"] = 1000;
     player["user"]["free_hard_currency"] = 8000;
     player["user"]["rating"] = 100;
+    player["user"]["vip_bonus_days"] = 3;
   });
+  clock->advance(1000);
   const Record booster = buy("booster_1", {{"tutorial_mode", "sp_red_smash"}});
   const auto cards = runtime::split(toText(booster["resulting_cards"]), ";");
   EXPECT_EQ(cards.size(), rules().variables.boosters.at("booster_1").amount);
@@ -107,7 +104,8 @@ TEST_F(ShopTest, HandsOverWhatItTakesMoneyFor) {
   EXPECT_EQ(buy("elixir_1")["exploration_points_gain"], 5);
   EXPECT_EQ(user()["expts_extra"], 5);
   const double vip = buy("vip_1")["vip_ends_sec"], week = 7 * 86400;
-  EXPECT_NEAR(vip, week, 60);
+  EXPECT_NEAR(vip, week + 3 * 86400, 60);
+  EXPECT_EQ(user()["vip_bonus_days"], 0) << "they follow it once";
   EXPECT_NEAR(double(buy("vip_1")["vip_ends_sec"]), vip + week, 1) << "added to what still runs";
 
   const Record rating = buy("ratingpack");
@@ -178,12 +176,12 @@ TEST_F(ShopTest, TurnsTheWheelForTicketsOnly) {
   Record slots = show();
   for (int i = 0; i < 3; ++i) EXPECT_EQ(show(), slots) << "he could choose";
   const std::string card = toText(slots["fused_unit_reachable"]);
-  change([&](Record& player) { player["user"]["inv_items"]["items"][card] = {{"N", 1}}; });
+  edit("anna", [&](Record& player) { player["user"]["inv_items"]["items"][card] = {{"N", 1}}; });
   Record others = show();
   EXPECT_NE(std::exchange(others["fused_unit_reachable"], card), card) << "he owns it by now";
   EXPECT_EQ(others, slots);
   slots = show();
-  change([](Record& player) { player["user"]["lottery_tickets"] = 200; });
+  edit("anna", [](Record& player) { player["user"]["lottery_tickets"] = 200; });
   std::set<std::string> won;
   for (int i = 0; i < 150; ++i) {
     ASSERT_EQ(slots.size(), 12u);
@@ -204,7 +202,7 @@ TEST_F(ShopTest, TurnsTheWheelForTicketsOnly) {
     slots = answer["slots"];
   }
   EXPECT_GT(won.size(), 6u);
-  change([](Record& player) { player["user"]["lottery_tickets"] = 0; });
+  edit("anna", [](Record& player) { player["user"]["lottery_tickets"] = 0; });
   EXPECT_TRUE(spin().is_null());
 }
 
@@ -236,7 +234,7 @@ TEST_F(ShopTest, RewardsOnlyVideosThatItHasLetBegin) {
   EXPECT_FALSE(toUnsigned(member(user(), "flags")) & 4) << "he hasn't paid";
 
   EXPECT_TRUE(begin("raids"));
-  change([](Record& player) { player["user"]["raid_trials"] = 0; });
+  edit("anna", [](Record& player) { player["user"]["raid_trials"] = 0; });
   EXPECT_EQ(pay(payment("v3", "video")).second, "booked");
   poll();
   poll("v3");
