@@ -89,6 +89,8 @@ struct RenewalTest : BadLineFixture {
       rich.user()["portal_shard_regen_start_ms"] = rich.now;
       rich.user()["bonus_hp"] = 0;
       rich.user()["secret_end_time_ms"] = 0;
+      rich.user()["referrer"] = "oleg";
+      rich.user()["inv_items"]["items"]["bld_arsenal"]["U"] = rich.now / 1000 + 24 * 3600;
     });
     enter(name);
   }
@@ -152,6 +154,8 @@ const Offer offers[] = {
      },
      "btn_fuse"},
     {"the dungeon", [](Client& client) { client.navigator.showGameModeSelection(); }, "btn_dungeon"},
+    {"a faster upgrade", [](Client&) {}, "btn_speedup"},
+    {"the friends' quest", [](Client& client) { client.navigator.showReferralProgram(); }, "btn_take"},
     {"raids", [](Client& client) { client.navigator.searchRaid(); }, "btn_select"},
     {"the arena", [](Client& client) { client.navigator.showArena(); }, "btn_makebet"},
     {"the warlock", [](Client& client) { client.navigator.showWarlock(); }, "btn_gamble"},
@@ -230,7 +234,8 @@ TEST_P(OffersTest, AreTakenAtTheirPriceAfterSomethingElseGotLost) {
 
 INSTANTIATE_TEST_SUITE_P(Renewal, OffersTest, testing::ValuesIn(offers), [](const auto& offer) {
   std::string name = offer.param.name;
-  std::ranges::replace(name, ' ', '_');
+  std::ranges::replace_if(
+      name, [](char letter) { return !std::isalpha(letter); }, '_');
   return name;
 });
 
@@ -352,7 +357,7 @@ TEST_P(LessonsTest, BuildsTheGoldMineAllTheSame) {
 }
 
 TEST_P(LessonsTest, BuysAllTheSameWhatMakesAPlayerStronger) {
-  play("tut_complex", {11, 20, 27, 36, 41});
+  play("tut_complex", {11, 15, 20, 27, 36, 41});
   EXPECT_TRUE(user().hasAnyUpgradedUnits() && user().hasAnyFusedUnits());
 }
 

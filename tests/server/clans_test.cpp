@@ -176,6 +176,9 @@ TEST_F(ClansTest, BuildWithWhatTheirMembersGive) {
   EXPECT_EQ(upgrade("bld_clancitadel"), "no_upgrade") << "it waits for the others";
   for (const char* id : {"bld_clanaltar", "bld_clanmasonry", "bld_clanobelisk"})
     EXPECT_EQ(build(anna, id), "");
+  EXPECT_EQ(refusal(anna, "upgrade_building",
+                    {{"sku_id", "bld_clancitadel"}, {"__once", "1"}, {"__price", {{"bld_clantreasury", 5}}}}),
+            "other_price");
   EXPECT_EQ(upgrade("bld_clancitadel"), "");
   EXPECT_EQ(upgrade("bld_clanfountain"), "");
   change("NIGHT OWLS", [](Record& clan) {

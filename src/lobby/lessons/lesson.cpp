@@ -37,22 +37,13 @@ void Lesson::hear(std::string_view moment, DisplayObject& control) {
 void Lesson::goOn() {
   Tutorial& tutorial = client_.tutorial;
   if (!tutorial.StageEnabled(id_) || tutorial.stepRuns()) return;
-  if (is_renewed_ && client_.frame.rests()) goBack();
   const unsigned done = tutorial.steps_done();
   if (done == steps_.size()) {
     tutorial.EnableStage("");
-    return tutorial.finalizeTutorial(id_, static_cast<int>(done));
+    tutorial.finalizeTutorial(id_, static_cast<int>(done));
+  } else if (!start(done) && is_renewed_ && client_.frame.rests()) {
+    goBack();
   }
-  const Step& step = steps_[done];
-  const auto heard = heard_.find(step.moment);
-  if (!step.moment.empty() && heard == heard_.end()) return;
-  if (step.ready && !step.ready(client_)) return;
-  DisplayObject* control = nullptr;
-  if (step.kind != Step::read) {
-    control = step.control ? step.control(client_) : heard->second.lock().get();
-    if (!control || (step.kind == Step::press && !canBePressed(*control))) return;
-  }
-  start(step, done + 1, control);
 }
 
 void Lesson::catchUp() {
@@ -69,13 +60,29 @@ void Lesson::catchUp() {
 void Lesson::goBack() {
   is_renewed_ = false;
   const unsigned done = client_.tutorial.steps_done();
-  if (done == steps_.size() || steps_[done].again == 0 || steps_[done].done(client_)) return;
-  client_.tutorial.goOnAfter(done - steps_[done].again);
-  const std::string_view moment = steps_[done - steps_[done].again].moment;
+  const Step& step = steps_[done];
+  if (step.again == 0 || (step.done && step.done(client_))) return;
+  client_.tutorial.goOnAfter(done - step.again);
+  const std::string_view moment = steps_[done - step.again].moment;
   heard_[moment] = known_[moment];
 }
 
-void Lesson::start(const Step& step, unsigned number, DisplayObject* control) {
+// False: its time hasn't come.
+bool Lesson::start(unsigned place) {
+  const Step& step = steps_[place];
+  const auto heard = heard_.find(step.moment);
+  if (!step.moment.empty() && heard == heard_.end()) return false;
+  if (step.ready && !step.ready(client_)) return false;
+  DisplayObject* control = nullptr;
+  if (step.kind != Step::read) {
+    control = step.control ? step.control(client_) : heard->second.lock().get();
+    if (!control || (step.kind == Step::press && !canBePressed(*control))) return false;
+  }
+  show(step, place + 1, control);
+  return true;
+}
+
+void Lesson::show(const Step& step, unsigned number, DisplayObject* control) {
   if (step.moment.empty()) count(1);
   heard_.clear();
   is_renewed_ = false;

@@ -38,8 +38,8 @@ class Lesson {
     runtime::DisplayObject* (*control)(Client&) = nullptr;  // in place of the one that the moment names
     bool (*ready)(Client&) = nullptr;                       // the step waits until this is true
     void (*before)(Client&) = nullptr;                      // runs as the step begins
-    // Its moment may never come, since an answer got lost: by this it counts as done all the same. Otherwise
-    // the lesson goes back so many steps, to the press that must be made again.
+    // It may never come to this step, since an answer got lost: by this it counts as done all the same.
+    // Otherwise the lesson goes back so many steps, to the press that must be made again.
     bool (*done)(Client&) = nullptr;
     unsigned again = 0;
   };
@@ -55,7 +55,8 @@ class Lesson {
   void goOn();
   void catchUp();
   void goBack();
-  void start(const Step& step, unsigned number, runtime::DisplayObject* control);
+  bool start(unsigned place);
+  void show(const Step& step, unsigned number, runtime::DisplayObject* control);
   bool canBePressed(runtime::DisplayObject& control) const;
   void count(std::size_t steps);  // tells analytics
 

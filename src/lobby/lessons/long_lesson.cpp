@@ -103,7 +103,7 @@ static constexpr Step steps[] = {
     {.arrow = 90, .tip = {"Ваша колода стала сильнее!", "Your deck is stronger now!"}, .control = leaveDeck},
 
     // The second mission
-    {.arrow = -45, .tip = {"Снова в бой!", "Into battle again!"}, .control = battles},
+    {.arrow = -45, .tip = {"Снова в бой!", "Into battle again!"}, .control = battles, .again = 1},
     {.moment = "the battles are open",
      .arrow = -45,
      .tip = {"Следующий босс вооружен.", "The next boss is armed with weapons."}},
