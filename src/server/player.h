@@ -57,8 +57,8 @@ class Player {
   double registered() const;  // in Unix time
   const Rules& rules;
   std::uint32_t pledged = 0;  // coins that he has bet, and mustn't spend
-  std::map<std::string_view, std::uint32_t>
-      paid;  // in this change, by the resources' names; also from his clan's treasury
+  // In this change, by the resources' names, and by the treasury's what he takes from there
+  std::map<std::string_view, std::uint32_t> paid;
 
   // "user" and "session" are as clients read them; whatever else is here only the server knows. A new value
   // may move all that lies beside it: hold no reference while something is paid, gained or noted.
