@@ -154,7 +154,8 @@ void RandomPlayer::logIn() {
     answers["FB_login"] = proofOf("fb@" + name);
   }
   device_ = &start(name, system_, answers);
-  if (chance(options_.hurry)) {
+  // Of three games the first may win: it comes back if the server has ended it before it heard of that.
+  if (devices.size() == 1 && chance(options_.hurry)) {
     note("and a second time at once");
     wait(static_cast<int>(below(15)));
     start(name, system_, answers);
@@ -256,8 +257,8 @@ void RandomPlayer::playOn() {
   }
   if (chance(options_.locks)) lockDatabase();
   if (chance(options_.expulsions)) expel();
-  // Over a bad line the first game may come back after the second, which is over then.
-  if (!lineWasCut_ && !lineWasStalled_ && chance(0.002)) openAgain();
+  // After a restart of the server, too, the first game may come back after the second, which is over then.
+  if (!lineWasCut_ && !lineWasStalled_ && !wasExpelled_ && chance(0.002)) openAgain();
   Client& client = *device_->client;
   if (client.battles.running()) return leaveBattle();
   act();
@@ -482,6 +483,8 @@ void RandomPlayer::leaveBattle() {
 
 // Whatever he is doing, a second window of the same player ends it.
 void RandomPlayer::openAgain() {
+  settle();  // he may be changing his account
+  if (device_->client->battles.running()) return;
   note("--- he opens the game a second time");
   Client& first = *device_->client;
   const std::string player = first.session->user.qvuid();
