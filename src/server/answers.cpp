@@ -71,7 +71,11 @@ Record answerOnce(const OperationRow& operation, const Request& request) {
   if (request["__once"].is_null()) return operation.run(request);
   const std::string number = numberIn(request["__once"]);
   demand(!isOver(request.player(), number), "it is over");
-  if (operation.repeated == Repeated::anew) return operation.run(request);
+  if (operation.repeated == Repeated::anew) {
+    Record answer = operation.run(request);
+    ASSERT(request.player().paid.empty(), operation.name);
+    return answer;
+  }
   Record& answers = answersTo(request.player());
   if (const auto known = find(answers, number); known != answers.end()) {
     Record answer = known->at(2);

@@ -26,7 +26,7 @@ using Operation = runtime::Record (*)(const Request& request);
 // What is asked again, because its answer got lost
 enum class Repeated {
   once,  // changes nothing a second time
-  anew,  // may be done as often as one likes
+  anew,  // may be done as often as one likes, and costs nothing
 };
 
 // What belongs to an area of the lobby lies in a file of its own, with its table at the end.

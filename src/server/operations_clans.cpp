@@ -330,7 +330,7 @@ static Record actInWar(const Request& request) {
 }
 
 static constexpr OperationRow clanRows[] = {
-    {"clan: search", search, Repeated::anew},
+    {"clan: search", search},
     {"clan: join", join},
     {"clan: create", create},
     {"clan: fetch", fetchClan, Repeated::anew},

@@ -60,7 +60,9 @@ TEST_F(ClansTest, AreFoundedJoinedAndLeft) {
   const int coins = saved("otto")["user"]["free_soft_currency"];
   EXPECT_FALSE(clan(otto, "search", {{"tag", "Day Owls"}}).contains("clans"));
   EXPECT_EQ(saved("otto")["user"]["free_soft_currency"], coins) << "finding nothing costs nothing";
-  const Record result = clan(otto, "search", {{"tag", "night owls"}});
+  const Record search{{"tag", "night owls"}, {"__once", "1"}};
+  const Record result = clan(otto, "search", search);
+  EXPECT_EQ(clan(otto, "search", search)["softcurrency"], result["softcurrency"]) << "the answer got lost";
   const Record owls = runtime::parse(result["clans"].get<std::string>())[0];
   EXPECT_EQ(owls["tag"], "Night Owls");
   EXPECT_TRUE(owls["snapshot"]["inv_items"]["items"].contains("bld_clancitadel")) << "or there is no room";
