@@ -62,8 +62,10 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     if (!press_ || request_.sent()) return;
     unanswered_.goOn();
     if (!unanswered_.isSettled()) return;
+    const bool has_waited = known_ != unanswered_.renewals();
+    if (has_waited && client_.frame.tutorialRuns()) return end(nullptr);  // it may be done: the lesson knows
     runtime::Record sent = press_->numbered();
-    if (known_ != unanswered_.renewals()) sent["__price"] = *price_;
+    if (has_waited) sent["__price"] = *price_;
     request_ = client_.server.Request(press_->cmd, std::move(sent), [this](const auto& answer) {
       const bool refused = request_.refused();
       if (answer && runtime::member(*answer, "error") == "other_price") {
@@ -156,7 +158,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     client_.frame.locked = false;
     const Answer callback = std::exchange(callback_, nullptr);
     client_.application.release(std::exchange(requests_.running_, nullptr));
-    if (!answer && client_.frame.tutorialRuns()) {  // the lesson waits for what came of it
+    if (failed_ && client_.frame.tutorialRuns()) {  // the lesson waits for what came of it
       unanswered_.giveUp();
       unanswered_.renew();
     }

@@ -324,15 +324,20 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
     }
     wait(100);
   }
+  // And where he can, he presses once more before the server speaks again.
   void lose() {
-    if (GetParam()) return stalled([&] { follow(); });
-    server.reset();
+    const auto spot = client->tutorial.spot();
+    if (GetParam()) serverIsSilentUntil = std::numeric_limits<double>::infinity();
+    if (!GetParam()) server.reset();
     follow();
     ASSERT_TRUE(until([&] { return isTold(); }));
     LobbyFixture::press(*device, "GOT IT");
-    wait(200);
-    startServer();
+    wait(100);
+    if (spot && !isHome()) LobbyFixture::press(*device, spot->center());
+    serverIsSilentUntil = 0;
+    if (!server) startServer();
     wait(500);
+    if (isTold()) LobbyFixture::press(*device, "GOT IT");
   }
   // With all answers lost that follow these steps
   void play(const std::string& lesson, std::set<unsigned> steps) {
@@ -340,7 +345,7 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
     server.reset();
     newPlayersAre = "new";
     startServer();
-    enter("nina");
+    enter(steps.empty() ? "anna" : "nina");
     client->navigator.tryToLaunchTutorial(lesson);
     for (int i = 0; i < 300 && client->frame.tutorialRuns(); ++i) {
       const bool isLost = client->tutorial.stepRuns() && steps.erase(client->tutorial.steps_done()) > 0;
@@ -357,8 +362,11 @@ TEST_P(LessonsTest, BuildsTheGoldMineAllTheSame) {
 }
 
 TEST_P(LessonsTest, BuysAllTheSameWhatMakesAPlayerStronger) {
+  play("tut_complex", {});
+  const std::uint32_t coins = user().softCurrency();
   play("tut_complex", {11, 15, 20, 27, 36, 41});
   EXPECT_TRUE(user().hasAnyUpgradedUnits() && user().hasAnyFusedUnits());
+  EXPECT_EQ(user().softCurrency(), coins) << "each thing once";
 }
 
 INSTANTIATE_TEST_SUITE_P(Renewal, LessonsTest, testing::Bool(),

@@ -36,7 +36,7 @@ void Lesson::hear(std::string_view moment, DisplayObject& control) {
 
 void Lesson::goOn() {
   Tutorial& tutorial = client_.tutorial;
-  if (!tutorial.StageEnabled(id_) || tutorial.stepRuns()) return;
+  if (!tutorial.StageEnabled(id_) || tutorial.stepRuns() || client_.frame.locked) return;
   const unsigned done = tutorial.steps_done();
   if (done == steps_.size()) {
     tutorial.EnableStage("");

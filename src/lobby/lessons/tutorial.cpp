@@ -387,6 +387,7 @@ void Tutorial::CleanupStage() {
 // the device must be answered.
 void Tutorial::hear(PointerEvent& event) {
   if (event.kind != PointerEvent::press || !running_ || !overlay_->visible || !event.target) return;
+  if (client_.frame.locked) return;  // there may be no answer, and he has to read that first
   const DisplayObject& met = *event.target;
   if (overlay_->isControl(met)) return;
   const auto target = running_->target.lock();
