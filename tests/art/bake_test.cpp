@@ -1,6 +1,7 @@
 // The bake finds every fault of the sources, and makes only what changed.
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <cmath>
 #include <cstring>
@@ -37,9 +38,7 @@ class Bake : public testing::Test {
     return folder / name;
   }
 
-  const fs::path folder =
-      fs::temp_directory_path() /
-      ("bake_" + std::string(testing::UnitTest::GetInstance()->current_test_info()->name()));
+  const fs::path folder = fs::temp_directory_path() / ("bake" + std::to_string(getpid()));
 };
 
 // The message of the error that an action ends with.

@@ -1,6 +1,7 @@
 #include "models/package_manager.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 #include <zip.h>
 
 #include <atomic>
@@ -100,7 +101,7 @@ TEST_F(PackageManagerTest, loadsEachPackageOnceWithWhatItNeeds) {
 }
 
 TEST_F(PackageManagerTest, decodesPicturesAndSoundsOfArchives) {
-  const auto png = std::filesystem::temp_directory_path() / "models_package_test.png";
+  const auto png = std::filesystem::temp_directory_path() / ("package" + std::to_string(getpid()) + ".png");
   runtime::Picture(5, 2, 0xFF112233).save(png);
   std::string wav = "RIFF----WAVEfmt \x10" + std::string(3, '\0') +
                     std::string("\1\0\1\0\x44\xAC\0\0\x88\x58\1\0\2\0\x10\0", 16) + "data";

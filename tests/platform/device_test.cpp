@@ -1,5 +1,6 @@
 // What the lobby asks of a device, against a device that follows a table.
 #include <gtest/gtest.h>
+#include <unistd.h>
 #include <nlohmann/json.hpp>
 
 #include <filesystem>
@@ -155,7 +156,8 @@ TEST_F(DeviceTest, speaksWithOdnoklassniki) {
 // The device's identity is the player: it is made once, is nobody else's business and is never made anew.
 TEST_F(DeviceTest, keepsItsIdentity) {
   play("Linux");
-  const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "morvane_identity";
+  const std::filesystem::path folder =
+      std::filesystem::path(testing::TempDir()) / ("identity" + std::to_string(getpid()));
   std::filesystem::remove_all(folder);
   const auto uid = [&] {
     return LocalExtension::open(*application, folder)->call("GetUIDSource").get<std::string>();

@@ -16,7 +16,12 @@ using core::Cell, runtime::Point;
 
 // The settings of the one who runs the tests stay as they are.
 struct OwnSettings {
-  OwnSettings() { setenv("XDG_DATA_HOME", testing::TempDir().c_str(), 1); }
+  OwnSettings() {
+    std::filesystem::remove_all(folder);
+    setenv("XDG_DATA_HOME", folder.c_str(), 1);
+  }
+  ~OwnSettings() { std::filesystem::remove_all(folder); }
+  const std::filesystem::path folder = testing::TempDir() + "settings" + std::to_string(getpid());
 };
 
 // The loading picture lies over the map until then.
