@@ -72,11 +72,6 @@ struct LobbyFixture : testing::Test {
   }
   void expectSameLogin(Client& client) {
     const std::string player = client.session->user.qvuid();
-    GameSession next(client.loop.clock, client.language, client.items, news_, log, *clock);
-    server->game().change([&] {
-      next.init(
-          server::findOperation("users.fetch_own_data")->run({server->game(), player, Record::object()}));
-    });
     const auto known = [](GameSession& session) {
       std::ostringstream text;
       report(session, text);
@@ -85,6 +80,13 @@ struct LobbyFixture : testing::Test {
       static const std::regex unheard(" of [^\n]+ members |\n[^\n]* chest with [^\n]*");
       return std::regex_replace(text.str(), unheard, " ");
     };
+    // What takes its time ends a second earlier on the server.
+    for (int i = 0; i < 200 && known(*client.session).find(" in -") != std::string::npos; ++i) turn();
+    GameSession next(client.loop.clock, client.language, client.items, news_, log, *clock);
+    server->game().change([&] {
+      next.init(
+          server::findOperation("users.fetch_own_data")->run({server->game(), player, Record::object()}));
+    });
     EXPECT_EQ(known(*client.session), known(next)) << "the lobby of " << player << " and his next login";
   }
   void startServer() {
