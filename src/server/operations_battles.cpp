@@ -1,7 +1,6 @@
 #include "server/operations.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <nlohmann/json.hpp>
 
@@ -54,18 +53,20 @@ static double powerOfUnits(const Player& player) {
   return power;
 }
 
-// A hero's blows don't grow with his health, so enemies grow slower than it. The knight's are the weakest,
-// and who has no other hero meets weaker enemies; if they were too weak, some fights would never end.
+// A hero's blows don't grow with his health, so enemies grow slower than it. The strongest hero whom he can
+// send counts. If enemies were too weak, some fights would never end.
 static double dungeonDifficulty(const Player& player) {
-  const auto rule = [&](const char* name) {
-    return toNumber(player.rules.of(std::string("rules.dungeon.") + name));
+  static constexpr double growth = 0.45;
+  const auto rule = [&](const std::string& name) {
+    return toNumber(player.rules.of("rules.dungeon." + name));
   };
-  const bool hasOnlyKnight =
-      player.clan()->faction() == lobby::CardElementType::FIRE &&
-      std::ranges::none_of(std::array{"dhero_water", "dhero_earth", "dhero_air"},
-                           [&](const char* hero) { return player.itemNumber(hero) > 0; });
-  return std::max(rule("least_difficulty"), rule(hasOnlyKnight ? "knights_difficulty" : "difficulty") *
-                                                std::sqrt(powerOfUnits(player)));
+  double strongest = 0;
+  for (std::size_t element = 0; element < lobby::CardElementType::MAX_ELEMENTS; ++element) {
+    const std::string name(lobby::CardElementType::names[element].en);
+    if (player.clan()->faction() == element || player.itemNumber("dhero_" + name) > 0)
+      strongest = std::max(strongest, rule("difficulty." + name));
+  }
+  return std::max(rule("least_difficulty"), strongest * std::pow(powerOfUnits(player), growth));
 }
 
 static Record enterDungeon(const Request& request) {

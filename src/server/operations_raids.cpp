@@ -1,5 +1,6 @@
 // Raids: a player robs another one, who needn't be there.
 #include <algorithm>
+#include <cstdlib>
 #include <nlohmann/json.hpp>
 
 #include "core/duel_signature.h"
@@ -107,16 +108,29 @@ static Player victim(Game& game, const std::string& id) {
   return {game.rules, id, std::move(record), game.clock.unixTime()};
 }
 
-// Who never logs in has the player's own cards, some of them a level higher.
-static void arm(Record& victim, const Record& me, Game& game, std::uint32_t chance) {
+// In percent: how many more cards of his next victims are better than his own. Who wins meets better ones,
+// who loses weaker ones, so that everybody wins some two of three.
+static constexpr char edge[] = "raid_edge";
+
+static void noteEdge(Player& player, bool victory) {
+  Record& value = player.record[edge];
+  value = std::clamp(runtime::toInteger(value) + (victory ? 5 : -10), -60, 20);
+}
+
+// Who never logs in has the player's own cards, but that many of them are a level higher; below 0: lower.
+static void arm(Record& victim, const Record& me, Game& game, int percent) {
   victim["league"] = me["league"];
   victim["units"] = me["units"];
   victim["grinds"] = me["grinds"];
   for (const std::string& card : game.rules.items.unit_cards) {
     const auto* kind = game.rules.items.find<lobby::InventoryUnitCardSKU>(card);
-    if (kind->tierless() || game.pick(100) >= chance) continue;
+    if (kind->tierless() || static_cast<int>(game.pick(100)) >= std::abs(percent)) continue;
     const std::uint32_t level = toUnsigned(member(me["grinds"], card));
-    if (level < lobby::cardMaxLevel(game.rules.variables, *kind)) victim["grinds"][card] = level + 1;
+    if (percent > 0 && level < lobby::sacrificedMaxLevel(game.rules.variables)) {
+      victim["grinds"][card] = level + 1;
+    } else if (percent < 0 && level > 0) {
+      victim["grinds"][card] = level - 1;
+    }
   }
 }
 
@@ -147,7 +161,9 @@ static Record searchRaid(const Request& request) {
   std::ranges::sort(victims, {}, [](const Record& victim) { return toUnsigned(victim["rating"]); });
   for (std::size_t slot = 0; slot < victims.size(); ++slot) {
     if (toText(victims[slot]["qvuid"]).find("@~") == std::string::npos) continue;
-    arm(victims[slot], me, game, toUnsigned(game.rules.of("rules.raid_stand_ins").at(slot)));
+    arm(victims[slot], me, game,
+        runtime::toInteger(game.rules.of("rules.raid_stand_ins").at(slot)) +
+            runtime::toInteger(member(player.record, edge)));
   }
   player.record["raid"] = {{"victims", Record::array()}};
   for (const Record& victim : victims) player.record["raid"]["victims"].push_back(victim["qvuid"]);
@@ -191,6 +207,7 @@ static Record endRaid(const Request& request) {
       lobby::ServerVariables::at(player.rules.variables.REWARD_RAID, toUnsigned(raid["slot"]));
   const std::uint32_t coins = victory ? player.earn("softcurrency", loot) : 0;
   Record answer = {{"softcurrency_gain", coins}, {"softcurrency", player.total("softcurrency")}};
+  noteEdge(player, victory);
   player.count("raids_made");
   if (Record quest = player.progress("daily_raids"); !quest.is_null())
     answer["quest_update"] = std::move(quest);

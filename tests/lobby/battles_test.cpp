@@ -452,15 +452,16 @@ TEST_F(LobbyFixture, membersOfAClanEnterTheDungeon) {
   EXPECT_TRUE(until([&] { return !client.gui.displayList.container().visible; }));
   EXPECT_EQ(user.hardCurrency(), emeralds - client.session->server_vars.DUNGEON_PRICE);
   const Record run = server->database.find(server::Database::Table::players, user.qvuid()).value()["dungeon"];
-  const double factor = runtime::toNumber(rules->of("rules.dungeon.difficulty"));
-  EXPECT_NEAR(run["difficulty"], factor * std::sqrt(health), 1e-9) << "the server has counted the same units";
+  const double factor = runtime::toNumber(rules->of("rules.dungeon.difficulty.air"));  // whom he has hired
+  EXPECT_NEAR(run["difficulty"], factor * std::pow(health, 0.45), 1e-9)
+      << "the server has counted the same units";
 }
 
 // What a hero brings back waits until the server answers again.
 TEST_F(LobbyFixture, spoilsOfTheDungeonOutlastALostConnection) {
   newPlayersAre = "rich";
   restartServerWith(
-      [](Record& settings) { settings["rules"]["dungeon"]["difficulty"] = 10; });  // a short run
+      [](Record& settings) { settings["rules"]["dungeon"]["least_difficulty"] = 300; });  // a short run
   Device& device = start("ruth");
   ASSERT_TRUE(until([&] { return device.isIn(); }));
   Client& client = *device.client;

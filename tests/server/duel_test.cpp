@@ -603,6 +603,10 @@ TEST_F(DuelTest, GivesTheComputerCardsLikeThePlayers) {
       }
     }
     EXPECT_THAT(units, ElementsAre(testing::Pair(1, 16), testing::Pair(2, 3), testing::Pair(3, 1)));
+    for (const Record& id : computer["skilled_units"]) {
+      EXPECT_EQ(rules().items.find<lobby::InventoryCardSKU>(id.get<std::string>())->tier, 3u)
+          << id << ": his general alone has a skill";
+    }
     EXPECT_EQ(battle["se@anna"]["hp"], computer["hp"].get<int>() + 1) << "what he has bought is his alone";
     begins.insert(first());
     EXPECT_NE(computer["avatar"], battle["se@anna"]["avatar"]);

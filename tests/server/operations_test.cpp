@@ -289,7 +289,7 @@ TEST_F(OperationsTest, ArmTheServersMembersLikeWhoeverRaidsThem) {
     user["rating"] = 1200;
     user["league"] = 2;
     user["inv_items"]["items"]["c_red_exorcist"] = {{"N", 1}, {"L", 2}};
-    user["inv_items"]["items"]["c_red_musketer"] = {{"N", 1}, {"L", 5}};
+    user["inv_items"]["items"]["c_red_musketer"] = {{"N", 1}, {"L", 8}};
   });
   int higher[3] = {};
   for (int i = 0; i < 20; ++i) {
@@ -298,7 +298,7 @@ TEST_F(OperationsTest, ArmTheServersMembersLikeWhoeverRaidsThem) {
       const Record& victim = victims[slot];
       EXPECT_EQ(victim["league"], 2);
       EXPECT_EQ(victim["units"], Record({"c_red_exorcist"}));
-      EXPECT_EQ(victim["grinds"]["c_red_musketer"], 5) << "there is no higher level";
+      EXPECT_EQ(victim["grinds"]["c_red_musketer"], 8) << "there is no higher level";
       const int level = victim["grinds"]["c_red_exorcist"];
       EXPECT_TRUE(level == 2 || level == 3) << level;
       for (const auto& [card, its] : victim["grinds"].items()) higher[slot] += card != "c_red_musketer";
@@ -306,6 +306,24 @@ TEST_F(OperationsTest, ArmTheServersMembersLikeWhoeverRaidsThem) {
   }
   EXPECT_LT(higher[0], higher[1]);
   EXPECT_LT(higher[1], higher[2]);
+
+  for (int i = 0; i < 6; ++i) {  // who always loses meets weaker ones
+    edit("anna", [](Record& player) { player["user"]["raid_trials"] = 5; });
+    const Record victim = command(anna, "raid", "search_candidates")["candidates"][2];
+    const Record raid = command(anna, "raid", "choose_opponent", {{"index", 2}, {"qvuid", victim["qvuid"]}});
+    const std::string signature = core::calcSignature({false, false, raid["salt"]});
+    EXPECT_FALSE(isRefused(command(anna, "raid", "finish", {{"victory", false}, {"signature", signature}})));
+  }
+  int weaker = 0;
+  for (int i = 0; i < 20; ++i) {
+    const Record victims = command(anna, "raid", "search_candidates")["candidates"];
+    for (const Record& victim : victims) {
+      const int level = victim["grinds"]["c_red_exorcist"];
+      EXPECT_LE(level, 2);
+      weaker += level < 2;
+    }
+  }
+  EXPECT_GT(weaker, 0);
 }
 
 // Who loses could say that he has never heard of his raid.
