@@ -34,8 +34,9 @@ class Shopping {
       if (first == wishes.end() || first->price > life_.total("coins")) break;
       if (life_.ask(first->operation, first->request, first->purpose).is_null()) break;
     }
-    constexpr std::uint32_t reserve = 1200;
-    for (int i = 0; i < 3 && life_.total("coins") > reserve; ++i) buyBooster("booster_1");
+    constexpr std::uint32_t reserve = 1200, plenty = 50'000;
+    const int most = life_.total("coins") > plenty ? 10 : 3;
+    for (int i = 0; i < most && life_.total("coins") > reserve; ++i) buyBooster("booster_1");
   }
 
   void spendEmeralds() {
@@ -96,23 +97,21 @@ class Shopping {
   }
 
  private:
-  // Beyond the forge's highest level: of two like cards one rises, and the other begins anew.
+  // Beyond the forge's highest level: of two like cards one rises, and the other begins anew. A clan's altar
+  // doesn't take all elements.
   void visitAltar() {
     const std::vector<std::string> best = life_.bestUnits(true);
-    const Record pair = life_.look([&](const Player& player) -> Record {
-      for (const std::string& id : best) {
-        const auto& kind = *items_.find<lobby::InventoryUnitCardSKU>(id);
-        const std::uint32_t level = player.itemNumber(id, "L");
-        if (kind.tierless() || level < lobby::cardMaxLevel(variables_, kind)) continue;
-        for (const std::string& other : items_.cards_by_tier[kind.tier].units) {
-          const bool isLike = items_.find<lobby::InventoryCardSKU>(other)->subtier == kind.subtier;
-          if (other != id && isLike && player.itemNumber(other, "L") == level)
-            return {{"id", id}, {"victim_id", other}};
-        }
-      }
-      return nullptr;
-    });
-    if (!pair.is_null()) life_.ask("card: sacrifice", pair, "altar");
+    const auto offer = [&](const std::string& id) {
+      const auto& kind = *items_.find<lobby::InventoryUnitCardSKU>(id);
+      if (kind.tierless() || life_.level(id) <= lobby::cardMaxLevel(variables_, kind)) return false;
+      return std::ranges::any_of(items_.cards_by_tier[kind.tier].units, [&](const std::string& other) {
+        return other != id && life_.level(other) == life_.level(id) &&
+               !life_.ask("card: sacrifice", {{"id", id}, {"victim_id", other}}, "altar").is_null();
+      });
+    };
+    for (const std::string& id : best) {
+      if (offer(id)) return;
+    }
   }
 
   std::vector<Wish> buildings() {
