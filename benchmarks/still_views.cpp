@@ -1,7 +1,10 @@
-// What a view costs while the player only looks at it: the processor's time and the frames drawn, for each
-// second of play.
+// What a view costs while the player only looks at it, and while he moves something: the processor's time and
+// the frames drawn, for each second of play, and what a frame paints on average and at most. That is counted
+// in screens, so that a picture over all others makes it 1 more.
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
+#include <cmath>
 #include <ctime>
 #include <filesystem>
 #include <functional>
@@ -13,6 +16,7 @@
 #include "lobby/battles/trials.h"
 #include "lobby/client.h"
 #include "lobby/navigator.h"
+#include "painted_pixels.h"
 #include "runtime/keys.h"
 #include "server/game_server.h"
 #include "tests/folders.h"
@@ -28,7 +32,7 @@ double processorTime() {
 }
 
 struct Game {
-  Game() {
+  Game(int width, int height) : width(width), height(height) {
     clock->startedAt = systemClock.unixTime();
     while (!application.isReady) turn();
     play(2);
@@ -38,6 +42,7 @@ struct Game {
   ~Game() { std::filesystem::remove_all(folder); }
 
   void turn() {
+    if (hand) hand(*this);
     server.turn(0);
     application.turn();
     clock->advance(1000 / application.frameRate);
@@ -46,29 +51,53 @@ struct Game {
     for (const double end = clock->milliseconds() + 1000 * seconds; clock->milliseconds() < end;) turn();
   }
 
+  const int width, height;
+  std::function<void(Game& game)> hand;  // what the player does in each turn
   const server::Rules rules{applicationFolder() / "assets"};
   runtime::SystemClock systemClock;
   runtime::Log log;
   server::GameServer server{rules, systemClock, log, {.port = 0, .like = "rich"}};
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
   runtime::Application application{{.display = runtime::Application::Display::offscreen,
+                                    .width = width,
+                                    .height = height,
                                     .clock = clock,
                                     .folder = applicationFolder(),
                                     .userFolder = folder}};
   lobby::Client client{application, {.server = server.address()}};
 };
 
-void look(benchmark::State& state, const std::function<void(lobby::Client& client)>& open,
-          double seconds = 5) {
-  Game game;
+void play(benchmark::State& state, const std::function<void(lobby::Client& client)>& open,
+          const std::function<void(Game& game)>& hand, double seconds) {
+  Game game(static_cast<int>(state.range(0)), static_cast<int>(state.range(1)));
   open(game.client);
   game.play(seconds);
+  game.hand = hand;
+  game.play(hand ? 1 : 0);
   const int before = game.application.framesDrawn();
   const double start = processorTime();
   for (auto _ : state) game.play(1);
   const auto rounds = static_cast<double>(state.iterations());
   state.counters["processor, ms"] = (processorTime() - start) / rounds;
   state.counters["frames"] = (game.application.framesDrawn() - before) / rounds;
+
+  double most = 0, all = 0;
+  const int counted = game.application.framesDrawn();
+  countsPixels = true;
+  for (const double end = game.clock->milliseconds() + 2000; game.clock->milliseconds() < end;) {
+    paintedPixels = 0;
+    game.turn();
+    all += paintedPixels;
+    most = std::max(most, paintedPixels);
+  }
+  countsPixels = false;
+  const double screen = double(game.width) * game.height;
+  state.counters["screens"] = all / screen / std::max(1, game.application.framesDrawn() - counted);
+  state.counters["at most"] = most / screen;
+}
+void look(benchmark::State& state, const std::function<void(lobby::Client& client)>& open,
+          double seconds = 5) {
+  play(state, open, {}, seconds);
 }
 
 // A duel on a middling board, in each land. The player has the first turn, and half an hour for it.
@@ -92,14 +121,32 @@ void choiceOfHero(lobby::Client& client) {
 }
 void worldMap(lobby::Client& client) { client.navigator.showWorldMap(false); }
 
-BENCHMARK_CAPTURE(look, home, [](lobby::Client&) {})->Iterations(5)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(look, worldMap, worldMap)->Iterations(5)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(look, worldMapUntouched, worldMap, 35)->Iterations(5)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(look, trial, trial, 30)->Iterations(5)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(look, battleOnEarth, battleIn("earth"), 30)->Iterations(5)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(look, battleOnWater, battleIn("water"), 30)->Iterations(5)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(look, battleInFire, battleIn("fire"), 30)->Iterations(5)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(look, battleInAir, battleIn("air"), 30)->Iterations(5)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(look, choiceOfHero, choiceOfHero, 30)->Iterations(5)->Unit(benchmark::kMillisecond);
+// To and fro, across most of the stage within a second
+void drag(Game& game) {
+  const double way = std::fmod(game.clock->milliseconds() / 1000, 2), share = std::abs(way - 1);
+  const runtime::Point place{game.width * (0.2 + 0.6 * share), game.height * (0.4 + 0.2 * share)};
+  runtime::Stage& stage = game.application.stage;
+  stage.touches().empty() ? stage.press(place) : stage.move(place);
+}
+// He thinks about his turn, and his hand isn't quiet.
+void hover(Game& game) { game.application.stage.move({game.width / 2., game.height * 0.1}); }
+
+void onTwoScreens(benchmark::internal::Benchmark* benchmark) {
+  benchmark->Args({1280, 720})->Args({2400, 1080})->Iterations(5)->Unit(benchmark::kMillisecond);
+}
+BENCHMARK_CAPTURE(look, home, [](lobby::Client&) {})->Apply(onTwoScreens);
+BENCHMARK_CAPTURE(look, worldMap, worldMap)->Apply(onTwoScreens);
+BENCHMARK_CAPTURE(look, worldMapUntouched, worldMap, 35)->Apply(onTwoScreens);
+BENCHMARK_CAPTURE(look, trial, trial, 30)->Apply(onTwoScreens);
+BENCHMARK_CAPTURE(look, battleOnEarth, battleIn("earth"), 30)->Apply(onTwoScreens);
+BENCHMARK_CAPTURE(look, battleOnWater, battleIn("water"), 30)->Apply(onTwoScreens);
+BENCHMARK_CAPTURE(look, battleInFire, battleIn("fire"), 30)->Apply(onTwoScreens);
+BENCHMARK_CAPTURE(look, battleInAir, battleIn("air"), 30)->Apply(onTwoScreens);
+BENCHMARK_CAPTURE(look, choiceOfHero, choiceOfHero, 30)->Apply(onTwoScreens);
+BENCHMARK_CAPTURE(play, worldMapDragged, worldMap, drag, 5)->Apply(onTwoScreens);
+BENCHMARK_CAPTURE(play, battleOnEarth, battleIn("earth"), hover, 10)->Apply(onTwoScreens);
+BENCHMARK_CAPTURE(play, battleOnWater, battleIn("water"), hover, 10)->Apply(onTwoScreens);
+BENCHMARK_CAPTURE(play, battleInFire, battleIn("fire"), hover, 10)->Apply(onTwoScreens);
+BENCHMARK_CAPTURE(play, battleInAir, battleIn("air"), hover, 10)->Apply(onTwoScreens);
 
 }  // namespace
