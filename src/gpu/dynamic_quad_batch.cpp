@@ -27,6 +27,13 @@ void DynamicQuadBatch::appendTransformedQuad(const BakedAtlasElement& sprite, co
   append(box.right(), box.y, texture.right(), texture.y);
 }
 
+runtime::Rectangle DynamicQuadBatch::bounds() const {
+  if (vertices_.empty()) return {};
+  const auto [left, right] = std::ranges::minmax(vertices_, {}, &Vertex::x);
+  const auto [top, bottom] = std::ranges::minmax(vertices_, {}, &Vertex::y);
+  return {left.x, top.y, right.x - left.x, bottom.y - top.y};
+}
+
 void DynamicQuadBatch::reserve(std::size_t quads) {
   if (vertexBuffer_ && vertexBuffer_->elementsNumber() >= 4 * quads) return;
   ASSERT(quads <= mostQuads, "too many pictures in one batch");

@@ -16,17 +16,12 @@ class DynamicQuadBatch {
     float x, y, z = 1, w = 1;
     std::uint32_t diffuse, specular;  // red, green, blue, alpha in memory
     float u, v, u2 = 0, v2 = 0;
-    bool operator==(const Vertex&) const = default;
   };
   static constexpr std::uint32_t white = ~0u;
 
   explicit DynamicQuadBatch(ManagedContext3D& context) : context_(context) {}
 
-  void clear() {
-    std::swap(vertices_, before_);
-    vertices_.clear();
-  }
-  bool changed() const { return vertices_ != before_; }  // since it was cleared
+  void clear() { vertices_.clear(); }
   void appendQuad(const BakedAtlasElement& sprite, runtime::Point place, std::uint32_t diffuse = white,
                   std::uint32_t specular = white) {
     appendTransformedQuad(sprite, {1, 0, 0, 1, place.x, place.y}, diffuse, specular);
@@ -36,12 +31,13 @@ class DynamicQuadBatch {
   void drawTriangles();  // in the order in which they were appended
 
   std::span<const Vertex> vertices() const { return vertices_; }
+  runtime::Rectangle bounds() const;
 
  private:
   void reserve(std::size_t quads);
 
   ManagedContext3D& context_;
-  std::vector<Vertex> vertices_, before_;
+  std::vector<Vertex> vertices_;
   std::unique_ptr<ManagedVertexBuffer> vertexBuffer_;
   std::unique_ptr<ManagedIndexBuffer> indexBuffer_;
 };

@@ -119,18 +119,8 @@ void ManagedContext3D::Clear(unsigned selector, runtime::Rgb color, float depth,
   }
   glBindFramebuffer(GL_FRAMEBUFFER, target);
   glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER, depth_);
-
-  // The stage has been drawn since, with a state of its own.
-  sent_.reset();
-  bound_ = {};
-  program_ = 0;
-  linked_ = {};
-  glBindVertexArray(vertexArray_);
-  for (int stage = 0; stage < 2; ++stage)
-    glBindBufferBase(GL_UNIFORM_BUFFER, stage, (stage ? pixel_ : vertex_).buffer);
-  glViewport(0, 0, width_, height_);
+  forget();
   glDisable(GL_SCISSOR_TEST);
-  glColorMask(true, true, true, true);
   glDepthMask(true);
   glStencilMask(255);
   const runtime::Color channels(selector & COLOR ? color : 0);
@@ -141,6 +131,19 @@ void ManagedContext3D::Clear(unsigned selector, runtime::Rgb color, float depth,
           (selector & STENCIL ? GL_STENCIL_BUFFER_BIT : 0));
 }
 
+// The stage has been drawn since, with a state of its own.
+void ManagedContext3D::forget() {
+  sent_.reset();
+  bound_ = {};
+  program_ = 0;
+  linked_ = {};
+  glBindVertexArray(vertexArray_);
+  for (int stage = 0; stage < 2; ++stage)
+    glBindBufferBase(GL_UNIFORM_BUFFER, stage, (stage ? pixel_ : vertex_).buffer);
+  glViewport(0, 0, width_, height_);
+  glColorMask(true, true, true, true);
+}
+
 void ManagedContext3D::Present() {
   if (!makeCurrent()) return;
   if (options_.antialiasing) {
@@ -148,7 +151,25 @@ void ManagedContext3D::Present() {
     glBlitFramebuffer(0, 0, width_, height_, 0, 0, width_, height_, GL_COLOR_BUFFER_BIT, GL_NEAREST);
   }
   std::swap(drawn_, shown_);
-  application_.window()->setBackdrop(shown_.texture);
+  Scroll(0, 0);
+}
+
+void ManagedContext3D::ClearPart(Target target, const runtime::Frame::Box& part, runtime::Rgb color) {
+  ASSERT(!options_.antialiasing && !options_.depthstencil, "only flat pictures are drawn in parts");
+  if (!application_.window()) return;
+  if (!makeCurrent()) recover();
+  resize();
+  glBindFramebuffer(GL_FRAMEBUFFER, (target == Target::shown ? shown_ : drawn_).frameBuffer);
+  forget();
+  glEnable(GL_SCISSOR_TEST);
+  glScissor(part.left, part.top, part.right - part.left, part.bottom - part.top);
+  const runtime::Color channels(color);
+  glClearColor(channels.red, channels.green, channels.blue, 1);
+  glClear(GL_COLOR_BUFFER_BIT);
+}
+
+void ManagedContext3D::Scroll(int left, int top) {
+  if (makeCurrent()) application_.window()->setBackdrop(shown_.texture, left, top);
 }
 
 // Drawing

@@ -15,6 +15,7 @@
 #include "gpu/render_state.h"
 #include "gpu/shader_package.h"
 #include "runtime/application.h"
+#include "runtime/frame.h"
 #include "runtime/graphics.h"
 #include "runtime/window.h"
 
@@ -39,6 +40,13 @@ class ManagedContext3D {
   enum ClearMask : unsigned { COLOR = 1, DEPTH = 2, STENCIL = 4, ALL = 7 };
   void Clear(unsigned selector = ALL, runtime::Rgb color = 0, float depth = 1, int stencil = 0);
   void Present();
+
+  // In place of Clear: a part of the frame alone is drawn anew, or of the one that is shown. Without Present
+  // the frame goes on another time. Nothing is left of either if the device was lost or the stage's size
+  // changed.
+  enum class Target { next, shown };
+  void ClearPart(Target target, const runtime::Frame::Box& part, runtime::Rgb color);
+  void Scroll(int left, int top);  // what is shown, see Window::setBackdrop
 
   // What the next draw goes by. All of it stays until it is changed.
   RenderState state;
@@ -72,6 +80,7 @@ class ManagedContext3D {
   bool makeCurrent() const;  // false: there is no device, or not yet a new one
   void makeDevice();
   void recover();
+  void forget();
   void resize();
   void freeTargets();
   void select(Stage& stage, ShaderSourcePtr source);

@@ -87,12 +87,17 @@ bool Canvas::collect(const DisplayObject& root, const Matrix& place, int width, 
 void Canvas::fill(const Ground& ground, int width, int height) {
   const TexturePages::Place& white = pages_.find(*white_);
   const auto part = ground.texture ? std::array<float, 4>{0, 0, 1, 1} : white.part({0.5, 0.5, 0, 0});
-  Quad quad = makeQuad({}, {0, 0, double(width), double(height)}, part, ground.version);
-  for (Frame::Corner& corner : quad) {
-    corner.red = ground.color.red, corner.green = ground.color.green, corner.blue = ground.color.blue;
-  }
   now_.open({.blend = Batch::opaque, .page = {ground.texture ? ground.texture : white.page, Page::sharp}});
-  now_.add(quad);
+  for (const int x : {-ground.left, width - ground.left}) {
+    for (const int y : {-ground.top, height - ground.top}) {
+      if (x >= width || y >= height) continue;
+      Quad quad = makeQuad({}, {double(x), double(y), double(width), double(height)}, part, ground.version);
+      for (Frame::Corner& corner : quad) {
+        corner.red = ground.color.red, corner.green = ground.color.green, corner.blue = ground.color.blue;
+      }
+      now_.add(quad);
+    }
+  }
 }
 
 void Canvas::draw(const DisplayObject& child) {

@@ -33,8 +33,9 @@ class Canvas {
   // Fills the target beneath everything else: a colour, or a texture as large as the target.
   struct Ground {
     Color color;
-    unsigned texture = 0;  // 0: none
-    int version = 0;       // of what the texture shows
+    unsigned texture = 0;   // 0: none
+    int version = 0;        // of what the texture shows
+    int left = 0, top = 0;  // the texture's place in the target's corner; it goes on from its other end
   };
 
   explicit Canvas(TexturePages& pages);

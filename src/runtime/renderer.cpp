@@ -191,14 +191,12 @@ PicturePtr Renderer::draw(const DisplayObject& object, int width, int height, co
   return picture;
 }
 
-void Renderer::setBackdrop(unsigned texture) {
-  backdrop_ = texture;
-  ++backdropVersion_;
+void Renderer::setBackdrop(unsigned texture, int left, int top) {
+  backdrop_ = {{}, texture, backdrop_.version + 1, left, top};
 }
 
 Canvas::Ground Renderer::groundOf(const Stage& stage) const {
-  if (backdrop_) return {{}, backdrop_, backdropVersion_};
-  return {Color(stage.clearColor)};
+  return backdrop_.texture ? backdrop_ : Canvas::Ground{Color(stage.clearColor)};
 }
 
 // Painting

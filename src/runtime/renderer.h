@@ -27,8 +27,7 @@ class Renderer {
   // An object's content as a picture. `place` leads from its own space to the picture.
   PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place);
   void redraw() { isLost_ = true; }  // next time in any case: the window has lost its content
-  // From now on this texture fills the stage beneath its tree; 0: none. What it shows has changed.
-  void setBackdrop(unsigned texture);
+  void setBackdrop(unsigned texture, int left, int top);  // see Window
 
  private:
   struct Program {
@@ -60,8 +59,7 @@ class Renderer {
   bool isLost_ = false;   // what the window showed
   int unlike_ = 0;        // so many frames aren't compared with the last one, since most of it changes
   int width_ = 0, height_ = 0;
-  unsigned backdrop_ = 0;
-  int backdropVersion_ = 0;
+  Canvas::Ground backdrop_;
 
   // Each is made when it is first needed: drivers take their time.
   enum { quads, recolored, displacement, blur, numPrograms };

@@ -286,9 +286,9 @@ PicturePtr Window::draw(const DisplayObject& object, int width, int height, cons
   return surface_->renderer->draw(object, width, height, place);
 }
 
-void Window::setBackdrop(unsigned texture) {
+void Window::setBackdrop(unsigned texture, int left, int top) {
   surface_->makeCurrent();
-  surface_->renderer->setBackdrop(texture);
+  surface_->renderer->setBackdrop(texture, left, top);
 }
 
 void Window::makeCurrent() { surface_->makeCurrent(); }

@@ -27,9 +27,10 @@ class Window {
   // Bytes for pictures that the stage shows or has shown. Where they take more, those that weren't shown for
   // some seconds are decoded again when they come back.
   std::size_t pictureMemory = 56 << 20;
-  // A texture of this window's OpenGL context, which fills the stage beneath its tree from now on; 0: none.
-  // To be called again whenever it shows something new.
-  void setBackdrop(unsigned texture);
+  // A texture of this window's OpenGL context, as large as the stage, which it fills beneath its tree from
+  // now on; 0: none. The stage's corner shows this place of it, and it goes on from its other end. To be
+  // called again whenever it shows something new.
+  void setBackdrop(unsigned texture, int left = 0, int top = 0);
   void makeCurrent();  // for whoever else draws in the context
 
   // A phone may take the context away with all that lies in it, and give a new one.

@@ -156,6 +156,34 @@ TEST_F(MapView, showsTheSameAfterTheDeviceIsLost) {
   EXPECT_TRUE(picture() == before);
 }
 
+// While it is dragged, most of the picture stays, and clouds move less often.
+TEST_F(MapView, showsTheSameAfterADragAsIfPaintedThere) {
+  open(CustomObject{{33, 32}, 2});
+  application.stage.press({400, 300});
+  turn();
+  for (const Point& point : std::vector<Point>{
+           {393, 311}, {390, 311}, {150, 20}, {790, 590}, {5, 580}, {700, 10}, {20, 400}, {420, 250}}) {
+    pass(0.03);
+    move(point);
+    map->discoverTile(31, 32);
+    widget->update();
+  }
+  for (int i = 0; i < 2; ++i) {  // the picture that has been begun, and one of now
+    pass(1);
+    widget->update();
+  }
+  const auto dragged = picture();
+  application.window()->loseDevice();  // all has to be painted anew
+  const auto anew = picture();
+  int most = 0;
+  for (std::size_t i = 0; i < anew.size(); ++i) {
+    for (const int shift : {0, 8, 16}) {
+      most = std::max(most, std::abs(int(anew[i] >> shift & 255) - int(dragged[i] >> shift & 255)));
+    }
+  }
+  EXPECT_LE(most, 3) << "but for rounding";
+}
+
 TEST_F(MapView, remembersPlaceAndLuckAndNothingElse) {
   for (int visit = 0; visit < 10; ++visit) {
     open();

@@ -1,5 +1,7 @@
 #include "lobby/worldmap/hex_map_renderer.h"
 
+#include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "core/colors.h"
@@ -8,6 +10,8 @@
 namespace lobby {
 
 namespace {
+
+using Box = runtime::Frame::Box;
 
 // What the shaders are asked for by
 constexpr std::uint32_t entry = 3584231070, useDiffuse = 1;
@@ -24,6 +28,19 @@ constexpr gpu::RenderState ScreenspaceStateShader = [] {
   return state;
 }();
 
+// The multiple of the size at or before the place
+int firstBefore(int place, int size) { return place - (place % size + size) % size; }
+
+bool isEmpty(const Box& box) { return box.left >= box.right || box.top >= box.bottom; }
+Box shared(const Box& one, const Box& other) {
+  return {std::max(one.left, other.left), std::max(one.top, other.top), std::min(one.right, other.right),
+          std::min(one.bottom, other.bottom)};
+}
+Box around(const Box& one, const Box& other) {
+  return {std::min(one.left, other.left), std::min(one.top, other.top), std::max(one.right, other.right),
+          std::max(one.bottom, other.bottom)};
+}
+
 }  // namespace
 
 HexMapRenderer::Shader::Shader(std::string package, Profile profile, gpu::UniformBinding wanted)
@@ -39,7 +56,7 @@ HexMapRenderer::HexMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewpor
       vertex_(asset("screenspace.vs"), gpu::PreShader3D::PROFILE_VP, mproj),
       pixel_(asset("screenspace.ps"), gpu::PreShader3D::PROFILE_FP, tex1_sampler),
       atlas_(loadAtlas("atlas")) {
-  clock_.setGametime(gui.loop.clock.now());
+  turned_ = time_ = gui.loop.clock.now();
   constexpr double frameSize = 234;
   for (std::uint32_t setting = 0; setting < tiles_.size(); ++setting) {
     for (const Tile& tile : tilesOf(setting)) {
@@ -74,31 +91,96 @@ void HexMapRenderer::render(bool moves) {
     if (!arriving_.back()->fillMore(atOnce)) return;
     arriving_.pop_back();
   }
-  const double now = gui_.loop.clock.now();
-  if (!moves) rested_ = now - clock_.now();
-  clock_.setGametime(now - rested_);
-  ground_.clear();
-  fill();
-  const runtime::Rectangle shown = viewport_.shown();
-  const bool moved = std::exchange(shown_, shown) != shown;
-  if (!moved && !ground_.changed() && !changed() && !context_.isLost()) return;
-  context_.Clear(gpu::ManagedContext3D::ALL, 0x008000);
-  context_.SetVertexShader(vertex_.source);
-  context_.SetPixelShader(pixel_.source);
-  context_.state = ScreenspaceStateShader;
-  project(Space::world);
-  draw(ground_);
-  drawLayers();
-  context_.Present();
+  const double now = gui_.loop.clock.now(), passed = now - std::exchange(turned_, now);
+  if (moves) time_ += passed;
+  const runtime::Stage& stage = gui_.application.stage;
+  const Size size{stage.stageWidth(), stage.stageHeight(), viewport_.scale()};
+  const bool fits = std::exchange(size_, size) == size && is_shown_ && !context_.isLost();
+  const bool isNew = changed() || !fits || isEmpty(shared(seen(), shown_.painted));
+  if (isNew) origin_ = viewport_.toWorld({0, 0});
+  const Box seen = this->seen();
+  if (isNew || (!next_ && time_ != shown_.time)) {
+    next_ = {time_, {seen.left, seen.top, seen.right, seen.top}};
+  }
+  // A little less than a turn of the loop takes at rest. A drag hides that clouds move less often.
+  const double pace = seen == shown_.painted ? 0.09 : 0.15;
+  const bool isRenewed = next_ && paintNext(isNew ? 1 : passed / pace);
+  if (isRenewed || seen != shown_.painted) follow(seen, isRenewed);
   is_shown_ = true;
 }
 
-void HexMapRenderer::project(Space space) {
-  const runtime::Stage& stage = gui_.application.stage;
-  const runtime::Rectangle shown =
-      space == Space::world
-          ? viewport_.shown()
-          : runtime::Rectangle{0, 0, double(stage.stageWidth()), double(stage.stageHeight())};
+HexMapRenderer::Box HexMapRenderer::seen() const {
+  const runtime::Point corner = (viewport_.toWorld({0, 0}) - origin_) * size_.scale;
+  const int left = static_cast<int>(std::lround(corner.x)), top = static_cast<int>(std::lround(corner.y));
+  return {left, top, left + size_.width, top + size_.height};
+}
+
+// From above to below, so much of it; true: it is complete, and takes the place of the last one.
+bool HexMapRenderer::paintNext(double share) {
+  Box& painted = next_->painted;
+  const int left = size_.height - (painted.bottom - painted.top),
+            rows = std::clamp(static_cast<int>(std::ceil(share * size_.height)), 1, left);
+  paint(*next_, {painted.left, painted.bottom, painted.right, painted.bottom + rows});
+  painted.bottom += rows;
+  if (rows < left) return false;
+  shown_ = *next_;
+  next_.reset();
+  context_.Present();
+  return true;
+}
+
+void HexMapRenderer::follow(const Box& seen, bool isRenewed) {
+  const Box had = std::exchange(shown_.painted, seen);
+  const runtime::Rectangle place = fillOverlay();
+  const Box overlay{seen.left + int(std::floor(place.x)), seen.top + int(std::floor(place.y)),
+                    seen.left + int(std::ceil(place.right())), seen.top + int(std::ceil(place.bottom()))};
+  const Box before = std::exchange(overlay_, overlay);
+
+  // Beside what stays, then above and below it
+  const Box stays = shared(seen, had);
+  paint(shown_, {seen.left, seen.top, std::min(seen.right, had.left), seen.bottom});
+  paint(shown_, {std::max(seen.left, had.right), seen.top, seen.right, seen.bottom});
+  paint(shown_, {stays.left, seen.top, stays.right, std::min(seen.bottom, had.top)});
+  paint(shown_, {stays.left, std::max(seen.top, had.bottom), stays.right, seen.bottom});
+  paint(shown_, shared(seen, isRenewed ? overlay : around(before, overlay)));
+  context_.Scroll(seen.left - firstBefore(seen.left, size_.width),
+                  seen.top - firstBefore(seen.top, size_.height));
+}
+
+void HexMapRenderer::paint(const Picture& picture, const Box& part) {
+  if (isEmpty(part)) return;
+  const auto onMap = [this](int left, int top, int width, int height) {
+    return runtime::Rectangle{origin_.x + left / size_.scale, origin_.y + top / size_.scale,
+                              width / size_.scale, height / size_.scale};
+  };
+  clock_.setGametime(picture.time);
+  area_ = onMap(part.left, part.top, part.right - part.left, part.bottom - part.top);
+  ground_.clear();
+  fill();
+  using enum gpu::ManagedContext3D::Target;
+  const bool isShown = &picture == &shown_;
+  for (int top = firstBefore(part.top, size_.height); top < part.bottom; top += size_.height) {
+    for (int left = firstBefore(part.left, size_.width); left < part.right; left += size_.width) {
+      context_.ClearPart(
+          isShown ? shown : next,
+          {std::max(part.left - left, 0), std::max(part.top - top, 0),
+           std::min(part.right - left, size_.width), std::min(part.bottom - top, size_.height)},
+          0x008000);
+      context_.SetVertexShader(vertex_.source);
+      context_.SetPixelShader(pixel_.source);
+      context_.state = ScreenspaceStateShader;
+      project(onMap(left, top, size_.width, size_.height));
+      draw(ground_);
+      drawLayers();
+      if (!isShown) continue;
+      project({double(left - picture.painted.left), double(top - picture.painted.top), double(size_.width),
+               double(size_.height)});
+      drawOverlay();
+    }
+  }
+}
+
+void HexMapRenderer::project(const runtime::Rectangle& shown) {
   const gpu::Register rows[]{{float(2 / shown.width), 0, float(-2 * shown.x / shown.width - 1)},
                              {0, float(-2 / shown.height), float(2 * shown.y / shown.height + 1)}};
   if (vertex_.parameter.active) context_.SetShaderConstants(true, vertex_.parameter.index, rows);

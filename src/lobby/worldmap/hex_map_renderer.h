@@ -1,7 +1,12 @@
 // Draws a map of hexagons beneath the stage: its land, and whatever stands on it in layers of quads.
+//
+// Clouds over clouds take long to paint. So the map is painted ten times a second, bit by bit, and its last
+// picture follows a drag meanwhile: what comes into view is painted over what has left it, so that the
+// picture goes on from its other end.
 #pragma once
 
 #include <array>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -18,7 +23,7 @@ class HexMapRenderer {
   HexMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewport& viewport);
   virtual ~HexMapRenderer() = default;
 
-  void render(bool moves);  // a frame, if it differs from the last one; clouds and lights may rest
+  void render(bool moves);                    // what differs from the last frame; clouds and lights may rest
   bool isShown() const { return is_shown_; }  // its pictures arrive over several frames
 
  protected:
@@ -31,19 +36,20 @@ class HexMapRenderer {
   }
   gpu::TextureAtlas loadAtlas(const std::string& name);  // from assets/worldmap/
 
-  virtual void fill() = 0;                       // its layers, cell by cell
-  virtual bool changed() const { return true; }  // and not the land alone
-  virtual void drawLayers() = 0;                 // the land is drawn already
-  // Calls (column, row, cell, its middle) for what is in view, so that nearer cells come later. Beyond the
-  // map there is a calm that has no state; its cell is given as none.
+  virtual bool changed() { return true; }  // since the last frame, apart from clouds and lights
+  virtual void fill() = 0;                 // its layers, cell by cell
+  virtual void drawLayers() = 0;           // the land is drawn already
+  // What stays in its place on the stage: where that is, and all of it
+  virtual runtime::Rectangle fillOverlay() { return {}; }
+  virtual void drawOverlay() {}
+  // Calls (column, row, cell, its middle) for whatever may be seen in the area that is painted, so that
+  // nearer cells come later. Beyond the map there is a calm that has no state; its cell is given as none.
   template <class Call>
   void forEachCell(Call&& call) const;
   Color tintOfOpenCells() const;  // breathes, so that one sees where to tap
   void appendGround(const core::Cell* cell, runtime::Point center, Color tint);
   void appendOnGround(const Sprite& sprite, runtime::Point place) { ground_.appendQuad(sprite, place); }
 
-  enum class Space { world, stage };
-  void project(Space space);
   void draw(gpu::DynamicQuadBatch& batch, const gpu::TexturePtr& texture);
   void draw(gpu::DynamicQuadBatch& batch) { draw(batch, atlas_.texture); }
 
@@ -60,7 +66,23 @@ class HexMapRenderer {
     gpu::UniformBinding parameter;
     gpu::ShaderSourcePtr source;
   };
+  using Box = runtime::Frame::Box;  // in pixels from the origin
+  struct Size {
+    int width, height;  // of the stage
+    double scale;       // pixels for each unit of the world
+    bool operator==(const Size&) const = default;
+  };
+  struct Picture {
+    double time;  // of clouds and lights
+    Box painted;
+  };
+
   std::string asset(const std::string& name) const;
+  Box seen() const;
+  bool paintNext(double share);
+  void follow(const Box& seen, bool isRenewed);
+  void paint(const Picture& picture, const Box& part);
+  void project(const runtime::Rectangle& shown);
 
   Shader vertex_, pixel_;
   bool opens_ = true, is_shown_ = false;
@@ -68,16 +90,22 @@ class HexMapRenderer {
   const gpu::TextureAtlas atlas_;
   std::array<std::vector<Sprite>, core::Cell::SETTING_NUM> tiles_;
   gpu::DynamicQuadBatch ground_{context_};
-  runtime::Rectangle shown_;  // of the map, in the last frame
-  double rested_ = 0;         // seconds
+
+  runtime::Point origin_;  // of the world
+  Size size_{};
+  Picture shown_{};
+  std::optional<Picture> next_;
+  Box overlay_{};            // in the picture that is shown
+  runtime::Rectangle area_;  // of the world, which is painted now
+  double turned_, time_;     // the last frame's, and that of clouds and lights
 };
 
 template <class Call>
 void HexMapRenderer::forEachCell(Call&& call) const {
-  const runtime::Rectangle shown = viewport_.shown();
-  const core::OffsetCoord first = cellAt({shown.x, shown.y}), last = cellAt({shown.right(), shown.bottom()});
-  const int left = first.col - 2, right = last.col + 2;
-  for (int row = first.row - 2; row <= last.row + 2; ++row) {
+  const core::OffsetCoord first = cellAt({area_.x, area_.y}), last = cellAt({area_.right(), area_.bottom()});
+  constexpr int reach = 3;  // of the widest clouds
+  const int left = first.col - reach, right = last.col + reach;
+  for (int row = first.row - reach; row <= last.row + reach; ++row) {
     // Odd columns lie half a cell nearer.
     for (const int odd : {0, 1}) {
       for (int col = left + ((left ^ odd) & 1); col <= right; col += 2) {

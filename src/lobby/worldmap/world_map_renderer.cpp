@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "core/colors.h"
 #include "lobby/rules/enums.h"
@@ -68,7 +69,7 @@ WorldMapRenderer::WorldMapRenderer(gui::Gui& gui, const WorldMap& map, const Vie
 }
 
 void WorldMapRenderer::fill() {
-  for (auto* batch : {&sunglows_, &items_, &finds_, &objects_, &shadows_, &cloud_tiles_, &marks_, &compass_})
+  for (auto* batch : {&sunglows_, &items_, &finds_, &objects_, &shadows_, &cloud_tiles_, &marks_})
     batch->clear();
   const Color white = gpu::DynamicQuadBatch::white;
   // By state. A boss's shadow leaves the land its colour.
@@ -79,13 +80,14 @@ void WorldMapRenderer::fill() {
     if (cell) fillCell(*cell, col, row, center);
   });
   if (object_ && goblin_) objects_.appendQuad(goblin_->currentFrame(), centerOf(object_->cell));
-  fillCompass();
 }
 
-bool WorldMapRenderer::changed() const {
-  return std::ranges::any_of(std::initializer_list{&sunglows_, &items_, &finds_, &objects_, &shadows_,
-                                                   &cloud_tiles_, &marks_, &compass_},
-                             &gpu::DynamicQuadBatch::changed);
+bool WorldMapRenderer::changed() {
+  const auto cells = map_.full_storage();
+  const bool has_object = object_.has_value();
+  if (std::exchange(had_object_, has_object) == has_object && std::ranges::equal(cells, cells_)) return false;
+  cells_.assign(cells.begin(), cells.end());
+  return true;
 }
 
 bool WorldMapRenderer::isHidden(int col, int row) const {
@@ -145,7 +147,8 @@ WorldMapRenderer::Compass WorldMapRenderer::compassOf(const runtime::Application
   return {size, {insets[0] + middle, insets[1] + middle}};
 }
 
-void WorldMapRenderer::fillCompass() {
+runtime::Rectangle WorldMapRenderer::fillOverlay() {
+  compass_.clear();
   const auto [size, place] = compassOf(gui_.application);
   const Point home = centerOf({map_.size() / 2, map_.size() / 2}) - viewport_.target;
   const double distance = home.length();
@@ -153,6 +156,7 @@ void WorldMapRenderer::fillCompass() {
   compass_.appendTransformedQuad(compass_base_, {size, 0, 0, size, place.x, place.y});
   compass_.appendTransformedQuad(
       compass_arrow_, {size * to.x, size * to.y, size * to.y, -size * to.x, place.x + 0.02 * size, place.y});
+  return compass_.bounds();
 }
 
 void WorldMapRenderer::drawLayers() {
@@ -167,8 +171,6 @@ void WorldMapRenderer::drawLayers() {
   draw(shadows_);
   draw(cloud_tiles_);
   draw(marks_);
-  project(Space::stage);
-  draw(compass_);
 }
 
 }  // namespace lobby

@@ -27,15 +27,18 @@ class WorldMapRenderer : public HexMapRenderer {
   static Compass compassOf(const runtime::Application& application);  // in pixels of the stage
 
  private:
+  bool changed() override;
   void fill() override;
-  bool changed() const override;
   bool isHidden(int col, int row) const;  // under clouds from all sides
   void fillCell(const core::Cell& cell, int col, int row, runtime::Point center);
   void fillEncounter(const core::Cell& cell, runtime::Point center);
-  void fillCompass();
   void drawLayers() override;
+  runtime::Rectangle fillOverlay() override;  // the compass
+  void drawOverlay() override { draw(compass_); }
 
   const std::optional<CustomObject>& object_;
+  std::vector<std::uint32_t> cells_;  // in the last frame
+  bool had_object_ = false;
 
   const Sprite castle_, cloud_shadow_, compass_base_, compass_arrow_, boss_frame_, boss_spikes_,
       boss_consumed_, mark_;

@@ -5,8 +5,8 @@
 //! stage 1 USE_TEX2
 #version 300 es
 precision highp float;
-uniform sampler2D stage0;
-uniform sampler2D stage1;
+uniform highp sampler2D stage0;  // at a lower precision software drivers miss their faster way
+uniform highp sampler2D stage1;
 in vec4 color;
 in vec2 place1;
 in vec2 place2;
