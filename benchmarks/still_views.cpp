@@ -67,10 +67,10 @@ struct Game {
   lobby::Client client{application, {.server = server.address()}};
 };
 
-void play(benchmark::State& state, const std::function<void(lobby::Client& client)>& open,
+void play(benchmark::State& state, const std::function<void(Game& game)>& open,
           const std::function<void(Game& game)>& hand, double seconds) {
   Game game(static_cast<int>(state.range(0)), static_cast<int>(state.range(1)));
-  open(game.client);
+  open(game);
   game.play(seconds);
   game.hand = hand;
   game.play(hand ? 1 : 0);
@@ -95,14 +95,14 @@ void play(benchmark::State& state, const std::function<void(lobby::Client& clien
   state.counters["screens"] = all / screen / std::max(1, game.application.framesDrawn() - counted);
   state.counters["at most"] = most / screen;
 }
-void look(benchmark::State& state, const std::function<void(lobby::Client& client)>& open,
-          double seconds = 5) {
+void look(benchmark::State& state, const std::function<void(Game& game)>& open, double seconds = 5) {
   play(state, open, {}, seconds);
 }
 
 // A duel on a middling board, in each land. The player has the first turn, and half an hour for it.
 auto battleIn(const char* land) {
-  return [land](lobby::Client& client) {
+  return [land](Game& game) {
+    lobby::Client& client = game.client;
     runtime::PRNG chance(1);
     lobby::BattleData data = lobby::mortalTrial(*client.session, chance);
     data.kind = lobby::BattleKind::BOSSDUEL;
@@ -111,15 +111,20 @@ auto battleIn(const char* land) {
     client.battles.bootstrapGameplayModule(std::move(data), {});
   };
 }
-void trial(lobby::Client& client) {
+void trial(Game& game) {
   runtime::PRNG chance(1);
-  client.battles.bootstrapGameplayModule(lobby::mortalTrial(*client.session, chance), {});
+  game.client.battles.bootstrapGameplayModule(lobby::mortalTrial(*game.client.session, chance), {});
 }
-void choiceOfHero(lobby::Client& client) {
-  client.battles.bootstrapGameplayModule(
-      lobby::dungeonRun(*client.session, lobby::DungeonEntry(runtime::Record({{"difficulty", 1}}))), {});
+void choiceOfHero(Game& game) {
+  game.client.battles.bootstrapGameplayModule(
+      lobby::dungeonRun(*game.client.session, lobby::DungeonEntry(runtime::Record({{"difficulty", 1}}))), {});
 }
-void worldMap(lobby::Client& client) { client.navigator.showWorldMap(false); }
+void homeAgain(Game& game) {
+  game.client.navigator.showRanking();
+  game.play(3);
+  game.client.frame.leaveScreen();
+}
+void worldMap(Game& game) { game.client.navigator.showWorldMap(false); }
 
 // To and fro, across most of the stage within a second
 void drag(Game& game) {
@@ -134,7 +139,8 @@ void hover(Game& game) { game.application.stage.move({game.width / 2., game.heig
 void onTwoScreens(benchmark::internal::Benchmark* benchmark) {
   benchmark->Args({1280, 720})->Args({2400, 1080})->Iterations(5)->Unit(benchmark::kMillisecond);
 }
-BENCHMARK_CAPTURE(look, home, [](lobby::Client&) {})->Apply(onTwoScreens);
+BENCHMARK_CAPTURE(look, home, [](Game&) {})->Apply(onTwoScreens);
+BENCHMARK_CAPTURE(look, homeAgain, homeAgain, 4)->Apply(onTwoScreens);
 BENCHMARK_CAPTURE(look, worldMap, worldMap)->Apply(onTwoScreens);
 BENCHMARK_CAPTURE(look, worldMapUntouched, worldMap, 35)->Apply(onTwoScreens);
 BENCHMARK_CAPTURE(look, trial, trial, 30)->Apply(onTwoScreens);

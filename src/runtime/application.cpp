@@ -100,7 +100,7 @@ void Application::turn() {
   clips.advance(seconds);
   stage.frame.dispatch(errors, seconds);
   mixer.completeFinished();
-  if (window_) errors.guard([this] { framesDrawn_ += window_->draw(stage); });
+  if (window_) errors.guard([&] { framesDrawn_ += window_->draw(stage, now); });
   freeEnded();
 }
 

@@ -145,7 +145,7 @@ Renderer::~Renderer() {
   glDeleteVertexArrays(1, &vertexArray_);
 }
 
-bool Renderer::draw(const Stage& stage, std::size_t pictureMemory) {
+bool Renderer::draw(const Stage& stage, double now, std::size_t pictureMemory) {
   if (width_ != stage.stageWidth() || height_ != stage.stageHeight()) {
     freeLayers();
     width_ = stage.stageWidth();
@@ -162,7 +162,7 @@ bool Renderer::draw(const Stage& stage, std::size_t pictureMemory) {
   }
   takeOver();
   if (follows) {
-    paintAfter(canvas_.last());
+    paintAfter(canvas_.last(), now);
   } else {
     stills_.forget();
     paint(canvas_.now(), layer(0));
@@ -226,22 +226,19 @@ void Renderer::upload(const Frame& frame) {
   glBufferData(GL_ARRAY_BUFFER, numQuads * sizeof(Frame::Quad), frame.quads.data(), GL_STREAM_DRAW);
 }
 
-void Renderer::paintAfter(const Frame& last) {
-  const Frame& now = canvas_.now();
-  if (unlike_ > 0) {
-    --unlike_;
-    return paint(now, layer(0));
-  }
-  changes_.find(last, now);
+void Renderer::paintAfter(const Frame& last, double now) {
+  const Frame& frame = canvas_.now();
+  if (now < compares_) return paint(frame, layer(0));
+  changes_.find(last, frame);
   stills_.follow(changes_);
   for (StillPictures::Still& still : stills_.stills()) {
     if (!still.picture) paint(still);
   }
-  const Frame &shown = stills_.shorten(now, pages_), &cut = patches_.cut(changes_, shown);
+  const Frame &shown = stills_.shorten(frame, pages_), &cut = patches_.cut(changes_, shown);
   paint(cut, layer(0));
   if (&cut == &shown && changes_.isMost()) {
-    constexpr int pause = 20;
-    unlike_ = pause;
+    constexpr double pause = 333;
+    compares_ = now + pause;
     stills_.forget();
   }
 }

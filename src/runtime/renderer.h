@@ -22,8 +22,8 @@ class Renderer {
   ~Renderer();
   Renderer(const Renderer&) = delete;
 
-  // False: nothing had changed, so nothing was drawn. Pictures may keep so many bytes of memory.
-  bool draw(const Stage& stage, std::size_t pictureMemory);
+  // See Window. Pictures may keep so many bytes of memory.
+  bool draw(const Stage& stage, double now, std::size_t pictureMemory);
   // An object's content as a picture. `place` leads from its own space to the picture.
   PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place);
   void redraw() { isLost_ = true; }  // next time in any case: the window has lost its content
@@ -39,7 +39,7 @@ class Renderer {
   void takeOver();
   void upload(const Frame& frame);
   void paint(const Frame& frame, Layer target);
-  void paintAfter(const Frame& last);  // which the first layer still shows
+  void paintAfter(const Frame& last, double now);  // which the first layer still shows
   void paint(StillPictures::Still& still);
   void clear(const Frame::Box& box);
   void paint(const Frame::Batch& batch, std::span<const Frame::Recoloring> recolorings);
@@ -57,7 +57,7 @@ class Renderer {
   Patches patches_;
   bool follows_ = false;  // the next frame on the stage's last one, which the first layer still shows
   bool isLost_ = false;   // what the window showed
-  int unlike_ = 0;        // so many frames aren't compared with the last one, since most of it changes
+  double compares_ = 0;   // from then on with the last frame; until then most of it changes
   int width_ = 0, height_ = 0;
   Canvas::Ground backdrop_;
 

@@ -273,10 +273,10 @@ bool Window::hasEvents() { return surface_->hasEvents(); }
 
 bool Window::isVisible() const { return surface_->visible(); }
 
-bool Window::draw(const Stage& stage) {
+bool Window::draw(const Stage& stage, double now) {
   if (!isVisible()) return false;
   surface_->makeCurrent();
-  if (!surface_->renderer->draw(stage, pictureMemory)) return false;
+  if (!surface_->renderer->draw(stage, now, pictureMemory)) return false;
   surface_->show();
   return true;
 }

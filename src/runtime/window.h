@@ -21,8 +21,9 @@ class Window {
 
   bool pollEvents(Stage& stage);  // hands input and size on to the stage; true: the user wants to leave
   bool hasEvents();               // for pollEvents
-  bool draw(const Stage& stage);  // false: nothing had changed, so nothing was drawn
-  bool isVisible() const;         // false: it is minimised
+  // False: nothing had changed, so nothing was drawn. The time is the stage's, in milliseconds.
+  bool draw(const Stage& stage, double now);
+  bool isVisible() const;  // false: it is minimised
   PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place);
   // Bytes for pictures that the stage shows or has shown. Where they take more, those that weren't shown for
   // some seconds are decoded again when they come back.
