@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <nlohmann/json.hpp>
+#include <utility>
 
 #include "runtime/canvas.h"
 #include "runtime/record.h"
@@ -130,7 +131,19 @@ void ParticleEmitter::Spawn(Particle& particle) {
 
 void ParticleEmitter::Update(double seconds) {
   if (!preset->autoDestroy && !game.application.draws()) return;  // endless, and nobody sees it
-  if (preset->isBlown && (seconds *= game.scene.wind) == 0) return;
+  if (!preset->isBlown) return Advance(seconds);
+  // Haze covers most of the view. So it moves 20 times a second, by all its steps since then at once.
+  constexpr double pace = 0.045, wide = 3;
+  waited_ += seconds;
+  blown_ += seconds * game.scene.wind;
+  ++steps_;
+  if (preset->scale.max > wide && waited_ < pace) return;
+  waited_ = 0;
+  const double step = std::exchange(blown_, 0) / steps_;
+  for (int left = std::exchange(steps_, 0); step > 0 && left > 0; --left) Advance(step);
+}
+
+void ParticleEmitter::Advance(double seconds) {
   if (flowTime_ > 0) flowTime_ -= seconds * framesPerSecond;
   const View view(*this);
   const Point moved{x - previousX_, y - previousY_};

@@ -93,11 +93,14 @@ class ParticleEmitter : public EffectBase {
   int DrawInt(Range range) { return game.random.RandomInt(range.max, range.min); }
   void Make(Particle& particle);   // what a particle keeps while the emitter runs
   void Spawn(Particle& particle);  // what each of its lives draws anew
+  void Advance(double seconds);
   void Step(Particle& particle, double seconds, Point moved);
 
   std::vector<runtime::TexturePtr> pictures_;
   std::vector<Particle> particles_;
   double flowTime_ = 0;
+  double waited_ = 0, blown_ = 0;  // seconds since haze has moved, and those of them for which the wind blew
+  int steps_ = 0;                  // which it has to make
   int previousX_ = 0, previousY_ = 0;
 };
 
