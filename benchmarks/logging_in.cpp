@@ -1,4 +1,5 @@
-// What a login costs, from the server's packed answer to a session that is ready.
+// What a login costs: the game server until the player's own data are packed, for which 0.5 ms are wanted,
+// and the lobby from there to a session that is ready.
 #include <benchmark/benchmark.h>
 
 #include <fstream>
@@ -10,11 +11,19 @@
 
 namespace {
 
+void ownData(benchmark::State& state) {
+  const auto file = runtime::Record::parse(std::ifstream(applicationFolder() / "assets/data/server.json"));
+  const runtime::Record player = server::modelPlayer(file, "rich");
+  const std::string config = server::packedConfig(file);
+  for (auto _ : state) benchmark::DoNotOptimize(server::loginRecord(file, player, "se@rich", 1.7e12, config));
+}
+BENCHMARK(ownData)->Unit(benchmark::kMillisecond);
+
 void richLogin(benchmark::State& state) {
   const auto file = runtime::Record::parse(std::ifstream(applicationFolder() / "assets/data/server.json"));
   const runtime::SystemClock device;
-  const runtime::Record record =
-      server::loginRecord(file, server::modelPlayer(file, "rich"), "se@rich", device.unixTime(), server::packedConfig(file));
+  const runtime::Record record = server::loginRecord(file, server::modelPlayer(file, "rich"), "se@rich",
+                                                     device.unixTime(), server::packedConfig(file));
   const core::Language language(core::Language::english);
   lobby::AllItemsDatabase items(bridge::loadCardDatabase(applicationFolder() / "assets/data/cards.json"));
   const core::GameClock clock;

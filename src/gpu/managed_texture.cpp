@@ -1,7 +1,6 @@
 #include "gpu/managed_texture.h"
 
 #include <GLES3/gl3.h>
-#include <zlib.h>
 
 #include <algorithm>
 #include <bit>
@@ -13,6 +12,28 @@
 #include "runtime/log.h"
 
 namespace gpu {
+
+// The streams of a container hold so many bytes each, the last one the rest: to unpack some at a time takes
+// no longer than all at once. They are whole rows, since a row has no more than 2^15 bytes.
+static constexpr std::size_t streamSize = 1 << 19;
+
+// Unpacks a container's pixels, one stream after another.
+class PackedPixels {
+ public:
+  explicit PackedPixels(std::string_view container)
+      : packed_(container.substr(TextureHeader::size)), left_(TextureHeader(container).numBytes()) {}
+
+  std::size_t left() const { return left_; }
+  std::size_t next() const { return std::min(left_, streamSize); }  // how many come
+  void unpack(char* to) {
+    packed_.remove_prefix(runtime::inflate(packed_, std::span(to, next())));
+    left_ -= next();
+  }
+
+ private:
+  std::string_view packed_;
+  std::size_t left_;
+};
 
 namespace {
 
@@ -42,12 +63,8 @@ int sizeOf(int exponent) {
 // Fills the texture that is bound.
 void fill(const TextureHeader& header, std::string_view container) {
   const auto& [format, cube, width, height] = header;
-  const std::size_t sides = cube ? 6 : 1, blocks = std::size_t(width + 3) / 4 * (std::size_t(height + 3) / 4);
-  const std::size_t sideSize = format == TextureFormat::BGRA8888     ? std::size_t{4} * width * height
-                               : format == TextureFormat::COMPRESSED ? 8 * blocks
-                                                                     : 16 * blocks;
-  const std::string pixels = runtime::inflate(container.substr(TextureHeader::size), sides * sideSize);
-  if (pixels.size() != sides * sideSize) throw std::runtime_error("a texture lacks pixels");
+  const std::string pixels = unpackTexture(container);
+  const std::size_t sides = cube ? 6 : 1, sideSize = pixels.size() / sides;
   const unsigned inside = format == TextureFormat::BGRA8888     ? GL_RGBA8
                           : format == TextureFormat::COMPRESSED ? GL_COMPRESSED_RGB8_ETC2
                                                                 : GL_COMPRESSED_RGBA8_ETC2_EAC;
@@ -100,6 +117,13 @@ TextureHeader::TextureHeader(std::string_view container)
       width(sizeOf(byteOf(container, widthExponent))),
       height(cube ? width : sizeOf(byteOf(container, heightExponent))) {}
 
+std::size_t TextureHeader::numBytes() const {
+  const std::size_t blocks = std::size_t(width + 3) / 4 * (std::size_t(height + 3) / 4);
+  return (cube ? 6 : 1) * (format == TextureFormat::BGRA8888     ? std::size_t{4} * width * height
+                           : format == TextureFormat::COMPRESSED ? 8 * blocks
+                                                                 : 16 * blocks);
+}
+
 std::string packTexture(std::span<const std::uint32_t> pixels, int width, int height) {
   const auto exponent = [](int size) {
     if (!std::has_single_bit(static_cast<unsigned>(size))) {
@@ -111,40 +135,50 @@ std::string packTexture(std::span<const std::uint32_t> pixels, int width, int he
   container[version] = '\xFF';
   container[widthExponent] = exponent(width);
   container[heightExponent] = exponent(height);
-  return container + runtime::deflate({reinterpret_cast<const char*>(pixels.data()), pixels.size_bytes()});
+  const std::string_view bytes(reinterpret_cast<const char*>(pixels.data()), pixels.size_bytes());
+  for (std::size_t at = 0; at < bytes.size(); at += streamSize) {
+    container += runtime::deflate(bytes.substr(at, streamSize));
+  }
+  return container;
+}
+
+std::string unpackTexture(std::string_view container) {
+  PackedPixels packed(container);
+  std::string pixels;  // which grows with what there is: a broken header may claim far more
+  while (packed.left() > 0) {
+    const std::size_t size = pixels.size();
+    pixels.resize(size + packed.next());
+    packed.unpack(pixels.data() + size);
+  }
+  return pixels;
 }
 
 // The pixels of a container, unpacked as far as they are wanted
 class ManagedTexture::Rows {
  public:
   Rows(const TextureHeader& header, std::shared_ptr<const std::string> container)
-      : header_(header), container_(std::move(container)) {
-    if (inflateInit(&stream_) != Z_OK) throw std::runtime_error("no memory to unpack a texture");
-    stream_.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(container_->data())) + TextureHeader::size;
-    stream_.avail_in = static_cast<uInt>(container_->size() - TextureHeader::size);
+      : header_(header), container_(std::move(container)), packed_(*container_) {
     glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, header.width, header.height);
   }
-  ~Rows() { inflateEnd(&stream_); }
-  Rows(const Rows&) = delete;
 
-  bool areDone() const { return row_ == header_.height; }
+  bool areDone() const { return packed_.left() == 0; }
   void fill(std::size_t bytes) {  // the texture that is bound
-    const std::size_t rowSize = std::size_t{4} * header_.width;
-    const int rows = std::clamp(static_cast<int>(bytes / rowSize), 1, header_.height - row_);
-    const std::size_t size = rowSize * rows;
-    const auto pixels = std::make_unique_for_overwrite<Bytef[]>(size);
-    stream_.next_out = pixels.get();
-    stream_.avail_out = static_cast<uInt>(size);
-    inflate(&stream_, Z_SYNC_FLUSH);
-    if (stream_.avail_out > 0) throw std::runtime_error("a texture lacks pixels");
-    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, row_, header_.width, rows, GL_RGBA, GL_UNSIGNED_BYTE, pixels.get());
-    row_ += rows;
+    const auto pixels = std::make_unique_for_overwrite<char[]>(packed_.next());
+    for (std::size_t filled = 0; filled < bytes && !areDone();) {
+      const std::size_t size = packed_.next();
+      packed_.unpack(pixels.get());
+      const int rows = static_cast<int>(size / (std::size_t{4} * header_.width));
+      glTexSubImage2D(GL_TEXTURE_2D, 0, 0, row_, header_.width, rows, GL_RGBA, GL_UNSIGNED_BYTE,
+                      pixels.get());
+      row_ += rows;
+      filled += size;
+    }
   }
 
  private:
   const TextureHeader header_;
   const std::shared_ptr<const std::string> container_;
-  z_stream stream_{};
+  PackedPixels packed_;
   int row_ = 0;
 };
 

@@ -16,19 +16,21 @@ namespace gpu {
 // BGRA4444 and BGR565 take half the memory: one has fewer colours, the other no alpha.
 enum class TextureFormat : std::uint8_t { BGRA8888, BGRA4444, BGR565, COMPRESSED, COMPRESSEDALPHA };
 
-// A file of pixels as the device wants them: 15 bytes, see TextureHeader, then a zlib stream of all rows, or
-// of ETC2 blocks. A cube has six sides, one after another.
+// A file of pixels as the device wants them: 15 bytes, see TextureHeader, then all rows, or ETC2 blocks, in
+// zlib streams of half a megabyte each. A cube has six sides, one after another.
 struct TextureHeader {
   explicit TextureHeader(std::string_view container);  // throws std::runtime_error
 
   TextureFormat format;
   bool cube;
-  int width, height;  // powers of two
+  int width, height;             // powers of two
+  std::size_t numBytes() const;  // of all pixels
 
   static constexpr std::size_t size = 15;
 };
 // From pixels with red first and colours multiplied by alpha
 std::string packTexture(std::span<const std::uint32_t> pixels, int width, int height);
+std::string unpackTexture(std::string_view container);  // throws std::runtime_error, too
 
 class ManagedTexture : public Resource {
  public:
@@ -43,7 +45,7 @@ class ManagedTexture : public Resource {
   const bool cube;
   const int width, height;
 
-  // By steps: goes on by so many bytes of pixels. True: nothing is left to fill.
+  // By steps: goes on by at least so many bytes of pixels. True: nothing is left to fill.
   bool fillMore(std::size_t bytes);
 
   unsigned native() const { return native_; }  // the device's name for it; 0 without a device

@@ -1,5 +1,6 @@
 #include "runtime/bytes.h"
 
+#include <libdeflate.h>
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
 #include <zlib.h>
@@ -8,6 +9,7 @@
 #include <array>
 #include <bit>
 #include <cctype>
+#include <memory>
 #include <optional>
 #include <span>
 #include <stdexcept>
@@ -37,12 +39,24 @@ std::string inflate(std::string_view packed, std::size_t limit) {
   return bytes;
 }
 
+std::size_t inflate(std::string_view packed, std::span<char> bytes) {
+  const std::unique_ptr<libdeflate_decompressor, void (*)(libdeflate_decompressor*)> unpacker(
+      libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
+  std::size_t length = 0;
+  if (!unpacker || libdeflate_zlib_decompress_ex(unpacker.get(), packed.data(), packed.size(), bytes.data(),
+                                                 bytes.size(), &length, nullptr) != LIBDEFLATE_SUCCESS) {
+    throw std::runtime_error("packed data is broken");
+  }
+  return length;
+}
+
 std::string deflate(std::string_view bytes, bool quickly) {
-  uLongf size = compressBound(bytes.size());
-  std::string packed(size, '\0');
-  compress2(reinterpret_cast<Bytef*>(packed.data()), &size, reinterpret_cast<const Bytef*>(bytes.data()),
-            bytes.size(), quickly ? Z_BEST_SPEED : Z_DEFAULT_COMPRESSION);
-  packed.resize(size);
+  const std::unique_ptr<libdeflate_compressor, void (*)(libdeflate_compressor*)> packer(
+      libdeflate_alloc_compressor(quickly ? 1 : 6), libdeflate_free_compressor);
+  if (!packer) throw std::runtime_error("no memory to pack data");
+  std::string packed(libdeflate_zlib_compress_bound(packer.get(), bytes.size()), '\0');
+  packed.resize(
+      libdeflate_zlib_compress(packer.get(), bytes.data(), bytes.size(), packed.data(), packed.size()));
   return packed;
 }
 

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <span>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -12,6 +13,9 @@ namespace runtime {
 
 // zlib streams. What is broken, or would grow beyond the limit, throws std::runtime_error.
 std::string inflate(std::string_view packed, std::size_t limit = 64 << 20);
+// In half the time, where it is known how many bytes there are: exactly these are filled. Gives the stream's
+// own length, since others may follow.
+std::size_t inflate(std::string_view packed, std::span<char> bytes);
 std::string deflate(std::string_view bytes, bool quickly = false);  // quickly: into a little more
 
 // Digests as hexadecimal digits in lower case

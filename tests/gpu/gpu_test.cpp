@@ -120,6 +120,14 @@ TEST_F(Device, letsGoOfATextureThatNoShaderSamples) {
   EXPECT_TRUE(watched.expired());
 }
 
+TEST(Texture, isPackedInSeveralStreams) {
+  std::vector<std::uint32_t> pixels(1024 * 512);
+  std::ranges::generate(pixels,
+                        [next = 1u]() mutable { return (next = next * 1664525 + 1013904223) & 0xFF0300FF; });
+  const std::string unpacked = unpackTexture(packTexture(pixels, 1024, 512));
+  EXPECT_TRUE(std::ranges::equal(std::as_bytes(std::span(pixels)), std::as_bytes(std::span(unpacked))));
+}
+
 TEST_F(Device, readsPackedTexturesAndRefusesBrokenOnes) {
   const std::vector<std::uint32_t> pixels(8 * 2, 0xFF332211);
   const std::string good = packTexture(pixels, 8, 2);

@@ -9,7 +9,6 @@
 
 #include "files.h"
 #include "gpu/managed_texture.h"
-#include "runtime/bytes.h"
 #include "runtime/picture.h"
 
 namespace {
@@ -78,7 +77,7 @@ Surface readPicture(const std::filesystem::path& file) {
   if (file.extension() == ".texture") {
     const std::string container = readText(file);
     const gpu::TextureHeader header(container);
-    const std::string pixels = runtime::inflate(container.substr(header.size));
+    const std::string pixels = gpu::unpackTexture(container);
     return fill(header.width, header.height, reinterpret_cast<const std::uint32_t*>(pixels.data()),
                 redAndBlueSwapped);
   }
