@@ -1,8 +1,9 @@
 // What a change of a player costs the server until it lies in the file, for a beginner and for whoever has
-// everything, and how long it looks for the opponents of a raid. 20,000 changes a second are wanted, and 0.01
-// ms.
+// everything, and how long it looks for the opponents of a raid. 20,000 changes a second are wanted, 15 ms at
+// the longest, and 0.01 ms for opponents.
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <nlohmann/json.hpp>
 
@@ -28,7 +29,13 @@ static void change(benchmark::State& state, const char* like) {
     for (int i = 0; i < numPlayers; ++i) game.database.save(Database::Table::players, idOf(i), player);
   });
   int next = 0;
-  for (auto _ : state) game.change([&] { game.player(idOf(++next)).gain("softcurrency", 1); });
+  double longest = 0;
+  for (auto _ : state) {
+    const double start = clock.milliseconds();
+    game.change([&] { game.player(idOf(++next)).gain("softcurrency", 1); });
+    longest = std::max(longest, clock.milliseconds() - start);
+  }
+  state.counters["longest, ms"] = longest;
   for (const char* end : {"", "-wal", "-shm"}) std::filesystem::remove(file.string() + end);
 }
 BENCHMARK_CAPTURE(change, beginner, "new")->Unit(benchmark::kMicrosecond);

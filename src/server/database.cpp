@@ -112,7 +112,9 @@ Database::Database(const std::string& file, const std::function<void(const std::
   }
   run("PRAGMA journal_mode = WAL");
   run("PRAGMA synchronous = NORMAL");
-  run("PRAGMA wal_autocheckpoint = 4000");  // pages; all wait for the disk whenever so many have been written
+  // Pages; whenever so many have been written, all wait for the disk: 4,000 take 40 ms, fewer than 1,000 take
+  // longer in all.
+  run("PRAGMA wal_autocheckpoint = 1000");
   for (const Table table : {Table::players, Table::duels, Table::payments, Table::mailboxes, Table::chats,
                             Table::state, Table::wars}) {
     run(std::string("CREATE TABLE IF NOT EXISTS ") + nameOf(table) + " (id TEXT PRIMARY KEY, record TEXT)");
