@@ -1,5 +1,5 @@
 // How long a player waits for the first picture of the game, and for the lobby, with the server on this
-// machine.
+// machine, and with one that looks at what has come only every 100 ms.
 #include <benchmark/benchmark.h>
 
 #include <chrono>
@@ -17,7 +17,7 @@ static void start(benchmark::State& state) {
   runtime::SystemClock clock;
   runtime::Log log;
   server::GameServer server(rules, clock, log, {.port = 0});
-  double preloader = 0;
+  double preloader = 0, afterAnswer = 0;
   for (auto _ : state) {
     const auto begin = steady_clock::now();
     runtime::Application application({.display = runtime::Application::Display::offscreen,
@@ -26,14 +26,19 @@ static void start(benchmark::State& state) {
     lobby::Client client(application, {.server = server.address()});
     application.turn();
     preloader += Seconds(steady_clock::now() - begin).count();
-    while (!application.isReady) {
-      server.turn(0);
-      application.turn();
+    auto turn = begin;
+    for (double next = 0; !application.isReady; application.turn()) {
+      if (clock.milliseconds() >= next) {
+        server.turn(0);
+        next = clock.milliseconds() + static_cast<double>(state.range(0));
+      }
+      turn = steady_clock::now();
     }
-    application.turn();
+    afterAnswer += Seconds(steady_clock::now() - turn).count();
     state.SetIterationTime(Seconds(steady_clock::now() - begin).count());
   }
   state.counters["first picture"] = preloader / static_cast<double>(state.iterations());
+  state.counters["after the last answer"] = afterAnswer / static_cast<double>(state.iterations());
   std::filesystem::remove_all(folder);
 }
-BENCHMARK(start)->UseManualTime()->Unit(benchmark::kMillisecond)->Iterations(5);
+BENCHMARK(start)->UseManualTime()->Unit(benchmark::kMillisecond)->Iterations(5)->Arg(0)->Arg(100);

@@ -80,10 +80,16 @@ std::vector<runtime::TexturePtr> Gui::pictures(const std::string& prefix) {
   return result;
 }
 
+std::vector<runtime::TexturePtr> Gui::picturesInUse() const {
+  std::vector<runtime::TexturePtr> pictures;
+  for (const auto& [_, texture] : pictures_) pictures.push_back(texture);
+  return pictures;
+}
+
 long Gui::pixels() const {
   long sum = 0;
   for (const auto& [_, texture] : pictures_) {
-    if (texture) sum += long{texture->picture()->width()} * texture->picture()->height();
+    sum += long{texture->picture()->width()} * texture->picture()->height();
   }
   return sum;
 }

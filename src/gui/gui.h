@@ -52,7 +52,8 @@ class Gui {
   runtime::TexturePtr picture(const std::string& name);                  // none for an unknown name
   std::vector<runtime::TexturePtr> pictures(const std::string& prefix);  // of a clip, in name order
   void forgetUnusedPictures();                                           // whose views have ended
-  long pixels() const;                                                   // of all pictures in use
+  std::vector<runtime::TexturePtr> picturesInUse() const;
+  long pixels() const;  // of all of them
   runtime::FontPtr font;
   const Looks looks;
   Layouts layouts;

@@ -13,6 +13,7 @@
 #include "lobby/lessons/first_duel_tutorial.h"
 #include "lobby/lessons/tutorial.h"
 #include "lobby/preloader.h"
+#include "lobby/preparation.h"
 #include "lobby/rewarded_videos.h"
 #include "lobby/test_adverts.h"
 #include "platform/test_store.h"
@@ -144,6 +145,7 @@ Client::Client(runtime::Application& application, Options options)
   application.isReady = false;
   preloader = std::make_shared<PreloaderScreen>(gui);
   application.stage.addChild(preloader);
+  preparation_ = std::make_unique<Preparation>(*this);
   launcher.start();
 }
 
@@ -171,6 +173,7 @@ bool Client::enter(const platform::SocialNetworkUser& me, const runtime::RecordP
     application.log.write(std::string("the login's record can't be used: ") + error.what());
     return false;
   }
+  preparation_.reset();
   if (preloader) {
     preloader->removeFromParent();
     application.release(std::move(preloader));

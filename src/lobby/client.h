@@ -41,6 +41,7 @@ class FirstDuelTutorial;
 class LocalBattles;
 class Matchmaking;
 class OpponentWait;
+class Preparation;
 class PreloaderScreen;
 class RewardedVideos;
 class Tutorial;
@@ -144,7 +145,8 @@ class Client : public PlayerNews, public net::AnswerNews {
   bool enter(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog);
 
   std::shared_ptr<runtime::Done::Guard> completions_;  // of this login
-  std::unique_ptr<Controller> controller_;  // none before the first login
+  std::unique_ptr<Preparation> preparation_;           // of the first login
+  std::unique_ptr<Controller> controller_;             // none before it
   int errors_to_report_ = 2;
   std::vector<runtime::Listener> listeners_;
 };

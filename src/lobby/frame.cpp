@@ -62,7 +62,7 @@ void Frame::initGUI() {
     gui.displayList.insert(*dev_console, LAYER::GUI_DEVCONSOLE);
   }
 
-  wg_background_ = std::make_shared<runtime::Image>(gui.picture("asset_morvane_background_jpg"));
+  wg_background_ = std::make_shared<runtime::Image>(gui.picture(background));
   gui.displayList.insert(*wg_background_, LAYER::GUI_BACKGROUND);
   gui.displayList.insert(client_.screens.get<Panel_LobbyTop>(), LAYER::GUI_TOPBAR);
   listeners_.push_back(stage.resized.add([this, &stage] {

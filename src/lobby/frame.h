@@ -29,6 +29,8 @@ class Frame {
   using Callback = std::function<void()>;
   using Stack = gui::DisplayObjectStackController;
 
+  static constexpr const char* background = "asset_morvane_background_jpg";  // behind all screens
+
   explicit Frame(Client& client);
   ~Frame();
   void initGUI();  // after the first login, and again if what follows fails
