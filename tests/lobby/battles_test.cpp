@@ -14,6 +14,7 @@
 #include "lobby/lessons/tutorial.h"
 #include "lobby/rules/enums.h"
 #include "lobby/screens/screen_arena.h"
+#include "lobby/screens/screen_matchmaking.h"
 #include "lobby/screens/screen_raid.h"
 #include "server/referee.h"
 #include "tests/folders.h"
@@ -422,6 +423,31 @@ TEST_F(ArenaTest, isLeftWhenTheConnectionBreaks) {
   EXPECT_TRUE(anna->client->screens.get<Screen_Arena>().displayObject("wg_slot1").visible)
       << "the room is heard again";
   EXPECT_FALSE(anna->client->screens.get<Screen_Arena>().displayObject("wg_slot2").visible);
+}
+
+// The rules of a kind of battle take up to nine lines.
+TEST_F(LobbyFixture, helpForEveryKindOfBattleEndsAboveItsButton) {
+  for (const char* spoken : {"en", "ru"}) {
+    language = spoken;
+    Device& device = start(spoken);
+    ASSERT_TRUE(until([&] { return device.isIn(); }));
+    Client& client = *device.client;
+    client.tutorial.skip();
+    client.navigator.showGameModeSelection();
+    wait(100);
+    auto& screen = client.screens.get<Screen_MatchMaking>();
+    auto& notice = client.dialogs.get<Dialog_NoticeMsgBox>();
+    for (gui::Button* help : {&screen.btn_duel_info, &screen.btn_arena_info, &screen.btn_worldmap_info,
+                              &screen.btn_raid_info, &screen.btn_contest_info, &screen.btn_practice_info}) {
+      press(device, help->getBounds(nullptr).center());
+      ASSERT_TRUE(until([&] { return client.frame.isOpen(notice); }));
+      wait(80);
+      const runtime::Rectangle text = notice.displayObject("lbl_message").getBounds(nullptr);
+      EXPECT_LT(text.y + text.height, notice.btn_close.getBounds(nullptr).y) << spoken << help->name;
+      press(device, notice.btn_close.getBounds(nullptr).center());
+      wait(80);
+    }
+  }
 }
 
 // The hero of the clan's element leads into the dungeon, at a price.

@@ -39,6 +39,7 @@ struct LobbyFixture : testing::Test {
   std::unique_ptr<server::GameServer> server;
   std::uint16_t port = 0;
   std::string newPlayersAre = "new";
+  std::string language = "en";     // of devices that start
   double serverIsSilentUntil = 0;  // on the clock: it answers later whatever it is asked, as over a bad line
   bool loginsAgree = true;         // what a lobby has counted by itself is what its next login would bring
   bool hasStore = true, hasAdverts = false, sellsSubscriptions = false;
@@ -131,7 +132,7 @@ struct LobbyFixture : testing::Test {
     if (!answers.is_null()) std::ofstream(home / "device.json") << answers;
     runtime::Device here;
     here.operatingSystem = system;
-    here.language = "en";
+    here.language = language;
     device.application = std::make_unique<runtime::Application>(runtime::Application::Options{
         .clock = clock, .device = here, .folder = applicationFolder(), .userFolder = home});
     device.application->log.sink = [&device](const std::string& line) { device.log.push_back(line); };

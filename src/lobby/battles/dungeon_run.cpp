@@ -234,6 +234,10 @@ void DungeonRuns::openLoot(const std::string& recipe, const std::string& chest, 
         chest == ResourceType::SPECIALCARDS
             ? language.tr("На дне сундука вы увидели что-то блестящее:",
                           "At the bottom of the chest you saw something glittering:")
+        : chest == ResourceType::SCROLLS
+            ? language.tr(
+                  "Сундук распахнулся и обнажил свои сокровища! Свитки улучшают оружие и заклятия.",
+                  "The chest burst open and revealed its treasures! Scrolls upgrade weapons and spells.")
             : language.tr("Сундук распахнулся и обнажил свои сокровища!",
                           "The chest burst open and revealed its treasures!"),
         chest, amount, [this, cards] { showCards(cards); });

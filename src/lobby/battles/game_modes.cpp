@@ -78,8 +78,8 @@ void GameModes::wire() {
        {"ДУЭЛЬ — режим битвы против других игроков. В награду можно получить рейтинг и немного монет. "
         "Рейтинг определяет ваше положение в лиге и доступные вам карты. Количество дуэлей в сутки не "
         "ограничено.",
-        "DUEL – a battle against other players. A victory brings rating and some coins. Rating decides on "
-        "your league and on the cards that you can use. You can fight as many duels a day as you like."}},
+        "DUEL – a battle against another player. A victory brings rating and some coins. Rating decides "
+        "your league and which cards you can use. You can fight as many duels a day as you like."}},
       {screen.btn_raid_info,
        {"РЕЙД — режим грабежа других игроков. В награду можно получить весомое количество монет. "
         "Сражаются 6 ваших сильнейших бойцов, даже если их нет в колоде. Количество грабежей в сутки "
@@ -92,10 +92,12 @@ void GameModes::wire() {
       {screen.btn_contest_info,
        {"КАЗЕМАТ — режим бесконечных подземелий, которые исследует бесстрашный герой. Побеждайте врагов, "
         "ищите сокровища и рецепты для новых мощных карт. Здоровье героя зависит от уровня ваших карт "
-        "бойцов.",
+        "бойцов.\n\nХод — это шаг и удар. Потом ходит враг между стрелками. Павшие враги заряжают умения. "
+        "Враги класса «ближний бой, защита» отражают третий и четвертый ближний удар.",
         "DUNGEON – an endless mode, where a fearless hero meets hundreds of monsters. Search for treasures "
         "and bosses who will grant special card recipes. Your hero's health depends on the level of your "
-        "unit cards."}},
+        "unit cards.\n\nA turn is a step and a hit. Then the enemy between the arrows acts. Fallen enemies "
+        "charge your skills. Enemies of the class 'melee, defense' block the third and fourth melee hit."}},
       {screen.btn_arena_info,
        {"АРЕНА — режим добровольных дуэлей между игроками. Игроки самостоятельно выбирают противника и "
         "могут сделать ставку в монетах. Победитель получает ставку, проигравший — теряет.",

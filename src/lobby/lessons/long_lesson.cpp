@@ -167,7 +167,7 @@ static constexpr Step steps[] = {
     // The alchemist
     {.arrow = -45,
      .tip = {"Постройте здание Алхимика: в нем карты сливаются в новые.",
-             "Build the Alchemist: there cards are fused into new ones."},
+             "Build the Alchemist: it fuses cards into new ones."},
      .control = siteOf<BuildingType::ALCHEMYLAB>},
     {.moment = "a site is open", .arrow = 45},
     {.moment = "the notice is open",
