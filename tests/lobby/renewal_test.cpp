@@ -398,6 +398,27 @@ TEST_F(PaymentTest, BringsItsGoodsOnceTheServerKnowsOfIt) {
   EXPECT_TRUE(isHome()) << "it is told once";
 }
 
+// Its dialog would lie over what the lesson points at, and the lesson keeps him from closing it.
+TEST_F(PaymentTest, IsToldAfterTheLesson) {
+  leave();
+  server.reset();
+  newPlayersAre = "new";
+  startServer();
+  enter("anna");
+  client->navigator.tryToLaunchTutorial("tut_goldmine");
+  ASSERT_TRUE(until([&] { return client->tutorial.stepRuns(); }));
+  book("emeralds.0");
+  EXPECT_TRUE(isHome());
+  LobbyFixture::press(*device, client->tutorial.spot()->center());
+  wait(100);
+  EXPECT_TRUE(client->frame.modalDialog()) << "the site is open";
+  client->navigator.endTutorials();
+  wait(100);
+  press("btn_close");
+  wait(100);
+  EXPECT_TRUE(findText(top(), "YOUR EMERALDS"));
+}
+
 TEST_F(PaymentTest, EndsTheOfferOfTheStarterPack) {
   server->game().change(
       [&] { server->game().player(user().qvuid()).user()["inv_items"]["items"].erase("starterpack"); });

@@ -308,7 +308,8 @@ void StorePurchases::takeNext(const Record& answer) {
   waiting_.push_back(runtime::share(Record(txn)));
   client_.loop.task.thread([this, session = session_] {
     if (client_.session != session.lock() || shows_ || waiting_.empty()) return false;
-    if (!client_.frame.rests()) return true;
+    // A lesson would point beneath the dialog, and keep him from closing it.
+    if (!client_.frame.rests() || client_.frame.tutorialRuns()) return true;
     goOn([] {});
     return false;
   });
