@@ -313,6 +313,8 @@ TEST_F(RenewalTest, WhatHasHappenedIsToldAsOftenAsItHappened) {
 
 // Either it has brought what he paid for, or the request never came so far.
 struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
+  bool goesHome = false;  // when an answer is lost
+
   void follow() {
     if (client->battles.running()) {
       wait(2000);
@@ -333,6 +335,7 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
     ASSERT_TRUE(until([&] { return isTold(); }));
     LobbyFixture::press(*device, "GOT IT");
     wait(100);
+    while (goesHome && !isHome() && !HasFailure()) press("btn_back"), wait(100);
     if (spot && !isHome()) LobbyFixture::press(*device, spot->center());
     serverIsSilentUntil = 0;
     if (!server) startServer();
@@ -345,7 +348,7 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
     server.reset();
     newPlayersAre = "new";
     startServer();
-    enter(steps.empty() ? "anna" : "nina");
+    enter(steps.empty() ? "anna" : "nina" + std::to_string(*steps.begin()));
     client->navigator.tryToLaunchTutorial(lesson);
     for (int i = 0; i < 300 && client->frame.tutorialRuns(); ++i) {
       const bool isLost = client->tutorial.stepRuns() && steps.erase(client->tutorial.steps_done()) > 0;
@@ -367,6 +370,12 @@ TEST_P(LessonsTest, BuysAllTheSameWhatMakesAPlayerStronger) {
   play("tut_complex", {11, 15, 20, 27, 36, 41});
   EXPECT_TRUE(user().hasAnyUpgradedUnits() && user().hasAnyFusedUnits());
   EXPECT_EQ(user().softCurrency(), coins) << "each thing once";
+}
+
+TEST_P(LessonsTest, LeadsHimBackFromWhereverHeHasGone) {
+  goesHome = true;
+  play("tut_goldmine", {5});
+  for (unsigned step : {11, 27, 41}) play("tut_complex", {step});
 }
 
 INSTANTIATE_TEST_SUITE_P(Renewal, LessonsTest, testing::Bool(),

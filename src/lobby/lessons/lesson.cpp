@@ -36,12 +36,19 @@ void Lesson::hear(std::string_view moment, DisplayObject& control) {
 
 void Lesson::goOn() {
   Tutorial& tutorial = client_.tutorial;
-  if (!tutorial.StageEnabled(id_) || tutorial.stepRuns() || client_.frame.locked) return;
+  if (!tutorial.StageEnabled(id_) || client_.frame.locked) return;
+  if (tutorial.stepRuns()) {
+    if (!way_) return;
+    const auto control = way_->lock();
+    if (control && canBePressed(*control)) return;
+    tutorial.completeAction();  // he is elsewhere now
+  }
+  way_.reset();
   const unsigned done = tutorial.steps_done();
   if (done == steps_.size()) {
     tutorial.EnableStage("");
     tutorial.finalizeTutorial(id_, static_cast<int>(done));
-  } else if (!start(done) && is_renewed_ && client_.frame.rests()) {
+  } else if (!start(done) && is_renewed_) {
     goBack();
   }
 }
@@ -58,13 +65,28 @@ void Lesson::catchUp() {
 }
 
 void Lesson::goBack() {
-  is_renewed_ = false;
   const unsigned done = client_.tutorial.steps_done();
   const Step& step = steps_[done];
-  if (step.again == 0 || (step.done && step.done(client_))) return;
+  if (!client_.frame.rests() || step.again == 0 || (step.done && step.done(client_))) return showWay();
   client_.tutorial.goOnAfter(done - step.again);
   const std::string_view moment = steps_[done - step.again].moment;
   heard_[moment] = known_[moment];
+}
+
+// He may have left the place where the lesson goes on. The nearest earlier step that he can take from where
+// he is leads there; it doesn't count again.
+void Lesson::showWay() {
+  const unsigned done = client_.tutorial.steps_done();
+  for (unsigned place = done; place-- > 0;) {
+    const Step& step = steps_[place];
+    if (step.kind != Step::press) continue;
+    DisplayObject* control = step.control ? step.control(client_) : known_[step.moment].lock().get();
+    if (!control || !canBePressed(*control)) continue;
+    client_.tutorial.goOnAfter(done - 1);
+    point(step, done, *control);
+    way_ = control->weak_from_this();
+    return;
+  }
 }
 
 // False: its time hasn't come.
@@ -88,12 +110,16 @@ void Lesson::show(const Step& step, unsigned number, DisplayObject* control) {
   is_renewed_ = false;
   if (step.before) step.before(client_);
   if (step.kind == Step::read) return client_.tutorial.ReadTextTask(number, id_, {step.tip, step.at_top});
+  point(step, number, *control);
+}
+
+void Lesson::point(const Step& step, unsigned number, DisplayObject& control) {
   const bool at_top =
-      step.at_top || control->getBounds(nullptr).center().y > client_.application.stage.stageHeight() / 2.0;
+      step.at_top || control.getBounds(nullptr).center().y > client_.application.stage.stageHeight() / 2.0;
   if (step.kind == Step::press) {
-    client_.tutorial.ClickButtonTask(number, id_, *control, step.arrow, {step.tip, at_top});
+    client_.tutorial.ClickButtonTask(number, id_, control, step.arrow, {step.tip, at_top});
   } else {
-    client_.tutorial.HilightDisplayObjectTask(number, id_, *control, {step.tip, at_top});
+    client_.tutorial.HilightDisplayObjectTask(number, id_, control, {step.tip, at_top});
   }
 }
 

@@ -15,6 +15,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <span>
 #include <string_view>
 
@@ -55,8 +56,10 @@ class Lesson {
   void goOn();
   void catchUp();
   void goBack();
+  void showWay();
   bool start(unsigned place);
   void show(const Step& step, unsigned number, runtime::DisplayObject* control);
+  void point(const Step& step, unsigned number, runtime::DisplayObject& control);
   bool canBePressed(runtime::DisplayObject& control) const;
   void count(std::size_t steps);  // tells analytics
 
@@ -66,7 +69,9 @@ class Lesson {
   unsigned counted_ = 0;
   // The moments since the last step has begun, and the control that came with each
   using Heard = std::map<std::string_view, std::weak_ptr<runtime::DisplayObject>>;
-  Heard heard_, known_;      // and all moments so far
+  Heard heard_, known_;  // and all moments so far
+  // The control that leads back to the lesson; none: what is shown is its next step
+  std::optional<std::weak_ptr<runtime::DisplayObject>> way_;
   bool is_renewed_ = false;  // what he has may be less than the steps that are done
   std::vector<runtime::Listener> listeners_;
 };
