@@ -104,7 +104,7 @@ void HexMapRenderer::render(bool moves) {
   }
   // A little less than a turn of the loop takes at rest. A drag hides that clouds move less often.
   const double pace = seen == shown_.painted ? 0.09 : 0.15;
-  const bool isRenewed = next_ && paintNext(isNew ? 1 : passed / pace);
+  const bool isRenewed = next_ && paintNext(isNew ? 1 : std::min(1.0, passed / pace));
   if (isRenewed || seen != shown_.painted) follow(seen, isRenewed);
   is_shown_ = true;
 }
