@@ -56,8 +56,7 @@ class Tutorial::Overlay : public runtime::Container {
   }
   void IncreaseReward(int steps) {
     counter_.setTarget(counter_.target() + steps * step_reward());
-    gui::PulseTextColor(client_.gui, lbl_reward_, lbl_reward_.style().color, 0xFFFFFF, 0.6,
-                        "tutorial reward");
+    gui::PulseTextColor(client_.gui, lbl_reward_, reward_color_, 0xFFFFFF, 0.6, "tutorial reward");
   }
   void showSound() {
     btn_sound_turnoff_.visible = client_.options.sound_on;
@@ -202,6 +201,7 @@ class Tutorial::Overlay : public runtime::Container {
   gui::Symbol& wg_control_ = scaled_.make<gui::Symbol>(client_.gui, "asset_mc_tutorial_control");
   gui::TextField& lbl_text_ = wg_tip_.child("lbl_text");
   gui::TextField& lbl_reward_ = wg_tip_.child("lbl_reward");
+  const runtime::Rgb reward_color_ = lbl_reward_.style().color;
   DisplayObject& wg_tap_notification_ = wg_tip_.child("wg_tap_notification");
   gui::Button& btn_fullscreen_ = wg_control_.child("btn_fullscreen");
   gui::Button& btn_sound_turnon_ = wg_control_.child("btn_sound_turnon");
