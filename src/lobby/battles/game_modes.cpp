@@ -84,11 +84,11 @@ void GameModes::wire() {
        {"РЕЙД — режим грабежа других игроков. В награду можно получить весомое количество монет. "
         "Сражаются 6 ваших сильнейших бойцов, даже если их нет в колоде. Количество грабежей в сутки "
         "ограничено.\n\nРаундов два, а бойцов на оба шесть.\nРаунд 1: нападайте слева и справа.\nРаунд 2: "
-        "нападайте сверху и снизу.\nСоседи не связаны цепью.",
+        "нападайте сверху и снизу.\nСоседи не связаны цепью.\nПобеждает тот, у кого осталось больше здоровья.",
         "RAID – rob another player. A victory brings a considerable amount of coins. Your 6 strongest "
         "units fight, whether they are in your deck or not. The number of raids a day is "
         "limited.\n\nThere are two rounds, and six units for both.\nRound 1: attack from the left and "
-        "right.\nRound 2: attack from above and below.\nNeighbors form no chain."}},
+        "right.\nRound 2: attack from above and below.\nNeighbors form no chain.\nWhoever has more health left wins."}},
       {screen.btn_contest_info,
        {"КАЗЕМАТ — режим бесконечных подземелий, которые исследует бесстрашный герой. Побеждайте врагов, "
         "ищите сокровища и рецепты для новых мощных карт. Здоровье героя зависит от уровня ваших карт "

@@ -57,12 +57,16 @@ void describeItems(AllItemsDatabase& items, const Language& language, const Serv
     const auto pack = variables.pack_amounts.find(id);
     return pack == variables.pack_amounts.end() ? 0 : pack->second;
   };
+  const auto duration = [&language](std::uint32_t minutes) {
+    return minutes % 60 == 0
+               ? language.trCount(minutes / 60, {"час", "часа", "часов"}, {"hour", "hours", "hours"})
+               : language.trCount(minutes, {"минуту", "минуты", "минут"}, {"minute", "minutes", "minutes"});
+  };
   for (const std::string& id : items.mines) {
-    items.find(id)->description = language.tr(
-        "%1: %2 за %3. Хранит одну порцию.", "%1: %2 in %3. Holds one load.",
-        {runtime::capitalized(language.tr(BuildingKind::of(id).effect)), variables.buildingValue(id, 0),
-         language.trCount(variables.buildingValue(id, 0, 1), {"минуту", "минуты", "минут"},
-                          {"minute", "minutes", "minutes"})});
+    items.find(id)->description =
+        language.tr("%1: %2 за %3. Хранит одну порцию.", "%1: %2 in %3. Holds one load.",
+                    {runtime::capitalized(language.tr(BuildingKind::of(id).effect)),
+                     variables.buildingValue(id, 0), duration(variables.buildingValue(id, 0, 1))});
   }
   for (const std::string& id : items.boosters) {
     const auto found = variables.boosters.find(id);

@@ -59,8 +59,8 @@ constexpr auto ingame_steps = [] {
          "duels each card before the unit lights a lamp beside the clock."}},
        {pirateFalls, {". . .", ". . ."}, true},
        {placeSecondImp,
-        {"Ваши 5 побили его 4! Шаманка потеряла Пирата, а с ним и здоровье. Займите его ячейку.",
-         "Your 5 has beaten his 4! The Shaman Girl has lost the Pirate, and health with him. Take his "
+        {"Ваши 5 побили его 4! Шаманка потеряла Пирата и единицу здоровья. Займите его ячейку.",
+         "Your 5 has beaten his 4! The Shaman Girl has lost the Pirate and a point of health. Take his "
          "cell."}},
        {duelistComes,
         {"Шаманка ставит рядом Дуэлянта...", "The Shaman Girl puts her Duelist next to your Imp..."},
@@ -71,8 +71,8 @@ constexpr auto ingame_steps = [] {
          "Your Imps are neighbors: their chain adds 1 to all their corners. So 1 meets 1, a tie. Give this "
          "Imp the Catpaw!"}},
        {deathcall,
-        {"Дуэлянт побит! Но золотая карта Шаманки, Зов смерти, забирает вашего Беса, а с ним и здоровье.",
-         "The Duelist is beaten! But her golden card, Deathcall, takes your Imp, and health with him."}},
+        {"Дуэлянт побит! Но золотая карта Шаманки, Зов смерти, забирает вашего Беса и единицу здоровья.",
+         "The Duelist is beaten! But her golden card, Deathcall, takes your Imp and a point of health."}},
        {victory,
         {"Золотые карты очень сильны, но их мало. А у Шаманки не осталось здоровья: вы победили!",
          "Golden cards are very strong, but few. And the Shaman Girl has no health left: you have won!"}}});

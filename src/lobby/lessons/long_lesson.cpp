@@ -89,7 +89,7 @@ static constexpr Step steps[] = {
      .tip = {"В каждом бустере есть золотые карты.", "Every booster holds golden cards."}},
     {.moment = "a booster is opened",
      .kind = Step::highlight,
-     .tip = {"Чем дороже бустер, тем реже карты в нем.",
+     .tip = {"Чем дороже бустер, тем более редкие карты в нем.",
              "The more expensive the booster, the rarer its cards."},
      .at_top = true,
      .done = hasGoldenCard,
