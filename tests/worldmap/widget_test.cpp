@@ -122,6 +122,20 @@ TEST_F(MapView, tellsWhatIsTapped) {
   EXPECT_EQ(tap(shownAt(32, 31)), "discover 32 31;");
 }
 
+// It covers land behind him.
+TEST_F(MapView, meetsABossByHisWholePicture) {
+  open();
+  const Cell boss{0, 1, 4, 1, 1, 0}, land{0, 1, 4, 0, 0, 0}, mine{0, 1, 4, 1, 3, 0};
+  put(33, 31, boss);
+  const Point face = shownAt(33, 31) - Point{0, 85};
+  EXPECT_EQ(tap(face), "") << "nobody has been there yet";
+  put(33, 30, land);
+  EXPECT_EQ(tap(face), "touch 33 31;");
+  EXPECT_EQ(tap(shownAt(33, 30) - Point{0, 20}), "");
+  put(33, 30, mine);
+  EXPECT_EQ(tap(face), "touch 33 30;");
+}
+
 TEST_F(MapView, tellsATapFromADrag) {
   open();
   const Point cell = shownAt(32, 31);

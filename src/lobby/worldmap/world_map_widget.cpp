@@ -52,14 +52,31 @@ bool WorldMapWidget::meetsObject(Point stage_point) const {
   return object_ && object_->cell == cellAt(viewport_.toWorld(stage_point));
 }
 
+static bool awaitsVisit(const Cell& cell) {
+  return cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_ENCOUNTER;
+}
+
+// A boss's picture covers part of the land behind him. Where nothing else is to be had there, he is.
+std::optional<HexMapWidget::Picked> WorldMapWidget::meant(Point stage_point) const {
+  static constexpr double covered = 60;
+  const auto picked = pickTile(stage_point);
+  const bool isIdle = picked && picked->cell.state == Cell::STATE_DISCOVERED && !awaitsVisit(picked->cell) &&
+                      !picked->cell.isDeadBoss();
+  if (!isIdle) return picked;
+  const auto [col, row] = cellAt(viewport_.toWorld(stage_point) + Point{0, covered});
+  if (!map_->contains(col, row)) return picked;
+  const Cell before = Cell::Decode(map_->storageCell(col, row));
+  if (!awaitsVisit(before) || before.encounter != Cell::ENCOUNTER_BOSS) return picked;
+  return Picked{{col, row}, before};
+}
+
 bool WorldMapWidget::clickable(Point stage_point) const {
   if (WorldMapRenderer::compassOf(gui_.application).covers(stage_point)) return false;
   if (meetsObject(stage_point)) return true;
-  const auto picked = pickTile(stage_point);
+  const auto picked = meant(stage_point);
   if (!picked) return false;
   const Cell& cell = picked->cell;
-  return cell.state == Cell::STATE_DISCOVERABLE ||
-         (cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_ENCOUNTER) ||
+  return cell.state == Cell::STATE_DISCOVERABLE || awaitsVisit(cell) ||
          (cell.isDeadBoss() && boss_ressurection_allowed_);
 }
 
@@ -69,7 +86,7 @@ void WorldMapWidget::tap(Point stage_point) {
     if (object_picked) object_picked(CustomObject(*object_));
     return;
   }
-  const auto picked = pickTile(stage_point);
+  const auto picked = meant(stage_point);
   if (!picked) return;
   const auto& [place, cell] = *picked;
   const auto [x, y] = place;
@@ -77,7 +94,7 @@ void WorldMapWidget::tap(Point stage_point) {
     if (discover) discover(x, y, cell);
   } else if (cell.isDeadBoss() && boss_ressurection_allowed_) {
     if (encounter_touched) encounter_touched(cell, x, y, 0, true);
-  } else if (cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_ENCOUNTER) {
+  } else if (awaitsVisit(cell)) {
     const std::uint32_t slot = map_->findEncounterCellIndex(x, y);
     ASSERT(slot != WorldMap::NO_SLOT,
            ("unknown encounter cell at: " + std::to_string(x) + ", " + std::to_string(y)).c_str());

@@ -38,6 +38,7 @@ class WorldMapWidget : public HexMapWidget {
   bool clickable(runtime::Point stage_point) const override;
   void tap(runtime::Point stage_point) override;
   bool meetsObject(runtime::Point stage_point) const;
+  std::optional<Picked> meant(runtime::Point stage_point) const;  // none outside the map
 
   platform::OptionsManager& options_;
   runtime::PRNG& encounter_rng_;
