@@ -73,11 +73,14 @@ void noteMet(Player& player, const std::string& opponent) {
   if (met.size() > most) met.erase(0);
 }
 
+bool looksLike(const Player& player, const std::string& id) {
+  using platform::StaticConfig::GenerateDefaultAvatarUrl;
+  const std::string chosen = toText(member(member(player.session(), "personal_data"), "avatar_url"));
+  return GenerateDefaultAvatarUrl(id) == (chosen.size() > 1 ? chosen : GenerateDefaultAvatarUrl(player.id));
+}
+
 std::string memberFor(Game& game, Player& player) {
   static constexpr std::size_t most = 10;
-  using platform::StaticConfig::GenerateDefaultAvatarUrl;
-  const std::string chosenFace = toText(member(member(player.session(), "personal_data"), "avatar_url")),
-                    own = chosenFace.size() > 1 ? chosenFace : GenerateDefaultAvatarUrl(player.id);
   const std::uint32_t rating = toUnsigned(member(player.user(), "rating"));
   std::vector<std::pair<std::uint32_t, std::string>> others;  // the nearest first
   for (const auto& [tag, clan] : member(*game.rules.file, "clans").items()) {
@@ -91,7 +94,7 @@ std::string memberFor(Game& game, Player& player) {
   const Record& met = member(player.record, lastMet);
   std::erase_if(others, [&](const auto& other) {
     const std::string& id = other.second;
-    return std::ranges::find(met, Record(id)) != met.end() || GenerateDefaultAvatarUrl(id) == own ||
+    return std::ranges::find(met, Record(id)) != met.end() || looksLike(player, id) ||
            !game.database.find(Database::Table::players, id);
   });
   if (others.empty()) return "";

@@ -21,6 +21,7 @@ void enrol(Game& game, Player& player);
 
 // Members of the file's clans never log in.
 bool playsByHimself(const std::string& player);
+bool looksLike(const Player& player, const std::string& id);  // by the picture that is drawn for the id
 
 // One of them whose rating is near, for a duel: not always the same, and with another face; "": there is none
 std::string memberFor(Game& game, Player& player);

@@ -141,8 +141,9 @@ static Record searchRaid(const Request& request) {
   const Record me = describe(game, player);
   const std::uint32_t rating = toUnsigned(me["rating"]), least = rating - std::min(rating, reach);
   std::vector<Record> victims;
-  for (const std::string& id : game.database.playersRated(least, rating + reach, numSlots + 1)) {
-    if (id == player.id || victims.size() == numSlots) continue;
+  for (const std::string& id : game.database.playersRated(least, rating + reach, 2 * numSlots)) {
+    const bool isDouble = playsByHimself(id) && looksLike(player, id);
+    if (id == player.id || isDouble || victims.size() == numSlots) continue;
     victims.push_back(describe(game, victim(game, id)));
   }
   Record names = game.rules.of("rules.opponents");
@@ -150,9 +151,11 @@ static Record searchRaid(const Request& request) {
     const std::size_t drawn = game.pick(names.size());
     const std::string name = toText(names[drawn]);
     names.erase(drawn);
+    const std::string id = player.id.substr(0, player.id.find('@')) + "@~" + name;  // nobody logs in as that
+    if (looksLike(player, id) && victims.size() + names.size() >= numSlots) continue;
     Record victim = me;
     victim["name"] = name;
-    victim["qvuid"] = player.id.substr(0, player.id.find('@')) + "@~" + name;  // nobody logs in as that
+    victim["qvuid"] = id;
     victim["avatar"] = "?";
     victim["rating"] = least + game.pick(2 * reach);
     victims.push_back(std::move(victim));

@@ -4,8 +4,10 @@
 #include "core/game_clock.h"
 #include "game_fixture.h"
 #include "lobby/worldmap/world_map.h"
+#include "platform/static_config.h"
 #include "runtime/bytes.h"
 
+using platform::StaticConfig::GenerateDefaultAvatarUrl, platform::StaticConfig::GetAvatarUrl;
 using testing::Contains, testing::HasSubstr, testing::Not;
 
 struct OperationsTest : GameFixture {
@@ -297,6 +299,8 @@ TEST_F(OperationsTest, ArmTheServersMembersLikeWhoeverRaidsThem) {
     for (std::size_t slot = 0; slot < victims.size(); ++slot) {
       const Record& victim = victims[slot];
       EXPECT_EQ(victim["league"], 2);
+      EXPECT_NE(GetAvatarUrl(victim["qvuid"].get<std::string>(), victim["avatar"].get<std::string>()),
+                GenerateDefaultAvatarUrl("se@anna"));
       EXPECT_EQ(victim["units"], Record({"c_red_exorcist"}));
       EXPECT_EQ(victim["grinds"]["c_red_musketer"], 8) << "there is no higher level";
       const int level = victim["grinds"]["c_red_exorcist"];
