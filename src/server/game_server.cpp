@@ -43,6 +43,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
           rules, database, clock, timers_, log_,
           [this](const std::string& player, Record data) { sessions.push(player, std::move(data)); },
           [this](const std::string& channel, const Record& data) { sessions.publish(channel, data); }),
+      line_(clock),
       http_(options_.address, options_.port, [this](const auto& exchange) { take(exchange); }) {
   (void)rules.of("players." + options_.like);  // or says that there is none
   if (!options_.publicAddress.empty() && !net::HTTP::isPrivate(options_.publicAddress)) {
@@ -73,7 +74,7 @@ void GameServer::turn(int milliseconds) {
   line_.serve();
   timers_.turn();
   game_.wars.turn();
-  sessions.flush();
+  sessions.flush(!line_.isEmpty());
   clientLog_.turn();
 }
 

@@ -144,6 +144,7 @@ HttpServer::HttpServer(const std::string& address, std::uint16_t port, std::func
                             MHD_ConnectionNotificationCode code) {
     auto* server = static_cast<HttpServer*>(self);
     if (code == MHD_CONNECTION_NOTIFY_STARTED) {
+      ++server->newcomers_;
       server->await(connection);
       if (!server->count(peerOf(connection))) close(connection);
     } else {
@@ -187,7 +188,13 @@ std::uint16_t HttpServer::port() const {
 }
 
 void HttpServer::turn(int milliseconds) {
-  MHD_run_wait(daemon_, milliseconds);
+  // A run lets in ten newcomers. While there is much to serve, thousands would wait before the door, whoever
+  // they are.
+  static constexpr int mostRuns = 100;
+  for (int run = 0; run == 0 || (newcomers_ > 0 && run < mostRuns); ++run) {
+    newcomers_ = 0;
+    MHD_run_wait(daemon_, run == 0 ? milliseconds : 0);
+  }
   const double now = clock_->milliseconds(), passed = now - looked_;
   if (passed < betweenLooks) return;
   looked_ = now;

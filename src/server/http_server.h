@@ -72,6 +72,7 @@ class HttpServer {
   const std::shared_ptr<const runtime::Clock> clock_;
   std::map<MHD_Connection*, double> awaited_;        // connections without a whole request, and since when
   double looked_ = 0;                                // for slow ones among them
+  unsigned newcomers_ = 0;                           // connections that the last run has let in
   std::map<std::string, unsigned> connections_;      // of each origin; through a proxy, its requests
   std::set<ExchangePtr> suspended_, leaving_;        // leaving_: have their answers, but not taken them yet
   std::size_t leavingBytes_ = 0, arrivedBytes_ = 0;  // of answers, and of requests that have none yet

@@ -289,8 +289,8 @@ void Sessions::silence(const std::string& player, const std::string& channel) {
   }
 }
 
-void Sessions::flush() {
-  static constexpr double betweenNews = 500;  // milliseconds, for each player
+void Sessions::flush(bool isBusy) {
+  const double betweenNews = isBusy ? 2000 : 500;  // milliseconds, for each player
   nextNews_ = std::max(nextNews_, timers_.now() - betweenNews);
   for (; untold_ > 0 && nextNews_ <= timers_.now(); nextNews_ += betweenNews / parts) {
     --untold_;

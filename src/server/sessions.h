@@ -42,11 +42,14 @@ class Sessions {
   void answer(const std::string& player, runtime::Record data);  // to a request
   void push(const std::string& player, runtime::Record data);    // to somebody who didn't ask
   void deliver(const std::string& player, const char* channel, runtime::Record data);
-  // To all who have subscribed and keep up. It leaves within half a second, together with what else is said
-  // then, or sooner with an answer to them: so everybody hears everything in its order.
+  // To all who have subscribed and keep up. It leaves within half a second, or within two while others wait
+  // to be served, together with what else is said then, or sooner with an answer to them: so everybody hears
+  // everything in its order.
   void publish(const std::string& channel, const runtime::Record& data);
   void silence(const std::string& player, const std::string& channel);  // he has subscribed no longer
-  void flush();                                                         // lets all that was said leave
+  // Lets all that was said leave. News can wait while requests do: whoever hears some asks again at once, and
+  // with two thousand players that takes half of the server's time.
+  void flush(bool isBusy = false);
   bool online(const std::string& player) const { return players_.contains(player); }
 
   // Sees every answer before it leaves. Tests delay, drop and garble here.

@@ -1,13 +1,18 @@
-// Whose request comes next: each asker has the same share of the server. So whoever asks without end, over
-// however many connections, keeps only himself waiting.
+// Whose request comes next: the longer somebody has kept the server busy lately, the longer he waits while
+// there are others. So whoever asks without end, over however many connections, keeps only himself waiting.
 #pragma once
 
+#include <cstddef>
+#include <cstdint>
 #include <deque>
 #include <functional>
 #include <map>
 #include <set>
 #include <string>
 #include <tuple>
+#include <utility>
+
+#include "runtime/clock.h"
 
 namespace server {
 
@@ -15,22 +20,27 @@ class WaitingLine {
  public:
   using Request = std::function<void()>;
 
+  explicit WaitingLine(const runtime::Clock& clock) : clock_(clock) {}
   void add(const std::string& asker, Request request);
   void serve();  // for a moment, in which others can't join
   bool isEmpty() const { return next_.empty(); }
 
  private:
-  // Who joins stands where the line is now. What his request costs moves his next one back.
   struct Asker {
-    std::deque<Request> requests;
-    double place = 0;
+    std::deque<std::pair<double, Request>> requests;  // with the times when they came
+    double cost = 0, costAt = 0;                      // the older, the less it counts
   };
   void queue(Asker& asker);
+  static double costOf(const Asker& asker, double now);
+  void forgetCheap();
+  double seconds() const { return clock_.milliseconds() / 1000; }
 
-  std::map<std::string, Asker> askers_;             // since the line was empty
-  std::set<std::tuple<double, int, Asker*>> next_;  // by their places; who came first is first among equals
-  double place_ = 0;                                // of who was served last
-  int number_ = 0;
+  const runtime::Clock& clock_;
+  std::map<std::string, Asker> askers_;
+  std::set<std::tuple<double, std::uint64_t, Asker*>> next_;  // by their places; among equals who came first
+  std::uint64_t number_ = 0;
+  static constexpr std::size_t fewAskers = 1000;
+  std::size_t mostAskers_ = fewAskers;  // before those are forgotten who cost nothing any more
 };
 
 }  // namespace server

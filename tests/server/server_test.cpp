@@ -201,7 +201,8 @@ TEST_F(ServerTest, HoldsNoMoreThanItCanServe) {
 
 // However many connections he asks over
 TEST(WaitingLineTest, GivesEverybodyTheSameShare) {
-  server::WaitingLine line;
+  const runtime::ManualClock clock;
+  server::WaitingLine line(clock);
   std::string served;
   const auto ask = [&](const char* asker, double milliseconds) {
     line.add(asker, [&served, asker, milliseconds] {
@@ -219,6 +220,15 @@ TEST(WaitingLineTest, GivesEverybodyTheSameShare) {
   ask("w", 30);
   while (!line.isEmpty()) line.serve();
   EXPECT_EQ(served, "vawaavwvv") << "a's three cost less than one of the others";
+
+  // Nor do those get ahead of others who pause between what they ask.
+  line.serve();
+  ask("v", 2);
+  ask("w", 2);
+  ask("l", 2);
+  served.clear();
+  while (!line.isEmpty()) line.serve();
+  EXPECT_EQ(served.front(), 'l') << "he has asked nothing before";
 }
 
 TEST_F(ServerTest, TellsOfRefusalsWithoutFillingTheDisk) {
@@ -532,6 +542,28 @@ TEST(HttpServer, WaitsSecondsForAWholeRequest) {
   EXPECT_TRUE(waitsAfter("GET / HTTP/1.1\r\n", 1));
   EXPECT_FALSE(waitsAfter("H", 4));
   close(client);
+}
+
+// Who serves them can only be fair to those whom he knows of.
+TEST(HttpServer, LetsInAllWhoWait) {
+  constexpr std::size_t most = 300;
+  std::size_t asked = 0;
+  server::HttpServer server("127.0.0.1", 0, [&](const auto& exchange) {
+    ++asked;
+    exchange->answer("fine");
+  });
+  sockaddr_in place{.sin_family = AF_INET, .sin_port = htons(server.port()), .sin_addr = {}, .sin_zero = {}};
+  inet_pton(AF_INET, "127.0.0.1", &place.sin_addr);
+  const std::string request = "GET / HTTP/1.1\r\nHost: here\r\n\r\n";
+  std::vector<int> clients;
+  while (clients.size() < most) {
+    clients.push_back(socket(AF_INET, SOCK_STREAM, 0));
+    ASSERT_EQ(connect(clients.back(), reinterpret_cast<sockaddr*>(&place), sizeof place), 0);
+    send(clients.back(), request.data(), request.size(), MSG_NOSIGNAL);
+  }
+  server.turn(0);
+  EXPECT_EQ(asked, most);
+  for (const int client : clients) close(client);
 }
 
 // Whatever comes, it is refused, nothing changes, and the others play on.
