@@ -113,8 +113,11 @@ static Player victim(Game& game, const std::string& id) {
 static constexpr char edge[] = "raid_edge";
 
 static void noteEdge(Player& player, bool victory) {
-  Record& value = player.record[edge];
-  value = std::clamp(runtime::toInteger(value) + (victory ? 5 : -10), -60, 20);
+  const Record& rule = player.rules.of("rules.raid_edge");
+  const int now = runtime::toInteger(member(player.record, edge)),
+            change = runtime::toInteger(rule[victory ? "victory" : "defeat"]);
+  player.record[edge] =
+      std::clamp(now + change, runtime::toInteger(rule["limits"][0]), runtime::toInteger(rule["limits"][1]));
 }
 
 // Who never logs in has the player's own cards, but that many of them are a level higher; below 0: lower.
