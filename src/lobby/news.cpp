@@ -80,10 +80,10 @@ void News::onVipAccountStatusFetched(const Record& answer) {
 
 void News::loadSocialUsermaps() {
   using Users = std::optional<platform::ISocialNetworkAPI::Users>;
-  const auto network = client_.launcher.currentAccount()->social_api;
+  platform::ISocialNetworkAPI& network = *client_.launcher.currentAccount()->social_api;
   const std::weak_ptr<GameSession> session = client_.session;
-  network->requestAppFriendList([=, this](const Users& playing) {
-    network->requestFriendList([=, this](const Users& all) {
+  network.requestAppFriendList([session, &network, this](const Users& playing) {
+    network.requestFriendList([=, this](const Users& all) {
       const auto listed = playing.value_or(Users::value_type());
       const auto take = [=, this](const Users& known) {  // who has let the game in may never have played
         const auto current = session.lock();
