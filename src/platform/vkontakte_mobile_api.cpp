@@ -204,9 +204,9 @@ static void limit(ISocialNetworkAPI::Users& users, int max_count) {
 void VkontakteMobileAPI::requestFriendList(UsersAnswer answer, int max_count) {
   ASSERT(max_count == noLimit || max_count < 5000);
   FriendLists& lists = friends();
-  const auto answerNow = [lists = friends_, answer = std::move(answer), max_count] {
-    Users all = *lists->playing;
-    all.insert(all.end(), lists->invitable->begin(), lists->invitable->end());
+  const auto answerNow = [&lists, answer = std::move(answer), max_count] {
+    Users all = *lists.playing;
+    all.insert(all.end(), lists.invitable->begin(), lists.invitable->end());
     limit(all, max_count);
     answer(all);
   };
@@ -217,8 +217,8 @@ void VkontakteMobileAPI::requestFriendList(UsersAnswer answer, int max_count) {
 
 void VkontakteMobileAPI::requestAppFriendList(UsersAnswer answer, int max_count) {
   FriendLists& lists = friends();
-  const auto answerNow = [lists = friends_, answer = std::move(answer), max_count] {
-    Users playing = *lists->playing;
+  const auto answerNow = [&lists, answer = std::move(answer), max_count] {
+    Users playing = *lists.playing;
     limit(playing, max_count);
     answer(playing);
   };

@@ -255,7 +255,7 @@ std::optional<User::FuseRecipe> User::fuseRecipe(const InventoryUnitCardSKU& sku
   const auto& [base_id, special_id] = found->second;
   const std::uint32_t factor =
       sku.subtier > CardSubtierType::SUBTIER_FUSE1 ? variables.FUSE2_RESOURCES_MOD : 1;
-  FuseRecipe recipe{base_id, special_id, sku.tier - std::min(sku.tier, 1u), sku.tier * factor, 0};
+  FuseRecipe recipe{base_id, special_id, sku.tier - std::min(sku.tier, 1u), sku.tier * factor, 0, {}};
 
   const InventoryCard* base = inventoryCard(base_id);
   recipe.has_base = base && base->level >= recipe.base_level;
