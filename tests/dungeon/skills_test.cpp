@@ -120,6 +120,7 @@ TEST_F(HeroSkillsTest, aMageFreezesWhoStandsBesideHim) {
 
 TEST_F(HeroSkillsTest, aMageIsWhereNobodyExpectsHim) {
   begin("water", {"@1.", "  2"});
+  for (CardObjectUnitDungeon* unit : units) unit->evasion = 100;
   EXPECT_FALSE(cell(2, 0).isGlowed());
   arm(third, 2);
   ASSERT_TRUE(cell(2, 0).isGlowed()) << "beyond an enemy";

@@ -36,6 +36,12 @@ TEST_F(DungeonTest, everyThirdBlowOfAnAssassinBleeds) {
   EXPECT_EQ(lost[0], 50);
   EXPECT_EQ(lost[2], 50) << "the bleeding begins";
   EXPECT_TRUE(enemy().escaping || lost[6] >= 10);
+
+  StatusEffects& statuses = mode().room->statuses;
+  for (int step = 0; step < 9; ++step) statuses.Step();
+  EXPECT_FALSE(statuses.find(Status::bleeding, hero()));
+  for (int blow = 0; blow < 3; ++blow) enemy().EnemyAttack({});
+  EXPECT_TRUE(statuses.find(Status::bleeding, hero())) << "not only once";
 }
 
 TEST_F(DungeonTest, poisonHurtsAtTheSecondThirdAndFourthPhase) {

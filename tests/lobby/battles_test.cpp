@@ -150,6 +150,9 @@ TEST_F(BattlesTest, beginAsTheServersRefereeSeesThem) {
     return cards;
   };
   EXPECT_EQ(decks(referees), decks(players));
+
+  BattleData practice = battleOf(BattleKind::PRACTICE, *client.session);
+  EXPECT_EQ(practice.session(*client.session, chance, false).turn_timeout, 1800u) << "half an hour, not a duel's 40 s";
 }
 
 // Two players who have found each other, at one board
