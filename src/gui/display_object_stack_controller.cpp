@@ -176,14 +176,16 @@ void DisplayObjectStackController::update() {
   }
 }
 
-// Each call-back may begin the next change.
+// Each call-back may begin the next change. What leaves the display tells its listeners so while the transition
+// still runs, and they may ask what is on top.
 void DisplayObjectStackController::finishShow() {
-  const Entry shown = std::exchange(coming_, nullptr);
+  const Entry shown = coming_;
   gui_.displayList.changeOrder(*shown->content, layer_);
   shown->content->touchableChildren = true;
   stack_.push_back(shown);
   wake(*shown);
   if (const auto covered = std::exchange(covered_, nullptr)) gui_.displayList.remove(*covered);
+  coming_ = nullptr;
   enter(State::on);
   callOnce(shown->on_open);
   callOnce(onReady_);
@@ -192,11 +194,12 @@ void DisplayObjectStackController::finishShow() {
 void DisplayObjectStackController::finishHide() {
   const Entry left = std::exchange(leaving_, nullptr);
   const Callback onClose = std::exchange(onClose_, nullptr);
-  const auto returning = std::exchange(returning_, nullptr);
+  const auto returning = returning_;
   if (left->content != returning) gui_.displayList.remove(*left->content);
   if (returning) {
     gui_.displayList.changeOrder(*returning, layer_);
     returning->touchableChildren = true;
+    returning_ = nullptr;
     enter(State::on);
     refill();
   } else {

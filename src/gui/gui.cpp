@@ -23,22 +23,42 @@ Gui::Gui(runtime::Application& application, runtime::HttpClient& http, core::Fra
       layouts(*this) {
   application.stage.addChild(displayList.container());
   constexpr int beforeLessons = 1;  // which go on when the right thing has been pressed
-  taps_ = application.stage.filter.add(
-      [this](runtime::PointerEvent& event) {
-        if (event.kind != runtime::PointerEvent::press || !areTapsPaused()) return;
-        if (displayList.container().contains(*event.target)) event.stop();
-      },
-      beforeLessons);
+  taps_ = application.stage.filter.add([this](runtime::PointerEvent& event) { hearPress(event); },
+                                       beforeLessons);
 }
 
 Gui::~Gui() { displayList.container().removeFromParent(); }
 
+// Taps
+
+static constexpr double untilHeHasSeen = 400;  // milliseconds; the second of two taps comes earlier
+
 void Gui::pauseTaps() {
-  constexpr double untilHeHasSeen = 400;  // milliseconds; the second of two taps comes earlier
-  tapsCountFrom_ = application.clock->milliseconds() + untilHeHasSeen;
+  pauseRepeatedTaps();
+  tapsCountFrom_ = repeatedTapsCountFrom_;
 }
 
-bool Gui::areTapsPaused() const { return application.clock->milliseconds() < tapsCountFrom_; }
+void Gui::pauseRepeatedTaps() {
+  repeatedTap_ = lastTap_;
+  repeatedTapsCountFrom_ = application.clock->milliseconds() + untilHeHasSeen;
+}
+
+bool Gui::isRepeated(runtime::Point place) const {
+  const double finger = application.stage.stageHeight() / 9.0;
+  return repeatedTap_ && application.clock->milliseconds() < repeatedTapsCountFrom_ &&
+         (place - *repeatedTap_).length() < finger;
+}
+
+bool Gui::ignoresTap(runtime::Point place) const {
+  return application.clock->milliseconds() < tapsCountFrom_ || isRepeated(place);
+}
+
+void Gui::hearPress(runtime::PointerEvent& event) {
+  if (event.kind != runtime::PointerEvent::press) return;
+  if (ignoresTap(event.position) && displayList.container().contains(*event.target)) event.stop();
+  lastTap_ = event.position;
+  if (isRepeated(event.position)) pauseRepeatedTaps();
+}
 
 void Gui::ClickHandlerShim(const runtime::DisplayObject* clicked, const std::function<void()>& handler) {
   const auto* symbol = dynamic_cast<const Symbol*>(clicked);

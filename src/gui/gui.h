@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -40,9 +41,10 @@ class Gui {
   DisplayPriorityList displayList;  // everything that the lobby shows
 
   // A tap is meant for what its finger saw. Whoever shows something at once, or takes it away, says so, and
-  // for a moment nothing in the list takes a press.
+  // for a moment nothing in the list takes a press. A finger that goes on tapping in one place waits anew.
   void pauseTaps();
-  bool areTapsPaused() const;
+  void pauseRepeatedTaps();  // only those in the last one's place: he may know his way
+  bool ignoresTap(runtime::Point place) const;
 
   // Plays the sound of a click and calls the handler, or only refuses with a sound: a disabled button, a
   // symbol that isn't in button mode. Without an object it is a hard click.
@@ -60,7 +62,11 @@ class Gui {
 
  private:
   std::map<std::string, runtime::TexturePtr> pictures_;
-  double tapsCountFrom_ = 0;  // milliseconds
+  void hearPress(runtime::PointerEvent& event);
+  bool isRepeated(runtime::Point place) const;
+
+  double tapsCountFrom_ = 0, repeatedTapsCountFrom_ = 0;  // milliseconds
+  std::optional<runtime::Point> lastTap_, repeatedTap_;   // the second one as it was at the pause
   runtime::Listener taps_;
 };
 

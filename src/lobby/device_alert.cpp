@@ -34,7 +34,7 @@ bool DeviceAlert::isOpen(const runtime::Stage& stage) {
 void DeviceAlert::listen(gui::Button& button, int number) {
   button.setText(alert_.buttons.at(number));
   listeners_.push_back(button.pointer().add([this, &button, number](runtime::PointerEvent& event) {
-    if (event.kind != runtime::PointerEvent::press || gui_.areTapsPaused()) return;
+    if (event.kind != runtime::PointerEvent::press || gui_.ignoresTap(event.position)) return;
     event.stop();
     gui_.ClickHandlerShim(&button, [this, number] { answer(number); });
   }));

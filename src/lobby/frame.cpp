@@ -249,6 +249,7 @@ void Frame::showScreen(Screen& screen, Showing showing) {
   if (this->screen() == &screen) {
     screen_stack_->replace(std::move(showing));
   } else {
+    client_.gui.pauseRepeatedTaps();
     screen_stack_->show(screen, std::move(showing));
   }
   showSurroundings();
@@ -263,6 +264,7 @@ void Frame::leaveScreen(Callback then) {
 void Frame::closeScreen(Screen& screen, Callback then) {
   ASSERT(screen_stack_->objectsStack().front() != &screen, "the kingdom is never closed");
   if (this->screen() == &screen) {
+    client_.gui.pauseRepeatedTaps();
     screen_stack_->hide(std::move(then));
   } else {
     screen_stack_->endCovered(screen);

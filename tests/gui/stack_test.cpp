@@ -72,6 +72,55 @@ TEST_F(Stack, TakesNoTapBeforeASuddenChangeCanBeSeen) {
   EXPECT_EQ(notes, "open dialog closed screen ");
 }
 
+// He may know his way: only a second tap in the same place was meant for what has gone. A finger that goes on
+// there does no more than the first tap, however long it goes on.
+TEST_F(Stack, TakesNoRepeatedTapForAnother) {
+  gui.displayList.insert(*one, LAYER::GUI);
+  bool changesScreens = true;
+  const runtime::Listener listener = one->pointer().add([&](const runtime::PointerEvent& event) {
+    if (event.kind != runtime::PointerEvent::press) return;
+    note(std::to_string(static_cast<int>(event.position.x)))();
+    if (changesScreens) gui.pauseRepeatedTaps();
+  });
+  const auto tap = [&](double x, double pause) {
+    press({x, 100});
+    clock->advance(pause);
+  };
+  for (int i = 0; i < 5; ++i) tap(10 + i, 300);
+  for (const double x : {100, 200, 100, 200}) tap(x, 100);
+  EXPECT_EQ(notes, "10 100 200 100 200 ");
+  notes.clear();
+  clock->advance(400);
+  changesScreens = false;
+  tap(10, 0);
+  gui.pauseTaps();  // of all
+  tap(200, 300);
+  tap(10, 300);
+  tap(200, 0);
+  tap(10, 400);
+  tap(10, 0);
+  EXPECT_EQ(notes, "10 200 10 ") << "only what is repeated waits on";
+}
+
+// The pointer leaves a dialog that is covered, and whoever hears of it may ask what is on top.
+TEST_F(Stack, KnowsWhatIsOnTopAtEveryMoment) {
+  DisplayObjectStackController stack(gui, InterstitialEffect::fade, 1, layer, tintLayer);
+  std::vector<DisplayObjectStackController::Element*> seen;
+  const runtime::Listener listener = application.stage.filter.add(
+      [&](const runtime::PointerEvent&) { seen.push_back(stack.objectOnTop()); });
+  stack.show(*one, {}, 0);
+  move({400, 300});
+  for (const auto& [change, onTop] : {std::pair(std::function<void()>([&] { stack.show(*two, {}); }), two),
+                                      std::pair(std::function<void()>([&] { stack.hide(); }), one)}) {
+    change();
+    seen.clear();
+    update(stack, 1);
+    EXPECT_THAT(seen, testing::Contains(onTop.get()));
+    EXPECT_THAT(seen, testing::Each(onTop.get()));
+    move({400, 300});
+  }
+}
+
 TEST_F(Stack, ZoomsDialogsAndShadesWhatLiesBelow) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, 1, layer, tintLayer);
   runtime::DisplayObject& tint = *gui.displayList.getAtZOrder(tintLayer);

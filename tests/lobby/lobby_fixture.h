@@ -173,7 +173,7 @@ struct LobbyFixture : testing::Test {
     press(device, button->getBounds(nullptr).center());
   }
   void press(Device& device, runtime::Point point) {
-    while (device.client && device.client->gui.areTapsPaused()) turn();  // he looks first
+    while (device.client && device.client->gui.ignoresTap(point)) turn();  // he looks first
     device.application->stage.press(point);
     turn();
     device.application->stage.release(point);

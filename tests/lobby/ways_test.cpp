@@ -70,6 +70,52 @@ TEST_F(WaysTest, EachShowingOfAScreenHasItsOwnWayBack) {
   EXPECT_THAT(device->log, IsEmpty());
 }
 
+// What speeds up the forge for emeralds lies beneath BACK.
+TEST_F(WaysTest, FiveTapsOnBackDoWhatOneDoes) {
+  const std::string me = client->session->user.qvuid();
+  device->client.reset();
+  server->game().change([&] {
+    server::Player& player = server->game().player(me);
+    player.user()["inv_items"]["items"]["bld_smith"]["U"] = player.now / 1000 + 24 * 3600;
+  });
+  enter();
+  runtime::Stage& stage = device->application->stage;
+  const auto tap = [&](runtime::Point place) {  // five times a second
+    stage.press(place);
+    turn();
+    stage.release(place);
+    wait(19);
+  };
+  const std::uint32_t emeralds = client->session->user.hardCurrency();
+  Navigator& navigator = client->navigator;
+  const std::function<void()> ways[] = {[&] { navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {}); },
+                                        [&] { navigator.showBank({}, {}); },
+                                        [&] { navigator.showDeck(DeckCategory::UNIT, {}); },
+                                        [&] { navigator.showRanking(); }};
+  for (const auto& open : ways) {
+    open();
+    wait(100);
+    const runtime::Point back = screen()->displayObject("btn_back").getBounds(nullptr).center();
+    for (int i = 0; i < 5; ++i) tap(back);
+    wait(100);
+    EXPECT_EQ(screen(), &client->screens.get<Screen_Lobby>());
+    EXPECT_FALSE(client->frame.modalDialog());
+    EXPECT_EQ(client->session->user.hardCurrency(), emeralds);
+  }
+  // He knows his way: each tap in another place is heard.
+  Screen_Shop& shop = client->screens.get<Screen_Shop>();
+  client->navigator.showBank({}, {});
+  for (int i = 0; i < 3; ++i) {
+    client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
+    for (const auto category : {ShopItemType::CATEGORY_CHESTS, ShopItemType::CATEGORY_CATALYSTS}) {
+      tap(shop.buttons_by_category[static_cast<std::size_t>(category)]->getBounds(nullptr).center());
+      EXPECT_EQ(shop.activeCategory(), category);
+    }
+    tap(shop.btn_back.getBounds(nullptr).center());
+    EXPECT_EQ(screen(), &client->screens.get<Screen_Bank>());
+  }
+}
+
 TEST_F(WaysTest, NobodyPaysForWhatAnotherAccountWanted) {
   Screen_Shop& shop = client->screens.get<Screen_Shop>();
   client->session->user.adjustSoftCurrency(0);
