@@ -1,5 +1,6 @@
 // What the heroes' skills do, each in a room made for it.
 #include "battle/dungeon/rooms/treasure.h"
+#include "battle/hud/window_tools.h"
 #include "dungeon_fixture.h"
 
 namespace battle {
@@ -95,6 +96,8 @@ TEST_F(HeroSkillsTest, cureHealsATenthAndHooksAreAskedOnce) {
   EXPECT_TRUE(mode().isEnded);
   EXPECT_EQ(deaths, 1);
   EXPECT_FALSE(game->gui.HasWindow<WindowPlask>()) << "the hook has kept it away";
+  game->gui.GetWindow<WindowTools>()->Surrender();
+  EXPECT_TRUE(game->gui.HasWindow<WindowPlask>()) << "he gets out";
 }
 
 TEST_F(HeroSkillsTest, aMageStrikesFromAfar) {

@@ -242,11 +242,11 @@ void ModeDungeon::EndRun() {
   isEnded = true;
   skills.Release();
   room->phases.End();
-  CloseQuestions();  // a retreat would lose what he has earned
 }
 
 void ModeDungeon::End(const char* result, const char* title, const std::string& text) {
   EndRun();
+  CloseQuestions();  // a retreat would lose what he has earned
   battleResult = result;
   WindowPlask::Settings box;
   box.titleType = result;
