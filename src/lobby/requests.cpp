@@ -252,6 +252,8 @@ void Requests::pay(const runtime::Record& price, const Callback& act) {
 
 void Requests::giveUp() { unanswered_->giveUp(); }
 void Requests::renew() { unanswered_->renew(); }
+void Requests::battleBegins() { unanswered_->lasts(); }
+void Requests::battleIsOver() { unanswered_->isOver(); }
 
 bool Requests::catchUp() {
   if (unanswered_->isSettled()) return false;

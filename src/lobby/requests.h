@@ -53,6 +53,9 @@ class Requests {
   bool catchUp();
   void giveUp();  // a press that found no answer: the next one is another
   void renew();   // the server holds what the session doesn't, and tells it
+  // In the answer to a press that pays for a battle: until `battleIsOver`, closing the game gives it up, too.
+  void battleBegins();
+  void battleIsOver();
 
   // Sets the balances whose totals the answer carries, and no others.
   void applyTotals(const runtime::Record& answer);

@@ -37,6 +37,7 @@ void Unanswered::enterSession() {
   session_ = client_.session;
   transport_ = client_.server.transport;
   missed_.reset();
+  found_ = lasts_ = "";
   given_up_.clear();
   is_stale_ = false;
   asked_.withdraw();
@@ -60,6 +61,7 @@ void Unanswered::enterSession() {
 void Unanswered::save() {
   Record kept = given_up_;
   if (missed_) kept.push_back(missed_->number);
+  if (!lasts_.empty()) kept.push_back(lasts_);
   for (const Report& report : reports_) {
     const Request& request = report.request;
     kept.push_back({request.cmd, request.params, request.number});
@@ -86,7 +88,19 @@ void Unanswered::missed(Request press) {
 
 void Unanswered::found() {
   if (!missed_) return;
+  found_ = missed_->number;
   missed_.reset();
+  save();
+}
+
+void Unanswered::lasts() {
+  lasts_ = found_;
+  save();
+}
+
+void Unanswered::isOver() {
+  if (lasts_.empty()) return;
+  lasts_.clear();
   save();
 }
 

@@ -37,6 +37,8 @@ class Unanswered {
   Request press(const std::string& cmd, runtime::Record params);
   void missed(Request press);  // by now; it may still be found
   void found();
+  void lasts();  // what was found is a battle that he has paid for: closing the game in it gives it up, too
+  void isOver();
   void giveUp();
 
   // What has happened already. The server is asked until it answers, in the next run of the program if need
@@ -71,6 +73,7 @@ class Unanswered {
   std::weak_ptr<GameSession> session_;
   std::weak_ptr<net::BayeuxServerBackend> transport_;  // the session's
   std::optional<Request> missed_;
+  std::string found_, lasts_;          // numbers, or none
   std::vector<std::string> given_up_;  // numbers, until the server knows it with the next question
   bool is_stale_ = false;
   int renewals_ = 0;

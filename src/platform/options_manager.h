@@ -53,6 +53,7 @@ class OptionsManager {
   Setting<bool> rate_proposal_accepted{player_, "rate_proposal_accepted", false};
   Setting<std::optional<double>> last_rate_proposal_time{player_, "last_rate_proposal_time", {}};
   Setting<std::vector<std::uint32_t>> worldmap_encounter_generators{player_, "wmap_encgens", {}};
+  Setting<int> dungeon_run{player_, "dungeon_run", 0};         // how the last one ended, see DungeonRuns
   Setting<std::string> unanswered{player_, "unanswered", ""};  // what the server hasn't heard of yet, as JSON
 };
 

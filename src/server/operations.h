@@ -34,8 +34,8 @@ struct OperationRow {
   const char* name;
   Operation run;
   Repeated repeated = Repeated::once;
-  void (*unheard)(Player& player) =
-      nullptr;  // it was done, but the player will never know: what he gets back
+  // It was done, but the player will never know, or has lost what it brought: what he gets back
+  void (*unheard)(Player& player, const std::string& number) = nullptr;
 };
 extern const std::span<const OperationRow> peopleOperations, cardOperations, kingdomOperations,
     eventOperations, lessonOperations, clanOperations, battleOperations, raidOperations, shopOperations,

@@ -35,8 +35,10 @@ static Record rewardPractice(const Request& request) {
 // The dungeon. Its entry is kept until the exit, with what the run holds. Nobody beats more than an enemy a
 // second, nor gets to its treasures in less time than a battle takes.
 
-static void keepRun(Player& player) {
-  if (player.record.contains("dungeon")) player.session()["dungeon_is_paid"] = true;
+// Whoever has entered on another device since gets no other run free for it.
+static void keepRun(Player& player, const std::string& number) {
+  const Record& run = member(player.record, "dungeon");
+  if (member(run, "number") == number) player.session()["dungeon_is_paid"] = true;
 }
 
 // The lobby sums it up alike and makes the heroes' health of it.
@@ -74,6 +76,7 @@ static Record enterDungeon(const Request& request) {
   Game& game = request.game;
   demand(player.clan(), "only for clans");
   if (player.session().erase("dungeon_is_paid") > 0 && player.record.contains("dungeon")) {
+    player.record["dungeon"]["number"] = request["__once"];
     Record run = player.record["dungeon"];
     run["hardcurrency"] = player.total("hardcurrency");
     return run;
@@ -100,6 +103,7 @@ static Record enterDungeon(const Request& request) {
                 {"difficulty", dungeonDifficulty(player)}};
   player.record["dungeon"] = run;
   player.record["dungeon"]["since"] = player.now;
+  player.record["dungeon"]["number"] = request["__once"];
   run["hardcurrency"] = emeralds;
   return run;
 }

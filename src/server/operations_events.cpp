@@ -67,7 +67,7 @@ static Record askRiddle(const Request& request) {
 }
 
 // While its prize is still there
-static void giveRiddleBack(Player& player) {
+static void giveRiddleBack(Player& player, const std::string&) {
   if (!member(player.record, "event_attempt").contains("prize")) return;
   player.record.erase("event_attempt");
   player.user().erase("weeklyevent_cd_end_ms");

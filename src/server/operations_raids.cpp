@@ -49,7 +49,7 @@ static void takeAttempt(Player& player) {
 }
 
 // A bad line costs none. But whoever loses could say that he has never heard of the raid, too.
-static void giveAttemptBack(Player& player) {
+static void giveAttemptBack(Player& player, const std::string&) {
   Record& raid = player.record["raid"];
   if (!raid.contains("salt")) return;
   raid.erase("salt");

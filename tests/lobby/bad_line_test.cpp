@@ -7,6 +7,7 @@
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/matchmaking.h"
 #include "lobby/dialogs/dialog_msg_box.h"
+#include "lobby/screens/screen_matchmaking.h"
 #include "lobby/screens/screen_raid.h"
 #include "tests/lobby/bad_line_fixture.h"
 
@@ -49,10 +50,17 @@ TEST_F(BadLineTest, KeepsARunThatWasPaidFor) {
   ask("time.sync", Record::object());
   ASSERT_TRUE(until([&] { return !answers.empty(); }));
   user().adjustHardCurrency(0);  // he needs none for it
+  client->navigator.showGameModeSelection();
+  const runtime::TextField& shown =
+      client->screens.get<Screen_MatchMaking>().textField("wg_dungeon_price.lbl_price");
+  EXPECT_EQ(shown.text(), "0");
   client->navigator.enterDungeon();
   ASSERT_TRUE(until([&] { return client->battles.running(); }));
   EXPECT_EQ(emeraldsThere(), emeralds - price);
   EXPECT_EQ(user().hardCurrency(), emeralds - price);
+  client->battles.end({.retreat = true});
+  wait(100);
+  EXPECT_EQ(shown.text(), std::to_string(price)) << "the next one";
 }
 
 TEST_F(BadLineTest, KeepsARunForWhoeverClosesTheGameMeanwhile) {
@@ -68,6 +76,114 @@ TEST_F(BadLineTest, KeepsARunForWhoeverClosesTheGameMeanwhile) {
   ASSERT_TRUE(until([&] { return client->battles.running(); }));
   EXPECT_EQ(emeraldsThere(), emeralds - price);
   EXPECT_EQ(user().hardCurrency(), emeralds - price);
+}
+
+// Whoever closes the game in the dungeon begins that run again, once. What has ended otherwise has ended.
+struct ClosedRunTest : BadLineTest {
+  const std::uint32_t price = client->session->server_vars.DUNGEON_PRICE;
+  std::uint32_t emeralds = emeraldsThere();
+
+  void enterDungeon() {
+    client->navigator.enterDungeon();
+    if (!client->session->dungeon_is_paid) {
+      wait(100);
+      const gui::Button& yes = client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_yes;
+      if (yes.stage()) press(*device, yes.getBounds(nullptr).center());
+    }
+    ASSERT_TRUE(until([&] { return client->battles.running(); }));
+  }
+  // What the next start says of it, if anything
+  bool startAgain(const std::string& spoken = "en") {
+    leave();
+    language = spoken;
+    device = &start("ruth");
+    client = device->client.get();
+    EXPECT_TRUE(until([&] { return device->isIn(); }));
+    const char* text = spoken == "en"
+                           ? "Your run in the dungeon was cut off. You can begin it again for free."
+                           : "Ваш поход в Каземат прервался. Его можно начать заново бесплатно.";
+    bool isTold = false;
+    for (int i = 0; i < 5; ++i) {
+      wait(100);
+      isTold |= findText(device->application->stage, text) != nullptr;
+      if (gui::Symbol* dialog = client->frame.modalDialog()) client->frame.closeModalDialog(*dialog);
+    }
+    EXPECT_EQ(isTold, client->session->dungeon_is_paid && !was_told_);
+    was_told_ = client->session->dungeon_is_paid;
+    return isTold;
+  }
+  Record roomsThere() {
+    const Record run = saved()["dungeon"];
+    return {run["boss_encounter_room"], run["chest_encounter_room"], run["target_recipe"]};
+  }
+  std::uint32_t spent() { return (emeralds - emeraldsThere()) / price; }
+
+ private:
+  bool was_told_ = false;
+};
+
+TEST_F(ClosedRunTest, BeginsAgainOnce) {
+  for (const char* spoken : {"en", "ru"}) {
+    const std::uint32_t before = spent();
+    enterDungeon();
+    const Record rooms = roomsThere();
+    wait(spoken == std::string("en") ? 2000 : 0);  // while it loads, and in its first room
+    EXPECT_TRUE(startAgain(spoken));
+    EXPECT_FALSE(startAgain()) << "he knows";
+    enterDungeon();
+    EXPECT_EQ(roomsThere(), rooms);
+    EXPECT_EQ(spent(), before + 1);
+    EXPECT_FALSE(startAgain());
+    enterDungeon();
+    EXPECT_EQ(spent(), before + 2);
+    client->battles.end({.retreat = true});
+    wait(100);
+    EXPECT_FALSE(startAgain()) << "he has left it";
+  }
+}
+
+TEST_F(ClosedRunTest, PaysOnceThoughItsEndIsntHeard) {
+  enterDungeon();
+  wait(2000);
+  serverIsSilentUntil = std::numeric_limits<double>::infinity();
+  const Record run = {{"mobs_killed", 3}};
+  const std::uint32_t coins = user().softCurrency();
+  client->battles.end({.victory = true, .extra = runtime::share(Record(run))});
+  wait(20);
+  leave();
+  serverIsSilentUntil = 0;
+  enter("ruth");
+  ASSERT_TRUE(until([&] { return user().softCurrency() > coins; }));
+  EXPECT_FALSE(client->session->dungeon_is_paid);
+  EXPECT_FALSE(saved().contains("dungeon"));
+}
+
+TEST_F(ClosedRunTest, IsntLostByAnAnswerThatIs) {
+  enterDungeon();
+  EXPECT_TRUE(startAgain());
+  serverIsSilentUntil = std::numeric_limits<double>::infinity();
+  client->navigator.enterDungeon();
+  wait(100);
+  leave();
+  serverIsSilentUntil = 0;
+  enter("ruth");
+  ASSERT_TRUE(until([&] { return client->session->dungeon_is_paid; }));
+  enterDungeon();
+  EXPECT_EQ(spent(), 1u);
+}
+
+// On another device he pays, and what he begins there doesn't become free for the first one.
+TEST_F(ClosedRunTest, IsKnownToItsDeviceAlone) {
+  enterDungeon();
+  const std::string player = user().qvuid();
+  leave();
+  server->game().change([&] {
+    Record& run = server->game().player(player).record["dungeon"];
+    run["number"] = "of another device";
+  });
+  enter("ruth");
+  wait(300);
+  EXPECT_FALSE(client->session->dungeon_is_paid);
 }
 
 TEST_F(BadLineTest, SavesADeckOfWhichACardIsGone) {

@@ -187,6 +187,8 @@ TEST_F(OperationsTest, TakeThePriceOfADungeonAndPayForOneExit) {
   clock->advance(3600e3);
   const Record left = command(anna, "misc", "exit_dungeon", {{"mobs_defeated", -1}, {"given_up", {"entry"}}});
   EXPECT_EQ(left["mobs_reward"], 0);
+  EXPECT_FALSE(saved("anna")["session"].contains("dungeon_is_paid"))
+      << "the lobby would say that the next one is free";
   const int emeralds = user()["free_hard_currency"];
   EXPECT_TRUE(command(anna, "misc", "enter_dungeon").contains("boss_encounter_room"));
   EXPECT_EQ(user()["free_hard_currency"], emeralds - rules().variables.DUNGEON_PRICE) << "that run has ended";

@@ -85,8 +85,24 @@ BattleData dungeonRun(const GameSession& session, const DungeonEntry& entry) {
 
 // The way in
 
-DungeonRuns::DungeonRuns(Client& client) : client_(client) {
+// What the device knows of the last one. Whoever closes the game in it may enter again for free, once.
+enum LastRun { hasEnded, runs, wasLost };  // lost: the player knows that he may
+
+DungeonRuns::DungeonRuns(Client& client)
+    : client_(client), frames_(client.loop.enterFrame.add([this] { tellOfLostRun(); })) {
   client.navigator.enterDungeon = [this] { enterDungeon(); };
+}
+
+// As soon as the server knows, too
+void DungeonRuns::tellOfLostRun() {
+  if (client_.preloader || !client_.session->dungeon_is_paid) return;
+  if (client_.options.dungeon_run != runs || !client_.frame.rests() || client_.frame.tutorialRuns()) return;
+  client_.options.dungeon_run = wasLost;
+  const core::Language& language = client_.language;
+  client_.requests.showNoticeBox(
+      language.tr("КАЗЕМАТ", "DUNGEON"),
+      language.tr("Ваш поход в Каземат прервался. Его можно начать заново бесплатно.",
+                  "Your run in the dungeon was cut off. You can begin it again for free."));
 }
 
 void DungeonRuns::enterDungeon() {
@@ -113,9 +129,14 @@ void DungeonRuns::buyEntry() {
       [this](const runtime::RecordPtr& answer) {
         if (!answer || answer->contains("error")) return;
         client_.requests.applyTotals(*answer);
+        const bool isSecondTry = client_.session->dungeon_is_paid && client_.options.dungeon_run != hasEnded;
         client_.session->dungeon_is_paid = false;
         client_.frame.refill();  // the next one isn't free
-        client_.track.Purchase("dungeon_pass", "emeralds", client_.session->server_vars.DUNGEON_PRICE);
+        if (!isSecondTry) {
+          client_.requests.battleBegins();
+          client_.track.Purchase("dungeon_pass", "emeralds", client_.session->server_vars.DUNGEON_PRICE);
+        }
+        client_.options.dungeon_run = isSecondTry ? hasEnded : runs;
         const DungeonEntry entry(*answer);
         if (entry.boss_encounter_room >= 0) client_.track.CustomEvent(Metric::DUNGEON_BOSS_ENCOUNTER);
         if (entry.chest_encounter_room >= 0) client_.track.CustomEvent(Metric::DUNGEON_CHEST_ENCOUNTER);
@@ -127,9 +148,13 @@ void DungeonRuns::buyEntry() {
 void DungeonRuns::launchDungeon(const DungeonEntry& entry) {
   client_.battles.bootstrapGameplayModule(dungeonRun(*client_.session, entry),
                                           [this, entry](const BattleEnd& end) {
-                                            if (end.retreat)
-                                              return client_.track.CustomEvent(Metric::DUNGEON_RETREATED);
-                                            report(entry, end);
+                                            if (end.retreat) {
+                                              client_.track.CustomEvent(Metric::DUNGEON_RETREATED);
+                                            } else {
+                                              report(entry, end);
+                                            }
+                                            client_.options.dungeon_run = hasEnded;
+                                            client_.requests.battleIsOver();
                                           });
 }
 

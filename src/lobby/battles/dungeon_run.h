@@ -31,6 +31,7 @@ class DungeonRuns {
   void enterDungeon();  // for members of a clan, at a price
   void buyEntry();
   void launchDungeon(const DungeonEntry& entry);
+  void tellOfLostRun();
   void report(const DungeonEntry& entry, const BattleEnd& end);
   enum class Boss { notMet, stronger, defeated };
   void showResults(const DungeonEntry& entry, Boss met, const runtime::Record& answer);
@@ -41,6 +42,7 @@ class DungeonRuns {
 
   Client& client_;
   double loot_shown_at_ = 0;  // milliseconds of the device's clock
+  runtime::Listener frames_;
 };
 
 }  // namespace lobby
