@@ -8,6 +8,7 @@
 #include "lobby/battles/local_battles.h"
 #include "lobby/battles/matchmaking.h"
 #include "lobby/battles/opponent_wait.h"
+#include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_dungeon_result.h"
 #include "lobby/dialogs/dialog_map_loading.h"
 #include "lobby/dialogs/dialog_msg_box.h"
@@ -23,6 +24,8 @@
 
 namespace lobby {
 namespace {
+
+using testing::HasSubstr, testing::Not;
 
 struct BattlesTest : LobbyFixture {
   Device& device = start("anna");
@@ -176,6 +179,35 @@ struct DuelsTest : BattlesTest {
       awaitWhatWasSent();
     }
   }
+  // What the server answers him comes late.
+  void stallLineOf(const Device& player) {
+    server->sessions.leaving = [this, id = player.client->session->user.qvuid()](const auto& exchange,
+                                                                                 std::string answer) {
+      if (server->sessions.askerOf(*exchange) != id) return exchange->answer(std::move(answer));
+      held.emplace_back(exchange, std::move(answer));
+    };
+  }
+  void mendLines() {
+    server->sessions.leaving = [](const auto& exchange, std::string answer) {
+      exchange->answer(std::move(answer));
+    };
+    for (auto& [exchange, answer] : std::exchange(held, {})) exchange->answer(std::move(answer));
+  }
+  std::vector<std::pair<server::HttpServer::ExchangePtr, std::string>> held;
+
+  // They tap on cards and board, as whoever knows no rule.
+  void play(double milliseconds) {
+    for (const double end = clock->milliseconds() + milliseconds; clock->milliseconds() < end;) {
+      for (Device* player : {&device, &other}) {
+        if (player->client->battles.running()) press(*player, host::randomTap(random, true));
+      }
+      for (int i = 0; i < 5; ++i) turn(20);
+    }
+  }
+  static bool isOver(const Device& player) { return player.client->session->user.stats.duels_played > 0; }
+  bool areOver() const { return isOver(device) && isOver(other); }
+  runtime::Random random;
+
   // Nobody touches anything.
   void wait() {
     for (int i = 0; i < 20000 && client.session->user.stats.duels_played == 0; ++i) turn(30);
@@ -185,7 +217,7 @@ struct DuelsTest : BattlesTest {
   }
 };
 
-// Also if the answers to some moves get lost
+// Also if answers get lost: that both have loaded, and some moves
 TEST_F(DuelsTest, endAlikeForBoth) {
   int lost = 0;
   server->sessions.leaving = [&](const auto& exchange, std::string answer) {
@@ -193,56 +225,66 @@ TEST_F(DuelsTest, endAlikeForBoth) {
     lost += isLost;
     exchange->answer(isLost ? "" : std::move(answer));
   };
-  runtime::Random random;
   random.seed(3);
-  const auto isOver = [](const Device& player) {
-    return player.client->session->user.stats.duels_played > 0;
-  };
-  for (int i = 0; i < 60000 && !(isOver(device) && isOver(other)); ++i) {
-    for (Device* player : {&device, &other}) {
-      if (i % 5 == 0 && player->client->battles.running()) press(*player, host::randomTap(random, true));
-    }
-    turn(20);
-  }
-  ASSERT_TRUE(isOver(device) && isOver(other));
-  EXPECT_THAT(serverLog.back(), testing::Not(testing::HasSubstr("GONE")));
+  LobbyFixture::wait(100);
+  for (int i = 0; i < 1200 && !areOver(); ++i) play(1000);
+  ASSERT_TRUE(areOver());
+  for (const char* fault : {"GONE", "RETREAT"}) EXPECT_THAT(serverLog.back(), Not(HasSubstr(fault)));
   const User &one = client.session->user, &two = other.client->session->user;
   EXPECT_LE(one.stats.duel_victories + two.stats.duel_victories, 1);
   EXPECT_TRUE(one.stats.duel_victories == 0 || one.rating() >= two.rating());
   EXPECT_TRUE(two.stats.duel_victories == 0 || two.rating() >= one.rating());
-  for (const Device* player : {&device, &other}) EXPECT_THAT(player->log, testing::IsEmpty());
+  for (const Device* player : {&device, &other}) {
+    auto& results = player->client->dialogs.get<Dialog_DuelResults>();
+    EXPECT_TRUE(until([&] { return player->client->frame.isOpen(results); }));
+    EXPECT_EQ(results.displayObject("wg_emeralds").visible,
+              player->client->session->user.stats.duel_victories == 1)
+        << "for the day's first victory";
+    EXPECT_THAT(player->log, testing::IsEmpty());
+  }
 }
 
-// A phone call, a closed lid, a stalled line: whatever he was doing, he plays on.
+// A phone call, a closed lid, a stalled line, a server that is busy: whatever he was doing, he plays on.
 TEST_F(DuelsTest, goOnAfterEveryPause) {
   constexpr double longest = 29900;  // milliseconds: the server forgets who is silent for longer
-  runtime::Random random;
   random.seed(static_cast<std::uint64_t>(5 + testing::UnitTest::GetInstance()->random_seed()));
-  const auto isOver = [](const Device& player) {
-    return player.client->session->user.stats.duels_played > 0;
-  };
   int pauses = 0;
-  while (!(isOver(device) && isOver(other)) && pauses < 100) {
+  for (; (client.battles.running() || other.client->battles.running()) && pauses < 100; ++pauses) {
     // They play what they can, or think until a turn has almost run out: then a long pause is the worst.
     const bool bothThink = random.next() < 0.5;
-    const double until = clock->milliseconds() + (bothThink ? 30000 : 0) + 15000 * random.next();
-    for (int i = 0; clock->milliseconds() < until; ++i) {
-      for (Device* player : {&device, &other}) {
-        if (i % 5 == 0 && !bothThink && player->client->battles.running())
-          press(*player, host::randomTap(random, true));
-      }
-      turn(20);
+    const double time = 5000 + 15000 * random.next();
+    if (bothThink) {
+      for (const double end = clock->milliseconds() + 25000 + time; clock->milliseconds() < end;) turn(20);
+    } else {
+      play(time);
     }
-    const Device& away = random.next() < 0.5 ? device : other;
-    standStill(away, longest * (bothThink ? 1 - 0.2 * random.next() : random.next()));
-    ++pauses;
+    // In turn: two pauses of the same player would outlast the server's patience.
+    const Device& away = pauses % 2 ? device : other;
+    const double pause = longest * (bothThink ? 1 - 0.2 * random.next() : random.next());
+    const double kind = random.next();
+    if (kind < 0.4) {
+      standStill(away, pause);
+    } else if (kind < 0.8) {
+      stallLineOf(away);
+      play(pause);
+      mendLines();
+    } else {
+      serverIsSilentUntil = clock->milliseconds() + pause / 3;
+      play(pause / 3);
+    }
   }
   RecordProperty("pauses", pauses);
   EXPECT_GT(pauses, 0);
   EXPECT_LT(pauses, 100);
-  using testing::HasSubstr;
+  for (Device* player : {&device, &other}) {
+    EXPECT_TRUE(until([&] {
+      if (findButton(player->application->stage, "GOT IT"))
+        press(*player, "GOT IT");  // the results come late
+      return isOver(*player);
+    }));
+  }
   for (const char* fault : {"lasts too long", "see different boards", "GONE"})
-    EXPECT_THAT(serverLog, testing::Not(testing::Contains(HasSubstr(fault))));
+    EXPECT_THAT(serverLog, Not(testing::Contains(HasSubstr(fault))));
   for (const Device* player : {&device, &other}) EXPECT_THAT(player->log, testing::IsEmpty());
 }
 

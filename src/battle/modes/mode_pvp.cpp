@@ -24,7 +24,8 @@ namespace battle {
 namespace {
 
 constexpr double maxWaitingTime = 1000;  // milliseconds
-constexpr int maxSendingTryes = 3;
+// A line may stall for half a minute, and more than once. After 100 s the server skips the turn.
+constexpr int maxSendingTryes = 89;
 
 }  // namespace
 
@@ -53,6 +54,7 @@ void ModePVP::UseCard(Entity* entity, const Placement& enemy) {
   auto move = PlaceFromHand(*game.gui.myHub->currentSelected, *cell, {});
   move.extra = Diagnosis();
   isServerResponded_ = false;
+  dataSendTryes_ = 0;
   (void)game.lobby.Tell(&Lobby::Commands::MultiplayerPvPSession_MyMove, move, acknowledgement());
 }
 

@@ -32,7 +32,7 @@ class ModePVP : public ModeDuel {
 
   bool isServerResponded_ = true;
   bool isPassedOrSkipped_ = false;  // in the turn that is ending
-  int dataSendTryes_ = 0;           // over the whole battle
+  int dataSendTryes_ = 0;           // for this move
   runtime::Timer waitingTimer_;
 };
 

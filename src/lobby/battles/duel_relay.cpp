@@ -27,25 +27,42 @@ DuelRelay::DuelRelay(Client& client, const BattleData& data, std::function<void(
       against_computer_(data.kind == BattleKind::BOTPVP),
       on_not_started_(std::move(on_not_started)) {}
 
-net::SentRequest DuelRelay::send(const char* command, const Fields& fields, Heard heard) {
-  return send(command, fields, {}, std::move(heard));
+Record DuelRelay::command(const char* name, const Fields& fields, const Fields& unsignedFields) const {
+  Record command{{"command", name}, {"uuid", uuid_}};
+  for (const auto& [field, value] : unsignedFields) command[field] = value;
+  std::vector<Record> values{uuid_};
+  for (const auto& [field, value] : fields) values.push_back(command[field] = value);
+  values.push_back(orNull(salt_));
+  command["signature"] = core::calcSignature(values);
+  return command;
 }
 
-net::SentRequest DuelRelay::send(const char* command, const Fields& fields, const Fields& unsignedFields,
-                                 Heard heard) {
-  Record request{{"uuid", uuid_}};
-  for (const auto& [name, value] : unsignedFields) request[name] = value;
-  std::vector<Record> values{uuid_};
-  for (const auto& [name, value] : fields) values.push_back(request[name] = value);
-  values.push_back(orNull(salt_));
-  request["signature"] = core::calcSignature(values);
-  net::Answer answer;
-  if (heard) {
-    answer = [heard = std::move(heard), alive = std::weak_ptr(alive_)](const runtime::RecordPtr& given) {
-      if (!alive.expired()) heard(given);
-    };
-  }
-  return client_.server.Command("duel", command, std::move(request), std::move(answer));
+void DuelRelay::send(Record command) { client_.server.Request("duel.commands", std::move(command)); }
+
+// A lost answer doesn't say whether the server has heard. It does everything once, however often it comes.
+void DuelRelay::insist(Record command, Heard heard) {
+  unheard_.push_back({std::move(command), std::move(heard)});
+  if (unheard_.size() == 1) ask();
+}
+
+void DuelRelay::ask() {
+  static constexpr double pause = 500;  // milliseconds
+  const auto again = [this] {
+    next_attempt_ = runtime::DelayedCall(client_.application.timers, pause, [this] { ask(); });
+  };
+  asked_ =
+      client_.server.Request("duel.commands", unheard_.front().command,
+                             [this, again, alive = std::weak_ptr(alive_)](const runtime::RecordPtr& answer) {
+                               if (alive.expired()) return;
+                               if (!answer && !asked_.refused()) return again();
+                               const Heard heard = std::move(unheard_.front().heard);
+                               unheard_.pop_front();
+                               if (!unheard_.empty()) ask();
+                               heard(answer);
+                             });
+  if (asked_.sent()) return;
+  asked_.withdraw();
+  again();
 }
 
 // Loading
@@ -78,11 +95,9 @@ void DuelRelay::tell(const bridge::Event& event) {
 
 void DuelRelay::bootstrapFinished() {
   if (against_computer_) return;
-  client_.server.Command("duel", "bootstrap_finished", {{"uuid", uuid_}},
-                         [this, alive = std::weak_ptr(alive_)](const runtime::RecordPtr& answer) {
-                           if (!alive.expired() && answer && member(*answer, "opponent_bootstrapped") == true)
-                             opponentLoaded();
-                         });
+  insist({{"command", "bootstrap_finished"}, {"uuid", uuid_}}, [this](const runtime::RecordPtr& answer) {
+    if (answer && member(*answer, "opponent_bootstrapped") == true) opponentLoaded();
+  });
 }
 
 void DuelRelay::opponentLoaded() {
@@ -131,24 +146,6 @@ void DuelRelay::end(const std::string& code) {
 
 // The battle's moves
 
-// A lost answer doesn't say whether the server has the move. The server takes it once, however often it
-// comes.
-void DuelRelay::insist(const char* command, const Fields& fields, const Fields& unsignedFields, Heard heard,
-                       int tries) {
-  static constexpr double pause = 500;  // milliseconds
-  const auto again = [=, this](int left) {
-    open_ = runtime::DelayedCall(client_.application.timers, pause,
-                                 [=, this] { insist(command, fields, unsignedFields, heard, left); });
-  };
-  const Heard answered = [=](const runtime::RecordPtr& answer) {
-    answer || tries == 1 ? heard(answer) : again(tries - 1);
-  };
-  net::SentRequest sent = send(command, fields, unsignedFields, answered);
-  if (sent.sent()) return;
-  sent.withdraw();
-  again(tries);
-}
-
 void DuelRelay::move(const Move& move, Answer answer) {
   const Fields fields{{"turn", move.turn},
                       {"card_id", orNull(move.cardID)},
@@ -159,8 +156,8 @@ void DuelRelay::move(const Move& move, Answer answer) {
                       {"my_turn_is_over", move.turnIsOver},
                       {"fetched_card_id", orNull(move.drawnCardID)}};
   const Fields unsignedFields{{"debug_data", nullptr}};
-  if (against_computer_) return (void)send("turn", fields, unsignedFields, {});
-  insist("turn", fields, unsignedFields, [this, answer](const runtime::RecordPtr& given) {
+  if (against_computer_) return send(command("turn", fields, unsignedFields));
+  insist(command("turn", fields, unsignedFields), [this, answer](const runtime::RecordPtr& given) {
     const std::weak_ptr alive = alive_;
     if (!given) return answer(false);
     if (!given->contains("__gameplay_error")) answer(true);  // otherwise the move stays open
@@ -174,38 +171,39 @@ void DuelRelay::pass(const PassedTurn& pass, Answer answer) {
                       {"pass_card_id", orNull(pass.cardID)},
                       {"card_index", pass.cardIndex},
                       {"fetched_card_id", orNull(pass.drawnCardID)}};
-  if (against_computer_) return (void)send("turn", fields);
-  insist("turn", fields, {}, [answer](const runtime::RecordPtr& given) {
+  if (against_computer_) return send(command("turn", fields));
+  insist(command("turn", fields), [answer](const runtime::RecordPtr& given) {
     answer(given && !given->contains("__gameplay_error"));
   });
 }
 
 void DuelRelay::skipTurn(Answer answer) {
   client_.gui.sounds.Play("bell", {.enforce_volume = true});
-  if (against_computer_) return (void)send("skip_turn", {});
-  insist("skip_turn", {}, {{"skips", ++skips_}},
+  if (against_computer_) return send(command("skip_turn"));
+  insist(command("skip_turn", {}, {{"skips", ++skips_}}),
          [answer](const runtime::RecordPtr& given) { answer(given != nullptr); });
 }
 
 void DuelRelay::checkEndgame(unsigned myHealth, unsigned enemyHealth, Answer answer) {
-  send("endgame_check", {{"my_hp", myHealth}, {"enemy_hp", enemyHealth}},
-       [this, answer](const runtime::RecordPtr& given) {
-         if (given && toText(member(*given, "error")) == "limit_exceeded")
-           return;  // the turn runs out by itself
-         if (given && given->contains("quest_update")) client_.session->updateQuest((*given)["quest_update"]);
-         answer(given != nullptr);
-       });
+  insist(command("endgame_check", {{"my_hp", myHealth}, {"enemy_hp", enemyHealth}}),
+         [this, answer](const runtime::RecordPtr& given) {
+           if (given && toText(member(*given, "error")) == "limit_exceeded")
+             return;  // the turn runs out by itself
+           if (given && given->contains("quest_update"))
+             client_.session->updateQuest((*given)["quest_update"]);
+           answer(given != nullptr);
+         });
 }
 
-void DuelRelay::animationDone() { send("anim_done", {}); }
+void DuelRelay::animationDone() { send(command("anim_done")); }
 
 void DuelRelay::chat(int emote) {
-  send("chat", {{"smile_id", emote}});
+  send(command("chat", {{"smile_id", emote}}));
   client_.track.CustomEvent(platform::Metric::DUEL_SMILE);
 }
 
 void DuelRelay::retreat() {
-  send("retreat", {});
+  send(command("retreat"));
   client_.track.CustomEvent(platform::Metric::DUEL_RETREAT);
 }
 

@@ -1,6 +1,7 @@
 // Between one end of a duel and the game server: signed moves go out, the opponent's come in.
 #pragma once
 
+#include <deque>
 #include <functional>
 #include <utility>
 #include <vector>
@@ -41,11 +42,13 @@ class DuelRelay {
 
  private:
   using Fields = std::vector<std::pair<const char*, runtime::Record>>;  // in the order of their signature
+  runtime::Record command(const char* name, const Fields& fields = {},
+                          const Fields& unsignedFields = {}) const;
+  void send(runtime::Record command);  // once
+  // Until the server has heard it, as long as the duel lives. `heard` gets none if it refuses.
   using Heard = std::function<void(const runtime::RecordPtr& answer)>;
-  net::SentRequest send(const char* command, const Fields& fields, Heard heard = {});
-  net::SentRequest send(const char* command, const Fields& fields, const Fields& unsignedFields, Heard heard);
-  void insist(const char* command, const Fields& fields, const Fields& unsignedFields, Heard heard,
-              int tries = 5);
+  void insist(runtime::Record command, Heard heard);
+  void ask();
   void hear(const runtime::Record& push);
   void tell(const bridge::Event& event);
   void opponentLoaded();
@@ -58,8 +61,14 @@ class DuelRelay {
   std::function<void()> on_not_started_;
   runtime::Listener pushes_, again_;
   bool opponent_has_loaded_ = false, standing_ = false, over_ = false;
-  unsigned skips_ = 0;         // numbers them: the server counts one that is sent twice only once
-  runtime::DelayedCall open_;  // sends again what has had no answer
+  unsigned skips_ = 0;  // numbers them: the server counts one that is sent twice only once
+  struct Unheard {
+    runtime::Record command;
+    Heard heard;
+  };
+  std::deque<Unheard> unheard_;  // in their order; the first one is on its way
+  net::SentRequest asked_;
+  runtime::DelayedCall next_attempt_;
   bridge::LobbyConnection::Events events_;
   std::vector<bridge::Event> waiting_;                      // until the battle stands
   std::shared_ptr<char> alive_ = std::make_shared<char>();  // answers may come after the duel
