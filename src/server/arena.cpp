@@ -3,22 +3,29 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
+#include "lobby/rules/enums.h"
 #include "platform/static_config.h"
 #include "runtime/lists.h"
+#include "server/duel_rewards.h"
 #include "server/game.h"
 
 using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
-static constexpr std::size_t shownPlaces = 6;
+static constexpr std::ptrdiff_t shownPlaces = 6;
+static constexpr double showing = 30e3;  // milliseconds, while others wait for the place
 
-// Nobody could accept another offer, and lobbies show only so many.
+// Lobbies open the arena to the top league alone. Nobody could accept an offer of another kind, and they show
+// only so many.
 std::string Arena::faultOf(const Seeker& seeker) const {
   static constexpr char board[] = "mode_arena";
   if (seeker.version != platform::StaticConfig::GAMEPLAY_VERSION) return "other_version";
   if (seeker.maps != std::vector<std::string>{board}) return "other_board";
-  return game_.duels.isShunned(game_.player(seeker.player)) ? "shunned" : "";
+  if (seeker.league < lobby::LeagueType::TOP_LEAGUE) return "other_league";
+  const Player& player = game_.player(seeker.player);
+  if (!mayWin(player, seeker.bet)) return "won_enough";
+  return game_.duels.isShunned(player) ? "shunned" : "";
 }
 
 // Lobbies have a sentence for any result but success.
@@ -34,8 +41,8 @@ void Arena::demandCoins(const std::string& player, std::uint32_t bet) {
 
 Record Arena::create(const std::string& player, const Record& request) {
   Seeker seeker = game_.duels.seekerOf(player, request);
-  if (const std::string fault = faultOf(seeker); !fault.empty()) return refuse(player, fault);
   seeker.bet = toUnsigned(member(request, "bet"));
+  if (const std::string fault = faultOf(seeker); !fault.empty()) return refuse(player, fault);
   demand(runtime::holds(game_.rules.of("rules.arena.bets"), Record(seeker.bet)), "no such bet");
   demandCoins(player, seeker.bet);
   game_.duels.leave(player);
@@ -45,18 +52,18 @@ Record Arena::create(const std::string& player, const Record& request) {
 
 Record Arena::accept(const std::string& player, const Record& request) {
   Seeker rival = game_.duels.seekerOf(player, request);
-  if (const std::string fault = faultOf(rival); !fault.empty()) return refuse(player, fault);
   const std::uint32_t key = toUnsigned(member(request, "key_lock"));
   const auto place =
       std::ranges::find_if(places_, [&](const Place& place) { return place && place->key == key; });
   if (place == places_.end()) return {{"result", "gone"}};
   const Seeker seeker = (*place)->seeker;
+  rival.bet = seeker.bet;
+  if (const std::string fault = faultOf(rival); !fault.empty()) return refuse(player, fault);
   demand(seeker.player != player, "his own");
   demandCoins(player, seeker.bet);
   leave(seeker.player);
   if (!game_.player(seeker.player).deck().complete()) return {{"result", "gone"}};  // he has changed it
   game_.duels.leave(player);
-  rival.bet = seeker.bet;
   game_.duels.begin({seeker, rival}, seeker.maps);
   return {{"result", "success"}};
 }
@@ -74,7 +81,7 @@ void Arena::offer(Seeker seeker) {
   game_.publish("/arena/newoffers", {{"offer", shown.dump()}});
   auto place = std::ranges::find_if(places_, [](const Place& place) { return !place; });
   if (place == places_.end()) place = places_.emplace(place);
-  *place = {std::move(seeker), runtime::share(std::move(shown)), key};
+  *place = {std::move(seeker), runtime::share(std::move(shown)), key, game_.clock.milliseconds()};
   tellRoom();
 }
 
@@ -83,10 +90,27 @@ void Arena::leave(const std::string& player) {
       places_, [&](const Place& place) { return place && place->seeker.player == player; });
   if (place == places_.end()) return;
   place->reset();
-  if (places_.size() > shownPlaces) {  // the next one that nobody sees yet moves up
-    std::swap(*place, places_[shownPlaces]);
+  if (place - places_.begin() >= shownPlaces) {
+    places_.erase(place);
+  } else if (std::ssize(places_) > shownPlaces) {
+    showNextAt(*place);
     places_.erase(places_.begin() + shownPlaces);
   }
+  tellRoom();
+}
+
+void Arena::showNextAt(Place& place) {
+  std::swap(place, places_[shownPlaces]);
+  place->seenSince = game_.clock.milliseconds();
+}
+
+// Who has been seen longest goes behind those whom nobody sees yet.
+void Arena::takeTurns() {
+  const auto hidden = places_.begin() + shownPlaces;
+  showNextAt(*std::min_element(places_.begin(), hidden, [](const Place& one, const Place& other) {
+    return one->seenSince < other->seenSince;
+  }));
+  std::rotate(hidden, hidden + 1, places_.end());
   tellRoom();
 }
 
@@ -103,6 +127,15 @@ std::string Arena::room() const {
   return room.dump();
 }
 
-void Arena::tellRoom() { game_.publish("/arena/room", {{"type", "roomupdate"}, {"msg", room()}}); }
+void Arena::tellRoom() {
+  game_.publish("/arena/room", {{"type", "roomupdate"}, {"msg", room()}});
+  if (std::ssize(places_) <= shownPlaces) {
+    turn_.cancel();
+  } else if (!turn_.pending()) {
+    turn_ = game_.after(showing, [this] {
+      if (std::ssize(places_) > shownPlaces) takeTurns();
+    });
+  }
+}
 
 }  // namespace server

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "runtime/timer.h"
 #include "server/duels.h"
 
 namespace server {
@@ -28,16 +29,20 @@ class Arena {
     Seeker seeker;
     runtime::RecordPtr shown;
     std::uint32_t key;
+    double seenSince = 0;
   };
   using Place = std::optional<Offer>;
   // Why lobbies can't fight him here, or he can't keep them waiting; "": he may
   std::string faultOf(const Seeker& seeker) const;
   runtime::Record refuse(const std::string& player, const std::string& fault);
   void demandCoins(const std::string& player, std::uint32_t bet);
+  void showNextAt(Place& place);  // the next one that nobody sees yet
+  void takeTurns();
   void tellRoom();
 
   Game& game_;
-  std::vector<Place> places_;  // offers keep theirs, while others look at them
+  std::vector<Place> places_;  // offers keep theirs, while others look at them; behind these they wait
+  runtime::DelayedCall turn_;
 };
 
 }  // namespace server

@@ -106,18 +106,25 @@ static void earn(Game& game, Player& player, Record& duel, bool fought, const Re
   if (won) findTrophyChest(game, player, "duel", answer);
 }
 
-// Programs beat the computer without end. Nobody else does so more often than the rules say.
-static bool isRewarded(Game& game, Player& player) {
+// Programs fight without end, against the computer or each other. Nobody else does so more often than the
+// rules say.
+bool countFight(Game& game, Player& player) {
   static constexpr std::pair<const char*, double> periods[] = {{"hour", core::MS_IN_HOUR},
                                                                {"day", core::MS_IN_DAY}};
-  Record& beaten = player.record["computer_beaten"];
-  bool isWithinLimits = true;
+  Record& fights = player.record["fights"];
   for (const auto& [name, length] : periods) {
-    const std::uint32_t most = game.rules.number("rules.duel.computer_beaten." + std::string(name));
-    isWithinLimits &= countIn(beaten[name], player.now, length) <= most;
+    if (sumOf(fights[name], player.now, length) < game.rules.number("rules.fights." + std::string(name)))
+      continue;
+    game.log.write(player.id + " fights too often, and gets nothing for it");
+    return false;
   }
-  if (!isWithinLimits) game.log.write(player.id + " beats the computer too often, and gets nothing for it");
-  return isWithinLimits;
+  for (const auto& [name, length] : periods) addTo(fights[name], 1, player.now, length);
+  return true;
+}
+
+bool mayWin(const Player& player, std::uint32_t bet) {
+  return sumOf(member(player.record, "bets"), player.now, core::MS_IN_DAY) + bet <=
+         player.rules.number("rules.arena.won_a_day");
 }
 
 void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32_t bet) {
@@ -134,9 +141,11 @@ void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32
                  expected = 1 / (1 + std::pow(10, (side ? lead : -lead) / eloScale));
     const Record& opponent = battle[duel.players[1 - side]];
     player.pledged = 0;
-    const bool fought = duel.fought(side) && (!computer || score == 0 || isRewarded(game, player));
+    const bool fought = duel.fought(side) && countFight(game, player);
     if (score == 1) player.receive("softcurrency", bet);  // no income: two friends could pass it to and fro
     if (score == 0) player.pay("softcurrency", bet);
+    const double gain = (score * 2 - 1) * bet;
+    if (gain != 0) addTo(player.record["bets"], gain, player.now, core::MS_IN_DAY);
     player.record["duel"] = {{"uuid", duel.uuid},
                              {"score", score},
                              {"elo", std::lround(eloStep * (score - expected))},
@@ -146,7 +155,7 @@ void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32
                                {"my_index", side},
                                {"ranked", bet == 0},
                                {"arena", bet > 0},
-                               {"softcurrency_gain", (score * 2 - 1) * bet},
+                               {"softcurrency_gain", gain},
                                {"duration", duel.seconds()},
                                {"total_turns", duel.turn},
                                {"opponent_name", opponent["name"]},

@@ -62,6 +62,29 @@ std::uint32_t countIn(Record& period, double now, double length) {
   return raise(period["times"], 1);
 }
 
+// A list of parts: when each began, and how much came in it. A part counts until all of it is old.
+static constexpr double partsOfAPeriod = 24;
+
+static bool isOver(const Record& part, double now, double length) {
+  return now >= toNumber(part[0]) + length + length / partsOfAPeriod;
+}
+
+double sumOf(const Record& lately, double now, double length) {
+  double sum = 0;
+  for (const Record& part : lately) sum += isOver(part, now, length) ? 0 : toNumber(part[1]);
+  return sum;
+}
+
+void addTo(Record& lately, double amount, double now, double length) {
+  if (!lately.is_array()) lately = Record::array();
+  while (!lately.empty() && isOver(lately.front(), now, length)) lately.erase(0);
+  if (!lately.empty() && now < toNumber(lately.back()[0]) + length / partsOfAPeriod) {
+    lately.back()[1] = toNumber(lately.back()[1]) + amount;
+  } else {
+    lately.push_back({now, amount});
+  }
+}
+
 // Balances
 
 std::uint32_t Player::total(std::string_view name) const {

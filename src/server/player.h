@@ -25,6 +25,11 @@ std::uint32_t raise(runtime::Record& counter, std::uint32_t amount);
 // Once more within a period, which begins anew when it is over; gives how often by now. Times in milliseconds
 std::uint32_t countIn(runtime::Record& period, double now, double length);
 
+// What has come together lately, in a period that moves on with the time: nobody gains by waiting for its
+// end.
+double sumOf(const runtime::Record& lately, double now, double length);
+void addTo(runtime::Record& lately, double amount, double now, double length);
+
 // A client's clock may be ahead: what it takes for ended ends that many milliseconds early.
 constexpr double clockFault = 1500;
 

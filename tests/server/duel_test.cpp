@@ -499,20 +499,30 @@ TEST_F(DuelTest, IsNotForWhoNeverLoads) {
 }
 
 TEST_F(DuelTest, AgainstTheComputerPaysNoProgram) {
-  const auto fight = [&] {
+  const auto fight = [&](const char* result) {
     enqueue(anna, true);
     takeBattle(anna);
     for (int turn = 1; turn <= 2; ++turn) place(anna, turn, dealt(anna), true);
     clock->advance(15000);
     return command(anna, "duel", "fetch_results",
-                   {{"uuid", battle["session_uuid"]}, {"extra", {{"result", "victory"}}}});
+                   {{"uuid", battle["session_uuid"]}, {"extra", {{"result", result}}}});
   };
-  int paid = 0;
-  for (int i = 0; i < 45; ++i) paid += fight()["rating_gain"] > 0;
-  EXPECT_EQ(paid, 40);
-  clock->advance(3600e3);
-  logIn("anna");
-  EXPECT_EQ(saved("anna")["computer_beaten"]["day"]["times"], 45);
+  const auto paidOf = [&](int fights) {
+    int paid = 0;
+    for (int i = 0; i < fights; ++i) paid += fight(i % 2 ? "victory" : "defeat")["softcurrency_gain"] > 0;
+    return paid;
+  };
+  const auto wait = [&](int minutes) {
+    for (int i = 0; i < 6 * minutes; ++i) {
+      clock->advance(10000);
+      settle();
+    }
+  };
+  EXPECT_EQ(paidOf(1), 1);
+  wait(55);
+  EXPECT_EQ(paidOf(12), 12);
+  wait(6);
+  EXPECT_EQ(paidOf(35), 28) << "an hour goes on with the time";
 }
 
 TEST_F(DuelTest, IsTheComputersIfTheOpponentDoesNotCome) {
@@ -699,8 +709,11 @@ struct ArenaTest : DuelTest {
   ArenaTest() {
     for (const char* name : {"anna", "otto"}) give(name, bet + 500);
   }
-  void give(const std::string& name, int coins) {
-    edit(name, [&](Record& player) { player["user"]["free_soft_currency"] = coins; });
+  void give(const std::string& name, int coins) {  // to one of the top league
+    edit(name, [&](Record& player) {
+      player["user"]["free_soft_currency"] = coins;
+      player["user"]["league"] = 4;
+    });
   }
   int coins(const std::string& name) { return saved(name)["user"]["free_soft_currency"]; }
   Record offer(Client& client, int coins = bet) {
@@ -713,8 +726,9 @@ struct ArenaTest : DuelTest {
     request["key_lock"] = key;
     return command(client, "arena", "acceptoffer", request);
   }
+  int stake = bet;
   void meet() {
-    EXPECT_EQ(offer(anna)["result"], "success");
+    EXPECT_EQ(offer(anna, stake)["result"], "success");
     pass(500);
     ASSERT_TRUE(room.is_array() && !room[0].is_null());
     EXPECT_EQ(accept(otto, room[0][5])["result"], "success");
@@ -745,6 +759,60 @@ TEST_F(ArenaTest, TheWinnerTakesTheBet) {
   EXPECT_EQ(won["rating_gain"], 0);
   EXPECT_EQ(saved("anna")["user"]["stats"]["duel_victories"], 1);
   EXPECT_EQ(saved("anna")["user"]["stats"]["softcurrency_earned"], earned) << "it is no income";
+}
+
+// Made-up accounts would bring somebody all that they can get.
+TEST_F(ArenaTest, BringsTheTopLeagueSoMuchADay) {
+  stake = 50000;
+  const auto refill = [&] {
+    for (const char* name : {"anna", "otto"}) give(name, stake);
+  };
+  refill();
+  for (const bool wins : {true, true, true, true, true, false, true, true}) {
+    begin();
+    duel(wins ? otto : anna, "retreat");
+    settle();
+    for (Client* client : {&anna, &otto}) client->pushes.clear();
+    refill();
+  }
+  EXPECT_EQ(offer(anna)["result"], "won_enough");
+  EXPECT_EQ(offer(otto)["result"], "success");
+  const Record key = runtime::parse(server->game().arena.room())[0][5];
+  EXPECT_EQ(accept(anna, key)["result"], "won_enough");
+
+  Client& eve = logIn("eve");
+  edit("eve", [](Record& player) { player["user"]["free_soft_currency"] = 60000; });
+  EXPECT_EQ(accept(eve, key)["result"], "other_league");
+  EXPECT_EQ(offer(eve)["result"], "other_league");
+}
+
+// Lobbies show six.
+TEST_F(ArenaTest, LetsOffersTakeTurns) {
+  std::vector<Client*> players{&anna};
+  for (const char* name : {"b", "c", "d", "e", "f", "g", "h"}) {
+    players.push_back(&logIn(name));
+    give(name, bet);
+  }
+  for (Client* player : players) {
+    EXPECT_EQ(offer(*player)["result"], "success");
+    clock->advance(10);
+  }
+  const auto shown = [&] {
+    std::string names;
+    for (const Record& place : runtime::parse(server->game().arena.room()))
+      names += place[0].get<std::string>()[3];
+    return names;
+  };
+  EXPECT_EQ(shown(), "abcdefgh");
+  pass(30500);
+  EXPECT_EQ(shown(), "gbcdefha");
+  pass(30000);
+  EXPECT_EQ(shown(), "ghcdefab");
+  command(*players[3], "arena", "deleteoffer");
+  EXPECT_EQ(shown(), "ghcaefb");
+  command(*players[1], "arena", "deleteoffer");
+  pass(60000);
+  EXPECT_EQ(shown(), "ghcaef") << "nobody waits";
 }
 
 // Six of them would hide all others.
