@@ -4,13 +4,16 @@
 #include <array>
 #include <cmath>
 #include <nlohmann/json.hpp>
-#include <numeric>
 
 #include "core/cell.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/resources.h"
+#include "lobby/worldmap/places.h"
+#include "lobby/worldmap/tiles.h"
 #include "runtime/bytes.h"
+#include "runtime/lists.h"
 #include "runtime/text.h"
+#include "server/duel_rewards.h"
 #include "server/operations.h"
 #include "server/trophies.h"
 
@@ -19,7 +22,7 @@ using core::Cell, core::CellWord, runtime::member, runtime::Record, runtime::toI
 
 namespace server {
 
-static constexpr std::size_t mostWords = 1 << 15;  // eight for each cell, in one visit
+static constexpr std::size_t mostWords = 1 << 13;  // two for each cell, in one visit
 
 using Words = std::vector<std::uint32_t>;
 
@@ -55,6 +58,53 @@ class LastSlots {
 
  private:
   std::vector<std::uint32_t> slots_;
+};
+
+static core::OffsetCoord placeOf(std::uint32_t word) {
+  return {static_cast<int>(CellWord::x(word)), static_cast<int>(CellWord::y(word))};
+}
+
+// The player's world as his words tell it
+class World {
+ public:
+  explicit World(Words given) : words(std::move(given)), slots_(words) {}
+
+  Words words;
+  std::uint32_t wordOf(core::OffsetCoord place) {  // 0: there is none
+    const std::uint32_t slot = slots_.of(CellWord::PackCoords(place.col, place.row));
+    return slot == LastSlots::none ? 0 : words[slot];
+  }
+  // Without a word the land lies in fog, but for the castle and the fields beside it.
+  Cell at(core::OffsetCoord place) {
+    static constexpr core::OffsetCoord castle{CellWord::MAX_SIZE / 2, CellWord::MAX_SIZE / 2};
+    if (const std::uint32_t word = wordOf(place)) return Cell::Decode(CellWord::cell(word));
+    if (place == castle) return {.state = Cell::STATE_DISCOVERED, .content = Cell::CONTENT_CASTLE};
+    static const auto around = lobby::neighborsOf(castle);
+    return {.state = runtime::holds(around, place) ? Cell::STATE_DISCOVERABLE : Cell::STATE_FOGOFWAR};
+  }
+  // Fields are explored one beside the other. Each opens those around it, and they lift the fog around them.
+  bool isWithinReach(core::OffsetCoord place, std::uint32_t state) {
+    const std::uint32_t least =
+        state == Cell::STATE_MISTYFOG ? Cell::STATE_DISCOVERABLE : Cell::STATE_DISCOVERED;
+    return std::ranges::any_of(lobby::neighborsOf(place), [&](core::OffsetCoord next) {
+      constexpr int size = CellWord::MAX_SIZE;
+      const bool exists = next.col >= 0 && next.col < size && next.row >= 0 && next.row < size;
+      return exists && at(next).state >= least;
+    });
+  }
+  void put(std::uint32_t slot, std::uint32_t word) {
+    if (slot == words.size()) {
+      demand(slot < mostWords, "no world is so large");
+      slots_.of(word) = slot;
+      words.push_back(word);
+    } else {
+      demand(slot < words.size() && slots_.of(word) == slot, "not this cell's slot");
+      words[slot] = word;
+    }
+  }
+
+ private:
+  LastSlots slots_;
 };
 
 // From here on the client finds things, and tells them with its next commit.
@@ -108,35 +158,26 @@ static lobby::RegeneratingPool::Rate revivalRate(const Player& player) {
 }
 
 // Lobbies draw what lies on a field, so that the server can only count. A draw that misses a kind makes it
-// more likely, but in whatever order somebody explores, in the long run no more fields than these hold it.
+// more likely, but in whatever order somebody explores, in the long run no more fields than these hold it:
+// millions of draws found it so often where all fields have the tile that has most of it.
+static constexpr double kindShares[] = {0, 0.406, 0.403, 0.205};  // by Cell::Encounter
 
-static constexpr double mines = 0.205, bosses = 0.406, chests = 0.403;
+using Found = std::array<std::uint32_t, std::size(lobby::finds)>;
 
-struct Find {
-  std::uint32_t encounter, value;
-  double share;  // of all fields; within a kind as the lobby's weights say
-};
-static constexpr Find finds[] = {
-    {Cell::ENCOUNTER_RESOURCE, Cell::ENCOUNTERVALUE_RESOURCE_COINS, mines * 35 / 60},
-    {Cell::ENCOUNTER_RESOURCE, Cell::ENCOUNTERVALUE_RESOURCE_CATALYSTS, mines * 15 / 60},
-    {Cell::ENCOUNTER_RESOURCE, Cell::ENCOUNTERVALUE_RESOURCE_EMERALDS, mines * 10 / 60},
-    {Cell::ENCOUNTER_BOSS, Cell::ENCOUNTERVALUE_BOSS_RUNE, bosses * 1 / 91},
-    {Cell::ENCOUNTER_BOSS, Cell::ENCOUNTERVALUE_BOSS_KEY, bosses * 50 / 91},
-    {Cell::ENCOUNTER_BOSS, Cell::ENCOUNTERVALUE_BOSS_TOME, bosses * 5 / 91},
-    {Cell::ENCOUNTER_BOSS, Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD, bosses * 35 / 91},
-    {Cell::ENCOUNTER_CHEST, Cell::ENCOUNTERVALUE_CHEST_SMALL, chests * 30 / 70},
-    {Cell::ENCOUNTER_CHEST, Cell::ENCOUNTERVALUE_CHEST_MEDIUM, chests * 20 / 70},
-    {Cell::ENCOUNTER_CHEST, Cell::ENCOUNTERVALUE_CHEST_BIG, chests * 20 / 70},
-};
-using Found = std::array<std::uint32_t, std::size(finds)>;
-
-static std::size_t placeOf(const Cell& cell) {
+static std::size_t findOf(const Cell& cell) {
   const std::uint32_t value =
       cell.encounter == Cell::ENCOUNTER_BOSS ? cell.bossReward() : cell.encounter_value;
-  const auto find = std::ranges::find_if(
-      finds, [&](const Find& find) { return find.encounter == cell.encounter && find.value == value; });
-  demand(find != std::end(finds), "no such find");
-  return static_cast<std::size_t>(find - std::begin(finds));
+  const auto find = std::ranges::find_if(lobby::finds, [&](const lobby::Find& find) {
+    return find.encounter == cell.encounter && find.value == value;
+  });
+  demand(find != std::end(lobby::finds), "no such find");
+  return static_cast<std::size_t>(find - std::begin(lobby::finds));
+}
+
+static double shareOf(const lobby::Find& find) {  // of all fields
+  double kind = 0;
+  for (const lobby::Find& other : lobby::finds) kind += other.encounter == find.encounter ? other.weight : 0;
+  return kindShares[find.encounter] * find.weight / kind;
 }
 
 // Luck goes so far, and no further.
@@ -146,61 +187,80 @@ static void countFinds(Player& player, const Found& found, std::uint32_t explore
   Record& told = all["told"];
   if (!told.is_array()) told = Found{};
   for (std::size_t i = 0; i < found.size(); ++i) {
-    const double expected = finds[i].share * fields;
+    const double expected = shareOf(lobby::finds[i]) * fields;
     const std::uint32_t sum = raise(told[i], found[i]);
     demand(found[i] == 0 || sum <= expected + 6 * std::sqrt(expected) + 5, "nobody finds so much");
   }
 }
 
+// What a queue of changes tells
+struct Changes {
+  std::uint32_t explored = 0;
+  Found found{};
+  std::uint32_t revived = 0;  // the word of the boss as he lay there; 0: none
+};
+
+// What is explored stays as it is, but for a dead boss who rises.
+static void keepExplored(const Cell& known, const Cell& cell, std::uint32_t before, Changes& changes) {
+  if (known.isDeadBoss() && cell.content == Cell::CONTENT_WILDERNESS) {
+    demand(changes.revived == 0, "one boss at a time");
+    changes.revived = before;
+  } else {
+    demand(cell.content == known.content && cell.encounter == known.encounter &&
+               cell.encounter_value == known.encounter_value,
+           "something else is there");
+  }
+}
+
+static void changeField(World& world, std::uint32_t slot, std::uint32_t word, Changes& changes) {
+  const core::OffsetCoord place = placeOf(word);
+  const Cell known = world.at(place), cell = Cell::Decode(CellWord::cell(word));
+  if (known.state == Cell::STATE_DISCOVERED) {
+    // A queue that comes twice begins before its own discoveries.
+    if (cell.state < known.state && slot < world.words.size()) return;
+    demand(cell.state == known.state, "it has been explored");
+    keepExplored(known, cell, world.wordOf(place), changes);
+  } else {
+    demand(cell.state != Cell::STATE_FOGOFWAR && cell.state <= Cell::STATE_DISCOVERED, "no such state");
+    demand(cell.state == known.state || world.isWithinReach(place, cell.state), "nobody has been near it");
+    if (cell.state == Cell::STATE_DISCOVERED) ++changes.explored;
+    if (cell.content != Cell::CONTENT_WILDERNESS) {
+      demand(cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_ENCOUNTER,
+             "nothing can be there yet");
+      ++changes.found[findOf(cell)];
+    }
+  }
+  world.put(slot, word);
+}
+
 static Record commitWorldMap(const Request& request) {
   Player& player = request.player();
-  const std::uint32_t explored = toUnsigned(request["expts_used"]);
-
-  Words words = wordsOf(player);
-  LastSlots slots(words);
-  Found found{};
-  Record revived;  // null: no boss
+  World world(wordsOf(player));
+  Changes changes;
   const std::vector<std::string> queue = runtime::split(toText(request["queue"]), ";");
   demand(queue.size() % 2 == 0, "a slot without a word");
   for (std::size_t i = 0; i < queue.size(); i += 2) {
     const auto number = [&](std::size_t place) {
       return static_cast<std::uint32_t>(toInteger(std::string_view(queue[place])));
     };
-    const std::uint32_t slot = number(i), word = number(i + 1);
-    demand(slot <= words.size() && slot < mostWords, "no such slot");
-    const std::uint32_t last = slots.of(word), before = last == LastSlots::none ? 0 : words[last];
-    const Cell known = Cell::Decode(CellWord::cell(before));
-    if (known.isDeadBoss()) revived = before;
-    if (const Cell cell = Cell::Decode(CellWord::cell(word)); cell.content == Cell::CONTENT_ENCOUNTER) {
-      if (known.content == Cell::CONTENT_ENCOUNTER) {
-        demand(cell.encounter == known.encounter && cell.encounter_value == known.encounter_value,
-               "something else is there");
-      } else {
-        demand(known.state != Cell::STATE_DISCOVERED, "nothing is there any more");
-        ++found[placeOf(cell)];
-      }
-    }
-    if (slot == words.size()) {
-      slots.of(word) = slot;
-      words.push_back(word);
-    } else {
-      demand(((words[slot] ^ word) & CellWord::COORD_BITS_MASK) == 0, "another cell's slot");
-      words[slot] = word;
-    }
+    changeField(world, number(i), number(i + 1), changes);
   }
-  demand(std::accumulate(found.begin(), found.end(), 0u) <= explored, "not enough exploration points");
-  countFinds(player, found, explored);
+  const std::uint32_t points = toUnsigned(request["expts_used"]);
+  demand(changes.explored <= points, "not enough exploration points");
+  countFinds(player, changes.found, changes.explored);
   const Record& since = member(member(player.record, "explores"), "since");
-  player.spend("expts", explored, explorationRate(player), since.is_null() ? player.now : toNumber(since));
-  if (request["respt_used"] == true) {
+  player.spend("expts", points, explorationRate(player), since.is_null() ? player.now : toNumber(since));
+  const bool revives = request["respt_used"] == true;
+  demand(revives == (changes.revived != 0), "a dead boss rises for a revival point");
+  if (revives) {
     const lobby::RegeneratingPool::Rate revivals = revivalRate(player);
     demand(player.points("respts", revivals) > 0, "no revival points");
     player.spend("respts", 1, revivals, player.now);
     player.count("ressurections");
     raise(player.record["revived_bosses"], 1);
-    if (!revived.is_null()) revivedBosses(player).push_back(revived);
+    revivedBosses(player).push_back(changes.revived);
   }
-  keep(player, words);
+  keep(player, world.words);
   beginExploring(player);
   return Record::object();
 }
@@ -208,18 +268,18 @@ static Record commitWorldMap(const Request& request) {
 // What lies on the map
 
 // A value between the two of a rule, by the boss's power
-static std::uint32_t byPower(const Rules& rules, const char* rule, const Record& power) {
+static std::uint32_t byPower(const Rules& rules, const char* rule, double power) {
   const Record& range = rules.of(rule);
-  const double share = std::clamp(toNumber(power), 0.0, 1.0);
-  return static_cast<std::uint32_t>(toNumber(range[0]) + (toNumber(range[1]) - toNumber(range[0])) * share);
+  return static_cast<std::uint32_t>(toNumber(range[0]) + (toNumber(range[1]) - toNumber(range[0])) * power);
 }
 
-static Record beatBoss(const Request& request, const Cell& cell) {
+static Record beatBoss(const Request& request, const Cell& cell, core::OffsetCoord place) {
   static constexpr const char* rewards[] = {"runes", "chestkeys", "tomes"};
   Player& player = request.player();
   const Rules& rules = request.game.rules;
+  demand(countFight(request.game, player), "he stays where he is");
   const std::uint32_t coins =
-      player.earn("softcurrency", byPower(rules, "rules.bosses.coins", request["boss_power"]));
+      player.earn("softcurrency", byPower(rules, "rules.bosses.coins", lobby::bossPower(place)));
   Record answer = {{"softcurrency_gain", coins}, {"softcurrency", player.total("softcurrency")}};
   std::string reward = toText(request["reward"]);
   if (cell.bossReward() < Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD) {
@@ -288,7 +348,7 @@ static Record consumeEncounter(const Request& request) {
   bool taken = true;
   const Record& type = request["encounter_type"];
   if (cell.encounter == Cell::ENCOUNTER_BOSS && type == "boss") {
-    answer = beatBoss(request, cell);
+    answer = beatBoss(request, cell, placeOf(word));
   } else if (cell.encounter == Cell::ENCOUNTER_RESOURCE && type == "resource") {
     answer = takeResource(request, cell);
   } else {
@@ -305,17 +365,37 @@ static Record consumeEncounter(const Request& request) {
 
 // From here on it is a battle like any other.
 static Record fightRessurectedBoss(const Request& request) {
-  Record& revived = revivedBosses(request.player());
-  revived.erase(std::ranges::remove(revived, request["cell"]).begin(), revived.end());
+  Player& player = request.player();
+  Record& revived = revivedBosses(player);
+  const auto boss = std::ranges::find(revived, request["cell"]);
+  if (boss == revived.end()) return Record::object();
+  const Record word = *boss;
+  revived.erase(boss);
+  player.record["revived_opponent"] = word;
   return Record::object();
+}
+
+// Whom he fought last. Who doesn't tell of his fights has fought the one whom he revived last.
+static Record takeRevivedOpponent(Player& player) {
+  Record opponent = member(player.record, "revived_opponent");
+  player.record.erase("revived_opponent");
+  Record& others = revivedBosses(player);
+  if (opponent.is_null() && !others.empty()) {
+    opponent = others.back();
+    others.erase(others.size() - 1);
+  }
+  return opponent;
 }
 
 static Record consumeRessurectedBoss(const Request& request) {
   Player& player = request.player();
   const std::uint32_t revived = toUnsigned(member(player.record, "revived_bosses"));
   demand(revived > 0, "no boss was revived");
+  demand(countFight(request.game, player), "he has been beaten for nothing");
   player.record["revived_bosses"] = revived - 1;
-  const std::uint32_t honor = byPower(request.game.rules, "rules.bosses.honor", request["boss_power"]);
+  const Record boss = takeRevivedOpponent(player);
+  const double distance = boss.is_null() ? 0 : lobby::bossDistance(placeOf(toUnsigned(boss)));
+  const std::uint32_t honor = byPower(request.game.rules, "rules.bosses.honor", distance);
   player.user()["bonus_hp"] = 0;
   player.count("resboss_kills");
   return {{"honor", player.gain("honor", honor)}, {"honor_gain", honor}};

@@ -45,8 +45,8 @@ TEST_P(AgreementTest, BetweenTheLobbyAndItsNextLogin) {
 
   using core::Cell, core::CellWord;
   const std::uint32_t boss = CellWord::PackCellWithCoords(
-      Cell{0, 0, Cell::STATE_DISCOVERED, Cell::CONTENT_ENCOUNTER, Cell::ENCOUNTER_BOSS, 2}.storageValue(), 3,
-      4);
+      Cell{0, 0, Cell::STATE_DISCOVERED, Cell::CONTENT_ENCOUNTER, Cell::ENCOUNTER_BOSS, 2}.storageValue(), 32,
+      31);
   command(anna, "worldmap", "commit_queue", {{"queue", "0;" + std::to_string(boss)}, {"expts_used", 2}});
   user.consumeExplorationPoints(2);
   Record answer = command(anna, "worldmap", "consume_encounter",

@@ -3,9 +3,11 @@
 #include "core/duel_signature.h"
 #include "core/game_clock.h"
 #include "game_fixture.h"
+#include "lobby/worldmap/places.h"
 #include "lobby/worldmap/world_map.h"
 #include "platform/static_config.h"
 #include "runtime/bytes.h"
+#include "runtime/lists.h"
 
 using platform::StaticConfig::GenerateDefaultAvatarUrl, platform::StaticConfig::GetAvatarUrl;
 using testing::Contains, testing::HasSubstr, testing::Not;
@@ -363,11 +365,27 @@ TEST_F(OperationsTest, GiveFewRaidsBackForABadLine) {
   EXPECT_FALSE(user().contains("raid_trials_reset_ms")) << "nobody waits for what he has";
 }
 
+// Fields in an order in which they can be explored: the castle's neighbours, theirs, and so on
+static core::OffsetCoord fieldAt(std::size_t number) {
+  static const std::vector<core::OffsetCoord> fields = [] {
+    std::vector<core::OffsetCoord> all{{32, 32}};
+    for (std::size_t i = 0; i < 1000; ++i) {
+      for (const core::OffsetCoord next : lobby::neighborsOf(all[i])) runtime::addOnce(all, next);
+    }
+    return all;
+  }();
+  return fields.at(number + 1);
+}
+
+static std::uint32_t wordOf(core::OffsetCoord place, const core::Cell& cell) {
+  return core::CellWord::PackCellWithCoords(cell.storageValue(), place.col, place.row);
+}
+
 TEST_F(OperationsTest, TakeAPointForEachFieldInHoweverManyCommits) {
   const core::Cell found{.state = core::Cell::STATE_DISCOVERED};
   std::uint32_t fields = 0;
   for (std::uint32_t i = 0; i < 40; ++i) {
-    const std::uint32_t word = core::CellWord::PackCellWithCoords(found.storageValue(), i, 7);
+    const std::uint32_t word = wordOf(fieldAt(i), found);
     fields += !command(anna, "worldmap", "commit_queue",
                        {{"queue", std::to_string(i) + ";" + std::to_string(word)}, {"expts_used", 1}})
                    .is_null();
@@ -376,9 +394,7 @@ TEST_F(OperationsTest, TakeAPointForEachFieldInHoweverManyCommits) {
 }
 
 static std::string commitOf(std::uint32_t cell, const core::Cell& found) {
-  const std::uint32_t x = cell % 64, y = cell / 64;
-  return std::to_string(cell) + ";" +
-         std::to_string(core::CellWord::PackCellWithCoords(found.storageValue(), x, y));
+  return std::to_string(cell) + ";" + std::to_string(wordOf(fieldAt(cell), found));
 }
 
 // Lobbies say what they have found. Whoever makes it up has little more than luck could bring.
@@ -402,6 +418,66 @@ TEST_F(OperationsTest, BelieveInNoMoreLuckThanThereIs) {
   EXPECT_FALSE(commit(commitOf(emeralds + 1, mine), 1)) << "nobody knows that one";
 }
 
+TEST_F(OperationsTest, LetNobodyExploreWhereHeHasntBeen) {
+  using core::Cell;
+  constexpr Cell explored{.state = Cell::STATE_DISCOVERED}, open{.state = Cell::STATE_DISCOVERABLE},
+      locked{.state = Cell::STATE_DISCOVERABLE_LOCKED}, misty{.state = Cell::STATE_MISTYFOG};
+  const auto with = [](Cell cell, Cell::Content content, Cell::Encounter encounter = Cell::ENCOUNTER_BOSS) {
+    cell.content = content;
+    cell.encounter = encounter;
+    return cell;
+  };
+  constexpr std::size_t first = 0, second = 6, third = 18;  // one behind the other
+  struct Case {
+    const char* what;
+    std::vector<std::pair<std::size_t, Cell>> queue;
+    int points;
+    bool isTaken;
+  };
+  const Case cases[] = {
+      {"one after the other",
+       {{first, explored}, {second, open}, {third, misty}, {second, explored}},
+       2,
+       true},
+      {"in another order", {{second, explored}, {first, explored}}, 2, false},
+      {"for nothing", {{first, explored}, {second, explored}}, 1, false},
+      {"far away", {{third, explored}}, 1, false},
+      {"open beside what nobody has explored", {{second, open}}, 1, false},
+      {"locked there", {{second, locked}}, 1, false},
+      {"fog that grows", {{second, misty}, {third, misty}}, 1, false},
+      {"fog in place of fog", {{second, {}}}, 1, false},
+      {"explored twice",
+       {{first, explored}, {first, open}, {first, with(explored, Cell::CONTENT_ENCOUNTER)}},
+       2,
+       false},
+      {"a find before it is explored", {{first, with(open, Cell::CONTENT_ENCOUNTER)}}, 1, false},
+      {"a dead boss whom nobody has beaten",
+       {{first, with(explored, Cell::CONTENT_CONSUMED_ENCOUNTER)}},
+       1,
+       false},
+      {"a second castle", {{first, with(explored, Cell::CONTENT_CASTLE)}}, 1, false},
+  };
+  for (const Case& example : cases) {
+    command(anna, "worldmap", "reset");
+    std::vector<std::size_t> slots;
+    std::string queue;
+    for (const auto& [field, cell] : example.queue) {
+      runtime::addOnce(slots, field);
+      queue += (queue.empty() ? "" : ";") + std::to_string(std::ranges::find(slots, field) - slots.begin()) +
+               ";" + std::to_string(wordOf(fieldAt(field), cell));
+    }
+    const auto commit = [&] {
+      return !command(anna, "worldmap", "commit_queue", {{"queue", queue}, {"expts_used", example.points}})
+                  .is_null();
+    };
+    EXPECT_EQ(commit(), example.isTaken) << example.what;
+    if (!example.isTaken) continue;
+    const Record stored = saved("anna")["worldmap"];
+    EXPECT_TRUE(commit()) << "it may come twice";
+    EXPECT_EQ(saved("anna")["worldmap"], stored);
+  }
+}
+
 TEST_F(OperationsTest, BelieveWhoeverExploresTheWorld) {
   edit("anna", [](Record& player) { player["user"]["expts_extra"] = 100000; });
   server::Game& game = server->game();
@@ -410,26 +486,37 @@ TEST_F(OperationsTest, BelieveWhoeverExploresTheWorld) {
   runtime::PRNG chance(7), order(11);
   const std::string anna = "se@anna";
   const auto request = [&](const char* name, const Record& data) {
-    game.change([&] { server::findOperation(name)->run({game, anna, data}); });
+    Record answer;
+    game.change([&] { answer = server::findOperation(name)->run({game, anna, data}); });
+    return answer;
   };
   lobby::WorldMap::ExtraChances chances{};
   for (std::uint32_t world = 1; world <= 3; ++world) {
-    lobby::WorldMap map(time, chance, runtime::PRNG(5));
-    map.fillup(world, chances, {});
-    const auto commit = [&] {
-      const Record changes = {{"queue", map.storageQueueText()}, {"expts_used", map.explorationPointsUsed()}};
-      EXPECT_NO_THROW(request("worldmap: commit_queue", changes));
-      map.flushStorageQueue();
-    };
-    for (int idle = 0; idle < 20000; ++idle) {
-      const int x = static_cast<int>(order.Exclusive(64)), y = static_cast<int>(order.Exclusive(64));
-      if (!map.discoverTile(x, y)) continue;
-      idle = 0;
-      map.unlockBossNeighbors(x, y);
-      if (map.explorationPointsUsed() == 30) commit();
+    for (bool hasMore = true; hasMore;) {  // in the next visit
+      lobby::WorldMap map(time, chance, runtime::PRNG(5));
+      const std::string stored = runtime::toText(member(request("worldmap: load", {}), "storage"));
+      map.fillup(world, chances,
+                 stored.empty() ? std::vector<std::uint32_t>() : core::CellWord::unpack(stored));
+      const auto commit = [&] {
+        if (map.storageQueue().empty()) return;
+        const Record changes = {{"queue", map.storageQueueText()},
+                                {"expts_used", map.explorationPointsUsed()}};
+        ASSERT_NO_THROW(request("worldmap: commit_queue", changes));
+        map.flushStorageQueue();
+      };
+      int explored = 0;
+      for (int idle = 0; idle < 20000 && explored < 300; ++idle) {
+        const int x = static_cast<int>(order.Exclusive(64)), y = static_cast<int>(order.Exclusive(64));
+        if (!map.discoverTile(x, y)) continue;
+        idle = 0;
+        map.unlockBossNeighbors(x, y);
+        if (++explored % 30 > 0) continue;
+        ASSERT_NO_FATAL_FAILURE(commit());
+      }
+      ASSERT_NO_FATAL_FAILURE(commit());
+      chances = map.extraChances();
+      hasMore = explored > 0;
     }
-    commit();
-    chances = map.extraChances();
     request("worldmap: reset", {});
   }
   EXPECT_GT(saved("anna")["finds"]["fields"], 10000);
@@ -438,9 +525,8 @@ TEST_F(OperationsTest, BelieveWhoeverExploresTheWorld) {
 TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
   using core::Cell, core::CellWord;
   const auto word = [](Cell::Content content, Cell::Encounter encounter, std::uint32_t value,
-                       std::uint32_t x) {
-    const Cell cell{0, 0, Cell::STATE_DISCOVERED, content, encounter, value};
-    return CellWord::PackCellWithCoords(cell.storageValue(), x, 7);
+                       std::size_t field) {
+    return wordOf(fieldAt(field), {0, 0, Cell::STATE_DISCOVERED, content, encounter, value});
   };
   const std::uint32_t coins = word(Cell::CONTENT_ENCOUNTER, Cell::ENCOUNTER_RESOURCE, 0, 1),
                       chest = word(Cell::CONTENT_ENCOUNTER, Cell::ENCOUNTER_CHEST, 2, 2),
@@ -461,14 +547,14 @@ TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
   };
   EXPECT_FALSE(commit({0, coins, 1, chest}, 1)) << "two finds for one point";
   EXPECT_FALSE(commit({0, coins}, 1000)) << "nobody has that many";
-  EXPECT_FALSE(commit({5, coins}, 1)) << "a hole";
+  for (const std::uint32_t slot : {5u, ~0u}) EXPECT_FALSE(commit({slot, coins}, 1)) << "a hole";
   EXPECT_TRUE(commit({0, coins, 1, chest, 2, boss}, 3));
   const lobby::RegeneratingPool::Rate rate{
       static_cast<std::uint32_t>(rules().variables.EXPLORATION_POINTS_CAP), 600};
-  const auto ground = [&](std::uint32_t x) {
-    return word(Cell::CONTENT_WILDERNESS, Cell::NO_ENCOUNTER, 0, x);
+  const auto ground = [&](std::size_t field) {
+    return word(Cell::CONTENT_WILDERNESS, Cell::NO_ENCOUNTER, 0, field);
   };
-  EXPECT_TRUE(commit({3, ground(9)}, static_cast<int>(rate.cap) - 3));
+  EXPECT_TRUE(commit({3, ground(4)}, static_cast<int>(rate.cap) - 3));
   const auto stay = [&](int minutes) {
     edit("anna", [&](Record& player) {
       Record& registered = player["user"]["reg_date"];
@@ -478,8 +564,8 @@ TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
   stay(20 * 10);
   command(anna, "worldmap", "load");
   stay(25);
-  EXPECT_FALSE(commit({4, ground(10)}, static_cast<int>(rate.cap) + 4));
-  EXPECT_TRUE(commit({4, ground(10)}, static_cast<int>(rate.cap) + 2))
+  EXPECT_FALSE(commit({4, ground(5)}, static_cast<int>(rate.cap) + 4));
+  EXPECT_TRUE(commit({4, ground(5)}, static_cast<int>(rate.cap) + 2))
       << "two points have come back meanwhile";
 
   EXPECT_TRUE(consume(0, coins, "resource", "resource_type", "emeralds").is_null());
@@ -495,9 +581,13 @@ TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
   EXPECT_EQ(consume(1, chest, "chest", "chest_type", "BIG")["trophy_sku_id"], "tr_1");
   EXPECT_TRUE(consume(1, chest, "chest", "chest_type", "BIG").is_null());
 
+  edit("anna", [](Record& player) { player["fights"]["hour"] = {{1e15, 40}}; });
+  EXPECT_TRUE(consume(2, boss, "boss", "reward", "tomes").is_null()) << "nobody fights so often";
+  edit("anna", [](Record& player) { player.erase("fights"); });
   const int tomes = runtime::toInteger(member(user(), "tomes"));
   const Record beaten = consume(2, boss, "boss", "reward", "tomes");
   EXPECT_EQ(beaten["tomes"], tomes + 1);
+  EXPECT_LT(beaten["softcurrency_gain"], 100) << "so near the castle he isn't strong, whatever a client says";
   EXPECT_EQ(beaten["quest_update"][0], "daily_boss_fights");
   EXPECT_TRUE(command(anna, "worldmap", "consume_ressurected_boss", {{"boss_power", 1}}).is_null());
 
@@ -513,8 +603,7 @@ TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
 TEST_F(OperationsTest, RememberARevivedBossUntilHeIsFought) {
   using core::Cell, core::CellWord;
   const auto word = [](Cell::Content content, Cell::Encounter encounter) {
-    return CellWord::PackCellWithCoords(
-        Cell{0, 0, Cell::STATE_DISCOVERED, content, encounter, 2}.storageValue(), 3, 7);
+    return wordOf(fieldAt(3), {0, 0, Cell::STATE_DISCOVERED, content, encounter, 2});
   };
   const auto commit = [&](std::uint32_t word, bool revives) {
     return command(
@@ -535,7 +624,8 @@ TEST_F(OperationsTest, RememberARevivedBossUntilHeIsFought) {
   }
   command(anna, "worldmap", "fight_ressurected_boss", {{"cell", dead}});
   EXPECT_TRUE(command(anna, "worldmap", "load")["revived"].empty());
-  EXPECT_FALSE(command(anna, "worldmap", "consume_ressurected_boss", {{"boss_power", 1}}).is_null());
+  EXPECT_LT(command(anna, "worldmap", "consume_ressurected_boss", {{"boss_power", 1}})["honor_gain"], 10);
+  EXPECT_TRUE(command(anna, "worldmap", "consume_ressurected_boss", {{"boss_power", 1}}).is_null());
 }
 
 // Clients give requests numbers, and ask again when an answer doesn't come.

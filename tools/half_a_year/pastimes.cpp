@@ -1,6 +1,5 @@
 // Battles are not fought here: they are won as often as players have won them against the same opponents.
 #include <algorithm>
-#include <cmath>
 
 #include "core/cell.h"
 #include "core/duel_signature.h"
@@ -193,7 +192,7 @@ class Exploration {
     } else if (cell.encounter == Cell::ENCOUNTER_RESOURCE) {
       static constexpr const char* kinds[] = {"coins", "catalysts", "emeralds"};
       request = {{"encounter_type", "resource"}, {"resource_type", kinds[cell.encounter_value]}};
-    } else if (const double power = powerAt(place); beats(power)) {
+    } else if (const double power = lobby::bossPower(place); beats(power)) {
       map_.unlockBossNeighbors(place.col, place.row);
       report();
       request = {{"encounter_type", "boss"}, {"reward", rewardOf(cell)}, {"boss_power", power}};
@@ -209,12 +208,7 @@ class Exploration {
     map_.putStorageCellUnsafe(place.col, place.row, taken);
   }
 
-  // Bosses grow with the distance from the castle. Those who are much too strong he leaves alone.
-  static double powerAt(core::OffsetCoord place) {
-    const double distance =
-        lobby::distanceFromCenterWorldspace(place) / lobby::distanceFromCenterWorldspace({0, 0});
-    return std::pow(std::min(distance, 1.0), 1.1);
-  }
+  // Those who are much too strong he leaves alone.
   bool beats(double power) {
     constexpr double minutes = 2, worthATry = 0.3;
     const double chance = std::clamp(0.85 + (life_.strength() - 1.2 * power) * 2, 0.05, 0.95);

@@ -1,14 +1,12 @@
 #include "lobby/battles/boss_fight.h"
 
 #include <algorithm>
-#include <cmath>
 #include <span>
 
 #include "bridge/battle_kinds.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/client.h"
 #include "lobby/rules/enums.h"
-#include "lobby/worldmap/places.h"
 #include "runtime/text.h"
 
 namespace lobby {
@@ -110,12 +108,6 @@ class BossDeck {
 };
 
 }  // namespace
-
-double bossDistance(core::OffsetCoord cell) {
-  return std::min(distanceFromCenterWorldspace(cell) / distanceFromCenterWorldspace({0, 0}), 1.0);
-}
-
-double bossPower(core::OffsetCoord cell) { return std::pow(bossDistance(cell), 1.1); }
 
 BattleData bossFight(GameSession& session, const Boss& boss, runtime::PRNG& chance) {
   const Tier& tier = boss_tiers.at(static_cast<std::size_t>(boss.power * (boss_tiers.size() - 1)));

@@ -4,16 +4,11 @@
 #include <functional>
 #include <string>
 
-#include "core/hex.h"
 #include "lobby/battles/battle_data.h"
 
 namespace lobby {
 
 class Client;
-
-// 0 in the middle of the world, 1 in its corners
-double bossDistance(core::OffsetCoord cell);
-double bossPower(core::OffsetCoord cell);
 
 struct Boss {
   std::string id;  // his picture, "c_red_monk.png"

@@ -12,6 +12,7 @@
 #include "lobby/rewards.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/resources.h"
+#include "lobby/worldmap/places.h"
 #include "lobby/worldmap/tiles.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"

@@ -1,5 +1,7 @@
 #include "lobby/worldmap/places.h"
 
+#include <algorithm>
+#include <cmath>
 #include <numbers>
 
 namespace lobby {
@@ -26,8 +28,23 @@ core::OffsetCoord cellAt(runtime::Point place) {
   return qoffsetFromCube(core::OffsetCoord::ODD, hexRound(WorldspacePixelToHex(place)));
 }
 
+std::array<core::OffsetCoord, 6> neighborsOf(core::OffsetCoord cell) {
+  const core::Hex middle = qoffsetToCube(core::OffsetCoord::ODD, cell);
+  std::array<core::OffsetCoord, 6> cells;
+  for (int direction = 0; direction < 6; ++direction) {
+    cells[direction] = qoffsetFromCube(core::OffsetCoord::ODD, middle.neighbor(direction));
+  }
+  return cells;
+}
+
 double distanceFromCenterWorldspace(core::OffsetCoord cell, int size) {
   return (centerOf(cell) - centerOf({size / 2, size / 2})).length();
 }
+
+double bossDistance(core::OffsetCoord cell) {
+  return std::min(distanceFromCenterWorldspace(cell) / distanceFromCenterWorldspace({0, 0}), 1.0);
+}
+
+double bossPower(core::OffsetCoord cell) { return std::pow(bossDistance(cell), 1.1); }
 
 }  // namespace lobby

@@ -21,6 +21,27 @@ struct Tile {
 std::span<const Tile> tilesOf(std::uint32_t setting);
 inline constexpr std::uint32_t endOfMapTile = 0;  // of SETTING_SAND: the calm beyond the world
 
+// What a discovery finds there, and how often compared with others of its kind. Lobbies draw by these
+// weights, and the game server believes nobody who finds more. It counts in this order: new ones only go to
+// the end.
+struct Find {
+  std::uint32_t encounter, value, weight;
+  std::uint32_t in_lair = weight;  // on the tile where most bosses live
+};
+inline constexpr Find finds[] = {
+    // encounter, value, weight
+    {core::Cell::ENCOUNTER_RESOURCE, core::Cell::ENCOUNTERVALUE_RESOURCE_COINS, 35},
+    {core::Cell::ENCOUNTER_RESOURCE, core::Cell::ENCOUNTERVALUE_RESOURCE_CATALYSTS, 15},
+    {core::Cell::ENCOUNTER_RESOURCE, core::Cell::ENCOUNTERVALUE_RESOURCE_EMERALDS, 10},
+    {core::Cell::ENCOUNTER_BOSS, core::Cell::ENCOUNTERVALUE_BOSS_RUNE, 1},
+    {core::Cell::ENCOUNTER_BOSS, core::Cell::ENCOUNTERVALUE_BOSS_KEY, 50},
+    {core::Cell::ENCOUNTER_BOSS, core::Cell::ENCOUNTERVALUE_BOSS_TOME, 5},
+    {core::Cell::ENCOUNTER_BOSS, core::Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD, 35},
+    {core::Cell::ENCOUNTER_CHEST, core::Cell::ENCOUNTERVALUE_CHEST_SMALL, 30},
+    {core::Cell::ENCOUNTER_CHEST, core::Cell::ENCOUNTERVALUE_CHEST_MEDIUM, 20},
+    {core::Cell::ENCOUNTER_CHEST, core::Cell::ENCOUNTERVALUE_CHEST_BIG, 20, 5},
+};
+
 // A setting's tiles in 200 slots, as often as their roll powers say
 using RollTable = std::array<std::uint8_t, 200>;
 const RollTable& rollTableOf(std::uint32_t setting);

@@ -124,15 +124,16 @@ bool WorldMap::discoverTile(int x, int y) {
   return true;
 }
 
-// Draws 0, 1, 2 ... as often as the weights say
-static std::uint32_t draw(std::initializer_list<std::uint32_t> weights, runtime::PRNG& rng) {
-  std::uint32_t total = 0, value = 0;
-  for (const std::uint32_t weight : weights) total += weight;
-  std::uint32_t rest = rng.Exclusive(total);
-  for (const std::uint32_t weight : weights) {
-    if (rest < weight) break;
-    rest -= weight;
-    ++value;
+// Draws one of the kind's finds as often as their weights say, and gives its value.
+static std::uint32_t draw(Cell::Encounter kind, std::uint32_t Find::*weight, runtime::PRNG& rng) {
+  std::uint32_t total = 0;
+  for (const Find& find : finds) total += find.encounter == kind ? find.*weight : 0;
+  std::uint32_t rest = rng.Exclusive(total), value = 0;
+  for (const Find& find : finds) {
+    if (find.encounter != kind) continue;
+    value = find.value;
+    if (rest < find.*weight) break;
+    rest -= find.*weight;
   }
   return value;
 }
@@ -141,24 +142,22 @@ void WorldMap::rollEncounter(Cell& cell) {
   constexpr std::uint32_t extraChanceIncrement = 15;
   const Tile& tile = tilesOf(cell.setting_id)[cell.tile_id];
   core::PredictiveRandomnessSelector selector({tile.chances.begin(), tile.chances.end()});
+  const auto weight = tile.filename == "sand_08.png" ? &Find::in_lair : &Find::weight;
+  const auto find = [&](Cell::Encounter kind) {
+    cell.content = Cell::CONTENT_ENCOUNTER;
+    cell.encounter = kind;
+    cell.encounter_value = draw(kind, weight, *encounter_rng_);
+  };
   switch (selector.roll(*encounter_rng_, extra_chances_, extraChanceIncrement)) {
-    case 1:  // coins, catalysts, emeralds
-      cell.encounter = Cell::ENCOUNTER_RESOURCE;
-      cell.encounter_value = draw({35, 15, 10}, *encounter_rng_);
-      break;
-    case 2:  // a rune, a key, a tome, a shard of his card
-      cell.encounter = Cell::ENCOUNTER_BOSS;
-      cell.encounter_value = draw({1, 50, 5, 35}, *encounter_rng_);
+    case 1:
+      return find(Cell::ENCOUNTER_RESOURCE);
+    case 2:
+      find(Cell::ENCOUNTER_BOSS);
       cell.encounter_value |= boss_rng_.Exclusive(Cell::bosses.size()) << Cell::ENCOUNTERVALUE_BOSS_BITS;
-      break;
-    case 3:  // small, medium, big; in a lair they are rarely big
-      cell.encounter = Cell::ENCOUNTER_CHEST;
-      cell.encounter_value = draw({30, 20, tile.filename == "sand_08.png" ? 5u : 20u}, *encounter_rng_);
-      break;
-    default:
       return;
+    case 3:
+      return find(Cell::ENCOUNTER_CHEST);
   }
-  cell.content = Cell::CONTENT_ENCOUNTER;
 }
 
 double WorldMap::tileDiscoveringProcess() {

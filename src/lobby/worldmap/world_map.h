@@ -13,7 +13,7 @@
 
 #include "core/cell.h"
 #include "core/game_clock.h"
-#include "core/hex.h"
+#include "lobby/worldmap/places.h"
 #include "runtime/prng.h"
 #include "runtime/record.h"
 
@@ -99,9 +99,7 @@ class WorldMap {
 
 template <class Call>
 void WorldMap::scanTileNeighbors(int x, int y, Call&& call) const {
-  const core::Hex middle = qoffsetToCube(core::OffsetCoord::ODD, {x, y});
-  for (int direction = 0; direction < 6; ++direction) {
-    const auto [col, row] = qoffsetFromCube(core::OffsetCoord::ODD, middle.neighbor(direction));
+  for (const auto& [col, row] : neighborsOf({x, y})) {
     if (contains(col, row)) call(col, row, core::Cell::Decode(cells_[indexOf(col, row)]));
   }
 }
