@@ -255,6 +255,11 @@ void Requests::renew() { unanswered_->renew(); }
 void Requests::battleBegins() { unanswered_->lasts(); }
 void Requests::battleIsOver() { unanswered_->isOver(); }
 
+bool Requests::isSettled() {
+  unanswered_->goOn();
+  return unanswered_->isSettled();
+}
+
 bool Requests::catchUp() {
   if (unanswered_->isSettled()) return false;
   modalServerRequest("time.sync", runtime::Record::object(), [](const auto&) {});

@@ -51,8 +51,9 @@ class Requests {
   void report(const std::string& cmd, runtime::Record params, Answer callback = {});  // nobody waits
   // True: it hasn't heard of everything. The player waits until it has, and may press again then.
   bool catchUp();
-  void giveUp();  // a press that found no answer: the next one is another
-  void renew();   // the server holds what the session doesn't, and tells it
+  bool isSettled();  // it has, and the player's data are what it holds
+  void giveUp();     // a press that found no answer: the next one is another
+  void renew();      // the server holds what the session doesn't, and tells it
   // In the answer to a press that pays for a battle: until `battleIsOver`, closing the game gives it up, too.
   void battleBegins();
   void battleIsOver();

@@ -9,6 +9,7 @@
 #include "lobby/events/daily_bonus.h"
 #include "lobby/news.h"
 #include "lobby/rules/tutorial_stages.h"
+#include "lobby/screens/screen_lobby.h"
 #include "lobby/shop/store_purchases.h"
 #include "runtime/text.h"
 
@@ -169,9 +170,22 @@ void StartupChecklist::checkStoreTransaction() {
   store_.applyAndShowInappTransactionResult(txn, [this] { next(); });
 }
 
+// What the last run has left unheard may be a lesson's end, or what a lesson has bought.
 void StartupChecklist::checkTutorial() {
-  client_.navigator.tryToLaunchTutorial(TutorialStages::STAGE_FIRST_DUEL);
-  if (!client_.frame.tutorialRuns()) next();
+  const auto launch = [this] {
+    client_.navigator.tryToLaunchTutorial(TutorialStages::STAGE_FIRST_DUEL);
+    if (!client_.frame.tutorialRuns()) next();
+  };
+  const bool is_past_lessons = client_.session->user.tutorialStagePassed(TutorialStages::STAGE_FIRST_DUEL) &&
+                               client_.options.lesson.get().empty();
+  if (is_past_lessons || client_.requests.isSettled()) return launch();
+  client_.loop.task.thread([this, launch, session = std::weak_ptr(client_.session)] {
+    if (session.lock() != client_.session) return false;
+    const bool is_home = client_.frame.screen() == &client_.screens.get<Screen_Lobby>();
+    if (!client_.requests.isSettled() || !client_.frame.rests() || !is_home) return true;
+    launch();
+    return false;
+  });
 }
 
 void StartupChecklist::checkLastDuel() {

@@ -20,13 +20,11 @@ void GameModes::showGameModeSelection() {
   client_.track.ScreenView("gamemodes");
   wire();
 
-  client_.frame.showScreen(screen, {.fill = [this] { fill(); },
-                                    .on_open =
-                                        [this, &screen] {
-                                          if (client_.local_battles.missionsLeft())
-                                            client_.frame.moment("the battles are open", screen.btn_practice);
-                                        },
-                                    .on_tick = [this] { updateMarks(); }});
+  client_.frame.showScreen(
+      screen,
+      {.fill = [this] { fill(); },
+       .on_open = [this, &screen] { client_.frame.moment("the battles are open", screen.btn_practice); },
+       .on_tick = [this] { updateMarks(); }});
 }
 
 void GameModes::fill() {

@@ -9,6 +9,7 @@
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_practice_victory.h"
 #include "lobby/lessons/first_duel_tutorial.h"
+#include "lobby/lessons/long_lesson.h"
 #include "lobby/lessons/tutorial.h"
 #include "lobby/screens/screen_matchmaking.h"
 
@@ -75,18 +76,17 @@ void LocalBattles::showPracticeVictory(const Record& answer) {
 }
 
 int LocalBattles::campaign_stage() const {
-  const bool runs = client_.frame.tutorial == Tutorial::STAGE_COMPLEX && missions_ < NUM_MISSIONS;
-  return runs ? static_cast<int>(missions_) : -1;
+  if (!client_.tutorial.StageEnabled(Tutorial::STAGE_COMPLEX)) return -1;
+  const unsigned over = missionsOver(client_.tutorial.steps_done());
+  return over < NUM_MISSIONS ? static_cast<int>(over) : -1;
 }
 
 void LocalBattles::launchMission() {
   client_.track.CustomEvent(platform::Metric::VISIT_MISSION);
-  client_.battles.bootstrapGameplayModule(mission(*client_.session, missions_), [this](const BattleEnd&) {
-    Screen_MatchMaking& screen = client_.screens.get<Screen_MatchMaking>();
-    ++missions_;
-    screen.fillupTutorialCampaignStage(campaign_stage());
-    client_.frame.moment("a mission is over", screen.btn_back);
-  });
+  client_.battles.bootstrapGameplayModule(
+      mission(*client_.session, static_cast<unsigned>(campaign_stage())), [this](const BattleEnd&) {
+        client_.frame.moment("a mission is over", client_.screens.get<Screen_MatchMaking>().btn_back);
+      });
 }
 
 }  // namespace lobby

@@ -1,7 +1,6 @@
 // Battles that need no server while they last.
 #pragma once
 
-#include "lobby/battles/missions.h"
 #include "runtime/record.h"
 
 namespace lobby {
@@ -18,13 +17,11 @@ class LocalBattles {
   // Missions, while the lesson runs that consists of them. One that is lost counts as one that is won.
   void launchMission();
   int campaign_stage() const;  // the next one; -1: there is none now
-  bool missionsLeft() const { return missions_ < NUM_MISSIONS; }
 
  private:
   void showPracticeVictory(const runtime::Record& answer);
 
   Client& client_;
-  unsigned missions_ = 0;  // played
 };
 
 }  // namespace lobby

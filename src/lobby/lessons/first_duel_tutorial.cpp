@@ -103,6 +103,8 @@ void FirstDuelTutorial::pressPlayButton(runtime::DisplayObject& button) {
 void FirstDuelTutorial::finalize() {
   if (!client_.tutorial.StageEnabled(id)) return;
   const int steps = static_cast<int>(client_.tutorial.steps_done());
+  client_.options.lesson_step = 0;  // if he closes the game at the reward, it goes on with the next lesson
+  client_.options.lesson = Tutorial::STAGE_COMPLEX;
   client_.tutorial.EnableStage("");
   client_.tutorial.finalizeTutorial(
       id, steps, [this] { client_.navigator.tryToLaunchTutorial(Tutorial::STAGE_COMPLEX); });

@@ -16,10 +16,29 @@ Lesson::Lesson(Client& client, const char* id, std::span<const Step> steps, cons
   listeners_.push_back(client.renewed.add([this] { catchUp(); }));
 }
 
-void Lesson::begin() {
+void Lesson::begin(unsigned passed) {
   client_.tutorial.EnableStage(id_);
   heard_.clear();
+  way_.reset();
+  const auto behind = steps_.first(std::min<std::size_t>(passed, steps_.size()));
+  if (!behind.empty()) {
+    unsigned told = 0;
+    for (const Step& step : behind) told += callsOf(step.moment);
+    counted_ = std::max(counted_, told);
+    client_.tutorial.goOnAfter(static_cast<unsigned>(behind.size()));
+    catchUp();
+  }
   goOn();
+}
+
+// In every frame, since the next one may never come
+void Lesson::keepPlace() {
+  const Tutorial& tutorial = client_.tutorial;
+  unsigned passed = tutorial.steps_done();
+  if (tutorial.stepRuns() && !way_ && !steps_[passed - 1].leads_home) --passed;
+  platform::OptionsManager& options = client_.options;
+  if (options.lesson_step != static_cast<int>(passed)) options.lesson_step = static_cast<int>(passed);
+  if (options.lesson.get() != id_) options.lesson = id_;
 }
 
 void Lesson::hear(std::string_view moment, DisplayObject& control) {
@@ -27,16 +46,23 @@ void Lesson::hear(std::string_view moment, DisplayObject& control) {
   if (step == steps_.end()) return;
   if (client_.tutorial.StageEnabled(id_))
     heard_[step->moment] = known_[step->moment] = control.weak_from_this();
-  // Two steps may wait for the same moment: "the deck is open", say, first shows the cards and then a row of
-  // them. Both are counted when it comes. But the lesson has three missions, and "a mission is over" stands
-  // in the table for each of them: there only one step is due.
+  count(callsOf(moment));
+}
+
+// Two steps may wait for the same moment: "the deck is open", say, first shows the cards and then a row of
+// them. Both are counted when it comes. But the lesson has three missions, and "a mission is over" stands in
+// the table for each of them: there only one step is due.
+unsigned Lesson::callsOf(std::string_view moment) const {
   const bool isOfMission = moment == "the battles are open" || moment == "a mission is over";
-  count(isOfMission ? 1 : static_cast<std::size_t>(std::ranges::count(steps_, moment, &Step::moment)));
+  if (moment.empty() || isOfMission) return 1;
+  return static_cast<unsigned>(std::ranges::count(steps_, moment, &Step::moment));
 }
 
 void Lesson::goOn() {
   Tutorial& tutorial = client_.tutorial;
-  if (!tutorial.StageEnabled(id_) || client_.frame.locked) return;
+  if (!tutorial.StageEnabled(id_)) return;
+  keepPlace();
+  if (client_.frame.locked) return;
   if (tutorial.stepRuns()) {
     if (!way_) return;
     const auto control = way_->lock();
@@ -59,8 +85,10 @@ void Lesson::catchUp() {
     const unsigned done = tutorial.steps_done();
     return done < steps_.size() && steps_[done].done && steps_[done].done(client_);
   };
-  while (tutorial.StageEnabled(id_) && !tutorial.stepRuns() && isDone())
-    tutorial.goOnAfter(tutorial.steps_done() + 1);
+  if (!tutorial.StageEnabled(id_)) return;
+  if (tutorial.stepRuns() && way_) tutorial.completeAction();  // it may lead to what is done
+  if (tutorial.stepRuns()) return;                             // he is where the lesson wants him
+  while (isDone()) tutorial.goOnAfter(tutorial.steps_done() + 1);
   is_renewed_ = true;
 }
 
@@ -98,7 +126,8 @@ bool Lesson::start(unsigned place) {
   DisplayObject* control = nullptr;
   if (step.kind != Step::read) {
     control = step.control ? step.control(client_) : heard->second.lock().get();
-    if (!control || (step.kind == Step::press && !canBePressed(*control))) return false;
+    if (!control || !control->stage()) return false;
+    if (step.kind == Step::press && !canBePressed(*control)) return false;
   }
   show(step, place + 1, control);
   return true;
@@ -131,9 +160,9 @@ bool Lesson::canBePressed(DisplayObject& control) const {
   return met && (met == &control || (holder && holder->contains(*met)));
 }
 
-void Lesson::count(std::size_t steps) {
+void Lesson::count(unsigned calls) {
   if (!funnel_) return;
-  for (; steps > 0; --steps) client_.funnel.NewStage(funnel_ + std::to_string(++counted_));
+  for (; calls > 0; --calls) client_.funnel.NewStage(funnel_ + std::to_string(++counted_));
 }
 
 }  // namespace lobby

@@ -12,6 +12,8 @@
 //
 // The second step has waited for these words. It points at the button that came with them. Whoever says them
 // needn't know whether a lesson runs.
+//
+// Where he is in it is kept on the device. If the game is closed, the next start leads him back there.
 #pragma once
 
 #include <map>
@@ -43,16 +45,18 @@ class Lesson {
     // Otherwise the lesson goes back so many steps, to the press that must be made again.
     bool (*done)(Client&) = nullptr;
     unsigned again = 0;
+    bool leads_home = false;  // he only leaves the place, as he does by closing the game
   };
   // The id is a stage of Tutorial. With a `funnel`, analytics hears how far players get: "funnel1", "funnel2"
   // and so on, one for each step whose moment has come; also when the lesson was skipped, or the funnel would
   // end there.
   Lesson(Client& client, const char* id, std::span<const Step> steps, const char* funnel = nullptr);
 
-  void begin();
+  void begin(unsigned passed = 0);  // with so many steps behind him: the game was closed in the middle
 
  private:
   void hear(std::string_view moment, runtime::DisplayObject& control);
+  void keepPlace();
   void goOn();
   void catchUp();
   void goBack();
@@ -61,7 +65,8 @@ class Lesson {
   void show(const Step& step, unsigned number, runtime::DisplayObject* control);
   void point(const Step& step, unsigned number, runtime::DisplayObject& control);
   bool canBePressed(runtime::DisplayObject& control) const;
-  void count(std::size_t steps);  // tells analytics
+  unsigned callsOf(std::string_view moment) const;  // as analytics counts them
+  void count(unsigned calls);
 
   Client& client_;
   const char *const id_, *const funnel_;

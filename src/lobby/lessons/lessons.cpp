@@ -49,6 +49,9 @@ static constexpr Step goldMine[] = {
      .kind = Step::highlight,
      .tip = {"Назначайте сюда шахтеров и улучшайте шахту: она будет приносить больше.",
              "Send miners here and upgrade the mine: it will bring more."},
+     .control = [](Client& client) -> DisplayObject* {
+       return client.screens.get<Screen_Mine>().first_miner_row_for_tutorial;
+     },
      .done = isGoldMineEmptied},
     {.kind = Step::read,
      .tip = {"Есть и другие здания. Каждое из них делает ваше королевство сильнее!",
@@ -68,13 +71,30 @@ Lessons::Lessons(Client& client)
 }
 
 void Lessons::tryToLaunch(const std::string& stage) {
-  if (stage == Tutorial::STAGE_FIRST_DUEL) return client_.first_duel.launch();
   if (client_.frame.tutorialRuns()) return;
+  if (stage == Tutorial::STAGE_FIRST_DUEL && !goOn()) client_.first_duel.launch();
   if (stage == Tutorial::STAGE_BUILD_MINE && needsGoldMineLesson(*client_.session)) gold_mine_.begin();
-  if (stage == Tutorial::STAGE_COMPLEX && longLessonIsAvailable(client_)) {
+  if (stage == Tutorial::STAGE_COMPLEX) {
+    if (!longLessonIsAvailable(client_)) return client_.tutorial.forgetPlace(stage);
     client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_STARTED);
     long_.begin();
   }
+}
+
+bool Lessons::goOn() {
+  const std::string stage = client_.options.lesson;
+  const auto passed = static_cast<unsigned>(std::max(client_.options.lesson_step.get(), 0));
+  if (stage.empty()) return false;
+  if (client_.session->user.tutorialStagePassed(stage)) {  // on another device
+    client_.tutorial.forgetPlace(stage);
+  } else if (stage == Tutorial::STAGE_BUILD_MINE) {
+    if (ownsGoldMine(client_) || needsGoldMineLesson(*client_.session)) gold_mine_.begin(passed);
+  } else if (stage == Tutorial::STAGE_COMPLEX && passed == 0) {
+    tryToLaunch(stage);  // it may be the first duel's reward that he has closed
+  } else if (stage == Tutorial::STAGE_COMPLEX && longLessonCanGoOn(client_)) {
+    long_.begin(passed);
+  }
+  return client_.frame.tutorialRuns();
 }
 
 }  // namespace lobby

@@ -13,6 +13,7 @@ class Lessons {
 
  private:
   void tryToLaunch(const std::string& stage);
+  bool goOn();  // with the one in which the game was closed
 
   Client& client_;
   Lesson gold_mine_, long_;

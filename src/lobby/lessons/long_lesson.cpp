@@ -55,7 +55,7 @@ static constexpr Step steps[] = {
      .control = battles},
     {.moment = "the battles are open",
      .tip = {"Здесь вас ждет первая битва с боссом.", "Here your first fight with a boss is waiting."}},
-    {.moment = "a mission is over", .arrow = 45},
+    {.moment = "a mission is over", .arrow = 45, .leads_home = true},
 
     // Deck and booster
     {.arrow = -45, .tip = {"Откройте редактор колоды.", "Open the deck editor."}, .control = deck},
@@ -107,7 +107,7 @@ static constexpr Step steps[] = {
     {.moment = "the battles are open",
      .arrow = -45,
      .tip = {"Следующий босс вооружен.", "The next boss is armed with weapons."}},
-    {.moment = "a mission is over", .arrow = 45},
+    {.moment = "a mission is over", .arrow = 45, .leads_home = true},
 
     // The smith
     {.arrow = -45,
@@ -162,7 +162,7 @@ static constexpr Step steps[] = {
      .tip = {"Теперь противник точно не устоит!", "Now your opponent won't stand a chance!"},
      .control = battles},
     {.moment = "the battles are open", .arrow = -45},
-    {.moment = "a mission is over", .arrow = 45},
+    {.moment = "a mission is over", .arrow = 45, .leads_home = true},
 
     // The alchemist
     {.arrow = -45,
@@ -214,24 +214,39 @@ static constexpr Step steps[] = {
 static_assert(std::size(steps) == 46);
 const std::span<const Step> longLesson = steps;
 
-bool longLessonIsAvailable(Client& client) {
-  GameSession& session = *client.session;
+unsigned missionsOver(unsigned steps) {
+  const auto passed = longLesson.first(std::min<std::size_t>(steps, longLesson.size()));
+  return static_cast<unsigned>(std::ranges::count(passed, "a mission is over", &Step::moment));
+}
+
+bool longLessonCanGoOn(Client& client) {
+  const GameSession& session = *client.session;
   const ServerVariables& variables = session.server_vars;
-  User& user = session.user;
-  std::uint64_t coins = variables.UnitCardUpgradePrice(1, 0, 0) +
-                        static_cast<std::uint32_t>(variables.buildingValue(BuildingType::ALCHEMYLAB, 0, 1));
-  for (const char* item :
-       {AllItemsDatabase::BOOSTER_ID_FOR_TUTORIAL, BuildingType::SMITH, BuildingType::ALCHEMYLAB}) {
+  std::uint64_t coins = 0;
+  const std::pair<const char*, bool> goods[] = {
+      {AllItemsDatabase::BOOSTER_ID_FOR_TUTORIAL, hasGoldenCard(client)},
+      {BuildingType::SMITH, owns<BuildingType::SMITH>(client)},
+      {BuildingType::ALCHEMYLAB, owns<BuildingType::ALCHEMYLAB>(client)}};
+  for (const auto& [item, is_his] : goods) {
+    if (is_his) continue;
     const auto price = variables.shop_pricelist.find(item);
     if (price == variables.shop_pricelist.end() || price->second.currency != CurrencyType::CURRENCY_COINS)
       return false;
     coins += price->second.price;
   }
-  const std::string card = AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
-  return !user.tutorialStagePassed(Tutorial::STAGE_COMPLEX) && user.softCurrency() >= coins &&
-         !user.inventoryCard(card) && user.currentDeck().getCardsNumber(card) == 0 && user.catalysts() > 0 &&
-         !user.inventoryBuilding(BuildingType::SMITH) && !user.inventoryBuilding(BuildingType::ALCHEMYLAB) &&
-         !user.hasAnyUpgradedUnits() && !user.hasAnyFusedUnits();
+  if (!session.user.hasAnyUpgradedUnits()) coins += variables.UnitCardUpgradePrice(1, 0, 0);
+  if (!session.user.hasAnyFusedUnits())
+    coins += static_cast<std::uint32_t>(variables.buildingValue(BuildingType::ALCHEMYLAB, 0, 1));
+  return session.user.softCurrency() >= coins;
+}
+
+bool longLessonIsAvailable(Client& client) {
+  User& user = client.session->user;
+  return longLessonCanGoOn(client) && !user.tutorialStagePassed(Tutorial::STAGE_COMPLEX) &&
+         !hasGoldenCard(client) &&
+         user.currentDeck().getCardsNumber(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL) == 0 &&
+         user.catalysts() > 0 && !owns<BuildingType::SMITH>(client) &&
+         !owns<BuildingType::ALCHEMYLAB>(client) && !user.hasAnyUpgradedUnits() && !user.hasAnyFusedUnits();
 }
 
 }  // namespace lobby

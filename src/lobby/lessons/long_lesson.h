@@ -7,7 +7,9 @@ namespace lobby {
 
 extern const std::span<const Lesson::Step> longLesson;
 
-// He can pay for all that it asks for, and has done none of it.
-bool longLessonIsAvailable(Client& client);
+unsigned missionsOver(unsigned steps);  // within its first steps
+
+bool longLessonCanGoOn(Client& client);      // he can pay for what is left of it
+bool longLessonIsAvailable(Client& client);  // and has done none of it
 
 }  // namespace lobby

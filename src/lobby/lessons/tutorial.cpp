@@ -214,7 +214,10 @@ class Tutorial::Overlay : public runtime::Container {
 Tutorial::Tutorial(Client& client) : client_(client), calls_(client.application.timers) {
   client.navigator.endTutorials = [this] {
     EnableStage("");
-    for (const char* stage : ALL_STAGES) finalizeTutorial(stage, -1);
+    const std::string begun = client_.options.lesson;  // which the next start goes on with
+    for (const char* stage : ALL_STAGES) {
+      if (stage != begun) finalizeTutorial(stage, -1);
+    }
   };
 }
 Tutorial::~Tutorial() = default;
@@ -268,7 +271,12 @@ void Tutorial::skip() {
   client_.track.CustomEvent(platform::Metric::TUTORIAL_SKIPPED);
 }
 
+void Tutorial::forgetPlace(const std::string& id) {
+  if (client_.options.lesson.get() == id) client_.options.lesson = "";
+}
+
 void Tutorial::finalizeTutorial(const std::string& id, int steps_done, Callback on_rewarded) {
+  forgetPlace(id);
   User& user = client_.session->user;
   if (user.tutorialStagePassed(id)) return on_rewarded ? on_rewarded() : void();
   user.tutorialStageComplete(id);

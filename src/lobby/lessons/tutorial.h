@@ -37,6 +37,7 @@ class Tutorial : public TutorialStages {
   // Notes a stage as passed, and shows what it has brought; -1 steps: it was skipped. One that is passed
   // already brings nothing more.
   void finalizeTutorial(const std::string& id, int steps_done, Callback on_rewarded = {});
+  void forgetPlace(const std::string& id);  // where he is in this lesson: it won't go on at the next start
   bool last_tutorial_skipped = false;
 
   // Steps. What comes next runs once the press that ends a step has been heard by all.
