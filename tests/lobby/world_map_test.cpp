@@ -297,7 +297,12 @@ TEST_F(WorldMapTest, tellsHowManyRunesABossHad) {
     touch(north);
     pass(1);
     press(device, "YES");
-    if (isSilent) closeFailure();
+    if (!isSilent) break;
+    closeFailure();
+    serverIsSilentUntil = 0;
+    click(screen.btn_back);
+    ASSERT_TRUE(until([&] { return !mapIsShown(); }));
+    enter();
   }
   EXPECT_TRUE(until([&] { return client.battles.running(); }));
   EXPECT_EQ(user().ressurectionPoints(), points - 1);

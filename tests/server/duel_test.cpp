@@ -654,7 +654,9 @@ TEST_F(DuelTest, AgainstTheComputerEndsAsTheClientSays) {
       if (*result) extra = {{"result", result}};
       return command(anna, "duel", "fetch_results", {{"uuid", battle["session_uuid"]}, {"extra", extra}});
     };
-    EXPECT_EQ(fight(true, 60)["result"], code) << result;
+    const Record results = fight(true, 60);
+    EXPECT_EQ(results["result"], code) << result;
+    EXPECT_LE(results["rating_elo_gain"], 11) << "it is easier to beat than he is";
     if (code == std::string("P2_VICTORY") || code == std::string("P1_RETREAT")) continue;
     EXPECT_EQ(fight(false, 60)["result"], "NOT_STARTED") << result << " without a move";
     EXPECT_EQ(fight(true, 1)["result"], "NOT_STARTED") << result << " in a second";
