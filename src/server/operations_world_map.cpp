@@ -158,9 +158,9 @@ static lobby::RegeneratingPool::Rate revivalRate(const Player& player) {
 }
 
 // Lobbies draw what lies on a field, so that the server can only count. A draw that misses a kind makes it
-// more likely, but in whatever order somebody explores, in the long run no more fields than these hold it:
-// millions of draws found it so often where all fields have the tile that has most of it.
-static constexpr double kindShares[] = {0, 0.406, 0.403, 0.205};  // by Cell::Encounter
+// more likely, but in the long run no more fields than these hold it: found by exploring whole worlds in many
+// orders, also so that the field comes first where it is likeliest.
+static constexpr double kindShares[] = {0, 0.29, 0.31, 0.16};  // by Cell::Encounter
 
 using Found = std::array<std::uint32_t, std::size(lobby::finds)>;
 
@@ -233,26 +233,34 @@ static void changeField(World& world, std::uint32_t slot, std::uint32_t word, Ch
   world.put(slot, word);
 }
 
+// A queue that comes twice has revived him already.
+static bool hasRisen(Player& player, const Words& queue) {
+  return std::ranges::any_of(revivedBosses(player), [&](const Record& boss) {
+    return std::ranges::any_of(
+        queue, [&](std::uint32_t word) { return placeOf(word) == placeOf(toUnsigned(boss)); });
+  });
+}
+
 static Record commitWorldMap(const Request& request) {
   Player& player = request.player();
   World world(wordsOf(player));
   Changes changes;
-  const std::vector<std::string> queue = runtime::split(toText(request["queue"]), ";");
-  demand(queue.size() % 2 == 0, "a slot without a word");
-  for (std::size_t i = 0; i < queue.size(); i += 2) {
-    const auto number = [&](std::size_t place) {
-      return static_cast<std::uint32_t>(toInteger(std::string_view(queue[place])));
-    };
-    changeField(world, number(i), number(i + 1), changes);
+  Words queue;  // slot, word, slot, word ...
+  for (const std::string& number : runtime::split(toText(request["queue"]), ";")) {
+    queue.push_back(static_cast<std::uint32_t>(toInteger(std::string_view(number))));
   }
+  demand(queue.size() % 2 == 0, "a slot without a word");
+  for (std::size_t i = 0; i < queue.size(); i += 2) changeField(world, queue[i], queue[i + 1], changes);
   const std::uint32_t points = toUnsigned(request["expts_used"]);
   demand(changes.explored <= points, "not enough exploration points");
   countFinds(player, changes.found, changes.explored);
   const Record& since = member(member(player.record, "explores"), "since");
   player.spend("expts", points, explorationRate(player), since.is_null() ? player.now : toNumber(since));
-  const bool revives = request["respt_used"] == true;
-  demand(revives == (changes.revived != 0), "a dead boss rises for a revival point");
-  if (revives) {
+  const bool isPaid = request["respt_used"] == true;
+  if (changes.revived == 0) {
+    demand(!isPaid || hasRisen(player, queue), "there is no dead boss");
+  } else {
+    demand(isPaid, "nobody rises for nothing");
     const lobby::RegeneratingPool::Rate revivals = revivalRate(player);
     demand(player.points("respts", revivals) > 0, "no revival points");
     player.spend("respts", 1, revivals, player.now);

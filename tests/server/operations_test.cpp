@@ -616,7 +616,10 @@ TEST_F(OperationsTest, RememberARevivedBossUntilHeIsFought) {
   command(
       anna, "worldmap", "consume_encounter",
       {{"index", 0}, {"cell", dead}, {"encounter_type", "boss"}, {"reward", "tomes"}, {"boss_power", 0.5}});
-  ASSERT_FALSE(commit(word(Cell::CONTENT_WILDERNESS, Cell::NO_ENCOUNTER), true).is_null());
+  const std::uint32_t risen = word(Cell::CONTENT_WILDERNESS, Cell::NO_ENCOUNTER);
+  EXPECT_TRUE(commit(risen, false).is_null()) << "for nothing";
+  ASSERT_FALSE(commit(risen, true).is_null());
+  EXPECT_FALSE(commit(risen, true).is_null()) << "the same once more";
   for (int visit = 0; visit < 2; ++visit) {
     const Record map = command(anna, "worldmap", "load");
     EXPECT_EQ(map["revived"], Record::array({dead}));
