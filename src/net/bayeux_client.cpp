@@ -12,7 +12,8 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
 
 namespace net {
 
-static constexpr int maxBackoff = 60000;  // milliseconds
+static constexpr int maxBackoff = 5000;          // milliseconds
+static constexpr std::size_t mostMessages = 20;  // that a server takes in one request
 
 // Whether it names neither a query nor a file
 static bool isFolder(std::string_view url) {
@@ -80,6 +81,23 @@ void BayeuxClient::sendOrHold(Record message) {
   } else {
     send(Record::array({std::move(message)}));
   }
+}
+
+void BayeuxClient::sendHeld() {
+  holding_ = false;
+  while (!held_.empty()) {
+    const auto end = held_.begin() + static_cast<std::ptrdiff_t>(std::min(held_.size(), mostMessages));
+    Record messages(std::vector<Record>(held_.begin(), end));
+    held_.erase(held_.begin(), end);
+    send(std::move(messages));
+  }
+}
+
+void BayeuxClient::together(const std::function<void()>& say) {
+  if (holding_) return say();
+  holding_ = true;
+  say();
+  if (status_ != Status::handshaking) sendHeld();
 }
 
 void BayeuxClient::handshake(Record props, Callback replied) {
@@ -156,16 +174,20 @@ void BayeuxClient::publish(const std::string& channel, Record content, Callback 
   sendOrHold(std::move(publish));
 }
 
+// Everybody whom a server has lost comes back, and not all at the same moment.
+double BayeuxClient::pause(int delay) {
+  return advice_.interval + delay * (1 - application_.random.next() / 2);
+}
+
 void BayeuxClient::scheduleConnect(int delay) {
   status_ = Status::connecting;
-  scheduled_ = runtime::DelayedCall(application_.timers, advice_.interval + delay, [this] { sendConnect(); });
+  scheduled_ = runtime::DelayedCall(application_.timers, pause(delay), [this] { sendConnect(); });
 }
 
 void BayeuxClient::scheduleHandshake(int delay) {
   status_ = Status::handshaking;
   holding_ = true;
-  scheduled_ =
-      runtime::DelayedCall(application_.timers, advice_.interval + delay, [this] { sendHandshake(); });
+  scheduled_ = runtime::DelayedCall(application_.timers, pause(delay), [this] { sendHandshake(); });
 }
 
 // What comes back
@@ -243,8 +265,7 @@ void BayeuxClient::handshakeSucceeded(Record reply) {
     return handshakeFailed(runtime::share(std::move(reply)), "none");
   }
   clientId_ = toText(member(reply, "clientId"));
-  holding_ = false;
-  if (!held_.empty()) send(std::exchange(held_, {}));
+  sendHeld();
   reply["reestablish"] = std::exchange(reestablish_, true);
   const RecordPtr told = runtime::share(std::move(reply));
   tellSender(told);

@@ -47,6 +47,9 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   void unsubscribe(const Subscription& subscription, Callback replied,
                    const runtime::RecordPtr& props = nullptr);
 
+  // What is sent or subscribed within this call goes out in one request.
+  void together(const std::function<void()>& say);
+
   // Channels may end in "/*" (one more step) or "/**" (any number). "/meta/disconnect" tells every end of the
   // session, whoever wanted it.
   [[nodiscard]] Subscription addListener(const std::string& channel, Callback callback);
@@ -58,7 +61,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   bool unregisterExtension(const std::string& name);
   bool ackEnabled = true;  // whether the server is asked to send again what got lost
 
-  // How long it waits after a failure, in milliseconds: longer each time
+  // How long it waits after a failure, in milliseconds: longer each time, and by chance up to half of it less
   int getBackoffPeriod() const { return backoff_; }
   int getBackoffIncrement() const { return backoffIncrement_; }
   void setBackoffIncrement(int milliseconds) { backoffIncrement_ = milliseconds; }
@@ -83,9 +86,11 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   std::string address(const std::string& type) const;
   void send(runtime::Record messages, const std::string& type = "", bool sync = false);
   void sendOrHold(runtime::Record message);
+  void sendHeld();
   void expectSession() const;
   void sendHandshake();
   void sendConnect();
+  double pause(int delay);
   void scheduleHandshake(int delay);
   void scheduleConnect(int delay);
 
@@ -130,7 +135,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   Callback handshakeReplied_;
   bool reestablish_ = false;
   int awaitedMessages_ = 0;  // that the server wants to deliver before the first poll
-  bool holding_ = false;     // while a login is under way
+  bool holding_ = false;     // while a login is under way, and `together`
   std::vector<runtime::Record> held_;
   std::map<std::string, Callback> callbacks_;  // of those who wait for a reply, by the message's id
   std::vector<std::shared_ptr<Listener>> listeners_;

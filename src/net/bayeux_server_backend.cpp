@@ -138,7 +138,9 @@ void BayeuxServerBackend::connected() {
     broken_ = false;
     const std::weak_ptr alive = alive_;
     if (const auto call = on_reconnected_) call(true);
-    if (!alive.expired()) reconnections.dispatch(application_.errors);
+    if (alive.expired()) return;
+    const auto session = bayeux_;  // somebody may change the account
+    session->together([this] { reconnections.dispatch(application_.errors); });
   }
 }
 

@@ -183,10 +183,11 @@ TEST_F(SessionTest, TriesAgainAfterABreak) {
   for (const char* answer : broken) {
     current->answer(answer, 500);
     settle();
-    pass(1000.0 * ++pause - 100);
+    const double longest = 1000 * std::min(++pause, 5);  // and as much as half of it less
+    pass(longest / 2 - 100);
     std::erase_if(asked, [](const Exchange& exchange) { return exchange->path.ends_with("/bayeux/"); });
     EXPECT_THAT(asked, IsEmpty()) << "too early after " << answer;
-    pass(200);
+    pass(longest / 2 + 200);
     const Record connect = receive("connect")[0];
     EXPECT_EQ(connect["advice"]["timeout"], 0);
     EXPECT_EQ(connect["ext"]["ack"], 0);
