@@ -69,14 +69,15 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
 }
 
 void Controller::renew(const Record& data) {
-  client_.session->renew(data);
+  const bool is_new_day = client_.session->renew(data);
   store_purchases_.takeNext(data);
   world_map_visit_.spendPoints();
   client_.session->mailbox.is_old = true;
   top_panel_.refill();
   home_.refillNotifications();
-  client_.frame.refill();
   client_.renewed.dispatch(client_.application.errors);
+  client_.frame.refill();
+  if (is_new_day) checklist_.greetNewDay();
 }
 
 void Controller::initGUI() {
@@ -107,7 +108,10 @@ void Controller::initGUI() {
 
 void Controller::tick() {
   if (!client_.session) return;
-  if (client_.loop.clock.now() >= client_.session->next_day_time) client_.session->beginNewDay();
+  if (client_.loop.clock.now() >= client_.session->next_day_time) {
+    client_.session->beginNewDay();
+    client_.requests.renewWhenFree(60);  // not all players at once
+  }
   achievements_.checkAndPopupLatestAchievements();
   top_panel_.update();
   client_.frame.update();

@@ -78,8 +78,12 @@ void Frame::update() {
   dialogs_stack_->update();
   goOn();
   screen_stack_->update();
-  if (!is_old_ || moves()) return;
-  is_old_ = false;
+  if (is_old_) refill();
+}
+
+void Frame::refill() {
+  is_old_ = moves();
+  if (is_old_) return;
   screen_stack_->refill();
   dialogs_stack_->refill();
   goOn();

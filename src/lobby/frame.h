@@ -42,7 +42,7 @@ class Frame {
   // player has. So it asks the server nothing and leaves what he has typed or chosen; and where it has
   // nothing to offer any more, it closes the view.
   using Showing = Stack::Showing;
-  void refill() { is_old_ = true; }  // what lies on top, as soon as nothing moves there
+  void refill();  // what lies on top, as soon as nothing moves there
 
   // Dialogs. A change waits until the transition before it has ended; all happen in the order of the calls.
   // A dialog that is closed beneath another one goes when it comes to the top again.

@@ -29,6 +29,8 @@ void News::syncTime() {
 }
 
 void News::initServerCallbacks() {
+  // Nobody has told him what has happened since the line broke, or the device went to sleep.
+  reconnections_ = client_.server.transport->reconnections.add([this] { client_.requests.renewWhenFree(); });
   notifications_ = client_.server.transport->notifications.add([this](const Record& push) {
     const std::string cmd = runtime::toText(member(push, "__cmd"));
     try {

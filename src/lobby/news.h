@@ -34,7 +34,7 @@ class News {
 
   Client& client_;
   double asked_at_ = 0;  // for the time; Unix time
-  runtime::Listener notifications_, activate_listener_, resume_listener_;
+  runtime::Listener notifications_, reconnections_, activate_listener_, resume_listener_;
 };
 
 }  // namespace lobby

@@ -1,5 +1,6 @@
 #include "lobby/requests.h"
 
+#include <algorithm>
 #include <nlohmann/json.hpp>
 #include <utility>
 
@@ -17,7 +18,7 @@ namespace lobby {
 using gui::LAYER, gui::Symbol;
 
 // Seconds
-static constexpr double untilWaitingIsShown = 1.5, untilFailure = 7;
+static constexpr double untilWaitingIsShown = 1.5, untilFailure = 7, betweenAttempts = 0.2;
 
 // One request, from its sending until its sender has been called.
 class Requests::Running : public std::enable_shared_from_this<Running> {
@@ -57,23 +58,27 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     frames_ = client_.loop.enterFrame.add([this] { watch(); });
   }
 
-  // Only to a server that has told all it knows
+  // Only to a server that has told all it knows. While the line is bad or the game logs in again, more than
+  // once: the number sees to it that it is done once.
   void sendPress() {
-    if (!press_ || request_.sent()) return;
+    if (!press_ || request_.sent() || waited_ < next_attempt_) return;
+    next_attempt_ = waited_ + betweenAttempts;
     unanswered_.goOn();
     if (!unanswered_.isSettled()) return;
     const bool has_waited = known_ != unanswered_.renewals();
     if (has_waited && client_.frame.tutorialRuns()) return end(nullptr);  // it may be done: the lesson knows
     runtime::Record sent = press_->numbered();
-    if (has_waited) sent["__price"] = *price_;
+    if (has_waited || unanswered_.isOld()) sent["__price"] = *price_;
     request_ = client_.server.Request(press_->cmd, std::move(sent), [this](const auto& answer) {
       const bool refused = request_.refused();
       if (answer && runtime::member(*answer, "error") == "other_price") {
         unanswered_.found();
+        unanswered_.renew();
         client_.gui.sounds.Play("gui_cancel");
         return end(nullptr);
       }
-      if (answer || refused) unanswered_.found();
+      if (!answer && !refused) return void(request_ = {});
+      unanswered_.found();
       if (refused) unanswered_.renew();
       hear(answer, refused);
     });
@@ -94,13 +99,13 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     }
   }
 
-  // Time passes only while frames do, and nobody corrects it.
+  // Time passes only while frames do: he doesn't wait while the device sleeps.
   void watch() {
-    waited_ += client_.loop.lastFrameTime();
+    const double now = client_.application.clock->milliseconds();
+    waited_ += std::min(now - std::exchange(watched_at_, now), 1000.) / 1000;
     if (waited_ > untilWaitingIsShown && !isShown()) {
       show();
       box_.onShow();
-      if (!request_.sent() && !unanswered_.isAsking()) return fail(false);
     } else if (waited_ > untilFailure) {
       return fail(false);
     }
@@ -197,7 +202,8 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
   net::SentRequest request_;
   runtime::RecordPtr late_;  // the answer to a report, behind the notice that there is none
   bool failed_ = false, is_grey_ = false;
-  double waited_ = 0;
+  double watched_at_ = client_.application.clock->milliseconds();
+  double waited_ = 0, next_attempt_ = 0;  // seconds
   runtime::Listener frames_, close_, filter_, resized_;
   std::shared_ptr<runtime::Shape> shade_;
 };
@@ -254,6 +260,7 @@ void Requests::giveUp() { unanswered_->giveUp(); }
 void Requests::renew() { unanswered_->renew(); }
 void Requests::battleBegins() { unanswered_->lasts(); }
 void Requests::battleIsOver() { unanswered_->isOver(); }
+void Requests::renewWhenFree(double within) { unanswered_->renewWhenFree(within * 1000); }
 
 bool Requests::isSettled() {
   unanswered_->goOn();

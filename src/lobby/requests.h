@@ -57,6 +57,9 @@ class Requests {
   // In the answer to a press that pays for a battle: until `battleIsOver`, closing the game gives it up, too.
   void battleBegins();
   void battleIsOver();
+  // The same for what time has changed, within so many seconds and once no press, battle or lesson is under
+  // way
+  void renewWhenFree(double within = 0);
 
   // Sets the balances whose totals the answer carries, and no others.
   void applyTotals(const runtime::Record& answer);

@@ -164,6 +164,17 @@ void StartupChecklist::checkDailyBonus() {
   showDailyBonus(client_, client_.done([this] { next(); }));
 }
 
+void StartupChecklist::greetNewDay() {
+  client_.loop.task.namedThread("new_day", [this, session = std::weak_ptr(client_.session)] {
+    const Frame& frame = client_.frame;
+    if (client_.session != session.lock() || !client_.session->dailybonus_stage) return false;
+    const bool is_home = frame.screen() == &client_.screens.get<Screen_Lobby>();
+    if (!is_home || !frame.rests() || frame.tutorialRuns()) return true;
+    showDailyBonus(client_, client_.done([] {}));
+    return false;
+  });
+}
+
 void StartupChecklist::checkStoreTransaction() {
   const runtime::RecordPtr txn = std::exchange(client_.session->inapp_txn, nullptr);
   if (!txn) return next();

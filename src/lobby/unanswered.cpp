@@ -12,7 +12,7 @@ namespace lobby {
 using runtime::Record, runtime::RecordPtr;
 
 // Milliseconds
-static constexpr double betweenAttempts = 1000, untilNoneIsSent = 1500;
+static constexpr double betweenAttempts = 1000, untilNoneIsSent = 1500, untilForgotten = 60000;
 
 Record Unanswered::Request::numbered() const {
   Record sent = params;
@@ -40,6 +40,7 @@ void Unanswered::enterSession() {
   found_ = lasts_ = "";
   given_up_.clear();
   is_stale_ = false;
+  renew_at_ = never;
   asked_.withdraw();
   asked_ = {};
   reports_.clear();
@@ -83,6 +84,8 @@ Unanswered::Request Unanswered::press(const std::string& cmd, Record params) {
 void Unanswered::missed(Request press) {
   if (missed_ && missed_->number == press.number) return;
   missed_ = std::move(press);
+  missed_at_ = client_.application.clock->unixTime();
+  missed_renewals_ = renewals_;
   save();
 }
 
@@ -91,6 +94,7 @@ void Unanswered::found() {
   found_ = missed_->number;
   missed_.reset();
   save();
+  if (missed_renewals_ != renewals_) renew();  // the session may hold already what the answer brings
 }
 
 void Unanswered::lasts() {
@@ -112,6 +116,18 @@ void Unanswered::giveUp() {
 }
 
 bool Unanswered::isSettled() const { return reports_.empty() && !isAsking() && (!is_stale_ || missed_); }
+
+void Unanswered::renewWhenFree(double within) {
+  const double now = client_.application.clock->milliseconds();
+  renew_at_ = std::min(renew_at_, now + within * (0.05 + 0.95 * random_.next()));
+}
+
+// Nothing is taken out from under his finger.
+bool Unanswered::isFree() const {
+  const runtime::Stage& stage = client_.application.stage;
+  return !client_.battles.running() && !client_.frame.tutorialRuns() && !client_.frame.locked &&
+         !stage.isInputBlocked() && stage.touches().empty();
+}
 
 // What has happened
 
@@ -154,12 +170,17 @@ void Unanswered::tellNone() {
 void Unanswered::goOn() {
   if (!client_.session) return;
   enterSession();
-  if (isAsking() || client_.application.clock->milliseconds() < not_before_) return;
+  const double now = client_.application.clock->milliseconds();
+  if (isAsking() || now < not_before_) return;
   if (transport_.lock() != client_.server.transport) return;  // he is changing his account
   if (!reports_.empty()) {
     // What comes late is shown, and mustn't disturb a battle.
     if (!reports_.front().is_missed || !client_.battles.running()) askFirstReport();
   } else if (is_stale_ && !missed_) {
+    fetchOwnData();
+  } else if (now >= renew_at_ && isFree()) {
+    // He may still press again what found no answer. After a while that is another press.
+    if (client_.application.clock->unixTime() > missed_at_ + untilForgotten) giveUp();
     fetchOwnData();
   }
 }
@@ -200,15 +221,21 @@ void Unanswered::askFirstReport() {
 }
 
 void Unanswered::fetchOwnData() {
-  is_stale_ = false;
-  ask("users.fetch_own_data", Record::object(), [this](const RecordPtr& answer, bool refused) {
+  const bool was_stale = std::exchange(is_stale_, false);
+  const auto again = [this, was_stale] { is_stale_ |= was_stale; };
+  ask("users.fetch_own_data", Record::object(), [=, this](const RecordPtr& answer, bool refused) {
     const bool isOld = !reports_.empty();  // something has happened since
-    if (isOld || (!answer && !refused)) return renew();
+    if (isOld || (!answer && !refused)) return again();
+    if (!was_stale && !isFree()) {
+      renew_at_ = client_.application.clock->milliseconds() + betweenAttempts;
+      return;
+    }
+    renew_at_ = never;
     if (!answer) return;
     ++renewals_;
     client_.renew(*answer);
   });
-  if (!isAsking()) renew();
+  if (!isAsking()) again();
 }
 
 }  // namespace lobby

@@ -4,6 +4,7 @@
 
 #include <deque>
 #include <functional>
+#include <limits>
 #include <memory>
 #include <nlohmann/json.hpp>
 #include <optional>
@@ -49,7 +50,11 @@ class Unanswered {
   // Whether the session holds what the server does. If not, `goOn` asks.
   bool isSettled() const;
   bool isAsking() const { return asked_.sent(); }
-  void renew() { is_stale_ = true; }          // the session holds something else
+  void renew() { is_stale_ = true; }  // the session holds something else
+  // Time has passed it by. It is renewed at a moment within so many milliseconds, once no press, battle or
+  // lesson is under way. What the player presses until then doesn't wait for it.
+  void renewWhenFree(double within);
+  bool isOld() const { return renew_at_ < never; }
   void goOn();                                // in every frame, and when somebody waits
   int renewals() const { return renewals_; }  // how often the session has been renewed
 
@@ -65,6 +70,7 @@ class Unanswered {
   void ask(const std::string& cmd, runtime::Record params, Answered answered);
   void askFirstReport();
   void fetchOwnData();
+  bool isFree() const;
   void tellNone();
   void save();
 
@@ -74,8 +80,12 @@ class Unanswered {
   std::weak_ptr<net::BayeuxServerBackend> transport_;  // the session's
   std::optional<Request> missed_;
   std::string found_, lasts_;          // numbers, or none
+  double missed_at_ = 0;               // Unix time
+  int missed_renewals_ = 0;            // before it
   std::vector<std::string> given_up_;  // numbers, until the server knows it with the next question
+  static constexpr double never = std::numeric_limits<double>::infinity();
   bool is_stale_ = false;
+  double renew_at_ = never;  // milliseconds
   int renewals_ = 0;
   std::deque<Report> reports_;  // in the order in which things happened
   net::SentRequest asked_;

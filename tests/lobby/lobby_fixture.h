@@ -18,6 +18,7 @@
 #include "server/game_server.h"
 #include "server/operations.h"
 #include "tests/folders.h"
+#include "tests/lobby/line.h"
 #include "tests/sent.h"
 #include "tools/login/report.h"
 
@@ -38,6 +39,7 @@ struct LobbyFixture : testing::Test {
       std::make_unique<server::Rules>(applicationFolder() / "assets", networks);
   std::unique_ptr<server::GameServer> server;
   std::uint16_t port = 0;
+  std::unique_ptr<Line> line;  // to the server; none: the devices stand beside it
   std::string newPlayersAre = "new";
   std::string language = "en";     // of devices that start
   double serverIsSilentUntil = 0;  // on the clock: it answers later whatever it is asked, as over a bad line
@@ -49,6 +51,7 @@ struct LobbyFixture : testing::Test {
     std::unique_ptr<runtime::Application> application;
     std::unique_ptr<Client> client;
     std::vector<std::string> log;
+    bool sleeps = false;
     bool isIn() const { return client->session != nullptr; }
   };
   std::vector<std::unique_ptr<Device>> devices;
@@ -93,10 +96,12 @@ struct LobbyFixture : testing::Test {
   void startServer() {
     server = std::make_unique<server::GameServer>(
         *rules, *clock, log,
-        server::GameServer::Options{.port = port,
+        server::GameServer::Options{.publicAddress = line ? line->address() : "",
+                                    .port = port,
                                     .database = (folder / "server.db").string(),
                                     .testStore = hasStore,
                                     .like = newPlayersAre});
+    if (line) return;
     const std::string address = server->address();
     port = static_cast<std::uint16_t>(std::stoi(address.substr(address.rfind(':') + 1)));
   }
@@ -145,7 +150,10 @@ struct LobbyFixture : testing::Test {
   }
   void turn(double milliseconds = 10) {
     clock->advance(milliseconds);
-    for (const auto& device : devices) device->application->turn();
+    for (const auto& device : devices) {
+      if (!device->sleeps) device->application->turn();
+    }
+    if (line) awaitWhatWasSent(), line->carry(clock->milliseconds()), awaitWhatWasSent();
     if (server && clock->milliseconds() >= serverIsSilentUntil) server->turn(0);
     awaitWhatWasSent();
   }

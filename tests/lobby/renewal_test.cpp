@@ -18,92 +18,14 @@
 #include "lobby/screens/screen_trophies.h"
 #include "server/operations.h"
 #include "server/store.h"
-#include "tests/lobby/bad_line_fixture.h"
+#include "tests/lobby/views_fixture.h"
 
 namespace lobby {
 namespace {
 
 using runtime::toUnsigned;
 
-struct RenewalTest : BadLineFixture {
-  // All that a view says, but how long something still takes, and who can be raided
-  static std::string textOf(const runtime::Container& view) {
-    std::string text;
-    for (const auto& child : view.children()) {
-      if (!child->visible || child->alpha == 0) continue;
-      const auto* field = dynamic_cast<const runtime::TextField*>(child.get());
-      const auto* button = dynamic_cast<const gui::Button*>(child.get());
-      const auto* inner = dynamic_cast<const runtime::Container*>(child.get());
-      if (field && !field->text().empty()) text += child->name + ": " + field->text() + "\n";
-      if (button) text += child->name + (button->enabled() ? "\n" : " (off)\n");
-      if (inner) text += textOf(*inner);
-    }
-    static const std::regex times("[0-9]+:[0-9:]+"), victims("lbl_name: [^\n]*\nlbl_rating: [^\n]*");
-    return std::regex_replace(std::regex_replace(text, times, "(time)"), victims, "(victim)");
-  }
-  const runtime::Container& top() const {
-    const gui::Symbol* dialog = client->frame.modalDialog();
-    return dialog ? *dialog : static_cast<const runtime::Container&>(*client->frame.screen());
-  }
-  bool isHome() const { return &top() == &client->screens.get<Screen_Lobby>(); }
-  // The first control of this name that a press would reach
-  runtime::DisplayObject* find(const runtime::Container& in, const std::string& name) const {
-    for (const auto& child : in.children()) {
-      const auto* inner = dynamic_cast<const runtime::Container*>(child.get());
-      if (!child->visible) continue;
-      const auto* button = dynamic_cast<const gui::Button*>(child.get());
-      if (child->name == name && (!button || button->enabled())) {
-        const runtime::DisplayObject* met =
-            device->application->stage.hit(child->getBounds(nullptr).center());
-        if (met == child.get() || (met && inner && inner->contains(*met))) return child.get();
-      }
-      if (inner) {
-        if (runtime::DisplayObject* found = find(*inner, name)) return found;
-      }
-    }
-    return nullptr;
-  }
-  void press(const std::string& name) {
-    runtime::DisplayObject* control = find(top(), name);
-    ASSERT_TRUE(control) << name << " in\n" << textOf(top());
-    LobbyFixture::press(*device, control->getBounds(nullptr).center());
-  }
-  void renew() {
-    answers.clear();
-    ask("time.sync", Record::object());
-    ASSERT_TRUE(until([&] { return !answers.empty(); }));
-    wait(100);
-  }
-  // A player who can pay for everything that is offered, in the warlock's week
-  void enterWithPlenty(const std::string& name) {
-    leave();
-    clock->startedAt = 1.7e12 + 7 * 24 * 3600e3;
-    enter(name);
-    const std::string player = user().qvuid();
-    leave();
-    server->game().change([&] {
-      server::Player& rich = server->game().player(player);
-      for (const char* resource : {"free_hard_currency", "honor", "runes", "scrolls", "catalysts"}) {
-        rich.user()[resource] = 20000;
-      }
-      rich.user()["portal_shard_regen_start_ms"] = rich.now;
-      rich.user()["bonus_hp"] = 0;
-      rich.user()["secret_end_time_ms"] = 0;
-      rich.user()["referrer"] = "oleg";
-      rich.user()["inv_items"]["items"]["bld_arsenal"]["U"] = rich.now / 1000 + 24 * 3600;
-    });
-    enter(name);
-  }
-  std::map<std::string, std::uint32_t> balances() {
-    std::map<std::string, std::uint32_t> all;
-    server->game().change([&] {
-      const server::Player& player = server->game().player(user().qvuid());
-      for (const Resource& resource : resources)
-        all[std::string(resource.name)] = player.total(resource.name);
-    });
-    return all;
-  }
-};
+struct RenewalTest : ViewsFixture {};
 
 struct Offer {
   const char* name;

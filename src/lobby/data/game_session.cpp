@@ -15,7 +15,7 @@
 namespace lobby {
 
 using runtime::member;
-using runtime::Record;
+using runtime::Record, runtime::RecordPtr;
 
 GameSession::GameSession(const core::GameClock& clock, const core::Language& language,
                          AllItemsDatabase& items, PlayerNews& news, runtime::Log& log,
@@ -29,14 +29,22 @@ GameSession::GameSession(const core::GameClock& clock, const core::Language& lan
       user(*this),
       encounter_roll_rng(runtime::PRNG::seededBy(device)) {}
 
-void GameSession::renew(const Record& bootstrap) {
+bool GameSession::renew(const Record& bootstrap) {
   GameSession now(clock, language, items, news, log, device);
   now.init(bootstrap);
+  RecordPtr& prices = now.server_vars.inapp_pricelist;
+  if (*prices == *server_vars.inapp_pricelist) prices = server_vars.inapp_pricelist;
   if (const Record& clan = member(*now.SESSION_DATA_RAW, "clan"); !clan.is_null()) precacheClan(clan);
   user.renew(std::move(now.user));
-  if (!now.dailybonus_stage) dailybonus_stage.reset();  // taken; only a login offers another one
-  former_vars_.push_back(std::move(server_vars));
+  const bool is_new_day = now.next_day_time > std::exchange(day_end_, now.next_day_time);
+  if (is_new_day || !now.dailybonus_stage) dailybonus_stage = now.dailybonus_stage;  // none: it is taken
+  if (now.server_vars == server_vars) {
+    now.server_vars = std::move(server_vars);
+  } else {
+    former_vars_.push_back(std::move(server_vars));
+  }
   static_cast<LoginData&>(*this) = std::move(now);
+  return is_new_day;
 }
 
 void GameSession::init(const Record& bootstrap) {
@@ -68,6 +76,7 @@ void GameSession::init(const Record& bootstrap) {
   faults.guard("session", [&] { readMines(session); });
   faults.report();
 
+  day_end_ = next_day_time;
   SESSION_CONFIG_RAW = runtime::share(Record(config));
   SESSION_DATA_RAW = runtime::share(Record(session));
   describeItems(items, language, server_vars);

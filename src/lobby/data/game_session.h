@@ -40,9 +40,10 @@ class GameSession : public LoginData {
   // Reads a login's record: player, prices, clan, quests. An error names everything that is missing or broken
   // in it, and the session is of no use then. Neither the clock nor the server is touched.
   void init(const runtime::Record& bootstrap);
-  // Reads such a record again, after an answer got lost. Throws as above, and then nothing has changed.
-  // All of LoginData is new then; player and clan are renewed in place, since views point at what they hold.
-  void renew(const runtime::Record& bootstrap);
+  // Reads such a record again, after an answer got lost or time has passed. Throws as above, and then nothing
+  // has changed. All of LoginData is new then; player and clan are renewed in place, since views point at
+  // what they hold. True: another day has begun, with a bonus of its own.
+  bool renew(const runtime::Record& bootstrap);
 
   // What it stands on
   const core::GameClock& clock;
@@ -100,6 +101,7 @@ class GameSession : public LoginData {
   void readPlayer(const runtime::Record& session, Faults& faults);
   void readMines(const runtime::Record& session);
 
+  double day_end_ = 0;  // as the server has told it
   std::map<std::string, std::unique_ptr<Clan>, std::less<>> cached_clans_;
   std::deque<ServerVariables> former_vars_;  // before renewals: a view may still point at their prices
 };

@@ -17,6 +17,7 @@ static void take(Client& client, const runtime::Done& on_end) {
       [&client, &dialog, on_end](const runtime::RecordPtr& answer) {
         std::string card;
         if (answer) {
+          client.session->dailybonus_stage.reset();
           client.gui.sounds.Play("income");
           client.requests.applyTotals(*answer);
           card = toText(member(*answer, "card_id"));

@@ -17,17 +17,23 @@ namespace lobby {
 struct ShopPricelistEntry {
   std::uint32_t currency = 0;  // a CurrencyType
   std::uint32_t price = 0;
+
+  bool operator==(const ShopPricelistEntry&) const = default;
 };
 
 struct BuildingUpgradeInfo {
   std::uint32_t price = 0;  // coins
   std::uint32_t time_minutes = 0;
   std::uint32_t speedup_price = 0;  // emeralds for the whole time
+
+  bool operator==(const BuildingUpgradeInfo&) const = default;
 };
 
 struct TrophyChestConfig {
   std::uint32_t time_to_open_minutes = 0;
   std::uint32_t speedup_price = 0;  // chest keys for the whole time
+
+  bool operator==(const TrophyChestConfig&) const = default;
 };
 
 struct VipParams {
@@ -35,16 +41,22 @@ struct VipParams {
   std::int32_t defeat_rating_mod = 0;   // percent less of the rating lost
   std::int32_t softcurrency_mod = 0;
   std::int32_t cap_mult = 0;  // factor on exploration points and raids
+
+  bool operator==(const VipParams&) const = default;
 };
 
 struct DailyBonus {
   std::string kind;  // "SOFTCURRENCY", "HARDCURRENCY" or "LOYALTY_CARD_SHARDS"
   std::uint32_t amount = 0;
+
+  bool operator==(const DailyBonus&) const = default;
 };
 
 struct Booster {
   std::uint32_t amount = 0;        // cards
   std::vector<std::string> cards;  // special cards that it may hold
+
+  bool operator==(const Booster&) const = default;
 };
 
 struct ServerVariables {
@@ -57,7 +69,8 @@ struct ServerVariables {
   // Of a login's "config" record. Whatever is missing or malformed goes to the faults.
   ServerVariables(const runtime::Record& config, Faults& faults);
   void addSession(const runtime::Record& session,
-                  Faults& faults);  // some values come with the "session" record
+                  Faults& faults);                          // some values come with the "session" record
+  bool operator==(const ServerVariables&) const = default;  // of `inapp_pricelist` it compares the place
 
   // Card upgrades: prices in coins, chances in percent. The level is the present one, counted from 0.
   std::uint32_t UnitCardUpgradePrice(unsigned tier, unsigned subtier, unsigned level) const;
