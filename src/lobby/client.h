@@ -123,9 +123,10 @@ class Client : public PlayerNews, public net::AnswerNews {
   Tutorial& tutorial;
   FirstDuelTutorial& first_duel;
 
-  void renew(const runtime::Record& data);  // the player's own data, after an answer got lost
-  runtime::Signal<> renewed;                // the session knows it
-  void stopPlaying();                       // ends lesson and battle: the session is over
+  // The player's own data, after an answer got lost or only time has passed
+  void renew(const runtime::Record& data, bool answer_was_lost);
+  runtime::Signal<> renewed;  // the session knows it
+  void stopPlaying();         // ends lesson and battle: the session is over
 
   void setSoundOn(bool on);  // effects and music, also in the settings
   // Ends the program, where a program may end itself.

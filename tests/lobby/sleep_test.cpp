@@ -8,6 +8,8 @@
 namespace lobby {
 namespace {
 
+using runtime::toUnsigned;
+
 struct SleepTest : ViewsFixture {
   // Everybody enters from afar.
   void moveAway(double round_trip) {
@@ -155,6 +157,109 @@ const Nap naps[] = {{"AMinute", 60, 0},
                     {"ANightAndThreeSeconds", night, 3, 300, 8}};
 INSTANTIATE_TEST_SUITE_P(Sleep, NapTest, testing::ValuesIn(naps),
                          [](const auto& nap) { return std::string(nap.param.name); });
+
+// Three evenings and mornings
+TEST_F(SleepTest, EachMorningBringsItsBonusOnce) {
+  moveAway(300);
+  enter("anna");
+  const std::uint32_t before = toUnsigned(runtime::member(saved(), "bonuses"));
+  const Dialog_DailyBonus& bonus = client->dialogs.get<Dialog_DailyBonus>();
+  for (std::uint32_t day = 1; day <= 3; ++day) {
+    client->navigator.showMine(BuildingType::GOLDMINE);
+    sleep(24 * 3600);
+    line->mend();
+    wait(600);
+    press("btn_back");
+    ASSERT_TRUE(until([&] { return client->frame.modalDialog() == &bonus; })) << "at home, and not before";
+    wait(100);
+    press("btn_take");
+    wait(200);
+    while (client->frame.modalDialog())
+      client->frame.closeModalDialog(*client->frame.modalDialog()), wait(100);
+    EXPECT_EQ(saved()["bonuses"], before + day);
+    line->cut();
+    wait(100);
+    line->mend();
+    wait(600);
+    EXPECT_TRUE(isHome()) << "once a day";
+  }
+}
+
+TEST_F(SleepTest, WhoPlaysPastTheDaysEndSeesTheNext) {
+  moveAway(300);
+  enter("anna");
+  sleep(client->session->next_day_time - client->loop.clock.now() - 20);
+  line->mend();
+  wait(600);
+  client->navigator.showQuestTracker("daily_upgrades");
+  wait(100);
+  const gui::Symbol* quest = client->frame.modalDialog();
+  ASSERT_TRUE(quest);
+  for (int i = 0; i < 900; ++i) turn(100);
+  EXPECT_EQ(client->frame.modalDialog(), quest) << "he reads it";
+  EXPECT_NEAR(client->session->next_day_time - client->loop.clock.now(), 24 * 3600, 100);
+  client->frame.closeModalDialog(*client->frame.modalDialog());
+  EXPECT_TRUE(
+      until([&] { return client->frame.modalDialog() == &client->dialogs.get<Dialog_DailyBonus>(); }));
+}
+
+TEST_F(SleepTest, ClosesNothingThatHeReadsOrTypes) {
+  moveAway(100);
+  enter("anna");
+  const std::pair<const char*, std::function<void(Navigator&)>> views[] = {
+      {"letters", [](Navigator& go) { go.showMailbox(); }},
+      {"the chat", [](Navigator& go) { go.showChat(); }},
+      {"the ranking", [](Navigator& go) { go.showRanking(); }},
+      {"settings", [](Navigator& go) { go.showSettings(); }},
+      {"a player", [&](Navigator& go) { go.fetchAndShowPlayerLookup(user().qvuid(), {}); }},
+      {"his clan", [](Navigator& go) { go.showClanManagement(); }},
+      {"another clan", [](Navigator& go) { go.fetchAndShowClanInfo("WOLVES"); }},
+      {"wars", [](Navigator& go) { go.showClanWarsList(); }},
+      {"the deck", [](Navigator& go) { go.showDeck(DeckCategory(1), {}); }},
+      {"raids", [](Navigator& go) { go.searchRaid(); }},
+      {"the arena", [](Navigator& go) { go.showArena(); }},
+      {"the lottery", [](Navigator& go) { go.showLottery(); }},
+      {"achievements", [&](Navigator& go) { go.showAchievements(user()); }},
+      {"the bank", [](Navigator& go) { go.showBank({}, {}); }},
+      {"the world", [](Navigator& go) { go.showWorldMap(false); }}};
+  for (const auto& [name, open] : views) {
+    open(client->navigator);
+    wait(300);
+    device->application->stage.type("Wolves of the north");
+    wait(20);
+    const std::string before = textOf(top());
+    const runtime::RecordPtr data = client->session->SESSION_DATA_RAW;
+    line->cut();
+    wait(100);
+    line->mend();
+    ASSERT_TRUE(until([&] { return client->session->SESSION_DATA_RAW != data; })) << name;
+    wait(100);
+    EXPECT_EQ(textOf(top()), before) << name;
+    while (client->frame.modalDialog())
+      client->frame.closeModalDialog(*client->frame.modalDialog()), wait(100);
+    client->frame.backTo(client->screens.get<Screen_Lobby>());
+    wait(100);
+  }
+}
+
+TEST_F(SleepTest, TakesNoControlOutFromUnderAFinger) {
+  moveAway(100);
+  enter("anna");
+  client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
+  wait(100);
+  const auto coins = balances()[ResourceType::COINS];
+  const runtime::Point button = find(top(), "btn_buy")->getBounds(nullptr).center();
+  const runtime::RecordPtr data = client->session->SESSION_DATA_RAW;
+  device->application->stage.press(button);
+  line->cut();
+  wait(100);
+  line->mend();
+  wait(600);
+  EXPECT_EQ(client->session->SESSION_DATA_RAW, data);
+  device->application->stage.release(button);
+  EXPECT_TRUE(until([&] { return balances()[ResourceType::COINS] < coins; }));
+  EXPECT_TRUE(until([&] { return client->session->SESSION_DATA_RAW != data; }));
+}
 
 TEST_F(SleepTest, KeepsNoOldPricesForEachTimeThatTheLineBreaks) {
   moveAway(0);
