@@ -236,6 +236,7 @@ TEST_F(RenewalTest, WhatHasHappenedIsToldAsOftenAsItHappened) {
 // Either it has brought what he paid for, or the request never came so far.
 struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
   bool goesHome = false;  // when an answer is lost
+  bool breaks = false;    // the line, as the lesson begins
 
   void follow() {
     if (client->battles.running()) {
@@ -272,6 +273,7 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
     startServer();
     enter(steps.empty() ? "anna" : "nina" + std::to_string(*steps.begin()));
     client->navigator.tryToLaunchTutorial(lesson);
+    if (breaks) server.reset(), wait(100), startServer(), wait(600);
     for (int i = 0; i < 300 && client->frame.tutorialRuns(); ++i) {
       const bool isLost = client->tutorial.stepRuns() && steps.erase(client->tutorial.steps_done()) > 0;
       isLost ? lose() : follow();
@@ -298,6 +300,13 @@ TEST_P(LessonsTest, LeadsHimBackFromWhereverHeHasGone) {
   goesHome = true;
   play("tut_goldmine", {5});
   for (unsigned step : {11, 27, 41}) play("tut_complex", {step});
+}
+
+// What he has isn't renewed before its end, so the server compares each price with the one that he sees.
+TEST_P(LessonsTest, GoesOnAfterABreakOfTheLine) {
+  breaks = true;
+  play("tut_complex", {});
+  EXPECT_TRUE(user().hasAnyUpgradedUnits() && user().hasAnyFusedUnits());
 }
 
 INSTANTIATE_TEST_SUITE_P(Renewal, LessonsTest, testing::Bool(),
