@@ -176,6 +176,25 @@ TEST_F(ClanWarsPlay, OnePlayerAloneSeesAWholeWar) {
   leaveField(anna);
 }
 
+TEST_F(ClanWarsPlay, WhoWakesInAWarSeesItsTrueTurn) {
+  startServer("rich");
+  Device& anna = enter("anna");
+  enlist(anna);
+  const std::string id = warOf(anna);
+  go(anna, "PLAY...");
+  ASSERT_TRUE(onField(anna));
+  anna.sleeps = true;
+  for (int i = 0; i < 1300; ++i) turn(100);
+  anna.sleeps = false;
+  wait(500);
+  for (int i = 0; i < 3 && field(anna).btn_next.enabled(); ++i) tap(anna, field(anna).btn_next);
+  EXPECT_TRUE(field(anna).action_buttons[0]->enabled()) << "a new turn";
+  const double passed = (serverTime(*anna.client) - fetch(anna, id)->reg_date) / 1000;
+  const std::string timer = field(anna).textField("wg_actions.wg_timer_block.lbl_timer").text();
+  const double left = std::stod(timer.substr(timer.rfind(':') + 1));
+  EXPECT_NEAR(left, turnSeconds - std::fmod(passed, turnSeconds), 2) << timer;
+}
+
 TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
   startServer("founder");
   Device &anna = enter("anna"), &otto = enter("otto"), &vera = enter("vera");
