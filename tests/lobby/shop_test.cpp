@@ -261,14 +261,28 @@ TEST_F(ShopPlay, SellsVipAsASubscriptionUntilItIsCancelled) {
   });
   Device& device = enter();
   EXPECT_FALSE(user(device).vipAccountActive());
-  device.client->navigator.showShop(ShopItemType::CATEGORY_VIP, device.client->done([] {}));
+  bool goesOn = false;
+  device.client->navigator.showShop(ShopItemType::CATEGORY_VIP, device.client->done([&] {
+    EXPECT_TRUE(user(device).vipAccountActive());
+    goesOn = true;
+  }));
   ASSERT_TRUE(waitFor(device, "4.99 $"));
   wait(100);
   press(device, "SUBSCRIBE");
   ASSERT_TRUE(waitFor(device, "TEST STORE"));
   wait(100);
+  device.client->frame.leaveScreen();  // the store is slow, and the answer to what he has bought gets lost
   press(device, "BUY");
+  const std::string player = user(device).qvuid();
+  ASSERT_TRUE(until([&] {
+    return server->database.find(server::Database::Table::players, player)->contains("subscription");
+  }));
+  serverIsSilentUntil = clock->milliseconds() + 12000;
   ASSERT_TRUE(until([&] { return user(device).vipAccountActive(); }));
+  wait(100);
+  EXPECT_TRUE(goesOn);
+  device.client->navigator.showShop(ShopItemType::CATEGORY_VIP, {});
+  wait(100);
   // Back on that page he can be led on at once: it asks the server nothing.
   device.client->navigator.showBank({}, {});
   device.client->frame.leaveScreen();

@@ -8,6 +8,7 @@
 #include "lobby/rewards.h"
 #include "lobby/rules/tutorial_stages.h"
 #include "lobby/screens/screen_shop.h"
+#include "lobby/shop/store_purchases.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
 
@@ -127,14 +128,14 @@ void Shop::subscribe(platform::InappSubscriptionAction action, const std::string
   subscribing_.drop();  // the store answers the last one only
   subscribing_ = answered;
   client_.device.subscriptionAction(action, id, [this, action, answered](const std::string* subscription) {
-    if (!subscription || subscription->empty()) return answered();
-    using Action = platform::InappSubscriptionAction;
-    client_.track.CustomEvent(action == Action::CREATE   ? Metric::VIPSUB_CREATED
-                              : action == Action::CANCEL ? Metric::VIPSUB_CANCELLED
-                                                         : Metric::VIPSUB_RESUMED);
-    // The store may have taken its time, and he may be elsewhere by now.
-    client_.server.Request(fetchSubscriptions, Record::object(), [this, answered](const RecordPtr& answer) {
-      if (!answer) return answered();
+    if (subscription && !subscription->empty()) {
+      using Action = platform::InappSubscriptionAction;
+      client_.track.CustomEvent(action == Action::CREATE   ? Metric::VIPSUB_CREATED
+                                : action == Action::CANCEL ? Metric::VIPSUB_CANCELLED
+                                                           : Metric::VIPSUB_RESUMED);
+    }
+    // He may be elsewhere by now. The server is asked whatever the store says: its word may have got lost.
+    askUntilHeard(client_, fetchSubscriptions, Record::object(), [this, answered](const RecordPtr& answer) {
       takeSubscriptions(answer);
       const Screen_Shop& screen = client_.screens.get<Screen_Shop>();
       const bool isShown = client_.frame.screen() == &screen;

@@ -50,11 +50,23 @@ constexpr VideoReward videoRewards[] = {
 }  // namespace
 
 // Hears null where the connection is broken.
-static void askForTransactions(Client& client, Record params, const net::Answer& heard) {
-  net::SentRequest request = client.server.Request(pollTransactions, std::move(params), heard);
+static void ask(Client& client, const std::string& cmd, Record params, const net::Answer& heard) {
+  net::SentRequest request = client.server.Request(cmd, std::move(params), heard);
   if (request.sent()) return;
   request.withdraw();
   heard(nullptr);
+}
+
+void askUntilHeard(Client& client, const std::string& cmd, Record params, net::Answer heard) {
+  static constexpr double pause = 2;
+  const std::weak_ptr<GameSession> session = client.session;
+  ask(client, cmd, params, [=, &client, heard = std::move(heard)](const RecordPtr& answer) {
+    if (client.session != session.lock()) return;
+    if (answer) return heard(answer);
+    client.loop.task.event(pause, [=, &client] {
+      if (client.session == session.lock()) askUntilHeard(client, cmd, params, heard);
+    });
+  });
 }
 
 // One purchase, from the store's question until the server has credited it
@@ -114,10 +126,10 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
   }
 
   void askServer(int attempt) {
-    askForTransactions(client_, Record::object(),
-                       [self = weak_from_this(), attempt](const RecordPtr& answer) {
-                         if (const auto purchase = self.lock()) purchase->hear(attempt, answer);
-                       });
+    ask(client_, pollTransactions, Record::object(),
+        [self = weak_from_this(), attempt](const RecordPtr& answer) {
+          if (const auto purchase = self.lock()) purchase->hear(attempt, answer);
+        });
   }
 
   void hear(int attempt, const RecordPtr& answer) {
@@ -285,18 +297,9 @@ void StorePurchases::goOn(const Callback& on_close) {
   show(next, on_close);
 }
 
-// The goods enter the player's record on the server with this, so it is said until it is heard.
+// The goods enter the player's record on the server with this.
 void StorePurchases::confirm(const std::string& id) {
-  static constexpr double pause = 2;
-  const std::weak_ptr<GameSession> session = client_.session;
-  askForTransactions(client_, {{"received", id}}, [this, id, session](const RecordPtr& answer) {
-    if (client_.session != session.lock()) return;
-    if (!answer) {
-      client_.loop.task.event(pause, [this, id, session] {
-        if (client_.session == session.lock()) confirm(id);
-      });
-      return;
-    }
+  askUntilHeard(client_, pollTransactions, {{"received", id}}, [this](const RecordPtr& answer) {
     client_.requests.renew();  // it may have told of him before it knew of them
     takeNext(*answer);
   });

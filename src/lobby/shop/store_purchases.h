@@ -8,6 +8,7 @@
 #include <set>
 #include <string>
 
+#include "net/bayeux_server_backend.h"
 #include "platform/inapp_purchase.h"
 #include "runtime/record.h"
 
@@ -15,6 +16,9 @@ namespace lobby {
 
 class Client;
 class GameSession;
+
+// For what the player has paid for: asks again every 2 s, while the session lasts.
+void askUntilHeard(Client& client, const std::string& cmd, runtime::Record params, net::Answer heard);
 
 class StorePurchases {
  public:
