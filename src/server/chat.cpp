@@ -14,7 +14,8 @@ using lobby::ChatMessage, runtime::member, runtime::Record, runtime::toText;
 
 namespace server {
 
-static constexpr std::size_t shortestText = 2, longestText = 100, longestName = 40, keptLines = 50;
+static constexpr std::size_t shortestText = 2, longestText = 100, longestName = 40, longestLineNumber = 40,
+                             keptLines = 50;
 
 // A line begins with who says it, and when. None of this comes from his client.
 static Record lineOf(const Player& player, ChatMessage::Type type, double unixTime) {
@@ -63,14 +64,24 @@ Record Chat::say(Player& player, const std::string& name, const Record& data) {
   demand(name != events, "only the game speaks there");
   const std::string text = cleaned(toText(member(data, "text")), longestText);
   demand(runtime::length(text) >= shortestText, "too short");
+  const std::string number = cleaned(toText(member(data, "number")), longestLineNumber);
+  if (!number.empty() && isSaid(name, player.id, number)) return Record::object();
   demand(mayGoOn(player.id), "too fast");
   if (isMuted(player)) return Record::object();
   const std::string reply = cleaned(toText(member(data, "reply")), longestName);
   Record line = lineOf(player, ChatMessage::TYPE_TALK, game_.clock.unixTime());
   line.push_back(text);
   line.push_back(reply.empty() ? Record() : Record(reply));
+  if (!number.empty()) line.push_back(number);
   add(name, std::move(line));
   return Record::object();
+}
+
+// Who hears no answer says it again, with the same number. Only players' lines have one, at their end.
+bool Chat::isSaid(const std::string& name, const std::string& player, const std::string& number) const {
+  const Record lines = game_.database.find(Database::Table::chats, name).value_or(Record::array());
+  return std::ranges::any_of(lines,
+                             [&](const Record& line) { return line[1] == player && line.back() == number; });
 }
 
 // A line a second. Those that were said a second apart may arrive together.

@@ -37,6 +37,7 @@ class Chat {
     double lines, at;  // that he may still say, and when that was counted
   };
   runtime::Record say(Player& player, const std::string& name, const runtime::Record& data);
+  bool isSaid(const std::string& name, const std::string& player, const std::string& number) const;
   bool mayGoOn(const std::string& player);
   void add(const std::string& name, runtime::Record line);
 

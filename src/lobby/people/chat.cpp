@@ -17,7 +17,14 @@ using platform::Metric, runtime::member, runtime::Record, runtime::RecordPtr, ru
 static constexpr std::size_t keptLines = 15;
 static constexpr char channels[] = "/chat/";
 
-Chat::Chat(Client& client, PersonalData& people) : client_(client), people_(people) {
+struct Chat::Line {
+  Tab tab;
+  std::string channel, typed;
+  Record data;  // as it leaves; with a number, by which it stands there once
+};
+
+Chat::Chat(Client& client, PersonalData& people)
+    : client_(client), people_(people), numbers_(client.application.random, *client.application.clock) {
   client.navigator.showChat = [this] { subscribeAndAhowChat(false); };
 }
 Chat::~Chat() = default;
@@ -162,23 +169,45 @@ void Chat::post() {
     return;
   }
   const std::optional<std::string> reply = dialog.replyingTo();
-  const Record line = {{"text", filter_->replaceSwearings(typed)},
-                       {"reply", reply ? Record(*reply) : Record()}};
+  const auto line = std::make_shared<const Line>(Line{static_cast<Tab>(tab),
+                                                      channels + channels_[tab].name + "/say",
+                                                      typed,
+                                                      {{"text", filter_->replaceSwearings(typed)},
+                                                       {"reply", reply ? Record(*reply) : Record()},
+                                                       {"number", numbers_.generateGUID()}}});
+  // What has come back to him may have been said all the same.
+  const bool is_again = unheard_ && unheard_->channel == line->channel && unheard_->typed == typed &&
+                        unheard_->data["reply"] == line->data["reply"];
+  if (!is_again) unheard_ = line;
   dialog.lbl_text.setText("");
   dialog.btn_post.setEnabled(false);
-  client_.loop.task.event(1, [this, &dialog, line, typed, channel = channels + channels_[tab].name + "/say"] {
-    // What doesn't get out comes back, unless he writes something else already.
-    const auto giveBack = [&dialog, typed] {
-      if (dialog.lbl_text.text().empty()) dialog.lbl_text.setText(typed);
-    };
+  client_.loop.task.event(1, [this, &dialog, line = unheard_, is_again] {
     dialog.btn_post.setEnabled(true);
     client_.gui.sounds.Play("gui_click_hard");
-    const net::SentRequest sent =
-        client_.server.transport->serverPublish(channel, line, [this, giveBack](const RecordPtr& answer) {
-          answer ? client_.track.CustomEvent(Metric::CHAT_MSG_PUBLISHED) : giveBack();
-        });
-    if (!sent.sent()) giveBack();
+    say(line, is_again);
   });
+}
+
+// What finds no answer is said once more. If that doesn't get out either it comes back, unless he writes
+// something else already.
+void Chat::say(const std::shared_ptr<const Line>& line, bool is_again) {
+  static constexpr double pause = 1;
+  const auto giveBack = [this, line] {
+    runtime::InputField& lbl_text = client_.dialogs.get<Dialog_Chat>().lbl_text;
+    if (lbl_text.text().empty()) lbl_text.setText(line->typed);
+  };
+  const auto heard = [this, line, is_again, giveBack](const RecordPtr& answer) {
+    if (answer) {
+      client_.track.CustomEvent(Metric::CHAT_MSG_PUBLISHED);
+      if (unheard_ == line) unheard_.reset();
+      if (is_again) fetch(line->tab);  // it may stand there since the first time, when he heard nothing
+    } else if (is_again) {
+      giveBack();
+    } else {
+      client_.loop.task.event(pause, [this, line] { say(line, true); });
+    }
+  };
+  if (!client_.server.transport->serverPublish(line->channel, line->data, heard).sent()) giveBack();
 }
 
 // Others

@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 
+#include "core/ids.h"
 #include "lobby/dialogs/dialog_chat.h"
 #include "net/bayeux_server_backend.h"
 
@@ -47,6 +48,8 @@ class Chat {
   void show();
   void open(Tab tab);
   void post();
+  struct Line;
+  void say(const std::shared_ptr<const Line>& line, bool is_again);
 
   // Others
   void banSender(const ChatMessage& message);
@@ -59,6 +62,8 @@ class Chat {
   std::unique_ptr<core::ChatBadwordsFilter> filter_;
   std::array<Channel, 3> channels_;
   Dialog_Chat::History banlist_;
+  core::Guids numbers_;
+  std::shared_ptr<const Line> unheard_;  // the last one that he has said, until there is an answer
   bool dlg_chat_exposed_ = false;
   runtime::Listener reconnections_;
 };
