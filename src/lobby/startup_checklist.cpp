@@ -86,10 +86,8 @@ void StartupChecklist::sendKey(const std::string& requester) {
         client_.track.CustomEvent(Metric::KEY_SENT);
         client_.requests.showNoticeBox(
             language.tr("СДЕЛАНО", "DONE"),
-            language.tr(
-                "Вы успешно отправили ключ от трофейного ларца. Игрок получит его, когда перезайдет в "
-                "игру.",
-                "You've sent a trophy key. The player will receive it at the next start of the game."),
+            language.tr("Вы успешно отправили ключ от трофейного ларца. Он уже у вашего друга.",
+                        "You've sent a trophy key. Your friend has it now."),
             [this] { next(); });
         const platform::SocialNetworkUser& me = client_.session->user_profile;
         client_.launcher.currentAccount()->social_api->showRequestDialog(

@@ -198,7 +198,7 @@ static Record unlockPlace(const Request& request) {
   return {{"hardcurrency", emeralds}};
 }
 
-// The friend finds it at his next login; it costs the sender nothing.
+// It costs the sender nothing. Who plays has it at once, and is told of its sender at his next login.
 static Record sendKey(const Request& request) {
   const std::string platform = request.sender.substr(0, request.sender.find('@') + 1),
                     sender = request.sender.substr(platform.size()), target = toText(request["target_uid"]);
@@ -213,7 +213,9 @@ static Record sendKey(const Request& request) {
   demand(keys.size() < request.game.rules.number("rules.friends_keys_a_day"), "he has got enough today");
   keys[sender] = now;
   receiver.record["keys_from"] = std::move(keys);
-  receiver.gain("chestkeys", 1);
+  const std::uint32_t total = receiver.gain("chestkeys", 1);
+  request.game.push(receiver.id,
+                    {{"__cmd", "resource.add"}, {"resource", ResourceType::CHESTKEYS}, {"amount", total}});
   receiver.session()["chestkey_senders"].push_back(sender);
   return Record::object();
 }

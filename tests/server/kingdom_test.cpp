@@ -150,6 +150,7 @@ TEST_F(KingdomTest, FriendsSendOneKeyADay) {
     return command(vera, "misc", "send_chestkey", {{"target_uid", to}});
   };
   EXPECT_FALSE(send("anna").is_null());
+  EXPECT_EQ(anna.hear("resource.add")["amount"], 2) << "while she plays";
   EXPECT_TRUE(send("anna").is_null());
   EXPECT_TRUE(send("vera").is_null());
   EXPECT_TRUE(send("nobody").is_null());

@@ -42,7 +42,6 @@ static constexpr Resource rows[] = {
      .caption = {"КЛЮЧИ", "TROPHY KEYS"},
      .help = {"Ключи используются для открытия ларцов на складе трофеев.",
               "Trophy keys are used to unlock trophy chests in your Trophy Room."},
-     .told = false,
      .reported = false},
     {.name = ResourceType::SCROLLS,
      .icon = "icon_scroll",

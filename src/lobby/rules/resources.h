@@ -33,7 +33,7 @@ struct Resource {
   core::Text help = {};     // what it is for
 
   // Who hears of it
-  bool told = true;      // his client, at once, when an administrator gives him some
+  bool told = true;      // his client, at once, when somebody gives him some
   bool reported = true;  // the analytics, when he earns some
 
   bool isInInventory() const { return !caption.en.empty(); }
