@@ -112,6 +112,7 @@ TEST(AllItemsDatabase, tellsTheAmountsOfEachLogin) {
   ServerVariables variables;
   variables.boosters["booster_1"] = {3, {"sp_red_smash", "sp_green_toxin"}};
   variables.pack_amounts = {{"chest_1", 500}, {"vip_1", 3}};
+  variables.CLAN_SEARCH_PRICE = 100;
   variables.military_rank_softcurrency_mod[3] = 6;
   variables.vip_params.victory_rating_mod = 20;
   describeItems(items, english, variables);
@@ -122,6 +123,7 @@ TEST(AllItemsDatabase, tellsTheAmountsOfEachLogin) {
   EXPECT_EQ(items.find("vip_1")->name, "3 days");
   EXPECT_EQ(ours.find("vip_1")->name, "3 дня");
   EXPECT_THAT(items.find("vip_1")->description, HasSubstr("Duel rewards +20%;"));
+  EXPECT_EQ(items.find("bld_clanhall")->description, "Create a clan, or find one for 100 coins");
   EXPECT_EQ(items.find("mrank_3")->name, "rank\nknight");
   EXPECT_EQ(items.find("mrank_3")->description, "The rank 'Knight' increases all income in coins by 6%.");
 

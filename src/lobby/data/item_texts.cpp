@@ -68,6 +68,10 @@ void describeItems(AllItemsDatabase& items, const Language& language, const Serv
                     {runtime::capitalized(language.tr(BuildingKind::of(id).effect)),
                      variables.buildingValue(id, 0), duration(variables.buildingValue(id, 0, 1))});
   }
+  items.find(BuildingType::CLANHALL)->description =
+      language.tr(BuildingKind::of(BuildingType::CLANHALL).tagline,
+                  {core::FormatVerbalPrice(language, CurrencyType::CURRENCY_COINS,
+                                           variables.CLAN_SEARCH_PRICE, core::GrammaticalCase::accusative)});
   for (const std::string& id : items.boosters) {
     const auto found = variables.boosters.find(id);
     const Booster booster = found == variables.boosters.end() ? Booster() : found->second;
