@@ -176,8 +176,8 @@ void DisplayObjectStackController::update() {
   }
 }
 
-// Each call-back may begin the next change. What leaves the display tells its listeners so while the transition
-// still runs, and they may ask what is on top.
+// Each call-back may begin the next change. What leaves the display tells its listeners so while the
+// transition still runs, and they may ask what is on top.
 void DisplayObjectStackController::finishShow() {
   const Entry shown = coming_;
   gui_.displayList.changeOrder(*shown->content, layer_);

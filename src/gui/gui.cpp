@@ -23,8 +23,8 @@ Gui::Gui(runtime::Application& application, runtime::HttpClient& http, core::Fra
       layouts(*this) {
   application.stage.addChild(displayList.container());
   constexpr int beforeLessons = 1;  // which go on when the right thing has been pressed
-  taps_ = application.stage.filter.add([this](runtime::PointerEvent& event) { hearPress(event); },
-                                       beforeLessons);
+  taps_ =
+      application.stage.filter.add([this](runtime::PointerEvent& event) { hearPress(event); }, beforeLessons);
 }
 
 Gui::~Gui() { displayList.container().removeFromParent(); }

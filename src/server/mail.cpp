@@ -101,15 +101,18 @@ bool hasNewMail(Game& game, const Player& player) {
                              [&](const Record& sent) { return sent["time"] > fetched; });
 }
 
-Record readMail(Game& game, Player& player) {
+Record mailOf(Game& game, const Player& player) {
   Record letters = lettersTo(game, player.id);
   for (Record& sent : broadcastsTo(game, player)) letters.push_back(std::move(sent));
   std::stable_sort(letters.begin(), letters.end(), [](const Record& one, const Record& other) {
     return toNumber(one["time"]) > toNumber(other["time"]);
   });
+  return letters;
+}
+
+void endNews(Game& game, Player& player) {
   player.session()["has_mail_to_fetch"] = false;
   player.record["mail_fetched"] = game.clock.unixTime();
-  return letters;
 }
 
 Record takeMail(Game& game, Player& player, const Record& id) {

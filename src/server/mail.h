@@ -37,8 +37,9 @@ void broadcast(Game& game, const std::string& language, const Mail& mail, double
 // What a new player finds in his box: letters as they are stored, texts in both languages
 void fillMailbox(Game& game, const std::string& player, runtime::Record letters);
 
-// All that he can read, newest first; none of it is new afterwards.
-runtime::Record readMail(Game& game, Player& player);
+// All that he can read, newest first
+runtime::Record mailOf(Game& game, const Player& player);
+void endNews(Game& game, Player& player);  // he has seen all of it
 // Takes a letter out of his box; null: there is none.
 runtime::Record takeMail(Game& game, Player& player, const runtime::Record& id);
 

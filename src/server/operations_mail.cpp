@@ -12,9 +12,11 @@ using lobby::Mailbox, runtime::member, runtime::Record, runtime::toText, runtime
 
 namespace server {
 
+// Who only compares what he has read with what is left says so, and hears of the new ones later.
 static Record fetchMail(const Request& request) {
   Record texts = Record::array();
-  for (const Record& mail : readMail(request.game, request.player())) {
+  if (request["compares"] != true) endNews(request.game, request.player());
+  for (const Record& mail : mailOf(request.game, request.player())) {
     const auto fact = [&](const char* name) { return mail[name].is_null() ? "-" : mail[name].dump(); };
     const Record& sender = mail["sender"];
     const std::string id = toText(sender[0]), picture = toText(sender[2]);  // a clan has no id, but a sign

@@ -142,7 +142,7 @@ TEST_F(ClanWarsPlay, OnePlayerAloneSeesAWholeWar) {
   EXPECT_EQ(field(anna).state(), ClanWar::CLANWAR_STATE_NONE);
   EXPECT_TRUE(field(anna).action_buttons[0]->enabled()) << "a new turn";
 
-  while (serverTime(*anna.client) < war->reg_date + (2 * turnSeconds - 1) * 1000.) turn(100);
+  while (anna.client->session->serverTime() < war->reg_date + (2 * turnSeconds - 1) * 1000.) turn(100);
   serverIsSilentUntil = clock->milliseconds() + 2000;
   EXPECT_TRUE(until([&] { return field(anna).lbl_hint.text().starts_with("This turn is over"); }));
   leaveField(anna);

@@ -2,6 +2,8 @@
 // it.
 #include "lobby/dialogs/dialog_assign_miner.h"
 #include "lobby/dialogs/dialog_building.h"
+#include "lobby/dialogs/dialog_mail.h"
+#include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/lessons/tutorial.h"
 #include "lobby/navigator.h"
 #include "lobby/screens/screen_library.h"
@@ -9,6 +11,7 @@
 #include "lobby/screens/screen_mine.h"
 #include "lobby/screens/screen_trophies.h"
 #include "lobby_fixture.h"
+#include "server/mail.h"
 
 namespace lobby {
 namespace {
@@ -148,8 +151,11 @@ TEST_F(KingdomTest, TimesAreThoseOfTheServer) {
     if (!user().inventoryBuilding("bld_castle")->upgrading()) {
       client->navigator.showBuilding("bld_castle", {});
       wait(100);
+      client->loop.clock.advance(-0.9);  // less isn't corrected
       press(client->dialogs.get<Dialog_BuildingInfo>().btn_upgrade);
       ASSERT_TRUE(until([&] { return user().inventoryBuilding("bld_castle")->upgrading(); }));
+      EXPECT_THAT(client->dialogs.get<Dialog_NoticeMsgBox>().textField("lbl_message").text(),
+                  testing::HasSubstr("will be finished in 5M"));
     }
     const InventoryBuilding& castle = *user().inventoryBuilding("bld_castle");
     const auto left = [&] { return *castle.upgrade_end_time - client->loop.clock.now(); };
@@ -160,6 +166,21 @@ TEST_F(KingdomTest, TimesAreThoseOfTheServer) {
     wait(100);
     EXPECT_NEAR(left(), before - 1, 0.5) << then;
     EXPECT_EQ(client->session->server_vars.buildingUpgradeSpeedupPrice(castle, client->loop.clock.now()), 3);
+
+    closeDialogs();
+    server->game().change([&] {
+      server::writeMail(server->game(), user().qvuid(), {.kind = "BROADCAST", .attachment = {{"text", "!"}}});
+    });
+    client->navigator.showMailbox();
+    wait(100);
+    EXPECT_THAT(client->dialogs.get<Dialog_Mailbox>().textField("wg_entry1.lbl_date").text(),
+                testing::EndsWith("S"));
+    Clan clan(*client->session);
+    clan.last_leader_visit =
+        clock->unixTime() - (client->session->server_vars.CLAN_LEADER_MAX_ABSENSE_DAYS - 0.5) * day;
+    EXPECT_FALSE(clan.leaderAbsentTooLong());
+    clan.last_leader_visit -= day;
+    EXPECT_TRUE(clan.leaderAbsentTooLong());
   }
 }
 

@@ -138,8 +138,11 @@ struct LobbyFixture : testing::Test {
     runtime::Device here;
     here.operatingSystem = system;
     here.language = language;
-    device.application = std::make_unique<runtime::Application>(runtime::Application::Options{
-        .clock = clock, .device = here, .folder = applicationFolder(), .userFolder = home});
+    device.application = std::make_unique<runtime::Application>(
+        runtime::Application::Options{.clock = deviceClock ? deviceClock : clock,
+                                      .device = here,
+                                      .folder = applicationFolder(),
+                                      .userFolder = home});
     device.application->log.sink = [&device](const std::string& line) { device.log.push_back(line); };
     device.client = std::make_unique<Client>(
         *device.application, Client::Options{.server = "http://127.0.0.1:" + std::to_string(port),

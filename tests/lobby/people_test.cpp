@@ -132,6 +132,19 @@ TEST_F(PeoplePlay, GetBackWhatCouldNotBeSaid) {
   EXPECT_EQ(anna.client->dialogs.get<Dialog_Chat>().lbl_text.text(), "Lost words");
 }
 
+// The server hears it, and answers too late.
+TEST_F(PeoplePlay, SayALineOnceWhoseAnswerGotLost) {
+  Device &anna = enter("anna"), &ben = enter("ben");
+  openChat(anna);
+  openChat(ben);
+  serverIsSilentUntil = clock->milliseconds() + 12000;
+  say(anna, "Is anybody there?");
+  wait(2500);
+  EXPECT_TRUE(reads(ben, "Is anybody there?"));
+  EXPECT_TRUE(reads(anna, "Is anybody there?"));
+  EXPECT_EQ(anna.client->dialogs.get<Dialog_Chat>().lbl_text.text(), "");
+}
+
 TEST_F(PeoplePlay, TakeTheGoodsOfAMailOnce) {
   Device& ben = enter("ben");
   Client& client = *ben.client;
@@ -180,6 +193,21 @@ TEST_F(PeoplePlay, FindThemselvesAndOthersInTheRanking) {
   press(ben, findText(screen, "anna")->getBounds(nullptr).center());
   wait(100);
   EXPECT_TRUE(client.frame.isOpen(client.dialogs.get<Dialog_PlayerLookup>()));
+}
+
+// His clock may be a little fast, and the server still in the old season when he asks.
+TEST_F(PeoplePlay, SeeTheNextSeasonBegin) {
+  constexpr double december = 1701388800000;
+  clock->startedAt += december - 20000 - clock->unixTime();
+  Client& client = *enter("anna").client;
+  client.navigator.showRanking();
+  wait(150);
+  Screen_Ranking& screen = client.screens.get<Screen_Ranking>();
+  client.loop.clock.advance(0.9);
+  ASSERT_TRUE(findText(screen, "Season #1"));
+  for (int i = 0; i < 600 && !findText(screen, "Season #2"); ++i) turn(50);
+  EXPECT_TRUE(findText(screen, "Season #2"));
+  EXPECT_LT(clock->unixTime(), december + 5000);
 }
 
 // Each has a phone whose file names the other as a friend.

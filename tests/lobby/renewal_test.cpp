@@ -6,6 +6,7 @@
 #include "lobby/cards/card_upgrade.h"
 #include "lobby/cards/fusing.h"
 #include "lobby/cards/skill_unlock.h"
+#include "lobby/dialogs/dialog_mail.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_practice_victory.h"
 #include "lobby/dialogs/dialog_starterpack.h"
@@ -16,6 +17,7 @@
 #include "lobby/screens/screen_lobby.h"
 #include "lobby/screens/screen_mine.h"
 #include "lobby/screens/screen_trophies.h"
+#include "server/mail.h"
 #include "server/operations.h"
 #include "server/store.h"
 #include "tests/lobby/views_fixture.h"
@@ -101,6 +103,8 @@ struct OffersTest : RenewalTest, testing::WithParamInterface<Offer> {
     stalled([&] { take(); });
     renew();
     if (&top() == &client->dialogs.get<Dialog_NoticeMsgBox>()) press("btn_close"), wait(100);
+    // What is gone stands grey in his list until he opens it anew.
+    if (&top() == &client->dialogs.get<Dialog_Mailbox>()) press("btn_close"), wait(100), open();
   }
 };
 
@@ -206,6 +210,60 @@ TEST_F(RenewalTest, WhoeverIsExpelledMeanwhileFindsNoClanShop) {
   renew();
   EXPECT_TRUE(isHome());
   EXPECT_THAT(device->log, testing::IsEmpty());
+}
+
+// Rows stay where they are, and what he reads stays open; only what is gone closes.
+TEST_F(RenewalTest, LettersStayOpenUnlessTheyAreGone) {
+  client->navigator.showMailbox();
+  wait(100);
+  press("btn_read");
+  wait(100);
+  Dialog_EMail& letter = client->dialogs.get<Dialog_EMail>();
+  Dialog_Mailbox& list = client->dialogs.get<Dialog_Mailbox>();
+  int renewals = 0;
+  const auto renewSession = [&] {
+    const int before = renewals;
+    client->requests.renew();
+    ASSERT_TRUE(until([&] { return renewals > before; }));
+    wait(100);
+  };
+  const runtime::Listener renewed = client->renewed.add([&] { ++renewals; });
+  server->game().change([&] {
+    server::writeMail(server->game(), user().qvuid(), {.kind = "BROADCAST", .attachment = {{"text", "!"}}});
+  });
+  renewSession();
+  EXPECT_EQ(&top(), &letter);
+
+  const std::uint32_t emeralds = user().hardCurrency();
+  stalled([&] { press("btn_accept"); });
+  client->requests.giveUp();
+  renewSession();
+  EXPECT_EQ(user().hardCurrency(), emeralds + 50);
+  EXPECT_EQ(&top(), &list);
+  EXPECT_EQ(list.textField("wg_entry1.lbl_subject").text(), "[Deleted]");
+  EXPECT_TRUE(client->session->mailbox.has_unfetched_mail) << "the new one waits";
+  press("btn_close");
+  client->navigator.showMailbox();
+  wait(100);
+  EXPECT_FALSE(client->session->mailbox.has_unfetched_mail);
+  EXPECT_EQ(list.textField("wg_entry1.lbl_subject").text(), "Attention, please!");
+}
+
+// The lobby's clock may be behind the server's, by which its data are renewed.
+TEST_F(RenewalTest, ANewcomersFirstVictoryStillPays) {
+  newPlayersAre = "new";
+  server.reset();
+  startServer();
+  leave();
+  enter("nora");
+  int renewals = 0;
+  const runtime::Listener renewed = client->renewed.add([&] {
+    ++renewals;
+    EXPECT_TRUE(user().firstDuelVictoryRewardAvailable());
+  });
+  client->loop.clock.advance(-0.9);
+  client->requests.renew();
+  EXPECT_TRUE(until([&] { return renewals > 0; }));
 }
 
 // Three victories while the server is away are three, and he is told of each.

@@ -88,10 +88,9 @@ TEST_F(WaysTest, FiveTapsOnBackDoWhatOneDoes) {
   };
   const std::uint32_t emeralds = client->session->user.hardCurrency();
   Navigator& navigator = client->navigator;
-  const std::function<void()> ways[] = {[&] { navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {}); },
-                                        [&] { navigator.showBank({}, {}); },
-                                        [&] { navigator.showDeck(DeckCategory::UNIT, {}); },
-                                        [&] { navigator.showRanking(); }};
+  const std::function<void()> ways[] = {
+      [&] { navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {}); }, [&] { navigator.showBank({}, {}); },
+      [&] { navigator.showDeck(DeckCategory::UNIT, {}); }, [&] { navigator.showRanking(); }};
   for (const auto& open : ways) {
     open();
     wait(100);

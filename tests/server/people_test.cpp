@@ -101,6 +101,12 @@ TEST_F(PeopleTest, HearEachOtherAsTheServerKnowsThem) {
   EXPECT_THAT(own->lines, ElementsAre(line));
   EXPECT_EQ(history(ben, "global_en"), Record::array({line}));
 
+  // Who hears no answer says it again.
+  const Record numbered = {{"text", "only once"}, {"number", "a-1"}};
+  for (int i = 0; i < 2; ++i) EXPECT_FALSE(publish(anna, "global_en/say", numbered).is_null());
+  EXPECT_EQ(history(ben, "global_en").size(), 2u);
+  pass(1000);
+
   for (const char* text : {"", "x", " x ", "\n\n\n"}) EXPECT_FALSE(say(anna, "global_en", text)) << text;
   EXPECT_FALSE(say(anna, "events", "I have won")) << "only the game speaks there";
   for (int i = 0; i < 60; ++i) EXPECT_TRUE(say(ben, "global_en", "line " + std::to_string(i)));

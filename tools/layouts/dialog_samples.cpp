@@ -138,7 +138,7 @@ const Samples dialogSamples = {
      [](SampleLobby& lobby) {
        static std::vector<lobby::ReceivedMail> mail;
        mail = sampleMail(lobby);
-       lobby.dialogs.get<lobby::Dialog_Mailbox>().fillup(mail, {});
+       lobby.dialogs.get<lobby::Dialog_Mailbox>().fillup(mail, lobby.gui.application.clock->unixTime(), {});
      }},
     {"dlg_msgbox_email",
      [](SampleLobby& lobby) { lobby.dialogs.get<lobby::Dialog_EMail>().fillup(sampleMail(lobby)[2]); }},

@@ -75,11 +75,6 @@ void showClanWarLoadingError(Client& client) {
                                    "The clan war could not be loaded. Please try again later."));
 }
 
-double serverTime(const Client& client) {
-  const GameSession& session = *client.session;
-  return session.user.registrationDate().value_or(0) + session.clock.now() * 1000;
-}
-
 void showClanError(Client& client, std::string_view text, std::function<void()> on_close) {
   client.requests.showNoticeBox(client.language.tr(captions::error), text, std::move(on_close));
 }

@@ -32,7 +32,6 @@ void modalFetchFullClanWar(
     Client& client, const std::string& war_id, std::function<void(std::shared_ptr<ClanWar> clanwar)> then,
     std::function<void()> otherwise = [] {});
 void showClanWarLoadingError(Client& client);
-double serverTime(const Client& client);  // Unix time in milliseconds, by which wars go
 
 // A notice that something went wrong
 void showClanError(Client& client, std::string_view text, std::function<void()> on_close = {});

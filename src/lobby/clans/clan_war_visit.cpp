@@ -137,7 +137,7 @@ void ClanWarVisit::update() {
   std::array<std::uint32_t, 2> damage{};
   for (const ClanWarPlayer& player : clanwar_->players) damage[player.team] += player.damage_done();
   wg_map_->update();
-  const double now = serverTime(client_);
+  const double now = client_.session->serverTime();
   const std::optional<double> left = clanwar_->nextTurnIsMs(now);
   screen().update(damage[0], damage[1], left);
   const bool isUpToDate = wg_map_->marks.edit_mode || turn_ == clanwar_->turns_data_available,

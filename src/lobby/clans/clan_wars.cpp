@@ -139,7 +139,9 @@ void ClanWars::showClanWarInfo(const std::shared_ptr<ClanWar>& clanwar, bool ena
   const auto fill = [this, &screen, clanwar, enable_enter] {
     screen.fillup(*clanwar, clanwar->findPlayer(client_.session->user.qvuid()), enable_enter);
   };
-  const auto tick = [this, &screen, clanwar] { screen.update(clanwar->nextTurnIsMs(serverTime(client_))); };
+  const auto tick = [this, &screen, clanwar] {
+    screen.update(clanwar->nextTurnIsMs(client_.session->serverTime()));
+  };
   client_.frame.showScreen(screen, {.fill = fill, .on_tick = tick});
 }
 

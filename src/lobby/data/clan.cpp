@@ -138,7 +138,7 @@ ClanMember* Clan::findMember(std::string_view qvuid) {
 }
 
 bool Clan::leaderAbsentTooLong() const {
-  return session_.device.unixTime() - last_leader_visit >=
+  return session_.serverTime() - last_leader_visit >=
          session_.server_vars.CLAN_LEADER_MAX_ABSENSE_DAYS * core::MS_IN_DAY;
 }
 

@@ -123,6 +123,8 @@ void GameSession::readMines(const Record& session) {
   }
 }
 
+double GameSession::serverTime() const { return user.registrationDate().value_or(0) + clock.now() * 1000; }
+
 bool GameSession::updateQuest(const Record& quest_update) {
   if (!quest_update.is_array() || quest_update.size() < 3) return false;
   const auto quest = daily_quests_tracker.find(runtime::toText(quest_update[0]));

@@ -51,7 +51,8 @@ class GameSession : public LoginData {
   AllItemsDatabase& items;
   PlayerNews& news;  // hears what the player gains
   runtime::Log& log;
-  const runtime::Clock& device;  // for Unix time
+  const runtime::Clock& device;
+  double serverTime() const;  // Unix time in milliseconds; the device may show another
 
   // The player
   User user;

@@ -73,7 +73,7 @@ void LoginData::readUser(const Record& user) {
   lottery_end_time = secondsIn(user, "lottery_end_time_ms");
   dragonegg_regen_time = secondsIn(user, "dragonegg_regen_time_ms").value_or(0);
   secret_chest_unlock_time = secondsIn(user, "secret_end_time_ms");
-  next_firstvictoryreward_time = secondsIn(user, "next_first_victory_ms").value_or(login_time);
+  next_firstvictoryreward_time = secondsIn(user, "next_first_victory_ms");
 }
 
 }  // namespace lobby

@@ -21,8 +21,9 @@ Dialog_Mailbox::Dialog_Mailbox(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_mailbox
   }
 }
 
-void Dialog_Mailbox::fillup(std::vector<ReceivedMail>& entries, Pressed on_email_click) {
+void Dialog_Mailbox::fillup(std::vector<ReceivedMail>& entries, double now, Pressed on_email_click) {
   entries_ = &entries;
+  now_ = now;
   on_email_click_ = std::move(on_email_click);
   if (pages_) removeChild(*pages_);
   const int size = static_cast<int>(rows_.size()), count = static_cast<int>(entries.size());
@@ -46,8 +47,7 @@ void Dialog_Mailbox::showPage(std::size_t offset) {
 void Dialog_Mailbox::fillRow(Row& row, const ReceivedMail& mail) {
   row.wg_star_icon.visible = mail.flags() & Mailbox::FLAG_IMPORTANT;
   row.wg_gift.visible = mail.resource && !mail.deleted;
-  row.lbl_date.setText(core::FormatRemainingTimeInShortForm(
-      gui.language, gui.application.clock->unixTime() - mail.time_sent_ms));
+  row.lbl_date.setText(core::FormatRemainingTimeInShortForm(gui.language, now_ - mail.time_sent_ms));
   row.lbl_subject.setText(mail.deleted ? gui.language.tr("[Удалено]", "[Deleted]")
                                        : mail.subject(gui.language));
   row.row.alpha = mail.deleted ? 0.5 : 1;

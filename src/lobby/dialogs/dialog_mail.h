@@ -17,9 +17,10 @@ class Dialog_Mailbox : public Symbol {
  public:
   explicit Dialog_Mailbox(Gui& gui);
 
-  // Lists the mailbox's entries as they stand; they may not go while the dialog is open.
+  // Lists the mailbox's entries as they stand, with their ages now, in Unix time; they may not go while the
+  // dialog is open.
   using Pressed = std::function<void(std::size_t index, bool open /*otherwise delete*/)>;
-  void fillup(std::vector<ReceivedMail>& entries, Pressed on_email_click);
+  void fillup(std::vector<ReceivedMail>& entries, double now, Pressed on_email_click);
   void deleteEmail(ReceivedMail& mail);  // greys it out; it may lie on another page
 
   Button& btn_close = child("btn_close");
@@ -37,6 +38,7 @@ class Dialog_Mailbox : public Symbol {
   std::array<Row, 8> rows_ = children("wg_entry");
   std::shared_ptr<PageNavigationWidget> pages_;
   std::vector<ReceivedMail>* entries_ = nullptr;
+  double now_ = 0;
   std::size_t offset_ = 0;  // of the first row's mail
   Pressed on_email_click_;
 };

@@ -17,8 +17,7 @@ inline ItemIds missingCards(const User& user, const ItemIds& cards) {
 
 // Whole hours of Unix time, as the server counts it
 inline std::uint32_t currentHour(const GameSession& session) {
-  const double now = session.user.registrationDate().value_or(0) + session.clock.now() * 1000;
-  return static_cast<std::uint32_t>(std::floor(now / 3600e3));
+  return static_cast<std::uint32_t>(std::floor(session.serverTime() / 3600e3));
 }
 
 }  // namespace lobby

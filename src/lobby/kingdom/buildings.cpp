@@ -117,7 +117,8 @@ void Buildings::upgrade(const std::string& type, std::uint32_t price) {
         client_.requests.applyTotals(*answer);
         client_.track.Purchase("upgrade_building", "coins", price);
         home_.updateLobby();
-        const double minutes = std::ceil((end - client_.loop.clock.now()) / 60);  // the first has just begun
+        // The first minute has just begun. The game's clock may be up to a second behind the server's.
+        const double minutes = std::ceil((end - client_.loop.clock.now() - 1) / 60);
         client_.requests.showNoticeBox(
             language.tr(captions::success),
             language.tr(

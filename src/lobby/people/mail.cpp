@@ -10,7 +10,7 @@ namespace lobby {
 
 using platform::Metric, runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
 
-Mail::Mail(Client& client) : client_(client) {
+Mail::Mail(Client& client) : client_(client), renewals_(client.renewed.add([this] { compare(); })) {
   client.navigator.showMailbox = [this] { showMailbox(); };
 }
 
@@ -47,16 +47,36 @@ void Mail::showEntries() {
   Dialog_Mailbox& dialog = client_.dialogs.get<Dialog_Mailbox>();
   client_.frame.closeOnClick(dialog.btn_close, dialog);
   std::vector<ReceivedMail>& entries = *client_.session->mailbox.entries;
-  dialog.fillup(entries, [this, &entries](std::size_t index, bool open) {
+  dialog.fillup(entries, client_.session->serverTime(), [this, &entries](std::size_t index, bool open) {
     const ReceivedMail& email = entries.at(index);
     open ? showEMail(email) : emailDelete(email.id, [](bool) {});
   });
-  client_.frame.showModalDialog(dialog, {.fill = [this, &dialog] { closeIfOld(dialog); }});
+  client_.frame.showModalDialog(dialog);
 }
 
-// What he has lost an answer about may have been taken out of his letters: they are fetched anew.
-void Mail::closeIfOld(gui::Symbol& dialog) {
-  if (!client_.session->mailbox.had_initial_fetch()) client_.frame.closeModalDialog(dialog);
+// After a lost answer some of his letters may have been taken out of the box. What he reads stays open, and
+// rows stay where they are: only what is gone turns grey, or closes. New ones wait for the next opening.
+void Mail::compare() {
+  if (!client_.session->mailbox.entries || !client_.frame.isOpen(client_.dialogs.get<Dialog_Mailbox>()))
+    return;
+  client_.server.Command("mail", "fetch", {{"compares", true}}, [this](const RecordPtr& answer) {
+    if (!answer || !client_.session->mailbox.entries) return;
+    Mailbox there;
+    there.init(toText(member(*answer, "mailbox")), client_.application.log);
+    for (const ReceivedMail& email : *client_.session->mailbox.entries) {
+      const bool is_there =
+          std::ranges::find(*there.entries, email.id, &ReceivedMail::id) != there.entries->end();
+      if (!is_there && !email.deleted) markDeleted(email.id);
+    }
+    client_.frame.refill();
+  });
+}
+
+bool Mail::isGone(const std::string& id) const {
+  const auto& entries = client_.session->mailbox.entries;
+  if (!entries) return true;
+  const auto email = std::ranges::find(*entries, id, &ReceivedMail::id);
+  return email == entries->end() || email->deleted;
 }
 
 void Mail::markDeleted(const std::string& id) {
@@ -92,7 +112,9 @@ void Mail::showEMail(const ReceivedMail& email) {
   frame.onClick(dialog.btn_accept, [this, email] { emailAction(email, true); });
   frame.onClick(dialog.btn_decline, [this, email] { emailAction(email, false); });
   dialog.fillup(email);
-  frame.showModalDialog(dialog, {.fill = [this, &dialog] { closeIfOld(dialog); }});
+  frame.showModalDialog(dialog, {.fill = [this, &dialog, id = email.id] {
+                          if (isGone(id)) client_.frame.closeModalDialog(dialog);
+                        }});
 }
 
 void Mail::emailAction(const ReceivedMail& email, bool accept) {

@@ -6,10 +6,7 @@
 
 #include "lobby/rules/mailbox.h"
 #include "runtime/record.h"
-
-namespace gui {
-class Symbol;
-}
+#include "runtime/signal.h"
 
 namespace lobby {
 
@@ -24,13 +21,15 @@ class Mail {
 
  private:
   void showEntries();
-  void closeIfOld(gui::Symbol& dialog);
+  void compare();
+  bool isGone(const std::string& id) const;
   void emailAction(const ReceivedMail& email, bool accept);
   void accepted(const ReceivedMail& email, const runtime::Record& answer);
   void emailDelete(const std::string& id, std::function<void(bool success)> callback);
   void markDeleted(const std::string& id);
 
   Client& client_;
+  const runtime::Listener renewals_;
 };
 
 }  // namespace lobby

@@ -1,5 +1,6 @@
 #include "lobby/people/ranking.h"
 
+#include <algorithm>
 #include <nlohmann/json.hpp>
 
 #include "core/dates.h"
@@ -63,19 +64,19 @@ void Ranking::changeSeason(int step) {
 
 // What he takes for the present season may have ended while he plays. The server knows the next one.
 void Ranking::followSeason() {
-  const GameSession& session = *client_.session;
-  const double now = session.user.registrationDate().value_or(0) + session.clock.now() * 1000;
-  const bool was_current = dates_ && season_ == seasons().current_season_id;
-  if (was_current && !asks_ && dates_->second <= now) {
-    asks_ = true;
+  static constexpr double untilNextIsKnown = 2000, betweenQuestions = 10000;  // milliseconds
+  if (season_ != present_) return;
+  const double now = client_.session->serverTime();
+  if (seasons().current_season_id != present_) {
+    if (client_.frame.rests()) selectCategory(client_.screens.get<Screen_Ranking>().activeCategory());
+  } else if (dates_ && now >= std::max(dates_->second + untilNextIsKnown, asked_at_ + betweenQuestions)) {
+    asked_at_ = now;
     client_.requests.renew();
-  } else if (asks_ && !was_current && client_.frame.rests()) {
-    selectCategory(client_.screens.get<Screen_Ranking>().activeCategory());
   }
 }
 
 void Ranking::loadTable() {
-  asks_ = false;
+  present_ = seasons().current_season_id;
   Screen_Ranking& screen = client_.screens.get<Screen_Ranking>();
   screen.setLoadingState(true);
   client_.requests.modalServerRequest("ranktable.fetch",

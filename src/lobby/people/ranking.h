@@ -28,9 +28,9 @@ class Ranking {
   const TopRankTabCategoryInfo& seasons() const;  // of the active category
 
   Client& client_;
-  std::int32_t season_ = 0;
-  bool asks_ = false;                               // for the next season
+  std::int32_t season_ = 0, present_ = 0;           // the one that is shown; the last one, as he saw it
   std::optional<std::pair<double, double>> dates_;  // in Unix time
+  double asked_at_ = 0;                             // for the next season; Unix time
 };
 
 }  // namespace lobby
