@@ -10,6 +10,7 @@
 #include <cstring>
 #include <nlohmann/json.hpp>
 #include <stdexcept>
+#include <system_error>
 #include <utility>
 
 #include "runtime/text.h"
@@ -171,8 +172,9 @@ HttpServer::HttpServer(const std::string& address, std::uint16_t port, std::func
                              mostConnections, MHD_OPTION_CONNECTION_MEMORY_LIMIT, std::size_t{memoryEach},
                              MHD_OPTION_CONNECTION_TIMEOUT, silence, MHD_OPTION_END);
   if (!daemon_) {
-    throw std::runtime_error(address + ":" + std::to_string(port) + ": " +
-                             (errno ? std::strerror(errno) : "can't listen"));
+    const std::string where = address + ":" + std::to_string(port);
+    if (errno) throw std::system_error(errno, std::generic_category(), where);
+    throw std::runtime_error(where + ": can't listen");
   }
 }
 

@@ -1,5 +1,7 @@
 #include <arpa/inet.h>
+#include <fcntl.h>
 #include <sqlite3.h>
+#include <sys/file.h>
 #include <sys/socket.h>
 
 #include <filesystem>
@@ -418,6 +420,31 @@ TEST(Database, KnowsWhatWasSaved) {
     EXPECT_EQ(database.find(Table::players, "ben"), ben);
     EXPECT_EQ(database.values(Table::players, "nobody", paths), Record(5, nullptr));
   }
+}
+
+// As ./run starts it for each game: two of one player share a server, and another player has one of his own.
+TEST_F(ServerTest, ServesADatabaseOnceForAsLongAsSomebodyPlays) {
+  const std::filesystem::path playing = folder / "playing";
+  const int lock = open(playing.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+  std::vector<std::unique_ptr<FILE, int (*)(FILE*)>> programs;
+  const auto startFor = [&](const char* database) {
+    const std::string command = (applicationFolder() / "game_server").string() + " --database " +
+                                (folder / database).string() + " --while " + playing.string();
+    programs.emplace_back(popen(command.c_str(), "r"), pclose);
+    char line[256] = "";
+    return std::string(fgets(line, sizeof line, programs.back().get()) ? line : "");
+  };
+  for (int evening = 0; evening < 2; ++evening) {
+    ASSERT_EQ(flock(lock, LOCK_SH), 0);
+    const std::string annas = startFor("anna.db"), bens = startFor("ben.db");
+    EXPECT_THAT(annas, testing::StartsWith("http://127.0.0.1:"));
+    EXPECT_EQ(startFor("anna.db"), annas);
+    EXPECT_THAT(bens, testing::StartsWith("http://127.0.0.1:"));
+    EXPECT_NE(bens, annas);
+    ASSERT_EQ(flock(lock, LOCK_UN), 0);
+    programs.clear();  // waits until all have ended
+  }
+  close(lock);
 }
 
 TEST_F(ServerTest, SaysWhereGamesFindIt) {

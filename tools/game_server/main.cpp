@@ -4,22 +4,23 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdio>
 #include <map>
+#include <memory>
+#include <system_error>
 
-#include "net/http.h"
 #include "runtime/application.h"
 #include "runtime/program.h"
-#include "runtime/text.h"
 #include "server/game_server.h"
 #include "server/patient_clock.h"
 
 static constexpr char help[] = R"(game_server [OPTION VALUE]...
-serves the game until it is ended, and prints its address when it is ready. If the port has a game server
-already, it prints that one's and ends.
+serves the game until it is ended, and prints its address when it is ready. If another one serves the same
+database already, it prints that one's and ends.
   --address 127.0.0.1  where it listens
   --public https://…   where players elsewhere find it: the address of a web server before it
-  --port 7780          0: any that is free
+  --port 7780          0: any that is free, as when none is named and another program has this one
   --database FILE      what players own lies there; otherwise in the user's folder
   --like rich          whom new players are like, of those in assets/data/server.json
   --rules FILE.json    lies over server.json and holds only what differs
@@ -27,32 +28,42 @@ already, it prints that one's and ends.
   --while FILE         ends when nobody holds a lock (flock) on it any more
 )";
 
-// Without a file handle left nobody can tell. If its folder is gone, nobody will ever hold it.
-static bool isFree(const std::string& file) {
-  const int lock = open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-  if (lock < 0) return errno == ENOENT;
-  const bool taken = flock(lock, LOCK_EX | LOCK_NB) == 0;
-  close(lock);
-  return taken;
-}
+// The file beside a database in which its server's address stands. He holds a lock on it as long as he lives.
+class Sign {
+ public:
+  explicit Sign(const std::string& database)
+      : file_(open((database + ".address").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600)) {}
+  ~Sign() { close(file_); }
+  Sign(const Sign&) = delete;
 
-// What the server at that place says of itself; "" if there is none
-static std::string ask(runtime::Application& application, const server::GameServer::Options& options) {
-  static constexpr double patience = 2000;
-  runtime::HttpClient client(application);
-  net::HTTP http(application, client);
-  std::string found;
-  bool answered = false;
-  http.RequestViaJSONP("http://" + options.address + ":" + std::to_string(options.port) + "/selector/",
-                       patience, [&](bool, const runtime::Record& data) {
-                         found = runtime::toText(runtime::member(data, "node_url"));
-                         answered = true;
-                       });
-  while (!answered) {
-    application.network.wait(100);
-    application.turn();
+  // What another server has written there; "": there is none, and the sign is this one's.
+  std::string other() {
+    static constexpr useconds_t pause = 20000;
+    while (flock(file_, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
+      char text[256];
+      const ssize_t size = pread(file_, text, sizeof text, 0);
+      if (size > 0) return {text, static_cast<std::size_t>(size)};
+      usleep(pause);  // it is about to serve, or to end
+    }
+    write("");
+    return "";
   }
-  return found;
+  void write(const std::string& address) {
+    if (ftruncate(file_, 0) != 0 || pwrite(file_, address.data(), address.size(), 0) < 0) return;
+  }
+
+ private:
+  const int file_;
+};
+
+// True: nobody plays any more, and whoever starts a game waits until this program has ended. Without a file
+// handle left nobody can tell. If the folder is gone, nobody will ever play.
+static bool isOver(const std::string& playing) {
+  const int lock = open(playing.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+  if (lock < 0) return errno == ENOENT;
+  if (flock(lock, LOCK_EX | LOCK_NB) == 0) return true;
+  close(lock);
+  return false;
 }
 
 // Each player holds two connections.
@@ -63,9 +74,23 @@ static void allowManyConnections() {
   setrlimit(RLIMIT_NOFILE, &files);
 }
 
+// The usual port may belong to another program, or to somebody else who plays on this machine.
+static std::unique_ptr<server::GameServer> start(const server::Rules& rules, const runtime::Clock& clock,
+                                                 runtime::Log& log, server::GameServer::Options options,
+                                                 bool isPortNamed) {
+  try {
+    return std::make_unique<server::GameServer>(rules, clock, log, options);
+  } catch (const std::system_error& error) {
+    if (isPortNamed || error.code() != std::errc::address_in_use) throw;
+  }
+  options.port = 0;
+  return std::make_unique<server::GameServer>(rules, clock, log, options);
+}
+
 static int serve(const std::vector<std::string>& words) {
   runtime::Application application({});
-  std::string holder, rulesFile;
+  std::string playing, rulesFile;
+  bool isPortNamed = false;
   server::GameServer::Options options{.database = application.userFile("server.db").string()};
   const std::map<std::string, std::function<void(const std::string&)>> settings = {
       {"--address", [&](const std::string& value) { options.address = value; }},
@@ -74,12 +99,15 @@ static int serve(const std::vector<std::string>& words) {
          options.publicAddress = value.substr(0, value.find_last_not_of('/') + 1);
        }},
       {"--port",
-       [&](const std::string& value) { options.port = static_cast<std::uint16_t>(std::stoi(value)); }},
+       [&](const std::string& value) {
+         options.port = static_cast<std::uint16_t>(std::stoi(value));
+         isPortNamed = true;
+       }},
       {"--database", [&](const std::string& value) { options.database = value; }},
       {"--like", [&](const std::string& value) { options.like = value; }},
       {"--rules", [&](const std::string& value) { rulesFile = value; }},
       {"--store", [&](const std::string& value) { options.testStore = value == "test"; }},
-      {"--while", [&](const std::string& value) { holder = value; }},
+      {"--while", [&](const std::string& value) { playing = value; }},
   };
   for (std::size_t i = 0; i < words.size(); i += 2) {
     const auto setting = settings.find(words[i]);
@@ -89,23 +117,27 @@ static int serve(const std::vector<std::string>& words) {
     setting->second(words[i + 1]);
   }
 
-  if (const std::string other = options.port == 0 ? "" : ask(application, options); !other.empty()) {
+  Sign sign(options.database);
+  if (const std::string other = sign.other(); !other.empty()) {
     std::printf("%s\n", other.c_str());
     return 0;
   }
   allowManyConnections();
   const server::Rules rules(application.file("assets"), rulesFile);
   const server::PatientClock clock(*application.clock, application.log);
-  server::GameServer server(rules, clock, application.log, options);
-  std::printf("%s\n", server.address().c_str());
+  const auto server = start(rules, clock, application.log, options, isPortNamed);
+  sign.write(server->address());
+  std::printf("%s\n", server->address().c_str());
   std::fflush(stdout);
-  static constexpr double pause = 1000;  // between two looks at the lock
+  static constexpr double pause = 200;  // between two looks at the lock
   double looked = application.clock->milliseconds();
   while (true) {
-    server.turn(200);
-    if (holder.empty() || application.clock->milliseconds() < looked + pause) continue;
+    server->turn(200);
+    if (playing.empty() || application.clock->milliseconds() < looked + pause) continue;
     looked = application.clock->milliseconds();
-    if (isFree(holder)) return 0;
+    if (!isOver(playing)) continue;
+    sign.write("");  // nobody comes here any more
+    return 0;
   }
 }
 
