@@ -1,7 +1,9 @@
 #include "platform/local_extension.h"
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <spawn.h>
+#include <sys/file.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -54,8 +56,12 @@ static std::string readIdentity(const std::filesystem::path& file) {
     return identity;
   }
   if (errno != ENOENT) throw std::runtime_error(fault(file, "can't be read"));
-  identity = runtime::randomDigits();
   std::filesystem::create_directories(file.parent_path());
+  // Of two first starts at once the second finds what the first has written.
+  const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir(file.parent_path().c_str()), closedir);
+  if (folder) flock(dirfd(folder.get()), LOCK_EX);
+  if (std::ifstream stream(file); std::getline(stream, identity)) return identity;
+  identity = runtime::randomDigits();
   runtime::writeDurably(file, identity + "\n");
   return identity;
 }
@@ -163,10 +169,17 @@ bool openInBrowser(const std::string& address) {
   // setsid lets go of the browser at once, so nobody has to wait for its end.
   std::string words[] = {"setsid", "--fork", "xdg-open", address};
   char* arguments[] = {words[0].data(), words[1].data(), words[2].data(), words[3].data(), nullptr};
+  // By the locks that `./run` has given it the game says that it plays; a browser that inherits them would,
+  // too.
+  constexpr int firstInherited = 3;
+  posix_spawn_file_actions_t files;
+  posix_spawn_file_actions_init(&files);
+  posix_spawn_file_actions_addclosefrom_np(&files, firstInherited);
   pid_t child;
   int status = 0;
-  return posix_spawnp(&child, arguments[0], nullptr, nullptr, arguments, environ) == 0 &&
-         waitpid(child, &status, 0) == child && status == 0;
+  const bool isStarted = posix_spawnp(&child, arguments[0], &files, nullptr, arguments, environ) == 0;
+  posix_spawn_file_actions_destroy(&files);
+  return isStarted && waitpid(child, &status, 0) == child && status == 0;
 }
 
 }  // namespace platform
