@@ -273,7 +273,7 @@ bridge::DestroyBattle destroyBattle;
 void* createBattle(int interfaceVersion, runtime::Application& application, runtime::Container& display,
                    bridge::LobbyConnection& lobby, const bridge::Session& session,
                    bridge::BattleAssets& assets) {
-  if (interfaceVersion != bridge::battleInterfaceVersion) return nullptr;
+  if (interfaceVersion != bridge::battleInterfaceVersion()) return nullptr;
   return new battle::Main(application, display, lobby, session, assets);
 }
 

@@ -7,7 +7,9 @@
 
 namespace bridge {
 
-inline constexpr int battleInterfaceVersion = 1;
+// Made of the headers that lobby and module share, as either was built with them
+[[gnu::visibility("hidden")]] int battleInterfaceVersion();
+
 inline constexpr const char* battleModuleName = "battle";
 
 // Starts a battle in the display container and gives a handle to it, or none for another version.

@@ -13,7 +13,7 @@ HostedBattle::HostedBattle(runtime::Application& application, bridge::LobbyConne
                            runtime::Container& display)
     : module_(application, bridge::battleModuleName) {
   auto* create = module_.function<bridge::CreateBattle>(bridge::createBattleName);
-  battle_ = create(bridge::battleInterfaceVersion, application, display, lobby, session, assets);
+  battle_ = create(bridge::battleInterfaceVersion(), application, display, lobby, session, assets);
   if (!battle_) throw std::runtime_error("the battle module is of another version");
 }
 

@@ -1,0 +1,12 @@
+# Makes a number of all headers that the battle module shares with whoever opens it:
+# `cmake -DHEADERS=... -DFILE=... -P interface_version.cmake`
+foreach(header ${HEADERS})
+  file(MD5 ${header} hash)
+  string(APPEND hashes ${hash})
+endforeach()
+string(MD5 hash "${hashes}")
+string(SUBSTRING ${hash} 0 7 number)
+file(CONFIGURE OUTPUT ${FILE} CONTENT "namespace bridge {
+[[gnu::visibility(\"hidden\")]] int battleInterfaceVersion() { return 0x${number}; }
+}
+")
