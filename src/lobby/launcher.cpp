@@ -15,7 +15,8 @@ using platform::LoginPlatform;
 using runtime::Record;
 
 // All in milliseconds
-static constexpr double nextAttempt = 50, nextRequest = 1000, nextLogin = 10000, untilPushId = 10000;
+static constexpr double nextAttempt = 50, nextRequest = 1000, nextLogin = 10000, untilPushId = 10000,
+                        patience = 5000;
 static constexpr int mostAttempts = 10;  // to hear of a network who the player is
 
 Launcher::Launcher(Client& client, Entered entered)
@@ -179,15 +180,22 @@ void Launcher::connect(const Login& newLogin, const LoggedIn& answer) {
       endSession(cmd, push);
     }
   });
+  unreachable_ = {client_.application.timers, patience, [this] {
+                    explain({"Сервер недоступен. Игра продолжает попытки.",
+                             "The server can't be reached. The game keeps trying."});
+                  }};
   const auto isIn = std::make_shared<bool>(false);
   transport->start(
       [=, this](bool again) {
         if (again) return;
+        unreachable_.cancel();
+        explain({"", ""});
         *isIn = true;
         if (former.account && former.account != login_.account) former.account->login_api->logout();
         later_.next([user = login_.user, answer] { answer(user); });
       },
       [=, this](const std::string& error) {
+        unreachable_.cancel();
         client_.application.log.once("The server refuses the login: " + error);
         if (error == "update_required") {
           askForUpdate();
@@ -203,13 +211,10 @@ void Launcher::connect(const Login& newLogin, const LoggedIn& answer) {
 void Launcher::refused(const std::string& error, const Login& former, const LoggedIn& answer) {
   const bool isForNow = error == "later";  // the connection asks again by itself
   if (!former.account && (isForNow || login_.account == &accounts_.front())) {
-    if (client_.preloader) {
-      client_.preloader->say(
-          isForNow ? client_.language.tr("Сервер пока не может вас впустить. Игра спросит его снова.",
-                                         "The server can't let you in right now. The game will ask again.")
-                   : client_.language.tr("Сервер не узнает это устройство. Игра спросит его снова.",
-                                         "The server doesn't know this device. The game will ask again."));
-    }
+    explain(isForNow ? core::Text{"Сервер пока не может вас впустить. Игра спросит его снова.",
+                                  "The server can't let you in right now. The game will ask again."}
+                     : core::Text{"Сервер не узнает это устройство. Игра спросит его снова.",
+                                  "The server doesn't know this device. The game will ask again."});
     if (!isForNow) {
       later_.after(nextLogin, [=, this] { connect(std::exchange(login_, {}), answer); });
     }
@@ -223,6 +228,10 @@ void Launcher::refused(const std::string& error, const Login& former, const Logg
       fetchOwnData(*user, true, [answer] { answer({}); });
     });
   });
+}
+
+void Launcher::explain(core::Text delay) {
+  if (client_.preloader) client_.preloader->say(client_.language.tr(delay));
 }
 
 std::optional<std::string> Launcher::trafficMark(std::uint32_t loginPlatform) const {
@@ -259,6 +268,7 @@ void Launcher::endSession(const std::string& cmd, const Record& push) {
   if (isConflict) client_.track.CustomEvent(platform::Metric::SESSION_CONFLICT);
   client_.server.Suspend();
   later_.clear();
+  unreachable_.cancel();
   if (client_.device.mobile()) client_.application.canExecuteInBackground = false;
   if (client_.preloader) {
     client_.server.transport->stop();  // it might still let him in

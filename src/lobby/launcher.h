@@ -61,6 +61,7 @@ class Launcher {
     User user = {};
   };
   void connect(const Login& login, const LoggedIn& answer);
+  void explain(core::Text delay);  // on the loading picture
   void refused(const std::string& error, const Login& former, const LoggedIn& answer);
   void fetchOwnData(const User& user, bool relog, std::function<void()> done);
   void sendPushId();
@@ -76,7 +77,7 @@ class Launcher {
   std::vector<const UserAccountBundle*> candidates_;
   Login login_;
   runtime::DelayedCalls later_;
-  runtime::DelayedCall push_id_;
+  runtime::DelayedCall push_id_, unreachable_;
   runtime::Listener pushes_;
 };
 

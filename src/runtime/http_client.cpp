@@ -45,6 +45,7 @@ HttpCall::Exchange::Exchange(Network& network, HttpRequest asked, std::function<
   set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
   set(CURLOPT_FOLLOWLOCATION, 1L);
   set(CURLOPT_MAXREDIRS, 10L);
+  set(CURLOPT_QUICK_EXIT, 1L);       // who cancels a request doesn't wait for the name's address
   set(CURLOPT_ACCEPT_ENCODING, "");  // all that libcurl unpacks
   if (request.method != "GET") {
     set(CURLOPT_POSTFIELDS, request.body.data());

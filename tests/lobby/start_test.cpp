@@ -31,6 +31,7 @@ TEST_F(StartTest, waitsForTheServer) {
   Device& anna = start("anna");
   const std::weak_ptr<runtime::Picture> first = anna.client->gui.picture("loader_back")->picture();
   EXPECT_FALSE(until([&] { return anna.isIn(); }));
+  EXPECT_TRUE(findText(anna.application->stage, "The server can't be reached. The game keeps trying."));
   startServer();
   EXPECT_TRUE(until([&] { return anna.isIn(); }));
   turn();
