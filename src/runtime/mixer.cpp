@@ -4,8 +4,11 @@
 #include <SDL2/SDL_mixer.h>
 
 #include <algorithm>
+#include <cmath>
+#include <mutex>
 #include <stdexcept>
 #include <string_view>
+#include <utility>
 
 #include "runtime/bytes.h"
 #include "runtime/file.h"
@@ -31,8 +34,17 @@ static SDL_RWops* open(const std::string& bytes) {
   return SDL_RWFromConstMem(bytes.data(), static_cast<int>(bytes.size()));
 }
 
+// The library is one for the whole process. Held while its device comes or goes.
+static std::mutex deviceChanges;
+
+static void freeChunk(Mix_Chunk* chunk) {
+  const std::scoped_lock lock(deviceChanges);
+  Mix_FreeChunk(chunk);
+}
+
 // The library knows the others, but only while it has a device, for which a silent one will do.
 static double lengthOf(const std::string& bytes) {
+  const std::scoped_lock lock(deviceChanges);
   const bool silent = Mix_QuerySpec(nullptr, nullptr, nullptr) == 0;
   if (silent) {
     SDL_SetHintWithPriority(SDL_HINT_AUDIODRIVER, "dummy", SDL_HINT_OVERRIDE);
@@ -91,18 +103,52 @@ void SoundChannel::stop() {
 }
 
 Mixer::Mixer(const Clock& clock, Errors& errors, bool device)
-    : clock_(clock), errors_(errors), device_(device) {
-  if (!device_) return;
-  // Stays started without a device, too: ending it takes a tenth of a second.
-  started_ = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
-  device_ = started_ && Mix_OpenAudioDevice(44100, AUDIO_S16SYS, 2, 1024, nullptr, 0) == 0;
-  if (device_) Mix_AllocateChannels(channels);
+    : clock_(clock), errors_(errors), wantsDevice_(device) {
+  if (!wantsDevice_) return;
+  isOpen_ = openDevice();
+  triedAt_ = clock_.milliseconds();
 }
 
 Mixer::~Mixer() {
   while (!playing_.empty()) SoundChannelPtr(playing_.back())->stop();
-  if (device_) Mix_CloseAudio();
+  if (opening_.valid()) isOpen_ = opening_.get();
+  if (holdsDevice_) Mix_CloseAudio();
   if (started_) SDL_QuitSubSystem(SDL_INIT_AUDIO);
+}
+
+// The device
+
+bool Mixer::openDevice() {
+  const std::scoped_lock lock(deviceChanges);
+  const bool isFirst = !started_;
+  if (std::exchange(holdsDevice_, false)) Mix_CloseAudio();
+  if (!isFirst) SDL_QuitSubSystem(SDL_INIT_AUDIO);  // another driver may have one by now
+  // Stays started without a device, too: ending it takes a tenth of a second.
+  started_ = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
+  if (!started_ || (!isFirst && SDL_GetNumAudioDevices(0) == 0)) return false;  // drivers complain at length
+  if (Mix_OpenAudioDevice(44100, AUDIO_S16SYS, 2, 1024, nullptr, 0) != 0) return false;
+  Mix_AllocateChannels(channels);
+  return holdsDevice_ = true;
+}
+
+// Headphones are pulled out, and sound servers start later than the game.
+void Mixer::keepDevice() {
+  static constexpr SDL_AudioDeviceID first = 2;
+  static constexpr double pause = 5000;  // milliseconds between two attempts
+  const double now = clock_.milliseconds();
+  if (opening_.valid()) {
+    if (opening_.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
+    isOpen_ = opening_.get();
+    if (!isOpen_) return;
+    for (const auto& channel : playing_) goOn(*channel);
+  }
+  if (isOpen_ && SDL_GetAudioDeviceStatus(first) == SDL_AUDIO_STOPPED) {
+    isOpen_ = false;
+    for (const auto& channel : playing_) channel->device_ = -1;
+  }
+  if (isOpen_ || now < triedAt_ + pause) return;
+  triedAt_ = now;
+  opening_ = std::async(std::launch::async, [this] { return openDevice(); });
 }
 
 // The library's own volume ends at the recorded level.
@@ -121,35 +167,54 @@ SoundChannelPtr Mixer::play(SoundPtr sound, double volume, int repeats, double s
   auto channel = std::make_shared<SoundChannel>();
   channel->mixer_ = this;
   channel->volume_ = volume;
-  channel->endsAt_ =
-      clock_.milliseconds() + std::max(0., sound->seconds() - start) * 1000 * (1. + std::max(0, repeats));
-  if (device_) {
-    if (!sound->chunk_) {
-      sound->chunk_ = std::shared_ptr<Mix_Chunk>(Mix_LoadWAV_RW(open(sound->bytes_), 1), Mix_FreeChunk);
-      if (sound->chunk_) std::string().swap(sound->bytes_);
-    }
-    auto* chunk = static_cast<Mix_Chunk*>(sound->chunk_.get());
-    if (chunk && start > 0) {
-      const auto skipped = static_cast<Uint32>(std::min(start * 44100, chunk->alen / 4.)) * 4;
-      chunk = Mix_QuickLoad_RAW(chunk->abuf + skipped, chunk->alen - skipped);
-      channel->part_ = std::shared_ptr<Mix_Chunk>(chunk, Mix_FreeChunk);
-    }
-    // One that has ended by itself keeps its place until its completion is told.
-    int free = 0;
-    while (std::any_of(playing_.begin(), playing_.end(),
-                       [&](const auto& other) { return other->device_ == free; })) {
-      ++free;
-    }
-    if (chunk) {
-      channel->device_ = free;
-      channel->apply();
-      Mix_RegisterEffect(free, amplify, nullptr, &gains_[free]);
-      channel->device_ = Mix_PlayChannel(free, chunk, repeats);
-    }
-  }
   channel->sound_ = std::move(sound);
+  begin(*channel, start, std::max(0, repeats));
   playing_.push_back(channel);
   return channel;
+}
+
+void Mixer::begin(SoundChannel& channel, double start, int repeats) {
+  channel.start_ = start;
+  channel.repeats_ = repeats;
+  channel.begunAt_ = clock_.milliseconds();
+  channel.endsAt_ =
+      channel.begunAt_ + std::max(0., channel.sound().seconds() - start) * 1000 * (1. + repeats);
+  if (isOpen_) playOnDevice(channel);
+}
+
+void Mixer::playOnDevice(SoundChannel& channel) {
+  const Sound& sound = channel.sound();
+  if (!sound.chunk_) {
+    sound.chunk_ = std::shared_ptr<Mix_Chunk>(Mix_LoadWAV_RW(open(sound.bytes_), 1), freeChunk);
+    if (sound.chunk_) std::string().swap(sound.bytes_);
+  }
+  auto* chunk = static_cast<Mix_Chunk*>(sound.chunk_.get());
+  if (!chunk) return;
+  if (channel.start_ > 0) {
+    const auto skipped = static_cast<Uint32>(std::min(channel.start_ * 44100, chunk->alen / 4.)) * 4;
+    chunk = Mix_QuickLoad_RAW(chunk->abuf + skipped, chunk->alen - skipped);
+    channel.part_ = std::shared_ptr<Mix_Chunk>(chunk, freeChunk);
+  }
+  // One that has ended by itself keeps its place until its completion is told.
+  int free = 0;
+  while (std::ranges::any_of(playing_, [&](const auto& other) { return other->device_ == free; })) ++free;
+  channel.device_ = free;
+  channel.apply();
+  Mix_RegisterEffect(free, amplify, nullptr, &gains_[free]);
+  channel.device_ = Mix_PlayChannel(free, chunk, channel.repeats_);
+}
+
+// What repeats begins anew; the rest goes on where it would be by now.
+void Mixer::goOn(SoundChannel& channel) {
+  const double now = clock_.milliseconds();
+  if (now >= channel.endsAt_) return;
+  const double length = channel.sound().seconds() - channel.start_, passed = (now - channel.begunAt_) / 1000,
+               rounds = std::floor(passed / length);
+  if (rounds < channel.repeats_) {
+    begin(channel, channel.start_, channel.repeats_ - static_cast<int>(rounds));
+  } else {
+    begin(channel, channel.start_ + passed - rounds * length, 0);
+  }
 }
 
 void Mixer::setLevel(double level) {
@@ -158,6 +223,7 @@ void Mixer::setLevel(double level) {
 }
 
 void Mixer::completeFinished() {
+  if (wantsDevice_) keepDevice();
   for (std::size_t i = 0; i < playing_.size();) {
     const SoundChannelPtr channel = playing_[i];
     const bool plays =

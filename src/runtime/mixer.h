@@ -1,10 +1,11 @@
-// Sounds. Without a sound device everything keeps its time in silence.
+// Sounds. Without a sound device everything keeps its time in silence, until there is one.
 #pragma once
 
 #include <array>
 #include <atomic>
 #include <filesystem>
 #include <functional>
+#include <future>
 #include <memory>
 #include <string>
 #include <vector>
@@ -40,7 +41,7 @@ class SoundChannel {
   void setPanning(double panning);  // from -1, only left, to 1, only right
   double panning() const { return panning_; }
   const Sound& sound() const { return *sound_; }
-  void stop();                      // no completion follows
+  void stop();  // no completion follows
   bool playing() const { return playing_; }
 
   std::function<void()> completion;
@@ -52,7 +53,9 @@ class SoundChannel {
 
   SoundPtr sound_;
   std::shared_ptr<void> part_;  // of the sound, if it doesn't start at its beginning
-  double volume_ = 1, panning_ = 0, endsAt_ = 0;
+  double volume_ = 1, panning_ = 0;
+  double start_ = 0, begunAt_ = 0, endsAt_ = 0;  // where it begins in the sound; when it does, by the clock
+  int repeats_ = 0;
   int device_ = -1;
   bool playing_ = true;
 };
@@ -64,7 +67,7 @@ class Mixer {
   ~Mixer();
   Mixer(const Mixer&) = delete;
 
-  bool silent() const { return !device_; }  // not asked for a device, or there is none
+  bool silent() const { return !isOpen_; }  // not asked for a device, or there is none
 
   // None without a sound or when no channel is free. Each repeat begins at `start` too.
   SoundChannelPtr play(SoundPtr sound, double volume = 1, int repeats = 0, double start = 0);
@@ -78,10 +81,18 @@ class Mixer {
  private:
   friend class SoundChannel;
   static void amplify(int channel, void* stream, int bytes, void* gain);
+  void begin(SoundChannel& channel, double start, int repeats);
+  void playOnDevice(SoundChannel& channel);
+  void goOn(SoundChannel& channel);  // on a new device
+  void keepDevice();
+  bool openDevice();
 
   const Clock& clock_;
   Errors& errors_;
-  bool started_ = false, device_;
+  const bool wantsDevice_;
+  bool started_ = false, holdsDevice_ = false, isOpen_ = false;  // a lost one is held until the next attempt
+  std::future<bool> opening_;  // in a thread of its own: it may take half a second
+  double triedAt_ = 0;
   double level_ = 1;
   std::vector<SoundChannelPtr> playing_;
   struct Gain {

@@ -134,6 +134,44 @@ TEST_F(MixerTest, ADevicePlaysEachSideAsLoudAsItIsTold) {
   EXPECT_EQ(heard, 4410) << "twice the second half";
 }
 
+// Headphones that are pulled out, and a sound server that starts after the game
+TEST_F(MixerTest, SoundsGoOnWhenThereIsADeviceAgain) {
+  setenv("SDL_AUDIODRIVER", "disk", 1);
+  for (const std::string& first : {std::string("/dev/full"), (folder / "absent/played").string()}) {
+    const std::filesystem::path next = folder / "next";
+    setenv("SDL_DISKAUDIOFILE", first.c_str(), 1);
+    bool completed = false;
+    {
+      Mixer mixer(clock, errors, true);
+      const SoundChannelPtr music = mixer.play(makeSound(0.1, 1000), 1, 1000),
+                            voice = mixer.play(makeSound(6, 2000));
+      voice->completion = [&] { completed = true; };
+      const auto until = [&](const auto& done) {
+        for (int i = 0; i < 1000 && !done(); ++i) {
+          std::this_thread::sleep_for(std::chrono::milliseconds(5));
+          mixer.completeFinished();
+        }
+        return done();
+      };
+      EXPECT_TRUE(until([&] { return mixer.silent(); }));
+      setenv("SDL_DISKAUDIOFILE", next.c_str(), 1);
+      clock.advance(5900);
+      EXPECT_TRUE(until([&] { return !mixer.silent(); }));
+      EXPECT_FALSE(completed);
+      EXPECT_TRUE(until([&] { return completed; })) << "a tenth of a second was left";
+      EXPECT_TRUE(music->playing());
+    }
+    std::ifstream file(next, std::ios::binary);
+    int heard[3] = {};  // music, voice, both
+    for (std::int16_t pair[2]; file.read(reinterpret_cast<char*>(pair), sizeof pair);) {
+      if (pair[0] > 0) ++heard[pair[0] / 1000 - 1];
+    }
+    EXPECT_GT(heard[0] + heard[2], 4410) << "the music repeats";
+    EXPECT_NEAR(heard[1] + heard[2], 4410, 50);
+  }
+  unsetenv("SDL_AUDIODRIVER");
+}
+
 TEST_F(MixerTest, WhatIsNoSoundSaysSo) {
   std::ofstream(folder / "text.wav") << "RIFF of nothing";
   EXPECT_THROW(Sound::load(folder / "text.wav"), std::runtime_error);
