@@ -273,10 +273,20 @@ std::optional<std::uint32_t> Player::clanBuilding(const std::string& building) c
 
 // Times of the kingdom: an entry's "U" ends an upgrade, "T" a mine's work or a chest's lock.
 
+// Nobody waits for more than a few days. What ends later than this began while the machine's clock was ahead.
+static constexpr double mostAhead = 30 * core::MS_IN_DAY;
+
 void Player::settle() {
   renewSubscription();
+  for (const char* wait :
+       {"dragonegg_regen_time_ms", "secret_end_time_ms", "weeklyevent_cd_end_ms", "next_first_victory_ms",
+        "raid_trials_reset_ms", "last_ticket_sent_ms", "lottery_end_time_ms", "expts_regen_start_ms",
+        "respts_regen_start_ms", "portal_shard_regen_start_ms"}) {
+    if (toNumber(member(user(), wait)) > now + mostAhead) user()[wait] = 0;
+  }
   const auto ended = [this](const Record& time) {
-    return toNumber(time) > 0 && now + clockFault >= toNumber(time) * 1000;
+    const double end = toNumber(time) * 1000;
+    return end > 0 && (now + clockFault >= end || end > now + mostAhead);
   };
   std::vector<std::string> risen;
   for (auto& [id, item] : user()["inv_items"]["items"].items()) {

@@ -376,7 +376,7 @@ TEST_F(DuelTest, PaysOnlyWhoHasFought) {
       edit(name, [](Record& player) {
         player["user"]["rating"] = rating;
         player["user"]["league"] = 1;
-        player["user"]["next_first_victory_ms"] = 1e12;
+        player["user"]["next_first_victory_ms"] = 2e9;
       });
     }
     begin();

@@ -103,6 +103,24 @@ TEST_F(KingdomTest, ChestsOpenInTimeOrWithKeys) {
   EXPECT_TRUE(ask(anna, "trophy.unlock_slot").is_null()) << "twelve are all";
 }
 
+// For years, as players would see it
+TEST_F(KingdomTest, AnEveningWithAClockThatIsAheadLocksNothing) {
+  build("bld_goldmine");
+  const auto collect = [&] { return ask(anna, "building.mine_collect", {{"building_id", "bld_goldmine"}}); };
+  const auto crackEgg = [&] { return command(anna, "misc", "pickup_dragonegg"); };
+  const double ahead = 3 * 365 * 24 * 60 * minute;
+  clock->startedAt += ahead;
+  EXPECT_FALSE(isRefused(collect()));
+  EXPECT_FALSE(isRefused(crackEgg()));
+  EXPECT_FALSE(isRefused(ask(anna, "building.upgrade", {{"sku_id", "bld_castle"}})));
+  clock->startedAt -= ahead;
+  for (const bool isReady : {true, false}) {
+    EXPECT_EQ(!isRefused(collect()), isReady);
+    EXPECT_EQ(!isRefused(crackEgg()), isReady);
+  }
+  EXPECT_EQ(item("bld_castle")["L"], 1);
+}
+
 TEST_F(KingdomTest, TheLibrarySellsWhatItsLevelAllows) {
   give("bld_library", {{"N", 1}, {"L", 0}});
   edit("anna", [](Record& player) { player["user"]["scrolls"] = 500; });
@@ -127,7 +145,7 @@ TEST_F(KingdomTest, TheLibrarySellsWhatItsLevelAllows) {
 }
 
 TEST_F(KingdomTest, WhatIsUpgradedCannotBeUsed) {
-  const Record busy = {{"N", 1}, {"L", 3}, {"U", 1e9}, {"T", 0}};
+  const Record busy = {{"N", 1}, {"L", 3}, {"U", 2e6}, {"T", 0}};
   for (const char* building : {"bld_library", "bld_warehouse", "bld_goldmine"}) give(building, busy);
   give("tr_1", {{"N", 1}, {"c", "SMALL"}, {"ct", "coins"}, {"n", 3}});
   edit("anna", [](Record& player) { player["user"]["scrolls"] = player["user"]["miners"] = 500; });

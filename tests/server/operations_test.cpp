@@ -358,7 +358,7 @@ TEST_F(OperationsTest, GiveFewRaidsBackForABadLine) {
   EXPECT_EQ(raid("100"), most - 1) << "they have come back together, and so has this";
   edit("anna", [](Record& player) {
     player["user"]["raid_trials"] = 0;
-    player["user"]["raid_trials_reset_ms"] = 1e12;
+    player["user"]["raid_trials_reset_ms"] = 2e9;
   });
   command(*clients.back(), "raid", "search_candidates", {{"__once", "101"}, {"given_up", {last}}});
   EXPECT_EQ(user()["raid_trials"], 1);
