@@ -142,8 +142,15 @@ void Application::quit(int exitCode) {
 
 std::filesystem::path Application::userFile(const std::string& name) const {
   if (!userFolder_.empty()) return userFolder_ / name;
-  const std::unique_ptr<char, void (*)(void*)> folder(SDL_GetPrefPath(nullptr, "Morvane"), SDL_free);
-  return std::filesystem::path(folder ? folder.get() : "") / name;
+  const auto of = [](const char* variable) -> std::filesystem::path {
+    const char* value = std::getenv(variable);
+    return value ? value : "";
+  };
+  const std::filesystem::path data = of("XDG_DATA_HOME"),
+                              folder = (data.empty() ? of("HOME") / ".local/share" : data) / "Morvane";
+  std::error_code ignored;  // whoever writes there says what is wrong with it
+  create_directories(folder, ignored);
+  return folder / name;
 }
 
 std::string Application::readText(const std::string& name) const { return readFile(file(name)); }

@@ -92,21 +92,30 @@ int draw(StartOptions options, const Scene& scene) {
   return 0;
 }
 
-std::unique_ptr<Application> open(const Application::Options& options) {
-  try {
-    return std::make_unique<Application>(options);
-  } catch (const std::runtime_error& error) {
-    throw std::runtime_error(std::string(error.what()) +
-                             "; start with --picture FILE.png to draw into a file instead");
+// Whoever closes the terminal ends the game as a SIGTERM does, of which SDL tells. `nohup` keeps it alive.
+void endWithTheTerminal() {
+  if (std::signal(SIGHUP, [](int) { std::raise(SIGTERM); }) == SIG_IGN) std::signal(SIGHUP, SIG_IGN);
+}
+
+// Message boxes don't break lines, and cut off what is longer than the screen.
+std::string inLines(std::string text) {
+  constexpr std::size_t longest = 60;
+  for (std::size_t begin = 0; text.size() - begin > longest;) {
+    const std::size_t blank = text.rfind(' ', begin + longest);
+    if (blank == text.npos || blank < begin) break;
+    text[blank] = '\n';
+    begin = blank + 1;
   }
+  return text;
 }
 
 int play(StartOptions options, const Scene& scene) {
   options.application.display = Application::Display::window;
   options.application.sound = true;
-  const auto application = open(options.application);
-  const auto owner = scene(*application, options.others);
-  return application->run();
+  Application application(options.application);
+  endWithTheTerminal();
+  const auto owner = scene(application, options.others);
+  return application.run();
 }
 
 }  // namespace
@@ -141,7 +150,7 @@ int runProgram(int argc, char** argv, const std::string& title, const Scene& sce
   } catch (const std::exception& error) {
     std::cerr << title << ": " << error.what() << std::endl;
     if (hasWindow && !dynamic_cast<const WrongOption*>(&error)) {
-      SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, title.c_str(), error.what(), nullptr);
+      SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, title.c_str(), inLines(error.what()).c_str(), nullptr);
     }
     return 2;
   }

@@ -71,7 +71,8 @@ struct Window::Screen : Window::Surface {
     const std::string driver = started ? SDL_GetCurrentVideoDriver() : "dummy";
     if (driver == "offscreen" || driver == "dummy") {
       if (started) SDL_QuitSubSystem(SDL_INIT_VIDEO);
-      throw std::runtime_error("no display to open a window on");
+      throw std::runtime_error(
+          "no display to open a window on; start with --picture FILE.png to draw into a file instead");
     }
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
@@ -83,7 +84,7 @@ struct Window::Screen : Window::Surface {
     if (!context) {
       const std::string why = SDL_GetError();
       close();
-      throw std::runtime_error("cannot open a window: " + why);
+      throw std::runtime_error("the graphics driver lacks OpenGL ES 3, with which the game draws: " + why);
     }
     SDL_GL_SetSwapInterval(0);  // the loop keeps its own rate
     renderer = std::make_unique<Renderer>(Renderer::Target::window);
