@@ -29,24 +29,24 @@ build_morvane() {
   cmake --build build "$@"
 }
 
-# Builds what ./run starts, unless that would harm a game that runs, or can't be. Gets the handle of the build
-# folder, and leaves it with a lock that others can share.
+# Builds what ./run starts, unless that would harm a game that runs, or can't be. Handle 7 is the build
+# folder, and ends with a lock on it that others can share.
 build_game() {
   local closed
-  until flock -w 0.7 "$1"; do  # a game server ends a moment after its last game
-    if flock -n -s "$1"; then
+  until flock -w 0.7 7; do  # a game server ends a moment after its last game
+    if flock -n -s 7; then
       [ -x build/morvane ] || break
       echo "Another game runs, so this one starts as it was built."
       return
     fi
     echo "Another ./run builds the game; this one waits for it."
-    flock -s "$1"
+    flock -s 7
   done
   closed=$(find build ! -type l ! -writable -print -quit)
   if [ -x build/morvane ] && [ -n "$closed" ]; then
     echo "$closed can't be written to, so the game starts as it was built."
   else
-    build_morvane --target game
+    build_morvane --target game 7>&-  # nothing that it starts may keep the lock
   fi
-  flock -s "$1"
+  flock -s 7
 }
