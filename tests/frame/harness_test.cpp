@@ -84,6 +84,20 @@ TEST_F(HarnessTest, playsADuelFromTheTossToARetreat) {
   EXPECT_EQ(two.game().mode->battleResult, bridge::result::VICTORY);
 }
 
+TEST_F(HarnessTest, turnsAreSkippedInTurn) {
+  ASSERT_TRUE(runUntil([&] { return one.main && one.game().mode && two.main && two.game().mode; }));
+  one.application.stage.key('1', true);
+  for (int turn = 0; turn < 3; ++turn) {
+    Player &mover = turn % 2 ? two : one, &other = turn % 2 ? one : two;
+    ASSERT_TRUE(runUntil([&] {
+      return mover.plays() && other.plays() && !mover.game().gui.myHub->isBlocked;
+    })) << turn;
+    mover.game().mode->Skip();
+    ASSERT_TRUE(runUntil([&] { return other.game().mode->isPlayerTurn; })) << turn;
+    EXPECT_EQ(other.game().mode->turn, turn + 1);
+  }
+}
+
 TEST_F(HarnessTest, bothEndsHearTheVerdict) {
   ASSERT_TRUE(runUntil([&] { return one.main && one.game().mode && two.main && two.game().mode; }));
   one.application.stage.key('1', true);

@@ -1,6 +1,7 @@
 #include "battle/harness/server_emulator.h"
 
 #include "battle/game.h"
+#include "battle/mode.h"
 #include "runtime/text.h"
 
 namespace battle {
@@ -40,10 +41,9 @@ void ServerEmulator::LoadingProcess_OnFinish(Events events) {
 }
 
 void ServerEmulator::MultiplayerPvPSession_MyMove(const Move& move, Answer answer) {
-  turn_ = move.turn;
   answer(true);
   Report({.event = "enemy_turn",
-          .turn = turn_,
+          .turn = move.turn,
           .cardID = move.cardID,
           .cardIndex = move.cardIndex,
           .cellID = move.cellID,
@@ -52,10 +52,9 @@ void ServerEmulator::MultiplayerPvPSession_MyMove(const Move& move, Answer answe
 }
 
 void ServerEmulator::MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, Answer answer) {
-  turn_ = pass.turn;
   answer(true);
   Report({.event = "enemy_turn",
-          .turn = turn_,
+          .turn = pass.turn,
           .turnIsOver = pass.turnIsOver,
           .drawnCardID = pass.drawnCardID,
           .passedCardID = pass.cardID,
@@ -63,8 +62,9 @@ void ServerEmulator::MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, An
 }
 
 void ServerEmulator::MultiplayerPvPSession_SkipTurnOnTimeout(Answer answer) {
-  answer(true);
-  Report({.event = "enemy_skip", .turn = ++turn_});
+  const auto next = static_cast<unsigned>(game_.mode->turn + 1);
+  answer(true);  // which goes on to that turn
+  Report({.event = "enemy_skip", .turn = next});
 }
 
 // The verdict goes to both modules, to each as it sees the battle.

@@ -54,7 +54,6 @@ class ServerEmulator : public bridge::LobbyConnection {
   Game& game_;
   bridge::LobbyConnection& host_;
   Events events_;
-  unsigned turn_ = 0;
 };
 
 }  // namespace battle
